@@ -1,0 +1,22 @@
+export const sleep = (ms: number): Promise<void> => new Promise((resolve) => setTimeout(resolve, ms));
+
+/** The value of `pending`, or `fallback` when `ms` pass first. The pending work is not cancelled. */
+export function withTimeoutOr<T, F>(pending: Promise<T>, ms: number, fallback: F): Promise<T | F> {
+  return new Promise((resolve, reject) => {
+    const timer = setTimeout(() => resolve(fallback), ms);
+    pending.then(resolve, reject).finally(() => clearTimeout(timer));
+  });
+}
+
+/** Calls made while one is running join it and share its outcome. */
+export function singleFlight<Args extends unknown[], T>(
+  work: (...args: Args) => Promise<T>,
+): (...args: Args) => Promise<T> {
+  let running: Promise<T> | null = null;
+  return (...args) => {
+    running ??= work(...args).finally(() => {
+      running = null;
+    });
+    return running;
+  };
+}

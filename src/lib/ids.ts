@@ -1,0 +1,31 @@
+import { md5 } from '@noble/hashes/legacy.js';
+import { sha256 } from '@noble/hashes/sha2.js';
+import { bytesToHex, utf8ToBytes } from '@noble/hashes/utils.js';
+
+const secureBytes = (count: number): Uint8Array => crypto.getRandomValues(new Uint8Array(count));
+let randomBytes = secureBytes;
+
+/** Replaces the source of all randomness, for tests; without an argument the secure one is back. */
+export function setRandomSource(next: (count: number) => Uint8Array = secureBytes): void {
+  randomBytes = next;
+}
+
+export const randomHex = (byteCount: number): string => bytesToHex(randomBytes(byteCount));
+
+/** From 0 up to, but not including, 1. */
+export const randomFraction = (): number => Number.parseInt(randomHex(4), 16) / 2 ** 32;
+
+/** Puts the hyphens of a UUID into 32 hexadecimal digits. */
+export const hyphenateUuid = (hex: string): string =>
+  hex.replace(/^(.{8})(.{4})(.{4})(.{4})(.{12})$/, '$1-$2-$3-$4-$5');
+
+/** A random version-4 UUID: the id of every new record. */
+export function newSyncUuid(): string {
+  const hex = randomHex(16);
+  const variant = '89ab'.charAt(Number.parseInt(hex.charAt(16), 16) % 4);
+  return hyphenateUuid(`${hex.slice(0, 12)}4${hex.slice(13, 16)}${variant}${hex.slice(17)}`);
+}
+
+export const md5Hex = (text: string): string => bytesToHex(md5(utf8ToBytes(text)));
+
+export const sha256Hex = (text: string): string => bytesToHex(sha256(utf8ToBytes(text)));

@@ -1,0 +1,26 @@
+export const SECOND_MS = 1000;
+export const MINUTE_MS = 60 * SECOND_MS;
+export const HOUR_MS = 60 * MINUTE_MS;
+export const DAY_MS = 24 * HOUR_MS;
+
+let clock = () => Date.now();
+
+/** Replaces the clock, for tests; without an argument the real one is back. */
+export function setClock(next: () => number = () => Date.now()): void {
+  clock = next;
+}
+
+export const nowMs = (): number => clock();
+
+export const toIso = (ms: number): string => new Date(ms).toISOString();
+
+export const nowIso = (): string => toIso(nowMs());
+
+const SQLITE_TIMESTAMP = /^\d{4}-\d\d-\d\d \d\d:\d\d:\d\d(\.\d+)?$/;
+
+/** Milliseconds of a stored time, or null. SQLite's own form has no zone and means UTC. */
+export function parseTimeMs(value: unknown): number | null {
+  if (typeof value !== 'string') return null;
+  const ms = Date.parse(SQLITE_TIMESTAMP.test(value) ? `${value.replace(' ', 'T')}Z` : value);
+  return Number.isNaN(ms) ? null : ms;
+}

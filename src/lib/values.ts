@@ -1,0 +1,57 @@
+// Readers for values of unknown shape: answers of the cloud, stored JSON, outbox payloads.
+
+export type JsonRecord = Record<string, unknown>;
+
+export const isRecord = (value: unknown): value is JsonRecord =>
+  typeof value === 'object' && value !== null && !Array.isArray(value);
+
+/** The parsed value, or undefined when the text is missing or no JSON. */
+export function parseJson(text: string | null | undefined): unknown {
+  try {
+    return text ? JSON.parse(text) : undefined;
+  } catch {
+    return undefined;
+  }
+}
+
+/** An object, or the JSON text of one; anything else reads as empty. */
+export function asRecord(value: unknown): JsonRecord {
+  const parsed = typeof value === 'string' ? parseJson(value) : value;
+  return isRecord(parsed) ? parsed : {};
+}
+
+/** The objects in a list; anything else reads as empty. */
+export const asRecords = (value: unknown): JsonRecord[] => (Array.isArray(value) ? value.filter(isRecord) : []);
+
+/** The first value that is a text and not blank, trimmed. */
+export function firstText(...values: unknown[]): string | null {
+  for (const value of values) {
+    if (typeof value === 'string' && value.trim()) return value.trim();
+  }
+  return null;
+}
+
+/** The first value that is a finite number, or the text of one. */
+export function firstNumber(...values: unknown[]): number | null {
+  for (const value of values) {
+    const number = typeof value === 'string' && value.trim() ? Number(value) : value;
+    if (typeof number === 'number' && Number.isFinite(number)) return number;
+  }
+  return null;
+}
+
+/** Flags arrive as booleans, as 0 and 1, and as the texts of both. */
+export const isFlagOn = (value: unknown): boolean => value === true || value === 1 || value === '1' || value === 'true';
+
+export function errorMessage(error: unknown, fallback = 'Unknown error'): string {
+  return firstText(isRecord(error) ? error.message : error) ?? fallback;
+}
+
+export const clamp = (value: number, min: number, max: number): number => Math.min(max, Math.max(min, value));
+
+export const sumBy = <T>(items: readonly T[], pick: (item: T) => number): number =>
+  items.reduce((sum, item) => sum + pick(item), 0);
+
+export function chunk<T>(items: readonly T[], size: number): T[][] {
+  return Array.from({ length: Math.ceil(items.length / size) }, (_, i) => items.slice(i * size, (i + 1) * size));
+}
