@@ -1,0 +1,48 @@
+import { parseTimeMs, toIso } from '#lib/time.ts';
+import { firstNumber, isFlagOn, type JsonRecord } from '#lib/values.ts';
+import type { ColumnKind } from './declare.ts';
+import { type Row, type TableName, tableOf } from './index.ts';
+
+type Stored = string | number | null;
+
+const toText = (value: unknown): string => (typeof value === 'object' ? JSON.stringify(value) : String(value));
+
+function toWhole(value: unknown): Stored {
+  const number = firstNumber(value);
+  return number === null ? null : Math.round(number);
+}
+
+function toTime(value: unknown): Stored {
+  const ms = parseTimeMs(value);
+  return ms === null ? toText(value) || null : toIso(ms);
+}
+
+const COERCIONS: Record<ColumnKind, (value: unknown) => Stored> = {
+  text: toText,
+  json: toText,
+  time: toTime,
+  flag: (value) => Number(isFlagOn(value)),
+  integer: toWhole,
+  cents: toWhole,
+  real: firstNumber,
+};
+
+/** A value from outside as a column of that kind stores it. Times come out in one form, so they sort as text. */
+export const coerceValue = (kind: ColumnKind, value: unknown): Stored =>
+  value === null || value === undefined ? null : COERCIONS[kind](value);
+
+/**
+ * The columns of `table` that a row from the cloud carries, as they are stored. Unknown and device-only keys are
+ * dropped, and so is a null where none is allowed: the stored value or the default then stands.
+ */
+export function coerceRow<T extends TableName>(table: T, source: JsonRecord): Partial<Row<T>> {
+  const { columns } = tableOf(table);
+  const row: Record<string, Stored> = {};
+  for (const name in columns) {
+    const spec = columns[name]?.spec;
+    if (!spec || spec.deviceOnly || source[name] === undefined) continue;
+    const value = coerceValue(spec.kind, source[name]);
+    if (value !== null || spec.nullable) row[name] = value;
+  }
+  return row as Partial<Row<T>>;
+}

@@ -1,0 +1,79 @@
+// The words in which tables are declared. There are no foreign keys: downloads and merges write children first.
+
+export type ColumnKind = 'text' | 'time' | 'json' | 'flag' | 'integer' | 'cents' | 'real';
+
+/** The default of a time column: the moment of the insert. */
+export const NOW = Symbol('now');
+
+export interface ColumnSpec {
+  kind: ColumnKind;
+  nullable?: boolean;
+  primaryKey?: boolean;
+  default?: string | number | typeof NOW;
+  /** Never sent to the cloud and never overwritten by it. */
+  deviceOnly?: boolean;
+}
+
+export class Column<Value = unknown, Optional extends boolean = boolean> {
+  declare readonly types: { value: Value; optional: Optional };
+  readonly spec: ColumnSpec;
+
+  constructor(spec: ColumnSpec) {
+    this.spec = spec;
+  }
+
+  get orNull(): Column<Value | null, true> {
+    return new Column({ ...this.spec, nullable: true });
+  }
+
+  get deviceOnly(): Column<Value, Optional> {
+    return new Column({ ...this.spec, deviceOnly: true });
+  }
+
+  default(value: NonNullable<ColumnSpec['default']>): Column<Value, true> {
+    return new Column({ ...this.spec, default: value });
+  }
+}
+
+/** The primary key, or one part of it. */
+export const key = new Column<string, false>({ kind: 'text', primaryKey: true });
+export const text = new Column<string, false>({ kind: 'text' });
+/** ISO-8601 in UTC. */
+export const time = new Column<string, false>({ kind: 'time' });
+export const json = new Column<string, false>({ kind: 'json' });
+/** 0 or 1. */
+export const flag = new Column<number, false>({ kind: 'flag' });
+export const integer = new Column<number, false>({ kind: 'integer' });
+export const cents = new Column<number, false>({ kind: 'cents' });
+export const real = new Column<number, false>({ kind: 'real' });
+
+/** What every row that travels carries. */
+export const versioned = {
+  version: integer.default(1),
+  created_at: time.default(NOW),
+  updated_at: time.default(NOW),
+  deleted_at: time.orNull,
+};
+
+export interface Index {
+  name: string;
+  on: string;
+  where?: string;
+  unique: boolean;
+}
+
+export const index = (name: string, on: string, where?: string): Index => ({ name, on, where, unique: false });
+
+export const unique = (name: string, on: string, where?: string): Index => ({ name, on, where, unique: true });
+
+export interface Table<Columns = Record<string, Column>> {
+  columns: Columns;
+  primaryKey: string[];
+  indexes: Index[];
+}
+
+export function table<Columns extends Record<string, Column>>(columns: Columns) {
+  const primaryKey = Object.keys(columns).filter((name) => columns[name]?.spec.primaryKey);
+  const withIndexes = (...indexes: Index[]): Table<Columns> => ({ columns, primaryKey, indexes });
+  return { ...withIndexes(), with: withIndexes };
+}

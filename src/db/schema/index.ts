@@ -1,0 +1,54 @@
+import * as catalog from './catalog.ts';
+import * as customers from './customers.ts';
+import type { Column, Table } from './declare.ts';
+import * as device from './device.ts';
+import * as field from './field.ts';
+import * as inventory from './inventory.ts';
+import * as merchant from './merchant.ts';
+import * as orders from './orders.ts';
+import * as outlets from './outlets.ts';
+import * as payments from './payments.ts';
+import * as people from './people.ts';
+import * as sales from './sales.ts';
+import * as sync from './sync.ts';
+
+/** Every table of a device, by name. */
+export const TABLES = {
+  ...people,
+  ...device,
+  ...sync,
+  ...outlets,
+  ...merchant,
+  ...catalog,
+  ...inventory,
+  ...field,
+  ...orders,
+  ...sales,
+  ...payments,
+  ...customers,
+};
+
+export type TableName = keyof typeof TABLES;
+
+type ColumnsOf<T extends TableName> = (typeof TABLES)[T]['columns'];
+
+export type ColumnName<T extends TableName> = keyof ColumnsOf<T> & string;
+
+/** A row as it is read. */
+export type Row<T extends TableName> = {
+  [C in keyof ColumnsOf<T>]: ColumnsOf<T>[C] extends Column<infer Value, boolean> ? Value : never;
+};
+
+type RequiredColumn<T extends TableName> = {
+  [C in keyof ColumnsOf<T>]: ColumnsOf<T>[C] extends Column<unknown, false> ? C : never;
+}[keyof ColumnsOf<T>];
+
+/** A row as it is inserted: columns that have a default or may be null can be left out. */
+export type NewRow<T extends TableName> = Pick<Row<T>, RequiredColumn<T>> & Partial<Row<T>>;
+
+export const TABLE_NAMES = Object.keys(TABLES) as TableName[];
+
+export const isTableName = (name: string): name is TableName => Object.hasOwn(TABLES, name);
+
+/** A table's declaration, for code that treats all tables alike. */
+export const tableOf = (name: TableName): Table => TABLES[name];

@@ -1,0 +1,104 @@
+import { cents, index, integer, json, key, NOW, table, text, time, versioned } from './declare.ts';
+
+/**
+ * A line of a customer's account: charge, payment, cheque or correction; written by sales, collections, returns
+ * and voids. Outbox: `credit_transactions`; also sent down.
+ */
+export const credit_transactions = table({
+  id: key,
+  customer_id: text,
+  store_id: text,
+  transaction_id: text.orNull, // the sale; null = on no sale
+  amount_cents: cents, // signed: above 0 raises the debt
+  type: text.default('payment'), // debit, payment, mobile_money, cheque, credit, adjustment
+  notes: text.orNull, // some carry marks that are read back, such as "pay_key:"
+  recorded_by: text.orNull,
+  visit_id: text.orNull, // field visit
+  cheque_details: json.orNull, // a cheque counts once its status is "cleared"
+  version: integer.default(1),
+  created_at: time.default(NOW),
+  updated_at: time.orNull,
+  deleted_at: time.orNull,
+}).with(
+  index('idx_credit_transactions_visit', 'visit_id'),
+  index('idx_credit_transactions_sale', 'transaction_id'),
+  index('idx_credit_transactions_customer', 'customer_id, created_at'),
+  index('idx_credit_transactions_store_type', 'store_id, type'),
+);
+
+/**
+ * The share of a customer's payment that pays one sale; written with the payment. Outbox: `payment_allocations`;
+ * also sent down.
+ */
+export const payment_allocations = table({
+  id: key,
+  store_id: text,
+  customer_id: text,
+  credit_transaction_id: text, // the payment
+  sale_id: text, // never the earlier-balance line
+  amount_cents: cents, // above 0
+  status: text.default('applied'), // applied, pending (cheque not cleared), reversed
+  recorded_by: text.orNull,
+  ...versioned,
+}).with(
+  index('idx_payment_allocations_sale', 'sale_id'),
+  index('idx_payment_allocations_payment', 'credit_transaction_id'),
+  index('idx_payment_allocations_customer', 'customer_id'),
+);
+
+/**
+ * The share of a customer's payment that pays what they owed before, on no sale. Outbox:
+ * `payment_balance_allocations`; also sent down.
+ */
+export const payment_balance_allocations = table({
+  id: key,
+  store_id: text,
+  customer_id: text,
+  credit_transaction_id: text, // the payment
+  amount_cents: cents, // above 0
+  status: text.default('applied'), // as in `payment_allocations`
+  recorded_by: text.orNull,
+  version: integer.default(1), // plus 1 at each status change
+  created_at: time.default(NOW),
+  updated_at: time.default(NOW),
+  deleted_at: time.orNull,
+}).with(
+  index('idx_payment_balance_allocations_payment', 'credit_transaction_id'),
+  index('idx_payment_balance_allocations_customer', 'customer_id'),
+);
+
+/**
+ * Store credit that settles one sale; written by a customer settlement. Outbox: `use_credit_allocations`; also
+ * sent down.
+ */
+export const use_credit_allocations = table({
+  id: key,
+  store_id: text,
+  customer_id: text,
+  sale_id: text,
+  amount_cents: cents, // above 0
+  idempotency_key: text.orNull, // the settlement's; one live row per key and sale
+  status: text.default('applied'), // only applied rows count
+  recorded_by: text.orNull,
+  ...versioned,
+}).with(
+  index('idx_use_credit_allocations_sale', 'sale_id'),
+  index('idx_use_credit_allocations_customer', 'customer_id, created_at'),
+  index('idx_use_credit_allocations_key', 'idempotency_key, sale_id'),
+);
+
+/**
+ * What a sale's payment state was before allocations marked it paid, to put it back when one stops counting;
+ * written by the allocation service. Local only.
+ */
+export const sale_allocation_paid_marks = table({
+  sale_id: key,
+  store_id: text,
+  prior_amount_paid_cents: cents.default(0),
+  prior_buyer_payment_status: text.orNull,
+  prior_store_funds_status: text.orNull,
+  prior_payment_status: text.orNull, // of the transaction
+  prior_lifecycle_status: text.orNull,
+  marked_at: time,
+  marked_payment_method: text.orNull,
+});
