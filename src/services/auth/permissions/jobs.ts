@@ -1,0 +1,62 @@
+import type { MaybeRole, RoleKey } from './role-table.ts';
+
+export const TEAM_MEMBER_ROLE_KEY = 'team_member';
+export const PROMOTABLE_JOB_KEYS: readonly RoleKey[] = ['manager', 'cashier', 'storekeeper', 'agent'];
+export const INVITABLE_JOB_KEYS = PROMOTABLE_JOB_KEYS;
+export const STORE_JOB_KEYS: readonly RoleKey[] = [TEAM_MEMBER_ROLE_KEY, ...PROMOTABLE_JOB_KEYS];
+export const STORE_SCOPED_JOBS: readonly RoleKey[] = ['cashier', 'storekeeper', 'agent', 'manager', 'team_member'];
+
+/** The jobs whose screens may load organisation-wide data without being asked. */
+export const ORG_CHROME_JOBS: readonly RoleKey[] = ['owner', 'admin', 'merchant_admin'];
+
+export const JOB_LABELS: Readonly<Record<string, string>> = {
+  owner: 'Owner',
+  manager: 'Manager',
+  cashier: 'Cashier',
+  storekeeper: 'Storekeeper',
+  agent: 'Sales Rep',
+  admin: 'Admin',
+  team_member: 'Team member',
+};
+
+export const JOB_BLURBS: Readonly<Record<string, string>> = {
+  manager: 'Runs this outlet',
+  cashier: 'Sales and products',
+  storekeeper: 'Inventory and warehouse',
+  agent: 'Field sales from Van Inventory',
+  team_member: 'On the team, no till job yet',
+};
+
+export const jobLabel = (key: RoleKey): string => JOB_LABELS[key] ?? key.charAt(0).toUpperCase() + key.slice(1);
+
+export const jobBlurb = (key: RoleKey): string | undefined => JOB_BLURBS[key];
+
+export const isPromotableJob = (key: MaybeRole): boolean => PROMOTABLE_JOB_KEYS.includes(key ?? '');
+
+export const isInvitableJob = isPromotableJob;
+
+export const isStoreJob = (key: MaybeRole): boolean => STORE_JOB_KEYS.includes(key ?? '');
+
+export const isBareTeamMemberRole = (role: MaybeRole): boolean => role === TEAM_MEMBER_ROLE_KEY;
+
+export const isSalesRepJob = (role: MaybeRole): boolean => role?.trim().toLowerCase() === 'agent';
+
+export function defaultJobAssignment(key?: MaybeRole): { roleKey: RoleKey; packIds: string[] } {
+  return { roleKey: key && isStoreJob(key) ? key : 'cashier', packIds: [] };
+}
+
+export function jobWithPacksLabel(key: RoleKey, packs?: readonly { name?: string | null }[] | null): string {
+  const names = (packs ?? []).map((pack) => pack.name).filter(Boolean);
+  return names.length > 0 ? `${jobLabel(key)} · ${names.join(', ')}` : jobLabel(key);
+}
+
+const AUTO_FETCH_JOBS = new Map<string, readonly RoleKey[]>([
+  ['merchant_org', ORG_CHROME_JOBS],
+  ['agent_bag', ['agent', 'manager', ...ORG_CHROME_JOBS]],
+  ['field_plan', ['manager', ...ORG_CHROME_JOBS]],
+]);
+
+export const jobMayAutoFetch = (job: MaybeRole, kind: string): boolean =>
+  AUTO_FETCH_JOBS.get(kind)?.includes(job?.trim() ?? '') ?? false;
+
+export const jobMayAutoFetchMerchantOrg = (job: MaybeRole): boolean => jobMayAutoFetch(job, 'merchant_org');

@@ -1,0 +1,49 @@
+import type { MaybeRole, RoleKey } from './role-table.ts';
+
+export const isOwnerLikeRole = (role: MaybeRole): boolean =>
+  role === 'owner' || role === 'admin' || role === 'merchant_admin';
+
+export const roleForCapabilityFallback = (role: MaybeRole): RoleKey | null =>
+  role === 'merchant_admin' ? 'owner' : role || null;
+
+export const isCatalogWriterRole = (role: MaybeRole): boolean => role === 'owner' || role === 'manager';
+
+export const canManageInventoryProducts = isCatalogWriterRole;
+
+export const canSetupWarehouse = (role: MaybeRole): boolean => role === 'owner';
+
+interface CheckProgress {
+  loading?: boolean;
+  unresolved?: boolean;
+}
+
+const isSettled = ({ loading, unresolved }: CheckProgress): boolean => !loading && !unresolved;
+
+export const shouldDenyCatalogWrite = (
+  input: CheckProgress & { canWrite: boolean; membershipRole?: MaybeRole },
+): boolean => isSettled(input) && !input.canWrite && !isCatalogWriterRole(input.membershipRole);
+
+/** An unknown answer is no denial: the notice waits until the check has settled. */
+export const shouldFirePermissionGuard = (
+  input: CheckProgress & { userId: string | null | undefined; allowed: boolean },
+): boolean => Boolean(input.userId) && isSettled(input) && !input.allowed;
+
+interface DeactivationInput extends CheckProgress {
+  salesRepReadOnly?: boolean;
+  membershipRole?: MaybeRole;
+  canUpdateOrDelete?: boolean;
+  userId?: string | null;
+  storeOwnerUserId?: string | null;
+  merchantOwnerUserId?: string | null;
+  jwtRole?: string | null;
+}
+
+export function canDeactivateFromProductsList(input: DeactivationInput): boolean {
+  const { membershipRole: role, userId } = input;
+  if (input.salesRepReadOnly) return false;
+  if (role && ['cashier', 'agent', 'storekeeper', 'team_member'].includes(role)) return false;
+  if (role === 'manager' || isOwnerLikeRole(role) || input.canUpdateOrDelete) return true;
+  if (!role && userId && [input.storeOwnerUserId, input.merchantOwnerUserId].includes(userId)) return true;
+  if (['admin', 'manager', 'super_admin'].includes(input.jwtRole?.toLowerCase() ?? '')) return true;
+  return !isSettled(input);
+}

@@ -1,0 +1,36 @@
+import { MINUTE_MS, nowMs } from '#lib/time.ts';
+import { firstNumber, firstText, isRecord, type JsonRecord } from '#lib/values.ts';
+
+/** A token this close to its end could run out on its way to the server. */
+const EXPIRY_MARGIN_MS = MINUTE_MS;
+
+type Token = string | null | undefined;
+
+/** The signature is the server's to check; the device only reads. */
+function decodePayload(token: Token): JsonRecord {
+  const encoded = token?.split('.')[1];
+  if (!encoded) return {};
+  try {
+    const bytes = Uint8Array.from(atob(encoded.replaceAll('-', '+').replaceAll('_', '/')), (c) => c.charCodeAt(0));
+    const payload: unknown = JSON.parse(new TextDecoder().decode(bytes));
+    return isRecord(payload) ? payload : {};
+  } catch {
+    console.warn('[SessionToken] Failed to decode token payload');
+    return {};
+  }
+}
+
+export function getSessionTokenExpiryMs(token: Token): number | null {
+  const seconds = firstNumber(decodePayload(token).exp);
+  return seconds !== null && seconds > 0 ? seconds * 1000 : null;
+}
+
+export function isSessionTokenExpired(token: Token): boolean {
+  const expiry = getSessionTokenExpiryMs(token);
+  return expiry === null || expiry <= nowMs() + EXPIRY_MARGIN_MS;
+}
+
+export function getSessionTokenStoreId(token: Token): string | null {
+  const { ctx, store_id } = decodePayload(token);
+  return firstText(isRecord(ctx) ? ctx.store_id : null, store_id);
+}
