@@ -1,0 +1,92 @@
+// Records hold money in whole minor units ("cents"); only what is typed or shown is in major units.
+
+const SYMBOLS = {
+  GHS: '₵',
+  NGN: '₦',
+  XOF: 'CFA',
+  XAF: 'CFA',
+  USD: '$',
+  EUR: '€',
+  GBP: '£',
+  KES: 'KSh',
+  ZAR: 'R',
+  TZS: 'TSh',
+  UGX: 'USh',
+  RWF: 'FRw',
+} as const;
+
+export type CurrencyCode = keyof typeof SYMBOLS;
+
+export const SUPPORTED_CURRENCIES = Object.keys(SYMBOLS) as readonly CurrencyCode[];
+
+type Cents = number | null | undefined;
+type Code = string | null | undefined;
+
+export function getCurrencySymbol(code?: Code): string {
+  if (!code) return SYMBOLS.GHS;
+  return Object.hasOwn(SYMBOLS, code) ? SYMBOLS[code as CurrencyCode] : code;
+}
+
+/** Fifteen digits drop the binary noise that would turn 1.005 into 100.49999… cents. */
+export const dollarsToCents = (major: number): number => Math.round(Number((major * 100).toPrecision(15))) + 0;
+
+export const centsToDollars = (cents: number): number => cents / 100;
+
+const groupThousands = (digits: string): string => digits.replace(/\B(?=(\d{3})+$)/g, ',');
+
+/** Major units with two decimals and no symbol. */
+export function formatMoney(major: number): string {
+  const fixed = Math.abs(major).toFixed(2);
+  return `${major < 0 && fixed !== '0.00' ? '-' : ''}${fixed.replace(/^\d+/, groupThousands)}`;
+}
+
+export const formatAmount = (cents: Cents): string => formatMoney(centsToDollars(cents ?? 0));
+
+export const formatCurrency = (cents: Cents, code?: Code): string => getCurrencySymbol(code) + formatAmount(cents);
+
+function formatShort(cents: Cents, code: Code, from: number, shorten: (major: number) => string): string {
+  const major = centsToDollars(cents ?? 0);
+  if (Math.abs(major) < from) return formatCurrency(cents, code);
+  return `${getCurrencySymbol(code)}${major < 0 ? '-' : ''}${shorten(Math.abs(major))}`;
+}
+
+const inTenthsOf = (unit: number, value: number): number => Math.round(value / (unit / 10)) / 10;
+
+/** For tiles of statistics: ₵12.3K from a thousand on. */
+export function formatCurrencyStatShorthand(cents: Cents, code?: Code): string {
+  return formatShort(cents, code, 1000, (major) => {
+    if (major >= 1e9) return `${inTenthsOf(1e9, major)}B`;
+    if (major >= 1e6) return `${inTenthsOf(1e6, major)}M`;
+    return `${major >= 1e5 ? Math.round(major / 1000) : inTenthsOf(1000, major)}K`;
+  });
+}
+
+/** Exact below a hundred thousand, then to the nearest ten thousand: ₵120K, ₵1.05M. */
+export function formatCurrencyCompact(cents: Cents, code?: Code): string {
+  return formatShort(cents, code, 1e5, (major) => {
+    const rounded = Math.round(major / 1e4) * 1e4;
+    if (rounded >= 1e9) return `${rounded / 1e9}B`;
+    return rounded >= 1e6 ? `${rounded / 1e6}M` : `${rounded / 1000}K`;
+  });
+}
+
+/** Groups a money field while it is typed; a trailing point stays, so that the decimals can follow. */
+export function formatMoneyInput(typed: string, pad = false): string {
+  const cleaned = typed.replace(/[^\d.]/g, '');
+  if (!cleaned) return '';
+  const [whole = '', decimals] = cleaned.split('.');
+  if (decimals !== undefined) return `${groupThousands(whole)}.${decimals.slice(0, 2)}`;
+  return groupThousands(whole) + (pad ? '.00' : '');
+}
+
+export const unformatMoney = (text: string): string => text.replaceAll(',', '');
+
+/** Major units of a shown or typed amount; 0 when there is none to read. */
+export function parseMoneyToNumber(text: string): number {
+  const bare = text.replace(/KSh|TSh|USh|FRw/gi, '').replace(/[₵₦$€£CFA,\s]|R(?=\s*-?\d)/gi, '');
+  const major = Number.parseFloat(bare);
+  return Number.isFinite(major) ? major : 0;
+}
+
+/** Cents of a shown or typed amount. */
+export const parseCurrency = (text: string): number => dollarsToCents(parseMoneyToNumber(text));
