@@ -39,7 +39,7 @@ export const isStoreJob = (key: MaybeRole): boolean => STORE_JOB_KEYS.includes(k
 
 export const isBareTeamMemberRole = (role: MaybeRole): boolean => role === TEAM_MEMBER_ROLE_KEY;
 
-export const isSalesRepJob = (role: MaybeRole): boolean => role?.trim().toLowerCase() === 'agent';
+export const isSalesRepJob = (role: MaybeRole): boolean => role === 'agent';
 
 export function defaultJobAssignment(key?: MaybeRole): { roleKey: RoleKey; packIds: string[] } {
   return { roleKey: key && isStoreJob(key) ? key : 'cashier', packIds: [] };

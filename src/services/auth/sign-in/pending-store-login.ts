@@ -1,0 +1,99 @@
+import { isRecord } from '#lib/values.ts';
+import { isSensitiveAuthQueryKey, pickSensitiveValues, scrubSensitiveSearch } from './sensitive-keys.ts';
+
+/** Credentials on their way to the outlet choice. In memory only: never in the address, never stored. */
+export interface PendingStoreLogin {
+  phone: string;
+  passcode: string;
+  /** They were checked offline, so the outlet choice must finish offline too. */
+  offline: boolean;
+  /** JSON text of the outlets to choose from. */
+  choices?: string;
+}
+
+type Given = { [Field in keyof PendingStoreLogin]?: unknown };
+type RouteParams = Record<string, unknown>;
+
+/** Where public/scrub-address.js leaves what it took out of the start address. */
+const page = globalThis as { __pendingStoreLogin?: unknown };
+
+let held: PendingStoreLogin | null = null;
+
+const textOf = (value: unknown): string => (typeof value === 'string' ? value : '');
+
+function normalized(given: Given): PendingStoreLogin {
+  const choices = textOf(given.choices);
+  return {
+    phone: textOf(given.phone),
+    passcode: textOf(given.passcode),
+    offline: Boolean(given.offline),
+    ...(choices && { choices }),
+  };
+}
+
+/** What is already held always wins. */
+function mergePendingStoreLogin(given: Given): void {
+  const merged = normalized({
+    phone: held?.phone || given.phone,
+    passcode: held?.passcode || given.passcode,
+    choices: held?.choices || given.choices,
+    offline: (held ?? given).offline,
+  });
+  const isNews = (['phone', 'passcode', 'choices'] as const).some((field) => merged[field] && !held?.[field]);
+  if (isNews) held = merged;
+}
+
+function takePageGlobal(): unknown {
+  const left = page.__pendingStoreLogin;
+  if (!Reflect.deleteProperty(page, '__pendingStoreLogin')) Reflect.set(page, '__pendingStoreLogin', undefined);
+  return left;
+}
+
+function adoptPendingStoreLoginGlobal(): void {
+  const left = takePageGlobal();
+  if (isRecord(left)) mergePendingStoreLogin(left);
+}
+
+export function rememberPendingStoreLogin(login: Partial<PendingStoreLogin>): void {
+  held = normalized(login);
+}
+
+export function readPendingStoreLogin(): PendingStoreLogin | null {
+  adoptPendingStoreLoginGlobal();
+  return held;
+}
+
+export function clearPendingStoreLogin(): void {
+  held = null;
+  takePageGlobal();
+}
+
+/** True when the address held something that had to go. */
+export function scrubPinFromBrowserLocation(): boolean {
+  if (typeof window === 'undefined' || !window.history?.replaceState) return false;
+  const { location, history } = window;
+  const { search, ...values } = scrubSensitiveSearch(location.search);
+  if (search === location.search) return false;
+  mergePendingStoreLogin({ ...values, offline: new URLSearchParams(location.search).get('offline') === '1' });
+  history.replaceState(history.state, '', location.pathname + search + location.hash);
+  return true;
+}
+
+const firstValue = (value: unknown): string => textOf(Array.isArray(value) ? value[0] : value);
+
+export function adoptPasscodeFromRouteParams(params: RouteParams): void {
+  adoptPendingStoreLoginGlobal();
+  const values = pickSensitiveValues(Object.entries(params).map(([key, value]) => [key, firstValue(value)]));
+  mergePendingStoreLogin({ ...values, offline: firstValue(params.offline) === '1' });
+}
+
+const isTextParam = (value: unknown): value is string | string[] =>
+  [value].flat().every((item) => typeof item === 'string');
+
+export function omitSensitiveAuthQueryParams(params: RouteParams) {
+  const next: Record<string, string | string[]> = {};
+  for (const [key, value] of Object.entries(params)) {
+    if (!isSensitiveAuthQueryKey(key) && isTextParam(value)) next[key] = value;
+  }
+  return { next, removed: Object.keys(params).some(isSensitiveAuthQueryKey) };
+}
