@@ -1,0 +1,52 @@
+import { asRecord, firstText } from '#lib/values.ts';
+
+export const API_ERROR_REASON = {
+  DEVICE_OFFLINE: 'device_offline',
+  SERVER_UNREACHABLE: 'server_unreachable',
+  NETWORK_TIMEOUT: 'network_timeout',
+  RATE_LIMITED: 'rate_limited',
+} as const;
+
+export const SERVERS_UNAVAILABLE_MESSAGE = 'Our servers are temporarily unavailable.';
+export const TOO_MANY_ATTEMPTS_MESSAGE =
+  'Too many failed attempts. Please try again in 15 minutes, or use Forgot passcode.';
+
+export const isGatewayStatus = (status?: number): boolean => status === 502 || status === 503 || status === 504;
+
+/** Every failure of a call to the cloud. */
+export class ApiError extends Error {
+  override name = 'ApiError';
+  /** Absent when no HTTP answer came. */
+  readonly statusCode?: number;
+  readonly errors?: unknown;
+  /** The whole JSON body of the refusal. */
+  readonly payload?: unknown;
+  /** One of `API_ERROR_REASON`, or the server's own. */
+  readonly reason?: string;
+  readonly retryAfterMs?: number;
+
+  constructor(
+    message: string,
+    statusCode?: number,
+    errors?: unknown,
+    payload?: unknown,
+    reason?: string,
+    retryAfterMs?: number,
+  ) {
+    super(message);
+    this.statusCode = statusCode;
+    this.errors = errors;
+    this.payload = payload;
+    this.reason = reason;
+    this.retryAfterMs = retryAfterMs;
+  }
+
+  /** The `code` of the server's refusal. */
+  get code(): string | null {
+    return firstText(asRecord(this.payload).code);
+  }
+}
+
+/** Whether `error` is a refusal of the cloud with one of these statuses. */
+export const hasApiStatus = (error: unknown, ...statuses: number[]): boolean =>
+  error instanceof ApiError && statuses.some((status) => status === error.statusCode);

@@ -1,0 +1,17 @@
+import { createHooks } from '#lib/hooks.ts';
+import type { JsonRecord } from '#lib/values.ts';
+
+export const apiHooks = createHooks({
+  /**
+   * Trades the refresh token for a new access token and stores it. False when the cloud refuses; it throws when
+   * the cloud could not be asked, and then the session stays.
+   */
+  refreshSession: async (): Promise<boolean> => false,
+  invalidateSessionAndPrompt: async (_options: { reason: string; source: string }): Promise<void> => {},
+  /** A 403 that the caller did not ask to keep quiet. The listener knows which refusals need no notice. */
+  forbidden: (_routeKey: string, _body: JsonRecord): void => {},
+  flagSalesRepsOutletUnavailableFromApi: (): void => {},
+  /** For the data-usage meter; lengths are in characters. */
+  recordHttpExchange: (_path: string, _sent: number, _received: number): void => {},
+  logError: (_error: unknown, _area: string, _context: { path: string; method: string }): void => {},
+});
