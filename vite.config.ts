@@ -1,8 +1,9 @@
 import react from '@vitejs/plugin-react';
 import { defineConfig } from 'vite';
+import { deliveryPlugin } from './scripts/pages/delivery-plugin.ts';
 
 export default defineConfig({
-  plugins: [react()],
+  plugins: [react(), deliveryPlugin()],
   cacheDir: '.cache/vite',
   // Pre-bundling would part the module from the .wasm file beside it.
   optimizeDeps: { exclude: ['@sqlite.org/sqlite-wasm'] },

@@ -1,0 +1,104 @@
+// Lifts the splash, and in a browser keeps the page on the newest service worker.
+(() => {
+  const JUST_OPENED_MS = 3000;
+  const UPDATE_CHECK_MS = 60000;
+  const SALE_CHECK_MS = 1000;
+  // Time to read the change and hand over the receipt.
+  const QUIET_AFTER_SALE_MS = 30000;
+
+  function hideSplash() {
+    const splash = document.getElementById('splash');
+    if (!splash) return;
+    splash.style.opacity = '0';
+    splash.style.pointerEvents = 'none';
+    setTimeout(() => {
+      splash.style.display = 'none';
+    }, 300);
+  }
+
+  const isLocalHost = () => /^(localhost$|127\.0\.0\.1$|192\.168\.)/.test(location.hostname);
+
+  async function removeWorkers() {
+    for (const registration of await navigator.serviceWorker.getRegistrations()) await registration.unregister();
+    for (const name of (await window.caches?.keys()) ?? []) await caches.delete(name);
+  }
+
+  function reloadBetweenSales() {
+    if (!window.__POS_PENDING_SALE__) return location.reload();
+    let quietMs = 0;
+    const timer = setInterval(() => {
+      quietMs = window.__POS_PENDING_SALE__ ? 0 : quietMs + SALE_CHECK_MS;
+      if (quietMs < QUIET_AFTER_SALE_MS) return;
+      clearInterval(timer);
+      location.reload();
+    }, SALE_CHECK_MS);
+  }
+
+  function showUpdateBanner(onUpdate) {
+    if (document.getElementById('update-notification')) return;
+    const banner = document.getElementById('update-template').content.firstElementChild.cloneNode(true);
+    banner.querySelector('#dismiss-btn').addEventListener('click', () => banner.remove());
+    banner.querySelector('#update-btn').addEventListener('click', onUpdate);
+    document.body.append(banner);
+  }
+
+  async function followWorker() {
+    const workers = navigator.serviceWorker;
+    const loadedAt = Date.now();
+    let userActive = false;
+    for (const type of ['click', 'keydown', 'scroll', 'touchstart']) {
+      addEventListener(
+        type,
+        () => {
+          userActive = true;
+        },
+        { once: true, passive: true },
+      );
+    }
+
+    // The first worker brings the build that is running already: a reload would only interrupt the sign-in.
+    let controlled = Boolean(workers.controller);
+    let replaced = false;
+    workers.addEventListener('controllerchange', () => {
+      if (controlled && !replaced) {
+        replaced = true;
+        reloadBetweenSales();
+      }
+      controlled = true;
+    });
+
+    const registration = await workers.register('/service-worker.js');
+    console.log('[PWA] ServiceWorker registration successful');
+
+    const activateWaiting = () => registration.waiting?.postMessage({ type: 'SKIP_WAITING' });
+    function handleUpdate() {
+      const reloaded = performance.getEntriesByType('navigation')[0]?.type === 'reload';
+      if (userActive && !reloaded && Date.now() - loadedAt >= JUST_OPENED_MS) {
+        showUpdateBanner(() => (replaced ? location.reload() : activateWaiting()));
+        return;
+      }
+      console.log('[PWA] Auto-updating to new version...');
+      activateWaiting();
+    }
+
+    // Fails whenever the till is offline, which is normal.
+    const lookForUpdate = () => registration.update().catch(() => {});
+    lookForUpdate();
+    setInterval(lookForUpdate, UPDATE_CHECK_MS);
+    if (registration.waiting) handleUpdate();
+    registration.addEventListener('updatefound', () => {
+      const worker = registration.installing;
+      worker?.addEventListener('statechange', () => {
+        if (worker.state === 'installed' && workers.controller) handleUpdate();
+      });
+    });
+  }
+
+  addEventListener('load', () => {
+    setTimeout(hideSplash, 500);
+    // The desktop host serves the pages from disk.
+    if (!navigator.serviceWorker || window.__DESKTOP_HOST__) return;
+    const work = isLocalHost() ? removeWorkers() : followWorker();
+    work.catch((error) => console.warn('[PWA] ServiceWorker registration failed:', error));
+  });
+})();

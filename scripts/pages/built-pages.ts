@@ -1,0 +1,19 @@
+import type { RequestListener } from 'node:http';
+import { extname } from 'node:path';
+import { getRequestListener } from '@hono/node-server';
+import { serveStatic } from '@hono/node-server/serve-static';
+import { Hono } from 'hono';
+
+/** Serves a build. A path that names no file is a route of the app and gets the start page. */
+export function builtPages(root: string): RequestListener {
+  const startPage = serveStatic({ root, path: 'index.html' });
+  const app = new Hono()
+    .use((c, next) => {
+      c.header('Cache-Control', c.req.path.startsWith('/assets/') ? 'max-age=31536000, immutable' : 'no-cache');
+      return next();
+    })
+    .use(serveStatic({ root }))
+    .get('*', (c, next) => (extname(c.req.path) ? next() : startPage(c, next)))
+    .notFound((c) => c.text('Not found', 404, { 'Cache-Control': 'no-store' }));
+  return getRequestListener(app.fetch);
+}

@@ -1,0 +1,31 @@
+import { createHash } from 'node:crypto';
+import { readdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { join, relative, sep } from 'node:path';
+import type { Plugin } from 'vite';
+import { configScript } from './config-script.ts';
+
+const WORKER = 'service-worker.js';
+
+/** Writes `config.js` from the environment, and tells the service worker its version and the files of the build. */
+export function deliveryPlugin(): Plugin {
+  return {
+    name: 'delivery',
+    apply: 'build',
+    writeBundle({ dir = 'dist' }) {
+      writeFileSync(join(dir, 'config.js'), configScript(process.env));
+
+      const files = readdirSync(dir, { recursive: true, withFileTypes: true })
+        .filter((entry) => entry.isFile())
+        .map((entry) => relative(dir, join(entry.parentPath, entry.name)).replaceAll(sep, '/'))
+        .sort();
+      const version = createHash('sha256');
+      for (const file of files) version.update(readFileSync(join(dir, file)));
+      const paths = files.filter((file) => file !== WORKER && file !== 'index.html').map((file) => `/${file}`);
+
+      const worker = readFileSync(join(dir, WORKER), 'utf8')
+        .replace('__BUILD_VERSION__', version.digest('hex').slice(0, 12))
+        .replace('BUILD_FILES = []', () => `BUILD_FILES = ${JSON.stringify(paths)}`);
+      writeFileSync(join(dir, WORKER), worker);
+    },
+  };
+}

@@ -1,0 +1,3 @@
+import { wireApp } from './start.ts';
+
+wireApp();

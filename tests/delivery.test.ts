@@ -1,0 +1,135 @@
+import { cpSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { createServer } from 'node:http';
+import type { AddressInfo } from 'node:net';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import type { Browser, Page } from 'playwright-core';
+import { afterAll, beforeAll, expect, onTestFinished, test } from 'vitest';
+import { launchBrowser } from '#tests/browser.ts';
+import { TEST_PAGES } from '#tests/build-pages.ts';
+import { builtPages } from '../scripts/pages/built-pages.ts';
+
+let browser: Browser;
+beforeAll(async () => {
+  browser = await launchBrowser();
+});
+afterAll(() => browser.close());
+
+/** A copy of the build on a line that the test can cut or stall. */
+async function openSite(host = 'pos.localhost') {
+  const dir = mkdtempSync(join(tmpdir(), 'pages-'));
+  cpSync(TEST_PAGES, dir, { recursive: true });
+  const pages = builtPages(dir);
+  const line = { state: 'up' };
+  const server = createServer((request, response) => {
+    if (line.state === 'up') pages(request, response);
+    if (line.state === 'cut') request.socket.destroy();
+  });
+  await new Promise<void>((resolve) => server.listen(0, '127.0.0.1', resolve));
+  const page = await browser.newPage();
+  onTestFinished(async () => {
+    await page.close();
+    server.closeAllConnections();
+    server.close();
+    rmSync(dir, { recursive: true });
+  });
+
+  const release = (version: string) => {
+    const file = join(dir, 'service-worker.js');
+    writeFileSync(file, readFileSync(file, 'utf8').replace(/CACHE_VERSION = '.*'/, `CACHE_VERSION = '${version}'`));
+    return page.evaluate(async () => void (await (await navigator.serviceWorker.ready).update()));
+  };
+  return { page, dir, line, release, url: `http://${host}:${(server.address() as AddressInfo).port}` };
+}
+
+async function install(page: Page, url: string) {
+  await page.goto(url);
+  await page.waitForFunction(() => navigator.serviceWorker.controller?.state === 'activated');
+}
+
+const cacheNames = (page: Page) => page.evaluate(() => caches.keys());
+
+test.each(['cut', 'stalled'])('after one visit any route and every script loads with the line %s', async (state) => {
+  const { page, dir, line, url } = await openSite();
+  await install(page, url);
+  line.state = state;
+
+  await page.goto(`${url}/orders/never-opened`);
+  expect(await page.title()).toBe('Tavo POS');
+  expect(await page.evaluate('Object.keys(__RUNTIME_CONFIG__)')).toContain('SENTRY_DSN');
+  const scripts = readdirSync(join(dir, 'assets')).filter((name) => /\.(js|wasm)$/.test(name));
+  const types = await page.evaluate(
+    (names) => Promise.all(names.map(async (name) => (await fetch(`/assets/${name}`)).headers.get('Content-Type'))),
+    scripts,
+  );
+  for (const type of types) expect(type).toMatch(/javascript|wasm/);
+});
+
+test('calls to the cloud never come from a cache, and a missing delivery image says so', async () => {
+  const { page, dir, line, url } = await openSite();
+  cpSync(join(dir, 'manifest.json'), join(dir, 'api/price.json'));
+  await install(page, url);
+  const status = (address: string) =>
+    page.evaluate(
+      (a) =>
+        fetch(a).then(
+          (r) => r.status,
+          () => 'failed',
+        ),
+      address,
+    );
+
+  expect(await status('/api/price.json')).toBe(200);
+  line.state = 'cut';
+  expect(await status('/api/price.json')).toBe('failed');
+  expect(await status(`${url.replace('pos.', 'imagekit.')}/rice.png`)).toBe(504);
+});
+
+test('a new version waits for the open sale, then reloads the page', async () => {
+  const { page, url, release } = await openSite();
+  await page.clock.install();
+  await install(page, url);
+  await page.keyboard.press('Shift');
+  await page.clock.runFor(5000);
+  await page.evaluate('window.__POS_PENDING_SALE__ = true; window.sameDocument = true');
+
+  await release('next');
+  await page.getByText('Update Available').waitFor();
+  await page.getByRole('button', { name: 'Later' }).click();
+  await page.waitForFunction(async () => !(await navigator.serviceWorker.ready).waiting);
+  await page.clock.runFor(45_000);
+  expect(await page.evaluate('window.sameDocument')).toBe(true);
+
+  const reloaded = page.waitForEvent('load');
+  await page.evaluate('window.__POS_PENDING_SALE__ = false');
+  await Promise.all([page.clock.fastForward(1000).then(() => page.clock.runFor(30_000).catch(() => {})), reloaded]);
+  expect(await page.evaluate('window.sameDocument')).toBeUndefined();
+});
+
+test('a version that can not be fetched whole does not replace the working one', async () => {
+  const { page, dir, url, release } = await openSite();
+  await install(page, url);
+  const before = await cacheNames(page);
+  rmSync(join(dir, 'icon-512.png'));
+
+  await release('broken');
+  await expect.poll(() => page.evaluate(async () => (await navigator.serviceWorker.ready).installing)).toBeNull();
+  expect(await cacheNames(page)).toEqual(before);
+});
+
+test('on a local host nothing is cached, and without its configuration the page still starts', async () => {
+  const { page, dir, url } = await openSite('127.0.0.1');
+  rmSync(join(dir, 'config.js'));
+  await page.goto(`${url}/manifest.json`);
+  await page.evaluate(async () => void (await caches.open('left-over')));
+
+  await page.goto(url);
+  await page.locator('#splash').waitFor({ state: 'hidden' });
+  expect(await cacheNames(page)).toEqual([]);
+  expect(await page.evaluate('navigator.serviceWorker.getRegistrations()')).toEqual([]);
+  expect(await page.evaluate('__RUNTIME_CONFIG__')).toEqual({
+    API_URL: '',
+    MARKETPLACE_BASE_URL: '',
+    VAPID_PUBLIC_KEY: '',
+  });
+});
