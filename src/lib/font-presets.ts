@@ -1,0 +1,46 @@
+export const FONT_PRESETS = [
+  {
+    id: 'jakarta',
+    label: 'Plus Jakarta Sans',
+    shortLabel: 'Jakarta',
+    recommendedFor: 'Default',
+    description: 'Slim, modern UI face with a compact profile — default for Units & Pricing and the app.',
+  },
+  {
+    id: 'system',
+    label: 'System (Fast)',
+    shortLabel: 'System',
+    recommendedFor: 'Older computers',
+    description: 'Uses your device’s built-in UI font. Fastest startup and lightest on memory.',
+  },
+  {
+    id: 'inter',
+    label: 'Inter',
+    shortLabel: 'Inter',
+    recommendedFor: 'Modern devices',
+    description: 'Clean modern UI font with a compact, slim profile.',
+  },
+  {
+    id: 'phone',
+    label: 'Source Sans',
+    shortLabel: 'Source Sans',
+    recommendedFor: 'Small phones',
+    description: 'Open, high x-height face that stays clear on dense phone layouts.',
+  },
+  {
+    id: 'plex',
+    label: 'IBM Plex Sans',
+    shortLabel: 'IBM Plex',
+    recommendedFor: 'Busy counters',
+    description: 'Enterprise UI face with distinctive figures — common on retail ops and till screens.',
+  },
+] as const;
+export type FontPresetId = (typeof FONT_PRESETS)[number]['id'];
+
+export const DEFAULT_FONT_PRESET: FontPresetId = 'jakarta';
+export const FONT_SAMPLE_TEXT = 'Sale ¢125.00 · Inventory';
+
+export const isFontPresetId = (value: unknown): value is FontPresetId =>
+  FONT_PRESETS.some((preset) => preset.id === value);
+
+export const getFontPresetMeta = (id: unknown) => FONT_PRESETS.find((preset) => preset.id === id) ?? FONT_PRESETS[0];

@@ -1,0 +1,43 @@
+import { cx } from '../cx.ts';
+import { Pressable, type PressableProps } from './button.tsx';
+import { Icon, type IconName } from './icon.tsx';
+import styles from './icon-button.module.css';
+import { Spinner } from './progress.tsx';
+
+const VARIANTS = {
+  plain: undefined,
+  framed: styles.iconBtnFramed,
+  close: styles.iconBtnClose,
+  danger: styles.iconBtnDanger,
+};
+
+export interface IconButtonProps extends PressableProps {
+  icon: IconName;
+  /** What a screen reader says in place of the picture. */
+  label: string;
+  variant?: keyof typeof VARIANTS;
+  iconSize?: number;
+  /** For a button that stays switched on. */
+  pressed?: boolean;
+  loading?: boolean;
+}
+
+export function IconButton(props: IconButtonProps) {
+  const { icon, label, variant = 'plain', iconSize, pressed, loading, className, children, ...rest } = props;
+  return (
+    <Pressable
+      aria-pressed={pressed}
+      {...rest}
+      {...(loading && { 'aria-busy': true, 'aria-disabled': true })}
+      aria-label={label}
+      className={cx(styles.iconBtn, VARIANTS[variant], className)}
+    >
+      {loading ? <Spinner /> : <Icon name={icon} size={iconSize} />}
+      {children}
+    </Pressable>
+  );
+}
+
+export function ModalCloseButton(props: Partial<IconButtonProps>) {
+  return <IconButton icon="close" label="Close dialog" variant="close" iconSize={24} {...props} />;
+}

@@ -1,0 +1,60 @@
+import { mdiCashRegister, mdiTruckOutline } from '@mdi/js';
+import type { CSSProperties } from 'react';
+import { cx } from '../cx.ts';
+import styles from './icon.module.css';
+import * as ionicons from './icon-drawings.ts';
+
+type Kebab<Name extends string, Done extends string = ''> = Name extends `${infer Letter}${infer Rest}`
+  ? Kebab<Rest, `${Done}${Letter extends Lowercase<Letter> ? Letter : `-${Lowercase<Letter>}`}`>
+  : Done;
+
+/** Shapes that ionicons lacks, on a grid of 24. */
+const EXTRA_PATHS = { 'truck-outline': mdiTruckOutline, 'cash-register': mdiCashRegister };
+
+/** Write names out whole (`'cart-outline'`): the build keeps only those that it finds in the sources. */
+export type IconName = Kebab<keyof typeof ionicons> | keyof typeof EXTRA_PATHS;
+
+const markups = new Map<string, { __html: string }>();
+
+function draw(name: string): string {
+  const path = (EXTRA_PATHS as Record<string, string>)[name];
+  if (path) return `<path stroke="none" transform="scale(21.333)" d="${path}"/>`;
+  const file = (ionicons as Record<string, string>)[name.replace(/-(.)/g, (_, letter) => letter.toUpperCase())];
+  if (!file) console.warn(`[Icon] No drawing named ${name}`);
+  return file?.slice(file.indexOf('>') + 1, file.lastIndexOf('<')) ?? '';
+}
+
+function markupOf(name: string) {
+  const markup = markups.get(name) ?? { __html: draw(name) };
+  markups.set(name, markup);
+  return markup;
+}
+
+export interface IconProps {
+  name: IconName;
+  size?: number;
+  /** Any CSS colour; the text's own by default. */
+  color?: string;
+  /** Only for an icon that says something no word beside it says. */
+  label?: string;
+  className?: string;
+  style?: CSSProperties;
+}
+
+export function Icon({ name, size = 20, color, label, className, style }: IconProps) {
+  return (
+    <svg
+      viewBox="0 0 512 512"
+      width={size}
+      height={size}
+      data-icon={name}
+      role="img"
+      aria-label={label}
+      aria-hidden={label ? undefined : true}
+      className={cx(styles.icon, className)}
+      style={color ? { color, ...style } : style}
+      // biome-ignore lint/security/noDangerouslySetInnerHtml: the drawings are bundled with the program
+      dangerouslySetInnerHTML={markupOf(name)}
+    />
+  );
+}

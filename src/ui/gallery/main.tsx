@@ -1,0 +1,50 @@
+import '../theme/base.css';
+import { type ComponentType, StrictMode } from 'react';
+import { createRoot } from 'react-dom/client';
+import { createBrowserRouter, RouterProvider } from 'react-router';
+import { getTextSizePresetMeta, TEXT_SIZE_PRESETS } from '#lib/text-size.ts';
+import { Text } from '../controls/text.tsx';
+import { applyTextSize } from '../theme/text-size.ts';
+import styles from './gallery.module.css';
+
+const asked = new URLSearchParams(location.search);
+document.documentElement.dataset.theme = asked.get('theme') ?? 'light';
+applyTextSize(getTextSizePresetMeta(asked.get('text')).id);
+
+const only = asked.get('only');
+const sections = Object.entries(
+  import.meta.glob<ComponentType>('./sections/*.tsx', { eager: true, import: 'default' }),
+).filter(([file]) => !only || file === `./sections/${only}.tsx`);
+
+const linkWith = (name: string, value: string) =>
+  `?${new URLSearchParams({ ...Object.fromEntries(asked), [name]: value })}`;
+
+function Gallery() {
+  return (
+    <main className={styles.page}>
+      <div className={styles.head}>
+        <Text as="h1" variant="xl" weight="bold">
+          Kit
+        </Text>
+        <a href={linkWith('theme', 'light')}>Light</a>
+        <a href={linkWith('theme', 'dark')}>Dark</a>
+        {TEXT_SIZE_PRESETS.map(({ id, label }) => (
+          <a key={id} href={linkWith('text', id)}>
+            {label}
+          </a>
+        ))}
+      </div>
+      {sections.map(([file, Section]) => (
+        <Section key={file} />
+      ))}
+    </main>
+  );
+}
+
+const router = createBrowserRouter([{ path: '*', Component: Gallery }]);
+
+createRoot(document.getElementById('root') as HTMLElement).render(
+  <StrictMode>
+    <RouterProvider router={router} />
+  </StrictMode>,
+);

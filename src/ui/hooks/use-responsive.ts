@@ -1,0 +1,59 @@
+import { useCallback, useSyncExternalStore } from 'react';
+import { BREAKPOINTS, type DeviceType, getDeviceType, getWindowWidth } from '../theme/breakpoints.ts';
+
+function onResize(listener: () => void) {
+  window.addEventListener('resize', listener);
+  return () => window.removeEventListener('resize', listener);
+}
+
+export function useMediaQuery(query: string): boolean {
+  const subscribe = useCallback(
+    (listener: () => void) => {
+      const media = matchMedia(query);
+      media.addEventListener('change', listener);
+      return () => media.removeEventListener('change', listener);
+    },
+    [query],
+  );
+  return useSyncExternalStore(subscribe, () => matchMedia(query).matches);
+}
+
+export const usePrefersReducedMotion = (): boolean => useMediaQuery('(prefers-reduced-motion: reduce)');
+
+export const useSupportsHover = (): boolean => useMediaQuery('(hover: hover)');
+
+export const useMinWidth = (width: number): boolean => useSyncExternalStore(onResize, () => getWindowWidth() >= width);
+
+/** Redraws with every pixel of a resize: prefer `useResponsive` or `useMinWidth`. */
+export const useWindowWidth = (): number => useSyncExternalStore(onResize, getWindowWidth);
+
+export const useWindowHeight = (): number => useSyncExternalStore(onResize, () => window.innerHeight);
+
+const describe = (deviceType: DeviceType, columns: number, gridGap: number) => ({
+  deviceType,
+  isMobile: deviceType === 'mobile',
+  isTablet: deviceType === 'tablet',
+  isDesktop: deviceType === 'desktop',
+  columns,
+  gridGap,
+});
+
+const DEVICES = {
+  mobile: describe('mobile', 2, 8),
+  tablet: describe('tablet', 3, 12),
+  desktop: describe('desktop', 4, 16),
+};
+
+/** Redraws only when the window crosses a breakpoint. */
+export const useResponsive = () => DEVICES[useSyncExternalStore(onResize, getDeviceType)];
+
+export function useResponsiveValue<T>(values: { mobile: T; tablet?: T; desktop?: T }): T {
+  return values[useResponsive().deviceType] ?? values.mobile;
+}
+
+export function useResponsiveColumns(overrides: Partial<Record<DeviceType, number>> = {}): number {
+  const { deviceType, columns } = useResponsive();
+  return overrides[deviceType] ?? columns;
+}
+
+export const useMaxContentWidth = (): number => Math.min(useWindowWidth(), BREAKPOINTS.wide);
