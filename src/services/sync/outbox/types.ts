@@ -1,0 +1,66 @@
+export type OutboxOperation = 'create' | 'update' | 'upsert' | 'delete';
+export type OutboxStatus = 'pending' | 'processing' | 'failed' | 'synced';
+
+/** Why a row is held, or how it is being sent again. */
+export type RetryReason =
+  | 'compacted_latest_intent'
+  | 'needs_review'
+  | 'non_retriable'
+  | 'version_conflict'
+  | 'server_fault'
+  | 'local_schema_fault'
+  | 'store_not_selling'
+  | 'auto_rebase'
+  | 'allocation_manual_retry'
+  | 'allocation_review_decision'
+  | 'waiting_for_parent';
+
+export interface OutboxEntry {
+  /** Named like the table that holds the record. */
+  entityType: string;
+  /** The record's id; sales and stock carry `<store id>:` in front. */
+  entityId: string;
+  operation: OutboxOperation;
+  /** Updates of products, customers and orders replace older unsent ones, so they must be whole rows. */
+  payload: object;
+  clientTimestamp?: string;
+  syncStatus?: OutboxStatus;
+  conflictResolution?: string | null;
+  createdByUserId?: string | null;
+  outboxAuthorToken?: string | null;
+  /** False queues the change even when the device has been offline for too long to make changes. */
+  assertPolicy?: boolean;
+}
+
+export interface OutboxRow {
+  id: string;
+  entity_type: string;
+  entity_id: string;
+  operation: OutboxOperation;
+  payload: string;
+  client_timestamp: string;
+  server_timestamp: string | null;
+  sync_status: OutboxStatus;
+  conflict_resolution: string | null;
+  retry_count: number;
+  push_attempts: number;
+  last_error: string | null;
+  last_server_version: number | null;
+  last_conflict_at: string | null;
+  retry_policy_reason: RetryReason | null;
+  processing_started_at: string | null;
+  created_by_user_id: string | null;
+  outbox_author_token: string | null;
+  created_at: string;
+  synced_at: string | null;
+}
+
+export interface SyncQueueSummary {
+  pending: number;
+  processing: number;
+  failed: number;
+  synced: number;
+  total: number;
+  /** The failed rows that wait for a person's choice. */
+  needsReview: number;
+}
