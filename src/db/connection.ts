@@ -1,0 +1,51 @@
+import { resetLocalSchemaBaselineState } from './baseline.ts';
+import type { Statement } from './driver/protocol.ts';
+import { createHandle } from './handle.ts';
+import { closeAndWipe, closeConnection, connect } from './opening.ts';
+import { acquireLease } from './queue.ts';
+import type { LocalDb } from './types.ts';
+
+/** The connection keeps the order of what it is sent, so the next in line need not wait for the answer. */
+async function sendInTurn(statement: Statement): Promise<unknown> {
+  const lease = await acquireLease('statement');
+  try {
+    return (await connect()).send(statement);
+  } finally {
+    lease.release();
+  }
+}
+
+export const sharedDb = createHandle(sendInTurn);
+
+/** The shared handle. Its statements wait while somebody's transaction is open, and it outlives a recovery. */
+export async function getLocalDb(): Promise<LocalDb> {
+  await connect();
+  return sharedDb;
+}
+
+/** Runs `work` with the given handle, else with the shared one. It opens no transaction. */
+export async function withLocalDb<T>(work: (db: LocalDb) => T | Promise<T>, db?: LocalDb): Promise<T> {
+  return work(db ?? sharedDb);
+}
+
+/** Closes the connection; the next access opens a fresh one. Never deletes data. */
+export async function recoverWebSqliteConnection(): Promise<void> {
+  console.log('[DB] Recovering SQLite connection (no wipe)...');
+  await closeConnection();
+}
+
+export async function resetDatabaseConnection(): Promise<void> {
+  console.log('[DB] Resetting database connection...');
+  await closeConnection();
+  await connect();
+  console.log('[DB] Database connection reset complete');
+}
+
+/** Deletes all local data. The caller has made sure that the outbox holds nothing unsent. */
+export const clearLocalDatabaseStorage: () => Promise<void> = closeAndWipe;
+
+export async function reinitializeLocalDbAfterWipe(): Promise<void> {
+  await closeConnection();
+  resetLocalSchemaBaselineState();
+  await connect();
+}

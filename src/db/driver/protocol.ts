@@ -1,0 +1,30 @@
+import type { SqlParams } from '../types.ts';
+
+export type Statement =
+  | { op: 'begin' }
+  | { op: 'commit' }
+  | { op: 'rollback' }
+  | { op: 'exec'; sql: string }
+  | { op: 'run' | 'first' | 'all'; sql: string; params: SqlParams }
+  | { op: 'runMany'; sql: string; paramSets: readonly SqlParams[] };
+
+/** A statement says whether it belongs to a transaction, so that it never runs on the wrong side of one. */
+export type Request = Statement & { inTransaction?: boolean };
+
+/** Runs requests in the order in which they are sent. */
+export interface Connection {
+  send(request: Request): Promise<unknown>;
+  /** Rolls back what is still open. Later requests fail. */
+  close(): Promise<void>;
+}
+
+export interface DatabaseDriver {
+  /** `onLost` is called when the connection dies by itself. */
+  open(onLost: () => void): Promise<Connection>;
+  deleteFile(): Promise<void>;
+}
+
+export const BUSY_TIMEOUT_MS = 10_000;
+
+/** The longest that anybody waits for a connection to close. */
+export const CLOSE_CAP_MS = 2000;

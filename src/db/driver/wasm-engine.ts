@@ -1,0 +1,108 @@
+// Statements over SQLite's C interface. The library's own wrappers cost several times as much for each value.
+import type { Database, Sqlite3Static } from '@sqlite.org/sqlite-wasm';
+import type { BoundValue, Engine, PreparedStatement } from './execute.ts';
+
+const CACHED_STATEMENTS = 250;
+
+const encoder = new TextEncoder();
+const decoder = new TextDecoder('utf-8', { ignoreBOM: true });
+
+export function createWasmEngine({ capi, wasm }: Sqlite3Static, file: Database): Engine {
+  const c = wasm.exports;
+  /** In the order of their last use. Closing the file finalizes them. */
+  const cache = new Map<string, PreparedStatement & { finalize(): void }>();
+
+  function check(code: number): void {
+    if (code !== capi.SQLITE_OK) throw new Error(capi.sqlite3_errmsg(file));
+  }
+
+  function bindText(statement: number, position: number, text: string): number {
+    const room = text.length * 3 + 1;
+    const buffer = wasm.alloc(room);
+    const { written } = encoder.encodeInto(text, wasm.heap8u().subarray(buffer, buffer + room));
+    const code = c.sqlite3_bind_text(statement, position, buffer, written, capi.SQLITE_TRANSIENT);
+    wasm.dealloc(buffer);
+    return code;
+  }
+
+  function bind(statement: number, position: number, value: BoundValue): number {
+    if (value === null) return c.sqlite3_bind_null(statement, position);
+    if (typeof value === 'string') return bindText(statement, position, value);
+    if (value === (value | 0)) return c.sqlite3_bind_int(statement, position, value);
+    if (Number.isSafeInteger(value)) return c.sqlite3_bind_int64(statement, position, BigInt(value));
+    return c.sqlite3_bind_double(statement, position, value);
+  }
+
+  function readColumn(statement: number, column: number): BoundValue {
+    const type = c.sqlite3_column_type(statement, column);
+    if (type === capi.SQLITE_NULL) return null;
+    if (type === capi.SQLITE_INTEGER || type === capi.SQLITE_FLOAT) return c.sqlite3_column_double(statement, column);
+    const start = c.sqlite3_column_text(statement, column);
+    const length = c.sqlite3_column_bytes(statement, column);
+    return decoder.decode(wasm.heap8u().subarray(start, start + length));
+  }
+
+  const columnNames = (statement: number): string[] =>
+    Array.from({ length: c.sqlite3_column_count(statement) }, (_, column) =>
+      capi.sqlite3_column_name(statement, column),
+    );
+
+  function step(statement: number): boolean {
+    const code = c.sqlite3_step(statement);
+    if (code !== capi.SQLITE_ROW && code !== capi.SQLITE_DONE) check(code);
+    return code === capi.SQLITE_ROW;
+  }
+
+  function query(statement: number, values: BoundValue[], limit = Infinity): object[] {
+    const rows: object[] = [];
+    let names: string[] | undefined;
+    try {
+      for (const [index, value] of values.entries()) check(bind(statement, index + 1, value));
+      while (rows.length < limit && step(statement)) {
+        names ??= columnNames(statement);
+        const row: Record<string, BoundValue> = {};
+        for (const [column, name] of names.entries()) row[name] = readColumn(statement, column);
+        rows.push(row);
+      }
+      // A write that returns rows is committed only here, and that can fail.
+      check(c.sqlite3_reset(statement));
+      return rows;
+    } finally {
+      c.sqlite3_reset(statement);
+      c.sqlite3_clear_bindings(statement);
+    }
+  }
+
+  function compile(sql: string) {
+    const compiled = file.prepare(sql);
+    const statement = compiled.pointer as number;
+    return {
+      run(values: BoundValue[]): number {
+        query(statement, values);
+        return c.sqlite3_changes(file.pointer);
+      },
+      first: (values: BoundValue[]) => query(statement, values, 1)[0] ?? null,
+      all: (values: BoundValue[]) => query(statement, values),
+      finalize: () => void compiled.finalize(),
+    };
+  }
+
+  function evictOldest(): void {
+    const [oldest] = cache;
+    if (!oldest) return;
+    cache.delete(oldest[0]);
+    oldest[1].finalize();
+  }
+
+  return {
+    exec: (sql) => check(capi.sqlite3_exec(file, sql, 0, 0, 0)),
+    inTransaction: () => !c.sqlite3_get_autocommit(file.pointer),
+    prepare(sql) {
+      const statement = cache.get(sql) ?? compile(sql);
+      cache.delete(sql);
+      cache.set(sql, statement);
+      if (cache.size > CACHED_STATEMENTS) evictOldest();
+      return statement;
+    },
+  };
+}

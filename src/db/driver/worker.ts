@@ -1,0 +1,121 @@
+// The database worker: runs the page's requests one after the other, and takes and hands over the file between them.
+import type { Database, SAHPoolUtil } from '@sqlite.org/sqlite-wasm';
+import { type Engine, execute } from './execute.ts';
+import { lockFile, onFileWanted, sayStillWorking } from './file-lock.ts';
+import { loadSqlite, resumePool, storageRoot } from './pool.ts';
+import { BUSY_TIMEOUT_MS } from './protocol.ts';
+import { createWasmEngine } from './wasm-engine.ts';
+import type { WorkerAnswer, WorkerCall, WorkerCommand } from './worker-messages.ts';
+
+const FILE = '/vuno_pos.db';
+
+// The write-ahead log works without shared memory only when the lock is exclusive from the first statement on.
+const PRAGMAS = `
+  PRAGMA locking_mode = EXCLUSIVE;
+  PRAGMA journal_mode = WAL;
+  PRAGMA synchronous = FULL;
+  PRAGMA cache_size = -65536;
+  PRAGMA temp_store = MEMORY;
+  PRAGMA busy_timeout = ${BUSY_TIMEOUT_MS};
+  PRAGMA foreign_keys = ON;`;
+
+/** Two busy tabs would otherwise spend their time handing the file back and forth. */
+const MIN_HOLD_MS = 100;
+
+interface Ownership {
+  pool: SAHPoolUtil;
+  letGo(): void;
+  since: number;
+  open?: { file: Database; engine: Engine };
+}
+
+let owned: Ownership | null = null;
+let isWanted = false;
+let hasWorked = false;
+let work: Promise<unknown> = Promise.resolve();
+
+async function takeFile(): Promise<Ownership> {
+  await Promise.all([storageRoot(), loadSqlite()]);
+  const letGo = await lockFile();
+  try {
+    return { pool: await resumePool(), letGo, since: performance.now() };
+  } catch (error) {
+    letGo();
+    throw error;
+  }
+}
+
+function handOver(): void {
+  const given = owned;
+  owned = null;
+  isWanted = false;
+  try {
+    given?.open?.file.close();
+    given?.pool.pauseVfs();
+  } finally {
+    given?.letGo();
+  }
+}
+
+async function openEngine(): Promise<Engine> {
+  owned ??= await takeFile();
+  if (owned.open) return owned.open.engine;
+  try {
+    const file = new owned.pool.OpfsSAHPoolDb(FILE);
+    owned.open = { file, engine: createWasmEngine(await loadSqlite(), file) };
+    owned.open.engine.exec(PRAGMAS);
+    return owned.open.engine;
+  } catch (error) {
+    handOver();
+    throw error;
+  }
+}
+
+async function perform(command: WorkerCommand): Promise<unknown> {
+  switch (command.op) {
+    case 'open':
+      return void (await openEngine());
+    case 'close':
+      return handOver();
+    case 'delete':
+      owned ??= await takeFile();
+      return owned.pool.wipeFiles();
+    default:
+      return execute(await openEngine(), command);
+  }
+}
+
+function handOverIfWanted(): void {
+  if (!owned || !isWanted) return;
+  if (owned.open?.engine.inTransaction()) {
+    if (hasWorked) sayStillWorking();
+    hasWorked = false;
+  } else if (performance.now() - owned.since >= MIN_HOLD_MS) handOver();
+}
+
+async function answer({ id, command }: WorkerCall): Promise<void> {
+  try {
+    postMessage({ id, result: await perform(command) } satisfies WorkerAnswer);
+  } catch (error) {
+    // The name of a browser's error tells what kind of failure it is.
+    const text = error instanceof Error && !(error instanceof DOMException) ? error.message : String(error);
+    postMessage({ id, error: text } satisfies WorkerAnswer);
+  }
+  hasWorked = true;
+}
+
+function inOrder(step: () => unknown): void {
+  work = work
+    .then(step)
+    .then(handOverIfWanted)
+    .catch((error) => console.error('[DB] Could not hand the file over:', error));
+}
+
+addEventListener('message', ({ data }: MessageEvent<WorkerCall>) => inOrder(() => answer(data)));
+
+onFileWanted(() => {
+  if (!owned) return;
+  inOrder(() => {
+    isWanted = owned !== null;
+  });
+});

@@ -1,0 +1,24 @@
+import { isRecord } from '#lib/values.ts';
+
+export const STORAGE_BLOCKED_MESSAGE =
+  'Offline storage is blocked in this browser session. Please exit Incognito/Private mode, allow site data for this site, then reload and try again.';
+
+const textOf = (error: unknown): string => String((isRecord(error) ? error.message : error) ?? '').toLowerCase();
+
+export const isOfflineStorageBlockedError = (error: unknown): boolean =>
+  error instanceof Error && ['getdirectory', 'securityerror'].every((word) => textOf(error).includes(word));
+
+/** The browser's file layer failed. Never a reason to delete anything. */
+export const isWebSqliteVfsOrAccessError = (error: unknown): boolean =>
+  /invalid vfs state|nomodificationallowederror|no modification allowed|quota exceeded/.test(textOf(error));
+
+/** A fresh connection may get past it. */
+export const isWebLockOrVfsError = (error: unknown): boolean =>
+  error instanceof Error && (isWebSqliteVfsOrAccessError(error) || textOf(error).includes('database is locked'));
+
+/** Waiting may get past it, which is not so for a full disk. */
+export const isDbBusyError = (error: unknown): boolean =>
+  /database is locked|sqlite_busy|nomodificationallowederror|invalid vfs state/.test(textOf(error)) ||
+  (isRecord(error) && /^(ERR_)?SQLITE_BUSY$/i.test(String(error.code)));
+
+export const createDbBusyError = (message = 'database is locked'): Error => new Error(message);

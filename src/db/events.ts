@@ -1,0 +1,27 @@
+import { createSignal } from '#lib/signal.ts';
+import { nowIso } from '#lib/time.ts';
+
+export type LocalDataSource = 'local-write' | 'background-sync' | 'bootstrap' | 'realtime-sync';
+
+export interface LocalDataChange {
+  tables: readonly string[];
+  source: LocalDataSource;
+  reason: string;
+  [detail: string]: unknown;
+}
+
+export interface LocalDataEvent extends LocalDataChange {
+  tables: string[];
+  timestamp: string;
+}
+
+const changes = createSignal<LocalDataEvent>('[LocalDataEvents]');
+
+/** Writers say here, after their commit, which tables they changed; screens then read again. */
+export const localDataEvents = {
+  emit(change: LocalDataChange): void {
+    const tables = [...new Set(change.tables)].filter(Boolean);
+    if (tables.length > 0) changes.emit({ ...change, tables, timestamp: nowIso() });
+  },
+  subscribe: changes.subscribe,
+};

@@ -1,0 +1,47 @@
+import type { Connection, Statement } from './driver/protocol.ts';
+import type { LocalDb, RunResult, SqlParams } from './types.ts';
+
+export type Send = Connection['send'];
+
+export function createHandle(send: (statement: Statement) => Promise<unknown>): LocalDb {
+  return {
+    exec: (sql) => send({ op: 'exec', sql }) as Promise<void>,
+    run: (sql, params = []) => send({ op: 'run', sql, params }) as Promise<RunResult>,
+    runMany: (sql, paramSets) => send({ op: 'runMany', sql, paramSets }) as Promise<RunResult>,
+    first: <T>(sql: string, params: SqlParams = []) => send({ op: 'first', sql, params }) as Promise<T | null>,
+    all: <T>(sql: string, params: SqlParams = []) => send({ op: 'all', sql, params }) as Promise<T[]>,
+  };
+}
+
+/** For each transaction's handle, what is to happen once it has committed. */
+export const commitCallbacks = new WeakMap<LocalDb, (() => void)[]>();
+
+export interface Committed<T> {
+  result: T;
+  callbacks: (() => void)[];
+}
+
+/** One transaction on a connection that the caller has to itself. */
+export async function transact<T>(send: Send, label: string, work: (db: LocalDb) => Promise<T>): Promise<Committed<T>> {
+  let open = true;
+  const db = createHandle(async (statement) => {
+    if (!open) throw new Error(`The handle of "${label}" was used after its transaction had ended`);
+    return send({ ...statement, inTransaction: true });
+  });
+  const callbacks: (() => void)[] = [];
+  commitCallbacks.set(db, callbacks);
+
+  await send({ op: 'begin' });
+  try {
+    const result = await work(db);
+    open = false;
+    await send({ op: 'commit', inTransaction: true });
+    return { result, callbacks };
+  } catch (error) {
+    open = false;
+    await send({ op: 'rollback' }).catch((failure) => console.error('[DBQueue] ROLLBACK failed:', failure));
+    throw error;
+  } finally {
+    Object.freeze(callbacks);
+  }
+}

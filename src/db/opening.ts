@@ -1,0 +1,136 @@
+// The life of the page's one connection: opened at first use, checked, brought up to date, recovered, closed.
+import { withTimeoutOr } from '#lib/async.ts';
+import { canAutoHealBaselineBreach, evaluateLocalSchemaBaseline } from './baseline.ts';
+import { databaseDriver } from './driver/index.ts';
+import { CLOSE_CAP_MS, type Connection } from './driver/protocol.ts';
+import { isOfflineStorageBlockedError, isWebLockOrVfsError, STORAGE_BLOCKED_MESSAGE } from './errors.ts';
+import { createHandle, transact } from './handle.ts';
+import { dbHooks } from './hooks.ts';
+import { applyMigrations } from './repairs/pass.ts';
+import { applyInstitutionIdentityRenames } from './repairs/renames.ts';
+import { LOCAL_DB_SCHEMA } from './schema/sql.ts';
+import { wipeStorage } from './wipe.ts';
+
+interface Session {
+  /** Stays when it fails, until somebody recovers the connection. */
+  opened: Promise<Connection>;
+  /** Dropped when the initialisation fails, so that the next access tries again. */
+  ready: Promise<Connection> | null;
+}
+
+let session: Session | null = null;
+let recoveryTried = false;
+/** A new connection starts only after the last one has closed or the wipe has ended. */
+let closing: Promise<unknown> = Promise.resolve();
+
+async function mustStartAfresh(connection: Connection): Promise<boolean> {
+  try {
+    const baseline = await evaluateLocalSchemaBaseline(createHandle(connection.send));
+    const canAutoHeal = canAutoHealBaselineBreach(baseline);
+    if (baseline.breach) console.warn('[DB] Local schema baseline breach', { ...baseline, canAutoHeal });
+    return canAutoHeal;
+  } catch (error) {
+    console.warn('[DB] Baseline check failed; continuing normal init', error);
+    return false;
+  }
+}
+
+async function openChecked(onLost: () => void): Promise<Connection> {
+  await closing;
+  const connection = await databaseDriver().open(onLost);
+  if (!(await mustStartAfresh(connection))) return connection;
+  await connection.close();
+  await wipeStorage();
+  return databaseDriver().open(onLost);
+}
+
+function startSession(): Session {
+  const started: Session = {
+    ready: null,
+    opened: openChecked(() => {
+      if (session === started) session = null;
+    }),
+  };
+  return started;
+}
+
+async function initialise(current: Session): Promise<Connection> {
+  const connection = await current.opened;
+  try {
+    await transact(connection.send, 'initialisation', async (db) => {
+      await applyInstitutionIdentityRenames(db);
+      await db.exec(LOCAL_DB_SCHEMA);
+      await applyMigrations(db);
+    });
+  } catch (error) {
+    current.ready = null;
+    console.warn('[DB] Initialization failed; local schema upgrade will retry on next access', error);
+    throw error;
+  }
+  dbHooks
+    .runLocalDataIntegrity('startup')
+    .catch((error) => console.warn('[DB] Startup local data integrity pass failed (non-fatal)', error));
+  return connection;
+}
+
+async function recoverAtOpen(cause: unknown): Promise<Connection> {
+  console.warn('[DB] Web database lock/VFS error detected, resetting connection (no wipe)...');
+  void closeConnection();
+  recoveryTried = true;
+  const fresh = startSession();
+  session = fresh;
+  fresh.ready = initialise(fresh);
+  try {
+    const connection = await fresh.ready;
+    console.log('[DB] Database connection recovered after lock/VFS error');
+    return connection;
+  } catch (error) {
+    console.error('[DB] Connection reset failed; leaving local store intact for server-side outlet list', error);
+    if (session === fresh) void closeSession();
+    throw cause;
+  }
+}
+
+/** The open and initialised connection. Callers that come together share one opening. */
+export async function connect(): Promise<Connection> {
+  session ??= startSession();
+  const current = session;
+  current.ready ??= initialise(current);
+  try {
+    const connection = await current.ready;
+    if (session === current) return connection;
+  } catch (error) {
+    if (isOfflineStorageBlockedError(error)) throw new Error(STORAGE_BLOCKED_MESSAGE, { cause: error });
+    if (!isWebLockOrVfsError(error)) throw error;
+    if (session === current) {
+      if (recoveryTried) throw error;
+      return recoverAtOpen(error);
+    }
+  }
+  // Somebody replaced the connection meanwhile.
+  return connect();
+}
+
+function closeSession(): Promise<unknown> {
+  const closed = session?.opened
+    .then(
+      (connection) => connection.close(),
+      () => 'never opened',
+    )
+    .catch((error) => console.warn('[DB] Error closing database during recover', error));
+  session = null;
+  if (closed) closing = Promise.all([closing, withTimeoutOr(closed, CLOSE_CAP_MS, null)]);
+  return closing;
+}
+
+/** Closes within two seconds and deletes nothing. The next access opens afresh. */
+export async function closeConnection(): Promise<void> {
+  recoveryTried = false;
+  await closeSession();
+}
+
+/** The wipe. It checks nothing: the caller has made sure that no unsent work is lost. */
+export async function closeAndWipe(): Promise<void> {
+  closing = closeConnection().then(wipeStorage);
+  await closing;
+}

@@ -1,0 +1,19 @@
+import { TABLE_NAMES, tableOf } from './index.ts';
+
+/** Versions compare as plain text. */
+export const CURRENT_LOCAL_SCHEMA_VERSION = '2026-10-18';
+
+/** A file stamped with an earlier version is too old to be brought up to date. */
+export const MIN_SUPPORTED_LOCAL_SCHEMA_VERSION = '2026-07-13';
+
+export const MIRRORED_ENSURES_SHAPE_VERSION = '2026-10-18-use-credit-allocations';
+
+export const SHAPE_FINGERPRINT_SCHEME = 'required-columns-v1';
+
+/** The shape that is compared with the cloud. */
+export const LOCAL_REQUIRED_COLUMNS: Record<string, readonly string[]> = Object.fromEntries(
+  TABLE_NAMES.map((table) => {
+    const columns = Object.entries(tableOf(table).columns).filter(([, { spec }]) => !spec.deviceOnly);
+    return [table, columns.map(([name]) => name)];
+  }),
+);

@@ -1,0 +1,121 @@
+import { afterEach, expect, test, vi } from 'vitest';
+import { sleep } from '#lib/async.ts';
+import { useTestDatabase } from '#tests/database.ts';
+import { listAppState, setAppState } from './app-state.ts';
+import { localDataEvents } from './events.ts';
+import { forceReleaseExclusiveWriter, isExclusiveDbAccessActive, withExclusiveDbAccess } from './exclusive.ts';
+import { afterCommit, withDbTransaction, withSavepoint } from './transaction.ts';
+import type { LocalDb } from './types.ts';
+import { unbrickLocalSqlite } from './unbrick.ts';
+
+const shared = useTestDatabase();
+afterEach(() => vi.useRealTimers());
+
+const put = (name: string, db?: LocalDb) => setAppState(`t:${name}`, 'x', db);
+const saved = async () => (await listAppState('t:')).map(({ key }) => key.slice(2));
+
+async function putAndFail(name: string, db: LocalDb): Promise<never> {
+  await put(name, db);
+  await sleep(5);
+  throw new Error('refused');
+}
+
+test('a stranger neither sees an open transaction nor loses a write with its rollback', async () => {
+  const failing = withDbTransaction((db) => putAndFail('own', db));
+  await sleep(1);
+  const [seen] = await Promise.all([
+    saved(),
+    put('plain'),
+    withDbTransaction((db) => put('queued', db)),
+    expect(failing).rejects.toThrow('refused'),
+  ]);
+  expect(seen).toEqual([]);
+  expect(await saved()).toEqual(['plain', 'queued']);
+});
+
+test('joined work is saved and announced with the outermost commit, or not at all', async () => {
+  const heard: string[][] = [];
+  const unsubscribe = localDataEvents.subscribe(({ tables }) => heard.push(tables));
+  const inner = (db: LocalDb) => withDbTransaction((db) => put('inner', db), { db, changed: ['sales', 'sales'] });
+
+  await expect(withDbTransaction((db) => inner(db).then(() => putAndFail('outer', db)))).rejects.toThrow('refused');
+  expect(await saved()).toEqual([]);
+  await withDbTransaction(async (db) => {
+    await inner(db);
+    expect(heard).toEqual([]);
+  });
+  expect(heard).toEqual([['sales']]);
+  unsubscribe();
+});
+
+test('a failed savepoint takes back only its own writes and callbacks, and a throwing callback fails nothing', async () => {
+  const undone = vi.fn();
+  await withDbTransaction(async (db) => {
+    await put('before', db);
+    afterCommit(db, () => expect.fail('a broken listener'));
+    const part = withSavepoint(db, (db) => {
+      afterCommit(db, undone);
+      return putAndFail('part', db);
+    });
+    await expect(part).rejects.toThrow('refused');
+    await put('later', db);
+  });
+  expect(await saved()).toEqual(['before', 'later']);
+  expect(undone).not.toHaveBeenCalled();
+});
+
+test('a handle fails after its transaction, and the shared one opens none', async () => {
+  const leaked = await withDbTransaction(async (db) => db);
+  await expect(put('late', leaked)).rejects.toThrow('after its transaction had ended');
+  await expect(withDbTransaction((db) => put('late', db), { db: leaked })).rejects.toThrow('had ended');
+  await expect(shared.exec('BEGIN')).rejects.toThrow('withDbTransaction');
+});
+
+test('a transaction that waits for itself fails whole, and the database is free again', async () => {
+  vi.useFakeTimers();
+  const stalled = withDbTransaction((db) => put('own', db).then(() => put('without db')), { label: 'sale' });
+  await Promise.all([expect(stalled).rejects.toThrow('"sale" stalled'), vi.advanceTimersByTimeAsync(12_000)]);
+  expect(await saved()).toEqual([]);
+});
+
+test('on a full disk nothing of the transaction is saved, even if the error is swallowed', async () => {
+  const { page_count } = (await shared.first<{ page_count: number }>('PRAGMA page_count'))!;
+  await put('earlier');
+  await shared.exec(`PRAGMA max_page_count = ${page_count + 2}`);
+  const sale = withDbTransaction(async (db) => {
+    await put('first', db);
+    await expect(setAppState('t:big', 'x'.repeat(100_000), db)).rejects.toThrow('full');
+    await put('second', db);
+  });
+  await expect(sale).rejects.toThrow('rolled back');
+  expect(await saved()).toEqual(['earlier']);
+});
+
+test('a hung exclusive writer that is forced out keeps what it committed and can write no more', async () => {
+  const { promise: hang, resolve: wake } = Promise.withResolvers<void>();
+  const writer = withExclusiveDbAccess(async (db) => {
+    await withDbTransaction((db) => put('committed', db), { db });
+    await withDbTransaction((db) => put('open', db).then(() => hang), { db });
+  });
+  await sleep(1);
+  const waiter = put('waiter');
+  expect(await Promise.race([waiter, sleep(10).then(() => 'waits')])).toBe('waits');
+  forceReleaseExclusiveWriter('test');
+  await waiter;
+
+  await withExclusiveDbAccess(async () => {
+    wake();
+    await expect(writer).rejects.toThrow('had ended');
+    expect(isExclusiveDbAccessActive()).toBe(true);
+  });
+  expect(await saved()).toEqual(['committed', 'waiter']);
+});
+
+test('an unbrick never closes the connection under a sale', async () => {
+  await withDbTransaction(async (db) => {
+    await put('a', db);
+    await unbrickLocalSqlite('test');
+    await put('b', db);
+  });
+  expect(await saved()).toEqual(['a', 'b']);
+});

@@ -1,0 +1,92 @@
+import { type LocalDataSource, localDataEvents } from './events.ts';
+import { exclusiveSends } from './exclusive.ts';
+import { type Committed, commitCallbacks, transact } from './handle.ts';
+import { connect } from './opening.ts';
+import { acquireLease } from './queue.ts';
+import type { TableName } from './schema/index.ts';
+import type { LocalDb } from './types.ts';
+
+export interface TransactionOptions {
+  /** The caller's handle. When it is a transaction's, the work joins that transaction. */
+  db?: LocalDb;
+  /** Announced once the outermost transaction has committed. */
+  changed?: readonly TableName[];
+  source?: LocalDataSource;
+  reason?: string;
+  label?: string;
+}
+
+type Work<T> = (db: LocalDb) => Promise<T>;
+
+export const isTransactionHandle = (db: LocalDb | undefined): boolean => !!db && commitCallbacks.has(db);
+
+/** Calls `callback` once the transaction of `db` has committed, never after a rollback; outside of one, at once. */
+export function afterCommit(db: LocalDb | undefined, callback: () => void): void {
+  const callbacks = db && commitCallbacks.get(db);
+  if (Object.isFrozen(callbacks ?? [])) throw new Error('A handle was used after its transaction had ended');
+  if (callbacks) callbacks.push(callback);
+  else callback();
+}
+
+async function transactInTurn<T>(label: string, work: Work<T>): Promise<Committed<T>> {
+  const lease = await acquireLease(label);
+  try {
+    return await transact(lease.attach(await connect()), label, work);
+  } catch (error) {
+    console.error(`[DBQueue] Operation failed: ${label}`, error);
+    throw error;
+  } finally {
+    lease.release();
+  }
+}
+
+/** What is saved is saved: a callback that throws must not make it look failed. */
+function notify(callback: () => void): void {
+  try {
+    callback();
+  } catch (error) {
+    console.error('[DBQueue] Callback after commit failed:', error);
+  }
+}
+
+/**
+ * All of `work` is saved, or none. Everything inside must be given the `db` that it receives: any other statement
+ * waits until the transaction has ended.
+ */
+export async function withDbTransaction<T>(work: Work<T>, options: TransactionOptions = {}): Promise<T> {
+  const { db: given, changed, source = 'local-write' } = options;
+  const label = options.label ?? options.reason ?? 'anonymous';
+  const announcing: Work<T> = (db) => {
+    if (changed)
+      afterCommit(db, () => localDataEvents.emit({ tables: changed, source, reason: options.reason ?? label }));
+    return work(db);
+  };
+  const exclusiveSend = given && exclusiveSends.get(given);
+  if (given && isTransactionHandle(given)) return announcing(given);
+
+  const { result, callbacks } = await (exclusiveSend
+    ? transact(exclusiveSend, label, announcing)
+    : transactInTurn(label, announcing));
+  callbacks.forEach(notify);
+  return result;
+}
+
+/** A part of a transaction that may fail by itself: its writes are undone, the rest stands. One at a time. */
+export async function withSavepoint<T>(db: LocalDb | undefined, work: Work<T>): Promise<T> {
+  const callbacks = db && commitCallbacks.get(db);
+  if (!callbacks) return withDbTransaction(work, { db });
+
+  const callbacksBefore = callbacks.length;
+  await db.exec('SAVEPOINT part');
+  try {
+    const result = await work(db);
+    await db.exec('RELEASE part');
+    return result;
+  } catch (error) {
+    await db
+      .exec('ROLLBACK TO part; RELEASE part')
+      .catch((failure) => console.error('[DBQueue] ROLLBACK failed:', failure));
+    callbacks.length = callbacksBefore;
+    throw error;
+  }
+}

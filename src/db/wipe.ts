@@ -1,0 +1,36 @@
+import { keyValueStorage } from '#platform/storage.ts';
+import { resetLocalSchemaBaselineState } from './baseline.ts';
+import { databaseDriver } from './driver/index.ts';
+
+/** Keys that describe the data go with it. The session and the look of the app stay. */
+function belongsToData(key: string): boolean {
+  if (key.startsWith('vuno_secure_') || /theme|quick-fix-refresh/.test(key)) return false;
+  return /^pos:|^sync|cursor|vuno/.test(key);
+}
+
+function deleteIndexedDatabase(name: string): Promise<unknown> {
+  return new Promise((finished) => {
+    Object.assign(indexedDB.deleteDatabase(name), { onsuccess: finished, onerror: finished, onblocked: finished });
+  });
+}
+
+async function deleteIndexedDatabases(): Promise<void> {
+  if (typeof indexedDB === 'undefined') return;
+  const databases = await indexedDB.databases();
+  await Promise.all(databases.map(({ name }) => name && deleteIndexedDatabase(name)));
+}
+
+async function removeDataKeys(): Promise<void> {
+  for (const key of keyValueStorage.keys().filter(belongsToData)) keyValueStorage.removeItem(key);
+}
+
+/** Deletes the closed file and all that describes it. A step that fails does not stop the next. */
+export async function wipeStorage(): Promise<void> {
+  const warn = (message: string) => (error: unknown) => console.warn(message, error);
+  console.log('[DB] Clearing local database storage…');
+  resetLocalSchemaBaselineState();
+  await databaseDriver().deleteFile().catch(warn('[DB] Could not delete the database file:'));
+  await deleteIndexedDatabases().catch(warn('[DB] Could not enumerate IndexedDB databases:'));
+  await removeDataKeys().catch(warn('[DB] Could not clear stored keys:'));
+  console.log('[DB] Local database storage cleared');
+}

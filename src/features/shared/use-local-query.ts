@@ -1,0 +1,92 @@
+import { type DependencyList, useCallback, useEffect, useEffectEvent, useMemo, useRef, useState } from 'react';
+import { localDataEvents } from '#db/events.ts';
+import type { TableName } from '#db/schema/index.ts';
+
+export interface LocalQuery<T> {
+  /** The last answer: undefined before the first, kept while another is on its way and after a failure. */
+  data: T | undefined;
+  /** Nothing has been answered for the current `deps` yet. Reading again after a change does not set it. */
+  loading: boolean;
+  error: Error | null;
+  reload(): void;
+}
+
+interface Answer<T> {
+  question: object | null;
+  data: T | undefined;
+  error: Error | null;
+}
+
+/** Changes that follow each other within this time cause one read. */
+const BURST_MS = 16;
+
+/** Calls `read` now and at each request, never twice at once: requests made meanwhile become one more read. */
+function startReading(read: () => Promise<void>) {
+  let state: 'idle' | 'waiting' | 'reading' | 'outdated' | 'stopped' = 'idle';
+  let timer: ReturnType<typeof setTimeout> | undefined;
+
+  function run(): void {
+    state = 'reading';
+    void read().then(() => {
+      if (state === 'stopped') return;
+      const isOutdated = state === 'outdated';
+      state = 'idle';
+      if (isOutdated) request();
+    });
+  }
+
+  function request(): void {
+    if (state === 'reading') state = 'outdated';
+    if (state !== 'idle') return;
+    state = 'waiting';
+    timer = setTimeout(run, BURST_MS);
+  }
+
+  function stop(): void {
+    state = 'stopped';
+    clearTimeout(timer);
+  }
+
+  run();
+  return { request, stop };
+}
+
+/** Runs `load`, and again when `deps` change or somebody has written to one of `tables`. */
+export function useLocalQuery<T>(
+  tables: readonly TableName[],
+  load: () => Promise<T>,
+  deps: DependencyList,
+): LocalQuery<T> {
+  // biome-ignore lint/correctness/useExhaustiveDependencies: the caller names what `load` depends on
+  const question = useMemo(() => ({ load }), deps);
+  const [answer, setAnswer] = useState<Answer<T>>({ question: null, data: undefined, error: null });
+  const reader = useRef<{ request(): void }>(null);
+  const concernsUs = useEffectEvent((changed: string[]) => tables.some((table) => changed.includes(table)));
+
+  useEffect(() => {
+    let isCurrent = true;
+    const reading = startReading(async () => {
+      try {
+        const data = await question.load();
+        if (isCurrent) setAnswer({ question, data, error: null });
+      } catch (cause) {
+        console.error('[LocalQuery] Read failed:', cause);
+        const error = cause instanceof Error ? cause : new Error(String(cause));
+        if (isCurrent) setAnswer(({ data }) => ({ question, data, error }));
+      }
+    });
+    reader.current = reading;
+    const unsubscribe = localDataEvents.subscribe((event) => {
+      if (concernsUs(event.tables)) reading.request();
+    });
+    return () => {
+      isCurrent = false;
+      reading.stop();
+      unsubscribe();
+    };
+  }, [question]);
+
+  const reload = useCallback(() => reader.current?.request(), []);
+  const loading = answer.question !== question;
+  return { data: answer.data, loading, error: loading ? null : answer.error, reload };
+}

@@ -1,0 +1,58 @@
+import { rmSync } from 'node:fs';
+import { DatabaseSync } from 'node:sqlite';
+import { type BoundValue, type Engine, execute } from '#db/driver/execute.ts';
+import type { DatabaseDriver } from '#db/driver/protocol.ts';
+
+/** Node binds every number as a real; the worker binds whole ones as integers, which division and text columns show. */
+const bound = (values: BoundValue[]) =>
+  values.map((value) => (Number.isSafeInteger(value) ? BigInt(value as number) : value));
+
+function engineOf(file: DatabaseSync): Engine {
+  return {
+    exec: (sql) => file.exec(sql),
+    inTransaction: () => file.isTransaction,
+    prepare(sql) {
+      const statement = file.prepare(sql);
+      return {
+        run: (values) => Number(statement.run(...bound(values)).changes),
+        first(values) {
+          const row = statement.get(...bound(values));
+          return row ? { ...row } : null;
+        },
+        all: (values) => statement.all(...bound(values)).map((row) => ({ ...row })),
+      };
+    },
+  };
+}
+
+/** Node's SQLite in the worker's place. Without a path it is in memory, and outlives a close as a file does. */
+export function nodeDriver(path?: string): DatabaseDriver {
+  let memory: DatabaseSync | null = null;
+  const openFile = () => {
+    if (path) return new DatabaseSync(path);
+    memory ??= new DatabaseSync(':memory:');
+    return memory;
+  };
+  return {
+    async open() {
+      const file = openFile();
+      const engine = engineOf(file);
+      let closed = false;
+      return {
+        async send(request) {
+          if (closed) throw new Error('database is locked: the connection was closed');
+          return execute(engine, request);
+        },
+        async close() {
+          closed = true;
+          execute(engine, { op: 'rollback' });
+          if (path) file.close();
+        },
+      };
+    },
+    async deleteFile() {
+      memory = null;
+      if (path) rmSync(path, { force: true });
+    },
+  };
+}
