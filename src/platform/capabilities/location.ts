@@ -1,0 +1,69 @@
+import { isDesktopHost } from '../runtime.ts';
+
+export interface Coordinates {
+  latitude: number;
+  longitude: number;
+}
+
+export interface CapturedCoordinates extends Coordinates {
+  /** In metres. */
+  accuracy: number | null;
+}
+
+export class LocationPermissionDeniedError extends Error {
+  override name = 'LocationPermissionDeniedError';
+  constructor() {
+    super('Location permission denied');
+  }
+}
+
+export class LocationCaptureError extends Error {
+  override name = 'LocationCaptureError';
+  constructor(message?: string) {
+    super(message || 'Unable to capture location');
+  }
+}
+
+const PERMISSION_DENIED = 1;
+const DESKTOP_HELP = 'The desktop app cannot detect its location. Type the address or the coordinates instead.';
+const BROWSER_HELP =
+  'Allow location in your browser when prompted. On Windows or macOS, also enable Location in system settings if detection fails.';
+
+export const LOCATION_CAPTURE_LABEL = 'Use my location';
+export const LOCATION_DETECT_LABEL = 'Detect from my location';
+
+/** The desktop host refuses geolocation; there the coordinates are typed. */
+export const canCaptureLocation = (): boolean => !isDesktopHost() && Boolean(globalThis.navigator?.geolocation);
+
+export const locationPermissionHelpText = (): string => (isDesktopHost() ? DESKTOP_HELP : BROWSER_HELP);
+
+export const roundCoordinate = (degrees: number): number => Number(degrees.toFixed(6));
+
+export function captureWithBrowserGeolocation(
+  geolocation: Pick<Geolocation, 'getCurrentPosition'>,
+): Promise<CapturedCoordinates> {
+  return new Promise((resolve, reject) =>
+    geolocation.getCurrentPosition(
+      ({ coords }) =>
+        resolve({
+          latitude: roundCoordinate(coords.latitude),
+          longitude: roundCoordinate(coords.longitude),
+          accuracy: coords.accuracy ?? null,
+        }),
+      ({ code, message }) =>
+        reject(code === PERMISSION_DENIED ? new LocationPermissionDeniedError() : new LocationCaptureError(message)),
+      { enableHighAccuracy: false, timeout: 20_000, maximumAge: 60_000 },
+    ),
+  );
+}
+
+export async function captureCurrentCoordinates(): Promise<CapturedCoordinates> {
+  if (!canCaptureLocation()) throw new LocationCaptureError(isDesktopHost() ? DESKTOP_HELP : undefined);
+  return captureWithBrowserGeolocation(navigator.geolocation);
+}
+
+/** The number at the start of the text, or null when there is none or it lies off the globe. */
+export function parseCoordinateInput(text: string, axis: keyof Coordinates): number | null {
+  const degrees = Number.parseFloat(text);
+  return Math.abs(degrees) <= (axis === 'latitude' ? 90 : 180) ? degrees : null;
+}

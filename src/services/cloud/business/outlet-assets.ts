@@ -1,0 +1,89 @@
+import { apiClient } from '../api-client.ts';
+import { apiPath } from '../api-request.ts';
+
+export interface OutletAssets {
+  catalog_id: string | null;
+  catalog_listing_mode: 'auto_all' | 'pick_listings';
+  warehouse_ids: string[];
+  supplier_ids: string[];
+}
+
+interface SharedAsset {
+  id: string;
+  name: string;
+  assigned_stores?: { id: string; name: string }[];
+}
+
+export interface MerchantWarehouse extends SharedAsset {
+  merchant_id?: string | null;
+  address_line1?: string | null;
+  latitude?: number | null;
+  longitude?: number | null;
+  scope_tag?: string | null;
+}
+
+export interface MerchantSupplier extends SharedAsset {
+  contact_name: string | null;
+  contact_phone: string | null;
+  contact_email: string | null;
+  address: string | null;
+  description: string | null;
+  is_active: boolean;
+}
+
+export interface OutletMarketplaceAvailability {
+  state: 'online' | 'partial' | 'offline';
+  marketplace_listed: boolean;
+  online_uom_count: number;
+  uom_count: number;
+}
+
+export type ProductResetMode = 'unlist_all' | 'new_catalog';
+
+export interface ProductReset {
+  mode: ProductResetMode;
+  unlisted_count: number;
+  new_catalog: { id: string; name: string } | null;
+  reset_id: string;
+}
+
+const outletPath = (merchantId: string, outletId: string) => apiPath`/merchants/${merchantId}/outlets/${outletId}`;
+
+export const getOutletAssets = (merchantId: string, outletId: string) =>
+  apiClient.get<OutletAssets>(`${outletPath(merchantId, outletId)}/assets`);
+
+/** What is left out stays as it is. */
+export const putOutletAssets = (
+  merchantId: string,
+  outletId: string,
+  assets: Partial<OutletAssets> & { list_all_catalog_products?: boolean },
+) => apiClient.put<OutletAssets>(`${outletPath(merchantId, outletId)}/assets`, assets);
+
+export const listMerchantWarehouses = (merchantId: string) =>
+  apiClient.get<MerchantWarehouse[]>(apiPath`/merchants/${merchantId}/warehouses`);
+
+export const listMerchantSuppliers = (merchantId: string) =>
+  apiClient.get<MerchantSupplier[]>(apiPath`/merchants/${merchantId}/suppliers`);
+
+export const updateMerchantSupplier = (
+  merchantId: string,
+  supplierId: string,
+  changes: Partial<Omit<MerchantSupplier, 'id' | 'assigned_stores'>>,
+) => apiClient.patch<MerchantSupplier>(apiPath`/merchants/${merchantId}/suppliers/${supplierId}`, changes);
+
+export const getOutletMarketplaceAvailability = (merchantId: string, outletId: string) =>
+  apiClient.get<OutletMarketplaceAvailability>(`${outletPath(merchantId, outletId)}/marketplace`);
+
+export const updateOutletMarketplaceAvailability = (merchantId: string, outletId: string, enabled: boolean) =>
+  apiClient.put<OutletMarketplaceAvailability>(`${outletPath(merchantId, outletId)}/marketplace`, { enabled });
+
+export const runOutletProductReset = (
+  merchantId: string,
+  outletId: string,
+  reset: { mode: ProductResetMode; confirm_name: string; new_catalog_name?: string },
+) => apiClient.post<ProductReset>(`${outletPath(merchantId, outletId)}/product-reset`, reset);
+
+export const undoOutletProductReset = (merchantId: string, outletId: string, resetId: string) =>
+  apiClient.post<{ restored_count: number; skipped_count: number }>(
+    outletPath(merchantId, outletId) + apiPath`/product-reset/${resetId}/undo`,
+  );

@@ -1,0 +1,78 @@
+import { apiClient } from '../api-client.ts';
+import { type ApiRequestOptions, apiPath } from '../api-request.ts';
+
+export type KycStatus = 'not_started' | 'pending' | 'approved' | 'rejected';
+export type BusinessEntityType = 'business' | 'individual';
+
+export interface Merchant {
+  id: string;
+  name: string;
+  slug?: string;
+  owner_user_id?: string;
+  entity_type?: BusinessEntityType | null;
+  legal_name?: string | null;
+  tin?: string | null;
+  kyc_status?: KycStatus | null;
+  kyc_submitted_at?: string | null;
+  status?: string;
+}
+
+export interface MyMerchant extends Merchant {
+  is_owner: boolean;
+  member_role_key: string | null;
+}
+
+export interface BusinessDocument {
+  id: string;
+  doc_type: string;
+  status: string;
+  original_filename: string | null;
+  mime_type: string | null;
+}
+
+export interface BusinessDetail {
+  merchant: Merchant;
+  documents?: BusinessDocument[];
+}
+
+export interface KycSummary {
+  kyc_status: KycStatus;
+  blocks_payouts: boolean;
+  documents?: BusinessDocument[];
+}
+
+export const listMyMerchants = (options?: ApiRequestOptions) =>
+  apiClient.get<MyMerchant[]>('/merchants/mine', undefined, options);
+
+export const getBusinessDetail = (merchantId: string) => apiClient.get<BusinessDetail>(apiPath`/merchants/${merchantId}`);
+
+export const getBusinessKycSummary = (merchantId: string, options?: ApiRequestOptions) =>
+  apiClient.get<KycSummary>(apiPath`/merchants/${merchantId}/kyc`, undefined, options);
+
+export const updateBusinessProfile = (
+  merchantId: string,
+  changes: Partial<Pick<Merchant, 'name' | 'entity_type' | 'legal_name' | 'tin'>>,
+) => apiClient.patch<Merchant>(apiPath`/merchants/${merchantId}`, changes);
+
+export const registerBusinessDocument = (
+  merchantId: string,
+  upload: { doc_type: string; file_key: string; original_filename: string; mime_type: string },
+) => apiClient.post<{ document: BusinessDocument }>(apiPath`/merchants/${merchantId}/documents`, upload);
+
+export const deleteBusinessDocument = (merchantId: string, documentId: string) =>
+  apiClient.delete<KycSummary>(apiPath`/merchants/${merchantId}/documents/${documentId}`);
+
+export const getBusinessDocumentUrl = (merchantId: string, documentId: string) =>
+  apiClient.get<{ url: string }>(apiPath`/merchants/${merchantId}/documents/${documentId}/url`);
+
+/** What the verification form starts from. */
+export function extractBusinessProfileState({ merchant, documents }: BusinessDetail) {
+  return {
+    businessName: merchant.name,
+    entityType: merchant.entity_type ?? 'individual',
+    legalName: merchant.legal_name ?? '',
+    tin: merchant.tin ?? '',
+    kycStatus: merchant.kyc_status ?? 'not_started',
+    documents: documents ?? [],
+  };
+}

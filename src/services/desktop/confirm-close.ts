@@ -1,0 +1,48 @@
+import { withTimeoutOr } from '#lib/async.ts';
+import { desktopHooks } from './hooks.ts';
+import { isPendingSaleGuardActive } from './pending-sale.ts';
+import { useDesktopHostQuitConfirmStore } from './quit-confirm-store.ts';
+import { buildQuitConfirmReasons, type QuitConfirmReason, summarizeQuitQueue } from './quit-reasons.ts';
+
+const TAG = '[DesktopHostLifecycle]';
+const SUMMARY_WAIT_MS = 700;
+const UNKNOWN_WORK: QuitConfirmReason[] = [{ id: 'work-in-progress', label: 'Unfinished work on this till' }];
+
+/** Null when the outbox cannot be counted. */
+async function readReasons(salePending: boolean): Promise<QuitConfirmReason[] | null> {
+  try {
+    const summary = await desktopHooks.readOutboxSummary();
+    return summary && buildQuitConfirmReasons({ salePending, ...summarizeQuitQueue(summary) });
+  } catch (error) {
+    console.warn(`${TAG} Could not read sync summary:`, error);
+    return null;
+  }
+}
+
+async function mayQuit(): Promise<boolean> {
+  await desktopHooks.flushTillPersist();
+  const salePending = isPendingSaleGuardActive();
+  const reading = readReasons(salePending);
+  const known = salePending
+    ? buildQuitConfirmReasons({ salePending, waiting: 0, attention: 0 })
+    : await withTimeoutOr(reading, SUMMARY_WAIT_MS, undefined);
+  if (known?.length === 0) return true;
+
+  const dialog = useDesktopHostQuitConfirmStore.getState();
+  const answer = dialog.open({ reasons: known ?? UNKNOWN_WORK, loading: known === undefined });
+  // A count that comes after the user's answer must not speak for a later dialog.
+  const late = await Promise.race([answer.then(() => undefined), reading]);
+  if (late?.length === 0) dialog.resolve(true);
+  else if (late !== undefined) dialog.updateReasons(late ?? known ?? UNKNOWN_WORK);
+  return answer;
+}
+
+/** The page's answer when the host wants to close the window. No failure may trap the user in it. */
+export async function confirmClose(): Promise<boolean> {
+  const quit = await mayQuit().catch((error) => {
+    console.warn(`${TAG} confirmClose failed, allowing close:`, error);
+    return true;
+  });
+  if (quit) await desktopHooks.signOutOnQuit().catch((error) => console.warn(`${TAG} Sign-out failed:`, error));
+  return quit;
+}

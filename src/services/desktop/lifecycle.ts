@@ -1,0 +1,40 @@
+import type { MenuAction, MenuActionMessage } from '#platform/bridge/payloads.ts';
+import { getDesktopHostApi } from '#platform/runtime.ts';
+import { confirmClose } from './confirm-close.ts';
+import { desktopHooks } from './hooks.ts';
+
+/** The window event that carries every choice from the host's menu. */
+export const DESKTOP_HOST_MENU_EVENT = 'vuno:desktop-host-menu';
+
+async function forceSync(): Promise<void> {
+  const { socketService } = await import('#services/cloud/socket/socket-service.ts');
+  await socketService.reconnect();
+  await desktopHooks.syncNow();
+}
+
+const REACTIONS: Partial<Record<MenuAction, { name: string; run(): Promise<unknown> }>> = {
+  'force-sync': { name: 'Force sync', run: forceSync },
+  'print-test': { name: 'Print test', run: () => desktopHooks.printTestPage() },
+  'printer-reconnect': { name: 'Printer reconnect', run: () => desktopHooks.forceReconnectPrinter() },
+};
+
+export async function handleDesktopHostMenuAction(message: MenuActionMessage): Promise<void> {
+  if (!message?.action) return;
+  globalThis.window?.dispatchEvent(new CustomEvent(DESKTOP_HOST_MENU_EVENT, { detail: message }));
+  const reaction = REACTIONS[message.action];
+  await reaction?.run().catch((error) => console.warn(`[DesktopHostLifecycle] ${reaction.name} failed:`, error));
+}
+
+let installed = false;
+
+/** Answers the host's close question and its menu; returns the function that stops both. */
+export function installDesktopHostLifecycle(): () => void {
+  const host = getDesktopHostApi();
+  if (!host || installed) return () => {};
+  installed = true;
+  const subscriptions = [host.onBeforeClose(confirmClose), host.onMenuAction(handleDesktopHostMenuAction)];
+  return () => {
+    installed = false;
+    for (const unsubscribe of subscriptions.splice(0)) unsubscribe();
+  };
+}
