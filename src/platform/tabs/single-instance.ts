@@ -1,5 +1,5 @@
-import { isWebBrowser } from '../runtime.ts';
 import { createSignal } from '#lib/signal.ts';
+import { isWebBrowser } from '../runtime.ts';
 import { contendForLock } from './contend.ts';
 
 export type InstanceStatus = 'checking' | 'primary' | 'secondary';

@@ -24,10 +24,18 @@ export function summarizeQuitQueue({ pending, processing, failed, needsReview }:
   return { waiting: count(pending) + count(processing) + count(failed) - attention, attention };
 }
 
-export function buildQuitConfirmReasons({ salePending, waiting, attention }: QuitQueueCounts & { salePending: boolean }): QuitConfirmReason[] {
+export function buildQuitConfirmReasons({
+  salePending,
+  waiting,
+  attention,
+}: QuitQueueCounts & { salePending: boolean }): QuitConfirmReason[] {
   const reasons: QuitConfirmReason[] = [];
   if (salePending) {
-    reasons.push({ id: 'sale', label: 'Active sale in progress', detail: 'Finish or park the cart before leaving if you can.' });
+    reasons.push({
+      id: 'sale',
+      label: 'Active sale in progress',
+      detail: 'Finish or park the cart before leaving if you can.',
+    });
   }
   if (waiting > 0) {
     reasons.push({

@@ -82,14 +82,18 @@ export const listCatalogDetailProducts = (merchantId: string, catalogId: string,
 /** The products of the whole business, each with its listing at every outlet. */
 export const getBusinessCatalog = (merchantId: string, filter: PageOptions & { catalogId?: string | null } = {}) =>
   apiClient.get<BusinessCatalogPage>(
-    withQuery(apiPath`/merchants/${merchantId}/catalog`, { ...pageQuery(filter), catalog_id: filter.catalogId?.trim() }),
+    withQuery(apiPath`/merchants/${merchantId}/catalog`, {
+      ...pageQuery(filter),
+      catalog_id: filter.catalogId?.trim(),
+    }),
   );
 
 export const createCatalogProductMaster = (
   merchantId: string,
   catalogId: string,
   product: { name: string; price_cents: number } & JsonRecord,
-) => apiClient.post<{ id: string; name: string } & JsonRecord>(`${catalogPath(merchantId, catalogId)}/products`, product);
+) =>
+  apiClient.post<{ id: string; name: string } & JsonRecord>(`${catalogPath(merchantId, catalogId)}/products`, product);
 
 /** Retires the product at every outlet. */
 export const deleteCatalogProductMaster = (merchantId: string, productId: string, typed: { confirm_name: string }) =>

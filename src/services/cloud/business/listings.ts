@@ -78,8 +78,14 @@ export const updateProductStoreSellOptions = (
   merchantId: string,
   productId: string,
   storeId: string,
-  units: { uom_id: string; is_active: boolean; marketplace_enabled?: boolean | null; sell_price_cents: number | null }[],
-) => apiClient.put<{ units: OutletUnit[] }>(productPath(merchantId, productId) + apiPath`/sell-options/${storeId}`, units);
+  units: {
+    uom_id: string;
+    is_active: boolean;
+    marketplace_enabled?: boolean | null;
+    sell_price_cents: number | null;
+  }[],
+) =>
+  apiClient.put<{ units: OutletUnit[] }>(productPath(merchantId, productId) + apiPath`/sell-options/${storeId}`, units);
 
 export const getBusinessShelfLabels = (merchantId: string) =>
   apiClient.get<{ shelf_labels: ShelfLabel[] }>(labelsPath(merchantId));
@@ -90,4 +96,5 @@ export const createMerchantShelfLabel = (merchantId: string, label: { name: stri
 export const bulkAssignCatalogByShelfLabel = (
   merchantId: string,
   assignment: { store_id: string; shelf_label_id: string; is_active: boolean },
-) => apiClient.post<{ product_ids: string[]; product_count: number }>(`${labelsPath(merchantId)}/bulk-assign`, assignment);
+) =>
+  apiClient.post<{ product_ids: string[]; product_count: number }>(`${labelsPath(merchantId)}/bulk-assign`, assignment);

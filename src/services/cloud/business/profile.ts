@@ -44,7 +44,8 @@ export interface KycSummary {
 export const listMyMerchants = (options?: ApiRequestOptions) =>
   apiClient.get<MyMerchant[]>('/merchants/mine', undefined, options);
 
-export const getBusinessDetail = (merchantId: string) => apiClient.get<BusinessDetail>(apiPath`/merchants/${merchantId}`);
+export const getBusinessDetail = (merchantId: string) =>
+  apiClient.get<BusinessDetail>(apiPath`/merchants/${merchantId}`);
 
 export const getBusinessKycSummary = (merchantId: string, options?: ApiRequestOptions) =>
   apiClient.get<KycSummary>(apiPath`/merchants/${merchantId}/kyc`, undefined, options);

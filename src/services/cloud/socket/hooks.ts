@@ -1,0 +1,17 @@
+import { createHooks } from '#lib/hooks.ts';
+import type { JsonRecord } from '#lib/values.ts';
+
+interface Breadcrumb {
+  category: string;
+  message: string;
+  level: 'info' | 'warning';
+  data?: JsonRecord;
+}
+
+export const socketHooks = createHooks({
+  triggerThrottledSync: async (_minIntervalMs: number, _trigger: 'manual'): Promise<unknown> => null,
+  /** For the error reports. */
+  addBreadcrumb: (_breadcrumb: Breadcrumb): void => {},
+  /** For the notification history. */
+  addDebugEvent: (_event: { title: string; body: string; data: JsonRecord }): void => {},
+});

@@ -1,0 +1,86 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { sleep } from '#lib/async.ts';
+import { confirmClose } from './confirm-close.ts';
+import { desktopHooks } from './hooks.ts';
+import { installDesktopHostLifecycle } from './lifecycle.ts';
+import { setPendingSaleGuard } from './pending-sale.ts';
+import { useDesktopHostQuitConfirmStore } from './quit-confirm-store.ts';
+import type { OutboxCounts } from './quit-reasons.ts';
+
+const dialog = useDesktopHostQuitConfirmStore.getState;
+const labels = () => dialog().reasons.map(({ label }) => label);
+const signOutOnQuit = vi.fn(async () => {});
+
+function close(outbox: OutboxCounts, { countedAfterMs = 0, sale = false } = {}) {
+  setPendingSaleGuard(sale);
+  desktopHooks.hang({ readOutboxSummary: () => sleep(countedAfterMs).then(() => outbox) });
+  return confirmClose();
+}
+
+beforeEach(() => {
+  vi.useFakeTimers();
+  signOutOnQuit.mockClear();
+  desktopHooks.hang({ signOutOnQuit, flushTillPersist: async () => {} });
+});
+afterEach(() => void vi.unstubAllGlobals());
+
+test.each([
+  [{ failed: 3, needsReview: 5 }, ['3 changes need a review']],
+  [{ pending: 1, processing: 1 }, ['2 items waiting to sync']],
+  [{ pending: -1, failed: 2, needsReview: 1 }, ['1 item waiting to sync', '1 change needs a review']],
+])('with %j in the outbox the user is asked, and may stay signed in', async (outbox, reasons) => {
+  const answer = close(outbox);
+  await vi.advanceTimersByTimeAsync(1);
+  expect(labels()).toEqual(reasons);
+  dialog().resolve(false);
+  expect(await answer).toBe(false);
+  expect(signOutOnQuit).not.toHaveBeenCalled();
+});
+
+test.each([
+  [100, false],
+  [2000, true],
+])('an empty outbox counted after %i ms closes the window by itself', async (countedAfterMs, shown) => {
+  const answer = close({}, { countedAfterMs });
+  await vi.advanceTimersByTimeAsync(700);
+  expect(dialog()).toMatchObject({ visible: shown, loading: shown });
+  await vi.advanceTimersByTimeAsync(2000);
+  expect([await answer, dialog().visible]).toEqual([true, false]);
+  expect(signOutOnQuit).toHaveBeenCalledOnce();
+});
+
+test('a count left over from an earlier question does not close the window on an open sale', async () => {
+  void close({}, { countedAfterMs: 2000 });
+  await vi.advanceTimersByTimeAsync(700);
+  dialog().resolve(false);
+
+  const answer = close({ pending: 1 }, { countedAfterMs: 5000, sale: true });
+  await vi.advanceTimersByTimeAsync(2000);
+  expect(labels()).toEqual(['Active sale in progress']);
+  await vi.advanceTimersByTimeAsync(3000);
+  expect(labels()).toEqual(['Active sale in progress', '1 item waiting to sync']);
+  dialog().resolve(true);
+  expect(await answer).toBe(true);
+});
+
+test('a till that cannot be saved does not trap the user', async () => {
+  desktopHooks.hang({ flushTillPersist: () => Promise.reject(new Error('disk full')) });
+  expect(await close({ pending: 1 })).toBe(true);
+  expect(signOutOnQuit).toHaveBeenCalledOnce();
+});
+
+test('the host is listened to once, and again after uninstalling', () => {
+  let listening = 0;
+  const listen = () => {
+    listening++;
+    return () => listening--;
+  };
+  vi.stubGlobal('desktopHostAPI', { isDesktopHost: true, onBeforeClose: listen, onMenuAction: listen });
+  const uninstall = installDesktopHostLifecycle();
+  installDesktopHostLifecycle()();
+  expect(listening).toBe(2);
+  uninstall();
+  expect(listening).toBe(0);
+  installDesktopHostLifecycle();
+  expect(listening).toBe(2);
+});
