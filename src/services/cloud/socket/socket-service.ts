@@ -176,7 +176,10 @@ class SocketService extends RealtimeEventEmitter {
     const socket = this.#socket;
     if (!socket?.connected || !this.#storeId) return;
     const since = await readCatchupCursor(this.#storeId);
-    if (since && socket.connected) socket.emit('sync:request', { since });
+    if (!since || !socket.connected) return;
+    socket.emit('sync:request', { since });
+    const data = { cursor: since, storeId: this.#storeId };
+    socketHooks.addDebugEvent({ title: 'socket:last_sync:hydrated', body: `cursor=${since}`, data });
   }
 
   /** A socket misses events while it is down, so every return is followed by a pull over HTTP. */

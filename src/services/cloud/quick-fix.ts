@@ -1,0 +1,36 @@
+import { asRecord } from '#lib/values.ts';
+import { openQuickFixAssistant } from '#stores/quick-fix-store.ts';
+
+/** What the cloud may ask of a device, the most urgent first. Each is also a kind of quick fix. */
+export const DEVICE_ACTIONS = [
+  'update_app',
+  'repair_device',
+  'upgrade_outlet',
+  'wait_for_owner',
+  'refresh_device',
+] as const;
+
+export type DeviceAction = (typeof DEVICE_ACTIONS)[number];
+export type RecommendedAction = DeviceAction | 'none';
+
+export const mapDeviceActionToQuickFixKind = (action: unknown): DeviceAction | null =>
+  DEVICE_ACTIONS.find((known) => known === action) ?? null;
+
+interface QuickFixOptions {
+  /** An automatic opening stays away once the user has dismissed one. */
+  auto?: boolean;
+  fallback?: DeviceAction;
+}
+
+function openFor(action: unknown, { auto = true, fallback }: QuickFixOptions = {}): boolean {
+  const kind = mapDeviceActionToQuickFixKind(action) ?? fallback;
+  if (kind) openQuickFixAssistant(kind, { auto });
+  return kind !== undefined;
+}
+
+/** Opens the assistant for the `device_action` of an answer; false when it names none. */
+export const promptProtocolQuickFixIfNeeded = (reply: unknown, options?: QuickFixOptions): boolean =>
+  openFor(asRecord(reply).device_action, options);
+
+export const openRecommendedQuickFix = (report: { recommended_action?: string }, options?: QuickFixOptions): boolean =>
+  openFor(report.recommended_action, options);
