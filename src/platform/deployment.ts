@@ -13,11 +13,24 @@ declare global {
 
 export const getRuntimeConfig = (): RuntimeConfig => globalThis.__RUNTIME_CONFIG__ ?? {};
 
+const list = (text: string): string[] => text.split(/[\s,]+/).filter(Boolean);
+
 /** Fixed when the pages are built, from the environment variables named here. */
 export const BUILD_SETTINGS = {
   /** Used where the runtime configuration names no API. */
   apiEndpoint: String(import.meta.env?.VITE_API_ENDPOINT || 'https://api.tavo.example'),
   /** Hosts under this domain are development deployments. */
   devDomain: String(import.meta.env?.VITE_DEV_DOMAIN || 'dev.tavo.example'),
+  idleLogoutHours: String(import.meta.env?.VITE_POS_IDLE_LOGOUT_HOURS ?? ''),
+  reloadPasscodeLock: String(import.meta.env?.VITE_POS_RELOAD_PASSCODE_LOCK ?? ''),
+  /** The origins from which the back-office console may embed the page. */
+  consoleOrigins: list(import.meta.env?.VITE_CONSOLE_ORIGINS || ''),
+  /** Asked after a failed sign-in, to tell a dead network from a dead cloud. */
+  internetProbeUrls: list(
+    import.meta.env?.VITE_INTERNET_PROBE_URLS ||
+      'https://www.gstatic.com/generate_204, https://cp.cloudflare.com/generate_204',
+  ),
+  productionHealthUrl: String(import.meta.env?.VITE_PRODUCTION_HEALTH_URL || 'https://api.tavo.example/healthz'),
+  stagingHealthUrl: String(import.meta.env?.VITE_STAGING_HEALTH_URL || 'https://api.dev.tavo.example/healthz'),
   geocoderUrl: String(import.meta.env?.VITE_GEOCODER_URL || 'https://nominatim.openstreetmap.org'),
 };

@@ -34,3 +34,9 @@ export function getSessionTokenStoreId(token: Token): string | null {
   const { ctx, store_id } = decodePayload(token);
   return firstText(isRecord(ctx) ? ctx.store_id : null, store_id);
 }
+
+/** The user's job at the outlet that the token is bound to. */
+export function getSessionTokenRole(token: Token): string | null {
+  const { ctx } = decodePayload(token);
+  return isRecord(ctx) ? firstText(ctx.role) : null;
+}

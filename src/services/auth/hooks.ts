@@ -1,0 +1,50 @@
+import { createHooks } from '#lib/hooks.ts';
+import { createSignal } from '#lib/signal.ts';
+
+/** What ended a session. Only the first two give up the user's open cart and parked tills. */
+export type SessionEndCause =
+  'logout' | 'user-switch' | 'quit' | 'update' | 'crash' | 'expired' | 'idle' | 'membership-lost';
+
+export interface SessionEnd {
+  cause: SessionEndCause;
+  /** Whose session it was, and where. */
+  userId: string | null;
+  storeId: string | null;
+  /** True: cart and parked tills wait in storage for this user at this outlet. False: they are wiped. */
+  keepWork: boolean;
+}
+
+export interface Convergence {
+  lastCriticalConvergenceAt: string | null;
+  warning: string | null;
+}
+
+export interface ReportableError {
+  message: string;
+  error: unknown;
+  screen?: string;
+  action?: string;
+}
+
+export const authHooks = createHooks({
+  /** Replaces the current route. */
+  navigate: (_route: string): void => {},
+  /** Takes cart and parked tills off the screen, keeping or wiping what is stored as `keepWork` says. */
+  releaseTill: async (_end: SessionEnd): Promise<void> => {},
+  /** The outlet that the cart belongs to. */
+  tillStoreId: async (): Promise<string | null> => null,
+  /** Empties the live sale and gives the cart to this outlet. Parked tills stay. */
+  bindTillToStore: async (_storeId: string): Promise<void> => {},
+  syncNow: async (): Promise<unknown> => undefined,
+  /** Syncs until nothing is left to send or fetch, for a few seconds at most. */
+  converge: async (_storeId: string, _context: 'login' | 'session-restore'): Promise<Convergence | null> => null,
+  showReportableError: (_report: ReportableError): void => {},
+});
+
+/** For whatever else holds something of one session: workspace mode, the sign-up wizard, printers, sockets. */
+export const sessionEnded = createSignal<SessionEnd>('[SessionCleanup]');
+
+/** Carries the new outlet's id. */
+export const storeSwitched = createSignal<string>('[SessionCleanup]');
+
+export const SIGN_IN_ROUTE = '/auth/login';

@@ -1,0 +1,47 @@
+// The number that a user signed in with may differ from the one in their record, so the device remembers it.
+import { withLocalDb } from '#db/connection.ts';
+import type { LocalDb } from '#db/types.ts';
+import { attempt } from '#lib/attempt.ts';
+import { normalizePhoneDigits, phonesMatch } from '#lib/phone.ts';
+import { type LocalUserRow, upsertLocalUserRow } from './local-users.ts';
+
+const KEY_PREFIX = 'offline_login_phone:';
+
+/** The remembered phone of the user `u`. */
+export const SQL_LOGIN_PHONE = `(SELECT value FROM app_state WHERE key = '${KEY_PREFIX}' || u.id)`;
+
+/** Writes the user's row and remembers the phone they typed, else the one in their record. */
+export async function saveSignedInUser(db: LocalDb, user: LocalUserRow, loginPhone?: string | null): Promise<void> {
+  const digits = normalizePhoneDigits(loginPhone || user.phone);
+  await upsertLocalUserRow(db, { ...user, phone: digits || user.phone, is_active: true });
+  if (digits)
+    await db.run('INSERT OR REPLACE INTO app_state (key, value) VALUES (?, ?)', [KEY_PREFIX + user.id, digits]);
+}
+
+/** Everybody on this device whom the number fits; those who have signed in with it come first. */
+export async function findLocalUserIdsByPhone(db: LocalDb, phone: string): Promise<string[]> {
+  const users = await db.all<{ id: string; phone: string | null; login_phone: string | null }>(
+    `SELECT u.id, u.phone, ${SQL_LOGIN_PHONE} AS login_phone FROM users u`,
+  );
+  const remembered = users.filter((user) => phonesMatch(user.login_phone, phone));
+  const recorded = users.filter((user) => phonesMatch(user.phone, phone));
+  return [...new Set([...remembered, ...recorded].map((user) => user.id))];
+}
+
+export const resolveOfflineUserIdByPhone = async (db: LocalDb, phone: string): Promise<string | null> =>
+  (await findLocalUserIdsByPhone(db, phone))[0] ?? null;
+
+const REINFORCE = `UPDATE users AS u SET phone = ${SQL_LOGIN_PHONE} WHERE ${SQL_LOGIN_PHONE} <> ''`;
+
+/** Puts the remembered phone back into a `users` row that a download has overwritten. */
+export async function reinforceOfflineLoginPhone(userId: string, db?: LocalDb): Promise<void> {
+  await attempt('[passcodeService] Failed to reinforce offline login phone', () =>
+    withLocalDb((db) => db.run(`${REINFORCE} AND u.id = ?`, [userId]), db),
+  );
+}
+
+export async function reinforceAllOfflineLoginPhones(db?: LocalDb): Promise<void> {
+  await attempt('[passcodeService] Failed to reinforce offline login phones', () =>
+    withLocalDb((db) => db.run(REINFORCE), db),
+  );
+}

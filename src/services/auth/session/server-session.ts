@@ -1,0 +1,105 @@
+import { singleFlight } from '#lib/async.ts';
+import { attempt } from '#lib/attempt.ts';
+import { firstText } from '#lib/values.ts';
+import { isOnline } from '#platform/network.ts';
+import { secureStorage } from '#platform/secure-storage.ts';
+import { apiClient } from '#services/cloud/api-client.ts';
+import { API_ERROR_REASON, ApiError, hasApiStatus, SERVERS_UNAVAILABLE_MESSAGE } from '#services/cloud/api-error.ts';
+import { clearTokens, hasUsableToken, type SessionTokens, storeTokens, withTokenRenewal } from './tokens.ts';
+
+/** missing: only a sign-in helps. unavailable: the cloud could not be asked, and the tokens are kept. */
+export type ServerSessionState = 'active' | 'refreshed' | 'missing' | 'unavailable';
+
+const HANDLES_ITS_OWN_401 = { skipSessionInvalidation: true };
+
+async function requestTokens(refresh_token: string): Promise<SessionTokens | 'refused' | 'unavailable'> {
+  try {
+    const reply = await apiClient.post<SessionTokens | null>(
+      '/auth/refresh',
+      { refresh_token },
+      undefined,
+      HANDLES_ITS_OWN_401,
+    );
+    if (reply?.token) return reply;
+    console.warn('[AuthService] Refresh response did not contain an access token');
+  } catch (error) {
+    if (hasApiStatus(error, 401)) return 'refused';
+    console.warn('[AuthService] Server session refresh unavailable', error);
+  }
+  return 'unavailable';
+}
+
+/** One at a time: a refresh token is good for one use. */
+const tradeRefreshToken = singleFlight(async (): Promise<ServerSessionState | 'refused'> => {
+  const sent = await secureStorage.getRefreshToken();
+  if (!sent) return 'missing';
+  const reply = await requestTokens(sent);
+  // A sign-out, a sign-in or another tab came between: the answer is about a session that is no longer ours.
+  if ((await secureStorage.getRefreshToken()) !== sent) return (await hasUsableToken()) ? 'active' : 'missing';
+  if (reply === 'refused') {
+    console.warn('[AuthService] Refresh session is no longer valid');
+    await secureStorage.clearRefreshToken();
+  }
+  if (typeof reply === 'string') return reply;
+  await storeTokens({ ...reply, session_id: firstText(reply.session_id, await secureStorage.getAuthSessionId()) });
+  console.info('[AuthService] Server session refreshed');
+  return 'refreshed';
+});
+
+export async function refreshSession(): Promise<ServerSessionState> {
+  const state = await attempt('[AuthService] Server session refresh unavailable', async () => {
+    const outcome = await tradeRefreshToken();
+    if (outcome !== 'refused') return outcome;
+    await clearTokens();
+    return 'missing';
+  });
+  return state ?? 'unavailable';
+}
+
+export const isServerSessionUsable = (state: ServerSessionState): boolean =>
+  state === 'active' || state === 'refreshed';
+
+/** For the API client after a 401. A refusal leaves the access token, by which the client knows whom to prompt. */
+export async function renewRejectedToken(): Promise<boolean> {
+  const outcome = await tradeRefreshToken();
+  if (outcome !== 'unavailable') return outcome !== 'refused' && isServerSessionUsable(outcome);
+  throw new ApiError(SERVERS_UNAVAILABLE_MESSAGE, undefined, undefined, undefined, API_ERROR_REASON.SERVER_UNREACHABLE);
+}
+
+export const ensureActiveServerSession = async (): Promise<ServerSessionState> =>
+  (await hasUsableToken()) ? 'active' : refreshSession();
+
+export interface StoreContextReply {
+  token?: string;
+  store?: { id: string; name: string };
+}
+
+/** Makes the outlet current on this device and, where it can, binds the server session to it. Never fails. */
+export async function switchStoreContext(
+  storeId: string | null | undefined,
+  merchantId?: string | null,
+): Promise<StoreContextReply | null> {
+  if (!storeId) return null;
+  const reply = await attempt(
+    '[AuthService] switchStoreContext failed; continuing with local store binding',
+    async () => {
+      await secureStorage.setCurrentStoreId(storeId);
+      if (!(await isOnline()) || !(await hasUsableToken())) return null;
+      const body = { store_id: storeId, merchant_id: merchantId || undefined };
+      return withTokenRenewal(() =>
+        apiClient.post<StoreContextReply | null>('/auth/context', body, undefined, HANDLES_ITS_OWN_401),
+      );
+    },
+  );
+  return reply ?? null;
+}
+
+/** Ends a session at the server. The request outlives a page that is closing. */
+export async function revokeServerSession(token?: string | null, refreshToken?: string | null): Promise<void> {
+  await apiClient.post(
+    '/auth/logout',
+    refreshToken ? { refresh_token: refreshToken } : undefined,
+    token ? { Authorization: `Bearer ${token}` } : undefined,
+    { ...HANDLES_ITS_OWN_401, keepalive: true },
+  );
+}

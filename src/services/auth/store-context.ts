@@ -1,0 +1,28 @@
+import { secureStorage } from '#platform/secure-storage.ts';
+import { activeStoreId } from '#stores/auth-store.ts';
+import { authHooks } from './hooks.ts';
+
+export class StoreContextError extends Error {
+  override name = 'StoreContextError';
+  constructor(message = 'No store selected. Please select a store first.') {
+    super(message);
+  }
+}
+
+/** The outlet in view, else the one that this user last worked in. */
+export const getStoreId = async (): Promise<string | null> => activeStoreId() ?? secureStorage.getCurrentStoreId();
+
+export async function requireStoreId(): Promise<string> {
+  const storeId = await getStoreId();
+  if (!storeId) throw new StoreContextError();
+  return storeId;
+}
+
+/** Like `requireStoreId`, and sends the user to choose an outlet when there is none. */
+export async function ensureStoreSelected(): Promise<string> {
+  const storeId = await getStoreId();
+  if (storeId) return storeId;
+  console.warn('[StoreContext] No store selected, redirecting to store selection');
+  authHooks.navigate('/(auth)/store-selection');
+  throw new StoreContextError();
+}
