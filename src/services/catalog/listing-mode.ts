@@ -1,3 +1,4 @@
+import { setAppState } from '#db/app-state.ts';
 import type { LocalDb } from '#db/types.ts';
 import { floorStockJoinsSql } from '../inventory/floor-stock.ts';
 
@@ -34,10 +35,7 @@ export const INVENTORY_ADJUSTMENT_WHERE_SQL = `p.id = ? AND p.deleted_at IS NULL
 
 export async function setCatalogListingMode(db: LocalDb, storeId: string): Promise<void> {
   if (!storeId) return;
-  await db.run('INSERT OR REPLACE INTO app_state (key, value) VALUES (?, ?)', [
-    catalogListingModeKey(storeId),
-    CATALOG_LISTING_MODE,
-  ]);
+  await setAppState(catalogListingModeKey(storeId), CATALOG_LISTING_MODE, db);
 }
 
 export async function isCatalogListingMode(db: LocalDb, storeId: string): Promise<boolean> {

@@ -1,3 +1,4 @@
+import { setAppState } from '#db/app-state.ts';
 import type { LocalDb } from '#db/types.ts';
 
 // What "stock" means. Every list, count and report reads the floor through these fragments, so that all agree.
@@ -61,10 +62,7 @@ export const resolveIncomingStockAuthority = (current: StockAuthority, incoming:
 
 export async function writeStockAuthority(db: LocalDb, storeId: string, authority: StockAuthority): Promise<void> {
   if (!storeId) return;
-  await db.run('INSERT OR REPLACE INTO app_state (key, value) VALUES (?, ?)', [
-    stockAuthorityStateKey(storeId),
-    authority,
-  ]);
+  await setAppState(stockAuthorityStateKey(storeId), authority, db);
   try {
     await db.run(
       `INSERT INTO store_settings (store_id, stock_authority) VALUES (?, ?)

@@ -1,0 +1,91 @@
+import { withLocalDb } from '#db/connection.ts';
+import type { Row } from '#db/schema/index.ts';
+import type { LocalDb } from '#db/types.ts';
+import { CANONICAL_FLOOR_STOCK_EXPR, floorStockJoinsSql } from '../inventory/floor-stock.ts';
+import { isCatalogListingMode, LEGACY_SELLABLE_SQL, SELLABLE_LISTING_SQL } from './listing-mode.ts';
+import { localBaseUnitPriceSql } from './unit-price.ts';
+
+const OWN_COLUMNS = [
+  'id',
+  'name',
+  'description',
+  'shelf_label_id',
+  'taxonomy_leaf_id',
+  'spec_schema_version',
+  'spec_values',
+  'sku',
+  'barcode',
+  'cost_cents',
+  'low_stock_threshold',
+  'is_active',
+  'tax_exempt',
+  'image_url',
+  'image_thumbnail_url',
+  'image_path',
+  'imagekit_file_id',
+  'base_uom_id',
+  'tracking_type',
+  'metadata',
+  'discount_price_cents',
+  'discount_percentage',
+  'discount_start_date',
+  'discount_end_date',
+  'created_at',
+  'updated_at',
+] as const;
+
+/** A product as one outlet sells it. */
+export interface ProductListRow extends Pick<Row<'products'>, (typeof OWN_COLUMNS)[number]> {
+  store_id: string;
+  shelf_label_name: string | null;
+  /** Of one base unit, at this outlet. */
+  price_cents: number;
+  /** On this outlet's floor, in base units. */
+  stock_quantity: number;
+  marketplace_enabled: number | null;
+}
+
+const LISTED = {
+  from: 'store_products sp JOIN products p ON p.id = sp.product_id',
+  where: SELLABLE_LISTING_SQL,
+  storeId: 'sp.store_id',
+  marketplace: 'sp.marketplace_enabled',
+};
+const OWNED = { from: 'products p', where: LEGACY_SELLABLE_SQL, storeId: 'p.store_id', marketplace: 'NULL' };
+
+/** What the outlet sells, by name. With `productIds`, only those of them. */
+export function listLocalSellableProducts(
+  storeId: string,
+  productIds?: readonly string[],
+  db?: LocalDb,
+): Promise<ProductListRow[]> {
+  return withLocalDb(async (db) => {
+    const source = (await isCatalogListingMode(db, storeId)) ? LISTED : OWNED;
+    return db.all<ProductListRow>(
+      `SELECT ${OWN_COLUMNS.map((column) => `p.${column}`).join(', ')},
+              ${source.storeId} AS store_id, pc.name AS shelf_label_name, ${source.marketplace} AS marketplace_enabled,
+              ${localBaseUnitPriceSql({ storeIdExpr: source.storeId })} AS price_cents,
+              ${CANONICAL_FLOOR_STOCK_EXPR} AS stock_quantity
+       FROM ${source.from}
+       LEFT JOIN product_categories pc ON pc.id = p.shelf_label_id
+       ${floorStockJoinsSql(source.storeId)}
+       WHERE ${source.where} ${productIds ? 'AND p.id IN (SELECT value FROM json_each(?))' : ''}
+       ORDER BY p.name`,
+      productIds ? [storeId, JSON.stringify(productIds)] : [storeId],
+    );
+  }, db);
+}
+
+/** Products that the device doesn't know are left out. */
+export async function getLocalFloorStockByProductIds(
+  storeId: string,
+  productIds: readonly string[],
+  db?: LocalDb,
+): Promise<Map<string, number>> {
+  if (!productIds.some(Boolean)) return new Map();
+  const sql = `SELECT p.id, ${CANONICAL_FLOOR_STOCK_EXPR} AS stock FROM products p ${floorStockJoinsSql('?')}
+               WHERE p.id IN (SELECT value FROM json_each(?))`;
+  const params = [storeId, storeId, storeId, storeId, JSON.stringify(productIds)];
+  const rows = await withLocalDb((db) => db.all<{ id: string; stock: number }>(sql, params), db);
+  return new Map(rows.map((row) => [row.id, row.stock]));
+}

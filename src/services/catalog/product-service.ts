@@ -1,0 +1,84 @@
+import { getRow } from '#db/rows.ts';
+import type { Row } from '#db/schema/index.ts';
+import { isFlagOn } from '#lib/values.ts';
+import { apiClient } from '../cloud/api-client.ts';
+import { hasApiStatus } from '../cloud/api-error.ts';
+import { apiPath, withQuery } from '../cloud/api-request.ts';
+import { listLocalSellableProducts, type ProductListRow } from './product-list.ts';
+import { enrichLocalSellOptions, type SellOptions } from './sell-options.ts';
+
+export const isProductRowActive = (product: { is_active?: unknown }): boolean => isFlagOn(product.is_active);
+
+async function fetchProducts(storeId: string): Promise<ProductListRow[]> {
+  try {
+    const reply = await apiClient.get<ProductListRow[]>(withQuery('/products', { store_id: storeId }));
+    const all = Array.isArray(reply) ? reply : [];
+    const active = all.filter(isProductRowActive);
+    if (active.length < all.length) {
+      console.log('[productService] Filtered inactive products from API response:', all.length - active.length);
+    }
+    return active;
+  } catch (error) {
+    console.error('[productService] getProducts() FAILED ✗', error);
+    throw error;
+  }
+}
+
+/** What the outlet sells. The cloud is asked only when the device has nothing. */
+async function getProducts(storeId: string): Promise<ProductListRow[]> {
+  try {
+    const local = await listLocalSellableProducts(storeId);
+    if (local.length > 0) return local;
+  } catch (error) {
+    console.warn('[productService] Local database query failed, falling back to API:', error);
+  }
+  return fetchProducts(storeId);
+}
+
+async function searchProducts(storeId: string, query: string): Promise<ProductListRow[]> {
+  const needle = query.trim().toLowerCase();
+  const holdsNeedle = (field: unknown) => typeof field === 'string' && field.toLowerCase().includes(needle);
+  return (await getProducts(storeId)).filter(({ name, sku, barcode, metadata }) =>
+    [name, sku, barcode, metadata].some(holdsNeedle),
+  );
+}
+
+/** The cloud's record; the device's when the cloud doesn't know the product yet. */
+async function getProduct(storeId: string, productId: string): Promise<ProductListRow> {
+  try {
+    const product = await apiClient.get<ProductListRow | null>(apiPath`/products/${productId}`);
+    if (!product?.id) throw new Error('Product not found');
+    return product;
+  } catch (error) {
+    console.warn('[productService] Failed to get product:', error);
+    const local = hasApiStatus(error, 404) && (await getProducts(storeId)).find(({ id }) => id === productId);
+    if (local) return local;
+    throw error;
+  }
+}
+
+const getById = (productId: string): Promise<Row<'products'> | null> => getRow('products', productId);
+
+async function getSellOptions(productId: string, storeId?: string | null): Promise<SellOptions> {
+  const product = await getById(productId).catch((error) => {
+    console.warn('[productService] Local sell options lookup failed, falling back to API:', error);
+    return null;
+  });
+  if (!product) return apiClient.get<SellOptions>(apiPath`/products/${productId}/sell-options`);
+
+  const [enriched] = await enrichLocalSellOptions(storeId ?? product.store_id, [product]).catch((error) => {
+    console.warn('[productService] Local sell-option enrichment failed; keeping catalog row offline:', error);
+    return [];
+  });
+  return { sell_options: enriched?.sell_options ?? [], default_sell_option: enriched?.default_sell_option ?? null };
+}
+
+export const productService = {
+  getProducts,
+  searchProducts,
+  getProduct,
+  getById,
+  getSellOptions,
+  enrichLocalSellOptions,
+  listLocalSellableProducts,
+};

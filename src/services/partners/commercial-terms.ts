@@ -1,0 +1,21 @@
+import { firstText } from '#lib/values.ts';
+
+export interface PartnerTermsInput {
+  ownMinimumOrderCents?: number | null;
+  parentMinimumOrderCents?: number | null;
+  ownNotices?: string | null;
+  parentNotices?: string | null;
+}
+
+/** A group's own terms where it has any, else its parent's. */
+export function resolveEffectivePartnerCommercialTerms(terms: PartnerTermsInput = {}) {
+  const ownMinimum = Math.max(0, terms.ownMinimumOrderCents ?? 0);
+  const minimum = ownMinimum || Math.max(0, terms.parentMinimumOrderCents ?? 0);
+  const notices = firstText(terms.ownNotices, terms.parentNotices);
+  return {
+    minimum_order_cents: minimum,
+    notices,
+    uses_parent_minimum_order: minimum > ownMinimum,
+    uses_parent_notices: notices !== firstText(terms.ownNotices),
+  };
+}
