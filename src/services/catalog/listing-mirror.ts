@@ -1,0 +1,86 @@
+import { deleteRow, upsertRows } from '#db/rows.ts';
+import type { Row } from '#db/schema/index.ts';
+import { withDbTransaction } from '#db/transaction.ts';
+import type { LocalDb } from '#db/types.ts';
+import { nowIso } from '#lib/time.ts';
+
+// What the cloud has just accepted is written here at once, so that the till sees it before the next sync. Nothing
+// is queued for upload.
+
+interface MirroredRow {
+  store_id: string;
+  product_id: string;
+  is_active: boolean;
+  marketplace_enabled?: boolean | null;
+  version?: number;
+  updated_at?: string;
+}
+
+export interface MirroredListing extends MirroredRow {
+  /** Left out, the stored price stays. */
+  price_cents?: number | null;
+}
+
+export interface MirroredSellOption extends MirroredRow {
+  uom_id: string;
+  sell_price_cents?: number | null;
+}
+
+const commonColumns = (row: MirroredRow, now: string) => ({
+  store_id: row.store_id,
+  product_id: row.product_id,
+  is_active: Number(row.is_active),
+  marketplace_enabled: row.marketplace_enabled == null ? null : Number(row.marketplace_enabled),
+  version: row.version ?? 1,
+  updated_at: row.updated_at ?? now,
+});
+
+async function mirror<T extends 'store_products' | 'store_product_sell_options'>(
+  table: T,
+  rows: readonly Partial<Row<T>>[],
+  db?: LocalDb,
+): Promise<void> {
+  if (rows.length === 0) return;
+  const reason = `${table.replaceAll('_', '-')}-local-sync`;
+  await withDbTransaction(
+    async (db) => {
+      const active = rows.filter((row) => row.is_active);
+      await upsertRows(table, active, db);
+      for (const row of rows) if (!row.is_active) await deleteRow(table, row, db);
+    },
+    { db, changed: [table], reason, label: `catalog:${reason}` },
+  );
+}
+
+export function syncStoreProductsLocally(listings: readonly MirroredListing[], db?: LocalDb): Promise<void> {
+  const now = nowIso();
+  const rows = listings.map((listing) => ({ ...commonColumns(listing, now), price_cents: listing.price_cents }));
+  return mirror('store_products', rows, db);
+}
+
+export function syncStoreProductSellOptionsLocally(units: readonly MirroredSellOption[], db?: LocalDb): Promise<void> {
+  const now = nowIso();
+  const rows = units.map((unit) => ({
+    ...commonColumns(unit, now),
+    uom_id: unit.uom_id,
+    sell_price_cents: unit.sell_price_cents ?? null,
+  }));
+  return mirror('store_product_sell_options', rows, db);
+}
+
+/** The outlet-wide marketplace switch. What the till sells, and at what price, stays as it is. */
+export function applyOutletMarketplaceAvailabilityLocally(
+  storeId: string,
+  enabled: boolean,
+  db?: LocalDb,
+): Promise<void> {
+  const tables = ['store_products', 'store_product_sell_options'] as const;
+  return withDbTransaction(
+    async (db) => {
+      for (const table of tables) {
+        await db.run(`UPDATE ${table} SET marketplace_enabled = ? WHERE store_id = ?`, [enabled, storeId]);
+      }
+    },
+    { db, changed: tables, reason: 'outlet-marketplace-availability' },
+  );
+}

@@ -1,0 +1,95 @@
+import { once } from 'node:events';
+import { createServer } from 'node:http';
+import type { AddressInfo } from 'node:net';
+import type { Browser, BrowserContext, Page } from 'playwright-core';
+import { build, type Rolldown } from 'vite';
+import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
+import { launchBrowser } from '#tests/browser.ts';
+
+let browser: Browser;
+let profile: BrowserContext;
+let election: string;
+const server = createServer((_, response) => response.end());
+
+beforeAll(async () => {
+  const lib = { entry: 'src/platform/tabs/single-instance.ts', name: 'election', formats: ['iife' as const] };
+  const built = await build({ configFile: false, logLevel: 'silent', build: { lib, write: false } });
+  election = (built as Rolldown.RolldownOutput[])[0]!.output[0].code;
+  await once(server.listen(0), 'listening');
+  browser = await launchBrowser();
+});
+
+beforeEach(async () => {
+  profile = await browser.newContext();
+});
+
+afterAll(async () => {
+  await browser.close();
+  server.close();
+});
+
+// A browser without a window shows every tab, so the test says which ones are hidden. The locks are the real ones.
+const setVisible = (tab: Page, visible: boolean) =>
+  tab.evaluate(
+    (value) => {
+      Object.defineProperty(document, 'visibilityState', { value, configurable: true });
+      document.dispatchEvent(new Event('visibilitychange'));
+    },
+    visible ? 'visible' : 'hidden',
+  );
+
+async function loadTab(visible: boolean): Promise<Page> {
+  const tab = await profile.newPage();
+  await tab.goto(`http://localhost:${(server.address() as AddressInfo).port}`);
+  await tab.addScriptTag({ content: election });
+  await setVisible(tab, visible);
+  return tab;
+}
+
+const elect = (tab: Page) => tab.evaluate<string>('election.initializeSingleInstance()');
+const statuses = (...tabs: Page[]) => Promise.all(tabs.map(elect));
+
+test('of tabs that start together exactly one leads, and the next takes over when it ends', async () => {
+  let tabs = await Promise.all([true, true, false, false].map(loadTab));
+  const leaders = async () =>
+    (await statuses(...tabs)).flatMap((status, i) => (status === 'primary' ? [tabs[i]!] : []));
+  const [first, second] = tabs;
+  for (let left = 4; left > 0; left--) {
+    const eligible = left > 2 ? [first, second] : tabs;
+    await expect.poll(async () => (await leaders()).map((tab) => eligible.includes(tab))).toEqual([true]);
+    const [leader] = await leaders();
+    await leader!.close();
+    tabs = tabs.filter((tab) => tab !== leader);
+  }
+});
+
+test('the lead follows the visible tab, and stays put while none is visible', async () => {
+  const till = await loadTab(true);
+  expect(await elect(till)).toBe('primary');
+  const reports = await loadTab(false);
+  expect(await elect(reports)).toBe('secondary');
+
+  await setVisible(till, false);
+  expect(await statuses(till, reports)).toEqual(['primary', 'secondary']);
+  await setVisible(reports, true);
+  await expect.poll(() => statuses(till, reports)).toEqual(['secondary', 'primary']);
+
+  await setVisible(till, true);
+  expect(await statuses(till, reports)).toEqual(['secondary', 'primary']);
+  await setVisible(reports, false);
+  await expect.poll(() => statuses(till, reports)).toEqual(['primary', 'secondary']);
+});
+
+test('a hidden leader whose scripts are suspended does not keep a new tab from syncing', async () => {
+  const sleeper = await loadTab(false);
+  expect(await elect(sleeper)).toBe('primary');
+  const devtools = await profile.newCDPSession(sleeper);
+  await devtools.send('Debugger.enable');
+  const paused = new Promise((resolve) => devtools.once('Debugger.paused', resolve));
+  await sleeper.evaluate('setTimeout(() => { debugger; })');
+  await paused;
+
+  expect(await elect(await loadTab(true))).toBe('primary');
+  await devtools.send('Debugger.resume');
+  await expect.poll(() => elect(sleeper)).toBe('secondary');
+});
