@@ -19,12 +19,17 @@ export const randomFraction = (): number => Number.parseInt(randomHex(4), 16) / 
 export const hyphenateUuid = (hex: string): string =>
   hex.replace(/^(.{8})(.{4})(.{4})(.{4})(.{12})$/, '$1-$2-$3-$4-$5');
 
-/** A random version-4 UUID: the id of every new record. */
-export function newSyncUuid(): string {
-  const hex = randomHex(16);
+/** The first 32 of these hexadecimal digits, with a UUID's version and variant set in them. */
+export function uuidFromHex(hex: string, version: 4 | 5 = 4): string {
   const variant = '89ab'.charAt(Number.parseInt(hex.charAt(16), 16) % 4);
-  return hyphenateUuid(`${hex.slice(0, 12)}4${hex.slice(13, 16)}${variant}${hex.slice(17)}`);
+  return hyphenateUuid(`${hex.slice(0, 12)}${version}${hex.slice(13, 16)}${variant}${hex.slice(17, 32)}`);
 }
+
+/** A random version-4 UUID: the id of every new record. */
+export const newSyncUuid = (): string => uuidFromHex(randomHex(16));
+
+export const isSyncUuid = (value: unknown): value is string =>
+  typeof value === 'string' && /^[0-9a-f]{8}(-[0-9a-f]{4}){3}-[0-9a-f]{12}$/i.test(value);
 
 export const md5Hex = (text: string): string => bytesToHex(md5(utf8ToBytes(text)));
 

@@ -1,0 +1,12 @@
+import { activeStoreId, markDeviceBlocked } from '#stores/auth-store.ts';
+import { noteDeviceSyncDenial } from './device-pause.ts';
+import { engineHooks } from './hooks.ts';
+
+/** The cloud has refused this device: automatic syncs stop, and a blocked device is sent to its own screen. */
+export function handleDeviceSyncDenial(reason: string): void {
+  noteDeviceSyncDenial(reason);
+  if (reason !== 'device_blocked') return;
+  markDeviceBlocked();
+  const storeId = activeStoreId();
+  if (storeId) engineHooks.replaceRoute(`/(auth)/device-auth?storeId=${encodeURIComponent(storeId)}`);
+}

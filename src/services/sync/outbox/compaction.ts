@@ -1,0 +1,47 @@
+// Of many unsent edits of one customer or order, only the newest intent needs to reach the cloud.
+import { asRecord, firstText, type JsonRecord } from '#lib/values.ts';
+import { parseStage, stageRank } from '#services/sales/fulfillment-stage.ts';
+import { CUSTOMER_SUPERSEDED } from './enqueue.ts';
+import { FRESH_START, markSuperseded, patchOutboxRows, withOutboxWrite } from './marks.ts';
+import { countOutboxRows, selectOutboxRows } from './queries.ts';
+import { SQL_WAITING } from './rules.ts';
+import type { OutboxRow } from './types.ts';
+
+type Edit = Pick<OutboxRow, 'id' | 'entity_id' | 'sync_status' | 'payload'>;
+
+export const stageTextOf = (payload: JsonRecord): string | null =>
+  firstText(payload.fulfillment_status, payload.fulfillmentStatus);
+
+/** An edit that names no stage ranks below every stage. */
+export function stageRankOf(payload: JsonRecord): number {
+  const stage = stageTextOf(payload);
+  return stage ? stageRank(parseStage(stage)) : -1;
+}
+
+/** `edits` come in queue order; the last one of the highest rank survives. */
+function planCompaction(edits: Edit[], rankOf: (edit: Edit) => number) {
+  const plan = { supersedeIds: [] as string[], requeueIds: [] as string[] };
+  for (const [entityId, group] of Map.groupBy(edits, (edit) => edit.entity_id.trim())) {
+    if (!entityId || group.length < 2) continue;
+    const survivor = group.reduce((best, edit) => (rankOf(edit) >= rankOf(best) ? edit : best));
+    plan.supersedeIds.push(...group.filter((edit) => edit !== survivor).map((edit) => edit.id));
+    if (survivor.sync_status === 'failed') plan.requeueIds.push(survivor.id);
+  }
+  return plan;
+}
+
+async function compact(entityType: string, note: string, rankOf: (edit: Edit) => number): Promise<number> {
+  const where = `entity_type = ? AND operation IN ('update', 'upsert') AND ${SQL_WAITING}`;
+  if ((await countOutboxRows(where, [entityType])) < 2) return 0;
+  return withOutboxWrite(async (db) => {
+    const { supersedeIds, requeueIds } = planCompaction(await selectOutboxRows(where, [entityType], db), rankOf);
+    await patchOutboxRows(requeueIds, FRESH_START, db);
+    return markSuperseded(supersedeIds, note, db);
+  });
+}
+
+export const compactDuplicateCustomerUpdates = (): Promise<number> =>
+  compact('customers', CUSTOMER_SUPERSEDED, () => 0);
+
+export const compactDuplicateOrderUpdates = (): Promise<number> =>
+  compact('orders', 'Superseded by newer local order status', (edit) => stageRankOf(asRecord(edit.payload)));

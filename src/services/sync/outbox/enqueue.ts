@@ -1,0 +1,70 @@
+import { insertRow } from '#db/rows.ts';
+import type { LocalDb } from '#db/types.ts';
+import { newSyncUuid } from '#lib/ids.ts';
+import { nowIso } from '#lib/time.ts';
+import { activeStoreId, useAuthStore } from '#stores/auth-store.ts';
+import { findOutboxAuthorToken } from './author-token.ts';
+import { outboxHooks } from './hooks.ts';
+import { markSuperseded, withOutboxWrite } from './marks.ts';
+import { selectOutboxRows } from './queries.ts';
+import { SQL_LIST, SQL_WAITING } from './rules.ts';
+import type { OutboxEntry, OutboxOperation } from './types.ts';
+
+export const CUSTOMER_SUPERSEDED = 'Superseded by newer local customer intent';
+
+/** Records whose newest edit says everything that their older unsent edits did. */
+const SUPERSEDING: Record<string, { operations: OutboxOperation[]; note: string }> = {
+  products: { operations: ['update'], note: 'Superseded by newer local product intent' },
+  customers: { operations: ['update', 'upsert'], note: CUSTOMER_SUPERSEDED },
+};
+
+export const newOutboxRowId = (): string => `sync_${newSyncUuid()}`;
+
+/** Queues a change for the cloud and answers the row's id. Pass the `db` of the transaction that makes the change. */
+export async function enqueue(entry: OutboxEntry, db?: LocalDb): Promise<string> {
+  if (entry.assertPolicy !== false) await outboxHooks.assertCanMutateOffline(db);
+  const id = newOutboxRowId();
+  const now = nowIso();
+  const author = await authorOf(entry);
+  await withOutboxWrite(async (db) => {
+    await supersedeOlderEdits(entry, db);
+    await insertRow(
+      'sync_queue',
+      {
+        id,
+        entity_type: entry.entityType,
+        entity_id: entry.entityId,
+        operation: entry.operation,
+        payload: JSON.stringify(entry.payload),
+        client_timestamp: entry.clientTimestamp ?? now,
+        sync_status: entry.syncStatus ?? 'pending',
+        conflict_resolution: entry.conflictResolution ?? null,
+        created_by_user_id: author.userId,
+        outbox_author_token: author.token,
+        created_at: now,
+      },
+      db,
+    );
+  }, db);
+  return id;
+}
+
+async function authorOf(entry: OutboxEntry) {
+  const userId = entry.createdByUserId ?? useAuthStore.getState().user?.id ?? null;
+  return { userId, token: entry.outboxAuthorToken ?? (await findOutboxAuthorToken(activeStoreId(), userId)) };
+}
+
+async function supersedeOlderEdits({ entityType, entityId, operation }: OutboxEntry, db: LocalDb): Promise<void> {
+  const rule = SUPERSEDING[entityType];
+  if (!rule?.operations.includes(operation)) return;
+  const older = await selectOutboxRows(
+    `entity_type = ? AND entity_id = ? AND ${SQL_WAITING} AND operation IN ${SQL_LIST}`,
+    [entityType, entityId, JSON.stringify(rule.operations)],
+    db,
+  );
+  await markSuperseded(
+    older.map((row) => row.id),
+    rule.note,
+    db,
+  );
+}

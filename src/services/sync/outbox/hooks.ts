@@ -1,0 +1,31 @@
+import type { LocalDb } from '#db/types.ts';
+import { createHooks } from '#lib/hooks.ts';
+
+/** Until its room is wired in, a repair that touches money fails, and its row stays where a person sees it. */
+const notWired = (name: string) => () => Promise.reject(new Error(`${name} is not available`));
+
+interface OutboxHooks {
+  /** Throws while the device may make no changes. Runs inside the writer's transaction, so it must read on `db`. */
+  assertCanMutateOffline(db?: LocalDb): Promise<void>;
+  /** Queues a sale that has lost its outbox row; false when the sale is gone. */
+  requeueTransaction(saleId: string): Promise<boolean>;
+  /** Undoes a return that the cloud has refused for good. */
+  compensateRejectedReturn(returnId: string, code: string): Promise<void>;
+  reconcilePaymentAllocationAfterPushReject(allocationId: string, refused: { operation: string }): Promise<void>;
+  reconcilePaymentBalanceAllocationAfterPushReject(allocationId: string, refused: { operation: string }): Promise<void>;
+  keepLocalAllocationAsCustomerCredit(allocationId: string): Promise<void>;
+  discardLocalPaymentAllocationForServerWins(allocationId: string): Promise<void>;
+  /** A sale that is being rung up for a merged-away customer goes on for the winner. */
+  repointLiveCartAndParked(loserId: string, winnerId: string): void | Promise<void>;
+}
+
+export const outboxHooks = createHooks<OutboxHooks>({
+  assertCanMutateOffline: async () => {},
+  requeueTransaction: notWired('Queueing a sale again'),
+  compensateRejectedReturn: notWired('Undoing a return'),
+  reconcilePaymentAllocationAfterPushReject: notWired('Reversing an allocation'),
+  reconcilePaymentBalanceAllocationAfterPushReject: notWired('Reversing a balance allocation'),
+  keepLocalAllocationAsCustomerCredit: notWired('Keeping a payment as credit'),
+  discardLocalPaymentAllocationForServerWins: notWired('Discarding an allocation'),
+  repointLiveCartAndParked: () => {},
+});

@@ -1,0 +1,39 @@
+// A change that needs another to arrive first waits for it, and goes to a person when it never comes.
+import type { LocalDb } from '#db/types.ts';
+import { DAY_MS, nowMs, parseTimeMs, toIso } from '#lib/time.ts';
+import { asRecord, isRecord } from '#lib/values.ts';
+import { markFailed, patchOutboxRows, withOutboxWrite } from './marks.ts';
+import { getOutboxRow } from './queries.ts';
+
+export const ALLOCATION_PARENT_MISSING_SINCE_KEY = 'local_parent_missing_since';
+export const ALLOCATION_PARENT_REVIEW_MESSAGE = "Needs review: the payment it belonged to couldn't be found.";
+
+const MAX_RETRIES = 20;
+const MAX_WAIT_MS = DAY_MS;
+
+export function markAllocationParentMissing(
+  id: string,
+  waitMessage: string,
+  { now = nowMs(), forcePark = false, parkMessage = ALLOCATION_PARENT_REVIEW_MESSAGE } = {},
+  db?: LocalDb,
+): Promise<'parked' | 'retry'> {
+  return withOutboxWrite(async (db) => {
+    const row = await getOutboxRow(id, db);
+    if (!row) return 'retry';
+    const payload = asRecord(row.payload);
+    const since = parseTimeMs(payload[ALLOCATION_PARENT_MISSING_SINCE_KEY]) ?? now;
+    const park = forcePark || row.retry_count >= MAX_RETRIES || now - since >= MAX_WAIT_MS;
+    const stamped = JSON.stringify({ ...payload, [ALLOCATION_PARENT_MISSING_SINCE_KEY]: toIso(since) });
+    await patchOutboxRows(id, { payload: stamped, push_attempts: row.push_attempts + Number(park) }, db);
+    const retryPolicyReason = park ? 'needs_review' : 'waiting_for_parent';
+    await markFailed(id, park ? parkMessage : waitMessage, { retryPolicyReason, lastConflictAt: toIso(now) }, db);
+    return park ? 'parked' : 'retry';
+  }, db);
+}
+
+/** The payload as the cloud gets it: the stamp of the wait is this device's own. */
+export function withoutLocalQueueKeys(payload: unknown): unknown {
+  if (!isRecord(payload) || !(ALLOCATION_PARENT_MISSING_SINCE_KEY in payload)) return payload;
+  const { [ALLOCATION_PARENT_MISSING_SINCE_KEY]: _stamp, ...sent } = payload;
+  return sent;
+}

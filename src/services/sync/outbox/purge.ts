@@ -1,0 +1,17 @@
+import { sqliteOrderableTimestampSql } from '#db/timestamps.ts';
+import { nowIso } from '#lib/time.ts';
+import { withOutboxWrite } from './marks.ts';
+
+/** Deletes the rows synced up to `cutOff`, and of the other synced rows all but the newest. Never an open row. */
+export function purgeSynced(cutOff = nowIso(), { maxSyncedRows = 5000 } = {}): Promise<number> {
+  return withOutboxWrite(async (db) => {
+    const old = await db.run(`DELETE FROM sync_queue WHERE sync_status = 'synced' AND synced_at <= ?`, [cutOff]);
+    const surplus = await db.run(
+      `DELETE FROM sync_queue WHERE rowid IN (
+         SELECT rowid FROM sync_queue WHERE sync_status = 'synced'
+         ORDER BY ${sqliteOrderableTimestampSql('COALESCE(synced_at, created_at)')} DESC, rowid DESC LIMIT -1 OFFSET ?)`,
+      [maxSyncedRows],
+    );
+    return old.changes + surplus.changes;
+  });
+}

@@ -1,0 +1,42 @@
+// What the states of an outbox row mean, as SQL conditions over `sync_queue`.
+import { sqlLastErrorLooksLikeLocalSchemaFault } from '#db/schema-faults.ts';
+import { sqlLastErrorLooksLikeServerFault } from './server-fault.ts';
+
+export const MAX_PUSH_ATTEMPTS = 6;
+
+export const SQL_OPEN = `sync_status IN ('pending', 'processing', 'failed')`;
+
+/** Open, and not in the hands of a push. */
+export const SQL_WAITING = `sync_status IN ('pending', 'failed')`;
+
+/** The order in which the changes were made. Times can't tell: they tie, and a device's clock may be set back. */
+export const SQL_QUEUE_ORDER = 'rowid';
+
+/** Binds a whole list as one JSON value: `id IN ${SQL_LIST}` with `JSON.stringify(ids)`. */
+export const SQL_LIST = '(SELECT value FROM json_each(?))';
+
+const qualifier = (alias?: string) => (alias ? `${alias}.` : '');
+
+/** Not parked for a person. */
+export const sqlNotTerminal = (alias?: string): string =>
+  `COALESCE(${qualifier(alias)}retry_policy_reason, '') NOT IN ('non_retriable', 'needs_review')`;
+
+/** The next push takes the row. */
+export function sqlSendable(alias?: string): string {
+  const row = qualifier(alias);
+  return `(${row}${SQL_WAITING} AND ${sqlNotTerminal(alias)} AND COALESCE(${row}push_attempts, 0) < ${MAX_PUSH_ATTEMPTS})`;
+}
+
+export const sqlOutboxStillSending = (alias?: string): string =>
+  `(${qualifier(alias)}sync_status = 'processing' OR ${sqlSendable(alias)})`;
+
+const ERROR_TEXT = `COALESCE(last_error, '')`;
+
+/** Neither the cloud's database nor this device's is to blame. */
+export const SQL_NO_FAULT = `(COALESCE(retry_policy_reason, '') NOT IN ('server_fault', 'local_schema_fault')
+  AND NOT ${sqlLastErrorLooksLikeServerFault(ERROR_TEXT)}
+  AND NOT ${sqlLastErrorLooksLikeLocalSchemaFault(ERROR_TEXT)})`;
+
+export const SQL_NEEDS_REVIEW = `(sync_status = 'failed' AND ${SQL_NO_FAULT} AND (
+  retry_policy_reason IN ('version_conflict', 'needs_review', 'non_retriable')
+  OR last_error LIKE '%Needs review%' OR last_error LIKE '%another device%'))`;

@@ -1,0 +1,50 @@
+import { getRow } from '#db/rows.ts';
+import type { LocalDb } from '#db/types.ts';
+import { firstNumber, isFlagOn, parseJson } from '#lib/values.ts';
+import { requestSync } from '../engine/triggers.ts';
+import { enqueue } from './enqueue.ts';
+import { withOutboxWrite } from './marks.ts';
+
+const structured = (text: string | null): unknown => {
+  const parsed = parseJson(text);
+  return parsed === undefined ? text || null : parsed;
+};
+
+const flag = (value: unknown, fallback: boolean): boolean =>
+  isFlagOn(value) || (firstNumber(value) === 0 ? false : fallback);
+
+const nonZero = (value: unknown, fallback: number): number => firstNumber(value) || fallback;
+
+/** Queues the outlet's settings row as it stands. Pass the `db` of the transaction that changed it. */
+export function enqueueStoreSettingsSync(storeId: string, db?: LocalDb): Promise<void> {
+  return withOutboxWrite(async (db) => {
+    const row = await getRow('store_settings', storeId, db);
+    if (!row) return console.warn('[storeSettingsSync] enqueue: no local store_settings row', storeId);
+    const payload = {
+      store_id: storeId,
+      receipt_template: structured(row.receipt_template),
+      tax_configuration: structured(row.tax_configuration),
+      payment_methods: structured(row.payment_methods),
+      delivery_pricing_policy: structured(row.delivery_pricing_policy),
+      offline_mode_enabled: flag(row.offline_mode_enabled, true),
+      sync_interval_minutes: nonZero(row.sync_interval_minutes, 15),
+      bootstrap_interval_minutes: nonZero(row.bootstrap_interval_minutes, 60),
+      // For the lock and the stock warning, 0 is a choice: never.
+      auto_lock_minutes: firstNumber(row.auto_lock_minutes) ?? 30,
+      low_stock_alert_enabled: flag(row.low_stock_alert_enabled, true),
+      low_stock_threshold: firstNumber(row.low_stock_threshold) ?? 10,
+      auto_backup_enabled: flag(row.auto_backup_enabled, true),
+      currency_code: row.currency_code,
+      timezone: row.timezone,
+      business_hours: structured(row.business_hours),
+      max_product_discount_percent: firstNumber(row.max_product_discount_percent),
+      block_partner_minimum_order: flag(row.block_partner_minimum_order, false),
+      block_business_credit_limit: Number(isFlagOn(row.block_business_credit_limit)),
+      version: nonZero(row.version, 1),
+      created_at: row.created_at,
+      updated_at: row.updated_at,
+    };
+    await enqueue({ entityType: 'store_settings', entityId: storeId, operation: 'update', payload }, db);
+    requestSync(db);
+  }, db);
+}
