@@ -7,9 +7,13 @@ const CACHED_STATEMENTS = 250;
 const encoder = new TextEncoder();
 const decoder = new TextDecoder('utf-8', { ignoreBOM: true });
 
-export function createWasmEngine({ capi, wasm }: Sqlite3Static, file: Database): Engine {
+export interface WasmEngine extends Engine {
+  close(): void;
+}
+
+export function createWasmEngine({ capi, wasm }: Sqlite3Static, file: Database): WasmEngine {
   const c = wasm.exports;
-  /** In the order of their last use. Closing the file finalizes them. */
+  /** In the order of their last use. */
   const cache = new Map<string, PreparedStatement & { finalize(): void }>();
 
   function check(code: number): void {
@@ -103,6 +107,11 @@ export function createWasmEngine({ capi, wasm }: Sqlite3Static, file: Database):
       cache.set(sql, statement);
       if (cache.size > CACHED_STATEMENTS) evictOldest();
       return statement;
+    },
+    close() {
+      // A statement that is left keeps the file open.
+      while (cache.size > 0) evictOldest();
+      file.close();
     },
   };
 }

@@ -1,10 +1,10 @@
 // The database worker: runs the page's requests one after the other, and takes and hands over the file between them.
-import type { Database, SAHPoolUtil } from '@sqlite.org/sqlite-wasm';
+import type { SAHPoolUtil } from '@sqlite.org/sqlite-wasm';
 import { type Engine, execute } from './execute.ts';
 import { lockFile, onFileWanted, sayStillWorking } from './file-lock.ts';
 import { loadSqlite, resumePool, storageRoot } from './pool.ts';
 import { BUSY_TIMEOUT_MS } from './protocol.ts';
-import { createWasmEngine } from './wasm-engine.ts';
+import { createWasmEngine, type WasmEngine } from './wasm-engine.ts';
 import type { WorkerAnswer, WorkerCall, WorkerCommand } from './worker-messages.ts';
 
 const FILE = '/vuno_pos.db';
@@ -26,7 +26,7 @@ interface Ownership {
   pool: SAHPoolUtil;
   letGo(): void;
   since: number;
-  open?: { file: Database; engine: Engine };
+  engine?: WasmEngine;
 }
 
 let owned: Ownership | null = null;
@@ -50,7 +50,7 @@ function handOver(): void {
   owned = null;
   isWanted = false;
   try {
-    given?.open?.file.close();
+    given?.engine?.close();
     given?.pool.pauseVfs();
   } finally {
     given?.letGo();
@@ -59,12 +59,12 @@ function handOver(): void {
 
 async function openEngine(): Promise<Engine> {
   owned ??= await takeFile();
-  if (owned.open) return owned.open.engine;
+  if (owned.engine) return owned.engine;
   try {
     const file = new owned.pool.OpfsSAHPoolDb(FILE);
-    owned.open = { file, engine: createWasmEngine(await loadSqlite(), file) };
-    owned.open.engine.exec(PRAGMAS);
-    return owned.open.engine;
+    owned.engine = createWasmEngine(await loadSqlite(), file);
+    owned.engine.exec(PRAGMAS);
+    return owned.engine;
   } catch (error) {
     handOver();
     throw error;
@@ -87,7 +87,7 @@ async function perform(command: WorkerCommand): Promise<unknown> {
 
 function handOverIfWanted(): void {
   if (!owned || !isWanted) return;
-  if (owned.open?.engine.inTransaction()) {
+  if (owned.engine?.inTransaction()) {
     if (hasWorked) sayStillWorking();
     hasWorked = false;
   } else if (performance.now() - owned.since >= MIN_HOLD_MS) handOver();
@@ -104,11 +104,9 @@ async function answer({ id, command }: WorkerCall): Promise<void> {
   hasWorked = true;
 }
 
+/** A hand-over that fails is reported as a crash: the page then ends this worker, which frees the file. */
 function inOrder(step: () => unknown): void {
-  work = work
-    .then(step)
-    .then(handOverIfWanted)
-    .catch((error) => console.error('[DB] Could not hand the file over:', error));
+  work = work.then(step).then(handOverIfWanted).catch(reportError);
 }
 
 addEventListener('message', ({ data }: MessageEvent<WorkerCall>) => inOrder(() => answer(data)));

@@ -1,0 +1,117 @@
+import { mkdtempSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { type BrowserContext, chromium, type Page } from 'playwright-core';
+import { build, type InlineConfig, type PreviewServer, preview } from 'vite';
+import { afterAll, afterEach, beforeAll, beforeEach, expect, test } from 'vitest';
+import { launchOptions } from '#tests/browser.ts';
+
+const folder = mkdtempSync(join(tmpdir(), 'database-test-'));
+let server: PreviewServer;
+let browser: BrowserContext;
+
+beforeAll(async () => {
+  const config: InlineConfig = {
+    configFile: false,
+    worker: { format: 'es' },
+    root: join(import.meta.dirname, 'pages/database'),
+    logLevel: 'error',
+    build: { outDir: join(folder, 'site') },
+    preview: { port: 0 },
+  };
+  await build(config);
+  server = await preview(config);
+});
+
+// A profile on disk: a private window keeps its files in memory.
+beforeEach(async () => {
+  browser = await chromium.launchPersistentContext(mkdtempSync(join(folder, 'profile-')), launchOptions());
+});
+
+afterEach(() => browser.close());
+
+afterAll(async () => {
+  await server.close();
+  rmSync(folder, { recursive: true });
+});
+
+async function openTab(): Promise<Page> {
+  const tab = await browser.newPage();
+  await tab.goto(server.resolvedUrls!.local[0]!);
+  return tab;
+}
+
+const read = (tab: Page, key: string) => tab.evaluate((key) => window.database.getAppState(key), key);
+const write = (tab: Page, key: string) => tab.evaluate((key) => window.database.setAppState(key, 'saved'), key);
+
+test('values come back as they went in, errors arrive, and only a wipe empties the file', async () => {
+  const tab = await openTab();
+  const values = ['GH₵ Ɛkɔm 🍌', '', 0.5, -7, 2 ** 40 + 1, null];
+  const row = await tab.evaluate(
+    (values) => window.database.sharedDb.first<object>('SELECT ? a, ? b, ? c, ? d, ? e, ? f', values),
+    values,
+  );
+  expect(Object.values(row!)).toEqual(values);
+  await expect(tab.evaluate(() => window.database.sharedDb.all('SELECT nope FROM sales'))).rejects.toThrow(
+    'no such column',
+  );
+
+  await write(tab, 'kept');
+  await tab.evaluate(async () => {
+    // More statements than the worker keeps prepared.
+    for (let n = 0; n < 300; n++) await window.database.sharedDb.first(`SELECT ${n}`);
+    await window.database.recoverWebSqliteConnection();
+  });
+  expect(await read(tab, 'kept')).toBe('saved');
+  await tab.reload();
+  expect(await read(tab, 'kept')).toBe('saved');
+  await tab.evaluate(() => window.database.clearLocalDatabaseStorage());
+  expect(await read(tab, 'kept')).toBeNull();
+});
+
+test('tabs that open and write at the same time lose nothing', async () => {
+  const tabs = await Promise.all([openTab(), openTab(), openTab()]);
+  const count = (tab: Page) =>
+    tab.evaluate(async () => {
+      const { withDbTransaction, getAppState, setAppState } = window.database;
+      for (let n = 0; n < 60; n++) {
+        await withDbTransaction(async (db) =>
+          setAppState('count', String(Number(await getAppState('count', db)) + 1), db),
+        );
+      }
+    });
+  await Promise.all(tabs.map(count));
+  for (const tab of tabs) expect(await read(tab, 'count')).toBe('180');
+});
+
+test('a tab killed in mid-transaction leaves a whole file and frees it', async () => {
+  const [victim, survivor] = [await openTab(), await openTab()];
+  await write(survivor, 'earlier');
+  await write(victim, 'committed');
+  await victim.evaluate(
+    () =>
+      new Promise<void>((begun) => {
+        void window.database.withDbTransaction(async (db) => {
+          // A small cache forces the unfinished pages onto the disk.
+          await db.exec('PRAGMA cache_size = 10');
+          await window.database.setAppState('half', 'x'.repeat(2_000_000), db);
+          begun();
+          await new Promise(() => {});
+        });
+      }),
+  );
+  const waiting = write(survivor, 'later');
+  const session = await browser.newCDPSession(victim);
+  const crashed = victim.waitForEvent('crash');
+  session.send('Page.crash').catch(() => 'a crashed tab does not answer');
+  await crashed;
+  const killedAt = performance.now();
+  await waiting;
+  expect(performance.now() - killedAt).toBeLessThan(1000);
+
+  const found = await Promise.all(['earlier', 'committed', 'half', 'later'].map((key) => read(survivor, key)));
+  expect(found).toEqual(['saved', 'saved', null, 'saved']);
+  expect(await survivor.evaluate(() => window.database.sharedDb.first('PRAGMA integrity_check'))).toEqual({
+    integrity_check: 'ok',
+  });
+});

@@ -1,0 +1,14 @@
+import * as appState from '#db/app-state.ts';
+import * as connection from '#db/connection.ts';
+import * as rows from '#db/rows.ts';
+import * as transaction from '#db/transaction.ts';
+
+const database = { ...appState, ...connection, ...rows, ...transaction };
+
+declare global {
+  interface Window {
+    database: typeof database;
+  }
+}
+
+window.database = database;
