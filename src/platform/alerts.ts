@@ -1,0 +1,78 @@
+// Questions and notices that any room may raise. The kit's `ActionSheetProvider` draws them.
+
+export interface ActionSheetButton {
+  text: string;
+  style?: 'default' | 'cancel' | 'destructive';
+  onPress?: () => void;
+}
+
+export interface ActionSheetRequest {
+  title: string;
+  message: string;
+  buttons: ActionSheetButton[];
+}
+
+type Host = (request: ActionSheetRequest | null) => void;
+
+let host: Host | null = null;
+/** Tells whoever waits for the question on screen that no answer will come. */
+let abandon: (() => void) | undefined;
+
+function present(request: ActionSheetRequest | null, onAbandoned?: () => void): void {
+  abandon?.();
+  abandon = onAbandoned;
+  if (host) {
+    host(request);
+  } else if (request) {
+    console.warn('[ActionSheet] No ActionSheet mounted. Falling back to console:', request.title, request.message);
+    onAbandoned?.();
+  }
+}
+
+export function registerActionSheet(callback: Host): () => void {
+  host = callback;
+  return () => {
+    if (host === callback) host = null;
+  };
+}
+
+/** One at a time: a new request replaces the one on screen, whose handlers never run. */
+export function showActionSheet(title: string, message = '', buttons: ActionSheetButton[] = []): void {
+  present({ title, message, buttons: buttons.length > 0 ? buttons : [{ text: 'OK' }] });
+}
+
+export const hideActionSheet = (): void => present(null);
+
+const HANDLER_DELAY_MS = 100;
+
+/** For the host. The handler runs once the sheet is gone and the focus is back, so it may open the next one. */
+export function answerActionSheet(button: ActionSheetButton | undefined): void {
+  abandon = undefined;
+  present(null);
+  if (button?.onPress) setTimeout(button.onPress, HANDLER_DELAY_MS);
+}
+
+export const showAlert = showActionSheet;
+
+export const showInfo = (title: string, message?: string, onOk?: () => void): void =>
+  showActionSheet(title, message, [{ text: 'OK', onPress: onOk }]);
+
+export const showError = showInfo;
+
+export interface ConfirmOptions {
+  confirmText?: string;
+  cancelText?: string;
+  destructive?: boolean;
+}
+
+/** False too when the question is dismissed, replaced by another, or cannot be shown. */
+export function confirm(title: string, message = '', options: ConfirmOptions = {}): Promise<boolean> {
+  const { confirmText = 'Confirm', cancelText = 'Cancel', destructive } = options;
+  return new Promise((resolve) => {
+    const buttons: ActionSheetButton[] = [
+      { text: cancelText, style: 'cancel', onPress: () => resolve(false) },
+      { text: confirmText, style: destructive ? 'destructive' : 'default', onPress: () => resolve(true) },
+    ];
+    present({ title, message, buttons }, () => resolve(false));
+  });
+}

@@ -1,0 +1,22 @@
+import type { ReactElement } from 'react';
+import { cx } from '../cx.ts';
+import { Pressable, type PressableProps } from './button.tsx';
+import styles from './chip.module.css';
+import { Icon, type IconName } from './icon.tsx';
+
+export interface FilterChipProps extends PressableProps {
+  label: string;
+  selected?: boolean;
+  count?: number;
+  icon?: IconName | ReactElement;
+}
+
+export function FilterChip({ label, selected = false, count, icon, className, children, ...rest }: FilterChipProps) {
+  return (
+    <Pressable aria-pressed={selected} {...rest} className={cx(styles.chip, className)}>
+      {typeof icon === 'string' ? <Icon name={icon} /> : icon}
+      {count === undefined ? label : `${label} · ${count}`}
+      {children}
+    </Pressable>
+  );
+}

@@ -1,0 +1,22 @@
+import type { IconName } from './icon.tsx';
+
+/** One of the things that tabs, segments, choices and selects offer. */
+export interface Option<Id extends string = string> {
+  id: Id;
+  label: string;
+  /** A second, quieter line. Searches look at it too. */
+  meta?: string;
+  icon?: IconName;
+  count?: number;
+  disabled?: boolean;
+}
+
+export interface OneOfProps<Id extends string, Item = Option<Id>> {
+  /** Names the group for a screen reader. */
+  label: string;
+  options: readonly Item[];
+  value: Id | null;
+  onChange(id: Id): void;
+  disabled?: boolean;
+  className?: string;
+}

@@ -1,0 +1,78 @@
+// Everything that floats stands in one pile. Escape and the browser's Back reach only what lies on top.
+//
+// Back needs a history entry to use up. The whole pile shares one spare entry at the page's own address, with
+// the router's state copied into it. It cannot be taken away without a navigation that might overtake the
+// router's, so it stays for the next dialog, and a Back that finds nothing to close passes through it.
+
+export interface Layer {
+  dismiss(): void;
+  closeOnEscape: boolean;
+  closeOnBrowserBack: boolean;
+}
+
+const SPARE_MARK = '__vunoModalDismiss';
+/** A Back that arrives this soon was meant for what was open before. */
+const GRACE_MS = 120;
+
+const pile: Array<Layer & { openedAt: number }> = [];
+/** The address of the spare entry while the history rests on it. */
+let spareAddress: string | null = null;
+/** The address that the last step through the history came from, where the browser tells. */
+let leftAddress: string | null = null;
+let listening = false;
+
+const isOnSpareEntry = () => Boolean(history.state?.[SPARE_MARK]);
+const topForBack = () => pile.findLast((layer) => layer.closeOnBrowserBack);
+
+function keepSpareEntry(): void {
+  if (!topForBack()) return;
+  if (!isOnSpareEntry()) history.pushState({ ...history.state, [SPARE_MARK]: true }, '');
+  spareAddress = location.href;
+}
+
+function onPopState(event: PopStateEvent): void {
+  const usedUpSpare =
+    !isOnSpareEntry() && spareAddress === location.href && (leftAddress ?? spareAddress) === spareAddress;
+  spareAddress = isOnSpareEntry() ? location.href : null;
+  // The page did not change, so the router need not hear of it.
+  if (usedUpSpare) event.stopImmediatePropagation();
+
+  const top = topForBack();
+  if (top) {
+    if (performance.now() - top.openedAt >= GRACE_MS) top.dismiss();
+    setTimeout(keepSpareEntry);
+  } else if (usedUpSpare) {
+    history.back();
+  }
+}
+
+function onKeyDown(event: KeyboardEvent): void {
+  const top = pile.at(-1);
+  if (!top || event.key !== 'Escape' || event.isComposing || event.ctrlKey || event.altKey || event.metaKey) return;
+  if (!top.closeOnEscape) return;
+  event.preventDefault();
+  event.stopImmediatePropagation();
+  if (!event.repeat) top.dismiss();
+}
+
+function listen(): void {
+  if (listening) return;
+  listening = true;
+  window.addEventListener('keydown', onKeyDown, true);
+  window.addEventListener('popstate', onPopState, true);
+  window.navigation?.addEventListener('currententrychange', (event) => {
+    leftAddress = event.from.url;
+  });
+}
+
+/** Lays `layer` on top; the returned function takes it away. */
+export function openLayer(layer: Layer): () => void {
+  const entry = { ...layer, openedAt: performance.now() };
+  listen();
+  pile.push(entry);
+  keepSpareEntry();
+  return () => void pile.splice(pile.indexOf(entry), 1);
+}
+
+/** For a screen's own shortcuts and scanners, which must rest while something lies over it. */
+export const hasOpenLayer = (): boolean => pile.length > 0;

@@ -1,0 +1,70 @@
+import { Dialog } from '@base-ui/react/dialog';
+import { type ComponentProps, type RefObject, useRef, useState } from 'react';
+import { cx } from '../cx.ts';
+import styles from './modal.module.css';
+import { useModalDismissControls } from './use-modal-dismiss-controls.ts';
+
+/** On a phone a `sheet` rises from the bottom and a `page` fills the window; elsewhere both stand in the middle. */
+export type ModalPlacement = 'center' | 'sheet' | 'page' | 'bottom' | 'side' | 'full';
+
+export interface ModalProps extends Omit<ComponentProps<'div'>, 'ref'> {
+  visible: boolean;
+  /** Asked for by Escape, the backdrop and Back. The caller clears `visible`. */
+  onClose(): void;
+  /** While it works, nothing closes it. */
+  busy?: boolean;
+  placement?: ModalPlacement;
+  closeOnBackdrop?: boolean;
+  /** Without this or an `autoFocus` inside, the panel takes the focus: a stray Enter then presses nothing. */
+  initialFocus?: RefObject<HTMLElement | null>;
+}
+
+/** A panel over the page, without a look of its own. Name it with `aria-label` or a `ModalTitle`. */
+export function Modal({ visible, ...rest }: ModalProps) {
+  return visible ? <OpenModal {...rest} /> : null;
+}
+
+export const ModalTitle = Dialog.Title;
+export const ModalDescription = Dialog.Description;
+
+function OpenModal(props: Omit<ModalProps, 'visible'>) {
+  const { onClose, busy, placement = 'center', closeOnBackdrop = true, initialFocus, className, ...rest } = props;
+  const panel = useRef<HTMLDivElement>(null);
+  // Read before an `autoFocus` inside takes the focus away.
+  const [opener] = useState(() => document.activeElement);
+  useModalDismissControls({ visible: true, onDismiss: onClose, disabled: busy });
+
+  const firstFocus = () =>
+    initialFocus?.current ?? (panel.current?.contains(document.activeElement) ? false : panel.current);
+  const lastFocus = () =>
+    opener instanceof HTMLElement && opener !== document.body && opener.isConnected ? opener : true;
+
+  return (
+    <Dialog.Root open disablePointerDismissal>
+      <Dialog.Portal>
+        <Dialog.Backdrop
+          forceRender
+          className={styles.backdrop}
+          onMouseDown={(event) => event.preventDefault()}
+          onClick={(event) => {
+            // React would hand the click on to whatever the modal is written in, a pressable row for one.
+            event.stopPropagation();
+            if (closeOnBackdrop && !busy) onClose();
+          }}
+        />
+        <div className={cx(styles.stage, styles[placement])}>
+          <Dialog.Popup
+            {...rest}
+            ref={panel}
+            aria-busy={busy || undefined}
+            className={cx(styles.panel, className)}
+            initialFocus={firstFocus}
+            finalFocus={lastFocus}
+            onClick={(event) => event.stopPropagation()}
+            onSubmit={(event) => event.stopPropagation()}
+          />
+        </div>
+      </Dialog.Portal>
+    </Dialog.Root>
+  );
+}

@@ -1,0 +1,64 @@
+import type { CSSProperties, ReactNode, SubmitEvent } from 'react';
+import { ModalCloseButton } from '../controls/icon-button.tsx';
+import { cx } from '../cx.ts';
+import { Modal, ModalDescription, type ModalProps, ModalTitle } from './modal.tsx';
+import styles from './sheet.module.css';
+
+export interface SheetProps extends Omit<ModalProps, 'title' | 'onSubmit'> {
+  title?: ReactNode;
+  subtitle?: ReactNode;
+  /** Beside the close button. */
+  actions?: ReactNode;
+  /** Buttons that stay in view while the body scrolls. */
+  footer?: ReactNode;
+  /** 480 by default. */
+  width?: number;
+  /** For a list that runs from edge to edge. */
+  flush?: boolean;
+  /** Makes the sheet a form, which Enter and a `type="submit"` button send. */
+  onSubmit?(): void;
+}
+
+/** A short task: from the bottom on a phone, in the middle elsewhere. */
+export function Sheet(props: SheetProps) {
+  const { title, subtitle, actions, footer, width, flush, onSubmit, placement = 'sheet', children, ...modal } = props;
+
+  function submit(event: SubmitEvent) {
+    event.preventDefault();
+    if (!modal.busy) onSubmit?.();
+  }
+
+  const content = (
+    <>
+      {title && (
+        <div className={styles.head}>
+          <div className={styles.heading}>
+            <ModalTitle className={styles.title}>{title}</ModalTitle>
+            {subtitle && <ModalDescription className={styles.subtitle}>{subtitle}</ModalDescription>}
+          </div>
+          {actions}
+          <ModalCloseButton onPress={modal.onClose} disabled={modal.busy} />
+        </div>
+      )}
+      <div className={cx(styles.body, flush && styles.flush)}>{children}</div>
+      {footer && <div className={styles.foot}>{footer}</div>}
+    </>
+  );
+
+  return (
+    <Modal
+      {...modal}
+      placement={placement}
+      className={cx(styles.panel, styles[placement], modal.className)}
+      style={{ '--width': width && `${width}px`, ...modal.style } as CSSProperties}
+    >
+      {onSubmit ? (
+        <form className={styles.form} noValidate onSubmit={submit}>
+          {content}
+        </form>
+      ) : (
+        content
+      )}
+    </Modal>
+  );
+}

@@ -1,0 +1,32 @@
+import { type ToastType, useToastStore } from '#platform/toast.ts';
+import { Pressable } from '../controls/button.tsx';
+import { Icon, type IconName } from '../controls/icon.tsx';
+import { cx } from '../cx.ts';
+import styles from './toast.module.css';
+
+const LOOKS: Record<ToastType, { icon: IconName; className?: string }> = {
+  info: { icon: 'information-circle' },
+  success: { icon: 'checkmark-circle', className: styles.toastSuccess },
+  error: { icon: 'alert-circle', className: styles.toastError },
+  warning: { icon: 'warning', className: styles.toastWarning },
+};
+
+/** Mounted once: draws what `showToast` and its kin say. */
+export function GlobalToast() {
+  const { visible, message, type, hide } = useToastStore();
+  const { icon, className } = LOOKS[type];
+  return (
+    <div role="status" aria-live="polite" className={styles.place}>
+      <Pressable
+        hidden={!visible}
+        tabIndex={-1}
+        className={cx(styles.toast, className)}
+        onMouseDown={(event) => event.preventDefault()}
+        onPress={hide}
+      >
+        <Icon name={icon} />
+        {message}
+      </Pressable>
+    </div>
+  );
+}

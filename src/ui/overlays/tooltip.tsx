@@ -1,0 +1,40 @@
+import { Tooltip as Base } from '@base-ui/react/tooltip';
+import { type ReactElement, useEffect, useState } from 'react';
+import { POPUP_PLACEMENT } from './placement.ts';
+import styles from './tooltip.module.css';
+
+const PRESS_SHOWS_MS = 3200;
+
+export interface TooltipProps {
+  text: string;
+  /** One element that passes its props and ref on. It needs its own label: a tooltip is only seen. */
+  children: ReactElement;
+  /** A press shows it for a moment too, for screens without a pointer. */
+  showOnPress?: boolean;
+  disabled?: boolean;
+}
+
+export function Tooltip({ text, children, showOnPress, disabled }: TooltipProps) {
+  const [pointedAt, setPointedAt] = useState(false);
+  const [presses, setPresses] = useState(0);
+
+  useEffect(() => {
+    if (presses === 0) return;
+    const timer = setTimeout(() => setPresses(0), PRESS_SHOWS_MS);
+    return () => clearTimeout(timer);
+  }, [presses]);
+
+  return (
+    <Base.Root open={!disabled && (pointedAt || presses > 0)} onOpenChange={setPointedAt} disableHoverablePopup>
+      <Base.Trigger render={children} delay={200} onClick={showOnPress ? () => setPresses(presses + 1) : undefined} />
+      <Base.Portal>
+        <Base.Positioner {...POPUP_PLACEMENT} className={styles.positioner}>
+          <Base.Popup role="tooltip" className={styles.tooltip}>
+            {text}
+            <Base.Arrow className={styles.arrow} />
+          </Base.Popup>
+        </Base.Positioner>
+      </Base.Portal>
+    </Base.Root>
+  );
+}

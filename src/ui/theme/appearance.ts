@@ -1,0 +1,29 @@
+import type { FontPresetId } from '#lib/font-presets.ts';
+import type { TextSizeOverrides, TextSizePresetId } from '#lib/text-size.ts';
+import { applyFontPreset } from './fonts.ts';
+import { applyTextSize } from './text-size.ts';
+import { followTheme } from './theme-store.ts';
+
+interface Appearance {
+  fontPreset: FontPresetId;
+  textSizePreset: TextSizePresetId;
+  textSizeOverrides: TextSizeOverrides;
+}
+
+interface AppearanceSource {
+  getState(): Appearance;
+  subscribe(listener: (next: Appearance, before: Appearance) => void): unknown;
+}
+
+function apply(next: Appearance, before?: Appearance): void {
+  applyTextSize(next.textSizePreset, next.textSizeOverrides);
+  if (next.fontPreset === before?.fontPreset) return;
+  applyFontPreset(next.fontPreset).catch((error) => console.warn('[Fonts] Could not load the typeface:', error));
+}
+
+/** Keeps the page in the device's theme, typeface and text size. */
+export function followAppearance(settings: AppearanceSource): void {
+  followTheme();
+  apply(settings.getState());
+  settings.subscribe(apply);
+}

@@ -1,0 +1,36 @@
+import { FONT_PRESETS, type FontPresetId, getFontPresetMeta } from '#lib/font-presets.ts';
+
+const SYSTEM_FONTS = "system-ui, -apple-system, 'Segoe UI', Roboto, 'Helvetica Neue', Arial, sans-serif";
+
+/** The default face comes with base.css; the others are fetched when they are first asked for. */
+const FACES: Record<FontPresetId, { family?: string; declare?: () => Promise<unknown> }> = {
+  jakarta: { family: 'Plus Jakarta Sans Variable' },
+  system: {},
+  inter: { family: 'Inter Variable', declare: () => import('@fontsource-variable/inter/wght.css') },
+  phone: { family: 'Source Sans 3 Variable', declare: () => import('@fontsource-variable/source-sans-3/wght.css') },
+  plex: { family: 'IBM Plex Sans Variable', declare: () => import('@fontsource-variable/ibm-plex-sans/wght.css') },
+};
+
+const faceOf = (id: FontPresetId) => FACES[getFontPresetMeta(id).id];
+
+export function getFontPresetSampleFamily(id: FontPresetId): string {
+  const { family } = faceOf(id);
+  return family ? `'${family}', ${SYSTEM_FONTS}` : SYSTEM_FONTS;
+}
+
+async function loadFace(id: FontPresetId): Promise<void> {
+  const { family, declare } = faceOf(id);
+  await declare?.();
+  // The cedi sign lies in a file of its own.
+  if (family) await document.fonts.load(`1em '${family}'`, 'a₵');
+}
+
+export async function ensureFontPreviewsLoaded(): Promise<void> {
+  await Promise.all(FONT_PRESETS.map(({ id }) => loadFace(id)));
+}
+
+/** Resolves when the face can be drawn; until then, and if it fails, text stands in the system's own. */
+export function applyFontPreset(id: FontPresetId): Promise<void> {
+  document.documentElement.style.setProperty('--font-family', getFontPresetSampleFamily(id));
+  return loadFace(id);
+}
