@@ -6,12 +6,13 @@ import { Icon, type IconName } from './icon.tsx';
 
 export interface FilterChipProps extends PressableProps {
   label: string;
+  /** Left out for a chip that is a plain button. */
   selected?: boolean;
   count?: number;
   icon?: IconName | ReactElement;
 }
 
-export function FilterChip({ label, selected = false, count, icon, className, children, ...rest }: FilterChipProps) {
+export function FilterChip({ label, selected, count, icon, className, children, ...rest }: FilterChipProps) {
   return (
     <Pressable aria-pressed={selected} {...rest} className={cx(styles.chip, className)}>
       {typeof icon === 'string' ? <Icon name={icon} /> : icon}

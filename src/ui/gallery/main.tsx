@@ -4,6 +4,8 @@ import { createRoot } from 'react-dom/client';
 import { createBrowserRouter, RouterProvider } from 'react-router';
 import { getTextSizePresetMeta, TEXT_SIZE_PRESETS } from '#lib/text-size.ts';
 import { Text } from '../controls/text.tsx';
+import { ActionSheetProvider } from '../overlays/action-sheet.tsx';
+import { GlobalToast } from '../overlays/toast.tsx';
 import { applyTextSize } from '../theme/text-size.ts';
 import styles from './gallery.module.css';
 
@@ -37,6 +39,8 @@ function Gallery() {
       {sections.map(([file, Section]) => (
         <Section key={file} />
       ))}
+      <ActionSheetProvider />
+      <GlobalToast />
     </main>
   );
 }

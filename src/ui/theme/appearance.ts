@@ -23,6 +23,7 @@ function apply(next: Appearance, before?: Appearance): void {
 
 /** Keeps the page in the device's theme, typeface and text size. */
 export function followAppearance(settings: AppearanceSource): void {
+  if (typeof document === 'undefined') return;
   followTheme();
   apply(settings.getState());
   settings.subscribe(apply);

@@ -1,0 +1,131 @@
+import { useId, useState } from 'react';
+import {
+  getTextSizePresetMeta,
+  TEXT_SIZE_OVERRIDE_MAX,
+  TEXT_SIZE_OVERRIDE_MIN,
+  TEXT_SIZE_PRESETS,
+  type TextSizeOverrides,
+  type TextSizePresetId,
+  TYPE_ROLES,
+} from '#lib/text-size.ts';
+import { useAppSettingsStore } from '#stores/app-settings-store.ts';
+import {
+  Button,
+  cx,
+  Icon,
+  LinkButton,
+  Pressable,
+  QuantityStepper,
+  Radio,
+  resolveUiDensity,
+  Sheet,
+  showSuccessToast,
+  Text,
+  textSizeScope,
+} from '#ui/index.ts';
+import styles from './text-size-settings-modal.module.css';
+
+const ROLE_LABELS = { sm: 'Small (labels)', md: 'Medium (body)', lg: 'Large (titles)', xl: 'Extra (prices)' };
+
+const hasAny = (overrides: TextSizeOverrides) => Object.keys(overrides).length > 0;
+
+export function TextSizeSettingsModal({ visible, onClose }: { visible: boolean; onClose(): void }) {
+  const { textSizePreset, textSizeOverrides, setTextSizePreset } = useAppSettingsStore();
+  const [tuning, setTuning] = useState(hasAny(textSizeOverrides));
+  const group = useId();
+
+  function choose(preset: TextSizePresetId) {
+    setTextSizePreset(preset);
+    setTuning(false);
+    showSuccessToast(`Text size: ${getTextSizePresetMeta(preset).label}`);
+  }
+
+  return (
+    <Sheet visible={visible} onClose={onClose} title="Text Size" placement="page" width={560}>
+      <Text as="p" tone="muted">
+        Choose a size for this device — bigger for easier reading, Compact to see more.
+      </Text>
+      {TEXT_SIZE_PRESETS.map(({ id, label, hint }) => {
+        const chosen = id === textSizePreset;
+        return (
+          <label key={id} htmlFor={group + id} className={styles.preset}>
+            <span className={styles.row}>
+              <span>
+                <Text as="div" weight="semiBold">
+                  {label}
+                </Text>
+                <Text variant="sm" tone="neutral">
+                  {hint}
+                </Text>
+              </span>
+              {/* The chosen one reports no change, but pressing it again still clears the fine tuning. */}
+              <Radio
+                id={group + id}
+                name={group}
+                checked={chosen}
+                onChange={() => choose(id)}
+                onClick={() => chosen && choose(id)}
+              />
+            </span>
+            <Preview preset={id} overrides={chosen ? textSizeOverrides : undefined} />
+          </label>
+        );
+      })}
+      <Pressable className={styles.row} aria-expanded={tuning} onPress={() => setTuning(!tuning)}>
+        <Text weight="semiBold">Adjust each size</Text>
+        <Icon name={tuning ? 'chevron-up' : 'chevron-down'} size={18} />
+      </Pressable>
+      {tuning && <FineTuning />}
+    </Sheet>
+  );
+}
+
+function Preview({ preset, overrides }: { preset: TextSizePresetId; overrides?: TextSizeOverrides }) {
+  const density = resolveUiDensity(preset);
+  return (
+    <div inert className={styles.preview} {...textSizeScope(preset, overrides)}>
+      <div className={cx(styles.product, density.stackTitleAndPrice && styles.stacked)}>
+        <Text variant="lg" weight="bold" lines={density.listTitleNumberOfLines}>
+          Bottled Water (500ml)
+        </Text>
+        <Text variant="lg" weight="semiBold" numeric>
+          ₵32.00
+        </Text>
+      </div>
+      <Text variant="sm" weight="medium" tone="muted" uppercase>
+        Active
+      </Text>
+      {density.showSecondaryHelpers && (
+        <Text variant="sm" tone="muted">
+          Tap a row for full product page
+        </Text>
+      )}
+      <Button title="Add to cart" fullWidth={density.fullWidthPrimaryActions} />
+    </div>
+  );
+}
+
+function FineTuning() {
+  const { textSizeOverrides, setTextSizeOverride, clearTextSizeOverrides } = useAppSettingsStore();
+  return (
+    <div className={styles.tuning}>
+      <Text as="p" variant="sm" tone="muted">
+        Fine-tune the four sizes for the current preset (±2). Choosing a preset above resets these.
+      </Text>
+      {TYPE_ROLES.map((role) => (
+        <div key={role} className={styles.row}>
+          <Text weight="medium">{ROLE_LABELS[role]}</Text>
+          <QuantityStepper
+            name={ROLE_LABELS[role]}
+            value={textSizeOverrides[role] ?? 0}
+            min={TEXT_SIZE_OVERRIDE_MIN}
+            max={TEXT_SIZE_OVERRIDE_MAX}
+            format={(step) => (step > 0 ? `+${step}` : String(step))}
+            onChange={(step) => setTextSizeOverride(role, step)}
+          />
+        </div>
+      ))}
+      {hasAny(textSizeOverrides) && <LinkButton onPress={clearTextSizeOverrides}>Reset individual sizes</LinkButton>}
+    </div>
+  );
+}

@@ -1,0 +1,105 @@
+import { useState } from 'react';
+import { clamp } from '#lib/values.ts';
+import { Pressable } from '../controls/button.tsx';
+import { Icon } from '../controls/icon.tsx';
+import { cx } from '../cx.ts';
+import { useModalDismissControls } from '../overlays/use-modal-dismiss-controls.ts';
+import styles from './quantity-stepper.module.css';
+import { cleanTypedNumber, roundTo, typedNumberValue } from './typed-number.ts';
+
+export interface QuantityStepperProps {
+  /** What is counted: the controls are called "Increase <name>" and so on. */
+  name: string;
+  value: number;
+  onChange(value: number): void;
+  min?: number;
+  max?: number;
+  step?: number;
+  /** How many may be typed; none by default. */
+  decimals?: number;
+  /** Turns the minus into a bin where another step down would leave nothing. */
+  onRemove?(): void;
+  /** Opens the screen's own editor in place of typing here. */
+  onPressValue?(): void;
+  /** Shows the value in this form, and not for typing. */
+  format?(value: number): string;
+  disabled?: boolean;
+  className?: string;
+}
+
+const STEP_DECIMALS = 6;
+
+export function QuantityStepper(props: QuantityStepperProps) {
+  const { name, value, onChange, min = 0, max = Infinity, step = 1, onRemove, onPressValue, format, disabled } = props;
+
+  function set(wanted: number) {
+    if (onRemove && wanted <= 0) return onRemove();
+    const next = clamp(roundTo(wanted, STEP_DECIMALS), min, max);
+    if (next !== value) onChange(next);
+  }
+
+  const removes = onRemove !== undefined && value <= step;
+  const shown = format?.(value) ?? value;
+  return (
+    <div className={cx(styles.stepper, props.className)}>
+      <Pressable
+        aria-label={`${removes ? 'Remove' : 'Decrease'} ${name}`}
+        className={cx(removes && styles.stepperBin)}
+        disabled={disabled || (!removes && value <= min)}
+        onPress={() => set(value - step)}
+      >
+        <Icon name={removes ? 'trash-outline' : 'remove'} />
+      </Pressable>
+      {onPressValue && (
+        <Pressable
+          aria-label={`Set quantity for ${name}`}
+          className={styles.value}
+          disabled={disabled}
+          onPress={onPressValue}
+        >
+          {shown}
+        </Pressable>
+      )}
+      {!onPressValue &&
+        (format ? <output className={styles.value}>{shown}</output> : <TypedQuantity {...props} onChange={set} />)}
+      <Pressable aria-label={`Increase ${name}`} disabled={disabled || value >= max} onPress={() => set(value + step)}>
+        <Icon name="add" />
+      </Pressable>
+    </div>
+  );
+}
+
+/** Counts only on Enter or on leaving, so that the "0" on the way to "0.5" removes nothing. */
+function TypedQuantity({ name, value, onChange, step = 1, decimals = 0, disabled }: QuantityStepperProps) {
+  const [draft, setDraft] = useState<string | null>(null);
+  useModalDismissControls({ visible: draft !== null, onDismiss: () => setDraft(null), closeOnBrowserBack: false });
+
+  function commit(change = 0) {
+    const typed = draft === null ? null : typedNumberValue(cleanTypedNumber(draft, decimals));
+    setDraft(null);
+    if (typed !== null || change !== 0) onChange((typed ?? value) + change);
+  }
+
+  const text = draft ?? String(value);
+  return (
+    <input
+      aria-label={`Quantity of ${name}`}
+      inputMode={decimals > 0 ? 'decimal' : 'numeric'}
+      autoComplete="off"
+      className={styles.value}
+      style={{ width: `${text.length + 1}ch` }}
+      disabled={disabled}
+      value={text}
+      // The point stays even where whole numbers are asked for: without it "2.5" would read 25.
+      onChange={(event) => setDraft(cleanTypedNumber(event.target.value, decimals || STEP_DECIMALS))}
+      onFocus={(event) => event.target.select()}
+      onBlur={() => commit()}
+      onKeyDown={(event) => {
+        const change = { ArrowUp: step, ArrowDown: -step, Enter: 0 }[event.key];
+        if (change === undefined) return;
+        if (change !== 0) event.preventDefault();
+        commit(change);
+      }}
+    />
+  );
+}

@@ -1,0 +1,33 @@
+import { Banner, ProgressBar, ProgressRing, Skeleton, Spinner } from '../../index.ts';
+import { Columns, Line, Specimen } from '../specimen.tsx';
+
+export default function Standing() {
+  return (
+    <Specimen title="How things stand" about="Offline is normal here: say it once, calmly, and let the work go on.">
+      <Columns>
+        <Banner title="10 cartons are on their way" onDismiss={() => {}}>
+          Instant noodles 70 g, from Oforikrom Store
+        </Banner>
+        <Banner tone="success" title="All sales are uploaded" />
+        <Banner tone="warning" title="Cheque 004512 is due tomorrow">
+          Asuoyeboah School Canteen, ₵2,280.00
+        </Banner>
+        <Banner tone="danger" title="Read-only">
+          Been offline a while — view only. Reconnect to sync and resume.
+        </Banner>
+      </Columns>
+      <Columns>
+        <ProgressBar label="Downloading products" value={38} max={61} />
+        <ProgressBar label="Preparing" value={null} />
+      </Columns>
+      <Line>
+        <ProgressRing label="Visits made" value={3} max={5} tone="success">
+          3/5
+        </ProgressRing>
+        <Spinner label="Loading" />
+        <Skeleton round width={36} height={36} />
+        <Skeleton width={160} />
+      </Line>
+    </Specimen>
+  );
+}
