@@ -19,6 +19,7 @@ const pile: Array<Layer & { openedAt: number }> = [];
 let spareAddress: string | null = null;
 /** The address that the last step through the history came from, where the browser tells. */
 let leftAddress: string | null = null;
+let topAtPress: Layer | undefined;
 let listening = false;
 
 const isOnSpareEntry = () => Boolean(history.state?.[SPARE_MARK]);
@@ -55,10 +56,20 @@ function onKeyDown(event: KeyboardEvent): void {
   if (!event.repeat) top.dismiss();
 }
 
+function noteTopAtPress(): void {
+  topAtPress = pile.at(-1);
+}
+
+/** For a click on a backdrop. The press that has just closed a list must not close the sheet under it too. */
+export function dismissPressedLayer(): void {
+  if (topAtPress === pile.at(-1)) topAtPress?.dismiss();
+}
+
 function listen(): void {
   if (listening) return;
   listening = true;
   window.addEventListener('keydown', onKeyDown, true);
+  window.addEventListener('pointerdown', noteTopAtPress, true);
   window.addEventListener('popstate', onPopState, true);
   window.navigation?.addEventListener('currententrychange', (event) => {
     leftAddress = event.from.url;

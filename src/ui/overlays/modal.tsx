@@ -1,6 +1,7 @@
 import { Dialog } from '@base-ui/react/dialog';
 import { type ComponentProps, type RefObject, useRef, useState } from 'react';
 import { cx } from '../cx.ts';
+import { dismissPressedLayer } from './layers.ts';
 import styles from './modal.module.css';
 import { useModalDismissControls } from './use-modal-dismiss-controls.ts';
 
@@ -49,7 +50,8 @@ function OpenModal(props: Omit<ModalProps, 'visible'>) {
           onClick={(event) => {
             // React would hand the click on to whatever the modal is written in, a pressable row for one.
             event.stopPropagation();
-            if (closeOnBackdrop && !busy) onClose();
+            // The second half of a double click was meant for the button that opened this.
+            if (closeOnBackdrop && event.detail < 2) dismissPressedLayer();
           }}
         />
         <div className={cx(styles.stage, styles[placement])}>

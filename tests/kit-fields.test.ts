@@ -1,0 +1,109 @@
+import { expect, test } from 'vitest';
+import { useKitPage } from '#tests/kit-page.ts';
+
+const kit = useKitPage('fields');
+
+test('money is grouped while typed, keeps its caret and arrives in cents', async () => {
+  const page = await kit.open('only=fields');
+  const field = page.getByLabel('Received');
+  await field.click();
+  await page.keyboard.type('1234.567');
+  expect(await field.inputValue()).toBe('1,234.56');
+  await page.keyboard.press('Home');
+  await page.keyboard.type('98');
+  expect(await field.inputValue()).toBe('981,234.56');
+  await page.getByText('98123456 cents').waitFor();
+
+  await field.fill('19.9');
+  await field.blur();
+  expect(await field.inputValue()).toBe('19.90');
+  await field.fill('');
+  await page.getByText('No cents').waitFor();
+});
+
+test('a point typed into a whole number does not multiply it', async () => {
+  const page = await kit.open('only=fields');
+  for (const field of [page.getByLabel('Payment terms'), page.getByLabel('Quantity of rice')]) {
+    await field.click();
+    await page.keyboard.type('1.25');
+    await field.blur();
+    expect(await field.inputValue()).toBe('1');
+  }
+});
+
+test('a stepper counts exactly, holds its bounds, and Escape takes back what was typed', async () => {
+  const page = await kit.open('only=fields');
+  await page.getByLabel('Increase sugar').click();
+  expect(await page.getByLabel('Quantity of sugar').inputValue()).toBe('0.3');
+
+  const rice = page.getByLabel('Quantity of rice');
+  for (const [typed, key, expected] of [
+    ['7', 'Escape', '2'],
+    ['', 'Enter', '2'],
+    ['7', 'ArrowUp', '8'],
+    ['99', 'Enter', '12'],
+  ] as const) {
+    await rice.fill(typed);
+    await rice.press(key);
+    expect(await rice.inputValue()).toBe(expected);
+  }
+  expect(await page.getByLabel('Increase rice').isDisabled()).toBe(true);
+});
+
+test.each([
+  ['0244812711', '+233244812711'],
+  ['+2348031234567', '+2348031234567'],
+  ['002348031234567', '+2348031234567'],
+])('the phone number %s, typed key by key, is stored as %s', async (typed, stored) => {
+  const page = await kit.open('only=fields');
+  await page.getByLabel('Mobile number').pressSequentially(typed);
+  await page.getByText(`Stored as ${stored}`, { exact: true }).waitFor();
+});
+
+test('one of 20,000 products, and several outlets, are chosen by keyboard', async () => {
+  const page = await kit.open('only=fields');
+  const product = page.getByRole('combobox', { name: 'Product' });
+  await product.press('Enter');
+  await page.locator('[placeholder^="Name, SKU"]:focus').waitFor();
+  await page.keyboard.type('sku-119997');
+  await page.keyboard.press('Enter');
+  await expect.poll(() => product.textContent()).toBe('Sardines in oil 19997');
+
+  const outlets = page.getByRole('combobox', { name: 'Sold at' });
+  await outlets.press('Enter');
+  await page.locator('[placeholder="Search"]:focus').waitFor();
+  await page.keyboard.type('kej');
+  await page.keyboard.press('Enter');
+  await page.keyboard.press('Escape');
+  await expect.poll(() => outlets.textContent()).toBe('Adum, Kejetia');
+});
+
+test('a passcode takes the keyboard, but not what is typed into a field', async () => {
+  const page = await kit.open('only=fields');
+  await page.keyboard.type('1234567');
+  await page.keyboard.press('Backspace');
+  await page.getByLabel('Customer').pressSequentially('8');
+  await page.getByLabel('5 of 6 digits').waitFor();
+});
+
+test('tags are added once, and a file of the wrong kind is refused', async () => {
+  const page = await kit.open('only=fields');
+  await page.getByLabel('Tags').pressSequentially('wholesale, Cold store\n');
+  expect(await page.getByRole('button', { name: /^Remove (wholesale|cold)/i }).allTextContents()).toEqual([
+    'Wholesale',
+    'Cold store',
+  ]);
+
+  await page
+    .getByLabel('Photo', { exact: true })
+    .setInputFiles({ name: 'prices.pdf', mimeType: 'application/pdf', buffer: Buffer.from('') });
+  await page.getByText('prices.pdf is not a supported kind of file').waitFor();
+});
+
+test('arrow keys move through tabs, segments and choices', async () => {
+  const page = await kit.open('only=choices');
+  await page.getByRole('tab', { name: 'Sales' }).press('ArrowRight');
+  await page.getByRole('tab', { name: 'Payments', selected: true }).waitFor();
+  await page.getByRole('radio', { name: 'Take now' }).press('ArrowLeft');
+  await page.getByRole('radio', { name: 'Deliver later', checked: true }).waitFor();
+});

@@ -1,0 +1,117 @@
+import type { Page } from 'playwright-core';
+import { expect, test } from 'vitest';
+import { useKitPage } from '#tests/kit-page.ts';
+
+const kit = useKitPage('overlays');
+
+const press = (page: Page, name: string) => page.getByRole('button', { name, exact: true }).click();
+const layers = (page: Page) => page.locator(':is([role=dialog], [role=alertdialog], [role=menu]):visible').count();
+const shownPage = (page: Page) => page.getByLabel('Page', { exact: true }).textContent();
+const focused = (page: Page) =>
+  page.evaluate(() => {
+    const element = document.activeElement as HTMLInputElement;
+    return element.labels?.[0]?.textContent ?? element.textContent;
+  });
+
+/** Waits first: a Back right after something opened is ignored. */
+async function back(page: Page) {
+  await page.waitForTimeout(200);
+  await page.evaluate(() => history.back());
+}
+
+const WAYS_OUT = {
+  Escape: (page: Page) => page.keyboard.press('Escape'),
+  Back: back,
+  backdrop: (page: Page) => page.mouse.click(5, 5),
+};
+
+async function openOnSecondPage() {
+  const page = await kit.open('only=layers');
+  await page.getByRole('link', { name: 'Another page' }).click();
+  return page;
+}
+
+test.each(Object.entries(WAYS_OUT))('%s closes what floats and gives the focus back', async (way, leave) => {
+  const page = await openOnSecondPage();
+  for (const opener of ['Sheet', 'Action sheet', 'Menu', 'Popover', ...(way === 'backdrop' ? [] : ['Confirm'])]) {
+    await press(page, opener);
+    await expect.poll(() => layers(page), { message: opener }).toBe(1);
+    await leave(page);
+    await expect.poll(() => layers(page), { message: opener }).toBe(0);
+    if (way !== 'backdrop' || opener !== 'Popover') await expect.poll(() => focused(page)).toBe(opener);
+  }
+  expect(await shownPage(page)).toBe('second');
+});
+
+test.each(Object.entries(WAYS_OUT))('%s closes only the top layer, and never a busy one', async (_, leave) => {
+  const page = await openOnSecondPage();
+  await press(page, 'Sheet');
+  for (const opener of [page.getByRole('combobox', { name: 'Town' }), page.getByRole('button', { name: 'Discard' })]) {
+    await opener.click();
+    await expect.poll(() => layers(page)).toBe(2);
+    await leave(page);
+    await expect.poll(() => layers(page)).toBe(1);
+  }
+
+  await page.getByRole('switch').check();
+  await leave(page);
+  await leave(page);
+  await page.waitForTimeout(200);
+  expect([await layers(page), await shownPage(page)]).toEqual([1, 'second']);
+
+  await page.getByRole('switch').uncheck();
+  await leave(page);
+  await expect.poll(() => layers(page)).toBe(0);
+});
+
+test('closed dialogs cost no presses of Back', async () => {
+  const page = await openOnSecondPage();
+  for (let round = 0; round < 3; round++) {
+    await press(page, 'Sheet');
+    await press(page, 'Close dialog');
+  }
+  await back(page);
+  await expect.poll(() => shownPage(page)).toBe('first');
+});
+
+test('a sheet keeps the focus, is sent by Enter, and Back retraces where it led', async () => {
+  const page = await openOnSecondPage();
+  await press(page, 'Sheet');
+  await expect.poll(() => focused(page)).toBe('Name');
+  await page.keyboard.type('Efua');
+  for (const next of ['Town', expect.stringContaining('Busy'), 'Discard', 'Save', '', 'Name']) {
+    await page.keyboard.press('Tab');
+    await expect.poll(() => focused(page)).toEqual(next);
+  }
+  await page.keyboard.press('Enter');
+  await page.getByRole('status').getByText('Saved Efua').waitFor();
+
+  for (const expected of ['saved', 'second', 'first']) {
+    await expect.poll(() => shownPage(page)).toBe(expected);
+    if (expected !== 'first') await back(page);
+  }
+});
+
+test('a stray Enter answers no question; a pressed answer does', async () => {
+  const page = await kit.open('only=layers');
+  await press(page, 'Sheet');
+  await press(page, 'Discard');
+  await page.locator('[role=alertdialog]:focus').waitFor();
+  await page.keyboard.press('Enter');
+  expect(await layers(page)).toBe(2);
+  await page.getByRole('alertdialog').getByRole('button', { name: 'Discard' }).click();
+  await expect.poll(() => layers(page)).toBe(0);
+});
+
+test('a menu works by keyboard, and a pressed tooltip leaves by itself', async () => {
+  const page = await kit.open('only=layers');
+  await page.getByRole('button', { name: 'Menu' }).press('Enter');
+  await expect.poll(() => focused(page)).toBe('Print receipt');
+  await page.keyboard.press('ArrowDown');
+  await page.keyboard.press('Enter');
+  await page.getByText('Finish this payment first.').waitFor();
+
+  await page.getByRole('button', { name: 'Pause sale' }).dispatchEvent('click');
+  await page.getByRole('tooltip').waitFor();
+  await page.getByRole('tooltip').waitFor({ state: 'hidden' });
+});
