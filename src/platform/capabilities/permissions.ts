@@ -1,4 +1,4 @@
-import { platformHooks } from '../hooks.ts';
+import { showAlert } from '../alerts.ts';
 import { isDesktopHost } from '../runtime.ts';
 
 export interface PermissionCopy {
@@ -39,7 +39,7 @@ export const isPermanentlyDenied = (response: PermissionResponse): boolean =>
 
 /** No page may open the settings of its browser or system, so this shows the way there. */
 export function openAppPermissionSettings(): void {
-  platformHooks.showAlert(
+  showAlert(
     'Where to allow it',
     isDesktopHost()
       ? "Open this computer's Settings, go to Privacy, and allow it for Tavo POS."
@@ -51,7 +51,7 @@ export function showPermissionRecoveryAlert(
   { title, message, settingsHint }: PermissionCopy,
   { onOpenSettings = openAppPermissionSettings }: { onOpenSettings?: () => void } = {},
 ): void {
-  platformHooks.showAlert(title, settingsHint ? `${message}\n\n${settingsHint}` : message, [
+  showAlert(title, settingsHint ? `${message}\n\n${settingsHint}` : message, [
     { text: 'Not now', style: 'cancel' },
     { text: 'Open Settings', onPress: onOpenSettings },
   ]);

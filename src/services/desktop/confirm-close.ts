@@ -1,4 +1,5 @@
 import { withTimeoutOr } from '#lib/async.ts';
+import { getSummary } from '#services/sync/outbox/summary.ts';
 import { desktopHooks } from './hooks.ts';
 import { isPendingSaleGuardActive } from './pending-sale.ts';
 import { useDesktopHostQuitConfirmStore } from './quit-confirm-store.ts';
@@ -11,8 +12,8 @@ const UNKNOWN_WORK: QuitConfirmReason[] = [{ id: 'work-in-progress', label: 'Unf
 /** Null when the outbox cannot be counted. */
 async function readReasons(salePending: boolean): Promise<QuitConfirmReason[] | null> {
   try {
-    const summary = await desktopHooks.readOutboxSummary();
-    return summary && buildQuitConfirmReasons({ salePending, ...summarizeQuitQueue(summary) });
+    const summary = await getSummary();
+    return buildQuitConfirmReasons({ salePending, ...summarizeQuitQueue(summary) });
   } catch (error) {
     console.warn(`${TAG} Could not read sync summary:`, error);
     return null;

@@ -7,13 +7,16 @@ import { setPendingSaleGuard } from './pending-sale.ts';
 import { useDesktopHostQuitConfirmStore } from './quit-confirm-store.ts';
 import type { OutboxCounts } from './quit-reasons.ts';
 
+const getSummary = vi.hoisted(() => vi.fn<() => Promise<OutboxCounts>>());
+vi.mock('#services/sync/outbox/summary.ts', () => ({ getSummary }));
+
 const dialog = useDesktopHostQuitConfirmStore.getState;
 const labels = () => dialog().reasons.map(({ label }) => label);
 const signOutOnQuit = vi.fn(async () => {});
 
 function close(outbox: OutboxCounts, { countedAfterMs = 0, sale = false } = {}) {
   setPendingSaleGuard(sale);
-  desktopHooks.hang({ readOutboxSummary: () => sleep(countedAfterMs).then(() => outbox) });
+  getSummary.mockImplementation(() => sleep(countedAfterMs).then(() => outbox));
   return confirmClose();
 }
 

@@ -1,5 +1,6 @@
 import type { MenuAction, MenuActionMessage } from '#platform/bridge/payloads.ts';
 import { getDesktopHostApi } from '#platform/runtime.ts';
+import { triggerForegroundSync } from '#services/sync/engine/triggers.ts';
 import { confirmClose } from './confirm-close.ts';
 import { desktopHooks } from './hooks.ts';
 
@@ -9,7 +10,7 @@ export const DESKTOP_HOST_MENU_EVENT = 'vuno:desktop-host-menu';
 async function forceSync(): Promise<void> {
   const { socketService } = await import('#services/cloud/socket/socket-service.ts');
   await socketService.reconnect();
-  await desktopHooks.syncNow();
+  await triggerForegroundSync('manual');
 }
 
 const REACTIONS: Partial<Record<MenuAction, { name: string; run(): Promise<unknown> }>> = {

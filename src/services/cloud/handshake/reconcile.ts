@@ -6,7 +6,10 @@ import { withDbTurn } from '#db/turns.ts';
 import { MINUTE_MS, nowMs } from '#lib/time.ts';
 import { errorMessage } from '#lib/values.ts';
 import { isSyncPaused } from '#services/sync/engine/pause.ts';
-import { handshakeHooks } from './hooks.ts';
+import {
+  reclaimLocalSchemaFaultDeadLettersIfHealApplied,
+  reclaimLocalSchemaFaultRows,
+} from '#services/sync/outbox/schema-faults.ts';
 import type { SchemaDrift } from './types.ts';
 
 const TAG = '[schemaHandshake]';
@@ -19,8 +22,8 @@ let driftRuns = { missing: '', count: 0 };
 /** Changes that failed for want of a column get another chance. */
 async function reclaimFailedChanges(): Promise<void> {
   const logFailure = (error: unknown) => console.warn(`${TAG} Failed to reclaim after the repair:`, error);
-  await handshakeHooks.reclaimLocalSchemaFaultRows().catch(logFailure);
-  const count = await handshakeHooks.reclaimLocalSchemaFaultDeadLettersIfHealApplied().catch(logFailure);
+  await reclaimLocalSchemaFaultRows().catch(logFailure);
+  const count = await reclaimLocalSchemaFaultDeadLettersIfHealApplied().catch(logFailure);
   if (count) console.info(`${TAG} Reclaimed schema-fault pull dead letters`, count);
 }
 

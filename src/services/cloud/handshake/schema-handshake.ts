@@ -1,7 +1,9 @@
 import type { LocalSchemaIntrospection } from '#db/introspection.ts';
 import { MIRRORED_ENSURES_SHAPE_VERSION } from '#db/schema/shape.ts';
 import { errorMessage } from '#lib/values.ts';
+import { persistServerStockAuthority } from '#services/inventory/stock-authority.ts';
 import { saveOutboxAuthorToken } from '#services/sync/outbox/author-token.ts';
+import { isLocalSchemaFaultStuck } from '#services/sync/outbox/schema-faults.ts';
 import { useAuthStore } from '#stores/auth-store.ts';
 import { apiClient } from '../api-client.ts';
 import { hasApiStatus } from '../api-error.ts';
@@ -40,7 +42,7 @@ function adoptSyncFeatures({ sync_features: features, commerce_sales_aggregate: 
 async function storeOutletFacts(reply: HandshakeReply, storeId: string, userId?: string): Promise<void> {
   const failed = (what: string) => (error: unknown) => console.warn(`${TAG} Failed to persist ${what}:`, error);
   if (reply.stock_authority) {
-    await handshakeHooks.applyIncomingStockAuthority(storeId, reply.stock_authority).catch(failed('stock authority'));
+    await persistServerStockAuthority(storeId, reply.stock_authority).catch(failed('stock authority'));
   }
   if (typeof reply.store_protocol_version === 'number') {
     await persistStoreProtocolVersion(storeId, reply.store_protocol_version).catch(failed('store protocol version'));
@@ -98,7 +100,7 @@ async function judge(
   if (drift) console.warn(`${TAG} drift reported by server`, drift);
   if (await reconcileLocalSchemaIfDrifted(drift, introspection)) checked.localSchemaRepaired = true;
 
-  const schemaFaultStuck = await handshakeHooks.isLocalSchemaFaultStuck().catch(() => false);
+  const schemaFaultStuck = await isLocalSchemaFaultStuck().catch(() => false);
   const health = healthFromHandshakeResponse(reply, { schemaFaultStuck });
   // An update that sync can do without is no reason to interrupt a sale.
   if (health.recommended_action !== 'update_app') openRecommendedQuickFix(health);

@@ -9,7 +9,6 @@ interface Breadcrumb {
 }
 
 export const socketHooks = createHooks({
-  triggerThrottledSync: async (_minIntervalMs: number, _trigger: 'manual'): Promise<unknown> => null,
   /** For the error reports. */
   addBreadcrumb: (_breadcrumb: Breadcrumb): void => {},
   /** For the notification history. */

@@ -6,6 +6,7 @@ import { getOrCreateDeviceId } from '#platform/device-identity.ts';
 import { subscribeToNetworkStatus } from '#platform/network.ts';
 import { secureStorage } from '#platform/secure-storage.ts';
 import { isSessionTokenExpired } from '#services/auth/session/session-token.ts';
+import { triggerThrottledSync } from '#services/sync/engine/triggers.ts';
 import { persistCatchupCursor, readCatchupCursor } from './catchup-cursor.ts';
 import { RealtimeEventEmitter } from './emitter.ts';
 import { RELAYED_EVENTS } from './events.ts';
@@ -29,7 +30,7 @@ const breadcrumb = (message: string, data?: JsonRecord, level: 'info' | 'warning
 const logFailure = (what: string) => (error: unknown) => console.warn(`${TAG} ${what}:`, error);
 
 const requestSync = (failure: string) =>
-  void socketHooks.triggerThrottledSync(SYNC_THROTTLE_MS, 'manual').catch(logFailure(failure));
+  void triggerThrottledSync(SYNC_THROTTLE_MS, 'manual').catch(logFailure(failure));
 
 /** The one real-time connection of this device, for the outlet it works in. Nothing here raises to its caller. */
 class SocketService extends RealtimeEventEmitter {
