@@ -1,0 +1,82 @@
+import type { Page } from 'playwright-core';
+import { expect, test } from 'vitest';
+import { useKitPage } from '#tests/kit-page.ts';
+
+const kit = useKitPage('device-dialogs');
+
+async function open(): Promise<Page> {
+  const page = await kit.open('only=none');
+  await page.evaluate("import('/tests/support/device-dialogs.tsx').then((module) => void (window.app = module))");
+  return page;
+}
+
+const press = (page: Page, name: string) => page.getByRole('button', { name }).click();
+
+/** A camera that films a red wall; `streams` keeps every stream that it handed out. */
+const CAMERA = `window.streams = [];
+  navigator.mediaDevices.getUserMedia = async () => {
+    const wall = Object.assign(document.createElement('canvas'), { width: 320, height: 240 });
+    const paint = Object.assign(wall.getContext('2d'), { fillStyle: 'red' });
+    setInterval(() => paint.fillRect(0, 0, 320, 240), 30);
+    streams.push(wall.captureStream());
+    return streams.at(-1);
+  }; 0`;
+
+test('the camera answers the latest request with a photo, and is off afterwards', async () => {
+  const page = await open();
+  await page.evaluate(CAMERA);
+  await page.evaluate('void (window.photos = Promise.all([app.pickImageFromCamera(), app.pickImageFromCamera()]))');
+  await press(page, 'Take photo');
+  const [replaced, photo] = await page.evaluate<[null, string]>('photos');
+  expect(replaced).toBeNull();
+  const taken = await page.evaluate(async (url) => {
+    const file = await (await fetch(url)).blob();
+    return [file.type, (await createImageBitmap(file)).width];
+  }, photo);
+  expect(taken).toEqual(['image/jpeg', 320]);
+  await expect.poll(() => page.evaluate('streams.some((stream) => stream.active)')).toBe(false);
+});
+
+test('a refused camera says so and offers a picture file', async () => {
+  const page = await open();
+  await page.evaluate(
+    "navigator.mediaDevices.getUserMedia = () => Promise.reject(new DOMException('', 'NotAllowedError')); 0",
+  );
+  const photo = page.evaluate('app.pickImageFromCamera().then(fetch).then((file) => file.text())');
+  await page.getByText('Camera access needed').waitFor();
+  const chooser = page.waitForEvent('filechooser');
+  await press(page, 'Choose a picture instead');
+  await (await chooser).setFiles({ name: 'rice.png', mimeType: 'image/png', buffer: Buffer.from('rice') });
+  expect(await photo).toBe('rice');
+  expect(await page.locator('input[type=file]').count()).toBe(0);
+});
+
+test('the quit dialog tells the host that it is up; Escape stays and only its button quits', async () => {
+  const page = await open();
+  await page.evaluate(
+    'window.told = 0; desktopHostAPI = { isDesktopHost: true, notifyCloseGuardReady: async () => told++ }',
+  );
+  const ask = () =>
+    page.evaluate(`app.useDesktopHostQuitConfirmStore.getState().open({
+      reasons: app.buildQuitConfirmReasons({ salePending: true, waiting: 12, attention: 1 }),
+    })`);
+
+  const first = ask();
+  await page.getByRole('alertdialog', { name: 'Quit Tavo POS?' }).getByText('12 items waiting to sync').waitFor();
+  await page.keyboard.press('Escape');
+  expect(await first).toBe(false);
+  const second = ask();
+  await press(page, 'Quit anyway');
+  expect([await second, await page.evaluate('told')]).toEqual([true, 2]);
+});
+
+test('a tab that does not sync says so until it takes over', async () => {
+  const page = await open();
+  await page.evaluate(`for (const role of ['visible', 'primary']) {
+    navigator.locks.request('vuno-pos-' + role + '-instance', () => (window.otherTab ??= Promise.withResolvers()).promise);
+  }; app.initializeSingleInstance()`);
+  const notice = page.getByRole('alert').getByText('Tavo POS is open in another tab.');
+  await notice.waitFor();
+  await page.evaluate('otherTab.resolve()');
+  await notice.waitFor({ state: 'detached' });
+});
