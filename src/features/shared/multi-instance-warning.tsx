@@ -1,6 +1,6 @@
 import { useState, useSyncExternalStore } from 'react';
 import { getSingleInstanceManager } from '#platform/tabs/single-instance.ts';
-import { Banner, IconButton } from '#ui/index.ts';
+import { Banner, IconButton, Text } from '#ui/index.ts';
 import styles from './multi-instance-warning.module.css';
 
 function Notice() {
@@ -18,7 +18,9 @@ function Notice() {
   return (
     <div role="alert" className={styles.notice}>
       <Banner action={close}>
-        Tavo POS is open in another tab. You can keep selling here — that tab is handling sync.
+        <Text variant="xs" lines={2}>
+          Tavo POS is open in another tab. You can keep selling here — that tab is handling sync.
+        </Text>
       </Banner>
     </div>
   );

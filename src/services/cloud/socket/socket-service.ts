@@ -7,6 +7,7 @@ import { subscribeToNetworkStatus } from '#platform/network.ts';
 import { secureStorage } from '#platform/secure-storage.ts';
 import { isSessionTokenExpired } from '#services/auth/session/session-token.ts';
 import { triggerThrottledSync } from '#services/sync/engine/triggers.ts';
+import { activeStoreId } from '#stores/auth-store.ts';
 import { persistCatchupCursor, readCatchupCursor } from './catchup-cursor.ts';
 import { RealtimeEventEmitter } from './emitter.ts';
 import { RELAYED_EVENTS } from './events.ts';
@@ -93,7 +94,7 @@ class SocketService extends RealtimeEventEmitter {
     const [token, userId, storeId, deviceId, { io }] = await Promise.all([
       secureStorage.getAuthToken(),
       secureStorage.getUserId(),
-      secureStorage.getCurrentStoreId(),
+      activeStoreId() ?? secureStorage.getCurrentStoreId(),
       getOrCreateDeviceId(),
       import('socket.io-client'),
     ]);

@@ -1,0 +1,21 @@
+import { type AuthStoreState, activeStoreId, useAuthStore } from '#stores/auth-store.ts';
+
+/** Null where there is nothing to listen to. */
+function seatOf(state: AuthStoreState): string | null {
+  const storeId = activeStoreId(state);
+  return state.isAuthenticated && state.authMode === 'online' && storeId ? `${state.user?.id}@${storeId}` : null;
+}
+
+async function follow(): Promise<void> {
+  const { socketService } = await import('./socket-service.ts');
+  if (seatOf(useAuthStore.getState())) await socketService.connect();
+  else socketService.disconnect();
+}
+
+/** Keeps the real-time connection open for whoever works in an outlet with a server session, and for nobody else. */
+export function connectSocketWithSession(): () => void {
+  return useAuthStore.subscribe((state, before) => {
+    if (seatOf(state) === seatOf(before)) return;
+    follow().catch((error) => console.warn('[Socket] Could not load the real-time client:', error));
+  });
+}
