@@ -1,5 +1,7 @@
 // Records hold money in whole minor units ("cents"); only what is typed or shown is in major units.
 
+import { firstNumber } from './values.ts';
+
 const SYMBOLS = {
   GHS: '₵',
   NGN: '₦',
@@ -29,6 +31,11 @@ export function getCurrencySymbol(code?: Code): string {
 
 /** Fifteen digits drop the binary noise that would turn 1.005 into 100.49999… cents. */
 export const dollarsToCents = (major: number): number => Math.round(Number((major * 100).toPrecision(15))) + 0;
+
+/** A stored or received amount as whole cents, halves rounded up. What is no number counts 0. */
+export const wholeCents = (value: unknown): number => Math.round(firstNumber(value) ?? 0) + 0;
+
+export const nonNegativeCents = (value: unknown): number => Math.max(0, wholeCents(value));
 
 export const centsToDollars = (cents: number): number => cents / 100;
 

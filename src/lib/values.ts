@@ -31,6 +31,9 @@ export function firstText(...values: unknown[]): string | null {
   return null;
 }
 
+/** A status or key as it is compared: trimmed, in lower case, empty when there is none. */
+export const statusWord = (...values: unknown[]): string => firstText(...values)?.toLowerCase() ?? '';
+
 /** The first value that is a finite number, or the text of one. */
 export function firstNumber(...values: unknown[]): number | null {
   for (const value of values) {

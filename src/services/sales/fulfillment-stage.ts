@@ -1,7 +1,11 @@
-/** An order only moves forward through these. */
-export const FULFILLMENT_STAGES = ['placed', 'processing', 'packing', 'packed', 'shipped', 'delivered'] as const;
+import { firstText, statusWord } from '#lib/values.ts';
 
-export type FulfillmentStage = (typeof FULFILLMENT_STAGES)[number];
+/** An order only moves forward through these. */
+export const STAGE_ORDER = ['placed', 'processing', 'packing', 'packed', 'shipped', 'delivered'] as const;
+
+export type FulfillmentStage = (typeof STAGE_ORDER)[number];
+
+type Status = string | null | undefined;
 
 const ALIASES = new Map<string, FulfillmentStage>([
   ['assigned', 'processing'],
@@ -13,10 +17,43 @@ const ALIASES = new Map<string, FulfillmentStage>([
   ['completed', 'delivered'],
 ]);
 
-/** Any text that names no stage counts as "placed". */
-export function parseStage(status: string | null | undefined): FulfillmentStage {
-  const text = status?.trim().toLowerCase() ?? '';
-  return FULFILLMENT_STAGES.find((stage) => stage === text) ?? ALIASES.get(text) ?? 'placed';
+const ORDER_STATUS = new Map([
+  ['placed', 'pending'],
+  ['packing', 'processing'],
+  ['packed', 'processing'],
+  ['delivered', 'completed'],
+]);
+
+/** Any text that names no stage counts as "placed": test for "cancelled" and "not_required" first. */
+export function parseStage(status: Status): FulfillmentStage {
+  const text = statusWord(status);
+  return STAGE_ORDER.find((stage) => stage === text) ?? ALIASES.get(text) ?? 'placed';
 }
 
-export const stageRank = (stage: FulfillmentStage): number => FULFILLMENT_STAGES.indexOf(stage);
+/** -1 for a text that is no stage. */
+export const stageRank = (stage: string): number => STAGE_ORDER.indexOf(stage as FulfillmentStage);
+
+export const getFulfillmentStageRank = (status: Status): number => stageRank(parseStage(status));
+
+export const isAtOrPast = (stage: string, mark: string): boolean => stageRank(stage) >= stageRank(mark);
+
+export const orderStatusForStage = (stage: string): string => ORDER_STATUS.get(stage) ?? stage;
+
+const PROGRESS = [
+  ['placed', 'pending'],
+  ['assigned', 'processing'],
+  ['packing'],
+  ['packed'],
+  ['shipped', 'out_for_delivery'],
+  ['delivered', 'fulfilled'],
+  ['cancelled', 'canceled'],
+];
+
+const progressOf = (status: string): number => PROGRESS.findIndex((words) => words.includes(status.toLowerCase()));
+
+/** Of two accounts of one order, the one that is further on. A cancellation beats all; a tie goes to the first. */
+export function laterFulfillmentStatus(first: Status, second: Status): string | null {
+  const [a, b] = [firstText(first), firstText(second)];
+  if (!a || !b) return a ?? b;
+  return progressOf(b) > progressOf(a) ? b : a;
+}

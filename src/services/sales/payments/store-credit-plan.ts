@@ -1,0 +1,59 @@
+// How a customer's store credit shares a sale with the tender. A balance above 0 is owed, below 0 it is credit.
+import { nonNegativeCents, wholeCents } from '#lib/money.ts';
+import { asRecord } from '#lib/values.ts';
+
+type Cents = number | null | undefined;
+
+export interface CreditStanding {
+  /** A customer of their own: neither the outlet's default customer nor a walk-in. */
+  named: boolean;
+  balanceCents: Cents;
+}
+
+export interface TenderStoreCreditPlan {
+  availableCreditCents: number;
+  owedCents: number;
+  creditAppliedCents: number;
+  /** What the tender must still bring now. */
+  tenderCents: number;
+  /** New debt, for on account and cash on delivery. */
+  accountDebtCents: number;
+  balanceDeltaCents: number;
+  paidByCredit: boolean;
+  partialCredit: boolean;
+}
+
+export const storeCreditAvailableCents = (balanceCents: Cents, named: boolean): number =>
+  named ? Math.max(0, -wholeCents(balanceCents)) : 0;
+
+export const customerOwesCents = (balanceCents: Cents, named: boolean): number =>
+  named ? nonNegativeCents(balanceCents) : 0;
+
+export const storeCreditToApplyCents = (sale: CreditStanding & { apply: boolean; saleTotalCents: Cents }): number =>
+  sale.apply
+    ? Math.min(storeCreditAvailableCents(sale.balanceCents, sale.named), nonNegativeCents(sale.saleTotalCents))
+    : 0;
+
+export function planTenderStoreCredit(
+  sale: CreditStanding & { tender: string; saleTotalCents: Cents; applyCredit: boolean },
+): TenderStoreCreditPlan {
+  const total = nonNegativeCents(sale.saleTotalCents);
+  const creditAppliedCents = storeCreditToApplyCents({ ...sale, apply: sale.applyCredit });
+  const remainder = total - creditAppliedCents;
+  const accountDebtCents = sale.tender === 'on_account' || sale.tender === 'cod' ? remainder : 0;
+  return {
+    availableCreditCents: storeCreditAvailableCents(sale.balanceCents, sale.named),
+    owedCents: customerOwesCents(sale.balanceCents, sale.named),
+    creditAppliedCents,
+    tenderCents: remainder - accountDebtCents,
+    accountDebtCents,
+    balanceDeltaCents: creditAppliedCents + accountDebtCents,
+    paidByCredit: total > 0 && remainder === 0,
+    partialCredit: creditAppliedCents > 0 && remainder > 0,
+  };
+}
+
+export function metadataRequestsStoreCredit(metadata: unknown): boolean {
+  const { applyStoreCredit, apply_store_credit } = asRecord(metadata);
+  return applyStoreCredit === true || apply_store_credit === true;
+}

@@ -1,0 +1,142 @@
+// The parts of a receipt that are not simply copied from the sale.
+import { withLocalDb } from '#db/connection.ts';
+import { attempt } from '#lib/attempt.ts';
+import { nonNegativeCents } from '#lib/money.ts';
+import { asRecord, firstText } from '#lib/values.ts';
+import { isDesktopHost } from '#platform/runtime.ts';
+
+export const WALK_IN_RECEIPT_NAME = 'Walk-in Customer';
+
+type Text = string | null | undefined;
+type FormatMoney = (cents: number) => string;
+
+export interface ReceiptSale {
+  metadata?: unknown;
+  payment_method?: Text;
+  total_amount_cents?: number | null;
+  customer_phone?: Text;
+  customer_email?: Text;
+}
+
+export interface ReceiptCustomerInfo {
+  id?: string | null;
+  name?: string | null;
+  phone?: string | null;
+  email?: string | null;
+  institutionName?: string | null;
+  departmentName?: string | null;
+  isWalkIn?: boolean;
+}
+
+/** "PENDING" stands in for the phone of an outlet that has none yet. */
+export const pickReceiptPhone = (phone: Text, fallback?: Text): string | null =>
+  firstText(...[phone, fallback].filter((text) => text?.trim().toUpperCase() !== 'PENDING'));
+
+const OWNER_PHONE = `SELECT users.phone FROM store_members JOIN users ON users.id = store_members.user_id
+  WHERE store_members.store_id = ? AND store_members.role = 'owner' LIMIT 1`;
+
+/** The outlet's phone, else its owner's. */
+export async function resolveReceiptPhone(
+  store: { id?: Text; phone?: Text } | null | undefined,
+): Promise<string | null> {
+  const own = pickReceiptPhone(store?.phone);
+  if (own || !store?.id) return own;
+  const owner = await attempt('Failed to get store owner', () =>
+    withLocalDb((db) => db.first<{ phone: string | null }>(OWNER_PHONE, [store.id])),
+  );
+  return pickReceiptPhone(owner?.phone);
+}
+
+// The whole name: a Mr Walkington has his own on his receipt.
+const WALK_IN_NAME = /^walk[ -]?in( customer)?$/i;
+
+export function buildReceiptCustomerInfo(sale: ReceiptSale): ReceiptCustomerInfo {
+  const meta = asRecord(sale.metadata);
+  const source = asRecord(meta.source);
+  const customer = {
+    id: firstText(meta.customerId, meta.customer_id),
+    name: firstText(meta.customerName, meta.customer_name),
+    phone: firstText(sale.customer_phone, meta.customerPhone, meta.customer_phone),
+    email: firstText(sale.customer_email, meta.customerEmail, meta.customer_email),
+    institutionName: firstText(
+      meta.institutionName,
+      meta.institution_name,
+      source.institutionName,
+      source.institution_name,
+    ),
+    departmentName: firstText(meta.departmentName, meta.department_name, source.departmentName, source.department_name),
+  };
+  const isWalkIn =
+    [meta.customerIsWalkIn, meta.customer_is_walk_in, meta.isWalkIn].includes(true) ||
+    WALK_IN_NAME.test(customer.name ?? '') ||
+    !Object.values(customer).some(Boolean);
+  return isWalkIn ? { name: WALK_IN_RECEIPT_NAME, isWalkIn } : { ...customer, isWalkIn };
+}
+
+export function receiptCustomerDisplayName(customer: ReceiptCustomerInfo | null | undefined): string {
+  if (!customer || customer.isWalkIn) return WALK_IN_RECEIPT_NAME;
+  const names = [firstText(customer.name), firstText(customer.institutionName)].filter(Boolean);
+  return firstText(names.join(' · '), customer.phone) ?? WALK_IN_RECEIPT_NAME;
+}
+
+const ORDER_KEYS = [
+  ['orderId', 'order_id'],
+  ['orderNumber', 'order_number'],
+  ['orderReference', 'order_reference'],
+  ['orderType', 'order_type'],
+  ['fulfillmentStatus', 'fulfillment_status'],
+].flat();
+
+export function buildReceiptType(sale: ReceiptSale, isProforma = false): string {
+  if (isProforma) return 'Pro-forma Invoice';
+  const meta = asRecord(sale.metadata);
+  const isOrder = sale.payment_method === 'cod' || ORDER_KEYS.some((key) => firstText(meta[key]));
+  const given = firstText(meta.receiptType, meta.receipt_type, meta.documentType, meta.document_type);
+  return given ?? (isOrder ? 'Order Receipt' : 'Sales Receipt');
+}
+
+const MOVEMENT_LINES = {
+  store_credit_applied: (amount: string) => `Store credit applied: ${amount}`,
+  credited: (amount: string) => `${amount} credited to customer account`,
+  debit_cleared: (amount: string) => `${amount} cleared from customer debit`,
+  debited: (amount: string) => `${amount} added to customer debit`,
+  charged_on_account: (amount: string) => `${amount} charged to customer account`,
+};
+
+export interface ReceiptAccountMovement {
+  kind: keyof typeof MOVEMENT_LINES;
+  amountCents: number;
+}
+
+/** What the sale did to the customer's account. */
+export function getReceiptAccountMovements(sale: ReceiptSale): ReceiptAccountMovement[] {
+  const meta = asRecord(sale.metadata);
+  const newCredit = nonNegativeCents(meta.newCredit);
+  const debited = nonNegativeCents(meta.debtAmount) || (meta.isPartial === true ? newCredit : 0);
+  // On a part payment `newCredit` is the debt, whatever the switch for the change was left at.
+  const deposit = meta.changeToCredit && meta.isPartial !== true ? newCredit : 0;
+  const charged = !debited && sale.payment_method === 'on_account' ? nonNegativeCents(sale.total_amount_cents) : 0;
+  const movements: ReceiptAccountMovement[] = [
+    { kind: 'store_credit_applied', amountCents: nonNegativeCents(meta.creditApplied) },
+    { kind: 'credited', amountCents: nonNegativeCents(meta.creditDeposit) || deposit },
+    { kind: 'debit_cleared', amountCents: nonNegativeCents(meta.debtCleared) },
+    { kind: 'debited', amountCents: debited },
+    { kind: 'charged_on_account', amountCents: charged },
+  ];
+  return movements.filter((movement) => movement.amountCents > 0);
+}
+
+export const formatReceiptAccountNotes = (
+  movements: readonly ReceiptAccountMovement[],
+  format: FormatMoney,
+): string[] => movements.map(({ kind, amountCents }) => MOVEMENT_LINES[kind](format(amountCents)));
+
+export const buildReceiptAccountNoteLines = (sale: ReceiptSale, format: FormatMoney): string[] =>
+  formatReceiptAccountNotes(getReceiptAccountMovements(sale), format);
+
+export function getReceiptPlatformLabel(): 'DesktopHost' | 'PWA' | 'Web' {
+  if (isDesktopHost()) return 'DesktopHost';
+  return /android|iphone|ipad|mobile/i.test(globalThis.navigator?.userAgent ?? '') ? 'PWA' : 'Web';
+}
+
+export const buildReceiptAppInfo = () => ({ name: 'Tavo POS', platform: getReceiptPlatformLabel() });
