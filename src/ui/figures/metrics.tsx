@@ -1,0 +1,84 @@
+import type { CSSProperties } from 'react';
+import { Pressable } from '../controls/button.tsx';
+import { Icon, type IconName } from '../controls/icon.tsx';
+import { Text } from '../controls/text.tsx';
+import { cx } from '../cx.ts';
+import { HorizontalCarouselScrollView } from '../layout/horizontal-strip.tsx';
+import { type Tone, toneInk } from '../theme/tones.ts';
+import { type Figure, useFittingMoney } from './fitting-money.tsx';
+import styles from './metrics.module.css';
+
+interface Kpi extends Figure {
+  label: string;
+  /** A second line under the figure. */
+  hint?: string;
+  icon?: IconName;
+  /** Colours the icon, and the whole card while it is selected. */
+  tone?: Tone;
+  valueTone?: Tone;
+  /** Its share of a row. */
+  flex?: number;
+}
+
+export function KpiCard(props: Kpi & { selected?: boolean; onPress?: () => void }) {
+  const { label, hint, icon, tone = 'primary', valueTone, flex, selected, onPress } = props;
+  const { figure, reveal } = useFittingMoney(props, { minScale: 0.7, insideButton: onPress !== undefined });
+  const look = {
+    className: cx(styles.metric, selected && styles.selected),
+    style: { '--tone': toneInk(tone), '--share': flex } as CSSProperties,
+  };
+  const content = (
+    <>
+      <span className={styles.label}>
+        {label}
+        {icon && <Icon name={icon} size={14} color="var(--tone)" />}
+      </span>
+      <Text tone={selected ? undefined : valueTone} className={styles.value}>
+        {figure}
+      </Text>
+      {hint && <span className={styles.hint}>{hint}</span>}
+    </>
+  );
+  if (!onPress) return <div {...look}>{content}</div>;
+  return (
+    <Pressable {...look} aria-pressed={selected} onClick={reveal} onPress={onPress}>
+      {content}
+    </Pressable>
+  );
+}
+
+export interface MetricsRibbonItem extends Kpi {
+  key: string;
+  pressable?: boolean;
+}
+
+interface RibbonProps<Item> {
+  items: readonly Item[];
+  selectedKey?: string | null;
+  onItemPress?: (item: Item) => void;
+}
+
+/** By its own width: one row, a carousel below 768, two columns up to 520. */
+export function SlimMetricsRibbon<Item extends MetricsRibbonItem>({
+  items,
+  selectedKey,
+  onItemPress,
+}: RibbonProps<Item>) {
+  return (
+    <div className={styles.ribbon}>
+      <HorizontalCarouselScrollView className={styles.metrics}>
+        {items.map((item) => {
+          const { key, pressable = true, ...kpi } = item;
+          return (
+            <KpiCard
+              key={key}
+              {...kpi}
+              selected={selectedKey === undefined ? undefined : key === selectedKey}
+              onPress={onItemPress && pressable ? () => onItemPress(item) : undefined}
+            />
+          );
+        })}
+      </HorizontalCarouselScrollView>
+    </div>
+  );
+}

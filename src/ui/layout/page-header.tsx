@@ -1,0 +1,40 @@
+import type { ReactNode } from 'react';
+import { IconButton } from '../controls/icon-button.tsx';
+import { cx } from '../cx.ts';
+import styles from './page-header.module.css';
+
+export interface PageHeaderProps {
+  title?: string;
+  /** A line about the page; left out on a phone, unless `keepSubtitle`. */
+  subtitle?: ReactNode;
+  keepSubtitle?: boolean;
+  onBack?: () => void;
+  /** An avatar before the title; left out on a phone. */
+  leading?: ReactNode;
+  /** A search field or a segmented control: beside the title, on a phone under it. */
+  toolbar?: ReactNode;
+  actions?: ReactNode;
+  /** The smaller title of a record, or of work beside a panel. */
+  compact?: boolean;
+}
+
+export function PageHeader(props: PageHeaderProps) {
+  const { title, subtitle, keepSubtitle, onBack, leading, toolbar, actions, compact } = props;
+  if (!title && !onBack && !toolbar && !actions) return null;
+  return (
+    <div className={cx(styles.header, compact && styles.compact)}>
+      {onBack && (
+        <IconButton icon="arrow-back" label="Go back" iconSize={24} className={styles.back} onPress={onBack} />
+      )}
+      {leading && <div className="wide-only">{leading}</div>}
+      {title && (
+        <div className={styles.text}>
+          <h1 className={styles.title}>{title}</h1>
+          {subtitle && <p className={cx(styles.about, !keepSubtitle && 'wide-only')}>{subtitle}</p>}
+        </div>
+      )}
+      {toolbar && <div className={styles.toolbar}>{toolbar}</div>}
+      {actions && <div className={styles.actions}>{actions}</div>}
+    </div>
+  );
+}

@@ -1,0 +1,58 @@
+import type { CSSProperties, ReactNode } from 'react';
+import { cx } from '../cx.ts';
+import styles from './page.module.css';
+import { PageHeader, type PageHeaderProps } from './page-header.tsx';
+import { ScrollArea } from './scroll-area.tsx';
+
+export interface ScreenWrapperProps {
+  children?: ReactNode;
+  scrollable?: boolean;
+  onRefresh?: () => unknown;
+  /** Stays at the bottom, above the floating bar. */
+  footer?: ReactNode;
+  className?: string;
+  style?: CSSProperties;
+}
+
+/** The bare frame of a screen: it fills the room that it is given and keeps clear of the device's edges. */
+export function ScreenWrapper({ children, scrollable, onRefresh, footer, className, style }: ScreenWrapperProps) {
+  return (
+    <div className={cx(styles.frame, className)} style={style}>
+      {scrollable ? <ScrollArea onRefresh={onRefresh}>{children}</ScrollArea> : children}
+      {footer}
+    </div>
+  );
+}
+
+export interface PageProps extends PageHeaderProps, ScreenWrapperProps {
+  maxWidth?: number;
+}
+
+/**
+ * Looking something up, seeing how it goes: a header and a column that scroll together.
+ * With `scrollable={false}` the children get the free height instead, as two panes need it.
+ */
+export function Page(props: PageProps) {
+  const { children, scrollable = true, onRefresh, footer, maxWidth, className, style, ...header } = props;
+  return (
+    <ScreenWrapper
+      {...{ scrollable, onRefresh, className }}
+      style={maxWidth ? ({ '--content-width': `${maxWidth}px`, ...style } as CSSProperties) : style}
+      footer={footer && <StickyFooter>{footer}</StickyFooter>}
+    >
+      <div className={cx(styles.page, !scrollable && styles.filled)}>
+        <PageHeader {...header} />
+        <div className={styles.body}>{children}</div>
+      </div>
+    </ScreenWrapper>
+  );
+}
+
+/** The next step at the thumb: buttons that share the width, or a `Total` and its button. */
+export function StickyFooter({ children }: { children: ReactNode }) {
+  return (
+    <div className={styles.footer} data-foot="line">
+      {children}
+    </div>
+  );
+}

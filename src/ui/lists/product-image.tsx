@@ -1,0 +1,90 @@
+import { type CSSProperties, memo, type ReactNode, useEffect, useState } from 'react';
+import { Icon } from '../controls/icon.tsx';
+import { Spinner } from '../controls/progress.tsx';
+import { cx } from '../cx.ts';
+import { imageHooks } from './image-hooks.ts';
+import styles from './product-image.module.css';
+
+export const PRODUCT_IMAGE_SIZES = {
+  thumbnail: { side: 48, glyph: 20 },
+  small: { side: 80, glyph: 28 },
+  medium: { side: 120, glyph: 36 },
+  large: { side: 200, glyph: 48 },
+};
+
+export interface ImageSources {
+  imageUrl?: string | null;
+  thumbnailUrl?: string | null;
+  localPath?: string | null;
+}
+
+interface ProductImageProps extends ImageSources {
+  size?: keyof typeof PRODUCT_IMAGE_SIZES;
+  /** `contain` lets the goods stand free. */
+  fit?: 'cover' | 'contain';
+  /** Only where no name stands beside it. */
+  alt?: string;
+  showLoading?: boolean;
+  borderRadius?: number;
+  fallback?: ReactNode;
+  className?: string;
+  style?: CSSProperties;
+}
+
+/** What to try, in order: a copy on the device, and once after it the picture in the cloud. */
+export function productImageSources({ localPath, thumbnailUrl, imageUrl }: ImageSources): string[] {
+  const cached = (url?: string | null) => url && imageHooks.getCachedImageUriSync(url);
+  const remote = thumbnailUrl || imageUrl;
+  const first = localPath || cached(thumbnailUrl) || cached(imageUrl) || remote;
+  if (!first) return [];
+  return remote && remote !== first && !/^https?:/i.test(first) ? [first, remote] : [first];
+}
+
+function useVisibleImage(url: string | null | undefined): void {
+  useEffect(() => {
+    if (!url) return;
+    imageHooks.retainVisibleImageUrl(url);
+    return () => imageHooks.releaseVisibleImageUrl(url);
+  }, [url]);
+}
+
+function Picture(props: ProductImageProps) {
+  const { size = 'medium', fit = 'cover', alt = '', showLoading = true, borderRadius = 12, fallback, style } = props;
+  const [sources] = useState(() => productImageSources(props));
+  const [failures, setFailures] = useState(0);
+  const [loaded, setLoaded] = useState(false);
+  useVisibleImage(props.thumbnailUrl);
+  useVisibleImage(props.imageUrl);
+
+  const { side, glyph } = PRODUCT_IMAGE_SIZES[size];
+  const preset = style?.width === undefined && style?.height === undefined ? { width: side, height: side } : {};
+  const source = sources[failures];
+  return (
+    <span
+      className={cx(styles.frame, props.className)}
+      style={{ ...preset, borderRadius, ...style }}
+      aria-hidden={!source}
+    >
+      {source && (
+        <img
+          key={source}
+          src={source}
+          alt={alt}
+          loading="lazy"
+          decoding="async"
+          draggable={false}
+          style={{ objectFit: fit }}
+          onLoad={() => setLoaded(true)}
+          onError={() => setFailures(failures + 1)}
+        />
+      )}
+      {source && !loaded && showLoading && <Spinner className={styles.loading} />}
+      {(!source || (!loaded && !showLoading)) &&
+        (fallback ?? <Icon name="image-outline" size={glyph} color="var(--neutral-subtle)" />)}
+    </span>
+  );
+}
+
+export const ProductImage = memo(function ProductImage(props: ProductImageProps) {
+  return <Picture key={[props.localPath, props.thumbnailUrl, props.imageUrl].join('\n')} {...props} />;
+});

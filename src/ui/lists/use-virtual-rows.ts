@@ -1,0 +1,100 @@
+import {
+  observeWindowOffset,
+  observeWindowRect,
+  type ReactVirtualizerOptions,
+  useVirtualizer,
+  windowScroll,
+} from '@tanstack/react-virtual';
+import { useEffect, useEffectEvent, useLayoutEffect, useState } from 'react';
+
+const OVERSCAN_PX = 400;
+const END_REACHED_ROWS = 8;
+
+// The library has one set of observers for elements and one for the window, and types a list for either.
+const ON_WINDOW = {
+  getScrollElement: () => window,
+  observeElementRect: observeWindowRect,
+  observeElementOffset: observeWindowOffset,
+  scrollToFn: windowScroll,
+} as unknown as Partial<ReactVirtualizerOptions<HTMLElement, HTMLElement>>;
+
+function scrollParentOf(element: HTMLElement): HTMLElement {
+  for (let parent = element.parentElement; parent && parent !== document.body; parent = parent.parentElement) {
+    const scrolls = /auto|scroll/.test(getComputedStyle(parent).overflowY);
+    if (scrolls && !parent.hasAttribute('data-scrolls-sideways')) return parent;
+  }
+  return document.documentElement;
+}
+
+export interface VirtualRowsOptions {
+  /** A guess; rows are measured as they are drawn. */
+  rowHeight?: number;
+  /** Called when the last rows come into view, once for each length of the list. */
+  onEndReached?: () => void;
+  /** Kept in view whenever it changes: the row that the keyboard is on. */
+  scrollToIndex?: number;
+  /** Up to so many, every row is in the page, where the browser's search and a screen reader find it. */
+  drawAllUpTo?: number;
+}
+
+/**
+ * Says which rows to draw. They scroll with the nearest thing that scrolls (the page, a pane, a sheet),
+ * so whatever stands above them scrolls away too. Each drawn row takes `data-index` and `measure` as its ref.
+ */
+export function useVirtualRows(count: number, options: VirtualRowsOptions) {
+  const { rowHeight = 64, onEndReached, scrollToIndex, drawAllUpTo = 40 } = options;
+  const [list, listRef] = useState<HTMLElement | null>(null);
+  const [scroller, setScroller] = useState<HTMLElement | null>(null);
+  const [scrollMargin, setScrollMargin] = useState(0);
+  const virtual = count > drawAllUpTo;
+  const onWindow = scroller === document.documentElement;
+
+  const virtualizer = useVirtualizer<HTMLElement, HTMLElement>({
+    count,
+    enabled: virtual && scroller !== null,
+    getScrollElement: () => scroller,
+    initialOffset: () => scroller?.scrollTop ?? 0,
+    estimateSize: () => rowHeight,
+    overscan: Math.ceil(OVERSCAN_PX / rowHeight),
+    scrollMargin,
+    useFlushSync: false,
+    ...(onWindow && ON_WINDOW),
+  });
+
+  // After every drawing, since a banner may have appeared above or the layout changed with the window.
+  useLayoutEffect(() => {
+    if (!virtual || !list) return;
+    const parent = scrollParentOf(list);
+    const origin = parent === document.documentElement ? 0 : parent.getBoundingClientRect().top;
+    const margin = list.getBoundingClientRect().top - origin + parent.scrollTop;
+    setScroller(parent);
+    if (Math.abs(margin - scrollMargin) > 2) setScrollMargin(margin);
+  });
+
+  const items = virtualizer.getVirtualItems();
+  const first = items[0];
+  const last = items.at(-1);
+
+  const reachEnd = useEffectEvent(() => onEndReached?.());
+  const nearEnd = !virtual || (last !== undefined && last.index >= count - END_REACHED_ROWS);
+  useEffect(() => {
+    if (nearEnd && count > 0) reachEnd();
+  }, [nearEnd, count]);
+
+  const reveal = useEffectEvent((index: number) => {
+    if (virtual) virtualizer.scrollToIndex(index);
+    else list?.querySelector(`[data-index="${index}"]`)?.scrollIntoView({ block: 'nearest' });
+  });
+  const ready = virtual ? scroller !== null : list !== null;
+  useEffect(() => {
+    if (ready && scrollToIndex !== undefined && scrollToIndex >= 0) reveal(scrollToIndex);
+  }, [ready, scrollToIndex]);
+
+  return {
+    listRef,
+    indexes: virtual ? items.map((item) => item.index) : Array.from({ length: count }, (_, index) => index),
+    measure: virtual ? virtualizer.measureElement : undefined,
+    spaceBefore: first ? first.start - scrollMargin : 0,
+    spaceAfter: virtual ? virtualizer.getTotalSize() - (last ? last.end - scrollMargin : 0) : 0,
+  };
+}

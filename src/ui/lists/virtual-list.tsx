@@ -1,0 +1,110 @@
+import { type Key, memo, type ReactNode } from 'react';
+import { clamp } from '#lib/values.ts';
+import { cx } from '../cx.ts';
+import { useBoxSize } from '../hooks/use-box-size.ts';
+import { ListPlaceholder } from './list-placeholder.tsx';
+import { walkRows } from './row-events.ts';
+import { useVirtualRows, type VirtualRowsOptions } from './use-virtual-rows.ts';
+import styles from './virtual-list.module.css';
+
+export interface RowsProps<Row> extends VirtualRowsOptions {
+  /** Missing while they load. */
+  rows: readonly Row[] | null | undefined;
+  /** The row's `id` by default. */
+  keyExtractor?: (row: Row, index: number) => Key;
+  /** A title, or an `EmptyState`. */
+  empty?: ReactNode;
+  label?: string;
+  className?: string;
+}
+
+export const idOrIndex = (row: unknown, index: number): Key => (row as { id?: Key } | null)?.id ?? index;
+
+interface ListProps<Row> extends RowsProps<Row> {
+  renderRow: (row: Row, index: number) => ReactNode;
+  gap?: number;
+}
+
+interface DrawnProps<Row> {
+  render: (row: Row, index: number) => ReactNode;
+  row: Row;
+  index: number;
+}
+
+/** Scrolling draws only the rows that come into view, not those that stay. */
+export const Drawn = memo(<Row,>({ render, row, index }: DrawnProps<Row>) => render(row, index)) as <Row>(
+  props: DrawnProps<Row>,
+) => ReactNode;
+
+/** A list of any length; `surface` puts it on white. It scrolls with the page, pane or sheet that it stands in. */
+export function VirtualList<Row>(props: ListProps<Row> & { surface?: boolean }) {
+  const { rows, renderRow, keyExtractor = idOrIndex, empty, label, gap, surface, className } = props;
+  const { listRef, indexes, measure, spaceBefore, spaceAfter } = useVirtualRows(rows?.length ?? 0, props);
+  if (!rows?.length) return <ListPlaceholder loading={!rows} empty={empty} />;
+  return (
+    <ul
+      ref={listRef}
+      aria-label={label}
+      className={cx(styles.list, surface && styles.surface, className)}
+      style={{ paddingTop: spaceBefore, paddingBottom: spaceAfter }}
+      onKeyDown={walkRows}
+    >
+      {indexes.map((index) => {
+        const row = rows[index] as Row;
+        return (
+          <li
+            key={keyExtractor(row, index)}
+            ref={measure}
+            data-index={index}
+            aria-posinset={index + 1}
+            aria-setsize={rows.length}
+            style={gap && index > 0 ? { paddingTop: gap } : undefined}
+          >
+            <Drawn render={renderRow} row={row} index={index} />
+          </li>
+        );
+      })}
+    </ul>
+  );
+}
+
+interface GridProps<Row> extends ListProps<Row> {
+  minColumnWidth?: number;
+  maxColumns?: number;
+}
+
+/** Tiles of any number, in as many columns as fit. `renderRow` draws one tile, and `scrollToIndex` counts tiles. */
+export function VirtualGrid<Row>(props: GridProps<Row>) {
+  const { rows, renderRow, keyExtractor = idOrIndex, empty, label, className, onEndReached, scrollToIndex } = props;
+  const { minColumnWidth = 160, maxColumns = 12, gap = 12, rowHeight = 190 } = props;
+  const [boxRef, { width }] = useBoxSize();
+  const columns = clamp(Math.floor((width + gap) / (minColumnWidth + gap)), 1, maxColumns);
+  const lines = width > 0 ? Math.ceil((rows?.length ?? 0) / columns) : 0;
+  const { listRef, indexes, measure, spaceBefore, spaceAfter } = useVirtualRows(lines, {
+    rowHeight,
+    onEndReached,
+    scrollToIndex: scrollToIndex === undefined ? undefined : Math.floor(scrollToIndex / columns),
+    drawAllUpTo: 8,
+  });
+  if (!rows?.length) return <ListPlaceholder loading={!rows} empty={empty} />;
+  return (
+    <section ref={boxRef} aria-label={label} className={className}>
+      <div ref={listRef} className={styles.list} style={{ paddingTop: spaceBefore, paddingBottom: spaceAfter }}>
+        {indexes.map((line) => (
+          <div
+            key={line}
+            ref={measure}
+            data-index={line}
+            className={styles.line}
+            style={{ gridTemplateColumns: `repeat(${columns}, minmax(0, 1fr))`, gap, paddingBottom: gap }}
+          >
+            {rows.slice(line * columns, (line + 1) * columns).map((row, column) => {
+              const index = line * columns + column;
+              return <Drawn key={keyExtractor(row, index)} render={renderRow} row={row} index={index} />;
+            })}
+          </div>
+        ))}
+      </div>
+    </section>
+  );
+}
