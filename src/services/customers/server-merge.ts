@@ -1,0 +1,36 @@
+// The cloud has found that an uploaded customer is one it already knows, and has named the one that stays.
+import { deleteRow, getRow, upsertRow } from '#db/rows.ts';
+import { coerceRow } from '#db/schema/coerce.ts';
+import type { LocalDb } from '#db/types.ts';
+import { firstText, type JsonRecord } from '#lib/values.ts';
+
+export const TABLES_FOLLOWING_A_MERGE = [
+  'sales',
+  'transactions',
+  'credit_transactions',
+  'orders',
+  'agent_visits',
+  'customer_service_covers',
+  'agent_route_stops',
+  'payment_allocations',
+  'payment_balance_allocations',
+  'use_credit_allocations',
+] as const;
+
+/** `winner` is the cloud's row, or just its id, which keeps the details stored here. Needs a transaction. */
+export async function adoptMergedCustomerInDb(db: LocalDb, loserId: string, winner: JsonRecord): Promise<void> {
+  const winnerId = firstText(winner.id);
+  if (!loserId || !winnerId || winnerId === loserId) return;
+  const [loser, known] = [await getRow('customers', loserId, db), await getRow('customers', winnerId, db)];
+  // A balance moves only with ledger rows. The cloud's figure would count those twice that the feed has yet to bring.
+  const credit_balance_cents = (known?.credit_balance_cents ?? 0) + (loser?.credit_balance_cents ?? 0);
+  const storeId = firstText(winner.store_id, winner.tenant_id);
+  const row = storeId
+    ? { ...winner, store_id: storeId, name: firstText(winner.name) ?? 'Unknown Customer' }
+    : (known ?? loser);
+  await deleteRow('customers', loserId, db);
+  if (row) await upsertRow('customers', { ...coerceRow('customers', row), id: winnerId, credit_balance_cents }, db);
+  for (const table of TABLES_FOLLOWING_A_MERGE) {
+    await db.run(`UPDATE ${table} SET customer_id = ? WHERE customer_id = ?`, [winnerId, loserId]);
+  }
+}

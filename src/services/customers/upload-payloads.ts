@@ -1,0 +1,33 @@
+// What sync must know about a customer's upload: whether it removes the customer, and how a clash is settled.
+import { firstText, isRecord, type JsonRecord } from '#lib/values.ts';
+
+export const DUPLICATE_DEFAULT_MERGE_REASON = 'duplicate_default_customer';
+
+/** Only the cloud computes these. */
+export const DERIVED_CUSTOMER_STATS = ['total_purchases_cents', 'total_visits', 'last_purchase_at'];
+
+export const isCustomerMergedReview = (error: string | null | undefined): boolean =>
+  /CUSTOMER_MERGED|combined them into one customer/.test(error ?? '');
+
+export function isCustomerRemovalPayload(operation: string, payload: JsonRecord): boolean {
+  if (operation !== 'update' && operation !== 'upsert') return operation === 'delete';
+  return Boolean(payload.deleted_at) || [false, 0, '0'].some((off) => off === payload.is_active);
+}
+
+export const isDuplicateDefaultMergePayload = (payload: JsonRecord): boolean =>
+  firstText(payload.merge_into_customer_id) !== null && payload.consolidation_reason === DUPLICATE_DEFAULT_MERGE_REASON;
+
+/** The device's edits win; the statistics and the version are the cloud's. */
+export function mergeCustomerConflict(
+  local: JsonRecord,
+  conflict: { server?: unknown; client?: unknown; message?: string | null },
+): JsonRecord {
+  const server = isRecord(conflict.server) ? conflict.server : null;
+  const merged: JsonRecord = { ...local, version: server?.version ?? local.version };
+  for (const stat of DERIVED_CUSTOMER_STATS) {
+    if (server && stat in server) merged[stat] = server[stat];
+    else delete merged[stat];
+  }
+  const { client = null, message = null } = conflict;
+  return { ...merged, conflict_hint: { strategy: 'client_wins', server, client, message } };
+}

@@ -1,0 +1,96 @@
+// One row for each cycle, and the last cycle's figures in `app_state`.
+import { withLocalDb } from '#db/connection.ts';
+import { insertRow } from '#db/rows.ts';
+import type { Row } from '#db/schema/index.ts';
+import { withDbTransaction } from '#db/transaction.ts';
+import type { LocalDb } from '#db/types.ts';
+import { newSyncUuid } from '#lib/ids.ts';
+import { asRecord, firstNumber, firstText } from '#lib/values.ts';
+import type { SyncCycleResult } from '../engine/result.ts';
+import { SYNC_STATE_KEYS as KEYS } from './state-keys.ts';
+import { setAppStateEntries } from './state-values.ts';
+
+const KEPT_ROWS = 500;
+const NEWEST_FIRST = 'ORDER BY julianday(created_at) DESC, rowid DESC';
+
+export const auditRecordOf = (result: SyncCycleResult) => ({
+  trigger: result.trigger,
+  outcome: result.status,
+  queueDepthBefore: result.queueDepthBefore,
+  queueDepthAfter: result.queueDepthAfter,
+  processed: result.processed,
+  succeeded: result.succeeded,
+  failed: result.failed,
+  durationMs: result.durationMs,
+  errorMessage: result.errorMessage ?? null,
+  serverTimestamp: result.serverTimestamp ?? null,
+  clockSkewMs: result.clockSkewMs ?? null,
+  cadenceIntervalMinutes: result.cadence?.intervalMinutes ?? null,
+  cadenceReason: result.cadence?.reason ?? null,
+  overrideIntervalMinutes: result.cadence?.overrideIntervalMinutes ?? null,
+  overrideReason: result.cadence?.overrideReason ?? null,
+});
+
+function outcomeValues({ status, timestamp, durationMs, errorMessage }: SyncCycleResult) {
+  if (status === 'skipped') return {};
+  if (status === 'failed')
+    return { [KEYS.LAST_FAILURE_REASON]: errorMessage || 'Sync failed', [KEYS.LAST_FAILURE_AT]: timestamp };
+  return {
+    [KEYS.LAST_PUSH_AT]: timestamp,
+    [KEYS.LAST_PUSH_DURATION_MS]: durationMs,
+    [KEYS.LAST_FAILURE_REASON]: null,
+    [KEYS.LAST_FAILURE_AT]: null,
+  };
+}
+
+export function logSyncAudit(result: SyncCycleResult, db?: LocalDb): Promise<void> {
+  const { status, timestamp, cadence } = result;
+  const write = async (db: LocalDb) => {
+    const new_values = JSON.stringify(auditRecordOf(result));
+    await insertRow(
+      'audit_logs',
+      { id: `sync_audit_${newSyncUuid()}`, action: status, new_values, created_at: timestamp },
+      db,
+    );
+    await db.run(`DELETE FROM audit_logs WHERE id IN (SELECT id FROM audit_logs ${NEWEST_FIRST} LIMIT -1 OFFSET ?)`, [
+      KEPT_ROWS,
+    ]);
+    await setAppStateEntries(
+      {
+        [KEYS.LAST_QUEUE_DEPTH]: result.queueDepthAfter,
+        [KEYS.LAST_SERVER_TIMESTAMP]: result.serverTimestamp,
+        [KEYS.LAST_SCHEDULE_INTERVAL]: cadence?.intervalMinutes,
+        [KEYS.LAST_SCHEDULE_REASON]: cadence?.reason,
+        [KEYS.OVERRIDE_INTERVAL]: cadence?.overrideIntervalMinutes,
+        [KEYS.OVERRIDE_REASON]: cadence?.overrideReason,
+        [KEYS.LAST_PUSH_STATUS]: status,
+        ...outcomeValues(result),
+      },
+      db,
+    );
+  };
+  return withDbTransaction(write, { db, changed: ['audit_logs'], source: 'background-sync', label: 'sync-audit' });
+}
+
+function toActivity(row: Row<'audit_logs'>) {
+  const values = asRecord(row.new_values);
+  return {
+    id: row.id,
+    timestamp: row.created_at,
+    outcome: firstText(row.action, values.outcome) ?? 'unknown',
+    trigger: firstText(values.trigger),
+    processed: firstNumber(values.processed),
+    succeeded: firstNumber(values.succeeded),
+    failed: firstNumber(values.failed),
+    durationMs: firstNumber(values.durationMs),
+    errorMessage: firstText(values.errorMessage),
+    queueDepthAfter: firstNumber(values.queueDepthAfter),
+  };
+}
+
+export type SyncActivityEntry = ReturnType<typeof toActivity>;
+
+export async function listRecentSyncActivity(limit = 25): Promise<SyncActivityEntry[]> {
+  const sql = `SELECT * FROM audit_logs WHERE entity_type = 'sync' ${NEWEST_FIRST} LIMIT ?`;
+  return (await withLocalDb((db) => db.all<Row<'audit_logs'>>(sql, [limit]))).map(toActivity);
+}

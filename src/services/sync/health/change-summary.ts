@@ -1,0 +1,182 @@
+// Names a waiting change the way a person knows it: whose sale, which product. An id is never shown as a name.
+import { isSyncUuid } from '#lib/ids.ts';
+import { formatCurrency } from '#lib/money.ts';
+import { asRecord, asRecords, firstNumber, firstText, type JsonRecord } from '#lib/values.ts';
+import { isCustomerRemovalPayload } from '#services/customers/upload-payloads.ts';
+import { type FulfillmentStage, parseStage } from '#services/sales/fulfillment-stage.ts';
+
+/** What the local tables know of the record; the payload goes first. */
+export interface QueuedFacts {
+  customerName?: string | null;
+  customerPhone?: string | null;
+  customerTown?: string | null;
+  productName?: string | null;
+  productSku?: string | null;
+  priceCents?: number | null;
+  totalCents?: number | null;
+  paymentMethod?: string | null;
+  paymentStatus?: string | null;
+  lines?: { name: string; quantity?: number | null }[];
+  orderStatus?: string | null;
+  fulfillmentStatus?: string | null;
+  quantityBefore?: number | null;
+  quantityAfter?: number | null;
+  reason?: string | null;
+}
+
+export interface ChangeSummary {
+  title: string;
+  detail: string | null;
+}
+
+type Summarize = (payload: JsonRecord, facts: QueuedFacts, operation: string) => ChangeSummary;
+type Labels = Partial<Record<string, string>>;
+
+const looksLikeId = (text: string) => isSyncUuid(text) || /^[0-9a-f]{8,}$/i.test(text);
+
+const usable = (...values: unknown[]): string | null =>
+  values.map((value) => firstText(value)).find((text) => text && !looksLikeId(text)) ?? null;
+
+const join = (...parts: (string | null | false)[]): string | null => parts.filter(Boolean).join(' · ') || null;
+
+function amount(...values: unknown[]): string | null {
+  const cents = firstNumber(...values);
+  return cents === null ? null : formatCurrency(cents);
+}
+
+const quantityText = (quantity: number) => String(Number(quantity.toFixed(3)));
+
+const titleCase = (text: string) =>
+  text.replace(/[_-]+/g, ' ').replace(/(^| )\p{Ll}/gu, (start) => start.toUpperCase());
+
+function humanised(...values: unknown[]): string | null {
+  const text = usable(...values);
+  if (!text || text === 'not_required' || text === 'not_applicable') return null;
+  return /[A-Z ]/.test(text) ? text : titleCase(text);
+}
+
+function label(labels: Labels, ...values: unknown[]): string | null {
+  const text = usable(firstText(...values));
+  return text && (labels[text.toLowerCase().replace(/[\s-]+/g, '_')] ?? titleCase(text));
+}
+
+const PAYMENT_METHODS: Labels = {
+  cash: 'Cash',
+  momo: 'Mobile Money',
+  mobile_money: 'Mobile Money',
+  card: 'Card',
+  cheque: 'Cheque',
+  check: 'Cheque',
+  on_account: 'On account',
+  store_credit: 'On account',
+  credit: 'On account',
+  cod: 'Pay on delivery',
+  split: 'Split payment',
+  mixed: 'Split payment',
+};
+
+const PAYMENT_STATUSES: Labels = {
+  completed: '',
+  paid: '',
+  success: '',
+  pending: 'Waiting for payment',
+  processing: 'Waiting for payment',
+  void: 'Voided',
+  voided: 'Voided',
+  refunded: 'Refunded',
+  failed: 'Payment failed',
+};
+
+const STAGES: Record<FulfillmentStage, string> = {
+  placed: 'Placed',
+  processing: 'Processing',
+  packing: 'Processing',
+  packed: 'Packed',
+  shipped: 'Out for delivery',
+  delivered: 'Delivered',
+};
+
+export function describeOrderQueuePayload(payload: JsonRecord): string | null {
+  const stage = firstText(payload.fulfillment_status, payload.fulfillmentStatus);
+  return stage && STAGES[parseStage(stage)];
+}
+
+function describeLines(items: JsonRecord[]): string | null {
+  const lines = items.flatMap((item) => {
+    const name = usable(item.product_name, item.name);
+    const quantity = firstNumber(item.quantity, item.selected_quantity);
+    if (!name) return [];
+    return quantity === null ? name : `${name} ×${quantityText(quantity)}`;
+  });
+  return [...lines.slice(0, 3), ...(lines.length > 3 ? [`and ${lines.length - 3} more`] : [])].join(', ') || null;
+}
+
+const sale: Summarize = (payload, facts) => {
+  const record = asRecord(payload.transaction ?? payload);
+  const total = amount(record.total_cents, record.total_amount_cents, facts.totalCents);
+  return {
+    title: join(total, label(PAYMENT_METHODS, record.payment_method, facts.paymentMethod)) ?? 'Sale',
+    detail: join(
+      label(PAYMENT_STATUSES, record.payment_status, facts.paymentStatus),
+      usable(record.customer_name, payload.customer_name, facts.customerName),
+      describeLines(asRecords(payload.items)) ?? describeLines(facts.lines ?? []),
+    ),
+  };
+};
+
+const stock: Summarize = (payload, facts) => {
+  const before = firstNumber(payload.quantity_before, facts.quantityBefore);
+  const after = firstNumber(payload.quantity_after, facts.quantityAfter);
+  const move = before !== null && after !== null && `${quantityText(before)} → ${quantityText(after)}`;
+  return {
+    title: usable(payload.product_name, payload.name, facts.productName) ?? 'Stock change',
+    detail: join(move, humanised(payload.reason, facts.reason)),
+  };
+};
+
+const SUMMARIES: Partial<Record<string, Summarize>> = {
+  transactions: sale,
+  sales: sale,
+  inventory: stock,
+  inventory_adjustments: stock,
+  customers(payload, facts, operation) {
+    const name = usable(payload.name, payload.customer_name, payload.business_name, facts.customerName);
+    const detail = join(firstText(payload.phone, facts.customerPhone), usable(payload.town, facts.customerTown));
+    const nameIsLost = !name && isCustomerRemovalPayload(operation, payload);
+    return {
+      title: name ?? 'Customer',
+      detail: detail ?? (nameIsLost ? 'Removed on this device. The name was not kept with this upload.' : null),
+    };
+  },
+  products(payload, facts) {
+    const sku = usable(payload.sku, facts.productSku);
+    return {
+      title: usable(payload.name, payload.product_name, facts.productName) ?? 'Product',
+      detail: join(amount(payload.price_cents, facts.priceCents), sku && `SKU ${sku}`),
+    };
+  },
+  orders: (payload, facts) => ({
+    title: usable(payload.customer_name, facts.customerName) ?? 'Order',
+    detail: join(
+      amount(payload.total_cents, facts.totalCents),
+      humanised(payload.fulfillment_status, facts.fulfillmentStatus) ?? humanised(payload.status, facts.orderStatus),
+    ),
+  }),
+  agent_visits(payload, facts) {
+    const name = usable(payload.customer_name, facts.customerName);
+    return { title: name ? `Visit at ${name}` : 'Shop visit', detail: usable(payload.town, facts.customerTown) };
+  },
+  agent_duty_sessions: () => ({ title: 'Duty day', detail: null }),
+  agent_visit_activities: (payload) => ({
+    title: 'Visit note',
+    detail: humanised(payload.activity_type, payload.type),
+  }),
+};
+
+export const summarizeQueuedChange = (
+  entityType: string,
+  operation: string,
+  payload: unknown,
+  facts: QueuedFacts = {},
+): ChangeSummary =>
+  SUMMARIES[entityType]?.(asRecord(payload), facts, operation) ?? { title: titleCase(entityType), detail: null };

@@ -1,0 +1,122 @@
+// What the sync screens show: what waits to go up, what is known of what comes down, and the last cycles.
+import { withLocalDb } from '#db/connection.ts';
+import { nowIso } from '#lib/time.ts';
+import { asRecord } from '#lib/values.ts';
+import { secureStorage } from '#platform/secure-storage.ts';
+import { isCustomerRemovalPayload } from '#services/customers/upload-payloads.ts';
+import { getProcessingDiagnostics } from '../outbox/reclaim.ts';
+import { SQL_OPEN } from '../outbox/rules.ts';
+import { getSummary } from '../outbox/summary.ts';
+import { countUnconfirmedLocalOrphans } from '../outbox/sweep.ts';
+import type { OutboxRow } from '../outbox/types.ts';
+import { listRecentSyncActivity } from './audit.ts';
+import { type QueuedFacts, summarizeQueuedChange } from './change-summary.ts';
+import { lookUpQueuedFacts } from './queued-facts.ts';
+import { SYNC_STATE_KEYS as KEYS, lastPullAtKeyForStore, lastSuccessfulSyncAtKeyForStore } from './state-keys.ts';
+import { getAppStateValues } from './state-values.ts';
+import {
+  blockedUploadCopy,
+  explainStoppedUpload,
+  outboundWillUpload,
+  plainLanguagePushError,
+} from './stopped-uploads.ts';
+
+function toOutboundItem(row: OutboxRow, facts?: QueuedFacts) {
+  const payload = asRecord(row.payload);
+  const summary = summarizeQueuedChange(row.entity_type, row.operation, payload, facts);
+  const described = {
+    entityType: row.entity_type,
+    operation: row.operation,
+    syncStatus: row.sync_status,
+    pushAttempts: row.push_attempts,
+    retryPolicyReason: row.retry_policy_reason,
+    lastError: row.last_error,
+    willUpload:
+      row.sync_status === 'processing' ||
+      outboundWillUpload(row.sync_status, row.retry_policy_reason, row.push_attempts),
+    customerRemoval: row.entity_type === 'customers' && isCustomerRemovalPayload(row.operation, payload),
+  };
+  const plainError = plainLanguagePushError(row.last_error, row.retry_policy_reason);
+  return {
+    ...described,
+    id: row.id,
+    entityId: row.entity_id,
+    entityLabel: summary.title,
+    detail: [summary.detail, blockedUploadCopy(described) ?? plainError].filter(Boolean).join('\n') || null,
+    retryCount: row.retry_count,
+    lastError: plainError ?? row.last_error,
+    createdAt: row.created_at,
+    updatedHint: summary.detail,
+    hold: explainStoppedUpload(described),
+  };
+}
+
+export type OutboundStatusItem = ReturnType<typeof toOutboundItem>;
+
+export async function listOutboundStatusItems(
+  limit = 100,
+): Promise<{ items: OutboundStatusItem[]; truncated: boolean }> {
+  const sql = `SELECT * FROM sync_queue WHERE ${SQL_OPEN}
+    ORDER BY CASE sync_status WHEN 'failed' THEN 0 WHEN 'processing' THEN 1 ELSE 2 END, rowid LIMIT ?`;
+  const rows = await withLocalDb((db) => db.all<OutboxRow>(sql, [limit + 1]));
+  const truncated = rows.splice(limit).length > 0;
+  const facts = await lookUpQueuedFacts(rows);
+  return { items: rows.map((row, index) => toOutboundItem(row, facts[index])), truncated };
+}
+
+export interface PullSignal {
+  hasPendingPullSignal?: boolean;
+  pendingPullReason?: string | null;
+  pendingPullMessage?: string | null;
+}
+
+const MAY_BE_BEHIND =
+  'This device may be behind the server. Tap Sync now, or open Quick Fix if a device update is required.';
+const CANNOT_LIST =
+  'This device cannot list every online change that has not arrived yet. After Sync now, waiting downloads clear when the last successful sync time updates.';
+
+export async function getPullStatusSnapshot({
+  hasPendingPullSignal = false,
+  pendingPullReason = null,
+  pendingPullMessage = null,
+}: PullSignal = {}) {
+  const storeId = await secureStorage.getCurrentStoreId().catch(() => null);
+  const pullKey = storeId ? lastPullAtKeyForStore(storeId) : KEYS.LAST_PULL_AT;
+  const successKey = storeId ? lastSuccessfulSyncAtKeyForStore(storeId) : KEYS.LAST_SUCCESSFUL_SYNC_AT;
+  const state = await getAppStateValues([pullKey, successKey, ...Object.values(KEYS)]);
+  return {
+    lastPullAt: state[pullKey] ?? state[KEYS.LAST_PULL_AT] ?? null,
+    lastSuccessfulSyncAt: state[successKey] ?? state[KEYS.LAST_SUCCESSFUL_SYNC_AT] ?? null,
+    lastPushAt: state[KEYS.LAST_PUSH_AT] ?? null,
+    lastPushStatus: state[KEYS.LAST_PUSH_STATUS] ?? null,
+    lastFailureMessage: state[KEYS.LAST_FAILURE_REASON] ?? null,
+    lastFailureAt: state[KEYS.LAST_FAILURE_AT] ?? null,
+    hasPendingPullSignal,
+    pendingPullReason,
+    pendingPullMessage,
+    note: hasPendingPullSignal ? pendingPullMessage || MAY_BE_BEHIND : CANNOT_LIST,
+  };
+}
+
+export async function getOwnerSyncStatusSnapshot(signal?: PullSignal) {
+  const [summary, outbound, activity, pull, processingDiagnostics, unconfirmedLocalOrphans] = await Promise.all([
+    getSummary(),
+    listOutboundStatusItems(),
+    listRecentSyncActivity(),
+    getPullStatusSnapshot(signal),
+    getProcessingDiagnostics(),
+    countUnconfirmedLocalOrphans(),
+  ]);
+  return {
+    summary,
+    outbound: outbound.items,
+    outboundTruncated: outbound.truncated,
+    pull,
+    activity,
+    generatedAt: nowIso(),
+    processingDiagnostics,
+    unconfirmedLocalOrphans,
+  };
+}
+
+export type OwnerSyncStatus = Awaited<ReturnType<typeof getOwnerSyncStatusSnapshot>>;

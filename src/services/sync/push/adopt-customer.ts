@@ -1,0 +1,43 @@
+import { getRow, updateRow } from '#db/rows.ts';
+import { coerceRow } from '#db/schema/coerce.ts';
+import { afterCommit, withDbTransaction } from '#db/transaction.ts';
+import type { LocalDb } from '#db/types.ts';
+import { attempt } from '#lib/attempt.ts';
+import { firstNumber, firstText } from '#lib/values.ts';
+import { adoptMergedCustomerInDb, TABLES_FOLLOWING_A_MERGE } from '#services/customers/server-merge.ts';
+import { outboxHooks } from '../outbox/hooks.ts';
+import { hasPending } from '../outbox/queries.ts';
+import type { Answered } from './types.ts';
+
+/** So that the next edit names the version that the cloud now holds. */
+async function adoptVersion(id: string, server: Record<string, unknown>, db: LocalDb): Promise<void> {
+  const version = firstNumber(server.version);
+  if (version === null || (await hasPending('customers', id, db))) return;
+  const local = await getRow('customers', id, db);
+  if (!local || (local.version ?? 0) > version) return;
+  const { primary_owner_id, created_by } = coerceRow('customers', server);
+  await updateRow('customers', id, { version, primary_owner_id, created_by }, db);
+}
+
+function adoptMerge(loserId: string, winnerId: string, server: Record<string, unknown>, db: LocalDb): Promise<void> {
+  return withDbTransaction(
+    async (db) => {
+      const keepLocalWinner = await hasPending('customers', winnerId, db);
+      await adoptMergedCustomerInDb(db, loserId, { ...(keepLocalWinner ? {} : server), id: winnerId });
+      afterCommit(db, () => {
+        void attempt('[backgroundSync] Failed to repoint the till to the merged customer', async () =>
+          outboxHooks.repointLiveCartAndParked(loserId, winnerId),
+        );
+      });
+    },
+    { db, changed: ['customers', ...TABLES_FOLLOWING_A_MERGE], source: 'background-sync', reason: 'CUSTOMER_MERGED' },
+  );
+}
+
+export function adoptCustomerAfterPush({ row, result }: Answered, db: LocalDb): Promise<void> {
+  const server = result.row ?? {};
+  const winnerId = firstText(result.winner_id, server.id) ?? row.entity_id;
+  return winnerId === row.entity_id
+    ? adoptVersion(winnerId, server, db)
+    : adoptMerge(row.entity_id, winnerId, server, db);
+}

@@ -1,0 +1,50 @@
+// The share of a payment that the cloud will not put on an order stays with the customer as credit.
+import { attempt } from '#lib/attempt.ts';
+import { outboxHooks } from '../outbox/hooks.ts';
+import { markSynced } from '../outbox/marks.ts';
+import { selectOutboxRows } from '../outbox/queries.ts';
+import { SQL_LIST } from '../outbox/rules.ts';
+import type { OutboxRow } from '../outbox/types.ts';
+import type { PushResult } from './types.ts';
+
+const SELF_RESOLVING_CODES = ['ALLOCATION_OVER_ORDER', 'ALLOCATION_ORDER_CANCELLED', 'ALLOCATION_OVER_PAYMENT'];
+const SELF_RESOLVING_MESSAGES = [
+  'Allocation exceeds order remaining balance',
+  'Order is cancelled or voided',
+  'Total allocated exceeds payment amount',
+];
+
+export function classifyAllocationRefusal(result: PushResult): 'retry' | 'auto_credit' | 'review' | null {
+  if (result.success === true) return null;
+  if (result.retriable === true) return 'retry';
+  const rejected = result.reason === 'allocation_rejected';
+  if (rejected && !result.server_row && SELF_RESOLVING_CODES.includes(String(result.code))) return 'auto_credit';
+  return rejected || result.needs_review === true ? 'review' : null;
+}
+
+/** False when the allocation could not be reversed; its row then stays in Review. */
+export async function closeRefusedAllocation({ id, entity_type, entity_id, operation }: OutboxRow): Promise<boolean> {
+  const reverse =
+    entity_type === 'payment_allocations'
+      ? outboxHooks.reconcilePaymentAllocationAfterPushReject
+      : outboxHooks.reconcilePaymentBalanceAllocationAfterPushReject;
+  const closed = await attempt('[syncService] refused allocation auto-close failed; left for review', async () => {
+    await reverse(entity_id, { operation });
+    await markSynced(id);
+    return true;
+  });
+  return closed === true;
+}
+
+export async function autoResolveRefusedAllocationCreates(storeId: string | null = null): Promise<number> {
+  const parked = await selectOutboxRows(
+    `entity_type = 'payment_allocations' AND operation = 'create' AND sync_status = 'failed'
+     AND retry_policy_reason = 'needs_review' AND last_error IN ${SQL_LIST}
+     AND EXISTS (SELECT 1 FROM payment_allocations allocation
+                 WHERE allocation.id = sync_queue.entity_id AND allocation.store_id = COALESCE(?, allocation.store_id))`,
+    [JSON.stringify(SELF_RESOLVING_MESSAGES), storeId],
+  );
+  let closed = 0;
+  for (const row of parked) closed += Number(await closeRefusedAllocation(row));
+  return closed;
+}

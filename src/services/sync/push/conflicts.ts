@@ -1,0 +1,44 @@
+import type { LocalDb } from '#db/types.ts';
+import { asRecord, asRecords, firstText, isRecord, parseJson } from '#lib/values.ts';
+import { ApiError } from '#services/cloud/api-error.ts';
+import { markFailed, patchOutboxRows, resolveConflictByMerging } from '../outbox/marks.ts';
+import { MAX_PUSH_ATTEMPTS } from '../outbox/rules.ts';
+import type { OutboxRow } from '../outbox/types.ts';
+import { conflictHint, MERGE_RULES, serverVersionOf } from './merge-rules.ts';
+import type { PushConflict } from './types.ts';
+
+/** The conflicts for which the cloud refused a whole request; none for any other failure. */
+export function conflictsOf(error: unknown): PushConflict[] {
+  if (!(error instanceof ApiError) || error.statusCode !== 409) return [];
+  return asRecords(asRecord(error.payload).conflicts).map((conflict) => ({
+    ...conflict,
+    id: String(conflict.id),
+    message: firstText(conflict.message),
+  }));
+}
+
+/** Merges the row so that it can be sent again, or parks it. Answers the error of a parked row, else null. */
+export async function settleConflict(row: OutboxRow, conflict: PushConflict, db: LocalDb): Promise<string | null> {
+  const local = parseJson(row.payload);
+  const rule = MERGE_RULES[row.entity_type];
+  const attempts = row.push_attempts + 1;
+  const merged = isRecord(local) && attempts < MAX_PUSH_ATTEMPTS && rule?.merge(local, conflict);
+  const lastServerVersion = serverVersionOf(conflict);
+  await patchOutboxRows(row.id, { push_attempts: attempts, retry_count: row.retry_count + 1 }, db);
+  if (rule && merged) {
+    await resolveConflictByMerging(
+      row.id,
+      merged,
+      rule.strategy,
+      { lastServerVersion, retryPolicyReason: 'auto_rebase' },
+      db,
+    );
+    return null;
+  }
+  const hint = conflictHint('needs_review', { ...conflict, client: conflict.client ?? local });
+  const details = { lastServerVersion, retryPolicyReason: 'needs_review' } as const;
+  const error = `Needs review: ${row.entity_type} was changed on another device and could not be merged automatically.`;
+  await resolveConflictByMerging(row.id, { ...asRecord(local), conflict_hint: hint }, 'needs_review', details, db);
+  await markFailed(row.id, error, details, db);
+  return error;
+}

@@ -1,0 +1,40 @@
+import { attempt } from '#lib/attempt.ts';
+import { countOutboxRows } from '../outbox/queries.ts';
+import { reclaimStuckProcessing } from '../outbox/reclaim.ts';
+import { SQL_LIST, sqlOutboxStillSending } from '../outbox/rules.ts';
+import { pushOutbox } from './push.ts';
+
+const TAG = '[backgroundSync]';
+
+/** Money and stock. */
+const CRITICAL_TYPES = [
+  'transactions',
+  'sales',
+  'inventory',
+  'order_cancellations',
+  'credit_transactions',
+  'payment_allocations',
+  'payment_balance_allocations',
+  'use_credit_allocations',
+];
+
+/** Sends what waits before a store download or an upgrade, also while sync is paused. Never throws. */
+export async function flushOutboundBeforeBootstrap(): Promise<{ remainingCritical: number }> {
+  try {
+    const { interruptedBy } = await pushOutbox({
+      reclaimReason: 'Reclaimed before bootstrap flush',
+      fallbackError: 'Push failed before bootstrap',
+    });
+    if (interruptedBy) console.warn(`${TAG} flushOutboundBeforeBootstrap failed`, interruptedBy);
+  } catch (error) {
+    console.warn(`${TAG} flushOutboundBeforeBootstrap failed`, error);
+    await attempt(`${TAG} Failed to reclaim processing after bootstrap flush error`, () =>
+      reclaimStuckProcessing('Reclaimed after failed bootstrap flush', { leaseMs: 0 }),
+    );
+  }
+  const waiting = await attempt(`${TAG} Failed to count the critical rows that wait`, () =>
+    countOutboxRows(`${sqlOutboxStillSending()} AND entity_type IN ${SQL_LIST}`, [JSON.stringify(CRITICAL_TYPES)]),
+  );
+  // An outbox that can't be read may hold a sale.
+  return { remainingCritical: waiting ?? 1 };
+}

@@ -1,0 +1,138 @@
+// Empties the outbox into the cloud, a few hundred rows at a time: take them, send them, record the answers.
+import type { LocalDb } from '#db/types.ts';
+import { errorMessage } from '#lib/values.ts';
+import { markProcessing, patchOutboxRows, withOutboxWrite } from '../outbox/marks.ts';
+import { countOutboxRows, selectOutboxRows } from '../outbox/queries.ts';
+import { reclaimStuckProcessing } from '../outbox/reclaim.ts';
+import { SQL_LIST, SQL_OPEN, sqlSendable } from '../outbox/rules.ts';
+import type { OutboxRow } from '../outbox/types.ts';
+import { recordAccepted } from './accepted.ts';
+import { conflictsOf, settleConflict } from './conflicts.ts';
+import { type Refusal, recordRefusal } from './refused.ts';
+import { pushOperations } from './send.ts';
+import type { Answered, PushResponse } from './types.ts';
+
+const ROWS_PER_ROUND = 500;
+
+export interface PushOutcome {
+  /** Rows that the cloud answered for. */
+  processed: number;
+  succeeded: number;
+  /** Refused rows that only wait their turn, or were settled here. */
+  excused: number;
+  /** Why the first of the other refused rows was refused. */
+  error?: string;
+  /** The failure of a whole request, which ended the push. */
+  interruptedBy?: unknown;
+  serverTimestamp?: string;
+}
+
+export interface PushOptions {
+  signal?: AbortSignal;
+  /** Noted on rows that an earlier push took and never answered for. */
+  reclaimReason?: string;
+  /** For a row that the cloud refuses without a word, or leaves out of its answer. */
+  fallbackError?: string;
+}
+
+export function pushCycleStatus(accepted: number, sent: number, excused: number): 'success' | 'partial' | 'failed' {
+  if (accepted === sent - excused) return 'success';
+  return accepted > 0 ? 'partial' : 'failed';
+}
+
+const idsOf = (rows: readonly OutboxRow[]) => rows.map((row) => row.id);
+
+/** The next rows to send. `done` holds the places in the queue that have had their turn in this push. */
+async function takeRows(done: Set<number>): Promise<(OutboxRow & { place: number })[]> {
+  const where = `${sqlSendable()} AND rowid NOT IN ${SQL_LIST}`;
+  const skipped = JSON.stringify([...done]);
+  if ((await countOutboxRows(where, [skipped])) === 0) return [];
+  return withOutboxWrite(async (db) => {
+    const sql = `SELECT rowid AS place, * FROM sync_queue WHERE ${where} ORDER BY rowid LIMIT ${ROWS_PER_ROUND}`;
+    const rows = await db.all<OutboxRow & { place: number }>(sql, [skipped]);
+    await markProcessing(idsOf(rows), db);
+    return rows;
+  });
+}
+
+/** The sent rows as they stand now. One that was settled or rewritten on the way is not what the answer is about. */
+async function stillAsSent(sent: OutboxRow[], db: LocalDb): Promise<OutboxRow[]> {
+  const payloads = new Map(sent.map((row) => [row.id, row.payload]));
+  const rows = await selectOutboxRows(`id IN ${SQL_LIST} AND ${SQL_OPEN}`, [JSON.stringify(idsOf(sent))], db);
+  return rows.filter((row) => row.payload === payloads.get(row.id));
+}
+
+async function recordAnswers(sent: OutboxRow[], response: PushResponse, fallbackError: string, db: LocalDb) {
+  const results = new Map(response.results.map((result) => [result.id, result]));
+  const conflicts = new Map(conflictsOf(response.unsent?.cause).map((conflict) => [conflict.id, conflict]));
+  const unsentIds = new Set(response.unsent?.ids);
+  const accepted: Answered[] = [];
+  const refusals: Refusal[] = [];
+  const unanswered: OutboxRow[] = [];
+  let hadConflict = false;
+
+  for (const row of await stillAsSent(sent, db)) {
+    const result = results.get(row.id) ?? { id: row.id };
+    const conflict = conflicts.get(row.id);
+    if (result.success === true && result.applied !== false) accepted.push({ row, result });
+    else if (row.sync_status !== 'processing') continue;
+    else if (conflict) {
+      hadConflict = true;
+      const error = await settleConflict(row, conflict, db);
+      if (error) refusals.push({ excused: false, error });
+    } else if (unsentIds.has(row.id)) unanswered.push(row);
+    else refusals.push(await recordRefusal({ row, result }, fallbackError, db));
+  }
+  // A bad line is no fault of a row: it costs no attempt, however long it lasts.
+  const back = {
+    sync_status: 'pending',
+    processing_started_at: null,
+    last_error: response.unsent?.error ?? null,
+  } as const;
+  await patchOutboxRows(idsOf(unanswered), back, db);
+  await recordAccepted(accepted, db);
+  return { accepted, refusals, hadConflict };
+}
+
+const send = (rows: OutboxRow[]): Promise<PushResponse> =>
+  pushOperations(rows).catch((cause) => ({
+    results: [],
+    unsent: { ids: idsOf(rows), error: errorMessage(cause, 'Push request failed'), cause },
+  }));
+
+async function drain({ signal, reclaimReason, fallbackError = 'Push failed' }: PushOptions): Promise<PushOutcome> {
+  // No other push of this page runs, so whatever is still marked as being sent was left by one that died.
+  await reclaimStuckProcessing(reclaimReason, { leaseMs: 0 });
+  const outcome: PushOutcome = { processed: 0, succeeded: 0, excused: 0 };
+  const done = new Set<number>();
+  while (!signal?.aborted) {
+    const rows = await takeRows(done);
+    if (rows.length === 0) break;
+    const response = await send(rows);
+    const { accepted, refusals, hadConflict } = await withOutboxWrite((db) =>
+      recordAnswers(rows, response, fallbackError, db),
+    );
+    for (const { followUp } of refusals) await followUp?.();
+
+    outcome.processed += accepted.length + refusals.length;
+    outcome.succeeded += accepted.length;
+    outcome.excused += refusals.filter(({ excused }) => excused).length;
+    outcome.error ??= refusals.find(({ excused }) => !excused)?.error;
+    outcome.serverTimestamp = accepted.at(-1)?.result.server_timestamp ?? outcome.serverTimestamp;
+    // A conflict saves nothing of its request: those rows go again, merged. Each conflict costs an attempt, so this ends.
+    if (response.unsent && !hadConflict) return { ...outcome, interruptedBy: response.unsent.cause };
+    const unsent = new Set(response.unsent?.ids);
+    for (const row of rows) if (!unsent.has(row.id)) done.add(row.place);
+  }
+  return outcome;
+}
+
+let lastPush: Promise<unknown> = Promise.resolve();
+
+/** Sends every row that may be sent, once. Pushes take turns; only a fault of this device's database is thrown. */
+export function pushOutbox(options: PushOptions = {}): Promise<PushOutcome> {
+  const push = lastPush.then(() => drain(options));
+  // Its own caller hears of a failure; the next push only needs it to be over.
+  lastPush = Promise.allSettled([push]);
+  return push;
+}

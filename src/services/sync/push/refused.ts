@@ -1,0 +1,135 @@
+// What becomes of a row that the cloud did not save: it is tried again, waits, goes to a person, or is settled here.
+import type { LocalDb } from '#db/types.ts';
+import { attempt } from '#lib/attempt.ts';
+import { asRecord, firstNumber, firstText } from '#lib/values.ts';
+import { STAGE_ALREADY_REACHED } from '../health/stopped-uploads.ts';
+import { queueRecordId } from '../outbox/entity.ts';
+import { outboxHooks } from '../outbox/hooks.ts';
+import { markFailed, markServerWins, patchOutboxRows, withOutboxWrite } from '../outbox/marks.ts';
+import { markAllocationParentMissing } from '../outbox/parent-wait.ts';
+import { healLocalPlaceholderIds } from '../outbox/placeholder-ids.ts';
+import { isServerFaultPushError, namesServerFaultCode } from '../outbox/server-fault.ts';
+import type { OutboxRow, RetryReason } from '../outbox/types.ts';
+import { ALLOCATION_DECIDER_UNVERIFIED_REASON, markOrphanDecisionNeedsDecider } from '../review/orphan-payment.ts';
+import { classifyAllocationRefusal, closeRefusedAllocation } from './allocation-refusals.ts';
+import type { Answered } from './types.ts';
+
+export const COD_SHORT_SUPPLY_SALE_MISSING_REVIEW_MESSAGE =
+  "Needs review: the delivery order this short-supply adjustment belongs to couldn't be found.";
+export const STORE_SESSION_MISMATCH_PARK_MESSAGE =
+  'This change belongs to another store. Sign in to that store to send it.';
+
+const ALLOCATION_TYPES = ['payment_allocations', 'payment_balance_allocations', 'use_credit_allocations'];
+
+const TERMINAL_RETURN_REJECTION_CODES = [
+  'OVER_RETURN',
+  'SALE_INELIGIBLE_FULFILLMENT',
+  'SALE_VOIDED',
+  'SALE_FULLY_REFUNDED',
+  'MISSING_ORIGINAL_LINE',
+  'INVALID_AMOUNT',
+  'INELIGIBLE_SALE',
+  'PERMISSION_DENIED',
+  'SALE_NOT_FOUND',
+  'NO_ITEMS',
+  'INSUFFICIENT_FLOOR_STOCK',
+];
+
+/** Sending the same again can't help. */
+const FINAL =
+  /PERMISSION_DENIED|SKU_EXISTS|BARCODE_EXISTS|OFF_CATALOG_|origin_listing_skipped|not allowed|permission denied/i;
+
+export interface Refusal {
+  /** The row only waits its turn, or is settled: the push has not failed for it. */
+  excused: boolean;
+  error: string;
+  /** Work of other rooms, to be run after the commit. The row is parked until it has succeeded. */
+  followUp?: () => Promise<unknown>;
+}
+
+const allocationVerdict = ({ row, result }: Answered) =>
+  ALLOCATION_TYPES.includes(row.entity_type) ? classifyAllocationRefusal(result) : null;
+
+function waitOf(answer: Answered): { message: string; parkMessage?: string } | null {
+  const { row, result } = answer;
+  if (result.reason === 'store_session_mismatch' && result.retriable === true) {
+    const message = 'Waiting for this device to be signed in to that store';
+    return { message, parkMessage: STORE_SESSION_MISMATCH_PARK_MESSAGE };
+  }
+  if (row.entity_type === 'credit_transactions' && result.reason === 'cod_short_supply_sale_missing') {
+    return { message: 'Waiting for the order to sync', parkMessage: COD_SHORT_SUPPLY_SALE_MISSING_REVIEW_MESSAGE };
+  }
+  return allocationVerdict(answer) === 'retry' ? { message: 'Waiting for the payment to sync' } : null;
+}
+
+function isReturnRefusedForGood({ row, result }: Answered): boolean {
+  if (row.entity_type !== 'transactions' || !TERMINAL_RETURN_REJECTION_CODES.includes(result.code ?? '')) return false;
+  return asRecord(asRecord(asRecord(row.payload).transaction).metadata).type === 'return';
+}
+
+const undoReturn = (row: OutboxRow, code: string, error: string) =>
+  attempt('[backgroundSync] Failed to undo a refused return; left for review', async () => {
+    const returnId = queueRecordId(row.entity_type, row.entity_id);
+    await outboxHooks.compensateRejectedReturn(returnId, code);
+    await withOutboxWrite(async (db) => {
+      await markServerWins(row.id, error, db);
+      await db.run('UPDATE transactions SET upload_intent = 0, synced = 1 WHERE id = ?', [returnId]);
+    });
+  });
+
+const isServerFault = ({ result }: Answered) =>
+  result.request_status === 500 || isServerFaultPushError(result) || namesServerFaultCode(result.error ?? '');
+
+const isInvalidLocalId = ({ result }: Answered) => result.code === 'INVALID_LOCAL_ID' && result.retriable === true;
+
+/** Null: an ordinary refusal, sent again until its attempts run out. */
+function retryReasonOf(answer: Answered, words: string): RetryReason | null {
+  if (isInvalidLocalId(answer)) return null;
+  if (isReturnRefusedForGood(answer)) return 'non_retriable';
+  if (answer.result.needs_review || ['review', 'auto_credit'].includes(allocationVerdict(answer) ?? ''))
+    return 'needs_review';
+  if (isServerFault(answer)) return 'server_fault';
+  if (FINAL.test(words)) return 'non_retriable';
+  if (/version.conflict/i.test(words)) return 'version_conflict';
+  return /STORE_NOT_SELLING/i.test(words) ? 'store_not_selling' : null;
+}
+
+function followUpOf(answer: Answered, error: string): Refusal['followUp'] {
+  const { row, result } = answer;
+  if (isInvalidLocalId(answer)) {
+    return () => attempt('[backgroundSync] Failed to heal local placeholder ids', () => healLocalPlaceholderIds());
+  }
+  if (isReturnRefusedForGood(answer)) return () => undoReturn(row, String(result.code), error);
+  const resolvesItself = allocationVerdict(answer) === 'auto_credit' && row.entity_type !== 'use_credit_allocations';
+  return resolvesItself ? () => closeRefusedAllocation(row) : undefined;
+}
+
+export async function recordRefusal(answer: Answered, fallbackError: string, db: LocalDb): Promise<Refusal> {
+  const { row, result } = answer;
+  const error = firstText(result.error) ?? (result.success ? 'Server did not save this change' : fallbackError);
+  const words = [result.code, result.reason, error].join(' ');
+  await patchOutboxRows(row.id, { retry_count: row.retry_count + 1 }, db);
+
+  if (STAGE_ALREADY_REACHED.test(words)) {
+    await markServerWins(row.id, error, db);
+    return { excused: true, error };
+  }
+  if (row.entity_type === 'payment_allocations' && result.reason === ALLOCATION_DECIDER_UNVERIFIED_REASON) {
+    await markOrphanDecisionNeedsDecider(row.id, db);
+    return { excused: false, error };
+  }
+  const wait = !isServerFault(answer) && !isInvalidLocalId(answer) && waitOf(answer);
+  if (wait) {
+    const outcome = await markAllocationParentMissing(row.id, firstText(result.error) ?? wait.message, wait, db);
+    return { excused: outcome === 'retry', error };
+  }
+
+  const reason = retryReasonOf(answer, words);
+  // Review shows the cloud's copy beside this device's, and can take it over.
+  const forReview = reason === 'needs_review' && result.server_row;
+  const hint = { strategy: 'needs_review', server: result.server_row, message: error };
+  const payload = forReview ? JSON.stringify({ ...asRecord(row.payload), conflict_hint: hint }) : row.payload;
+  await patchOutboxRows(row.id, { payload, push_attempts: row.push_attempts + 1, retry_policy_reason: reason }, db);
+  await markFailed(row.id, error, { lastServerVersion: firstNumber(result.server_row?.version) }, db);
+  return { excused: allocationVerdict(answer) === 'auto_credit', error, followUp: followUpOf(answer, error) };
+}

@@ -1,0 +1,51 @@
+import { errorMessage, parseJson } from '#lib/values.ts';
+import { getDeviceMetadata, getOrCreateDeviceId } from '#platform/device-identity.ts';
+import { secureStorage } from '#platform/secure-storage.ts';
+import { APP_VERSION } from '#platform/version.ts';
+import { apiClient } from '#services/cloud/api-client.ts';
+import { ApiError } from '#services/cloud/api-error.ts';
+import { STOCK_AUTHORITY_CAPABILITY } from '#services/cloud/protocol-headers.ts';
+import { engineHooks } from '../engine/hooks.ts';
+import { withoutLocalQueueKeys } from '../outbox/parent-wait.ts';
+import type { OutboxRow } from '../outbox/types.ts';
+import { pushBatchesIsolatingFailures, sortPushQueue, splitPushBatches } from './batches.ts';
+import type { PushResponse } from './types.ts';
+
+export const SESSION_EXPIRED_MESSAGE = 'Session expired. Please sign in again to continue syncing changes.';
+
+const toOperation = (row: OutboxRow) => ({
+  id: row.id,
+  entity_type: row.entity_type,
+  entity_id: row.entity_id,
+  operation: row.operation,
+  payload: withoutLocalQueueKeys(parseJson(row.payload) ?? null),
+  client_timestamp: row.client_timestamp,
+  retry_count: row.retry_count,
+  queued_by_user_id: row.created_by_user_id,
+  queued_at: row.created_at,
+  outbox_author_token: row.outbox_author_token,
+});
+
+/** Sends the rows and answers what the cloud said of each. Writes nothing; throws when nothing landed. */
+export async function pushOperations(rows: readonly OutboxRow[]): Promise<PushResponse> {
+  if (!(await secureStorage.getAuthToken())) throw new ApiError(SESSION_EXPIRED_MESSAGE, 401);
+  const metadata = getDeviceMetadata();
+  const device = { id: await getOrCreateDeviceId(), appVersion: APP_VERSION, platform: metadata.platform, metadata };
+  engineHooks.addDebugEvent('push:start', `count=${rows.length}`, {
+    storeId: await secureStorage.getCurrentStoreId(),
+    deviceId: device.id,
+    ids: rows.map((row) => row.id),
+  });
+  try {
+    const batches = splitPushBatches(sortPushQueue(rows).map(toOperation));
+    const response = await pushBatchesIsolatingFailures(batches, (operations) => {
+      const body = { stock_authority_capability: STOCK_AUTHORITY_CAPABILITY, device, operations };
+      return apiClient.post('/sync/push', body, undefined, { skipSessionInvalidation: true });
+    });
+    engineHooks.addDebugEvent('push:ok', `applied=${response.results.length}`);
+    return response;
+  } catch (error) {
+    engineHooks.addDebugEvent('push:error', errorMessage(error, 'push failed'));
+    throw error;
+  }
+}

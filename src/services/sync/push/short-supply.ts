@@ -1,0 +1,36 @@
+// Every device books a delivery's short supply under one id. Where their amounts differ, the cloud's holds.
+import { getRow, updateRow } from '#db/rows.ts';
+import { withDbTransaction } from '#db/transaction.ts';
+import type { LocalDb } from '#db/types.ts';
+import { nowIso } from '#lib/time.ts';
+import { asRecord, firstNumber, firstText } from '#lib/values.ts';
+import { creditRowBalanceAmount } from '#services/customers/cheque-details.ts';
+import { codShortSupplyCreditIdForSale } from '#services/customers/ledger-ids.ts';
+import { hasPending } from '../outbox/queries.ts';
+
+type Adoption = 'skipped' | 'unchanged' | 'adopted';
+
+export async function adoptServerCodShortSupplyRow(serverRow: unknown, db?: LocalDb): Promise<Adoption> {
+  const server = asRecord(serverRow);
+  const id = firstText(server.id)?.toLowerCase();
+  const saleId = firstText(server.transaction_id);
+  const amount = firstNumber(server.amount_cents);
+  if (!saleId || server.deleted_at || amount === null || id !== codShortSupplyCreditIdForSale(saleId)) return 'skipped';
+
+  const adopt = async (db: LocalDb): Promise<Adoption> => {
+    const local = await getRow('credit_transactions', id, db);
+    if (!local || local.deleted_at || (await hasPending('credit_transactions', id, db))) return 'skipped';
+    if (local.transaction_id?.trim().toLowerCase() !== saleId.toLowerCase()) return 'skipped';
+    const customerId = firstText(server.customer_id);
+    if (customerId && local.customer_id && customerId !== local.customer_id) return 'skipped';
+    const changes = { amount_cents: Math.round(amount), updated_at: firstText(server.updated_at) ?? nowIso() };
+    if (local.amount_cents === changes.amount_cents) return 'unchanged';
+
+    await updateRow('credit_transactions', id, changes, db);
+    const difference = creditRowBalanceAmount({ ...local, ...changes }) - creditRowBalanceAmount(local);
+    const sql = 'UPDATE customers SET credit_balance_cents = credit_balance_cents + ?, updated_at = ? WHERE id = ?';
+    if (difference !== 0) await db.run(sql, [difference, changes.updated_at, local.customer_id]);
+    return 'adopted';
+  };
+  return withDbTransaction(adopt, { db, changed: ['credit_transactions', 'customers'], source: 'background-sync' });
+}

@@ -1,0 +1,95 @@
+import { withLocalDb } from '#db/connection.ts';
+import { asRecord, firstText, isRecord, type JsonRecord, parseJson } from '#lib/values.ts';
+import { rowsById } from '../health/queued-facts.ts';
+import { queueRecordId } from '../outbox/entity.ts';
+import { SQL_NEEDS_REVIEW } from '../outbox/rules.ts';
+import type { OutboxOperation, OutboxRow, RetryReason } from '../outbox/types.ts';
+import { isOrphanPaymentReviewItem } from './orphan-payment.ts';
+import { lookUpOrphanPayment, type OrphanPaymentDetails } from './orphan-payment-card.ts';
+
+export interface NeedsReviewItem {
+  id: string;
+  entityType: string;
+  entityId: string;
+  operation: OutboxOperation;
+  lastError: string | null;
+  retryPolicyReason: RetryReason | null;
+  lastConflictAt: string | null;
+  updatedAt: string;
+  localPayload: JsonRecord | null;
+  serverSnapshot: JsonRecord | null;
+  entityLabel: string;
+  orphanPayment?: OrphanPaymentDetails;
+}
+
+const FALLBACK_LABELS: Partial<Record<string, string>> = {
+  products: 'Product {id}',
+  inventory: 'Stock {id}',
+  customers: 'Customer {id}',
+  transactions: 'Sale {id}',
+  orders: 'Order {id}',
+  agent_visits: 'Shop visit',
+  agent_duty_sessions: 'Duty day',
+  agent_visit_activities: 'Visit note',
+  inventory_adjustments: 'Stock move {id}',
+  order_cancellations: 'Cancelled order {id}',
+  order_cancel: 'Cancelled order {id}',
+};
+
+function fallbackLabel({ entity_type, entity_id }: OutboxRow): string {
+  const id = queueRecordId(entity_type, entity_id);
+  const shortId = id.length > 8 ? `${id.slice(0, 8)}…` : id;
+  return (FALLBACK_LABELS[entity_type] ?? `${entity_type} {id}`).replace('{id}', () => shortId);
+}
+
+/** The cloud's copy of the record, where a conflict has brought one. */
+export function serverSnapshotOf(row: OutboxRow): JsonRecord | null {
+  const { server } = asRecord(asRecord(row.payload).conflict_hint);
+  return isRecord(server) ? server : null;
+}
+
+function customerIdOf(row: OutboxRow): string | null {
+  if (row.entity_type === 'customers') return row.entity_id;
+  return row.entity_type === 'agent_visits' ? firstText(asRecord(row.payload).customer_id) : null;
+}
+
+async function toItem(row: OutboxRow, customer?: { name: string; phone: string | null }): Promise<NeedsReviewItem> {
+  const parsed = parseJson(row.payload);
+  const payload = asRecord(parsed);
+  const server = serverSnapshotOf(row);
+  const name = firstText(
+    payload.name,
+    payload.product_name,
+    payload.customer_name,
+    server?.name,
+    server?.customer_name,
+    customer?.name,
+  );
+  const item: NeedsReviewItem = {
+    id: row.id,
+    entityType: row.entity_type,
+    entityId: row.entity_id,
+    operation: row.operation,
+    lastError: row.last_error,
+    retryPolicyReason: row.retry_policy_reason,
+    lastConflictAt: row.last_conflict_at,
+    updatedAt: row.client_timestamp,
+    localPayload: isRecord(parsed) ? parsed : null,
+    serverSnapshot: server,
+    entityLabel: name ? `${row.entity_type === 'agent_visits' ? 'Visit at ' : ''}${name}` : fallbackLabel(row),
+  };
+  if (row.entity_type === 'customers' && customer?.name) {
+    item.localPayload = { ...payload, name: payload.name || customer.name, phone: payload.phone || customer.phone };
+  }
+  if (isOrphanPaymentReviewItem(item)) item.orphanPayment = await lookUpOrphanPayment(payload, row.last_error);
+  return item;
+}
+
+/** The changes that wait for a person's choice, newest conflict first. */
+export async function listNeedsReview(limit = 20): Promise<NeedsReviewItem[]> {
+  const sql = `SELECT * FROM sync_queue WHERE ${SQL_NEEDS_REVIEW}
+    ORDER BY COALESCE(last_conflict_at, client_timestamp) DESC LIMIT ?`;
+  const rows = await withLocalDb((db) => db.all<OutboxRow>(sql, [limit]));
+  const customers = await rowsById('customers', rows.map(customerIdOf));
+  return Promise.all(rows.map((row) => toItem(row, customers.get(customerIdOf(row)))));
+}
