@@ -1,7 +1,39 @@
+import { platformHooks } from '#platform/hooks.ts';
+import { getOdStaffToken } from '#services/auth/console-session.ts';
+import { authHooks } from '#services/auth/hooks.ts';
+import { noticeForbidden } from '#services/auth/permissions/permission-notice.ts';
+import { renewRejectedToken } from '#services/auth/session/server-session.ts';
+import { invalidateSessionAndPrompt } from '#services/auth/session/session-expiry.ts';
+import { signOutOnAppQuit } from '#services/auth/session/shutdown.ts';
+import { watchSession } from '#services/auth/session/watch-session.ts';
+import { scrubPinFromBrowserLocation } from '#services/auth/sign-in/pending-store-login.ts';
+import { apiHooks } from '#services/cloud/hooks.ts';
+import { loginFailureHooks } from '#services/cloud/login-failure.ts';
+import { desktopHooks } from '#services/desktop/hooks.ts';
+import { triggerForegroundSync } from '#services/sync/engine/triggers.ts';
 import { useAppSettingsStore } from '#stores/app-settings-store.ts';
 import { followAppearance } from '#ui/theme/appearance.ts';
+
+/** What the API client needs of the session. Tests of a signed-in device wire this alone. */
+export function wireApiToSession(): void {
+  platformHooks.hang({ getOdStaffToken });
+  apiHooks.hang({ refreshSession: renewRejectedToken, invalidateSessionAndPrompt, forbidden: noticeForbidden });
+}
+
+function wireAuth(): void {
+  scrubPinFromBrowserLocation();
+  wireApiToSession();
+  loginFailureHooks.hang({
+    runLoginConnectivityProbes: async () =>
+      (await import('#services/auth/sign-in/connectivity-probes.ts')).runLoginConnectivityProbes(),
+  });
+  desktopHooks.hang({ signOutOnQuit: signOutOnAppQuit });
+  authHooks.hang({ syncNow: () => triggerForegroundSync() });
+  watchSession();
+}
 
 /** The one place where the rooms are wired together. Runs once, before the first screen. */
 export function wireApp(): void {
   followAppearance(useAppSettingsStore);
+  wireAuth();
 }

@@ -76,3 +76,10 @@ export function confirm(title: string, message = '', options: ConfirmOptions = {
     present({ title, message, buttons }, () => resolve(false));
   });
 }
+
+/** Ends when the notice is gone, whichever way: for a next step that must not depend on a press of "OK". */
+export function acknowledge(title: string, message = ''): Promise<void> {
+  return new Promise((resolve) => {
+    present({ title, message, buttons: [{ text: 'OK', style: 'cancel', onPress: resolve }] }, resolve);
+  });
+}

@@ -1,5 +1,6 @@
 import { createHooks } from '#lib/hooks.ts';
 import { createSignal } from '#lib/signal.ts';
+import { showError } from '#platform/alerts.ts';
 
 /** What ended a session. Only the first two give up the user's open cart and parked tills. */
 export type SessionEndCause =
@@ -38,7 +39,7 @@ export const authHooks = createHooks({
   syncNow: async (): Promise<unknown> => undefined,
   /** Syncs until nothing is left to send or fetch, for a few seconds at most. */
   converge: async (_storeId: string, _context: 'login' | 'session-restore'): Promise<Convergence | null> => null,
-  showReportableError: (_report: ReportableError): void => {},
+  showReportableError: (report: ReportableError): void => showError('Error', report.message),
 });
 
 /** For whatever else holds something of one session: workspace mode, the sign-up wizard, printers, sockets. */

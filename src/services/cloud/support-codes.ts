@@ -14,7 +14,7 @@ export const LOGIN_SUPPORT_CODE = {
   SIGN_IN_GLITCH: 'SIGN_IN_GLITCH',
 } as const;
 
-export type LoginSupportCode = keyof typeof LOGIN_SUPPORT_CODE;
+export type LoginSupportCode = keyof typeof LOGIN_SUPPORT_CODE | 'API_ROUTE_MISMATCH';
 
 export function withSupportCode(message: string, code: LoginSupportCode, detailsLine?: string | null): string {
   const text = `${message} If this keeps happening, tell support: ${code}.`;

@@ -1,4 +1,5 @@
 // The number that a user signed in with may differ from the one in their record, so the device remembers it.
+import { setAppState } from '#db/app-state.ts';
 import { withLocalDb } from '#db/connection.ts';
 import type { LocalDb } from '#db/types.ts';
 import { attempt } from '#lib/attempt.ts';
@@ -14,8 +15,7 @@ export const SQL_LOGIN_PHONE = `(SELECT value FROM app_state WHERE key = '${KEY_
 export async function saveSignedInUser(db: LocalDb, user: LocalUserRow, loginPhone?: string | null): Promise<void> {
   const digits = normalizePhoneDigits(loginPhone || user.phone);
   await upsertLocalUserRow(db, { ...user, phone: digits || user.phone, is_active: true });
-  if (digits)
-    await db.run('INSERT OR REPLACE INTO app_state (key, value) VALUES (?, ?)', [KEY_PREFIX + user.id, digits]);
+  if (digits) await setAppState(KEY_PREFIX + user.id, digits, db);
 }
 
 /** Everybody on this device whom the number fits; those who have signed in with it come first. */

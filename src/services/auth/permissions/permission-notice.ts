@@ -1,4 +1,5 @@
 import { asRecord, firstText } from '#lib/values.ts';
+import { ApiError } from '#services/cloud/api-error.ts';
 import { useAuthStore } from '#stores/auth-store.ts';
 import { DEFAULT_PERMISSION_NOTICE, usePermissionDeniedStore } from '#stores/permission-denied-store.ts';
 import { describePermission, parsePermission } from './permission-wording.ts';
@@ -13,6 +14,11 @@ export interface PermissionNotice {
 
 /** The membership itself is gone, which has a message of its own. */
 export const MEMBERSHIP_FORBIDDEN_REASONS = ['suspended', 'revoked', 'removed', 'not_member', 'inactive_status'];
+
+export function membershipRefusalReason(error: unknown): string | null {
+  if (!(error instanceof ApiError) || error.statusCode !== 403) return null;
+  return MEMBERSHIP_FORBIDDEN_REASONS.find((reason) => reason === error.reason) ?? null;
+}
 
 const DEVICE_REASONS = ['device_unknown', 'device_pending', 'device_blocked', 'device_required'];
 

@@ -1,0 +1,89 @@
+import { useEffect, useMemo, useState } from 'react';
+import { useShallow } from 'zustand/react/shallow';
+import { useLocalQuery } from '#features/shared/use-local-query.ts';
+import { useNetworkStatus } from '#platform/use-network-status.ts';
+import { sessionEnded } from '#services/auth/hooks.ts';
+import { type Access, accessAllows, accessSubjectOf, watchAccess } from '#services/auth/permissions/access.ts';
+import { isSalesRepJob } from '#services/auth/permissions/jobs.ts';
+import { getStoreMembershipRole, hasWarehouse } from '#services/auth/permissions/membership-role.ts';
+import { showPermissionDenied } from '#services/auth/permissions/permission-notice.ts';
+import { type PermissionCheck, type PermissionPair, permissionKey } from '#services/auth/permissions/role-table.ts';
+import { shouldFirePermissionGuard } from '#services/auth/permissions/roles.ts';
+import { useAuthStore } from '#stores/auth-store.ts';
+
+export interface PermissionHandle extends Access {
+  can: PermissionCheck;
+  canAny(pairs: readonly PermissionPair[]): boolean;
+  canAll(pairs: readonly PermissionPair[]): boolean;
+  /** Runs `onAllowed`, or says why not. While the answer is unknown it refuses without a word. */
+  guard(resource: string, action: string, onAllowed?: () => void): boolean;
+}
+
+const LOADING: Access = { role: null, grantCache: null, loading: true, unresolved: false };
+
+/** By user and outlet, so that a new screen draws its buttons in its first frame. */
+const lastAnswers = new Map<string, Access>();
+sessionEnded.subscribe(() => lastAnswers.clear());
+
+function toHandle(access: Access, userId: string | null): PermissionHandle {
+  const can: PermissionCheck = (resource, action) => accessAllows(access, resource, action);
+  return {
+    ...access,
+    can,
+    canAny: (pairs) => pairs.some((pair) => can(...pair)),
+    canAll: (pairs) => pairs.every((pair) => can(...pair)),
+    guard(resource, action, onAllowed) {
+      const allowed = can(resource, action);
+      if (allowed) onAllowed?.();
+      if (shouldFirePermissionGuard({ ...access, userId, allowed })) {
+        showPermissionDenied({ permission: permissionKey(resource, action) });
+      }
+      return allowed;
+    },
+  };
+}
+
+/** What the signed-in user may do at an outlet, by default the current one. */
+export function usePermission(storeId?: string | null): PermissionHandle {
+  const subject = useAuthStore(useShallow((state) => accessSubjectOf(state, storeId)));
+  const { isOnline } = useNetworkStatus();
+  const key = `${subject.userId}:${subject.storeId}`;
+  const [answer, setAnswer] = useState<{ key: string; access: Access }>();
+
+  useEffect(
+    () =>
+      watchAccess(subject, isOnline, (access) => {
+        lastAnswers.set(key, access);
+        setAnswer({ key, access });
+      }),
+    [subject, isOnline, key],
+  );
+
+  // An answer about another user or outlet is never shown, not for one frame.
+  const access = answer?.key === key ? answer.access : (lastAnswers.get(key) ?? LOADING);
+  return useMemo(() => toHandle(access, subject.userId), [access, subject.userId]);
+}
+
+export function useStorePermissions(storeId?: string | null) {
+  const { role, loading, can } = usePermission(storeId);
+  const warehouse = useLocalQuery(['inventory_locations'], hasWarehouse, [storeId]);
+  const canManageInventoryProducts = ['create', 'update', 'delete'].some((action) => can('products', action));
+  return {
+    role,
+    loading,
+    canManageInventoryProducts,
+    canSetupWarehouse: can('warehouse', 'create'),
+    isReadOnlyInventoryUser: !loading && !canManageInventoryProducts,
+    hasExistingWarehouse: warehouse.data ?? false,
+  };
+}
+
+export function useSalesRepJob(storeId: string | null | undefined, userId: string | null | undefined) {
+  const role = useLocalQuery(
+    ['store_members'],
+    async () => (storeId ? getStoreMembershipRole(storeId, userId) : null),
+    [storeId, userId],
+  );
+  if (!storeId || !userId) return { isSalesRep: false, resolved: true };
+  return { isSalesRep: isSalesRepJob(role.data), resolved: !role.loading };
+}

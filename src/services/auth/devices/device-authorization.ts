@@ -1,0 +1,96 @@
+import { attempt } from '#lib/attempt.ts';
+import { asRecord } from '#lib/values.ts';
+import { ensureDeviceLabel, getDeviceMetadata, getOrCreateDeviceId } from '#platform/device-identity.ts';
+import { isOnline } from '#platform/network.ts';
+import { secureStorage } from '#platform/secure-storage.ts';
+import { apiClient } from '#services/cloud/api-client.ts';
+import { ApiError, hasApiStatus } from '#services/cloud/api-error.ts';
+import { apiPath } from '#services/cloud/api-request.ts';
+import { clearDeviceSyncPause } from '#services/sync/engine/device-pause.ts';
+import { type DeviceAuthStatus, useAuthStore } from '#stores/auth-store.ts';
+import { requireToken } from '../session/require-token.ts';
+import { failureText, trackedAction } from '../session/tracked-action.ts';
+import { deviceAuthRequiresWall } from './device-denial.ts';
+
+const AUTHORIZED = { isAuthorized: true, requiresCode: false, requiresReclaim: false };
+
+/** The last answer survives a sign-out, so that a blocked device stays blocked without a network. */
+const cacheKey = (storeId: string, deviceId: string): string => `device_auth:${storeId}:${deviceId}`;
+
+async function remember(status: DeviceAuthStatus & { storeId: string; deviceId: string }): Promise<DeviceAuthStatus> {
+  await attempt('[AuthService] Failed to cache the device status', () =>
+    secureStorage.setItem(cacheKey(status.storeId, status.deviceId), JSON.stringify(status)),
+  );
+  return status;
+}
+
+async function lastKnownStatus(storeId: string, deviceId: string): Promise<DeviceAuthStatus> {
+  const cached: Partial<DeviceAuthStatus> = asRecord(await secureStorage.getItem(cacheKey(storeId, deviceId)));
+  if (Object.keys(cached).length > 0)
+    return { ...cached, ...AUTHORIZED, isAuthorized: !deviceAuthRequiresWall(cached) };
+  console.info('[AuthService] Offline with no blocked cache — allowing this device');
+  const message = 'Offline — this device can keep selling until it reconnects.';
+  return { ...AUTHORIZED, policyActive: false, storeId, deviceId, message };
+}
+
+export async function checkDeviceAuthorization(storeId: string): Promise<DeviceAuthStatus> {
+  const deviceId = await getOrCreateDeviceId();
+  if (!(await isOnline())) return lastKnownStatus(storeId, deviceId);
+  await requireToken();
+  try {
+    const path = apiPath`/stores/${storeId}/devices/${deviceId}/status`;
+    const reply: Partial<DeviceAuthStatus> = asRecord(
+      await apiClient.get(path, undefined, { skipSessionInvalidation: true }),
+    );
+    const isAuthorized = !deviceAuthRequiresWall(reply);
+    return await remember({
+      ...reply,
+      ...AUTHORIZED,
+      isAuthorized,
+      isExempt: Boolean(reply.isExempt),
+      storeId,
+      deviceId,
+    });
+  } catch (error) {
+    // A server without device management must not stop the till.
+    if (hasApiStatus(error, 404)) return { ...AUTHORIZED, policyActive: false, status: 'unknown', storeId, deviceId };
+    throw error;
+  }
+}
+
+async function reclaimDevice(storeId: string, code: string): Promise<void> {
+  const { deviceId, fingerprint, label, platformId } = await ensureDeviceLabel();
+  await requireToken();
+  if (!deviceId || !fingerprint) throw new ApiError('Device identity is missing.');
+  const body = { code: code.trim().toUpperCase(), deviceId, fingerprint, label, platformId, ...getDeviceMetadata() };
+  const reply = await apiClient.post<{
+    identity?: Partial<Record<'deviceId' | 'fingerprint' | 'label', string>>;
+  } | null>(apiPath`/stores/${storeId}/devices/reclaim`, body);
+  const taken = reply?.identity;
+  if (taken?.deviceId && taken.fingerprint && taken.label) {
+    await secureStorage.setDeviceFingerprint(taken.fingerprint);
+    await secureStorage.setDeviceLabel(taken.label);
+    await secureStorage.setDeviceId(taken.deviceId);
+  }
+  await secureStorage.setCurrentStoreId(storeId);
+  await remember({ ...AUTHORIZED, storeId, deviceId: taken?.deviceId ?? deviceId });
+}
+
+/** Asks whether this device may work at the outlet, and keeps the answer in the auth store. */
+export function checkDeviceAuth(storeId: string): Promise<DeviceAuthStatus> {
+  return trackedAction(async () => {
+    const deviceAuthStatus = await checkDeviceAuthorization(storeId);
+    if (deviceAuthStatus.isAuthorized) clearDeviceSyncPause();
+    useAuthStore.setState({ deviceAuthStatus });
+    return deviceAuthStatus;
+  }, failureText('Failed to check device authorization'));
+}
+
+/** Takes over a device's place at the outlet with the owner's reclaim code. */
+export function authorizeDevice(storeId: string, code: string): Promise<void> {
+  return trackedAction(async () => {
+    await reclaimDevice(storeId, code);
+    clearDeviceSyncPause();
+    useAuthStore.setState({ deviceAuthStatus: AUTHORIZED, currentStoreId: storeId });
+  }, failureText('Device authorization failed'));
+}

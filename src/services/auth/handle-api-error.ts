@@ -1,0 +1,58 @@
+import { attempt } from '#lib/attempt.ts';
+import { errorMessage } from '#lib/values.ts';
+import { ApiError } from '#services/cloud/api-error.ts';
+import { authHooks } from './hooks.ts';
+import { drainSyncThenLogout, isMembershipLossReason, type MembershipLossReason } from './session/membership-loss.ts';
+import { invalidateSessionAndPrompt } from './session/session-expiry.ts';
+
+export interface ApiErrorContext {
+  message?: string;
+  screen?: string;
+  action?: string;
+  /** The outlet that was asked, when it is not the current one. */
+  storeId?: string | null;
+}
+
+const REVOKED =
+  'Your access to this store has been permanently revoked by the store owner. Uploading any unfinished work, then signing you out.';
+
+const LOSS_MESSAGES: Record<MembershipLossReason, string> = {
+  suspended:
+    'Your access to this store has been temporarily suspended by the store owner. Uploading any unfinished work, then signing you out.',
+  not_member: 'You are not a member of this store. Uploading any unfinished work if possible, then signing you out.',
+  revoked: REVOKED,
+  removed: REVOKED,
+};
+
+function explain(error: unknown): string {
+  if (error instanceof ApiError) {
+    if (error.code === 'SALES_REPS_OUTLET_UNAVAILABLE') {
+      return 'Sales Rep does not run on this shop outlet. Switch to your trade store, or ask the store admin.';
+    }
+    if (
+      error.code === 'sales_not_found' ||
+      (error.statusCode === 404 && /orders were not found/i.test(error.message))
+    ) {
+      return 'These orders are not on the server yet. Assign on this device first, or wait for sync to finish if they should already be uploaded.';
+    }
+  }
+  return errorMessage(error, 'An unexpected error occurred');
+}
+
+/** Where a screen hands a failed call: it ends a lost membership or an expired session, and shows anything else. */
+export function handleApiError(error: unknown, context: string | ApiErrorContext = {}): void {
+  const { message, screen, action, storeId }: ApiErrorContext =
+    typeof context === 'string' ? { message: context } : context;
+  const refusal = error instanceof ApiError ? error : null;
+  if (!refusal) console.error('Non-API error:', error);
+
+  void attempt('[handleApiError] Failed to react', () => {
+    const reason = refusal?.reason;
+    if (isMembershipLossReason(reason)) return drainSyncThenLogout({ reason, message: LOSS_MESSAGES[reason], storeId });
+    if (refusal?.statusCode === 401) {
+      const reason = refusal.message || 'Your session expired. Please sign in again.';
+      return invalidateSessionAndPrompt({ reason, source: 'handle-api-error' });
+    }
+    return authHooks.showReportableError({ message: message || explain(error), error, screen, action });
+  });
+}

@@ -1,0 +1,132 @@
+// What one user may do at one outlet, put together from the membership row, the server's grants and the role table.
+import { localDataEvents } from '#db/events.ts';
+import { withTimeoutOr } from '#lib/async.ts';
+import { parseTimeMs, SECOND_MS } from '#lib/time.ts';
+import { type AuthStoreState, activeStoreId, useAuthStore } from '#stores/auth-store.ts';
+import { getOdStaffSession, odStaffAllowsAction } from '../console-session.ts';
+import {
+  type EffectivePermissions,
+  effectiveCan,
+  grantsChanged,
+  loadCachedPermissions,
+  refreshEffectivePermissions,
+} from './grants.ts';
+import { lookupStoreMembershipRole, type MemberRoleLookup, roleFromCachedUserStores } from './membership-role.ts';
+import type { RoleKey } from './role-table.ts';
+import { roleForCapabilityFallback } from './roles.ts';
+import { resolvePermissionRoleFromWarmState } from './warm-role.ts';
+
+export interface AccessSubject {
+  userId: string | null;
+  storeId: string | null;
+  accountRole: string | null;
+  storeOwnerUserId: string | null;
+}
+
+export interface Access {
+  role: RoleKey | null;
+  grantCache: EffectivePermissions | null;
+  loading: boolean;
+  /** The database could not say. That is no denial, and no notice is shown for it. */
+  unresolved: boolean;
+}
+
+const NO_ACCESS: Access = { role: null, grantCache: null, loading: false, unresolved: false };
+
+/** How long a screen that has never seen its grants waits for them before the role table decides. */
+const FIRST_GRANTS_WAIT_MS = 2 * SECOND_MS;
+const BUSY_RETRY_MS = 2 * SECOND_MS;
+
+export function accessSubjectOf(state: AuthStoreState, askedStoreId?: string | null): AccessSubject {
+  const storeId = askedStoreId || state.currentStoreId || activeStoreId(state);
+  return {
+    userId: state.user?.id ?? null,
+    storeId,
+    accountRole: state.user?.role ?? null,
+    storeOwnerUserId: (state.selectedStore?.id === storeId && state.selectedStore.owner_id) || null,
+  };
+}
+
+export function accessAllows({ grantCache, role }: Access, resource: string, action: string): boolean {
+  const held = getOdStaffSession();
+  return held ? odStaffAllowsAction(held.canWrite, action) : effectiveCan(grantCache, role, resource, action);
+}
+
+/** Grants of a job that the user has since been taken off. */
+function isOutdated(grants: EffectivePermissions, { role, changedAt }: MemberRoleLookup): boolean {
+  const otherJob = roleForCapabilityFallback(grants.role) !== roleForCapabilityFallback(role);
+  return otherJob && (parseTimeMs(changedAt) ?? 0) > (parseTimeMs(grants.fetchedAt) ?? 0);
+}
+
+/** From what the device holds. `fresh` are grants that the server has just sent. */
+export async function resolveAccess(
+  subject: AccessSubject,
+  { previousRole, fresh }: { previousRole?: RoleKey | null; fresh?: EffectivePermissions | null } = {},
+): Promise<Access> {
+  const { userId, storeId } = subject;
+  if (!userId) return NO_ACCESS;
+  const consoleSession = getOdStaffSession();
+  if (consoleSession) return { ...NO_ACCESS, role: consoleSession.canWrite ? 'owner' : null };
+
+  const lookup = await lookupStoreMembershipRole(storeId, userId);
+  if (lookup.ended && !fresh) return NO_ACCESS;
+  const cached = storeId ? loadCachedPermissions(storeId, userId) : null;
+  const grantCache = fresh ?? (cached && !isOutdated(cached, lookup) ? cached : null);
+  const busy = lookup.status === 'busy';
+  const role = resolvePermissionRoleFromWarmState({
+    ...subject,
+    sqliteRole: busy ? null : lookup.role,
+    busy,
+    previousRole,
+    cachedGrantRole: grantCache?.role,
+    peekedStoreRole: roleFromCachedUserStores(storeId) ?? lookup.role,
+    hasStoreId: storeId !== null,
+  });
+  return { role, grantCache, loading: false, unresolved: busy && !role && !grantCache?.fullAccess };
+}
+
+/** For services, outside any transaction: may the signed-in user do this at the outlet? Asks no server. */
+export async function currentUserCan(resource: string, action: string, storeId?: string | null): Promise<boolean> {
+  return accessAllows(await resolveAccess(accessSubjectOf(useAuthStore.getState(), storeId)), resource, action);
+}
+
+/** Tells `listener` what the device knows at once, then again whenever the server or a sync says more. */
+export function watchAccess(subject: AccessSubject, online: boolean, listener: (access: Access) => void): () => void {
+  const { userId, storeId } = subject;
+  let previousRole: RoleKey | null = null;
+  let asksServer = false;
+  let latestRun = 0;
+  let stopped = false;
+
+  async function resolve(fresh?: EffectivePermissions | null): Promise<void> {
+    if (stopped) return;
+    const run = ++latestRun;
+    const access = await resolveAccess(subject, { previousRole, fresh });
+    if (stopped || run !== latestRun) return;
+    previousRole = access.role;
+    listener({ ...access, loading: asksServer && !access.grantCache });
+    if (access.unresolved) setTimeout(resolve, BUSY_RETRY_MS);
+  }
+
+  const subscriptions = [
+    grantsChanged.subscribe(
+      (change) => change.storeId === storeId && change.userId === userId && resolve(change.grants),
+    ),
+    localDataEvents.subscribe(({ tables }) => tables.includes('store_members') && resolve()),
+  ];
+  if (online && storeId && userId && !getOdStaffSession()) {
+    asksServer = true;
+    // An answer arrives through `grantsChanged`; without one, what the device holds stands.
+    const refresh = refreshEffectivePermissions(storeId, userId).catch(() => null);
+    void withTimeoutOr(refresh, FIRST_GRANTS_WAIT_MS, null).then((grants) => {
+      asksServer = false;
+      if (!grants) void resolve();
+    });
+  }
+  void resolve();
+
+  return () => {
+    stopped = true;
+    for (const unsubscribe of subscriptions) unsubscribe();
+  };
+}

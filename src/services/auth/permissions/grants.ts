@@ -1,0 +1,94 @@
+import { attempt, attemptSync } from '#lib/attempt.ts';
+import { createSignal } from '#lib/signal.ts';
+import { nowIso } from '#lib/time.ts';
+import { asRecord, firstText, isRecord } from '#lib/values.ts';
+import { secureStorage } from '#platform/secure-storage.ts';
+import { keyValueStorage } from '#platform/storage.ts';
+import { apiClient } from '#services/cloud/api-client.ts';
+import { apiPath } from '#services/cloud/api-request.ts';
+import { useAuthStore } from '#stores/auth-store.ts';
+import { endOfflineMembership } from '../passcodes/seed.ts';
+import { membershipRefusalReason } from './permission-notice.ts';
+import { type MaybeRole, type PermissionKey, permissionKey, type RoleKey, roleCan } from './role-table.ts';
+
+/** What the server says one user may do at one outlet. */
+export interface EffectivePermissions {
+  role: RoleKey | null;
+  fullAccess: boolean;
+  permissions: PermissionKey[];
+  fetchedAt: string;
+}
+
+const CACHE_FAILED = '[effectivePermissions] The cache failed';
+
+export const grantsChanged = createSignal<{ storeId: string; userId: string; grants: EffectivePermissions | null }>(
+  '[effectivePermissions]',
+);
+
+const cacheKey = (storeId: string, userId: string): string => `pos:effective_permissions:${storeId}:${userId}`;
+
+export function loadCachedPermissions(storeId: string, userId: string): EffectivePermissions | null {
+  const cached = attemptSync(CACHE_FAILED, () => keyValueStorage.getJson(cacheKey(storeId, userId)));
+  return isRecord(cached) && Array.isArray(cached.permissions) ? (cached as unknown as EffectivePermissions) : null;
+}
+
+export function saveCachedPermissions(storeId: string, userId: string, grants: EffectivePermissions): void {
+  attemptSync(CACHE_FAILED, () => keyValueStorage.setJson(cacheKey(storeId, userId), grants));
+  grantsChanged.emit({ storeId, userId, grants });
+}
+
+export function forgetCachedPermissions(storeId: string, userId: string): void {
+  attemptSync(CACHE_FAILED, () => keyValueStorage.removeItem(cacheKey(storeId, userId)));
+  grantsChanged.emit({ storeId, userId, grants: null });
+}
+
+async function fetchGrants(storeId: string, userId: string): Promise<EffectivePermissions> {
+  // The server answers for the bearer of the token, whoever the caller had in mind.
+  if ((await secureStorage.getUserId()) !== userId || !(await secureStorage.getAuthToken())) {
+    throw new Error('Not authenticated');
+  }
+  try {
+    const path = apiPath`/stores/${storeId}/staff/me/permissions`;
+    // Somebody who signed in offline keeps selling when a left-over token turns out to be dead.
+    const skipSessionInvalidation = useAuthStore.getState().authMode !== 'online';
+    const reply = asRecord(
+      await apiClient.get(path, undefined, { suppressPermissionDenied: true, skipSessionInvalidation }),
+    );
+    const permissions: PermissionKey[] = Array.isArray(reply.permissions) ? reply.permissions : [];
+    const fullAccess = Boolean(reply.full_access) || permissions.includes('*');
+    const grants = { role: firstText(reply.role), fullAccess, permissions, fetchedAt: nowIso() };
+    saveCachedPermissions(storeId, userId, grants);
+    return grants;
+  } catch (error) {
+    const reason = membershipRefusalReason(error);
+    if (reason) {
+      forgetCachedPermissions(storeId, userId);
+      await attempt('[effectivePermissions] Failed to end offline access', () =>
+        endOfflineMembership(userId, storeId, reason),
+      );
+    }
+    throw error;
+  }
+}
+
+const requests = new Map<string, Promise<EffectivePermissions>>();
+
+/** All the checks of a screen share one request. */
+export function refreshEffectivePermissions(storeId: string, userId: string): Promise<EffectivePermissions> {
+  const key = cacheKey(storeId, userId);
+  const request = requests.get(key) ?? fetchGrants(storeId, userId).finally(() => requests.delete(key));
+  requests.set(key, request);
+  return request;
+}
+
+/** A list from the server decides alone; the built-in table speaks only where there is none. */
+export function effectiveCan(
+  grants: EffectivePermissions | null,
+  role: MaybeRole,
+  resource: string,
+  action: string,
+): boolean {
+  const listed = grants?.permissions ?? [];
+  if (grants?.fullAccess || listed.includes('*') || grants?.role === 'owner' || role === 'owner') return true;
+  return listed.length > 0 ? listed.includes(permissionKey(resource, action)) : roleCan(role, resource, action);
+}

@@ -1,0 +1,74 @@
+import { singleFlight } from '#lib/async.ts';
+import { attempt, attemptSync } from '#lib/attempt.ts';
+import { asRecord } from '#lib/values.ts';
+import { acknowledge } from '#platform/alerts.ts';
+import { ApiError, hasApiStatus } from '#services/cloud/api-error.ts';
+import { payloadStoreId } from '#services/sync/outbox/entity.ts';
+import { markFailed } from '#services/sync/outbox/marks.ts';
+import { selectOutboxRows } from '#services/sync/outbox/queries.ts';
+import { sqlSendable } from '#services/sync/outbox/rules.ts';
+import { authHooks, SIGN_IN_ROUTE } from '../hooks.ts';
+import { endOfflineMembership } from '../passcodes/seed.ts';
+import { forgetCachedPermissions } from '../permissions/grants.ts';
+import { describeSessionEnd } from './session-cleanup.ts';
+import { forceLogout } from './sign-out.ts';
+
+const TAG = '[MembershipLoss]';
+
+export const MEMBERSHIP_LOSS_REASONS = ['revoked', 'suspended', 'removed', 'not_member'] as const;
+
+export type MembershipLossReason = (typeof MEMBERSHIP_LOSS_REASONS)[number];
+
+export const isMembershipLossReason = (reason: unknown): reason is MembershipLossReason =>
+  MEMBERSHIP_LOSS_REASONS.some((known) => known === reason);
+
+export const isMembershipLossApiError = (error: unknown): error is ApiError & { reason: MembershipLossReason } =>
+  error instanceof ApiError && hasApiStatus(error, 401, 403) && isMembershipLossReason(error.reason);
+
+const NO_LONGER_A_MEMBER =
+  'You are no longer a member of this store. Any sales made before removal are uploading now if possible — then you will be signed out.';
+
+const NOTICES: Record<MembershipLossReason, { title: string; text: string }> = {
+  suspended: {
+    title: 'Access Suspended',
+    text: 'Your access was suspended. Any sales made before that are uploading now if possible — then you will be signed out.',
+  },
+  not_member: { title: 'Access Ended', text: NO_LONGER_A_MEMBER },
+  revoked: { title: 'Removed from Store', text: NO_LONGER_A_MEMBER },
+  removed: { title: 'Removed from Store', text: NO_LONGER_A_MEMBER },
+};
+
+export interface MembershipLoss {
+  reason: MembershipLossReason;
+  message?: string;
+  showAlert?: boolean;
+  /** The outlet that refused, when it is not the current one. */
+  storeId?: string | null;
+}
+
+/** Only this user's changes at this outlet: those of colleagues and of other outlets still go up. */
+async function freezeUnsentWork(userId: string, storeId: string): Promise<void> {
+  const rows = await selectOutboxRows(`${sqlSendable()} AND created_by_user_id = ?`, [userId]);
+  const ids = rows.filter((row) => payloadStoreId(asRecord(row.payload)) === storeId).map((row) => row.id);
+  await markFailed(ids, 'Access ended — could not sync this change', { retryPolicyReason: 'non_retriable' });
+}
+
+/** Uploads what it can, freezes the rest, tells the user and signs them out. */
+export const drainSyncThenLogout = singleFlight(async (loss: MembershipLoss): Promise<void> => {
+  const { reason } = loss;
+  const { userId, storeId: currentStoreId } = await describeSessionEnd('membership-lost');
+  const storeId = loss.storeId ?? currentStoreId;
+  console.warn(`${TAG} Draining before sign-out`, reason);
+
+  await attempt(`${TAG} drain sync failed (continuing to logout)`, authHooks.syncNow);
+  if (userId && storeId) {
+    await attempt(`${TAG} failed to freeze leftover queue`, () => freezeUnsentWork(userId, storeId));
+    forgetCachedPermissions(storeId, userId);
+    await attempt(`${TAG} failed to end offline access`, () => endOfflineMembership(userId, storeId, reason));
+  }
+
+  const { title, text } = NOTICES[reason];
+  if (loss.showAlert ?? true) await acknowledge(title, loss.message || text);
+  await attempt(`${TAG} logout failed`, () => forceLogout('membership-lost', title));
+  attemptSync(`${TAG} navigate to login failed`, () => authHooks.navigate(SIGN_IN_ROUTE));
+});

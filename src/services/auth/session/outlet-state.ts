@@ -1,0 +1,46 @@
+import { attempt } from '#lib/attempt.ts';
+import { isOnline } from '#platform/network.ts';
+import { secureStorage } from '#platform/secure-storage.ts';
+import type { AuthStoreState } from '#stores/auth-store.ts';
+import { authHooks } from '../hooks.ts';
+import { loadSelectedStore } from '../selected-store.ts';
+
+type OutletState = Pick<AuthStoreState, 'selectedStore' | 'currentStoreId' | 'cachedStoreIds'>;
+
+/** Null: the user is signed in without an outlet. */
+export async function rememberOutlet(userId: string, storeId: string | null): Promise<void> {
+  if (storeId) {
+    await secureStorage.setCurrentStoreIdForUser(userId, storeId);
+    await secureStorage.addStoreIdForUser(userId, storeId);
+  } else {
+    await secureStorage.clearCurrentStoreIdForUser(userId);
+    await secureStorage.clearLegacyGlobalStoreId();
+  }
+}
+
+/** The outlet that the user last worked in, else the first they opened on this device. */
+export async function restoreUserStoreState(userId: string | null): Promise<OutletState> {
+  const cachedStoreIds = await secureStorage.getStoreIdsForUser(userId);
+  const last = await secureStorage.getCurrentStoreIdForUser(userId);
+  const currentStoreId = cachedStoreIds.find((id) => id === last) ?? cachedStoreIds[0] ?? null;
+  // Requests take their outlet from secure storage, so it must name the one on the screen.
+  if (userId && currentStoreId !== last) await rememberOutlet(userId, currentStoreId);
+  if (!currentStoreId) return { selectedStore: null, currentStoreId, cachedStoreIds };
+  const row = await attempt('[AuthStore] Failed to read local store while restoring session', () =>
+    loadSelectedStore(currentStoreId),
+  );
+  return { selectedStore: row ?? null, currentStoreId, cachedStoreIds };
+}
+
+/** Brings the outlet up to date before work begins; answers the auth store's fields that tell how it went. */
+export async function runCriticalConvergence(storeId: string | null, context: 'login' | 'session-restore') {
+  const outcome =
+    storeId && (await isOnline())
+      ? await attempt('[AuthStore] Critical convergence failed', () => authHooks.converge(storeId, context))
+      : null;
+  return {
+    offlineRecoveryMessage: outcome?.warning ?? null,
+    criticalConvergenceWarning: outcome?.warning ?? null,
+    lastCriticalConvergenceAt: outcome?.lastCriticalConvergenceAt ?? null,
+  };
+}

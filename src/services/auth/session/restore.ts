@@ -1,0 +1,46 @@
+import { attempt } from '#lib/attempt.ts';
+import { isOnline } from '#platform/network.ts';
+import { secureStorage } from '#platform/secure-storage.ts';
+import { type AuthStoreState, useAuthStore } from '#stores/auth-store.ts';
+import { useSessionLockStore } from '#stores/session-lock-store.ts';
+import { getCurrentUser } from '../account/profile.ts';
+import { isOdStaffEmbedRequest } from '../console-session.ts';
+import { isPasscodeRotationPending } from '../passcodes/stored-passcode.ts';
+import { restoreUserStoreState, runCriticalConvergence } from './outlet-state.ts';
+import { ensureActiveServerSession } from './server-session.ts';
+import { SIGNED_OUT } from './session-cleanup.ts';
+import { enforceLoginAfterUncleanShutdown } from './shutdown.ts';
+
+async function readStoredSession(): Promise<Partial<AuthStoreState>> {
+  const { selectedStore: inView } = useAuthStore.getState();
+  const keptOutlet = inView && { selectedStore: inView, currentStoreId: inView.id };
+  if (await isOnline()) await ensureActiveServerSession();
+  const user = await getCurrentUser();
+  const withoutUser = { ...SIGNED_OUT, currentStoreId: await secureStorage.getCurrentStoreId(), ...keptOutlet };
+  if (!user) return withoutUser;
+
+  const restored = await attempt('[AuthStore] Failed to restore store state:', () => restoreUserStoreState(user.id));
+  const outlet = { ...withoutUser, ...restored, ...keptOutlet };
+  const mustRotate = await isPasscodeRotationPending(user.id);
+  const convergence = await runCriticalConvergence(mustRotate ? null : outlet.currentStoreId, 'session-restore');
+  // The sync may have ended the session.
+  if ((await secureStorage.getUserId()) !== user.id) return withoutUser;
+  return {
+    ...outlet,
+    ...convergence,
+    user,
+    authMode: 'online',
+    isAuthenticated: !mustRotate,
+    requiresPasscodeRotation: mustRotate,
+  };
+}
+
+/** Rebuilds the auth store from what the device holds. Runs once for each page load and never fails. */
+export async function checkAuth(): Promise<void> {
+  if (isOdStaffEmbedRequest()) return useAuthStore.setState({ isLoading: false });
+  await enforceLoginAfterUncleanShutdown();
+  useAuthStore.setState({ isLoading: true });
+  const session = (await attempt('[AuthStore] Failed to restore the session', readStoredSession)) ?? SIGNED_OUT;
+  useAuthStore.setState(session);
+  if (!session.user) useSessionLockStore.getState().unlock();
+}

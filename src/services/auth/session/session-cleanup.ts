@@ -1,0 +1,86 @@
+import { attempt, attemptSync } from '#lib/attempt.ts';
+import { secureStorage } from '#platform/secure-storage.ts';
+import { keyValueStorage } from '#platform/storage.ts';
+import { withSyncPaused } from '#services/sync/engine/pause.ts';
+import { useAuthStore } from '#stores/auth-store.ts';
+import { useOnlineReconnectStore } from '#stores/online-reconnect-store.ts';
+import { usePermissionDeniedStore } from '#stores/permission-denied-store.ts';
+import { useSessionLockStore } from '#stores/session-lock-store.ts';
+import { authHooks, type SessionEnd, type SessionEndCause, sessionEnded, storeSwitched } from '../hooks.ts';
+import { getStoreId } from '../store-context.ts';
+import { invalidateUserStoresCache } from '../user-stores.ts';
+
+/** Screen state that only makes sense within one session and outlet. */
+const EPHEMERAL_KEY = /^pos-(ui|search|modal):/;
+
+export const NO_OUTLET = {
+  selectedStore: null,
+  currentStoreId: null,
+  cachedStoreIds: [] as string[],
+  offlineRecoveryMessage: null,
+  lastCriticalConvergenceAt: null,
+  criticalConvergenceWarning: null,
+};
+
+export const SIGNED_OUT = {
+  ...NO_OUTLET,
+  user: null,
+  isAuthenticated: false,
+  authMode: null,
+  isLoading: false,
+  requiresPasscodeRotation: false,
+};
+
+function removeEphemeralKeys(): void {
+  attemptSync('[SessionCleanup] Failed to clear ephemeral UI keys', () => {
+    for (const key of keyValueStorage.keys()) {
+      if (EPHEMERAL_KEY.test(key)) keyValueStorage.removeItem(key);
+    }
+  });
+}
+
+/** Ask before anything of the session is removed. */
+export async function describeSessionEnd(cause: SessionEndCause): Promise<SessionEnd> {
+  return {
+    cause,
+    userId: (await secureStorage.getUserId()) ?? useAuthStore.getState().user?.id ?? null,
+    storeId: await getStoreId(),
+    keepWork: cause !== 'logout' && cause !== 'user-switch',
+  };
+}
+
+async function clearSessionState(end: SessionEnd): Promise<void> {
+  invalidateUserStoresCache();
+  removeEphemeralKeys();
+  usePermissionDeniedStore.getState().hide();
+  useOnlineReconnectStore.getState().dismiss();
+  useSessionLockStore.getState().unlock();
+  sessionEnded.emit(end);
+  await authHooks.releaseTill(end);
+}
+
+export async function clearSessionStateOnLogout(end: SessionEnd): Promise<void> {
+  await attempt('[SessionCleanup] Error clearing logout state:', () => withSyncPaused(() => clearSessionState(end)));
+}
+
+/** A failure stops the sign-in: the next user must never find the last one's sale on the till. */
+export function clearSessionStateForUserSwitch(previousUserId: string, nextUserId: string): Promise<void> {
+  console.info('[SessionCleanup] User switch', { previousUserId, nextUserId });
+  return withSyncPaused(async () => {
+    const end = { ...(await describeSessionEnd('user-switch')), userId: previousUserId };
+    await secureStorage.clearLegacyGlobalStoreId();
+    await clearSessionState(end);
+    const cachedStoreIds = await secureStorage.getStoreIdsForUser(nextUserId);
+    useAuthStore.setState({ ...NO_OUTLET, cachedStoreIds, deviceAuthStatus: null });
+  });
+}
+
+export async function clearSessionStateOnStoreSwitch(storeId: string): Promise<void> {
+  if ((await authHooks.tillStoreId()) === storeId) return;
+  console.info('[SessionCleanup] Store switch', storeId);
+  await withSyncPaused(async () => {
+    await authHooks.bindTillToStore(storeId);
+    removeEphemeralKeys();
+    storeSwitched.emit(storeId);
+  });
+}

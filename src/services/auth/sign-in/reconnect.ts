@@ -1,0 +1,80 @@
+import { attempt } from '#lib/attempt.ts';
+import { firstText, isFlagOn } from '#lib/values.ts';
+import { isOnline } from '#platform/network.ts';
+import { API_ERROR_REASON, ApiError } from '#services/cloud/api-error.ts';
+import { activeStoreId, requireOnlineLogin, setAuthMode, useAuthStore } from '#stores/auth-store.ts';
+import { useOnlineReconnectStore } from '#stores/online-reconnect-store.ts';
+import { authHooks } from '../hooks.ts';
+import { verifyOfflinePasscode } from '../passcodes/verify.ts';
+import {
+  ensureActiveServerSession,
+  isServerSessionUsable,
+  revokeServerSession,
+  switchStoreContext,
+} from '../session/server-session.ts';
+import { requestLogin } from './credentials.ts';
+import { adoptLogin } from './login.ts';
+
+const OUT_OF_REACH: unknown[] = [
+  API_ERROR_REASON.DEVICE_OFFLINE,
+  API_ERROR_REASON.SERVER_UNREACHABLE,
+  API_ERROR_REASON.NETWORK_TIMEOUT,
+];
+
+function explainRefusal(error: unknown): never {
+  if (!(error instanceof ApiError)) throw error;
+  if (error.statusCode === 401) throw new Error('Incorrect passcode.');
+  if (OUT_OF_REACH.includes(error.reason)) {
+    throw new Error('Could not reach Tavo yet. Keep selling and try again in a moment.');
+  }
+  throw new Error(error.message || 'Could not sync this till. Try again.');
+}
+
+/** Gives a session that began offline, or has lost its tokens, a server session, without leaving the till. */
+export async function reconnectOnlineWithPasscode(passcode: string): Promise<void> {
+  const { user, selectedStore } = useAuthStore.getState();
+  const phone = firstText(user?.phone);
+  if (!phone) throw new Error('This till does not have a saved phone number. Sign in from the login screen once.');
+  if (!user?.id) throw new Error('Current cashier details are unavailable. Sign in from the login screen.');
+  const storeId = activeStoreId();
+
+  await verifyOfflinePasscode({ passcode, phone, username: user.username, userId: user.id });
+  const reply = await requestLogin({ phone, passcode, storeId }).catch(explainRefusal);
+  // Whoever is at the till now, which after a slow answer may be nobody.
+  if (reply.user.id !== useAuthStore.getState().user?.id) {
+    void attempt('[AuthStore] Failed to revoke the other session', () =>
+      revokeServerSession(reply.token, reply.refresh_token),
+    );
+    throw new Error('That passcode belongs to a different account. Ask that person to sign in.');
+  }
+
+  await adoptLogin({ ...reply, store: reply.store ?? selectedStore }, passcode, phone);
+  await switchStoreContext(storeId, selectedStore?.merchant_id);
+  useAuthStore.setState({
+    user: reply.user,
+    isAuthenticated: true,
+    authMode: 'online',
+    error: null,
+    offlineRecoveryMessage: null,
+    requiresPasscodeRotation: isFlagOn(reply.passcode?.requires_rotation),
+  });
+  useOnlineReconnectStore.getState().dismiss();
+  void attempt('[AuthStore] Sync after online reconnect failed', authHooks.syncNow);
+}
+
+function worksWithoutServerSession(): boolean {
+  const { isAuthenticated, authMode } = useAuthStore.getState();
+  return isAuthenticated && authMode !== 'online';
+}
+
+/** When the network is back: goes online by itself where the tokens allow, else asks for the passcode. */
+export async function offerOnlineReconnect(): Promise<void> {
+  if (!worksWithoutServerSession() || !(await isOnline())) return;
+  const state = await ensureActiveServerSession();
+  if (!worksWithoutServerSession()) return;
+  if (isServerSessionUsable(state)) setAuthMode('online');
+  if (state === 'missing') {
+    requireOnlineLogin();
+    useOnlineReconnectStore.getState().open();
+  }
+}

@@ -1,0 +1,78 @@
+import { withLocalDb } from '#db/connection.ts';
+import { asRecord, asRecords, firstNumber, firstText, isFlagOn, type JsonRecord } from '#lib/values.ts';
+import type { RoleKey } from '../permissions/role-table.ts';
+
+export interface RolePack {
+  id: string;
+  name: string;
+}
+
+export interface StaffMember {
+  memberId: string;
+  storeId: string;
+  userId: string;
+  username: string;
+  displayName: string;
+  email: string | null;
+  phone: string | null;
+  role: RoleKey;
+  /** active, suspended or revoked. */
+  status: string;
+  hasPasscode: boolean;
+  requiresRotation: boolean;
+  lastRotatedAt: string | null;
+  /** Of the passcode, like `updatedBy`. */
+  updatedAt: string | null;
+  updatedBy: string | null;
+  passcodeVersion: number | null;
+  /** The device keeps none: only members fetched from the server have them. */
+  packs: RolePack[];
+}
+
+/** A member as the server sends it. */
+export interface StaffEntry {
+  member: JsonRecord & { id: string; user_id: string };
+  passcode?: JsonRecord | null;
+}
+
+function toStaffMember(member: JsonRecord, user: JsonRecord, passcode: JsonRecord): StaffMember {
+  const name = [firstText(user.first_name), firstText(user.last_name)].filter(Boolean).join(' ');
+  return {
+    memberId: String(member.id),
+    storeId: String(member.store_id),
+    userId: String(member.user_id),
+    username: firstText(user.username) ?? 'unknown',
+    displayName: firstText(name, user.username) ?? 'Staff Member',
+    email: firstText(user.email),
+    phone: firstText(user.phone),
+    role: String(member.role),
+    status: firstText(member.status) ?? (member.is_active ? 'active' : 'revoked'),
+    hasPasscode: Boolean(passcode.passcode_hash),
+    requiresRotation: isFlagOn(passcode.requires_rotation),
+    lastRotatedAt: firstText(passcode.last_rotated_at),
+    updatedAt: firstText(passcode.updated_at),
+    updatedBy: firstText(passcode.updated_by),
+    passcodeVersion: firstNumber(passcode.version),
+    packs: asRecords(member.packs).map((pack) => ({ ...pack, id: String(pack.id), name: firstText(pack.name) ?? '' })),
+  };
+}
+
+export const staffMemberFromEntry = ({ member, passcode }: StaffEntry): StaffMember =>
+  toStaffMember(member, asRecord(member.user), passcode ?? {});
+
+/** From the local copy, suspended and removed members included. */
+export async function readLocalMembers(storeId: string, memberId: string | null = null): Promise<StaffMember[]> {
+  const rows = await withLocalDb((db) =>
+    db.all<JsonRecord>(
+      `SELECT m.id, m.store_id, m.user_id, m.role, m.status, u.username, u.email, u.phone, u.first_name, u.last_name,
+              p.passcode_hash, p.version, p.requires_rotation, p.last_rotated_at, p.updated_at, p.updated_by
+       FROM store_members m
+       LEFT JOIN users u ON u.id = m.user_id
+       LEFT JOIN user_passcodes p ON p.user_id = m.user_id
+       WHERE m.store_id = ? AND m.id = COALESCE(?, m.id) AND m.deleted_at IS NULL
+       ORDER BY COALESCE(u.first_name, u.username) COLLATE NOCASE`,
+      [storeId, memberId],
+    ),
+  );
+  return rows.map((row) => toStaffMember(row, row, row));
+}

@@ -1,0 +1,182 @@
+import { updateRow } from '#db/rows.ts';
+import type { Row } from '#db/schema/index.ts';
+import { withDbTransaction } from '#db/transaction.ts';
+import type { LocalDb } from '#db/types.ts';
+import { attempt } from '#lib/attempt.ts';
+import { nowIso } from '#lib/time.ts';
+import { apiClient } from '#services/cloud/api-client.ts';
+import { ApiError } from '#services/cloud/api-error.ts';
+import { apiPath } from '#services/cloud/api-request.ts';
+import { clearPasscodeLocksFor } from '../passcodes/lockout.ts';
+import type { RoleKey } from '../permissions/role-table.ts';
+import { invalidateUserStoresCache } from '../user-stores.ts';
+import { type FieldStockChoice, invitations, requireSignIn } from './invitations.ts';
+import { upsertMemberPasscodeRecord, upsertMemberRecord } from './member-records.ts';
+import { readLocalMembers, type StaffEntry, type StaffMember, staffMemberFromEntry } from './staff-member.ts';
+
+interface MemberInvite {
+  displayName: string;
+  role: RoleKey;
+  passcode: string;
+  phone?: string | null;
+  username?: string | null;
+}
+
+interface NewMember {
+  firstName: string;
+  lastName: string;
+  /** E.164. */
+  phone: string;
+  passcode: string;
+  role: RoleKey;
+}
+
+interface RoleChange {
+  packIds?: string[];
+  roleIds?: string[];
+  field_stock?: FieldStockChoice;
+}
+
+const ACTIVE = { is_active: 1, status: 'active' } as const;
+const REVOKED = { is_active: 0, status: 'revoked' } as const;
+
+const staff = (storeId: string): string => apiPath`/stores/${storeId}/staff`;
+const one = (storeId: string, memberId: string): string => apiPath`/stores/${storeId}/staff/${memberId}`;
+
+/** The server has accepted the change by now, and it stands whatever happens to the local copy. */
+async function mirror(work: (db: LocalDb) => Promise<unknown>): Promise<void> {
+  await attempt('[StaffService] Failed to mirror the change locally', () =>
+    withDbTransaction(work, { changed: ['store_members', 'users', 'user_passcodes'] }),
+  );
+}
+
+const mirrorEntries = (storeId: string, entries: StaffEntry[]) =>
+  mirror(async (db) => {
+    for (const { member, passcode } of entries) await upsertMemberRecord(storeId, member, passcode, db);
+  });
+
+const mirrorMember = (storeId: string, id: string, changes: Partial<Row<'store_members'>>) =>
+  mirror((db) => updateRow('store_members', { id, store_id: storeId }, { ...changes, updated_at: nowIso() }, db));
+
+async function mirrorPasscode({ member, passcode }: StaffEntry): Promise<void> {
+  if (passcode) await mirror((db) => upsertMemberPasscodeRecord(member.user_id, passcode, db));
+}
+
+const getMember = async (storeId: string, memberId: string): Promise<StaffMember | null> =>
+  (await readLocalMembers(storeId, memberId))[0] ?? null;
+
+async function readBack(storeId: string, memberId: string, failure: string, status?: number): Promise<StaffMember> {
+  const member = await getMember(storeId, memberId);
+  if (!member) throw new ApiError(failure, status);
+  return member;
+}
+
+/** The people of an outlet. Every change goes to the server first; offline sign-in then sees it at once. */
+export const staffService = {
+  ...invitations,
+  getMember,
+
+  /** From this device, suspended and removed members included. */
+  listMembers: (storeId: string): Promise<StaffMember[]> => readLocalMembers(storeId),
+
+  async fetchMembersFromServer(storeId: string, { refreshLocal = true } = {}): Promise<StaffMember[]> {
+    await requireSignIn('load staff');
+    const reply = await apiClient.get<{ members?: StaffEntry[] } | null>(`${staff(storeId)}?include_suspended=true`);
+    const entries = Array.isArray(reply?.members) ? reply.members : [];
+    if (refreshLocal) await mirrorEntries(storeId, entries);
+    return entries.map(staffMemberFromEntry);
+  },
+
+  async inviteMember(storeId: string, invite: MemberInvite): Promise<StaffMember> {
+    await requireSignIn('manage staff');
+    const body = { ...invite, phone: invite.phone ?? null, username: invite.username ?? null };
+    const entry = await apiClient.post<StaffEntry>(staff(storeId), body);
+    await mirrorEntries(storeId, [entry]);
+    return readBack(storeId, entry.member.id, 'Failed to load staff member after invitation.');
+  },
+
+  async createMember(storeId: string, member: NewMember): Promise<StaffEntry & { reusedExistingUser?: boolean }> {
+    await requireSignIn('create members');
+    return apiClient.post(`${staff(storeId)}/create-member`, member);
+  },
+
+  async searchUserByPhone(
+    phone: string,
+  ): Promise<{ found: boolean; user: { id: string; firstName: string | null; username: string } | null }> {
+    await requireSignIn('search users');
+    return apiClient.post('/users/search-by-phone', { phone });
+  },
+
+  async changeRole(storeId: string, memberId: string, role: RoleKey, change: RoleChange = {}): Promise<StaffMember> {
+    await requireSignIn('change roles');
+    const { member } = await apiClient.patch<{
+      member: { role: RoleKey; roleVersion?: number; roleUpdatedAt?: string };
+    }>(`${one(storeId, memberId)}/role`, {
+      role,
+      pack_ids: change.packIds ?? [],
+      role_ids: change.roleIds?.length ? change.roleIds : undefined,
+      field_stock: change.field_stock,
+    });
+    await mirrorMember(storeId, memberId, {
+      role: member.role,
+      role_version: member.roleVersion ?? null,
+      role_updated_at: member.roleUpdatedAt ?? null,
+    });
+    return readBack(storeId, memberId, 'Member not found after update', 404);
+  },
+
+  async rotatePasscode(storeId: string, memberId: string, passcode: string): Promise<StaffMember> {
+    await requireSignIn('manage staff');
+    const body = { passcode, requireRotation: false };
+    await mirrorPasscode(await apiClient.patch<StaffEntry>(`${one(storeId, memberId)}/passcode`, body));
+    const member = await readBack(storeId, memberId, 'Failed to refresh staff member after passcode rotation.');
+    clearPasscodeLocksFor(member);
+    return member;
+  },
+
+  async triggerPasscodeReminder(storeId: string, memberId: string): Promise<StaffMember> {
+    await requireSignIn('manage staff');
+    await mirrorPasscode(await apiClient.post<StaffEntry>(`${one(storeId, memberId)}/passcode/reminder`));
+    return readBack(storeId, memberId, 'Failed to refresh staff member after reminder update.');
+  },
+
+  async removeMember(storeId: string, memberId: string): Promise<void> {
+    await requireSignIn('remove staff members');
+    await apiClient.delete(one(storeId, memberId));
+    await mirrorMember(storeId, memberId, REVOKED);
+  },
+
+  async suspendMember(storeId: string, memberId: string, reason?: string): Promise<void> {
+    await requireSignIn('suspend staff members');
+    await apiClient.post(`${one(storeId, memberId)}/suspend`, { reason });
+    await mirrorMember(storeId, memberId, { status: 'suspended' });
+  },
+
+  async unsuspendMember(storeId: string, memberId: string): Promise<void> {
+    await requireSignIn('unsuspend staff members');
+    await apiClient.post(`${one(storeId, memberId)}/unsuspend`);
+    await mirrorMember(storeId, memberId, ACTIVE);
+  },
+
+  /** Without a role the former job comes back. */
+  async restoreMember(storeId: string, memberId: string, role?: RoleKey): Promise<void> {
+    await requireSignIn('restore staff members');
+    const job = role ? { role } : undefined;
+    await apiClient.post(`${one(storeId, memberId)}/restore`, job);
+    await mirrorMember(storeId, memberId, { ...ACTIVE, ...job });
+  },
+
+  async checkMemberStatus(
+    storeId: string,
+  ): Promise<{ status: 'active' | 'suspended' | 'revoked'; storeName?: string }> {
+    await requireSignIn('check member status');
+    return apiClient.get(`${staff(storeId)}/me/status`);
+  },
+
+  async leaveStore(storeId: string, passcode: string): Promise<void> {
+    await requireSignIn('leave a store');
+    const reply = await apiClient.delete<{ memberId?: string } | null>(`${staff(storeId)}/me`, { passcode });
+    invalidateUserStoresCache();
+    if (reply?.memberId) await mirrorMember(storeId, reply.memberId, REVOKED);
+  },
+};

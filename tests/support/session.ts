@@ -1,0 +1,58 @@
+import { registerActionSheet } from '#platform/alerts.ts';
+import { secureStorage } from '#platform/secure-storage.ts';
+import { authHooks, type SessionEnd } from '#services/auth/hooks.ts';
+import { clearSessionPolicyActivity } from '#services/auth/session/activity.ts';
+import { rememberOutlet } from '#services/auth/session/outlet-state.ts';
+import { storeIdentity, storeTokens } from '#services/auth/session/tokens.ts';
+import { invalidateUserStoresCache } from '#services/auth/user-stores.ts';
+import { useAuthStore } from '#stores/auth-store.ts';
+import { useOnlineReconnectStore } from '#stores/online-reconnect-store.ts';
+import { useSessionLockStore } from '#stores/session-lock-store.ts';
+import { wireApiToSession } from '../../src/start.ts';
+
+/** An unsigned access token, good for an hour unless `payload` says otherwise. */
+export function sessionToken(payload: object = {}): string {
+  const json = JSON.stringify({ exp: Date.now() / 1000 + 3600, ...payload });
+  return `e30.${Buffer.from(json).toString('base64url')}.unsigned`;
+}
+
+/**
+ * A page that has just loaded: nothing in memory, while storage and database stay. Answers what the session goes on
+ * to do: the titles of its alerts (each is answered with its first button), its routes, and how each till was released.
+ */
+export function resetSession() {
+  const seen = { alerts: [] as string[], routes: [] as string[], ends: [] as SessionEnd[] };
+  wireApiToSession();
+  useAuthStore.setState(useAuthStore.getInitialState());
+  useSessionLockStore.getState().unlock();
+  useOnlineReconnectStore.getState().dismiss();
+  invalidateUserStoresCache();
+  clearSessionPolicyActivity();
+  authHooks.hang({
+    navigate: (route) => seen.routes.push(route),
+    releaseTill: async (end) => void seen.ends.push(end),
+  });
+  registerActionSheet((request) => {
+    if (!request) return;
+    seen.alerts.push(request.title);
+    request.buttons[0]?.onPress?.();
+  });
+  return seen;
+}
+
+/** Somebody is signed in at an outlet, with no cloud asked and no row written. */
+export async function pretendSignedIn({ userId = 'user-1', storeId = 'store-1', role = 'cashier' } = {}) {
+  const user = { id: userId, username: userId, role };
+  await storeTokens({ token: sessionToken({ sub: userId, ctx: { store_id: storeId, role } }) });
+  await storeIdentity(user);
+  await rememberOutlet(userId, storeId);
+  useAuthStore.setState({
+    user,
+    isAuthenticated: true,
+    isLoading: false,
+    authMode: 'online',
+    currentStoreId: storeId,
+    selectedStore: { id: storeId, name: 'Store', currency_code: 'GHS' },
+    cachedStoreIds: await secureStorage.getStoreIdsForUser(userId),
+  });
+}
