@@ -1,0 +1,106 @@
+import { beforeEach, expect, test } from 'vitest';
+import { localDataEvents } from '#db/events.ts';
+import { insertRow, updateRow, upsertRows } from '#db/rows.ts';
+import { withDbTransaction } from '#db/transaction.ts';
+import { useTestDatabase } from '#tests/database.ts';
+import { getLocalFloorStockByProductIds } from '../catalog/product-list.ts';
+import {
+  applyIncomingStockAuthority,
+  readStockAuthority,
+  type StockAuthority,
+  writeStockAuthority,
+} from './floor-stock.ts';
+import { recordInventoryAdjustment, type StockMovementInput } from './movements.ts';
+import { applyServerLocationBalance } from './server-movements.ts';
+import { readBalance, readOutletStock } from './stock-rows.ts';
+
+const db = useTestDatabase();
+const rice = { storeId: 'adum', productId: 'rice' };
+
+beforeEach(async () => {
+  await insertRow('products', { id: 'rice', name: 'Rice', store_id: 'adum', stock_quantity: 7 });
+  await insertRow('inventory', { product_id: 'rice', store_id: 'adum', quantity: 7 });
+  await upsertRows('inventory_locations', [
+    { id: 'floor', store_id: 'adum', code: 'floor' },
+    { id: 'depot', store_id: 'adum', code: 'isolation', location_type: 'isolation' },
+    { id: 'warehouse', location_type: 'warehouse' },
+  ]);
+  await upsertRows('inventory_balances', [
+    { product_id: 'rice', store_id: 'adum', location_id: 'floor', quantity_base: 20 },
+    { product_id: 'rice', store_id: 'tafo', location_id: 'warehouse', quantity_base: 3 },
+  ]);
+});
+
+const stock = async () => ({
+  shown: (await getLocalFloorStockByProductIds('adum', ['rice'])).get('rice'),
+  outlet: await readOutletStock(db, 'adum', 'rice'),
+  floor: await readBalance(db, 'rice', 'floor'),
+  warehouse: await readBalance(db, 'rice', 'warehouse'),
+});
+const queued = async () =>
+  (await db.all<{ payload: string }>('SELECT payload FROM sync_queue')).map((row) => JSON.parse(row.payload));
+
+test.each<[StockAuthority, Partial<StockMovementInput>, number[], string | null]>([
+  ['balances_v1', {}, [14.5, 14.5, 14.5, 3], 'floor'],
+  ['balances_v1', { locationId: 'warehouse' }, [20, 7, 20, -2.5], 'warehouse'],
+  ['balances_v1', { locationId: 'warehouse', skipFloorInventory: true }, [20, 7, 20, 0], 'warehouse'],
+  ['legacy', { locationId: 'warehouse', skipFloorInventory: true }, [7, 7, 20, 0], 'warehouse'],
+  ['legacy', { locationId: 'floor' }, [1.5, 1.5, 20, 3], 'floor'],
+  ['legacy', { skipFloorInventory: true }, [1.5, 1.5, 20, 3], null],
+])('on %s, taking 5.5 with %j leaves %j', async (authority, where, [shown, outlet, floor, warehouse], location) => {
+  await writeStockAuthority(db, 'adum', authority);
+  const { adjustmentId } = await recordInventoryAdjustment({ ...rice, delta: -5.5, ...where });
+
+  expect(await stock()).toEqual({ shown, outlet, floor, warehouse });
+  expect(await queued()).toMatchObject([
+    { adjustment_id: adjustmentId, adjustment_type: 'sale', quantity_change: -5.5, location_id: location },
+  ]);
+});
+
+test('two movements at once both count', async () => {
+  await Promise.all([-1, -2].map((delta) => recordInventoryAdjustment({ ...rice, delta })));
+  expect((await stock()).shown).toBe(4);
+  expect(await db.first('SELECT version FROM sync_metadata')).toEqual({ version: 2 });
+});
+
+test("a movement falls with its caller's transaction, and nobody hears of it", async () => {
+  const heard: unknown[] = [];
+  const stop = localDataEvents.subscribe((event) => heard.push(event));
+  const sale = withDbTransaction(async (db) => {
+    await recordInventoryAdjustment({ ...rice, delta: -1, referenceId: 'sale-1' }, { db });
+    await recordInventoryAdjustment({ ...rice, delta: -1, locationId: 'depot' }, { db });
+  });
+  await expect(sale).rejects.toThrow('Cannot sell from Isolation Depot');
+  stop();
+  expect([(await stock()).shown, await queued(), heard]).toEqual([7, [], []]);
+});
+
+test("the cloud's figure replaces the balance, however often it is told, and queues nothing", async () => {
+  await writeStockAuthority(db, 'adum', 'balances_v1');
+  const movement = {
+    ...rice,
+    adjustmentId: 'a1',
+    locationId: 'floor',
+    adjustmentType: 'recount',
+    quantityBefore: 20,
+    quantityAfter: 12,
+    quantityChange: -8,
+  };
+  await applyServerLocationBalance(movement);
+  await applyServerLocationBalance(movement);
+
+  expect(await stock()).toMatchObject({ shown: 12, outlet: 12 });
+  expect(await db.all('SELECT adjustment_type FROM inventory_adjustments')).toEqual([
+    { adjustment_type: 'correction' },
+  ]);
+  expect(await queued()).toEqual([]);
+});
+
+test('either copy of the authority makes an outlet count by balances, and nonsense changes nothing', async () => {
+  await writeStockAuthority(db, 'adum', 'balances_v1');
+  await updateRow('store_settings', 'adum', { stock_authority: 'legacy' });
+  expect((await stock()).shown).toBe(20);
+  expect(await applyIncomingStockAuthority(db, 'adum', 'balances_v9')).toBe('balances_v1');
+  await applyIncomingStockAuthority(db, 'adum', 'legacy');
+  expect([await readStockAuthority(db, 'adum'), (await stock()).shown]).toEqual(['legacy', 7]);
+});
