@@ -28,6 +28,9 @@ export function setApiFetch(next: Fetch = platformFetch): void {
   send = next;
 }
 
+/** The bare HTTP client, for the one answer that is too large to be read in one go. */
+export const apiFetch: Fetch = (url, init) => send(url, init);
+
 const failure = (message: string, reason: string, status?: number) =>
   new ApiError(message, status, undefined, undefined, reason);
 

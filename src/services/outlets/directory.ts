@@ -1,0 +1,95 @@
+// Which outlets the device holds and what they are. Reads of the device never throw.
+import { withLocalDb } from '#db/connection.ts';
+import { getRow } from '#db/rows.ts';
+import type { Row } from '#db/schema/index.ts';
+import { normalizeStoreTargets, type StoreTarget } from '#lib/store-targets.ts';
+import { asRecord, asRecords, firstText, isFlagOn, type JsonRecord, parseJson } from '#lib/values.ts';
+import { secureStorage } from '#platform/secure-storage.ts';
+import { apiClient } from '#services/cloud/api-client.ts';
+import { hasApiStatus } from '#services/cloud/api-error.ts';
+import { apiPath } from '#services/cloud/api-request.ts';
+import { type BootstrapMetadata, getBootstrapMetadata } from '#services/sync/download/local-status.ts';
+import { requireAuthToken } from './require-token.ts';
+
+export interface CachedStoreSummary {
+  id: string;
+  name: string;
+  role: string;
+  storeCode: string | null;
+  logoUrl: string | null;
+  merchantId: string | null;
+  platformChannelId: string | null;
+  target: StoreTarget[];
+  metadata: BootstrapMetadata | null;
+}
+
+export type LocalStore = Omit<Row<'stores'>, 'is_active' | 'target'> & { is_active: boolean; target: StoreTarget[] };
+
+/** An outlet as the cloud answers it, with some of its settings. */
+export type CloudStore = JsonRecord & { id: string; name: string; target: StoreTarget[] };
+
+const orElse =
+  <T>(fallback: T, failure: string) =>
+  (error: unknown): T => {
+    console.warn(`[StoreService] ${failure}`, error);
+    return fallback;
+  };
+
+async function readCachedStores(): Promise<CachedStoreSummary[]> {
+  const userId = await secureStorage.getUserId();
+  const stores = await withLocalDb((db) =>
+    db.all<Row<'stores'> & { role: string | null }>(
+      `SELECT * FROM (
+         SELECT s.*, (SELECT role FROM store_members m
+                      WHERE m.store_id = s.id AND m.user_id = COALESCE(?1, m.user_id) ORDER BY m.rowid) AS role
+         FROM stores s)
+       WHERE ?1 IS NULL OR role IS NOT NULL ORDER BY name`,
+      [userId],
+    ),
+  );
+  return Promise.all(
+    stores.map(async (store) => ({
+      id: store.id,
+      name: store.name,
+      role: store.role ?? 'member',
+      storeCode: store.store_code,
+      logoUrl: firstText(store.logo_url),
+      merchantId: store.merchant_id,
+      platformChannelId: store.platform_channel_id,
+      target: normalizeStoreTargets(store.target),
+      metadata: await getBootstrapMetadata(store.id),
+    })),
+  );
+}
+
+/** The saved outlets that the signed-in user belongs to; all of them when nobody is signed in. */
+export const listCachedStores = (): Promise<CachedStoreSummary[]> =>
+  readCachedStores().catch(orElse([], 'Failed to list cached stores'));
+
+export async function getLocalStore(storeId: string): Promise<LocalStore | null> {
+  const store = await getRow('stores', storeId).catch(orElse(null, 'Failed to get local store:'));
+  return store && { ...store, is_active: isFlagOn(store.is_active), target: normalizeStoreTargets(store.target) };
+}
+
+export function getStoreOwner(storeId: string): Promise<Row<'users'> | null> {
+  const sql = `SELECT u.* FROM store_members m JOIN users u ON u.id = m.user_id
+    WHERE m.store_id = ? AND m.role = 'owner' ORDER BY m.rowid LIMIT 1`;
+  return withLocalDb((db) => db.first<Row<'users'>>(sql, [storeId])).catch(orElse(null, 'Failed to get store owner'));
+}
+
+export async function getStore(storeId: string, { skipSessionInvalidation = false } = {}): Promise<CloudStore> {
+  await requireAuthToken();
+  const store = await apiClient.get<CloudStore>(apiPath`/stores/${storeId}`, undefined, { skipSessionInvalidation });
+  const sent: unknown = store.target;
+  return { ...store, target: normalizeStoreTargets(typeof sent === 'string' ? (parseJson(sent) ?? ['b2c']) : sent) };
+}
+
+export async function getAuthorizedDevices(storeId: string): Promise<JsonRecord[]> {
+  await requireAuthToken();
+  try {
+    return asRecords(asRecord(await apiClient.get(apiPath`/stores/${storeId}/devices`)).devices);
+  } catch (error) {
+    if (hasApiStatus(error, 404)) return [];
+    throw error;
+  }
+}

@@ -1,0 +1,84 @@
+// What every mirrored table does with rows from the cloud, and the ways in which one may differ.
+import { type TableName, tableOf } from '#db/schema/index.ts';
+import type { LocalDb } from '#db/types.ts';
+import type { JsonRecord } from '#lib/values.ts';
+import type { LocalWork } from './local-work.ts';
+import { applyMappedRows, type RowMapping } from './mapped-row.ts';
+import { runForEach, textOf } from './stored-rows.ts';
+
+export interface ApplyContext {
+  db: LocalDb;
+  /** The outlet whose feed or snapshot this is. */
+  storeId: string | null;
+  now: string;
+  work: LocalWork;
+}
+
+type Rows = readonly JsonRecord[];
+type Writer = (rows: Rows, context: ApplyContext) => Promise<void>;
+type RowTest = (row: JsonRecord) => boolean;
+
+export interface Applier {
+  table: TableName;
+  /** Other tables that its writes change. */
+  touches: readonly TableName[];
+  /** What names the row here and in the outbox; empty when a part of it is missing. */
+  keyOf(row: JsonRecord): string;
+  /** Which of the rows would overwrite something that this device has not sent. */
+  findHeld(rows: Rows, context: ApplyContext): RowTest | Promise<RowTest>;
+  /** Which of the rows are written with unsent changes laid over them, and so again once those are sent. */
+  findProvisional?(context: ApplyContext): RowTest;
+  /** A row waits until the device has this one. */
+  parent?: { table: TableName; column: string };
+  /** A removal goes through even while the row has an unsent change. */
+  removesRegardless?: boolean;
+  write: Writer;
+  /** The rows carry the time of their removal as `deleted_at`. */
+  remove: Writer;
+}
+
+export const keyFrom =
+  (...columns: string[]) =>
+  (row: JsonRecord): string => {
+    const parts = columns.map((column) =>
+      textOf(column === 'store_id' ? (row.store_id ?? row.tenant_id) : row[column]),
+    );
+    return parts.includes('') ? '' : parts.join(':');
+  };
+
+export const nothingHeld = (): RowTest => () => false;
+
+export const mapped =
+  <T extends TableName>(table: T, mapping?: RowMapping<T>): Writer =>
+  (rows, { db, now }) =>
+    applyMappedRows(db, table, rows, mapping, now);
+
+export const deleteRows =
+  (table: TableName): Writer =>
+  (rows, { db }) =>
+    runForEach(db, `DELETE FROM ${table} WHERE id = ?`, rows, ['id']);
+
+export const markDeleted =
+  (table: TableName, { switchOff = false } = {}): Writer =>
+  (rows, { db }) => {
+    const [key = 'id'] = tableOf(table).primaryKey;
+    const sql = `UPDATE ${table} SET deleted_at = ?, updated_at = ?${switchOff ? ', is_active = 0' : ''} WHERE ${key} = ?`;
+    return runForEach(db, sql, rows, ['deleted_at', 'deleted_at', key]);
+  };
+
+/** A table that mirrors the cloud's: rows are upserted, wait for their own outbox row, and are marked when deleted. */
+export function mirror(table: TableName, differences: Partial<Applier> = {}): Applier {
+  const keyOf = differences.keyOf ?? keyFrom(...tableOf(table).primaryKey);
+  return {
+    table,
+    touches: [],
+    keyOf,
+    findHeld: (_rows, { work }) => {
+      const unsent = work.idsOf(table);
+      return (row) => unsent.has(keyOf(row));
+    },
+    write: mapped(table),
+    remove: markDeleted(table),
+    ...differences,
+  };
+}

@@ -1,0 +1,188 @@
+// Applies changes of the cloud: a table at a time, in bulk, and never over something that is still unsent.
+import type { TableName } from '#db/schema/index.ts';
+import { withDbTransaction, withSavepoint } from '#db/transaction.ts';
+import type { LocalDb } from '#db/types.ts';
+import { nowIso } from '#lib/time.ts';
+import { errorMessage, type JsonRecord } from '#lib/values.ts';
+import { secureStorage } from '#platform/secure-storage.ts';
+import { SQL_LIST } from '../outbox/rules.ts';
+import type { Applier, ApplyContext } from './applier.ts';
+import type { SyncChange } from './change.ts';
+import {
+  dropLettersOf,
+  type ParkedChange,
+  PROVISIONAL_STOCK,
+  pendingLocalReason,
+  quarantineUnknownSyncChange,
+  recordDeferredChanges,
+} from './dead-letters.ts';
+import { applyHooks } from './hooks.ts';
+import { readLocalWork } from './local-work.ts';
+import { listOf, readStored, textOf, valuesOf } from './stored-rows.ts';
+import { APPLIERS, applierOf, groupChangesByTable } from './tables/index.ts';
+
+/** A change whose row is complete enough to be written, and whose `entity_id` is the row's key. */
+export type ReadyChange = SyncChange & { entity_id: string; data: JsonRecord };
+
+export interface BatchResult {
+  applied: number;
+  changedTables: Set<TableName>;
+}
+
+export async function openApplyContext(db: LocalDb, storeId?: string | null): Promise<ApplyContext> {
+  const work = await readLocalWork(db);
+  return { db, work, now: nowIso(), storeId: storeId ?? (await secureStorage.getCurrentStoreId()) };
+}
+
+/** Null for a change that names no row, or brings none. */
+export function prepareChange(applier: Applier, change: SyncChange, now: string): ReadyChange | null {
+  const data = { ...change.data };
+  const at = change.server_timestamp ?? now;
+  if (change.operation === 'delete') data.deleted_at ||= at;
+  else if (Object.keys(data).length === 0) return null;
+  if (!applier.keyOf(data)) data.id = change.entity_id;
+  data.updated_at ||= at;
+  data.version = change.version ?? data.version;
+  const key = applier.keyOf(data);
+  return key ? { ...change, entity_id: key, data } : null;
+}
+
+/** Answers, for each of the changes, why it must wait; null when it need not. */
+export async function findWaits(applier: Applier, changes: readonly ReadyChange[], context: ApplyContext) {
+  const { table, parent } = applier;
+  const rows = changes.map((change) => change.data);
+  const isHeld = await applier.findHeld(rows, context);
+  const parents = parent && (await readStored(context.db, parent.table, valuesOf(rows, parent.column)));
+  return ({ operation, data, entity_id }: ReadyChange): string | null => {
+    const isRemoval = operation === 'delete';
+    if (isHeld(data) && !(isRemoval && applier.removesRegardless)) return pendingLocalReason(table, entity_id);
+    const parentId = parent && !isRemoval ? textOf(data[parent.column]) : '';
+    return parentId && !parents?.has(parentId) ? `DEFERRED_MISSING_PARENT:${parent?.table}:${parentId}` : null;
+  };
+}
+
+/** All of the changes or none. They name different rows, so removals may go first and make room. */
+export function writeChanges(applier: Applier, changes: readonly ReadyChange[], context: ApplyContext): Promise<void> {
+  const rowsOf = (removed: boolean) =>
+    changes.filter((change) => (change.operation === 'delete') === removed).map((change) => change.data);
+  const [removed, written] = [rowsOf(true), rowsOf(false)];
+  return withSavepoint(context.db, async () => {
+    if (removed.length > 0) await applier.remove(removed, context);
+    if (written.length > 0) await applier.write(written, context);
+  });
+}
+
+/** Halves a list that fails until the changes to blame stand alone, and answers those. */
+async function writeAllThatCanBe(
+  applier: Applier,
+  changes: ReadyChange[],
+  context: ApplyContext,
+): Promise<ParkedChange[]> {
+  const [change] = changes;
+  if (!change) return [];
+  try {
+    await writeChanges(applier, changes, context);
+    return [];
+  } catch (error) {
+    if (changes.length === 1) {
+      console.warn('[backgroundSync] Failed to apply change, routing to DLQ:', change.table, change.operation, error);
+      return [{ change, reason: errorMessage(error) }];
+    }
+    const half = changes.length >> 1;
+    const failed = await writeAllThatCanBe(applier, changes.slice(0, half), context);
+    return [...failed, ...(await writeAllThatCanBe(applier, changes.slice(half), context))];
+  }
+}
+
+/** Rows are whole, so of several changes of one row only the last matters; a removal also needs the row before it. */
+function inRounds(changes: readonly ReadyChange[]): ReadyChange[][] {
+  const last = new Map<string, ReadyChange>();
+  const beforeRemoval = new Map<string, ReadyChange>();
+  for (const change of changes) {
+    const earlier = last.get(change.entity_id);
+    if (change.operation !== 'delete') beforeRemoval.delete(change.entity_id);
+    else if (earlier && earlier.operation !== 'delete') beforeRemoval.set(change.entity_id, earlier);
+    last.delete(change.entity_id);
+    last.set(change.entity_id, change);
+  }
+  return [[...beforeRemoval.values()], [...last.values()]].filter((round) => round.length > 0);
+}
+
+/** Writes what may be written and parks the rest. Answers the keys of the rows that were left unwritten. */
+async function applyRound(applier: Applier, changes: ReadyChange[], context: ApplyContext): Promise<string[]> {
+  const waitOf = await findWaits(applier, changes, context);
+  const waiting = changes.flatMap((change) => {
+    const reason = waitOf(change);
+    return reason ? [{ change, reason }] : [];
+  });
+  const free = changes.filter((change) => !waitOf(change));
+  const unwritten = [...waiting, ...(await writeAllThatCanBe(applier, free, context))];
+  const unwrittenKeys = unwritten.map(({ change }) => textOf(change.entity_id));
+
+  const isProvisional = applier.findProvisional?.(context);
+  const provisional = free
+    .filter((change) => isProvisional?.(change.data) && !unwrittenKeys.includes(change.entity_id))
+    .map((change) => ({ change, reason: PROVISIONAL_STOCK }));
+  const keys = changes.map((change) => change.entity_id);
+  await dropLettersOf(context.db, applier.table, keys);
+  await recordDeferredChanges(context.db, [...unwritten, ...provisional]);
+  return unwrittenKeys;
+}
+
+/** A transaction that came without its `sales` row gets one made here. */
+async function projectMissingSales(db: LocalDb, transactionIds: string[]): Promise<void> {
+  const missing = await db.all<{ id: string; store_id: string }>(
+    `SELECT id, store_id FROM transactions t
+     WHERE id IN ${SQL_LIST} AND deleted_at IS NULL AND NOT EXISTS (SELECT 1 FROM sales WHERE id = t.id)`,
+    [listOf(transactionIds)],
+  );
+  for (const { id, store_id } of missing) {
+    await withSavepoint(db, () => applyHooks.legacyLocalToSales(db, store_id, id)).catch((error) =>
+      console.warn('[backgroundSync] missing-sale materialize from transaction failed', id, error),
+    );
+  }
+}
+
+/** Inside the caller's transaction. A change that fails leaves nothing behind but its dead letter. */
+export async function applyChanges(changes: readonly SyncChange[], context: ApplyContext): Promise<BatchResult> {
+  const result: BatchResult = { applied: 0, changedTables: new Set() };
+  let transactionIds: string[] = [];
+  for (const [table, ofTable] of groupChangesByTable(changes)) {
+    const applier = APPLIERS.get(table);
+    if (!applier) {
+      for (const change of ofTable) await quarantineUnknownSyncChange(context.db, change);
+      continue;
+    }
+    const ready = ofTable.flatMap((change) => prepareChange(applier, change, context.now) ?? []);
+    if (ready.length < ofTable.length) console.warn('[backgroundSync] Skipping change with no data:', table);
+    let unwritten = new Set<string>();
+    for (const round of inRounds(ready)) unwritten = new Set(await applyRound(applier, round, context));
+
+    const written = ready.map((change) => change.entity_id).filter((key) => !unwritten.has(key));
+    if (written.length === 0) continue;
+    result.applied += written.length;
+    for (const changed of [applier.table, ...applier.touches]) result.changedTables.add(changed);
+    if (table === 'transactions') transactionIds = written;
+  }
+  if (transactionIds.length > 0) await projectMissingSales(context.db, transactionIds);
+  return result;
+}
+
+/** True when the change was handled; false when it was skipped, or parked to be tried again. */
+export function applyChangeToDatabase(db: LocalDb, change: SyncChange): Promise<boolean> {
+  return withDbTransaction(async (db) => (await applyChanges([change], await openApplyContext(db))).applied > 0, {
+    db,
+  });
+}
+
+/** Adopts the cloud's rows whatever is unsent: for answers to a push, and for a person's "keep the cloud's". */
+export function writeServerRows(db: LocalDb, table: TableName, rows: readonly JsonRecord[]): Promise<void> {
+  return withDbTransaction(
+    async (db) => {
+      const applier = applierOf(table);
+      // Uploads are of every outlet on the device, so the open one says nothing about these rows.
+      await applier.write(rows, { db, work: await readLocalWork(db), now: nowIso(), storeId: null });
+    },
+    { db },
+  );
+}

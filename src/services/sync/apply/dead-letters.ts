@@ -1,0 +1,59 @@
+// Changes of the cloud that can't be applied yet. A row has one letter at most: the newest word about it.
+import { getAppState, setAppState } from '#db/app-state.ts';
+import type { LocalDb } from '#db/types.ts';
+import { newSyncUuid } from '#lib/ids.ts';
+import { nowIso } from '#lib/time.ts';
+import { SQL_LIST } from '../outbox/rules.ts';
+import type { SyncChange } from './change.ts';
+import { listOf, runForEach } from './stored-rows.ts';
+
+export const MAX_DEAD_LETTER_REPLAYS = 6;
+
+const QUARANTINE_COUNT_KEY = 'sync:catchup_quarantine_count';
+
+export interface ParkedChange {
+  /** Its `entity_id` is the applier's key of the row. */
+  change: SyncChange;
+  reason: string;
+}
+
+export const pendingLocalReason = (table: string, key: string): string => `DEFERRED_PENDING_LOCAL:${table}:${key}`;
+
+export const PROVISIONAL_STOCK = 'DEFERRED_UNSENT_STOCK';
+
+function insertLetters(db: LocalDb, letters: readonly (ParkedChange & { id?: string })[]): Promise<void> {
+  const rows = letters.map(({ id = newSyncUuid(), change, reason }) => ({
+    id,
+    table: change.table || 'unknown',
+    operation: change.operation,
+    payload: JSON.stringify({ entity_id: change.entity_id ?? change.data?.id ?? null, data: change.data ?? {} }),
+    reason,
+    at: nowIso(),
+  }));
+  const sql = `INSERT INTO sync_dead_letters (id, table_name, operation, payload, error_message, created_at)
+    VALUES (?, ?, ?, ?, ?, ?)
+    ON CONFLICT (id) DO UPDATE SET payload = excluded.payload, error_message = excluded.error_message`;
+  return runForEach(db, sql, rows, ['id', 'table', 'operation', 'payload', 'reason', 'at']);
+}
+
+/** Fails when the letters can't be written: the page must not count as read then. */
+export const recordDeferredChanges = (db: LocalDb, parked: readonly ParkedChange[]): Promise<void> =>
+  insertLetters(db, parked);
+
+/** What was parked about these rows is out of date. */
+export async function dropLettersOf(db: LocalDb, table: string, keys: readonly string[]): Promise<void> {
+  await db.run(
+    `DELETE FROM sync_dead_letters
+     WHERE table_name = ? AND CASE WHEN json_valid(payload) THEN payload ->> 'entity_id' END IN ${SQL_LIST}`,
+    [table, listOf(keys)],
+  );
+}
+
+/** Keeps a change of a table that this build does not know; answers how many have come so far. */
+export async function quarantineUnknownSyncChange(db: LocalDb, change: SyncChange): Promise<number> {
+  const id = `quarantine:${change.table}:${change.entity_id ?? 'row'}`;
+  await insertLetters(db, [{ id, change, reason: 'CATCHUP_QUARANTINE_UNKNOWN_TABLE' }]);
+  const count = (Number(await getAppState(QUARANTINE_COUNT_KEY, db)) || 0) + 1;
+  await setAppState(QUARANTINE_COUNT_KEY, String(count), db);
+  return count;
+}

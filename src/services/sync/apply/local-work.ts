@@ -1,0 +1,85 @@
+// What this device has not sent yet. Read once for a page or a download, inside its transaction.
+import type { LocalDb } from '#db/types.ts';
+import { asRecord, firstNumber, firstText, isFlagOn } from '#lib/values.ts';
+import { SQL_OPEN, SQL_QUEUE_ORDER, sqlOutboxStillSending } from '../outbox/rules.ts';
+
+export interface UnsentMovement {
+  adjustmentId: string | null;
+  storeId: string;
+  productId: string;
+  /** Null for the outlet's floor. */
+  locationId: string | null;
+  change: number;
+  isOnItsWay: boolean;
+}
+
+export interface LocalWork {
+  /** The entity ids of a type that have an open outbox row. */
+  idsOf(entityType: string): ReadonlySet<string>;
+  /** Sales with anything unsent: the sale itself, a change of its order, its cancellation, a payment of it. */
+  saleIds: ReadonlySet<string>;
+  /** By "outlet:product": whether the newest unsent change of the listing wants it sold. */
+  listings: ReadonlyMap<string, boolean>;
+  movements: readonly UnsentMovement[];
+}
+
+interface OpenRow {
+  entity_type: string;
+  entity_id: string;
+  sync_status: string;
+  payload: string | null;
+}
+
+const SALE_TYPES = ['transactions', 'sales', 'orders', 'order_cancellations'];
+
+const NONE: ReadonlySet<string> = new Set();
+
+const withoutOutlet = (entityId: string) => entityId.slice(entityId.indexOf(':') + 1);
+
+const salesOfUnsent = (table: 'payment_allocations' | 'use_credit_allocations') =>
+  `SELECT a.sale_id FROM sync_queue q JOIN ${table} a ON a.id = q.entity_id
+   WHERE q.entity_type = '${table}' AND ${sqlOutboxStillSending('q')}`;
+
+function toMovement({ entity_id, sync_status, payload }: OpenRow): UnsentMovement[] {
+  const entry = asRecord(payload);
+  const change = firstNumber(entry.quantity_change, entry.delta);
+  if (change === null || (entry.type ?? 'inventory_adjustment') !== 'inventory_adjustment') return [];
+  return [
+    {
+      adjustmentId: firstText(entry.adjustment_id),
+      storeId: entity_id.slice(0, entity_id.indexOf(':')),
+      productId: firstText(entry.product_id) ?? withoutOutlet(entity_id),
+      locationId: firstText(entry.location_id),
+      change,
+      isOnItsWay: sync_status === 'processing',
+    },
+  ];
+}
+
+function toListing({ entity_id, payload }: OpenRow): [string, boolean][] {
+  const { is_active } = asRecord(payload);
+  return is_active == null ? [] : [[entity_id, isFlagOn(is_active)]];
+}
+
+export async function readLocalWork(db: LocalDb): Promise<LocalWork> {
+  const open = await db.all<OpenRow>(
+    `SELECT entity_type, entity_id, sync_status,
+       CASE WHEN entity_type IN ('inventory', 'store_products') THEN payload END AS payload
+     FROM sync_queue WHERE ${SQL_OPEN} ORDER BY ${SQL_QUEUE_ORDER}`,
+  );
+  const madeOrPaidHere = await db.all<{ id: string }>(
+    `SELECT id FROM transactions WHERE synced = 0 AND upload_intent = 1
+     UNION ${salesOfUnsent('payment_allocations')} UNION ${salesOfUnsent('use_credit_allocations')}`,
+  );
+
+  const byType = Map.groupBy(open, (row) => row.entity_type);
+  const rowsOf = (entityType: string) => byType.get(entityType) ?? [];
+  const ids = new Map([...byType].map(([type, rows]) => [type, new Set(rows.map((row) => row.entity_id))]));
+  const queuedSales = SALE_TYPES.flatMap(rowsOf).map((row) => withoutOutlet(row.entity_id));
+  return {
+    idsOf: (entityType) => ids.get(entityType) ?? NONE,
+    saleIds: new Set([...queuedSales, ...madeOrPaidHere.map((sale) => sale.id)]),
+    listings: new Map(rowsOf('store_products').flatMap(toListing)),
+    movements: rowsOf('inventory').flatMap(toMovement),
+  };
+}

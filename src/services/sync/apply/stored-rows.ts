@@ -1,0 +1,39 @@
+// Look-ups and writes for many rows at a time, each in one round trip.
+import type { ColumnName, Row, TableName } from '#db/schema/index.ts';
+import type { LocalDb, SqlParams } from '#db/types.ts';
+import { firstText, type JsonRecord } from '#lib/values.ts';
+import { SQL_LIST } from '../outbox/rules.ts';
+
+export const textOf = (value: unknown): string => firstText(value) ?? '';
+
+/** The different texts that the rows hold in a column. */
+export const valuesOf = (rows: readonly JsonRecord[], column: string): string[] =>
+  [...new Set(rows.map((row) => textOf(row[column])))].filter(Boolean);
+
+/** The value to bind to `SQL_LIST`. */
+export const listOf = (values: Iterable<string>): string => JSON.stringify([...values]);
+
+/** The stored rows with these ids, by id. */
+export async function readStored<T extends TableName, C extends ColumnName<T> = never>(
+  db: LocalDb,
+  table: T,
+  ids: readonly string[],
+  columns: readonly C[] = [],
+): Promise<Map<string, Pick<Row<T>, C>>> {
+  if (ids.length === 0) return new Map();
+  const sql = `SELECT ${['id', ...columns].join(', ')} FROM ${table} WHERE id IN ${SQL_LIST}`;
+  const rows = await db.all<Pick<Row<T>, C> & { id: string }>(sql, [listOf(ids)]);
+  return new Map(rows.map((row) => [row.id, row]));
+}
+
+/** Runs the statement once for each row, with the values of the named fields. */
+export async function runForEach(
+  db: LocalDb,
+  sql: string,
+  rows: readonly JsonRecord[],
+  fields: readonly string[],
+): Promise<void> {
+  if (rows.length === 0) return;
+  const values = rows.map((row) => fields.map((field) => row[field]) as SqlParams);
+  await db.runMany(sql, values);
+}

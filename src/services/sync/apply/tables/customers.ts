@@ -1,0 +1,57 @@
+// A balance moves only with ledger rows. The figure in the cloud's customer row is not taken: the rows behind it
+// come through the feed as well, before or after it, and would count twice.
+import type { LocalDb } from '#db/types.ts';
+import { type JsonRecord, sumBy } from '#lib/values.ts';
+import { creditRowBalanceAmount } from '#services/customers/cheque-details.ts';
+import { SQL_LIST } from '../../outbox/rules.ts';
+import { type Applier, markDeleted, mirror } from '../applier.ts';
+import { applyMappedRows } from '../mapped-row.ts';
+import { listOf, textOf, valuesOf } from '../stored-rows.ts';
+
+export const ledgerEffect = (entry: JsonRecord | undefined): number =>
+  entry?.deleted_at ? 0 : creditRowBalanceAmount(entry);
+
+/** The ledger rows that arrived ahead of their customer, by customer. */
+async function readEarlyEntries(db: LocalDb, customerIds: string[]) {
+  const entries = await db.all<JsonRecord>(
+    `SELECT customer_id, type, amount_cents, cheque_details, deleted_at FROM credit_transactions
+     WHERE customer_id IN (SELECT value FROM ${SQL_LIST} WHERE value NOT IN (SELECT id FROM customers))`,
+    [listOf(customerIds)],
+  );
+  return Map.groupBy(entries, (entry) => textOf(entry.customer_id));
+}
+
+const customers = mirror('customers', {
+  async write(rows, { db, now }) {
+    const early = await readEarlyEntries(db, valuesOf(rows, 'id'));
+    const credit_balance_cents = (customer: JsonRecord) => sumBy(early.get(textOf(customer.id)) ?? [], ledgerEffect);
+    const mapping = { from: { credit_balance_cents }, skipOnUpdate: ['credit_balance_cents'] } as const;
+    await applyMappedRows(db, 'customers', rows, mapping, now);
+  },
+  remove: markDeleted('customers', { switchOff: true }),
+});
+
+/** Profiles and their contacts may come in one list. */
+export async function applyCustomerProfileRows(db: LocalDb, rows: readonly JsonRecord[], now?: string): Promise<void> {
+  const named = rows.filter((row) => row.id);
+  const byTable = Map.groupBy(named, (row) =>
+    row.business_profile_id ? ('customer_profile_contacts' as const) : ('customer_profiles' as const),
+  );
+  for (const [table, ofTable] of byTable) await applyMappedRows(db, table, ofTable, {}, now);
+}
+
+export const CUSTOMER_APPLIERS: Applier[] = [
+  mirror('institutions'),
+  mirror('institution_outlet_terms'),
+  mirror('departments'),
+  mirror('customer_profiles', {
+    touches: ['customer_profile_contacts'],
+    write: (rows, { db, now }) => applyCustomerProfileRows(db, rows, now),
+  }),
+  mirror('customer_profile_contacts'),
+  customers,
+  mirror('customer_service_covers', { parent: { table: 'customers', column: 'customer_id' } }),
+  mirror('partners'),
+  mirror('partner_members'),
+  mirror('partner_outlets'),
+];

@@ -1,0 +1,86 @@
+import type { LocalDb } from '#db/types.ts';
+import { firstNumber, type JsonRecord } from '#lib/values.ts';
+import { resolveAndValidateCreditTransactionScope } from '#services/customers/credit-scope.ts';
+import { type Applier, type ApplyContext, markDeleted, mirror } from '../applier.ts';
+import { applyMappedRows, type RowMapping } from '../mapped-row.ts';
+import { readStored, runForEach, textOf, valuesOf } from '../stored-rows.ts';
+import { ledgerEffect } from './customers.ts';
+
+export const CREDIT_MAPPING: RowMapping<'credit_transactions'> = {
+  from: { updated_at: (entry, now) => entry.updated_at || entry.created_at || now },
+  skipOnUpdate: ['store_id'],
+  blankIsMissing: true,
+};
+
+export async function readLedgerEntries(db: LocalDb, ids: string[]): Promise<JsonRecord[]> {
+  const columns = ['customer_id', 'type', 'amount_cents', 'cheque_details', 'deleted_at'] as const;
+  return [...(await readStored(db, 'credit_transactions', ids, columns)).values()];
+}
+
+/** Takes `before` off its customers' balances and puts `after` on. A merge moves a row to another customer. */
+export async function moveBalances(db: LocalDb, before: readonly JsonRecord[], after: readonly JsonRecord[]) {
+  const moves = new Map<unknown, number>();
+  const count = (entry: JsonRecord, sign: number) =>
+    moves.set(entry.customer_id, (moves.get(entry.customer_id) ?? 0) + sign * ledgerEffect(entry));
+  for (const entry of before) count(entry, -1);
+  for (const entry of after) count(entry, 1);
+  const moved = [...moves].filter(([, cents]) => cents !== 0).map(([id, cents]) => ({ id, cents }));
+  const sql = 'UPDATE customers SET credit_balance_cents = credit_balance_cents + ? WHERE id = ?';
+  await runForEach(db, sql, moved, ['cents', 'id']);
+}
+
+async function withBalancesInStep(rows: readonly JsonRecord[], db: LocalDb, write: () => Promise<void>) {
+  const ids = valuesOf(rows, 'id');
+  const before = await readLedgerEntries(db, ids);
+  await write();
+  await moveBalances(db, before, await readLedgerEntries(db, ids));
+}
+
+async function withCheckedStore(rows: readonly JsonRecord[], { db, storeId }: ApplyContext): Promise<JsonRecord[]> {
+  const customers = await readStored(db, 'customers', valuesOf(rows, 'customer_id'), ['store_id']);
+  const stores = new Set((await db.all<{ id: string }>('SELECT id FROM stores')).map((store) => store.id));
+  return rows.map((row) => {
+    const customer = customers.get(textOf(row.customer_id));
+    const scope = resolveAndValidateCreditTransactionScope({ ...row, contextStoreId: storeId, customer }, stores);
+    if (!scope.ok) throw new Error(`[${scope.error.code}] ${scope.error.message}`);
+    return { ...row, store_id: scope.storeId };
+  });
+}
+
+const creditTransactions = mirror('credit_transactions', {
+  touches: ['customers'],
+  async write(rows, context) {
+    const { db, now } = context;
+    const entries = await withCheckedStore(rows, context);
+    await withBalancesInStep(rows, db, () => applyMappedRows(db, 'credit_transactions', entries, CREDIT_MAPPING, now));
+  },
+  remove: (rows, context) =>
+    withBalancesInStep(rows, context.db, () => markDeleted('credit_transactions')(rows, context)),
+});
+
+export const ALLOCATION_TABLES = [
+  'payment_allocations',
+  'payment_balance_allocations',
+  'use_credit_allocations',
+] as const;
+
+export type AllocationTable = (typeof ALLOCATION_TABLES)[number];
+
+export function upsertAllocationRows(db: LocalDb, table: AllocationTable, rows: readonly JsonRecord[]): Promise<void> {
+  return applyMappedRows(db, table, rows, {
+    from: {
+      store_id: (row) => row.tenant_id ?? row.store_id,
+      updated_at: (row, now) => row.updated_at || row.created_at || now,
+      version: (row) => Math.max(1, firstNumber(row.version) ?? 1),
+    },
+    skipOnUpdate: ['store_id', 'recorded_by'],
+    blankIsMissing: true,
+  });
+}
+
+export const LEDGER_APPLIERS: Applier[] = [
+  creditTransactions,
+  ...ALLOCATION_TABLES.map((table) =>
+    mirror(table, { write: (rows, { db }) => upsertAllocationRows(db, table, rows) }),
+  ),
+];

@@ -1,0 +1,53 @@
+import {
+  readStockAuthority,
+  resolveIncomingStockAuthority,
+  writeStockAuthority,
+} from '#services/inventory/floor-stock.ts';
+import { type Applier, mapped, markDeleted, mirror } from '../applier.ts';
+import { applyMappedRows } from '../mapped-row.ts';
+import { runForEach, textOf } from '../stored-rows.ts';
+
+const switchedOffOnDelete = (table: 'merchant_members' | 'role_definitions') =>
+  mirror(table, { remove: markDeleted(table, { switchOff: true }) });
+
+const storeSettings = mirror('store_settings', {
+  async write(rows, { db, now }) {
+    for (const row of rows) {
+      const storeId = textOf(row.store_id ?? row.tenant_id);
+      const stock_authority = resolveIncomingStockAuthority(await readStockAuthority(db, storeId), row.stock_authority);
+      await applyMappedRows(db, 'store_settings', [{ ...row, stock_authority }], {}, now);
+      await writeStockAuthority(db, storeId, stock_authority);
+    }
+  },
+});
+
+const users = mirror('users', {
+  write: mapped('users', { from: { role: (user) => user.role ?? 'staff' }, preserveIfNull: ['account_kind'] }),
+  remove: (rows, { db }) =>
+    runForEach(db, 'UPDATE users SET is_active = 0, updated_at = ? WHERE id = ?', rows, ['deleted_at', 'id']),
+});
+
+const storeMembers = mirror('store_members', {
+  async write(rows, { db, now }) {
+    await applyMappedRows(db, 'store_members', rows, { preserveIfNull: ['role_version', 'role_updated_at'] }, now);
+    // A membership that the device made up at sign-in gives way to the real one.
+    const sql = `DELETE FROM store_members WHERE id = 'member-' || ? || '-' || ? AND id <> ?`;
+    await runForEach(db, sql, rows, ['store_id', 'user_id', 'id']);
+  },
+  remove: markDeleted('store_members', { switchOff: true }),
+});
+
+export const OUTLET_APPLIERS: Applier[] = [
+  mirror('merchants'),
+  mirror('stores', {
+    write: mapped('stores', {
+      from: { platform_channel_id: (store) => store.platform_channel_id ?? store.platform_category_id },
+    }),
+  }),
+  storeSettings,
+  users,
+  switchedOffOnDelete('role_definitions'),
+  switchedOffOnDelete('merchant_members'),
+  storeMembers,
+  mirror('store_devices'),
+];

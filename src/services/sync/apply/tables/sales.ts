@@ -1,0 +1,166 @@
+import type { LocalDb } from '#db/types.ts';
+import { asRecord, firstNumber, firstText, type JsonRecord, statusWord, sumBy } from '#lib/values.ts';
+import { resolveIncomingSaleFulfillmentStatus, shouldSkipSaleApply } from '#services/sales/server-sale-rules.ts';
+import { visitIdFromLedgerRow } from '#services/sales/visit-id.ts';
+import { SQL_LIST } from '../../outbox/rules.ts';
+import { type Applier, type ApplyContext, mirror } from '../applier.ts';
+import { applyMappedRows, type RowMapping } from '../mapped-row.ts';
+import { listOf, readStored, runForEach, textOf, valuesOf } from '../stored-rows.ts';
+import { type LineTable, parentOfLine, writeCarriedLines, writeLines } from './lines.ts';
+
+type Rows = readonly JsonRecord[];
+
+/** An empty cashier says nothing; null says "unassigned". */
+const cashierOf = (row: JsonRecord, stored?: { cashier_id: string | null }) =>
+  row.cashier_id === '' ? (stored?.cashier_id ?? null) : row.cashier_id;
+
+/** Writes the cloud's transactions with their lines. The caller has made sure that none has an unsent change. */
+export async function applySyncedTransactionRows(db: LocalDb, rows: Rows, now: string): Promise<void> {
+  const withoutCashier = rows.filter((row) => row.cashier_id === '');
+  const stored = await readStored(db, 'transactions', valuesOf(withoutCashier, 'id'), ['cashier_id']);
+  const mapping: RowMapping<'transactions'> = {
+    from: {
+      cashier_id: (row) => (row.cashier_id === undefined ? row.user_id : cashierOf(row, stored.get(textOf(row.id)))),
+      visit_id: visitIdFromLedgerRow,
+      total_amount_cents: (row) => row.total_amount_cents ?? row.total_cents,
+      payment_status: (row) => row.payment_status ?? 'completed',
+      upload_intent: () => 0,
+      updated_at: (row) => row.updated_at || row.created_at || now,
+    },
+    preserveIfNull: ['visit_id', 'partner_id', 'price_book_id'],
+  };
+  await applyMappedRows(db, 'transactions', rows, mapping, now);
+  await writeCarriedLines(db, 'transaction_items', rows, now);
+}
+
+const OPEN_STAGES = ['placed', 'pending', 'processing', 'packing', 'assigned', 'packed', 'shipped'];
+
+function lifecycleOf(stage: string): string | null {
+  if (stage === 'delivered' || stage === 'fulfilled') return 'completed';
+  return OPEN_STAGES.includes(stage) ? 'open' : null;
+}
+
+function mirrorFulfillmentIntoSales(db: LocalDb, transactions: Rows, now: string): Promise<void> {
+  const staged = transactions.flatMap(({ id, metadata, updated_at, created_at }) => {
+    const { fulfillmentStatus, fulfillment_status } = asRecord(metadata);
+    const stage = firstText(fulfillmentStatus, fulfillment_status);
+    return stage ? [{ id, stage, lifecycle: lifecycleOf(statusWord(stage)), at: updated_at ?? created_at ?? now }] : [];
+  });
+  const sql = `UPDATE sales SET fulfillment_status = ?1, lifecycle_status = COALESCE(?2, lifecycle_status), updated_at = ?3
+    WHERE id = ?4 AND lower(trim(COALESCE(fulfillment_status, ''))) <> lower(?1)`;
+  return runForEach(db, sql, staged, ['stage', 'lifecycle', 'at', 'id']);
+}
+
+const isSettledInCloud = (sale: JsonRecord) =>
+  ['paid', 'refunded', 'partially_refunded'].includes(statusWord(sale.buyer_payment_status)) ||
+  statusWord(sale.store_funds_status) === 'received';
+
+/** A payment here had marked these sales paid; from now on the cloud's word holds. */
+async function settlePaidMarks(db: LocalDb, sales: Rows, now: string): Promise<void> {
+  const unpaid = sales.filter((sale) => !isSettledInCloud(sale));
+  await db.run(
+    `UPDATE transactions SET payment_status = COALESCE(NULLIF(mark.prior_payment_status, ''), 'pending'), updated_at = ?
+     FROM sale_allocation_paid_marks mark
+     WHERE mark.sale_id IN ${SQL_LIST} AND transactions.id = mark.sale_id AND payment_status = 'completed'`,
+    [now, listOf(valuesOf(unpaid, 'id'))],
+  );
+  await db.run(`DELETE FROM sale_allocation_paid_marks WHERE sale_id IN ${SQL_LIST}`, [listOf(valuesOf(sales, 'id'))]);
+}
+
+const STORED_SALE = [
+  'version',
+  'fulfillment_status',
+  'cashier_id',
+  'delivery_settlement',
+  'delivery_payment_status',
+] as const;
+
+/** Writes those of the cloud's sales that are newer than the device's, with the lines they carry. */
+export async function upsertSalesFromSync(db: LocalDb, rows: Rows, now: string): Promise<void> {
+  const stored = await readStored(db, 'sales', valuesOf(rows, 'id'), STORED_SALE);
+  const storedOf = (sale: JsonRecord) => stored.get(textOf(sale.id));
+  const version = (sale: JsonRecord) => firstNumber(sale.version) || 1;
+  const stage = (sale: JsonRecord) => resolveIncomingSaleFulfillmentStatus(sale, storedOf(sale)?.fulfillment_status);
+  const { newer = [], older = [] } = Object.groupBy(rows, (sale) => {
+    const local = storedOf(sale);
+    return local && shouldSkipSaleApply(local.version, version(sale), local.fulfillment_status, stage(sale))
+      ? 'older'
+      : 'newer';
+  });
+
+  const visits = older.map((sale) => ({ id: sale.id, visit: visitIdFromLedgerRow(sale) })).filter(({ visit }) => visit);
+  await runForEach(db, 'UPDATE sales SET visit_id = ? WHERE id = ? AND visit_id IS NULL', visits, ['visit', 'id']);
+  if (newer.length === 0) return;
+
+  const mapping: RowMapping<'sales'> = {
+    from: {
+      version,
+      fulfillment_status: stage,
+      cashier_id: (sale) => cashierOf(sale, storedOf(sale)),
+      visit_id: visitIdFromLedgerRow,
+      delivery_settlement: (sale) => sale.delivery_settlement || storedOf(sale)?.delivery_settlement,
+      delivery_payment_status: (sale) => sale.delivery_payment_status || storedOf(sale)?.delivery_payment_status,
+      placed_at: (sale) => sale.placed_at || sale.created_at || now,
+    },
+    preserveIfNull: ['visit_id', 'fulfillment_visit_id', 'fulfillment_batch_id', 'partner_id', 'price_book_id'],
+    blankIsMissing: true,
+  };
+  await applyMappedRows(db, 'sales', newer, mapping, now);
+  await writeCarriedLines(db, 'sale_items', newer, now);
+  await settlePaidMarks(db, newer, now);
+}
+
+const subtotalOf = (order: JsonRecord) => order.subtotal_cents ?? order.total_cents;
+
+const ORDER_MAPPING: RowMapping<'orders'> = {
+  from: {
+    store_id: (order) => order.store_id ?? order.storeId ?? order.tenant_id,
+    subtotal_cents: subtotalOf,
+    total_cents: (order) =>
+      order.total_cents ??
+      sumBy([subtotalOf(order), order.tax_cents, order.shipping_cents], (n) => firstNumber(n) ?? 0),
+    order_date: (order, now) => order.order_date || order.created_at || now,
+  },
+  skipOnUpdate: ['store_id', 'payment_intent_id', 'shipping_address', 'order_date'],
+  preserveIfNull: ['visit_id'],
+  blankIsMissing: true,
+};
+
+function findHeld(_rows: Rows, { work }: ApplyContext) {
+  return (sale: JsonRecord) => work.saleIds.has(textOf(sale.id));
+}
+
+const lines = (table: LineTable) =>
+  mirror(table, {
+    findHeld:
+      (_rows, { work }) =>
+      (line) =>
+        work.saleIds.has(parentOfLine(table, line)),
+    write: (rows, { db, now }) => writeLines(db, table, rows, now),
+  });
+
+export const SALE_APPLIERS: Applier[] = [
+  mirror('orders', {
+    touches: ['order_items'],
+    findHeld,
+    async write(rows, { db, now }) {
+      await applyMappedRows(db, 'orders', rows, ORDER_MAPPING, now);
+      await writeCarriedLines(db, 'order_items', rows, now);
+    },
+  }),
+  lines('order_items'),
+  mirror('transactions', {
+    touches: ['transaction_items', 'sales'],
+    findHeld,
+    async write(rows, { db, now }) {
+      await applySyncedTransactionRows(db, rows, now);
+      await mirrorFulfillmentIntoSales(db, rows, now);
+    },
+  }),
+  mirror('sales', {
+    touches: ['sale_items', 'transactions'],
+    findHeld,
+    write: (rows, { db, now }) => upsertSalesFromSync(db, rows, now),
+  }),
+  lines('sale_items'),
+];

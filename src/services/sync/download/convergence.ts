@@ -1,0 +1,90 @@
+// After a sign-in or the opening of an outlet: is this device level with the cloud?
+import { getAppState, setAppState } from '#db/app-state.ts';
+import { isLocalSchemaFaultError } from '#db/schema-faults.ts';
+import { sleep } from '#lib/async.ts';
+import { nowIso, nowMs } from '#lib/time.ts';
+import { isOnline } from '#platform/network.ts';
+import { triggerForegroundSync } from '../engine/triggers.ts';
+import { getSummary } from '../outbox/summary.ts';
+import { type ConvergenceContext, getTransientCriticalConvergenceWarning } from './convergence-warning.ts';
+
+const PAUSE_BETWEEN_ATTEMPTS_MS = 750;
+
+export interface CriticalConvergenceResult {
+  status: 'converged' | 'skipped' | 'offline' | 'error' | 'timed_out';
+  attempts: number;
+  reason?:
+    | 'missing_store_id'
+    | 'offline'
+    | 'local_schema_unavailable'
+    | 'sync_failed'
+    | 'deadline_or_attempts_exhausted';
+  lastCriticalConvergenceAt: string | null;
+}
+
+const convergedAtKey = (storeId: string) => `sync:last_critical_convergence_at:${storeId}`;
+
+export const getLastCriticalConvergenceAt = (storeId: string): Promise<string | null> =>
+  getAppState(convergedAtKey(storeId)).catch((error) => {
+    console.warn('[StoreService] Failed to read the last convergence time', error);
+    return null;
+  });
+
+async function syncLeavesNothing(): Promise<boolean> {
+  const cycle = await triggerForegroundSync('manual');
+  const { pending, processing } = await getSummary();
+  return pending === 0 && processing === 0 && cycle.pullSuccess !== false && cycle.status !== 'failed';
+}
+
+/** Never throws. The deadline is looked at between attempts only. */
+export async function ensureCriticalConvergence(
+  storeId: string | null | undefined,
+  { timeoutMs = 8000, maxAttempts = 2 } = {},
+): Promise<CriticalConvergenceResult> {
+  if (!storeId) return { status: 'skipped', attempts: 0, reason: 'missing_store_id', lastCriticalConvergenceAt: null };
+  let attempts = 0;
+  const endedAs = async (status: CriticalConvergenceResult['status'], reason: CriticalConvergenceResult['reason']) => ({
+    status,
+    attempts,
+    reason,
+    lastCriticalConvergenceAt: await getLastCriticalConvergenceAt(storeId),
+  });
+  if (!(await isOnline())) return endedAs('offline', 'offline');
+
+  const deadline = nowMs() + Math.max(1000, timeoutMs);
+  const mayTry = () => attempts < Math.max(1, maxAttempts) && nowMs() < deadline;
+  const errors: unknown[] = [];
+  while (mayTry()) {
+    attempts += 1;
+    try {
+      if (await syncLeavesNothing()) {
+        const lastCriticalConvergenceAt = nowIso();
+        await setAppState(convergedAtKey(storeId), lastCriticalConvergenceAt);
+        return { status: 'converged', attempts, lastCriticalConvergenceAt };
+      }
+    } catch (error) {
+      errors.push(error);
+      console.warn('[StoreService] Critical convergence attempt failed:', { storeId, attempts }, error);
+    }
+    if (mayTry()) await sleep(PAUSE_BETWEEN_ATTEMPTS_MS);
+  }
+  if (errors.length > 0 && isLocalSchemaFaultError(errors.at(-1))) return endedAs('error', 'local_schema_unavailable');
+  if (errors.length === attempts) return endedAs('error', 'sync_failed');
+  return endedAs('timed_out', 'deadline_or_attempts_exhausted');
+}
+
+/** Offline has a banner of its own. Whatever the next good sync mends gets the text that this sync clears. */
+export function getCriticalConvergenceWarning(
+  { status, reason }: CriticalConvergenceResult,
+  context: ConvergenceContext,
+): string | null {
+  if (reason === 'local_schema_unavailable') return 'This till needs an update or repair before it can sync.';
+  return status === 'error' || status === 'timed_out' ? getTransientCriticalConvergenceWarning(context) : null;
+}
+
+/** What the session keeps of a convergence. */
+export async function converge(storeId: string, context: ConvergenceContext) {
+  const result = await ensureCriticalConvergence(storeId);
+  const { lastCriticalConvergenceAt } = result;
+  return { lastCriticalConvergenceAt, warning: getCriticalConvergenceWarning(result, context) };
+}

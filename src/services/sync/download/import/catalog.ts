@@ -1,0 +1,98 @@
+import type { Row } from '#db/schema/index.ts';
+import { isLocalFileImageRef, pickPrimaryImage, planProductImageMerge } from '#services/catalog/image-merge.ts';
+import { setCatalogListingMode } from '#services/catalog/listing-mode.ts';
+import { applyMappedRows, mapRows } from '../../apply/mapped-row.ts';
+import { listOf, runForEach, textOf, valuesOf } from '../../apply/stored-rows.ts';
+import { IMAGE_MAPPING } from '../../apply/tables/catalog.ts';
+import { SQL_LIST } from '../../outbox/rules.ts';
+import type { StoreBootstrapData } from '../snapshot.ts';
+import { clearOutletRows, type ImportRun, importRows, inSteps, liveRows, type Rows, withStore } from './import-run.ts';
+
+/** The products whose rows the snapshot replaces: its own, and those made at the outlet that it no longer names. */
+async function readReplacedProducts({ db, storeId, work }: ImportRun, products: Rows): Promise<string[]> {
+  const madeHere = await db.all<{ id: string }>(
+    `SELECT id FROM products WHERE store_id = ? AND id NOT IN ${SQL_LIST}`,
+    [storeId, listOf(work.idsOf('products'))],
+  );
+  return valuesOf([...products, ...madeHere], 'id');
+}
+
+async function replaceProductImages(run: ImportRun, data: StoreBootstrapData, replaced: string[]): Promise<void> {
+  const { db, now, work } = run;
+  const unsent = work.idsOf('product_images');
+  const products = new Set(valuesOf(data.products, 'id'));
+  const ofReplaced = `FROM product_images WHERE product_id IN ${SQL_LIST}`;
+  const stored = await db.all<Row<'product_images'>>(`SELECT * ${ofReplaced}`, [listOf(replaced)]);
+  // An uploaded photo has a bare path too, the one at the image service.
+  const isOnlyHere = (image: Row<'product_images'>) =>
+    unsent.has(image.id) || (!image.imagekit_file_id && isLocalFileImageRef(image.image_path, image.image_url));
+  const sent = liveRows(data.product_images).filter(
+    ({ id, product_id }) =>
+      id && products.has(textOf(product_id)) && !unsent.has(textOf(product_id)) && !unsent.has(textOf(id)),
+  );
+  const { toWrite } = planProductImageMerge({
+    preservedImages: stored.filter((image) => products.has(image.product_id) && isOnlyHere(image)),
+    serverImages: mapRows('product_images', sent, IMAGE_MAPPING, now),
+  });
+
+  await db.run(`DELETE ${ofReplaced}`, [listOf(replaced)]);
+  await inSteps(run, 'photos', toWrite, (images) => applyMappedRows(db, 'product_images', images, {}, now));
+  const shown = toWrite.filter((image) => !image.deleted_at);
+  const primaries = [...Map.groupBy(shown, (image) => image.product_id).values()].flatMap(
+    (images) => pickPrimaryImage(images) ?? [],
+  );
+  const copied = ['image_path', 'image_url', 'image_thumbnail_url', 'imagekit_file_id'];
+  const sql = `UPDATE products SET (${copied}) = (?1, ?2, ?3, ?4) WHERE id = ?5 AND (${copied}) IS NOT (?1, ?2, ?3, ?4)`;
+  await runForEach(db, sql, primaries, [...copied, 'product_id']);
+}
+
+async function replaceUnitsAndTiers(run: ImportRun, data: StoreBootstrapData, replaced: string[]): Promise<void> {
+  const { db, storeId, work } = run;
+  await db.run(`DELETE FROM global_units WHERE id NOT IN ${SQL_LIST}`, [listOf(work.idsOf('global_units'))]);
+  await importRows(run, 'global_units', 'units', data.global_units);
+
+  await db.run(`DELETE FROM product_uom_stacks WHERE product_id IN ${SQL_LIST} AND id NOT IN ${SQL_LIST}`, [
+    listOf(replaced),
+    listOf(work.idsOf('product_uom_stacks')),
+  ]);
+  await importRows(run, 'product_uom_stacks', 'pack sizes', liveRows(data.product_uom_stacks));
+
+  // Another outlet's own tiers of a shared product are not this snapshot's to remove.
+  await db.run(
+    `DELETE FROM product_price_tiers
+     WHERE (store_id = ? OR (store_id IS NULL AND product_id IN ${SQL_LIST})) AND id NOT IN ${SQL_LIST}`,
+    [storeId, listOf(replaced), listOf(work.idsOf('product_price_tiers'))],
+  );
+  await importRows(run, 'product_price_tiers', 'volume prices', liveRows(data.product_price_tiers));
+}
+
+/** A product made here is listed without an outbox row for the listing, so its rows stay with it. */
+async function replaceListings(run: ImportRun, data: StoreBootstrapData): Promise<void> {
+  const { db, storeId, work } = run;
+  const clear = (table: 'store_products' | 'store_product_sell_options', outboxId: string) =>
+    db.run(
+      `DELETE FROM ${table} WHERE store_id = ? AND product_id NOT IN ${SQL_LIST} AND ${outboxId} NOT IN ${SQL_LIST}`,
+      [storeId, listOf(work.idsOf('products')), listOf(work.idsOf(table))],
+    );
+  await clear('store_products', `store_id || ':' || product_id`);
+  await setCatalogListingMode(db, storeId);
+  await importRows(run, 'store_products', 'listings', data.store_products);
+  await clear('store_product_sell_options', `store_id || ':' || product_id || ':' || uom_id`);
+  await importRows(run, 'store_product_sell_options', 'store prices', data.store_product_sell_options);
+}
+
+export async function replaceCatalog(run: ImportRun, data: StoreBootstrapData): Promise<void> {
+  const { storeId } = run;
+  await clearOutletRows(run, 'product_categories');
+  const categories = data.categories.map((category) => ({ ...category, store_id: storeId }));
+  await importRows(run, 'product_categories', 'shelf labels', categories);
+
+  const replaced = await readReplacedProducts(run, data.products);
+  await clearOutletRows(run, 'products');
+  if (data.products.length === 0) console.warn('[LocalStoreService] No products to insert!');
+  await importRows(run, 'products', 'products', withStore(data.products, storeId));
+
+  await replaceProductImages(run, data, replaced);
+  await replaceUnitsAndTiers(run, data, replaced);
+  await replaceListings(run, data);
+}

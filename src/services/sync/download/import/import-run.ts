@@ -1,0 +1,76 @@
+// What the steps of an import share: clearing an outlet's rows and writing the cloud's, both around what is unsent.
+import type { TableName } from '#db/schema/index.ts';
+import { chunk, type JsonRecord } from '#lib/values.ts';
+import type { ApplyContext } from '../../apply/applier.ts';
+import { dropLettersOf, pendingLocalReason, recordDeferredChanges } from '../../apply/dead-letters.ts';
+import { listOf } from '../../apply/stored-rows.ts';
+import { applierOf } from '../../apply/tables/index.ts';
+import { SQL_LIST } from '../../outbox/rules.ts';
+
+const ROWS_PER_STEP = 2000;
+
+export type Rows = readonly JsonRecord[];
+
+export interface ImportStep {
+  /** What is being saved, as a person would call it. */
+  subject: string;
+  saved: number;
+  total: number;
+  /** Of the whole import. */
+  fraction: number;
+}
+
+export interface ImportRun extends ApplyContext {
+  storeId: string;
+  onSaved?(subject: string, count: number, saved: number, total: number): void;
+}
+
+/** Deletes the outlet's rows of a table, but for those with an unsent change. */
+export async function clearOutletRows({ db, storeId, work }: ImportRun, table: TableName): Promise<void> {
+  const sql = `DELETE FROM ${table} WHERE store_id = ? AND id NOT IN ${SQL_LIST}`;
+  await db.run(sql, [storeId, listOf(work.idsOf(table))]);
+}
+
+export const withStore = (rows: Rows, storeId: string): JsonRecord[] =>
+  rows.map((row) => (row.store_id ? row : { ...row, store_id: row.tenant_id ?? storeId }));
+
+export const liveRows = (rows: Rows): JsonRecord[] => rows.filter((row) => !row.deleted_at);
+
+/** Keeps the cloud's rows to be applied later; the feed will not bring them again. */
+export async function parkRows({ db }: ImportRun, table: TableName, rows: Rows, reason?: string): Promise<void> {
+  if (rows.length === 0) return;
+  const { keyOf } = applierOf(table);
+  await dropLettersOf(db, table, rows.map(keyOf));
+  await recordDeferredChanges(
+    db,
+    rows.map((data) => ({
+      change: { table, operation: 'update', entity_id: keyOf(data), data },
+      reason: reason ?? pendingLocalReason(table, keyOf(data)),
+    })),
+  );
+}
+
+export async function inSteps(run: ImportRun, subject: string, rows: Rows, write: (rows: Rows) => Promise<void>) {
+  let saved = 0;
+  for (const part of chunk(rows, ROWS_PER_STEP)) {
+    await write(part);
+    saved += part.length;
+    run.onSaved?.(subject, part.length, saved, rows.length);
+  }
+}
+
+/** Writes the rows as the feed would, or with `write`. One that would overwrite something unsent is parked. */
+export async function importRows(
+  run: ImportRun,
+  table: TableName,
+  subject: string,
+  rows: Rows,
+  write?: (rows: Rows) => Promise<void>,
+): Promise<void> {
+  const applier = applierOf(table);
+  const named = rows.filter(applier.keyOf);
+  const isHeld = await applier.findHeld(named, run);
+  await parkRows(run, table, named.filter(isHeld));
+  const free = named.filter((row) => !isHeld(row));
+  await inSteps(run, subject, free, write ?? ((part) => applier.write(part, run)));
+}

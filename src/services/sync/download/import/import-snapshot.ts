@@ -1,0 +1,108 @@
+// Replaces an outlet's rows with a snapshot's, inside the caller's transaction. What is unsent stays as it is.
+import type { TableName } from '#db/schema/index.ts';
+import type { LocalDb } from '#db/types.ts';
+import { sumBy } from '#lib/values.ts';
+import { openApplyContext } from '../../apply/apply-change.ts';
+import { applyMappedRows } from '../../apply/mapped-row.ts';
+import { listOf } from '../../apply/stored-rows.ts';
+import { SQL_LIST } from '../../outbox/rules.ts';
+import { markCustomerProfilesComplete } from '../../pull/profile-hydrate.ts';
+import type { StoreBootstrapData } from '../snapshot.ts';
+import { replaceCatalog } from './catalog.ts';
+import { clearOutletRows, type ImportRun, type ImportStep, importRows, withStore } from './import-run.ts';
+import { importPaymentAllocationSnapshot, replaceCreditLedger } from './ledger.ts';
+import { type DownloadingUser, replaceMembers } from './members.ts';
+import { importOutlet } from './outlet.ts';
+import { replaceSales, replaceTransactions } from './sales.ts';
+import { replaceStock } from './stock.ts';
+
+export const SNAPSHOT_TABLES: readonly TableName[] = [
+  'stores',
+  'store_settings',
+  'merchants',
+  'users',
+  'store_members',
+  'store_devices',
+  'product_categories',
+  'products',
+  'product_images',
+  'global_units',
+  'product_uom_stacks',
+  'product_price_tiers',
+  'store_products',
+  'store_product_sell_options',
+  'inventory',
+  'inventory_locations',
+  'inventory_balances',
+  'inventory_adjustments',
+  'location_assignments',
+  'customers',
+  'customer_profiles',
+  'transactions',
+  'transaction_items',
+  'sales',
+  'sale_items',
+  'credit_transactions',
+  'payment_allocations',
+  'payment_balance_allocations',
+  'use_credit_allocations',
+];
+
+/** What the feed had parked for the outlet is older than the snapshot. */
+async function clearDeadLetters({ db, storeId }: ImportRun): Promise<void> {
+  await db.run(
+    `DELETE FROM sync_dead_letters WHERE table_name IN ${SQL_LIST}
+       AND COALESCE(CASE WHEN json_valid(payload) THEN payload ->> '$.data.store_id' END, ?2) = ?2`,
+    [listOf(SNAPSHOT_TABLES), storeId],
+  );
+}
+
+async function replaceCustomers(run: ImportRun, data: StoreBootstrapData): Promise<void> {
+  await clearOutletRows(run, 'customers');
+  await importRows(run, 'customers', 'customers', withStore(data.customers, run.storeId));
+  if (!data.customer_profiles) return;
+  await importRows(run, 'customer_profiles', 'customer profiles', data.customer_profiles);
+  await markCustomerProfilesComplete(run.db, run.storeId);
+}
+
+/** The outbox itself never comes from the cloud; only its finished rows go. */
+async function replaceBookkeeping(run: ImportRun, data: StoreBootstrapData): Promise<void> {
+  const { db, storeId, now } = run;
+  await clearOutletRows(run, 'store_devices');
+  await importRows(run, 'store_devices', 'devices', withStore(data.devices, storeId));
+  await db.run('DELETE FROM sync_metadata');
+  await applyMappedRows(db, 'sync_metadata', data.syncMetadata, {}, now);
+  await db.run(`DELETE FROM sync_queue WHERE sync_status = 'synced'`);
+}
+
+function countingSteps(data: StoreBootstrapData, onStep: (step: ImportStep) => void): ImportRun['onSaved'] {
+  const all = sumBy(Object.values({ ...data, media: null }), (list) => (Array.isArray(list) ? list.length : 0));
+  let done = 0;
+  return (subject, count, saved, total) => {
+    done += count;
+    onStep({ subject, saved, total, fraction: Math.min(1, done / Math.max(1, all)) });
+  };
+}
+
+export async function importStoreSnapshot(
+  db: LocalDb,
+  data: StoreBootstrapData,
+  user: DownloadingUser,
+  onStep: (step: ImportStep) => void = () => {},
+): Promise<void> {
+  const storeId = data.store.id;
+  const quiet: ImportRun = { ...(await openApplyContext(db, storeId)), storeId };
+  const run = { ...quiet, onSaved: countingSteps(data, onStep) };
+  await clearDeadLetters(run);
+  await importOutlet(quiet, data.store, data.settings);
+  if (data.merchant) await importRows(quiet, 'merchants', 'the business', [data.merchant]);
+  await replaceMembers(run, data.members, user, data.merchant);
+  await replaceCatalog(run, data);
+  await replaceStock(run, data);
+  await replaceCustomers(run, data);
+  await replaceTransactions(run, data.transactions);
+  if (data.sales) await replaceSales(run, data.sales);
+  await replaceCreditLedger(run, data.customers, data.credit_transactions);
+  await importPaymentAllocationSnapshot(run, data);
+  await replaceBookkeeping(run, data);
+}

@@ -1,0 +1,87 @@
+import { firstNumber, type JsonRecord } from '#lib/values.ts';
+import { resolveAndValidateCreditTransactionScope } from '#services/customers/credit-scope.ts';
+import { applyMappedRows } from '../../apply/mapped-row.ts';
+import { readStored, runForEach, textOf, valuesOf } from '../../apply/stored-rows.ts';
+import {
+  ALLOCATION_TABLES,
+  type AllocationTable,
+  CREDIT_MAPPING,
+  moveBalances,
+  readLedgerEntries,
+  upsertAllocationRows,
+} from '../../apply/tables/ledger.ts';
+import { sqlOutboxStillSending } from '../../outbox/rules.ts';
+import { clearOutletRows, type ImportRun, importRows, inSteps, type Rows } from './import-run.ts';
+
+/** Each customer owes the cloud's figure, with this device's unsent ledger rows in place of the cloud's copies. */
+async function setBalances({ db, work }: ImportRun, customers: Rows, entries: Rows): Promise<void> {
+  const balances = customers.map(({ id, credit_balance_cents }) => ({
+    id,
+    cents: Math.round(firstNumber(credit_balance_cents) ?? 0),
+  }));
+  const sql = 'UPDATE customers SET credit_balance_cents = ?1 WHERE id = ?2 AND credit_balance_cents <> ?1';
+  await runForEach(db, sql, balances, ['cents', 'id']);
+
+  const unsent = work.idsOf('credit_transactions');
+  const listed = new Set<unknown>(valuesOf(customers, 'id'));
+  const isOfListed = (entry: JsonRecord) => listed.has(entry.customer_id);
+  const inCloud = entries.filter((entry) => unsent.has(textOf(entry.id)));
+  const here = await readLedgerEntries(db, [...unsent]);
+  await moveBalances(db, inCloud.filter(isOfListed), here.filter(isOfListed));
+}
+
+/** After the customers and the sales: a row is linked only to those that the device has. */
+export async function replaceCreditLedger(run: ImportRun, customers: Rows, entries: Rows): Promise<void> {
+  const { db, storeId, now } = run;
+  const knownCustomers = await readStored(db, 'customers', valuesOf(entries, 'customer_id'));
+  const knownSales = await readStored(db, 'transactions', valuesOf(entries, 'transaction_id'));
+  const stores = new Set([storeId]);
+  const usable = entries.flatMap((entry) => {
+    if (!knownCustomers.has(textOf(entry.customer_id))) return [];
+    const scope = resolveAndValidateCreditTransactionScope({ ...entry, contextStoreId: storeId }, stores);
+    if (!scope.ok) {
+      console.warn('[LocalStoreService] Skipping credit row with invalid scope', entry.id, scope.error);
+      return [];
+    }
+    const transaction_id = knownSales.has(textOf(entry.transaction_id)) ? entry.transaction_id : null;
+    return [{ ...entry, store_id: scope.storeId, transaction_id }];
+  });
+
+  await clearOutletRows(run, 'credit_transactions');
+  await importRows(run, 'credit_transactions', 'customer accounts', usable, (rows) =>
+    applyMappedRows(db, 'credit_transactions', rows, CREDIT_MAPPING, now),
+  );
+  await setBalances(run, customers, usable);
+}
+
+const PARENT_TABLES = {
+  customer_id: 'customers',
+  credit_transaction_id: 'credit_transactions',
+  sale_id: 'transactions',
+} as const;
+
+const PARENT_COLUMNS: Record<AllocationTable, (keyof typeof PARENT_TABLES)[]> = {
+  payment_allocations: ['customer_id', 'credit_transaction_id', 'sale_id'],
+  payment_balance_allocations: ['customer_id', 'credit_transaction_id'],
+  use_credit_allocations: ['customer_id', 'sale_id'],
+};
+
+/** Writes those that are this outlet's, are not on their way up, and whose customer, payment and sale are here. */
+export async function importPaymentAllocationSnapshot(
+  run: ImportRun,
+  snapshot: Partial<Record<AllocationTable, Rows>>,
+): Promise<void> {
+  const { db, storeId } = run;
+  for (const table of ALLOCATION_TABLES) {
+    const sql = `SELECT entity_id FROM sync_queue WHERE entity_type = ? AND ${sqlOutboxStillSending()}`;
+    const sending = new Set<unknown>(valuesOf(await db.all<JsonRecord>(sql, [table]), 'entity_id'));
+    let rows = (snapshot[table] ?? []).filter(
+      (row) => row.id && (row.tenant_id ?? row.store_id) === storeId && !sending.has(row.id),
+    );
+    for (const column of PARENT_COLUMNS[table]) {
+      const parents = await readStored(db, PARENT_TABLES[column], valuesOf(rows, column));
+      rows = rows.filter((row) => parents.has(textOf(row[column])));
+    }
+    await inSteps(run, 'payments', rows, (part) => upsertAllocationRows(db, table, part));
+  }
+}

@@ -1,0 +1,84 @@
+import { firstNumber, type JsonRecord } from '#lib/values.ts';
+import { readStockAuthority } from '#services/inventory/floor-stock.ts';
+import { PROVISIONAL_STOCK } from '../../apply/dead-letters.ts';
+import { listOf, textOf, valuesOf } from '../../apply/stored-rows.ts';
+import { readFloors, unsentOnFloor, writeBalances, writeInventory } from '../../apply/tables/stock.ts';
+import { SQL_LIST } from '../../outbox/rules.ts';
+import type { StoreBootstrapData } from '../snapshot.ts';
+import { type ImportRun, importRows, inSteps, parkRows, type Rows, withStore } from './import-run.ts';
+
+/** A movement whose answer was lost is still in the outbox, and already in the cloud's figures. */
+export function withoutArrivedMovements(run: ImportRun, adjustments: Rows): ImportRun {
+  if (run.work.movements.length === 0) return run;
+  const arrived = new Set<unknown>(valuesOf(adjustments, 'id'));
+  const movements = run.work.movements.filter((movement) => !arrived.has(movement.adjustmentId));
+  return { ...run, work: { ...run.work, movements } };
+}
+
+/** The figures of products that are being moved here are written again once the movements are sent. */
+export function parkProvisional(run: ImportRun, table: 'inventory' | 'inventory_balances', rows: Rows): Promise<void> {
+  const moved = new Set<unknown>(run.work.movements.map((movement) => movement.productId));
+  const ofMoved = rows.filter((row) => moved.has(row.product_id));
+  return parkRows(run, table, withStore(ofMoved, run.storeId), PROVISIONAL_STOCK);
+}
+
+export async function replaceInventory(run: ImportRun, rows: Rows): Promise<void> {
+  const { db, storeId, now, work } = run;
+  const waiting = work.movements.filter((movement) => !movement.isOnItsWay);
+  const unsent = unsentOnFloor(waiting, storeId, await readFloors(db));
+  const listed = new Set(valuesOf(rows, 'product_id'));
+  // The cloud knows nothing of the stock of a product that it has not received yet.
+  const madeHere = [...work.idsOf('products')].filter((productId) => !listed.has(productId));
+  const unlisted = [...unsent]
+    .filter(([productId, change]) => change !== 0 && !listed.has(productId) && !madeHere.includes(productId))
+    .map(([product_id]) => ({ product_id }));
+
+  const figures = withStore([...rows, ...unlisted], storeId).map((row) => {
+    const quantity = firstNumber(row.quantity) ?? 0;
+    const change = unsent.get(textOf(row.product_id));
+    return { ...row, quantity: change ? Math.max(0, quantity + change) : quantity };
+  });
+  await db.run(`DELETE FROM inventory WHERE store_id = ? AND product_id NOT IN ${SQL_LIST}`, [
+    storeId,
+    listOf(madeHere),
+  ]);
+  await inSteps(run, 'stock', figures, (part) => writeInventory(db, part, now));
+}
+
+/** An outlet without a row in the list keeps its locations. */
+async function replaceInventoryLocations(run: ImportRun, locations: Rows): Promise<void> {
+  await run.db.run(`DELETE FROM inventory_locations WHERE store_id IN ${SQL_LIST}`, [
+    listOf(valuesOf(locations, 'store_id')),
+  ]);
+  await importRows(run, 'inventory_locations', 'stock locations', locations);
+}
+
+/** Where balances are the truth the floor's are replaced as a whole; all others are only ever written over. */
+async function replaceInventoryBalances(run: ImportRun, rows: Rows): Promise<void> {
+  const { db, storeId, work } = run;
+  const floors = await readFloors(db);
+  const location_id = floors.get(storeId);
+  let unlisted: JsonRecord[] = [];
+  if (location_id && (await readStockAuthority(db, storeId)) === 'balances_v1') {
+    await db.run('DELETE FROM inventory_balances WHERE store_id = ? AND location_id = ?', [storeId, location_id]);
+    const listed = new Set(rows.filter((row) => row.location_id === location_id).map((row) => row.product_id));
+    unlisted = [...unsentOnFloor(work.movements, storeId, floors).keys()]
+      .filter((productId) => !listed.has(productId))
+      .map((product_id) => ({ product_id, store_id: storeId, location_id }));
+  }
+  await inSteps(run, 'stock balances', [...rows, ...unlisted], (part) => writeBalances(part, run));
+}
+
+export const importMovements = (run: ImportRun, rows: Rows): Promise<void> =>
+  importRows(run, 'inventory_adjustments', 'stock movements', rows);
+
+export async function replaceStock(run: ImportRun, data: StoreBootstrapData): Promise<void> {
+  const counting = withoutArrivedMovements(run, data.inventory_adjustments);
+  await replaceInventoryLocations(run, data.inventory_locations);
+  await replaceInventory(counting, data.inventory);
+  await parkProvisional(run, 'inventory', data.inventory);
+  await replaceInventoryBalances(counting, data.inventory_balances);
+  await parkProvisional(run, 'inventory_balances', data.inventory_balances);
+  await importRows(run, 'location_assignments', 'warehouse access', data.location_assignments);
+  await importMovements(run, data.inventory_adjustments);
+}

@@ -1,0 +1,60 @@
+// Whether an outlet is saved on this device, and how old that copy is.
+import { getAppState } from '#db/app-state.ts';
+import { isDbBusyError } from '#db/errors.ts';
+import { getRow } from '#db/rows.ts';
+import { MINUTE_MS, nowMs, parseTimeMs } from '#lib/time.ts';
+import { asRecord, firstText } from '#lib/values.ts';
+import { secureStorage } from '#platform/secure-storage.ts';
+
+const DEFAULT_INTERVAL_MINUTES = 60;
+const MIN_INTERVAL_MINUTES = 15;
+
+export interface BootstrapMetadata {
+  version: string;
+  generatedAt?: string | null;
+  downloadedAt?: string;
+  counts?: { products?: number; customers?: number; transactions?: number };
+}
+
+/** An outlet can be opened offline when it is `available` and has `metadata`: a row alone may be a stub. */
+export interface LocalStoreStatus {
+  available: boolean;
+  metadata: BootstrapMetadata | null;
+}
+
+export const getBootstrapMetadataKey = (storeId: string): string => `store_bootstrap_metadata:${storeId}`;
+
+export const lastBootstrapKey = (storeId: string): string => `bootstrap:last_time:${storeId}`;
+
+export async function getBootstrapMetadata(storeId: string): Promise<BootstrapMetadata | null> {
+  const stored = asRecord(await secureStorage.getItem(getBootstrapMetadataKey(storeId)));
+  const version = firstText(stored.version);
+  return version ? { ...stored, version } : null;
+}
+
+export const saveBootstrapMetadata = (storeId: string, metadata: BootstrapMetadata): Promise<void> =>
+  secureStorage.setItem(getBootstrapMetadataKey(storeId), JSON.stringify(metadata));
+
+export async function getLocalStoreStatus(storeId: string, { throwOnBusy = false } = {}): Promise<LocalStoreStatus> {
+  try {
+    return { available: (await getRow('stores', storeId)) !== null, metadata: await getBootstrapMetadata(storeId) };
+  } catch (error) {
+    console.warn('[StoreService] Failed to read local store status', storeId, error);
+    if (throwOnBusy && isDbBusyError(error)) throw error;
+    return { available: false, metadata: null };
+  }
+}
+
+export const getLastBootstrapTime = async (storeId: string): Promise<number | null> =>
+  parseTimeMs(await getAppState(lastBootstrapKey(storeId)));
+
+/** In minutes. */
+export async function getBootstrapInterval(storeId: string): Promise<number> {
+  const settings = await getRow('store_settings', storeId);
+  return Math.max(MIN_INTERVAL_MINUTES, settings?.bootstrap_interval_minutes ?? DEFAULT_INTERVAL_MINUTES);
+}
+
+export async function isBootstrapFresh(storeId: string, force = false): Promise<boolean> {
+  const lastAt = force ? null : await getLastBootstrapTime(storeId);
+  return lastAt !== null && nowMs() - lastAt < (await getBootstrapInterval(storeId)) * MINUTE_MS;
+}

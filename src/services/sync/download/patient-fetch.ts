@@ -1,0 +1,56 @@
+// For answers that may take many minutes on a weak line: the request ends on silence, never on its total time.
+import { combineAbortSignals, throwIfAborted } from '#lib/abort.ts';
+import { SECOND_MS } from '#lib/time.ts';
+import { API_BASE_URL } from '#platform/api-base-url.ts';
+import { API_ERROR_REASON, ApiError } from '#services/cloud/api-error.ts';
+import { apiFetch } from '#services/cloud/transport.ts';
+
+export const MAX_SILENCE_MS = 45 * SECOND_MS;
+
+export interface PatientOptions {
+  signal?: AbortSignal;
+  /** Called whenever a piece of the body arrives, with all that has come so far. */
+  onBytes?(received: number): void;
+}
+
+export interface PatientAnswer {
+  status: number;
+  ok: boolean;
+  text: string;
+}
+
+export async function fetchPatiently(
+  path: string,
+  headers: Record<string, string>,
+  { signal, onBytes }: PatientOptions,
+): Promise<PatientAnswer> {
+  const silence = new AbortController();
+  const startTimer = () => setTimeout(() => silence.abort(), MAX_SILENCE_MS);
+  let timer = startTimer();
+  let text = '';
+  let received = 0;
+  const decoder = new TextDecoder();
+  const body = new WritableStream<Uint8Array>({
+    write(bytes) {
+      clearTimeout(timer);
+      timer = startTimer();
+      text += decoder.decode(bytes, { stream: true });
+      received += bytes.byteLength;
+      onBytes?.(received);
+    },
+  });
+
+  try {
+    const ended = combineAbortSignals(signal, silence.signal);
+    const response = await apiFetch(API_BASE_URL + path, { method: 'GET', headers, signal: ended });
+    await response.body?.pipeTo(body, { signal: ended });
+    return { status: response.status, ok: response.ok, text: text + decoder.decode() };
+  } catch (error) {
+    throwIfAborted(signal);
+    if (!silence.signal.aborted) throw error;
+    const message = 'The request timed out. Please check your connection and try again.';
+    throw new ApiError(message, undefined, undefined, undefined, API_ERROR_REASON.NETWORK_TIMEOUT);
+  } finally {
+    clearTimeout(timer);
+  }
+}

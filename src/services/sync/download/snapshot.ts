@@ -1,0 +1,79 @@
+// An outlet as the cloud sends it in one piece.
+import { asRecord, asRecords, firstText, isRecord, type JsonRecord } from '#lib/values.ts';
+
+const LISTS = [
+  'members',
+  'categories',
+  'products',
+  'product_images',
+  'global_units',
+  'product_uom_stacks',
+  'product_price_tiers',
+  'store_products',
+  'store_product_sell_options',
+  'inventory',
+  'inventory_locations',
+  'inventory_balances',
+  'inventory_adjustments',
+  'location_assignments',
+  'customers',
+  'credit_transactions',
+  'media',
+  'syncMetadata',
+  'devices',
+] as const;
+
+/** A cloud that leaves one of these out says nothing about it; an empty list says that there are none. */
+const OPTIONAL_LISTS = [
+  'customer_profiles',
+  'payment_allocations',
+  'payment_balance_allocations',
+  'use_credit_allocations',
+] as const;
+
+type Lists<Names extends readonly string[]> = Record<Names[number], JsonRecord[]>;
+
+export interface StoreBootstrapData extends Lists<typeof LISTS>, Partial<Lists<typeof OPTIONAL_LISTS>> {
+  store: JsonRecord & { id: string };
+  merchant: JsonRecord | null;
+  settings: JsonRecord | null;
+  /** Each with its `items`. */
+  transactions: JsonRecord[];
+  sales?: JsonRecord[];
+  generatedAt: string | null;
+  /** The position in the feed at which the snapshot was taken. */
+  oplog_watermark: string | null;
+  version: string | null;
+  counts: JsonRecord;
+}
+
+/** Lines come inside their row, or in a list of their own. */
+function withItems(parents: unknown, flatLines: unknown, parentColumn: string): JsonRecord[] {
+  const linesByParent = Map.groupBy(asRecords(flatLines), (line) => line[parentColumn]);
+  return asRecords(parents).map((parent) =>
+    asRecords(parent.items).length > 0 ? parent : { ...parent, items: linesByParent.get(parent.id) ?? [] },
+  );
+}
+
+export const pickBootstrapMerchant = (reply: JsonRecord): JsonRecord | null =>
+  [reply.merchant, reply.business].find(isRecord) ?? null;
+
+/** Null for a reply without an outlet: that is no snapshot, and must never be taken for an empty outlet. */
+export function normalizeBootstrapData(reply: JsonRecord): StoreBootstrapData | null {
+  const store = asRecord(reply.store);
+  const id = firstText(store.id);
+  if (!id) return null;
+  const present = [...LISTS, ...OPTIONAL_LISTS.filter((name) => name in reply)];
+  return {
+    ...(Object.fromEntries(present.map((name) => [name, asRecords(reply[name])])) as Lists<typeof LISTS>),
+    store: { ...store, id },
+    merchant: pickBootstrapMerchant(reply),
+    settings: isRecord(reply.settings) ? reply.settings : null,
+    transactions: withItems(reply.transactions, reply.transaction_items, 'transaction_id'),
+    sales: reply.sales == null ? undefined : withItems(reply.sales, reply.sale_items, 'sale_id'),
+    generatedAt: firstText(reply.generatedAt, reply.generated_at),
+    oplog_watermark: firstText(String(reply.oplog_watermark ?? '')),
+    version: firstText(reply.version, reply.etag),
+    counts: asRecord(reply.counts),
+  };
+}

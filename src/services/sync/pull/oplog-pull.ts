@@ -1,0 +1,151 @@
+// Reads the outlet's change feed, page by page, from where it stood.
+import { asRecord, asRecords, errorMessage, firstText, isRecord, type JsonRecord } from '#lib/values.ts';
+import { ApiError } from '#services/cloud/api-error.ts';
+import { STOCK_AUTHORITY_CAPABILITY } from '#services/cloud/protocol-headers.ts';
+import { engineHooks } from '../engine/hooks.ts';
+import { attemptLongOfflineBootstrap } from '../recovery/long-offline.ts';
+import {
+  createBootstrapRequiredState,
+  getSyncRecoveryState,
+  isSyncRecoveryPending,
+  type SyncRecoveryState,
+  setSyncRecoveryState,
+} from '../recovery/recovery-state.ts';
+import { pullHooks } from './hooks.ts';
+import {
+  coerceOplogCursor,
+  compareOplogCursors,
+  getOplogCursor,
+  isOplogCursorString,
+  setOplogCursor,
+} from './oplog-cursor.ts';
+import { advancePullCursor } from './pull-cursor.ts';
+import {
+  applyPulledBatch,
+  isPageUnwanted,
+  MAX_PAGES_PER_PULL,
+  PAGE_DISCARDED,
+  type PullEnd,
+  type PullOutcome,
+  type PullRun,
+  type PullTarget,
+  requestPull,
+  runPull,
+} from './pull-run.ts';
+import { applyStoreCatalogFromPull } from './store-catalog.ts';
+
+const FEED_IS_UNAVAILABLE = /oplog.*(unavailable|non-oplog|legacy cursor)|Invalid oplog cursor/i;
+
+const isBootstrapRequiredResponse = (answer: JsonRecord): boolean =>
+  answer.bootstrap_required === true || answer.error === 'bootstrap_required';
+
+const isOplogPage = ({ error, cursor, protocol }: JsonRecord): boolean =>
+  error !== 'oplog_unavailable' &&
+  (cursor == null || isOplogCursorString(String(cursor).trim())) &&
+  (protocol ?? 'oplog') === 'oplog';
+
+async function requestPage(run: PullRun, cursor: string): Promise<JsonRecord> {
+  try {
+    return await requestPull(run, {
+      protocol: 'oplog',
+      cursor,
+      stock_authority_capability: STOCK_AUTHORITY_CAPABILITY,
+    });
+  } catch (error) {
+    if (!(error instanceof ApiError)) throw error;
+    const refusal = asRecord(error.payload);
+    if (error.statusCode === 409 && isBootstrapRequiredResponse(refusal)) return refusal;
+    if (error.statusCode !== 503 || refusal.error !== 'oplog_unavailable') throw error;
+    throw new Error(firstText(refusal.message) ?? 'Oplog feed temporarily unavailable');
+  }
+}
+
+/** Null when the feed can go on after all. */
+async function recover(run: PullRun, state: SyncRecoveryState, error: string): Promise<PullEnd | null> {
+  const outcome = await attemptLongOfflineBootstrap(run.storeId, state, run.signal);
+  if (outcome === 'incremental') return null;
+  return outcome === 'downloaded' ? { ok: true } : { ok: false, recoveryPending: true, error };
+}
+
+async function noteRefusal({ storeId }: PullRun, answer: JsonRecord, cursor: string): Promise<SyncRecoveryState> {
+  const code = firstText(answer.code);
+  const summary = firstText(answer.message, code) ?? 'bootstrap_required';
+  console.warn('[backgroundSync] Oplog feed requires bootstrap', { code, message: answer.message });
+  engineHooks.addDebugEvent('pull:oplog:bootstrap_required', summary, {
+    code,
+    cursor,
+    retention_days: answer.retention_days,
+  });
+  const previous = await getSyncRecoveryState(storeId);
+  const state = createBootstrapRequiredState({ code, blockedCursor: cursor, previous });
+  await setSyncRecoveryState(storeId, state);
+  return state;
+}
+
+function applyPage(run: PullRun, page: JsonRecord, from: string, to: string): Promise<PullEnd | null> | null {
+  const changes = asRecords(page.changes);
+  if (changes.length === 0 && to === from) return null;
+  return applyPulledBatch(run, changes, {
+    isCurrent: async (db) => (await getOplogCursor(run.storeId, db)) === from,
+    async advance(db) {
+      await setOplogCursor(to, run.storeId, db);
+      // Should the feed go down, the pull by time starts here.
+      await advancePullCursor(changes.at(-1)?.server_timestamp, run.storeId, db);
+    },
+  });
+}
+
+async function readFeed(run: PullRun): Promise<PullEnd> {
+  const pending = await getSyncRecoveryState(run.storeId);
+  if (pending && isSyncRecoveryPending(pending)) {
+    const error = pending.lastError ?? pending.code ?? 'Store recovery is waiting for a safe bootstrap';
+    const end = await recover(run, pending, error);
+    if (end) return end;
+  }
+
+  let cursor = await getOplogCursor(run.storeId);
+  let serverCounts: unknown;
+  let wasRefused = false;
+  engineHooks.addDebugEvent('pull:oplog:start', `cursor=${cursor}`, { device_id: run.deviceId, protocol: 'oplog' });
+  for (let pages = 0; pages < MAX_PAGES_PER_PULL; pages++) {
+    const page = await requestPage(run, cursor);
+    if (await isPageUnwanted(run)) return PAGE_DISCARDED;
+
+    if (isBootstrapRequiredResponse(page)) {
+      const error = firstText(page.message) ?? 'Oplog bootstrap required';
+      const state = await noteRefusal(run, page, cursor);
+      // A cloud that calls the cursor fine and then refuses it again is not asked a third time.
+      const end = wasRefused ? { ok: false, recoveryPending: true, error } : await recover(run, state, error);
+      if (end) return end;
+      wasRefused = true;
+      continue;
+    }
+    if (!isOplogPage(page)) throw new Error('Oplog pull received non-oplog response (legacy cursor/protocol mismatch)');
+
+    await applyStoreCatalogFromPull(page.store_catalog);
+    const offered = coerceOplogCursor(page.cursor, cursor);
+    const next = compareOplogCursors(offered, cursor) > 0 ? offered : cursor;
+    const end = await applyPage(run, page, cursor, next);
+    if (end) return end;
+    cursor = next;
+    serverCounts = page.server_counts ?? serverCounts;
+    if (page.hasMore !== true) break;
+  }
+
+  if (isRecord(serverCounts)) {
+    await pullHooks
+      .reconcilePostSync(run.storeId, serverCounts)
+      .catch((error) => console.warn('[backgroundSync] oplog reconcilePostSync failed (non-fatal)', error));
+  }
+  return { ok: true };
+}
+
+function reportFailure(error: unknown): never {
+  const message = errorMessage(error, 'oplog pull failed');
+  console.warn('[backgroundSync] Oplog pull failed:', message);
+  engineHooks.addDebugEvent(FEED_IS_UNAVAILABLE.test(message) ? 'pull:oplog:unavailable' : 'pull:oplog:error', message);
+  throw error;
+}
+
+export const pullOplogChanges = (target: PullTarget): Promise<PullOutcome> =>
+  runPull(target, (run) => readFeed(run).catch(reportFailure));

@@ -1,0 +1,85 @@
+// The two times kept for each outlet: up to when its changes are here, and when a sync last succeeded.
+import { deleteAppState, getAppState, setAppState } from '#db/app-state.ts';
+import { withDbTransaction } from '#db/transaction.ts';
+import type { LocalDb } from '#db/types.ts';
+import { HOUR_MS, MINUTE_MS, nowIso, nowMs, parseTimeMs, toIso } from '#lib/time.ts';
+import { lastPullAtKeyForStore, lastSuccessfulSyncAtKeyForStore, SYNC_STATE_KEYS } from '../health/state-keys.ts';
+
+export const FUTURE_CURSOR_TOLERANCE_MINUTES = 2;
+export const CURSOR_SAFETY_WINDOW_HOURS = 336;
+export const LONG_OFFLINE_BOOTSTRAP_THRESHOLD_HOURS = 24;
+
+type StoreId = string | null | undefined;
+
+const { LAST_PULL_AT, LAST_SUCCESSFUL_SYNC_AT } = SYNC_STATE_KEYS;
+
+const rewindKey = (storeId: string) => `sync:pull_rewound:${storeId}`;
+
+/** The outlet's own key replaces the one that all outlets once shared. */
+function writeOwnKey(ownKey: string | null, sharedKey: string, value: string, db?: LocalDb): Promise<void> {
+  return withDbTransaction(
+    async (db) => {
+      await setAppState(ownKey ?? sharedKey, value, db);
+      if (ownKey) await deleteAppState(sharedKey, db);
+    },
+    { db },
+  );
+}
+
+export const writePullCursor = (value: string, storeId: StoreId, db?: LocalDb): Promise<void> =>
+  writeOwnKey(storeId ? lastPullAtKeyForStore(storeId) : null, LAST_PULL_AT, value, db);
+
+/** A time of the cloud. It is never stored ahead of the device's clock, where it would be taken for a broken one. */
+export async function advancePullCursor(serverTime: unknown, storeId: string, db?: LocalDb): Promise<void> {
+  const ms = parseTimeMs(serverTime);
+  if (ms !== null) await writePullCursor(toIso(Math.min(ms, nowMs())), storeId, db);
+}
+
+export async function readPullCursor(storeId: StoreId): Promise<string | null> {
+  const own = storeId && (await getAppState(lastPullAtKeyForStore(storeId)));
+  if (own) return own;
+  const shared = await getAppState(LAST_PULL_AT);
+  if (shared && storeId) await writePullCursor(shared, storeId);
+  return shared;
+}
+
+export const clearPullCursor = (storeId: StoreId, db?: LocalDb): Promise<void> =>
+  deleteAppState(storeId ? [lastPullAtKeyForStore(storeId), LAST_PULL_AT] : LAST_PULL_AT, db);
+
+/** The feed can't go back to a time, so the outlet is pulled by time until it has caught up again. */
+export function rewindPullCursor(to: string, storeId: string): Promise<void> {
+  return withDbTransaction(async (db) => {
+    await writePullCursor(to, storeId, db);
+    await setAppState(rewindKey(storeId), '1', db);
+  });
+}
+
+export const isPullRewound = async (storeId: string): Promise<boolean> =>
+  (await getAppState(rewindKey(storeId))) !== null;
+
+export const endPullRewind = (storeId: string): Promise<void> => deleteAppState(rewindKey(storeId));
+
+export async function readLastSuccessfulSyncAt(storeId: StoreId): Promise<number | null> {
+  const own = storeId && (await getAppState(lastSuccessfulSyncAtKeyForStore(storeId)));
+  return parseTimeMs(own || (await getAppState(LAST_SUCCESSFUL_SYNC_AT)));
+}
+
+export const writeLastSuccessfulSyncAt = (storeId: StoreId, value = nowIso(), db?: LocalDb): Promise<void> =>
+  writeOwnKey(storeId ? lastSuccessfulSyncAtKeyForStore(storeId) : null, LAST_SUCCESSFUL_SYNC_AT, value, db);
+
+export function evaluatePullCursor(
+  cursor: string | null | undefined,
+  now = nowMs(),
+): { ok: true; cursor: string } | { ok: false; reason: 'missing' | 'invalid' | 'future' } {
+  if (!cursor?.trim()) return { ok: false, reason: 'missing' };
+  const ms = parseTimeMs(cursor);
+  if (ms === null) return { ok: false, reason: 'invalid' };
+  return ms > now + FUTURE_CURSOR_TOLERANCE_MINUTES * MINUTE_MS
+    ? { ok: false, reason: 'future' }
+    : { ok: true, cursor };
+}
+
+export const safetyWindowCursorIso = (now = nowMs()): string => toIso(now - CURSOR_SAFETY_WINDOW_HOURS * HOUR_MS);
+
+export const shouldAttemptLongOfflineBootstrap = (lastSuccessAt: number | null, now = nowMs()): boolean =>
+  lastSuccessAt !== null && now - lastSuccessAt >= LONG_OFFLINE_BOOTSTRAP_THRESHOLD_HOURS * HOUR_MS;

@@ -1,0 +1,105 @@
+// What the pull by feed and the pull by time share.
+import { localDataEvents } from '#db/events.ts';
+import { withDbTransaction } from '#db/transaction.ts';
+import type { LocalDb } from '#db/types.ts';
+import { SECOND_MS } from '#lib/time.ts';
+import { asRecord, asRecords, errorMessage, type JsonRecord } from '#lib/values.ts';
+import { secureStorage } from '#platform/secure-storage.ts';
+import { deviceDenialReason } from '#services/auth/devices/device-denial.ts';
+import { apiClient } from '#services/cloud/api-client.ts';
+import { applyChanges, openApplyContext } from '../apply/apply-change.ts';
+import { normalizeOplogChange } from '../apply/change.ts';
+import { replayDeadLettersIfOnline } from '../apply/replay.ts';
+import { isEnginePaused } from '../engine/pause.ts';
+
+/** Keeps a cycle short after a long time offline; the next one goes on from the stored cursor. */
+export const MAX_PAGES_PER_PULL = 40;
+
+/** A full page is a few hundred kilobytes, too much for the usual limit on a weak line. */
+const PAGE_TIMEOUT_MS = 45 * SECOND_MS;
+
+export interface PullOutcome {
+  processed: number;
+  /** False hands over to the pull by time. */
+  ok: boolean;
+  error?: string;
+  /** The cloud answered, but this device could not save the page. */
+  pageFailed?: boolean;
+  recoveryPending?: boolean;
+  skipped?: boolean;
+  terminalDeviceDenial?: string | null;
+}
+
+export interface PullTarget {
+  storeId: string;
+  deviceId: string;
+  signal?: AbortSignal;
+}
+
+export interface PullRun extends PullTarget {
+  processed: number;
+  changedTables: Set<string>;
+}
+
+export type PullEnd = Omit<PullOutcome, 'processed'>;
+
+export const PAGE_DISCARDED: PullEnd = { ok: true, skipped: true, recoveryPending: true };
+
+export async function requestPull({ storeId, deviceId, signal }: PullTarget, body: JsonRecord): Promise<JsonRecord> {
+  const headers = { 'X-Store-Id': storeId, 'X-Tenant-Id': storeId };
+  const options = { skipSessionInvalidation: true, timeoutMs: PAGE_TIMEOUT_MS, signal };
+  return asRecord(await apiClient.post('/sync/pull', { device_id: deviceId, ...body }, headers, options));
+}
+
+/** A page is dropped when a download began, the cycle was given up or the outlet was left while it was on its way. */
+export const isPageUnwanted = async ({ storeId, signal }: PullTarget): Promise<boolean> =>
+  isEnginePaused() || Boolean(signal?.aborted) || (await secureStorage.getCurrentStoreId()) !== storeId;
+
+export interface PageBookmark {
+  /** False when somebody has moved the cursor since the page was asked for. */
+  isCurrent(db: LocalDb): Promise<boolean>;
+  advance(db: LocalDb): Promise<void>;
+}
+
+/** The changes and the cursor behind them are one transaction. Answers how the pull ends, or null to go on. */
+export async function applyPulledBatch(
+  run: PullRun,
+  changes: unknown,
+  bookmark: PageBookmark,
+): Promise<PullEnd | null> {
+  const normalized = asRecords(changes).map(normalizeOplogChange);
+  try {
+    const batch = await withDbTransaction(
+      async (db) => {
+        if (!(await bookmark.isCurrent(db))) return null;
+        const applied = await applyChanges(normalized, await openApplyContext(db, run.storeId));
+        await bookmark.advance(db);
+        return applied;
+      },
+      { label: 'pull:applyBatch' },
+    );
+    if (!batch) return { ok: true, skipped: true };
+    run.processed += batch.applied;
+    for (const table of batch.changedTables) run.changedTables.add(table);
+    return null;
+  } catch (error) {
+    console.error('[backgroundSync] Oplog batch failed:', error);
+    return { ok: true, pageFailed: true, error: errorMessage(error) };
+  }
+}
+
+const announce = (tables: Iterable<string>, reason: string) =>
+  localDataEvents.emit({ tables: [...tables], source: 'background-sync', reason });
+
+/** Screens hear of what was saved however the pull ends. */
+export async function runPull(target: PullTarget, readPages: (run: PullRun) => Promise<PullEnd>): Promise<PullOutcome> {
+  const run: PullRun = { ...target, processed: 0, changedTables: new Set() };
+  try {
+    const end = await readPages(run).finally(() => announce(run.changedTables, 'pull:applied'));
+    if (end.ok && !end.skipped) announce((await replayDeadLettersIfOnline()).replayedTables, 'dlq:replayed');
+    return { ...end, processed: run.processed };
+  } catch (error) {
+    const terminalDeviceDenial = deviceDenialReason(error);
+    return { processed: run.processed, ok: false, error: errorMessage(error), terminalDeviceDenial };
+  }
+}

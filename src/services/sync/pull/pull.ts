@@ -1,0 +1,92 @@
+// The pull step of a sync cycle: by the feed where the cloud offers it, else by time.
+import { errorMessage } from '#lib/values.ts';
+import { getOrCreateDeviceId } from '#platform/device-identity.ts';
+import { secureStorage } from '#platform/secure-storage.ts';
+import { deviceDenialReason } from '#services/auth/devices/device-denial.ts';
+import { handleDeviceSyncDenial } from '../engine/device-denial.ts';
+import { decideManualPull } from '../engine/manual-pull.ts';
+import { isOplogChangefeedCapable } from './oplog-cursor.ts';
+import { pullOplogChanges } from './oplog-pull.ts';
+import { repairSalesProjectionAfterPull } from './projection-repair.ts';
+import { isPullRewound, readPullCursor, safetyWindowCursorIso } from './pull-cursor.ts';
+import type { PullOutcome, PullTarget } from './pull-run.ts';
+import { pullSinceTimestamp, resolvePullCursor } from './time-pull.ts';
+
+export interface PullStepResult {
+  /** How many changes were applied. */
+  processed: number;
+  pullSuccess: boolean;
+  /** False when the pull was skipped, or its answer dropped. */
+  pullRan: boolean;
+  /** Why it failed or is incomplete; for a device that the cloud refuses, the reason's code. */
+  pullError: string | null;
+  /** Why there was no need to pull. */
+  skipReason: string | null;
+  terminalDeviceDenial: string | null;
+  recoveryPending: boolean;
+}
+
+const skipped = (reason: string | null): PullOutcome => ({
+  processed: 0,
+  ok: true,
+  skipped: true,
+  error: reason ?? undefined,
+});
+
+async function pullByTime(target: PullTarget, userRequested: boolean): Promise<PullOutcome> {
+  const { cursor, refreshed } = await resolvePullCursor(target);
+  const decision = decideManualPull({ userRequested, hasActiveStore: true, bootstrapRefreshed: refreshed });
+  return decision.runPull ? pullSinceTimestamp(target, cursor) : skipped(decision.reason);
+}
+
+async function pullOperations(target: PullTarget, userRequested: boolean): Promise<PullOutcome> {
+  if (!isOplogChangefeedCapable() || (await isPullRewound(target.storeId))) return pullByTime(target, userRequested);
+
+  const byFeed = await pullOplogChanges(target);
+  if (byFeed.ok || byFeed.terminalDeviceDenial || target.signal?.aborted) return byFeed;
+  console.warn('[backgroundSync] Oplog pull failed; falling back to legacy timestamp pull');
+  if (!byFeed.recoveryPending) {
+    const byTime = await pullByTime(target, userRequested);
+    return { ...byTime, processed: byFeed.processed + byTime.processed };
+  }
+  // The stored time is taken as it is: repairing it would also forget the recovery.
+  const byTime = await pullSinceTimestamp(target, (await readPullCursor(target.storeId)) ?? safetyWindowCursorIso());
+  return { error: byFeed.error, ...byTime, recoveryPending: true };
+}
+
+async function pullCurrentStore(userRequested: boolean, signal?: AbortSignal): Promise<PullOutcome> {
+  const storeId = await secureStorage.getCurrentStoreId();
+  if (!storeId)
+    return skipped(decideManualPull({ userRequested, hasActiveStore: false, bootstrapRefreshed: false }).reason);
+  const outcome = await pullOperations({ storeId, deviceId: await getOrCreateDeviceId(), signal }, userRequested);
+  if (outcome.ok && outcome.processed > 0) await repairSalesProjectionAfterPull(storeId);
+  return outcome;
+}
+
+/** Never throws. */
+export async function pullDuringCycle(userRequested = false, signal?: AbortSignal): Promise<PullStepResult> {
+  const outcome = await pullCurrentStore(userRequested, signal).catch((error): PullOutcome => {
+    console.error('[backgroundSync] Pull failed during cycle', error);
+    return {
+      processed: 0,
+      ok: false,
+      skipped: true,
+      error: errorMessage(error),
+      terminalDeviceDenial: deviceDenialReason(error),
+    };
+  });
+  const { terminalDeviceDenial = null, recoveryPending = false, error = null } = outcome;
+  if (terminalDeviceDenial) handleDeviceSyncDenial(terminalDeviceDenial);
+
+  const pullSuccess = outcome.ok && !outcome.pageFailed;
+  const isComplete = pullSuccess && !recoveryPending;
+  return {
+    processed: outcome.processed,
+    pullSuccess,
+    pullRan: !outcome.skipped,
+    pullError: terminalDeviceDenial ?? (isComplete ? null : (error ?? 'Store recovery is still pending')),
+    skipReason: isComplete ? error : null,
+    terminalDeviceDenial,
+    recoveryPending,
+  };
+}

@@ -1,0 +1,82 @@
+// The pull by time: for a cloud without the feed, and for as long as the feed is down.
+import { withDbTransaction } from '#db/transaction.ts';
+import { nowIso, parseTimeMs } from '#lib/time.ts';
+import { asRecords, firstText } from '#lib/values.ts';
+import { attemptLongOfflineBootstrap } from '../recovery/long-offline.ts';
+import { clearSyncRecoveryState } from '../recovery/recovery-state.ts';
+import { clearOplogCursor, getOplogCursor } from './oplog-cursor.ts';
+import {
+  advancePullCursor,
+  endPullRewind,
+  evaluatePullCursor,
+  isPullRewound,
+  readLastSuccessfulSyncAt,
+  readPullCursor,
+  safetyWindowCursorIso,
+  shouldAttemptLongOfflineBootstrap,
+  writePullCursor,
+} from './pull-cursor.ts';
+import {
+  applyPulledBatch,
+  isPageUnwanted,
+  MAX_PAGES_PER_PULL,
+  PAGE_DISCARDED,
+  type PullEnd,
+  type PullOutcome,
+  type PullRun,
+  type PullTarget,
+  requestPull,
+  runPull,
+} from './pull-run.ts';
+
+/** The time to pull from. `refreshed` when the device had been away so long that the outlet was downloaded instead. */
+export async function resolvePullCursor({
+  storeId,
+  signal,
+}: PullTarget): Promise<{ cursor: string; refreshed: boolean }> {
+  const wasLongAway = shouldAttemptLongOfflineBootstrap(await readLastSuccessfulSyncAt(storeId));
+  if (wasLongAway && (await attemptLongOfflineBootstrap(storeId, null, signal)) === 'downloaded') {
+    return { cursor: (await readPullCursor(storeId)) ?? nowIso(), refreshed: true };
+  }
+  const stored = await readPullCursor(storeId);
+  const verdict = evaluatePullCursor(stored);
+  if (verdict.ok) return { cursor: verdict.cursor, refreshed: false };
+
+  const cursor = safetyWindowCursorIso();
+  console.warn('[backgroundSync] Recovering pull cursor', { reason: verdict.reason, stored, cursor });
+  await withDbTransaction(async (db) => {
+    await writePullCursor(cursor, storeId, db);
+    await clearOplogCursor(storeId, db);
+    await clearSyncRecoveryState(storeId, db);
+  });
+  return { cursor, refreshed: false };
+}
+
+async function readSince(run: PullRun, since: string): Promise<PullEnd> {
+  // A download moves the feed's cursor; a page asked for before it must not be laid over it.
+  const feedCursor = await getOplogCursor(run.storeId);
+  let cursor = since;
+  for (let pages = 0; pages < MAX_PAGES_PER_PULL; pages++) {
+    const page = await requestPull(run, { last_sync: cursor });
+    if (await isPageUnwanted(run)) return PAGE_DISCARDED;
+    const upTo = firstText(page.server_timestamp);
+    if (!upTo || parseTimeMs(upTo) === null) throw new Error('The server did not say up to when its changes reach');
+
+    if (asRecords(page.changes).length > 0) {
+      const end = await applyPulledBatch(run, page.changes, {
+        isCurrent: async (db) => (await getOplogCursor(run.storeId, db)) === feedCursor,
+        advance: (db) => advancePullCursor(upTo, run.storeId, db),
+      });
+      if (end) return end;
+    }
+    if (page.hasMore !== true) {
+      if (await isPullRewound(run.storeId)) await endPullRewind(run.storeId);
+      break;
+    }
+    cursor = upTo;
+  }
+  return { ok: true };
+}
+
+export const pullSinceTimestamp = (target: PullTarget, cursor: string): Promise<PullOutcome> =>
+  runPull(target, (run) => readSince(run, cursor));

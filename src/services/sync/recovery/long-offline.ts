@@ -1,0 +1,81 @@
+// A device that has fallen too far behind downloads its outlet again, once its sales and stock changes are sent.
+import { getAppState, setAppState } from '#db/app-state.ts';
+import { HOUR_MS, nowIso, nowMs, parseTimeMs } from '#lib/time.ts';
+import { errorMessage } from '#lib/values.ts';
+import { downloadAndBootstrapStore, isBootstrapInProgress } from '../download/download-store.ts';
+import { fetchBootstrapStatus } from '../download/snapshot-request.ts';
+import { flushOutboundBeforeBootstrap } from '../push/flush.ts';
+import {
+  clearSyncRecoveryState,
+  createDeferredRecoveryState,
+  getSyncRecoveryState,
+  isSyncRecoveryPending,
+  isUpgradeRefreshPending,
+  type SyncRecoveryState,
+  setSyncRecoveryState,
+  shouldAttemptSyncRecovery,
+} from './recovery-state.ts';
+
+const COOL_DOWN_MS = HOUR_MS;
+
+const lastRecoveryKey = (storeId: string) => `sync:last_long_offline_bootstrap_at:${storeId}`;
+
+/** "incremental": the feed can serve the device after all, and the recovery is over. */
+export type RecoveryOutcome = 'downloaded' | 'incremental' | 'waiting';
+
+async function isDue(storeId: string, state: SyncRecoveryState | null): Promise<boolean> {
+  if (state) return shouldAttemptSyncRecovery(state);
+  const lastAt = parseTimeMs(await getAppState(lastRecoveryKey(storeId)));
+  return lastAt === null || Math.abs(nowMs() - lastAt) >= COOL_DOWN_MS;
+}
+
+const feedSuffices = (storeId: string, signal?: AbortSignal): Promise<boolean> =>
+  fetchBootstrapStatus(storeId, { signal }).then(
+    (status) => status.incremental_ok === true,
+    (error) => {
+      console.warn('[backgroundSync] Bootstrap status check failed; falling back to snapshot', error);
+      return false;
+    },
+  );
+
+export async function attemptLongOfflineBootstrap(
+  storeId: string,
+  state: SyncRecoveryState | null,
+  signal?: AbortSignal,
+): Promise<RecoveryOutcome> {
+  if (!(await isDue(storeId, state))) return 'waiting';
+
+  const putOff = async (error: string, criticalPending?: number): Promise<RecoveryOutcome> => {
+    console.warn('[backgroundSync] Long-offline bootstrap deferred:', error, { storeId, criticalPending });
+    const previous = state && ((await getSyncRecoveryState(storeId)) ?? state);
+    if (previous)
+      await setSyncRecoveryState(storeId, createDeferredRecoveryState({ previous, criticalPending, error }));
+    return 'waiting';
+  };
+
+  try {
+    const { remainingCritical: criticalPending } = await flushOutboundBeforeBootstrap();
+    if (criticalPending > 0)
+      return await putOff('Critical outbound changes are still waiting to upload', criticalPending);
+    if (isBootstrapInProgress(storeId)) return await putOff('A store bootstrap is already in progress');
+
+    if (!isUpgradeRefreshPending(state) && (await feedSuffices(storeId, signal))) {
+      if (state) await clearSyncRecoveryState(storeId);
+      return 'incremental';
+    }
+    // Without the cycle's signal: on a slow line the download may outlast the cycle that started it.
+    await downloadAndBootstrapStore(storeId, {
+      force: true,
+      skipPreSync: true,
+      skipCatchUp: true,
+      reason: 'long-offline-bootstrap',
+    });
+    if (isSyncRecoveryPending(await getSyncRecoveryState(storeId))) {
+      return await putOff('Bootstrap completed without a usable oplog watermark');
+    }
+    await setAppState(lastRecoveryKey(storeId), nowIso());
+    return 'downloaded';
+  } catch (error) {
+    return putOff(errorMessage(error));
+  }
+}

@@ -1,0 +1,104 @@
+// Remembers, for each outlet, that its feed can't go on before it has been downloaded again.
+import { deleteAppState, getAppState, setAppState } from '#db/app-state.ts';
+import type { LocalDb } from '#db/types.ts';
+import { HOUR_MS, MINUTE_MS, nowMs, parseTimeMs, toIso } from '#lib/time.ts';
+import { asRecord, clamp } from '#lib/values.ts';
+
+export const SYNC_RECOVERY_STATE_KEY_PREFIX = 'sync:recovery_state:';
+
+export interface SyncRecoveryState {
+  version: 1;
+  mode: 'steady' | 'bootstrap_required' | 'bootstrap_deferred' | 'upgrade_committed_refresh_pending';
+  code: string | null;
+  /** The cursor that the cloud refused. */
+  blockedCursor: string | null;
+  firstSeenAt: string;
+  lastAttemptAt: string;
+  nextAttemptAt: string;
+  attempts: number;
+  /** Sales and stock changes that were still unsent when the attempt was put off. */
+  criticalPending: number;
+  lastError: string | null;
+}
+
+type Previous = SyncRecoveryState | null | undefined;
+type StoreId = string | null | undefined;
+
+export const syncRecoveryStateKeyForStore = (storeId: string): string => SYNC_RECOVERY_STATE_KEY_PREFIX + storeId;
+
+export async function getSyncRecoveryState(storeId: StoreId, db?: LocalDb): Promise<SyncRecoveryState | null> {
+  if (!storeId) return null;
+  const state: Partial<SyncRecoveryState> = asRecord(await getAppState(syncRecoveryStateKeyForStore(storeId), db));
+  return state.version === 1 && state.mode && state.firstSeenAt ? (state as SyncRecoveryState) : null;
+}
+
+export async function setSyncRecoveryState(storeId: StoreId, state: SyncRecoveryState, db?: LocalDb): Promise<void> {
+  if (storeId) await setAppState(syncRecoveryStateKeyForStore(storeId), JSON.stringify(state), db);
+}
+
+export async function clearSyncRecoveryState(storeId: StoreId, db?: LocalDb): Promise<void> {
+  if (storeId) await deleteAppState(syncRecoveryStateKeyForStore(storeId), db);
+}
+
+export const isSyncRecoveryPending = (state: Previous): boolean => !!state && state.mode !== 'steady';
+
+export const shouldAttemptSyncRecovery = (state: Previous, now = nowMs()): boolean =>
+  isSyncRecoveryPending(state) && (parseTimeMs(state?.nextAttemptAt) ?? now) <= now;
+
+export const getSyncRecoveryBackoffMs = (attempts = 1): number =>
+  Math.min(HOUR_MS, 5 * MINUTE_MS * 2 ** (clamp(Math.floor(attempts) || 1, 1, 6) - 1));
+
+function dueNow(
+  mode: SyncRecoveryState['mode'],
+  code: string | null,
+  previous: Previous,
+  now: number,
+): SyncRecoveryState {
+  return {
+    version: 1,
+    mode,
+    code,
+    blockedCursor: previous?.blockedCursor ?? null,
+    firstSeenAt: previous?.firstSeenAt ?? toIso(now),
+    lastAttemptAt: toIso(now),
+    nextAttemptAt: toIso(now),
+    attempts: (previous?.attempts ?? 0) + 1,
+    criticalPending: previous?.criticalPending ?? 0,
+    lastError: null,
+  };
+}
+
+export function createBootstrapRequiredState(refusal: {
+  code?: string | null;
+  blockedCursor?: string | null;
+  previous?: Previous;
+  now?: number;
+}): SyncRecoveryState {
+  const state = dueNow('bootstrap_required', refusal.code ?? null, refusal.previous, refusal.now ?? nowMs());
+  return { ...state, blockedCursor: refusal.blockedCursor ?? state.blockedCursor };
+}
+
+export function createDeferredRecoveryState(deferral: {
+  previous?: Previous;
+  criticalPending?: number;
+  error?: string | null;
+  now?: number;
+}): SyncRecoveryState {
+  const { previous, now = nowMs() } = deferral;
+  const attempts = previous?.attempts ?? 1;
+  return {
+    ...dueNow('bootstrap_deferred', previous?.code ?? null, previous, now),
+    nextAttemptAt: toIso(now + getSyncRecoveryBackoffMs(attempts)),
+    attempts,
+    criticalPending: Math.max(0, deferral.criticalPending ?? previous?.criticalPending ?? 0),
+    lastError: deferral.error ?? null,
+  };
+}
+
+const UPGRADE_CODE = 'UPGRADE_COMMITTED_REFRESH_PENDING';
+
+export const createUpgradeRefreshPendingState = (previous?: Previous, now = nowMs()): SyncRecoveryState =>
+  dueNow('upgrade_committed_refresh_pending', UPGRADE_CODE, previous, now);
+
+/** By its code, which outlives a deferral. */
+export const isUpgradeRefreshPending = (state: Previous): boolean => state?.code === UPGRADE_CODE;
