@@ -34,3 +34,6 @@ export const isSyncUuid = (value: unknown): value is string =>
 export const md5Hex = (text: string): string => bytesToHex(md5(utf8ToBytes(text)));
 
 export const sha256Hex = (text: string): string => bytesToHex(sha256(utf8ToBytes(text)));
+
+/** The id that every device and the cloud make alike from the same seed. */
+export const seededUuid = (seed: string): string => uuidFromHex(md5Hex(seed));

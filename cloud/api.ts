@@ -1,0 +1,105 @@
+// The rules for every call: origins, bodies, bearers, one transaction, and the form of answers and errors.
+
+import { type Context, Hono } from 'hono';
+import { cors } from 'hono/cors';
+import { TrieRouter } from 'hono/router/trie-router';
+import { asRecord, type JsonRecord, parseJson } from '#lib/values.ts';
+import { bearerOf, callerOf, sessionOver } from './auth/sessions.ts';
+import type { OpenCall, Route, Routes } from './core/call.ts';
+import type { Cloud } from './core/cloud.ts';
+import { RecordedRefusal, Refusal } from './core/refusal.ts';
+import { deviceIdOf, deviceKeyOf } from './devices/devices.ts';
+import { MAX_FILE_BYTES } from './media/files.ts';
+
+export const API_PREFIX = '/api';
+
+const MAX_BODY_BYTES = 5 * 1024 * 1024;
+/** Room for the largest file as Base64. */
+const MAX_FORM_BYTES = MAX_FILE_BYTES * 1.4;
+
+type Env = { Bindings: { cloud: Cloud } };
+
+/** The path of a request as the routes name it. */
+export const routePath = (request: Request): string => new URL(request.url).pathname.replace(/^\/api(?=\/)/, '');
+
+const allowAnyOrigin = cors({
+  allowMethods: ['GET', 'HEAD', 'POST', 'PUT', 'PATCH', 'DELETE'],
+  exposeHeaders: ['Retry-After', 'RateLimit-Reset', 'Content-Disposition'],
+  maxAge: 7200,
+});
+
+async function readBytes(request: Request, limit: number): Promise<Buffer<ArrayBuffer>> {
+  const chunks: Uint8Array[] = [];
+  let size = 0;
+  // What lies past the limit is read and dropped, so that the sender gets to hear the answer.
+  for await (const chunk of request.body ?? []) {
+    size += chunk.length;
+    if (size <= limit) chunks.push(chunk);
+  }
+  if (size > limit) throw new Refusal(413, 'This request is too large.');
+  return Buffer.concat(chunks);
+}
+
+async function readForm(request: Request): Promise<JsonRecord> {
+  const bytes = await readBytes(request, MAX_FORM_BYTES);
+  const form = await new Response(bytes, { headers: request.headers }).formData().catch(() => {
+    throw new Refusal(400, 'This form cannot be read.');
+  });
+  const body: JsonRecord = {};
+  for (const [name, value] of form)
+    body[name] = typeof value === 'string' ? value : Buffer.from(await value.arrayBuffer());
+  return body;
+}
+
+async function readBody(request: Request): Promise<JsonRecord> {
+  if (request.headers.get('Content-Type')?.startsWith('multipart/form-data')) return readForm(request);
+  const text = (await readBytes(request, MAX_BODY_BYTES)).toString();
+  const body = text ? parseJson(text) : {};
+  if (body === undefined) throw new Refusal(400, 'This request is not JSON.');
+  // The few calls that send a bare list find it under `items`.
+  return Array.isArray(body) ? { items: body } : asRecord(body);
+}
+
+function run(route: Route, call: OpenCall): unknown {
+  if ('open' in route) return route.open(call);
+  const caller = callerOf(call.cloud, bearerOf(call.header('Authorization')));
+  if (!caller) throw sessionOver();
+  return route({ ...call, caller });
+}
+
+const refusalResponse = ({ body, status, headers }: Refusal): Response => Response.json(body, { status, headers });
+
+async function answer(route: Route, { env: { cloud }, req }: Context<Env>): Promise<Response> {
+  const body = await readBody(req.raw);
+  const call: OpenCall = { cloud, body, query: req.query(), params: req.param(), header: (name) => req.header(name) };
+  const result = cloud.write(() => {
+    const deviceId = deviceIdOf(call);
+    cloud.deviceKey = deviceId && deviceKeyOf(deviceId);
+    try {
+      return run(route, call);
+    } catch (error) {
+      if (error instanceof RecordedRefusal) return refusalResponse(error);
+      throw error;
+    }
+  });
+  return result instanceof Response
+    ? result
+    : Response.json(result ?? {}, { headers: { 'Cache-Control': 'no-store' } });
+}
+
+/** The cloud comes with each request, so one API serves any number of them. */
+export function createApi(routes: Routes): Hono<Env> {
+  const api = new Hono<Env>({ router: new TrieRouter(), getPath: routePath });
+  api.use(allowAnyOrigin);
+  for (const [name, route] of Object.entries(routes)) {
+    const [method = '', path = ''] = name.split(' ');
+    api.on(method, path, (context) => answer(route, context));
+  }
+  api.notFound((context) => context.text('Not found', 404));
+  api.onError((error, { req }) => {
+    if (error instanceof Refusal) return refusalResponse(error);
+    console.error(`[cloud] ${req.method} ${req.path} failed:`, error);
+    return Response.json({ error: 'Something went wrong in the cloud. Please try again.' }, { status: 500 });
+  });
+  return api;
+}

@@ -1,0 +1,89 @@
+import { firstText } from '#lib/values.ts';
+import type { Call, Routes } from '../core/call.ts';
+import { pick, pickTyped, requireOneOf, requireText } from '../core/input.ts';
+import { conflict, invalid } from '../core/refusal.ts';
+import { create, save } from '../core/rows.ts';
+import { wire } from '../core/wire.ts';
+import { isPassword, setPassword, userByPhone, userWith } from './accounts.ts';
+import { checkCurrentPasscode, judgeTry, passcodeStatus, requirePasscode, setPasscode } from './passcodes.ts';
+import { accessToken } from './sessions.ts';
+
+const PERSONAL_PRODUCT_LIMIT = 10;
+
+const TAKEN = { username: 'This user name is already taken.', email: 'This e-mail address is already in use.' };
+
+const userOf = ({ cloud, caller }: Call) => wire(cloud.db, 'users', { id: caller.userId });
+
+export const profileRoutes: Routes = {
+  'GET /auth/profile': (call) => ({ user: userOf(call) }),
+
+  'PATCH /auth/profile': (call) => {
+    const { cloud, body, caller } = call;
+    for (const field of ['username', 'email'] as const) {
+      const wanted = firstText(body[field]);
+      const holder = wanted ? userWith(cloud, field, wanted) : undefined;
+      if (holder && holder.id !== caller.userId) throw conflict(TAKEN[field]);
+    }
+    const username = firstText(body.username) ?? undefined;
+    save(cloud, 'users', { ...pickTyped(body, ['email', 'first_name', 'last_name']), username, id: caller.userId });
+    return { token: accessToken(cloud, caller), user: userOf(call) };
+  },
+
+  'POST /auth/complete-onboarding': (call) => {
+    const { cloud, body, caller } = call;
+    if (body.passcode || !cloud.db.get('user_passcodes', caller.userId)) {
+      setPasscode(cloud, caller.userId, requirePasscode(body, 'passcode'), caller.userId);
+    }
+    save(cloud, 'users', {
+      id: caller.userId,
+      first_name: requireText(body, 'firstName'),
+      country_code: firstText(body.countryCode) ?? undefined,
+      account_kind: requireOneOf(body, 'accountKind', ['personal', 'business']),
+      must_complete_profile: false,
+    });
+    return { user: userOf(call) };
+  },
+
+  'PATCH /auth/change-password': ({ cloud, body, caller }) => {
+    const isRight = isPassword(cloud, caller.userId, requireText(body, 'currentPassword'));
+    judgeTry(cloud, caller.userId, isRight, invalid('currentPassword', 'That password is not right.'));
+    setPassword(cloud, caller.userId, requireText(body, 'newPassword', 6));
+  },
+
+  'PATCH /auth/change-passcode': ({ cloud, body, caller }) => {
+    checkCurrentPasscode(cloud, caller.userId, body, 'currentPasscode');
+    const passcode = requirePasscode(body, 'newPasscode');
+    if (passcode === body.currentPasscode)
+      throw invalid('newPasscode', 'Choose a passcode that differs from the current one.');
+    setPasscode(cloud, caller.userId, passcode, caller.userId);
+    return { passcode: passcodeStatus(cloud, caller.userId) };
+  },
+
+  'GET /auth/identity-summary': (call) => {
+    const documents = call.cloud.db.where('identity_documents', { user_id: call.caller.userId });
+    const { account_kind } = userOf(call);
+    const has_photo_id = documents.some(({ doc_type, status }) => doc_type === 'photo_id' && status !== 'rejected');
+    return {
+      account_kind,
+      documents: documents.map((document) => pick(document, ['doc_type', 'status', 'original_filename'])),
+      has_photo_id,
+      can_add_unlimited_products: account_kind === 'business' || has_photo_id,
+      personal_product_limit: account_kind === 'business' ? null : PERSONAL_PRODUCT_LIMIT,
+    };
+  },
+
+  'POST /auth/identity-documents': ({ cloud, body, caller }) => {
+    const document = create(cloud, 'identity_documents', {
+      ...pick(body, ['original_filename', 'mime_type']),
+      user_id: caller.userId,
+      doc_type: requireOneOf(body, 'doc_type', ['photo_id']),
+      file_key: requireText(body, 'file_key'),
+    });
+    return { document: pick(document, ['id', 'doc_type', 'status', 'original_filename']) };
+  },
+
+  'POST /users/search-by-phone': ({ cloud, body }) => {
+    const user = userByPhone(cloud, requireText(body, 'phone'));
+    return { found: !!user, user: user ? { id: user.id, firstName: user.first_name, username: user.username } : null };
+  },
+};

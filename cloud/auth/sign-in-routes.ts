@@ -1,0 +1,163 @@
+import { MINUTE_MS, SECOND_MS, toIso } from '#lib/time.ts';
+import { firstText, isFlagOn } from '#lib/values.ts';
+import { type OpenCall, open, type Routes } from '../core/call.ts';
+import type { Cloud } from '../core/cloud.ts';
+import { pick, requirePhone, requireText } from '../core/input.ts';
+import { conflict, found, invalid, Refusal } from '../core/refusal.ts';
+import { save } from '../core/rows.ts';
+import { readToken, signToken } from '../core/signing.ts';
+import { wire } from '../core/wire.ts';
+import { activeActor, activeMemberships, noAccess } from '../members/access.ts';
+import { displayName } from '../members/members.ts';
+import { storeByCode } from '../stores/outlets.ts';
+import { createUser, setPassword, userByPhone, userWith } from './accounts.ts';
+import { phoneKey, RESEND_AFTER_MS, redeemCode, sendCode } from './one-time-codes.ts';
+import { isPasscode, judgeTry, passcodeStatus, requirePasscode, setPasscode } from './passcodes.ts';
+import { accessToken, bearerOf, callerOf, endSession, refreshSession, startSession } from './sessions.ts';
+
+const VERIFICATION_LIFE_MS = 30 * MINUTE_MS;
+
+function signIn(cloud: Cloud, userId: string, storeId: string | null) {
+  const actor = storeId ? activeActor(cloud, storeId, userId) : null;
+  return {
+    ...startSession(cloud, userId, storeId),
+    user: wire(cloud.db, 'users', { id: userId }),
+    store: actor && pick(actor.store, ['id', 'name']),
+    membershipId: actor?.member.id ?? null,
+    passcode: passcodeStatus(cloud, userId),
+  };
+}
+
+function onlyOutletOf(cloud: Cloud, userId: string): string | null {
+  const active = activeMemberships(cloud, userId);
+  if (active.length > 1) {
+    const choices = active.map(({ id, role, store_id }) => ({
+      store: pick(wire(cloud.db, 'stores', { id: store_id }), ['id', 'name', 'logo_url']),
+      role,
+      memberId: id,
+    }));
+    throw conflict('Choose the outlet to sign in to.', undefined, {
+      user: wire(cloud.db, 'users', { id: userId }),
+      choices,
+    });
+  }
+  const member = active[0] ?? cloud.db.find('store_members', { user_id: userId, deleted_at: null });
+  if (member && member.status !== 'active') throw noAccess(member.status);
+  return member?.store_id ?? null;
+}
+
+function signInByPhone({ cloud, body }: OpenCall) {
+  const phone = requireText(body, 'phone');
+  const userId = userByPhone(cloud, phone)?.id ?? phoneKey(phone);
+  judgeTry(
+    cloud,
+    userId,
+    isPasscode(cloud, userId, body.passcode),
+    new Refusal(401, 'Invalid phone number or passcode.'),
+  );
+  return signIn(cloud, userId, firstText(body.storeId) ?? onlyOutletOf(cloud, userId));
+}
+
+export const signInRoutes: Routes = {
+  'GET /healthz': open(() => ({ ok: true })),
+
+  'POST /auth/login': open(signInByPhone),
+
+  'POST /auth/login-passcode': open(signInByPhone),
+
+  'GET /auth/store/:code/members': open(({ cloud, params }) => {
+    const store = found(storeByCode(cloud, requireText(params, 'code')), 'Store');
+    const members = cloud.db.where('store_members', { store_id: store.id, status: 'active', deleted_at: null });
+    return {
+      store: { name: store.name },
+      members: members.map(({ id, user_id, role }) => ({ id, displayName: displayName(cloud, user_id), role })),
+    };
+  }),
+
+  'POST /auth/store/store-login': open(({ cloud, body }) => {
+    const wrong = new Refusal(401, 'Invalid passcode.');
+    const member = cloud.db.get('store_members', requireText(body, 'member_id'));
+    if (!member) throw wrong;
+    judgeTry(cloud, member.user_id, isPasscode(cloud, member.user_id, body.passcode), wrong);
+    return { ...signIn(cloud, member.user_id, member.store_id), store_id: member.store_id };
+  }),
+
+  'POST /auth/refresh': open(({ cloud, body }) => refreshSession(cloud, body.refresh_token)),
+
+  'POST /auth/context': ({ cloud, body, caller }) => {
+    const { store } = activeActor(cloud, requireText(body, 'store_id'), caller.userId);
+    save(cloud, 'sessions', { id: caller.sessionId, store_id: store.id });
+    return { token: accessToken(cloud, { ...caller, storeId: store.id }), store: pick(store, ['id', 'name']) };
+  },
+
+  'POST /auth/logout': open(({ cloud, body, header }) => {
+    const sessionId = body.refresh_token
+      ? readToken(cloud, 'refresh', body.refresh_token)?.sid
+      : callerOf(cloud, bearerOf(header('Authorization')))?.sessionId;
+    endSession(cloud, sessionId);
+  }),
+
+  'POST /auth/check-phone': open(({ cloud, body }) => ({ available: !userByPhone(cloud, requirePhone(body)) })),
+
+  'POST /auth/send-otp': open(({ cloud, body }) => {
+    sendCode(cloud, requirePhone(body), isFlagOn(body.isDemo));
+    return { retryAfterSeconds: RESEND_AFTER_MS / SECOND_MS };
+  }),
+
+  'POST /auth/verify-otp': open(({ cloud, body }) => {
+    const phone = requirePhone(body);
+    redeemCode(cloud, phone, body.code);
+    const expiresMs = cloud.now() + VERIFICATION_LIFE_MS;
+    return {
+      verificationToken: signToken(cloud, 'phone', { phone: phoneKey(phone) }, expiresMs),
+      verifiedAt: cloud.nowIso(),
+      verificationExpiresAt: toIso(expiresMs),
+    };
+  }),
+
+  'POST /auth/register': open(({ cloud, body }) => {
+    const phone = requirePhone(body);
+    if (userByPhone(cloud, phone)) throw conflict('This phone number is already registered.');
+    if (readToken(cloud, 'phone', body.otp_verification_token)?.phone !== phoneKey(phone)) {
+      throw new Refusal(403, 'This phone number is not verified.');
+    }
+    const email = firstText(body.email);
+    if (email && userWith(cloud, 'email', email)) throw conflict('This e-mail address is already in use.');
+    const user = createUser(cloud, {
+      phone,
+      email,
+      username: requireText(body, 'username'),
+      first_name: firstText(body.first_name),
+      country_code: firstText(body.country_code) ?? 'GH',
+      must_complete_profile: isFlagOn(body.defer_profile_completion),
+    });
+    setPassword(cloud, user.id, requireText(body, 'password'));
+    return signIn(cloud, user.id, null);
+  }),
+
+  // An unknown phone is treated alike, so the answer does not tell who has an account.
+  'POST /auth/request-passcode-reset': open(({ cloud, body }) => sendCode(cloud, requirePhone(body))),
+
+  'POST /auth/verify-passcode-reset': open(({ cloud, body }) => {
+    const phone = requirePhone(body);
+    redeemCode(cloud, phone, body.code);
+    const user = userByPhone(cloud, phone);
+    if (!user) throw invalid('code', 'That code is not right.');
+    const claims = { sub: user.id, version: passcodeStatus(cloud, user.id).version };
+    return { verification_token: signToken(cloud, 'passcode-reset', claims, cloud.now() + VERIFICATION_LIFE_MS) };
+  }),
+
+  'POST /auth/reset-passcode': open(({ cloud, body, header }) => {
+    const user = userByPhone(cloud, requirePhone(body));
+    const claims = readToken(cloud, 'passcode-reset', body.verification_token);
+    if (!user || claims?.sub !== user.id || claims.version !== passcodeStatus(cloud, user.id).version) {
+      throw invalid('verification_token', 'This reset has expired. Ask for a new code.');
+    }
+    setPasscode(cloud, user.id, requirePasscode(body, 'new_passcode'), user.id);
+    cloud.memory.wrongTries.delete(user.id);
+    const ownSessionId = callerOf(cloud, bearerOf(header('Authorization')))?.sessionId;
+    for (const { id } of cloud.db.where('sessions', { user_id: user.id })) {
+      if (id !== ownSessionId) endSession(cloud, id);
+    }
+  }),
+};

@@ -1,0 +1,130 @@
+import { newSyncUuid } from '#lib/ids.ts';
+import { asRecords, firstText, isFlagOn, type JsonRecord } from '#lib/values.ts';
+import { outletParams } from '../core/audiences.ts';
+import type { Call, Routes } from '../core/call.ts';
+import type { Cloud } from '../core/cloud.ts';
+import { omit, pick, pickTyped, requireText } from '../core/input.ts';
+import { conflict, found } from '../core/refusal.ts';
+import { create, remove, save } from '../core/rows.ts';
+import { queryWire, wire, wireRows } from '../core/wire.ts';
+import { actorOf, businessActorOf } from '../members/access.ts';
+import { SELLABLE_SQL, setListing } from './listings.ts';
+import { changeProduct, editableFields, ensureUnit, saveUnitRow } from './products.ts';
+
+const TIER_FIELDS = ['uom_id', 'min_quantity', 'max_quantity', 'unit_price_cents', 'channel', 'display_order'];
+
+/** The product of the path, and the caller at an outlet of its business. */
+export function productOf(call: Call, ...rights: string[]) {
+  const product = found(call.cloud.db.get('products', call.params.productId), 'Product');
+  return { product, actor: businessActorOf(call, product.merchant_id, ...rights) };
+}
+
+function unitRowsOf(cloud: Cloud, productId: string): JsonRecord[] {
+  const rows = queryWire(
+    cloud.db,
+    'product_uom_stacks',
+    'product_id = ? AND deleted_at IS NULL ORDER BY display_order',
+    productId,
+  );
+  return rows.map((row) => {
+    const unit = cloud.db.get('global_units', firstText(row.uom_id));
+    return { ...row, uom_name: unit?.name, uom_abbr: unit?.abbreviation, uom_abbreviation: unit?.abbreviation };
+  });
+}
+
+const publicTiers = (product_id: string) => ({ product_id, store_id: null, price_book_id: null, deleted_at: null });
+
+export const catalogRoutes: Routes = {
+  'GET /products': (call) => {
+    const { db } = call.cloud;
+    const { store } = actorOf(call);
+    if (isFlagOn(call.query.envelope)) {
+      const listings = wireRows(db, 'store_products', { store_id: store.id });
+      const sell_options = wireRows(db, 'store_product_sell_options', { store_id: store.id });
+      return { data: { listings, sell_options, complete: true, as_of: call.cloud.nowIso() } };
+    }
+    return queryWire(db, 'products', `${SELLABLE_SQL} ORDER BY t.name`, outletParams(store)).map((product) => ({
+      ...product,
+      shelf_label_name: db.get('product_categories', firstText(product.shelf_label_id))?.name ?? null,
+    }));
+  },
+
+  'GET /products/:productId': (call) => {
+    const { product, actor } = productOf(call);
+    return wire(call.cloud.db, 'products', product, actor.store.id);
+  },
+
+  'PUT /products/:productId': (call) => {
+    const { product, actor } = productOf(call, 'products:update');
+    changeProduct(call.cloud, product, editableFields(call.cloud, product.id, call.body));
+    return wire(call.cloud.db, 'products', product, actor.store.id);
+  },
+
+  'DELETE /products/:productId': (call) => {
+    setListing(call.cloud, actorOf(call, 'products:delete').store.id, productOf(call).product.id, false);
+  },
+
+  'GET /products/:productId/sell-options': (call) => {
+    const { product, actor } = productOf(call);
+    const atOutlet = call.cloud.db.where('store_product_sell_options', {
+      store_id: actor.store.id,
+      product_id: product.id,
+    });
+    const sell_options = unitRowsOf(call.cloud, product.id).flatMap((row): JsonRecord[] => {
+      const option = atOutlet.find(({ uom_id }) => uom_id === row.uom_id);
+      if (!row.allow_selling || option?.is_active === 0) return [];
+      return [{ ...row, sell_price_cents: option?.sell_price_cents ?? row.sell_price_cents }];
+    });
+    return { sell_options, default_sell_option: sell_options.find((option) => option.is_default_sell) ?? null };
+  },
+
+  'GET /products/:productId/uom-stack': (call) => unitRowsOf(call.cloud, productOf(call).product.id),
+
+  'POST /products/:productId/uom-stack': (call) => {
+    const { cloud, body } = call;
+    const { product } = productOf(call, 'products:update');
+    const { id: product_id, base_uom_id } = changeProduct(cloud, product, {
+      base_uom_id: firstText(body.base_uom_id) ?? undefined,
+    });
+    const stack = asRecords(body.stack);
+    const stored = cloud.db.where('product_uom_stacks', { product_id, deleted_at: null });
+    for (const { id, uom_id } of stored) {
+      if (!stack.some((row) => row.uom_id === uom_id)) remove(cloud, 'product_uom_stacks', { id });
+    }
+    for (const row of stack) {
+      const id = stored.find(({ uom_id }) => uom_id === row.uom_id)?.id ?? newSyncUuid();
+      saveUnitRow(cloud, id, { ...omit(row, ['deleted_at', 'version']), product_id });
+    }
+    return { success: true, base_uom_id };
+  },
+
+  'GET /products/:productId/price-tiers': (call) =>
+    wireRows(call.cloud.db, 'product_price_tiers', publicTiers(productOf(call).product.id)),
+
+  'PUT /products/:productId/price-tiers': (call) => {
+    const product_id = productOf(call, 'products:update').product.id;
+    remove(call.cloud, 'product_price_tiers', publicTiers(product_id));
+    for (const tier of asRecords(call.body.tiers))
+      create(call.cloud, 'product_price_tiers', { ...pick(tier, TIER_FIELDS), product_id });
+    return { success: true };
+  },
+
+  'GET /global-units': ({ cloud }) =>
+    queryWire(cloud.db, 'global_units', 'deleted_at IS NULL AND is_active IS NOT 0 ORDER BY name'),
+
+  'POST /global-units': (call) => {
+    actorOf(call, 'products:create', 'products:update');
+    return wire(call.cloud.db, 'global_units', ensureUnit(call.cloud, call.body));
+  },
+
+  'PATCH /global-units/:id': (call) => {
+    const { cloud, body } = call;
+    actorOf(call, 'products:update');
+    const { id } = found(cloud.db.get('global_units', call.params.id), 'Unit');
+    const sql = 'SELECT 1 FROM global_units WHERE lower(trim(name)) = lower(?) AND id <> ? AND deleted_at IS NULL';
+    if (body.name !== undefined && cloud.db.first(sql, requireText(body, 'name'), id))
+      throw conflict('A unit of this name exists.');
+    const unit = save(cloud, 'global_units', { ...pickTyped(body, ['name', 'abbreviation', 'type', 'is_active']), id });
+    return wire(cloud.db, 'global_units', unit);
+  },
+};

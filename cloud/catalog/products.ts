@@ -1,0 +1,135 @@
+import { seededUuid } from '#lib/ids.ts';
+import { firstNumber, firstText, type JsonRecord } from '#lib/values.ts';
+import type { Cloud } from '../core/cloud.ts';
+import { saveEdit } from '../core/edits.ts';
+import { omit, requireText, textList } from '../core/input.ts';
+import { conflict } from '../core/refusal.ts';
+import { create, remove, save, survivorId } from '../core/rows.ts';
+import type { Row } from '../core/tables.ts';
+import { requireLocation } from '../stock/locations.ts';
+import { isLegacyOutlet, moveStock } from '../stock/movements.ts';
+import { setListing } from './listings.ts';
+
+export type Product = Row<'products'>;
+
+/** Where a product belongs, its stock and its photo are not changed by editing it. */
+const NOT_EDITABLE = [
+  'id',
+  'store_id',
+  'tenant_id',
+  'merchant_id',
+  'business_id',
+  'catalog_id',
+  'stock_quantity',
+  'created_at',
+  'deleted_at',
+];
+
+const PHOTO_FIELDS = ['image_url', 'image_thumbnail_url', 'image_path', 'imagekit_file_id', 'image_updated_at'];
+
+const UNIQUE_CODES = [
+  { field: 'sku', code: 'SKU_EXISTS', name: 'SKU' },
+  { field: 'barcode', code: 'BARCODE_EXISTS', name: 'barcode' },
+];
+
+export function editableFields(cloud: Cloud, productId: string, sent: JsonRecord): JsonRecord {
+  const hasPhotos = cloud.db.find('product_images', { product_id: productId });
+  const fields = omit(sent, hasPhotos ? [...NOT_EDITABLE, ...PHOTO_FIELDS] : NOT_EDITABLE);
+  if (typeof fields.base_uom_id === 'string') fields.base_uom_id = survivorId(cloud, fields.base_uom_id);
+  return fields;
+}
+
+function assertCodesFree(cloud: Cloud, merchantId: string | null, productId: string, fields: JsonRecord): void {
+  for (const { field, code, name } of UNIQUE_CODES) {
+    const value = firstText(fields[field]);
+    if (!value) continue;
+    const [existing_name] = cloud.db.column<string>(
+      `SELECT name FROM products WHERE merchant_id = ? AND lower(trim(${field})) = lower(?) AND id <> ? AND deleted_at IS NULL`,
+      merchantId,
+      value,
+      productId,
+    );
+    if (existing_name) throw conflict(`This ${name} already exists: ${existing_name} has it.`, code, { existing_name });
+  }
+}
+
+/** Outlets on "balances_v1" send their opening stock as a movement of its own. */
+function openStock(cloud: Cloud, store: Row<'stores'>, product_id: string, quantity: number): void {
+  save(cloud, 'inventory', { product_id, store_id: store.id, tenant_id: store.id });
+  if (quantity === 0 || !isLegacyOutlet(cloud, store.id)) return;
+  moveStock(cloud, requireLocation(cloud, store, null), {
+    id: seededUuid(`opening:${store.id}:${product_id}`),
+    product_id,
+    location_id: null,
+    quantity_change: quantity,
+    adjustment_type: 'received',
+    reason: 'Opening stock',
+    reference_type: 'opening',
+  });
+}
+
+export function createProduct(cloud: Cloud, store: Row<'stores'>, id: string, sent: JsonRecord): Product {
+  const { merchant_id } = store;
+  assertCodesFree(cloud, merchant_id, id, sent);
+  const catalog = cloud.db.find('catalogs', { id: firstText(sent.catalog_id), merchant_id });
+  const home = { store_id: store.id, tenant_id: store.id, merchant_id, catalog_id: catalog?.id ?? store.catalog_id };
+  const fields = { ...editableFields(cloud, id, sent), name: requireText(sent, 'name'), created_at: sent.created_at };
+  const product = save(cloud, 'products', { ...fields, ...home, id }, { above: firstNumber(sent.version) });
+
+  for (const storeId of new Set([store.id, ...textList(sent.also_list_at_store_ids)])) {
+    if (cloud.db.get('stores', storeId)?.catalog_id === product.catalog_id) setListing(cloud, storeId, id, true);
+  }
+  openStock(cloud, store, id, firstNumber(sent.stock_quantity) ?? 0);
+  return product;
+}
+
+export function changeProduct(cloud: Cloud, product: Product, changes: JsonRecord, above?: number | null): Product {
+  assertCodesFree(cloud, product.merchant_id, product.id, changes);
+  return saveEdit(cloud, 'products', product, changes, above);
+}
+
+/** Takes the product out of the whole business. Its sales and movements stay. */
+export function retireProduct(cloud: Cloud, { id: product_id }: Product): void {
+  for (const table of ['store_products', 'store_product_sell_options'] as const) {
+    for (const row of cloud.db.where(table, { product_id })) save(cloud, table, { ...row, is_active: false });
+  }
+  for (const table of ['product_uom_stacks', 'product_price_tiers', 'inventory', 'inventory_balances'] as const) {
+    remove(cloud, table, { product_id });
+  }
+  save(cloud, 'products', { id: product_id, is_active: false, deleted_at: cloud.nowIso() });
+}
+
+/** A name that is known gives the unit that has it. */
+export function ensureUnit(cloud: Cloud, sent: JsonRecord): Row<'global_units'> {
+  const name = requireText(sent, 'name');
+  const known = cloud.db.first<Row<'global_units'>>(
+    'SELECT * FROM global_units WHERE id = ? OR (lower(trim(name)) = lower(?) AND deleted_at IS NULL) ORDER BY id IS NOT ?',
+    firstText(sent.id),
+    name,
+    firstText(sent.id),
+  );
+  const unit = {
+    id: firstText(sent.id),
+    name,
+    abbreviation: firstText(sent.abbreviation),
+    type: firstText(sent.type) ?? 'count',
+  };
+  return known ?? create(cloud, 'global_units', unit);
+}
+
+/** One live row for each product and unit; the base unit always counts 1. */
+export function saveUnitRow(cloud: Cloud, id: string, sent: JsonRecord): void {
+  const known = cloud.db.get('product_uom_stacks', id);
+  const product_id = known?.product_id ?? requireText(sent, 'product_id');
+  const uom_id = survivorId(cloud, requireText({ ...known, ...sent }, 'uom_id'));
+  const product = cloud.db.get('products', product_id);
+  const deleted_at = sent.deleted_at ?? product?.deleted_at ?? null;
+  for (const other of deleted_at
+    ? []
+    : cloud.db.where('product_uom_stacks', { product_id, uom_id, deleted_at: null })) {
+    if (other.id !== id) remove(cloud, 'product_uom_stacks', { id: other.id });
+  }
+  const conversion_factor = product?.base_uom_id === uom_id ? 1 : sent.conversion_factor;
+  const row = { ...sent, id, product_id, uom_id, conversion_factor, deleted_at };
+  save(cloud, 'product_uom_stacks', row, { above: firstNumber(sent.version) });
+}

@@ -1,0 +1,104 @@
+// Who gets a row. An audience is the id of an outlet, a catalog or a business, or everybody.
+
+import type { Database } from './database.ts';
+import type { Row, TableName } from './tables.ts';
+
+export const EVERYBODY = '*';
+
+const OUTLET = 't.store_id';
+const BUSINESS = 't.merchant_id';
+
+const ofParent = (table: TableName, column: string, audience: string): string =>
+  `(SELECT ${audience} FROM ${table} parent WHERE parent.id = t.${column})`;
+
+const ofLocation = (alias: string): string =>
+  `iif(${alias}.location_type IN ('floor', 'warehouse'), ${alias}.merchant_id, ${alias}.store_id)`;
+
+const PRODUCT = ofParent('products', 'product_id', 'coalesce(catalog_id, merchant_id)');
+
+/** SQL over the row `t`. */
+const IN_SNAPSHOT = {
+  merchants: 't.id',
+  stores: 't.id',
+  store_settings: OUTLET,
+  store_members: OUTLET,
+  store_devices: OUTLET,
+  global_units: `'${EVERYBODY}'`,
+  product_categories: OUTLET,
+  products: 'coalesce(t.catalog_id, t.merchant_id)',
+  product_images: PRODUCT,
+  product_uom_stacks: PRODUCT,
+  product_price_tiers: `coalesce(t.store_id, ${PRODUCT})`,
+  store_products: OUTLET,
+  store_product_sell_options: OUTLET,
+  inventory: OUTLET,
+  inventory_locations: ofLocation('t'),
+  inventory_balances: ofParent('inventory_locations', 'location_id', ofLocation('parent')),
+  inventory_adjustments: `coalesce(${ofParent('inventory_locations', 'location_id', "iif(location_type = 'warehouse', merchant_id, NULL)")}, t.store_id)`,
+  location_assignments: BUSINESS,
+  customer_profiles: BUSINESS,
+  customers: OUTLET,
+  transactions: OUTLET,
+  sales: OUTLET,
+  credit_transactions: OUTLET,
+  payment_allocations: OUTLET,
+  payment_balance_allocations: OUTLET,
+  use_credit_allocations: OUTLET,
+};
+
+/** Parents first. `sale_items` is not among them: lines travel inside their sale. */
+const FEED_ONLY = {
+  role_definitions: BUSINESS,
+  merchant_members: BUSINESS,
+  institutions: 'coalesce(t.outlet_store_id, t.merchant_id)',
+  institution_outlet_terms: OUTLET,
+  departments: ofParent('institutions', 'institution_id', 'coalesce(outlet_store_id, merchant_id)'),
+  customer_profile_contacts: ofParent('customer_profiles', 'business_profile_id', 'merchant_id'),
+  customer_service_covers: OUTLET,
+  price_books: BUSINESS,
+  price_book_sell_options: ofParent('price_books', 'price_book_id', 'merchant_id'),
+  partners: BUSINESS,
+  partner_members: BUSINESS,
+  partner_outlets: OUTLET,
+  orders: OUTLET,
+  order_items: ofParent('orders', 'order_id', 'store_id'),
+  agent_duty_sessions: OUTLET,
+  agent_visits: OUTLET,
+  agent_visit_activities: OUTLET,
+  agent_targets: OUTLET,
+  agent_routes: OUTLET,
+  agent_route_stops: ofParent('agent_routes', 'route_id', 'store_id'),
+  outlet_product_sales_targets: OUTLET,
+};
+
+const AUDIENCE_SQL = { ...IN_SNAPSHOT, ...FEED_ONLY };
+
+export type AddressedTable = keyof typeof AUDIENCE_SQL;
+
+export const ADDRESSED_TABLES = Object.keys(AUDIENCE_SQL) as AddressedTable[];
+
+export const FEED_ONLY_TABLES = Object.keys(FEED_ONLY) as AddressedTable[];
+
+export const isSentDown = (table: TableName): boolean => table === 'users' || Object.hasOwn(AUDIENCE_SQL, table);
+
+/** SQL for the JSON list of a row's audiences. A person is known at every outlet where they work. */
+export const audiencesSql = (table: TableName): string =>
+  table === 'users'
+    ? '(SELECT json_group_array(store_id) FROM store_members WHERE user_id = t.id)'
+    : `json_array(${AUDIENCE_SQL[table as AddressedTable]})`;
+
+/** The named parameters of `OF_OUTLET`. */
+export const outletParams = (store: Row<'stores'>) => ({
+  store: store.id,
+  catalog: store.catalog_id,
+  merchant: store.merchant_id,
+});
+
+export const OF_OUTLET = `(@store, @catalog, @merchant, '${EVERYBODY}')`;
+
+export const reachesOutletSql = (table: AddressedTable): string => `${AUDIENCE_SQL[table]} IN ${OF_OUTLET}`;
+
+export function audiencesOfOutlet(db: Database, storeId: string): (string | null | undefined)[] {
+  const store = db.get('stores', storeId);
+  return [storeId, store?.catalog_id, store?.merchant_id, EVERYBODY];
+}

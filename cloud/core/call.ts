@@ -1,0 +1,48 @@
+import type { JsonRecord } from '#lib/values.ts';
+import type { Cloud } from './cloud.ts';
+import { Refusal } from './refusal.ts';
+import { save } from './rows.ts';
+import { digest } from './signing.ts';
+
+export interface OpenCall {
+  cloud: Cloud;
+  /** The JSON object or the form that was sent. */
+  body: JsonRecord;
+  query: Record<string, string | undefined>;
+  params: Record<string, string | undefined>;
+  header(name: string): string | undefined;
+}
+
+export interface Caller {
+  userId: string;
+  sessionId: string;
+  /** The outlet that the token is bound to. */
+  storeId: string | null;
+}
+
+export interface Call extends OpenCall {
+  caller: Caller;
+}
+
+/** What a handler returns is sent as JSON, unless it is a `Response`. */
+export type Route = ((call: Call) => unknown) | { open: (call: OpenCall) => unknown };
+
+/** By "METHOD /path". */
+export type Routes = Record<string, Route>;
+
+/** A call that needs no bearer. */
+export const open = (handler: (call: OpenCall) => unknown): Route => ({ open: handler });
+
+/** Does `work` once for each `Idempotency-Key`, and gives repeats the first answer. */
+export function oncePerKey(call: Call, work: () => JsonRecord): JsonRecord {
+  const key = call.header('Idempotency-Key');
+  if (!key) return work();
+  const id = `key:${call.caller.userId}:${key}`;
+  const request_hash = digest(JSON.stringify(call.body));
+  const saved = call.cloud.db.get('saved_answers', id);
+  if (saved && saved.request_hash !== request_hash) throw new Refusal(409, 'This key was used for another request.');
+  if (saved) return JSON.parse(saved.answer);
+  const answer = work();
+  save(call.cloud, 'saved_answers', { id, request_hash, answer });
+  return answer;
+}

@@ -1,0 +1,111 @@
+import type { JsonRecord } from '#lib/values.ts';
+import { audiencesSql } from './audiences.ts';
+import { type Database, matchSql } from './database.ts';
+import { type TableName, tableOf } from './tables.ts';
+import { keyOf, wireSql } from './wire.ts';
+
+export type Operation = 'create' | 'update' | 'delete';
+
+export interface RowChange {
+  table: TableName;
+  operation: Operation;
+  row: JsonRecord;
+  before?: JsonRecord;
+}
+
+export interface LoggedChange extends RowChange {
+  audiences: string[];
+  /** The whole row as JSON. */
+  data: string;
+}
+
+export interface LogEntry {
+  position: number;
+  at_ms: number;
+  audience: string;
+  table_name: TableName;
+  operation: Operation;
+  entity_id: string;
+  data: string;
+}
+
+/** The outlet leads, as in the ids that devices send. */
+export function entityIdOf(table: TableName, row: JsonRecord): string {
+  const columns = tableOf(table).primaryKey.toSorted((a, b) => Number(b === 'store_id') - Number(a === 'store_id'));
+  return columns.map((column) => row[column]).join(':');
+}
+
+/** Every change that devices must learn of, in order. Positions and times both only grow. */
+export class ChangeLog {
+  readonly #db: Database;
+  #lastMs: number;
+
+  constructor(db: Database) {
+    this.#db = db;
+    this.#lastMs = db.number('SELECT max(at_ms) FROM change_log');
+  }
+
+  get head(): number {
+    return this.#db.number("SELECT seq FROM sqlite_sequence WHERE name = 'change_log'");
+  }
+
+  /** Cursors below it have missed entries that are gone. */
+  get floor(): number {
+    return Number(this.#db.get('cloud_state', 'log_floor')?.value ?? 0);
+  }
+
+  /** A time that lies after every entry so far and before every later one. */
+  mark(nowMs: number): number {
+    this.#lastMs = Math.max(nowMs, this.#lastMs);
+    return this.#lastMs;
+  }
+
+  append(entry: Omit<LogEntry, 'position' | 'at_ms'>, nowMs: number): void {
+    this.#db.run(
+      'INSERT INTO change_log (at_ms, audience, table_name, operation, entity_id, data) VALUES (?, ?, ?, ?, ?, ?)',
+      this.mark(Math.max(nowMs, this.#lastMs + 1)),
+      entry.audience,
+      entry.table_name,
+      entry.operation,
+      entry.entity_id,
+      entry.data,
+    );
+  }
+
+  record(change: RowChange, nowMs: number): LoggedChange {
+    const { table, operation, row } = change;
+    const stored = this.#db.first<{ audiences: string; data: string }>(
+      `SELECT ${audiencesSql(table)} AS audiences, ${wireSql(table)} AS data
+       FROM ${table} t WHERE ${matchSql(tableOf(table).primaryKey)}`,
+      ...keyOf(table, row),
+    );
+    if (!stored) throw new Error(`A changed row of ${table} is gone before it was logged`);
+    const audiences = (JSON.parse(stored.audiences) as (string | null)[]).filter((audience) => audience !== null);
+    const data =
+      operation === 'delete' ? JSON.stringify({ ...JSON.parse(stored.data), deleted_at: row.deleted_at }) : stored.data;
+    for (const audience of audiences) {
+      this.append({ audience, table_name: table, operation, entity_id: entityIdOf(table, row), data }, nowMs);
+    }
+    return { ...change, audiences, data };
+  }
+
+  forgetUpTo(position: number): void {
+    if (position <= this.floor) return;
+    // The entry at the floor stays, so that its time still names it.
+    this.#db.run('DELETE FROM change_log WHERE position < ?', position);
+    this.#db.run("INSERT OR REPLACE INTO cloud_state (id, value) VALUES ('log_floor', ?)", String(position));
+  }
+
+  /** After rows were written past the log: no cursor handed out so far is good any more. */
+  expireAllCursors(nowMs: number): void {
+    this.append({ audience: '', table_name: 'cloud_state', operation: 'update', entity_id: '', data: '{}' }, nowMs);
+    this.forgetUpTo(this.head);
+  }
+
+  clear(restartPositions: boolean): void {
+    this.#db.run('DELETE FROM change_log');
+    if (!restartPositions) return;
+    this.#db.run("DELETE FROM sqlite_sequence WHERE name = 'change_log'");
+    this.#lastMs = 0;
+  }
+}

@@ -1,0 +1,141 @@
+import { randomHex } from '#lib/ids.ts';
+import { createSignal } from '#lib/signal.ts';
+import { nowMs, toIso } from '#lib/time.ts';
+import { ChangeLog, entityIdOf, type LoggedChange, type RowChange } from './change-log.ts';
+import { Database } from './database.ts';
+import { TABLE_NAMES } from './tables.ts';
+
+/** A real-time event that no changed row stands for. */
+export interface Announcement {
+  audience: string;
+  /** Only this device of the audience. */
+  deviceKey?: string;
+  event: string;
+  payload?: unknown;
+}
+
+export interface Commit {
+  changes: LoggedChange[];
+  announcements: Announcement[];
+  /** The device whose request this was. */
+  deviceKey: string | null;
+}
+
+export const DEFAULT_SETTINGS = {
+  page_size: 200,
+  retention_days: 30,
+  oplog_changefeed: true,
+  provider_refunds: true,
+};
+
+/** What may be lost at a restart. */
+const freshMemory = () => ({
+  codes: new Map<string, { code: string; sentMs: number; wrongTries: number }>(),
+  wrongTries: new Map<string, number[]>(),
+  /** The times at which pages of the time pull ended while more was to come. */
+  pageEnds: new Set<number>(),
+});
+
+const changeKey = ({ table, row }: Pick<RowChange, 'table' | 'row'>): string => `${table}:${entityIdOf(table, row)}`;
+
+/** One running cloud: its data, its clock and its log. Every request is handled in one synchronous `write`. */
+export class Cloud {
+  readonly db: Database;
+  readonly log: ChangeLog;
+  readonly secret: string;
+  readonly committed = createSignal<Commit>('[cloud]');
+  readonly isForTests: boolean;
+  /** Where pictures are served, up to their path. */
+  readonly mediaUrl: string;
+  /** The `store_devices` id behind each open socket. */
+  readonly online = new Map<string, string>();
+  settings = { ...DEFAULT_SETTINGS };
+  memory = freshMemory();
+  clockOffsetMs = 0;
+  deviceKey: string | null = null;
+
+  readonly #unlogged = new Map<string, RowChange>();
+  #changes: LoggedChange[] = [];
+  #announcements: Announcement[] = [];
+  #depth = 0;
+
+  constructor(options: { dataFile: string; isForTests: boolean; mediaUrl: string }) {
+    this.db = new Database(options.dataFile);
+    this.log = new ChangeLog(this.db);
+    this.isForTests = options.isForTests;
+    this.mediaUrl = options.mediaUrl;
+    this.secret = this.db.get('cloud_state', 'secret')?.value ?? randomHex(32);
+    this.db.run("INSERT OR IGNORE INTO cloud_state (id, value) VALUES ('secret', ?)", this.secret);
+  }
+
+  now(): number {
+    return nowMs() + this.clockOffsetMs;
+  }
+
+  nowIso(): string {
+    return toIso(this.now());
+  }
+
+  /** Saves all of `work` with its log entries, or nothing. Listeners hear of it after the outermost commit. */
+  write<T>(work: () => T): T {
+    this.logChanges();
+    const [changeCount, announcementCount] = [this.#changes.length, this.#announcements.length];
+    this.#depth += 1;
+    try {
+      return this.db.transaction(() => {
+        const result = work();
+        this.logChanges();
+        return result;
+      });
+    } catch (error) {
+      this.#unlogged.clear();
+      this.#changes.length = changeCount;
+      this.#announcements.length = announcementCount;
+      throw error;
+    } finally {
+      this.#depth -= 1;
+      if (this.#depth === 0) this.#tellListeners();
+    }
+  }
+
+  #tellListeners(): void {
+    const commit = { changes: this.#changes, announcements: this.#announcements, deviceKey: this.deviceKey };
+    this.#changes = [];
+    this.#announcements = [];
+    this.deviceKey = null;
+    if (commit.changes.length + commit.announcements.length > 0) this.committed.emit(commit);
+  }
+
+  /** A row changed twice is logged once: a new one before its children, an old one after what changed it. */
+  noteChange(change: RowChange): void {
+    const key = changeKey(change);
+    const earlier = this.#unlogged.get(key);
+    const isNew = earlier?.operation === 'create' && change.operation !== 'delete';
+    if (!isNew) this.#unlogged.delete(key);
+    const before = earlier ? earlier.before : change.before;
+    this.#unlogged.set(key, { ...change, before, operation: isNew ? 'create' : change.operation });
+  }
+
+  hasUnloggedChange(table: RowChange['table'], row: RowChange['row']): boolean {
+    return this.#unlogged.has(changeKey({ table, row }));
+  }
+
+  logChanges(): void {
+    for (const change of this.#unlogged.values()) this.#changes.push(this.log.record(change, this.now()));
+    this.#unlogged.clear();
+  }
+
+  announce(announcement: Announcement): void {
+    this.#announcements.push(announcement);
+  }
+
+  wipe(restartLog: boolean): void {
+    for (const table of TABLE_NAMES) {
+      this.db.run(table === 'cloud_state' ? "DELETE FROM cloud_state WHERE id <> 'secret'" : `DELETE FROM ${table}`);
+    }
+    this.log.clear(restartLog);
+    this.settings = { ...DEFAULT_SETTINGS };
+    this.memory = freshMemory();
+    this.clockOffsetMs = 0;
+  }
+}

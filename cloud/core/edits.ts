@@ -1,0 +1,73 @@
+// Edits are merged by field: what a device changed is its row less the row that it started from.
+
+import { asRecord } from '#lib/values.ts';
+import type { Cloud } from './cloud.ts';
+import { pick } from './input.ts';
+import { type StoredRow, save, storedValues } from './rows.ts';
+import type { Patch, Row } from './tables.ts';
+import { keyOf } from './wire.ts';
+
+export type EditableTable = 'products' | 'customers' | 'store_settings';
+
+export interface Edit {
+  /** The fields that the device changed. */
+  changes: StoredRow;
+  /** The fields that somebody else has changed since. */
+  changedElsewhere: string[];
+}
+
+const differing = (a: StoredRow, b: StoredRow): string[] => Object.keys(a).filter((field) => a[field] !== b[field]);
+
+/** Keeps the earlier state of each edited row: `fields` are the values that the edit to `row_version` replaced. */
+function trackEdit(cloud: Cloud, table: EditableTable, before: StoredRow, after: StoredRow): void {
+  const changed = differing(after, before).filter((field) => field !== 'version' && field !== 'updated_at');
+  if (changed.length === 0) return;
+  const edit = { table_name: table, row_id: String(keyOf(table, after)[0]), row_version: String(after.version) };
+  const fields = { ...pick(before, changed), ...asRecord(cloud.db.find('edit_history', edit)?.fields) };
+  save(cloud, 'edit_history', { ...edit, fields, device_key: cloud.deviceKey });
+}
+
+/** Changes a row that devices edit too. */
+export function saveEdit<T extends EditableTable>(
+  cloud: Cloud,
+  table: T,
+  before: Row<T>,
+  patch: Patch<T>,
+  above?: number | null,
+): Row<T> {
+  const key = table === 'store_settings' ? 'store_id' : 'id';
+  const after = save(cloud, table, { ...patch, [key]: (before as StoredRow)[key] }, { above });
+  trackEdit(cloud, table, before as StoredRow, after as StoredRow);
+  return after;
+}
+
+/** What `sent` changes for a device that saw version `baseVersion` of the row, and its own edits since. */
+export function readEdit<T extends EditableTable>(
+  cloud: Cloud,
+  table: T,
+  current: Row<T>,
+  sent: object,
+  baseVersion: number,
+): Edit {
+  const newestFirst = cloud.db.all<Row<'edit_history'>>(
+    `SELECT * FROM edit_history WHERE table_name = ? AND row_id = ? AND CAST(row_version AS INTEGER) > ?
+     ORDER BY CAST(row_version AS INTEGER) DESC`,
+    table,
+    keyOf(table, current)[0] ?? null,
+    baseVersion,
+  );
+  const base = { ...current } as StoredRow;
+  const ownFields = new Set<string>();
+  for (const edit of newestFirst) {
+    const isOwn = edit.device_key !== null && edit.device_key === cloud.deviceKey;
+    for (const [field, replaced] of Object.entries(JSON.parse(edit.fields) as StoredRow)) {
+      if (isOwn) ownFields.add(field);
+      else if (!ownFields.has(field)) base[field] = replaced;
+    }
+  }
+  const values = storedValues(table, sent);
+  return {
+    changes: pick(values, differing(values, base)) as StoredRow,
+    changedElsewhere: differing(base, current as StoredRow),
+  };
+}

@@ -1,0 +1,200 @@
+// What only the cloud keeps. The tables that devices mirror come from the shared schema.
+
+import { cents, flag, index, integer, json, key, NOW, real, table, text, time, versioned } from '#db/schema/declare.ts';
+
+const created_at = time.default(NOW);
+
+export const cloud_state = table({ id: key, value: text });
+
+export const accounts = table({ id: key, phone_key: text.orNull, password_hash: text.orNull }).with(
+  index('idx_accounts_phone', 'phone_key'),
+);
+
+/** Tokens are not stored: they are signed anew from the session and its generation. */
+export const sessions = table({
+  id: key,
+  user_id: text,
+  store_id: text.orNull,
+  generation: integer.default(1),
+  refreshed_at: time,
+  revoked_at: time.orNull,
+});
+
+export const identity_documents = table({
+  id: key,
+  user_id: text,
+  doc_type: text,
+  file_key: text,
+  original_filename: text.orNull,
+  mime_type: text.orNull,
+  status: text.default('pending'),
+});
+
+export const role_packs = table({
+  id: key,
+  merchant_id: text,
+  name: text,
+  description: text.orNull,
+  role_ids: json.default('[]'),
+});
+
+/** What a member holds beyond the job. The id is the member's. */
+export const member_grants = table({ id: key, pack_ids: json.default('[]'), role_ids: json.default('[]') });
+
+export const invitations = table({
+  id: key,
+  store_id: text,
+  role: text,
+  status: text.default('pending'),
+  inviter_user_id: text,
+  invitee_user_id: text,
+  field_stock: json.orNull,
+  expires_at: time,
+  created_at,
+});
+
+export const audit_events = table({ id: key, store_id: text, user_id: text, device_id: text.orNull, event: json });
+
+/** The id is the outlet's. */
+export const device_policies = table({
+  id: key,
+  mode: text.default('open'),
+  unrestricted_role_keys: json.default('["owner"]'),
+});
+
+/** What devices do not learn of each other. The id is that of the `store_devices` row. */
+export const device_details = table({
+  id: key,
+  allowed_store_ids: json.default('[]'),
+  last_seen_at: time.orNull,
+  last_used_by: text.orNull,
+  health: json.orNull,
+  push_token: text.orNull,
+  reclaim_code_hash: text.orNull,
+  reclaim_expires_at: time.orNull,
+});
+
+export const device_backups = table({
+  store_id: key,
+  device_key: key,
+  pack: json,
+  checksum: text.orNull,
+  app_version: text.orNull,
+});
+
+/** First answers, by operation id or idempotency key. */
+export const saved_answers = table({ id: key, request_hash: text, answer: json });
+
+/** The editable fields of a row after each edit: what a late edit is compared with. */
+export const edit_history = table({
+  table_name: key,
+  row_id: key,
+  row_version: key,
+  fields: json,
+  device_key: text.orNull,
+});
+
+export const catalogs = table({
+  id: key,
+  merchant_id: text,
+  name: text,
+  code: text.orNull,
+  is_default: flag.default(0),
+  is_active: flag.default(1),
+});
+
+/** Ids that were folded into another row and stay valid for ever. */
+export const merged_ids = table({ id: key, winner_id: text });
+
+export const customer_owner_history = table({
+  id: key,
+  customer_id: text,
+  from_owner: text.orNull,
+  to_owner: text.orNull,
+  reason: text.orNull,
+  created_at,
+});
+
+export const customer_delete_recommendations = table({
+  id: key,
+  store_id: text,
+  customer_id: text,
+  customer_name: text,
+  recommended_by_name: text,
+  reason: text,
+  status: text.default('pending'),
+  created_at,
+});
+
+/** What was handed over at the till. The id is the sale's. */
+export const sale_tenders = table({
+  id: key,
+  tender_cents: cents.default(0),
+  store_credit_cents: cents.default(0),
+  till_status: text, // the payment status that the sale was rung up with
+  settled: flag.default(0), // a till said later that it is paid
+});
+
+/** The id is the location's. */
+export const warehouse_details = table({
+  id: key,
+  address_line1: text.orNull,
+  latitude: real.orNull,
+  longitude: real.orNull,
+});
+
+export const outlet_warehouses = table({ store_id: key, location_id: key });
+
+export const suppliers = table({
+  id: key,
+  merchant_id: text,
+  name: text,
+  contact_name: text.orNull,
+  contact_phone: text.orNull,
+  contact_email: text.orNull,
+  address: text.orNull,
+  description: text.orNull,
+  is_active: flag.default(1),
+  ...versioned,
+});
+
+export const outlet_suppliers = table({ store_id: key, supplier_id: key });
+
+export const consignments = table({
+  id: key,
+  store_id: text,
+  supplier_id: text.orNull,
+  reference_number: text,
+  expected_delivery_date: text.orNull,
+  destination_location_id: text,
+  status: text.default('ordered'),
+  allocations: json.default('[]'),
+  received_at: time.orNull,
+  ...versioned,
+});
+
+export const transfers = table({
+  id: key,
+  reference_number: text,
+  source_store_id: text,
+  destination_store_id: text,
+  source_location_id: text,
+  destination_location_id: text,
+  notes: text.orNull,
+  status: text.default('pending'),
+  ...versioned,
+});
+
+/** A line of a consignment or of a transfer. */
+export const shipment_lines = table({
+  id: key,
+  shipment_id: text,
+  product_id: text,
+  uom_id: text.orNull,
+  quantity: real,
+  base_quantity: real,
+  cost_per_unit: cents.orNull,
+}).with(index('idx_shipment_lines_shipment', 'shipment_id'));
+
+/** The id is the file's path. */
+export const media_files = table({ id: key, mime_type: text, base64: text });

@@ -1,0 +1,123 @@
+// The one way in which rows are written: it raises the version and tells the log.
+
+import { coerceValue } from '#db/schema/coerce.ts';
+import { type ColumnSpec, NOW } from '#db/schema/declare.ts';
+import { newSyncUuid } from '#lib/ids.ts';
+import { parseJson } from '#lib/values.ts';
+import { isSentDown } from './audiences.ts';
+import type { Cloud } from './cloud.ts';
+import { type Filter, matchSql, type Stored } from './database.ts';
+import { invalid } from './refusal.ts';
+import { hasColumn, type Patch, type Row, type TableName, tableOf } from './tables.ts';
+import { keyOf } from './wire.ts';
+
+export type StoredRow = Record<string, Stored>;
+
+interface SaveOptions {
+  /** The version that a device gave its own copy; the cloud's must lie above it. */
+  above?: number | null;
+  /** Counts as a change even when no column differs, as when only its lines did. */
+  touch?: boolean;
+}
+
+function toStored({ kind }: ColumnSpec, value: unknown): Stored {
+  if (kind !== 'json' || value === null) return coerceValue(kind, value);
+  return JSON.stringify(typeof value === 'string' ? (parseJson(value) ?? value) : value);
+}
+
+/** The known columns of a patch as they are stored. A null where none is allowed is left out. */
+export function storedValues(table: TableName, patch: object): StoredRow {
+  const { columns } = tableOf(table);
+  const values: StoredRow = {};
+  for (const [name, value] of Object.entries(patch)) {
+    const spec = Object.hasOwn(columns, name) ? columns[name]?.spec : undefined;
+    if (!spec || spec.deviceOnly || value === undefined || name === 'version' || name === 'updated_at') continue;
+    const stored = toStored(spec, value);
+    if (stored !== null || spec.nullable) values[name] = stored;
+  }
+  return values;
+}
+
+function withDefaults(table: TableName, values: StoredRow, now: string): StoredRow {
+  const row: StoredRow = {};
+  for (const [name, { spec }] of Object.entries(tableOf(table).columns)) {
+    const isStamp = spec.default === NOW || name === 'created_at' || name === 'updated_at';
+    const fallback = isStamp ? now : (spec.default as Stored | undefined);
+    const value = values[name] === undefined ? fallback : values[name];
+    if (value === undefined && !spec.nullable) throw invalid(name, `The ${name.replaceAll('_', ' ')} is missing.`);
+    row[name] = value ?? null;
+  }
+  return row;
+}
+
+const writeStatements = new Map<TableName, string>();
+
+function writeSql(table: TableName): string {
+  const known = writeStatements.get(table);
+  if (known) return known;
+  const { columns, primaryKey } = tableOf(table);
+  const names = Object.keys(columns);
+  const sql = `INSERT INTO ${table} (${names}) VALUES (${names.map(() => '?')})
+    ON CONFLICT (${primaryKey}) DO UPDATE SET ${names.map((name) => `${name} = excluded.${name}`)}`;
+  writeStatements.set(table, sql);
+  return sql;
+}
+
+const writeRow = (cloud: Cloud, table: TableName, row: StoredRow): void =>
+  cloud.db.run(writeSql(table), ...Object.keys(tableOf(table).columns).map((name) => row[name] ?? null));
+
+/** Makes the row, or changes the columns that the patch names. */
+export function save<T extends TableName>(cloud: Cloud, table: T, patch: Patch<T>, options: SaveOptions = {}): Row<T> {
+  const values = storedValues(table, patch);
+  const sql = `SELECT * FROM ${table} t WHERE ${matchSql(tableOf(table).primaryKey)}`;
+  const before = cloud.db.first<StoredRow>(sql, ...keyOf(table, values));
+  if (before) {
+    delete values.created_at;
+    if (!options.touch && Object.keys(values).every((name) => values[name] === before[name])) return before as Row<T>;
+  }
+
+  const now = cloud.nowIso();
+  const row = before ? { ...before, ...values } : withDefaults(table, values, now);
+  if ('updated_at' in row) row.updated_at = now;
+  if ('version' in row) {
+    // Writes that are logged as one change are one version.
+    const next = Number(before?.version ?? 0) + (before && cloud.hasUnloggedChange(table, row) ? 0 : 1);
+    row.version = Math.max(next, Math.trunc(options.above ?? 0) + 1);
+  }
+  writeRow(cloud, table, row);
+
+  const operation = row.deleted_at ? 'delete' : before ? 'update' : 'create';
+  if (isSentDown(table)) cloud.noteChange({ table, operation, row, before });
+  return row as Row<T>;
+}
+
+/** A new row, with a new id unless the patch brings one. */
+export const create = <T extends TableName>(cloud: Cloud, table: T, patch: Patch<T>): Row<T> =>
+  save(cloud, table, { ...patch, id: (patch as { id?: unknown }).id ?? newSyncUuid() });
+
+/** For bulk loads: no device hears of it, so the caller must expire the cursors. */
+export function insertUnlogged<T extends TableName>(cloud: Cloud, table: T, row: Filter<T>, at: string): void {
+  writeRow(cloud, table, withDefaults(table, row as StoredRow, at));
+}
+
+/** Deletes the live rows that match: by their mark where they have one, else for good. */
+export function remove<T extends TableName>(cloud: Cloud, table: T, filter: Filter<T>): void {
+  const deleted_at = cloud.nowIso();
+  for (const row of cloud.db.where(table, filter) as StoredRow[]) {
+    if (hasColumn(table, 'deleted_at')) {
+      if (!row.deleted_at) save(cloud, table, { ...row, deleted_at } as Patch<T>);
+      continue;
+    }
+    if (isSentDown(table)) {
+      cloud.noteChange({ table, operation: 'delete', row: { ...row, deleted_at } });
+      cloud.logChanges();
+    }
+    cloud.db.run(`DELETE FROM ${table} AS t WHERE ${matchSql(tableOf(table).primaryKey)}`, ...keyOf(table, row));
+  }
+}
+
+/** The id that stands for this one today: its own, unless its row was merged into another. */
+export function survivorId<Id extends string | null>(cloud: Cloud, id: Id): string | Id {
+  const winner = cloud.db.get('merged_ids', id)?.winner_id;
+  return winner ? survivorId(cloud, winner) : id;
+}

@@ -1,0 +1,33 @@
+import { createHash, createHmac, timingSafeEqual } from 'node:crypto';
+import { asRecord, type JsonRecord } from '#lib/values.ts';
+import type { Cloud } from './cloud.ts';
+
+/** A token made for one purpose is worthless for any other. */
+type Purpose = 'access' | 'refresh' | 'author' | 'phone' | 'passcode-reset' | 'upload' | 'reclaim';
+
+const encode = (value: object): string => Buffer.from(JSON.stringify(value)).toString('base64url');
+
+const HEADER = encode({ alg: 'HS256', typ: 'JWT' });
+
+/** SHA-256 by Node's own, for it runs over every upload and over whole catalogs. */
+export const digest = (text: string): string => createHash('sha256').update(text).digest('hex');
+
+export const sameSecret = (a: string, b: string): boolean =>
+  timingSafeEqual(Buffer.from(digest(a)), Buffer.from(digest(b)));
+
+export const signature = (cloud: Cloud, purpose: Purpose, text: string): string =>
+  createHmac('sha256', `${cloud.secret}:${purpose}`).update(text).digest('base64url');
+
+/** A JWT; without `expiresMs` it holds for ever. */
+export function signToken(cloud: Cloud, purpose: Purpose, claims: JsonRecord, expiresMs?: number): string {
+  const content = `${HEADER}.${encode({ ...claims, exp: expiresMs && Math.floor(expiresMs / 1000) })}`;
+  return `${content}.${signature(cloud, purpose, content)}`;
+}
+
+/** The claims of a token that is genuine and has not expired. */
+export function readToken(cloud: Cloud, purpose: Purpose, token: unknown): JsonRecord | null {
+  const [header, body, given] = typeof token === 'string' ? token.split('.') : [];
+  if (!body || !given || !sameSecret(given, signature(cloud, purpose, `${header}.${body}`))) return null;
+  const claims = asRecord(Buffer.from(body, 'base64url').toString());
+  return typeof claims.exp === 'number' && claims.exp * 1000 <= cloud.now() ? null : claims;
+}

@@ -1,0 +1,44 @@
+import { type Column, index, type Table } from '#db/schema/declare.ts';
+import { TABLES as DEVICE_TABLES } from '#db/schema/index.ts';
+import { createIndexSql, createTableSql } from '#db/schema/sql.ts';
+import * as own from './own-tables.ts';
+
+const TABLES = { ...DEVICE_TABLES, ...own };
+
+export type TableName = keyof typeof TABLES;
+
+type ColumnsOf<T extends TableName> = (typeof TABLES)[T]['columns'];
+
+export type Row<T extends TableName> = {
+  [C in keyof ColumnsOf<T>]: ColumnsOf<T>[C] extends Column<infer Value, boolean> ? Value : never;
+};
+
+/** Values for some columns, in whatever form a client sent them. */
+export type Patch<T extends TableName> = { [C in keyof ColumnsOf<T>]?: unknown };
+
+export const TABLE_NAMES = Object.keys(TABLES) as TableName[];
+
+export const isTableName = (name: string): name is TableName => Object.hasOwn(TABLES, name);
+
+export const tableOf = (name: TableName): Table => TABLES[name];
+
+export const hasColumn = (table: TableName, column: string): boolean => Object.hasOwn(tableOf(table).columns, column);
+
+const CLOUD_INDEXES: Partial<Record<TableName, Table['indexes']>> = {
+  inventory_adjustments: [index('idx_cloud_movements_reference', 'reference_id')],
+  product_price_tiers: [index('idx_cloud_tiers_product', 'product_id')],
+  store_products: [index('idx_cloud_listings_product', 'product_id')],
+};
+
+/** No index is unique here: two devices may each have kept a rule offline that their rows break together. */
+function tableSql(name: TableName): string {
+  const indexes = [...tableOf(name).indexes, ...(CLOUD_INDEXES[name] ?? [])].filter(({ where }) => !where);
+  const statements = indexes.map((each) => createIndexSql(name, { ...each, unique: false }));
+  return [createTableSql(name, tableOf(name)), ...statements].join('\n');
+}
+
+export const SCHEMA_SQL = `${TABLE_NAMES.map(tableSql).join('\n')}
+  CREATE TABLE IF NOT EXISTS change_log (
+    position INTEGER PRIMARY KEY AUTOINCREMENT, at_ms INTEGER NOT NULL UNIQUE, audience TEXT NOT NULL,
+    table_name TEXT NOT NULL, operation TEXT NOT NULL, entity_id TEXT NOT NULL, data TEXT NOT NULL
+  );`;

@@ -1,0 +1,130 @@
+import { customerPhoneKey } from '#lib/phone-keys.ts';
+import { firstText, type JsonRecord } from '#lib/values.ts';
+import type { Cloud } from '../core/cloud.ts';
+import { pick } from '../core/input.ts';
+import { conflict } from '../core/refusal.ts';
+import { create, save } from '../core/rows.ts';
+import type { Row } from '../core/tables.ts';
+import { balanceOf } from './ledger.ts';
+
+export type Customer = Row<'customers'>;
+
+const BUSINESS_TERMS = ['business_type', 'credit_limit_cents', 'payment_terms_days'];
+
+const TABLES_NAMING_A_CUSTOMER = [
+  'transactions',
+  'sales',
+  'orders',
+  'credit_transactions',
+  'payment_allocations',
+  'payment_balance_allocations',
+  'use_credit_allocations',
+  'agent_visits',
+  'agent_route_stops',
+  'customer_service_covers',
+  'partner_members',
+] as const;
+
+export const kindOf = (partyType: unknown): string => (partyType === 'business' ? 'business' : 'person');
+
+/** The outlet's other customer of the same phone and kind. */
+export function customerWithPhone(cloud: Cloud, storeId: string, phone: unknown, kind: string, exceptId: unknown) {
+  const key = customerPhoneKey(firstText(phone));
+  if (!key) return undefined;
+  return cloud.db
+    .all<Customer>(
+      'SELECT * FROM customers WHERE store_id = ? AND phone LIKE ? AND deleted_at IS NULL ORDER BY rowid',
+      storeId,
+      `%${[...key.slice(-4)].join('%')}`,
+    )
+    .find(
+      (other) => other.id !== exceptId && kindOf(other.party_type) === kind && customerPhoneKey(other.phone) === key,
+    );
+}
+
+/** What the cloud computes of a customer, from nothing. Sales keep it up to date step by step. */
+export function totalsOf(cloud: Cloud, customerId: string): JsonRecord {
+  const purchases = cloud.db.first<JsonRecord>(
+    `SELECT coalesce(sum(total_cents), 0) AS total_purchases_cents, count(sales_id) AS total_visits,
+       max(iif(sales_id IS NULL, NULL, created_at)) AS last_purchase_at
+     FROM (SELECT total_cents, created_at, (SELECT id FROM sales WHERE id = t.id) AS sales_id FROM transactions t
+           WHERE customer_id = ? AND payment_status IS NOT 'cancelled' AND deleted_at IS NULL)`,
+    customerId,
+  );
+  return { ...purchases, credit_balance_cents: balanceOf(cloud, customerId) };
+}
+
+/** The business-wide profile behind a customer: the one they have, the one chosen, the one of their phone, or a new one. */
+export function settleProfile(
+  cloud: Cloud,
+  merchant_id: string | null,
+  customer: JsonRecord,
+  sent: JsonRecord,
+): string | null {
+  const kind = kindOf(customer.party_type);
+  const phone_key = customerPhoneKey(firstText(customer.phone));
+  const linked = cloud.db.find('customer_profiles', {
+    id: firstText(customer.profile_id, sent.profile_id),
+    merchant_id,
+  });
+  const ofPhone = phone_key
+    ? cloud.db.find('customer_profiles', { merchant_id, phone_key, kind, deleted_at: null })
+    : undefined;
+  if (!linked && !phone_key && kind === 'person') return null;
+
+  const known = linked ?? ofPhone;
+  const profile = create(cloud, 'customer_profiles', {
+    ...(known ? { id: known.id } : { merchant_id, kind, display_name: customer.name }),
+    ...(phone_key && !ofPhone && { phone_key }),
+    ...(kind === 'business' && pick(sent, BUSINESS_TERMS)),
+  });
+  if (kind === 'business') linkOwner(cloud, profile, sent);
+  return profile.id;
+}
+
+function linkOwner(cloud: Cloud, { id, merchant_id }: Row<'customer_profiles'>, sent: JsonRecord): void {
+  const contact = { business_profile_id: id, role: 'owner' };
+  if (cloud.db.find('customer_profile_contacts', { ...contact, deleted_at: null })) return;
+  const display_name = firstText(sent.owner_name);
+  const owner =
+    cloud.db.find('customer_profiles', { id: firstText(sent.owner_profile_id), merchant_id }) ??
+    (display_name ? create(cloud, 'customer_profiles', { merchant_id, kind: 'person', display_name }) : undefined);
+  if (owner) create(cloud, 'customer_profile_contacts', { ...contact, person_profile_id: owner.id });
+}
+
+/** Everything of the loser goes to the winner, now and whenever a late row still names the loser. */
+export function mergeCustomer(cloud: Cloud, loserId: string, winnerId: string): void {
+  save(cloud, 'merged_ids', { id: loserId, winner_id: winnerId });
+  for (const table of TABLES_NAMING_A_CUSTOMER) {
+    for (const { id } of cloud.db.where(table, { customer_id: loserId }))
+      save(cloud, table, { id, customer_id: winnerId });
+  }
+  if (cloud.db.get('customers', loserId)) {
+    save(cloud, 'customers', {
+      ...totalsOf(cloud, loserId),
+      id: loserId,
+      is_active: false,
+      deleted_at: cloud.nowIso(),
+    });
+  }
+  save(cloud, 'customers', { ...totalsOf(cloud, winnerId), id: winnerId });
+}
+
+export function endOpenCovers(cloud: Cloud, customerId: string): void {
+  for (const { id } of cloud.db.where('customer_service_covers', {
+    customer_id: customerId,
+    ends_at: null,
+    deleted_at: null,
+  })) {
+    save(cloud, 'customer_service_covers', { id, ends_at: cloud.nowIso() });
+  }
+}
+
+export function removeCustomer(cloud: Cloud, { id, is_default, credit_balance_cents, deleted_at }: Customer): void {
+  if (deleted_at) return;
+  if (is_default) throw conflict('The walk-in customer cannot be removed.', 'DEFAULT_CUSTOMER');
+  if (credit_balance_cents > 0)
+    throw conflict('This customer still owes money and cannot be deleted.', 'CUSTOMER_OWES');
+  endOpenCovers(cloud, id);
+  save(cloud, 'customers', { id, is_active: false, deleted_at: cloud.nowIso() });
+}

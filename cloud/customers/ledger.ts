@@ -1,0 +1,32 @@
+import { asRecord } from '#lib/values.ts';
+import type { Cloud } from '../core/cloud.ts';
+import { save } from '../core/rows.ts';
+import type { Patch, Row } from '../core/tables.ts';
+
+export type LedgerRow = Row<'credit_transactions'>;
+
+/** SQL over the ledger row `t`: a cheque counts only once it is cleared. */
+export const COUNTS_SQL = `t.deleted_at IS NULL AND (t.type <> 'cheque' OR t.cheque_details ->> 'status' = 'cleared')`;
+
+export const chequeStatus = (row: { cheque_details?: unknown }): string =>
+  String(asRecord(row.cheque_details).status ?? 'pending');
+
+export const balanceOf = (cloud: Cloud, customerId: string): number =>
+  cloud.db.number(
+    `SELECT sum(amount_cents) FROM credit_transactions t WHERE customer_id = ? AND ${COUNTS_SQL}`,
+    customerId,
+  );
+
+/** The customer's row follows each ledger row, also when the balance stays the same. */
+export function saveLedgerRow(cloud: Cloud, patch: Patch<'credit_transactions'>): LedgerRow {
+  const row = save(cloud, 'credit_transactions', patch);
+  if (cloud.db.get('customers', row.customer_id)) {
+    save(
+      cloud,
+      'customers',
+      { id: row.customer_id, credit_balance_cents: balanceOf(cloud, row.customer_id) },
+      { touch: true },
+    );
+  }
+  return row;
+}

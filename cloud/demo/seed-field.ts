@@ -1,0 +1,116 @@
+import { toIso } from '#lib/time.ts';
+import type { Cloud } from '../core/cloud.ts';
+import { create, save } from '../core/rows.ts';
+import {
+  DEMO_BUSINESS,
+  DEMO_OUTLETS,
+  DEMO_PEOPLE,
+  demoCustomerId,
+  demoId,
+  demoProductId,
+  demoUnitId,
+} from './business.ts';
+import type { Timeline } from './timeline.ts';
+
+const store_id = DEMO_OUTLETS.adum.id;
+const YAWS = { store_id, merchant_id: DEMO_BUSINESS.id, agent_user_id: DEMO_PEOPLE.yaw.id };
+
+const ROUTE = { adwoa: '08:30', bantama: '10:00', efua: '12:00', suame: '14:00' };
+
+const VISITS = [
+  { key: 'suame', hour: 9 },
+  { key: 'adwoa', hour: 11 },
+  { key: 'efua', hour: 14, unproductive_reason: 'sufficient_stock' },
+];
+
+export const demoVisitId = (customer: string): string => demoId('agent_visits', customer);
+
+function seedYesterday(cloud: Cloud, time: Timeline): void {
+  const at = (hour: number) => toIso(time.daysAgo(1, hour));
+  const day = {
+    status: 'checked_out',
+    checkin_at: at(8),
+    checkout_at: at(16.5),
+    checkout_kind: 'self',
+    created_at: at(8),
+  };
+  save(cloud, 'agent_duty_sessions', { ...YAWS, ...day, id: demoId('agent_duty_sessions', 'yaw') });
+
+  for (const { key, hour, unproductive_reason } of VISITS) {
+    const { latitude, longitude } = cloud.db.get('customers', demoCustomerId(key)) ?? {};
+    save(cloud, 'agent_visits', {
+      ...YAWS,
+      id: demoVisitId(key),
+      customer_id: demoCustomerId(key),
+      status: 'ended',
+      created_at: at(hour),
+      started_at: at(hour),
+      ended_at: at(hour + 0.5),
+      start_latitude: latitude,
+      start_longitude: longitude,
+      end_latitude: latitude,
+      end_longitude: longitude,
+      checkin_distance_meters: 0,
+      unproductive_reason,
+    });
+  }
+  const product_id = demoProductId('NP-119');
+  const activities = {
+    merchandising: { product_ids: [product_id], photo_urls: [cloud.db.get('products', product_id)?.image_url] },
+    stock_count: {
+      lines: [{ product_id, name: 'Sardines in oil 125 g', qty: 14, uom_id: demoUnitId('Tin'), uom_name: 'Tin' }],
+    },
+  };
+  for (const [activity_type, payload] of Object.entries(activities)) {
+    create(cloud, 'agent_visit_activities', {
+      ...YAWS,
+      visit_id: demoVisitId('adwoa'),
+      activity_type,
+      payload,
+      created_at: at(11.25),
+    });
+  }
+}
+
+function seedPlan(cloud: Cloud, time: Timeline): void {
+  for (const weekday of [1, 2, 3, 4, 5]) {
+    const route = save(cloud, 'agent_routes', {
+      ...YAWS,
+      id: demoId('agent_routes', String(weekday)),
+      weekday,
+      zone_name: 'Bantama and Suame',
+    });
+    Object.entries(ROUTE).forEach(([key, planned_time], index) => {
+      create(cloud, 'agent_route_stops', {
+        route_id: route.id,
+        customer_id: demoCustomerId(key),
+        sequence: index + 1,
+        planned_time,
+      });
+    });
+  }
+  const goals = {
+    sales_cents: 2500000,
+    visits: 80,
+    new_customers: 6,
+    attendance_pct: 90,
+    visits_pct: 80,
+    productive_pct: 70,
+  };
+  create(cloud, 'agent_targets', { ...goals, store_id, month_start: `${time.dateIn(0).slice(0, 7)}-01` });
+
+  const cartons = { target_uom_id: demoUnitId('Carton'), target_uom_name: 'Carton', conversion_factor: 40 };
+  create(cloud, 'outlet_product_sales_targets', {
+    ...cartons,
+    store_id,
+    product_id: demoProductId('NP-137'),
+    target_value: 40 * 40,
+  });
+  const revenue = { metric_type: 'revenue', target_value: 600000, sort_order: 1 };
+  create(cloud, 'outlet_product_sales_targets', { ...revenue, store_id, product_id: demoProductId('NP-119') });
+}
+
+export function seedFieldWork(cloud: Cloud, time: Timeline): void {
+  seedYesterday(cloud, time);
+  seedPlan(cloud, time);
+}

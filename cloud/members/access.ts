@@ -1,0 +1,77 @@
+import { firstText } from '#lib/values.ts';
+import type { Call } from '../core/call.ts';
+import type { Cloud } from '../core/cloud.ts';
+import { found, invalid, Refusal } from '../core/refusal.ts';
+import type { Row } from '../core/tables.ts';
+import { ALL_RIGHTS, rightsOf } from './rights.ts';
+
+/** Somebody at work in an outlet. */
+export interface Actor {
+  userId: string;
+  store: Row<'stores'>;
+  member: Row<'store_members'>;
+  rights: string[];
+}
+
+const LOST_MEMBERSHIP: Record<string, string> = {
+  suspended: 'Your access to this outlet is suspended.',
+  revoked: 'You are no longer a member of this outlet.',
+  not_member: 'You are not a member of this outlet.',
+};
+
+export const membershipOf = (cloud: Cloud, storeId: string, userId: string): Row<'store_members'> | undefined =>
+  cloud.db.find('store_members', { store_id: storeId, user_id: userId, deleted_at: null });
+
+export const activeMemberships = (cloud: Cloud, userId: string): Row<'store_members'>[] =>
+  cloud.db.where('store_members', { user_id: userId, status: 'active', deleted_at: null });
+
+export const noAccess = (reason: string): Refusal =>
+  new Refusal(403, LOST_MEMBERSHIP[reason] ?? 'Your membership is not active.', { reason });
+
+export const missingRight = (permission: string): Refusal =>
+  new Refusal(403, 'You are not allowed to do this.', { permission });
+
+export const can = (actor: Actor, right: string): boolean =>
+  actor.rights.includes(ALL_RIGHTS) || actor.rights.includes(right);
+
+export const isOwner = (actor: Actor): boolean => actor.rights.includes(ALL_RIGHTS);
+
+export const isOwnerOrManager = (actor: Actor): boolean =>
+  isOwner(actor) || ['admin', 'manager'].includes(actor.member.role);
+
+/** Any one of the rights will do. */
+export function requireRight(actor: Actor, ...rights: string[]): Actor {
+  const [first] = rights;
+  if (first && !rights.some((right) => can(actor, right))) throw missingRight(first);
+  return actor;
+}
+
+export function activeActor(cloud: Cloud, storeId: string, userId: string): Actor {
+  const store = found(cloud.db.get('stores', storeId), 'Outlet');
+  const member = membershipOf(cloud, storeId, userId);
+  if (member?.status !== 'active') throw noAccess(member?.status ?? 'not_member');
+  return { userId, store, member, rights: rightsOf(cloud.db, member) };
+}
+
+export const currentOutletId = (call: Call): string | null =>
+  firstText(call.header('X-Store-Id'), call.header('X-Tenant-Id'), call.caller.storeId);
+
+/** The caller at the outlet that the call is about, holding one of `rights` if any are named. */
+export function actorOf(call: Call, ...rights: string[]): Actor {
+  const { params, query, body } = call;
+  const storeId = firstText(params.storeId, query.store_id, query.storeId, body.store_id, currentOutletId(call));
+  if (!storeId) throw invalid('store_id', 'Choose an outlet first.');
+  return requireRight(activeActor(call.cloud, storeId, call.caller.userId), ...rights);
+}
+
+/** The caller at an outlet of this business where they hold one of `rights`, the current one if it will do. */
+export function businessActorOf(call: Call, merchantId: string | null | undefined, ...rights: string[]): Actor {
+  const current = currentOutletId(call);
+  const actors = activeMemberships(call.cloud, call.caller.userId)
+    .map((member) => activeActor(call.cloud, member.store_id, member.user_id))
+    .filter(({ store }) => store.merchant_id === merchantId)
+    .sort((a, b) => Number(b.store.id === current) - Number(a.store.id === current));
+  const actor = actors.find((each) => rights.some((right) => can(each, right))) ?? actors[0];
+  if (!actor) throw new Refusal(403, 'You do not work for this business.', { permission: rights[0] });
+  return requireRight(actor, ...rights);
+}

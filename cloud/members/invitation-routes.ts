@@ -1,0 +1,106 @@
+import { DAY_MS, toIso } from '#lib/time.ts';
+import { asRecord, isFlagOn } from '#lib/values.ts';
+import { checkCurrentPasscode, requirePasscode, setPasscode } from '../auth/passcodes.ts';
+import type { Call, Routes } from '../core/call.ts';
+import type { Cloud } from '../core/cloud.ts';
+import { pick, requireText } from '../core/input.ts';
+import { conflict, found } from '../core/refusal.ts';
+import { create, save } from '../core/rows.ts';
+import type { Row } from '../core/tables.ts';
+import { storeByCode } from '../stores/outlets.ts';
+import { actorOf } from './access.ts';
+import { settleFieldStock } from './field-stock.ts';
+import { addMember, assertNotMember, displayName, memberRecord, passcodeRecord, requireJob } from './members.ts';
+
+type Invitation = Row<'invitations'>;
+
+export const INVITATION_LIFE_MS = 7 * DAY_MS;
+
+const statusOf = (cloud: Cloud, { status, expires_at }: Invitation): string =>
+  status === 'pending' && expires_at <= cloud.nowIso() ? 'expired' : status;
+
+const invitationRecord = (cloud: Cloud, invitation: Invitation) => ({
+  ...pick(invitation, ['id', 'store_id', 'role', 'invitee_user_id', 'expires_at', 'created_at']),
+  status: statusOf(cloud, invitation),
+  store_name: cloud.db.get('stores', invitation.store_id)?.name,
+  inviter_name: displayName(cloud, invitation.inviter_user_id),
+  invitee_name: displayName(cloud, invitation.invitee_user_id),
+  invitee_phone: cloud.db.get('users', invitation.invitee_user_id)?.phone,
+});
+
+function list({ cloud, query }: Call, filter: Partial<Invitation>) {
+  const records = cloud.db.where('invitations', filter).map((invitation) => invitationRecord(cloud, invitation));
+  return { invitations: records.filter(({ status }) => !query.status || status === query.status).reverse() };
+}
+
+function answer({ cloud, params }: Call, whose: Partial<Invitation>, status: string): Invitation {
+  const invitation = found(cloud.db.find('invitations', { ...whose, id: params.invitationId }), 'Invitation');
+  const current = statusOf(cloud, invitation);
+  if (current !== 'pending') throw conflict(`This invitation is already ${current}.`);
+  return save(cloud, 'invitations', { id: invitation.id, status });
+}
+
+export const invitationRoutes: Routes = {
+  'GET /users/me/invitations': (call) => list(call, { invitee_user_id: call.caller.userId }),
+
+  'GET /stores/:storeId/invitations': (call) => list(call, { store_id: actorOf(call, 'staff:read').store.id }),
+
+  'POST /stores/:storeId/invitations': (call) => {
+    const { cloud, body } = call;
+    const actor = actorOf(call, 'staff:create');
+    const invitee = found(cloud.db.get('users', requireText(body, 'userId')), 'User');
+    assertNotMember(cloud, actor.store.id, invitee.id);
+    const parties = { store_id: actor.store.id, invitee_user_id: invitee.id };
+    if (cloud.db.where('invitations', parties).some((earlier) => statusOf(cloud, earlier) === 'pending')) {
+      throw conflict('This person has already been invited.');
+    }
+    const invitation = create(cloud, 'invitations', {
+      ...parties,
+      role: requireJob(actor, body),
+      inviter_user_id: actor.userId,
+      field_stock: body.field_stock,
+      expires_at: toIso(cloud.now() + INVITATION_LIFE_MS),
+    });
+    return { invitation: invitationRecord(cloud, invitation) };
+  },
+
+  'DELETE /stores/:storeId/invitations/:invitationId': (call) => {
+    answer(call, { store_id: actorOf(call, 'staff:create').store.id }, 'cancelled');
+  },
+
+  'POST /stores/invitations/:invitationId/decline': (call) => {
+    answer(call, { invitee_user_id: call.caller.userId }, 'declined');
+  },
+
+  'POST /stores/invitations/:invitationId/accept': (call) => {
+    const { cloud, body, caller } = call;
+    const invitation = answer(call, { invitee_user_id: caller.userId }, 'accepted');
+    const store = found(cloud.db.get('stores', invitation.store_id), 'Outlet');
+    assertNotMember(cloud, store.id, caller.userId);
+    const keepsPasscode = isFlagOn(body.useDefaultPasscode) && cloud.db.get('user_passcodes', caller.userId);
+    if (!keepsPasscode) setPasscode(cloud, caller.userId, requirePasscode(body, 'passcode'), caller.userId);
+    const member = addMember(cloud, {
+      store_id: store.id,
+      user_id: caller.userId,
+      role: invitation.role,
+      invited_by: invitation.inviter_user_id,
+      invited_at: invitation.created_at,
+    });
+    // The inviter made this choice, and the newcomer cannot be asked to confirm it.
+    settleFieldStock(cloud, store, member, { ...asRecord(invitation.field_stock), confirm_in_use: true });
+    return { membership: memberRecord(cloud, member), store: pick(store, ['id', 'name']) };
+  },
+
+  // Anybody can learn an outlet's code, so it brings no rights: a manager hands out the job afterwards.
+  'POST /stores/join': ({ cloud, body, caller }) => {
+    const store = found(storeByCode(cloud, requireText(body, 'storeCode')), 'Store');
+    assertNotMember(cloud, store.id, caller.userId);
+    if (cloud.db.get('user_passcodes', caller.userId)) checkCurrentPasscode(cloud, caller.userId, body, 'passcode');
+    else setPasscode(cloud, caller.userId, requirePasscode(body, 'passcode'), caller.userId);
+    const member = addMember(cloud, { store_id: store.id, user_id: caller.userId, role: 'team_member' });
+    return {
+      store: pick(store, ['id', 'name', 'store_code']),
+      membership: { ...memberRecord(cloud, member), passcode: passcodeRecord(cloud, member) },
+    };
+  },
+};

@@ -1,0 +1,98 @@
+import { seededUuid } from '#lib/ids.ts';
+import { firstText, type JsonRecord } from '#lib/values.ts';
+import type { Cloud } from '../core/cloud.ts';
+import { requireOneOf } from '../core/input.ts';
+import { conflict } from '../core/refusal.ts';
+import { create, save } from '../core/rows.ts';
+import type { Patch, Row } from '../core/tables.ts';
+import { wire } from '../core/wire.ts';
+import { type Actor, isOwner, membershipOf, missingRight } from './access.ts';
+import { JOBS, packsOf } from './rights.ts';
+
+type Member = Row<'store_members'>;
+
+export const roleDefinitionId = (merchantId: string | null, roleKey: string): string =>
+  seededUuid(`role:${merchantId}:${roleKey}`);
+
+export function displayName(cloud: Cloud, userId: string | null): string {
+  const user = cloud.db.get('users', userId);
+  return firstText([user?.first_name, user?.last_name].filter(Boolean).join(' '), user?.username) ?? 'Team member';
+}
+
+export function memberRecord(cloud: Cloud, member: Member): JsonRecord {
+  return {
+    ...wire(cloud.db, 'store_members', member),
+    packs: packsOf(cloud.db, member.id).map(({ id, name }) => ({ id, name })),
+    user: wire(cloud.db, 'users', { id: member.user_id }),
+  };
+}
+
+export function passcodeRecord(cloud: Cloud, member: Member): JsonRecord | null {
+  const passcode = member.status === 'active' && cloud.db.get('user_passcodes', member.user_id);
+  return passcode ? wire(cloud.db, 'user_passcodes', passcode) : null;
+}
+
+/** The job that a request names. Nobody hands out more than they hold, and an outlet has one owner. */
+export function requireJob(actor: Actor, body: JsonRecord): string {
+  const role = requireOneOf(
+    body,
+    'role',
+    Object.keys(JOBS).filter((job) => job !== 'owner'),
+  );
+  if (role === 'merchant_admin' && !isOwner(actor)) throw missingRight('*');
+  return role;
+}
+
+export function assertNotMember(cloud: Cloud, storeId: string, userId: string): void {
+  const member = membershipOf(cloud, storeId, userId);
+  if (member?.status === 'revoked') {
+    const sentence = 'This person was a member before. Restore them instead.';
+    throw conflict(sentence, 'MEMBERSHIP_RESTORE_REQUIRED', { memberId: member.id });
+  }
+  if (member) throw conflict('This person is already a member of this outlet.', 'ALREADY_MEMBER');
+}
+
+/** Somebody belongs to the business, with their highest job, while they work at one of its outlets. */
+function followInBusiness(cloud: Cloud, member: Member): void {
+  const merchantId = cloud.db.get('stores', member.store_id)?.merchant_id ?? null;
+  const jobs = cloud.db.column<string>(
+    `SELECT role FROM store_members m JOIN stores s ON s.id = m.store_id
+     WHERE m.user_id = ? AND s.merchant_id = ? AND m.status <> 'revoked'`,
+    member.user_id,
+    merchantId,
+  );
+  const highest = Object.keys(JOBS).find((job) => jobs.includes(job));
+  save(cloud, 'merchant_members', {
+    id: seededUuid(`merchant-member:${merchantId}:${member.user_id}`),
+    merchant_id: merchantId,
+    user_id: member.user_id,
+    role_id: highest && roleDefinitionId(merchantId, highest),
+    is_active: highest !== undefined,
+  });
+}
+
+export function changeMember(cloud: Cloud, member: Member, patch: Patch<'store_members'>): Member {
+  const changed = save(cloud, 'store_members', { ...patch, id: member.id }, { touch: true });
+  followInBusiness(cloud, changed);
+  return changed;
+}
+
+export function addMember(cloud: Cloud, patch: Patch<'store_members'> & { store_id: string; user_id: string }): Member {
+  // The outlet's devices have not heard of this person yet.
+  save(cloud, 'users', { id: patch.user_id }, { touch: true });
+  const member = create(cloud, 'store_members', { accepted_at: cloud.nowIso(), ...patch });
+  followInBusiness(cloud, member);
+  return member;
+}
+
+export function revokeMember(cloud: Cloud, member: Member, byUserId: string): void {
+  const now = cloud.nowIso();
+  changeMember(cloud, member, { status: 'revoked', is_active: false, revoked_at: now, revoked_by: byUserId });
+  const theirs = { store_id: member.store_id, agent_user_id: member.user_id, deleted_at: null };
+  for (const { id } of cloud.db.where('agent_visits', { ...theirs, status: 'active' })) {
+    save(cloud, 'agent_visits', { id, status: 'ended', ended_at: now });
+  }
+  for (const { id } of cloud.db.where('agent_duty_sessions', { ...theirs, status: 'open' })) {
+    save(cloud, 'agent_duty_sessions', { id, status: 'checked_out', checkout_at: now, checkout_kind: 'manager_force' });
+  }
+}

@@ -1,0 +1,205 @@
+import { asRecords, firstText, isFlagOn } from '#lib/values.ts';
+import { createUser, userByPhone } from '../auth/accounts.ts';
+import { checkCurrentPasscode, requirePasscode, setPasscode } from '../auth/passcodes.ts';
+import type { Call, Routes } from '../core/call.ts';
+import { requirePhone, requireText, textList } from '../core/input.ts';
+import { conflict, found, invalid } from '../core/refusal.ts';
+import { save } from '../core/rows.ts';
+import { digest } from '../core/signing.ts';
+import type { Row } from '../core/tables.ts';
+import {
+  type Actor,
+  activeMemberships,
+  actorOf,
+  can,
+  isOwner,
+  membershipOf,
+  missingRight,
+  noAccess,
+  requireRight,
+} from './access.ts';
+import { settleFieldStock } from './field-stock.ts';
+import {
+  addMember,
+  assertNotMember,
+  changeMember,
+  memberRecord,
+  passcodeRecord,
+  requireJob,
+  revokeMember,
+} from './members.ts';
+import { ALL_RIGHTS, MICRO_ROLES, rightsOf } from './rights.ts';
+
+type Member = Row<'store_members'>;
+
+const MAX_AUDIT_EVENTS = 20;
+
+const NOT_SUSPENDED = { status: 'active', suspended_at: null, suspended_by: null, suspension_reason: null };
+
+const withPasscode = ({ cloud }: Call, member: Member) => ({
+  member: memberRecord(cloud, member),
+  passcode: passcodeRecord(cloud, member),
+});
+
+function colleagueOf(call: Call): { actor: Actor; member: Member } {
+  const actor = actorOf(call, 'staff:update');
+  const member = call.cloud.db.get('store_members', call.params.memberId);
+  const colleague = found(member?.store_id === actor.store.id && member, 'Member');
+  if (rightsOf(call.cloud.db, colleague).includes(ALL_RIGHTS) && !isOwner(actor)) throw missingRight(ALL_RIGHTS);
+  return { actor, member: colleague };
+}
+
+function employeeOf(call: Call): { actor: Actor; member: Member } {
+  const colleague = colleagueOf(call);
+  if (colleague.member.role === 'owner') throw conflict('This cannot be done to the owner.');
+  return colleague;
+}
+
+function hire(call: Call, names: { first_name: string; last_name: string | null }, phone: string | null) {
+  const { cloud, body } = call;
+  const actor = actorOf(call, 'staff:create');
+  const role = requireJob(actor, body);
+  const known = userByPhone(cloud, phone);
+  if (known) assertNotMember(cloud, actor.store.id, known.id);
+  const user = known ?? createUser(cloud, { ...names, phone, role, username: firstText(body.username) });
+  if (!known) setPasscode(cloud, user.id, requirePasscode(body, 'passcode'), actor.userId);
+  const invited = { invited_by: actor.userId, invited_at: cloud.nowIso() };
+  const member = addMember(cloud, { store_id: actor.store.id, user_id: user.id, role, ...invited });
+  settleFieldStock(cloud, actor.store, member, body.field_stock);
+  return { ...withPasscode(call, member), reusedExistingUser: known !== undefined };
+}
+
+function saveGrants({ cloud, body }: Call, actor: Actor, member: Member): void {
+  const held = cloud.db.get('member_grants', member.id);
+  const pack_ids = textList(body.pack_ids ?? held?.pack_ids);
+  const role_ids = textList(body.role_ids ?? held?.role_ids);
+  if (String(pack_ids) === String(textList(held?.pack_ids)) && String(role_ids) === String(textList(held?.role_ids)))
+    return;
+  requireRight(actor, 'roles:manage');
+  const { merchant_id } = actor.store;
+  if (pack_ids.some((id) => cloud.db.get('role_packs', id)?.merchant_id !== merchant_id)) {
+    throw invalid('pack_ids', 'One of these role packs does not exist.');
+  }
+  const roles = role_ids.map((id) => cloud.db.get('role_definitions', id));
+  if (roles.some((role) => role?.merchant_id !== merchant_id))
+    throw invalid('role_ids', 'One of these roles does not exist.');
+  const microRoleIds = roles.flatMap((role) => (role && MICRO_ROLES[role.role_key] ? role.id : []));
+  save(cloud, 'member_grants', { id: member.id, pack_ids, role_ids: microRoleIds });
+}
+
+/** A passcode opens every outlet of its user, so only somebody who manages them everywhere may set it. */
+function assertManagesEverywhere({ cloud }: Call, actor: Actor, member: Member): void {
+  if (member.user_id === actor.userId) return;
+  for (const { store_id, role } of activeMemberships(cloud, member.user_id)) {
+    const sameBusiness = cloud.db.get('stores', store_id)?.merchant_id === actor.store.merchant_id;
+    if (!sameBusiness)
+      throw conflict('This person also works for another business. They must reset their own passcode.');
+    if (['owner', 'merchant_admin'].includes(role) && !can(actor, ALL_RIGHTS)) throw missingRight(ALL_RIGHTS);
+  }
+}
+
+export const staffRoutes: Routes = {
+  'GET /stores/:storeId/staff/me/permissions': (call) => {
+    const actor = actorOf(call);
+    return { role: actor.member.role, full_access: isOwner(actor), permissions: actor.rights };
+  },
+
+  'GET /stores/:storeId/staff/me/status': ({ cloud, params, caller }) => {
+    const store = found(cloud.db.get('stores', params.storeId), 'Outlet');
+    const member = membershipOf(cloud, store.id, caller.userId);
+    if (!member) throw noAccess('not_member');
+    return { status: member.status, storeName: store.name };
+  },
+
+  'DELETE /stores/:storeId/staff/me': (call) => {
+    const { member, userId } = actorOf(call);
+    checkCurrentPasscode(call.cloud, userId, call.body, 'passcode');
+    if (member.role === 'owner') throw conflict('The owner cannot leave the outlet.');
+    revokeMember(call.cloud, member, userId);
+    return { memberId: member.id };
+  },
+
+  'GET /stores/:storeId/staff': (call) => {
+    const shown = isFlagOn(call.query.include_suspended) ? ['active', 'suspended'] : ['active'];
+    const members = call.cloud.db.where('store_members', { store_id: actorOf(call).store.id, deleted_at: null });
+    return {
+      members: members.filter(({ status }) => shown.includes(status)).map((member) => withPasscode(call, member)),
+    };
+  },
+
+  'POST /stores/:storeId/staff': (call) => {
+    const [first_name = '', ...rest] = requireText(call.body, 'displayName').split(/\s+/);
+    const phone = firstText(call.body.phone) && requirePhone(call.body);
+    return hire(call, { first_name, last_name: firstText(rest.join(' ')) }, phone);
+  },
+
+  'POST /stores/:storeId/staff/create-member': (call) => {
+    const names = { first_name: requireText(call.body, 'firstName'), last_name: firstText(call.body.lastName) };
+    return hire(call, names, requirePhone(call.body));
+  },
+
+  'PATCH /stores/:storeId/staff/:memberId/role': (call) => {
+    const { cloud, body } = call;
+    const { actor, member } = employeeOf(call);
+    const [roleVersion, roleUpdatedAt] = [(member.role_version ?? 1) + 1, cloud.nowIso()];
+    const role = requireJob(actor, body);
+    const changed = changeMember(cloud, member, { role, role_version: roleVersion, role_updated_at: roleUpdatedAt });
+    saveGrants(call, actor, changed);
+    settleFieldStock(cloud, actor.store, changed, body.field_stock);
+    return { member: { ...memberRecord(cloud, changed), roleVersion, roleUpdatedAt }, roleVersion, roleUpdatedAt };
+  },
+
+  'PATCH /stores/:storeId/staff/:memberId/passcode': (call) => {
+    const { actor, member } = colleagueOf(call);
+    assertManagesEverywhere(call, actor, member);
+    const passcode = requirePasscode(call.body, 'passcode');
+    setPasscode(call.cloud, member.user_id, passcode, actor.userId, isFlagOn(call.body.requireRotation));
+    return withPasscode(call, member);
+  },
+
+  'POST /stores/:storeId/staff/:memberId/passcode/reminder': (call) => {
+    const { actor, member } = colleagueOf(call);
+    const { user_id } = found(call.cloud.db.get('user_passcodes', member.user_id), 'Passcode');
+    save(call.cloud, 'user_passcodes', { user_id, requires_rotation: true, updated_by: actor.userId });
+    return withPasscode(call, member);
+  },
+
+  'DELETE /stores/:storeId/staff/:memberId': (call) => {
+    const { actor, member } = employeeOf(call);
+    if (member.status !== 'revoked') revokeMember(call.cloud, member, actor.userId);
+  },
+
+  'POST /stores/:storeId/staff/:memberId/suspend': (call) => {
+    const { actor, member } = employeeOf(call);
+    if (member.status === 'revoked') throw conflict('This person is no longer a member.');
+    changeMember(call.cloud, member, {
+      status: 'suspended',
+      suspended_at: call.cloud.nowIso(),
+      suspended_by: actor.userId,
+      suspension_reason: firstText(call.body.reason),
+    });
+  },
+
+  'POST /stores/:storeId/staff/:memberId/unsuspend': (call) => {
+    const { member } = employeeOf(call);
+    if (member.status === 'revoked') throw conflict('This person is no longer a member.');
+    changeMember(call.cloud, member, NOT_SUSPENDED);
+  },
+
+  'POST /stores/:storeId/staff/:memberId/restore': (call) => {
+    const { actor, member } = employeeOf(call);
+    const role = call.body.role ? requireJob(actor, call.body) : member.role;
+    changeMember(call.cloud, member, { ...NOT_SUSPENDED, role, is_active: true, revoked_at: null, revoked_by: null });
+  },
+
+  'POST /stores/:storeId/audit-events': (call) => {
+    const { store, userId } = actorOf(call);
+    const events = asRecords(call.body.events);
+    if (events.length > MAX_AUDIT_EVENTS) throw invalid('events', `Send at most ${MAX_AUDIT_EVENTS} events at once.`);
+    const device_id = firstText(call.body.device_id);
+    for (const event of events) {
+      const id = digest(JSON.stringify([store.id, device_id, event]));
+      save(call.cloud, 'audit_events', { id, store_id: store.id, user_id: userId, device_id, event });
+    }
+  },
+};

@@ -1,0 +1,163 @@
+// Which event tells of which change. Events are hints: the feed carries the same rows.
+
+import { asRecord, type JsonRecord } from '#lib/values.ts';
+import type { LoggedChange } from '../core/change-log.ts';
+import type { Cloud } from '../core/cloud.ts';
+import { omit, pick } from '../core/input.ts';
+import type { TableName } from '../core/tables.ts';
+import { rowFor } from '../sync/feed.ts';
+
+export type CloudEvent = [name: string, payload?: unknown];
+
+const MAX_SINGLE_EVENTS = 20;
+
+interface Seen extends Omit<LoggedChange, 'data'> {
+  data: JsonRecord;
+  /** id, version and timestamp: how most events begin. */
+  stamp: JsonRecord;
+  /** The columns that differ from before; all of a new row. */
+  changed: JsonRecord;
+}
+
+interface Context {
+  cloud: Cloud;
+  storeId: string;
+  originDeviceKey: string | null;
+  all: LoggedChange[];
+}
+
+const SYNC_NOW: CloudEvent = ['sync:start'];
+
+const syncNow = (): CloudEvent[] => [SYNC_NOW];
+
+/** The event holds no unit, price or photo, so the devices are asked to fetch it too. */
+function partOfProduct({ data, stamp }: Seen, { cloud }: Context): CloudEvent[] {
+  const { version } = cloud.db.get('products', String(data.product_id)) ?? {};
+  return [['product:update', { id: data.product_id, version, timestamp: stamp.timestamp, changes: {} }], SYNC_NOW];
+}
+
+function paymentChanges({ data }: Seen, { cloud }: Context): JsonRecord {
+  const metadata = asRecord(data.metadata);
+  const order = cloud.db.get('orders', String(data.id));
+  return {
+    ...pick(data, ['store_id', 'payment_ref', 'payment_method', 'payment_status']),
+    ...pick(metadata, ['fulfillmentStatus', 'expectedDeliveryAt', 'deliveredAt']),
+    paymentStatus: data.payment_status,
+    storeFundsStatus: cloud.db.get('sales', String(data.id))?.store_funds_status,
+    escrowStatus: order?.escrow_status,
+    payoutStatus: order?.payout_status,
+    orderStatus: order?.status,
+    updatedAt: data.updated_at,
+  };
+}
+
+const fieldPlan =
+  (scope: string) =>
+  ({ data }: Seen): CloudEvent[] => [['field-plan:update', { scope, agent_user_id: data.agent_user_id ?? null }]];
+
+const EVENTS: Partial<Record<TableName, (change: Seen, context: Context) => CloudEvent[]>> = {
+  products: ({ operation, data, stamp, changed }) =>
+    operation === 'delete'
+      ? [['product:delete', { id: data.id, retired: true, unlisted: false, deleted_at: data.deleted_at }]]
+      : [['product:update', { ...stamp, changes: changed }]],
+  store_products: (change, context) =>
+    change.data.is_active
+      ? partOfProduct(change, context)
+      : [['product:delete', { id: change.data.product_id, retired: false, unlisted: true, deleted_at: null }]],
+  product_uom_stacks: partOfProduct,
+  product_price_tiers: partOfProduct,
+  product_images: partOfProduct,
+  store_product_sell_options: partOfProduct,
+  product_categories: ({ data }) => [['category:update', { id: data.id }]],
+
+  inventory_balances: ({ data, stamp, operation }, { cloud, storeId, originDeviceKey }) => {
+    if (operation === 'delete') return [];
+    const { product_id, store_id, location_id, quantity_base } = data;
+    const isFloor = cloud.db.get('inventory_locations', String(location_id))?.location_type === 'floor';
+    if (isFloor && store_id !== storeId) return [];
+    const version = cloud.db.find('inventory', { product_id: String(product_id), store_id: storeId })?.version;
+    const changes = { location_quantity: quantity_base, stock_quantity: isFloor ? quantity_base : undefined };
+    return [
+      [
+        'inventory:update',
+        { ...stamp, id: product_id, version, store_id, location_id, origin_device_id: originDeviceKey, changes },
+      ],
+    ];
+  },
+
+  customers: ({ data, stamp, changed }, { all }) => {
+    // A device that hears of the ledger row adds it to the balance itself.
+    const isToldByLedger = all.some(({ table, row }) => table === 'credit_transactions' && row.customer_id === data.id);
+    return [
+      [
+        'customer:update',
+        { ...stamp, customerId: data.id, changes: omit(changed, isToldByLedger ? ['credit_balance_cents'] : []) },
+      ],
+    ];
+  },
+  credit_transactions: ({ data }) => [['credit:update', { id: data.id, customerId: data.customer_id, changes: data }]],
+
+  transactions: (change, context) =>
+    change.operation === 'create'
+      ? [['transaction:created', { ...change.stamp, changes: change.data }]]
+      : [['transaction:updated', { ...change.stamp, changes: paymentChanges(change, context) }]],
+  sales: ({ data, stamp }) => [['sale:update', { ...stamp, changes: data }]],
+  orders: ({ data, stamp, operation }, { cloud }) => {
+    const items = cloud.db.where('order_items', { order_id: String(data.id), deleted_at: null });
+    return [['order:update', { ...stamp, operation, changes: { ...data, items } }]];
+  },
+
+  store_settings: ({ data, changed }) => [
+    ['settings:update', { id: data.store_id, changes: pick(changed, ['store_protocol_version', 'stock_authority']) }],
+  ],
+  stores: ({ data, changed }) => [
+    'catalog_id' in changed
+      ? ['catalog:update', { reason: 'catalog_changed' }]
+      : ['settings:update', { id: data.id, changes: {} }],
+  ],
+
+  agent_duty_sessions: ({ data, operation }) => [['duty:update', { id: data.id, operation }]],
+  agent_targets: fieldPlan('targets'),
+  agent_routes: fieldPlan('routes'),
+  outlet_product_sales_targets: fieldPlan('products'),
+
+  store_members: syncNow,
+  role_definitions: syncNow,
+  customer_service_covers: syncNow,
+  partners: syncNow,
+  partner_members: syncNow,
+  partner_outlets: syncNow,
+  price_books: syncNow,
+  price_book_sell_options: syncNow,
+};
+
+function see(change: LoggedChange, { cloud, storeId }: Context): Seen {
+  const { table, before, row } = change;
+  const data = rowFor(cloud, storeId, table, change.data);
+  const changed = before
+    ? pick(
+        data,
+        Object.keys(row).filter((column) => row[column] !== before[column]),
+      )
+    : data;
+  return { ...change, data, changed, stamp: { id: data.id, version: data.version, timestamp: data.updated_at } };
+}
+
+/** The events of one commit for one outlet. Many of a kind become one. */
+export function eventsOf(context: Context): CloudEvent[] {
+  const { all } = context;
+  const newProducts = new Set(
+    all.filter(({ table, operation }) => table === 'products' && operation === 'create').map(({ row }) => row.id),
+  );
+  const isImport = newProducts.size > MAX_SINGLE_EVENTS;
+  const isBulkStock = all.filter(({ table }) => table === 'inventory_adjustments').length > MAX_SINGLE_EVENTS;
+  const isToldInBulk = ({ table, row }: LoggedChange) =>
+    table === 'inventory_balances' ? isBulkStock : isImport && newProducts.has(row.product_id ?? row.id);
+
+  const events = all.flatMap((change) =>
+    isToldInBulk(change) ? [] : (EVENTS[change.table]?.(see(change, context), context) ?? []),
+  );
+  if (isImport) events.push(['products:bulk_create', { count: newProducts.size }]);
+  if (isBulkStock) events.push(['inventory:bulk_update']);
+  return events.includes(SYNC_NOW) ? [...events.filter((event) => event !== SYNC_NOW), SYNC_NOW] : events;
+}

@@ -1,0 +1,154 @@
+import type { Server as HttpServer } from 'node:http';
+import { Server, type Socket } from 'socket.io';
+import { parseTimeMs, toIso } from '#lib/time.ts';
+import { asRecord, firstText, type JsonRecord } from '#lib/values.ts';
+import { callerOf } from '../auth/sessions.ts';
+import { audiencesOfOutlet } from '../core/audiences.ts';
+import type { Cloud, Commit } from '../core/cloud.ts';
+import { requireText } from '../core/input.ts';
+import { Refusal } from '../core/refusal.ts';
+import {
+  admitDevice,
+  denialOf,
+  deviceKeyOf,
+  deviceRecord,
+  devicesOf,
+  findDevice,
+  seeDevice,
+} from '../devices/devices.ts';
+import { type Actor, activeActor } from '../members/access.ts';
+import { pageSince, timeRefusal, toChange } from '../sync/feed.ts';
+import { eventsOf } from './events.ts';
+
+/** Who is behind a socket. */
+interface Seat {
+  userId: string;
+  sessionId: string;
+  storeId: string;
+  deviceId: string | null;
+}
+
+const seatOf = (socket: Socket): Seat => socket.data as Seat;
+
+/** Judged anew each time: a session, a membership or a device can end while its socket is open. */
+function admittedActor(cloud: Cloud, { userId, sessionId, storeId, deviceId }: Seat): Actor | null {
+  const isLive = cloud.db.find('sessions', { id: sessionId, revoked_at: null });
+  if (!isLive || !cloud.db.find('store_members', { store_id: storeId, user_id: userId, status: 'active' })) return null;
+  const actor = activeActor(cloud, storeId, userId);
+  return denialOf(cloud, actor, deviceId ? findDevice(cloud, storeId, deviceId) : undefined) ? null : actor;
+}
+
+function catchUp(cloud: Cloud, socket: Socket, actor: Actor, since: unknown): void {
+  const reader = { store: actor.store, deviceId: seatOf(socket).deviceId };
+  let sinceMs = parseTimeMs(since) ?? cloud.now();
+  const refusal = timeRefusal(cloud, sinceMs);
+  if (refusal) return void socket.emit('sync:catchup', refusal);
+
+  for (let more = true; more; ) {
+    const { entries, hasMore, untilMs } = pageSince(cloud, reader, sinceMs);
+    const cursor = toIso(untilMs);
+    if (entries.length === 0) return void socket.emit('sync:current', { cursor });
+    const events = entries
+      .map((entry) => toChange(cloud, reader, entry))
+      .map(({ table, operation, data, entity_id, server_timestamp }) => ({
+        table,
+        operation,
+        data,
+        rowId: entity_id,
+        timestamp: server_timestamp,
+      }));
+    socket.emit('sync:catchup', { events, cursor, hasMore });
+    [more, sinceMs] = [hasMore, untilMs];
+  }
+}
+
+function serve(cloud: Cloud, socket: Socket): void {
+  const seat = seatOf(socket);
+  const tellOthers = (event: string, recordId: string | undefined) => {
+    const device = cloud.db.get('store_devices', recordId);
+    if (device) socket.to(seat.storeId).emit(event, deviceRecord(cloud, device));
+  };
+
+  /** Answers with what `handle` returns, where the client waits for an answer. */
+  const on = (event: string, handle: (payload: JsonRecord, actor: Actor) => JsonRecord | undefined) =>
+    socket.on(event, (...args: unknown[]) => {
+      const acknowledge = args.find((arg) => typeof arg === 'function');
+      try {
+        const answer = cloud.write(() => handle(asRecord(args[0]), activeActor(cloud, seat.storeId, seat.userId)));
+        acknowledge?.({ success: true, ...answer });
+      } catch (error) {
+        if (!(error instanceof Refusal)) console.error(`[cloud] ${event} failed:`, error);
+        acknowledge?.({ success: false, error: error instanceof Refusal ? error.message : 'Something went wrong.' });
+      }
+    });
+
+  on('device:register', (payload, actor) => {
+    const details = { metadata: payload.platformDetails };
+    seat.deviceId = requireText(payload, 'deviceId');
+    admitDevice(cloud, actor, seat.deviceId, details);
+    const { id } = seeDevice(cloud, actor, seat.deviceId, details);
+    cloud.online.set(socket.id, id);
+    tellOthers('device:connected', id);
+  });
+  on('device:heartbeat', (_, actor) => {
+    if (seat.deviceId && findDevice(cloud, seat.storeId, seat.deviceId)) seeDevice(cloud, actor, seat.deviceId);
+  });
+  on('device:list', () => ({
+    devices: devicesOf(cloud, seat.storeId)
+      .map((device) => deviceRecord(cloud, device))
+      .filter(({ isOnline }) => isOnline),
+  }));
+  on('sync:request', ({ since }, actor) => {
+    if (admittedActor(cloud, seat)) catchUp(cloud, socket, actor, since);
+  });
+  socket.on('disconnect', (reason) => {
+    const recordId = cloud.online.get(socket.id);
+    cloud.online.delete(socket.id);
+    if (reason !== 'server shutting down') tellOthers('device:disconnected', recordId);
+  });
+  void socket.join(seat.storeId);
+}
+
+function tell(cloud: Cloud, socket: Socket, { changes, announcements, deviceKey }: Commit): void {
+  const seat = seatOf(socket);
+  const ownKey = seat.deviceId && deviceKeyOf(seat.deviceId);
+  const audiences = audiencesOfOutlet(cloud.db, seat.storeId);
+  const isAdmitted = admittedActor(cloud, seat) !== null;
+
+  for (const { audience, deviceKey: addressee, event, payload } of announcements) {
+    if (audiences.includes(audience) && (addressee ? addressee === ownKey : isAdmitted)) socket.emit(event, payload);
+  }
+  const all = changes.filter((change) => change.audiences.some((audience) => audiences.includes(audience)));
+  if (!isAdmitted) {
+    // Somebody who has just lost the outlet is told no rows, but learns of it at the sync that this starts.
+    if (all.some(({ table }) => table === 'store_members' || table === 'store_devices')) socket.emit('sync:start');
+    return;
+  }
+  if (ownKey && ownKey === deviceKey) return;
+  for (const [event, ...payload] of eventsOf({ cloud, storeId: seat.storeId, originDeviceKey: deviceKey, all })) {
+    socket.emit(event, ...payload);
+  }
+}
+
+export function attachSockets(cloud: Cloud, httpServer: HttpServer): Server {
+  // Other upgrades are left alone: the pages' development server has a WebSocket of its own here.
+  const io = new Server(httpServer, { transports: ['websocket'], serveClient: false, destroyUpgrade: false });
+
+  io.use((socket, next) => {
+    const { token, storeId: named } = socket.handshake.auth;
+    const caller = callerOf(cloud, token);
+    const storeId = firstText(named, caller?.storeId);
+    const member =
+      caller &&
+      storeId &&
+      cloud.db.find('store_members', { store_id: storeId, user_id: caller.userId, status: 'active' });
+    if (!member) return next(new Error('unauthorized'));
+    socket.data = { ...caller, storeId, deviceId: null } satisfies Seat;
+    next();
+  });
+  io.on('connection', (socket) => serve(cloud, socket));
+  cloud.committed.subscribe((commit) => {
+    for (const socket of io.sockets.sockets.values()) tell(cloud, socket, commit);
+  });
+  return io;
+}

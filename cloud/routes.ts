@@ -1,0 +1,41 @@
+import { profileRoutes } from './auth/profile-routes.ts';
+import { signInRoutes } from './auth/sign-in-routes.ts';
+import { catalogRoutes } from './catalog/catalog-routes.ts';
+import { taxonomyRoutes } from './catalog/taxonomy.ts';
+import type { Routes } from './core/call.ts';
+import { customerRoutes } from './customers/customer-routes.ts';
+import { institutionRoutes } from './customers/institution-routes.ts';
+import { deviceRoutes } from './devices/device-routes.ts';
+import { fileRoutes } from './media/files.ts';
+import { mediaRoutes } from './media/media-routes.ts';
+import { invitationRoutes } from './members/invitation-routes.ts';
+import { staffRoutes } from './members/staff-routes.ts';
+import { consignmentRoutes } from './stock/consignments.ts';
+import { stockRoutes } from './stock/stock-routes.ts';
+import { transferRoutes } from './stock/transfers.ts';
+import { countryRoutes } from './stores/countries.ts';
+import { newOutletRoutes } from './stores/new-outlet-routes.ts';
+import { storeRoutes } from './stores/store-routes.ts';
+import { syncRoutes } from './sync/sync-routes.ts';
+
+/** Every call that the cloud answers. Where two paths fit, the first one listed holds. */
+export const ROUTES: Routes = {
+  ...signInRoutes,
+  ...profileRoutes,
+  ...countryRoutes,
+  ...newOutletRoutes,
+  ...storeRoutes,
+  ...staffRoutes,
+  ...invitationRoutes,
+  ...deviceRoutes,
+  ...syncRoutes,
+  ...catalogRoutes,
+  ...taxonomyRoutes,
+  ...fileRoutes,
+  ...mediaRoutes,
+  ...customerRoutes,
+  ...institutionRoutes,
+  ...stockRoutes,
+  ...consignmentRoutes,
+  ...transferRoutes,
+};

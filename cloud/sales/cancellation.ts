@@ -1,0 +1,103 @@
+import { seededUuid } from '#lib/ids.ts';
+import { asRecord } from '#lib/values.ts';
+import type { Cloud } from '../core/cloud.ts';
+import { conflict } from '../core/refusal.ts';
+import { save } from '../core/rows.ts';
+import { saveLedgerRow } from '../customers/ledger.ts';
+import { type Actor, isOwnerOrManager } from '../members/access.ts';
+import { requireLocation } from '../stock/locations.ts';
+import { moveStock, roundQuantity } from '../stock/movements.ts';
+import { moneyOf, type Sale } from './sale-state.ts';
+import { stageMetadata, stageRank } from './stages.ts';
+import { recountPurchases } from './transactions.ts';
+
+/** What the customer has paid for the order or been charged for it, at most its total. */
+function coveredCents(cloud: Cloud, sale: Sale): number {
+  const { received } = moneyOf(cloud, sale.id);
+  const charged = cloud.db.number(
+    "SELECT sum(amount_cents) FROM credit_transactions WHERE transaction_id = ? AND type = 'debit' AND deleted_at IS NULL",
+    sale.id,
+  );
+  const paidOrTotal = sale.buyer_payment_status === 'paid' ? sale.total_cents : received;
+  // What went on the account at the till is given back too, or it would stay owed for goods never delivered.
+  const atTill = (cloud.db.get('sale_tenders', sale.id)?.tender_cents ?? 0) + charged;
+  const byMethod: Record<string, number> = {
+    on_account: Math.max(paidOrTotal, charged),
+    cod: sale.amount_paid_cents + charged,
+  };
+  return Math.min(sale.total_cents, byMethod[sale.payment_method] ?? Math.max(paidOrTotal, atTill));
+}
+
+function giveMoneyBack(cloud: Cloud, actor: Actor, sale: Sale, reason: string): void {
+  const covered = coveredCents(cloud, sale);
+  if (covered <= 0) return;
+  const customer = cloud.db.get('customers', sale.customer_id);
+  if (!customer || customer.is_default) {
+    throw conflict(
+      'This order is paid. Name its customer, so that the money can go to their account.',
+      'PAID_CANCEL_NEEDS_CUSTOMER',
+    );
+  }
+  saveLedgerRow(cloud, {
+    id: seededUuid(`order-cancel:${sale.id}`),
+    customer_id: customer.id,
+    store_id: sale.store_id,
+    transaction_id: sale.id,
+    amount_cents: -covered,
+    type: 'adjustment',
+    notes: `Order cancelled: ${reason}`,
+    recorded_by: actor.userId,
+  });
+}
+
+function giveStockBack(cloud: Cloud, actor: Actor, sale: Sale): void {
+  const taken = cloud.db.all<{ product_id: string; location_id: string | null; change: number }>(
+    `SELECT product_id, location_id, sum(quantity_change) AS change FROM inventory_adjustments
+     WHERE reference_id = ? GROUP BY product_id, location_id HAVING change < 0`,
+    sale.id,
+  );
+  for (const { product_id, location_id, change } of taken) {
+    moveStock(cloud, requireLocation(cloud, actor.store, location_id), {
+      product_id,
+      location_id,
+      quantity_change: roundQuantity(-change),
+      adjustment_type: 'return',
+      reason: 'Order cancelled',
+      adjusted_by: actor.userId,
+      reference_type: 'void',
+      reference_id: sale.id,
+    });
+  }
+}
+
+export function cancelOrder(cloud: Cloud, actor: Actor, sale: Sale, reason: string): { alreadyCancelled: boolean } {
+  const { id, lifecycle_status, fulfillment_status } = sale;
+  if (lifecycle_status === 'cancelled') return { alreadyCancelled: true };
+  if (lifecycle_status === 'voided') throw conflict('This sale was voided.', 'SALE_VOIDED');
+  const rank = stageRank(fulfillment_status);
+  if (rank < 0 || rank >= stageRank('delivered') || sale.buyer_payment_status.endsWith('refunded')) {
+    throw conflict('These goods were handed over. Record a return instead.', 'DELIVERED_USE_RETURNS');
+  }
+  if (rank > stageRank('placed') && !isOwnerOrManager(actor)) {
+    throw conflict(
+      'Work on this order has started. Only the owner or a manager can cancel it.',
+      'CANCEL_FULFILLMENT_STARTED',
+    );
+  }
+  if (!['not_received', 'received'].includes(sale.store_funds_status)) {
+    throw conflict('This order was paid online and must be refunded.', 'PAID_CANCEL_REQUIRES_REFUND');
+  }
+
+  giveMoneyBack(cloud, actor, sale, reason);
+  giveStockBack(cloud, actor, sale);
+  const metadata = {
+    ...asRecord(cloud.db.get('transactions', id)?.metadata),
+    ...stageMetadata('cancelled'),
+    cancelReason: reason,
+  };
+  save(cloud, 'transactions', { id, payment_status: 'cancelled', metadata });
+  save(cloud, 'sales', { id, lifecycle_status: 'cancelled', fulfillment_status: 'cancelled' });
+  if (cloud.db.get('orders', id)) save(cloud, 'orders', { id, status: 'cancelled', fulfillment_status: 'cancelled' });
+  recountPurchases(cloud, sale.customer_id);
+  return { alreadyCancelled: false };
+}

@@ -1,0 +1,69 @@
+import { asRecord, firstNumber, firstText, type JsonRecord } from '#lib/values.ts';
+import type { Cloud } from '../core/cloud.ts';
+import { conflict } from '../core/refusal.ts';
+
+const TOLERANCE = 1e-4;
+
+const PROVIDER_METHODS = ['card', 'mobile_money'];
+
+export const isReturn = (transaction: JsonRecord): boolean =>
+  asRecord(transaction.metadata).type === 'return' || Number(transaction.total_cents) < 0;
+
+export const returnedSaleId = (transaction: JsonRecord): string | null =>
+  firstText(asRecord(transaction.metadata).originalTransactionId, transaction.payment_ref);
+
+/** Base units by product: goods may come back in another unit than they were sold in. */
+function quantitiesOf(lines: JsonRecord[]): Map<unknown, number> {
+  const quantities = new Map<unknown, number>();
+  for (const line of lines) {
+    const base =
+      firstNumber(line.base_quantity) ?? (firstNumber(line.quantity) ?? 0) * (firstNumber(line.conversion_factor) ?? 1);
+    const goods = line.product_id ?? line.product_name;
+    quantities.set(goods, (quantities.get(goods) ?? 0) + Math.abs(base));
+  }
+  return quantities;
+}
+
+const soldOf = (cloud: Cloud, saleId: string) =>
+  quantitiesOf(cloud.db.where('transaction_items', { transaction_id: saleId, deleted_at: null }));
+
+const returnedOf = (cloud: Cloud, saleId: string) =>
+  quantitiesOf(
+    cloud.db.all(
+      `SELECT line.* FROM sale_returns r JOIN transaction_items line ON line.transaction_id = r.id
+       WHERE r.sale_id = ? AND r.status = 'completed' AND line.deleted_at IS NULL`,
+      saleId,
+    ),
+  );
+
+export function returnState(cloud: Cloud, saleId: string): 'refunded' | 'partially_refunded' | null {
+  const returned = returnedOf(cloud, saleId);
+  if (returned.size === 0) return null;
+  const isAllBack = [...soldOf(cloud, saleId)].every(([goods, sold]) => (returned.get(goods) ?? 0) > sold - TOLERANCE);
+  return isAllBack ? 'refunded' : 'partially_refunded';
+}
+
+/** Nobody returns more than was sold, over all devices. */
+export function assertReturnable(cloud: Cloud, storeId: string, transaction: JsonRecord, lines: JsonRecord[]): void {
+  const original = cloud.db.get('transactions', returnedSaleId(transaction));
+  if (!original) throw conflict('The sale of this return was not found.', 'SALE_NOT_FOUND');
+  if (original.store_id !== storeId || isReturn(original))
+    throw conflict('This sale cannot be returned here.', 'INELIGIBLE_SALE');
+  if (original.payment_status === 'cancelled') throw conflict('This sale was voided.', 'SALE_VOIDED');
+  if (original.payment_status === 'refunded')
+    throw conflict('Everything of this sale was already returned.', 'SALE_FULLY_REFUNDED');
+  if (lines.length === 0) throw conflict('This return names no item of the sale.', 'MISSING_ORIGINAL_LINE');
+
+  const [sold, returned] = [soldOf(cloud, original.id), returnedOf(cloud, original.id)];
+  for (const [goods, quantity] of quantitiesOf(lines)) {
+    const soldQuantity = sold.get(goods);
+    if (soldQuantity === undefined) throw conflict('This item was not part of the sale.', 'MISSING_ORIGINAL_LINE');
+    if (quantity + (returned.get(goods) ?? 0) > soldQuantity + TOLERANCE) {
+      throw conflict('More would be returned than was sold.', 'OVER_RETURN');
+    }
+  }
+  const method = firstText(asRecord(transaction.metadata).refundMethod, transaction.payment_method) ?? '';
+  if (PROVIDER_METHODS.includes(method) && !cloud.settings.provider_refunds) {
+    throw conflict('This payment cannot be refunded through its provider.', 'PROVIDER_REFUND_UNSUPPORTED');
+  }
+}

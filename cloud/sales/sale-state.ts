@@ -1,0 +1,71 @@
+// A sale's payment and lifecycle are never taken from a device: they follow from its tender, allocations and returns.
+
+import { sumBy } from '#lib/values.ts';
+import type { Cloud } from '../core/cloud.ts';
+import { save } from '../core/rows.ts';
+import type { Row } from '../core/tables.ts';
+import { returnState } from './returns.ts';
+import { isOpenStage } from './stages.ts';
+
+export type Sale = Row<'sales'>;
+
+export const SALE_ALLOCATION_TABLES = ['payment_allocations', 'use_credit_allocations'] as const;
+
+export const isCalledOff = ({ lifecycle_status }: Sale): boolean => ['voided', 'cancelled'].includes(lifecycle_status);
+
+export const allocationsOf = (cloud: Cloud, saleId: string) =>
+  SALE_ALLOCATION_TABLES.flatMap((table) => cloud.db.where(table, { sale_id: saleId, deleted_at: null }));
+
+/** Cheques that were taken for the sale itself and have cleared; allocated ones count by their allocations. */
+const clearedChequeCents = (cloud: Cloud, saleId: string): number =>
+  cloud.db.number(
+    `SELECT -sum(amount_cents) FROM credit_transactions t
+     WHERE transaction_id = ? AND type = 'cheque' AND cheque_details ->> 'status' = 'cleared' AND deleted_at IS NULL
+       AND NOT EXISTS (SELECT 1 FROM payment_allocations WHERE credit_transaction_id = t.id AND sale_id = t.transaction_id)`,
+    saleId,
+  );
+
+export function moneyOf(cloud: Cloud, saleId: string) {
+  const tender = cloud.db.get('sale_tenders', saleId);
+  const allocated = sumBy(allocationsOf(cloud, saleId), (each) => (each.status === 'applied' ? each.amount_cents : 0));
+  const paid = (tender?.tender_cents ?? 0) + allocated + clearedChequeCents(cloud, saleId);
+  return {
+    paid,
+    /** With the store credit that was spent at the till. */
+    received: paid + (tender?.store_credit_cents ?? 0),
+    isSettled: tender?.settled === 1,
+    tillStatus: tender?.till_status ?? 'pending',
+  };
+}
+
+function buyerStatus(sale: Sale, isPaid: boolean, received: number): string {
+  if (isPaid) return 'paid';
+  if (received > 0) return 'partially_paid';
+  return sale.payment_method === 'cod' ? 'unpaid' : 'pending';
+}
+
+function lifecycle(sale: Sale, isPaid: boolean, refund: string | null): string {
+  if (refund === 'refunded') return 'returned';
+  return isPaid && !isOpenStage(sale.fulfillment_status) ? 'completed' : 'open';
+}
+
+export function refreshSale(cloud: Cloud, id: string | null): void {
+  const sale = cloud.db.get('sales', id);
+  if (!sale || isCalledOff(sale)) return;
+  const { paid, received, isSettled, tillStatus } = moneyOf(cloud, sale.id);
+  const isPaid = isSettled || received >= sale.total_cents;
+  const refund = returnState(cloud, sale.id);
+  const paidAt = isPaid ? (sale.buyer_paid_at ?? cloud.nowIso()) : null;
+  // Money that the platform holds has its own way to the outlet.
+  const isHeld = !['not_received', 'received'].includes(sale.store_funds_status);
+
+  save(cloud, 'transactions', { id, payment_status: refund ?? (isPaid ? 'completed' : tillStatus) });
+  save(cloud, 'sales', {
+    id,
+    buyer_payment_status: refund ?? buyerStatus(sale, isPaid, received),
+    amount_paid_cents: isPaid ? sale.total_cents : paid,
+    buyer_paid_at: paidAt,
+    lifecycle_status: lifecycle(sale, isPaid, refund),
+    ...(!isHeld && { store_funds_status: isPaid ? 'received' : 'not_received', store_funds_received_at: paidAt }),
+  });
+}

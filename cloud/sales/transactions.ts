@@ -1,0 +1,207 @@
+// What a till records: a sale, a later state of one, a void or a return. None of them moves stock or writes the
+// ledger: the till sends those rows itself.
+
+import { asRecord, clamp, firstNumber, firstText, isFlagOn, type JsonRecord } from '#lib/values.ts';
+import type { Cloud } from '../core/cloud.ts';
+import { omit, pick } from '../core/input.ts';
+import { conflict } from '../core/refusal.ts';
+import { save, survivorId } from '../core/rows.ts';
+import type { Row } from '../core/tables.ts';
+import { totalsOf } from '../customers/customers.ts';
+import { saveLines } from './lines.ts';
+import { assertReturnable, isReturn, returnedSaleId } from './returns.ts';
+import { refreshSale } from './sale-state.ts';
+import { laterStage, stageMetadata } from './stages.ts';
+
+type Transaction = Row<'transactions'>;
+
+export interface Upload {
+  transaction: JsonRecord & { id: string };
+  lines: JsonRecord[];
+  idempotencyKey?: string | null;
+}
+
+const SHARED_WITH_SALE = [
+  'id',
+  'store_id',
+  'cashier_id',
+  'customer_id',
+  'visit_id',
+  'subtotal_cents',
+  'tax_cents',
+  'total_cents',
+  'payment_method',
+  'notes',
+  'partner_id',
+  'price_book_id',
+];
+
+const AMOUNTS = ['subtotal_cents', 'tax_cents', 'total_cents', 'total_amount_cents'];
+
+const SOURCE_KEYS = [
+  'creditApplied',
+  'useCreditSettledCents',
+  'expectedDeliveryAt',
+  'expected_delivery_at',
+  'deliveredAt',
+  'delivered_at',
+];
+
+function stageOf(metadata: JsonRecord): string | null {
+  const mode = firstText(
+    metadata.fulfillmentMode,
+    metadata.fulfillment_mode,
+    asRecord(metadata.source).fulfillment_mode,
+  );
+  return laterStage(
+    mode === 'deliver_later' ? 'placed' : null,
+    firstText(metadata.fulfillmentStatus, metadata.fulfillment_status),
+  );
+}
+
+/** Key by key, so that a till which knows less takes nothing away. A confirmed delivery date stays. */
+export function mergeMetadata(stored: unknown, sent: unknown): JsonRecord {
+  const [before, after] = [asRecord(stored), asRecord(sent)];
+  const merged: JsonRecord = { ...before, ...after };
+  if (before.source || after.source) merged.source = { ...asRecord(before.source), ...asRecord(after.source) };
+  if (!isFlagOn(before.deliveryDateLocked)) return merged;
+  const dates = ['confirmedDeliveryAt', 'confirmed_delivery_at', 'expectedDeliveryAt', 'expected_delivery_at'];
+  return { ...merged, ...pick(before, ['deliveryDateLocked', 'delivery_date_locked', ...dates]) };
+}
+
+function recordTender(cloud: Cloud, { id, total_cents, payment_method, payment_status, metadata }: Transaction): void {
+  const details = asRecord(metadata);
+  const store_credit_cents = clamp(firstNumber(details.creditApplied) ?? 0, 0, total_cents);
+  const due = total_cents - store_credit_cents;
+  // A cheque counts once it clears; until then only the cash that came with it does.
+  const isPartial = isFlagOn(details.isPartial) || payment_method === 'cheque';
+  const handedOver = isPartial
+    ? (firstNumber(details.splitCashReceivedCents, details.amountReceivedCents, details.amountReceived) ?? 0)
+    : due;
+  const isChequeAlone = payment_method === 'cheque' && handedOver >= due;
+  const tender_cents = payment_status === 'pending' || isChequeAlone ? 0 : clamp(handedOver, 0, due);
+  save(cloud, 'sale_tenders', {
+    id,
+    tender_cents,
+    store_credit_cents,
+    till_status: payment_status === 'pending' ? 'pending' : 'completed',
+  });
+}
+
+function projectSale(
+  cloud: Cloud,
+  store: Row<'stores'>,
+  transaction: Transaction,
+  upload: Upload,
+  linesChanged: boolean,
+): void {
+  const metadata = asRecord(transaction.metadata);
+  const known = cloud.db.get('sales', transaction.id);
+  const firstTime = {
+    merchant_id: store.merchant_id,
+    currency: store.currency_code,
+    discount_cents: firstNumber(upload.transaction.discount_cents, metadata.discount_cents, metadata.discountCents),
+    placed_at: transaction.created_at,
+    created_at: transaction.created_at,
+    buyer_paid_at: transaction.created_at,
+    idempotency_key: upload.idempotencyKey ?? transaction.id,
+    legacy_transaction_id: transaction.id,
+  };
+  const sale = {
+    ...(!known && firstTime),
+    ...pick(transaction, SHARED_WITH_SALE),
+    fulfillment_status: metadata.fulfillment_status,
+    tax_breakdown: metadata.tax_breakdown ?? undefined,
+    source: {
+      platform: 'pos',
+      ...asRecord(known?.source),
+      ...asRecord(metadata.source),
+      ...pick(metadata, SOURCE_KEYS),
+    },
+  };
+  // The device's own copy has version 1.
+  save(cloud, 'sales', sale, { above: 1, touch: linesChanged });
+}
+
+/** Adds to the figures rather than counting anew: the walk-in customer has nearly every sale of the outlet. */
+function addPurchase(cloud: Cloud, transaction: Transaction): void {
+  const customer = cloud.db.get('customers', transaction.customer_id);
+  if (!customer) return;
+  const isLatest = transaction.created_at > (customer.last_purchase_at ?? '');
+  save(cloud, 'customers', {
+    id: customer.id,
+    total_purchases_cents: customer.total_purchases_cents + transaction.total_cents,
+    ...(!isReturn(transaction) && {
+      total_visits: customer.total_visits + 1,
+      last_purchase_at: isLatest ? transaction.created_at : undefined,
+    }),
+  });
+}
+
+export function recountPurchases(cloud: Cloud, ...customerIds: (string | null)[]): void {
+  for (const id of new Set(customerIds)) {
+    if (id && cloud.db.get('customers', id)) save(cloud, 'customers', { ...totalsOf(cloud, id), id });
+  }
+}
+
+function followPurchases(cloud: Cloud, before: Transaction | undefined, after: Transaction): void {
+  const counted = ({ customer_id, total_cents, payment_status }: Transaction) =>
+    payment_status === 'cancelled' ? null : `${customer_id}:${total_cents}`;
+  if (!before && counted(after)) addPurchase(cloud, after);
+  if (before && counted(before) !== counted(after)) recountPurchases(cloud, before.customer_id, after.customer_id);
+}
+
+function followReturn(cloud: Cloud, { id, store_id, total_cents, payment_status, ...rest }: Transaction): void {
+  const sale_id = returnedSaleId(rest);
+  const status = payment_status === 'cancelled' ? 'cancelled' : 'completed';
+  save(cloud, 'sale_returns', { id, store_id, sale_id, status, total_refund_cents: Math.abs(total_cents) });
+  refreshSale(cloud, sale_id);
+}
+
+function followSale(cloud: Cloud, before: Transaction | undefined, after: Transaction, sentStatus: unknown): void {
+  const { id } = after;
+  if (!before) recordTender(cloud, after);
+  if (before?.payment_status === 'pending' && sentStatus === 'completed')
+    save(cloud, 'sale_tenders', { id, settled: true });
+  if (after.payment_status !== 'cancelled') refreshSale(cloud, id);
+  else if (before?.payment_status !== 'cancelled')
+    save(cloud, 'sales', { id, lifecycle_status: 'voided', ...(!before && { buyer_paid_at: null }) });
+}
+
+export function saveTransaction(cloud: Cloud, store: Row<'stores'>, upload: Upload): void {
+  const { transaction: sent, lines } = upload;
+  const before = cloud.db.get('transactions', sent.id);
+  const isSale = !isReturn(before ?? sent);
+  const isVoid = sent.payment_status === 'cancelled';
+  if (!before && isSale && !store.is_active)
+    throw conflict('The store is not accepting new orders right now.', 'STORE_NOT_SELLING');
+  if (!before && !isSale && !isVoid) assertReturnable(cloud, store.id, sent, lines);
+  // A return that was refused and then undone on its device has nothing left to tell.
+  if (!before && !isSale && isVoid) return;
+
+  const metadata = mergeMetadata(before?.metadata, sent.metadata);
+  const stage = laterStage(cloud.db.get('sales', sent.id)?.fulfillment_status, stageOf(metadata));
+  const isFixed = before && (!isSale || before.payment_status === 'cancelled');
+  let after = save(
+    cloud,
+    'transactions',
+    {
+      ...omit(sent, isFixed ? [...AMOUNTS, 'deleted_at', 'payment_ref'] : ['deleted_at']),
+      store_id: store.id,
+      customer_id: sent.customer_id === undefined ? undefined : survivorId(cloud, firstText(sent.customer_id)),
+      payment_status: isVoid ? 'cancelled' : (before?.payment_status ?? firstText(sent.payment_status) ?? 'completed'),
+      metadata: isSale ? { ...metadata, ...stageMetadata(stage) } : metadata,
+    },
+    { above: before && firstNumber(sent.version) },
+  );
+  const linesChanged = !isFixed && saveLines(cloud, after, lines, isSale);
+  if (before && linesChanged) after = save(cloud, 'transactions', { id: after.id }, { touch: true });
+
+  if (isSale) {
+    projectSale(cloud, store, after, upload, linesChanged);
+    followSale(cloud, before, after, sent.payment_status);
+  } else {
+    followReturn(cloud, after);
+  }
+  followPurchases(cloud, before, after);
+}

@@ -1,0 +1,99 @@
+import { once } from 'node:events';
+import { createServer, type RequestListener, type Server } from 'node:http';
+import type { AddressInfo } from 'node:net';
+import { getRequestListener } from '@hono/node-server';
+import { API_PREFIX, createApi } from './api.ts';
+import { Cloud } from './core/cloud.ts';
+import { type Seed, seedCloud } from './demo/seed.ts';
+import { followMediaUrl } from './media/files.ts';
+import { attachSockets } from './realtime/sockets.ts';
+import { ROUTES } from './routes.ts';
+import { forgetOldChanges } from './sync/feed.ts';
+import { ConnectionDropped, withMisbehaviour } from './testing/misbehaviour.ts';
+
+export const DEFAULT_DATA_FILE = '.data/cloud.db';
+
+export interface CloudOptions {
+  /** Any free one by default. */
+  port?: number;
+  host?: string;
+  /** ":memory:" keeps nothing. */
+  dataFile?: string;
+  /** Opens the switches under /test. By default they follow `CLOUD_TEST=1`. */
+  test?: boolean;
+  /** What a new data file starts with. */
+  seed?: Seed;
+  /** Gets everything outside /api and /socket.io. Without it the API answers at the root too. */
+  fallback?: RequestListener;
+}
+
+export interface RunningCloud {
+  url: string;
+  port: number;
+  httpServer: Server;
+  /** The data behind it, for tests and the bench. */
+  cloud: Cloud;
+  /** Answers in this process, without a socket. A dropped connection rejects as the global `fetch` does. */
+  fetch(request: Request): Promise<Response>;
+  close(): Promise<void>;
+}
+
+const api = createApi(ROUTES);
+
+function nodeListener(handle: RunningCloud['fetch'], fallback?: RequestListener): RequestListener {
+  const serveApi = getRequestListener(
+    (request, { outgoing }) =>
+      handle(request).catch((error) => {
+        if (!(error instanceof ConnectionDropped)) throw error;
+        outgoing.destroy();
+        return new Response();
+      }),
+    { overrideGlobalObjects: false },
+  );
+  return (request, response) => {
+    if (fallback && !request.url?.startsWith(`${API_PREFIX}/`)) fallback(request, response);
+    else void serveApi(request, response);
+  };
+}
+
+function openCloud(options: CloudOptions, port: number): Cloud {
+  const cloud = new Cloud({
+    dataFile: options.dataFile ?? DEFAULT_DATA_FILE,
+    isForTests: options.test ?? process.env.CLOUD_TEST === '1',
+    // Clients cache pictures by the word "imagekit" in their host name.
+    mediaUrl: `http://imagekit.localhost:${port}${API_PREFIX}/media/files`,
+  });
+  cloud.write(() => {
+    seedCloud(cloud, options.seed ?? 'demo');
+    followMediaUrl(cloud);
+    forgetOldChanges(cloud);
+  });
+  return cloud;
+}
+
+export async function startCloud(options: CloudOptions = {}): Promise<RunningCloud> {
+  const { host = '127.0.0.1' } = options;
+  const httpServer = createServer().listen(options.port ?? 0, host);
+  await once(httpServer, 'listening');
+  const { port } = httpServer.address() as AddressInfo;
+
+  let cloud: Cloud;
+  try {
+    cloud = openCloud(options, port);
+  } catch (error) {
+    httpServer.close();
+    throw error;
+  }
+  const behave = async (request: Request) => api.fetch(request, { cloud });
+  const fetch = cloud.isForTests ? withMisbehaviour(cloud, behave) : behave;
+  httpServer.on('request', nodeListener(fetch, options.fallback));
+  const sockets = attachSockets(cloud, httpServer);
+
+  async function close(): Promise<void> {
+    const closed = sockets.close();
+    httpServer.closeAllConnections();
+    await closed;
+    cloud.db.close();
+  }
+  return { url: `http://${host.includes(':') ? `[${host}]` : host}:${port}`, port, httpServer, cloud, fetch, close };
+}

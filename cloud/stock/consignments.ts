@@ -1,0 +1,110 @@
+import { asRecords, firstText, type JsonRecord, parseJson, sumBy } from '#lib/values.ts';
+import type { Call, Routes } from '../core/call.ts';
+import type { Cloud } from '../core/cloud.ts';
+import { omit, requirePositive, requireText } from '../core/input.ts';
+import { conflict, found, invalid } from '../core/refusal.ts';
+import { create, save } from '../core/rows.ts';
+import type { Row } from '../core/tables.ts';
+import { type Actor, activeActor, actorOf, requireRight } from '../members/access.ts';
+import { requireLocation } from './locations.ts';
+import { roundQuantity } from './movements.ts';
+import { addLines, lineRecords, linesOf, moveLines } from './shipments.ts';
+
+type Consignment = Row<'consignments'>;
+
+const RECEIVE = ['warehouse:transfer_in', 'inventory:update'];
+
+const tell = (cloud: Cloud, { id, status, store_id }: Consignment): void =>
+  cloud.announce({ audience: store_id, event: 'consignment:update', payload: { id, status } });
+
+const summary = (cloud: Cloud, consignment: Consignment) => ({
+  ...omit(consignment, ['allocations']),
+  vendor_name: cloud.db.get('suppliers', consignment.supplier_id)?.name ?? null,
+  total_cost: Math.round(sumBy(linesOf(cloud, consignment.id), (line) => line.quantity * (line.cost_per_unit ?? 0))),
+});
+
+const detail = (cloud: Cloud, consignment: Consignment) => ({
+  ...summary(cloud, consignment),
+  items: lineRecords(cloud, consignment.id).map((line) => ({ ...line, quantity_ordered: line.quantity })),
+});
+
+export function orderConsignment(cloud: Cloud, { store }: Actor, form: JsonRecord): Consignment {
+  const supplier_id = firstText(form.supplier_id);
+  if (supplier_id) found(cloud.db.find('suppliers', { id: supplier_id, merchant_id: store.merchant_id }), 'Supplier');
+  const number = cloud.db.number('SELECT count(*) + 1 FROM consignments WHERE store_id = ?', store.id);
+  const consignment = create(cloud, 'consignments', {
+    store_id: store.id,
+    supplier_id,
+    reference_number: firstText(form.reference_number) ?? `CN-${String(number).padStart(4, '0')}`,
+    expected_delivery_date: firstText(form.expected_delivery_date),
+    destination_location_id: requireLocation(cloud, store, form.destination_location_id).id,
+  });
+  addLines(cloud, store, consignment.id, form.items, 'quantity_ordered');
+  tell(cloud, consignment);
+  return consignment;
+}
+
+export function receiveConsignment(cloud: Cloud, { store, userId }: Actor, consignment: Consignment) {
+  const { id, status } = consignment;
+  if (status === 'cancelled') throw conflict('This consignment was cancelled.');
+  if (status !== 'received') {
+    for (const { product_id, uom_id, cost_per_unit } of linesOf(cloud, id)) {
+      const unit = uom_id && cloud.db.find('product_uom_stacks', { product_id, uom_id, deleted_at: null });
+      if (unit && cost_per_unit !== null)
+        save(cloud, 'product_uom_stacks', { id: unit.id, buy_cost_cents: cost_per_unit });
+    }
+    tell(cloud, save(cloud, 'consignments', { id, status: 'received', received_at: cloud.nowIso() }));
+  }
+  const location = requireLocation(cloud, store, consignment.destination_location_id);
+  const reason = `Consignment ${consignment.reference_number}`;
+  return moveLines(cloud, location, { shipmentId: id, kind: 'consignment', direction: 1, reason, userId });
+}
+
+function consignmentOf({ cloud, params, caller }: Call, ...rights: string[]) {
+  const consignment = found(cloud.db.get('consignments', params.id), 'Consignment');
+  return { consignment, actor: requireRight(activeActor(cloud, consignment.store_id, caller.userId), ...rights) };
+}
+
+export const consignmentRoutes: Routes = {
+  'GET /consignments': (call) => {
+    const store_id = actorOf(call, 'inventory:read').store.id;
+    return call.cloud.db
+      .where('consignments', { store_id })
+      .map((each) => summary(call.cloud, each))
+      .reverse();
+  },
+
+  'POST /consignments': (call) =>
+    detail(call.cloud, orderConsignment(call.cloud, actorOf(call, ...RECEIVE), call.body)),
+
+  'GET /consignments/:id': (call) => detail(call.cloud, consignmentOf(call, 'inventory:read').consignment),
+
+  'POST /consignments/:id/receive': (call) => {
+    const { consignment, actor } = consignmentOf(call, ...RECEIVE);
+    return receiveConsignment(call.cloud, actor, consignment);
+  },
+
+  // A plan of which outlet gets what. The goods themselves move by transfers.
+  'POST /consignments/:id/allocate': (call) => {
+    const { cloud } = call;
+    const { consignment, actor } = consignmentOf(call, ...RECEIVE);
+    const { merchant_id } = actor.store;
+    const allocations = asRecords(call.body.allocations).map((each) => ({
+      product_id: requireText(each, 'product_id'),
+      store_id: found(cloud.db.find('stores', { id: requireText(each, 'store_id'), merchant_id }), 'Outlet').id,
+      quantity_base: requirePositive(each, 'quantity_base'),
+    }));
+    const lines = linesOf(cloud, consignment.id);
+    for (const { product_id } of allocations) {
+      const delivered = sumBy(lines, (line) => (line.product_id === product_id ? line.base_quantity : 0));
+      const allocated = sumBy(allocations, (each) => (each.product_id === product_id ? each.quantity_base : 0));
+      if (roundQuantity(allocated - delivered) > 0) throw invalid('allocations', 'More is allocated than was ordered.');
+    }
+    save(cloud, 'consignments', { id: consignment.id, allocations });
+    return { allocations };
+  },
+
+  'GET /consignments/:id/allocations': (call) => ({
+    allocations: parseJson(consignmentOf(call, 'inventory:read').consignment.allocations),
+  }),
+};

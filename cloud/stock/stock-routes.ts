@@ -1,0 +1,155 @@
+import { firstText } from '#lib/values.ts';
+import { type Call, oncePerKey, type Routes } from '../core/call.ts';
+import type { Cloud } from '../core/cloud.ts';
+import { pick, pickTyped, requireNumber, requireOneOf, requirePositive, requireText } from '../core/input.ts';
+import { found } from '../core/refusal.ts';
+import { save } from '../core/rows.ts';
+import { wire } from '../core/wire.ts';
+import { type Actor, actorOf, businessActorOf, can } from '../members/access.ts';
+import {
+  createWarehouse,
+  floorId,
+  isolationId,
+  type Location,
+  requireLocation,
+  WAREHOUSE_DETAILS,
+} from './locations.ts';
+import { assertEnoughStock, moveStock, type NewMovement } from './movements.ts';
+
+const warehouseRecord = (cloud: Cloud, { id }: Location) => ({
+  ...wire(cloud.db, 'inventory_locations', { id }),
+  ...cloud.db.get('warehouse_details', id),
+  scope_tag: 'merchant',
+});
+
+const productIdOf = ({ cloud, body }: Call, { store }: Actor): string =>
+  found(cloud.db.find('products', { id: requireText(body, 'product_id'), merchant_id: store.merchant_id }), 'Product')
+    .id;
+
+function takeFromIsolation(
+  call: Call,
+  actor: Actor,
+  cause: Pick<NewMovement, 'adjustment_type' | 'reference_type' | 'reason'>,
+) {
+  const { cloud, body } = call;
+  const isolation = requireLocation(cloud, actor.store, isolationId(actor.store.id));
+  const [product_id, quantity] = [productIdOf(call, actor), requirePositive(body, 'quantity_base')];
+  assertEnoughStock(cloud, isolation, product_id, quantity);
+  const reason = firstText(body.notes, cause.reason);
+  return moveStock(cloud, isolation, {
+    ...cause,
+    reason,
+    product_id,
+    quantity_change: -quantity,
+    adjusted_by: actor.userId,
+  });
+}
+
+export const stockRoutes: Routes = {
+  'GET /warehouses': (call) => {
+    const { db } = call.cloud;
+    const actor = actorOf(call);
+    const isAssigned = ({ id }: Location) =>
+      db.find('location_assignments', { location_id: id, user_id: actor.userId, is_active: 1 });
+    return db
+      .where('inventory_locations', {
+        merchant_id: actor.store.merchant_id,
+        location_type: 'warehouse',
+        deleted_at: null,
+      })
+      .filter((warehouse) => can(actor, 'warehouse:read') || can(actor, 'warehouse:create') || isAssigned(warehouse))
+      .map((warehouse) => warehouseRecord(call.cloud, warehouse));
+  },
+
+  'POST /warehouses': (call) => {
+    const { cloud, body } = call;
+    const named = firstText(body.merchant_id);
+    const { store } = named ? businessActorOf(call, named, 'warehouse:create') : actorOf(call, 'warehouse:create');
+    const warehouse = createWarehouse(cloud, store.merchant_id, { ...body, name: requireText(body, 'name') });
+    save(cloud, 'outlet_warehouses', { store_id: store.id, location_id: warehouse.id });
+    return warehouseRecord(cloud, warehouse);
+  },
+
+  'GET /warehouses/outlet-suppliers': (call) =>
+    call.cloud.db.all(
+      `SELECT id, name AS vendor_name, contact_email, NULL AS store_url, created_at FROM suppliers
+       WHERE is_active AND deleted_at IS NULL AND id IN (SELECT supplier_id FROM outlet_suppliers WHERE store_id = ?)
+       ORDER BY name`,
+      actorOf(call, 'inventory:read').store.id,
+    ),
+
+  'PATCH /warehouses/:id': (call) => {
+    const { cloud, body, params } = call;
+    const { id, merchant_id } = found(
+      cloud.db.find('inventory_locations', { id: params.id, location_type: 'warehouse' }),
+      'Warehouse',
+    );
+    businessActorOf(call, merchant_id, 'warehouse:update');
+    save(cloud, 'warehouse_details', { ...pickTyped(body, WAREHOUSE_DETAILS), id });
+    return warehouseRecord(cloud, save(cloud, 'inventory_locations', { ...pickTyped(body, ['name', 'code']), id }));
+  },
+
+  'POST /inventory/adjust': (call) => {
+    const { cloud, body } = call;
+    const actor = actorOf(call, 'inventory:adjust');
+    return oncePerKey(call, () => {
+      const movement = moveStock(cloud, requireLocation(cloud, actor.store, body.location_id), {
+        product_id: productIdOf(call, actor),
+        adjustment_type: requireOneOf(body, 'adjustment_type', ['recount', 'damage', 'correction']),
+        quantity_change: requireNumber(body, 'quantity_change'),
+        reason: firstText(body.reason),
+        adjusted_by: actor.userId,
+      });
+      return {
+        adjustment: wire(cloud.db, 'inventory_adjustments', movement),
+        location_balance: pick(movement, ['store_id', 'location_id', 'quantity_before', 'quantity_after']),
+      };
+    });
+  },
+
+  'GET /stores/:storeId/isolation': (call) =>
+    call.cloud.db.all(
+      `SELECT p.id AS product_id, p.name AS product_name, p.sku, p.barcode, b.quantity_base,
+         u.name AS packaging_type, 1 AS units_per_package
+       FROM inventory_balances b JOIN products p ON p.id = b.product_id LEFT JOIN global_units u ON u.id = p.base_uom_id
+       WHERE b.location_id = ? AND b.quantity_base > 0 ORDER BY p.name`,
+      isolationId(actorOf(call, 'inventory:read').store.id),
+    ),
+
+  'POST /stores/:storeId/isolation/write-off': (call) => {
+    const actor = actorOf(call, 'inventory:adjust');
+    return oncePerKey(call, () => {
+      const adjustment_type = requireOneOf(call.body, 'reason_type', ['damage', 'loss']);
+      const taken = takeFromIsolation(call, actor, {
+        adjustment_type,
+        reference_type: 'isolation_write_off',
+        reason: 'Written off',
+      });
+      return { adjustment: wire(call.cloud.db, 'inventory_adjustments', taken) };
+    });
+  },
+
+  'POST /stores/:storeId/isolation/release': (call) => {
+    const { cloud } = call;
+    const actor = actorOf(call, 'inventory:adjust');
+    return oncePerKey(call, () => {
+      const cause = {
+        adjustment_type: 'transfer',
+        reference_type: 'isolation_release',
+        reason: 'Released to the floor',
+      };
+      const taken = takeFromIsolation(call, actor, cause);
+      const given = moveStock(cloud, requireLocation(cloud, actor.store, floorId(actor.store.id)), {
+        ...cause,
+        ...pick(taken, ['reason', 'adjusted_by']),
+        product_id: taken.product_id,
+        quantity_change: -taken.quantity_change,
+        reference_id: taken.id,
+      });
+      return {
+        isolation_adjustment: wire(cloud.db, 'inventory_adjustments', taken),
+        floor_adjustment: wire(cloud.db, 'inventory_adjustments', given),
+      };
+    });
+  },
+};

@@ -1,0 +1,140 @@
+import { firstText, type JsonRecord } from '#lib/values.ts';
+import type { Call, Routes } from '../core/call.ts';
+import type { Cloud } from '../core/cloud.ts';
+import { conflict, found, invalid } from '../core/refusal.ts';
+import { create, save } from '../core/rows.ts';
+import type { Row } from '../core/tables.ts';
+import { type Actor, activeActor, actorOf, currentOutletId, membershipOf, requireRight } from '../members/access.ts';
+import { requireLocation } from './locations.ts';
+import { roundQuantity, stockAt } from './movements.ts';
+import { addLines, lineRecords, linesOf, moveLines } from './shipments.ts';
+
+type Transfer = Row<'transfers'>;
+
+const SEND = ['warehouse:transfer_out', 'inventory:transfer'];
+const RECEIVE = ['warehouse:transfer_in', 'inventory:transfer'];
+
+function tell(cloud: Cloud, { id, status, source_store_id, destination_store_id }: Transfer): void {
+  for (const audience of new Set([source_store_id, destination_store_id])) {
+    cloud.announce({ audience, event: 'transfer:update', payload: { id, status } });
+  }
+}
+
+const summary = (cloud: Cloud, transfer: Transfer) => ({
+  ...transfer,
+  source_store_name: cloud.db.get('stores', transfer.source_store_id)?.name,
+  destination_store_name: cloud.db.get('stores', transfer.destination_store_id)?.name,
+  source_location_name: cloud.db.get('inventory_locations', transfer.source_location_id)?.name,
+  destination_location_name: cloud.db.get('inventory_locations', transfer.destination_location_id)?.name,
+  item_count: linesOf(cloud, transfer.id).length,
+});
+
+const detail = (cloud: Cloud, transfer: Transfer) => ({
+  ...summary(cloud, transfer),
+  items: lineRecords(cloud, transfer.id),
+});
+
+export function planTransfer(cloud: Cloud, { store }: Actor, form: JsonRecord): Transfer {
+  const { merchant_id } = store;
+  const id = firstText(form.destination_store_id) ?? store.id;
+  const destination = found(cloud.db.find('stores', { id, merchant_id }), 'Outlet');
+  const source_location_id = requireLocation(cloud, store, form.source_location_id).id;
+  const destination_location_id = requireLocation(cloud, destination, form.destination_location_id).id;
+  if (source_location_id === destination_location_id) {
+    throw invalid('destination_location_id', 'Choose two different places.');
+  }
+  const number = cloud.db.number(
+    'SELECT count(*) + 1 FROM transfers WHERE source_store_id IN (SELECT id FROM stores WHERE merchant_id = ?)',
+    merchant_id,
+  );
+  const transfer = create(cloud, 'transfers', {
+    reference_number: `TR-${String(number).padStart(4, '0')}`,
+    source_store_id: store.id,
+    destination_store_id: destination.id,
+    source_location_id,
+    destination_location_id,
+    notes: firstText(form.notes),
+  });
+  addLines(cloud, store, transfer.id, form.items, 'quantity');
+  tell(cloud, transfer);
+  return transfer;
+}
+
+function moveTransfer(cloud: Cloud, transfer: Transfer, direction: 1 | -1, userId: string) {
+  const locationId = direction < 0 ? transfer.source_location_id : transfer.destination_location_id;
+  const location = found(cloud.db.get('inventory_locations', locationId), 'Location');
+  const reason = `Transfer ${transfer.reference_number}`;
+  return moveLines(cloud, location, { shipmentId: transfer.id, kind: 'transfer', direction, reason, userId });
+}
+
+export function shipTransfer(cloud: Cloud, transfer: Transfer, userId: string) {
+  if (transfer.status === 'cancelled') throw conflict('This transfer was cancelled.');
+  if (transfer.status === 'pending') tell(cloud, save(cloud, 'transfers', { id: transfer.id, status: 'shipped' }));
+  return moveTransfer(cloud, transfer, -1, userId);
+}
+
+export function receiveTransfer(cloud: Cloud, transfer: Transfer, userId: string) {
+  if (!['shipped', 'received'].includes(transfer.status)) throw conflict('This transfer has not been shipped yet.');
+  tell(cloud, save(cloud, 'transfers', { id: transfer.id, status: 'received' }));
+  return moveTransfer(cloud, transfer, 1, userId);
+}
+
+/** The transfer, for a caller who works at one of its two outlets. */
+function transferOf({ cloud, params, caller }: Call, ...rights: string[]): Transfer {
+  const transfer = found(cloud.db.get('transfers', params.id), 'Transfer');
+  const worksAtSource = membershipOf(cloud, transfer.source_store_id, caller.userId)?.status === 'active';
+  const storeId = worksAtSource ? transfer.source_store_id : transfer.destination_store_id;
+  requireRight(activeActor(cloud, storeId, caller.userId), ...rights);
+  return transfer;
+}
+
+const DIRECTIONS: Record<string, keyof Transfer> = { outgoing: 'source_store_id', incoming: 'destination_store_id' };
+
+export const transferRoutes: Routes = {
+  'GET /transfers': (call) => {
+    const { id } = actorOf(call, 'inventory:read').store;
+    const { status, type } = call.query;
+    const end = DIRECTIONS[type ?? ''];
+    return call.cloud.db
+      .all<Transfer>(
+        'SELECT * FROM transfers WHERE ? IN (source_store_id, destination_store_id) ORDER BY rowid DESC',
+        id,
+      )
+      .filter((transfer) => (!status || transfer.status === status) && (!end || transfer[end] === id))
+      .map((transfer) => summary(call.cloud, transfer));
+  },
+
+  'POST /transfers': (call) => {
+    const { cloud, body, caller } = call;
+    const storeId = firstText(body.source_store_id, currentOutletId(call)) ?? '';
+    return detail(cloud, planTransfer(cloud, requireRight(activeActor(cloud, storeId, caller.userId), ...SEND), body));
+  },
+
+  'GET /transfers/:id': (call) => detail(call.cloud, transferOf(call, 'inventory:read')),
+
+  'GET /transfers/:id/preview-receive': (call) => {
+    const { id, destination_location_id } = transferOf(call, 'inventory:read');
+    const items = linesOf(call.cloud, id).map(({ product_id, base_quantity: quantity_change }) => {
+      const quantity_before = stockAt(call.cloud, destination_location_id, product_id);
+      return {
+        product_id,
+        quantity_before,
+        quantity_change,
+        quantity_after: roundQuantity(quantity_before + quantity_change),
+      };
+    });
+    return { items };
+  },
+
+  'POST /transfers/:id/ship': (call) => {
+    const transfer = transferOf(call);
+    requireRight(activeActor(call.cloud, transfer.source_store_id, call.caller.userId), ...SEND);
+    return shipTransfer(call.cloud, transfer, call.caller.userId);
+  },
+
+  'POST /transfers/:id/receive': (call) => {
+    const transfer = transferOf(call);
+    requireRight(activeActor(call.cloud, transfer.destination_store_id, call.caller.userId), ...RECEIVE);
+    return receiveTransfer(call.cloud, transfer, call.caller.userId);
+  },
+};

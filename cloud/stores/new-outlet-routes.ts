@@ -1,0 +1,149 @@
+// Three forms of one request: each screen that opens an outlet names the fields in its own way.
+
+import { customerPhonesMatch } from '#lib/phone-keys.ts';
+import { firstNumber, firstText, type JsonRecord } from '#lib/values.ts';
+import { setListing } from '../catalog/listings.ts';
+import type { Call, Routes } from '../core/call.ts';
+import { pickTyped, requirePhone, requireText, textList } from '../core/input.ts';
+import { conflict, found } from '../core/refusal.ts';
+import { create, save } from '../core/rows.ts';
+import type { Row } from '../core/tables.ts';
+import { businessActorOf } from '../members/access.ts';
+import { ALL_RIGHTS } from '../members/rights.ts';
+import { createWarehouse } from '../stock/locations.ts';
+import { COUNTRIES } from './countries.ts';
+import { createBusiness, createOutlet, storeByCode, storeRecord, unusedStoreCode } from './outlets.ts';
+
+type Store = Row<'stores'>;
+
+const TAKEN_AS_SENT = [
+  'address_line1',
+  'address_line2',
+  'city',
+  'state_province',
+  'postal_code',
+  'email',
+  'timezone',
+  'latitude',
+  'longitude',
+  'store_type',
+  'store_category',
+  'store_type_scope',
+  'open_market_id',
+];
+
+function businessFor(call: Call, form: JsonRecord, name: string): Row<'merchants'> {
+  const { cloud, caller } = call;
+  const named = firstText(form.merchant_id);
+  if (named)
+    return found(cloud.db.get('merchants', businessActorOf(call, named, ALL_RIGHTS).store.merchant_id), 'Business');
+  const owned = { owner_user_id: caller.userId };
+  return cloud.db.find('merchants', { ...owned, deleted_at: null }) ?? createBusiness(cloud, { ...owned, name });
+}
+
+function catalogFor({ cloud }: Call, form: JsonRecord, merchant_id: string, source: Store | undefined): string {
+  const main = cloud.db.find('catalogs', { merchant_id, is_default: 1 });
+  if (main && form.catalog_strategy !== 'new_catalog') return source?.catalog_id ?? main.id;
+  const name = firstText(form.new_catalog_name) ?? (main ? `${form.name} catalog` : 'Main catalog');
+  return create(cloud, 'catalogs', { merchant_id, name, is_default: !main }).id;
+}
+
+function connectWarehouses({ cloud }: Call, form: JsonRecord, store: Store): void {
+  const { merchant_id } = store;
+  const warehouses = textList(form.warehouse_ids).map((id) =>
+    found(cloud.db.find('inventory_locations', { id, merchant_id, location_type: 'warehouse' }), 'Warehouse'),
+  );
+  const name = firstText(form.new_warehouse_name);
+  if (name) warehouses.push(createWarehouse(cloud, merchant_id, { name }));
+  for (const { id } of warehouses) save(cloud, 'outlet_warehouses', { store_id: store.id, location_id: id });
+}
+
+function openOutlet(call: Call, form: JsonRecord) {
+  const { cloud } = call;
+  const name = requireText(form, 'name', 2, 255);
+  const country_code = (firstText(form.country_code) ?? 'GH').toUpperCase();
+  const phone = firstText(form.phone) && requirePhone(form, 'phone', country_code);
+  const store_code = firstText(form.store_code)?.toUpperCase() ?? unusedStoreCode(cloud, country_code);
+  if (storeByCode(cloud, store_code)) throw conflict('Store code already exists');
+
+  const merchant = businessFor(call, form, name);
+  const siblings = cloud.db.where('stores', { merchant_id: merchant.id, deleted_at: null });
+  const sibling = (id: unknown) => siblings.find((store) => store.id === id);
+  const source = sibling(form.copy_listings_from_store_id);
+  const country = COUNTRIES.find(({ code }) => code === country_code);
+  const taxRate = firstNumber(form.tax_rate, country?.tax_rate) ?? 0;
+  const target = textList(form.target);
+
+  const store = createOutlet(cloud, {
+    city: firstText(form.town_area),
+    ...pickTyped(
+      form,
+      TAKEN_AS_SENT.filter((field) => form[field] !== null),
+    ),
+    name,
+    phone,
+    store_code,
+    country_code,
+    currency_code: firstText(form.currency_code, country?.currency_code),
+    tax_rate: taxRate > 1 ? taxRate / 100 : taxRate,
+    target: target.length > 0 ? target : null,
+    platform_channel_id: firstText(
+      form.platform_channel_id,
+      sibling(form.inherit_channel_from_store_id)?.platform_channel_id,
+    ),
+    merchant_id: merchant.id,
+    owner_id: call.caller.userId,
+    catalog_id: catalogFor(call, form, merchant.id, source),
+  });
+  connectWarehouses(call, form, store);
+  if (source?.catalog_id === store.catalog_id) {
+    for (const { product_id } of cloud.db.where('store_products', { store_id: source.id, is_active: 1 })) {
+      setListing(cloud, store.id, product_id, true);
+    }
+  }
+
+  const stores = siblings
+    .filter((other) => customerPhonesMatch(other.phone, phone))
+    .map((other) => ({ name: other.name }));
+  const message = 'Another of your outlets already uses this phone number.';
+  return {
+    store: storeRecord(cloud, store.id),
+    duplicatePhoneWarning: stores.length > 0 ? { stores, message } : undefined,
+  };
+}
+
+export const newOutletRoutes: Routes = {
+  'POST /settings/stores': (call) => openOutlet(call, call.body).store,
+
+  'POST /stores': (call) => {
+    const { currency, tax_percentage, address } = call.body;
+    return openOutlet(call, {
+      ...call.body,
+      currency_code: currency,
+      tax_rate: tax_percentage,
+      address_line1: address,
+    });
+  },
+
+  'POST /stores/add-for-current-user': (call) => {
+    const { body } = call;
+    return openOutlet(call, {
+      ...body,
+      name: body.storeName,
+      phone: body.storePhone,
+      country_code: body.countryCode,
+      currency_code: body.currencyCode,
+      tax_rate: body.taxRate,
+      address_line1: body.address,
+      town_area: body.town,
+      latitude: body.gpsLat,
+      longitude: body.gpsLng,
+      store_code: null,
+    });
+  },
+
+  'POST /settings/store-codes': ({ cloud, body }) => ({
+    store_code: unusedStoreCode(cloud, firstText(body.country_code) ?? 'GH'),
+    unused: true,
+  }),
+};

@@ -1,0 +1,96 @@
+import { randomFraction } from '#lib/ids.ts';
+import type { JsonRecord } from '#lib/values.ts';
+import type { Cloud } from '../core/cloud.ts';
+import { pick, slugOf } from '../core/input.ts';
+import { create, save } from '../core/rows.ts';
+import type { Patch, Row } from '../core/tables.ts';
+import { wire } from '../core/wire.ts';
+import { addMember, roleDefinitionId } from '../members/members.ts';
+import { JOBS, MICRO_ROLES } from '../members/rights.ts';
+import { createOutletLocations } from '../stock/locations.ts';
+import { GHANA_TAXES } from './countries.ts';
+
+type Store = Row<'stores'>;
+
+export const STORE_PROTOCOL_VERSION = 1;
+
+const SETTINGS_SHOWN_WITH_STORE = [
+  'tax_configuration',
+  'delivery_pricing_policy',
+  'max_product_discount_percent',
+  'block_partner_minimum_order',
+  'block_business_credit_limit',
+];
+
+export const storeByCode = (cloud: Cloud, code: string): Store | undefined =>
+  cloud.db.first(
+    "SELECT * FROM stores WHERE upper(replace(store_code, '-', '')) = ? AND deleted_at IS NULL",
+    code.replace(/[\s-]/g, '').toUpperCase(),
+  );
+
+export function unusedStoreCode(cloud: Cloud, countryCode: string): string {
+  const digits = () => 100 + Math.floor(randomFraction() * 900);
+  const code = `${digits()}-${digits()}-${countryCode.toUpperCase()}`;
+  return storeByCode(cloud, code) ? unusedStoreCode(cloud, countryCode) : code;
+}
+
+export const storeRecord = (cloud: Cloud, id: string): JsonRecord => ({
+  ...wire(cloud.db, 'stores', { id }),
+  ...pick(wire(cloud.db, 'store_settings', { store_id: id }), SETTINGS_SHOWN_WITH_STORE),
+});
+
+export function createBusiness(cloud: Cloud, business: Patch<'merchants'> & { name: string }): Row<'merchants'> {
+  const merchant = create(cloud, 'merchants', { slug: slugOf(business.name), ...business });
+  Object.entries({ ...JOBS, ...MICRO_ROLES }).forEach(([role_key, { name }], sort_order) => {
+    save(cloud, 'role_definitions', {
+      id: roleDefinitionId(merchant.id, role_key),
+      merchant_id: merchant.id,
+      role_key,
+      display_name: name,
+      role_kind: role_key in JOBS ? 'job' : 'micro',
+      sort_order,
+    });
+  });
+  return merchant;
+}
+
+export function taxConfiguration({ tax_rate, country_code }: Pick<Store, 'tax_rate' | 'country_code'>): JsonRecord {
+  const rate_percent = Number((tax_rate * 100).toFixed(4));
+  const hasGhanaTaxes = country_code === 'GH' && (rate_percent === 20 || rate_percent === 0);
+  return {
+    taxes_enabled: tax_rate > 0,
+    tax_included: true,
+    jurisdiction: country_code,
+    default_tax_rate: tax_rate,
+    components: hasGhanaTaxes ? GHANA_TAXES : [{ code: 'VAT', name: 'VAT', rate_percent, enabled: true }],
+  };
+}
+
+/** An outlet with all that it has from the start: settings, a floor, an isolation depot and its owner. */
+export function createOutlet(
+  cloud: Cloud,
+  outlet: Patch<'stores'> & { owner_id: string },
+  options: { settings?: Patch<'store_settings'>; ownerMemberId?: string } = {},
+): Store {
+  const store = create(cloud, 'stores', {
+    country_code: 'GH',
+    timezone: 'Africa/Accra',
+    tax_included: true,
+    ...outlet,
+  });
+  save(cloud, 'store_settings', {
+    store_id: store.id,
+    receipt_template: { header: store.name, footer: 'Thank you. Come again!' },
+    tax_configuration: taxConfiguration(store),
+    payment_methods: ['cash', 'cod', 'mobile_money', 'card'],
+    delivery_pricing_policy: { mode: 'manual', flat_fee_cents: 0, free_delivery_threshold_cents: null },
+    currency_code: store.currency_code,
+    timezone: store.timezone,
+    stock_authority: 'balances_v1',
+    store_protocol_version: STORE_PROTOCOL_VERSION,
+    ...options.settings,
+  });
+  createOutletLocations(cloud, store);
+  addMember(cloud, { id: options.ownerMemberId, store_id: store.id, user_id: outlet.owner_id, role: 'owner' });
+  return store;
+}

@@ -1,0 +1,108 @@
+import { customerPhonesMatch } from '#lib/phone-keys.ts';
+import { asRecord, firstText, isFlagOn, type JsonRecord } from '#lib/values.ts';
+import { retireProduct } from '../catalog/products.ts';
+import type { Routes } from '../core/call.ts';
+import type { Cloud } from '../core/cloud.ts';
+import { saveEdit } from '../core/edits.ts';
+import { pick, pickTyped, requireOneOf, requirePhone, requireText, textList } from '../core/input.ts';
+import { found, invalid } from '../core/refusal.ts';
+import { remove, save } from '../core/rows.ts';
+import type { Row } from '../core/tables.ts';
+import { wire } from '../core/wire.ts';
+import { removeCustomer } from '../customers/customers.ts';
+import { activeMemberships, actorOf } from '../members/access.ts';
+import { COUNTRIES } from './countries.ts';
+import { storeRecord, taxConfiguration } from './outlets.ts';
+
+const PROFILE_FIELDS = [
+  'email',
+  'address_line1',
+  'city',
+  'state_province',
+  'store_type_scope',
+  'open_market_id',
+  'fulfill_from_warehouse',
+  'tax_included',
+  'logo_url',
+  'banner_image_url',
+  'placeholder_image_url',
+  'platform_channel_id',
+];
+
+const LISTED_FIELDS = ['id', 'name', 'store_code', 'logo_url', 'phone', 'merchant_id', 'platform_channel_id', 'target'];
+
+function readProfile(body: JsonRecord, store: Row<'stores'>): JsonRecord {
+  const profile = pickTyped(body, PROFILE_FIELDS);
+  if (body.name !== undefined) profile.name = requireText(body, 'name', 3, 255);
+  if (body.phone !== undefined)
+    profile.phone = firstText(body.phone) && requirePhone(body, 'phone', store.country_code);
+  if (profile.store_type_scope)
+    requireOneOf(profile, 'store_type_scope', ['open_market', 'standalone', 'mall', 'other']);
+  if (body.target !== undefined) {
+    const target = textList(body.target);
+    if (target.some((each) => each !== 'b2b' && each !== 'b2c'))
+      throw invalid('target', 'Choose who this outlet sells to.');
+    profile.target = target.length > 0 ? target : null;
+  }
+  // Taxes that are switched on at an outlet without a rate start at the country's.
+  if (isFlagOn(body.taxes_enabled) && store.tax_rate === 0) {
+    profile.tax_rate = (COUNTRIES.find(({ code }) => code === store.country_code)?.tax_rate ?? 0) / 100;
+  }
+  return profile;
+}
+
+function saveTaxSwitches(cloud: Cloud, body: JsonRecord, store: Row<'stores'>, rateChanged: boolean): void {
+  const settings = found(cloud.db.get('store_settings', store.id), 'Settings');
+  const switches = Object.entries(pick(body, ['taxes_enabled', 'tax_included'])).map(([name, on]) => [
+    name,
+    isFlagOn(on),
+  ]);
+  const rates = rateChanged ? pick(taxConfiguration(store), ['default_tax_rate', 'components']) : {};
+  const tax_configuration = { ...asRecord(settings.tax_configuration), ...rates, ...Object.fromEntries(switches) };
+  saveEdit(cloud, 'store_settings', settings, { tax_configuration });
+}
+
+function removeSampleData(cloud: Cloud, store_id: string): void {
+  const { db } = cloud;
+  const samples = { store_id, is_demo: 1, deleted_at: null };
+  for (const product of db.where('products', samples)) {
+    if (!db.find('transaction_items', { product_id: product.id })) retireProduct(cloud, product);
+  }
+  for (const { id } of db.where('product_categories', samples)) {
+    if (!db.find('products', { shelf_label_id: id, deleted_at: null })) remove(cloud, 'product_categories', { id });
+  }
+  for (const customer of db.where('customers', { ...samples, is_default: 0 })) {
+    const tables = ['transactions', 'credit_transactions', 'agent_visits'] as const;
+    if (!tables.some((table) => db.find(table, { customer_id: customer.id }))) removeCustomer(cloud, customer);
+  }
+}
+
+export const storeRoutes: Routes = {
+  'GET /settings/stores': ({ cloud, caller }) => {
+    const outlets = activeMemberships(cloud, caller.userId).map((member) => ({
+      member,
+      store: wire(cloud.db, 'stores', { id: member.store_id }),
+    }));
+    const sharingPhone = (phone: unknown) =>
+      outlets.filter(({ store }) => customerPhonesMatch(firstText(store.phone), firstText(phone)));
+    return outlets.map(({ member, store }) => ({
+      ...pick(store, LISTED_FIELDS),
+      role: member.role,
+      membership_id: member.id,
+      permissions: asRecord(member.permissions),
+      hasDuplicatePhone: sharingPhone(store.phone).length > 1,
+    }));
+  },
+
+  'GET /stores/:storeId': (call) => storeRecord(call.cloud, actorOf(call).store.id),
+
+  'PUT /stores/:storeId/profile': (call) => {
+    const { store } = actorOf(call, 'settings:update');
+    const changed = save(call.cloud, 'stores', { ...readProfile(call.body, store), id: store.id });
+    saveTaxSwitches(call.cloud, call.body, changed, changed.tax_rate !== store.tax_rate);
+    return { store: storeRecord(call.cloud, store.id) };
+  },
+
+  'DELETE /stores/:storeId/sample-data': (call) =>
+    removeSampleData(call.cloud, actorOf(call, 'products:delete').store.id),
+};

@@ -1,0 +1,96 @@
+import { DAY_MS, toIso } from '#lib/time.ts';
+import type { JsonRecord } from '#lib/values.ts';
+import { outletParams } from '../core/audiences.ts';
+import type { LogEntry } from '../core/change-log.ts';
+import type { Cloud } from '../core/cloud.ts';
+import type { Row } from '../core/tables.ts';
+import { deviceKeyOf } from '../devices/devices.ts';
+import { floorId } from '../stock/locations.ts';
+import { stockAt } from '../stock/movements.ts';
+
+/** Who reads the log: a device at an outlet. */
+export interface Reader {
+  store: Row<'stores'>;
+  deviceId: string | null;
+}
+
+/** The audience of what is meant for this reader alone; the whole outlet when the device is unknown. */
+export const privateAudience = ({ store, deviceId }: Reader): string =>
+  deviceId ? `${store.id}/${deviceKeyOf(deviceId)}` : store.id;
+
+const retentionStartMs = (cloud: Cloud): number => cloud.now() - cloud.settings.retention_days * DAY_MS;
+
+export function forgetOldChanges(cloud: Cloud): void {
+  cloud.log.forgetUpTo(
+    cloud.db.number('SELECT max(position) FROM change_log WHERE at_ms < ?', retentionStartMs(cloud)),
+  );
+}
+
+/** The answer to a cursor that the feed cannot go on from, or null. */
+export function cursorRefusal(cloud: Cloud, cursor: number) {
+  const refusal = (code: string, message: string) => ({
+    bootstrap_required: true,
+    code,
+    message,
+    retention_days: cloud.settings.retention_days,
+  });
+  if (cursor > cloud.log.head)
+    return refusal('CURSOR_UNKNOWN', 'The cloud does not know this position. Download the outlet again.');
+  const next = cloud.db.first<LogEntry>(
+    'SELECT at_ms FROM change_log WHERE position > ? ORDER BY position LIMIT 1',
+    cursor,
+  );
+  const isPastRetention = cursor < cloud.log.floor || (next && next.at_ms < retentionStartMs(cloud));
+  return isPastRetention
+    ? refusal('CURSOR_PAST_RETENTION', 'This device was away for too long. Download the outlet again.')
+    : null;
+}
+
+/** The last position at or before a time. */
+export const positionAt = (cloud: Cloud, ms: number): number =>
+  cloud.db.column<number>('SELECT position FROM change_log WHERE at_ms <= ? ORDER BY at_ms DESC LIMIT 1', ms)[0] ?? 0;
+
+export function entriesBetween(cloud: Cloud, reader: Reader, after: number, upTo: number, limit = -1): LogEntry[] {
+  return cloud.db.all(
+    `SELECT * FROM change_log WHERE position > @after AND position <= @upTo
+       AND audience IN (@store, @catalog, @merchant, @device, '*') ORDER BY position LIMIT CAST(@limit AS INTEGER)`,
+    { ...outletParams(reader.store), device: privateAudience(reader), after, upTo, limit },
+  );
+}
+
+export function pageAfter(cloud: Cloud, reader: Reader, position: number) {
+  const { page_size } = cloud.settings;
+  const entries = entriesBetween(cloud, reader, position, cloud.log.head, page_size + 1);
+  const hasMore = entries.length > page_size;
+  return { entries: entries.slice(0, page_size), hasMore, last: hasMore ? entries[page_size - 1] : undefined };
+}
+
+/** A product shows each outlet its own stock. */
+export function rowFor(cloud: Cloud, storeId: string, table: string, data: string): JsonRecord {
+  const row = JSON.parse(data);
+  return table === 'products' ? { ...row, stock_quantity: stockAt(cloud, floorId(storeId), row.id) } : row;
+}
+
+export function toChange(
+  cloud: Cloud,
+  { store }: Reader,
+  { table_name, operation, entity_id, at_ms, ...entry }: LogEntry,
+) {
+  const data = rowFor(cloud, store.id, table_name, entry.data);
+  return {
+    table: table_name,
+    operation,
+    entity_id,
+    data,
+    version: data.version ?? null,
+    server_timestamp: toIso(at_ms),
+  };
+}
+
+/** The changes after a time, and the time to go on from. */
+export function pageSince(cloud: Cloud, reader: Reader, sinceMs: number) {
+  const { entries, hasMore, last } = pageAfter(cloud, reader, positionAt(cloud, sinceMs));
+  return { entries, hasMore, untilMs: last?.at_ms ?? cloud.log.mark(cloud.now()) };
+}
+
+export const timeRefusal = (cloud: Cloud, sinceMs: number) => cursorRefusal(cloud, positionAt(cloud, sinceMs));

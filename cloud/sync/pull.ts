@@ -1,0 +1,102 @@
+import { MINUTE_MS, parseTimeMs, toIso } from '#lib/time.ts';
+import { asRecord, firstText, type JsonRecord } from '#lib/values.ts';
+import type { Call } from '../core/call.ts';
+import type { Cloud } from '../core/cloud.ts';
+import { invalid, Refusal } from '../core/refusal.ts';
+import { queryWire } from '../core/wire.ts';
+import { admitDevice, deviceIdOf } from '../devices/devices.ts';
+import { actorOf } from '../members/access.ts';
+import { countsOf } from './counts.ts';
+import {
+  cursorRefusal,
+  entriesBetween,
+  pageAfter,
+  pageSince,
+  positionAt,
+  type Reader,
+  timeRefusal,
+  toChange,
+} from './feed.ts';
+
+/** A device may have taken its `last_sync` from its own clock. */
+const CLOCK_ALLOWANCE_MS = 2 * MINUTE_MS;
+
+export function readCursor(value: unknown): number {
+  const digits = String(value || '0').trim();
+  if (!/^\d+$/.test(digits)) throw invalid('cursor', `Invalid oplog cursor: ${digits}`);
+  return Number(digits);
+}
+
+function pullByCursor(cloud: Cloud, reader: Reader, cursor: number): JsonRecord {
+  if (!cloud.settings.oplog_changefeed)
+    throw new Refusal(503, 'oplog_unavailable', { message: 'Oplog feed temporarily unavailable' });
+  const refusal = cursorRefusal(cloud, cursor);
+  if (refusal) throw new Refusal(409, 'bootstrap_required', refusal);
+
+  const { store } = reader;
+  const { entries, hasMore, last } = pageAfter(cloud, reader, cursor);
+  return {
+    protocol: 'oplog',
+    cursor: String(last?.position ?? cloud.log.head),
+    hasMore,
+    changes: entries.map((entry) => toChange(cloud, reader, entry)),
+    store_catalog: {
+      store_id: store.id,
+      catalog_id: store.catalog_id,
+      catalog_name: cloud.db.get('catalogs', store.catalog_id)?.name ?? null,
+    },
+    server_counts: hasMore ? undefined : countsOf(cloud, store),
+  };
+}
+
+function pullByTime(cloud: Cloud, reader: Reader, sinceMs: number): JsonRecord {
+  const refusal = timeRefusal(cloud, sinceMs);
+  if (refusal) throw new Refusal(409, 'bootstrap_required', refusal);
+
+  // The allowance comes on top of the page, or a busy two minutes would be served for ever. The time at which a page
+  // ended is the cloud's own and needs none.
+  const { pageEnds } = cloud.memory;
+  const repeatFrom = positionAt(cloud, pageEnds.has(sinceMs) ? sinceMs : sinceMs - CLOCK_ALLOWANCE_MS);
+  const repeated = entriesBetween(cloud, reader, repeatFrom, positionAt(cloud, sinceMs));
+  const { entries, hasMore, untilMs } = pageSince(cloud, reader, sinceMs);
+  if (hasMore) pageEnds.add(untilMs);
+  return {
+    changes: [...repeated, ...entries].map((entry) => toChange(cloud, reader, entry)),
+    server_timestamp: toIso(untilMs),
+    hasMore,
+  };
+}
+
+function pullProfiles(cloud: Cloud, { store }: Reader, after: JsonRecord): JsonRecord {
+  const { page_size } = cloud.settings;
+  const found = queryWire(
+    cloud.db,
+    'customer_profiles',
+    'merchant_id = ? AND (updated_at, id) > (?, ?) ORDER BY updated_at, id LIMIT CAST(? AS INTEGER)',
+    store.merchant_id,
+    firstText(after.updated_at) ?? '',
+    firstText(after.id) ?? '',
+    page_size + 1,
+  );
+  const rows = found.slice(0, page_size);
+  const { updated_at, id } = rows.at(-1) ?? after;
+  return {
+    customer_profile_snapshot: {
+      unavailable: false,
+      rows,
+      hasMore: found.length > page_size,
+      next: id ? { updated_at, id } : null,
+    },
+  };
+}
+
+export function pull(call: Call): JsonRecord {
+  const { cloud, body } = call;
+  const actor = actorOf(call);
+  const reader = { store: actor.store, deviceId: deviceIdOf(call) };
+  admitDevice(cloud, actor, reader.deviceId);
+  if (body.hydrate_customer_profiles === true)
+    return pullProfiles(cloud, reader, asRecord(body.profile_snapshot_after));
+  if (body.protocol === 'oplog') return pullByCursor(cloud, reader, readCursor(body.cursor));
+  return pullByTime(cloud, reader, parseTimeMs(body.last_sync) ?? 0);
+}

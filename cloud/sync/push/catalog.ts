@@ -1,0 +1,197 @@
+import { firstNumber, firstText, isFlagOn, type JsonRecord } from '#lib/values.ts';
+import { setListing, setOutletPrice } from '../../catalog/listings.ts';
+import {
+  changeProduct,
+  createProduct,
+  editableFields,
+  ensureUnit,
+  type Product,
+  retireProduct,
+  saveUnitRow,
+} from '../../catalog/products.ts';
+import { readEdit } from '../../core/edits.ts';
+import { pick, requireText } from '../../core/input.ts';
+import { conflict } from '../../core/refusal.ts';
+import { remove, save, survivorId } from '../../core/rows.ts';
+import { wire } from '../../core/wire.ts';
+import { followMainPhoto, savePhoto } from '../../media/photos.ts';
+import {
+  cameBackMerged,
+  type EntityHandler,
+  isRemoval,
+  notAllowed,
+  requireRightTo,
+  rowIdOf,
+  type Work,
+} from './operation.ts';
+
+const EDIT = ['products:update', 'products:create'];
+
+/** The product, if the cloud knows it. That of another business is out of reach. */
+function ownProduct({ cloud, actor }: Work, id: string | null | undefined): Product | undefined {
+  const product = cloud.db.get('products', id);
+  if (product && product.merchant_id !== actor.store.merchant_id)
+    throw notAllowed("change another business's products");
+  return product;
+}
+
+/** A device raises the version before it sends, so it started from the one below. */
+function productEdit({ cloud, payload }: Work, product: Product) {
+  const baseVersion = (firstNumber(payload.version) ?? product.version + 1) - 1;
+  return readEdit(cloud, 'products', product, editableFields(cloud, product.id, payload), baseVersion);
+}
+
+export const products: EntityHandler = {
+  isShared: true,
+
+  conflict(work) {
+    const product = ownProduct(work, rowIdOf(work));
+    if (!product || product.deleted_at || work.kind === 'create' || isRemoval(work) || cameBackMerged(work))
+      return null;
+    requireRightTo(work, 'change products', 'products:update');
+    if (productEdit(work, product).changedElsewhere.length === 0) return null;
+    const server = wire(work.cloud.db, 'products', product, work.actor.store.id);
+    return { server, message: 'This product was changed on another device.' };
+  },
+
+  apply(work) {
+    const { cloud, actor, payload } = work;
+    const id = rowIdOf(work);
+    const product = ownProduct(work, id);
+    if (isRemoval(work)) {
+      requireRightTo(work, 'delete products', 'products:delete');
+      if (product && !product.deleted_at) retireProduct(cloud, product);
+    } else if (!product) {
+      requireRightTo(work, 'add products', 'products:create');
+      // Only a create brings opening stock: in an update the figure is what has been left of it since.
+      createProduct(cloud, actor.store, id, work.kind === 'create' ? payload : { ...payload, stock_quantity: 0 });
+    } else if (!product.deleted_at) {
+      requireRightTo(work, 'change products', ...(work.kind === 'create' ? EDIT : ['products:update']));
+      // A create that comes again is older than anything that happened to the product.
+      if (work.kind !== 'create')
+        changeProduct(cloud, product, productEdit(work, product).changes, firstNumber(payload.version));
+    }
+  },
+};
+
+/** The id of a row that hangs on a product, once the right to it is clear. */
+function productRowId(work: Work, table: 'product_uom_stacks' | 'product_price_tiers'): string {
+  requireRightTo(work, 'change units and prices', ...EDIT);
+  const id = rowIdOf(work);
+  ownProduct(work, work.cloud.db.get(table, id)?.product_id);
+  ownProduct(work, firstText(work.payload.product_id));
+  return id;
+}
+
+export const product_uom_stacks: EntityHandler = {
+  isShared: true,
+  apply(work) {
+    const id = productRowId(work, 'product_uom_stacks');
+    if (isRemoval(work)) remove(work.cloud, 'product_uom_stacks', { id });
+    else saveUnitRow(work.cloud, id, work.payload);
+  },
+};
+
+export const product_price_tiers: EntityHandler = {
+  isShared: true,
+  apply(work) {
+    const { cloud, payload } = work;
+    const id = productRowId(work, 'product_price_tiers');
+    if (payload.store_id && payload.store_id !== work.actor.store.id) throw notAllowed("set another outlet's prices");
+    const tier = { ...payload, id, uom_id: survivorId(cloud, firstText(payload.uom_id)) };
+    if (isRemoval(work)) remove(cloud, 'product_price_tiers', { id });
+    else save(cloud, 'product_price_tiers', tier, { above: firstNumber(payload.version) });
+  },
+};
+
+function listingOf(work: Work) {
+  requireRightTo(work, 'change what this outlet sells', ...EDIT);
+  const [, product_id, uom_id] = work.entityId.split(':');
+  const named: JsonRecord = { product_id, uom_id, ...work.payload };
+  const product = ownProduct(work, requireText(named, 'product_id'));
+  const isActive = work.kind !== 'delete' && !product?.deleted_at && isFlagOn(named.is_active ?? true);
+  if (product && isActive && product.catalog_id !== work.actor.store.catalog_id) {
+    throw conflict("OFF_CATALOG_LISTING: this product is not in the outlet's catalog.", 'OFF_CATALOG_LISTING');
+  }
+  return { named, product, isActive, store_id: work.actor.store.id, product_id: requireText(named, 'product_id') };
+}
+
+export const store_products: EntityHandler = {
+  apply(work) {
+    const { cloud, payload } = work;
+    const { product, isActive, store_id, product_id } = listingOf(work);
+    const listing = setListing(cloud, store_id, product_id, isActive);
+    save(cloud, 'store_products', { ...pick(payload, ['marketplace_enabled']), store_id, product_id });
+    const price = firstNumber(payload.price_cents);
+    if (product && payload.price_cents !== undefined && price !== listing.price_cents)
+      setOutletPrice(cloud, store_id, product, price);
+  },
+};
+
+export const store_product_sell_options: EntityHandler = {
+  apply(work) {
+    const { named, isActive, store_id, product_id } = listingOf(work);
+    const uom_id = survivorId(work.cloud, requireText(named, 'uom_id'));
+    const option = {
+      ...pick(named, ['sell_price_cents', 'marketplace_enabled']),
+      store_id,
+      product_id,
+      uom_id,
+      is_active: isActive,
+    };
+    save(work.cloud, 'store_product_sell_options', option, { above: firstNumber(named.version) });
+  },
+};
+
+export const global_units: EntityHandler = {
+  isShared: true,
+  apply(work) {
+    requireRightTo(work, 'add units', ...EDIT);
+    const id = rowIdOf(work);
+    const unit = ensureUnit(work.cloud, { ...work.payload, id });
+    if (unit.id === id) return undefined;
+    save(work.cloud, 'merged_ids', { id, winner_id: unit.id });
+    return { server_row: wire(work.cloud.db, 'global_units', unit) };
+  },
+};
+
+export const product_categories: EntityHandler = {
+  apply(work) {
+    const { cloud, actor, payload } = work;
+    requireRightTo(work, 'change shelf labels', ...EDIT);
+    const id = rowIdOf(work);
+    const known = cloud.db.get('product_categories', id);
+    const home = cloud.db.get('stores', known?.store_id) ?? actor.store;
+    if (home.merchant_id !== actor.store.merchant_id) throw notAllowed("change another business's shelf labels");
+    if (isRemoval(work)) remove(cloud, 'product_categories', { id });
+    else
+      save(cloud, 'product_categories', { ...payload, id, store_id: home.id }, { above: firstNumber(payload.version) });
+  },
+};
+
+export const product_images: EntityHandler = {
+  isShared: true,
+  apply(work) {
+    const { cloud, payload } = work;
+    const id = rowIdOf(work);
+    const known = cloud.db.get('product_images', id);
+    const product_id = known?.product_id ?? requireText(payload, 'product_id');
+    ownProduct(work, product_id);
+    const fileId = firstText(payload.imagekit_file_id);
+    const photo =
+      known ??
+      (fileId
+        ? cloud.db.find('product_images', { product_id, imagekit_file_id: fileId, deleted_at: null })
+        : undefined);
+
+    if (isRemoval(work)) {
+      requireRightTo(work, 'delete photos', 'product_media:delete');
+      remove(cloud, 'product_images', isFlagOn(payload.delete_all) ? { product_id } : { id: photo?.id ?? id });
+      followMainPhoto(cloud, product_id);
+      return undefined;
+    }
+    requireRightTo(work, 'change photos', photo ? 'product_media:update' : 'product_media:create');
+    // A new order for a photo that never arrived orders nothing.
+    if (photo || payload.image_url) savePhoto(cloud, photo?.id ?? id, product_id, payload);
+  },
+};

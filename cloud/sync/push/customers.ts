@@ -1,0 +1,157 @@
+import { firstNumber, firstText, isFlagOn, type JsonRecord } from '#lib/values.ts';
+import { readEdit, saveEdit } from '../../core/edits.ts';
+import { pick, requireText } from '../../core/input.ts';
+import { save, survivorId } from '../../core/rows.ts';
+import { wire } from '../../core/wire.ts';
+import {
+  type Customer,
+  customerWithPhone,
+  kindOf,
+  mergeCustomer,
+  removeCustomer,
+  settleProfile,
+  totalsOf,
+} from '../../customers/customers.ts';
+import { membershipOf } from '../../members/access.ts';
+import {
+  cameBackMerged,
+  type EntityHandler,
+  isRemoval,
+  ownRow,
+  requireRightTo,
+  rowIdOf,
+  type Work,
+} from './operation.ts';
+
+/** What people type. Figures, book and profile are the cloud's. */
+const TYPED_FIELDS = [
+  'name',
+  'email',
+  'phone',
+  'address',
+  'town',
+  'notes',
+  'party_type',
+  'institution_id',
+  'employer_institution_id',
+  'department_id',
+  'latitude',
+  'longitude',
+];
+
+function typedFields(payload: JsonRecord): JsonRecord {
+  return { ...pick(payload, TYPED_FIELDS), ...(payload.kind === 'business' && { party_type: 'business' }) };
+}
+
+/** A row without a version was made on its device, and has seen none of the cloud's edits. */
+const editOf = ({ cloud, payload }: Work, customer: Customer) =>
+  readEdit(cloud, 'customers', customer, typedFields(payload), firstNumber(payload.version) ?? 0);
+
+function answer({ cloud }: Work, sentId: string): JsonRecord {
+  const id = survivorId(cloud, sentId);
+  return { row: wire(cloud.db, 'customers', { id }), ...(id !== sentId && { code: 'CUSTOMER_MERGED', winner_id: id }) };
+}
+
+/** The winner keeps what it has, and gains what only the other knew. */
+function foldInto({ cloud, actor, payload }: Work, loserId: string, winner: Customer): void {
+  const gained = Object.entries(typedFields(payload)).filter(([field]) => winner[field as keyof Customer] === null);
+  const saved = saveEdit(cloud, 'customers', winner, Object.fromEntries(gained));
+  const terms = cloud.db.get('customer_profiles', saved.profile_id) as JsonRecord | undefined;
+  const newTerms = Object.entries(payload).filter(([field]) => (terms?.[field] ?? null) === null);
+  save(cloud, 'customers', {
+    id: saved.id,
+    profile_id: settleProfile(cloud, actor.store.merchant_id, saved, Object.fromEntries(newTerms)),
+  });
+  if (survivorId(cloud, loserId) !== winner.id) mergeCustomer(cloud, loserId, winner.id);
+}
+
+function twinOf({ cloud, actor }: Work, id: string, fields: JsonRecord): Customer | undefined {
+  if (isFlagOn(fields.is_default))
+    return cloud.db.find('customers', { store_id: actor.store.id, is_default: 1, deleted_at: null });
+  return customerWithPhone(cloud, actor.store.id, fields.phone, kindOf(fields.party_type), id);
+}
+
+function add(work: Work, id: string): void {
+  const { cloud, actor, payload } = work;
+  const fields = {
+    ...typedFields(payload),
+    ...pick(payload, ['is_default', 'is_demo', 'created_at']),
+    name: requireText(payload, 'name'),
+  };
+  const twin = twinOf(work, id, fields);
+  if (twin) {
+    foldInto(work, id, twin);
+    return;
+  }
+  const ownerId = firstText(payload.primary_owner_id);
+  const givenTerms = Object.fromEntries(Object.entries(payload).filter(([, value]) => value !== null));
+  save(cloud, 'customers', {
+    ...fields,
+    // Sales and ledger rows may have arrived before their customer.
+    ...totalsOf(cloud, id),
+    id,
+    store_id: actor.store.id,
+    created_by: firstText(payload.created_by) ?? actor.userId,
+    primary_owner_id: ownerId && membershipOf(cloud, actor.store.id, ownerId) ? ownerId : null,
+    profile_id: settleProfile(cloud, actor.store.merchant_id, fields, givenTerms),
+  });
+}
+
+function edit(work: Work, customer: Customer): void {
+  const { cloud, actor, payload } = work;
+  const { changes } = editOf(work, customer);
+  const edited = { ...customer, ...changes };
+  const twin =
+    !customer.is_default && ('phone' in changes || 'party_type' in changes) && twinOf(work, customer.id, edited);
+  if (twin) foldInto(work, customer.id, twin);
+  else
+    saveEdit(cloud, 'customers', customer, {
+      ...changes,
+      profile_id: settleProfile(cloud, actor.store.merchant_id, edited, payload),
+    });
+}
+
+/** A duplicate walk-in customer is folded into the one that stays. */
+function foldWalkIn(work: Work, id: string, customer: Customer | undefined): boolean {
+  const winner = ownRow(work, 'customers', survivorId(work.cloud, firstText(work.payload.merge_into_customer_id)));
+  if (!winner?.is_default || winner.deleted_at || customer?.is_default === 0) return false;
+  if (winner.id !== id) mergeCustomer(work.cloud, id, winner.id);
+  return true;
+}
+
+export const customers: EntityHandler = {
+  conflict(work) {
+    const customer = ownRow(work, 'customers', rowIdOf(work));
+    if (!customer || customer.deleted_at || work.kind === 'create' || isRemoval(work) || cameBackMerged(work))
+      return null;
+    const { changes, changedElsewhere } = editOf(work, customer);
+    const clashes = changedElsewhere.filter(
+      (field) => field in changes && changes[field] !== customer[field as keyof Customer],
+    );
+    if (clashes.length === 0) return null;
+    return {
+      server: wire(work.cloud.db, 'customers', customer),
+      message: `Changed on another device: ${clashes.join(', ')}.`,
+    };
+  },
+
+  apply(work) {
+    const { cloud } = work;
+    const id = rowIdOf(work);
+    const customer = ownRow(work, 'customers', survivorId(cloud, id));
+
+    if (customer && customer.id !== id) {
+      if (!isRemoval(work) && !customer.deleted_at) foldInto(work, id, customer);
+    } else if (isRemoval(work)) {
+      if (foldWalkIn(work, id, customer)) return answer(work, id);
+      if (!customer) return undefined;
+      if (!customer.deleted_at) requireRightTo(work, 'delete customers', 'customers:delete');
+      removeCustomer(cloud, customer);
+    } else if (!customer) {
+      add(work, id);
+    } else if (work.kind !== 'create' && !customer.deleted_at) {
+      edit(work, customer);
+    }
+    return answer(work, id);
+  },
+};

@@ -1,0 +1,189 @@
+import { seededUuid } from '#lib/ids.ts';
+import { parseTimeMs } from '#lib/time.ts';
+import { asRecord, firstNumber, firstText, type JsonRecord, sumBy } from '#lib/values.ts';
+import { pick, requireNumber, requirePositive, requireText } from '../../core/input.ts';
+import { Refusal } from '../../core/refusal.ts';
+import { save, survivorId } from '../../core/rows.ts';
+import { wire } from '../../core/wire.ts';
+import { chequeStatus, type LedgerRow, saveLedgerRow } from '../../customers/ledger.ts';
+import { allocationsOf, isCalledOff, moneyOf, refreshSale } from '../../sales/sale-state.ts';
+import { type EntityHandler, ownRow, rowIdOf, type Work, waitFor } from './operation.ts';
+
+const PAYMENT_ALLOCATION_TABLES = ['payment_allocations', 'payment_balance_allocations'] as const;
+
+type AllocationTable = (typeof PAYMENT_ALLOCATION_TABLES)[number] | 'use_credit_allocations';
+
+/** A cleared cheque can still bounce; nothing else goes back. */
+const CHEQUE_STEPS = ['pending', 'deposited', 'cleared', 'bounced'];
+
+const ALLOCATION_STEPS = ['pending', 'applied', 'reversed'];
+
+const ALLOCATION_STATUS_OF_CHEQUE: Record<string, string> = { cleared: 'applied', bounced: 'reversed' };
+
+function customerIdOf(work: Work): string {
+  const id = survivorId(work.cloud, requireText(work.payload, 'customer_id'));
+  ownRow(work, 'customers', id);
+  return id;
+}
+
+function moveAllocation({ cloud }: Work, table: AllocationTable, id: string, status: string): void {
+  const allocation = cloud.db.get(table, id);
+  if (!allocation || ALLOCATION_STEPS.indexOf(status) <= ALLOCATION_STEPS.indexOf(allocation.status)) return;
+  save(cloud, table, { id, status });
+  const saleId = firstText((allocation as JsonRecord).sale_id);
+  const wasCounted = allocation.status === 'applied' && cloud.db.get('sale_tenders', saleId);
+  if (wasCounted) save(cloud, 'sale_tenders', { id: saleId, settled: false });
+  refreshSale(cloud, saleId);
+}
+
+function moveCheque(work: Work, cheque: LedgerRow): void {
+  const cheque_details = { ...asRecord(cheque.cheque_details), ...asRecord(work.payload.cheque_details) };
+  const status = chequeStatus({ cheque_details });
+  if (CHEQUE_STEPS.indexOf(status) <= CHEQUE_STEPS.indexOf(chequeStatus(cheque))) return;
+  saveLedgerRow(work.cloud, { id: cheque.id, cheque_details });
+  for (const table of PAYMENT_ALLOCATION_TABLES) {
+    for (const { id } of work.cloud.db.where(table, { credit_transaction_id: cheque.id })) {
+      moveAllocation(work, table, id, ALLOCATION_STATUS_OF_CHEQUE[status] ?? 'pending');
+    }
+  }
+  refreshSale(work.cloud, cheque.transaction_id);
+}
+
+/** Ids that every device makes alike name one fact, at whatever time each device writes it down. */
+const isSharedFact = ({ id, transaction_id: saleId }: LedgerRow): boolean =>
+  ['cod-booking-debt', 'cod-short-supply'].some((kind) => id === seededUuid(`tavo:${kind}:${saleId}`));
+
+function assertSameEntry({ payload, kind }: Work, known: LedgerRow): void {
+  const amount = firstNumber(payload.amount_cents) ?? known.amount_cents;
+  const madeMs = kind === 'create' && !isSharedFact(known) ? parseTimeMs(payload.created_at) : null;
+  if (Math.round(amount) === known.amount_cents && (madeMs === null || madeMs === parseTimeMs(known.created_at)))
+    return;
+  throw new Refusal(409, 'Needs review: another device already recorded a collection on this order.', {
+    code: 'LEDGER_ID_TAKEN',
+    needs_review: true,
+  });
+}
+
+export const credit_transactions: EntityHandler = {
+  apply(work) {
+    const { cloud, actor, payload } = work;
+    const id = rowIdOf(work);
+    const known = ownRow(work, 'credit_transactions', id);
+    if (known) {
+      assertSameEntry(work, known);
+      if (known.type !== 'cheque') return undefined;
+      moveCheque(work, known);
+      const row = wire(cloud.db, 'credit_transactions', known);
+      return chequeStatus(row) === chequeStatus(payload) ? undefined : { server_row: row };
+    }
+
+    const saleId = firstText(payload.transaction_id);
+    if (saleId && id === seededUuid(`tavo:cod-short-supply:${saleId}`) && !cloud.db.get('sales', saleId)) {
+      throw waitFor('cod_short_supply_sale_missing', 'Waiting for the order to sync.');
+    }
+    const amount_cents = requireNumber(payload, 'amount_cents');
+    const row = saveLedgerRow(cloud, {
+      ...payload,
+      id,
+      amount_cents,
+      store_id: actor.store.id,
+      customer_id: customerIdOf(work),
+      deleted_at: null,
+    });
+    if (row.type === 'cheque') refreshSale(cloud, saleId);
+  },
+};
+
+const rejected = (code: string, sentence: string): Refusal =>
+  new Refusal(409, sentence, { reason: 'allocation_rejected', code });
+
+const parentMissing = (): Refusal =>
+  waitFor('allocation_parent_missing', 'The payment or its sale has not arrived yet.');
+
+const heldCents = (allocations: { status: string; amount_cents: number }[], ...statuses: string[]): number =>
+  sumBy(allocations, ({ status, amount_cents }) => (statuses.includes(status) ? amount_cents : 0));
+
+function assertSaleTakes(work: Work, saleId: string, amount: number): void {
+  const sale = ownRow(work, 'sales', saleId);
+  if (!sale) throw parentMissing();
+  if (isCalledOff(sale)) throw rejected('ALLOCATION_ORDER_CANCELLED', 'Order is cancelled or voided');
+  const promised = heldCents(allocationsOf(work.cloud, saleId), 'pending');
+  if (moneyOf(work.cloud, saleId).received + promised + amount > sale.total_cents) {
+    throw rejected('ALLOCATION_OVER_ORDER', 'Allocation exceeds order remaining balance');
+  }
+}
+
+function assertPaymentHolds({ cloud }: Work, payment: LedgerRow, amount: number): void {
+  const others = PAYMENT_ALLOCATION_TABLES.flatMap((table) =>
+    cloud.db.where(table, { credit_transaction_id: payment.id, deleted_at: null }),
+  );
+  if (heldCents(others, 'applied', 'pending') + amount > Math.abs(payment.amount_cents)) {
+    throw rejected('ALLOCATION_OVER_PAYMENT', 'Total allocated exceeds payment amount');
+  }
+}
+
+function addAllocation(work: Work, table: AllocationTable, id: string, sentStatus: string): void {
+  const { cloud, actor, payload } = work;
+  const amount_cents = requirePositive(payload, 'amount_cents');
+  const sale_id = table === 'payment_balance_allocations' ? null : requireText(payload, 'sale_id');
+  const needsPayment = table !== 'use_credit_allocations';
+  const payment = needsPayment
+    ? ownRow(work, 'credit_transactions', requireText(payload, 'credit_transaction_id'))
+    : undefined;
+  const isCheque = payment?.type === 'cheque' && sentStatus !== 'reversed';
+  const status = isCheque ? (ALLOCATION_STATUS_OF_CHEQUE[chequeStatus(payment)] ?? 'pending') : sentStatus;
+
+  if (status !== 'reversed') {
+    if (needsPayment && !payment) throw parentMissing();
+    if (sale_id) assertSaleTakes(work, sale_id, amount_cents);
+    if (payment) assertPaymentHolds(work, payment, amount_cents);
+  }
+  const fields = pick(payload, ['credit_transaction_id', 'idempotency_key', 'recorded_by', 'created_at']);
+  const allocation = {
+    ...fields,
+    id,
+    store_id: actor.store.id,
+    customer_id: customerIdOf(work),
+    sale_id,
+    amount_cents,
+    status,
+  };
+  save(cloud, table, allocation);
+  refreshSale(cloud, sale_id);
+}
+
+/** One settlement is one row for each sale, under whatever id it comes again. */
+function sameSettlementId({ cloud, actor, payload }: Work): string | undefined {
+  const [idempotency_key, sale_id] = [firstText(payload.idempotency_key), firstText(payload.sale_id)];
+  if (!idempotency_key || !sale_id) return undefined;
+  return cloud.db.find('use_credit_allocations', {
+    idempotency_key,
+    sale_id,
+    store_id: actor.store.id,
+    deleted_at: null,
+  })?.id;
+}
+
+const allocations = (table: AllocationTable): EntityHandler => ({
+  apply(work) {
+    const sentId = rowIdOf(work);
+    const sentStatus = ALLOCATION_STEPS.find((status) => status === work.payload.status) ?? 'applied';
+    const knownId =
+      ownRow(work, table, sentId)?.id ?? (table === 'use_credit_allocations' ? sameSettlementId(work) : undefined);
+    if (knownId) moveAllocation(work, table, knownId, sentStatus);
+    else addAllocation(work, table, sentId, sentStatus);
+
+    const row = wire(work.cloud.db, table, { id: knownId ?? sentId });
+    const isAsSent =
+      row.id === sentId &&
+      row.status === sentStatus &&
+      row.amount_cents === (work.payload.amount_cents ?? row.amount_cents);
+    return isAsSent ? undefined : { server_row: row };
+  },
+});
+
+export const payment_allocations = allocations('payment_allocations');
+
+export const payment_balance_allocations = allocations('payment_balance_allocations');
+
+export const use_credit_allocations = allocations('use_credit_allocations');

@@ -1,0 +1,77 @@
+import { asRecord, firstText, type JsonRecord } from '#lib/values.ts';
+import type { Cloud } from '../../core/cloud.ts';
+import { invalid, Refusal } from '../../core/refusal.ts';
+import type { Row, TableName } from '../../core/tables.ts';
+import { type Actor, can } from '../../members/access.ts';
+
+export interface Operation {
+  id: string;
+  entityType: string;
+  entityId: string;
+  kind: string;
+  payload: JsonRecord;
+  madeAt: string | null;
+  authorToken: unknown;
+}
+
+/** An operation with the person by whose rights it is judged, at the outlet that it belongs to. */
+export interface Work extends Operation {
+  cloud: Cloud;
+  actor: Actor;
+}
+
+export interface Conflict {
+  server: JsonRecord;
+  message: string;
+}
+
+export interface EntityHandler {
+  /** The row is the whole business's, so it may be changed from another outlet than the one it names. */
+  isShared?: boolean;
+  /** Looks at the state before the request. */
+  conflict?(work: Work): Conflict | null;
+  /** Returns what the result tells beyond success. */
+  apply(work: Work): JsonRecord | undefined;
+}
+
+export function readOperation(sent: JsonRecord): Operation {
+  const id = firstText(sent.id);
+  if (!id) throw invalid('operations', 'Every operation needs an id.');
+  return {
+    id,
+    entityType: firstText(sent.entity_type) ?? '',
+    entityId: firstText(sent.entity_id) ?? '',
+    kind: firstText(sent.operation) ?? 'update',
+    payload: asRecord(sent.payload),
+    madeAt: firstText(sent.client_timestamp, sent.queued_at),
+    authorToken: sent.outbox_author_token,
+  };
+}
+
+export function rowIdOf({ payload, entityId }: Operation): string {
+  const id = firstText(payload.id, entityId.split(':').at(-1));
+  if (!id) throw invalid('entity_id', 'This change names no record.');
+  return id;
+}
+
+export const isRemoval = ({ kind, payload }: Operation): boolean => kind === 'delete' || !!payload.deleted_at;
+
+export const cameBackMerged = ({ payload }: Operation): boolean =>
+  !!(payload.conflict_hint || payload.merged_from_conflict) || payload.conflict_resolution === 'client_wins';
+
+export const notAllowed = (what: string): Refusal =>
+  new Refusal(403, `This phone is not allowed to ${what}.`, { code: 'PERMISSION_DENIED' });
+
+export function requireRightTo({ actor }: Work, what: string, ...rights: string[]): void {
+  if (!rights.some((right) => can(actor, right))) throw notAllowed(what);
+}
+
+/** The stored row of this id, if there is one. That of another outlet is out of reach. */
+export function ownRow<T extends TableName>({ cloud, actor }: Work, table: T, id: string | null): Row<T> | undefined {
+  const row = cloud.db.get(table, id);
+  if (row && (row as JsonRecord).store_id !== actor.store.id) throw notAllowed("change another outlet's records");
+  return row;
+}
+
+export const waitFor = (reason: string, sentence: string): Refusal =>
+  new Refusal(409, sentence, { reason, retriable: true });

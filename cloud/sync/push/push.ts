@@ -1,0 +1,100 @@
+import { asRecord, isRecord, type JsonRecord } from '#lib/values.ts';
+import type { Call } from '../../core/call.ts';
+import type { Cloud } from '../../core/cloud.ts';
+import { invalid, Refusal } from '../../core/refusal.ts';
+import { save } from '../../core/rows.ts';
+import { digest } from '../../core/signing.ts';
+import { admitDevice, deviceIdOf } from '../../devices/devices.ts';
+import { type Actor, actorOf } from '../../members/access.ts';
+import { actorFor } from './authors.ts';
+import * as catalog from './catalog.ts';
+import * as customers from './customers.ts';
+import * as field from './field.ts';
+import * as ledger from './ledger.ts';
+import { type EntityHandler, type Operation, readOperation, type Work } from './operation.ts';
+import * as sales from './sales.ts';
+import * as settings from './settings.ts';
+import * as stock from './stock.ts';
+
+/** Each file exports its handlers under the names of their entity types. */
+const HANDLERS = new Map<string, EntityHandler>(
+  Object.entries({ ...catalog, ...customers, ...field, ...ledger, ...sales, ...settings, ...stock }),
+);
+
+export const isPushedType = (entityType: string): boolean => HANDLERS.has(entityType);
+
+const LOCAL_ID = /(^|:)local-\d+-[0-9a-f]+$/i;
+
+const answerId = ({ id }: Operation): string => `operation:${id}`;
+
+const requestHash = ({ entityType, entityId, kind, payload }: Operation): string =>
+  digest(JSON.stringify([entityType, entityId, kind, payload]));
+
+function firstAnswer(cloud: Cloud, operation: Operation): JsonRecord | undefined {
+  const saved = cloud.db.get('saved_answers', answerId(operation));
+  return saved && saved.request_hash === requestHash(operation) ? JSON.parse(saved.answer) : undefined;
+}
+
+function prepare(cloud: Cloud, caller: Actor, operation: Operation): { handler: EntityHandler; work: Work } {
+  const handler = HANDLERS.get(operation.entityType);
+  if (!handler)
+    throw new Refusal(400, `The cloud keeps no "${operation.entityType}".`, { code: 'UNKNOWN_ENTITY_TYPE' });
+  const ids = Object.entries(operation.payload).flatMap(([name, value]) => (/(^|_)id$/.test(name) ? [value] : []));
+  if ([operation.entityId, ...ids].some((id) => typeof id === 'string' && LOCAL_ID.test(id))) {
+    throw new Refusal(400, 'This change still has a temporary id.', { code: 'INVALID_LOCAL_ID', retriable: true });
+  }
+  return { handler, work: { ...operation, cloud, actor: actorFor(cloud, caller, operation, handler.isShared) } };
+}
+
+function conflictOf(cloud: Cloud, caller: Actor, operation: Operation): JsonRecord[] {
+  if (!HANDLERS.get(operation.entityType)?.conflict || firstAnswer(cloud, operation)) return [];
+  try {
+    const { handler, work } = prepare(cloud, caller, operation);
+    const conflict = handler.conflict?.(work);
+    return conflict
+      ? [{ id: operation.id, ...conflict, client: operation.payload, server_version: conflict.server.version }]
+      : [];
+  } catch (error) {
+    // It is refused again in its turn, with a result of its own.
+    if (error instanceof Refusal) return [];
+    throw error;
+  }
+}
+
+function failure(error: unknown): JsonRecord {
+  if (error instanceof Refusal) return error.body;
+  console.error('[cloud] An operation failed:', error);
+  // By this number devices know a fault of the cloud itself, and keep trying.
+  return { error: 'The cloud could not save this change (40001).', retriable: true };
+}
+
+/** Saves or refuses one operation by itself. Only a saved one is remembered. */
+export function applyOperation(cloud: Cloud, caller: Actor, operation: Operation): JsonRecord {
+  const { id } = operation;
+  try {
+    return (
+      firstAnswer(cloud, operation) ??
+      cloud.write(() => {
+        const { handler, work } = prepare(cloud, caller, operation);
+        const answer = { id, success: true, server_timestamp: cloud.nowIso(), ...handler.apply(work) };
+        save(cloud, 'saved_answers', { id: answerId(operation), request_hash: requestHash(operation), answer });
+        return answer;
+      })
+    );
+  } catch (error) {
+    return { id, success: false, ...failure(error) };
+  }
+}
+
+export function push(call: Call): JsonRecord {
+  const { cloud, body } = call;
+  const caller = actorOf(call);
+  admitDevice(cloud, caller, deviceIdOf(call), asRecord(body.device));
+  if (!Array.isArray(body.operations) || !body.operations.every(isRecord)) {
+    throw invalid('operations', 'The request holds no list of operations.');
+  }
+  const operations = body.operations.map(readOperation);
+  const conflicts = operations.flatMap((operation) => conflictOf(cloud, caller, operation));
+  if (conflicts.length > 0) throw new Refusal(409, 'conflict', { conflicts });
+  return { results: operations.map((operation) => applyOperation(cloud, caller, operation)) };
+}

@@ -1,0 +1,45 @@
+import { asRecord, asRecords, firstText } from '#lib/values.ts';
+import { conflict } from '../../core/refusal.ts';
+import { cancelOrder } from '../../sales/cancellation.ts';
+import { updateFulfilment } from '../../sales/fulfilment.ts';
+import type { Sale } from '../../sales/sale-state.ts';
+import { saveTransaction } from '../../sales/transactions.ts';
+import { type EntityHandler, ownRow, rowIdOf, type Work, waitFor } from './operation.ts';
+
+function saleOf(work: Work): Sale {
+  const sale = ownRow(work, 'sales', firstText(work.payload.sale_id, work.payload.saleId) ?? rowIdOf(work));
+  if (!sale) throw waitFor('sale_missing', 'The sale of this change has not arrived yet.');
+  return sale;
+}
+
+export const transactions: EntityHandler = {
+  apply(work) {
+    const { cloud, actor, payload } = work;
+    const sent = asRecord(payload.transaction ?? payload);
+    const id = firstText(sent.id) ?? rowIdOf(work);
+    ownRow(work, 'transactions', id);
+    saveTransaction(cloud, actor.store, {
+      transaction: { ...sent, id },
+      lines: asRecords(payload.items ?? sent.items),
+      idempotencyKey: firstText(payload.idempotency_key),
+    });
+  },
+};
+
+/** An assignment comes twice, in the transaction and here, so one that changes nothing is no refusal. */
+export const sales: EntityHandler = {
+  apply(work) {
+    updateFulfilment(work.cloud, saleOf(work), work.payload);
+  },
+};
+
+export const orders: EntityHandler = {
+  apply(work) {
+    if (updateFulfilment(work.cloud, saleOf(work), work.payload)) return undefined;
+    throw conflict('fulfillment_already_applied: this order is already at that stage.', 'fulfillment_already_applied');
+  },
+};
+
+export const order_cancellations: EntityHandler = {
+  apply: (work) => cancelOrder(work.cloud, work.actor, saleOf(work), firstText(work.payload.reason) ?? 'Cancelled'),
+};

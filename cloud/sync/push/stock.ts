@@ -1,0 +1,40 @@
+import { firstText } from '#lib/values.ts';
+import { pick, requireNumber, requireText } from '../../core/input.ts';
+import { floorId, requireLocation } from '../../stock/locations.ts';
+import { isLegacyOutlet, moveStock, roundQuantity, stockAt } from '../../stock/movements.ts';
+import { type EntityHandler, notAllowed } from './operation.ts';
+
+export const inventory: EntityHandler = {
+  apply({ cloud, actor, payload, id, entityId }) {
+    const { store } = actor;
+    const product_id = requireText({ product_id: entityId.split(':').at(-1), ...payload }, 'product_id');
+    const named = cloud.db.get('inventory_locations', firstText(payload.location_id));
+    if (named && (named.merchant_id !== store.merchant_id || (named.store_id ?? store.id) !== store.id)) {
+      throw notAllowed("move another outlet's stock");
+    }
+    // A van that was given up since still takes its late movements.
+    const location = named ?? requireLocation(cloud, store, floorId(store.id));
+    const isLegacyFloor = location.location_type === 'floor' && isLegacyOutlet(cloud, store.id);
+
+    const movement = moveStock(cloud, location, {
+      ...pick(payload, ['reason', 'adjusted_by', 'reference_type', 'reference_id']),
+      id: firstText(payload.adjustment_id) ?? id,
+      product_id,
+      location_id: isLegacyFloor && !named ? null : location.id,
+      quantity_change: requireNumber({ quantity_change: payload.delta, ...payload }, 'quantity_change'),
+      adjustment_type: firstText(payload.adjustment_type) ?? 'manual',
+      created_at: payload.timestamp,
+    });
+    if (cloud.db.get('products', product_id)?.deleted_at) return undefined;
+
+    // The device adopts the figure, so a movement that comes again is told the stock as it is now.
+    const quantity = stockAt(cloud, location.id, product_id);
+    const stock = { product_id, store_id: movement.store_id, updated_at: cloud.nowIso() };
+    if (isLegacyFloor) {
+      const version = cloud.db.find('inventory', { product_id, store_id: store.id })?.version;
+      return { server_inventory: { ...stock, quantity, version } };
+    }
+    const figures = { quantity_before: roundQuantity(quantity - movement.quantity_change), quantity_after: quantity };
+    return { server_location_balance: { ...stock, ...figures, location_id: location.id, adjustment_id: movement.id } };
+  },
+};

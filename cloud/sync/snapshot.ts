@@ -1,0 +1,151 @@
+import { DAY_MS, toIso } from '#lib/time.ts';
+import { type AddressedTable, FEED_ONLY_TABLES, OF_OUTLET, outletParams, reachesOutletSql } from '../core/audiences.ts';
+import type { Call } from '../core/call.ts';
+import type { Cloud } from '../core/cloud.ts';
+import { Refusal } from '../core/refusal.ts';
+import { hasColumn, type Row } from '../core/tables.ts';
+import { wire, wireSql } from '../core/wire.ts';
+import { admitDevice, deviceIdOf } from '../devices/devices.ts';
+import { actorOf } from '../members/access.ts';
+import { memberRecord, passcodeRecord } from '../members/members.ts';
+import { storeRecord } from '../stores/outlets.ts';
+import { privateAudience, type Reader } from './feed.ts';
+import { capabilityDrift } from './handshake.ts';
+import { authorToken } from './push/authors.ts';
+
+type Store = Row<'stores'>;
+
+const MOVEMENT_DAYS = 90;
+const SALE_DAYS = 180;
+
+const UNFINISHED_SALES = `SELECT id FROM sales WHERE store_id = @store AND placed_at < @salesSince AND lifecycle_status = 'open'`;
+
+/** The lists of a snapshot: their key, their table, and what limits them beyond being live and the outlet's. */
+const LISTS: [key: string, table: AddressedTable, condition?: string][] = [
+  ['categories', 'product_categories'],
+  ['products', 'products'],
+  ['product_images', 'product_images'],
+  ['global_units', 'global_units'],
+  ['product_uom_stacks', 'product_uom_stacks'],
+  ['product_price_tiers', 'product_price_tiers'],
+  ['store_products', 'store_products'],
+  ['store_product_sell_options', 'store_product_sell_options'],
+  ['inventory', 'inventory'],
+  ['inventory_locations', 'inventory_locations'],
+  ['inventory_balances', 'inventory_balances'],
+  ['inventory_adjustments', 'inventory_adjustments', 't.created_at >= @movementsSince'],
+  ['location_assignments', 'location_assignments'],
+  ['customers', 'customers'],
+  ['customer_profiles', 'customer_profiles'],
+  ['credit_transactions', 'credit_transactions'],
+  ['payment_allocations', 'payment_allocations'],
+  ['payment_balance_allocations', 'payment_balance_allocations'],
+  ['use_credit_allocations', 'use_credit_allocations'],
+  ['transactions', 'transactions', `(t.created_at >= @salesSince OR t.id IN (${UNFINISHED_SALES}))`],
+  ['sales', 'sales', `(t.placed_at >= @salesSince OR t.lifecycle_status = 'open')`],
+  ['devices', 'store_devices'],
+];
+
+const liveRowsSql = (table: AddressedTable): string =>
+  `FROM ${table} t WHERE ${reachesOutletSql(table)}${hasColumn(table, 'deleted_at') ? ' AND t.deleted_at IS NULL' : ''}`;
+
+/** Each list as the bytes of its JSON, which go out as SQLite wrote them. */
+function readLists(cloud: Cloud, store: Store) {
+  const daysAgo = (days: number) => toIso(cloud.now() - days * DAY_MS);
+  const params = { ...outletParams(store), movementsSince: daysAgo(MOVEMENT_DAYS), salesSince: daysAgo(SALE_DAYS) };
+  return LISTS.flatMap(([key, table, condition = 'TRUE']) =>
+    cloud.db.all<{ key: string; count: number; json: Uint8Array }>(
+      `SELECT '${key}' AS key, count(*) AS count, CAST(json_group_array(${wireSql(table)}) AS BLOB) AS json
+       ${liveRowsSql(table)} AND ${condition}`,
+      params,
+    ),
+  );
+}
+
+function mediaOf(cloud: Cloud, store: Store) {
+  const photos = cloud.db.all<Row<'product_images'>>(`SELECT * ${liveRowsSql('product_images')}`, outletParams(store));
+  const pictures = [
+    { url: store.logo_url, id: `${store.id}:logo`, entityType: 'store', entityId: store.id, productId: null },
+    { url: store.banner_image_url, id: `${store.id}:banner`, entityType: 'store', entityId: store.id, productId: null },
+    ...photos.map(({ id, image_url, product_id }) => ({
+      url: image_url,
+      id,
+      entityType: 'product',
+      entityId: product_id,
+      productId: product_id,
+    })),
+  ];
+  return pictures.flatMap(({ url, ...picture }) => {
+    if (!url) return [];
+    const [mimeType = null] = cloud.db.column<string>(
+      'SELECT mime_type FROM media_files WHERE id = ?',
+      url.slice(cloud.mediaUrl.length),
+    );
+    return [{ ...picture, url, filename: url.split('/').at(-1), checksum: null, mimeType }];
+  });
+}
+
+/** What a snapshot does not carry follows it in the feed, for this device alone. */
+function sendFeedOnlyRows(cloud: Cloud, reader: Reader): void {
+  for (const table of FEED_ONLY_TABLES) {
+    const sql = `SELECT t.id AS entity_id, ${wireSql(table)} AS data ${liveRowsSql(table)} ORDER BY t.rowid`;
+    for (const row of cloud.db.all<{ entity_id: string; data: string }>(sql, outletParams(reader.store))) {
+      cloud.log.append(
+        { ...row, audience: privateAudience(reader), table_name: table, operation: 'create' },
+        cloud.now(),
+      );
+    }
+  }
+}
+
+function versionOf(cloud: Cloud, store: Store): string {
+  const sql = `SELECT position FROM change_log WHERE audience IN ${OF_OUTLET} ORDER BY position DESC LIMIT 1`;
+  const passcodes =
+    'SELECT sum(version) FROM user_passcodes WHERE user_id IN (SELECT user_id FROM store_members WHERE store_id = ?)';
+  return `${Math.max(cloud.db.number(sql, outletParams(store)), cloud.log.floor)}-${cloud.db.number(passcodes, store.id)}`;
+}
+
+export function snapshot(call: Call): Response {
+  const { cloud } = call;
+  const actor = actorOf(call);
+  const { store } = actor;
+  const deviceId = deviceIdOf(call);
+  admitDevice(cloud, actor, deviceId);
+  const drift = capabilityDrift(
+    cloud,
+    store.id,
+    call.header('X-Stock-Authority-Capability'),
+    call.header('X-Max-Store-Protocol-Version'),
+  );
+  if (drift) throw new Refusal(403, drift.upgrade_message, { reason: drift.kind, message: drift.upgrade_message });
+
+  cloud.logChanges();
+  const version = versionOf(cloud, store);
+  if (call.header('If-None-Match')?.replaceAll('"', '') === version) return new Response(null, { status: 304 });
+
+  const lists = readLists(cloud, store);
+  const countOf = (key: string) => lists.find((list) => list.key === key)?.count;
+  const members = cloud.db
+    .where('store_members', { store_id: store.id, deleted_at: null })
+    .filter(({ status }) => status !== 'revoked');
+  const head = JSON.stringify({
+    version,
+    etag: version,
+    generatedAt: cloud.nowIso(),
+    counts: { products: countOf('products'), customers: countOf('customers'), transactions: countOf('transactions') },
+    oplog_watermark: String(cloud.log.head),
+    outbox_author_token: authorToken(cloud, actor),
+    store: storeRecord(cloud, store.id),
+    merchant: wire(cloud.db, 'merchants', { id: store.merchant_id ?? '' }),
+    settings: wire(cloud.db, 'store_settings', { store_id: store.id }),
+    members: members.map((member) => ({ ...memberRecord(cloud, member), passcode: passcodeRecord(cloud, member) })),
+    media: mediaOf(cloud, store),
+    syncMetadata: [],
+    syncQueue: [],
+  });
+  sendFeedOnlyRows(cloud, { store, deviceId });
+
+  const parts = lists.flatMap(({ key, json }) => [Buffer.from(`,"${key}":`), json]);
+  const body = Buffer.concat([Buffer.from(head.slice(0, -1)), ...parts, Buffer.from('}')]);
+  return new Response(body, { headers: { 'Content-Type': 'application/json', 'Content-Length': String(body.length) } });
+}

@@ -1,0 +1,50 @@
+import { firstNumber } from '#lib/values.ts';
+import type { Routes } from '../core/call.ts';
+import { omit, requireText } from '../core/input.ts';
+import { conflict } from '../core/refusal.ts';
+import { save } from '../core/rows.ts';
+import { seeDevice } from '../devices/devices.ts';
+import { actorOf, isOwnerOrManager, missingRight } from '../members/access.ts';
+import { STORE_PROTOCOL_VERSION } from '../stores/outlets.ts';
+import { countsOf } from './counts.ts';
+import { cursorRefusal } from './feed.ts';
+import { handshake } from './handshake.ts';
+import { pull, readCursor } from './pull.ts';
+import { push } from './push/push.ts';
+import { snapshot } from './snapshot.ts';
+
+export const syncRoutes: Routes = {
+  'POST /sync/schema-handshake': handshake,
+
+  'POST /sync/push': push,
+
+  'POST /sync/pull': pull,
+
+  'GET /stores/:storeId/bootstrap': snapshot,
+
+  'GET /stores/:storeId/bootstrap/status': (call) => {
+    actorOf(call);
+    const refusal = cursorRefusal(call.cloud, readCursor(call.query.cursor));
+    return { incremental_ok: !refusal, snapshot_required: !!refusal, reason: refusal?.code ?? null };
+  },
+
+  'GET /sync/counts': (call) => countsOf(call.cloud, actorOf(call).store),
+
+  'POST /sync/health/heartbeat': (call) => {
+    const { id } = seeDevice(call.cloud, actorOf(call), requireText(call.body, 'device_id'));
+    save(call.cloud, 'device_details', { id, health: omit(call.body, ['device_id']) });
+  },
+
+  'POST /stores/:storeId/protocol/upgrade': (call) => {
+    const actor = actorOf(call);
+    if (!isOwnerOrManager(actor)) throw missingRight('settings:update');
+    if ((firstNumber(call.body.max_store_protocol_version) ?? 0) < STORE_PROTOCOL_VERSION) {
+      throw conflict('Update the app before you upgrade this outlet.');
+    }
+    save(call.cloud, 'store_settings', { store_id: actor.store.id, store_protocol_version: STORE_PROTOCOL_VERSION });
+    return { upgrade_committed: true, store_protocol_version: STORE_PROTOCOL_VERSION };
+  },
+
+  // The figures of a cycle are for a cloud with somebody to watch them; the heartbeat keeps the latest here.
+  'POST /logs/mobile-sync': ({ body }) => void requireText(body, 'event'),
+};
