@@ -1,4 +1,5 @@
 import { platformHooks } from '#platform/hooks.ts';
+import { isDesktopHost } from '#platform/runtime.ts';
 import { getOdStaffToken } from '#services/auth/console-session.ts';
 import { authHooks } from '#services/auth/hooks.ts';
 import { noticeForbidden } from '#services/auth/permissions/permission-notice.ts';
@@ -9,6 +10,7 @@ import { watchSession } from '#services/auth/session/watch-session.ts';
 import { scrubPinFromBrowserLocation } from '#services/auth/sign-in/pending-store-login.ts';
 import { apiHooks } from '#services/cloud/hooks.ts';
 import { loginFailureHooks } from '#services/cloud/login-failure.ts';
+import { connectSocketWithSession } from '#services/cloud/socket/follow-session.ts';
 import { desktopHooks } from '#services/desktop/hooks.ts';
 import { triggerForegroundSync } from '#services/sync/engine/triggers.ts';
 import { useAppSettingsStore } from '#stores/app-settings-store.ts';
@@ -32,8 +34,14 @@ function wireAuth(): void {
   watchSession();
 }
 
+function wireDevice(): void {
+  connectSocketWithSession();
+  if (isDesktopHost()) void import('#services/desktop/lifecycle.ts').then((host) => host.installDesktopHostLifecycle());
+}
+
 /** The one place where the rooms are wired together. Runs once, before the first screen. */
 export function wireApp(): void {
   followAppearance(useAppSettingsStore);
   wireAuth();
+  wireDevice();
 }

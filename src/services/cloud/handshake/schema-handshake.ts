@@ -2,8 +2,10 @@ import type { LocalSchemaIntrospection } from '#db/introspection.ts';
 import { MIRRORED_ENSURES_SHAPE_VERSION } from '#db/schema/shape.ts';
 import { errorMessage } from '#lib/values.ts';
 import { persistServerStockAuthority } from '#services/inventory/stock-authority.ts';
+import { setCommerceSalesAggregatePhase, setSalesNativeOplogCapability } from '#services/sales/healer-gate.ts';
 import { saveOutboxAuthorToken } from '#services/sync/outbox/author-token.ts';
 import { isLocalSchemaFaultStuck } from '#services/sync/outbox/schema-faults.ts';
+import { setOplogChangefeedCapability } from '#services/sync/pull/oplog-cursor.ts';
 import { useAuthStore } from '#stores/auth-store.ts';
 import { apiClient } from '../api-client.ts';
 import { hasApiStatus } from '../api-error.ts';
@@ -11,7 +13,6 @@ import { CURRENT_MAX_STORE_PROTOCOL_VERSION, STOCK_AUTHORITY_CAPABILITY } from '
 import { openRecommendedQuickFix } from '../quick-fix.ts';
 import { persistStoreProtocolVersion } from '../store-protocol.ts';
 import { blockingDriftOf, healthFromHandshakeResponse } from './device-health.ts';
-import { handshakeHooks } from './hooks.ts';
 import { type CheckedShape, checkAndRepairShape, readLocalSchemaVersion, readLocalShape } from './local-shape.ts';
 import { reconcileLocalSchemaIfDrifted } from './reconcile.ts';
 import { captureHandshakeSnapshot } from './snapshot.ts';
@@ -34,9 +35,9 @@ async function askCloud(options: HandshakeOptions, fingerprint: string | null): 
 }
 
 function adoptSyncFeatures({ sync_features: features, commerce_sales_aggregate: phase }: HandshakeReply): void {
-  if (features?.oplog_changefeed === true) handshakeHooks.setOplogChangefeedCapability(true);
-  handshakeHooks.setSalesNativeOplogCapability(features?.sales_native_oplog === true);
-  handshakeHooks.setCommerceSalesAggregatePhase(phase?.effective ?? phase?.configured ?? null);
+  if (features?.oplog_changefeed === true) setOplogChangefeedCapability(true);
+  setSalesNativeOplogCapability(features?.sales_native_oplog === true);
+  setCommerceSalesAggregatePhase(phase?.effective ?? phase?.configured);
 }
 
 async function storeOutletFacts(reply: HandshakeReply, storeId: string, userId?: string): Promise<void> {
