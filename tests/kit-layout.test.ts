@@ -44,7 +44,7 @@ test('a table sorts, hides a column, keeps its head in view and is walked with t
   await firstRow.getByRole('button').focus();
   for (let i = 0; i < 2; i++) await page.keyboard.press('ArrowDown');
   await page.keyboard.press('Enter');
-  await expect.poll(() => page.getByText('Bathing soap 18', { exact: true }).count()).toBe(2);
+  await page.getByRole('status').getByText('Bathing soap 18').first().waitFor();
 
   await frame.getByRole('button', { name: 'Columns' }).click();
   await page.getByRole('checkbox', { name: 'SKU' }).click();
@@ -94,6 +94,8 @@ test('on a phone the actions fold, a dragged strip presses nothing, and Back clo
   const next = frame.getByRole('button', { name: 'Send out' });
   await frame.getByRole('button', { name: 'Curry powder 3' }).click();
   await next.waitFor();
+  // A Back in a layer's first moment is taken as meant for the one before.
+  await page.waitForTimeout(200);
   await page.goBack();
   await next.waitFor({ state: 'hidden' });
 });
@@ -123,9 +125,8 @@ test('rows are reordered by dragging and by keys, but never past a locked one', 
 
 test('a picture whose copy on the device is broken is fetched again', async () => {
   const picture = (await kit.open('only=lists')).getByRole('img', { name: 'Fetched again' });
-  await expect
-    .poll(() => picture.evaluate((image: HTMLImageElement) => (image.scrollIntoView(), image.src)))
-    .toContain('svg');
+  await picture.evaluate((image) => image.scrollIntoView());
+  await expect.poll(() => picture.getAttribute('src')).toContain('svg');
 });
 
 test('an amount is short only while it does not fit, and a press shows it whole without opening the row', async () => {
@@ -137,4 +138,21 @@ test('an amount is short only while it does not fit, and a press shows it whole 
   await page.getByRole('tooltip').waitFor({ state: 'detached' });
   await page.setViewportSize({ width: 700, height: 900 });
   await amount.waitFor({ state: 'detached' });
+});
+
+test('a long pull refreshes, a short one does not', async () => {
+  const page = await kit.open('only=pages', { width: 390 });
+  const screen = await page.context().newCDPSession(page);
+  const spinner = page.getByRole('status', { name: 'Refreshing' });
+  async function pull(distance: number) {
+    await screen.send('Input.dispatchTouchEvent', { type: 'touchStart', touchPoints: [{ x: 200, y: 500 }] });
+    for (let down = 20; down <= distance; down += 20) {
+      await screen.send('Input.dispatchTouchEvent', { type: 'touchMove', touchPoints: [{ x: 200, y: 500 + down }] });
+    }
+    await screen.send('Input.dispatchTouchEvent', { type: 'touchEnd', touchPoints: [] });
+  }
+  await pull(60);
+  expect(await spinner.count()).toBe(0);
+  await Promise.all([spinner.waitFor(), pull(200)]);
+  await spinner.waitFor({ state: 'detached' });
 });

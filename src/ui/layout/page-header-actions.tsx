@@ -75,6 +75,7 @@ function HeaderButton({ label, active, primary, badgeCount = 0, variant, labelle
       size="chrome"
       variant={primary || active ? 'primary' : 'secondary'}
       aria-label={label}
+      aria-description={badgeCount > 0 ? String(badgeCount) : undefined}
       aria-pressed={active}
     >
       {labelled && label}

@@ -34,7 +34,11 @@ interface StepsProps<Key extends string> {
 export function Steps<Key extends string>({ label, steps, current, onSelect }: StepsProps<Key>) {
   const at = steps.findIndex((step) => step.key === current);
   return (
-    <ol className={cx(styles.steps, steps.length > 4 && styles.many)} aria-label={label}>
+    <ol
+      className={cx(styles.steps, steps.length > 4 && styles.many)}
+      style={{ '--others': steps.length - 1 } as CSSProperties}
+      aria-label={label}
+    >
       {steps.map((step, index) => {
         const icon = index < at ? 'checkmark' : step.icon;
         const content = (

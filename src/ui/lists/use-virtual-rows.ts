@@ -5,7 +5,7 @@ import {
   useVirtualizer,
   windowScroll,
 } from '@tanstack/react-virtual';
-import { useEffect, useEffectEvent, useLayoutEffect, useState } from 'react';
+import { useEffect, useEffectEvent, useLayoutEffect, useRef, useState } from 'react';
 
 const OVERSCAN_PX = 400;
 const END_REACHED_ROWS = 8;
@@ -29,7 +29,7 @@ function scrollParentOf(element: HTMLElement): HTMLElement {
 export interface VirtualRowsOptions {
   /** A guess; rows are measured as they are drawn. */
   rowHeight?: number;
-  /** Called when the last rows come into view, once for each length of the list. */
+  /** Called when the last rows come into view: the time to load more. */
   onEndReached?: () => void;
   /** Kept in view whenever it changes: the row that the keyboard is on. */
   scrollToIndex?: number;
@@ -75,11 +75,15 @@ export function useVirtualRows(count: number, options: VirtualRowsOptions) {
   const first = items[0];
   const last = items.at(-1);
 
+  // Effects run again when a hidden screen is shown; these two must not.
+  const done = useRef<{ endAt?: number; revealed?: number }>({}).current;
+
   const reachEnd = useEffectEvent(() => onEndReached?.());
   const nearEnd = !virtual || (last !== undefined && last.index >= count - END_REACHED_ROWS);
   useEffect(() => {
-    if (nearEnd && count > 0) reachEnd();
-  }, [nearEnd, count]);
+    if (nearEnd && count > 0 && done.endAt !== count) reachEnd();
+    done.endAt = nearEnd ? count : undefined;
+  }, [nearEnd, count, done]);
 
   const reveal = useEffectEvent((index: number) => {
     if (virtual) virtualizer.scrollToIndex(index);
@@ -87,8 +91,10 @@ export function useVirtualRows(count: number, options: VirtualRowsOptions) {
   });
   const ready = virtual ? scroller !== null : list !== null;
   useEffect(() => {
-    if (ready && scrollToIndex !== undefined && scrollToIndex >= 0) reveal(scrollToIndex);
-  }, [ready, scrollToIndex]);
+    if (!ready || done.revealed === scrollToIndex) return;
+    done.revealed = scrollToIndex;
+    if (scrollToIndex !== undefined && scrollToIndex >= 0) reveal(scrollToIndex);
+  }, [ready, scrollToIndex, done]);
 
   return {
     listRef,
