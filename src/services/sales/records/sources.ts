@@ -1,0 +1,113 @@
+// Sales are read from `sales`, or from `transactions` where that has none. Either is described in the same words,
+// so that each query is written once. The sale is always `t`, its marketplace order `o`.
+import type { LocalDb, SqlValue } from '#db/types.ts';
+import type { DateInput } from '#lib/dates.ts';
+import { parseTimeMs } from '#lib/time.ts';
+import { IS_RETURN, jsonOrEmpty } from '../transactions/returns-sql.ts';
+import { PAYMENT_STATUS_WORDS } from './money-status.ts';
+import { ORDER_COLUMNS } from './to-record.ts';
+import type { SalesRecordQuery } from './types.ts';
+
+export interface SaleSource {
+  from: string;
+  columns: string;
+  lines: { table: string; saleId: string };
+  time: string;
+  total: string;
+  stage: string;
+  /** The JSON that holds the delivery fields. */
+  details: string;
+  isSale: string;
+  isOnline: string;
+  isCancelled: string;
+  isPaid: string;
+  isAwaitingPayment: string;
+  hasFunds: string;
+}
+
+const oneOf = (column: string, words: readonly string[]): string => `${column} IN ('${words.join("', '")}')`;
+
+const WORDS = PAYMENT_STATUS_WORDS;
+
+export const PROJECTED: SaleSource = {
+  // SQLite drops these joins from a query that reads nothing of them.
+  from: 'sales t LEFT JOIN orders o ON o.id = t.id LEFT JOIN transactions tendered ON tendered.id = t.id',
+  columns: 'tendered.metadata, tendered.payment_ref, o.fulfillment_status AS order_fulfillment_status',
+  lines: { table: 'sale_items', saleId: 'sale_id' },
+  time: 't.placed_at',
+  total: 't.total_cents',
+  stage: 't.fulfillment_status',
+  details: jsonOrEmpty('t.source'),
+  isSale: 't.deleted_at IS NULL',
+  isOnline: "t.channel <> 'in_store'",
+  isCancelled: `(${oneOf('t.lifecycle_status', WORDS.cancelled)} OR ${oneOf("COALESCE(t.fulfillment_status, '')", WORDS.cancelled)})`,
+  isPaid: oneOf('t.buyer_payment_status', ['paid', 'partially_paid', 'refunded', 'partially_refunded']),
+  isAwaitingPayment: oneOf('t.buyer_payment_status', ['pending', 'unpaid']),
+  hasFunds: "(t.store_funds_status = 'received' AND t.buyer_payment_status <> 'partially_paid')",
+};
+
+const METADATA = jsonOrEmpty('t.metadata');
+const STATUS = "lower(trim(COALESCE(t.payment_status, '')))";
+const STAGE = `lower(COALESCE(${METADATA} ->> 'fulfillmentStatus', ${METADATA} ->> 'fulfillment_status', 'not_required'))`;
+
+export const LEGACY: SaleSource = {
+  from: 'transactions t LEFT JOIN orders o ON o.id = t.id',
+  columns: ORDER_COLUMNS.map((column) => `o.${column} AS order_${column}`).join(', '),
+  lines: { table: 'transaction_items', saleId: 'transaction_id' },
+  time: 't.created_at',
+  total: 'COALESCE(t.total_amount_cents, t.total_cents)',
+  stage: STAGE,
+  details: METADATA,
+  isSale: `t.deleted_at IS NULL AND NOT (${IS_RETURN})`,
+  isOnline: 'o.id IS NOT NULL',
+  isCancelled: `(${oneOf(STATUS, WORDS.cancelled)} OR ${oneOf(STAGE, WORDS.cancelled)})`,
+  isPaid: `(${oneOf(STATUS, [...WORDS.completed, ...WORDS.refunded, ...WORDS.partially_refunded])}
+    OR o.payment_confirmed_at IS NOT NULL OR o.revenue_recognized IS 1)`,
+  isAwaitingPayment: oneOf(STATUS, ['pending', 'processing']),
+  hasFunds: `(COALESCE(o.escrow_status, 'not_applicable') IN ('not_applicable', 'released')
+    OR o.payout_status IS 'paid' OR o.revenue_recognized IS 1)`,
+};
+
+export async function sourceOf(db: LocalDb, storeId: string): Promise<SaleSource> {
+  return (await db.first('SELECT 1 FROM sales WHERE store_id = ? LIMIT 1', [storeId])) ? PROJECTED : LEGACY;
+}
+
+const isDelivered = (source: SaleSource): string => oneOf(source.stage, ['delivered', 'fulfilled']);
+
+/** An order, as against a sale that was handed over at the till. */
+function isInQueue(source: SaleSource): string {
+  const field = (snake: string, camel: string) =>
+    `COALESCE(${[snake, camel, `source.${snake}`].map((path) => `${source.details} ->> '$.${path}'`).join(', ')}, '')`;
+  return `${source.stage} <> 'not_required' AND (NOT ${isDelivered(source)} OR ${source.isOnline}
+    OR lower(${field('fulfillment_mode', 'fulfillmentMode')}) = 'deliver_later'
+    OR ${field('expected_delivery_at', 'expectedDeliveryAt')} <> '')`;
+}
+
+export interface Filter {
+  where: string;
+  params: SqlValue[];
+}
+
+const isoOf = (date: DateInput): string => new Date(parseTimeMs(date) ?? date).toISOString();
+
+/** Outlet, window and cashier. Times are compared as stored, so that the index serves. */
+export function scopeFilter(query: SalesRecordQuery, time: string): Filter {
+  const cashier = query.includeUnassigned ? "COALESCE(t.cashier_id, '') IN (?, '')" : 't.cashier_id = ?';
+  const terms: [string, SqlValue][] = [['t.store_id = ?', query.storeId]];
+  if (query.startDate) terms.push([`${time} >= ?`, isoOf(query.startDate)]);
+  if (query.endDate) terms.push([`${time} <= ?`, isoOf(query.endDate)]);
+  if (query.cashierId) terms.push([cashier, query.cashierId]);
+  return { where: terms.map(([sql]) => sql).join(' AND '), params: terms.map(([, value]) => value) };
+}
+
+export function salesFilter(query: SalesRecordQuery, source: SaleSource): Filter {
+  const { where, params } = scopeFilter(query, source.time);
+  const terms = [
+    where,
+    source.isSale,
+    query.excludeSettledClean && `NOT (${isDelivered(source)} AND ${source.isPaid} AND ${source.hasFunds})`,
+    query.excludeCancelled && `NOT ${source.isCancelled}`,
+    query.fulfilmentQueueOnly && isInQueue(source),
+  ];
+  return { where: terms.filter(Boolean).join(' AND '), params };
+}

@@ -1,0 +1,77 @@
+import { insertRow, upsertRows } from '#db/rows.ts';
+import { withDbTransaction } from '#db/transaction.ts';
+import type { LocalDb } from '#db/types.ts';
+import { firstText } from '#lib/values.ts';
+import { getStoreMembershipRole } from '#services/auth/permissions/membership-role.ts';
+import { assertCanMutateOffline } from '#services/auth/session/offline-read-only.ts';
+import { useAuthStore } from '#stores/auth-store.ts';
+import { resolveOrderAssigneeOnCreate } from '../order-queue-scope.ts';
+import { buildTransactionMetadata } from './metadata.ts';
+import { lineRow, salesRow, transactionRow } from './sale-rows.ts';
+import { takeSaleStock } from './sale-stock.ts';
+import { SALE_TABLES } from './stored-sale.ts';
+import type { LocalSaleInput } from './types.ts';
+import { queueTransaction } from './upload.ts';
+
+/** A sales rep's sale is their own, also when the checkout names nobody. */
+async function resolveSaleCashierOnCreate(db: LocalDb, sale: LocalSaleInput): Promise<string | null> {
+  const named = firstText(sale.cashierId);
+  const actor = useAuthStore.getState().user?.id;
+  if (named || !actor) return named;
+  return resolveOrderAssigneeOnCreate(actor, await getStoreMembershipRole(sale.storeId, actor, db), null);
+}
+
+/** True when this very sale is there already. Another sale under its id is an error, never a silent success. */
+export async function isSaleRecorded(
+  db: LocalDb,
+  sale: Pick<LocalSaleInput, 'transactionId' | 'storeId' | 'totalCents' | 'paymentMethod'>,
+): Promise<boolean> {
+  const stored = await db.first<{ same: number }>(
+    'SELECT store_id = ? AND total_cents = ? AND payment_method = ? AS same FROM transactions WHERE id = ?',
+    [sale.storeId, sale.totalCents, sale.paymentMethod, sale.transactionId],
+  );
+  if (stored && !stored.same) throw new Error('Another sale is already recorded under this id. Nothing was recorded.');
+  return stored !== null;
+}
+
+/** The transaction's row has no columns for these, so they reach the cloud in its metadata. */
+const withSnapshots = (sale: LocalSaleInput): LocalSaleInput => ({
+  ...sale,
+  metadata: {
+    ...(sale.discountCents ? { coupon_discount_cents: sale.discountCents } : {}),
+    ...sale.metadata,
+    ...(sale.taxBreakdown && { tax_breakdown: sale.taxBreakdown }),
+    ...(sale.agreedPriceApproval && { agreed_price_approval: sale.agreedPriceApproval }),
+  },
+});
+
+async function writeSale(db: LocalDb, sale: LocalSaleInput): Promise<void> {
+  const metadata = buildTransactionMetadata(withSnapshots(sale));
+  const items = sale.items.map((line) => lineRow(sale, line));
+  const stored = { ...transactionRow(sale, metadata), items };
+
+  await insertRow('transactions', stored, db);
+  await upsertRows('transaction_items', items, db);
+  await insertRow('sales', salesRow(sale, metadata), db);
+  await upsertRows(
+    'sale_items',
+    items.map((line) => ({ ...line, sale_id: stored.id })),
+    db,
+  );
+  // Queued first, so that the cloud knows the sale before the movements and ledger rows that name it.
+  await queueTransaction(db, stored, { operation: 'create', idempotencyKey: stored.id });
+  if (!sale.skipInventoryDeduction) await takeSaleStock(db, stored);
+  await sale.inTransaction?.(db);
+}
+
+/** The sale, its lines, its stock, its ledger rows and their outbox entries: all or none, and once for each id. */
+export function recordLocalSale(sale: LocalSaleInput, db?: LocalDb): Promise<void> {
+  return withDbTransaction(
+    async (db) => {
+      if (await isSaleRecorded(db, sale)) return;
+      await assertCanMutateOffline(db);
+      await writeSale(db, { ...sale, cashierId: await resolveSaleCashierOnCreate(db, sale) });
+    },
+    { db, changed: SALE_TABLES, reason: 'record-sale', label: `recordLocalSale:${sale.transactionId}` },
+  );
+}

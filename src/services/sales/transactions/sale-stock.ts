@@ -1,0 +1,109 @@
+// The stock that a sale takes, and what a void gives back.
+import type { LocalDb } from '#db/types.ts';
+import { roundQuantity } from '#lib/quantity.ts';
+import { asRecord, asRecords, firstNumber, firstText, statusWord } from '#lib/values.ts';
+import { recordInventoryAdjustment, type StockMovementInput } from '#services/inventory/movements.ts';
+import { readDeliveryFieldsFromSource } from '../delivery-fields.ts';
+import { IS_STANDING_RETURN } from './returns-sql.ts';
+import type { TransactionWithItems } from './stored-sale.ts';
+
+type Shelf = Pick<StockMovementInput, 'locationId' | 'skipFloorInventory'>;
+type Quantities = Map<string, number>;
+
+const FLOOR: Shelf = {};
+
+function sumByProduct(entries: [productId: string | null, quantity: number][]): Quantities {
+  const sums: Quantities = new Map();
+  for (const [productId, quantity] of entries) {
+    if (productId) sums.set(productId, roundQuantity((sums.get(productId) ?? 0) + quantity));
+  }
+  return sums;
+}
+
+async function vanOf(db: LocalDb, sale: TransactionWithItems): Promise<string> {
+  const van = await db.first<{ id: string }>(
+    `SELECT id FROM inventory_locations
+     WHERE location_type = 'agent_bag' AND store_id = ? AND assigned_user_id = ? AND deleted_at IS NULL`,
+    [sale.store_id, sale.cashier_id],
+  );
+  if (!van) throw new Error('Ask a manager to assign Van Inventory.');
+  return van.id;
+}
+
+/** Goods handed over at once come from the van or the floor; packed ones from where they were packed. */
+async function shelfOf(db: LocalDb, sale: TransactionWithItems): Promise<Shelf> {
+  const metadata = asRecord(sale.metadata);
+  const fields = { ...asRecord(metadata.source), ...(metadata.stock_captured_at ? metadata : {}) };
+  const delivery = readDeliveryFieldsFromSource(metadata);
+  const locationId = delivery.fulfillment_source_location_id;
+  if (statusWord(fields.fulfillment_source_type, fields.fulfillmentSourceType) === 'agent_bag') {
+    return { locationId: locationId ?? (await vanOf(db, sale)), skipFloorInventory: true };
+  }
+  if (delivery.fulfillment_mode === 'take_now') return FLOOR;
+  return { locationId, skipFloorInventory: delivery.fulfillment_source_type === 'warehouse' };
+}
+
+async function move(
+  db: LocalDb,
+  sale: TransactionWithItems,
+  quantities: Quantities,
+  direction: 1 | -1,
+  entry: Pick<StockMovementInput, 'adjustmentType' | 'reason' | 'referenceType'>,
+): Promise<void> {
+  const moving = [...quantities].filter(([, quantity]) => quantity > 0);
+  if (moving.length === 0) return;
+  const common = {
+    ...entry,
+    ...(await shelfOf(db, sale)),
+    storeId: sale.store_id,
+    adjustedBy: sale.cashier_id,
+    referenceId: sale.id,
+    timestamp: sale.updated_at,
+  };
+  for (const [productId, quantity] of moving) {
+    await recordInventoryAdjustment({ ...common, productId, delta: direction * quantity }, { db });
+  }
+}
+
+export function takeSaleStock(db: LocalDb, sale: TransactionWithItems): Promise<void> {
+  const sold = sumByProduct(sale.items.map((line) => [line.product_id, line.base_quantity ?? line.quantity]));
+  return move(db, sale, sold, -1, { adjustmentType: 'sale', reason: `Sale ${sale.id}`, referenceType: 'sale' });
+}
+
+/** An order that was never packed has taken nothing, and one that was packed short only what was supplied. */
+async function quantitiesTaken(db: LocalDb, sale: TransactionWithItems): Promise<Quantities> {
+  const delivery = readDeliveryFieldsFromSource(sale.metadata);
+  if (delivery.fulfillment_mode === 'deliver_later' && !delivery.stock_captured_at) return new Map();
+  const packed = await db.all<{ id: string; quantity: number | null }>(
+    'SELECT id, fulfilled_selected_quantity * conversion_factor AS quantity FROM sale_items WHERE sale_id = ?',
+    [sale.id],
+  );
+  const supplied = new Map(packed.map(({ id, quantity }) => [id, quantity]));
+  return sumByProduct(
+    sale.items.map((line) => [line.product_id, supplied.get(line.id) ?? line.base_quantity ?? line.quantity]),
+  );
+}
+
+async function quantitiesReturned(db: LocalDb, saleId: string): Promise<Quantities> {
+  const returns = await db.all<{ metadata: string }>(
+    `SELECT t.metadata FROM transactions t WHERE t.payment_ref = ? AND ${IS_STANDING_RETURN}`,
+    [saleId],
+  );
+  return sumByProduct(
+    returns
+      .flatMap(({ metadata }) => asRecords(asRecord(metadata).returnedItems))
+      .map((line) => [
+        firstText(line.productId, line.product_id),
+        Math.abs(firstNumber(line.baseQuantity, line.base_quantity, line.returnQuantity, line.quantity) ?? 0),
+      ]),
+  );
+}
+
+/** Puts back what the sale took, where it came from, less what has come back with returns. */
+export async function giveBackSaleStock(db: LocalDb, sale: TransactionWithItems): Promise<void> {
+  const returned = await quantitiesReturned(db, sale.id);
+  const taken = [...(await quantitiesTaken(db, sale))];
+  const stillOut = sumByProduct(taken.map(([id, quantity]) => [id, quantity - (returned.get(id) ?? 0)]));
+  const reason = `Void transaction ${sale.id}`;
+  await move(db, sale, stillOut, 1, { adjustmentType: 'correction', reason, referenceType: 'void' });
+}

@@ -1,0 +1,31 @@
+import { withLocalDb } from '#db/connection.ts';
+import { getRow } from '#db/rows.ts';
+import type { Row } from '#db/schema/index.ts';
+import type { LocalDb } from '#db/types.ts';
+
+export type TransactionWithItems = Row<'transactions'> & { items: Row<'transaction_items'>[] };
+
+export const SALE_TABLES = ['transactions', 'transaction_items', 'sales', 'sale_items'] as const;
+
+async function withItems(db: LocalDb, transactions: Row<'transactions'>[]): Promise<TransactionWithItems[]> {
+  const lines = await db.all<Row<'transaction_items'>>(
+    `SELECT * FROM transaction_items
+     WHERE transaction_id IN (SELECT value FROM json_each(?)) AND deleted_at IS NULL ORDER BY rowid`,
+    [JSON.stringify(transactions.map(({ id }) => id))],
+  );
+  const linesOf = Map.groupBy(lines, (line) => line.transaction_id);
+  return transactions.map((transaction) => ({ ...transaction, items: linesOf.get(transaction.id) ?? [] }));
+}
+
+export function getTransaction(id: string, db?: LocalDb): Promise<TransactionWithItems | null> {
+  return withLocalDb(async (db) => {
+    const transaction = await getRow('transactions', id, db);
+    return transaction && ((await withItems(db, [transaction]))[0] ?? null);
+  }, db);
+}
+
+/** Newest first, from every outlet on the device, deleted ones too. */
+export function getTransactionsByCustomer(customerId: string, limit = 50, offset = 0): Promise<TransactionWithItems[]> {
+  const sql = 'SELECT * FROM transactions WHERE customer_id = ? ORDER BY created_at DESC LIMIT ? OFFSET ?';
+  return withLocalDb(async (db) => withItems(db, await db.all<Row<'transactions'>>(sql, [customerId, limit, offset])));
+}

@@ -1,0 +1,73 @@
+// A sale goes to the cloud whole, in one shape, whether it is new, sent again, voided or reassigned.
+import { getRow } from '#db/rows.ts';
+import type { Row } from '#db/schema/index.ts';
+import { withDbTransaction } from '#db/transaction.ts';
+import type { LocalDb } from '#db/types.ts';
+import { asRecord, type JsonRecord } from '#lib/values.ts';
+import { requestSync } from '#services/sync/engine/triggers.ts';
+import { enqueue } from '#services/sync/outbox/enqueue.ts';
+import { hasPending } from '#services/sync/outbox/queries.ts';
+import { getTransaction, type TransactionWithItems } from './stored-sale.ts';
+import type { TransactionOutboxPayload } from './types.ts';
+
+const entityIdOf = (sale: TransactionWithItems): string => `${sale.store_id}:${sale.id}`;
+
+export function toTransactionItemPayloads(lines: readonly Row<'transaction_items'>[]): JsonRecord[] {
+  return lines.map(({ transaction_id, version, created_at, updated_at, deleted_at, ...line }) => {
+    const metadata = line.metadata ? asRecord(line.metadata) : null;
+    return {
+      ...line,
+      product_id: line.product_id ?? line.id,
+      selected_quantity: line.selected_quantity ?? line.quantity,
+      base_quantity: line.base_quantity ?? line.quantity,
+      metadata,
+      sku: metadata?.sku,
+      barcode: metadata?.barcode,
+    };
+  });
+}
+
+/** The caller has made sure that the device may write. */
+export async function queueTransaction(
+  db: LocalDb,
+  sale: TransactionWithItems,
+  { operation, idempotencyKey }: { operation: 'create' | 'update'; idempotencyKey?: string },
+): Promise<void> {
+  const { items, synced, upload_intent, ...transaction } = sale;
+  const payload: TransactionOutboxPayload = {
+    type: 'transaction',
+    idempotency_key: idempotencyKey,
+    transaction: { ...transaction, metadata: asRecord(transaction.metadata) },
+    items: toTransactionItemPayloads(items),
+    adjustments: [],
+  };
+  const entityId = entityIdOf(sale);
+  await enqueue(
+    { entityType: 'transactions', entityId, operation, payload, clientTimestamp: sale.updated_at, assertPolicy: false },
+    db,
+  );
+  requestSync(db);
+}
+
+/** For a sale whose outbox entry was lost. False only when there is no such sale. */
+export function requeueTransaction(id: string): Promise<boolean> {
+  const log = (text: string) => console.info(`[transactionService] ${text}`, id);
+  return withDbTransaction(
+    async (db) => {
+      const sale = await getTransaction(id, db);
+      if (!sale) {
+        log('requeueTransaction: Transaction not found');
+      } else if (sale.synced) {
+        log('requeueTransaction: Transaction already synced');
+      } else if (await hasPending('transactions', entityIdOf(sale), db)) {
+        log('requeueTransaction: Transaction already in queue');
+      } else {
+        log('Re-queueing zombie transaction:');
+        const idempotencyKey = (await getRow('sales', id, db))?.idempotency_key ?? id;
+        await queueTransaction(db, sale, { operation: 'create', idempotencyKey });
+      }
+      return sale !== null;
+    },
+    { label: `requeueTransaction:${id}` },
+  );
+}

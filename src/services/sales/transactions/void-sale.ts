@@ -1,0 +1,33 @@
+import { updateRow } from '#db/rows.ts';
+import { withDbTransaction } from '#db/transaction.ts';
+import type { LocalDb } from '#db/types.ts';
+import { nowIso } from '#lib/time.ts';
+import { assertCanMutateOffline } from '#services/auth/session/offline-read-only.ts';
+import { giveBackSaleStock } from './sale-stock.ts';
+import { getTransaction, SALE_TABLES } from './stored-sale.ts';
+import { queueTransaction } from './upload.ts';
+
+/** Cancels a sale and puts its stock back. Its ledger rows are the caller's to reverse, on the same `db`. */
+export function voidTransaction(id: string, reason = 'Customer cancelled', db?: LocalDb): Promise<void> {
+  return withDbTransaction(
+    async (db) => {
+      await assertCanMutateOffline(db);
+      const sale = await getTransaction(id, db);
+      if (!sale) throw new Error('Transaction not found');
+      if (sale.payment_status === 'cancelled') throw new Error('Transaction already voided');
+
+      const notes = `${sale.notes ? `${sale.notes} | ` : ''}Voided: ${reason}`;
+      const changes = { payment_status: 'cancelled', notes, updated_at: nowIso() };
+      await updateRow('transactions', id, changes, db);
+      await updateRow(
+        'sales',
+        id,
+        { lifecycle_status: 'voided', notes, updated_at: changes.updated_at, synced: 0 },
+        db,
+      );
+      await giveBackSaleStock(db, { ...sale, ...changes });
+      await queueTransaction(db, { ...sale, ...changes }, { operation: 'create' });
+    },
+    { db, changed: SALE_TABLES, reason: 'void-sale', label: `voidTransaction:${id}` },
+  );
+}
