@@ -30,7 +30,10 @@ function wireAuth(): void {
       (await import('#services/auth/sign-in/connectivity-probes.ts')).runLoginConnectivityProbes(),
   });
   desktopHooks.hang({ signOutOnQuit: signOutOnAppQuit });
-  authHooks.hang({ syncNow: () => triggerForegroundSync() });
+  authHooks.hang({
+    syncNow: () => triggerForegroundSync(),
+    converge: async (...args) => (await import('#services/sync/download/convergence.ts')).converge(...args),
+  });
   watchSession();
 }
 

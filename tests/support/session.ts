@@ -4,10 +4,12 @@ import { authHooks, type SessionEnd } from '#services/auth/hooks.ts';
 import { clearSessionPolicyActivity } from '#services/auth/session/activity.ts';
 import { rememberOutlet } from '#services/auth/session/outlet-state.ts';
 import { storeIdentity, storeTokens } from '#services/auth/session/tokens.ts';
+import { login } from '#services/auth/sign-in/login.ts';
 import { invalidateUserStoresCache } from '#services/auth/user-stores.ts';
 import { useAuthStore } from '#stores/auth-store.ts';
 import { useOnlineReconnectStore } from '#stores/online-reconnect-store.ts';
 import { useSessionLockStore } from '#stores/session-lock-store.ts';
+import { DEMO_OUTLETS, DEMO_PEOPLE, type DemoOutletKey, type DemoPersonKey } from '../../cloud/demo/business.ts';
 import { wireApiToSession } from '../../src/start.ts';
 
 /** An unsigned access token, good for an hour unless `payload` says otherwise. */
@@ -55,4 +57,16 @@ export async function pretendSignedIn({ userId = 'user-1', storeId = 'store-1', 
     selectedStore: { id: storeId, name: 'Store', currency_code: 'GHS' },
     cachedStoreIds: await secureStorage.getStoreIdsForUser(userId),
   });
+}
+
+/**
+ * Signs a demo person in the way the sign-in screen does, on a device that `resetDevice(cloud.apiUrl)` has pointed at
+ * a test cloud. It downloads nothing.
+ */
+export async function signInAs(person: DemoPersonKey = 'akosua', outlet: DemoOutletKey = 'adum') {
+  const { id: userId, phone, passcode } = DEMO_PEOPLE[person];
+  const storeId = DEMO_OUTLETS[outlet].id;
+  wireApiToSession();
+  await login(phone, passcode, storeId);
+  return { userId, storeId };
 }

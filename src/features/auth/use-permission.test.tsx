@@ -18,7 +18,10 @@ const db = useTestDatabase();
 vi.stubGlobal('IS_REACT_ACT_ENVIRONMENT', true);
 
 const settle = (change?: () => unknown) => act(() => Promise.resolve(change?.()).then(() => sleep(20)));
-const changeMembership = (sql: string) => settle(() => withDbTransaction((db) => db.run(sql), { changed: ['store_members'] }));
+const changeMembership = (sql: string) =>
+  settle(() => withDbTransaction((db) => db.run(sql), { changed: ['store_members'] }));
+
+const Check = ({ frames }: { frames: PermissionHandle[] }) => void frames.push(usePermission());
 
 /** Two checks on one screen, for somebody with this job at outlet "a". Without a cloud the device is offline. */
 async function mount(role: string, cloud?: FakeCloud) {
@@ -29,10 +32,9 @@ async function mount(role: string, cloud?: FakeCloud) {
   await pretendSignedIn({ userId: 'ama', storeId: 'a' });
   await insertRow('store_members', { id: 'm', store_id: 'a', user_id: 'ama', role });
   const frames: PermissionHandle[] = [];
-  const Check = () => void frames.push(usePermission());
   const root = createRoot(document.createElement('div'));
   onTestFinished(() => act(() => root.unmount()));
-  await settle(() => root.render([<Check key="1" />, <Check key="2" />]));
+  await settle(() => root.render([1, 2].map((key) => <Check key={key} frames={frames} />)));
   return { ...device, frames, now: () => frames.at(-1)! };
 }
 

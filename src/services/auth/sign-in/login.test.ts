@@ -1,0 +1,146 @@
+import { beforeEach, expect, test } from 'vitest';
+import { setNetworkOnline } from '#platform/network.ts';
+import { secureStorage } from '#platform/secure-storage.ts';
+import { setUser, useAuthStore } from '#stores/auth-store.ts';
+import { useOnlineReconnectStore } from '#stores/online-reconnect-store.ts';
+import { DEMO_OUTLETS, DEMO_PEOPLE, demoMemberId, useTestCloud } from '#tests/cloud.ts';
+import { useTestDatabase } from '#tests/database.ts';
+import { resetDevice } from '#tests/device.ts';
+import { resetSession, signInAs } from '#tests/session.ts';
+import {
+  requestPasscodeReset,
+  resetPasscode,
+  updatePasscode,
+  verifyPasscodeReset,
+} from '../account/passcode-change.ts';
+import { updateProfile } from '../account/profile.ts';
+import { storePasscode } from '../passcodes/stored-passcode.ts';
+import { currentUserCan } from '../permissions/access.ts';
+import { checkAuth } from '../session/restore.ts';
+import { logout } from '../session/sign-out.ts';
+import { unlockSession } from '../session/unlock.ts';
+import { getStoreMembers } from './credentials.ts';
+import { login, loginWithOfflinePasscode, storeLogin } from './login.ts';
+import { offerOnlineReconnect, reconnectOnlineWithPasscode } from './reconnect.ts';
+
+const db = useTestDatabase();
+const cloud = useTestCloud();
+const { abena, akosua, kwabena, yaw } = DEMO_PEOPLE;
+const { adum } = DEMO_OUTLETS;
+const auth = useAuthStore.getState;
+let seen: ReturnType<typeof resetSession>;
+
+beforeEach(() => {
+  resetDevice(cloud.apiUrl);
+  seen = resetSession();
+});
+
+const offlineOutcome = ({ phone }: { phone: string }, passcode: string) =>
+  loginWithOfflinePasscode({ phone, passcode }).then(
+    () => 'signed in',
+    (error) => error.code,
+  );
+
+async function asOwner(method: string, path: string, body?: object) {
+  await (await cloud.signIn('abena')).succeed(
+    method,
+    `/stores/${adum.id}/staff/${demoMemberId('akosua')}${path}`,
+    body,
+  );
+}
+
+test('one sign-in online is enough for the next without a network, and back online it syncs again', async () => {
+  await login(akosua.phone, akosua.passcode);
+  expect(auth()).toMatchObject({ isAuthenticated: true, authMode: 'online', selectedStore: { name: adum.name } });
+  await logout();
+
+  setNetworkOnline(false);
+  await loginWithOfflinePasscode({ phone: '024 481 2703', passcode: akosua.passcode });
+  expect(auth()).toMatchObject({ isAuthenticated: true, authMode: 'offline', currentStoreId: adum.id });
+  expect([await currentUserCan('sales', 'create'), await currentUserCan('sales', 'void')]).toEqual([true, false]);
+  await expect(reconnectOnlineWithPasscode(akosua.passcode)).rejects.toThrow('Could not reach Tavo yet.');
+
+  setNetworkOnline(true);
+  await offerOnlineReconnect();
+  expect([auth().authMode, useOnlineReconnectStore.getState().isOpen]).toEqual(['reauth_required', true]);
+  await reconnectOnlineWithPasscode(akosua.passcode);
+  expect([auth().authMode, useOnlineReconnectStore.getState().isOpen]).toEqual(['online', false]);
+});
+
+test('somebody with two outlets is asked which, and is not signed in until then', async () => {
+  await expect(login(kwabena.phone, kwabena.passcode)).rejects.toMatchObject({ statusCode: 409 });
+  expect(auth()).toMatchObject({ isAuthenticated: false, isLoading: false, error: null, user: { id: kwabena.id } });
+  await signInAs('kwabena');
+  expect(await offlineOutcome(kwabena, kwabena.passcode)).toBe('ambiguous');
+});
+
+test('a shared till signs a member in by code, name and passcode, and can be unlocked afterwards', async () => {
+  const { members } = await getStoreMembers(adum.code);
+  await storeLogin(members.find((member) => member.displayName === yaw.name)!.id, yaw.passcode);
+  expect(auth()).toMatchObject({ isAuthenticated: true, user: { id: yaw.id }, currentStoreId: adum.id });
+  await unlockSession(yaw.passcode);
+});
+
+test("another user's sign-in wipes the till and takes the tokens; the same user's does neither", async () => {
+  await signInAs('yaw');
+  await signInAs('akosua');
+  await offlineOutcome(akosua, akosua.passcode);
+  expect(await secureStorage.getAuthToken()).not.toBeNull();
+  await offlineOutcome(yaw, yaw.passcode);
+  expect(await secureStorage.getAuthToken()).toBeNull();
+  expect(seen.ends).toEqual(
+    [yaw, akosua].map(({ id }) => ({ cause: 'user-switch', userId: id, storeId: adum.id, keepWork: false })),
+  );
+});
+
+test("a reconnect that reaches somebody else's account stores nothing and leaves the till alone", async () => {
+  await signInAs('akosua');
+  const token = await secureStorage.getAuthToken();
+  await storePasscode(db, akosua.id, yaw.passcode);
+  setUser({ ...auth().user!, phone: yaw.phone });
+  await expect(reconnectOnlineWithPasscode(yaw.passcode)).rejects.toThrow('belongs to a different account');
+  expect([await secureStorage.getAuthToken(), seen.ends]).toEqual([token, []]);
+  await expect.poll(() => cloud.requests('/auth/logout')).toHaveLength(1);
+});
+
+test('a demanded passcode change survives a reload; then the new passcode works and the old one does not', async () => {
+  await asOwner('POST', '/passcode/reminder');
+  await signInAs('akosua');
+  resetSession();
+  await checkAuth();
+  expect(auth()).toMatchObject({ isAuthenticated: false, requiresPasscodeRotation: true });
+
+  await updatePasscode({ currentPasscode: akosua.passcode, newPasscode: '135790' });
+  expect(await offlineOutcome(akosua, akosua.passcode)).toBe('invalid');
+  expect(await offlineOutcome(akosua, '135790')).toBe('signed in');
+  expect(auth().isAuthenticated).toBe(true);
+});
+
+test('a passcode that was reset stops working offline', async () => {
+  await signInAs('akosua');
+  await requestPasscodeReset(akosua.phone);
+  const { verification_token } = await verifyPasscodeReset(akosua.phone, await cloud.lastCode(akosua.phone));
+  await resetPasscode({ phone: akosua.phone, verificationToken: verification_token!, newPasscode: '135790' });
+  expect(await offlineOutcome(akosua, akosua.passcode)).toBe('not-found');
+});
+
+test('a suspended cashier whom the server has refused cannot get in offline either, until she is let back', async () => {
+  await signInAs('akosua');
+  await logout();
+  await asOwner('POST', '/suspend', { reason: 'Till short' });
+  await expect(login(akosua.phone, akosua.passcode)).rejects.toMatchObject({ statusCode: 403 });
+  expect(await offlineOutcome(akosua, akosua.passcode)).toBe('not-found');
+
+  await asOwner('POST', '/unsuspend');
+  await signInAs('akosua');
+  expect(await offlineOutcome(akosua, akosua.passcode)).toBe('signed in');
+});
+
+test('a changed profile is what the next start shows, also without a network', async () => {
+  await signInAs('abena');
+  await updateProfile({ first_name: 'Maame' });
+  setNetworkOnline(false);
+  resetSession();
+  await checkAuth();
+  expect(auth()).toMatchObject({ isAuthenticated: true, user: { id: abena.id, first_name: 'Maame' } });
+});
