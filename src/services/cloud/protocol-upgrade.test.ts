@@ -10,10 +10,10 @@ useTestDatabase();
 
 const UPGRADE = '/stores/osu/protocol/upgrade';
 
-/** A cloud that answers the upgrade and fails at everything else. */
+/** A cloud that answers the upgrade and refuses everything else. */
 async function cloudAnswering(upgrade: unknown) {
   const device = resetDevice(({ path }) =>
-    path === UPGRADE ? upgrade : Response.json({ error: 'Down' }, { status: 400 }),
+    path === UPGRADE ? upgrade : Response.json({ error: 'Refused' }, { status: 403 }),
   );
   await pretendSignedIn({ storeId: 'osu', role: 'owner' });
   return device;

@@ -1,9 +1,11 @@
-import { beforeEach, expect, test } from 'vitest';
+import { beforeEach, expect, onTestFinished, test } from 'vitest';
 import { MIRRORED_ENSURES_SHAPE_VERSION } from '#db/schema/shape.ts';
 import { MINUTE_MS, setClock } from '#lib/time.ts';
 import { getOutboxAuthorToken } from '#services/sync/outbox/author-token.ts';
+import { isOplogChangefeedCapable } from '#services/sync/pull/oplog-cursor.ts';
 import { useAuthStore } from '#stores/auth-store.ts';
 import { useQuickFixStore } from '#stores/quick-fix-store.ts';
+import { startTestCloud } from '#tests/cloud.ts';
 import { useTestDatabase } from '#tests/database.ts';
 import { resetDevice } from '#tests/device.ts';
 import { getLocalStoreProtocolVersion } from '../store-protocol.ts';
@@ -53,6 +55,17 @@ test.each([
   expect(getLastSchemaHandshakeSnapshot()).toMatchObject({ ok, blockSync, reason: reason ?? null });
   const { visible, kind } = useQuickFixStore.getState();
   expect(visible ? kind : null).toBe(quickFix);
+});
+
+test('a fresh device has everything that the local cloud requires', async () => {
+  setClock();
+  const cloud = await startTestCloud();
+  onTestFinished(() => cloud.close());
+  const { token, storeId, deviceId } = await cloud.signIn();
+  resetDevice(cloud.apiUrl);
+  const result = await runSchemaHandshake({ token, storeId, deviceId });
+  expect(result).toMatchObject({ ok: true, effectiveRecommendedAction: 'none', localCapability: { missing: [] } });
+  expect(isOplogChangefeedCapable()).toBe(true);
 });
 
 test('what the cloud says of the outlet is stored, even when it blocks sync', async () => {
