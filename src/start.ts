@@ -1,5 +1,6 @@
 import { platformHooks } from '#platform/hooks.ts';
 import { isDesktopHost } from '#platform/runtime.ts';
+import { ensureStoragePersistence } from '#platform/storage-persistence.ts';
 import { getOdStaffToken } from '#services/auth/console-session.ts';
 import { authHooks } from '#services/auth/hooks.ts';
 import { noticeForbidden } from '#services/auth/permissions/permission-notice.ts';
@@ -38,6 +39,7 @@ function wireAuth(): void {
 }
 
 function wireDevice(): void {
+  void ensureStoragePersistence();
   connectSocketWithSession();
   if (isDesktopHost()) void import('#services/desktop/lifecycle.ts').then((host) => host.installDesktopHostLifecycle());
 }
