@@ -1,9 +1,15 @@
+import { withTimeoutOr } from '#lib/async.ts';
 import { attempt } from '#lib/attempt.ts';
+import { SECOND_MS } from '#lib/time.ts';
 import { isOnline } from '#platform/network.ts';
 import { secureStorage } from '#platform/secure-storage.ts';
+import { getTransientCriticalConvergenceWarning } from '#services/sync/download/convergence-warning.ts';
 import type { AuthStoreState } from '#stores/auth-store.ts';
 import { authHooks } from '../hooks.ts';
 import { loadSelectedStore } from '../selected-store.ts';
+
+/** After this the sync goes on behind the till, and the user is told so. */
+const CONVERGENCE_WAIT_MS = 8 * SECOND_MS;
 
 type OutletState = Pick<AuthStoreState, 'selectedStore' | 'currentStoreId' | 'cachedStoreIds'>;
 
@@ -34,9 +40,12 @@ export async function restoreUserStoreState(userId: string | null): Promise<Outl
 
 /** Brings the outlet up to date before work begins; answers the auth store's fields that tell how it went. */
 export async function runCriticalConvergence(storeId: string | null, context: 'login' | 'session-restore') {
+  const stillRunning = { warning: getTransientCriticalConvergenceWarning(context), lastCriticalConvergenceAt: null };
   const outcome =
     storeId && (await isOnline())
-      ? await attempt('[AuthStore] Critical convergence failed', () => authHooks.converge(storeId, context))
+      ? await attempt('[AuthStore] Critical convergence failed', () =>
+          withTimeoutOr(authHooks.converge(storeId, context), CONVERGENCE_WAIT_MS, stillRunning),
+        )
       : null;
   return {
     offlineRecoveryMessage: outcome?.warning ?? null,
