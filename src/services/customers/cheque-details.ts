@@ -1,14 +1,121 @@
-import { asRecord, firstNumber, firstText } from '#lib/values.ts';
+// The document on a cheque's ledger row, and the road from received to cleared or bounced.
+import { asRecord, firstNumber, isRecord, parseJson, statusWord } from '#lib/values.ts';
 
-export const chequeStatus = (details: unknown): string | null =>
-  firstText(asRecord(details).status)?.toLowerCase() ?? null;
+export type ChequeStatus = 'pending' | 'deposited' | 'cleared' | 'bounced';
+export type NextChequeStatus = Exclude<ChequeStatus, 'pending'>;
+
+export interface ChequeHistoryEntry {
+  status: string;
+  at: string;
+  by_user_id?: string | null;
+  by_name?: string | null;
+}
+
+export interface ChequeDetails {
+  cheque_number?: string;
+  amount_cents?: number;
+  bank_code?: string;
+  photo_url?: string | null;
+  /** Missing means pending. */
+  status?: string;
+  received_at?: string;
+  cheque_date?: string | null;
+  due_date?: string | null;
+  status_history?: ChequeHistoryEntry[];
+  deposited_at?: string | null;
+  cleared_at?: string | null;
+  bounced_at?: string | null;
+}
+
+export interface ChequeStatusActor {
+  userId?: string | null;
+  displayName?: string | null;
+}
+
+export interface LedgerAmount {
+  type?: unknown;
+  amount_cents?: unknown;
+  cheque_details?: unknown;
+}
+
+export function parseChequeDetails(value: unknown): ChequeDetails | null {
+  const parsed = typeof value === 'string' ? parseJson(value) : value;
+  return isRecord(parsed) ? parsed : null;
+}
+
+export function serializeChequeDetails(value: ChequeDetails | string | null | undefined): string | null {
+  if (!value) return null;
+  return typeof value === 'string' ? value : JSON.stringify(value);
+}
+
+export const chequeStatus = (details: unknown): string | null => statusWord(asRecord(details).status) || null;
 
 export const chequeAffectsBalance = (details: unknown): boolean => chequeStatus(details) === 'cleared';
 
 /** What a ledger row adds to the customer's debt. A cheque counts only once it has cleared. */
-export function creditRowBalanceAmount(
-  row: { type?: unknown; amount_cents?: unknown; cheque_details?: unknown } | null | undefined,
-): number {
-  if (!row || (row.type === 'cheque' && !chequeAffectsBalance(row.cheque_details))) return 0;
+export function creditRowBalanceAmount(row: LedgerAmount | null | undefined): number {
+  if (!row || (statusWord(row.type) === 'cheque' && !chequeAffectsBalance(row.cheque_details))) return 0;
   return firstNumber(row.amount_cents) ?? 0;
+}
+
+export const chequeBalanceDelta = (before: LedgerAmount | null, after: LedgerAmount | null): number =>
+  creditRowBalanceAmount(after) - creditRowBalanceAmount(before);
+
+const STEPS = new Map<string, { label: string; next: readonly NextChequeStatus[] }>([
+  ['pending', { label: 'Received', next: ['deposited', 'bounced'] }],
+  ['deposited', { label: 'Deposited', next: ['cleared', 'bounced'] }],
+  ['cleared', { label: 'Cleared', next: [] }],
+  ['bounced', { label: 'Bounced', next: [] }],
+]);
+
+type MaybeStatus = string | null | undefined;
+
+const orPending = (status: MaybeStatus): string => statusWord(status) || 'pending';
+
+export const chequeLifecycleLabel = (status: MaybeStatus): string => STEPS.get(orPending(status))?.label ?? 'Cheque';
+
+export const allowedChequeTransitions = (current: MaybeStatus): readonly NextChequeStatus[] =>
+  STEPS.get(orPending(current))?.next ?? [];
+
+export const canTransitionChequeStatus = (current: MaybeStatus, next: string): boolean =>
+  allowedChequeTransitions(current).some((allowed) => allowed === next);
+
+function transitionRefusal(current: string, next: string): string {
+  if (next === 'pending' || !STEPS.has(next)) return 'Cheque status must be deposited, cleared, or bounced.';
+  if (current === 'cleared' || current === 'bounced') return 'This cheque is already finished.';
+  if (next === 'cleared' && current === 'pending') return 'Cheques must be marked deposited before clearing.';
+  if (next === 'bounced') return 'Bounce is only allowed while the cheque is still open.';
+  return `Cannot mark this cheque as ${next}.`;
+}
+
+export function assertChequeStatusTransition(current: MaybeStatus, next: string): void {
+  if (!canTransitionChequeStatus(current, next)) throw new Error(transitionRefusal(orPending(current), next));
+}
+
+export function appendChequeStatusHistory(
+  details: ChequeDetails | null,
+  status: string,
+  at: string,
+  actor: ChequeStatusActor = {},
+): ChequeHistoryEntry[] {
+  const history = Array.isArray(details?.status_history) ? details.status_history : [];
+  return [...history, { status, at, by_user_id: actor.userId ?? null, by_name: actor.displayName ?? null }];
+}
+
+export function applyChequeStatus(
+  details: ChequeDetails | null,
+  next: NextChequeStatus,
+  at: string,
+  actor?: ChequeStatusActor,
+): ChequeDetails {
+  assertChequeStatusTransition(chequeStatus(details), next);
+  return {
+    deposited_at: null,
+    cleared_at: null,
+    bounced_at: null,
+    ...details,
+    status: next,
+    status_history: appendChequeStatusHistory(details, next, at, actor),
+    [`${next}_at`]: at,
+  };
 }

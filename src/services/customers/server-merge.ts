@@ -1,8 +1,11 @@
 // The cloud has found that an uploaded customer is one it already knows, and has named the one that stays.
 import { deleteRow, getRow, upsertRow } from '#db/rows.ts';
 import { coerceRow } from '#db/schema/coerce.ts';
+import { afterCommit } from '#db/transaction.ts';
 import type { LocalDb } from '#db/types.ts';
+import { attempt } from '#lib/attempt.ts';
 import { firstText, type JsonRecord } from '#lib/values.ts';
+import { outboxHooks } from '#services/sync/outbox/hooks.ts';
 
 export const TABLES_FOLLOWING_A_MERGE = [
   'sales',
@@ -17,6 +20,21 @@ export const TABLES_FOLLOWING_A_MERGE = [
   'use_credit_allocations',
 ] as const;
 
+export async function repointCustomerRows(loserId: string, winnerId: string, db: LocalDb): Promise<void> {
+  for (const table of TABLES_FOLLOWING_A_MERGE) {
+    await db.run(`UPDATE ${table} SET customer_id = ? WHERE customer_id = ?`, [winnerId, loserId]);
+  }
+}
+
+/** A sale that is being rung up for the merged-away customer goes on for the winner. */
+export function repointTillAfterCommit(loserId: string, winnerId: string, db: LocalDb): void {
+  afterCommit(db, () => {
+    void attempt('[backgroundSync] Failed to repoint the till to the merged customer', () =>
+      outboxHooks.repointLiveCartAndParked(loserId, winnerId),
+    );
+  });
+}
+
 /** `winner` is the cloud's row, or just its id, which keeps the details stored here. Needs a transaction. */
 export async function adoptMergedCustomerInDb(db: LocalDb, loserId: string, winner: JsonRecord): Promise<void> {
   const winnerId = firstText(winner.id);
@@ -30,7 +48,5 @@ export async function adoptMergedCustomerInDb(db: LocalDb, loserId: string, winn
     : (known ?? loser);
   await deleteRow('customers', loserId, db);
   if (row) await upsertRow('customers', { ...coerceRow('customers', row), id: winnerId, credit_balance_cents }, db);
-  for (const table of TABLES_FOLLOWING_A_MERGE) {
-    await db.run(`UPDATE ${table} SET customer_id = ? WHERE customer_id = ?`, [winnerId, loserId]);
-  }
+  await repointCustomerRows(loserId, winnerId, db);
 }

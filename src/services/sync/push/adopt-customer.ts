@@ -1,11 +1,13 @@
 import { getRow, updateRow } from '#db/rows.ts';
 import { coerceRow } from '#db/schema/coerce.ts';
-import { afterCommit, withDbTransaction } from '#db/transaction.ts';
+import { withDbTransaction } from '#db/transaction.ts';
 import type { LocalDb } from '#db/types.ts';
-import { attempt } from '#lib/attempt.ts';
 import { firstNumber, firstText } from '#lib/values.ts';
-import { adoptMergedCustomerInDb, TABLES_FOLLOWING_A_MERGE } from '#services/customers/server-merge.ts';
-import { outboxHooks } from '../outbox/hooks.ts';
+import {
+  adoptMergedCustomerInDb,
+  repointTillAfterCommit,
+  TABLES_FOLLOWING_A_MERGE,
+} from '#services/customers/server-merge.ts';
 import { hasPending } from '../outbox/queries.ts';
 import type { Answered } from './types.ts';
 
@@ -24,11 +26,7 @@ function adoptMerge(loserId: string, winnerId: string, server: Record<string, un
     async (db) => {
       const keepLocalWinner = await hasPending('customers', winnerId, db);
       await adoptMergedCustomerInDb(db, loserId, { ...(keepLocalWinner ? {} : server), id: winnerId });
-      afterCommit(db, () => {
-        void attempt('[backgroundSync] Failed to repoint the till to the merged customer', async () =>
-          outboxHooks.repointLiveCartAndParked(loserId, winnerId),
-        );
-      });
+      repointTillAfterCommit(loserId, winnerId, db);
     },
     { db, changed: ['customers', ...TABLES_FOLLOWING_A_MERGE], source: 'background-sync', reason: 'CUSTOMER_MERGED' },
   );

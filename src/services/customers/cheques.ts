@@ -1,0 +1,62 @@
+import { getRow, updateRow } from '#db/rows.ts';
+import type { Row } from '#db/schema/index.ts';
+import { withDbTransaction } from '#db/transaction.ts';
+import type { LocalDb } from '#db/types.ts';
+import { nowIso } from '#lib/time.ts';
+import { assertCanMutateOffline } from '#services/auth/session/offline-read-only.ts';
+import { setAllocationsStatusForCreditTransaction } from '#services/sales/allocations/allocation-status.ts';
+import { requestSync } from '#services/sync/engine/triggers.ts';
+import { enqueue } from '#services/sync/outbox/enqueue.ts';
+import {
+  applyChequeStatus,
+  type ChequeStatusActor,
+  chequeBalanceDelta,
+  type NextChequeStatus,
+  parseChequeDetails,
+  serializeChequeDetails,
+} from './cheque-details.ts';
+import { customerHooks } from './hooks.ts';
+import { moveBalance } from './ledger.ts';
+
+async function applyChequeAllocationStatus(
+  chequeId: string,
+  status: 'cleared' | 'bounced',
+  storeId: string,
+  db: LocalDb,
+): Promise<void> {
+  const shareStatus = status === 'cleared' ? 'applied' : 'reversed';
+  const saleIds = await setAllocationsStatusForCreditTransaction(chequeId, shareStatus, storeId, db);
+  if (saleIds.length > 0) await customerHooks.refreshSalePaidStateForAllocations(storeId, saleIds, db);
+}
+
+/** Cleared and bounced are final and can't be repeated, so the cheque, the balance and its shares change as one. */
+export function updateChequeStatus(
+  chequeId: string,
+  next: NextChequeStatus,
+  actor?: ChequeStatusActor,
+  db?: LocalDb,
+): Promise<Row<'credit_transactions'>> {
+  const write = async (db: LocalDb) => {
+    await assertCanMutateOffline(db);
+    const before = await getRow('credit_transactions', chequeId, db);
+    if (before?.type !== 'cheque' || before.deleted_at) throw new Error('Cheque not found');
+
+    const now = nowIso();
+    const details = applyChequeStatus(parseChequeDetails(before.cheque_details), next, now, actor);
+    const changes = { cheque_details: serializeChequeDetails(details), updated_at: now };
+    const after = { ...before, ...changes };
+    await updateRow('credit_transactions', chequeId, changes, db);
+    await moveBalance(after.customer_id, chequeBalanceDelta(before, after), now, db);
+    const payload = { ...after, cheque_details: details };
+    await enqueue({ entityType: 'credit_transactions', entityId: chequeId, operation: 'update', payload }, db);
+    if (next !== 'deposited') await applyChequeAllocationStatus(chequeId, next, after.store_id, db);
+    requestSync(db);
+    return after;
+  };
+  return withDbTransaction(write, {
+    db,
+    changed: ['customers', 'credit_transactions', 'payment_allocations', 'payment_balance_allocations'],
+    reason: 'cheque-status',
+    label: `updateChequeStatus:${chequeId}`,
+  });
+}

@@ -1,0 +1,69 @@
+// Cash on delivery: which methods mean it, and whether an unpaid order may be handed over.
+import { nonNegativeCents } from '#lib/money.ts';
+import { statusWord } from '#lib/values.ts';
+
+export const COD_UNPAID_DELIVERY_CODE = 'COD_UNPAID_DELIVERY';
+export const COD_UNPAID_DELIVERY_MESSAGE =
+  "This cash-on-delivery order isn't fully paid yet. Collect the payment first.";
+export const COD_CHEQUE_NOT_CLEARED_MESSAGE =
+  "A cheque on this cash-on-delivery order hasn't cleared yet. It can be marked delivered once the cheque clears, or a manager can override.";
+export const COD_CHEQUE_WAITING_PAYMENT_MESSAGE =
+  "The cheque hasn't cleared yet. This order can be delivered once it clears.";
+export const COD_ON_ACCOUNT_NOT_AVAILABLE_MESSAGE =
+  'On account is not available on this order. Collect the payment, or ask a manager to override.';
+export const COD_OVERRIDE_REASON_REQUIRED_MESSAGE = 'Enter a reason for the override.';
+export const COD_OVERRIDE_NOT_ALLOWED_MESSAGE =
+  'Only a manager or owner can mark an unpaid cash-on-delivery order as delivered.';
+export const COD_OVERRIDE_MIN_REASON_LENGTH = 3;
+export const COD_OVERRIDE_MAX_REASON_LENGTH = 500;
+export const COD_DELIVERY_OVERRIDE_METADATA_KEY = 'cod_delivery_override';
+
+const oneOf =
+  (...words: string[]) =>
+  (value: unknown): boolean =>
+    words.includes(statusWord(value));
+
+const COD_SPELLINGS = ['cod', 'cash_on_delivery', 'cash-on-delivery'];
+
+/** As tickets spell it. */
+export const isCodPaymentMethodName = oneOf(...COD_SPELLINGS, 'cash on delivery');
+
+/** As the ledger spells it. */
+export const isCodMethod = oneOf(...COD_SPELLINGS, 'cashondelivery');
+
+export const isOnAccountMethod = oneOf('on_account', 'on-account', 'account', 'credit');
+
+export const canOverrideCodDelivery = oneOf('owner', 'manager');
+
+export function codOverrideAllowed(user: {
+  role?: string | null;
+  canFulfil?: boolean;
+  permissionsReady?: boolean;
+}): boolean {
+  return user.permissionsReady !== false && user.canFulfil !== false && canOverrideCodDelivery(user.role);
+}
+
+export const normalizeCodOverrideReason = (text: string): string =>
+  text.replace(/\s+/g, ' ').trim().slice(0, COD_OVERRIDE_MAX_REASON_LENGTH);
+
+export type CodDeliveryDecision =
+  | { ok: true; owedCents: number; override: { reason: string } | null }
+  | { ok: false; owedCents: number; reason: 'cod_unpaid' | 'needs_permission'; message: string; canOverride: boolean };
+
+export function decideCodDelivery(input: {
+  owedCents?: number | null;
+  overrideReason?: string | null;
+  canOverride: boolean;
+}): CodDeliveryDecision {
+  const { overrideReason, canOverride } = input;
+  const owedCents = nonNegativeCents(input.owedCents);
+  if (owedCents === 0) return { ok: true, owedCents, override: null };
+
+  const refusal = { ok: false, owedCents, canOverride, reason: 'cod_unpaid' } as const;
+  if (typeof overrideReason !== 'string') return { ...refusal, message: COD_UNPAID_DELIVERY_MESSAGE };
+  if (!canOverride) return { ...refusal, reason: 'needs_permission', message: COD_OVERRIDE_NOT_ALLOWED_MESSAGE };
+  const reason = normalizeCodOverrideReason(overrideReason);
+  return reason.length < COD_OVERRIDE_MIN_REASON_LENGTH
+    ? { ...refusal, message: COD_OVERRIDE_REASON_REQUIRED_MESSAGE }
+    : { ok: true, owedCents, override: { reason } };
+}

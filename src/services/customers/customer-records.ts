@@ -1,0 +1,199 @@
+// Adding, editing and removing a customer. All of it works offline.
+import { insertRow, updateRow } from '#db/rows.ts';
+import { withDbTransaction, withSavepoint } from '#db/transaction.ts';
+import type { LocalDb } from '#db/types.ts';
+import { attempt } from '#lib/attempt.ts';
+import { newSyncUuid } from '#lib/ids.ts';
+import { wholeCents } from '#lib/money.ts';
+import { formatPhoneForStorage } from '#lib/phone-keys.ts';
+import { nowIso } from '#lib/time.ts';
+import { assertCanMutateOffline } from '#services/auth/session/offline-read-only.ts';
+import { requestSync } from '#services/sync/engine/triggers.ts';
+import { enqueue } from '#services/sync/outbox/enqueue.ts';
+import { getCustomerById, requireCustomer } from './customer-list.ts';
+import { queueCustomerUpdate } from './customer-outbox.ts';
+import {
+  type CustomerCandidate,
+  checkDuplicateCustomer,
+  refusePhoneTakenInCloud,
+  storeCountryCode,
+} from './duplicates.ts';
+import type { BusinessCreditTerms, Customer, PartyType } from './types.ts';
+
+export const CUSTOMER_OWED_DELETE_MESSAGE =
+  'This customer still owes money. Collect the balance first, or switch them off instead of deleting.';
+
+type Text = string | null;
+
+interface CustomerFields extends BusinessCreditTerms {
+  name?: string;
+  phone?: Text;
+  email?: Text;
+  address?: Text;
+  town?: Text;
+  notes?: Text;
+  party_type?: PartyType;
+  institution_id?: Text;
+  employer_institution_id?: Text;
+  department_id?: Text;
+  latitude?: number | null;
+  longitude?: number | null;
+}
+
+export interface NewCustomer extends CustomerFields {
+  store_id: string;
+  name: string;
+  created_by?: Text;
+  primary_owner_id?: Text;
+  profile_id?: Text;
+  // For the profile that the cloud keeps of a business.
+  kind?: 'business';
+  business_type?: Text;
+  owner_profile_id?: Text;
+  owner_name?: Text;
+}
+
+/** A field that is absent stays as it is. */
+export interface CustomerChanges extends CustomerFields {
+  is_active?: boolean | number;
+}
+
+type Organisation = Pick<Customer, 'party_type' | 'institution_id' | 'employer_institution_id' | 'department_id'>;
+
+const anyGiven = (...values: unknown[]): boolean => values.some((value) => value !== undefined);
+
+const givenOnly = <T extends object>(fields: T): Partial<T> =>
+  Object.fromEntries(Object.entries(fields).filter(([, value]) => value !== undefined)) as Partial<T>;
+
+function assertNamed(name: string | undefined): void {
+  if (name?.trim() === '') throw new Error('Customer name cannot be empty');
+}
+
+/** Each party type keeps only the links that it can have. */
+function organisationOf(fields: Partial<Organisation>): Organisation {
+  const party_type = fields.party_type || 'person';
+  const linkOf = (type: PartyType, id?: Text) => (party_type === type && id) || null;
+  const institution_id = linkOf('institution', fields.institution_id);
+  if (party_type === 'institution' && !institution_id) {
+    throw new Error('Business client customers require an institution.');
+  }
+  return {
+    party_type,
+    institution_id,
+    employer_institution_id: linkOf('person', fields.employer_institution_id),
+    department_id: linkOf('person', fields.department_id),
+  };
+}
+
+/** The given texts and the pin as they are stored: empty is null, and a pin is both numbers or neither. */
+function detailColumns({ phone, email, address, town, notes, latitude, longitude }: CustomerFields): Partial<Customer> {
+  const texts = Object.entries(givenOnly({ phone, email, address, town, notes }));
+  const isPin = Number.isFinite(latitude) && Number.isFinite(longitude);
+  return {
+    ...Object.fromEntries(texts.map(([column, text]) => [column, text || null])),
+    ...(anyGiven(latitude, longitude) && (isPin ? { latitude, longitude } : { latitude: null, longitude: null })),
+  };
+}
+
+async function assertNoDuplicate(storeId: string, candidate: CustomerCandidate, id: string, db: LocalDb) {
+  const refusal = await checkDuplicateCustomer(storeId, candidate, id, db);
+  if (refusal) throw new Error(refusal);
+}
+
+const writeCustomer = <T>(label: string, work: (db: LocalDb) => Promise<T>): Promise<T> =>
+  withDbTransaction(work, { changed: ['customers'], label });
+
+export async function createCustomer(input: NewCustomer): Promise<Customer> {
+  await assertCanMutateOffline();
+  assertNamed(input.name);
+  const { store_id, created_by, primary_owner_id, profile_id } = input;
+  const id = newSyncUuid();
+  const now = nowIso();
+  const row = {
+    ...detailColumns({ ...input, phone: formatPhoneForStorage(input.phone, await storeCountryCode(store_id)) }),
+    ...organisationOf(input),
+    id,
+    store_id,
+    name: input.name.trim(),
+    created_by,
+    primary_owner_id,
+    profile_id,
+    created_at: now,
+    updated_at: now,
+  };
+  await refusePhoneTakenInCloud(store_id, row);
+
+  return writeCustomer(`createCustomer:${id}`, async (db) => {
+    await assertNoDuplicate(store_id, row, id, db);
+    await insertRow('customers', row, db);
+    const customer = await requireCustomer(id, db);
+    const payload = { ...input, ...customer, is_default: false, is_active: true };
+    await enqueue({ entityType: 'customers', entityId: id, operation: 'create', payload }, db);
+    requestSync(db);
+    return customer;
+  });
+}
+
+function changedColumns(stored: Customer, changes: CustomerChanges): Partial<Customer> {
+  const { name, is_active, party_type, institution_id, employer_institution_id, department_id } = changes;
+  const links = givenOnly({ party_type, institution_id, employer_institution_id, department_id });
+  const organisation = organisationOf({ ...stored, ...links });
+  return {
+    ...givenOnly({ name, is_active: is_active === undefined ? undefined : Number(Boolean(is_active)) }),
+    ...detailColumns(changes),
+    ...(Object.keys(links).length > 0 && organisation),
+  };
+}
+
+async function saveCreditTerms(customer: Customer, terms: BusinessCreditTerms, db: LocalDb): Promise<void> {
+  const { profile_id, updated_at } = customer;
+  if (!profile_id || Object.keys(terms).length === 0) return;
+  await attempt('[customerService] Local business credit update skipped', () =>
+    withSavepoint(db, (db) => updateRow('customer_profiles', profile_id, { ...terms, updated_at }, db)),
+  );
+}
+
+export async function updateCustomer(id: string, changes: CustomerChanges): Promise<Customer> {
+  await assertCanMutateOffline();
+  assertNamed(changes.name);
+  const stored = await requireCustomer(id);
+  const columns = changedColumns(stored, changes);
+  const edited = { ...stored, ...columns };
+  await refusePhoneTakenInCloud(stored.store_id, edited, stored);
+
+  const { credit_limit_cents, payment_terms_days } = changes;
+  const terms = edited.party_type === 'business' ? givenOnly({ credit_limit_cents, payment_terms_days }) : {};
+  return writeCustomer(`updateCustomer:${id}`, async (db) => {
+    await assertNoDuplicate(stored.store_id, edited, id, db);
+    if (Object.keys({ ...columns, ...terms }).length === 0) return stored;
+    await updateRow('customers', id, { ...columns, updated_at: nowIso() }, db);
+    const customer = await requireCustomer(id, db);
+    await saveCreditTerms(customer, terms, db);
+    await queueCustomerUpdate({ ...customer, ...terms }, db);
+    requestSync(db);
+    return customer;
+  });
+}
+
+export const customerOwedBalanceBlocksDelete = (balanceCents: unknown): boolean => wholeCents(balanceCents) > 0;
+
+export function assertCustomerDeleteAllowedByBalance(balanceCents: unknown): void {
+  if (customerOwedBalanceBlocksDelete(balanceCents)) throw new Error(CUSTOMER_OWED_DELETE_MESSAGE);
+}
+
+/** The row stays, so that old sales keep their names. On the wire a removal is an update. */
+export function deleteCustomer(id: string): Promise<void> {
+  return writeCustomer(`deleteCustomer:${id}`, async (db) => {
+    await assertCanMutateOffline(db);
+    const customer = await getCustomerById(id, db);
+    if (!customer) return;
+    if (customer.is_default) throw new Error('Cannot delete the default customer');
+    assertCustomerDeleteAllowedByBalance(customer.credit_balance_cents);
+
+    const now = nowIso();
+    const removal = { is_active: 0, deleted_at: now, updated_at: now };
+    await updateRow('customers', id, removal, db);
+    await queueCustomerUpdate({ ...customer, ...removal }, db);
+    requestSync(db);
+  });
+}

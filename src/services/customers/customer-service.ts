@@ -1,0 +1,37 @@
+import { updateChequeStatus } from './cheques.ts';
+import { businessCreditVerdict } from './credit-limit.ts';
+import { getCustomerBalanceSnapshots, getCustomerById, getCustomersByStore, quickSearch } from './customer-list.ts';
+import { createCustomer, deleteCustomer, updateCustomer } from './customer-records.ts';
+import {
+  assertPhoneUniqueOnline,
+  checkDuplicateCustomer,
+  checkDuplicatePhone,
+  storeCountryCode,
+} from './duplicates.ts';
+import { getCreditHistory, getTotalOutstandingCredit, recordCreditTransaction } from './ledger.ts';
+import { adjustForPartialReturn, recordPurchase, voidCustomerTransaction } from './purchases.ts';
+import { getOrCreateDefaultCustomer } from './walk-in.ts';
+
+/** The outlet's customer book and their accounts, for screens. Services import the function from its own file. */
+export const customerService = {
+  createCustomer,
+  updateCustomer,
+  deleteCustomer,
+  getOrCreateDefaultCustomer,
+  getCustomerById,
+  getCustomersByStore,
+  quickSearch,
+  getCustomerBalanceSnapshots,
+  checkDuplicatePhone,
+  checkDuplicateCustomer,
+  assertPhoneUniqueOnline,
+  storeCountryCode,
+  businessCreditVerdict,
+  recordCreditTransaction,
+  updateChequeStatus,
+  getCreditHistory,
+  getTotalOutstandingCredit,
+  recordPurchase,
+  voidCustomerTransaction,
+  adjustForPartialReturn,
+};

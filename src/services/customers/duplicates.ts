@@ -1,0 +1,112 @@
+// Whether the outlet already has this customer.
+import { withLocalDb } from '#db/connection.ts';
+import { getRow } from '#db/rows.ts';
+import type { LocalDb } from '#db/types.ts';
+import { customerPhoneKey, formatPhoneForStorage, normalizeDefaultCountry } from '#lib/phone-keys.ts';
+import { SECOND_MS } from '#lib/time.ts';
+import { errorMessage, firstText, statusWord } from '#lib/values.ts';
+import { isOnline } from '#platform/network.ts';
+import { apiClient } from '#services/cloud/api-client.ts';
+import { hasApiStatus } from '#services/cloud/api-error.ts';
+import type { CustomerKind } from './types.ts';
+
+export const SAME_OUTLET_PHONE_MESSAGE = 'A customer with this phone number already exists.';
+const SAME_EMAIL_MESSAGE = 'A customer with this email address already exists.';
+const SAME_NAME_MESSAGE = 'A customer with this exact name and no contact info already exists.';
+
+/** Somebody stands at the counter, and the cloud merges a duplicate that slips through. */
+const PHONE_CHECK_TIMEOUT_MS = 3 * SECOND_MS;
+
+const OTHERS_AT_OUTLET = 'FROM customers WHERE store_id = ? AND id IS NOT ? AND is_active = 1 AND deleted_at IS NULL';
+
+type Text = string | null | undefined;
+
+export interface CustomerCandidate {
+  name?: Text;
+  phone?: Text;
+  email?: Text;
+  party_type?: Text;
+}
+
+const kindOf = (partyType: Text): CustomerKind => (partyType === 'business' ? 'business' : 'person');
+
+export const isAlreadyExistsError = (error: unknown): boolean => /already exists/i.test(errorMessage(error));
+
+/** The country that a number without a calling code belongs to. */
+export const storeCountryCode = async (storeId: string, db?: LocalDb): Promise<string> =>
+  normalizeDefaultCountry((await getRow('stores', storeId, db))?.country_code);
+
+export async function checkDuplicatePhone(
+  storeId: string,
+  phone: Text,
+  exceptId?: Text,
+  kind: CustomerKind = 'person',
+  db?: LocalDb,
+): Promise<boolean> {
+  const country = await storeCountryCode(storeId, db);
+  const key = customerPhoneKey(phone, country);
+  if (!key) return false;
+  // However a number was typed, its last digits stand in it in order: few rows are left to compare by key.
+  const lastDigits = `%${[...key.replace(/\D/g, '').slice(-4)].join('%')}%`;
+  const sql = `SELECT phone, party_type ${OTHERS_AT_OUTLET} AND phone LIKE ?`;
+  const rows = await withLocalDb((db) => db.all<CustomerCandidate>(sql, [storeId, exceptId ?? null, lastDigits]), db);
+  return rows.some((row) => kindOf(row.party_type) === kind && customerPhoneKey(row.phone, country) === key);
+}
+
+/** The reason why the candidate can't be saved, or null. */
+export async function checkDuplicateCustomer(
+  storeId: string,
+  candidate: CustomerCandidate,
+  exceptId?: Text,
+  db?: LocalDb,
+): Promise<string | null> {
+  const [name, phone, email] = [candidate.name, candidate.phone, candidate.email].map((text) => firstText(text));
+  const another = (condition: string, value: string) =>
+    withLocalDb(
+      (db) => db.first(`SELECT 1 ${OTHERS_AT_OUTLET} AND ${condition}`, [storeId, exceptId ?? null, value]),
+      db,
+    );
+
+  if (await checkDuplicatePhone(storeId, phone, exceptId, kindOf(candidate.party_type), db)) {
+    return SAME_OUTLET_PHONE_MESSAGE;
+  }
+  if (email && (await another('email = ? COLLATE NOCASE', email))) return SAME_EMAIL_MESSAGE;
+  if (!name || phone || email || ['walk-in customer', 'unknown customer'].includes(statusWord(name))) return null;
+  const sameNameAlone = `name = ? COLLATE NOCASE AND TRIM(COALESCE(phone, '') || COALESCE(email, '')) = ''`;
+  return (await another(sameNameAlone, name)) ? SAME_NAME_MESSAGE : null;
+}
+
+export async function assertPhoneUniqueOnline(
+  storeId: string,
+  phone: Text,
+  exceptId?: Text,
+  kind: CustomerKind = 'person',
+): Promise<void> {
+  if (!firstText(phone)) return;
+  const body = { store_id: storeId, phone, exclude_customer_id: exceptId, kind, party_type: kind };
+  try {
+    await apiClient.post('/sync/customers/check-phone', body, undefined, { timeoutMs: PHONE_CHECK_TIMEOUT_MS });
+  } catch (cause) {
+    if (hasApiStatus(cause, 409)) throw new Error(SAME_OUTLET_PHONE_MESSAGE, { cause });
+    if (isAlreadyExistsError(cause)) throw cause;
+    throw new Error('Unable to verify phone uniqueness online. Please try again.', { cause });
+  }
+}
+
+/** Asks the cloud about a phone that is new to this customer. Only its "taken" stops the save. */
+export async function refusePhoneTakenInCloud(
+  storeId: string,
+  candidate: CustomerCandidate,
+  stored?: { id: string; phone: Text },
+): Promise<void> {
+  const country = await storeCountryCode(storeId);
+  const key = customerPhoneKey(candidate.phone, country);
+  if (!key || key === customerPhoneKey(stored?.phone, country) || !(await isOnline())) return;
+  const phone = formatPhoneForStorage(candidate.phone, country);
+  try {
+    await assertPhoneUniqueOnline(storeId, phone, stored?.id, kindOf(candidate.party_type));
+  } catch (error) {
+    if (isAlreadyExistsError(error)) throw error;
+    console.warn('[customerService] Phone not verified online; the local check decides:', error);
+  }
+}

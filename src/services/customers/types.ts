@@ -1,0 +1,24 @@
+import type { Row } from '#db/schema/index.ts';
+
+export type PartyType = 'person' | 'business' | 'institution';
+
+/** A person and a business may share one phone; an institution counts as a person. */
+export type CustomerKind = 'person' | 'business';
+
+export interface Customer extends Row<'customers'> {
+  institution_name: string | null;
+  institution_is_branch: number | null;
+  employer_institution_name: string | null;
+  department_name: string | null;
+}
+
+/** Kept on the business's profile, not on the customer's row. */
+export interface BusinessCreditTerms {
+  credit_limit_cents?: number | null;
+  payment_terms_days?: number | null;
+}
+
+export type CreditTransactionType = 'debit' | 'payment' | 'mobile_money' | 'cheque' | 'credit' | 'adjustment';
+
+/** A ledger row. An amount above 0 raises what the customer owes, or uses up store credit. */
+export type CreditTransaction = Omit<Row<'credit_transactions'>, 'version' | 'updated_at' | 'deleted_at'>;

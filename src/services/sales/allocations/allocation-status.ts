@@ -1,0 +1,37 @@
+import { updateRow } from '#db/rows.ts';
+import type { Row } from '#db/schema/index.ts';
+import type { LocalDb } from '#db/types.ts';
+import { nowIso } from '#lib/time.ts';
+import { statusWord } from '#lib/values.ts';
+import { enqueue } from '#services/sync/outbox/enqueue.ts';
+
+export type AllocationStatus = 'applied' | 'pending' | 'reversed';
+
+type ShareTable = 'payment_allocations' | 'payment_balance_allocations';
+
+const sharesOf = <T extends ShareTable>(table: T, paymentId: string, db: LocalDb) =>
+  db.all<Row<T>>(`SELECT * FROM ${table} WHERE credit_transaction_id = ? AND deleted_at IS NULL`, [paymentId]);
+
+/** Gives every share of a payment the status, and answers the sales that they pay. Needs a transaction. */
+export async function setAllocationsStatusForCreditTransaction(
+  paymentId: string,
+  status: AllocationStatus,
+  storeId: string,
+  db: LocalDb,
+): Promise<string[]> {
+  const updated_at = nowIso();
+  async function save(table: ShareTable, share: Row<ShareTable>, version: number): Promise<void> {
+    const changes = { status, updated_at, version };
+    await updateRow(table, share.id, changes, db);
+    const payload = { ...share, ...changes, tenant_id: storeId };
+    await enqueue({ entityType: table, entityId: share.id, operation: 'update', payload }, db);
+  }
+
+  const saleShares = await sharesOf('payment_allocations', paymentId, db);
+  for (const share of saleShares) await save('payment_allocations', share, share.version);
+  for (const share of await sharesOf('payment_balance_allocations', paymentId, db)) {
+    if (statusWord(share.status) === status) continue;
+    await save('payment_balance_allocations', share, Math.max(1, share.version) + 1);
+  }
+  return [...new Set(saleShares.map((share) => share.sale_id))];
+}
