@@ -45,11 +45,13 @@ const where = (sql: string, ...params: string[]): Condition => ({ sql, params })
 const contains = (column: string, text: string): Condition =>
   where(`${column} LIKE ? ESCAPE '\\'`, `%${text.replace(/[\\%_]/g, '\\$&')}%`);
 
+export const looksLikePhone = (text: string): boolean => /^[\d\s+()-]+$/.test(text) && /\d/.test(text);
+
 /** Phones are stored as +233244…, and said as 024 4…: a text that is a number is also sought by its digits. */
 function matching(columns: readonly string[], text: string): Condition {
   if (!text.trim()) return where('TRUE');
   const conditions = columns.map((column) => contains(column, text));
-  if (/^[\d\s+()-]+$/.test(text) && /\d/.test(text)) {
+  if (looksLikePhone(text)) {
     conditions.push(contains('c.phone', normalizePhoneDigits(text).replace(/^0+/, '')));
   }
   return joinConditions('OR', conditions);

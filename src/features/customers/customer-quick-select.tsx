@@ -1,0 +1,89 @@
+import { useState } from 'react';
+import type { Customer } from '#services/customers/types.ts';
+import { Button, cx, PhoneField, Sheet, TextField } from '#ui/index.ts';
+import styles from './customer-quick-select.module.css';
+import { CustomerSearch } from './customer-search.tsx';
+import { useQuickCreate } from './use-quick-create.ts';
+
+export interface CustomerQuickSelectProps {
+  visible: boolean;
+  storeId: string;
+  currencyCode: string;
+  currentCustomer?: Pick<Customer, 'id'> | null;
+  onSelect(customer: Customer): void;
+  onClose(): void;
+  /** The caller's own way to add a customer, for where `allowQuickCreate` is off. */
+  onAddNew?(): void;
+  /** Hides the walk-in customer, for a sale that must name somebody. */
+  excludeDefault?: boolean;
+  allowQuickCreate?: boolean;
+  title?: string;
+}
+
+/** Picks the customer of a sale, or adds one, without leaving the sale. */
+export function CustomerQuickSelect(props: CustomerQuickSelectProps) {
+  const { visible, storeId, onClose, excludeDefault = false, title = 'Select Customer' } = props;
+  const [text, setText] = useState('');
+  const form = useQuickCreate(storeId, choose);
+  const { draft } = form;
+  const addNew = props.allowQuickCreate ? () => form.open(text) : props.onAddNew;
+
+  function choose(customer: Customer) {
+    props.onSelect(customer);
+    onClose();
+    setText('');
+  }
+
+  const footer = draft ? (
+    <>
+      <Button title="Cancel" variant="secondary" disabled={form.saving} onPress={form.cancel} />
+      <Button title="Save customer" type="submit" disabled={!form.isFilled} loading={form.saving} />
+    </>
+  ) : (
+    addNew && <Button title="New customer" icon="add" variant="outline" onPress={addNew} />
+  );
+
+  return (
+    <Sheet
+      visible={visible}
+      onClose={onClose}
+      onSubmit={form.save}
+      busy={form.saving}
+      title={draft ? 'New customer' : title}
+      width={520}
+      flush={!draft}
+      className={cx(!draft && styles.sheet)}
+      footer={footer}
+    >
+      {draft ? (
+        <>
+          <TextField
+            label="Name"
+            autoCapitalize="words"
+            autoFocus={!draft.name}
+            value={draft.name}
+            onChange={(name) => form.change({ name })}
+          />
+          <PhoneField
+            label="Phone"
+            autoFocus={Boolean(draft.name)}
+            value={draft.phone}
+            error={draft.phoneError}
+            onChange={(phone) => form.change({ phone })}
+          />
+        </>
+      ) : (
+        <CustomerSearch
+          storeId={storeId}
+          currencyCode={props.currencyCode}
+          currentId={props.currentCustomer?.id}
+          excludeDefault={excludeDefault}
+          text={text}
+          onText={setText}
+          onChoose={choose}
+          onNobody={addNew}
+        />
+      )}
+    </Sheet>
+  );
+}

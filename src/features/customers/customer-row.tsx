@@ -1,0 +1,66 @@
+import type { Customer } from '#services/customers/types.ts';
+import { Avatar, cx, Icon, KeyHint, ListRow, StatusBadge, Text } from '#ui/index.ts';
+import styles from './customer-quick-select.module.css';
+import {
+  customerBalancePillLabel,
+  getCustomerDepartmentLabel,
+  getCustomerDisplayName,
+  getCustomerEmployerLabel,
+  isInstitutionParty,
+} from './party-display.ts';
+
+interface CustomerRowProps {
+  customer: Customer;
+  currencyCode: string;
+  isCurrent: boolean;
+  /** Enter in the search field chooses this one. */
+  isFirstMatch: boolean;
+  onPress(): void;
+}
+
+function Emblem({ customer, isCurrent }: Pick<CustomerRowProps, 'customer' | 'isCurrent'>) {
+  const standing = customer.is_default ? 'walk-outline' : isInstitutionParty(customer) && 'business-outline';
+  const icon = isCurrent ? 'checkmark' : standing;
+  if (!icon) return <Avatar name={customer.name} seed={customer.id} />;
+  return (
+    <span className={cx(styles.emblem, isCurrent && styles.current)}>
+      <Icon name={icon} />
+    </span>
+  );
+}
+
+export function CustomerRow({ customer, currencyCode, isCurrent, isFirstMatch, onPress }: CustomerRowProps) {
+  const name = getCustomerDisplayName(customer);
+  const isInstitution = isInstitutionParty(customer);
+  const badge = customer.is_default ? 'Default' : isInstitution && 'Institution';
+  const details = [
+    !isInstitution && customer.phone,
+    getCustomerEmployerLabel(customer),
+    getCustomerDepartmentLabel(customer),
+  ]
+    .filter(Boolean)
+    .join(' · ');
+  const cents = customer.credit_balance_cents;
+  const balance = cents !== 0 && customerBalancePillLabel(cents, currencyCode);
+  return (
+    <ListRow
+      dense
+      className={styles.row}
+      leading={<Emblem customer={customer} isCurrent={isCurrent} />}
+      title={name}
+      titleBadge={badge && <StatusBadge label={badge} />}
+      subtitle={details}
+      middle={
+        balance && (
+          <Text numeric variant="sm" tone={cents > 0 ? 'danger' : 'success'} className={styles.balance}>
+            {balance}
+          </Text>
+        )
+      }
+      trailing={isFirstMatch && <KeyHint>Enter</KeyHint>}
+      accessibilityLabel={[name, details, balance].filter(Boolean).join(', ')}
+      selected={isCurrent}
+      onPress={onPress}
+    />
+  );
+}
