@@ -1,6 +1,6 @@
 import { activeStoreId, markDeviceBlocked } from '#stores/auth-store.ts';
 import { noteDeviceSyncDenial } from './device-pause.ts';
-import { engineHooks } from './hooks.ts';
+import { authHooks } from '#services/auth/hooks.ts';
 
 /** The cloud has refused this device: automatic syncs stop, and a blocked device is sent to its own screen. */
 export function handleDeviceSyncDenial(reason: string): void {
@@ -8,5 +8,5 @@ export function handleDeviceSyncDenial(reason: string): void {
   if (reason !== 'device_blocked') return;
   markDeviceBlocked();
   const storeId = activeStoreId();
-  if (storeId) engineHooks.replaceRoute(`/(auth)/device-auth?storeId=${encodeURIComponent(storeId)}`);
+  if (storeId) authHooks.navigate(`/(auth)/device-auth?storeId=${encodeURIComponent(storeId)}`);
 }

@@ -13,16 +13,14 @@ interface EngineHooks {
   loadEngine(): Promise<{
     runSyncCycle(trigger: string, options: { userRequested: boolean }): Promise<SyncCycleResult>;
   }>;
-  replaceRoute(path: string): void;
   /** For the notification history's debug list. */
   addDebugEvent(title: string, body: string, data?: object): void;
   addBreadcrumb(crumb: { category: string; message: string; data?: object }): void;
 
-  // After a cycle. The engine waits for what they return, and logs what they throw.
+  // After a cycle. What they throw is logged and stops nothing.
   logSyncMetrics(record: object): Done;
   flushDiagnosticOutbox(): Done;
   restoreNulledCashierIds(): Done;
-  refreshPosPaymentPolicyFromApi(storeId: string): Done;
   runIntegrityAfterSyncCycle(outcome: CycleOutcome): Done;
   verifyAfterSyncCycle(outcome: CycleOutcome): Done;
   reportSyncHealthHeartbeat(result: SyncCycleResult): Done;
@@ -38,13 +36,11 @@ const nothing = () => {};
 
 export const engineHooks = createHooks<EngineHooks>({
   loadEngine: () => Promise.reject(new Error('The sync engine is not wired in')),
-  replaceRoute: nothing,
   addDebugEvent: nothing,
   addBreadcrumb: nothing,
   logSyncMetrics: nothing,
   flushDiagnosticOutbox: nothing,
   restoreNulledCashierIds: nothing,
-  refreshPosPaymentPolicyFromApi: nothing,
   runIntegrityAfterSyncCycle: nothing,
   verifyAfterSyncCycle: nothing,
   reportSyncHealthHeartbeat: nothing,

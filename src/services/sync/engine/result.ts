@@ -64,3 +64,6 @@ export const skippedResult = (
   pullError: null,
   ...details,
 });
+
+export const devicePausedOutcome = (reason: string) =>
+  ({ status: 'skipped', errorMessage: `Device access paused (${reason})`, pullError: reason }) as const;

@@ -1,0 +1,127 @@
+// One cycle: tidy the outbox, push, pull, and the tasks that follow.
+import { shouldDeferBackgroundSync } from '#db/turns.ts';
+import { attempt } from '#lib/attempt.ts';
+import { nowMs, parseTimeMs } from '#lib/time.ts';
+import { errorMessage } from '#lib/values.ts';
+import { isOnline } from '#platform/network.ts';
+import { secureStorage } from '#platform/secure-storage.ts';
+import { isTerminalDeviceSyncDenial } from '#services/auth/devices/device-denial.ts';
+import { hasApiStatus, SERVERS_UNAVAILABLE_MESSAGE } from '#services/cloud/api-error.ts';
+import { useAuthStore } from '#stores/auth-store.ts';
+import { compactDuplicateCustomerUpdates, compactDuplicateOrderUpdates } from '../outbox/compaction.ts';
+import { countOutboxRows } from '../outbox/queries.ts';
+import { escalateExhaustedPushRows, reclaimServerFaultRows } from '../outbox/reclaim.ts';
+import { SQL_OPEN } from '../outbox/rules.ts';
+import { reclaimLocalSchemaFaultRows } from '../outbox/schema-faults.ts';
+import { sweepOrphanedLocalWrites } from '../outbox/sweep.ts';
+import { pullDuringCycle } from '../pull/pull.ts';
+import { autoResolveRefusedAllocationCreates } from '../push/allocation-refusals.ts';
+import { type PushOutcome, pushCycleStatus, pushOutbox } from '../push/push.ts';
+import { SESSION_EXPIRED_MESSAGE } from '../push/send.ts';
+import { reconcileDefaultCustomerRemovalRows } from '../review/customer-removals.ts';
+import { computeSyncCadence } from './cadence.ts';
+import { runPostCycleTasks } from './post-cycle.ts';
+import { checkContract, checkServerSession, noteSessionRejected } from './preflight.ts';
+import { devicePausedOutcome, type SyncCycleResult, skippedResult } from './result.ts';
+
+export interface CycleRequest {
+  trigger: string;
+  userRequested: boolean;
+  signal: AbortSignal;
+}
+
+type Outcome = Partial<SyncCycleResult> & Pick<SyncCycleResult, 'status'>;
+
+const countOpenRows = () => countOutboxRows(SQL_OPEN);
+
+const HOUSEKEEPING = [
+  reclaimServerFaultRows,
+  reclaimLocalSchemaFaultRows,
+  reconcileDefaultCustomerRemovalRows,
+  compactDuplicateCustomerUpdates,
+  compactDuplicateOrderUpdates,
+  autoResolveRefusedAllocationCreates,
+];
+
+let moreSalesToSweep = false;
+
+/** No fault in the tidying may keep a sale from being sent. */
+async function tidyAndPush(signal: AbortSignal): Promise<PushOutcome> {
+  const tidy = (step: () => Promise<unknown>) => attempt(`[backgroundSync] ${step.name} failed`, step);
+  const { deferred, requeued } = await sweepOrphanedLocalWrites({ force: moreSalesToSweep });
+  moreSalesToSweep = deferred > 0 && requeued > 0;
+  for (const step of HOUSEKEEPING) await tidy(step);
+  const push = await pushOutbox({ signal });
+  await tidy(escalateExhaustedPushRows);
+  return push;
+}
+
+async function reasonNotToRun(storeId: string | null): Promise<Outcome | null> {
+  if (!(await isOnline())) return { status: 'skipped', errorMessage: 'Device is offline' };
+  const session = await checkServerSession();
+  if (session === 'unavailable') return { status: 'failed', errorMessage: SERVERS_UNAVAILABLE_MESSAGE };
+  if (session === 'missing') {
+    return useAuthStore.getState().isAuthenticated
+      ? { status: 'failed', errorMessage: SESSION_EXPIRED_MESSAGE }
+      : { status: 'skipped', errorMessage: 'Not signed in' };
+  }
+  const blocked = await checkContract(storeId);
+  return blocked ? { status: 'skipped', errorMessage: blocked } : null;
+}
+
+function pushedOutcome({ processed, succeeded, excused, error, interruptedBy, serverTimestamp }: PushOutcome): Outcome {
+  const serverMs = parseTimeMs(serverTimestamp);
+  return {
+    status: pushCycleStatus(succeeded, processed + (interruptedBy ? 1 : 0), excused),
+    processed,
+    succeeded,
+    failed: processed - succeeded - excused,
+    errorMessage: interruptedBy ? errorMessage(interruptedBy) : error,
+    serverTimestamp,
+    clockSkewMs: serverMs === null ? undefined : serverMs - nowMs(),
+  };
+}
+
+async function exchange({ userRequested, signal }: CycleRequest): Promise<Outcome> {
+  const push = await tidyAndPush(signal);
+  const pushed = pushedOutcome(push);
+  const { interruptedBy } = push;
+  if (isTerminalDeviceSyncDenial(interruptedBy)) throw interruptedBy;
+  if (hasApiStatus(interruptedBy, 401)) {
+    await noteSessionRejected();
+    return { ...pushed, errorMessage: SESSION_EXPIRED_MESSAGE };
+  }
+  // After a lost answer the cloud's figures may hold changes that still wait here; a pull would count them twice.
+  if (interruptedBy && !hasApiStatus(interruptedBy, 400, 409, 500)) return pushed;
+  if (signal.aborted) return { ...pushed, status: 'partial', errorMessage: 'Sync ran out of time' };
+
+  const { pullSuccess, pullRan, pullError, terminalDeviceDenial } = await pullDuringCycle(userRequested, signal);
+  const outcome = { ...pushed, pullSuccess, pullRan, pullError };
+  if (terminalDeviceDenial) return { ...outcome, ...devicePausedOutcome(terminalDeviceDenial) };
+  if ((pullSuccess && !pullError) || pushed.status !== 'success') return outcome;
+  const status = pullRan || pullSuccess || push.succeeded > 0 ? 'partial' : 'failed';
+  return { ...outcome, status, errorMessage: `Pull failed: ${pullError ?? 'no answer'}` };
+}
+
+export async function executeSyncCycle(request: CycleRequest): Promise<SyncCycleResult> {
+  const { trigger, userRequested } = request;
+  const cadence = computeSyncCadence();
+  // Opening an outlet asks for its own syncs, as the user's.
+  if (!userRequested && shouldDeferBackgroundSync())
+    return skippedResult(trigger, 'An outlet is being opened', { cadence });
+
+  const startedAt = nowMs();
+  const storeId = await secureStorage.getCurrentStoreId();
+  const queueDepthBefore = await countOpenRows();
+  const outcome = (await reasonNotToRun(storeId)) ?? (await exchange(request));
+  const result = skippedResult(trigger, undefined, {
+    ...outcome,
+    didSync: outcome.status === 'success' || outcome.status === 'partial',
+    queueDepthBefore,
+    queueDepthAfter: await countOpenRows(),
+    durationMs: nowMs() - startedAt,
+    cadence,
+  });
+  await runPostCycleTasks(result, { storeId, userRequested });
+  return result;
+}

@@ -1,0 +1,78 @@
+// What makes a page sync by itself: being shown, getting its network back, taking the lead, and the clock.
+import { unbrickLocalSqlite } from '#db/unbrick.ts';
+import { attempt } from '#lib/attempt.ts';
+import { SECOND_MS } from '#lib/time.ts';
+import { subscribeToNetworkStatus } from '#platform/network.ts';
+import { getRuntimeTarget } from '#platform/runtime.ts';
+import { getSingleInstanceManager } from '#platform/tabs/single-instance.ts';
+import { shouldReleaseSqliteHandleOnHidden, shouldRunVisibilitySync } from '#services/auth/session/visibility-rules.ts';
+import { useAuthStore } from '#stores/auth-store.ts';
+import { useSessionLockStore } from '#stores/session-lock-store.ts';
+import { clearDeviceSyncPause, isDeviceSyncPaused } from './device-pause.ts';
+import { isSyncPaused, pauseSync, resumeSync } from './pause.ts';
+import { startSchedule, stopSchedule } from './schedule.ts';
+import { isSyncInProgress, triggerThrottledSync } from './triggers.ts';
+
+const POLL_MS = 30 * SECOND_MS;
+/** Focus, network and power events come in bursts. */
+export const EVENT_THROTTLE_MS = 5 * SECOND_MS;
+
+const isVisible = () => globalThis.document?.visibilityState !== 'hidden';
+
+/** Nothing can be sent while nobody is signed in, and the sign-in page need not load the engine. */
+export function syncByItself(minIntervalMs: number, trigger = 'manual'): void {
+  if (useAuthStore.getState().isAuthenticated && !isSyncPaused()) void triggerThrottledSync(minIntervalMs, trigger);
+}
+
+function syncByTheClock(minIntervalMs: number): void {
+  if (isVisible() && !isDeviceSyncPaused() && !isSyncInProgress()) syncByItself(minIntervalMs);
+}
+
+function syncOnReturn(): void {
+  const sessionLocked = useSessionLockStore.getState().isLocked;
+  if (!shouldRunVisibilitySync({ visible: isVisible(), syncPaused: isSyncPaused(), sessionLocked })) return;
+  clearDeviceSyncPause();
+  syncByItself(0);
+}
+
+let pausedWhileHidden = false;
+
+function endHiddenPause(): void {
+  if (pausedWhileHidden) resumeSync();
+  pausedWhileHidden = false;
+}
+
+/** A browser may freeze a hidden tab at any moment, so it lets go of the database first. */
+function followVisibility(): void {
+  if (isVisible()) {
+    endHiddenPause();
+    syncOnReturn();
+  } else if (shouldReleaseSqliteHandleOnHidden(getRuntimeTarget())) {
+    if (!pausedWhileHidden) pauseSync();
+    pausedWhileHidden = true;
+    void attempt('[BackgroundSync Web] Background SQLite release failed', () => unbrickLocalSqlite('pwa-background'));
+  }
+}
+
+let subscriptions: (() => void)[] = [];
+
+export function unregisterBackgroundSync(): void {
+  for (const unsubscribe of subscriptions.splice(0)) unsubscribe();
+}
+
+export function registerBackgroundSync(): void {
+  if (subscriptions.length > 0) return;
+  startSchedule(() => syncByTheClock(0));
+  // A second less, or a tick that comes a hair early would be throttled and halve the rate.
+  const poll = setInterval(() => syncByTheClock(POLL_MS - SECOND_MS), POLL_MS);
+  globalThis.document?.addEventListener('visibilitychange', followVisibility);
+  subscriptions = [
+    stopSchedule,
+    endHiddenPause,
+    () => clearInterval(poll),
+    () => globalThis.document?.removeEventListener('visibilitychange', followVisibility),
+    subscribeToNetworkStatus(({ isOnline }) => isOnline && syncByItself(0, 'network-online')),
+    // The lead reaches a tab a moment after it was shown, when its own request has already been turned down.
+    getSingleInstanceManager().subscribe((status) => status === 'primary' && syncOnReturn()),
+  ];
+}

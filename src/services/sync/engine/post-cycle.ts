@@ -1,0 +1,106 @@
+// What follows a cycle. No step can fail the cycle or stop the steps after it.
+import { getAppState, setAppState } from '#db/app-state.ts';
+import { attempt, attemptSync } from '#lib/attempt.ts';
+import { DAY_MS, MINUTE_MS, nowIso, nowMs, parseTimeMs, toIso } from '#lib/time.ts';
+import { refreshEffectivePermissions } from '#services/auth/permissions/grants.ts';
+import { refreshPosPaymentPolicyFromApi } from '#services/sales/payments/policy.ts';
+import { useAuthStore } from '#stores/auth-store.ts';
+import {
+  isAutoClearableSyncAttention,
+  shouldClearResolvedSyncAttention,
+  useSyncAttentionStore,
+} from '#stores/sync-attention-store.ts';
+import { isTransientCriticalConvergenceWarning } from '../download/convergence-warning.ts';
+import { auditRecordOf, logSyncAudit } from '../health/audit.ts';
+import { SYNC_STATE_KEYS } from '../health/state-keys.ts';
+import { purgeSynced } from '../outbox/purge.ts';
+import { getSummary, publishQueueSummaryToEvents } from '../outbox/summary.ts';
+import { writeLastSuccessfulSyncAt } from '../pull/pull-cursor.ts';
+import { engineHooks } from './hooks.ts';
+import type { SyncCycleResult } from './result.ts';
+
+const KEEP_SYNCED_FOR_MS = 7 * DAY_MS;
+const KEEP_SYNCED_ROWS = 2000;
+const QUIET_CALLS_EVERY_MS = 5 * MINUTE_MS;
+
+const step = (failure: string, work: () => unknown) => attempt(`[backgroundSync] ${failure}`, work);
+
+export async function clearResolvedSyncWarnings(result: SyncCycleResult): Promise<void> {
+  if (!shouldClearResolvedSyncAttention(result, await getSummary())) return;
+  const attention = useSyncAttentionStore.getState();
+  if (attention.hasPendingPull && isAutoClearableSyncAttention(attention.reason)) attention.clearPendingPull();
+  for (const field of ['offlineRecoveryMessage', 'criticalConvergenceWarning'] as const) {
+    if (isTransientCriticalConvergenceWarning(useAuthStore.getState()[field])) useAuthStore.setState({ [field]: null });
+  }
+}
+
+/** Never in the middle of a sale. */
+export async function purgeSyncedQueueDaily(): Promise<void> {
+  if (attemptSync('[backgroundSync] Failed to read the cart', engineHooks.cartHasItems)) return;
+  const lastPurge = parseTimeMs(await getAppState(SYNC_STATE_KEYS.LAST_PURGE_AT));
+  if (lastPurge !== null && Math.abs(nowMs() - lastPurge) < DAY_MS) return;
+  const purged = await purgeSynced(toIso(nowMs() - KEEP_SYNCED_FOR_MS), { maxSyncedRows: KEEP_SYNCED_ROWS });
+  await setAppState(SYNC_STATE_KEYS.LAST_PURGE_AT, nowIso());
+  if (purged > 0) engineHooks.addBreadcrumb({ category: 'sync', message: 'purge-synced-queue', data: { purged } });
+}
+
+let lastCalls: { at: number; storeId: string | null } | null = null;
+
+/** The calls that follow a cycle are left out of most quiet ones: an idle till pays for one request, not five. */
+function claimFollowUpCalls(result: SyncCycleResult, storeId: string | null, userRequested: boolean): boolean {
+  if (result.status === 'skipped') return false;
+  const isQuiet = result.status === 'success' && result.processed === 0 && !userRequested;
+  if (isQuiet && lastCalls?.storeId === storeId && Math.abs(nowMs() - lastCalls.at) < QUIET_CALLS_EVERY_MS)
+    return false;
+  lastCalls = { at: nowMs(), storeId };
+  return true;
+}
+
+async function stampSuccess(result: SyncCycleResult, storeId: string | null): Promise<void> {
+  useSyncAttentionStore.getState().setLastSyncAt(nowMs());
+  await step('Failed to persist last successful sync timestamp', () => writeLastSuccessfulSyncAt(storeId));
+  await step('Failed to clear resolved sync warnings', () => clearResolvedSyncWarnings(result));
+  if (result.pullRan) await step('Failed to restore nulled cashier ids', engineHooks.restoreNulledCashierIds);
+}
+
+async function refreshRules(storeId: string | null): Promise<void> {
+  const userId = useAuthStore.getState().user?.id;
+  await Promise.all([
+    step('Failed to refresh POS payment policy after sync', async () =>
+      refreshPosPaymentPolicyFromApi(await getAppState('active_store_id')),
+    ),
+    storeId &&
+      userId &&
+      step('Failed to refresh effective permissions after sync', () => refreshEffectivePermissions(storeId, userId)),
+  ]);
+}
+
+export async function runPostCycleTasks(
+  result: SyncCycleResult,
+  { storeId, userRequested }: { storeId: string | null; userRequested: boolean },
+): Promise<void> {
+  const { status, processed, succeeded, failed, trigger, timestamp, pullSuccess } = result;
+  const mayCall = claimFollowUpCalls(result, storeId, userRequested);
+  await step('Failed to write the sync audit', () => logSyncAudit(result));
+  if (mayCall) {
+    const metrics = { ...auditRecordOf(result), timestamp, deviceTimestamp: timestamp };
+    void step('Failed to send sync metrics', () => engineHooks.logSyncMetrics(metrics));
+  }
+  if (status === 'success') {
+    await stampSuccess(result, storeId);
+    if (mayCall) await refreshRules(storeId);
+  }
+  await step('Local data integrity / anomaly verify failed', async () => {
+    await engineHooks.runIntegrityAfterSyncCycle({ pullSuccess, storeId });
+    await engineHooks.verifyAfterSyncCycle({ pullSuccess, storeId });
+  });
+  await step('Daily sync_queue purge failed', purgeSyncedQueueDaily);
+  engineHooks.addBreadcrumb({
+    category: 'sync',
+    message: 'sync-cycle-end',
+    data: { status, processed, succeeded, failed, trigger },
+  });
+  if (mayCall) void step('Health heartbeat failed', () => engineHooks.reportSyncHealthHeartbeat(result));
+  void step('Pending-upload backup after cycle failed', () => engineHooks.backupPendingUploadsAfterSyncCycle(status));
+  await step('Failed to publish the outbox summary', publishQueueSummaryToEvents);
+}

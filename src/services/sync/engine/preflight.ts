@@ -1,0 +1,58 @@
+// What must hold before anything is sent: a session that the cloud accepts, and agreement on the shape of the data.
+import { MINUTE_MS, nowMs } from '#lib/time.ts';
+import { getOrCreateDeviceId } from '#platform/device-identity.ts';
+import { secureStorage } from '#platform/secure-storage.ts';
+import { ensureActiveServerSession, type ServerSessionState } from '#services/auth/session/server-session.ts';
+import { runSchemaHandshake } from '#services/cloud/handshake/schema-handshake.ts';
+import { setAuthMode, useAuthStore } from '#stores/auth-store.ts';
+import {
+  clearSchemaDriftAfterPassingHandshake,
+  getPendingPullUserMessage,
+  useSyncAttentionStore,
+} from '#stores/sync-attention-store.ts';
+import { isLocalSchemaFaultStuck } from '../outbox/schema-faults.ts';
+
+const HANDSHAKE_HOLDS_MS = 15 * MINUTE_MS;
+
+export function applySessionCheckToAuthMode(status: ServerSessionState): void {
+  const { isAuthenticated, authMode } = useAuthStore.getState();
+  if (!isAuthenticated || status === 'unavailable') return;
+  const next = status === 'missing' ? 'reauth_required' : 'online';
+  if (next !== authMode) setAuthMode(next);
+}
+
+let rejectedToken: string | null = null;
+
+/** The cloud has refused a token that looks good, and no refresh helped: it counts as none from now on. */
+export async function noteSessionRejected(): Promise<void> {
+  rejectedToken = await secureStorage.getAuthToken();
+  applySessionCheckToAuthMode('missing');
+}
+
+export async function checkServerSession(): Promise<ServerSessionState> {
+  const isRejected = rejectedToken !== null && rejectedToken === (await secureStorage.getAuthToken());
+  const state = isRejected ? 'missing' : await ensureActiveServerSession();
+  applySessionCheckToAuthMode(state);
+  return state;
+}
+
+let agreed: { who: string; at: number } | null = null;
+
+/** Answers why sync must not run, or null. An agreement holds for a while, so a quiet cycle does not ask again. */
+export async function checkContract(storeId: string | null): Promise<string | null> {
+  const deviceId = await getOrCreateDeviceId();
+  const who = [deviceId, storeId, await secureStorage.getUserId()].join();
+  if (agreed?.who === who && Math.abs(nowMs() - agreed.at) < HANDSHAKE_HOLDS_MS) return null;
+
+  const handshake = await runSchemaHandshake({ deviceId, storeId });
+  const attention = useSyncAttentionStore.getState();
+  if (handshake.blockSync) {
+    const reason = handshake.reason === 'remote_capability_failed' ? 'server_update' : 'client_upgrade_required';
+    attention.markPendingPull(reason, handshake.upgradeMessage);
+    return getPendingPullUserMessage(reason, handshake.upgradeMessage);
+  }
+  if (handshake.requiresAttention) attention.markPendingPull('schema_drift');
+  else if (!(await isLocalSchemaFaultStuck())) clearSchemaDriftAfterPassingHandshake(handshake);
+  if (handshake.reason !== 'request_failed') agreed = { who, at: nowMs() };
+  return null;
+}

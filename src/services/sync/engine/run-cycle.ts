@@ -1,0 +1,131 @@
+// The engine's door: which requests get a cycle, one at a time, and what each outcome means for the next request.
+import { withTimeoutOr } from '#lib/async.ts';
+import { attempt } from '#lib/attempt.ts';
+import { MINUTE_MS } from '#lib/time.ts';
+import { errorMessage } from '#lib/values.ts';
+import { deviceDenialReason } from '#services/auth/devices/device-denial.ts';
+import { getApiRateLimitWaitMs } from '#services/cloud/rate-limit.ts';
+import { useSyncAttentionStore } from '#stores/sync-attention-store.ts';
+import { syncEvents } from '../health/sync-events.ts';
+import { scheduleCustomerProfileHydrate } from '../pull/profile-hydrate.ts';
+import { computeSyncCadence } from './cadence.ts';
+import {
+  breakerWaitMs,
+  openBreakerForRateLimit,
+  recordBreakerFailure,
+  resetBreaker,
+  wholeSeconds,
+} from './circuit-breaker.ts';
+import { type CycleRequest, executeSyncCycle } from './cycle.ts';
+import { handleDeviceSyncDenial } from './device-denial.ts';
+import { clearDeviceSyncPause, deviceSyncPauseReason, isBypassTrigger } from './device-pause.ts';
+import { engineHooks } from './hooks.ts';
+import { getSyncLeaderState } from './leader.ts';
+import { shouldFollowUpUserPull } from './manual-pull.ts';
+import { isEnginePaused } from './pause.ts';
+import { devicePausedOutcome, type SyncCycleResult, skippedResult } from './result.ts';
+
+const TAG = '[backgroundSync]';
+export const WATCHDOG_MS = 2 * MINUTE_MS;
+
+let inFlight: Promise<SyncCycleResult> | null = null;
+
+/** Why no new cycle may start now; null when one may. */
+function reasonToWait(trigger: string): string | null {
+  if (!isBypassTrigger(trigger)) {
+    const cooldownMs = getApiRateLimitWaitMs();
+    if (cooldownMs > 0) {
+      openBreakerForRateLimit(cooldownMs);
+      return `API rate limited (wait ${wholeSeconds(cooldownMs)}s)`;
+    }
+    if (breakerWaitMs() > 0) return `Circuit breaker OPEN (wait ${wholeSeconds(breakerWaitMs())}s)`;
+  }
+  return isEnginePaused() ? 'Sync paused for critical database operation' : null;
+}
+
+function noteFailure(message: string): void {
+  const cooldownMs = getApiRateLimitWaitMs();
+  if (cooldownMs > 0 || /rate limit|\b429\b/i.test(message)) openBreakerForRateLimit(cooldownMs);
+  else recordBreakerFailure();
+  syncEvents.recordSyncFailure(message);
+  console.warn(`${TAG} Sync failed:`, message);
+}
+
+function noteOutcome({ status, errorMessage, serverTimestamp }: SyncCycleResult): void {
+  if (status === 'failed') noteFailure(errorMessage ?? 'Sync failed');
+  if (status === 'partial') syncEvents.recordSyncFailure(errorMessage ?? 'Partial sync');
+  if (status === 'success') {
+    clearDeviceSyncPause();
+    resetBreaker();
+    syncEvents.recordSyncSuccess(serverTimestamp);
+    void attempt(`${TAG} Failed to send queued diagnostic reports`, engineHooks.flushDiagnosticOutbox);
+  }
+}
+
+/** A cycle that hangs must not hold the lock for ever. It is told to stop, and left to end by itself. */
+async function executeUnderWatchdog(request: Omit<CycleRequest, 'signal'>): Promise<SyncCycleResult> {
+  const stop = new AbortController();
+  const result = await withTimeoutOr(executeSyncCycle({ ...request, signal: stop.signal }), WATCHDOG_MS, null);
+  if (result) return result;
+  stop.abort();
+  const { trigger } = request;
+  const message = `Sync cycle watchdog timed out after ${WATCHDOG_MS}ms`;
+  engineHooks.addDebugEvent('sync:watchdog', message, { trigger, timeout: WATCHDOG_MS });
+  return skippedResult(trigger, message, { status: 'failed', durationMs: WATCHDOG_MS });
+}
+
+function announce(isSyncing: boolean): void {
+  syncEvents.emit(isSyncing);
+  useSyncAttentionStore.getState().setSyncing(isSyncing);
+}
+
+async function runAdmitted(trigger: string, userRequested: boolean): Promise<SyncCycleResult> {
+  let result: SyncCycleResult | undefined;
+  try {
+    result = await executeUnderWatchdog({ trigger, userRequested });
+    noteOutcome(result);
+    return result;
+  } catch (error) {
+    const denial = deviceDenialReason(error);
+    if (denial) {
+      handleDeviceSyncDenial(denial);
+      return skippedResult(trigger, undefined, devicePausedOutcome(denial));
+    }
+    noteFailure(errorMessage(error, 'Unknown sync error'));
+    throw error;
+  } finally {
+    inFlight = null;
+    announce(false);
+    // The status was last derived while the cycle ran.
+    syncEvents.updateHealth({});
+    if (result?.didSync) scheduleCustomerProfileHydrate();
+  }
+}
+
+export async function runSyncCycle(trigger: string, { userRequested = false } = {}): Promise<SyncCycleResult> {
+  const refused = (details: Partial<SyncCycleResult>) =>
+    skippedResult(trigger, undefined, { ...details, cadence: computeSyncCadence() });
+
+  const { reason: notLeader } = await getSyncLeaderState();
+  if (notLeader) return refused({ errorMessage: notLeader });
+
+  const pauseReason = deviceSyncPauseReason();
+  if (pauseReason && !isBypassTrigger(trigger)) return refused(devicePausedOutcome(pauseReason));
+  clearDeviceSyncPause();
+
+  if (inFlight) {
+    // Its error is its own caller's.
+    const joined = await inFlight.catch(() => null);
+    const isAnswer =
+      joined &&
+      !shouldFollowUpUserPull({ userRequested, inflightStatus: joined.status, inflightPullRan: joined.pullRan });
+    if (isAnswer) return joined;
+    if (inFlight) return inFlight;
+  }
+
+  const wait = reasonToWait(trigger);
+  if (wait) return refused({ errorMessage: wait });
+  inFlight = runAdmitted(trigger, userRequested);
+  announce(true);
+  return inFlight;
+}

@@ -1,0 +1,31 @@
+import { attempt } from '#lib/attempt.ts';
+import { installQuitSignOutGuard } from '#services/auth/session/shutdown.ts';
+import { installDesktopHostLifecycle } from '#services/desktop/lifecycle.ts';
+import { useAuthStore } from '#stores/auth-store.ts';
+import { getSummary, openRowCount } from '../outbox/summary.ts';
+import { attachDesktopTriggers } from './desktop-triggers.ts';
+import { engineHooks } from './hooks.ts';
+import { registerBackgroundSync, unregisterBackgroundSync } from './page-triggers.ts';
+import { triggerForegroundSync } from './triggers.ts';
+
+const sendWhatWaits = () =>
+  attempt('[SyncProvider] Initial sync failed', async () => {
+    if (useAuthStore.getState().isAuthenticated && openRowCount(await getSummary()) > 0) await triggerForegroundSync();
+  });
+
+/** Keeps the page in sync until the function that it answers is called. */
+export function startSync(): () => void {
+  registerBackgroundSync();
+  const uninstalls = [
+    unregisterBackgroundSync,
+    attachDesktopTriggers(),
+    installDesktopHostLifecycle(),
+    installQuitSignOutGuard(),
+    engineHooks.installCustomerDisplayMirror(),
+    useAuthStore.subscribe((now, before) => now.isAuthenticated && !before.isAuthenticated && sendWhatWaits()),
+  ];
+  void sendWhatWaits();
+  return () => {
+    for (const uninstall of uninstalls) uninstall();
+  };
+}

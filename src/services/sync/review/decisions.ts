@@ -1,0 +1,104 @@
+// What a person can do with a change that will not go through: send it again, take the cloud's, or drop it.
+import { deleteRow, getRow } from '#db/rows.ts';
+import { isTableName } from '#db/schema/index.ts';
+import { withDbTransaction } from '#db/transaction.ts';
+import type { LocalDb } from '#db/types.ts';
+import { attempt } from '#lib/attempt.ts';
+import { nowIso } from '#lib/time.ts';
+import { asRecord, firstNumber } from '#lib/values.ts';
+import { isCustomerMergedReview } from '#services/customers/upload-payloads.ts';
+import { writeServerRows } from '../apply/apply-change.ts';
+import { requestSync } from '../engine/triggers.ts';
+import { queueRecordId, SALE_ENTITY_TYPES } from '../outbox/entity.ts';
+import { outboxHooks } from '../outbox/hooks.ts';
+import { FRESH_START, markServerWins, patchOutboxRows, withOutboxWrite } from '../outbox/marks.ts';
+import { saleMirrorEntityIds } from '../outbox/pending-sale.ts';
+import { healLocalPlaceholderIds } from '../outbox/placeholder-ids.ts';
+import { countOutboxRows, getOutboxRow, hasOpenOutbox, hasPending } from '../outbox/queries.ts';
+import { SQL_LIST } from '../outbox/rules.ts';
+import type { OutboxRow } from '../outbox/types.ts';
+import { serverSnapshotOf } from './review-list.ts';
+
+export const SALE_NOT_ONLINE_MESSAGE = 'Online does not have this sale yet, so it can only be sent again.';
+
+/** A row that is settled meanwhile is not there to decide on: sending it again would undo what replaced it. */
+async function getOpenRow(id: string, db: LocalDb): Promise<OutboxRow | null> {
+  const row = await getOutboxRow(id, db);
+  return row?.sync_status === 'synced' ? null : row;
+}
+
+export function resolveReviewKeepDevice(id: string): Promise<void> {
+  return withOutboxWrite(async (db) => {
+    await healLocalPlaceholderIds(db);
+    const row = await getOpenRow(id, db);
+    if (!row) throw new Error('Review item not found');
+    if (row.entity_type === 'customers' && isCustomerMergedReview(row.last_error)) return;
+    const now = nowIso();
+    const payload = asRecord(row.payload);
+    const kept = {
+      ...payload,
+      version: (firstNumber(row.last_server_version ?? payload.version) ?? 0) + 1,
+      conflict_resolution: 'client_wins',
+      conflict_hint: { ...asRecord(payload.conflict_hint), strategy: 'merchant_keep_device', resolved_at: now },
+    };
+    const resend = { conflict_resolution: 'client_wins', server_timestamp: null, client_timestamp: now };
+    await patchOutboxRows(id, { ...FRESH_START, ...resend, payload: JSON.stringify(kept) }, db);
+    requestSync(db);
+  });
+}
+
+/** Gives up a change of a sale. The sale itself is never given up: then the cloud would never hear of its money. */
+async function giveUpSaleChange(row: OutboxRow, db: LocalDb): Promise<void> {
+  const sale = await getRow('transactions', queueRecordId('transactions', row.entity_id), db);
+  const entityIds = sale ? saleMirrorEntityIds(sale.id, sale.store_id) : [row.entity_id];
+  const wasAccepted = `entity_type = 'transactions' AND entity_id IN ${SQL_LIST} AND server_timestamp IS NOT NULL`;
+  const isOnline =
+    serverSnapshotOf(row) !== null ||
+    (sale !== null && (sale.synced === 1 || sale.upload_intent === 0)) ||
+    (await countOutboxRows(wasAccepted, [JSON.stringify(entityIds)], db)) > 0;
+  if (!isOnline && row.operation === 'create') throw new Error(SALE_NOT_ONLINE_MESSAGE);
+  await markServerWins(row.id, null, db);
+  if (isOnline && sale && !(await hasOpenOutbox(SALE_ENTITY_TYPES, entityIds, db))) {
+    await db.run('UPDATE transactions SET synced = 1, upload_intent = 0 WHERE id = ?', [sale.id]);
+  }
+}
+
+/** The feed may have passed the cloud's copy long ago, so the one that came with the conflict is written now. */
+async function adoptServerSnapshot(row: OutboxRow): Promise<void> {
+  const snapshot = serverSnapshotOf(row);
+  const table = row.entity_type;
+  if (!snapshot?.id || table === 'inventory' || !isTableName(table)) return;
+  await withDbTransaction(
+    async (db) => {
+      if (!(await hasPending(table, row.entity_id, db))) await writeServerRows(db, table, [snapshot]);
+    },
+    { changed: [table], reason: 'review-keep-server' },
+  );
+}
+
+export async function resolveReviewKeepServer(id: string): Promise<void> {
+  const row = await withOutboxWrite(async (db) => {
+    const row = await getOpenRow(id, db);
+    if (row && SALE_ENTITY_TYPES.includes(row.entity_type)) await giveUpSaleChange(row, db);
+    else if (row) await markServerWins(id, null, db);
+    return row;
+  });
+  if (!row) return;
+  if (row.entity_type === 'payment_allocations') {
+    await attempt('[syncService] discard allocation after server wins failed', () =>
+      outboxHooks.discardLocalPaymentAllocationForServerWins(row.entity_id),
+    );
+  }
+  await attempt('[syncService] Failed to take over the server copy', () => adoptServerSnapshot(row));
+  requestSync();
+}
+
+/** False for what must not be dropped: sales, orders, and rows that are being sent or already settled. */
+export function discardOutboundUpload(id: string): Promise<boolean> {
+  return withOutboxWrite(async (db) => {
+    const row = await getOpenRow(id, db);
+    if (!row || row.sync_status === 'processing' || [...SALE_ENTITY_TYPES, 'orders'].includes(row.entity_type))
+      return false;
+    return deleteRow('sync_queue', id, db);
+  });
+}
