@@ -4,16 +4,21 @@ import { ensureStoragePersistence } from '#platform/storage-persistence.ts';
 import { getOdStaffToken } from '#services/auth/console-session.ts';
 import { authHooks } from '#services/auth/hooks.ts';
 import { noticeForbidden } from '#services/auth/permissions/permission-notice.ts';
+import { assertCanMutateOffline } from '#services/auth/session/offline-read-only.ts';
 import { renewRejectedToken } from '#services/auth/session/server-session.ts';
 import { invalidateSessionAndPrompt } from '#services/auth/session/session-expiry.ts';
 import { signOutOnAppQuit } from '#services/auth/session/shutdown.ts';
 import { watchSession } from '#services/auth/session/watch-session.ts';
 import { scrubPinFromBrowserLocation } from '#services/auth/sign-in/pending-store-login.ts';
+import { handshakeHooks } from '#services/cloud/handshake/hooks.ts';
 import { apiHooks } from '#services/cloud/hooks.ts';
 import { loginFailureHooks } from '#services/cloud/login-failure.ts';
 import { connectSocketWithSession } from '#services/cloud/socket/follow-session.ts';
 import { desktopHooks } from '#services/desktop/hooks.ts';
+import { engineHooks } from '#services/sync/engine/hooks.ts';
 import { triggerForegroundSync } from '#services/sync/engine/triggers.ts';
+import { outboxHooks } from '#services/sync/outbox/hooks.ts';
+import { setOplogChangefeedCapability } from '#services/sync/pull/oplog-cursor.ts';
 import { useAppSettingsStore } from '#stores/app-settings-store.ts';
 import { followAppearance } from '#ui/theme/appearance.ts';
 
@@ -44,9 +49,17 @@ function wireDevice(): void {
   if (isDesktopHost()) void import('#services/desktop/lifecycle.ts').then((host) => host.installDesktopHostLifecycle());
 }
 
+/** What sync needs to run. Tests of a syncing device wire this. */
+export function wireSyncEngine(): void {
+  outboxHooks.hang({ assertCanMutateOffline });
+  engineHooks.hang({ loadEngine: () => import('#services/sync/engine/run-cycle.ts') });
+  handshakeHooks.hang({ setOplogChangefeedCapability });
+}
+
 /** The one place where the rooms are wired together. Runs once, before the first screen. */
 export function wireApp(): void {
   followAppearance(useAppSettingsStore);
   wireAuth();
   wireDevice();
+  wireSyncEngine();
 }

@@ -1,6 +1,6 @@
+import { authHooks } from '#services/auth/hooks.ts';
 import { activeStoreId, markDeviceBlocked } from '#stores/auth-store.ts';
 import { noteDeviceSyncDenial } from './device-pause.ts';
-import { authHooks } from '#services/auth/hooks.ts';
 
 /** The cloud has refused this device: automatic syncs stop, and a blocked device is sent to its own screen. */
 export function handleDeviceSyncDenial(reason: string): void {

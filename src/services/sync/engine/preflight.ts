@@ -1,4 +1,5 @@
 // What must hold before anything is sent: a session that the cloud accepts, and agreement on the shape of the data.
+import { getLocalSchemaBaselineBreach } from '#db/baseline.ts';
 import { MINUTE_MS, nowMs } from '#lib/time.ts';
 import { getOrCreateDeviceId } from '#platform/device-identity.ts';
 import { secureStorage } from '#platform/secure-storage.ts';
@@ -52,7 +53,9 @@ export async function checkContract(storeId: string | null): Promise<string | nu
     return getPendingPullUserMessage(reason, handshake.upgradeMessage);
   }
   if (handshake.requiresAttention) attention.markPendingPull('schema_drift');
-  else if (!(await isLocalSchemaFaultStuck())) clearSchemaDriftAfterPassingHandshake(handshake);
+  else if (!(await isLocalSchemaFaultStuck())) {
+    clearSchemaDriftAfterPassingHandshake(handshake, { baselineBreached: getLocalSchemaBaselineBreach() !== null });
+  }
   if (handshake.reason !== 'request_failed') agreed = { who, at: nowMs() };
   return null;
 }
