@@ -1,0 +1,211 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { withDbTransaction } from '#db/transaction.ts';
+import { secureStorage } from '#platform/secure-storage.ts';
+import { useAuthStore } from '#stores/auth-store.ts';
+import { useSyncAttentionStore } from '#stores/sync-attention-store.ts';
+import { useTestDatabase } from '#tests/database.ts';
+import { resetDevice, type SentRequest, type TestDevice } from '#tests/device.ts';
+import { queueChange } from '#tests/outbox.ts';
+import { pretendSignedIn, resetSession } from '#tests/session.ts';
+import { wireSyncEngine } from '../../../start.ts';
+import { enqueue } from '../outbox/enqueue.ts';
+import { listOpenQueueItems } from '../outbox/queries.ts';
+import { readLastSuccessfulSyncAt } from '../pull/pull-cursor.ts';
+import { jitteredBackoffMs, resetBreaker } from './circuit-breaker.ts';
+import { clearDeviceSyncPause } from './device-pause.ts';
+import { engineHooks } from './hooks.ts';
+import { withSyncPaused } from './pause.ts';
+import { WATCHDOG_MS } from './run-cycle.ts';
+import { startSync } from './start-sync.ts';
+import { isSyncInProgress, requestSync, triggerForegroundSync } from './triggers.ts';
+
+useTestDatabase();
+
+type Answer = (request: SentRequest) => unknown;
+const HEALTHY: Record<string, Answer> = {
+  '/sync/schema-handshake': () => ({ capability: { ok: true }, sync_features: { oplog_changefeed: true } }),
+  '/sync/push': ({ body }) => ({ results: body.operations.map(({ id }: any) => ({ id, success: true })) }),
+  '/sync/pull': () => ({ protocol: 'oplog', cursor: '1', hasMore: false, changes: [] }),
+};
+
+let answers: Record<string, Answer>;
+let device: TestDevice;
+let seen: ReturnType<typeof resetSession>;
+let stopSync = () => {};
+
+const refuse =
+  (status: number, body: object = {}, headers = {}) =>
+  () =>
+    Response.json({ error: 'No', ...body }, { status, headers });
+const callsTo = (path: string) => device.requests.filter((request) => request.path === path).length;
+const automaticSync = () => triggerForegroundSync('realtime');
+
+beforeEach(async () => {
+  answers = { ...HEALTHY };
+  device = resetDevice((request) => (answers[request.path] ?? refuse(404))(request));
+  seen = resetSession();
+  wireSyncEngine();
+  resetBreaker();
+  clearDeviceSyncPause();
+  useSyncAttentionStore.setState(useSyncAttentionStore.getInitialState());
+  await pretendSignedIn();
+});
+
+afterEach(async () => {
+  stopSync();
+  vi.useRealTimers();
+  await vi.waitFor(() => expect(isSyncInProgress()).toBe(false));
+});
+
+test('impatient requests share one cycle, which sends, fetches and stamps its success', async () => {
+  await queueChange('transactions', 't1');
+  useSyncAttentionStore.getState().markPendingPull('offline');
+  const [first, second] = await Promise.all([triggerForegroundSync(), triggerForegroundSync()]);
+  expect(second).toBe(first);
+  expect(first).toMatchObject({
+    status: 'success',
+    succeeded: 1,
+    queueDepthBefore: 1,
+    queueDepthAfter: 0,
+    pullRan: true,
+  });
+  expect(callsTo('/sync/push')).toBe(1);
+  expect(await readLastSuccessfulSyncAt('store-1')).not.toBeNull();
+  expect(useSyncAttentionStore.getState().hasPendingPull).toBe(false);
+});
+
+test('a cycle with nothing to do costs one request', async () => {
+  await automaticSync();
+  device.requests.length = 0;
+  await automaticSync();
+  expect(device.requests.map((request) => request.path)).toEqual(['/sync/pull']);
+});
+
+test.each<[string, Record<string, Answer>, object, number]>([
+  [
+    'a failed pull',
+    { '/sync/pull': refuse(500) },
+    { status: 'partial', errorMessage: expect.stringMatching(/^Pull failed/) },
+    0,
+  ],
+  [
+    'a lost answer',
+    { '/sync/push': () => Promise.reject(new TypeError('Failed to fetch')) },
+    { status: 'failed', pullRan: false },
+    1,
+  ],
+  ['a refused row', { '/sync/push': () => ({ results: [] }) }, { status: 'failed', failed: 1, pullRan: true }, 1],
+  [
+    'an outdated app',
+    { '/sync/schema-handshake': () => ({ client: { drift: { kind: 'client_schema_outdated' } } }) },
+    { status: 'skipped' },
+    1,
+  ],
+])('%s is never taken for a success', async (_, faults, result, waiting) => {
+  Object.assign(answers, faults);
+  await queueChange('transactions', 't1');
+  expect(await triggerForegroundSync()).toMatchObject(result);
+  expect(await listOpenQueueItems()).toHaveLength(waiting);
+  expect(await readLastSuccessfulSyncAt('store-1')).toBeNull();
+});
+
+test('a fault in what follows a cycle does not fail it', async () => {
+  engineHooks.hang({ runIntegrityAfterSyncCycle: () => Promise.reject(new Error('broken')) });
+  await withDbTransaction((db) => db.exec('DROP TABLE audit_logs'));
+  expect((await triggerForegroundSync()).status).toBe('success');
+});
+
+test.each([
+  [refuse(503), 3, /^Circuit breaker OPEN/],
+  [refuse(429, {}, { 'Retry-After': '30' }), 1, /^API rate limited \(wait 30s\)/],
+  [refuse(403, { reason: 'device_pending' }), 1, /^Device access paused \(device_pending\)/],
+])('automatic triggers hold back after failures, a person’s does not (%#)', async (fault, cycles, message) => {
+  answers['/sync/push'] = fault;
+  await queueChange('transactions', 't1');
+  for (let cycle = 0; cycle < cycles; cycle += 1) await automaticSync();
+  expect(await automaticSync()).toMatchObject({ status: 'skipped', errorMessage: expect.stringMatching(message) });
+  expect(callsTo('/sync/push')).toBe(cycles);
+
+  answers = HEALTHY;
+  vi.setSystemTime(Date.now() + (cycles === 1 ? 31_000 : 0));
+  expect((await triggerForegroundSync()).status).toBe('success');
+  expect((await automaticSync()).status).toBe('success');
+});
+
+test.each([
+  [0, 7500],
+  [1, 15_000],
+  [-1, 7500],
+])('a backoff of 15 s with a draw of %d', (draw, waitMs) => {
+  expect(jitteredBackoffMs(15_000, () => draw)).toBe(waitMs);
+});
+
+test('a blocked device is sent to its screen', async () => {
+  answers['/sync/pull'] = refuse(403, { reason: 'device_blocked' });
+  expect((await triggerForegroundSync()).status).toBe('skipped');
+  expect(seen.routes).toEqual(['/(auth)/device-auth?storeId=store-1']);
+  expect(useAuthStore.getState().deviceAuthStatus?.status).toBe('blocked');
+});
+
+test('a session that the cloud has ended asks for the passcode and keeps the sales', async () => {
+  answers['/sync/push'] = refuse(401);
+  await queueChange('transactions', 't1');
+  await triggerForegroundSync();
+  expect((await triggerForegroundSync()).errorMessage).toMatch(/^Session expired/);
+  expect(useAuthStore.getState()).toMatchObject({ isAuthenticated: true, authMode: 'reauth_required' });
+  expect(await listOpenQueueItems()).toMatchObject([{ sync_status: 'pending', push_attempts: 0 }]);
+  await secureStorage.clear();
+});
+
+test('a cycle that hangs gives up its lock', async () => {
+  vi.useFakeTimers({ toFake: ['setTimeout'] });
+  const hang = vi.fn(() => new Promise(() => {}));
+  engineHooks.hang({ runIntegrityAfterSyncCycle: hang });
+  const stuck = triggerForegroundSync();
+  await vi.waitFor(() => expect(hang).toHaveBeenCalled());
+  engineHooks.hang({ runIntegrityAfterSyncCycle: () => {} });
+  await vi.advanceTimersByTimeAsync(WATCHDOG_MS);
+  expect(await stuck).toMatchObject({ status: 'failed', durationMs: WATCHDOG_MS });
+  expect((await triggerForegroundSync()).status).toBe('success');
+});
+
+test('pauses nest', async () => {
+  await withSyncPaused(async () => {
+    await withSyncPaused(async () => {});
+    expect((await triggerForegroundSync()).errorMessage).toBe('Sync paused');
+  });
+  expect((await triggerForegroundSync()).status).toBe('success');
+});
+
+const allSent = () => vi.waitFor(async () => expect(await listOpenQueueItems()).toEqual([]));
+
+test('what waits is sent at the start, when the network is back, and by the poll', async () => {
+  vi.useFakeTimers({ toFake: ['setInterval', 'clearInterval', 'Date'] });
+  await queueChange('transactions', 'yesterday');
+  stopSync = startSync();
+  const settled = () => allSent().then(() => vi.waitFor(() => expect(isSyncInProgress()).toBe(false)));
+  await settled();
+
+  device.setOnline(false);
+  await queueChange('transactions', 'offline');
+  device.setOnline(true);
+  await settled();
+
+  await queueChange('transactions', 'unannounced');
+  await vi.advanceTimersByTimeAsync(60_000);
+  await settled();
+});
+
+test('a sale made while a cycle is past its push does not wait for the poll', async () => {
+  stopSync = startSync();
+  answers['/sync/pull'] = async (request) => {
+    answers = HEALTHY;
+    await withDbTransaction(async (db) => {
+      await enqueue({ entityType: 'transactions', entityId: 'late', operation: 'create', payload: {} }, db);
+      requestSync(db);
+    });
+    return HEALTHY['/sync/pull']!(request);
+  };
+  await triggerForegroundSync();
+  await allSent();
+});

@@ -1,0 +1,281 @@
+import { beforeEach, expect, test, vi } from 'vitest';
+import { getRow, insertRow } from '#db/rows.ts';
+import { nowIso } from '#lib/time.ts';
+import { ApiError } from '#services/cloud/api-error.ts';
+import { codShortSupplyCreditIdForSale } from '#services/customers/ledger-ids.ts';
+import { useTestDatabase } from '#tests/database.ts';
+import { resetDevice } from '#tests/device.ts';
+import { insertUnsentSale, outboxRow, queueChange } from '#tests/outbox.ts';
+import { pretendSignedIn } from '#tests/session.ts';
+import { outboxHooks } from '../outbox/hooks.ts';
+import { listOpenQueueItems } from '../outbox/queries.ts';
+import { escalateExhaustedPushRows } from '../outbox/reclaim.ts';
+import { getSummary } from '../outbox/summary.ts';
+import type { OutboxRow } from '../outbox/types.ts';
+import { pushBatchesIsolatingFailures, splitPushBatches } from './batches.ts';
+import { flushOutboundBeforeBootstrap } from './flush.ts';
+import { pushOutbox } from './push.ts';
+import type { PushResult } from './types.ts';
+
+type Operation = { id: string; entity_type: string; entity_id: string; payload: any };
+
+const db = useTestDatabase();
+const times = { created_at: nowIso(), updated_at: nowIso() };
+let sent: Operation[][];
+let answer: (operations: Operation[]) => unknown;
+
+function answerEach(resultOf: (operation: Operation) => Partial<PushResult> | undefined) {
+  answer = (operations) => ({ results: operations.map((each) => ({ id: each.id, success: true, ...resultOf(each) })) });
+}
+
+beforeEach(async () => {
+  sent = [];
+  answerEach(() => ({}));
+  resetDevice(({ body }) => {
+    sent.push(body.operations);
+    return answer(body.operations);
+  });
+  await pretendSignedIn();
+});
+
+test('customers and visits go before the sales that name them, and an accepted record is marked as in the cloud', async () => {
+  await insertUnsentSale('t1');
+  await queueChange('transactions', 'store-1:t1', { local_parent_missing_since: 'x' });
+  await queueChange('agent_visits', 'v1');
+  await queueChange('customers', 'c1');
+  expect(await pushOutbox()).toMatchObject({ processed: 3, succeeded: 3 });
+  expect(sent.flat().map((each) => [each.entity_id, each.payload])).toEqual([
+    ['c1', {}],
+    ['v1', {}],
+    ['store-1:t1', {}],
+  ]);
+  expect(await getRow('transactions', 't1')).toMatchObject({ synced: 1, upload_intent: 0 });
+  expect(await listOpenQueueItems()).toEqual([]);
+});
+
+const failed = (reason: OutboxRow['retry_policy_reason'], attempts = 1) =>
+  ({ sync_status: 'failed', retry_policy_reason: reason, push_attempts: attempts }) as const;
+
+test.each<[string, Partial<PushResult>, Partial<OutboxRow>]>([
+  ['products', { error: 'No' }, failed(null)],
+  ['products', { success: true, applied: false }, { ...failed(null), last_error: 'Server did not save this change' }],
+  [
+    'products',
+    { code: 'PERMISSION_DENIED', error: 'This phone is not allowed to edit products.' },
+    failed('non_retriable'),
+  ],
+  ['transactions', { code: '40p01', error: 'deadlock' }, failed('server_fault')],
+  ['transactions', { error: 'canceling statement (57014)' }, failed('server_fault')],
+  ['transactions', { code: 'STORE_NOT_SELLING', error: 'Closed' }, failed('store_not_selling')],
+  ['transactions', { reason: 'store_session_mismatch', retriable: true }, failed('waiting_for_parent', 0)],
+  ['credit_transactions', { needs_review: true, code: 'LEDGER_ID_TAKEN' }, failed('needs_review')],
+  ['credit_transactions', { reason: 'cod_short_supply_sale_missing' }, failed('waiting_for_parent', 0)],
+  ['payment_allocations', { reason: 'allocation_parent_missing', retriable: true }, failed('waiting_for_parent', 0)],
+  [
+    'payment_allocations',
+    { reason: 'allocation_rejected', code: 'ALLOCATION_OVER_ORDER', server_row: {} },
+    failed('needs_review'),
+  ],
+  ['payment_allocations', { reason: 'allocation_decider_unverified' }, failed('needs_review', 0)],
+  ['orders', { error: 'fulfillment_superseded' }, { sync_status: 'synced', conflict_resolution: 'server_wins' }],
+])('a row of %s refused with %j', async (entityType, result, expected) => {
+  const id = await queueChange(entityType, 'x', {}, { retry_policy_reason: 'server_fault' });
+  answerEach(() => ({ success: false, ...result }));
+  await pushOutbox();
+  expect(await outboxRow(id)).toMatchObject(expected);
+  expect(sent).toHaveLength(1);
+});
+
+test.each([
+  ['a dead line', () => Promise.reject(new TypeError('Failed to fetch'))],
+  ['HTTP 503', () => Response.json({ error: 'Later' }, { status: 503 })],
+  ['HTTP 500', () => Response.json({ error: 'Oops' }, { status: 500 })],
+])('%s never sends a sale to Review, however long it lasts', async (_, outage) => {
+  await queueChange('transactions', 't1');
+  await queueChange('transactions', 't2');
+  answer = outage;
+  for (let cycle = 0; cycle < 8; cycle += 1) await pushOutbox();
+  await escalateExhaustedPushRows();
+  expect(await getSummary()).toMatchObject({ processing: 0, synced: 0, needsReview: 0 });
+});
+
+test('a payment that overtakes its refused sale is sent again behind it, under a new id', async () => {
+  await queueChange('transactions', 'store-1:t1', { status: 'unpaid' });
+  await queueChange(
+    'transactions',
+    't1',
+    { status: 'paid', transaction: { store_id: 'store-1' } },
+    { operation: 'update' },
+  );
+  answerEach(({ payload }) => ({ success: payload.status === 'paid' }));
+  await pushOutbox();
+  answerEach(() => ({}));
+  await pushOutbox();
+  expect(sent[1]!.map((each) => each.payload.status)).toEqual(['unpaid', 'paid']);
+  expect(sent[1]![1]!.id).not.toBe(sent[0]![1]!.id);
+  expect(await listOpenQueueItems()).toEqual([]);
+});
+
+test.each([
+  ['inventory', 'quantity', { server_inventory: { product_id: 'p1', quantity: 10 } }],
+  [
+    'inventory_balances',
+    'quantity_base',
+    { server_location_balance: { product_id: 'p1', store_id: 's', location_id: 'l', quantity_after: 10 } },
+  ],
+])('%s takes the cloud’s figure less what was sold while the push was on its way', async (table, column, result) => {
+  await queueChange('inventory', 's:p1', { quantity_change: -1, location_id: 'l' });
+  answer = async ([first]) => {
+    answer = () => Promise.reject(new TypeError('Failed to fetch'));
+    await queueChange('inventory', 's:p1', { quantity_change: -2, location_id: 'l' });
+    return { results: [{ id: first!.id, success: true, ...result }] };
+  };
+  await pushOutbox();
+  expect(await db.all(`SELECT ${column} AS quantity FROM ${table}`)).toEqual([{ quantity: 8 }]);
+});
+
+test('a customer whom the cloud knew already becomes that customer, with sales, debt and the open cart', async () => {
+  const repointLiveCartAndParked = vi.fn();
+  outboxHooks.hang({ repointLiveCartAndParked });
+  await insertRow('customers', { id: 'new', store_id: 's', name: 'Ama', credit_balance_cents: 300, ...times });
+  await insertRow('customers', { id: 'old', store_id: 's', name: 'Ama', credit_balance_cents: 50, ...times });
+  await insertUnsentSale('t1', { customer_id: 'new' });
+  await queueChange('customers', 'new');
+  answerEach(() => ({
+    winner_id: 'old',
+    row: { id: 'old', store_id: 's', name: 'Ama Owusu', credit_balance_cents: 999 },
+  }));
+  await pushOutbox();
+  expect(await db.all('SELECT id, name, credit_balance_cents AS owes FROM customers')).toEqual([
+    { id: 'old', name: 'Ama Owusu', owes: 350 },
+  ]);
+  expect(await getRow('transactions', 't1')).toMatchObject({ customer_id: 'old' });
+  expect(repointLiveCartAndParked).toHaveBeenCalledWith('new', 'old');
+});
+
+test('the cloud’s short-supply amount replaces this device’s and moves the balance by the difference', async () => {
+  const row = {
+    id: codShortSupplyCreditIdForSale('t1'),
+    store_id: 's',
+    customer_id: 'c',
+    transaction_id: 't1',
+    type: 'adjustment',
+  };
+  await insertRow('customers', { id: 'c', store_id: 's', name: 'Ama', credit_balance_cents: 800, ...times });
+  await insertRow('credit_transactions', { ...row, amount_cents: -200, ...times });
+  await queueChange('credit_transactions', row.id);
+  answerEach(() => ({ server_row: { ...row, amount_cents: -250 } }));
+  await pushOutbox();
+  expect(await getRow('customers', 'c')).toMatchObject({ credit_balance_cents: 750 });
+});
+
+test.each([
+  ['compensateRejectedReturn', 'transactions', { code: 'OVER_RETURN' }],
+  [
+    'reconcilePaymentAllocationAfterPushReject',
+    'payment_allocations',
+    { reason: 'allocation_rejected', code: 'ALLOCATION_OVER_ORDER' },
+  ],
+])('a refusal that %s undoes is settled only once that has succeeded', async (hook, entityType, result) => {
+  outboxHooks.hang({ [hook]: async (id: string) => (id === 'bad' ? Promise.reject(new Error('locked')) : undefined) });
+  for (const id of ['good', 'bad'])
+    await queueChange(entityType, id, { transaction: { metadata: { type: 'return' } } });
+  answerEach(() => ({ success: false, ...result }));
+  await pushOutbox();
+  expect(await listOpenQueueItems()).toMatchObject([{ entity_id: 'bad' }]);
+  expect((await getSummary()).needsReview).toBe(1);
+});
+
+const conflictOn = (operations: Operation[], server: object) =>
+  Response.json(
+    { error: 'conflict', conflicts: operations.map(({ id }) => ({ id, server, server_version: 4 })) },
+    { status: 409 },
+  );
+
+test.each([
+  ['inventory', { quantity_change: -3 }, { quantity_after: 7 }, { quantity_before: 7, quantity_after: 4 }],
+  [
+    'customers',
+    { town: 'Ho', total_visits: 1 },
+    { town: 'Wa', total_visits: 9, version: 4 },
+    { town: 'Ho', total_visits: 9, version: 4 },
+  ],
+  [
+    'products',
+    { name: 'Rice', stock_quantity: 1 },
+    { name: 'Ryce', sku: 'R', stock_quantity: 8 },
+    { name: 'Rice', sku: 'R', stock_quantity: 8, version: 5 },
+  ],
+  [
+    'orders',
+    { fulfillment_status: 'shipped' },
+    { fulfillment_status: 'packed' },
+    { fulfillment_status: 'shipped', version: 5 },
+  ],
+  [
+    'transactions',
+    { transaction: { payment_status: 'completed' } },
+    { payment_status: 'pending' },
+    { transaction: { payment_status: 'completed' } },
+  ],
+  ['transactions', { transaction: { payment_status: 'cancelled' } }, { payment_status: 'completed' }, null],
+  ['products', { name: 'Rice' }, { deleted_at: '2026-01-01' }, null],
+  ['store_settings', {}, {}, null],
+])('a conflict on %s, %j against %j, holds up no neighbour', async (entityType, local, server, merged) => {
+  await queueChange(entityType, 'x', local);
+  await queueChange('sales', 'neighbour');
+  answer = (operations) => {
+    answerEach(() => ({}));
+    return conflictOn(
+      operations.filter((each) => each.entity_id === 'x'),
+      server,
+    );
+  };
+  await pushOutbox();
+  expect(sent[1]!.map((each) => each.payload)).toMatchObject(merged ? [merged, {}] : [{}]);
+  expect(await getSummary()).toMatchObject({ pending: 0, needsReview: merged ? 0 : 1 });
+});
+
+test('a conflict that never ends goes to Review', async () => {
+  await queueChange('products', 'p1');
+  answer = (operations) => conflictOn(operations, {});
+  await pushOutbox();
+  expect((await getSummary()).needsReview).toBe(1);
+});
+
+test('a flush takes rows that a killed page left, and counts the money that is still waiting', async () => {
+  await queueChange('transactions', 'left', {}, { sync_status: 'processing', processing_started_at: nowIso() });
+  await queueChange('transactions', 'refused');
+  await queueChange('products', 'refused');
+  answerEach(({ entity_id }) => ({ success: entity_id === 'left' }));
+  expect(await flushOutboundBeforeBootstrap()).toEqual({ remainingCritical: 1 });
+  await db.exec('DROP TABLE sync_queue');
+  expect(await flushOutboundBeforeBootstrap()).toEqual({ remainingCritical: 1 });
+});
+
+test('batches are bounded by rows and by bytes', () => {
+  expect(splitPushBatches(Array(201).fill('')).map((batch) => batch.length)).toEqual([100, 100, 1]);
+  expect(splitPushBatches(['a', '₵'.repeat(200_000), 'b', 'c']).map((batch) => batch.length)).toEqual([1, 1, 2]);
+});
+
+test.each([
+  [400, ['abcde'], 'd', ['abcde', 'abc', 'de', 'd', 'e'], undefined],
+  [500, ['ab', 'cd', 'e'], 'ac', ['ab', 'a', 'b', 'cd'], 'cde'],
+  [413, ['ab', 'cd'], 'ac', ['ab', 'a', 'b', 'cd', 'c', 'd'], undefined],
+  [503, ['a', 'bc', 'd'], 'b', ['a', 'bc'], 'bcd'],
+])('HTTP %i on batches %j with bad rows %s', async (status, batches, bad, expectedCalls, unsent) => {
+  const calls: string[] = [];
+  const response = await pushBatchesIsolatingFailures(
+    batches.map((batch) => [...batch].map((id) => ({ id }))),
+    async (batch) => {
+      calls.push(batch.map(({ id }) => id).join(''));
+      if (batch.some(({ id }) => bad.includes(id))) throw new ApiError('No', status);
+      return { results: batch.map(({ id }) => ({ id, success: true })) };
+    },
+  );
+  expect(calls).toEqual(expectedCalls);
+  expect(response.unsent?.ids.join('')).toBe(unsent);
+  for (const { id, error } of response.results) {
+    expect(error).toBe(bad.includes(id) ? `Server refused this change (HTTP ${status}): No` : undefined);
+  }
+});
