@@ -10,7 +10,6 @@ import { invalidateSessionAndPrompt } from '#services/auth/session/session-expir
 import { signOutOnAppQuit } from '#services/auth/session/shutdown.ts';
 import { watchSession } from '#services/auth/session/watch-session.ts';
 import { scrubPinFromBrowserLocation } from '#services/auth/sign-in/pending-store-login.ts';
-import { handshakeHooks } from '#services/cloud/handshake/hooks.ts';
 import { apiHooks } from '#services/cloud/hooks.ts';
 import { loginFailureHooks } from '#services/cloud/login-failure.ts';
 import { connectSocketWithSession } from '#services/cloud/socket/follow-session.ts';
@@ -18,7 +17,6 @@ import { desktopHooks } from '#services/desktop/hooks.ts';
 import { engineHooks } from '#services/sync/engine/hooks.ts';
 import { triggerForegroundSync } from '#services/sync/engine/triggers.ts';
 import { outboxHooks } from '#services/sync/outbox/hooks.ts';
-import { setOplogChangefeedCapability } from '#services/sync/pull/oplog-cursor.ts';
 import { useAppSettingsStore } from '#stores/app-settings-store.ts';
 import { followAppearance } from '#ui/theme/appearance.ts';
 
@@ -53,7 +51,6 @@ function wireDevice(): void {
 export function wireSyncEngine(): void {
   outboxHooks.hang({ assertCanMutateOffline });
   engineHooks.hang({ loadEngine: () => import('#services/sync/engine/run-cycle.ts') });
-  handshakeHooks.hang({ setOplogChangefeedCapability });
 }
 
 /** The one place where the rooms are wired together. Runs once, before the first screen. */

@@ -1,6 +1,5 @@
 import { attempt } from '#lib/attempt.ts';
 import { installQuitSignOutGuard } from '#services/auth/session/shutdown.ts';
-import { installDesktopHostLifecycle } from '#services/desktop/lifecycle.ts';
 import { useAuthStore } from '#stores/auth-store.ts';
 import { getSummary, openRowCount } from '../outbox/summary.ts';
 import { attachDesktopTriggers } from './desktop-triggers.ts';
@@ -19,7 +18,6 @@ export function startSync(): () => void {
   const uninstalls = [
     unregisterBackgroundSync,
     attachDesktopTriggers(),
-    installDesktopHostLifecycle(),
     installQuitSignOutGuard(),
     engineHooks.installCustomerDisplayMirror(),
     useAuthStore.subscribe((now, before) => now.isAuthenticated && !before.isAuthenticated && sendWhatWaits()),
