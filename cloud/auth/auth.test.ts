@@ -1,0 +1,135 @@
+import { describe, expect, test } from 'vitest';
+import { sha256Hex } from '#lib/ids.ts';
+import { DAY_MS, MINUTE_MS } from '#lib/time.ts';
+import { DEMO_OUTLETS, DEMO_PEOPLE, demoMemberId, useTestCloud } from '#tests/cloud.ts';
+
+const cloud = useTestCloud();
+const { abena, akosua, esi } = DEMO_PEOPLE;
+const { adum } = DEMO_OUTLETS;
+
+const post = (path: string, body: object) => cloud.call('POST', path, body);
+const login = (body: object) => post('/auth/login-passcode', body);
+const profileStatus = async (token: string) =>
+  (await cloud.call('GET', '/auth/profile', undefined, { Authorization: `Bearer ${token}` })).status;
+
+test.each([
+  {
+    who: 'a cashier, by her national number',
+    sent: { ...akosua, phone: '024 481 2703' },
+    status: 200,
+    body: { store: { id: adum.id } },
+  },
+  {
+    who: 'the owner of two outlets',
+    sent: abena,
+    status: 409,
+    body: { choices: [{ role: 'owner' }, { role: 'owner' }] },
+  },
+  { who: 'a suspended member', sent: esi, status: 403, body: { reason: 'suspended' } },
+  {
+    who: 'a cashier at another outlet',
+    sent: { ...akosua, storeId: DEMO_OUTLETS.tafo.id },
+    status: 403,
+    body: { reason: 'not_member' },
+  },
+  { who: 'a wrong passcode', sent: { ...akosua, passcode: '000000' }, status: 401, body: {} },
+  { who: 'an unknown phone', sent: { phone: '+233200000000' }, status: 401, body: {} },
+])('sign-in of $who', async ({ sent, status, body }) => {
+  expect(await login(sent)).toMatchObject({ status, body });
+});
+
+test('the tenth wrong try locks both ways in for a while', async () => {
+  const statuses = [];
+  for (let tries = 0; tries < 10; tries += 1) statuses.push((await login({ ...akosua, passcode: '000000' })).status);
+  expect(statuses).toEqual([...Array(9).fill(401), 429]);
+
+  const byName = () =>
+    post('/auth/store/store-login', { member_id: demoMemberId('akosua'), passcode: akosua.passcode });
+  expect(Number((await byName()).headers.get('Retry-After'))).toBeGreaterThan(800);
+  await cloud.advanceClock(15 * MINUTE_MS);
+  expect((await byName()).status).toBe(200);
+});
+
+describe('sessions', () => {
+  test('a refresh token is replaced at each use, and the old one repeats the answer for a minute', async () => {
+    const { token, refresh_token } = (await login(akosua)).body;
+    await cloud.advanceClock(DAY_MS + MINUTE_MS);
+    expect(await profileStatus(token)).toBe(401);
+
+    const renewed = (await post('/auth/refresh', { refresh_token })).body;
+    expect(await profileStatus(renewed.token)).toBe(200);
+    await cloud.advanceClock(MINUTE_MS / 2);
+    expect((await post('/auth/refresh', { refresh_token })).body).toEqual(renewed);
+    await cloud.advanceClock(MINUTE_MS);
+    expect((await post('/auth/refresh', { refresh_token })).status).toBe(401);
+    expect(await profileStatus(renewed.refresh_token)).toBe(401);
+  });
+
+  test("logout ends the session of the token in its body, not the caller's", async () => {
+    const [leaving, staying] = [await cloud.signIn(), await cloud.signIn('kwabena')];
+    await staying.succeed('POST', '/auth/logout', { refresh_token: leaving.login.refresh_token });
+    expect([await profileStatus(leaving.token), await profileStatus(staying.token)]).toEqual([401, 200]);
+  });
+});
+
+test('a changed passcode reaches devices in the form they check offline; a wrong current one is no lost session', async () => {
+  const till = await cloud.signIn();
+  const change = (currentPasscode: string) =>
+    till.call('PATCH', '/auth/change-passcode', { currentPasscode, newPasscode: '135790' });
+  expect([(await change('000000')).status, (await change(akosua.passcode)).status]).toEqual([400, 200]);
+
+  const passcodeOf = (members: any[], id: string) => members.find(({ user_id }) => user_id === id).passcode;
+  const { members } = await till.snapshot();
+  const passcode = passcodeOf(members, akosua.id);
+  expect(passcode).toMatchObject({ passcode_hash: sha256Hex(`${passcode.passcode_salt}:135790`), version: 2 });
+  expect(passcodeOf(members, esi.id)).toBeNull();
+});
+
+test('a reset takes the code of that phone, works once and ends the sessions', async () => {
+  const { token } = await cloud.signIn();
+  const { phone } = akosua;
+  await post('/auth/request-passcode-reset', { phone });
+  const { verification_token } = (
+    await post('/auth/verify-passcode-reset', { phone, code: await cloud.lastCode(phone) })
+  ).body;
+  const reset = async (phone: string) =>
+    (await post('/auth/reset-passcode', { phone, verification_token, new_passcode: '112233' })).status;
+
+  expect([await reset(abena.phone), await reset(phone), await reset(phone)]).toEqual([400, 200, 400]);
+  expect([await profileStatus(token), (await login({ phone, passcode: '112233' })).status]).toEqual([401, 200]);
+});
+
+test('a newcomer signs up, opens an outlet and downloads it, and sees nothing of another business', async () => {
+  const phone = '+233201234567';
+  const account = { phone, username: 'abena', password: 'a long secret' };
+  expect((await post('/auth/register', account)).status).toBe(403);
+  await post('/auth/send-otp', { phone });
+  expect((await post('/auth/send-otp', { phone })).status).toBe(429);
+  const { verificationToken } = (await post('/auth/verify-otp', { phone, code: await cloud.lastCode(phone) })).body;
+  const { token, user } = (await post('/auth/register', { ...account, otp_verification_token: verificationToken }))
+    .body;
+  expect(user.username).toBe('abena2');
+
+  const headers = { ...(await cloud.signIn()).headers, Authorization: `Bearer ${token}` };
+  const call = (method: string, path: string, body?: object) => cloud.call(method, path, body, headers);
+  await call('POST', '/auth/complete-onboarding', { firstName: 'Ama', passcode: '121212', accountKind: 'business' });
+  const { store } = (
+    await call('POST', '/stores/add-for-current-user', {
+      storeName: 'Ama Stores',
+      storePhone: '0201234567',
+      taxRate: 20,
+      target: 'b2c',
+    })
+  ).body;
+
+  expect((await call('GET', `/stores/${store.id}/bootstrap`)).body).toMatchObject({
+    store: { tax_rate: 0.2, target: ['b2c'], currency_code: 'GHS' },
+    merchant: { name: 'Ama Stores' },
+    members: [{ role: 'owner' }],
+    inventory_locations: [{}, {}],
+    products: [],
+    customer_profiles: [],
+  });
+  expect((await call('GET', `/stores/${adum.id}/bootstrap`)).body.reason).toBe('not_member');
+  expect((await login({ phone, passcode: '121212' })).body.store.id).toBe(store.id);
+});

@@ -1,0 +1,75 @@
+import { expect, test } from 'vitest';
+import { DEMO_OUTLETS, DEMO_PEOPLE, demoCustomerId, useTestCloud } from '#tests/cloud.ts';
+import { ledgerRow, operation, sale } from '../testing/operations.ts';
+
+const cloud = useTestCloud();
+const customers = `/stores/${DEMO_OUTLETS.adum.id}/customers`;
+const [akua, walkIn] = [demoCustomerId('akua'), demoCustomerId('walkin')];
+
+test('the same phone and kind is one customer, and the merged id stays valid before and after', async () => {
+  const till = await cloud.signIn();
+  const [, merged, business] = await till.push(
+    ledgerRow('debit', 500, { customer_id: 'twin' }),
+    operation('customers', { id: 'twin', name: 'Akua D.', phone: '024 481 2718', town: 'Bomso' }),
+    operation('customers', { name: 'Akua Stores', phone: '+233244812718', kind: 'business', credit_limit_cents: 9000 }),
+    ledgerRow('debit', 200, { customer_id: 'twin' }),
+    sale('s', 1, { customer_id: 'twin' }),
+  );
+  expect(merged).toMatchObject({
+    success: true,
+    code: 'CUSTOMER_MERGED',
+    winner_id: akua,
+    row: { name: 'Akua Donkor', town: 'Bomso' },
+  });
+  expect(await cloud.row('customers', akua)).toMatchObject({ credit_balance_cents: 700, total_visits: 1 });
+  expect(await cloud.row('customer_profiles', business.row.profile_id)).toMatchObject({
+    kind: 'business',
+    credit_limit_cents: 9000,
+  });
+});
+
+test("the customer's row follows each ledger row in the feed", async () => {
+  const till = await cloud.signIn();
+  const { cursor } = await till.pull();
+  await till.push(ledgerRow('debit', 500), ledgerRow('cheque', -500, { cheque_details: { status: 'pending' } }));
+  const { changes } = await till.pull(cursor);
+  expect(changes.map(({ table, version, data }) => [table, version, data.credit_balance_cents])).toEqual([
+    ['credit_transactions', 1, undefined],
+    ['customers', 2, 500],
+    ['credit_transactions', 1, undefined],
+    ['customers', 3, 500],
+  ]);
+});
+
+test('an outlet keeps one walk-in customer, and everybody who owes', async () => {
+  const removal = (id: string) =>
+    operation('customers', { id, deleted_at: '2026-01-01T00:00:00Z', is_active: 0 }, 'update');
+  const results = await (await cloud.signIn('kwabena')).push(
+    operation('customers', { id: 'second', name: 'Walk-in', is_default: 1 }),
+    operation('customers', { id: walkIn, merge_into_customer_id: 'second' }, 'delete'),
+    removal(walkIn),
+    removal(demoCustomerId('adwoa')),
+    removal(akua),
+  );
+  expect(results.map(({ success }) => success)).toEqual([true, true, false, false, true]);
+  expect(
+    await cloud.rows('customers', { store_id: DEMO_OUTLETS.adum.id, is_default: true, deleted_at: null }),
+  ).toMatchObject([{ id: walkIn }]);
+});
+
+test('a cover opens the book until a transfer ends it, and a claimed customer is taken', async () => {
+  const [manager, rep] = [await cloud.signIn('kwabena'), await cloud.signIn('yaw')];
+  const canteen = `${customers}/${demoCustomerId('canteen')}`;
+  const owing = async () =>
+    (await rep.succeed('GET', `${customers}/outstanding`)).customers.map(({ due_cents }: any) => due_cents);
+  const cover = { rep_user_id: DEMO_PEOPLE.yaw.id };
+
+  expect((await rep.call('POST', `${canteen}/covers`, cover)).body.permission).toBe('agents:manage');
+  await manager.succeed('POST', `${canteen}/covers`, cover);
+  expect((await manager.call('POST', `${canteen}/covers`, cover)).body.code).toBe('OPEN_COVER_EXISTS');
+  expect(await owing()).toEqual([228000, 38500, 31600, 26000]);
+
+  await manager.succeed('POST', `${canteen}/transfer`, { to_owner_id: DEMO_PEOPLE.akosua.id });
+  expect(await owing()).toEqual([38500, 31600, 26000]);
+  expect((await rep.call('POST', `${canteen}/claim`, {})).body.code).toBe('CUSTOMER_ALREADY_CLAIMED');
+});

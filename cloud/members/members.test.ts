@@ -1,0 +1,70 @@
+import { expect, test } from 'vitest';
+import { DEMO_OUTLETS, DEMO_PEOPLE, demoId, demoMemberId, useTestCloud } from '#tests/cloud.ts';
+
+const cloud = useTestCloud();
+const { adum, tafo } = DEMO_OUTLETS;
+const staff = `/stores/${adum.id}/staff`;
+const member = (person: string) => `${staff}/${demoMemberId(person)}`;
+
+test('a new job and its packs hold at once', async () => {
+  const [manager, cashier] = [await cloud.signIn('kwabena'), await cloud.signIn()];
+  await manager.succeed('PATCH', `${member('akosua')}/role`, {
+    role: 'storekeeper',
+    pack_ids: [demoId('role_packs', 'night-close')],
+  });
+  const { permissions } = await cashier.succeed('GET', `${staff}/me/permissions`);
+  expect(permissions).toEqual(expect.arrayContaining(['warehouse:read', 'reports:export']));
+  expect(permissions).not.toContain('sales:create');
+});
+
+test.each([
+  { who: 'akosua', request: ['PATCH', `${member('akosua')}/role`, { role: 'manager' }], status: 403 },
+  { who: 'kwabena', request: ['PATCH', `${member('kwabena')}/role`, { role: 'merchant_admin' }], status: 403 },
+  { who: 'kwabena', request: ['PATCH', `${member('kwabena')}/role`, { role: 'owner' }], status: 400 },
+  { who: 'kwabena', request: ['PATCH', `${member('abena')}/passcode`, { passcode: '111111' }], status: 403 },
+  { who: 'kwabena', request: ['PUT', `/stores/${adum.id}/profile`, { name: 'Mine' }], status: 403 },
+  { who: 'abena', request: ['DELETE', `${staff}/me`, { passcode: DEMO_PEOPLE.abena.passcode }], status: 409 },
+  { who: 'abena', request: ['PATCH', `${member('yaw')}/role`, { role: 'cashier' }], status: 409 },
+] as const)('$who is refused $request', async ({ who, request: [method, path, body], status }) => {
+  expect((await (await cloud.signIn(who)).call(method, path, body)).status).toBe(status);
+});
+
+test('a former member is restored, not hired again, and a known phone keeps its passcode', async () => {
+  const owner = await cloud.signIn('abena');
+  const hire = (storeId: string) =>
+    owner.call('POST', `/stores/${storeId}/staff/create-member`, {
+      firstName: 'A',
+      phone: DEMO_PEOPLE.akosua.phone,
+      passcode: '999999',
+      role: 'cashier',
+    });
+  await owner.succeed('DELETE', member('akosua'));
+  expect((await hire(adum.id)).body).toMatchObject({
+    code: 'MEMBERSHIP_RESTORE_REQUIRED',
+    memberId: demoMemberId('akosua'),
+  });
+  expect((await hire(tafo.id)).body.reusedExistingUser).toBe(true);
+
+  await owner.succeed('POST', `${member('akosua')}/restore`, {});
+  await cloud.signIn('akosua', 'adum');
+  const { changes } = await (await cloud.signIn('akosua', 'tafo')).pull();
+  expect(changes).toContainEqual(expect.objectContaining({ table: 'users', entity_id: DEMO_PEOPLE.akosua.id }));
+});
+
+test("an invitation is the invitee's to accept, once; the outlet's code alone brings no rights", async () => {
+  const [owner, invitee, other] = [await cloud.signIn('abena'), await cloud.signIn(), await cloud.signIn('yaw')];
+  const { invitation } = await owner.succeed('POST', `/stores/${tafo.id}/invitations`, {
+    userId: invitee.userId,
+    role: 'manager',
+  });
+  const accept = async (till: typeof owner) =>
+    (await till.call('POST', `/stores/invitations/${invitation.id}/accept`, { useDefaultPasscode: true })).status;
+  expect([await accept(other), await accept(invitee), await accept(invitee)]).toEqual([404, 200, 409]);
+
+  const joined = await other.succeed('POST', '/stores/join', {
+    storeCode: '233102gh',
+    passcode: DEMO_PEOPLE.yaw.passcode,
+    role: 'manager',
+  });
+  expect(joined.membership.role).toBe('team_member');
+});

@@ -1,0 +1,80 @@
+import { io } from 'socket.io-client';
+import { expect, onTestFinished, test } from 'vitest';
+import { nowIso } from '#lib/time.ts';
+import { DEMO_OUTLETS, demoMemberId, type TestTill, useTestCloud } from '#tests/cloud.ts';
+import { ledgerRow, movement, sale } from '../testing/operations.ts';
+
+const cloud = useTestCloud();
+
+function connect(auth: object) {
+  const socket = io(cloud.url, { transports: ['websocket'], auth, forceNew: true });
+  onTestFinished(() => void socket.close());
+  return socket;
+}
+
+async function listen({ token, storeId, deviceId }: TestTill) {
+  const socket = connect({ token, storeId });
+  await socket.emitWithAck('device:register', { storeId, deviceId });
+  const events: [string, any][] = [];
+  socket.onAny((name, payload) => name.startsWith('device:') || events.push([name, payload]));
+  /** All that was sent since the last call: an answer on the same socket arrives after it. */
+  const heard = async () => {
+    await socket.emitWithAck('device:list', {});
+    return events.splice(0);
+  };
+  return { socket, heard, names: async () => (await heard()).map(([name]) => name) };
+}
+
+test("a push is told to the outlet's other devices, and to nobody else", async () => {
+  const till = await cloud.signIn();
+  const [sender, neighbour, elsewhere] = [
+    await listen(till),
+    await listen(await cloud.signIn()),
+    await listen(await cloud.signIn('kwabena', 'tafo')),
+  ];
+  await till.push(sale('s'), movement(-1), ledgerRow('debit', 100));
+
+  const events = Object.fromEntries(await neighbour.heard());
+  expect(Object.keys(events)).toEqual([
+    'transaction:created',
+    'sale:update',
+    'inventory:update',
+    'credit:update',
+    'customer:update',
+  ]);
+  expect(events['inventory:update'].changes).toEqual({ location_quantity: 239, stock_quantity: 239 });
+  expect(events['customer:update'].changes).not.toHaveProperty('credit_balance_cents');
+  expect([await sender.names(), await elsewhere.names()]).toEqual([[], []]);
+
+  await till.push(...Array.from({ length: 21 }, () => movement(-1)));
+  expect(await neighbour.names()).toEqual(['inventory:bulk_update']);
+});
+
+test('a socket is refused without a membership, and hears no rows once that has ended', async () => {
+  const [cashier, manager] = [await cloud.signIn(), await cloud.signIn('kwabena')];
+  for (const auth of [{ token: 'forged' }, { token: cashier.token, storeId: DEMO_OUTLETS.tafo.id }]) {
+    expect(await new Promise((resolve) => connect(auth).on('connect_error', resolve))).toMatchObject({
+      message: 'unauthorized',
+    });
+  }
+  const { names } = await listen(cashier);
+  await manager.succeed('POST', `/stores/${cashier.storeId}/staff/${demoMemberId('akosua')}/suspend`, {});
+  await manager.push(sale('s'));
+  expect(new Set(await names())).toEqual(new Set(['sync:start']));
+});
+
+test('a catch-up comes in portions, and "current" only when nothing is newer', async () => {
+  const till = await cloud.signIn();
+  const { socket, heard } = await listen(till);
+  await cloud.advanceClock(-1);
+  const since = nowIso();
+  await cloud.advanceClock(1000);
+  await till.push(movement(-1));
+  await cloud.configure({ page_size: 2 });
+
+  socket.emit('sync:request', { since });
+  const portions = (await heard()).map(([, portion]) => portion);
+  expect(portions.map(({ hasMore }) => hasMore)).toEqual([true, false]);
+  socket.emit('sync:request', { since: portions[1].cursor });
+  expect(await heard()).toMatchObject([['sync:current', {}]]);
+});

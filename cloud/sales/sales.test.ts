@@ -1,0 +1,194 @@
+import { describe, expect, test } from 'vitest';
+import { DEMO_OUTLETS, demoCustomerId, demoId, useTestCloud } from '#tests/cloud.ts';
+import {
+  allocation,
+  ledgerRow,
+  movement,
+  operation,
+  RICE,
+  returnOf,
+  sale,
+  saleOnAccount,
+} from '../testing/operations.ts';
+
+const cloud = useTestCloud();
+
+const akua = () => cloud.row('customers', demoCustomerId('akua'));
+const riceStock = async () => (await cloud.row('products', RICE)).stock_quantity;
+
+test('a sale comes down as a transaction and a sale with their lines, and moves no stock by itself', async () => {
+  const till = await cloud.signIn();
+  const { cursor } = await till.pull();
+  await till.push(sale('s', 2, { customer_id: demoCustomerId('akua') }));
+
+  expect((await till.pull(cursor)).changes).toMatchObject([
+    { table: 'transactions', operation: 'create', data: { items: [{ id: 's-line', base_quantity: 2 }] } },
+    {
+      table: 'sales',
+      version: 2,
+      data: { buyer_payment_status: 'paid', lifecycle_status: 'completed', items: [{ id: 's-line' }] },
+    },
+    { table: 'customers', data: { total_purchases_cents: 6400, total_visits: 1 } },
+  ]);
+  expect(await riceStock()).toBe(240);
+});
+
+test('a sale that comes again is the same sale, and a void stays a void', async () => {
+  const till = await cloud.signIn();
+  const made = sale('s', 2, { customer_id: demoCustomerId('akua') });
+  const withoutLineIds = made.payload.items.map(({ id: _, ...line }) => line);
+  await till.push(made, { ...made, id: 'requeued', payload: { ...made.payload, items: withoutLineIds } });
+  expect(await akua()).toMatchObject({ total_purchases_cents: 6400, total_visits: 1 });
+
+  const voided = { transaction: { ...made.payload.transaction, payment_status: 'cancelled' }, items: [] };
+  await till.push({ ...made, id: 'void', payload: voided }, { ...made, id: 'restored' });
+  expect(await cloud.row('sales', 's')).toMatchObject({ lifecycle_status: 'voided', items: [{ id: 's-line' }] });
+  expect(await cloud.row('transactions', 's')).toMatchObject({ payment_status: 'cancelled' });
+  expect(await akua()).toMatchObject({ total_purchases_cents: 0, total_visits: 0, last_purchase_at: null });
+});
+
+test('nobody returns more than was sold, over all devices', async () => {
+  const [one, other] = [await cloud.signIn(), await cloud.signIn()];
+  const first = returnOf('s', 2);
+  await one.push(sale('s', 3), first, { ...first, id: 'again' });
+  expect(await cloud.row('transactions', 's')).toMatchObject({ payment_status: 'partially_refunded' });
+  expect(await cloud.row('sales', first.payload.transaction.id)).toBeUndefined();
+
+  const results = await other.push(returnOf('s', 2), returnOf('s', 1), returnOf('s', 1), returnOf('unknown', 1));
+  expect(results.map(({ code }) => code)).toEqual(['OVER_RETURN', undefined, 'SALE_FULLY_REFUNDED', 'SALE_NOT_FOUND']);
+  expect(await cloud.row('sales', 's')).toMatchObject({
+    buyer_payment_status: 'refunded',
+    lifecycle_status: 'returned',
+  });
+});
+
+describe('money on account', () => {
+  test('allocations pay a sale, and a reversed one takes that back', async () => {
+    const till = await cloud.signIn();
+    await till.push(
+      saleOnAccount('s', 2),
+      ledgerRow('debit', 6400),
+      ledgerRow('payment', -6400, { id: 'p' }),
+      allocation('p', 's', 4000),
+    );
+    expect(await cloud.row('sales', 's')).toMatchObject({
+      buyer_payment_status: 'partially_paid',
+      amount_paid_cents: 4000,
+    });
+
+    await till.push(allocation('p', 's', 2400, { id: 'rest' }));
+    expect(await cloud.row('transactions', 's')).toMatchObject({ payment_status: 'completed' });
+    await till.push(allocation('p', 's', 2400, { id: 'rest', status: 'reversed' }));
+    expect(await cloud.row('transactions', 's')).toMatchObject({ payment_status: 'pending' });
+    expect(await till.push(allocation('p', 's', 2400, { id: 'rest' }))).toMatchObject([
+      { server_row: { status: 'reversed' } },
+    ]);
+  });
+
+  test.each([
+    { sent: allocation('p', 's', 3300), refused: { reason: 'allocation_rejected', code: 'ALLOCATION_OVER_ORDER' } },
+    { sent: allocation('p', 's', 3100), refused: { code: 'ALLOCATION_OVER_PAYMENT' } },
+    { sent: allocation('p', 'void', 100), refused: { code: 'ALLOCATION_ORDER_CANCELLED' } },
+    { sent: allocation('p', 'later', 100), refused: { reason: 'allocation_parent_missing', retriable: true } },
+    { sent: allocation('later', 's', 100), refused: { reason: 'allocation_parent_missing', retriable: true } },
+    { sent: ledgerRow('payment', -2000, { id: 'p' }), refused: { code: 'LEDGER_ID_TAKEN', needs_review: true } },
+    {
+      sent: ledgerRow('payment', -3000, { id: 'p', created_at: '2026-01-01T10:00:00Z' }),
+      refused: { code: 'LEDGER_ID_TAKEN' },
+    },
+    {
+      sent: ledgerRow('payment', -1, { customer_id: 'local-1700000000-ab12' }),
+      refused: { code: 'INVALID_LOCAL_ID', retriable: true },
+    },
+  ])('is refused with $refused', async ({ sent, refused }) => {
+    const till = await cloud.signIn();
+    await till.push(
+      saleOnAccount('s', 1),
+      saleOnAccount('void', 1, { payment_status: 'cancelled' }),
+      ledgerRow('payment', -3000, { id: 'p' }),
+    );
+    expect(await till.push(sent)).toMatchObject([{ success: false, ...refused }]);
+    expect((await akua()).credit_balance_cents).toBe(-3000);
+  });
+
+  test('a cheque counts once it has cleared, and no longer when it bounces', async () => {
+    const till = await cloud.signIn();
+    const cheque = (status: string) => ledgerRow('cheque', -3200, { id: 'c', cheque_details: { status } });
+    const stateWhen = async (status: string) => {
+      await till.push(cheque(status));
+      return [(await akua()).credit_balance_cents, (await cloud.row('sales', 's')).buyer_payment_status];
+    };
+    await till.push(saleOnAccount('s', 1), ledgerRow('debit', 3200), cheque('pending'), allocation('c', 's', 3200));
+
+    expect(await stateWhen('deposited')).toEqual([3200, 'pending']);
+    expect(await stateWhen('cleared')).toEqual([0, 'paid']);
+    expect(await stateWhen('deposited')).toEqual([0, 'paid']);
+    expect(await stateWhen('bounced')).toEqual([3200, 'pending']);
+  });
+
+  test('a part payment in cash leaves the rest open for an allocation', async () => {
+    const till = await cloud.signIn();
+    await till.push(sale('s', 1, { metadata: { isPartial: true, amountReceivedCents: 2000, creditApplied: 200 } }));
+    expect(await cloud.row('sales', 's')).toMatchObject({
+      buyer_payment_status: 'partially_paid',
+      amount_paid_cents: 2000,
+    });
+    await till.push(ledgerRow('payment', -1000, { id: 'p' }), allocation('p', 's', 1000));
+    expect(await cloud.row('sales', 's')).toMatchObject({ buyer_payment_status: 'paid' });
+  });
+});
+
+describe('orders', () => {
+  const id = demoId('transactions', 'marketplace');
+  const update = (more: object) => operation('orders', { id, store_id: DEMO_OUTLETS.tafo.id, ...more }, 'update');
+
+  test('a stage reaches order, sale and transaction, and only moves forward', async () => {
+    const till = await cloud.signIn('kwabena', 'tafo');
+    const packed = { fulfillment_status: 'packed' };
+    const results = await till.push(
+      update(packed),
+      update(packed),
+      update({ fulfillment_status: 'processing' }),
+      update({ ...packed, shipping_cents: 2000, total_cents: 6400 }),
+    );
+
+    expect(results.map(({ error }) => error?.split(':')[0])).toEqual([
+      undefined,
+      'fulfillment_already_applied',
+      'fulfillment_superseded',
+      undefined,
+    ]);
+    for (const table of ['orders', 'sales'])
+      expect(await cloud.row(table, id)).toMatchObject({ ...packed, shipping_cents: 2000, total_cents: 4400 });
+    expect((await cloud.row('transactions', id)).metadata).toMatchObject({ ...packed, fulfillmentStatus: 'packed' });
+  });
+
+  test('a confirmed delivery date stays locked', async () => {
+    const confirmed = '2027-01-05T10:00:00.000Z';
+    await (await cloud.signIn('kwabena', 'tafo')).push(
+      update({ expected_delivery_at: confirmed, metadata: { deliveryDateLocked: true } }),
+      update({ expected_delivery_at: '2027-02-01T10:00:00.000Z', metadata: { deliveryDateLocked: false } }),
+    );
+    expect(await cloud.row('orders', id)).toMatchObject({
+      expected_delivery_at: confirmed,
+      metadata: { deliveryDateLocked: true },
+    });
+  });
+
+  test('a cancellation gives money and stock back, once', async () => {
+    const till = await cloud.signIn();
+    const cancel = () => operation('order_cancellations', { sale_id: 's', reason: 'Not needed' });
+    await till.push(
+      saleOnAccount('s', 2, { metadata: { fulfillmentMode: 'deliver_later' } }),
+      movement(-2, { reference_id: 's' }),
+      ledgerRow('debit', 6400, { transaction_id: 's' }),
+      ledgerRow('payment', -1000, { id: 'p' }),
+      allocation('p', 's', 1000),
+    );
+    expect(await till.push(cancel(), cancel())).toMatchObject([
+      { alreadyCancelled: false },
+      { alreadyCancelled: true },
+    ]);
+    expect([(await akua()).credit_balance_cents, await riceStock()]).toEqual([-1000, 240]);
+  });
+});

@@ -1,0 +1,100 @@
+import { mkdtempSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { expect, onTestFinished, test } from 'vitest';
+import { DEMO_BUSINESS, DEMO_OUTLETS, demoCustomerId, demoId, startTestCloud } from '#tests/cloud.ts';
+import { ROUTES } from './routes.ts';
+import type { CloudOptions } from './server.ts';
+import { RICE, sale } from './testing/operations.ts';
+
+async function start(options?: CloudOptions) {
+  const cloud = await startTestCloud(options);
+  onTestFinished(() => cloud.close());
+  return cloud;
+}
+
+test('the API answers at the root and under /api, for any origin; what it lacks is plain text', async () => {
+  const { url } = await start({ test: false });
+  const answer = async (path: string, init?: RequestInit) => {
+    const response = await fetch(url + path, init);
+    return [response.status, await response.text(), response.headers.get('Access-Control-Allow-Origin')];
+  };
+  expect(await answer('/healthz')).toEqual(await answer('/api/healthz'));
+  expect(await answer('/api/nothing')).toEqual([404, 'Not found', '*']);
+  expect(await answer('/api/test/rows/users')).toEqual([404, 'Not found', '*']);
+  expect(await answer('/api/auth/profile')).toEqual([401, expect.stringContaining('"error"'), '*']);
+  expect((await answer('/api/sync/push', { method: 'POST', body: '{' }))[0]).toBe(400);
+  expect((await answer('/api/sync/push', { method: 'POST', body: 'x'.repeat(6_000_000) }))[0]).toBe(413);
+
+  const preflight = await fetch(`${url}/sync/push`, {
+    method: 'OPTIONS',
+    headers: { 'Access-Control-Request-Headers': 'x-store-id' },
+  });
+  expect(preflight.headers.get('Access-Control-Allow-Headers')).toBe('x-store-id');
+});
+
+test('with a fallback, only /api is the API', async () => {
+  const { url } = await start({ fallback: (_, response) => response.end('page') });
+  const texts = await Promise.all(
+    ['/products', '/apiary', '/api/nothing'].map(async (path) => (await fetch(url + path)).text()),
+  );
+  expect(texts).toEqual(['page', 'page', 'Not found']);
+});
+
+test('no call fails inside the cloud, whatever is missing from it', async () => {
+  const owner = await (await start()).signIn('abena');
+  const ids: Record<string, string> = {
+    storeId: DEMO_OUTLETS.adum.id,
+    merchantId: DEMO_BUSINESS.id,
+    productId: RICE,
+    customerId: demoCustomerId('akua'),
+    institutionId: demoId('institutions', 'ashtown-clinic'),
+    departmentId: demoId('departments', 'kitchen'),
+    deviceId: owner.deviceId,
+  };
+  await owner.pull();
+  for (const name of Object.keys(ROUTES).filter((route) => route !== 'POST /auth/logout')) {
+    const [method = '', path = ''] = name.replace(/:(\w+)(\{.*\})?/g, (_, param) => ids[param] ?? 'unknown').split(' ');
+    const { status, body } = await owner.call(method, path, method === 'GET' ? undefined : {});
+    expect([status < 500, typeof body], name).toEqual([true, 'object']);
+  }
+});
+
+test('data, sessions and pictures outlive a restart at another port', async () => {
+  const folder = mkdtempSync(join(tmpdir(), 'cloud-'));
+  onTestFinished(() => rmSync(folder, { recursive: true }));
+  const dataFile = join(folder, 'data', 'cloud.db');
+  const first = await startTestCloud({ dataFile });
+  const till = await first.signIn();
+  await till.push(sale('kept'));
+  await first.close();
+
+  const second = await start({ dataFile });
+  const { body } = await second.call('GET', `/products/${RICE}`, undefined, till.headers);
+  expect(await second.rows('sales', { id: 'kept' })).toHaveLength(1);
+  expect(new URL(body.image_url).host).toBe(`imagekit.localhost:${second.port}`);
+  expect((await second.fetch(new Request(body.image_thumbnail_url))).headers.get('Content-Type')).toBe('image/svg+xml');
+});
+
+test('a signed upload becomes the main photo of a product, once', async () => {
+  const cloud = await start();
+  const manager = await cloud.signIn('kwabena');
+  const permit = await manager.succeed('GET', '/media/imagekit/auth');
+  const upload = (fields: object) => {
+    const body = new FormData();
+    for (const [name, value] of Object.entries({ ...permit, fileName: '../rice.png', folder: '/a/../b', ...fields }))
+      body.set(name, value as string);
+    return fetch(`${cloud.apiUrl}/media/upload`, { method: 'POST', body });
+  };
+  expect((await upload({ file: btoa('picture'), signature: 'forged' })).status).toBe(400);
+  const file = await (await upload({ file: new Blob(['picture']) })).json();
+  expect(await (await cloud.fetch(new Request(file.url))).text()).toBe('picture');
+
+  const photo = { image_url: file.url, imagekit_file_id: file.fileId, make_primary: true };
+  for (const _ of [1, 2]) await manager.succeed('POST', `/products/${RICE}/images`, photo);
+  expect(await cloud.rows('product_images', { product_id: RICE })).toMatchObject([
+    { display_order: 1 },
+    { display_order: 0 },
+  ]);
+  expect((await cloud.row('products', RICE)).image_url).toBe(file.url);
+});

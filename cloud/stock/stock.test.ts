@@ -1,0 +1,78 @@
+import { expect, test } from 'vitest';
+import { DEMO_BUSINESS, DEMO_OUTLETS, demoProductId, demoUnitId, useTestCloud } from '#tests/cloud.ts';
+import { RICE } from '../testing/operations.ts';
+import { floorId } from './locations.ts';
+
+const cloud = useTestCloud();
+const { adum, tafo } = DEMO_OUTLETS;
+const { warehouseId } = DEMO_BUSINESS;
+
+const bales = (quantity: number) => [
+  { product_id: RICE, uom_id: demoUnitId('Bale'), quantity, quantity_ordered: quantity, cost_per_unit: 54000 },
+];
+const balances = async (location_id: string, product_id = RICE) =>
+  (await cloud.rows('inventory_balances', { location_id, product_id })).map((row) => [row.store_id, row.quantity_base]);
+
+test("a consignment is received once, into the warehouse's one balance whichever outlet ordered it", async () => {
+  const office = await cloud.signIn('kwabena', 'tafo');
+  const { id } = await office.succeed('POST', '/consignments', {
+    store_id: tafo.id,
+    destination_location_id: warehouseId,
+    items: bales(1.5),
+  });
+  const first = await office.succeed('POST', `/consignments/${id}/receive`, {});
+
+  expect(await office.succeed('POST', `/consignments/${id}/receive`, {})).toEqual(first);
+  expect(await balances(warehouseId)).toEqual([[adum.id, 630]]);
+  expect(await cloud.rows('product_uom_stacks', { product_id: RICE, uom_id: demoUnitId('Bale') })).toMatchObject([
+    { buy_cost_cents: 54000 },
+  ]);
+});
+
+test('a transfer ships no more than is there, and each end moves once', async () => {
+  const office = await cloud.signIn('kwabena');
+  const plan = async (items: unknown) =>
+    `/transfers/${(await office.succeed('POST', '/transfers', { source_store_id: adum.id, destination_store_id: tafo.id, source_location_id: warehouseId, items })).id}`;
+  const [tooMuch, transfer] = [await plan([...bales(20), ...bales(11)]), await plan(bales(2))];
+
+  expect(await office.call('POST', `${tooMuch}/ship`, {})).toMatchObject({
+    status: 409,
+    body: { error: 'Not enough stock of Perfumed rice 1 kg at Oforikrom Store.' },
+  });
+  expect((await office.call('POST', `${transfer}/receive`, {})).status).toBe(409);
+  for (const step of ['ship', 'ship', 'receive', 'receive', 'ship'])
+    await office.succeed('POST', `${transfer}/${step}`, {});
+
+  expect([await balances(warehouseId), await balances(floorId(tafo.id))]).toEqual([[[adum.id, 560]], [[tafo.id, 65]]]);
+  expect(await cloud.rows('inventory', { product_id: RICE, store_id: tafo.id })).toMatchObject([{ quantity: 65 }]);
+});
+
+test('a recount with a key counts once, and is stored as a correction', async () => {
+  const office = await cloud.signIn('kwabena');
+  const recount = { product_id: RICE, store_id: adum.id, adjustment_type: 'recount', quantity_change: -4 };
+  const send = () => office.call('POST', '/inventory/adjust', recount, { 'Idempotency-Key': 'count-1' });
+  expect((await send()).body).toEqual((await send()).body);
+  expect(await balances(floorId(adum.id))).toEqual([[adum.id, 236]]);
+  expect(await cloud.rows('inventory_adjustments', { quantity_change: -4 })).toMatchObject([
+    { adjustment_type: 'correction' },
+  ]);
+  expect((await (await cloud.signIn()).call('POST', '/inventory/adjust', recount)).body.permission).toBe(
+    'inventory:adjust',
+  );
+});
+
+test('goods leave isolation for the floor or for good, and no more than it holds', async () => {
+  const office = await cloud.signIn('kwabena');
+  const product_id = demoProductId('NP-148');
+  const take = (how: string, quantity_base: number) =>
+    office.call('POST', `/stores/${adum.id}/isolation/${how}`, { product_id, quantity_base, reason_type: 'damage' });
+  expect([
+    (await take('release', 2)).status,
+    (await take('write-off', 2)).status,
+    (await take('write-off', 1)).status,
+  ]).toEqual([200, 409, 200]);
+  expect(await balances(floorId(adum.id), product_id)).toEqual([[adum.id, 62]]);
+  expect(await office.succeed('GET', `/stores/${adum.id}/isolation`)).toMatchObject([
+    { sku: 'NP-121', quantity_base: 2 },
+  ]);
+});

@@ -1,0 +1,160 @@
+import { describe, expect, test } from 'vitest';
+import { sha256Hex } from '#lib/ids.ts';
+import { DAY_MS, nowIso } from '#lib/time.ts';
+import { DEMO_OUTLETS, demoCustomerId, type TestTill, useTestCloud } from '#tests/cloud.ts';
+import { movement, operation, RICE, sale } from '../testing/operations.ts';
+
+const cloud = useTestCloud();
+const { adum, tafo } = DEMO_OUTLETS;
+
+const tablesOf = (changes: { table: string }[]) => new Set(changes.map(({ table }) => table));
+const byId = (rows: any[]) =>
+  Object.fromEntries(rows.map((row) => [row.id ?? `${row.store_id}:${row.product_id}`, row]));
+
+test('the feed from the start and the snapshot hold the same whole rows', async () => {
+  const till = await cloud.signIn('kwabena');
+  await till.push(
+    sale('s', 2),
+    movement(-2),
+    operation('products', { id: RICE, price_cents: 1, version: 2 }, 'update'),
+  );
+  await cloud.configure({ page_size: 97 });
+  const [{ changes }, snapshot] = [await till.pull(), await till.snapshot()];
+
+  for (const table of [
+    'products',
+    'product_uom_stacks',
+    'inventory',
+    'inventory_balances',
+    'customers',
+    'transactions',
+    'sales',
+  ]) {
+    expect(byId(changes.filter((change) => change.table === table).map(({ data }) => data))).toEqual(
+      byId(snapshot[table]),
+    );
+  }
+  expect(byId(snapshot.products)[RICE]).toMatchObject({
+    stock_quantity: 238,
+    description: null,
+    is_active: true,
+    spec_values: {},
+  });
+  const firstAt = (table: string) => changes.findIndex((change) => change.table === table);
+  expect(firstAt('products')).toBeLessThan(firstAt('product_uom_stacks'));
+});
+
+test('an outlet gets its own stock and prices, and nothing of the customers and sales of another', async () => {
+  const till = await cloud.signIn('kwabena', 'tafo');
+  const [snapshot, { changes, server_counts }] = [await till.snapshot(), await till.pull()];
+  const own = changes.filter(({ table }) =>
+    ['customers', 'sales', 'credit_transactions', 'store_members'].includes(table),
+  );
+
+  expect(new Set(own.map(({ data }) => data.store_id))).toEqual(new Set([tafo.id]));
+  expect(changes.find(({ entity_id }) => entity_id === RICE).data.stock_quantity).toBe(25);
+  expect(byId(snapshot.products)[RICE].stock_quantity).toBe(25);
+  const listed = snapshot.store_products.map(({ product_id }: any) => product_id).sort();
+  expect(server_counts).toMatchObject({
+    products: 14,
+    products_id_digest: sha256Hex(listed.join('\n')),
+    inventory: 14,
+    inventory_quantity_sum: 760,
+  });
+});
+
+test('what a snapshot does not carry follows it, for that device alone', async () => {
+  const [till, other] = [await cloud.signIn(), await cloud.signIn()];
+  const { cursor } = await other.pull();
+  const { oplog_watermark } = await till.snapshot();
+
+  expect([...tablesOf((await till.pull(oplog_watermark)).changes)]).toEqual(
+    expect.arrayContaining(['partners', 'agent_route_stops', 'departments']),
+  );
+  expect(tablesOf((await other.pull(cursor)).changes)).toEqual(new Set(['store_devices']));
+});
+
+test.each([
+  { code: 'CURSOR_UNKNOWN', happen: () => cloud.reset({ restart_log: true }) },
+  { code: 'CURSOR_PAST_RETENTION', happen: async () => cloud.grow({ products: 3, sales: 3 }) },
+  {
+    code: 'CURSOR_PAST_RETENTION',
+    happen: () =>
+      cloud.change('customers', 'create', { id: 'c', name: 'Ama' }).then(() => cloud.advanceClock(31 * DAY_MS)),
+  },
+])('feed and status agree on $code, and a snapshot mends it', async ({ code, happen }) => {
+  const before = await cloud.signIn();
+  await before.snapshot();
+  const { cursor } = await before.pull();
+  await happen();
+  const till = await cloud.signIn();
+  const statusAt = (at: string) => till.succeed('GET', `/stores/${adum.id}/bootstrap/status?cursor=${at}`);
+
+  expect(await till.call('POST', '/sync/pull', { protocol: 'oplog', cursor })).toMatchObject({
+    status: 409,
+    body: { bootstrap_required: true, code },
+  });
+  expect(await statusAt(cursor)).toMatchObject({ incremental_ok: false, snapshot_required: true });
+  const { oplog_watermark } = await till.snapshot();
+  expect(await statusAt(oplog_watermark)).toMatchObject({ incremental_ok: true });
+  await till.pull(oplog_watermark);
+});
+
+test('a quiet month is no reason to download again', async () => {
+  const { cursor } = await (await cloud.signIn('akosua', 'adum', 'till_WEB')).pull();
+  await cloud.advanceClock(31 * DAY_MS);
+  expect((await (await cloud.signIn('akosua', 'adum', 'till_WEB')).pull(cursor)).changes).toEqual([]);
+});
+
+describe('the pull by time', () => {
+  async function pullSince(till: TestTill, since: string) {
+    const changes: any[] = [];
+    for (
+      let page = { server_timestamp: since, hasMore: true, changes: [] };
+      page.hasMore;
+      changes.push(...page.changes)
+    ) {
+      page = await till.succeed('POST', '/sync/pull', { last_sync: page.server_timestamp });
+    }
+    return changes;
+  }
+
+  test('is as complete as the feed, and gets through a busy minute', async () => {
+    const till = await cloud.signIn();
+    await till.push(...Array.from({ length: 30 }, () => movement(-1)));
+    await cloud.configure({ page_size: 20 });
+    expect(await pullSince(till, '2020-01-01T00:00:00.000Z')).toEqual((await till.pull()).changes);
+  });
+
+  test('forgives a device whose clock runs ahead', async () => {
+    const till = await cloud.signIn();
+    await cloud.advanceClock(-60_000);
+    await cloud.change('customers', 'update', { id: demoCustomerId('kofi'), town: 'Ejisu' });
+    expect(await pullSince(till, nowIso())).toContainEqual(
+      expect.objectContaining({ entity_id: demoCustomerId('kofi') }),
+    );
+  });
+});
+
+test('profiles come page by page, each once', async () => {
+  const till = await cloud.signIn();
+  await cloud.configure({ page_size: 4 });
+  const ids = [];
+  for (let page: any = { hasMore: true, next: null }; page.hasMore; ids.push(...page.rows.map(({ id }: any) => id))) {
+    page = (
+      await till.succeed('POST', '/sync/pull', { hydrate_customer_profiles: true, profile_snapshot_after: page.next })
+    ).customer_profile_snapshot;
+  }
+  expect(ids.sort()).toEqual((await cloud.rows('customer_profiles')).map(({ id }) => id).sort());
+});
+
+test('a client that is too old is stopped by the handshake and by the snapshot', async () => {
+  const till = await cloud.signIn();
+  const shake = async (body: object) => (await till.succeed('POST', '/sync/schema-handshake', body)).client.drift?.kind;
+  expect(await shake({ local_schema_version: '2026-10-18' })).toBeUndefined();
+  expect(await shake({ local_schema_version: '2026-07-12' })).toBe('client_schema_outdated');
+  const { body } = await till.call('GET', `/stores/${adum.id}/bootstrap`, undefined, {
+    'X-Max-Store-Protocol-Version': '0',
+  });
+  expect(body.reason).toBe('store_protocol_update_required');
+});

@@ -1,0 +1,258 @@
+import { describe, expect, test } from 'vitest';
+import {
+  DEMO_OUTLETS,
+  DEMO_PEOPLE,
+  demoCustomerId,
+  demoId,
+  demoMemberId,
+  demoProductId,
+  demoUnitId,
+  useTestCloud,
+} from '#tests/cloud.ts';
+import { movement, operation, RICE, sale } from '../../testing/operations.ts';
+
+const cloud = useTestCloud();
+const { adum, tafo } = DEMO_OUTLETS;
+
+const floorStock = async (store_id = adum.id, product_id = RICE) =>
+  (await cloud.rows('inventory', { store_id, product_id }))[0].quantity;
+
+describe('every operation counts once', () => {
+  test('a repeat gets its first answer, and the same movement under another operation id moves nothing', async () => {
+    const till = await cloud.signIn();
+    const taken = movement(-3);
+    const [first] = await till.push(taken);
+    await till.push(movement(-1));
+
+    expect(first.server_location_balance).toMatchObject({ quantity_before: 240, quantity_after: 237 });
+    expect(await till.push(taken)).toEqual([first]);
+    expect(await till.push({ ...taken, id: 'restored' })).toMatchObject([
+      { server_location_balance: { quantity_after: 236 } },
+    ]);
+    expect(await floorStock()).toBe(236);
+  });
+
+  test('a refused one leaves nothing behind, spares its neighbours and is not remembered', async () => {
+    const [cashier, manager] = [await cloud.signIn(), await cloud.signIn('kwabena')];
+    const { oplog_watermark } = await cashier.snapshot();
+    const { cursor } = await cashier.pull(oplog_watermark);
+    const product = operation('products', { name: 'Kenkey' });
+    const stolenLine = sale('b');
+    stolenLine.payload.items[0]!.id = 'a-line';
+
+    const results = await cashier.push(sale('a'), product, stolenLine, movement(-1));
+    expect(results.map(({ success }) => success)).toEqual([true, false, false, true]);
+    expect(results[1]).toMatchObject({ code: 'PERMISSION_DENIED', error: expect.stringContaining('not allowed') });
+    expect(await cloud.row('transactions', 'b')).toBeUndefined();
+    expect((await cashier.pull(cursor)).changes.map(({ entity_id }) => entity_id)).not.toContain('b');
+    expect(await manager.push(product)).toMatchObject([{ success: true }]);
+  });
+
+  test('the same id with another payload is handled anew', async () => {
+    const till = await cloud.signIn();
+    const customer = operation('customers', { name: 'Ama' });
+    await till.push(customer);
+    const [{ row }] = await till.push({
+      ...customer,
+      operation: 'update',
+      payload: { ...customer.payload, name: 'Ama Serwaa' },
+    });
+    expect(row).toMatchObject({ name: 'Ama Serwaa', version: 2 });
+  });
+});
+
+describe('whose row it is', () => {
+  test("a shared till sends a colleague's row with the colleague's rights, and a forged token gives none", async () => {
+    const { outbox_author_token } = await (await cloud.signIn('kwabena')).snapshot();
+    const till = await cloud.signIn();
+    const results = await till.push(
+      { ...operation('products', { name: 'Kenkey' }), outbox_author_token },
+      { ...operation('products', { name: 'Banku' }), outbox_author_token: `${outbox_author_token}x` },
+      { ...operation('products', { name: 'Fufu' }), outbox_author_token: till.token },
+    );
+    expect(results.map(({ success }) => success)).toEqual([true, false, false]);
+  });
+
+  test('a row goes to the outlet it names, and waits when nobody belongs there', async () => {
+    const atTafo = movement(-5, { store_id: tafo.id });
+    expect(await (await cloud.signIn()).push(atTafo)).toMatchObject([
+      { reason: 'store_session_mismatch', retriable: true },
+    ]);
+    expect(await (await cloud.signIn('kwabena')).push(atTafo)).toMatchObject([{ server_inventory: { quantity: 20 } }]);
+    expect([await floorStock(), await floorStock(tafo.id)]).toEqual([240, 20]);
+  });
+
+  test("naming one's own outlet does not reach another outlet's row", async () => {
+    const results = await (await cloud.signIn()).push(
+      operation('customers', { id: demoCustomerId('adjoa'), name: 'Taken' }, 'update'),
+      sale(demoId('transactions', 'marketplace'), 1, { payment_status: 'cancelled' }),
+    );
+    expect(results).toMatchObject([{ code: 'PERMISSION_DENIED' }, { code: 'PERMISSION_DENIED' }]);
+  });
+
+  test('a sale is taken after its author has left, though her own session sends nothing more', async () => {
+    const [cashier, manager] = [await cloud.signIn(), await cloud.signIn('kwabena')];
+    const { outbox_author_token } = await cashier.snapshot();
+    await manager.succeed('DELETE', `/stores/${adum.id}/staff/${demoMemberId('akosua')}`);
+
+    expect(await cashier.call('POST', '/sync/push', cashier.pushBody([sale('late')]))).toMatchObject({
+      status: 403,
+      body: { reason: 'revoked' },
+    });
+    expect(await manager.push({ ...sale('late'), outbox_author_token })).toMatchObject([{ success: true }]);
+  });
+});
+
+describe('edits are merged by field', () => {
+  const kofi = (changes: object) =>
+    operation(
+      'customers',
+      { id: demoCustomerId('kofi'), name: 'Kofi Asante', town: 'Asafo', version: 1, ...changes },
+      'update',
+    );
+
+  test('a stale till that corrects a phone number does not undo a newer town, nor set the balance', async () => {
+    await (await cloud.signIn()).push(kofi({ town: 'Ejisu' }));
+    const [{ row }] = await (await cloud.signIn()).push(kofi({ phone: '+233200000001', credit_balance_cents: 5 }));
+    expect(row).toMatchObject({ town: 'Ejisu', phone: '+233200000001', credit_balance_cents: -2200 });
+  });
+
+  test('a till does not clash with itself, and may take its own edit back', async () => {
+    const till = await cloud.signIn();
+    await till.push(kofi({ town: 'Ejisu' }));
+    expect(await till.push(kofi({ town: 'Asafo' }))).toMatchObject([{ row: { town: 'Asafo' } }]);
+  });
+
+  test('a real clash is a conflict that saves nothing, until the row comes back merged', async () => {
+    await (await cloud.signIn()).push(kofi({ town: 'Ejisu' }));
+    const till = await cloud.signIn();
+    const clash = kofi({ town: 'Tafo' });
+    const { status, body } = await till.call('POST', '/sync/push', till.pushBody([sale('waits'), clash]));
+
+    expect(status).toBe(409);
+    expect(body).toMatchObject({
+      error: 'conflict',
+      conflicts: [{ id: clash.id, server: { town: 'Ejisu' }, server_version: 2 }],
+    });
+    expect(await cloud.row('sales', 'waits')).toBeUndefined();
+    expect(await till.push(kofi({ town: 'Tafo', conflict_resolution: 'client_wins' }))).toMatchObject([
+      { row: { town: 'Tafo' } },
+    ]);
+  });
+
+  test('a product that another device changed is a conflict; an edit never moves its stock', async () => {
+    const rice = (changes: object) =>
+      operation('products', { id: RICE, version: 2, stock_quantity: 1, ...changes }, 'update');
+    const [first, second] = [await cloud.signIn('kwabena'), await cloud.signIn('kwabena')];
+    await first.push(rice({ price_cents: 3300 }));
+    expect((await second.call('POST', '/sync/push', second.pushBody([rice({ name: 'Rice' })]))).status).toBe(409);
+
+    await second.push(rice({ name: 'Rice', price_cents: 3200, merged_from_conflict: true }));
+    expect(await cloud.row('products', RICE)).toMatchObject({ name: 'Rice', price_cents: 3300, stock_quantity: 240 });
+  });
+
+  test("a till's older settings keep the newer taxes", async () => {
+    const owner = await cloud.signIn('abena');
+    const { settings } = await owner.snapshot();
+    await owner.call('PUT', `/stores/${adum.id}/profile`, { taxes_enabled: false }, { 'X-Device-Id': 'office_WEB' });
+    await owner.push(
+      operation('store_settings', { ...settings, auto_lock_minutes: 5, stock_authority: 'legacy' }, 'update'),
+    );
+    expect(await cloud.rows('store_settings', { store_id: adum.id })).toMatchObject([
+      { auto_lock_minutes: 5, stock_authority: 'balances_v1', tax_configuration: { taxes_enabled: false } },
+    ]);
+  });
+});
+
+describe('catalog', () => {
+  test.each([
+    { outlet: 'adum', movements: [12] },
+    { outlet: 'tafo', movements: [] },
+  ] as const)('opening stock counts once at $outlet', async ({ outlet, movements }) => {
+    const till = await cloud.signIn('kwabena', outlet);
+    const at = { store_id: till.storeId };
+    const product = operation('products', { ...at, id: 'kenkey', name: 'Kenkey', stock_quantity: 12 });
+    await till.push(
+      product,
+      { ...product, id: 'again' },
+      ...movements.map((quantity) => movement(quantity, { ...at, product_id: 'kenkey' })),
+    );
+    expect(await floorStock(till.storeId, 'kenkey')).toBe(12);
+    expect(await cloud.rows('store_products', { product_id: 'kenkey' })).toMatchObject([{ ...at, is_active: true }]);
+  });
+
+  test('a SKU is taken in any letter case, until its product is deleted with all its stock', async () => {
+    const till = await cloud.signIn('kwabena');
+    const twin = operation('products', { name: 'Rice', sku: ' np-101 ' });
+    expect(await till.push(twin)).toMatchObject([{ code: 'SKU_EXISTS', existing_name: 'Perfumed rice 1 kg' }]);
+    const results = await till.push(operation('products', { id: RICE }, 'delete'), twin, movement(-1));
+    expect(results.every(({ success }) => success)).toBe(true);
+    expect(await cloud.rows('inventory_balances', { product_id: RICE })).toEqual([]);
+  });
+
+  test('a unit of a known name is the known unit, also in the rows that still carry its id', async () => {
+    const product_id = demoProductId('NP-146');
+    const [unit] = await (await cloud.signIn('kwabena')).push(
+      operation('global_units', { id: 'mine', name: ' crate ' }),
+      operation('product_uom_stacks', { id: 'row', product_id, uom_id: 'mine', conversion_factor: 12 }),
+    );
+    expect(unit.server_row.id).toBe(demoUnitId('Crate'));
+    expect(
+      await cloud.rows('product_uom_stacks', { product_id, uom_id: demoUnitId('Crate'), deleted_at: null }),
+    ).toMatchObject([{ id: 'row' }]);
+  });
+
+  test("a listing's price becomes the outlet price of the base unit", async () => {
+    await (await cloud.signIn('kwabena')).push(
+      operation('store_products', { product_id: RICE, price_cents: 3100 }, 'update'),
+    );
+    expect(await cloud.rows('store_product_sell_options', { store_id: adum.id })).toMatchObject([
+      { uom_id: demoUnitId('Bag'), sell_price_cents: 3100 },
+    ]);
+  });
+});
+
+describe('field work', () => {
+  const visit = (more: object) =>
+    operation('agent_visits', {
+      id: 'visit',
+      agent_user_id: DEMO_PEOPLE.yaw.id,
+      customer_id: demoCustomerId('efua'),
+      started_at: '2026-01-05T09:00:00Z',
+      ...more,
+    });
+  const day = (more: object) =>
+    operation('agent_duty_sessions', {
+      id: 'day',
+      agent_user_id: DEMO_PEOPLE.yaw.id,
+      checkin_at: '2026-01-05T08:00:00Z',
+      ...more,
+    });
+
+  test("an ended visit stays ended, and a colleague's visit takes the right to manage", async () => {
+    await (await cloud.signIn('yaw')).push(
+      visit({ status: 'ended', ended_at: '2026-01-05T09:30:00Z' }),
+      visit({ status: 'active', ended_at: null }),
+    );
+    expect(await cloud.row('agent_visits', 'visit')).toMatchObject({
+      status: 'ended',
+      ended_at: '2026-01-05T09:30:00.000Z',
+    });
+    expect(await (await cloud.signIn()).push(visit({}))).toMatchObject([{ code: 'PERMISSION_DENIED' }]);
+  });
+
+  test.each([
+    {
+      first: 'manager_force',
+      next: { status: 'checked_out', checkout_kind: 'self' },
+      stays: { checkout_kind: 'manager_force' },
+    },
+    { first: 'manager_force', next: { status: 'open', undo_used: 1 }, stays: { status: 'checked_out' } },
+    { first: 'self', next: { status: 'open' }, stays: { status: 'checked_out' } },
+    { first: 'self', next: { status: 'open', undo_used: 1 }, stays: { status: 'open' } },
+  ])('a day ended by $first, then $next', async ({ first, next, stays }) => {
+    await (await cloud.signIn('kwabena')).push(day({ status: 'checked_out', checkout_kind: first }));
+    expect(await (await cloud.signIn('yaw')).push(day(next))).toMatchObject([{ success: true }]);
+    expect(await cloud.row('agent_duty_sessions', 'day')).toMatchObject(stays);
+  });
+});

@@ -1,0 +1,74 @@
+// Operations as a till sends them, for tests of the cloud.
+
+import { newSyncUuid } from '#lib/ids.ts';
+import type { JsonRecord } from '#lib/values.ts';
+import { DEMO_OUTLETS, demoCustomerId, demoProductId } from '../demo/business.ts';
+
+const store_id = DEMO_OUTLETS.adum.id;
+
+export const RICE = demoProductId('NP-101');
+export const RICE_CENTS = 3200;
+
+export const operation = (entity_type: string, payload: JsonRecord, kind = 'create') => ({
+  id: newSyncUuid(),
+  entity_type,
+  operation: kind,
+  payload: { id: newSyncUuid(), store_id, ...payload },
+});
+
+/** Bags of rice, paid in cash unless `more` says otherwise. */
+export function sale(id: string, bags = 1, more: JsonRecord = {}) {
+  const total_cents = bags * RICE_CENTS;
+  const transaction = { id, store_id, total_cents, payment_method: 'cash', payment_status: 'completed', ...more };
+  const items = [
+    { id: `${id}-line`, product_id: RICE, quantity: bags, unit_price_cents: RICE_CENTS, subtotal_cents: total_cents },
+  ];
+  return {
+    id: newSyncUuid(),
+    entity_type: 'transactions',
+    entity_id: `${transaction.store_id}:${id}`,
+    payload: { transaction, items },
+  };
+}
+
+export const saleOnAccount = (id: string, bags: number, more: JsonRecord = {}) =>
+  sale(id, bags, {
+    payment_method: 'on_account',
+    payment_status: 'pending',
+    customer_id: demoCustomerId('akua'),
+    ...more,
+  });
+
+export const returnOf = (saleId: string, bags: number) =>
+  sale(newSyncUuid(), -bags, { payment_ref: saleId, metadata: { type: 'return' } });
+
+export const movement = (quantity_change: number, more: JsonRecord = {}) =>
+  operation(
+    'inventory',
+    {
+      adjustment_id: newSyncUuid(),
+      adjustment_type: 'sale',
+      product_id: RICE,
+      quantity_change,
+      quantity_after: 999,
+      ...more,
+    },
+    'upsert',
+  );
+
+export const ledgerRow = (type: string, amount_cents: number, more: JsonRecord = {}) =>
+  operation('credit_transactions', { customer_id: demoCustomerId('akua'), type, amount_cents, ...more });
+
+export const allocation = (
+  credit_transaction_id: string,
+  sale_id: string,
+  amount_cents: number,
+  more: JsonRecord = {},
+) =>
+  operation('payment_allocations', {
+    customer_id: demoCustomerId('akua'),
+    credit_transaction_id,
+    sale_id,
+    amount_cents,
+    ...more,
+  });
