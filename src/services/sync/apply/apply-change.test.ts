@@ -1,0 +1,328 @@
+import { beforeEach, describe, expect, it, vi } from 'vitest';
+import { getRow, insertRow, updateRow } from '#db/rows.ts';
+import { withDbTransaction } from '#db/transaction.ts';
+import { writeStockAuthority } from '#services/inventory/floor-stock.ts';
+import {
+  column,
+  customerRow,
+  ledgerRow,
+  markAllSent,
+  productRow,
+  queueMovement,
+  queueUnsent,
+  STORE,
+  saleRow,
+} from '#tests/cloud-rows.ts';
+import { useTestDatabase } from '#tests/database.ts';
+import { resetDevice } from '#tests/device.ts';
+import { applyChanges, openApplyContext } from './apply-change.ts';
+import { normalizeOplogChange } from './change.ts';
+import { applyHooks } from './hooks.ts';
+import { replayDeadLettersIfOnline } from './replay.ts';
+
+const db = useTestDatabase();
+
+beforeEach(async () => {
+  resetDevice();
+  await insertRow('stores', { id: STORE });
+});
+
+type Change = [table: string, data: object, operation?: string];
+
+const apply = (...changes: Change[]) =>
+  withDbTransaction(async (db) => {
+    const page = changes.map(([table, data, operation]) => normalizeOplogChange({ table, data, operation }));
+    return applyChanges(page, await openApplyContext(db, STORE));
+  });
+
+const removed = ([table, data]: Change): Change => [table, data, 'delete'];
+const letters = () => column('SELECT error_message FROM sync_dead_letters');
+const balance = async (id = 'ama') => (await getRow('customers', id))?.credit_balance_cents;
+
+describe('rows', () => {
+  it("are whole, but leave the device's own columns alone", async () => {
+    await apply(['products', productRow('rice', { sku: 'R', merchant_id: 'm', stock_quantity: 7, tax_exempt: true })]);
+    await apply(['products', productRow('rice', { price_cents: '12.6', category_id: 'grains', metadata: { a: 1 } })]);
+    expect(await getRow('products', 'rice')).toMatchObject({
+      ...{ sku: null, tax_exempt: 0, price_cents: 13, shelf_label_id: 'grains', metadata: '{"a":1}' },
+      ...{ merchant_id: 'm', stock_quantity: 7, tenant_id: STORE },
+    });
+
+    await insertRow('store_settings', { store_id: STORE, category_setup_skipped: 1, stock_authority: 'balances_v1' });
+    await apply(['store_settings', { store_id: STORE, auto_lock_minutes: 0 }]);
+    expect(await getRow('store_settings', STORE)).toMatchObject({
+      category_setup_skipped: 1,
+      stock_authority: 'balances_v1',
+      auto_lock_minutes: 0,
+    });
+  });
+
+  it('that fail are parked alone, with nothing of them left behind', async () => {
+    const broken = saleRow('b', { items: [{ quantity: 1 }] });
+    const { applied } = await apply(
+      ...[saleRow('a'), broken, saleRow('c')].map((row): Change => ['transactions', row]),
+    );
+    expect(applied).toBe(2);
+    expect(await column('SELECT id FROM transactions ORDER BY id')).toEqual(['a', 'c']);
+    expect(await letters()).toEqual([expect.stringContaining('NOT NULL')]);
+  });
+
+  it.each(['app_state', 'sync_queue', 'x; DROP TABLE sales'])('of %s are never written', async (table) => {
+    await queueUnsent('customers', 'ama');
+    const [id] = await column('SELECT id FROM sync_queue');
+    await apply([table, { id, key: 'k', value: 'v' }], [table, { id }, 'delete']);
+    expect(await column(`SELECT value FROM app_state WHERE key = 'k'`)).toEqual([]);
+    expect(await column('SELECT sync_status FROM sync_queue')).toEqual(['pending']);
+    expect(await letters()).toEqual(['CATCHUP_QUARANTINE_UNKNOWN_TABLE']);
+  });
+
+  it('made and removed within one page end as removed, and a removal switches off', async () => {
+    const assignment = { id: 'l', user_id: 'u', location_id: 'w' };
+    await apply(
+      ['customers', customerRow()],
+      ['customers', customerRow(), 'delete'],
+      ['location_assignments', assignment],
+      ['location_assignments', { ...assignment, is_active: false }],
+    );
+    expect(await getRow('customers', 'ama')).toMatchObject({ is_active: 0, deleted_at: expect.any(String) });
+    expect((await getRow('location_assignments', 'l'))?.is_active).toBe(0);
+  });
+
+  it('make room where only one may stand', async () => {
+    const unit = { product_id: 'rice', uom_id: 'bag' };
+    const visit = {
+      store_id: STORE,
+      agent_user_id: 'yaw',
+      customer_id: 'ama',
+      status: 'active',
+      started_at: '2026-01-01',
+    };
+    await apply(['product_uom_stacks', { id: 'old', ...unit }], ['agent_visits', { id: 'first', ...visit }]);
+    await apply(['product_uom_stacks', { id: 'new', ...unit }], ['agent_visits', { id: 'second', ...visit }]);
+    expect(await column('SELECT id FROM product_uom_stacks')).toEqual(['new']);
+    expect(await column(`SELECT id FROM agent_visits WHERE status = 'active'`)).toEqual(['second']);
+
+    await queueUnsent('product_uom_stacks', 'new');
+    await queueUnsent('agent_visits', 'second');
+    expect(
+      (await apply(['product_uom_stacks', { id: 'x', ...unit }], ['agent_visits', { id: 'y', ...visit }])).applied,
+    ).toBe(0);
+  });
+});
+
+describe('an unsent change', () => {
+  const option = { store_id: STORE, product_id: 'rice', uom_id: 'bag' };
+
+  it.each<[string, object, string, string, string]>([
+    ['customers', customerRow(), 'town', 'customers', 'ama'],
+    ['products', productRow('rice'), 'sku', 'products', 'rice'],
+    ['store_settings', { store_id: STORE }, 'timezone', 'store_settings', STORE],
+    ['store_product_sell_options', option, 'sell_price_cents', 'store_product_sell_options', `${STORE}:rice:bag`],
+    ['transactions', saleRow('s'), 'notes', 'transactions', `${STORE}:s`],
+    ['sales', saleRow('s'), 'notes', 'transactions', 's'],
+    ['sales', saleRow('s'), 'notes', 'order_cancellations', 's'],
+    ['sale_items', { id: 'line', sale_id: 's' }, 'short_reason', 'sales', 's'],
+    ['orders', saleRow('s'), 'notes', 'orders', 's'],
+  ])('holds back %s until it is sent (%#)', async (table, row, field, entityType, entityId) => {
+    const value = async () => String((await column(`SELECT ${field} FROM ${table}`))[0]);
+    await apply([table, { ...row, [field]: '1' }]);
+    await queueUnsent(entityType, entityId);
+    await apply([table, { ...row, version: 3, [field]: '2' }]);
+    await apply([table, { ...row, version: 4, [field]: '3' }]);
+    for (let pass = 0; pass < 8; pass++) await replayDeadLettersIfOnline();
+    expect(await value()).toBe('1');
+    expect(await column('SELECT replay_count FROM sync_dead_letters')).toEqual([0]);
+
+    await markAllSent();
+    expect((await replayDeadLettersIfOnline()).replayedTables).toContain(table);
+    expect(await value()).toBe('3');
+    expect(await letters()).toEqual([]);
+  });
+
+  it('is not undone by the older row that waited behind it', async () => {
+    await apply(['customers', customerRow()]);
+    await queueUnsent('customers', 'ama');
+    await apply(['customers', customerRow({ version: 2, town: 'Old' })]);
+    await updateRow('customers', 'ama', { version: 3, town: 'New' });
+    await markAllSent();
+    await replayDeadLettersIfOnline();
+    expect((await getRow('customers', 'ama'))?.town).toBe('New');
+    expect(await letters()).toEqual([]);
+  });
+
+  it('decides whether a listing sells, but does not keep a withdrawn product on sale', async () => {
+    await queueUnsent('store_products', `${STORE}:rice`, { is_active: false });
+    await apply(
+      ['products', productRow('rice')],
+      ['store_products', { store_id: STORE, product_id: 'rice', is_active: true }],
+    );
+    expect(await column('SELECT is_active FROM store_products')).toEqual([0]);
+
+    await queueUnsent('products', 'rice');
+    await apply(['products', { id: 'rice' }, 'delete']);
+    expect(await getRow('products', 'rice')).toMatchObject({ is_active: 0, deleted_at: expect.any(String) });
+  });
+});
+
+describe('a parked change', () => {
+  it('waits for its customer', async () => {
+    const cover = { id: 'c', store_id: STORE, customer_id: 'ama', rep_user_id: 'yaw', starts_at: '2026-01-01' };
+    await apply(['customer_service_covers', cover]);
+    expect(await letters()).toEqual(['DEFERRED_MISSING_PARENT:customers:ama']);
+    await apply(['customers', customerRow()]);
+    expect((await replayDeadLettersIfOnline()).replayed).toBe(1);
+  });
+
+  it('that keeps failing is retired after six replays and reported once', async () => {
+    const report = vi.fn(async () => {});
+    applyHooks.hang({ enqueueSyncDeadLetterSupportReports: report });
+    await apply(['products', { id: 'nameless' }]);
+    for (let pass = 0; pass < 8; pass++) await replayDeadLettersIfOnline();
+    expect(await column('SELECT replay_count FROM sync_dead_letters')).toEqual([6]);
+    expect(report).toHaveBeenCalledExactlyOnceWith([expect.objectContaining({ table_name: 'products' })]);
+  });
+});
+
+describe("a customer's balance", () => {
+  const debt: Change = ['credit_transactions', ledgerRow('d', 700)];
+  const owing: Change = ['customers', customerRow({ credit_balance_cents: 700 })];
+  const cheque = (status: string): Change => [
+    'credit_transactions',
+    ledgerRow('q', -200, { type: 'cheque', cheque_details: { status } }),
+  ];
+
+  it.each<[string, Change[][], number]>([
+    ['ledger row and customer in one page', [[debt, owing]], 700],
+    ['the ledger row first', [[debt], [owing]], 700],
+    ['the customer first', [[owing], [debt], [owing]], 700],
+    ['the same row twice', [[owing, debt], [debt]], 700],
+    ['a cheque that has not cleared', [[owing, debt, cheque('pending')]], 700],
+    ['a cheque that clears', [[owing, debt, cheque('pending')], [cheque('cleared')]], 500],
+    ['a deleted row, twice', [[owing, debt], [removed(debt)], [removed(debt)]], 0],
+    [
+      'a row that a merge moves away',
+      [[owing, debt], [['credit_transactions', ledgerRow('d', 700, { customer_id: 'b' })]]],
+      0,
+    ],
+    ["another outlet's row", [[owing], [['credit_transactions', ledgerRow('d', 700, { store_id: 'other' })]]], 0],
+  ])('counts each ledger row once: %s', async (_, pages, expected) => {
+    for (const page of pages) await apply(...page);
+    expect(await balance()).toBe(expected);
+  });
+});
+
+describe('stock', () => {
+  const stock = (quantity: number, more = {}): Change => [
+    'inventory',
+    { store_id: STORE, product_id: 'rice', quantity, ...more },
+  ];
+  const floor = (quantity_base: number): Change => [
+    'inventory_balances',
+    { store_id: STORE, product_id: 'rice', location_id: 'floor', quantity_base },
+  ];
+  const figures = () =>
+    column(
+      'SELECT quantity FROM inventory UNION ALL SELECT stock_quantity FROM products UNION ALL SELECT quantity_base FROM inventory_balances',
+    );
+
+  beforeEach(async () => {
+    await apply(
+      ['products', productRow('rice')],
+      ['inventory_locations', { id: 'floor', store_id: STORE, code: 'floor' }],
+    );
+  });
+
+  it("is the cloud's figure plus what is unsent on the floor, and ignores an older one", async () => {
+    await queueMovement('rice', -3);
+    await queueMovement('rice', -50, { location_id: 'warehouse' });
+    await apply(stock(20, { version: 5 }));
+    await apply(stock(99, { version: 4 }));
+    expect(await figures()).toEqual([17, 17]);
+  });
+
+  it('follows the floor balance where balances are the truth', async () => {
+    await apply(stock(1));
+    await writeStockAuthority(db, STORE, 'balances_v1');
+    await queueMovement('rice', -3, { location_id: 'floor' });
+    await apply(floor(20), stock(99));
+    expect(await figures()).toEqual([17, 17, 17]);
+  });
+
+  it('comes right when the figure already held a movement whose answer was lost', async () => {
+    await writeStockAuthority(db, STORE, 'balances_v1');
+    await queueMovement('rice', -1, { location_id: 'floor' });
+    await apply(floor(8));
+    await markAllSent();
+    await replayDeadLettersIfOnline();
+    expect(await figures()).toEqual([8, 8]);
+  });
+
+  it('is deleted at the outlet that the change names only', async () => {
+    await apply(stock(5), stock(6, { store_id: 'other' }));
+    await apply(removed(stock(5)));
+    expect(await column('SELECT store_id FROM inventory WHERE deleted_at IS NULL')).toEqual(['other']);
+  });
+});
+
+describe('a sale', () => {
+  it.each<[string, object, object]>([
+    [
+      'an older version is skipped, but names the visit',
+      { version: 1, notes: 'x', visit_id: 'v' },
+      { notes: null, visit_id: 'v' },
+    ],
+    ['an equal version is skipped', { version: 2, notes: 'x' }, { notes: null }],
+    [
+      'its stage outlives "not_required"',
+      { version: 3, fulfillment_status: 'not_required' },
+      { fulfillment_status: 'packed' },
+    ],
+    [
+      'a collection has no stage',
+      { version: 3, source: { type: 'ACCOUNT_COLLECT' } },
+      { fulfillment_status: 'not_required' },
+    ],
+    [
+      'what is left out is kept or defaulted',
+      { version: 3, cashier_id: '', currency: '', tax_breakdown: null },
+      {
+        cashier_id: 'yaw',
+        delivery_settlement: 'store_collect',
+        partner_id: 'p',
+        currency: 'GHS',
+        tax_breakdown: '{}',
+      },
+    ],
+  ])('%s', async (_, incoming, expected) => {
+    const stored = {
+      fulfillment_status: 'packed',
+      cashier_id: 'yaw',
+      delivery_settlement: 'store_collect',
+      partner_id: 'p',
+    };
+    await apply(['sales', saleRow('s', stored)]);
+    await apply(['sales', saleRow('s', incoming)]);
+    expect(await getRow('sales', 's')).toMatchObject(expected);
+  });
+
+  it('keeps its lines when none come, and takes its stage from the transaction', async () => {
+    await apply(['transactions', saleRow('s')], ['sales', saleRow('s')]);
+    await apply(['transactions', saleRow('s', { items: [], metadata: { fulfillmentStatus: 'delivered' } })]);
+    expect(await column('SELECT quantity FROM transaction_items')).toEqual([0.5]);
+    expect(await getRow('sales', 's')).toMatchObject({
+      fulfillment_status: 'delivered',
+      lifecycle_status: 'completed',
+    });
+  });
+
+  it.each([
+    ['unpaid', 'pending'],
+    [' PAID ', 'completed'],
+  ])('that was marked paid here and is "%s" in the cloud ends %s', async (buyer_payment_status, expected) => {
+    await apply(['transactions', saleRow('s', { payment_status: 'completed' })]);
+    await insertRow('sale_allocation_paid_marks', { sale_id: 's', store_id: STORE, marked_at: '2026-01-01' });
+    await apply(['sales', saleRow('s', { buyer_payment_status })]);
+    expect((await getRow('transactions', 's'))?.payment_status).toBe(expected);
+    expect(await column('SELECT sale_id FROM sale_allocation_paid_marks')).toEqual([]);
+  });
+});

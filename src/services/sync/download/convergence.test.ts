@@ -1,0 +1,31 @@
+import { expect, it } from 'vitest';
+import { queueUnsent, STORE } from '#tests/cloud-rows.ts';
+import { useTestDatabase } from '#tests/database.ts';
+import { resetDevice } from '#tests/device.ts';
+import { engineHooks } from '../engine/hooks.ts';
+import { skippedResult } from '../engine/result.ts';
+import { ensureCriticalConvergence, getCriticalConvergenceWarning } from './convergence.ts';
+import { isTransientCriticalConvergenceWarning } from './convergence-warning.ts';
+
+useTestDatabase();
+
+const skipped = async () => skippedResult('manual', 'Sync paused');
+const pulled = async () => ({ ...(await skipped()), status: 'success' as const, pullSuccess: true });
+const throwing = (message: string) => () => Promise.reject(new Error(message));
+
+it.each([
+  ['a good cycle', pulled, false, { status: 'converged' }, false],
+  ['a good cycle that leaves a row', pulled, true, { status: 'timed_out', lastCriticalConvergenceAt: null }, true],
+  ['a skipped cycle', skipped, false, { status: 'timed_out' }, true],
+  ['a failure', throwing('Failed to fetch'), false, { status: 'error', reason: 'sync_failed' }, true],
+  ['a missing table', throwing('no such table: sales'), false, { reason: 'local_schema_unavailable' }, false],
+])('after %s', async (_, runSyncCycle, leavesRow, expected, isClearedByNextSync) => {
+  resetDevice();
+  engineHooks.hang({ loadEngine: async () => ({ runSyncCycle }) });
+  if (leavesRow) await queueUnsent('customers', 'ama');
+  const result = await ensureCriticalConvergence(STORE, { maxAttempts: 0 });
+  expect(result).toMatchObject({ attempts: 1, ...expected });
+  expect(isTransientCriticalConvergenceWarning(getCriticalConvergenceWarning(result, 'login'))).toBe(
+    isClearedByNextSync,
+  );
+});

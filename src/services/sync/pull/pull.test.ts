@@ -1,0 +1,204 @@
+import { afterEach, beforeEach, describe, expect, it } from 'vitest';
+import { getAppState } from '#db/app-state.ts';
+import { getRow, insertRow } from '#db/rows.ts';
+import { DAY_MS, MINUTE_MS, nowIso, nowMs, setClock, toIso } from '#lib/time.ts';
+import { secureStorage } from '#platform/secure-storage.ts';
+import { column, productRow, queueUnsent, STORE } from '#tests/cloud-rows.ts';
+import { useTestDatabase } from '#tests/database.ts';
+import { type FakeCloud, resetDevice, type SentRequest } from '#tests/device.ts';
+import { pretendSignedIn, resetSession } from '#tests/session.ts';
+import {
+  createBootstrapRequiredState,
+  createUpgradeRefreshPendingState,
+  getSyncRecoveryState,
+  setSyncRecoveryState,
+} from '../recovery/recovery-state.ts';
+import { resetSyncCursor } from '../recovery/resync.ts';
+import { getOplogCursor, setOplogChangefeedCapability, setOplogCursor } from './oplog-cursor.ts';
+import { runCustomerProfileHydrate } from './profile-hydrate.ts';
+import { pullDuringCycle } from './pull.ts';
+import { readPullCursor, writeLastSuccessfulSyncAt, writePullCursor } from './pull-cursor.ts';
+
+const db = useTestDatabase();
+
+beforeEach(async () => {
+  setOplogChangefeedCapability(true);
+  await insertRow('stores', { id: STORE });
+  await writePullCursor(nowIso(), STORE);
+});
+afterEach(() => setClock());
+
+const product = (id: string) => ({ table: 'products', operation: 'insert', data: productRow(id) });
+const refusal = (status: number, body: object) => Response.json(body, { status });
+const TOO_OLD = { bootstrap_required: true, code: 'CURSOR_PAST_RETENTION', message: 'Too old' };
+
+function kindOf({ path, body }: SentRequest) {
+  if (path === '/sync/pull') return body.protocol ? 'feed' : 'time';
+  if (path === '/sync/push') return 'push';
+  return path.includes('/status') ? 'status' : 'snapshot';
+}
+
+/** Answers the kinds of request made so far. */
+async function cloudWith(answers: Partial<Record<ReturnType<typeof kindOf>, FakeCloud>>) {
+  const cloud: Record<string, FakeCloud> = {
+    feed: ({ body }) => ({ cursor: body.cursor, changes: [] }),
+    time: () => ({ changes: [], server_timestamp: nowIso() }),
+    push: () => refusal(503, {}),
+    status: () => ({ snapshot_required: true }),
+    snapshot: () => ({ store: { id: STORE }, products: [productRow('fresh')], oplog_watermark: '900' }),
+    ...answers,
+  };
+  const { requests } = resetDevice((request, signal) => cloud[kindOf(request)]!(request, signal));
+  resetSession();
+  await pretendSignedIn();
+  return () => requests.map(kindOf);
+}
+
+describe('the feed', () => {
+  it('is read 40 pages a cycle, and the rest in the next', async () => {
+    await cloudWith({
+      feed: ({ body }) => ({
+        cursor: `${+body.cursor + 1}`,
+        hasMore: +body.cursor < 49,
+        changes: [product(body.cursor)],
+      }),
+    });
+    expect(await pullDuringCycle()).toMatchObject({ pullSuccess: true, pullRan: true, pullError: null, processed: 40 });
+    expect((await pullDuringCycle()).processed).toBe(10);
+    expect(await getOplogCursor(STORE)).toBe('50');
+  });
+
+  it('costs one request and no write when there is nothing new, and never moves back', async () => {
+    await setOplogCursor('10', STORE);
+    const asked = await cloudWith({ feed: () => ({ cursor: '9', changes: [], store_catalog: { store_id: STORE } }) });
+    const before = await column('SELECT total_changes()');
+    await pullDuringCycle();
+    expect(await column('SELECT total_changes()')).toEqual(before);
+    expect(asked()).toEqual(['feed']);
+  });
+
+  it('reports a page that could not be saved, and fetches it again', async () => {
+    const changes = [product('good'), { table: 'products', data: { id: 'nameless' } }];
+    const asked = await cloudWith({ feed: () => ({ cursor: '5', changes }) });
+    await db.exec(`CREATE TRIGGER full BEFORE INSERT ON sync_dead_letters BEGIN SELECT RAISE(ABORT, 'disk full'); END`);
+    expect(await pullDuringCycle()).toMatchObject({
+      pullSuccess: false,
+      pullError: expect.stringContaining('disk full'),
+    });
+    expect([await getOplogCursor(STORE), await column('SELECT id FROM products'), asked()]).toEqual([
+      '0',
+      [],
+      ['feed'],
+    ]);
+  });
+
+  it.each([
+    ['a download has moved the cursor', () => setOplogCursor('900', STORE)],
+    ['the outlet was left', () => secureStorage.setCurrentStoreId('other')],
+  ])('drops a page when, while it was on its way, %s', async (_, meanwhile) => {
+    await cloudWith({ feed: () => meanwhile().then(() => ({ cursor: '5', changes: [product('stale')] })) });
+    expect((await pullDuringCycle()).pullRan).toBe(false);
+    expect(await column('SELECT id FROM products')).toEqual([]);
+  });
+
+  it.each<[string, FakeCloud]>([
+    ['is down', () => refusal(503, { error: 'oplog_unavailable' })],
+    ['answers in another protocol', () => ({ cursor: '2026-01-01', changes: [product('wrong')] })],
+  ])('gives way to the pull by time when it %s', async (_, feed) => {
+    await setOplogCursor('7', STORE);
+    const serverAhead = toIso(nowMs() + 30 * MINUTE_MS);
+    await cloudWith({ feed, time: () => ({ changes: [product('by-time')], server_timestamp: serverAhead }) });
+    await pullDuringCycle();
+    expect((await pullDuringCycle()).pullSuccess).toBe(true);
+    expect(await column('SELECT id FROM products')).toEqual(['by-time']);
+    expect(await getOplogCursor(STORE)).toBe('7');
+  });
+
+  it('is not asked around when the device is refused', async () => {
+    const asked = await cloudWith({ feed: () => refusal(403, { error: 'No', reason: 'device_pending' }) });
+    expect(await pullDuringCycle()).toMatchObject({ pullSuccess: false, pullError: 'device_pending' });
+    expect(asked()).toEqual(['feed']);
+  });
+
+  it('waits while a reset fetches the last hours again', async () => {
+    const asked = await cloudWith({});
+    await resetSyncCursor(24, { autoSync: false });
+    await pullDuringCycle();
+    await pullDuringCycle();
+    expect(asked()).toEqual(['time', 'feed']);
+  });
+});
+
+describe('recovery', () => {
+  it('downloads the outlet when the feed refuses the cursor', async () => {
+    await cloudWith({ feed: () => refusal(409, TOO_OLD) });
+    expect(await pullDuringCycle()).toMatchObject({ pullSuccess: true, recoveryPending: false });
+    expect([await getOplogCursor(STORE), await getSyncRecoveryState(STORE)]).toEqual(['900', null]);
+  });
+
+  it('waits for an unsent sale, and backs off', async () => {
+    const asked = await cloudWith({ feed: () => refusal(409, TOO_OLD) });
+    await queueUnsent('transactions', `${STORE}:s`, { transaction: { store_id: STORE } });
+    expect(await pullDuringCycle()).toMatchObject({ recoveryPending: true, pullError: 'Too old' });
+    expect((await pullDuringCycle()).pullError).toBe('Critical outbound changes are still waiting to upload');
+    expect(await getSyncRecoveryState(STORE)).toMatchObject({ mode: 'bootstrap_deferred', criticalPending: 1 });
+    expect(asked()).toEqual(['feed', 'push', 'time', 'time']);
+
+    await db.run('DELETE FROM sync_queue');
+    setClock(() => Date.now() + 5 * MINUTE_MS);
+    await pullDuringCycle();
+    expect(await getRow('products', 'fresh')).not.toBeNull();
+  });
+
+  it.each([
+    ['goes back to the feed', () => createBootstrapRequiredState({}), ['status', 'feed']],
+    ['still downloads after an upgrade', () => createUpgradeRefreshPendingState(), ['snapshot']],
+  ])('%s when the cloud says that the feed will do', async (_, state, expected) => {
+    const asked = await cloudWith({ status: () => ({ incremental_ok: true }) });
+    await setSyncRecoveryState(STORE, state());
+    expect((await pullDuringCycle()).pullError).toBeNull();
+    expect([asked(), await getSyncRecoveryState(STORE)]).toEqual([expected, null]);
+  });
+
+  it('without the feed, downloads after a day away in place of the pull', async () => {
+    const asked = await cloudWith({});
+    setOplogChangefeedCapability(false);
+    await writeLastSuccessfulSyncAt(STORE, toIso(nowMs() - DAY_MS));
+    expect(await pullDuringCycle()).toMatchObject({
+      pullRan: false,
+      skipReason: expect.stringContaining('just refreshed'),
+    });
+    expect(asked()).toEqual(['status', 'snapshot']);
+  });
+
+  it('replaces a time cursor that lies in the future by the last two weeks', async () => {
+    await cloudWith({});
+    setOplogChangefeedCapability(false);
+    setClock(() => Date.parse('2024-03-15T00:00:00Z'));
+    await setOplogCursor('7', STORE);
+    await pullDuringCycle();
+    expect([await readPullCursor(STORE), await getOplogCursor(STORE)]).toEqual(['2024-03-01T00:00:00.000Z', '0']);
+  });
+});
+
+it('copies customer profiles page by page, and goes on six hours after a failure', async () => {
+  const pages = [
+    { rows: [{ id: 'p1' }], hasMore: true, next: { updated_at: 't', id: 'p1' } },
+    { unavailable: true },
+    { rows: [{ id: 'c1', business_profile_id: 'p1' }, { display_name: 'no id' }], hasMore: false },
+  ];
+  const startedAfter: unknown[] = [];
+  await cloudWith({
+    time: ({ body }) => ({ customer_profile_snapshot: pages[startedAfter.push(body.profile_snapshot_after?.id) - 1] }),
+  });
+  for (const hours of [0, 5, 7, 20]) {
+    setClock(() => Date.now() + hours * 60 * MINUTE_MS);
+    await runCustomerProfileHydrate();
+  }
+  expect(startedAfter).toEqual([undefined, 'p1', 'p1']);
+  expect(await column('SELECT id FROM customer_profiles UNION ALL SELECT id FROM customer_profile_contacts')).toEqual([
+    'p1',
+    'c1',
+  ]);
+  expect(await getAppState(`sync:customer_profiles_hydrated:${STORE}`)).toBe('1');
+});
