@@ -53,10 +53,22 @@ export function wireSyncEngine(): void {
   engineHooks.hang({ loadEngine: () => import('#services/sync/engine/run-cycle.ts') });
 }
 
+/** What sync does for sales. Tests of a selling device wire this. */
+export function wireSales(): void {
+  outboxHooks.hang({
+    requeueTransaction: async (id) => (await import('#services/sales/transactions/upload.ts')).requeueTransaction(id),
+  });
+  engineHooks.hang({
+    restoreNulledCashierIds: async () =>
+      (await import('#services/sales/transactions/restore-cashiers.ts')).restoreNulledCashierIds(),
+  });
+}
+
 /** The one place where the rooms are wired together. Runs once, before the first screen. */
 export function wireApp(): void {
   followAppearance(useAppSettingsStore);
   wireAuth();
   wireDevice();
   wireSyncEngine();
+  wireSales();
 }

@@ -38,7 +38,7 @@ export async function isSaleRecorded(
 const withSnapshots = (sale: LocalSaleInput): LocalSaleInput => ({
   ...sale,
   metadata: {
-    ...(sale.discountCents ? { coupon_discount_cents: sale.discountCents } : {}),
+    ...(sale.discountCents ? { discount_cents: sale.discountCents } : {}),
     ...sale.metadata,
     ...(sale.taxBreakdown && { tax_breakdown: sale.taxBreakdown }),
     ...(sale.agreedPriceApproval && { agreed_price_approval: sale.agreedPriceApproval }),

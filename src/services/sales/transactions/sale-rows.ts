@@ -1,6 +1,7 @@
 // A new sale as the rows that hold it: the transaction that travels, and the `sales` row that lists read.
 import type { NewRow, Row } from '#db/schema/index.ts';
 import { newSyncUuid } from '#lib/ids.ts';
+import { creditAppliedCentsFromMetadata } from '../part-paid.ts';
 import type { TransactionMetadata } from './metadata.ts';
 import type { LocalSaleInput, LocalSaleLine } from './types.ts';
 
@@ -33,9 +34,15 @@ export const transactionRow = (sale: LocalSaleInput, metadata: TransactionMetada
   upload_intent: 1,
 });
 
-function moneyColumns(sale: LocalSaleInput): Partial<Row<'sales'>> {
-  if (sale.paymentStatus === 'pending') {
-    return { buyer_payment_status: sale.paymentMethod === 'cod' ? 'unpaid' : 'pending' };
+/** As the cloud will judge it: the rest of a part payment is owed, and so is a cheque until it clears. */
+function moneyColumns(sale: LocalSaleInput, metadata: TransactionMetadata): Partial<Row<'sales'>> {
+  const isPending = sale.paymentStatus === 'pending';
+  const money = isPending ? 0 : metadata.amountReceivedCents;
+  const covered = money + creditAppliedCentsFromMetadata(metadata);
+  const mayOweRest = metadata.isPartial === true || sale.paymentMethod === 'cheque';
+  if (isPending || (mayOweRest && covered < sale.totalCents)) {
+    const unpaid = sale.paymentMethod === 'cod' ? 'unpaid' : 'pending';
+    return { buyer_payment_status: covered > 0 ? 'partially_paid' : unpaid, amount_paid_cents: money };
   }
   return {
     buyer_payment_status: 'paid',
@@ -47,7 +54,7 @@ function moneyColumns(sale: LocalSaleInput): Partial<Row<'sales'>> {
 }
 
 export const salesRow = (sale: LocalSaleInput, metadata: TransactionMetadata): NewRow<'sales'> => ({
-  ...moneyColumns(sale),
+  ...moneyColumns(sale, metadata),
   ...sharedColumns(sale, metadata),
   discount_cents: sale.discountCents,
   currency: sale.currency,

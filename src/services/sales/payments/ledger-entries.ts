@@ -1,0 +1,74 @@
+// What a tender means for the customer's account, as entries that are written with the sale.
+import type { LocalDb } from '#db/types.ts';
+import { wholeCents } from '#lib/money.ts';
+import { nowIso } from '#lib/time.ts';
+import { recordCreditTransaction } from '#services/customers/ledger.ts';
+import { storeCreditAppliedNote } from '#services/customers/ledger-notes.ts';
+import type { ChequeInput } from './types.ts';
+
+export interface LedgerEntry {
+  id?: string;
+  type: 'debit' | 'payment' | 'cheque';
+  /** Above 0 raises what the customer owes. An entry of 0 is not written. */
+  amountCents: number;
+  notes: string;
+  chequeDetails?: ReturnType<typeof pendingCheque>;
+}
+
+interface SaleParties {
+  transactionId: string;
+  storeId: string;
+  customerId: string;
+  recordedBy?: string | null;
+  visitId?: string | null;
+}
+
+export const debit = (amountCents: number, notes: string): LedgerEntry => ({ type: 'debit', amountCents, notes });
+
+export const payment = (cents: number, notes: string): LedgerEntry => ({ type: 'payment', amountCents: -cents, notes });
+
+export const storeCreditSpent = (cents: number, saleId: string): LedgerEntry =>
+  debit(cents, storeCreditAppliedNote(saleId));
+
+export function pendingCheque(cheque: ChequeInput, amountCents: number) {
+  const at = nowIso();
+  return {
+    cheque_number: cheque.chequeNumber,
+    amount_cents: amountCents,
+    bank_code: cheque.bankCode,
+    ...(cheque.photoUrl ? { photo_url: cheque.photoUrl } : {}),
+    status: 'pending' as const,
+    received_at: at,
+    cheque_date: cheque.chequeDate,
+    due_date: cheque.dueDate,
+    status_history: [{ status: 'pending' as const, at }],
+  };
+}
+
+/** It lowers the balance only once the cheque has cleared. */
+export const chequeTaken = (chequeDetails: ReturnType<typeof pendingCheque>, notes: string): LedgerEntry => ({
+  type: 'cheque',
+  amountCents: -chequeDetails.amount_cents,
+  notes,
+  chequeDetails,
+});
+
+export async function writeLedgerEntries(sale: SaleParties, entries: LedgerEntry[], db?: LocalDb): Promise<void> {
+  const { customerId, storeId, transactionId, recordedBy, visitId } = sale;
+  for (const { amountCents, type, ...entry } of entries) {
+    if (amountCents === 0) continue;
+    const options = { ...entry, transactionId, recordedBy, visitId, skipCustomerSync: true };
+    await recordCreditTransaction(customerId, storeId, amountCents, type, options, db);
+  }
+}
+
+/** A cheque towards a sale whose debt is on the account already. */
+export async function recordChequeTenderForExistingSale(
+  tender: SaleParties & { amountCents: number; cheque: ChequeInput; notes?: string | null },
+  db?: LocalDb,
+): Promise<void> {
+  const amount = wholeCents(tender.amountCents);
+  if (amount <= 0) throw new Error('Enter a valid cheque amount');
+  const notes = tender.notes || `Cheque for sale ${tender.transactionId}`;
+  await writeLedgerEntries(tender, [chequeTaken(pendingCheque(tender.cheque, amount), notes)], db);
+}

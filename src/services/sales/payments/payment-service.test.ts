@@ -1,0 +1,172 @@
+import { beforeEach, expect, test } from 'vitest';
+import { getRow, upsertRows } from '#db/rows.ts';
+import { HOUR_MS, nowMs } from '#lib/time.ts';
+import type { JsonRecord } from '#lib/values.ts';
+import { setNetworkOnline } from '#platform/network.ts';
+import { useSyncAttentionStore } from '#stores/sync-attention-store.ts';
+import { useTestShop } from '#tests/shop.ts';
+import { salesHooks } from '../hooks.ts';
+import { salesService } from '../records/sales-service.ts';
+import type { PaymentMethodId } from './methods.ts';
+import { paymentService } from './payment-service.ts';
+import { persistStorePosPaymentOverride } from './policy.ts';
+
+const { db, stock, outbox } = useTestShop();
+
+const BALANCES = { ama: -3000, esi: -20000, yaw: 500, 'walk-in': -9000 };
+
+beforeEach(async () => {
+  useSyncAttentionStore.setState({ lastSyncAt: nowMs() });
+  salesHooks.hang({ hasUnavailableCartLines: () => false });
+  await upsertRows(
+    'customers',
+    Object.entries(BALANCES).map(([id, credit_balance_cents]) => ({
+      id,
+      name: id,
+      store_id: 'adum',
+      is_default: Number(id === 'walk-in'),
+      credit_balance_cents,
+    })),
+  );
+});
+
+const chequeDetails = { chequeNumber: ' 001 ', bank_code: 'GCB', chequeDate: '2026-03-05', dueDate: '2026-04-05' };
+const line = { id: 'cart-line', product_id: 'milk', quantity: 2, conversion_factor: 12, price_cents: 5000 };
+const credit = { customer_id: 'ama', applyStoreCredit: true };
+
+/** For a sale of 10000. */
+const pay = (method: string, amount: number, metadata: JsonRecord = {}, saleId?: string) =>
+  paymentService.processPayment({
+    method: method as PaymentMethodId,
+    amount,
+    currency: 'GHS',
+    saleId,
+    metadata: { store_id: 'adum', total_cents: 10000, cartItems: [line, null], ...metadata },
+  });
+
+const ledger = async () =>
+  (
+    await db.all<{ row: string }>("SELECT type || ' ' || amount_cents AS row FROM credit_transactions ORDER BY rowid")
+  ).map(({ row }) => row);
+
+test.each<[string, number, JsonRecord, string[], number, string]>([
+  ['cash', 12000, { customer_id: 'walk-in', change: 2000 }, [], -9000, 'Paid out'],
+  ['cash', 6000, { customer_id: 'ama', creditApplied: 3000 }, ['debit 3000', 'debit 1000'], 1000, 'Partial'],
+  [
+    'cash',
+    12000,
+    { customer_id: 'yaw', debtCleared: 500, newCredit: 1500, changeToCredit: true },
+    ['payment -500', 'payment -1500'],
+    -1500,
+    'Paid out',
+  ],
+  ['on_account', 10000, { customer_id: 'ama' }, ['debit 10000'], 7000, 'Unpaid'],
+  ['on_account', 10000, credit, ['debit 3000', 'debit 7000'], 7000, 'Partial'],
+  ['on_account', 10000, { ...credit, customer_id: 'esi' }, ['debit 10000'], -10000, 'Paid out'],
+  ['cod', 10000, credit, ['debit 3000', 'debit 7000'], 7000, 'Partial'],
+  ['cod', 10000, { ...credit, customer_id: 'walk-in' }, [], -9000, 'Unpaid'],
+  ['cheque', 7000, { ...credit, chequeDetails }, ['debit 3000', 'debit 7000', 'cheque -7000'], 7000, 'Partial'],
+  [
+    'cheque',
+    1000,
+    { customer_id: 'ama', chequeDetails, splitCashReceivedCents: 6000 },
+    ['debit 3000', 'debit 1000', 'cheque -1000'],
+    1000,
+    'Partial',
+  ],
+  [
+    'cheque',
+    7000,
+    { customer_id: 'ama', chequeDetails, splitCashReceivedCents: 0, isPartial: true },
+    ['debit 3000', 'debit 7000', 'cheque -7000'],
+    7000,
+    'Partial',
+  ],
+  ['cheque', 0, { ...credit, customer_id: 'esi' }, ['debit 10000'], -10000, 'Paid out'],
+  ['card', 10000, { ...credit, customer_id: 'esi', settleWithStoreCredit: true }, ['debit 10000'], -10000, 'Paid out'],
+  ['card', 7000, { ...credit, recordTenderRemainder: true }, ['debit 3000'], 0, 'Paid out'],
+])(
+  '%s of %d with %j writes %j, once however often it is asked',
+  async (method, amount, metadata, rows, balance, label) => {
+    setNetworkOnline(method === 'cod');
+    const ask = () => pay(method, amount, metadata, 'sale-1');
+    expect([await ask(), await ask()]).toMatchObject(Array(2).fill({ success: true, transactionId: 'sale-1' }));
+
+    expect(await ledger()).toEqual(rows);
+    expect(await getRow('customers', String(metadata.customer_id))).toMatchObject({
+      credit_balance_cents: balance,
+      total_visits: 1,
+    });
+    expect(await salesService.getSalesRecords({ storeId: 'adum' })).toMatchObject([
+      {
+        paymentMethod: method,
+        totalCents: 10000,
+        moneyStatusLabel: label,
+        fulfillmentStatus: method === 'cod' ? 'placed' : 'not_required',
+      },
+    ]);
+    expect((await stock()).floor).toBe(method === 'cod' ? 100 : 76);
+    expect((await outbox()).map(({ type }) => type)).not.toContain('customers');
+  },
+);
+
+async function expectRefusal(result: Promise<unknown>, text: string): Promise<void> {
+  expect(await result).toEqual({ success: false, status: 'failed', message: expect.stringContaining(text) });
+  expect([await outbox(), await ledger(), await db.all('SELECT id FROM sales'), (await stock()).floor]).toEqual([
+    [],
+    [],
+    [],
+    100,
+  ]);
+}
+
+test.each<[string, number, JsonRecord, string]>([
+  ['cash', 10000, { store_id: ' ' }, 'Cannot persist cash sale'],
+  ['cash', 9000, { customer_id: 'walk-in' }, 'Partial payments are not allowed'],
+  ['on_account', 10000, { customer_id: 'ama', cartItems: [] }, 'sale details are incomplete'],
+  ['cod', 10000, { cartItems: 'none' }, 'sale details are incomplete'],
+  ['on_account', 10000, { customer_id: 'walk-in' }, 'Named customer required for On account'],
+  ['on_account', 0, { customer_id: 'ama', total_cents: 0 }, 'Enter a valid amount'],
+  ['cheque', 10000, { chequeDetails }, 'Named customer required for cheque payment'],
+  [
+    'cheque',
+    10000,
+    { customer_id: 'ama', chequeDetails: { ...chequeDetails, dueDate: ' ' } },
+    'Cheque details are required',
+  ],
+  ['cheque', 0, { customer_id: 'ama', splitCashReceivedCents: 5 }, 'Enter a valid cheque amount'],
+  ['cash', 10000, { ...credit, settleWithStoreCredit: true }, 'Store credit does not cover'],
+  ['card', 10000, {}, 'require internet'],
+  ['gold', 10000, {}, 'Unsupported payment method: gold'],
+])('%s of %d with %j is refused: %s', (method, amount, metadata, text) =>
+  expectRefusal(pay(method, amount, metadata), text),
+);
+
+test('each thing that stands in the way of a sale is named, the gravest first', async () => {
+  await persistStorePosPaymentOverride('adum', ['cash'], []);
+  await expectRefusal(pay('cheque', 10000, { customer_id: 'ama', chequeDetails }), 'Cheque is not enabled');
+  setNetworkOnline(false);
+  await expectRefusal(pay('cod', 10000, credit), 'No internet connection');
+  salesHooks.hang({ hasUnavailableCartLines: () => true });
+  await expectRefusal(pay('cash', 10000), 'no longer sold here');
+  useSyncAttentionStore.setState({ lastSyncAt: nowMs() - 25 * HOUR_MS });
+  await expectRefusal(pay('cash', 10000), 'view only');
+});
+
+test('a ledger row that fails takes the sale with it; a tally that fails does not', async () => {
+  const refuse = (event: string) =>
+    db.exec(`CREATE TRIGGER fault BEFORE ${event} BEGIN SELECT RAISE(ABORT, 'no room'); END`);
+  await refuse('INSERT ON credit_transactions');
+  await expectRefusal(pay('cash', 9000, { customer_id: 'ama' }), 'no room');
+
+  await db.exec('DROP TRIGGER fault');
+  await refuse('UPDATE OF total_visits ON customers');
+  expect(await pay('cash', 9000, { customer_id: 'ama' })).toMatchObject({ success: true });
+  expect(await ledger()).toEqual(['debit 1000']);
+});
+
+test('two sales at once cannot spend the same credit, and each keeps its own lines', async () => {
+  await Promise.all([pay('on_account', 10000, credit), pay('on_account', 10000, credit)]);
+  expect(await ledger()).toEqual(['debit 3000', 'debit 7000', 'debit 10000']);
+  expect(await db.all('SELECT DISTINCT sale_id FROM sale_items')).toHaveLength(2);
+});

@@ -1,0 +1,152 @@
+// The one way in which the till takes money. No tender throws: a refusal is a result with the cashier's text.
+import { newSyncUuid } from '#lib/ids.ts';
+import { nowMs } from '#lib/time.ts';
+import { asRecord, errorMessage } from '#lib/values.ts';
+import { isOnline } from '#platform/network.ts';
+import { recordMeaningfulActivity } from '#services/auth/session/activity.ts';
+import { getOfflineSalesBlockMessage, isOfflineSalesBlocked } from '#services/auth/session/offline-read-only.ts';
+import { salesHooks } from '../hooks.ts';
+import { checkoutStoreId } from './checkout-context.ts';
+import { recordChequeTenderForExistingSale } from './ledger-entries.ts';
+import type { PaymentMethodId } from './methods.ts';
+import { persistSale, type Tender } from './persist-sale.ts';
+import { resolveStoreLedgerChequeEnabled } from './policy.ts';
+import {
+  PAID_BY_STORE_CREDIT,
+  settleByCheque,
+  settleByStoreCredit,
+  settleInCash,
+  settleOnAccount,
+  settleOnDelivery,
+  settleRemainder,
+} from './tenders.ts';
+import type { PaymentRequest, PaymentResult } from './types.ts';
+
+interface Handling extends Tender {
+  status: 'completed' | 'pending';
+  message: string;
+  failure: [logLine: string, fallback: string];
+  /** Throws before anything is written. */
+  precheck?(request: PaymentRequest): Promise<void>;
+  /** Reports what was really taken, where store credit makes that less than the request's amount. */
+  reportsReceived?: boolean;
+}
+
+const NEEDS_INTERNET = 'No internet connection. Card and Mobile Money payments require internet.';
+
+const failed = (message: string): PaymentResult => ({ success: false, status: 'failed', message });
+
+async function assertChequesAllowed(request: PaymentRequest): Promise<void> {
+  const storeId = checkoutStoreId(request);
+  if (!storeId || !(await resolveStoreLedgerChequeEnabled(storeId)))
+    throw new Error('Cheque is not enabled for this store.');
+}
+
+const CASH: Handling = {
+  method: 'cash',
+  settle: settleInCash,
+  incomplete: 'Cannot persist cash sale: incomplete checkout metadata',
+  status: 'completed',
+  message: 'Cash payment successful',
+  failure: ['Cash payment error:', 'Cash payment failed'],
+};
+
+const ON_ACCOUNT: Handling = {
+  method: 'on_account',
+  settle: settleOnAccount,
+  status: 'pending',
+  message: 'Sale charged to Customer account.',
+  failure: ['On account payment error:', 'On account sale failed'],
+};
+
+const CHEQUE: Handling = {
+  method: 'cheque',
+  precheck: assertChequesAllowed,
+  settle: settleByCheque,
+  incomplete: 'Could not save the cheque sale: sale details are incomplete. Nothing was recorded.',
+  status: 'completed',
+  message: 'Cheque recorded. Due stays until the cheque clears.',
+  failure: ['Cheque payment error:', 'Cheque sale failed'],
+};
+
+const COD: Handling = {
+  method: 'cod',
+  settle: settleOnDelivery,
+  status: 'pending',
+  message: 'CoD order created. Payment pending.',
+  failure: ['COD payment error:', 'COD order creation failed'],
+};
+
+/** A sale that is paid can't stand as on account or cash on delivery. */
+const paidMethod = (method: PaymentMethodId, fallback: PaymentMethodId): PaymentMethodId =>
+  ['cash', 'card', 'mobile_money', 'cheque'].includes(method) ? method : fallback;
+
+const storeCredit = (method: PaymentMethodId): Handling => ({
+  method: paidMethod(method, 'cash'),
+  settle: settleByStoreCredit,
+  reportsReceived: true,
+  status: 'completed',
+  message: PAID_BY_STORE_CREDIT,
+  failure: ['Store credit sale error:', 'Store credit sale failed'],
+});
+
+const remainder = (method: PaymentMethodId): Handling => ({
+  method: paidMethod(method, 'card'),
+  settle: settleRemainder,
+  reportsReceived: true,
+  status: 'completed',
+  message: 'Payment recorded',
+  failure: ['Tender remainder sale error:', 'Could not record the sale'],
+});
+
+async function take(request: PaymentRequest, handling: Handling): Promise<PaymentResult> {
+  const transactionId = request.saleId ?? newSyncUuid();
+  try {
+    await handling.precheck?.(request);
+    const settlement = await persistSale(transactionId, request, handling);
+    const amount = handling.reportsReceived && settlement ? settlement.amountReceivedCents : request.amount;
+    return {
+      success: true,
+      status: handling.status,
+      transactionId,
+      message: settlement?.message ?? handling.message,
+      data: { amount, currency: request.currency, method: handling.method, timestamp: nowMs() },
+    };
+  } catch (error) {
+    const [logLine, fallback] = handling.failure;
+    console.error(logLine, error);
+    return failed(errorMessage(error, fallback));
+  }
+}
+
+async function processPayment(request: PaymentRequest): Promise<PaymentResult> {
+  if (await isOfflineSalesBlocked()) return failed(getOfflineSalesBlockMessage(await isOnline()));
+  if (salesHooks.hasUnavailableCartLines()) {
+    return failed('Remove lines that are no longer sold here before taking payment.');
+  }
+  recordMeaningfulActivity();
+
+  const { method } = request;
+  const { settleWithStoreCredit, recordTenderRemainder } = asRecord(request.metadata);
+  if (settleWithStoreCredit === true) return take(request, storeCredit(method));
+  if (recordTenderRemainder === true) return take(request, remainder(method));
+  const offline = [CASH, ON_ACCOUNT, CHEQUE].find((handling) => handling.method === method);
+  if (offline) return take(request, offline);
+
+  // No payment gateway is connected, so card and mobile money are out of reach even with a network.
+  if (!(await isOnline()) || method === 'card' || method === 'mobile_money') return failed(NEEDS_INTERNET);
+  return method === 'cod' ? take(request, COD) : failed(`Unsupported payment method: ${method}`);
+}
+
+export const paymentService = {
+  processPayment,
+  processCashPayment: (request: PaymentRequest) => take(request, CASH),
+  processOnAccountPayment: (request: PaymentRequest) => take(request, ON_ACCOUNT),
+  processChequePayment: (request: PaymentRequest) => take(request, CHEQUE),
+  processCodPayment: (request: PaymentRequest) => take(request, COD),
+  processStoreCreditCoveredSale: (request: PaymentRequest) => take(request, storeCredit(request.method)),
+  processTenderRemainderSale: (request: PaymentRequest) => take(request, remainder(request.method)),
+  persistCodSale: (saleId: string, request: PaymentRequest) => persistSale(saleId, request, COD),
+  persistOnAccountSale: (saleId: string, request: PaymentRequest) => persistSale(saleId, request, ON_ACCOUNT),
+  recordChequeTenderForExistingSale,
+};

@@ -1,0 +1,86 @@
+import { withDbTransaction, withSavepoint } from '#db/transaction.ts';
+import type { LocalDb } from '#db/types.ts';
+import { attempt } from '#lib/attempt.ts';
+import { nowIso } from '#lib/time.ts';
+import { firstText } from '#lib/values.ts';
+import { getCustomerById } from '#services/customers/customer-list.ts';
+import { recordPurchase } from '#services/customers/purchases.ts';
+import { isWalkInCustomer } from '#services/customers/walk-in-rules.ts';
+import { resolveFulfillmentForSale } from '../delivery-fields.ts';
+import { isSaleRecorded, recordLocalSale } from '../transactions/record-sale.ts';
+import { type CheckoutContext, readCheckoutContext } from './checkout-context.ts';
+import { writeLedgerEntries } from './ledger-entries.ts';
+import type { PaymentMethodId } from './methods.ts';
+import type { CreditStanding } from './store-credit-plan.ts';
+import type { Checkout, Settlement } from './tenders.ts';
+import type { PaymentRequest } from './types.ts';
+
+export interface Tender {
+  /** The method that the sale is recorded with. */
+  method: PaymentMethodId;
+  settle(checkout: Checkout): Settlement;
+  /** For a request without an outlet or lines. */
+  incomplete?: string;
+}
+
+const INCOMPLETE = 'Could not save the sale: sale details are incomplete. Nothing was recorded.';
+
+async function standingOf(db: LocalDb, customerId: string | null): Promise<CreditStanding> {
+  const customer = customerId ? await getCustomerById(customerId, db) : null;
+  return { named: !!customer && !isWalkInCustomer(customer), balanceCents: customer?.credit_balance_cents };
+}
+
+async function writeCustomerSide(db: LocalDb, { saleId, context }: Checkout, { ledger }: Settlement): Promise<void> {
+  const { customerId, storeId, cashierId, visitId, totalCents } = context;
+  if (!customerId) return;
+  await writeLedgerEntries({ transactionId: saleId, storeId, customerId, recordedBy: cashierId, visitId }, ledger, db);
+  // The cloud keeps the true tally, so this one is not worth a sale.
+  await attempt('[paymentService] Failed to add the sale to the purchase tally', () =>
+    withSavepoint(db, (db) => recordPurchase(customerId, totalCents, db)),
+  );
+}
+
+function fulfillmentOf(metadata: CheckoutContext['metadata']) {
+  const { skipInventory, ...statuses } = resolveFulfillmentForSale({
+    fulfillmentMode: firstText(metadata.fulfillmentMode, metadata.fulfillment_mode),
+    walkIn: Boolean(metadata.isWalkIn),
+  });
+  return { ...statuses, skipInventoryDeduction: skipInventory };
+}
+
+/**
+ * Records the sale with its ledger rows. The balance is read in the same transaction, so that one credit can't be
+ * spent twice. Null when this sale was recorded before.
+ */
+export async function persistSale(saleId: string, request: PaymentRequest, tender: Tender): Promise<Settlement | null> {
+  const context = readCheckoutContext(request);
+  if (!context) throw new Error(tender.incomplete ?? INCOMPLETE);
+  const sale = { ...context, transactionId: saleId, paymentMethod: tender.method };
+
+  return withDbTransaction(
+    async (db) => {
+      if (await isSaleRecorded(db, sale)) return null;
+      const checkout = { saleId, request, context, customer: await standingOf(db, context.customerId) };
+      const settlement = tender.settle(checkout);
+      const { paymentStatus, amountReceivedCents, changeDueCents } = settlement;
+      const metadata = { ...context.metadata, ...settlement.metadata };
+      const now = nowIso();
+      await recordLocalSale(
+        {
+          ...sale,
+          ...fulfillmentOf(metadata),
+          paymentStatus,
+          amountReceivedCents,
+          changeDueCents,
+          metadata,
+          createdAt: now,
+          updatedAt: now,
+          inTransaction: (db) => writeCustomerSide(db, checkout, settlement),
+        },
+        db,
+      );
+      return settlement;
+    },
+    { label: `[paymentService] Persist ${tender.method} sale locally` },
+  );
+}

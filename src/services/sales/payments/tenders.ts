@@ -1,0 +1,158 @@
+// What each tender makes of a checkout. These rules write nothing; they refuse by throwing the cashier's text.
+import { nonNegativeCents } from '#lib/money.ts';
+import { asRecord, type JsonRecord } from '#lib/values.ts';
+import { codBookingDebitIdForSale } from '#services/customers/ledger-ids.ts';
+import { buildDeliverySourcePatch } from '../delivery-fields.ts';
+import type { LocalSaleInput } from '../transactions/types.ts';
+import { type CheckoutContext, readCheque } from './checkout-context.ts';
+import { chequeTaken, debit, type LedgerEntry, payment, pendingCheque, storeCreditSpent } from './ledger-entries.ts';
+import type { PaymentMethodId } from './methods.ts';
+import { type CreditStanding, metadataRequestsStoreCredit, planTenderStoreCredit } from './store-credit-plan.ts';
+import type { PaymentRequest } from './types.ts';
+
+export interface Checkout {
+  saleId: string;
+  request: PaymentRequest;
+  context: CheckoutContext;
+  customer: CreditStanding;
+}
+
+export interface Settlement extends Pick<LocalSaleInput, 'paymentStatus' | 'amountReceivedCents' | 'changeDueCents'> {
+  /** Added to the checkout's. */
+  metadata: JsonRecord;
+  ledger: LedgerEntry[];
+  /** In place of the tender's usual one. */
+  message?: string;
+}
+
+export const PAID_BY_STORE_CREDIT = 'Sale paid by store credit';
+
+const planOf = (tender: PaymentMethodId, { context, customer }: Checkout) =>
+  planTenderStoreCredit({
+    ...customer,
+    tender,
+    saleTotalCents: context.totalCents,
+    applyCredit: metadataRequestsStoreCredit(context.metadata),
+  });
+
+export function settleInCash({ saleId, context, customer }: Checkout): Settlement {
+  const { metadata, amountReceivedCents, changeDueCents } = context;
+  const creditApplied = nonNegativeCents(metadata.creditApplied);
+  // Worked out here, so that a part payment can't lose its debt.
+  const debtAmount = Math.max(0, context.totalCents - amountReceivedCents - creditApplied);
+  const debtCleared = nonNegativeCents(metadata.debtCleared);
+  const creditDeposit = metadata.changeToCredit && debtAmount === 0 ? nonNegativeCents(metadata.newCredit) : 0;
+  if (!customer.named && debtAmount + creditApplied > 0)
+    throw new Error('Partial payments are not allowed for this customer');
+  if (!context.customerId && debtCleared + creditDeposit > 0)
+    throw new Error('Named customer required to keep change on account');
+  return {
+    paymentStatus: 'completed',
+    amountReceivedCents,
+    changeDueCents,
+    metadata: { ...(debtAmount > 0 && { isPartial: true, debtAmount }), ...(creditDeposit > 0 && { creditDeposit }) },
+    ledger: [
+      storeCreditSpent(creditApplied, saleId),
+      debit(debtAmount, `Partial payment for transaction ${saleId}`),
+      payment(debtCleared, `Overpayment applied to clear debt on transaction ${saleId}`),
+      payment(creditDeposit, `Change deposited to store credit from transaction ${saleId}`),
+    ],
+  };
+}
+
+/** Nothing is taken now: what store credit leaves goes on the account. */
+function bookAsDebt(
+  checkout: Checkout,
+  tender: 'on_account' | 'cod',
+  debt: Pick<LedgerEntry, 'id' | 'notes'>,
+  flags: JsonRecord,
+): Settlement {
+  const { paidByCredit, creditAppliedCents, accountDebtCents } = planOf(tender, checkout);
+  const ledger = [
+    storeCreditSpent(creditAppliedCents, checkout.saleId),
+    { ...debit(accountDebtCents, debt.notes), id: debt.id },
+  ];
+  return {
+    paymentStatus: paidByCredit ? 'completed' : 'pending',
+    amountReceivedCents: 0,
+    metadata: { ...flags, creditApplied: creditAppliedCents },
+    ledger: checkout.customer.named ? ledger : [],
+  };
+}
+
+export function settleOnAccount(checkout: Checkout): Settlement {
+  if (!checkout.customer.named) throw new Error('Named customer required for On account');
+  if (checkout.context.totalCents <= 0) throw new Error('Enter a valid amount');
+  return bookAsDebt(checkout, 'on_account', { notes: `On account sale ${checkout.saleId}` }, { isOnAccount: true });
+}
+
+export function settleOnDelivery(checkout: Checkout): Settlement {
+  const { saleId, context } = checkout;
+  const later = buildDeliverySourcePatch({ fulfillmentMode: 'deliver_later' });
+  const debt = { id: codBookingDebitIdForSale(saleId), notes: `Cash on delivery sale ${saleId}` };
+  return bookAsDebt(checkout, 'cod', debt, {
+    ...later,
+    source: { ...asRecord(context.metadata.source), ...later },
+    isCoD: true,
+  });
+}
+
+/** After cash, and maybe store credit, a cheque covers only the balance. */
+function sharesOfChequeSale(checkout: Checkout) {
+  const { metadata, totalCents } = checkout.context;
+  const cash = nonNegativeCents(metadata.splitCashReceivedCents);
+  if (cash === 0 && metadata.isPartial !== true) {
+    const plan = planOf('cheque', checkout);
+    return { cash, credit: plan.creditAppliedCents, cheque: plan.tenderCents, paidByCredit: plan.paidByCredit };
+  }
+  const cheque = Math.min(totalCents, nonNegativeCents(checkout.request.amount));
+  const credit = nonNegativeCents(metadata.creditApplied ?? totalCents - cash - cheque);
+  return { cash, credit, cheque, paidByCredit: false };
+}
+
+export function settleByCheque(checkout: Checkout): Settlement {
+  const { saleId, context, customer } = checkout;
+  if (!customer.named) throw new Error('Named customer required for cheque payment');
+  const { cash, credit, cheque: amount, paidByCredit } = sharesOfChequeSale(checkout);
+  const paid = { paymentStatus: 'completed', amountReceivedCents: cash } as const;
+  const creditEntry = storeCreditSpent(credit, saleId);
+  if (paidByCredit)
+    return { ...paid, metadata: { creditApplied: credit }, ledger: [creditEntry], message: PAID_BY_STORE_CREDIT };
+  if (amount <= 0) throw new Error('Enter a valid cheque amount');
+  const cheque = readCheque(context.metadata);
+  if (!cheque) throw new Error('Cheque details are required');
+
+  const details = pendingCheque(cheque, amount);
+  return {
+    ...paid,
+    metadata: { cheque_details: details, creditApplied: credit },
+    ledger: [
+      creditEntry,
+      debit(amount, `Cheque sale ${saleId}`),
+      chequeTaken(details, `Cheque tender ${cheque.chequeNumber}`),
+    ],
+  };
+}
+
+export function settleByStoreCredit(checkout: Checkout): Settlement {
+  const { paidByCredit, creditAppliedCents } = planOf(checkout.request.method, checkout);
+  if (!paidByCredit) throw new Error('Store credit does not cover this sale.');
+  return {
+    paymentStatus: 'completed',
+    amountReceivedCents: 0,
+    metadata: { creditApplied: creditAppliedCents, applyStoreCredit: true },
+    ledger: [storeCreditSpent(creditAppliedCents, checkout.saleId)],
+  };
+}
+
+/** The gateway has collected what store credit did not cover. */
+export function settleRemainder(checkout: Checkout): Settlement {
+  const { tenderCents, creditAppliedCents } = planOf(checkout.request.method, checkout);
+  const collected = nonNegativeCents(checkout.request.amount);
+  return {
+    paymentStatus: 'completed',
+    amountReceivedCents: Math.min(collected, tenderCents || collected),
+    metadata: { creditApplied: creditAppliedCents, applyStoreCredit: creditAppliedCents > 0 },
+    ledger: [storeCreditSpent(creditAppliedCents, checkout.saleId)],
+  };
+}
