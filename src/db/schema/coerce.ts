@@ -12,7 +12,10 @@ function toWhole(value: unknown): Stored {
   return number === null ? null : Math.round(number);
 }
 
+const STORED_TIME = /^\d{4}-\d\d-\d\dT\d\d:\d\d:\d\d\.\d{3}Z$/;
+
 function toTime(value: unknown): Stored {
+  if (typeof value === 'string' && STORED_TIME.test(value)) return value;
   const ms = parseTimeMs(value);
   return ms === null ? toText(value) || null : toIso(ms);
 }

@@ -20,7 +20,7 @@ export interface RowMapping<T extends TableName = TableName> {
 }
 
 /** Few enough to be copied to the database's worker without a hitch on the page. */
-const ROWS_PER_TRIP = 2000;
+const ROWS_PER_TRIP = 1000;
 
 const COMMON_READERS: Record<string, Reader> = {
   store_id: (row) => (row.store_id === undefined ? row.tenant_id : row.store_id),
@@ -87,8 +87,12 @@ export async function applyMappedRows<T extends TableName>(
   const columns = columnsOf(table, mapping);
   const names = columns.map(({ name }) => name);
   const sql = buildMappedUpsertSql(table, names, mapping);
+  // The page maps the next part while the worker writes the last.
+  let writing: Promise<unknown> | undefined;
   for (const part of chunk(rows, ROWS_PER_TRIP)) {
     const values = part.map((row) => columns.map(({ resolve }) => resolve(row, now)));
-    await db.runMany(sql, values);
+    await writing;
+    writing = db.runMany(sql, values);
   }
+  await writing;
 }

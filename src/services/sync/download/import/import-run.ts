@@ -7,7 +7,7 @@ import { listOf } from '../../apply/stored-rows.ts';
 import { applierOf } from '../../apply/tables/index.ts';
 import { SQL_LIST } from '../../outbox/rules.ts';
 
-const ROWS_PER_STEP = 2000;
+const ROWS_PER_STEP = 5000;
 
 export type Rows = readonly JsonRecord[];
 

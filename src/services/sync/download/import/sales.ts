@@ -1,32 +1,55 @@
+import { tableOf } from '#db/schema/index.ts';
+import { createIndexSql } from '#db/schema/sql.ts';
 import { listOf } from '../../apply/stored-rows.ts';
 import { applySyncedTransactionRows } from '../../apply/tables/sales.ts';
 import { SQL_LIST } from '../../outbox/rules.ts';
 import { type ImportRun, importRows, type Rows, withStore } from './import-run.ts';
 
 const LINES = {
-  transactions: 'transaction_items WHERE transaction_id',
-  sales: 'sale_items WHERE sale_id',
+  transactions: { table: 'transaction_items', parent: 'transaction_id' },
+  sales: { table: 'sale_items', parent: 'sale_id' },
 } as const;
 
+type SaleTable = keyof typeof LINES;
+
+const MANY_SALES = 5000;
+
+/** For many rows an index is built several times faster at the end than kept up row by row. */
+async function withIndexesBuiltLast({ db }: ImportRun, table: SaleTable, count: number, write: () => Promise<void>) {
+  if (count < MANY_SALES) return write();
+  const indexes = [table, LINES[table].table].flatMap((name) =>
+    tableOf(name)
+      .indexes.filter((index) => index.on !== LINES[table].parent)
+      .map((index) => ({ drop: `DROP INDEX IF EXISTS ${index.name}`, create: createIndexSql(name, index) })),
+  );
+  for (const { drop } of indexes) await db.exec(drop);
+  await write();
+  for (const { create } of indexes) await db.exec(create);
+}
+
 /** Only what the cloud holds as it stands here, so that nothing is lost that the snapshot does not bring back. */
-async function clearSentSales({ db, storeId, work }: ImportRun, table: keyof typeof LINES): Promise<void> {
+async function clearSentSales({ db, storeId, work }: ImportRun, table: SaleTable): Promise<void> {
   const sent = `FROM ${table} WHERE store_id = ? AND synced = 1 AND id NOT IN ${SQL_LIST}`;
   const values = [storeId, listOf(work.saleIds)];
-  await db.run(`DELETE FROM ${LINES[table]} IN (SELECT id ${sent})`, values);
+  await db.run(`DELETE FROM ${LINES[table].table} WHERE ${LINES[table].parent} IN (SELECT id ${sent})`, values);
   await db.run(`DELETE ${sent}`, values);
 }
 
-export async function replaceTransactions(run: ImportRun, transactions: Rows): Promise<void> {
-  await clearSentSales(run, 'transactions');
-  await importRows(run, 'transactions', 'receipts', withStore(transactions, run.storeId), (rows) =>
-    applySyncedTransactionRows(run.db, rows, run.now),
-  );
+export function replaceTransactions(run: ImportRun, transactions: Rows): Promise<void> {
+  return withIndexesBuiltLast(run, 'transactions', transactions.length, async () => {
+    await clearSentSales(run, 'transactions');
+    await importRows(run, 'transactions', 'receipts', withStore(transactions, run.storeId), (rows) =>
+      applySyncedTransactionRows(run.db, rows, run.now),
+    );
+  });
 }
 
 export async function replaceSales(run: ImportRun, sales: Rows): Promise<void> {
   const { db, storeId, work } = run;
-  await clearSentSales(run, 'sales');
   const unsent = await db.all<{ id: string }>('SELECT id FROM sales WHERE store_id = ? AND synced = 0', [storeId]);
   const saleIds = new Set([...work.saleIds, ...unsent.map((sale) => sale.id)]);
-  await importRows({ ...run, work: { ...work, saleIds } }, 'sales', 'sales', withStore(sales, storeId));
+  await withIndexesBuiltLast(run, 'sales', sales.length, async () => {
+    await clearSentSales(run, 'sales');
+    await importRows({ ...run, work: { ...work, saleIds } }, 'sales', 'sales', withStore(sales, storeId));
+  });
 }
