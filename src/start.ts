@@ -14,10 +14,16 @@ import { apiHooks } from '#services/cloud/hooks.ts';
 import { loginFailureHooks } from '#services/cloud/login-failure.ts';
 import { connectSocketWithSession } from '#services/cloud/socket/follow-session.ts';
 import { desktopHooks } from '#services/desktop/hooks.ts';
+import { salesHooks } from '#services/sales/hooks.ts';
 import { engineHooks } from '#services/sync/engine/hooks.ts';
 import { triggerForegroundSync } from '#services/sync/engine/triggers.ts';
 import { outboxHooks } from '#services/sync/outbox/hooks.ts';
+import { startPartnerPricingSync } from '#services/till/cart/partner-sync.ts';
+import { repointLiveCartAndParked } from '#services/till/session/customer-merge.ts';
+import { bindTillToStore, followTillOwner, releaseTill } from '#services/till/session/ownership.ts';
+import { flushTillPersist, watchTillStorage } from '#services/till/session/persistence.ts';
 import { useAppSettingsStore } from '#stores/app-settings-store.ts';
+import { useCartStore } from '#stores/cart-store.ts';
 import { followAppearance } from '#ui/theme/appearance.ts';
 
 /** What the API client needs of the session. Tests of a signed-in device wire this alone. */
@@ -64,11 +70,28 @@ export function wireSales(): void {
   });
 }
 
+function wireTill(): void {
+  const cart = useCartStore.getState;
+  authHooks.hang({
+    releaseTill: async (end) => releaseTill(end),
+    tillStoreId: async () => cart().storeId,
+    bindTillToStore: async (storeId) => bindTillToStore(storeId),
+  });
+  desktopHooks.hang({ flushTillPersist: async () => flushTillPersist() });
+  outboxHooks.hang({ repointLiveCartAndParked });
+  engineHooks.hang({ cartHasItems: () => cart().items.length > 0 });
+  salesHooks.hang({ hasUnavailableCartLines: () => cart().items.some((line) => line.unavailable_reason) });
+  followTillOwner();
+  watchTillStorage();
+  startPartnerPricingSync();
+}
+
 /** The one place where the rooms are wired together. Runs once, before the first screen. */
 export function wireApp(): void {
   followAppearance(useAppSettingsStore);
   wireAuth();
   wireDevice();
+  wireTill();
   wireSyncEngine();
   wireSales();
 }

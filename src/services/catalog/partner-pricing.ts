@@ -2,24 +2,10 @@ import type { Row } from '#db/schema/index.ts';
 import type { LocalDb } from '#db/types.ts';
 import { localDateString } from '#lib/dates.ts';
 import { nowMs } from '#lib/time.ts';
+import type { PartnerPricing } from '#stores/cart-types.ts';
 import { resolveEffectivePartnerCommercialTerms } from '../partners/commercial-terms.ts';
 import { type CustomerAtOutlet, findPartnerMembership } from '../partners/membership.ts';
 import { type BookPriceRow, buildBookPriceMap, selectEffectivePriceBook } from './price-book.ts';
-
-export interface PartnerPricing {
-  customerId: string;
-  partnerId: string;
-  partnerName: string;
-  priceBookId: string;
-  priceBookName: string | null;
-  usesParentBook: boolean;
-  effectiveMinimumOrderCents: number;
-  effectiveNotices: string | null;
-  usesParentMinimumOrder: boolean;
-  usesParentNotices: boolean;
-  /** Cents by `bookPriceKey`. */
-  prices: Record<string, number>;
-}
 
 // A unit that was taken off the product loses its price; one that never had a stack row keeps it.
 const BOOK_PRICES_SQL = `

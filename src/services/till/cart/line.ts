@@ -1,0 +1,102 @@
+import { roundQuantity } from '#lib/quantity.ts';
+import { isFlagOn, sumBy } from '#lib/values.ts';
+import type { SellOption } from '#services/catalog/sell-options.ts';
+import type { CartItem, PartnerPricing } from '#stores/cart-types.ts';
+import { getMaxQuantityFromStock, getMaxSellQuantity, getMinSellQuantity } from '../sell-quantity.ts';
+import { applyBookPrice, type PricedProduct, resolvePosUnitPriceCents } from './pricing.ts';
+
+export interface CartProduct extends PricedProduct {
+  name: string;
+  sku?: string | null;
+  barcode?: string | null;
+  stock_quantity?: number | null;
+  image_url?: string | null;
+  image_path?: string | null;
+  tax_exempt?: boolean | number | null;
+}
+
+const unitIdOf = (product: CartProduct, option: SellOption | null) => option?.uom_id ?? product.base_uom_id ?? null;
+
+export const cartLineId = (product: CartProduct, option: SellOption | null): string =>
+  `${product.id}:${unitIdOf(product, option) ?? 'base'}`;
+
+const quantities = (quantity: number, factor: number) => ({
+  quantity,
+  selected_quantity: quantity,
+  base_quantity: roundQuantity(quantity * factor),
+});
+
+export const withQuantity = (line: CartItem, quantity: number): CartItem => ({
+  ...line,
+  ...quantities(roundQuantity(quantity), line.conversion_factor),
+});
+
+/** A line of the least that the unit sells. */
+export function buildCartLine(product: CartProduct, option: SellOption | null, pricing: PartnerPricing | null = null) {
+  const { unitPriceCents } = resolvePosUnitPriceCents(product, option);
+  const factor = option?.conversion_factor ?? 1;
+  const line: CartItem = {
+    id: cartLineId(product, option),
+    product_id: product.id,
+    name: product.name,
+    price_cents: unitPriceCents,
+    ...quantities(getMinSellQuantity(option), factor),
+    conversion_factor: factor,
+    min_sell_quantity: option?.min_sell_quantity ?? null,
+    max_sell_quantity: option?.max_sell_quantity ?? null,
+    is_fractional: option?.is_fractional ?? false,
+    selected_uom_id: unitIdOf(product, option),
+    selected_uom_name: option?.uom_name ?? null,
+    selected_uom_abbreviation: option?.uom_abbreviation ?? null,
+    selected_uom_label: option?.display_name || option?.uom_name || null,
+    selected_unit_price_cents: unitPriceCents,
+    price_source: 'public',
+    public_unit_price_cents: unitPriceCents,
+    base_uom_id: product.base_uom_id ?? null,
+    sku: product.sku ?? null,
+    barcode: product.barcode ?? null,
+    stock_quantity: product.stock_quantity ?? null,
+    image_url: product.image_url ?? null,
+    image_path: product.image_path ?? null,
+    tax_exempt: isFlagOn(product.tax_exempt),
+    prior_unit_price_cents: null,
+    prior_price_source: null,
+    unit_cost_cents: null,
+    agreed_approver_user_id: null,
+    agreed_approved_at: null,
+    agreed_approved_quantity: null,
+  };
+  return applyBookPrice(line, unitPriceCents, pricing);
+}
+
+export function getSiblingBaseQuantityInCart(lines: readonly CartItem[], productId: string, exceptLineId?: string) {
+  const siblings = lines.filter((line) => line.product_id === productId && line.id !== exceptLineId);
+  return sumBy(siblings, (line) => line.base_quantity);
+}
+
+/** What the cart leaves of the stock, in base units. Null: no figure to go by. */
+export function getAvailableBaseQuantity(
+  stock: number | null | undefined,
+  lines: readonly CartItem[],
+  productId: string,
+  exceptLineId?: string,
+): number | null {
+  if (stock == null) return null;
+  return Math.max(0, roundQuantity(stock - getSiblingBaseQuantityInCart(lines, productId, exceptLineId)));
+}
+
+/** The most that the line may hold: its unit's limit, and the stock that the product's other lines leave. */
+export function getCartLineMaxQuantity(line: CartItem, lines: readonly CartItem[], ignoreStock: boolean) {
+  const stock = ignoreStock || (line.stock_quantity ?? -1) < 0 ? null : line.stock_quantity;
+  const left = getAvailableBaseQuantity(stock, lines, line.product_id, line.id);
+  const limits = [getMaxSellQuantity(line), getMaxQuantityFromStock(line, left)].filter((limit) => limit !== null);
+  return limits.length > 0 ? Math.min(...limits) : null;
+}
+
+/** As much of the request as may be sold; 0 when that is less than the unit's minimum. */
+export function clampLineQuantity(line: CartItem, wanted: number, lines: readonly CartItem[], ignoreStock: boolean) {
+  if (!Number.isFinite(wanted)) return line.quantity;
+  const asked = line.is_fractional ? roundQuantity(wanted) : Math.ceil(wanted);
+  const quantity = Math.min(asked, getCartLineMaxQuantity(line, lines, ignoreStock) ?? asked);
+  return quantity < getMinSellQuantity(line) ? 0 : quantity;
+}

@@ -1,0 +1,108 @@
+import { nowMs } from '#lib/time.ts';
+import { bookPriceForLine } from '#services/catalog/price-book.ts';
+import type { SellOption } from '#services/catalog/sell-options.ts';
+import type { CartItem, PartnerPricing } from '#stores/cart-types.ts';
+
+export const NO_LONGER_SOLD = 'No longer sold here';
+
+interface Discount {
+  discount_price_cents?: number | null;
+  discount_start_date?: string | null;
+  discount_end_date?: string | null;
+}
+
+export interface PricedProduct extends Discount {
+  id: string;
+  price_cents: number;
+  base_uom_id?: string | null;
+  sell_options?: SellOption[];
+}
+
+/** A bound that is missing or can't be read is NaN, and no comparison with it holds. */
+function activeDiscountCents(discount: Discount | null | undefined, now: number): number | null {
+  const cents = discount?.discount_price_cents ?? 0;
+  const isOutside =
+    Date.parse(discount?.discount_start_date ?? '') > now || Date.parse(discount?.discount_end_date ?? '') < now;
+  return cents > 0 && !isOutside ? cents : null;
+}
+
+/** The public price of one sell unit, and the list price that a discount replaces. */
+export function resolvePosUnitPriceCents(product: PricedProduct, sellOption?: SellOption | null, now = nowMs()) {
+  const listPriceCents = sellOption?.sell_price_cents ?? product.price_cents;
+  // The product's discount is the price of one piece; a carton must not go for it.
+  const productDiscount = (sellOption?.conversion_factor ?? 1) === 1 ? activeDiscountCents(product, now) : null;
+  return { listPriceCents, unitPriceCents: activeDiscountCents(sellOption, now) ?? productDiscount ?? listPriceCents };
+}
+
+export const withUnitPrice = (line: CartItem, cents: number): CartItem => ({
+  ...line,
+  price_cents: cents,
+  selected_unit_price_cents: cents,
+});
+
+/** The partner's price where the book has one, else the public one. Agreed prices stand. */
+export function applyBookPrice(line: CartItem, publicCents: number, pricing: PartnerPricing | null): CartItem {
+  if (line.price_source === 'agreed') return line;
+  const bookCents = bookPriceForLine(pricing, line.product_id, line.selected_uom_id);
+  const cents = bookCents ?? publicCents;
+  const source = bookCents === null ? 'public' : 'price_book';
+  if (line.price_cents === cents && line.public_unit_price_cents === publicCents && line.price_source === source) {
+    return line;
+  }
+  return { ...withUnitPrice(line, cents), public_unit_price_cents: publicCents, price_source: source };
+}
+
+export function dropAgreedPrice(line: CartItem): CartItem {
+  if (line.price_source !== 'agreed') return line;
+  return {
+    ...withUnitPrice(line, line.prior_unit_price_cents ?? line.public_unit_price_cents),
+    price_source: line.prior_price_source ?? 'public',
+    prior_unit_price_cents: null,
+    prior_price_source: null,
+    unit_cost_cents: null,
+    agreed_approver_user_id: null,
+    agreed_approved_at: null,
+    agreed_approved_quantity: null,
+  };
+}
+
+export const filterPosSellableOptions = (product: Pick<PricedProduct, 'sell_options'>): SellOption[] =>
+  product.sell_options?.filter((option) => option.allow_selling && option.pos_enabled !== false) ?? [];
+
+function repriceLine(line: CartItem, product: PricedProduct | undefined, pricing: PartnerPricing | null): CartItem {
+  const unitId = line.selected_uom_id;
+  const option = product && filterPosSellableOptions(product).find(({ uom_id }) => uom_id === unitId);
+  if (!product || (unitId && unitId !== product.base_uom_id && !option)) {
+    const priced = applyBookPrice(line, line.public_unit_price_cents, pricing);
+    return priced.unavailable_reason ? priced : { ...priced, unavailable_reason: NO_LONGER_SOLD };
+  }
+  const { unitPriceCents } = resolvePosUnitPriceCents(product, option);
+  if (!Number.isFinite(unitPriceCents)) return line;
+  const priced = applyBookPrice(line, unitPriceCents, pricing);
+  const { unavailable_reason, ...available } = priced;
+  return unavailable_reason ? available : priced;
+}
+
+export interface Repriced {
+  /** The very list that was given, when no line changed. */
+  items: CartItem[];
+  changedNames: string[];
+}
+
+export function mapPrices(items: CartItem[], reprice: (line: CartItem) => CartItem): Repriced {
+  const next = items.map(reprice);
+  return {
+    items: next.some((line, index) => line !== items[index]) ? next : items,
+    changedNames: next.filter((line, index) => line.price_cents !== items[index]?.price_cents).map(({ name }) => name),
+  };
+}
+
+export function repriceCartItems(
+  items: CartItem[],
+  products: readonly PricedProduct[],
+  pricing: PartnerPricing | null = null,
+): Repriced {
+  const wanted = new Set(items.map((line) => line.product_id));
+  const byId = new Map(products.filter(({ id }) => wanted.has(id)).map((product) => [product.id, product]));
+  return mapPrices(items, (line) => repriceLine(line, byId.get(line.product_id), pricing));
+}

@@ -1,0 +1,72 @@
+import { recordMeaningfulActivity } from '#services/auth/session/activity.ts';
+import type { SellOption } from '#services/catalog/sell-options.ts';
+import { ignoresStock, useCartStore } from '#stores/cart-store.ts';
+import type { CartItem } from '#stores/cart-types.ts';
+import { getQuantityStep } from '../sell-quantity.ts';
+import { buildCartLine, type CartProduct, clampLineQuantity, withQuantity } from './line.ts';
+import { storeRepriced } from './prices.ts';
+import { dropAgreedPrice, mapPrices } from './pricing.ts';
+
+/** A price was agreed for so many; more than that needs a new word from whoever may give it. */
+function resized(line: CartItem, quantity: number): CartItem {
+  const exceedsApproval = quantity > (line.agreed_approved_quantity ?? quantity);
+  return withQuantity(exceedsApproval ? dropAgreedPrice(line) : line, quantity);
+}
+
+/** Takes the quantity as it is: the caller has kept it within the line's limits. */
+export function updateQuantity(lineId: string, quantity: number): void {
+  const { items } = useCartStore.getState();
+  if (quantity > 0) storeRepriced(mapPrices(items, (line) => (line.id === lineId ? resized(line, quantity) : line)));
+  else removeFromCart(lineId);
+}
+
+export function removeFromCart(...lineIds: string[]): void {
+  const items = useCartStore.getState().items.filter((line) => !lineIds.includes(line.id));
+  storeRepriced({ items, changedNames: [] });
+}
+
+interface Addition {
+  product: CartProduct;
+  sellOption: SellOption | null;
+  quantityToAdd?: number;
+}
+
+/** Adds as much as the unit's rules and the stock allow. False when that is nothing. */
+export function addToCart({ product, sellOption, quantityToAdd }: Addition): boolean {
+  recordMeaningfulActivity();
+  const { items, partnerPricing } = useCartStore.getState();
+  const candidate = buildCartLine(product, sellOption, partnerPricing);
+  const existing = items.find(({ id }) => id === candidate.id);
+  const amount =
+    quantityToAdd && Number.isFinite(quantityToAdd) && quantityToAdd > 0 ? quantityToAdd : candidate.quantity;
+  const raise = quantityToAdd === undefined ? getQuantityStep(existing) : amount;
+  const quantity = clampLineQuantity(candidate, existing ? existing.quantity + raise : amount, items, ignoresStock());
+  if (quantity <= (existing?.quantity ?? 0)) return false;
+
+  if (existing) updateQuantity(existing.id, quantity);
+  else useCartStore.setState({ items: [...items, withQuantity(candidate, quantity)] });
+  return true;
+}
+
+/** Stock in base units, by product id. A line whose stock is not tracked stays so. */
+export function applyLiveStock(stock: ReadonlyMap<string, number>): void {
+  const { items } = useCartStore.getState();
+  const next = items.map((line) => {
+    const figure = line.stock_quantity === null ? null : (stock.get(line.product_id) ?? line.stock_quantity);
+    return figure === line.stock_quantity ? line : { ...line, stock_quantity: figure };
+  });
+  if (next.some((line, index) => line !== items[index])) useCartStore.setState({ items: next });
+}
+
+/** Earlier lines are served first, and one that gets nothing goes. Returns the names of the lines it changed. */
+export function clampQuantitiesToStock(): string[] {
+  const items: CartItem[] = [];
+  const names: string[] = [];
+  for (const line of useCartStore.getState().items) {
+    const quantity = clampLineQuantity(line, line.quantity, items, ignoresStock());
+    if (quantity !== line.quantity) names.push(line.name);
+    if (quantity > 0) items.push(quantity === line.quantity ? line : withQuantity(line, quantity));
+  }
+  if (names.length > 0) storeRepriced({ items, changedNames: [] });
+  return names;
+}

@@ -1,0 +1,98 @@
+// How many of a unit may be sold, and in which steps. Every screen counts by these rules.
+import { roundQuantity } from '#lib/quantity.ts';
+import { firstNumber, firstText } from '#lib/values.ts';
+
+/** A sell option or a cart line. None at all is a whole unit without limits. */
+export type SellUnit =
+  | {
+      is_fractional?: boolean | null;
+      min_sell_quantity?: number | string | null;
+      max_sell_quantity?: number | string | null;
+      conversion_factor?: number | null;
+    }
+  | null
+  | undefined;
+
+const FRACTIONAL_STEP = 0.25;
+const TOLERANCE = 1e-9;
+
+/** The card's plus and minus count in ones, whatever the unit. */
+export const QUICK_QUANTITY_STEP = 1;
+
+export const formatSellQuantityValue = (quantity: number): string =>
+  Number.isFinite(quantity) ? String(roundQuantity(quantity)) : '0';
+
+export const isPosFractionalQuantitySupported = (unit: SellUnit): boolean => Boolean(unit?.is_fractional);
+
+function positive(value: unknown): number | null {
+  const number = firstNumber(value);
+  return number !== null && number > 0 ? number : null;
+}
+
+export function getMinSellQuantity(unit: SellUnit): number {
+  const stored = positive(unit?.min_sell_quantity) ?? 1;
+  if (!unit?.is_fractional) return Math.ceil(stored);
+  // 1 is what a unit is created with, and would forbid the very fractions that were allowed.
+  return stored === 1 ? FRACTIONAL_STEP : roundQuantity(stored);
+}
+
+export function getMaxSellQuantity(unit: SellUnit): number | null {
+  const stored = positive(unit?.max_sell_quantity);
+  if (stored === null) return null;
+  return unit?.is_fractional ? roundQuantity(stored) : Math.floor(stored) || null;
+}
+
+/** Null: the stock sets no limit. A negative figure is a miscount, not an empty shelf. */
+export function getMaxQuantityFromStock(unit: SellUnit, baseStock: number | null | undefined): number | null {
+  const factor = positive(unit?.conversion_factor ?? 1);
+  if (typeof baseStock !== 'number' || !(baseStock >= 0) || factor === null) return null;
+  return unit?.is_fractional ? roundQuantity(baseStock / factor) : Math.floor(baseStock / factor + TOLERANCE);
+}
+
+/** What adding the same unit once more adds. */
+export const getQuantityStep = (unit: SellUnit): number => (unit?.is_fractional ? getMinSellQuantity(unit) || 1 : 1);
+
+export const getQuantityEditorStep = (unit: SellUnit): number => (unit?.is_fractional ? FRACTIONAL_STEP : 1);
+
+/** The cart's plus and minus. 0: the line goes. Null: no step that way. */
+export function stepSellQuantity(quantity: number, direction: number, unit: SellUnit, max: number | null) {
+  const current = roundQuantity(positive(quantity) ?? 0);
+  const min = getMinSellQuantity(unit);
+  const step = getQuantityEditorStep(unit);
+  if (direction > 0) {
+    const next = current > 0 ? current + step : min;
+    return max !== null && next > max + TOLERANCE ? null : roundQuantity(next);
+  }
+  if (current === 0) return null;
+  return current <= min + TOLERANCE ? 0 : roundQuantity(Math.max(min, current - step));
+}
+
+export function getSellRuleSummary(unit: SellUnit): string | null {
+  const max = getMaxSellQuantity(unit);
+  const rules = [
+    unit?.min_sell_quantity != null && `Min ${formatSellQuantityValue(getMinSellQuantity(unit))}`,
+    max !== null && `Max ${formatSellQuantityValue(max)}`,
+    unit?.is_fractional && 'Fractional enabled',
+  ];
+  return rules.filter(Boolean).join(' · ') || null;
+}
+
+interface StockInWords {
+  availableBaseQuantity?: number | null;
+  unitDisplayName?: string | null;
+  baseUnitLabel?: string | null;
+}
+
+/** Why the stock doesn't allow even the least of this unit; null when it does. */
+export function getPosSellOptionUnsupportedReason(unit: SellUnit, stock: StockInWords): string | null {
+  const available = stock.availableBaseQuantity;
+  if (!unit || available == null) return null;
+  const min = getMinSellQuantity(unit);
+  if ((getMaxQuantityFromStock(unit, available) ?? min) >= min) return null;
+
+  const base = roundQuantity(min * (positive(unit.conversion_factor) ?? 1));
+  const needed = formatSellQuantityValue(unit.is_fractional ? base : Math.ceil(base));
+  const label = (firstText(stock.baseUnitLabel) ?? 'units').toLowerCase();
+  const name = firstText(stock.unitDisplayName) ?? 'this unit';
+  return `Only ${formatSellQuantityValue(available)} ${label} in stock, need ${needed} for ${name}`;
+}

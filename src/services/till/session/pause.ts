@@ -1,0 +1,70 @@
+import { newSyncUuid } from '#lib/ids.ts';
+import { roundQuantity } from '#lib/quantity.ts';
+import { nowIso } from '#lib/time.ts';
+import { firstText, sumBy } from '#lib/values.ts';
+import { useAuthStore } from '#stores/auth-store.ts';
+import { clearLiveSale, liveSaleOf, liveTillHasWork, useCartStore } from '#stores/cart-store.ts';
+import {
+  addSession,
+  PARKED_TILL_CAP,
+  PARKED_TILL_SCHEMA_VERSION,
+  type ParkedTillSession,
+  sessionsFor,
+  type TillOwner,
+} from '#stores/parked-till-store.ts';
+
+export type PauseRefusal = 'processing' | 'empty' | 'no-context' | 'cap';
+
+export type PauseResult = { ok: true; session: ParkedTillSession } | { ok: false; reason: PauseRefusal };
+
+let closePaymentSheet: (() => void) | null = null;
+
+/** The open payment sheet says here how to close it; pausing the sale does so. */
+export function setTillPaymentCloser(close: (() => void) | null): void {
+  closePaymentSheet = close;
+}
+
+/** Who stands at the till, and where. */
+export function tillContext(): TillOwner | null {
+  const { user, currentStoreId } = useAuthStore.getState();
+  const storeId = useCartStore.getState().storeId ?? currentStoreId;
+  return user && storeId ? { userId: user.id, storeId } : null;
+}
+
+export const buildParkedTillLabel = (customerName: string | null | undefined, itemCount: number): string =>
+  `${firstText(customerName) ?? 'Walk-in'} · ${itemCount} ${itemCount === 1 ? 'item' : 'items'}`;
+
+export function snapshotLiveTill(owner: TillOwner, customerName?: string | null): ParkedTillSession {
+  const { checkout, ...cart } = liveSaleOf(useCartStore.getState());
+  const units = roundQuantity(sumBy(cart.items, (line) => line.quantity));
+  const name = firstText(customerName, cart.activeVisit?.customerName, cart.pendingOrder?.customerName);
+  return {
+    id: newSyncUuid(),
+    schemaVersion: PARKED_TILL_SCHEMA_VERSION,
+    ...owner,
+    pausedAt: nowIso(),
+    label: buildParkedTillLabel(name, Number.isInteger(units) ? units : cart.items.length),
+    cart,
+    checkout,
+  };
+}
+
+function ownerOrRefusal(): TillOwner | PauseRefusal {
+  if (useCartStore.getState().paymentProcessing) return 'processing';
+  if (!liveTillHasWork()) return 'empty';
+  const owner = tillContext();
+  if (!owner) return 'no-context';
+  return sessionsFor(owner).length >= PARKED_TILL_CAP ? 'cap' : owner;
+}
+
+export const canPauseTill = (): boolean => typeof ownerOrRefusal() !== 'string';
+
+export function pauseLiveTill({ customerName }: { customerName?: string | null } = {}): PauseResult {
+  const owner = ownerOrRefusal();
+  if (typeof owner === 'string') return { ok: false, reason: owner };
+  const session = snapshotLiveTill(owner, customerName);
+  addSession(session);
+  clearLiveSale();
+  closePaymentSheet?.();
+  return { ok: true, session };
+}

@@ -1,0 +1,112 @@
+import { create } from 'zustand';
+import { persist } from 'zustand/middleware';
+import { asRecord } from '#lib/values.ts';
+import type {
+  AgreedPriceApproval,
+  CartActiveVisit,
+  CartCheckout,
+  CartItem,
+  LiveSale,
+  PartnerPricing,
+  PriceUpdateNotice,
+} from './cart-types.ts';
+import { parseStoredSale, storedText } from './stored-sale.ts';
+import { tillStorage } from './till-storage.ts';
+
+export const CART_STORAGE_KEY = 'pos-cart-storage';
+
+export interface CartState extends LiveSale {
+  /** Whose cart it is, and where. */
+  userId: string | null;
+  storeId: string | null;
+  partnerPricing: PartnerPricing | null;
+  agreedPriceApproval: AgreedPriceApproval | null;
+  priceUpdateNotice: PriceUpdateNotice | null;
+  /** A payment sheet is taking money: the customer can't change and the sale can't be paused. */
+  paymentProcessing: boolean;
+}
+
+export const EMPTY_CART_CHECKOUT: CartCheckout = {
+  customerId: null,
+  fulfillmentMode: 'take_now',
+  fulfillSourceType: 'floor',
+  fulfillSourceLocationId: null,
+};
+
+const NO_SALE: LiveSale = { items: [], checkout: EMPTY_CART_CHECKOUT, pendingOrder: null, activeVisit: null };
+
+/** Agreed lines name their approver, so a sale that comes back from storage brings its approval along. */
+function approvalOf(items: CartItem[]): AgreedPriceApproval | null {
+  const line = items.find((item) => item.price_source === 'agreed');
+  return line?.agreed_approver_user_id && line.agreed_approved_at
+    ? { approverUserId: line.agreed_approver_user_id, approvedAt: line.agreed_approved_at }
+    : null;
+}
+
+const withApproval = (sale: LiveSale) => ({ ...sale, agreedPriceApproval: approvalOf(sale.items) });
+
+export const liveSaleOf = ({ items, checkout, pendingOrder, activeVisit }: LiveSale): LiveSale => ({
+  items,
+  checkout,
+  pendingOrder,
+  activeVisit,
+});
+
+/** The sale on the till. What needs prices or stock to change it is in `#services/till/cart/`. */
+export const useCartStore = create<CartState>()(
+  persist(
+    (): CartState => ({
+      ...NO_SALE,
+      userId: null,
+      storeId: null,
+      partnerPricing: null,
+      agreedPriceApproval: null,
+      priceUpdateNotice: null,
+      paymentProcessing: false,
+    }),
+    {
+      name: CART_STORAGE_KEY,
+      storage: tillStorage(),
+      partialize: (cart) => ({ ...liveSaleOf(cart), userId: cart.userId, storeId: cart.storeId }),
+      merge(persisted, current) {
+        const stored = asRecord(persisted);
+        return {
+          ...current,
+          ...withApproval(parseStoredSale(stored)),
+          userId: storedText(stored.userId) ?? null,
+          storeId: storedText(stored.storeId) ?? null,
+        };
+      },
+    },
+  ),
+);
+
+export const effectiveCartCustomerId = (sale: LiveSale = useCartStore.getState()): string | null =>
+  sale.checkout.customerId || sale.activeVisit?.customerId || sale.pendingOrder?.customerId || null;
+
+export const liveTillHasWork = (sale: LiveSale = useCartStore.getState()): boolean =>
+  sale.items.length > 0 || sale.pendingOrder !== null || sale.activeVisit !== null;
+
+/** A rep who takes an order sells what is not in the van yet. */
+export const ignoresStock = (sale: LiveSale = useCartStore.getState()): boolean =>
+  sale.activeVisit?.hubAction === 'take_order';
+
+export const replaceLiveTill = (sale: LiveSale): void => void useCartStore.setState(withApproval(liveSaleOf(sale)));
+
+/** Afterwards the till has no work, and the next customer can be served. */
+export const clearLiveSale = (): void => replaceLiveTill(NO_SALE);
+
+/** Gives up the sale, customer and all. A visit goes on, with its customer. */
+export function clearCart(): void {
+  const { activeVisit, checkout } = useCartStore.getState();
+  replaceLiveTill(activeVisit ? { ...NO_SALE, activeVisit, checkout } : NO_SALE);
+}
+
+export const startActiveVisit = (activeVisit: CartActiveVisit): void => void useCartStore.setState({ activeVisit });
+
+export const clearActiveVisit = (): void => void useCartStore.setState({ activeVisit: null });
+
+export const setTillPaymentProcessing = (paymentProcessing: boolean): void =>
+  void useCartStore.setState({ paymentProcessing });
+
+export const isTillPaymentProcessing = (): boolean => useCartStore.getState().paymentProcessing;
