@@ -1,10 +1,11 @@
+import { realpathSync } from 'node:fs';
 import type { Browser, Page } from 'playwright-core';
 import { createServer, type ViteDevServer } from 'vite';
 import { afterAll, afterEach, beforeAll, expect } from 'vitest';
 import { launchBrowser } from './browser.ts';
 
 /** Serves kit.html to the tests of one file. An error on the page fails the test that caused it. */
-export function useKitPage(name: string) {
+export function useKitPage(name: string, loadedLater: string[] = []) {
   let server: ViteDevServer;
   let browser: Browser;
   const errors: string[] = [];
@@ -14,8 +15,9 @@ export function useKitPage(name: string) {
       // Test files run side by side, and must not rewrite each other's bundled dependencies.
       cacheDir: `.cache/vite-${name}`,
       logLevel: 'error',
-      optimizeDeps: { entries: ['kit.html'] },
-      server: { port: 0, hmr: false, watch: null },
+      optimizeDeps: { entries: ['kit.html', ...loadedLater] },
+      // node_modules may be a link to a folder outside the project.
+      server: { port: 0, hmr: false, watch: null, fs: { allow: ['.', realpathSync('node_modules')] } },
     });
     await server.listen();
     browser = await launchBrowser();

@@ -9,29 +9,56 @@ export interface CreditScopeInput {
   customer?: { store_id?: unknown } | null;
 }
 
-export type CreditScope =
-  | { ok: true; storeId: string }
-  | { ok: false; error: { code: 'MISSING_CREDIT_SCOPE' | 'INVALID_CREDIT_SCOPE'; message: string } };
+type Candidates = Record<keyof typeof SOURCES, string | null>;
 
-const invalid = (message: string): CreditScope => ({ ok: false, error: { code: 'INVALID_CREDIT_SCOPE', message } });
+export type CreditScopeResult =
+  | { ok: true; storeId: string; source: (typeof SOURCES)[keyof typeof SOURCES] }
+  | {
+      ok: false;
+      error: { code: 'MISSING_CREDIT_SCOPE' | 'INVALID_CREDIT_SCOPE'; message: string; candidates: Candidates };
+    };
 
-/** `localStoreIds` are the outlets that the device holds, read once for any number of rows. */
+/** In the order in which they count. */
+const SOURCES = {
+  store_id: 'store_id',
+  tenant_id: 'tenant_id',
+  contextStoreId: 'context_store_id',
+  customerStoreId: 'customer_store_id',
+} as const;
+
+const asId = (value: unknown): string | null => firstText(typeof value === 'number' ? String(value) : value);
+
+const candidatesOf = (input: CreditScopeInput): Candidates => ({
+  store_id: asId(input.store_id),
+  tenant_id: asId(input.tenant_id),
+  contextStoreId: asId(input.contextStoreId),
+  customerStoreId: asId(input.customer?.store_id),
+});
+
+export function resolveCreditTransactionScope(input: CreditScopeInput): CreditScopeResult {
+  const candidates = candidatesOf(input);
+  for (const name of Object.keys(SOURCES) as (keyof Candidates)[]) {
+    const storeId = candidates[name];
+    if (storeId) return { ok: true, storeId, source: SOURCES[name] };
+  }
+  const message = 'Credit transaction is missing store scope (store_id/tenant_id/context/customer).';
+  return { ok: false, error: { code: 'MISSING_CREDIT_SCOPE', message, candidates } };
+}
+
+/** `localStoreIds` are the outlets that the device holds, read once for any number of rows. Null accepts any. */
 export function resolveAndValidateCreditTransactionScope(
   input: CreditScopeInput,
-  localStoreIds: ReadonlySet<string>,
-): CreditScope {
-  const candidates = [input.store_id, input.tenant_id, input.contextStoreId, input.customer?.store_id]
-    .map((value) => firstText(typeof value === 'number' ? String(value) : value))
-    .filter((value) => value !== null);
-  const [storeId] = candidates;
-  if (!storeId) {
-    const message = 'Credit transaction is missing store scope (store_id/tenant_id/context/customer).';
-    return { ok: false, error: { code: 'MISSING_CREDIT_SCOPE', message } };
-  }
-  if (candidates.some((candidate) => candidate !== storeId)) {
+  localStoreIds: ReadonlySet<string> | null,
+): CreditScopeResult {
+  const scope = resolveCreditTransactionScope(input);
+  if (!scope.ok) return scope;
+  const candidates = candidatesOf(input);
+  const invalid = (message: string) =>
+    ({ ok: false, error: { code: 'INVALID_CREDIT_SCOPE', message, candidates } }) as const;
+  if (Object.values(candidates).some((candidate) => candidate && candidate !== scope.storeId)) {
     return invalid('Credit transaction scope candidates disagree; refusing a cross-outlet local write.');
   }
-  return localStoreIds.has(storeId)
-    ? { ok: true, storeId }
-    : invalid(`Credit transaction references an outlet that is not present locally: ${storeId}`);
+  return !localStoreIds || localStoreIds.has(scope.storeId)
+    ? scope
+    : invalid(`Credit transaction references an outlet that is not present locally: ${scope.storeId}`);
 }

@@ -1,0 +1,52 @@
+import type { Page } from 'playwright-core';
+import { expect, test } from 'vitest';
+import { useKitPage } from '#tests/kit-page.ts';
+
+const kit = useKitPage('customer-picker', ['tests/support/customer-picker.tsx']);
+
+async function openPicker(page: Page): Promise<void> {
+  await page.locator('#customer').press('Enter');
+  await page.getByRole('list', { name: 'Customers' }).waitFor();
+}
+
+async function open(query = '', size = {}): Promise<Page> {
+  const page = await kit.open(`only=none${query}`, size);
+  await page.route('**/sync/customers/check-phone', (route) => route.fulfill({ json: {} }));
+  await page.evaluate("import('/tests/support/customer-picker.tsx').then((module) => void (window.app = module))");
+  await openPicker(page);
+  return page;
+}
+
+const chosen = (page: Page) => expect.poll(() => page.locator('#customer').textContent());
+
+test('a cashier finds a customer, and adds one, by keyboard alone', async () => {
+  const page = await open();
+  await page.keyboard.type('024 481 2717\n');
+  await chosen(page).toBe('Kofi Asante');
+
+  await openPicker(page);
+  for (const key of ['ArrowDown', 'ArrowDown', 'ArrowUp', 'Enter']) await page.keyboard.press(key);
+  await chosen(page).toBe('Walk-in Customer');
+
+  await openPicker(page);
+  await page.keyboard.press('ArrowDown');
+  await page.keyboard.type('Abena Owusu\n');
+  await page.getByRole('button', { name: 'Save customer' }).waitFor();
+  await page.keyboard.type('02055\n');
+  await page.getByText('Phone number is required (min 7 digits)').waitFor();
+  await page.keyboard.type('50199\n');
+  await chosen(page).toBe('Abena Owusu');
+});
+
+test('balances follow the ledger, and a long book is drawn only where it is seen', async () => {
+  const page = await open();
+  await page.getByText('Credit ₵22.00').waitFor();
+  await page.evaluate("app.recordCreditTransaction('kofi', 's', 252275, 'debit')");
+  await page.getByText('Owes ₵2,500.75').waitFor();
+
+  await page.getByText('Kofi Asante').hover();
+  await expect
+    .poll(() => page.mouse.wheel(0, 400).then(() => page.getByText(/Trader 11\d\d/).count()))
+    .toBeGreaterThan(0);
+  expect(await page.getByRole('dialog').getByRole('listitem').count()).toBeLessThan(40);
+});
