@@ -1,4 +1,5 @@
 import { platformHooks } from '#platform/hooks.ts';
+import { router } from '#platform/navigation.ts';
 import { isDesktopHost } from '#platform/runtime.ts';
 import { ensureStoragePersistence } from '#platform/storage-persistence.ts';
 import { getOdStaffToken } from '#services/auth/console-session.ts';
@@ -41,6 +42,7 @@ function wireAuth(): void {
   });
   desktopHooks.hang({ signOutOnQuit: signOutOnAppQuit });
   authHooks.hang({
+    navigate: router.replace,
     syncNow: () => triggerForegroundSync(),
     converge: async (...args) => (await import('#services/sync/download/convergence.ts')).converge(...args),
   });

@@ -1,0 +1,1 @@
+export { TeamRedirect as default } from '#features/shell/routing/first-routes.tsx';

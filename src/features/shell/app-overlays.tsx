@@ -1,0 +1,33 @@
+// Everything that lives beside the screens for the life of the page. An app-wide hook is a component that draws nothing.
+import { type ComponentType, lazy, Suspense } from 'react';
+import { useAuthStore } from '#stores/auth-store.ts';
+import { ErrorBoundary } from './error-page.tsx';
+
+function overlay<Name extends string>(name: Name, load: () => Promise<Record<NoInfer<Name>, ComponentType>>) {
+  const Overlay = lazy<ComponentType>(async () => ({ default: (await load())[name] }));
+  return (
+    <ErrorBoundary key={name} fallback={null}>
+      <Suspense>
+        <Overlay />
+      </Suspense>
+    </ErrorBoundary>
+  );
+}
+
+/** These weigh on the sign-in page. */
+const ALWAYS = [overlay('DesktopHostQuitConfirmModal', () => import('#features/desktop/quit-confirm-modal.tsx'))];
+
+const SIGNED_IN = [
+  overlay('MultiInstanceWarning', () => import('#features/shared/multi-instance-warning.tsx')),
+  overlay('WebCameraCaptureHost', () => import('#features/shared/web-camera-capture.tsx')),
+];
+
+export function AppOverlays() {
+  const signedIn = useAuthStore((state) => state.user !== null);
+  return (
+    <>
+      {ALWAYS}
+      {signedIn && SIGNED_IN}
+    </>
+  );
+}

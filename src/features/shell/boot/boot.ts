@@ -1,0 +1,36 @@
+import { create } from 'zustand';
+import { withTimeoutOr } from '#lib/async.ts';
+import { attempt } from '#lib/attempt.ts';
+import { followHistory, useAddress } from '#platform/navigation.ts';
+import { checkAuth } from '#services/auth/session/restore.ts';
+import { captureInitialDeepLink } from '#services/navigation/deep-link.ts';
+import { primeUnauthenticatedLanding } from '#services/navigation/unauthenticated-landing.ts';
+import { forgetReachedDeepLink, startNavigationGuard } from '../routing/guard.ts';
+import { isAuthRoute } from '../routing/route-table.ts';
+import { currentRoute, preloadRoute } from '../routing/routes.ts';
+
+const AUTH_TIMEOUT_MS = 10_000;
+
+export const useBoot = create(() => ({ authReady: false }));
+
+function rememberOpeningAddress(): void {
+  const { pathname, search } = useAddress.getState();
+  if (pathname !== '/') forgetReachedDeepLink();
+  if (!isAuthRoute(currentRoute())) captureInitialDeepLink(pathname + search);
+}
+
+async function restoreSession(): Promise<void> {
+  const checked = attempt('[RootLayout] Auth check failed', checkAuth).then(() => true);
+  if (!(await withTimeoutOr(checked, AUTH_TIMEOUT_MS, false))) console.warn('[RootLayout] Auth check timed out');
+}
+
+/** Runs once for each page. */
+export async function boot(): Promise<void> {
+  followHistory();
+  rememberOpeningAddress();
+  preloadRoute(useAddress.getState().pathname);
+  primeUnauthenticatedLanding();
+  await restoreSession();
+  startNavigationGuard();
+  useBoot.setState({ authReady: true });
+}

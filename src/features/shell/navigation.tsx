@@ -1,0 +1,29 @@
+// What a screen needs to know where it is and to go elsewhere.
+import { createContext, use, useCallback, useEffect } from 'react';
+import { type Href, parseHref, router } from '#platform/navigation.ts';
+import { safeGoBack } from '#services/navigation/safe-back.ts';
+import type { Route } from './routing/route-table.ts';
+
+export { type Href, router } from '#platform/navigation.ts';
+
+export const RouteContext = createContext<Route | null>(null);
+
+/** The screen's own route: one that waits out of sight keeps the route it was last shown with. */
+export function useRoute(): Route {
+  const route = use(RouteContext);
+  if (!route) throw new Error('useRoute must be used within a screen; elsewhere there is useAddress');
+  return route;
+}
+
+/** The parameters of the path and of the query. */
+export const useRouteParams = (): Route['params'] => useRoute().params;
+
+/** Back; where there is nothing to go back to, to `fallback` or else to the workspace's home. */
+export const useSafeBackHandler = (fallback?: string): (() => void) =>
+  useCallback(() => safeGoBack({ fallback }), [fallback]);
+
+export function Redirect({ href }: { href: Href }): null {
+  const { pathname, search } = parseHref(href);
+  useEffect(() => router.replace(pathname + search), [pathname, search]);
+  return null;
+}

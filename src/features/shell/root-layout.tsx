@@ -1,0 +1,18 @@
+import { ActionSheetProvider, GlobalToast } from '#ui/index.ts';
+import { AppOverlays } from './app-overlays.tsx';
+import { useBoot } from './boot/boot.ts';
+import { ErrorBoundary } from './error-page.tsx';
+import { Screens } from './routing/screens.tsx';
+
+export function RootLayout() {
+  const { authReady } = useBoot();
+  return (
+    <ErrorBoundary>
+      <ActionSheetProvider>
+        {authReady && <Screens />}
+        {authReady && <AppOverlays />}
+        <GlobalToast />
+      </ActionSheetProvider>
+    </ErrorBoundary>
+  );
+}

@@ -1,0 +1,27 @@
+import { isAuthOnboardingScreen } from '#services/navigation/paths.ts';
+import { isAuthRoute, isTabRoute, type Route } from './route-table.ts';
+
+type Place = Pick<Route, 'segments'>;
+
+export interface Visitor {
+  isAuthenticated: boolean;
+  selectedStore: { id: string } | null;
+}
+
+export type Landing = 'workspace' | 'no-outlet' | 'signed-out';
+
+/** These two only send people on. */
+const isForwarder = ({ segments }: Place) => segments.length === 0 || segments[0] === '+not-found';
+
+/** Where the visitor is sent from this route; null when they may stay. */
+export function landingFor(route: Place, { isAuthenticated, selectedStore }: Visitor): Landing | null {
+  if (!isAuthenticated) return isAuthRoute(route) || isForwarder(route) ? null : 'signed-out';
+  if (isTabRoute(route)) return selectedStore ? null : 'no-outlet';
+  const screen = route.segments[1];
+  if (!isAuthRoute(route) || !screen) return null;
+  if (selectedStore && (screen === 'welcome' || screen === 'login')) return 'workspace';
+  return isAuthOnboardingScreen(screen) || screen === 'waiting-room' ? null : 'no-outlet';
+}
+
+/** A screen that needs a user or an outlet is not drawn without, not for one frame. */
+export const mayShow = (route: Place, visitor: Visitor): boolean => isAuthRoute(route) || !landingFor(route, visitor);

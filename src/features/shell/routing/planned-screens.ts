@@ -1,0 +1,63 @@
+// Screens that the app leads to. One that has no file under app/ yet is answered with a plain page.
+
+const PLANNED: Record<string, string> = {
+  '': `cart checkout invitations categories customer/[id] packing/[id] printer-settings switch-store sync
+    product/[id] product/[id]/units product/create`,
+  'auth/': 'welcome login signup',
+  '(auth)/': `account-complete account-summary bootstrap business-verification country device-auth email first-name
+    merchant-home otp owner-setup-wizard passcode passcode-setup password phone profile profile-completion ready
+    sample-data store-branding store-category store-confirmation store-login store-members store-migration-waiting
+    store-passcode store-selection store-setup username waiting-room`,
+  '(tabs)/': `agent-map agents cheques-report customer-lookup customers day-close debtors-report
+    delivery-schedule-report escrow-activity-report escrow-attention-report escrow-history-report escrow-payout-report
+    field-agent-no-sale-report field-agent-run-report field-agent-scoreboard-report field-merchandising-gallery
+    field-merchandising-report field-own-reports field-stock field-stock-count-report field-target-report
+    field-visit-collections help home inventory inventory-adjust inventory-isolation inventory-low-stock
+    inventory-reports inventory-returns messages notifications order-history-report orders packing-list-report
+    payment-follow-up-report payment-mix products promotions reports sales serve settings stop-hub store users
+    warehouse warehouse/inventory warehouse/suppliers warehouse-list-report bayloft`,
+  '(tabs)/bayloft/': 'places opening receive transfer returns count movements ledger low-stock suppliers',
+  'merchant/': `index profile archive catalogs add-product products bulk price-update price-book price-books
+    price-books/[bookId] classify gallery insights suppliers suppliers/new suppliers/[supplierId] catalog-listings
+    outlet-assets team roles devices device-support institutions warehouses warehouses/create outlets outlets/create
+    outlets/[storeId] reports reports/[id] sourcing sourcing/purchases sourcing/store/[id] merchant-hub
+    merchant-hub/assets demo-hub demo-hub/outlets demo-hub/assets`,
+  'partners/': `index create members invitations benefit-cards benefits approvals sales till-preview [id] [id]/edit
+    [id]/benefit-card [id]/sub-partner/create`,
+  'settings/': `institutions business business-catalog merchant-catalogs merchant-suppliers outlet-assets add-branch
+    attention sync-review sync-status data-usage identity keyboard-shortcuts`,
+  'store/': `branding assets field-plan open-visits today-roster field-ledger field-stock rep-customers
+    cover-customers recommended-deletes`,
+};
+
+export const PLANNED_SCREENS = Object.entries(PLANNED).flatMap(([folder, names]) =>
+  names.split(/\s+/).map((name) => folder + name),
+);
+
+/** Where the address does not say it. */
+const TITLES: Record<string, string> = {
+  '/auth/login': 'Sign in',
+  '/auth/signup': 'Sign Up',
+  '/field-own-reports': 'My reports',
+  '/field-stock': 'Van Inventory',
+  '/merchant': 'Control Centre',
+  '/merchant/institutions': 'Buyer institutions',
+  '/merchant/merchant-hub': 'Manage',
+  '/merchant/reports': 'Reports & Analytics',
+  '/merchant/roles': 'Role packs',
+  '/payment-follow-up-report': 'Outstanding',
+  '/settings/attention': 'Review',
+  '/settings/identity': 'Photo ID',
+  '/settings/sync-review': 'Needs review',
+  '/store': 'Register',
+  '/store/cover-customers': 'Assignment',
+  '/store/field-plan': 'Field Activities',
+  '/store/field-stock': 'Van Inventory',
+  '/users': 'Team',
+  '/waiting-room': 'Waiting for assignment',
+};
+
+export function plannedScreenTitle(pattern: string): string {
+  const name = pattern.split('/').findLast((segment) => !segment.startsWith(':')) ?? '';
+  return TITLES[pattern] ?? name.charAt(0).toUpperCase() + name.slice(1).replaceAll('-', ' ');
+}

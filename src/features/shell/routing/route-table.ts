@@ -1,0 +1,52 @@
+// The route tree, read from file names: a folder is a segment, "(group)" is none, "[name]" is a parameter,
+// "index" is the folder itself and "_layout" wraps everything beside and below it.
+import type { ComponentType, ReactNode } from 'react';
+import { matchRoutes } from 'react-router';
+import { type Address, barePath } from '#platform/navigation.ts';
+
+export type RouteComponent = ComponentType<{ children?: ReactNode }>;
+export type RouteLoader = () => Promise<{ default: RouteComponent }>;
+
+interface RouteEntry {
+  /** As in the file's name, groups included: ["(tabs)", "orders"]. */
+  segments: string[];
+  /** "/product/:id" */
+  path: string;
+  /** Outermost first. */
+  layouts: RouteLoader[];
+  screen: RouteLoader;
+}
+
+export interface Route extends RouteEntry, Address {
+  /** Of the query and of the path. */
+  params: Record<string, string | undefined>;
+}
+
+const NOT_FOUND = '+not-found';
+
+/** `files` are named from app/ without extension. Of two with the same address, the earlier holds. */
+export function createRouteTable(files: [name: string, load: RouteLoader][]): (address: Address) => Route {
+  const loaders = new Map(files);
+  const entries = new Map<string, RouteEntry>();
+  for (const [name, screen] of files) {
+    const parts = name.split('/');
+    if (parts.at(-1) === '_layout') continue;
+    const segments = parts.filter((part) => part !== 'index');
+    const path = name === NOT_FOUND ? '*' : barePath(`/${segments.join('/')}`).replace(/\[(\w+)\]/g, ':$1');
+    const layouts = parts.flatMap((_, end) => loaders.get(`${parts.slice(0, end).join('/')}/_layout`) ?? []);
+    const shape = path.replace(/:\w+/g, ':');
+    if (!entries.has(shape) || name === 'index') entries.set(shape, { segments, path, layouts, screen });
+  }
+  const routes = [...entries.values()];
+  return (address) => {
+    const match = matchRoutes(routes, { pathname: address.pathname })?.[0];
+    if (!match) throw new Error(`The route tree has no ${NOT_FOUND} file`);
+    const params = { ...Object.fromEntries(new URLSearchParams(address.search)), ...match.params };
+    return { ...match.route, ...address, params };
+  };
+}
+
+export const isTabRoute = ({ segments }: Pick<Route, 'segments'>): boolean => segments[0] === '(tabs)';
+
+export const isAuthRoute = ({ segments }: Pick<Route, 'segments'>): boolean =>
+  segments[0] === 'auth' || segments[0] === '(auth)';

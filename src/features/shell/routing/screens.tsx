@@ -1,0 +1,89 @@
+import { Activity, useEffect, useMemo, useState } from 'react';
+import { useAddress } from '#platform/navigation.ts';
+import { useAuthStore } from '#stores/auth-store.ts';
+import { ErrorBoundary, ErrorPage } from '../error-page.tsx';
+import { RouteContext } from '../navigation.tsx';
+import { WaitingPage } from '../waiting-page.tsx';
+import { mayShow } from './guard-rules.ts';
+import { keepScreens, screenKey } from './kept-screens.ts';
+import type { Route } from './route-table.ts';
+import { componentOf, isRouteLoaded, loadRoute, matchAddress } from './routes.ts';
+import styles from './screens.module.css';
+
+interface BranchProps {
+  routes: Route[];
+  shown: Route | undefined;
+  level: number;
+}
+
+/** One level of the tree: its screens, and its layouts, each around the screens it has. */
+function Branch({ routes, shown, level }: BranchProps) {
+  const keyOf = (route: Route) =>
+    route.layouts[level] ? `layout:${route.segments.slice(0, level + 1).join('/')}` : screenKey(route);
+  // In a fixed order, since moving an element resets its scrolling.
+  const groups = [...Map.groupBy(routes, keyOf)].sort(([a], [b]) => a.localeCompare(b));
+  return groups.map(([key, members]) => {
+    const route = members.at(-1);
+    const layout = route?.layouts[level];
+    const Component = route && componentOf(layout ?? route.screen);
+    if (!Component) return null;
+    return (
+      <Activity key={key} mode={route === shown ? 'visible' : 'hidden'}>
+        <RouteContext value={route}>
+          <div className={styles.screen}>
+            <ErrorBoundary resetKey={route}>
+              {layout ? (
+                <Component>
+                  <Branch routes={members} shown={shown} level={level + 1} />
+                </Component>
+              ) : (
+                <Component />
+              )}
+            </ErrorBoundary>
+          </div>
+        </RouteContext>
+      </Activity>
+    );
+  });
+}
+
+function useRouteCode(route: Route) {
+  const [outcome, setOutcome] = useState<{ route: Route; failed: boolean }>();
+  const ready = isRouteLoaded(route);
+  useEffect(() => {
+    if (ready) return;
+    loadRoute(route).then(
+      () => setOutcome({ route, failed: false }),
+      (error) => {
+        console.error('[RootLayoutNav] Could not load the screen', error);
+        setOutcome({ route, failed: true });
+      },
+    );
+  }, [route, ready]);
+  return { ready, failed: outcome?.route === route && outcome.failed };
+}
+
+/** Shows the screen of the address. The one before stays in view until the next one's code is here. */
+export function Screens() {
+  const address = useAddress();
+  const route = useMemo(() => matchAddress(address), [address]);
+  const { ready, failed } = useRouteCode(route);
+  const auth = useAuthStore();
+  const session = `${auth.user?.id}:${auth.selectedStore?.id}`;
+  const [kept, setKept] = useState({ session, routes: [] as Route[] });
+
+  // Nothing typed by one user, or at one outlet, waits for the next.
+  if (kept.session !== session) setKept({ session, routes: kept.routes.slice(-1) });
+  else if (ready && mayShow(route, auth) && kept.routes.at(-1) !== route) {
+    setKept({ session, routes: keepScreens(kept.routes, route) });
+  }
+
+  const routes = kept.routes.filter((candidate) => mayShow(candidate, auth));
+  const shown = failed ? undefined : routes.find((candidate) => candidate === kept.routes.at(-1));
+  return (
+    <>
+      <Branch routes={routes} shown={shown} level={0} />
+      {failed ? <ErrorPage /> : !shown && <WaitingPage />}
+    </>
+  );
+}

@@ -1,0 +1,84 @@
+// The page's address and the ways to change it. Without a window the address lives in memory.
+import { create } from 'zustand';
+
+export type RouteParams = Record<string, string | number | boolean | null | undefined>;
+
+/** May carry its group: "/(tabs)/orders". Params fill the `[name]` segments; the rest become the query. */
+export type Href = string | { pathname: string; params?: RouteParams };
+
+export interface Address {
+  pathname: string;
+  search: string;
+  /** How many steps Back can take inside the app. */
+  depth: number;
+}
+
+const GROUP = /\/\([^/)]*\)/g;
+
+/** The path alone: no query, fragment, group or trailing slash. The desktop host starts on "/index.html". */
+export function barePath(path: string): string {
+  const bare = (path.split(/[?#]/)[0] ?? '').replace(GROUP, '').replace(/\/+$/, '');
+  return bare === '' || bare === '/index.html' ? '/' : bare;
+}
+
+function withParams(search: string, params: RouteParams): string {
+  const query = new URLSearchParams(search);
+  for (const [name, value] of Object.entries(params)) {
+    if (value == null) query.delete(name);
+    else query.set(name, String(value));
+  }
+  return query.size ? `?${query}` : '';
+}
+
+export function parseHref(href: Href): Pick<Address, 'pathname' | 'search'> {
+  const { pathname: text, params = {} } = typeof href === 'string' ? { pathname: href } : href;
+  const rest = { ...params };
+  const path = barePath(text).replace(/\[(\w+)\]/g, (_, name: string) => {
+    rest[name] = undefined;
+    return encodeURIComponent(params[name] ?? '');
+  });
+  // One leading slash, so that no address can name another site.
+  return { pathname: path.replace(/^[/\\]*/, '/'), search: withParams(/\?[^#]*/.exec(text)?.[0] ?? '', rest) };
+}
+
+const page = globalThis.window?.history ? window : null;
+
+const readAddress = (): Address => ({
+  pathname: barePath(page?.location.pathname ?? '/'),
+  search: page?.location.search ?? '',
+  depth: page?.history.state?.depth ?? 0,
+});
+
+export const useAddress = create<Address>(readAddress);
+
+function go(href: Href, steps: 0 | 1): void {
+  const current = useAddress.getState();
+  const { pathname, search } = parseHref(href);
+  if (pathname === current.pathname && search === current.search) return;
+  const depth = current.depth + steps;
+  page?.history[steps ? 'pushState' : 'replaceState']({ depth }, '', pathname + search);
+  useAddress.setState({ pathname, search, depth });
+}
+
+export const router = {
+  push: (href: Href): void => go(href, 1),
+  replace: (href: Href): void => go(href, 0),
+  /** Screens use `safeGoBack`, which also works where there is nothing to go back to. */
+  back: (): void => page?.history.back(),
+  canGoBack: (): boolean => useAddress.getState().depth > 0,
+  /** Changes the query in place; null or undefined removes a parameter. */
+  setParams(params: RouteParams): void {
+    const { pathname, search } = useAddress.getState();
+    go(pathname + withParams(search, params), 0);
+  },
+};
+
+/** Starts following the browser's Back and Forward. */
+export function followHistory(): void {
+  const address = readAddress();
+  if (page && page.location.pathname !== address.pathname) {
+    page.history.replaceState(page.history.state, '', parseHref(address.pathname).pathname + address.search);
+  }
+  useAddress.setState(readAddress());
+  page?.addEventListener('popstate', () => useAddress.setState(readAddress()));
+}

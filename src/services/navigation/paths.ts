@@ -1,0 +1,60 @@
+export const REGISTER_HREF = '/(tabs)/store';
+export const TILL_HOME_HREF = '/(tabs)/home';
+export const CONTROL_CENTRE_HOME_HREF = '/merchant';
+export const OUTLET_PICKER_HREF = '/(auth)/store-selection';
+
+export const MERCHANT_HOME_ROLES: readonly string[] = ['owner', 'admin'];
+export const TILL_ROLES: readonly string[] = ['cashier', 'storekeeper'];
+
+type Role = string | null | undefined;
+
+export const isMerchantHomeRole = (role: Role): boolean => MERCHANT_HOME_ROLES.includes(role ?? '');
+export const isTillRole = (role: Role): boolean => TILL_ROLES.includes(role ?? '');
+
+export const resolveNoOutletLanding = (role: Role): string =>
+  !role || isMerchantHomeRole(role) ? CONTROL_CENTRE_HOME_HREF : OUTLET_PICKER_HREF;
+
+/** The sign-up and outlet screens on which a signed-in user may stay. */
+export const AUTH_ONBOARDING_SCREENS: readonly string[] = [
+  'welcome',
+  'country',
+  'phone',
+  'otp',
+  'first-name',
+  'username',
+  'password',
+  'passcode',
+  'account-complete',
+  'store-setup',
+  'business-verification',
+  'store-branding',
+  'store-category',
+  'bootstrap',
+  'account-summary',
+  'store-selection',
+  'merchant-home',
+  'store-confirmation',
+  'profile-completion',
+  'owner-setup-wizard',
+  'store-migration-waiting',
+  'passcode-setup',
+  'device-auth',
+  'profile',
+  'store-login',
+  'store-members',
+  'store-passcode',
+  'ready',
+  'sample-data',
+];
+
+export const isAuthOnboardingScreen = (name: string | null | undefined): boolean =>
+  AUTH_ONBOARDING_SCREENS.includes(name ?? '');
+
+export const normalizeNavPath = (path: string): string =>
+  (path.split(/[?#]/)[0] ?? '').replace(/\/\((tabs|auth)\)/g, '').replace(/\/+$/, '') || '/';
+
+export const pathsMatch = (a: string, b: string): boolean => normalizeNavPath(a) === normalizeNavPath(b);
+
+/** At `base` or below it. */
+export const isWithin = (path: string, base: string): boolean =>
+  `${normalizeNavPath(path)}/`.startsWith(`${normalizeNavPath(base)}/`);

@@ -1,0 +1,73 @@
+// A Back that never strands anybody: not on a blank page, not outside the workspace they are in.
+import { router, useAddress } from '#platform/navigation.ts';
+import { useAuthStore } from '#stores/auth-store.ts';
+import { useWorkspaceModeStore, type WorkspaceMode } from '#stores/workspace-mode-store.ts';
+import { navigationHooks } from './hooks.ts';
+import {
+  CONTROL_CENTRE_HOME_HREF,
+  isAuthOnboardingScreen,
+  isWithin,
+  normalizeNavPath,
+  pathsMatch,
+  resolveNoOutletLanding,
+  TILL_HOME_HREF,
+} from './paths.ts';
+import { getCachedUnauthenticatedLanding } from './unauthenticated-landing.ts';
+
+const SETTLE_MS = 280;
+
+export interface HomeContext {
+  pathname: string;
+  workspaceMode: WorkspaceMode;
+  activeStopHref: string | null;
+  isAuthenticated: boolean;
+  hasSelectedStore: boolean;
+  role?: string | null;
+  unauthenticatedLanding: string;
+}
+
+const isAuthPath = (path: string) =>
+  isWithin(path, '/auth') || isAuthOnboardingScreen(normalizeNavPath(path).split('/').at(-1));
+
+export function resolveContextualHomeHref(context: HomeContext): string {
+  if (isWithin(context.pathname, CONTROL_CENTRE_HOME_HREF)) return CONTROL_CENTRE_HOME_HREF;
+  if (!context.isAuthenticated) return context.unauthenticatedLanding;
+  if (isAuthPath(context.pathname)) return resolveNoOutletLanding(context.role);
+  if (context.workspaceMode === 'field') return context.activeStopHref ?? TILL_HOME_HREF;
+  return context.hasSelectedStore ? TILL_HOME_HREF : resolveNoOutletLanding(context.role);
+}
+
+export function getContextualHomeHref(): string {
+  const { isAuthenticated, selectedStore, user } = useAuthStore.getState();
+  return resolveContextualHomeHref({
+    pathname: useAddress.getState().pathname,
+    workspaceMode: useWorkspaceModeStore.getState().mode,
+    activeStopHref: navigationHooks.activeStopHref(),
+    isAuthenticated,
+    hasSelectedStore: selectedStore !== null,
+    role: user?.role,
+    unauthenticatedLanding: getCachedUnauthenticatedLanding(),
+  });
+}
+
+export const pickBackFallback = (currentPath: string, fallback: string | undefined, contextualHome: string) =>
+  [fallback?.trim(), contextualHome].find((href) => href && !pathsMatch(href, currentPath)) ?? null;
+
+let settleTimer: ReturnType<typeof setTimeout> | undefined;
+
+export function safeGoBack({ fallback }: { fallback?: string } = {}): void {
+  const from = useAddress.getState();
+  const destination = pickBackFallback(from.pathname, fallback, getContextualHomeHref());
+  const fallBack = (): void => {
+    const now = useAddress.getState();
+    if (destination && now.pathname === from.pathname && now.depth === from.depth) router.replace(destination);
+  };
+  clearTimeout(settleTimer);
+  if (router.canGoBack()) {
+    router.back();
+    // A browser does not say when a step back led nowhere.
+    settleTimer = setTimeout(fallBack, SETTLE_MS);
+  } else {
+    fallBack();
+  }
+}

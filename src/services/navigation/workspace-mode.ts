@@ -1,0 +1,31 @@
+import { firstText } from '#lib/values.ts';
+import { getStoreMembershipRole } from '#services/auth/permissions/membership-role.ts';
+import type { WorkspaceMode } from '#stores/workspace-mode-store.ts';
+
+type Text = string | null | undefined;
+
+interface ModeInput {
+  memberRole?: Text;
+  workspaceMode?: WorkspaceMode | null;
+  /** Left out while the permissions are unknown. */
+  canEnterFieldWorkspace?: boolean | null;
+}
+
+export const workspaceModeForMemberRole = (role: Text): WorkspaceMode => (role === 'agent' ? 'field' : 'till');
+
+export const resolveWorkspaceJobRole = (memberRole: Text, membershipRole: Text): string | null =>
+  firstText(memberRole?.trim(), membershipRole?.trim());
+
+export async function loadWorkspaceJobRole(input: { memberRole?: Text; storeId: Text; userId: Text }) {
+  const { memberRole, storeId, userId } = input;
+  return memberRole?.trim() || (storeId && userId ? await getStoreMembershipRole(storeId, userId) : null);
+}
+
+/** The job decides. The mode asked for counts only where no job is known. */
+export function resolveOutletWorkspaceMode(input: ModeInput): WorkspaceMode {
+  if (input.canEnterFieldWorkspace === false) return 'till';
+  return input.memberRole ? workspaceModeForMemberRole(input.memberRole) : (input.workspaceMode ?? 'till');
+}
+
+export const tabsWorkspaceRestoreAction = ({ memberRole, canEnterFieldWorkspace }: ModeInput) =>
+  resolveOutletWorkspaceMode({ memberRole, canEnterFieldWorkspace }) === 'field' ? 'enter-field' : 'leave-field';
