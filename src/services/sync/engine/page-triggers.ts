@@ -71,6 +71,7 @@ export function registerBackgroundSync(): void {
     endHiddenPause,
     () => clearInterval(poll),
     () => globalThis.document?.removeEventListener('visibilitychange', followVisibility),
+    // Not throttled: a request made offline a second ago sent nothing.
     subscribeToNetworkStatus(({ isOnline }) => isOnline && syncByItself(0, 'network-online')),
     // The lead reaches a tab a moment after it was shown, when its own request has already been turned down.
     getSingleInstanceManager().subscribe((status) => status === 'primary' && syncOnReturn()),

@@ -1,5 +1,4 @@
 import { attempt } from '#lib/attempt.ts';
-import { installQuitSignOutGuard } from '#services/auth/session/shutdown.ts';
 import { useAuthStore } from '#stores/auth-store.ts';
 import { getSummary, openRowCount } from '../outbox/summary.ts';
 import { attachDesktopTriggers } from './desktop-triggers.ts';
@@ -18,7 +17,6 @@ export function startSync(): () => void {
   const uninstalls = [
     unregisterBackgroundSync,
     attachDesktopTriggers(),
-    installQuitSignOutGuard(),
     engineHooks.installCustomerDisplayMirror(),
     useAuthStore.subscribe((now, before) => now.isAuthenticated && !before.isAuthenticated && sendWhatWaits()),
   ];

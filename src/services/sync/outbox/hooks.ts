@@ -7,8 +7,6 @@ const notWired = (name: string) => () => Promise.reject(new Error(`${name} is no
 interface OutboxHooks {
   /** Throws while the device may make no changes. Runs inside the writer's transaction, so it must read on `db`. */
   assertCanMutateOffline(db?: LocalDb): Promise<void>;
-  /** Queues a sale that has lost its outbox row; false when the sale is gone. */
-  requeueTransaction(saleId: string): Promise<boolean>;
   /** Undoes a return that the cloud has refused for good. */
   compensateRejectedReturn(returnId: string, code: string): Promise<void>;
   reconcilePaymentAllocationAfterPushReject(allocationId: string, refused: { operation: string }): Promise<void>;
@@ -21,7 +19,6 @@ interface OutboxHooks {
 
 export const outboxHooks = createHooks<OutboxHooks>({
   assertCanMutateOffline: async () => {},
-  requeueTransaction: notWired('Queueing a sale again'),
   compensateRejectedReturn: notWired('Undoing a return'),
   reconcilePaymentAllocationAfterPushReject: notWired('Reversing an allocation'),
   reconcilePaymentBalanceAllocationAfterPushReject: notWired('Reversing a balance allocation'),

@@ -1,4 +1,4 @@
-import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { afterEach, beforeEach, expect, test } from 'vitest';
 import { setAppState } from '#db/app-state.ts';
 import { insertRow, upsertRow } from '#db/rows.ts';
 import { withDbTransaction } from '#db/transaction.ts';
@@ -170,15 +170,12 @@ test('a waiting sale counts for its outlet and is pending under either of its id
 });
 
 test('the sweep queues again only sales that were rung up here and have no row', async () => {
-  const requeueTransaction = vi.fn(async () => true);
-  outboxHooks.hang({ requeueTransaction });
   await insertUnsentSale('lost');
   await insertUnsentSale('foreign', { upload_intent: 0 });
   await insertUnsentSale('queued');
   await queueChange('transactions', 'queued');
   expect(await sweepOrphanedLocalWrites()).toEqual({ scanned: 1, requeued: 1, failed: 0, unconfirmed: 1, deferred: 0 });
-  await sweepOrphanedLocalWrites();
-  expect(requeueTransaction.mock.calls).toEqual([['lost']]);
+  expect((await listOpenQueueItems()).map((row) => row.entity_id)).toEqual(['queued', 'store-1:lost']);
 });
 
 test('a healed sale keeps its lines and its upload', async () => {

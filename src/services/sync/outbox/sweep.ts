@@ -1,7 +1,7 @@
 // The last net under a sale: one that was rung up here and has no outbox row is queued again.
 import { withLocalDb } from '#db/connection.ts';
 import { singleFlight } from '#lib/async.ts';
-import { outboxHooks } from './hooks.ts';
+import { requeueTransaction } from '#services/sales/transactions/upload.ts';
 
 const TAG = '[outboxSweep]';
 const SALES_PER_PASS = 25;
@@ -25,7 +25,7 @@ async function requeueOrphans(result: SweepResult): Promise<void> {
   result.deferred = orphans.splice(SALES_PER_PASS).length;
   result.scanned = orphans.length;
   for (const { id } of orphans) {
-    const queued = await outboxHooks.requeueTransaction(id).catch((error) => {
+    const queued = await requeueTransaction(id).catch((error) => {
       console.warn(`${TAG} Failed to queue sale ${id} again`, error);
       return false;
     });

@@ -3,10 +3,10 @@ import { withDbTransaction, withSavepoint } from '#db/transaction.ts';
 import type { LocalDb } from '#db/types.ts';
 import { attempt } from '#lib/attempt.ts';
 import { nowIso } from '#lib/time.ts';
-import { newOutboxRowId } from '../outbox/enqueue.ts';
 import { queueRecordId } from '../outbox/entity.ts';
-import { FRESH_START, markAccepted, patchOutboxRows } from '../outbox/marks.ts';
-import { SQL_LIST, sqlNotTerminal } from '../outbox/rules.ts';
+import { markAccepted } from '../outbox/marks.ts';
+import { requeueIfAheadOfTheirTurn } from '../outbox/overtaking.ts';
+import { SQL_LIST } from '../outbox/rules.ts';
 import { adoptCustomerAfterPush } from './adopt-customer.ts';
 import { adoptServerStock, newestStockFigures } from './adopt-stock.ts';
 import { adoptServerCodShortSupplyRow } from './short-supply.ts';
@@ -38,28 +38,6 @@ async function markLocalRecordsSynced(accepted: Answered[], db: LocalDb): Promis
   }
 }
 
-/**
- * A change may get through while an older one of the same record is still to be sent, which would then undo it: a paid
- * sale would turn unpaid again. So it stays in line, under a new id, because the cloud does each id only once.
- * Stock movements add up in any order.
- */
-async function requeueOvertakers(accepted: Answered[], db: LocalDb): Promise<void> {
-  const ids = JSON.stringify(accepted.filter(({ row }) => row.entity_type !== 'inventory').map(({ row }) => row.id));
-  const overtakers = await db.all<{ id: string }>(
-    `SELECT saved.id FROM sync_queue saved WHERE saved.id IN ${SQL_LIST} AND EXISTS (
-       SELECT 1 FROM sync_queue older
-       WHERE older.entity_type = saved.entity_type AND older.sync_status IN ('pending', 'processing', 'failed')
-         AND older.entity_id IN (saved.entity_id, substr(saved.entity_id, instr(saved.entity_id, ':') + 1),
-                                 (saved.payload ->> '$.transaction.store_id') || ':' || saved.entity_id)
-         AND older.rowid < saved.rowid AND ${sqlNotTerminal('older')})`,
-    [ids],
-  );
-  for (const { id } of overtakers) {
-    const note = 'Waiting for an earlier change of this record';
-    await patchOutboxRows(id, { ...FRESH_START, id: newOutboxRowId(), synced_at: null, last_error: note }, db);
-  }
-}
-
 /** Call after the refusals of the same push are recorded. An adoption that fails is logged and undoes nothing else. */
 export async function recordAccepted(accepted: Answered[], db: LocalDb): Promise<void> {
   if (accepted.length === 0) return;
@@ -67,7 +45,10 @@ export async function recordAccepted(accepted: Answered[], db: LocalDb): Promise
     accepted.map((answer) => ({ id: answer.row.id, at: savedAt(answer) })),
     db,
   );
-  await requeueOvertakers(accepted, db);
+  await requeueIfAheadOfTheirTurn(
+    accepted.map(({ row }) => row.id),
+    db,
+  );
   await markLocalRecordsSynced(accepted, db);
 
   const adopt = (what: string, work: (db: LocalDb) => Promise<unknown>) =>

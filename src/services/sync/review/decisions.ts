@@ -12,6 +12,7 @@ import { requestSync } from '../engine/triggers.ts';
 import { queueRecordId, SALE_ENTITY_TYPES } from '../outbox/entity.ts';
 import { outboxHooks } from '../outbox/hooks.ts';
 import { FRESH_START, markServerWins, patchOutboxRows, withOutboxWrite } from '../outbox/marks.ts';
+import { requeueWhatOvertook } from '../outbox/overtaking.ts';
 import { saleMirrorEntityIds } from '../outbox/pending-sale.ts';
 import { healLocalPlaceholderIds } from '../outbox/placeholder-ids.ts';
 import { countOutboxRows, getOutboxRow, hasOpenOutbox, hasPending } from '../outbox/queries.ts';
@@ -43,6 +44,7 @@ export function resolveReviewKeepDevice(id: string): Promise<void> {
     };
     const resend = { conflict_resolution: 'client_wins', server_timestamp: null, client_timestamp: now };
     await patchOutboxRows(id, { ...FRESH_START, ...resend, payload: JSON.stringify(kept) }, db);
+    await requeueWhatOvertook(id, db);
     requestSync(db);
   });
 }

@@ -39,6 +39,15 @@ test('keeping this device’s version sends it above the cloud’s', async () =>
   expect(await payloadOf(id)).toMatchObject({ version: 8, conflict_resolution: 'client_wins' });
 });
 
+test('a parked sale that is sent after all is followed by the payment that had passed it', async () => {
+  const accepted = { sync_status: 'synced', server_timestamp: nowIso() } as const;
+  const sale = await queueChange('transactions', 'store-1:t1', { paid: false }, parked);
+  await queueChange('transactions', 'store-1:t1', { paid: true }, accepted);
+  await queueChange('transactions', 'store-1:t2', {}, accepted);
+  await resolveReviewKeepDevice(sale);
+  expect((await listOpenQueueItems()).map((row) => JSON.parse(row.payload).paid)).toEqual([false, true]);
+});
+
 test('keeping the cloud’s version writes it here, and the settled row can’t be sent after all', async () => {
   await insertRow('customers', { ...shop, version: 9 });
   const id = await queueChange(

@@ -1,0 +1,162 @@
+// The real engine and the real writers against the local cloud, while it misbehaves.
+import { beforeEach, expect, test } from 'vitest';
+import { getRow } from '#db/rows.ts';
+import { withDbTransaction } from '#db/transaction.ts';
+import type { LocalDb } from '#db/types.ts';
+import { newSyncUuid } from '#lib/ids.ts';
+import { nowIso } from '#lib/time.ts';
+import { login } from '#services/auth/sign-in/login.ts';
+import { createCustomer, updateCustomer } from '#services/customers/customer-records.ts';
+import { recordCreditTransaction } from '#services/customers/ledger.ts';
+import { recordLocalSale } from '#services/sales/transactions/record-sale.ts';
+import { voidTransaction } from '#services/sales/transactions/void-sale.ts';
+import { DEMO_OUTLETS, DEMO_PEOPLE, demoProductId, useTestCloud } from '#tests/cloud.ts';
+import { useTestDatabase } from '#tests/database.ts';
+import { resetDevice, type TestDevice } from '#tests/device.ts';
+import { resetSession } from '#tests/session.ts';
+import type { NewRule } from '../../../../cloud/testing/rules.ts';
+import { wireSyncEngine } from '../../../start.ts';
+import { downloadAndBootstrapStore } from '../download/download-store.ts';
+import { listOpenQueueItems } from '../outbox/queries.ts';
+import { triggerForegroundSync } from './triggers.ts';
+
+const db = useTestDatabase();
+const cloud = useTestCloud();
+const storeId = DEMO_OUTLETS.adum.id;
+const rice = demoProductId('NP-101');
+const PUSH = { path: '/sync/push' };
+let device: TestDevice;
+
+beforeEach(async () => {
+  device = resetDevice(cloud.apiUrl);
+  resetSession();
+  wireSyncEngine();
+  await login(DEMO_PEOPLE.akosua.phone, DEMO_PEOPLE.akosua.passcode, storeId);
+  await downloadAndBootstrapStore(storeId);
+  expect(await triggerForegroundSync()).toMatchObject({ status: 'success' });
+});
+
+async function sellRice(db?: LocalDb): Promise<string> {
+  const transactionId = newSyncUuid();
+  const money = { subtotalCents: 3200, taxCents: 0, totalCents: 3200 };
+  const items = [{ productId: rice, productName: 'Rice', quantity: 1, unitPriceCents: 3200, subtotalCents: 3200 }];
+  const times = { createdAt: nowIso(), updatedAt: nowIso() };
+  await recordLocalSale(
+    { transactionId, storeId, ...money, paymentMethod: 'cash', paymentStatus: 'completed', items, ...times },
+    db,
+  );
+  return transactionId;
+}
+
+async function riceOnBothSides() {
+  const sql = `SELECT quantity_base FROM inventory_balances JOIN inventory_locations l ON l.id = location_id
+    WHERE product_id = ? AND l.store_id = ? AND l.code = 'floor'`;
+  const here = await db.first<{ quantity_base: number }>(sql, [rice, storeId]);
+  const [there] = await cloud.rows('inventory', { product_id: rice, store_id: storeId });
+  return [here!.quantity_base, there.quantity];
+}
+
+async function syncUntilQuiet(): Promise<void> {
+  for (let cycle = 0; cycle < 3; cycle += 1) await triggerForegroundSync();
+  expect(await listOpenQueueItems()).toEqual([]);
+}
+
+test.each<[string, NewRule]>([
+  ['an answer is lost after the save', { when: PUSH, do: { drop: 'after' } }],
+  ['a request is lost', { when: PUSH, do: { drop: 'before' } }],
+  ['requests must be small', { when: PUSH, times: 0, do: { max_bytes: 3000 } }],
+  ['the cloud fails for a while', { when: PUSH, times: 9, do: { status: 500, body: { error: 'Oops' } } }],
+  [
+    'a sale is refused ahead of its void',
+    { when: { ...PUSH, entity_type: 'transactions' }, do: { result: { success: false, error: 'Busy' } } },
+  ],
+  [
+    'a movement is refused',
+    { when: { ...PUSH, entity_type: 'inventory' }, do: { result: { success: false, error: 'Busy' } } },
+  ],
+  [
+    'stock is in conflict',
+    { when: { ...PUSH, entity_type: 'inventory' }, do: { conflict: { server: { quantity_after: 7 } } } },
+  ],
+])('when %s, every sale arrives once and stock agrees', async (_, rule) => {
+  const [before] = await riceOnBothSides();
+  const salesBefore = (await cloud.rows('transactions')).length;
+  const [voided, kept] = [await sellRice(), await sellRice()];
+  await voidTransaction(voided);
+  await cloud.addRule(rule);
+  await triggerForegroundSync();
+
+  const otherTill = await cloud.signIn('abena');
+  const payload = {
+    type: 'inventory_adjustment',
+    adjustment_id: newSyncUuid(),
+    adjustment_type: 'sale',
+    store_id: storeId,
+    product_id: rice,
+    quantity_change: -5,
+  };
+  await cloud.clearRules();
+  await otherTill.push({ entity_type: 'inventory', entity_id: `${storeId}:${rice}`, operation: 'upsert', payload });
+  await syncUntilQuiet();
+
+  expect(await cloud.rows('transactions')).toHaveLength(salesBefore + 2);
+  for (const [id, payment_status] of [
+    [voided, 'cancelled'],
+    [kept, 'completed'],
+  ] as const) {
+    expect([await cloud.row('transactions', id), await getRow('transactions', id)]).toMatchObject([
+      { payment_status },
+      { payment_status, synced: 1 },
+    ]);
+  }
+  expect(await riceOnBothSides()).toEqual([before - 6, before - 6]);
+});
+
+test('a customer whom two tills met at once becomes one, who owes what both lent', async () => {
+  const person = { store_id: storeId, name: 'Efua', phone: '+233209990001' };
+  const ours = await createCustomer(person);
+  await recordCreditTransaction(ours.id, storeId, 300, 'debit');
+  const theirs = newSyncUuid();
+  const debt = { id: newSyncUuid(), store_id: storeId, customer_id: theirs, amount_cents: 50, type: 'debit' };
+  const otherTill = await cloud.signIn('abena');
+  await otherTill.push(
+    { entity_type: 'customers', payload: { id: theirs, ...person } },
+    { entity_type: 'credit_transactions', payload: debt },
+  );
+
+  await syncUntilQuiet();
+  expect(await getRow('customers', ours.id)).toBeNull();
+  expect([await cloud.row('customers', theirs), await getRow('customers', theirs)]).toMatchObject([
+    { credit_balance_cents: 350 },
+    { credit_balance_cents: 350 },
+  ]);
+});
+
+test('two people change one customer: the later edit holds on both sides', async () => {
+  const { id } = await createCustomer({ store_id: storeId, name: 'Efua', town: 'Ho' });
+  await syncUntilQuiet();
+  const otherTill = await cloud.signIn('abena');
+  await otherTill.push({
+    entity_type: 'customers',
+    operation: 'update',
+    payload: { ...(await cloud.row('customers', id)), town: 'Wa' },
+  });
+  await updateCustomer(id, { town: 'Tema' });
+
+  await syncUntilQuiet();
+  expect([await cloud.row('customers', id), await getRow('customers', id)]).toMatchObject([
+    { town: 'Tema' },
+    { town: 'Tema' },
+  ]);
+});
+
+test('a day of a thousand sales goes up in one cycle, a hundred rows a request', { timeout: 120_000 }, async () => {
+  const [before] = await riceOnBothSides();
+  await withDbTransaction(async (db) => {
+    for (let sale = 0; sale < 1000; sale += 1) await sellRice(db);
+  });
+  device.requests.length = 0;
+  expect(await triggerForegroundSync()).toMatchObject({ status: 'success', succeeded: 2000, queueDepthAfter: 0 });
+  expect(device.requests.filter(({ path }) => path === PUSH.path)).toHaveLength(20);
+  expect(await riceOnBothSides()).toEqual([before - 1000, before - 1000]);
+});
