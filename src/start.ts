@@ -63,9 +63,6 @@ export function wireSyncEngine(): void {
 
 /** What sync does for sales. Tests of a selling device wire this. */
 export function wireSales(): void {
-  outboxHooks.hang({
-    requeueTransaction: async (id) => (await import('#services/sales/transactions/upload.ts')).requeueTransaction(id),
-  });
   engineHooks.hang({
     restoreNulledCashierIds: async () =>
       (await import('#services/sales/transactions/restore-cashiers.ts')).restoreNulledCashierIds(),
