@@ -48,7 +48,12 @@ export function CustomerRow({ customer, currencyCode, isCurrent, isFirstMatch, o
       className={styles.row}
       leading={<Emblem customer={customer} isCurrent={isCurrent} />}
       title={name}
-      titleBadge={badge && <StatusBadge label={badge} />}
+      titleBadge={
+        <>
+          {badge && <StatusBadge label={badge} />}
+          {isFirstMatch && <KeyHint>Enter</KeyHint>}
+        </>
+      }
       subtitle={details}
       middle={
         balance && (
@@ -57,7 +62,6 @@ export function CustomerRow({ customer, currencyCode, isCurrent, isFirstMatch, o
           </Text>
         )
       }
-      trailing={isFirstMatch && <KeyHint>Enter</KeyHint>}
       accessibilityLabel={[name, details, balance].filter(Boolean).join(', ')}
       selected={isCurrent}
       onPress={onPress}
