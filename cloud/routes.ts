@@ -1,5 +1,6 @@
 import { profileRoutes } from './auth/profile-routes.ts';
 import { signInRoutes } from './auth/sign-in-routes.ts';
+import { businessCatalogRoutes } from './catalog/business-catalog-routes.ts';
 import { catalogRoutes } from './catalog/catalog-routes.ts';
 import { taxonomyRoutes } from './catalog/taxonomy.ts';
 import type { Routes } from './core/call.ts';
@@ -30,6 +31,7 @@ export const ROUTES: Routes = {
   ...deviceRoutes,
   ...syncRoutes,
   ...catalogRoutes,
+  ...businessCatalogRoutes,
   ...taxonomyRoutes,
   ...fileRoutes,
   ...mediaRoutes,

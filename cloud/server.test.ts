@@ -46,6 +46,8 @@ test('no call fails inside the cloud, whatever is missing from it', async () => 
   const ids: Record<string, string> = {
     storeId: DEMO_OUTLETS.adum.id,
     merchantId: DEMO_BUSINESS.id,
+    catalogId: DEMO_BUSINESS.catalogId,
+    outletId: DEMO_OUTLETS.tafo.id,
     productId: RICE,
     customerId: demoCustomerId('akua'),
     institutionId: demoId('institutions', 'ashtown-clinic'),

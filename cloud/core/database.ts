@@ -50,6 +50,10 @@ export class Database {
     return this.#prepared(sql).all(...(params as SQLInputValue[])) as T[];
   }
 
+  iterate<T>(sql: string, ...params: Params): Iterable<T> {
+    return this.#prepared(sql).iterate(...(params as SQLInputValue[])) as Iterable<T>;
+  }
+
   first<T>(sql: string, ...params: Params): T | undefined {
     return this.#prepared(sql).get(...(params as SQLInputValue[])) as T | undefined;
   }

@@ -20,8 +20,6 @@ const BRANDS = 'Adom Akoma Asempa Dede Ewura Fako Gye Kente Nkosuo Obaa Odo Osei
   ' ',
 );
 const STOCK = 500;
-/** Within what a snapshot carries. */
-const SALES_SPAN_MS = 170 * DAY_MS;
 
 const KINDS = ['product', 'unit', 'balance', 'sale', 'line'] as const;
 
@@ -142,21 +140,26 @@ function addSale(cloud: Cloud, n: number, goods: Good[], at: string): void {
   }
 }
 
+export interface Growth {
+  products?: number;
+  sales?: number;
+  /** Over how many past days the sales are spread. A snapshot carries the last 180: by default all of them. */
+  days?: number;
+}
+
 /**
  * Makes Adum a large shop: adds that many products ("GR-000001" and on) and paid cash sales of one to three lines.
  * They pass the feed by, so every device must download the outlet afterwards.
  */
-export function growDemoBusiness(
-  cloud: Cloud,
-  { products = 0, sales = 0 }: { products?: number; sales?: number },
-): void {
-  const startMs = cloud.now() - SALES_SPAN_MS;
+export function growDemoBusiness(cloud: Cloud, { products = 0, sales = 0, days = 170 }: Growth): void {
+  const spanMs = days * DAY_MS;
+  const startMs = cloud.now() - spanMs;
   const goodAt = (n: number) => (products > 0 ? grownGood(n % products) : (MODELS[n % MODELS.length] as Good));
   cloud.write(() => {
     for (let n = 0; n < products; n += 1) addProduct(cloud, n, toIso(startMs));
     for (let n = 0; n < sales; n += 1) {
       const goods = Array.from({ length: 1 + (n % 3) }, (_, line) => goodAt(n * 7 + line * 31));
-      addSale(cloud, n, goods, toIso(startMs + (SALES_SPAN_MS * n) / sales));
+      addSale(cloud, n, goods, toIso(startMs + (spanMs * n) / sales));
     }
     recountPurchases(cloud, customer_id);
     cloud.logChanges();

@@ -1,4 +1,5 @@
 import { DAY_MS, toIso } from '#lib/time.ts';
+import { sumBy } from '#lib/values.ts';
 import { type AddressedTable, FEED_ONLY_TABLES, OF_OUTLET, outletParams, reachesOutletSql } from '../core/audiences.ts';
 import type { Call } from '../core/call.ts';
 import type { Cloud } from '../core/cloud.ts';
@@ -17,6 +18,7 @@ type Store = Row<'stores'>;
 
 const MOVEMENT_DAYS = 90;
 const SALE_DAYS = 180;
+const PIECE_LENGTH = 64 * 1024;
 
 const UNFINISHED_SALES = `SELECT id FROM sales WHERE store_id = @store AND placed_at < @salesSince AND lifecycle_status = 'open'`;
 
@@ -49,17 +51,33 @@ const LISTS: [key: string, table: AddressedTable, condition?: string][] = [
 const liveRowsSql = (table: AddressedTable): string =>
   `FROM ${table} t WHERE ${reachesOutletSql(table)}${hasColumn(table, 'deleted_at') ? ' AND t.deleted_at IS NULL' : ''}`;
 
-/** Each list as the bytes of its JSON, which go out as SQLite wrote them. */
-function readLists(cloud: Cloud, store: Store) {
+/** A list as a member of the snapshot's JSON. It is kept in small pieces: a large one is slow to grow and to copy. */
+function readList(cloud: Cloud, store: Store, [key, table, condition = 'TRUE']: (typeof LISTS)[number]) {
   const daysAgo = (days: number) => toIso(cloud.now() - days * DAY_MS);
   const params = { ...outletParams(store), movementsSince: daysAgo(MOVEMENT_DAYS), salesSince: daysAgo(SALE_DAYS) };
-  return LISTS.flatMap(([key, table, condition = 'TRUE']) =>
-    cloud.db.all<{ key: string; count: number; json: Uint8Array }>(
-      `SELECT '${key}' AS key, count(*) AS count, CAST(json_group_array(${wireSql(table)}) AS BLOB) AS json
-       ${liveRowsSql(table)} AND ${condition}`,
-      params,
-    ),
-  );
+  const sql = `SELECT ${wireSql(table)} AS json ${liveRowsSql(table)} AND ${condition}`;
+  const pieces: Buffer[] = [];
+  let text = `,"${key}":[`;
+  let count = 0;
+  for (const { json } of cloud.db.iterate<{ json: string }>(sql, params)) {
+    text += count === 0 ? json : `,${json}`;
+    count += 1;
+    if (text.length < PIECE_LENGTH) continue;
+    pieces.push(Buffer.from(text));
+    text = '';
+  }
+  return { key, count, pieces: [...pieces, Buffer.from(`${text}]`)] };
+}
+
+function jsonResponse(pieces: Buffer[]): Response {
+  const headers = {
+    'Content-Type': 'application/json',
+    'Content-Length': String(sumBy(pieces, ({ length }) => length)),
+  };
+  const body = new ReadableStream({
+    pull: (stream) => (pieces.length > 0 ? stream.enqueue(pieces.shift()) : stream.close()),
+  });
+  return new Response(body, { headers });
 }
 
 function mediaOf(cloud: Cloud, store: Store) {
@@ -123,7 +141,7 @@ export function snapshot(call: Call): Response {
   const version = versionOf(cloud, store);
   if (call.header('If-None-Match')?.replaceAll('"', '') === version) return new Response(null, { status: 304 });
 
-  const lists = readLists(cloud, store);
+  const lists = LISTS.map((list) => readList(cloud, store, list));
   const countOf = (key: string) => lists.find((list) => list.key === key)?.count;
   const members = cloud.db
     .where('store_members', { store_id: store.id, deleted_at: null })
@@ -145,7 +163,5 @@ export function snapshot(call: Call): Response {
   });
   sendFeedOnlyRows(cloud, { store, deviceId });
 
-  const parts = lists.flatMap(({ key, json }) => [Buffer.from(`,"${key}":`), json]);
-  const body = Buffer.concat([Buffer.from(head.slice(0, -1)), ...parts, Buffer.from('}')]);
-  return new Response(body, { headers: { 'Content-Type': 'application/json', 'Content-Length': String(body.length) } });
+  return jsonResponse([Buffer.from(head.slice(0, -1)), ...lists.flatMap(({ pieces }) => pieces), Buffer.from('}')]);
 }

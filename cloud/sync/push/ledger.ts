@@ -39,7 +39,8 @@ function moveAllocation({ cloud }: Work, table: AllocationTable, id: string, sta
 function moveCheque(work: Work, cheque: LedgerRow): void {
   const cheque_details = { ...asRecord(cheque.cheque_details), ...asRecord(work.payload.cheque_details) };
   const status = chequeStatus({ cheque_details });
-  if (CHEQUE_STEPS.indexOf(status) <= CHEQUE_STEPS.indexOf(chequeStatus(cheque))) return;
+  const isOlder = CHEQUE_STEPS.indexOf(status) < CHEQUE_STEPS.indexOf(chequeStatus(cheque));
+  if (isOlder || JSON.stringify(cheque_details) === cheque.cheque_details) return;
   saveLedgerRow(work.cloud, { id: cheque.id, cheque_details });
   for (const table of PAYMENT_ALLOCATION_TABLES) {
     for (const { id } of work.cloud.db.where(table, { credit_transaction_id: cheque.id })) {

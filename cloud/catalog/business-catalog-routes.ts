@@ -1,0 +1,203 @@
+// The catalogs of a business, as its back office reads them.
+
+import { clamp, firstNumber, firstText, isFlagOn } from '#lib/values.ts';
+import type { Call, Routes } from '../core/call.ts';
+import type { Cloud } from '../core/cloud.ts';
+import type { Stored } from '../core/database.ts';
+import { pick, textList } from '../core/input.ts';
+import { found } from '../core/refusal.ts';
+import type { Row } from '../core/tables.ts';
+import { wire } from '../core/wire.ts';
+import { businessActorOf } from '../members/access.ts';
+import type { Product } from './products.ts';
+
+type Store = Row<'stores'>;
+
+const PAGE_SIZE = 50;
+const MAX_PAGE_SIZE = 500;
+
+/** A filter that is null lets every product through. */
+const MATCHING_SQL = `t.merchant_id = @merchant AND t.deleted_at IS NULL
+  AND (@catalog IS NULL OR t.catalog_id = @catalog)
+  AND (@label IS NULL OR t.shelf_label_id = @label)
+  AND (@search IS NULL OR instr(lower(concat_ws(' ', t.name, t.sku, t.barcode)), lower(@search)))
+  AND (@soldAt IS NULL OR EXISTS (SELECT 1 FROM store_products WHERE product_id = t.id AND store_id = @soldAt AND is_active))
+  AND (@notSold IS NULL OR NOT EXISTS (SELECT 1 FROM store_products WHERE product_id = t.id AND is_active))
+  AND (@unpriced IS NULL OR t.price_cents = 0)`;
+
+const businessOf = (call: Call): string | null =>
+  businessActorOf(call, call.params.merchantId, 'products:read').store.merchant_id;
+
+const outletsOf = (call: Call): Store[] =>
+  call.cloud.db.where('stores', { merchant_id: businessOf(call), deleted_at: null });
+
+const outletOf = (call: Call, id: string | undefined): Store =>
+  found(
+    outletsOf(call).find((store) => store.id === id),
+    'Outlet',
+  );
+
+const catalogOf = (call: Call): Row<'catalogs'> =>
+  found(call.cloud.db.find('catalogs', { id: call.params.catalogId, merchant_id: businessOf(call) }), 'Catalog');
+
+/** One page of `SELECT columns FROM from`, over the products that the query asks for. */
+function page<T>(call: Call, catalog: string | null, columns = 't.*', from = 'products t') {
+  const { cloud, query } = call;
+  const params: Record<string, Stored> = {
+    merchant: businessOf(call),
+    catalog,
+    search: firstText(query.search),
+    label: firstText(query.shelf_label_id, query.category_id),
+    soldAt: firstText(query.sold_at_store_id),
+    notSold: isFlagOn(query.not_sold) ? 1 : null,
+    unpriced: isFlagOn(query.placeholder_price) ? 1 : null,
+    limit: clamp(firstNumber(query.limit) ?? PAGE_SIZE, 1, MAX_PAGE_SIZE),
+    offset: firstNumber(query.offset) ?? 0,
+  };
+  const matching = `FROM ${from} WHERE ${MATCHING_SQL}`;
+  const window = 'ORDER BY t.name, t.id LIMIT CAST(@limit AS INTEGER) OFFSET CAST(@offset AS INTEGER)';
+  return {
+    rows: cloud.db.all<T>(`SELECT ${columns} ${matching} ${window}`, params),
+    total: cloud.db.number(`SELECT count(*) ${matching}`, params),
+  };
+}
+
+const sellableUnits = (cloud: Cloud, product_id: string) =>
+  cloud.db
+    .where('product_uom_stacks', { product_id, allow_selling: 1, deleted_at: null })
+    .sort((a, b) => a.display_order - b.display_order);
+
+const outletNames = ({ id, name, target }: Store) => ({
+  store_id: id,
+  store_name: name,
+  store_target: textList(target),
+});
+
+const overrideOf = (flag: number | null | undefined): boolean | null => (typeof flag === 'number' ? flag === 1 : null);
+
+function listingRecord(cloud: Cloud, product: Product, store: Store) {
+  const listing = cloud.db.find('store_products', { store_id: store.id, product_id: product.id });
+  const isListed = listing?.is_active === 1;
+  const marketplace_override = overrideOf(listing?.marketplace_enabled);
+  return {
+    ...outletNames(store),
+    is_active: isListed,
+    is_listed: isListed,
+    marketplace_override,
+    marketplace_enabled: isListed && (marketplace_override ?? true),
+    price_cents: listing?.price_cents ?? null,
+    effective_price_cents: listing?.price_cents ?? product.price_cents,
+  };
+}
+
+function outletUnits(cloud: Cloud, product_id: string, store_id: string) {
+  return sellableUnits(cloud, product_id).map(({ uom_id, display_name, marketplace_enabled, sell_price_cents }) => {
+    const option = cloud.db.find('store_product_sell_options', { store_id, product_id, uom_id });
+    const marketplace_override = overrideOf(option?.marketplace_enabled);
+    return {
+      uom_id,
+      display_name: display_name ?? cloud.db.get('global_units', uom_id)?.name,
+      is_active: option?.is_active !== 0,
+      marketplace_override,
+      marketplace_enabled: marketplace_override ?? marketplace_enabled === 1,
+      sell_price_cents: option?.sell_price_cents ?? null,
+      master_sell_price_cents: sell_price_cents,
+    };
+  });
+}
+
+function catalogProducts(call: Call, catalogId: string | null) {
+  const { cloud } = call;
+  const outlets = outletsOf(call);
+  const { rows, total } = page<Product>(call, catalogId);
+  const products = rows.map((product) => ({
+    ...pick(product, ['id', 'name', 'sku', 'barcode', 'catalog_id']),
+    base_price_cents: product.price_cents,
+    is_active: product.is_active !== 0,
+    sellable_unit_count: sellableUnits(cloud, product.id).length,
+    stock_quantity: cloud.db.number('SELECT sum(quantity) FROM inventory WHERE product_id = ?', product.id),
+    uom_name: cloud.db.get('global_units', product.base_uom_id)?.name ?? null,
+    listings: outlets
+      .filter(({ catalog_id }) => catalog_id === product.catalog_id)
+      .map((store) => listingRecord(cloud, product, store)),
+  }));
+  return { products, total };
+}
+
+function catalogRecord({ db }: Cloud, catalog: Row<'catalogs'>) {
+  const productCount = db.number(
+    'SELECT count(*) FROM products WHERE catalog_id = ? AND deleted_at IS NULL',
+    catalog.id,
+  );
+  const assigned_stores = db
+    .where('stores', { catalog_id: catalog.id, deleted_at: null })
+    .map(({ id, name }) => ({ id, name }));
+  return {
+    ...wire(db, 'catalogs', catalog),
+    assigned_stores,
+    productCount,
+    productCountKnown: true,
+    counts: { products: productCount },
+  };
+}
+
+export const businessCatalogRoutes: Routes = {
+  'GET /merchants/:merchantId/catalog': (call) => ({
+    ...catalogProducts(call, firstText(call.query.catalog_id)),
+    stores: outletsOf(call).map(({ id, name, target }) => ({ id, name, target: textList(target) })),
+  }),
+
+  'GET /merchants/:merchantId/catalogs': (call) =>
+    call.cloud.db
+      .where('catalogs', { merchant_id: businessOf(call) })
+      .map((catalog) => catalogRecord(call.cloud, catalog)),
+
+  'GET /merchants/:merchantId/catalogs/:catalogId': (call) => catalogRecord(call.cloud, catalogOf(call)),
+
+  'GET /merchants/:merchantId/catalogs/:catalogId/products': (call) => catalogProducts(call, catalogOf(call).id),
+
+  'GET /merchants/:merchantId/catalogs/:catalogId/detail/products': (call) => catalogProducts(call, catalogOf(call).id),
+
+  'GET /merchants/:merchantId/products/:productId/sell-options': (call) => {
+    const { cloud, params } = call;
+    const product = found(
+      cloud.db.find('products', { id: params.productId, merchant_id: businessOf(call) }),
+      'Product',
+    );
+    const outlets = outletsOf(call).filter(({ catalog_id }) => catalog_id === product.catalog_id);
+    return {
+      stores: outlets.map((store) => ({ ...outletNames(store), units: outletUnits(cloud, product.id, store.id) })),
+    };
+  },
+
+  'GET /merchants/:merchantId/shelf-labels': (call) => ({
+    shelf_labels: call.cloud.db.all(
+      `SELECT id, name, store_id, (SELECT count(*) FROM products WHERE shelf_label_id = t.id AND deleted_at IS NULL) AS product_count
+       FROM product_categories t WHERE deleted_at IS NULL AND store_id IN (SELECT id FROM stores WHERE merchant_id = ?)
+       ORDER BY sort_order, name`,
+      businessOf(call),
+    ),
+  }),
+
+  'GET /merchants/:merchantId/outlets/:outletId/catalog-listings': (call) => {
+    const store = outletOf(call, call.params.outletId);
+    const { rows, total } = page<Product>(call, store.catalog_id ?? '');
+    const products = rows.map((product) => {
+      const { is_listed, price_cents } = listingRecord(call.cloud, product, store);
+      return { ...wire(call.cloud.db, 'products', product, store.id), is_listed, listing_price_cents: price_cents };
+    });
+    return { products, total };
+  },
+
+  'GET /merchants/:merchantId/price-grid': (call) => {
+    const { rows, total } = page<{ is_default_sell: number }>(
+      call,
+      call.query.store_id ? (outletOf(call, call.query.store_id).catalog_id ?? '') : null,
+      `t.id AS product_id, t.name AS product_name, s.uom_id, coalesce(s.display_name, u.name) AS unit_label,
+       s.is_default_sell, s.sell_price_cents, s.buy_cost_cents`,
+      `products t JOIN product_uom_stacks s ON s.product_id = t.id AND s.deleted_at IS NULL
+       LEFT JOIN global_units u ON u.id = s.uom_id`,
+    );
+    return { rows: rows.map((row) => ({ ...row, is_default_sell: row.is_default_sell === 1 })), total };
+  },
+};
