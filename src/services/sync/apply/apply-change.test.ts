@@ -139,6 +139,15 @@ describe('an unsent change', () => {
     expect(await letters()).toEqual([]);
   });
 
+  it('of a payment keeps its sale paid', async () => {
+    await apply(['sales', saleRow('s', { buyer_payment_status: 'paid' })]);
+    const share = { id: 'a', store_id: STORE, customer_id: 'ama', credit_transaction_id: 'p', amount_cents: 500 };
+    await insertRow('payment_allocations', { ...share, sale_id: 's' });
+    await queueUnsent('payment_allocations', 'a');
+    await apply(['sales', saleRow('s', { version: 3, buyer_payment_status: 'unpaid' })]);
+    expect((await getRow('sales', 's'))?.buyer_payment_status).toBe('paid');
+  });
+
   it('is not undone by the older row that waited behind it', async () => {
     await apply(['customers', customerRow()]);
     await queueUnsent('customers', 'ama');
@@ -238,6 +247,13 @@ describe('stock', () => {
     await apply(stock(20, { version: 5 }));
     await apply(stock(99, { version: 4 }));
     expect(await figures()).toEqual([17, 17]);
+  });
+
+  it('takes a newer version though a till with a fast clock made the last movement', async () => {
+    const sold = { id: 'm', store_id: STORE, product_id: 'rice', adjustment_type: 'sale', quantity_after: 9 };
+    await apply(stock(9, { version: 2 }), ['inventory_adjustments', { ...sold, created_at: '2999-01-01' }]);
+    await apply(stock(8, { version: 3 }));
+    expect(await figures()).toEqual([8, 8]);
   });
 
   it('follows the floor balance where balances are the truth', async () => {

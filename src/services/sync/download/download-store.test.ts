@@ -110,6 +110,14 @@ describe('a download', () => {
     }
   });
 
+  it('of many sales leaves every index in place', async () => {
+    const indexes = () => column(`SELECT sql FROM sqlite_master WHERE type = 'index' ORDER BY name`);
+    const before = await indexes();
+    const sales = Array.from({ length: 5001 }, (_, n) => saleRow(`s${n}`));
+    await download({ transactions: sales, sales });
+    expect([await column('SELECT count(*) FROM sale_items'), await indexes()]).toEqual([[5001], before]);
+  });
+
   it('keeps everything that was done offline', async () => {
     await download();
     await insertRow('products', { id: 'gari', store_id: STORE, name: 'Gari' });

@@ -87,13 +87,15 @@ async function writeLegacyStock(storeId: string, rows: JsonRecord[], { db, now, 
     const productId = textOf(row.product_id);
     const local = stored.get(productId);
     const quantity = firstNumber(row.quantity) ?? 0;
+    // Movements carry the clocks of the tills; one that runs fast must not hold off a figure known to be newer.
+    const isNewer = (firstNumber(row.version) ?? 0) > (local?.version ?? Infinity);
     const decision = shouldApplyInventoryPullUpdate({
       localVersion: local?.version,
       localUpdatedAt: local?.updated_at,
       incomingVersion: row.version,
       incomingTimestamp: row.updated_at,
       incomingQuantity: quantity,
-      latestLedgerQuantityAfter: local?.ledger_quantity,
+      latestLedgerQuantityAfter: isNewer ? null : local?.ledger_quantity,
       latestLedgerAt: local?.ledger_at,
       hasPendingLocal: unsent.has(productId),
     });

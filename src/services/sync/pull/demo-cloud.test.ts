@@ -1,0 +1,119 @@
+// The download and both pulls against the local cloud: whatever the road, the device ends up with the cloud's rows.
+import { beforeEach, expect, it } from 'vitest';
+import { newSyncUuid } from '#lib/ids.ts';
+import { DEMO_OUTLETS, type DemoOutletKey, demoProductId, useTestCloud } from '#tests/cloud.ts';
+import { column } from '#tests/cloud-rows.ts';
+import { useTestDatabase } from '#tests/database.ts';
+import { resetDevice } from '#tests/device.ts';
+import { resetSession, signInAs } from '#tests/session.ts';
+import { downloadAndBootstrapStore } from '../download/download-store.ts';
+import { setOplogChangefeedCapability, setOplogCursor } from './oplog-cursor.ts';
+import { pullDuringCycle } from './pull.ts';
+
+const db = useTestDatabase();
+const cloud = useTestCloud();
+
+beforeEach(() => {
+  resetDevice(cloud.apiUrl);
+  resetSession();
+  setOplogChangefeedCapability(true);
+});
+
+async function pull() {
+  expect(await pullDuringCycle()).toMatchObject({ pullSuccess: true, pullError: null });
+  expect(await column(`SELECT table_name || ': ' || error_message FROM sync_dead_letters`)).toEqual([]);
+}
+
+async function openOutlet(outlet: DemoOutletKey) {
+  const { storeId } = await signInAs('abena', outlet);
+  await downloadAndBootstrapStore(storeId);
+  await pull();
+  return storeId;
+}
+
+/** A sale on account, as another till would send it. */
+async function sellElsewhere(outlet: DemoOutletKey) {
+  const till = await cloud.signIn('kwabena', outlet);
+  const [store_id, product_id] = [till.storeId, demoProductId('NP-101')];
+  const [id, customer_id] = [newSyncUuid(), newSyncUuid()];
+  const line = { id: newSyncUuid(), product_id, quantity: 1.5, unit_price_cents: 3200, subtotal_cents: 4800 };
+  const transaction = {
+    id,
+    store_id,
+    customer_id,
+    total_cents: 4800,
+    payment_method: 'on_account',
+    payment_status: 'pending',
+  };
+  const movement = {
+    adjustment_id: newSyncUuid(),
+    adjustment_type: 'sale',
+    store_id,
+    product_id,
+    quantity_change: -1.5,
+  };
+  const results = await till.push(
+    { entity_type: 'customers', payload: { id: customer_id, store_id, name: 'Kofi' } },
+    { entity_type: 'transactions', entity_id: `${store_id}:${id}`, payload: { transaction, items: [line] } },
+    { entity_type: 'inventory', entity_id: `${store_id}:${product_id}`, operation: 'upsert', payload: movement },
+    {
+      entity_type: 'credit_transactions',
+      payload: { id: newSyncUuid(), store_id, customer_id, transaction_id: id, type: 'debit', amount_cents: 4800 },
+    },
+  );
+  expect(results.filter((result) => !result.success)).toEqual([]);
+}
+
+async function expectLevelWithCloud(store_id: string) {
+  const compared = {
+    customers: ['id', 'credit_balance_cents'],
+    sales: ['id', 'buyer_payment_status'],
+    transactions: ['id', 'total_cents'],
+    inventory: ['product_id', 'quantity'],
+  };
+  for (const [table, [key = '', field = '']] of Object.entries(compared)) {
+    const byKey = (rows: any[]) => Object.fromEntries(rows.map((row) => [row[key], row[field]]));
+    const here = await db.all(`SELECT * FROM ${table} WHERE store_id = ?`, [store_id]);
+    expect(byKey(here), table).toEqual(byKey(await cloud.rows(table, { store_id })));
+  }
+  expect(await column('SELECT id FROM sales EXCEPT SELECT sale_id FROM sale_items')).toEqual([]);
+}
+
+const feedDown = () =>
+  cloud.addRule({ when: { path: '/sync/pull' }, do: { status: 503, body: { error: 'oplog_unavailable' } } });
+
+it.each<[DemoOutletKey, string, (storeId: string) => Promise<unknown>]>([
+  ['adum', 'by the feed', async () => {}],
+  ['tafo', 'by the feed', async () => {}],
+  ['adum', 'by time while the feed is down', feedDown],
+  ['tafo', 'by time while the feed is down', feedDown],
+  ['adum', 'from the start of the feed', (storeId) => setOplogCursor('0', storeId)],
+  ['tafo', 'from the start of the feed', (storeId) => setOplogCursor('0', storeId)],
+  ['adum', 'by a new download when the cursor is unknown', (storeId) => setOplogCursor('9'.repeat(12), storeId)],
+])("%s gets another till's sale %s", async (outlet, _, arrange) => {
+  const storeId = await openOutlet(outlet);
+  await expectLevelWithCloud(storeId);
+  await sellElsewhere(outlet);
+  await arrange(storeId);
+  await pull();
+  await expectLevelWithCloud(storeId);
+  await pull();
+  await expectLevelWithCloud(storeId);
+});
+
+it('brings what no snapshot holds with the first pull', async () => {
+  await openOutlet('adum');
+  expect((await column('SELECT id FROM partners')).length).toBeGreaterThan(0);
+});
+
+it('keeps one outlet whole when the other is downloaded, also after a broken answer', async () => {
+  const sellable = () =>
+    column(`SELECT count(*) FROM store_products l JOIN products p ON p.id = l.product_id
+      JOIN product_uom_stacks u ON u.product_id = p.id WHERE l.store_id = '${DEMO_OUTLETS.tafo.id}'`);
+  const tafo = await openOutlet('tafo');
+  const before = await sellable();
+  await cloud.addRule({ when: { path: '/stores/*/bootstrap' }, do: { truncate: 5000 } });
+  await expectLevelWithCloud(await openOutlet('adum'));
+  await expectLevelWithCloud(tafo);
+  expect(await sellable()).toEqual(before);
+});
