@@ -60,9 +60,12 @@ async function move(
     referenceId: sale.id,
     timestamp: sale.updated_at,
   };
-  for (const [productId, quantity] of moving) {
-    await recordInventoryAdjustment({ ...common, productId, delta: direction * quantity }, { db });
-  }
+  // Each product once, so they can go side by side and share the wait for the worker. All end before a rollback.
+  const movements = moving.map(([productId, quantity]) =>
+    recordInventoryAdjustment({ ...common, productId, delta: direction * quantity }, { db }),
+  );
+  await Promise.allSettled(movements);
+  await Promise.all(movements);
 }
 
 export function takeSaleStock(db: LocalDb, sale: TransactionWithItems): Promise<void> {

@@ -149,3 +149,10 @@ test("the cloud's copy marks a sale as uploaded, keeps its partner and names its
   expect(stored).toMatchObject({ synced: 1, upload_intent: 0, partner_id: 'knust' });
   expect(stored?.items.at(-1)).toMatchObject({ id: 'l', product_name: 'Milk', base_quantity: 1 });
 });
+
+test('cartons and loose tins of one product both leave its stock, beside other products', async () => {
+  const loose = { productId: 'milk', productName: 'Milk', quantity: 0.5, unitPriceCents: 0, subtotalCents: 0 };
+  await recordLocalSale(milkSale({ items: [loose, { ...loose, productId: 'gari' }, ...milkSale().items] }));
+  const floor = "SELECT quantity_base AS left FROM inventory_balances WHERE location_id = 'floor' ORDER BY product_id";
+  expect(await db.all(floor)).toEqual([{ left: -0.5 }, { left: 75.5 }]);
+});
