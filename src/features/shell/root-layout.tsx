@@ -1,3 +1,4 @@
+import { SyncProvider } from '#features/sync/sync-provider.tsx';
 import { ActionSheetProvider, GlobalToast } from '#ui/index.ts';
 import { AppOverlays } from './app-overlays.tsx';
 import { useBoot } from './boot/boot.ts';
@@ -9,8 +10,12 @@ export function RootLayout() {
   return (
     <ErrorBoundary>
       <ActionSheetProvider>
-        {authReady && <Screens />}
-        {authReady && <AppOverlays />}
+        {authReady && (
+          <SyncProvider>
+            <Screens />
+            <AppOverlays />
+          </SyncProvider>
+        )}
         <GlobalToast />
       </ActionSheetProvider>
     </ErrorBoundary>

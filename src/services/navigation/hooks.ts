@@ -1,8 +1,19 @@
 import { createHooks } from '#lib/hooks.ts';
-import { isFieldWorkspace } from '#stores/workspace-mode-store.ts';
-import { REGISTER_HREF, TILL_HOME_HREF } from './paths.ts';
+import { router } from '#platform/navigation.ts';
+import { isFieldWorkspace, type WorkspaceMode } from '#stores/workspace-mode-store.ts';
+import { OUTLET_PICKER_HREF, REGISTER_HREF, TILL_HOME_HREF } from './paths.ts';
+
+export interface OutletToEnter {
+  storeId: string;
+  storeName: string;
+  userId: string;
+  memberRole: string;
+  workspaceMode: WorkspaceMode;
+  onProgress(progress: { message: string }): void;
+}
 
 export const navigationHooks = createHooks({
+  enterOutletAndNavigate: async (_outlet: OutletToEnter): Promise<void> => router.replace(OUTLET_PICKER_HREF),
   /** Where the signed-in member starts at this outlet. */
   resolveWorkspaceLanding: async (_storeId: string): Promise<string> =>
     isFieldWorkspace() ? TILL_HOME_HREF : REGISTER_HREF,

@@ -14,6 +14,7 @@ import { navigationHooks } from '#services/navigation/hooks.ts';
 import { REGISTER_HREF, resolveNoOutletLanding } from '#services/navigation/paths.ts';
 import { navigateToUnauthenticatedLanding } from '#services/navigation/unauthenticated-landing.ts';
 import { useAuthStore } from '#stores/auth-store.ts';
+import { isOutletLaunchActive, useOutletLaunchStore } from '#stores/outlet-launch-store.ts';
 import { type Landing, landingFor } from './guard-rules.ts';
 import { isAuthRoute, type Route } from './route-table.ts';
 import { currentRoute, matchHref } from './routes.ts';
@@ -55,7 +56,7 @@ export function forgetReachedDeepLink(): void {
 }
 
 function check(): void {
-  if (useGuardHolds.getState().count > 0) return;
+  if (useGuardHolds.getState().count > 0 || isOutletLaunchActive()) return;
   const route = currentRoute();
   const landing = landingFor(route, useAuthStore.getState());
   if (landing) GO[landing]();
@@ -70,7 +71,9 @@ export function startNavigationGuard(): () => void {
     clearTimeout(timer);
     timer = setTimeout(check);
   };
-  const stops = [useAddress, useAuthStore, useGuardHolds].map((store) => store.subscribe(checkSoon));
+  const stops = [useAddress, useAuthStore, useGuardHolds, useOutletLaunchStore].map((store) =>
+    store.subscribe(checkSoon),
+  );
   const input = new AbortController();
   for (const type of ['pointerdown', 'keydown', 'popstate']) {
     window.addEventListener(type, forgetReachedDeepLink, { capture: true, signal: input.signal });
