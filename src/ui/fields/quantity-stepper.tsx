@@ -1,4 +1,4 @@
-import { useState } from 'react';
+import { type ReactNode, useState } from 'react';
 import { clamp } from '#lib/values.ts';
 import { Pressable } from '../controls/button.tsx';
 import { Icon } from '../controls/icon.tsx';
@@ -39,30 +39,62 @@ export function QuantityStepper(props: QuantityStepperProps) {
   }
 
   const removes = onRemove !== undefined && value <= step;
-  const shown = format?.(value) ?? value;
+  const typed = !onPressValue && !format;
+  return (
+    <Stepper
+      {...{ name, onPressValue, disabled }}
+      className={props.className}
+      value={format?.(value) ?? value}
+      field={typed && <TypedQuantity {...props} onChange={set} />}
+      bin={removes}
+      decreaseLabel={removes ? `Remove ${name}` : undefined}
+      canDecrease={removes || value > min}
+      canIncrease={value < max}
+      onStep={(direction) => set(value + direction * step)}
+    />
+  );
+}
+
+export interface StepperProps extends Pick<QuantityStepperProps, 'name' | 'onPressValue' | 'disabled' | 'className'> {
+  value: string | number;
+  onStep(direction: -1 | 1): void;
+  canDecrease: boolean;
+  canIncrease: boolean;
+  /** The next step down removes the thing. */
+  bin?: boolean;
+  decreaseLabel?: string;
+  valueLabel?: string;
+  /** In place of the value. */
+  field?: ReactNode;
+}
+
+/** The bare control, for a screen that has its own rules of counting. */
+export function Stepper(props: StepperProps) {
+  const { name, value, onStep, canDecrease, canIncrease, bin, onPressValue, disabled } = props;
+  const shown = onPressValue ? (
+    <Pressable
+      aria-label={props.valueLabel ?? `Set quantity for ${name}`}
+      className={styles.value}
+      disabled={disabled}
+      onPress={onPressValue}
+    >
+      {value}
+    </Pressable>
+  ) : (
+    <output className={styles.value}>{value}</output>
+  );
   return (
     <div className={cx(styles.stepper, props.className)}>
       <Pressable
-        aria-label={`${removes ? 'Remove' : 'Decrease'} ${name}`}
-        className={cx(removes && styles.stepperBin)}
-        disabled={disabled || (!removes && value <= min)}
-        onPress={() => set(value - step)}
+        aria-label={props.decreaseLabel ?? `Decrease ${name}`}
+        className={cx(bin && styles.stepperBin)}
+        disabled={disabled || !canDecrease}
+        onPress={() => onStep(-1)}
       >
-        <Icon name={removes ? 'trash-outline' : 'remove'} />
+        <Icon name={bin ? 'trash-outline' : 'remove'} />
       </Pressable>
-      {onPressValue && (
-        <Pressable
-          aria-label={`Set quantity for ${name}`}
-          className={styles.value}
-          disabled={disabled}
-          onPress={onPressValue}
-        >
-          {shown}
-        </Pressable>
-      )}
-      {!onPressValue &&
-        (format ? <output className={styles.value}>{shown}</output> : <TypedQuantity {...props} onChange={set} />)}
-      <Pressable aria-label={`Increase ${name}`} disabled={disabled || value >= max} onPress={() => set(value + step)}>
+      {props.field || shown}
+      <Pressable aria-label={`Increase ${name}`} disabled={disabled || !canIncrease} onPress={() => onStep(1)}>
         <Icon name="add" />
       </Pressable>
     </div>

@@ -1,0 +1,45 @@
+import { router } from '#platform/navigation.ts';
+import { showErrorToast } from '#platform/toast.ts';
+import { canPauseTill, type PauseRefusal, pauseLiveTill } from '#services/till/session/pause.ts';
+import { useCartStore } from '#stores/cart-store.ts';
+import { PARKED_TILL_CAP, useParkedTillStore } from '#stores/parked-till-store.ts';
+import { IconButton, Tooltip } from '#ui/index.ts';
+import { REGISTER_ROUTE } from '../layout.ts';
+import { useCartCustomer } from './use-cart-customer.ts';
+
+const REFUSALS: Partial<Record<PauseRefusal, string>> = {
+  processing: 'Finish this payment before pausing.',
+  cap: `Too many paused sales (${PARKED_TILL_CAP}). Resume or clear one first.`,
+};
+
+/** Parks the sale under its customer's name, and leaves the cashier at an empty register. */
+export function usePauseTillAction() {
+  const { customer } = useCartCustomer();
+  const allowedByCart = useCartStore(canPauseTill);
+  const allowedByParked = useParkedTillStore(canPauseTill);
+  function pause() {
+    const result = pauseLiveTill({ customerName: customer?.name });
+    const refusal = result.ok ? undefined : REFUSALS[result.reason];
+    if (result.ok) router.replace(REGISTER_ROUTE);
+    if (refusal) showErrorToast(refusal);
+    return result;
+  }
+  return { pause, enabled: allowedByCart && allowedByParked };
+}
+
+/** It only looks disabled: a cashier who can't pause should learn why. */
+export function PauseTillButton({ className }: { className?: string }) {
+  const { pause, enabled } = usePauseTillAction();
+  return (
+    <Tooltip text="Pause this sale">
+      <IconButton
+        icon="pause-outline"
+        label="Pause sale"
+        aria-disabled={!enabled}
+        className={className}
+        style={enabled ? undefined : { opacity: 0.45 }}
+        onPress={pause}
+      />
+    </Tooltip>
+  );
+}

@@ -1,0 +1,13 @@
+import { useAppSettingsStore } from '#stores/app-settings-store.ts';
+import { useMinWidth } from '#ui/index.ts';
+
+export const PATTERN_C_SPLIT_MIN = 768;
+
+export const REGISTER_ROUTE = '/(tabs)/store';
+export const CART_ROUTE = '/cart';
+
+/** True where the cart stands beside the goods. The panel's widths are `--cart-panel`. */
+export function useTillSplit(): boolean {
+  const forceMobileMode = useAppSettingsStore((settings) => settings.forceMobileMode);
+  return useMinWidth(PATTERN_C_SPLIT_MIN) && !forceMobileMode;
+}

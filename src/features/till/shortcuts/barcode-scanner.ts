@@ -1,0 +1,55 @@
+// A USB scanner is a keyboard that types a code faster than anybody can, and ends it with Enter.
+
+export const SCAN_MAX_GAP_MS = 80;
+
+/** From so many fast keys on it is no person. */
+const BURST_KEYS = 3;
+
+export interface ScanOptions {
+  minLength?: number;
+  maxDelay?: number;
+  /** Ends a scan, as Enter always does. */
+  suffix?: string;
+  /** Taken off the start of the code. */
+  prefix?: string;
+}
+
+export interface ScanStep {
+  /** The key is the scanner's: no field and no shortcut may have it. */
+  swallow: boolean;
+  code?: string;
+}
+
+export function createScanReader() {
+  let buffer = '';
+  let lastKeyAt = 0;
+  return {
+    reset(): void {
+      buffer = '';
+    },
+    read(key: string, at: number, options: ScanOptions = {}): ScanStep {
+      const { minLength = 4, maxDelay = SCAN_MAX_GAP_MS, suffix = 'Enter', prefix = '' } = options;
+      if (at - lastKeyAt > maxDelay) buffer = '';
+      lastKeyAt = at;
+      if (key !== suffix && key !== 'Enter') {
+        if (key.length === 1) buffer += key;
+        return { swallow: key.length === 1 && buffer.length >= BURST_KEYS };
+      }
+      const typed = buffer;
+      buffer = '';
+      const code = typed.startsWith(prefix) ? typed.slice(prefix.length) : typed;
+      const counts = code.length >= minLength && typed.length >= BURST_KEYS;
+      return counts ? { swallow: true, code: code.trim() } : { swallow: false };
+    },
+  };
+}
+
+const NOT_FOR_TYPING = ['button', 'checkbox', 'color', 'file', 'hidden', 'image', 'radio', 'range', 'reset', 'submit'];
+
+/** True where somebody is typing, so that the keys are theirs. */
+export function shouldIgnoreScanTarget(target: EventTarget | null, scanInput?: Element | null): boolean {
+  if (!(target instanceof HTMLElement)) return false;
+  if (target.closest('[data-pos-ignore-scan="true"]') || target.isContentEditable) return true;
+  if (target instanceof HTMLInputElement) return target !== scanInput && !NOT_FOR_TYPING.includes(target.type);
+  return target instanceof HTMLTextAreaElement;
+}

@@ -1,0 +1,33 @@
+import { type RefObject, useEffect, useEffectEvent } from 'react';
+import { createScanReader, type ScanOptions, shouldIgnoreScanTarget } from './barcode-scanner.ts';
+
+interface ScannerOptions extends ScanOptions {
+  onScan(code: string): void;
+  enabled?: boolean;
+  /** False takes scans out of text fields too. */
+  respectFocusGuards?: boolean;
+  /** A field whose keys count as a scan all the same. */
+  scanInputRef?: RefObject<HTMLInputElement | null>;
+}
+
+/** Hears a scanner anywhere on the screen, ahead of every shortcut. */
+export function useUSBBarcodeScanner(options: ScannerOptions): void {
+  const { onScan, enabled = true, respectFocusGuards = true, scanInputRef } = options;
+  const onKeyDown = useEffectEvent((event: KeyboardEvent, reader: ReturnType<typeof createScanReader>) => {
+    if (event.ctrlKey || event.altKey || event.metaKey || event.repeat) return;
+    if (respectFocusGuards && shouldIgnoreScanTarget(event.target, scanInputRef?.current)) return reader.reset();
+    // The key's own time: a busy page hears keys late, and would take one scan for two.
+    const { swallow, code } = reader.read(event.key, event.timeStamp, options);
+    if (swallow) event.preventDefault();
+    if (code === undefined) return;
+    event.stopPropagation();
+    onScan(code);
+  });
+  useEffect(() => {
+    if (!enabled) return;
+    const reader = createScanReader();
+    const listener = (event: KeyboardEvent) => onKeyDown(event, reader);
+    document.addEventListener('keydown', listener, true);
+    return () => document.removeEventListener('keydown', listener, true);
+  }, [enabled]);
+}

@@ -1,0 +1,72 @@
+import { useEffect, useEffectEvent } from 'react';
+import { useSessionLockStore } from '#stores/session-lock-store.ts';
+import { hasOpenLayer } from '#ui/index.ts';
+import { SCAN_MAX_GAP_MS } from './barcode-scanner.ts';
+import { chordFromKeyboardEvent, chordOf, formatChordLabel, type ShortcutId, worksInTextFields } from './chords.ts';
+
+export interface ShortcutOptions {
+  enabled?: boolean;
+  allowInEditable?: boolean;
+  /** For a dialog's own keys. A screen's keys rest while anything lies over it. */
+  inDialog?: boolean;
+}
+
+const TYPING =
+  'input, textarea, select, [contenteditable=""], [contenteditable="true"], [data-pos-ignore-shortcuts="true"]';
+
+const isIn = (target: EventTarget | null, selector: string) =>
+  target instanceof Element && target.closest(selector) !== null;
+
+// A tapped button keeps the focus, and Enter would press it again. It is the button's only when Tab led there.
+let focusCameByTab = false;
+globalThis.window?.addEventListener('pointerdown', () => (focusCameByTab = false), true);
+globalThis.window?.addEventListener('keydown', ({ key }) => (focusCameByTab ||= key === 'Tab'), true);
+
+const pressesFocusedControl = ({ key, target }: KeyboardEvent) =>
+  key === 'Enter' && focusCameByTab && isIn(target, 'button, a');
+
+/** A character may be the first of a scan: it counts only when no other follows at a scanner's pace. */
+function unlessScanFollows(run: () => void, signal: AbortSignal): void {
+  const timer = setTimeout(() => signal.aborted || run(), SCAN_MAX_GAP_MS);
+  const dropOnCharacter = ({ key }: KeyboardEvent) => key.length === 1 && clearTimeout(timer);
+  window.addEventListener('keydown', dropOnCharacter, { capture: true, signal: AbortSignal.timeout(SCAN_MAX_GAP_MS) });
+}
+
+/** Calls `handler` with the position of the action whose key was pressed. */
+function useShortcuts(ids: readonly ShortcutId[], handler: (index: number) => void, options: ShortcutOptions): void {
+  const run = useEffectEvent(handler);
+  const onKeyDown = useEffectEvent((event: KeyboardEvent, signal: AbortSignal) => {
+    const index = ids.map(chordOf).indexOf(chordFromKeyboardEvent(event));
+    const id = ids[index];
+    if (!id || event.defaultPrevented || event.isComposing || useSessionLockStore.getState().isLocked) return;
+    if (hasOpenLayer() && !options.inDialog) return;
+    if (isIn(event.target, TYPING) && !(options.allowInEditable ?? worksInTextFields(id))) return;
+    if (pressesFocusedControl(event)) return;
+
+    event.preventDefault();
+    // A key that is held down must not walk on through the payment, or empty the cart.
+    if (event.repeat && !event.key.startsWith('Arrow')) return;
+    const mayBeScanned = event.key.length === 1 && !options.inDialog && id !== 'focusSearch';
+    if (mayBeScanned) unlessScanFollows(() => run(index), signal);
+    else run(index);
+  });
+  const { enabled = true } = options;
+  useEffect(() => {
+    if (!enabled) return;
+    const removal = new AbortController();
+    const { signal } = removal;
+    window.addEventListener('keydown', (event) => onKeyDown(event, signal), { signal });
+    return () => removal.abort();
+  }, [enabled]);
+}
+
+export const useShortcut = (id: ShortcutId, handler: () => void, options: ShortcutOptions = {}): void =>
+  useShortcuts([id], () => handler(), options);
+
+const PAYMENT_DIGITS = ([1, 2, 3, 4, 5, 6, 7, 8, 9] as const).map((digit) => `selectPayment${digit}` as const);
+
+export const usePaymentDigitShortcuts = (handler: (index: number) => void, options: ShortcutOptions = {}): void =>
+  useShortcuts(PAYMENT_DIGITS, handler, { inDialog: true, ...options });
+
+/** What to print on the control that the key presses. */
+export const useShortcutLabel = (id: ShortcutId): string => formatChordLabel(chordOf(id));

@@ -1,0 +1,65 @@
+// Who may agree a price below the list, and what they need to know for it.
+import { withLocalDb } from '#db/connection.ts';
+import { nowIso } from '#lib/time.ts';
+import { firstText } from '#lib/values.ts';
+import { SQL_MAY_WORK } from '#services/auth/passcodes/local-users.ts';
+import { verifyOfflinePasscode } from '#services/auth/passcodes/verify.ts';
+import type { AgreedPriceApproval, CartItem, LiveSale } from '#stores/cart-types.ts';
+
+export const DYNAMIC_PRICING_PERMISSION = ['agreed_prices', 'approve'] as const;
+
+export const DYNAMIC_PRICE_WALK_IN_REASON = 'Choose a customer first';
+
+export function dynamicPriceWalkInReason(customer: { id: string; is_default?: unknown } | null, sale: LiveSale) {
+  const named = firstText(
+    customer?.id,
+    sale.checkout.customerId,
+    sale.activeVisit?.customerId,
+    sale.pendingOrder?.customerId,
+  );
+  return named && !customer?.is_default ? null : DYNAMIC_PRICE_WALK_IN_REASON;
+}
+
+export interface Approver {
+  memberId: string;
+  label: string;
+  role: string;
+}
+
+const APPROVERS_SQL = `
+  SELECT m.id AS memberId, LOWER(TRIM(m.role)) AS role,
+         COALESCE(NULLIF(TRIM(COALESCE(u.first_name, '') || ' ' || COALESCE(u.last_name, '')), ''), u.username, 'Manager') AS label
+  FROM store_members m JOIN users u ON u.id = m.user_id AND u.is_active = 1
+  WHERE m.store_id = ? AND LOWER(TRIM(m.role)) IN ('owner', 'manager') AND ${SQL_MAY_WORK}
+  ORDER BY label`;
+
+export const listApprovers = (storeId: string): Promise<Approver[]> =>
+  withLocalDb((db) => db.all<Approver>(APPROVERS_SQL, [storeId]));
+
+export const approvalBy = (approverUserId: string): AgreedPriceApproval => ({ approverUserId, approvedAt: nowIso() });
+
+/** Throws what the cashier must read when the passcode is wrong or the approver is locked out. */
+export async function approveWithPasscode(storeId: string, memberId: string, passcode: string) {
+  const { user } = await verifyOfflinePasscode({ storeId, memberId, passcode, lockScope: 'approval' });
+  return approvalBy(user.id);
+}
+
+const UNIT_COST_SQL = `
+  SELECT COALESCE(s.buy_cost_cents, p.cost_cents * ?3) AS cost FROM products p
+  LEFT JOIN product_uom_stacks s ON s.product_id = p.id AND s.uom_id = ?2 AND s.deleted_at IS NULL
+  WHERE p.id = ?1`;
+
+/** What one sell unit costs the outlet, by line id; null where nobody knows. */
+export function loadUnitCosts(lines: readonly CartItem[]): Promise<Map<string, number | null>> {
+  return withLocalDb(async (db) => {
+    const costs = lines.map(async ({ id, product_id, selected_uom_id, conversion_factor }) => {
+      const row = await db.first<{ cost: number | null }>(UNIT_COST_SQL, [
+        product_id,
+        selected_uom_id,
+        conversion_factor,
+      ]);
+      return [id, row?.cost == null ? null : Math.round(row.cost)] as const;
+    });
+    return new Map(await Promise.all(costs));
+  });
+}

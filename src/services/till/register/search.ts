@@ -1,0 +1,55 @@
+export interface Searchable {
+  name: string;
+  sku: string | null;
+  barcode: string | null;
+  shelf_label_name: string | null;
+}
+
+/** A till's keyboard has no accents, nor the open vowels of Twi, Ga and Ewe. */
+const plain = (text: string): string =>
+  text.toLowerCase().normalize('NFD').replace(/\p{M}/gu, '').replaceAll('ɛ', 'e').replaceAll('ɔ', 'o');
+
+const searchTexts = new WeakMap<Searchable, string>();
+
+export function searchTextOf(product: Searchable): string {
+  let text = searchTexts.get(product);
+  if (text === undefined) {
+    text = plain(` ${product.name} ${product.sku ?? ''} ${product.barcode ?? ''} `);
+    searchTexts.set(product, text);
+  }
+  return text;
+}
+
+/** The product that a scanner means. */
+export function findByCode<P extends Searchable>(products: readonly P[], code: string): P | undefined {
+  // Caps Lock turns a scanner's letters round, too.
+  const upper = code.toUpperCase();
+  return (
+    products.find(({ barcode }) => barcode === code) ??
+    products.find(({ sku }) => sku === code) ??
+    products.find(({ barcode, sku }) => barcode?.toUpperCase() === upper || sku?.toUpperCase() === upper)
+  );
+}
+
+/** Products that hold every word: those whose name begins so first, then those where each word begins one. */
+export function searchCatalog<P extends Searchable>(products: readonly P[], query: string): readonly P[] {
+  const words = plain(query).split(/\s+/).filter(Boolean);
+  if (words.length === 0) return products;
+  const opening = ` ${words.join(' ')}`;
+  const wordStarts = words.map((word) => ` ${word}`);
+  const [first, second, rest]: [P[], P[], P[]] = [[], [], []];
+  for (const product of products) {
+    const text = searchTextOf(product);
+    if (!words.every((word) => text.includes(word))) continue;
+    const isItsCode = product.barcode === query.trim() || product.sku === query.trim();
+    if (isItsCode) first.unshift(product);
+    else if (text.startsWith(opening)) first.push(product);
+    else (wordStarts.every((start) => text.includes(start)) ? second : rest).push(product);
+  }
+  return first.concat(second, rest);
+}
+
+export const shelvesOf = (products: readonly Searchable[]): string[] =>
+  [...new Set(products.map((product) => product.shelf_label_name))]
+    .filter((name) => name !== null)
+    .sort((a, b) => a.localeCompare(b));
