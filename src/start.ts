@@ -1,3 +1,4 @@
+import { dbHooks } from '#db/hooks.ts';
 import { platformHooks } from '#platform/hooks.ts';
 import { router } from '#platform/navigation.ts';
 import { isDesktopHost } from '#platform/runtime.ts';
@@ -15,6 +16,8 @@ import { apiHooks } from '#services/cloud/hooks.ts';
 import { loginFailureHooks } from '#services/cloud/login-failure.ts';
 import { connectSocketWithSession } from '#services/cloud/socket/follow-session.ts';
 import { desktopHooks } from '#services/desktop/hooks.ts';
+import { navigationHooks } from '#services/navigation/hooks.ts';
+import { resolveWorkspaceLanding } from '#services/outlets/entry/workspace-landing.ts';
 import { salesHooks } from '#services/sales/hooks.ts';
 import { engineHooks } from '#services/sync/engine/hooks.ts';
 import { triggerForegroundSync } from '#services/sync/engine/triggers.ts';
@@ -25,6 +28,7 @@ import { bindTillToStore, followTillOwner, releaseTill } from '#services/till/se
 import { flushTillPersist, watchTillStorage } from '#services/till/session/persistence.ts';
 import { useAppSettingsStore } from '#stores/app-settings-store.ts';
 import { useCartStore } from '#stores/cart-store.ts';
+import { isOutletLaunchActive } from '#stores/outlet-launch-store.ts';
 import { followAppearance } from '#ui/theme/appearance.ts';
 
 /** What the API client needs of the session. Tests of a signed-in device wire this alone. */
@@ -85,11 +89,22 @@ function wireTill(): void {
   startPartnerPricingSync();
 }
 
+/** Tests that open an outlet wire this. */
+export function wireOutlets(): void {
+  dbHooks.hang({ isOutletLaunchActive });
+  navigationHooks.hang({
+    enterOutletAndNavigate: async (outlet) =>
+      (await import('#services/outlets/entry/launch.ts')).enterOutletAndNavigate(outlet),
+    resolveWorkspaceLanding,
+  });
+}
+
 /** The one place where the rooms are wired together. Runs once, before the first screen. */
 export function wireApp(): void {
   followAppearance(useAppSettingsStore);
   wireAuth();
   wireDevice();
+  wireOutlets();
   wireTill();
   wireSyncEngine();
   wireSales();

@@ -1,6 +1,7 @@
 import { createHooks } from '#lib/hooks.ts';
 import { createSignal } from '#lib/signal.ts';
 import { showError } from '#platform/alerts.ts';
+import type { ConvergenceContext } from '#services/sync/download/convergence-warning.ts';
 
 /** What ended a session. Only the first two give up the user's open cart and parked tills. */
 export type SessionEndCause =
@@ -38,7 +39,7 @@ export const authHooks = createHooks({
   bindTillToStore: async (_storeId: string): Promise<void> => {},
   syncNow: async (): Promise<unknown> => undefined,
   /** Syncs until nothing is left to send or fetch, for a few seconds at most. */
-  converge: async (_storeId: string, _context: 'login' | 'session-restore'): Promise<Convergence | null> => null,
+  converge: async (_storeId: string, _context: ConvergenceContext): Promise<Convergence | null> => null,
   showReportableError: (report: ReportableError): void => showError('Error', report.message),
 });
 

@@ -7,7 +7,7 @@ import { apiClient } from '#services/cloud/api-client.ts';
 import { ApiError, hasApiStatus } from '#services/cloud/api-error.ts';
 import { apiPath } from '#services/cloud/api-request.ts';
 import { clearDeviceSyncPause } from '#services/sync/engine/device-pause.ts';
-import { type DeviceAuthStatus, useAuthStore } from '#stores/auth-store.ts';
+import { type DeviceAuthStatus, markDeviceBlocked, useAuthStore } from '#stores/auth-store.ts';
 import { requireToken } from '../session/require-token.ts';
 import { failureText, trackedAction } from '../session/tracked-action.ts';
 import { deviceAuthRequiresWall } from './device-denial.ts';
@@ -84,6 +84,20 @@ export function checkDeviceAuth(storeId: string): Promise<DeviceAuthStatus> {
     useAuthStore.setState({ deviceAuthStatus });
     return deviceAuthStatus;
   }, failureText('Failed to check device authorization'));
+}
+
+/** Like `checkDeviceAuth`, from the cloud's last answer and without a request. */
+export async function recallDeviceAuth(storeId: string): Promise<DeviceAuthStatus> {
+  const deviceAuthStatus = await lastKnownStatus(storeId, await getOrCreateDeviceId());
+  useAuthStore.setState({ deviceAuthStatus });
+  return deviceAuthStatus;
+}
+
+/** For a block heard in the refusal of another request: it must hold offline too. */
+export async function rememberDeviceBlocked(storeId: string): Promise<void> {
+  markDeviceBlocked();
+  const blocked = { isAuthorized: false, status: 'blocked', reason: 'device_blocked' };
+  await remember({ ...AUTHORIZED, ...blocked, storeId, deviceId: await getOrCreateDeviceId() });
 }
 
 /** Takes over a device's place at the outlet with the owner's reclaim code. */

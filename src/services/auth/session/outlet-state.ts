@@ -3,7 +3,10 @@ import { attempt } from '#lib/attempt.ts';
 import { SECOND_MS } from '#lib/time.ts';
 import { isOnline } from '#platform/network.ts';
 import { secureStorage } from '#platform/secure-storage.ts';
-import { getTransientCriticalConvergenceWarning } from '#services/sync/download/convergence-warning.ts';
+import {
+  type ConvergenceContext,
+  getTransientCriticalConvergenceWarning,
+} from '#services/sync/download/convergence-warning.ts';
 import type { AuthStoreState } from '#stores/auth-store.ts';
 import { authHooks } from '../hooks.ts';
 import { loadSelectedStore } from '../selected-store.ts';
@@ -39,7 +42,7 @@ export async function restoreUserStoreState(userId: string | null): Promise<Outl
 }
 
 /** Brings the outlet up to date before work begins; answers the auth store's fields that tell how it went. */
-export async function runCriticalConvergence(storeId: string | null, context: 'login' | 'session-restore') {
+export async function runCriticalConvergence(storeId: string | null, context: ConvergenceContext) {
   const stillRunning = { warning: getTransientCriticalConvergenceWarning(context), lastCriticalConvergenceAt: null };
   const outcome =
     storeId && (await isOnline())

@@ -1,0 +1,50 @@
+// Opens an outlet under the launch overlay and takes the member into it.
+import { throwIfAborted } from '#lib/abort.ts';
+import { attempt } from '#lib/attempt.ts';
+import { router } from '#platform/navigation.ts';
+import { catchUpStore } from '#services/sync/download/download-store.ts';
+import {
+  beginOutletLaunch,
+  failOutletLaunch,
+  outletLaunchSignal,
+  setOutletLaunchMessage,
+  succeedOutletLaunch,
+} from '#stores/outlet-launch-store.ts';
+import { enterOutlet, type OutletEntryOptions } from './enter-outlet.ts';
+import { outletOpenFailure } from './open-failure.ts';
+import { deviceWallHref, resolvePostStoreEntryRoute } from './post-entry.ts';
+import { chooseWorkspace, type LandingOptions } from './workspace-landing.ts';
+
+export interface OutletLaunch extends Omit<OutletEntryOptions, 'signal'>, LandingOptions {
+  storeName?: string | null;
+}
+
+const READY = { stage: 'completed', message: 'Store is ready. Launching…' } as const;
+
+/** A failure stays on the overlay, and is thrown as well. */
+export async function enterOutletAndNavigate(launch: OutletLaunch): Promise<void> {
+  const { storeId, storeName, onProgress } = launch;
+  beginOutletLaunch(storeId, 'Checking this device…');
+  const signal = outletLaunchSignal();
+  function land(href: string): void {
+    throwIfAborted(signal);
+    router.replace(href);
+    succeedOutletLaunch();
+  }
+
+  try {
+    const { deviceRequiresAuth, download } = await enterOutlet({ ...launch, signal });
+    const workspace = await chooseWorkspace(storeId, launch);
+    if (deviceRequiresAuth) return land(deviceWallHref(storeId, storeName));
+
+    throwIfAborted(signal);
+    setOutletLaunchMessage(READY.message);
+    onProgress?.(READY);
+    land(await resolvePostStoreEntryRoute(storeId, { ...workspace, hydrate: download !== undefined }));
+    void attempt('[outlet-entry] Background catch-up failed', () => catchUpStore(storeId, signal));
+  } catch (error) {
+    // Whoever aborted this launch has the overlay now: its time limit, the member, or a newer launch.
+    if (!signal?.aborted) failOutletLaunch(outletOpenFailure(error).message);
+    throw error;
+  }
+}

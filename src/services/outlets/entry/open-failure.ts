@@ -1,0 +1,13 @@
+import { isDbBusyError } from '#db/errors.ts';
+
+export const OUTLET_OPEN_BUSY_HINT =
+  'This device is still finishing a save. We reset the local connection — tap the outlet again. Your outlets are on the server.';
+
+export function outletOpenFailure(error: unknown): { message: string; isBusy: boolean } {
+  if (isDbBusyError(error)) return { message: OUTLET_OPEN_BUSY_HINT, isBusy: true };
+  return { message: error instanceof Error ? error.message : 'Could not open outlet', isBusy: false };
+}
+
+/** A failure never forces a download: only the user's own wish does. */
+export const shouldForceOutletDownload = (options: { userRequestedRefresh?: unknown } = {}): boolean =>
+  options.userRequestedRefresh === true;

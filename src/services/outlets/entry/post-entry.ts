@@ -1,0 +1,41 @@
+// Where a member goes once an outlet is open.
+import { withTimeoutOr } from '#lib/async.ts';
+import { SECOND_MS } from '#lib/time.ts';
+import { router } from '#platform/navigation.ts';
+import { isOnline } from '#platform/network.ts';
+import { useAuthStore } from '#stores/auth-store.ts';
+import { hydrateOwnerSetupFromServer } from '../setup/hydrate.ts';
+import { getHeldMigrationStatus, syncOwnerWizardCompletion } from '../setup/migration-status.ts';
+import { type LandingOptions, resolveWorkspaceLanding } from './workspace-landing.ts';
+
+export const OWNER_WIZARD_HREF = '/(auth)/owner-setup-wizard';
+export const MIGRATION_WAITING_HREF = '/(auth)/store-migration-waiting';
+
+/** On a weak line the held records decide, and the refresh ends behind the till. */
+const HYDRATE_WAIT_MS = 4 * SECOND_MS;
+
+export const deviceWallHref = (storeId: string, storeName?: string | null): string =>
+  `/(auth)/device-auth?storeId=${encodeURIComponent(storeId)}&storeName=${encodeURIComponent(storeName ?? '')}`;
+
+/** The wizard or the waiting room while the outlet lacks set-up. Never without the cloud: it could not be mended. */
+export async function resolveSetupRoute(storeId: string, { hydrate = true } = {}): Promise<string | null> {
+  const { user, authMode } = useAuthStore.getState();
+  if (!user || authMode === 'offline' || authMode === 'reauth_required' || !(await isOnline())) return null;
+  if (hydrate) await withTimeoutOr(hydrateOwnerSetupFromServer(storeId), HYDRATE_WAIT_MS, null);
+  await syncOwnerWizardCompletion(storeId);
+  const { needsMigration, isOwner } = await getHeldMigrationStatus(storeId);
+  if (!needsMigration) return null;
+  return isOwner ? OWNER_WIZARD_HREF : MIGRATION_WAITING_HREF;
+}
+
+export interface PostEntryOptions extends LandingOptions {
+  /** Ask the cloud for the member and the outlet first. True by default. */
+  hydrate?: boolean;
+}
+
+export const resolvePostStoreEntryRoute = async (storeId: string, options: PostEntryOptions = {}): Promise<string> =>
+  (await resolveSetupRoute(storeId, options)) ?? resolveWorkspaceLanding(storeId, options);
+
+export async function navigateAfterStoreEntry(storeId: string, options: PostEntryOptions = {}): Promise<void> {
+  router.replace(await resolvePostStoreEntryRoute(storeId, options));
+}

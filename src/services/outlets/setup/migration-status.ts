@@ -1,0 +1,62 @@
+// What an outlet still lacks of the set-up that this version needs.
+import { getRow } from '#db/rows.ts';
+import { normalizeStoreTargets } from '#lib/store-targets.ts';
+import { firstText } from '#lib/values.ts';
+import { getStoreMembershipRole } from '#services/auth/permissions/membership-role.ts';
+import { type AuthUser, type SelectedStore, useAuthStore } from '#stores/auth-store.ts';
+import { ownerWizardService } from './owner-wizard.ts';
+
+const ITEM_NAMES = [
+  ['missingPlatformCategory', 'store channel'],
+  ['missingStorePhone', 'store contact phone'],
+  ['missingOwnerLastName', 'owner profile'],
+  ['missingStoreAudience', 'store audience (shoppers or companies)'],
+] as const;
+
+type Missing = Record<(typeof ITEM_NAMES)[number][0], boolean>;
+
+export interface StoreMigrationStatus extends Missing {
+  needsMigration: boolean;
+  isOwner: boolean;
+}
+
+export const missingSetupItems = (missing: Missing): string[] =>
+  ITEM_NAMES.filter(([flag]) => missing[flag]).map(([, name]) => name);
+
+export const resolvePlatformChannelId = (store?: Record<string, unknown> | null): string | null =>
+  firstText(
+    store?.platform_channel_id,
+    store?.platformChannelId,
+    store?.platform_category_id,
+    store?.platformCategoryId,
+  );
+
+/** An outlet sells to shoppers or to companies, never to both. */
+export const needsStoreAudienceMigration = (target: unknown): boolean => normalizeStoreTargets(target).length !== 1;
+
+export async function getStoreMigrationStatus(
+  storeId: string,
+  userId: string | null | undefined,
+  user?: AuthUser | null,
+  store?: SelectedStore | null,
+): Promise<StoreMigrationStatus> {
+  const isOwner = (await getStoreMembershipRole(storeId, userId)) === 'owner';
+  const missing = {
+    missingPlatformCategory: !resolvePlatformChannelId(store),
+    missingStorePhone: !firstText((await getRow('stores', storeId))?.phone, store?.phone),
+    missingOwnerLastName: isOwner && !firstText(user?.last_name),
+    missingStoreAudience: needsStoreAudienceMigration(store?.target),
+  };
+  return { ...missing, isOwner, needsMigration: missingSetupItems(missing).length > 0 };
+}
+
+/** For the signed-in member and the selected store. */
+export function getHeldMigrationStatus(storeId: string): Promise<StoreMigrationStatus> {
+  const { user, selectedStore } = useAuthStore.getState();
+  return getStoreMigrationStatus(storeId, user?.id, user, selectedStore);
+}
+
+export async function syncOwnerWizardCompletion(storeId: string): Promise<void> {
+  const { isOwner, needsMigration } = await getHeldMigrationStatus(storeId);
+  if (isOwner && !needsMigration) await ownerWizardService.markComplete(storeId);
+}
