@@ -78,8 +78,8 @@ export function confirm(title: string, message = '', options: ConfirmOptions = {
 }
 
 /** Ends when the notice is gone, whichever way: for a next step that must not depend on a press of "OK". */
-export function acknowledge(title: string, message = ''): Promise<void> {
+export function acknowledge(title: string, message = '', text = 'OK'): Promise<void> {
   return new Promise((resolve) => {
-    present({ title, message, buttons: [{ text: 'OK', style: 'cancel', onPress: resolve }] }, resolve);
+    present({ title, message, buttons: [{ text, style: 'cancel', onPress: resolve }] }, resolve);
   });
 }

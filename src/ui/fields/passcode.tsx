@@ -1,4 +1,4 @@
-import { useEffect, useEffectEvent, useRef, useState } from 'react';
+import { type MouseEvent, type ReactNode, useEffect, useEffectEvent, useRef, useState } from 'react';
 import { Pressable } from '../controls/button.tsx';
 import { Icon } from '../controls/icon.tsx';
 import { cx } from '../cx.ts';
@@ -42,6 +42,8 @@ export function PasscodeKeypad({ onKeyPress, onDelete, disabled, activeKey, onDa
   const key = (name: string) => ({
     disabled,
     'data-active': name === activeKey || undefined,
+    // A tapped key must not keep the focus, or Enter would type it again.
+    onMouseDown: (event: MouseEvent) => event.preventDefault(),
     onPress() {
       playPasscodeKeyClick(name === 'backspace' ? 'delete' : 'digit');
       if (name === 'backspace') onDelete();
@@ -69,27 +71,37 @@ export interface PasscodeFieldProps extends Omit<PasscodeDotsProps, 'length'> {
   onChange(digits: string): void;
   /** The last digit is in. */
   onComplete?(digits: string): void;
+  onEnter?(digits: string): void;
   disabled?: boolean;
+  /** A line between the dots and the keys. */
+  status?: ReactNode;
 }
 
+const comesFrom = ({ target }: Event, selector: string) => target instanceof Element && target.matches(selector);
+
 /** Dots and keypad together. It listens to the keyboard too, unless another field or a dialog has it. */
-export function PasscodeField({ value, onChange, onComplete, disabled, ...dots }: PasscodeFieldProps) {
+export function PasscodeField({ value, onChange, onComplete, onEnter, disabled, status, ...dots }: PasscodeFieldProps) {
   const { maxLength = PASSCODE_LENGTH, onDark } = dots;
   const box = useRef<HTMLDivElement>(null);
   const [activeKey, setActiveKey] = useState<string>();
 
-  function add(digit: string) {
-    if (value.length >= maxLength) return;
-    onChange(value + digit);
-    if (value.length + 1 === maxLength) onComplete?.(value + digit);
+  function set(digits: string) {
+    onChange(digits);
+    if (digits.length === maxLength) onComplete?.(digits);
   }
+  const add = (digit: string) => value.length < maxLength && set(value + digit);
   const remove = () => onChange(value.slice(0, -1));
 
+  const hears = (event: Event) =>
+    !disabled &&
+    !comesFrom(event, 'input, textarea, select') &&
+    !box.current?.closest('[aria-hidden="true"], [inert], [data-base-ui-inert]');
+
   const onKeyDown = useEffectEvent((event: KeyboardEvent) => {
+    if (!hears(event) || event.repeat || event.ctrlKey || event.metaKey || event.altKey) return;
+    if (event.key === 'Enter' && !comesFrom(event, 'button, a')) onEnter?.(value);
     const deletes = event.key === 'Backspace';
-    if (disabled || event.ctrlKey || event.metaKey || event.altKey || !(deletes || /^\d$/.test(event.key))) return;
-    const typingElsewhere = event.target instanceof Element && event.target.matches('input, textarea, select');
-    if (typingElsewhere || box.current?.closest('[aria-hidden="true"], [inert], [data-base-ui-inert]')) return;
+    if (!deletes && !/^\d$/.test(event.key)) return;
     event.preventDefault();
     setActiveKey(event.key.toLowerCase());
     playPasscodeKeyClick(deletes ? 'delete' : 'digit');
@@ -97,16 +109,24 @@ export function PasscodeField({ value, onChange, onComplete, disabled, ...dots }
     else add(event.key);
   });
 
+  const onPaste = useEffectEvent((event: ClipboardEvent) => {
+    const digits = event.clipboardData?.getData('text').replace(/\D/g, '');
+    if (digits && hears(event)) set(digits.slice(0, maxLength));
+  });
+
   useEffect(() => {
     const listeners = new AbortController();
-    window.addEventListener('keydown', (event) => onKeyDown(event), { signal: listeners.signal });
-    window.addEventListener('keyup', () => setActiveKey(undefined), { signal: listeners.signal });
+    const { signal } = listeners;
+    window.addEventListener('keydown', (event) => onKeyDown(event), { signal });
+    window.addEventListener('keyup', () => setActiveKey(undefined), { signal });
+    window.addEventListener('paste', (event) => onPaste(event), { signal });
     return () => listeners.abort();
   }, []);
 
   return (
-    <div ref={box} className={styles.field}>
+    <div ref={box} className={cx(styles.field, Boolean(status) && styles.withStatus)}>
       <PasscodeDots {...dots} length={value.length} />
+      {status}
       <PasscodeKeypad onKeyPress={add} onDelete={remove} disabled={disabled} activeKey={activeKey} onDark={onDark} />
     </div>
   );

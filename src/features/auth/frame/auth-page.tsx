@@ -1,0 +1,50 @@
+import type { ReactNode } from 'react';
+import { cx, IconButton, Pressable, type PressableProps, Spinner, TavoWordmark, ThemeToggle } from '#ui/index.ts';
+import styles from './auth-page.module.css';
+import { LoginHeroBanner } from './hero-banner.tsx';
+
+/** The frame of every screen on the way in: the banner, and one step beside or under it. */
+export function AuthPage({ onBack, children }: { onBack?(): void; children: ReactNode }) {
+  return (
+    <div className={styles.page}>
+      <header className={styles.banner}>
+        <LoginHeroBanner fill />
+        <TavoWordmark appearance="dark" className={styles.wordmark} />
+        <div className={styles.corners}>
+          {onBack && <IconButton icon="arrow-back" label="Back" className={styles.back} onPress={onBack} />}
+          <ThemeToggle onDark />
+        </div>
+      </header>
+      <main className={styles.step}>{children}</main>
+    </div>
+  );
+}
+
+export function StepHeading({ title, centred, children }: { title: string; centred?: boolean; children?: ReactNode }) {
+  return (
+    <div className={cx(centred && styles.centred)}>
+      <h1 className={styles.title}>{title}</h1>
+      {children && <p className={styles.about}>{children}</p>}
+    </div>
+  );
+}
+
+/** The quiet other way, under the step's main action. */
+export const OtherWay = (props: PressableProps) => <Pressable {...props} className={styles.other} />;
+
+interface StatusLineProps {
+  error?: string | null;
+  /** What is under way. */
+  working?: string | null;
+  hint?: string;
+}
+
+/** Keeps its height when empty, so the keys never move under a thumb. */
+export function StatusLine({ error, working, hint }: StatusLineProps) {
+  return (
+    <p role="status" className={cx(styles.status, error && !working && 'bad')}>
+      {working && <Spinner size={16} />}
+      {working || error || hint}
+    </p>
+  );
+}

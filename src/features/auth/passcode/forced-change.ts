@@ -1,0 +1,34 @@
+import { create } from 'zustand';
+import { acknowledge } from '#platform/alerts.ts';
+import { completeLoginAfterRotation, useAuthStore } from '#stores/auth-store.ts';
+
+/** Set while the dialog is open. */
+export const useForcedChange = create<{ currentPasscode: string; onSuccess(): void } | null>(() => null);
+
+/**
+ * Follows every sign-in. Where the passcode must be changed first, it ends when that is done,
+ * or, without a network, when the user has been told.
+ */
+export async function settlePasscodeRotation(currentPasscode: string): Promise<void> {
+  const { requiresPasscodeRotation, authMode } = useAuthStore.getState();
+  if (!requiresPasscodeRotation) return;
+  if (authMode === 'online') await askForNewPasscode(currentPasscode);
+  else {
+    await acknowledge(
+      'Passcode Rotation Required',
+      'Your passcode needs to be changed, but you are offline. Please connect to the internet to update your passcode.',
+      'Continue',
+    );
+  }
+  if (useAuthStore.getState().user) completeLoginAfterRotation();
+}
+
+/** A session that ends meanwhile takes the question with it. */
+async function askForNewPasscode(currentPasscode: string): Promise<void> {
+  const { promise, resolve } = Promise.withResolvers<void>();
+  const unsubscribe = useAuthStore.subscribe(({ user }) => user || resolve());
+  useForcedChange.setState({ currentPasscode, onSuccess: resolve }, true);
+  await promise;
+  unsubscribe();
+  useForcedChange.setState(null, true);
+}

@@ -1,0 +1,154 @@
+import { lazy, type SubmitEvent, Suspense, useEffect, useState } from 'react';
+import { attempt } from '#lib/attempt.ts';
+import { formatPhoneForDisplay, getDefaultPhoneValue, type PhoneValue, toE164 } from '#lib/phone.ts';
+import { router } from '#platform/navigation.ts';
+import { Button, ConfirmModal, LinkButton, PasscodeField, PhoneField, Stack } from '#ui/index.ts';
+import { AuthPage, OtherWay, StatusLine, StepHeading } from '../frame/auth-page.tsx';
+import { passcodeError, phoneError } from './field-rules.ts';
+import { loadWayIn, useSignIn } from './use-sign-in.ts';
+
+const ForgotPasscodePanel = lazy(async () => ({
+  default: (await import('../passcode/forgot-passcode-panel.tsx')).ForgotPasscodePanel,
+}));
+const StoreCards = lazy(async () => ({ default: (await import('./store-cards.tsx')).StoreCards }));
+
+export function LoginScreen() {
+  const [step, setStep] = useState<'phone' | 'passcode' | 'forgot' | 'new-passcode'>('phone');
+  const [phone, setPhone] = useState(getDefaultPhoneValue);
+  const { progress, refusal, stores, signIn, enterStore } = useSignIn();
+
+  function currentStep() {
+    if (stores.length > 0) return <StoreCards stores={stores} progress={progress} onEnter={enterStore} />;
+    if (step === 'phone') return <PhoneStep phone={phone} onChange={setPhone} onContinue={() => setStep('passcode')} />;
+    if (step === 'forgot') {
+      return (
+        <ForgotPasscodePanel
+          phone={toE164(phone)}
+          onCancel={() => setStep('passcode')}
+          onComplete={() => setStep('new-passcode')}
+        />
+      );
+    }
+    return (
+      <PasscodeStep
+        phone={phone}
+        hint={step === 'new-passcode' ? 'Passcode changed. Sign in with the new one.' : undefined}
+        progress={progress}
+        onSubmit={(passcode) => signIn({ phone: toE164(phone), passcode })}
+        onChangePhone={() => setStep('phone')}
+        onForgot={() => setStep('forgot')}
+      />
+    );
+  }
+
+  return (
+    <AuthPage>
+      <Suspense>{currentStep()}</Suspense>
+      {refusal && (
+        <ConfirmModal
+          visible
+          title={refusal.title}
+          message={refusal.message}
+          confirmText="OK"
+          confirmStyle={refusal.destructive ? 'destructive' : 'default'}
+          onConfirm={refusal.close}
+        />
+      )}
+    </AuthPage>
+  );
+}
+
+interface PhoneStepProps {
+  phone: PhoneValue;
+  onChange(phone: PhoneValue): void;
+  onContinue(): void;
+}
+
+function PhoneStep({ phone, onChange, onContinue }: PhoneStepProps) {
+  const [error, setError] = useState<string | null>(null);
+
+  function submit(event: SubmitEvent) {
+    event.preventDefault();
+    const problem = phoneError(phone);
+    setError(problem);
+    if (!problem) onContinue();
+  }
+
+  return (
+    <>
+      <StepHeading title="Sign in">Your mobile number, then your passcode.</StepHeading>
+      <form noValidate onSubmit={submit}>
+        <Stack gap={20}>
+          <PhoneField
+            autoFocus
+            label="Mobile number"
+            labelAt="hidden"
+            placeholder="Mobile number"
+            size="big"
+            enterKeyHint="next"
+            value={phone}
+            error={error}
+            onChange={(typed) => {
+              setError(null);
+              onChange(typed);
+            }}
+          />
+          <Button type="submit" size="next" title="Continue" keyHint="Enter" />
+        </Stack>
+      </form>
+      <OtherWay onPress={() => router.push('/(auth)/store-login')}>Use a store code</OtherWay>
+    </>
+  );
+}
+
+interface PasscodeStepProps {
+  phone: PhoneValue;
+  hint?: string;
+  progress: string | null;
+  onSubmit(passcode: string): Promise<void>;
+  onChangePhone(): void;
+  onForgot(): void;
+}
+
+function PasscodeStep({ phone, hint, progress, onSubmit, onChangePhone, onForgot }: PasscodeStepProps) {
+  const [passcode, setPasscode] = useState('');
+  const [error, setError] = useState<string | null>(null);
+  const busy = progress !== null;
+
+  // Fetched while the six digits are typed.
+  useEffect(() => void attempt('[LoginScreen] Could not load ahead', loadWayIn), []);
+
+  async function submit(digits: string) {
+    const problem = passcodeError(digits);
+    setError(problem);
+    if (problem) return;
+    await onSubmit(digits);
+    setPasscode('');
+  }
+
+  return (
+    <>
+      <StepHeading title="Enter passcode" centred>
+        <span className="num">{formatPhoneForDisplay(phone)}</span> ·{' '}
+        <LinkButton disabled={busy} onPress={onChangePhone}>
+          Change
+        </LinkButton>
+      </StepHeading>
+      <PasscodeField
+        value={passcode}
+        error={error !== null}
+        disabled={busy}
+        status={<StatusLine error={error} working={progress} hint={hint} />}
+        onChange={(digits) => {
+          setError(null);
+          setPasscode(digits);
+        }}
+        onComplete={submit}
+        onEnter={submit}
+      />
+      <OtherWay disabled={busy} onPress={onForgot}>
+        Forgot passcode?
+      </OtherWay>
+    </>
+  );
+}

@@ -1,0 +1,45 @@
+import { signOut } from '#features/shell/sign-out.ts';
+import { ListRow, Stack, StatusBadge } from '#ui/index.ts';
+import { OtherWay, StatusLine, StepHeading } from '../frame/auth-page.tsx';
+import { roleInWords } from '../role-in-words.ts';
+import type { SignInStoreEntry } from './way-in.ts';
+
+interface StoreCardsProps {
+  stores: SignInStoreEntry[];
+  progress: string | null;
+  onEnter(store: SignInStoreEntry): void;
+}
+
+export function StoreCards({ stores, progress, onEnter }: StoreCardsProps) {
+  const busy = progress !== null;
+  return (
+    <>
+      <StepHeading title="Open your store">You are signed in. Tap the store to open it.</StepHeading>
+      <Stack gap="sm" style={{ opacity: busy ? 0.7 : 1 }}>
+        {stores.map((store) => (
+          <ListRow
+            key={store.id}
+            variant="card"
+            title={store.name}
+            subtitle={[roleInWords(store.role), store.storeCode && `Code: ${store.storeCode}`]
+              .filter(Boolean)
+              .join(' · ')}
+            titleBadge={
+              store.offline.available ? (
+                <StatusBadge tone="success" label="Offline ready" />
+              ) : (
+                <StatusBadge tone="warning" label="Online only" />
+              )
+            }
+            showChevron
+            onPress={busy ? undefined : () => onEnter(store)}
+          />
+        ))}
+      </Stack>
+      <StatusLine working={progress} />
+      <OtherWay disabled={busy} onPress={signOut}>
+        Log out
+      </OtherWay>
+    </>
+  );
+}

@@ -1,0 +1,62 @@
+import { useEffect, useState } from 'react';
+import { errorMessage } from '#lib/values.ts';
+import { showError } from '#platform/alerts.ts';
+import { router } from '#platform/navigation.ts';
+import { readPendingStoreLogin } from '#services/auth/sign-in/pending-store-login.ts';
+import { holdGuard, whileRouting } from '#services/navigation/guard-hold.ts';
+import { CONTROL_CENTRE_HOME_HREF, OUTLET_PICKER_HREF } from '#services/navigation/paths.ts';
+import { useAuthStore } from '#stores/auth-store.ts';
+import { settlePasscodeRotation } from '../passcode/forced-change.ts';
+import { attemptSignIn, type Credentials, type Refusal } from './attempts.ts';
+import type { SignInStoreEntry } from './way-in.ts';
+
+export const loadWayIn = () => import('./way-in.ts');
+
+function openOutletPicker(): void {
+  const offline = readPendingStoreLogin()?.offline ? '1' : undefined;
+  router.replace({ pathname: OUTLET_PICKER_HREF, params: { variant: 'login', offline } });
+}
+
+/** From the passcode's last digit to the first screen of work. */
+export function useSignIn() {
+  const [progress, setProgress] = useState<string | null>(null);
+  const [refusal, setRefusal] = useState<(Refusal & { close(): void }) | null>(null);
+  const [listed, setListed] = useState<SignInStoreEntry[]>([]);
+  const isAuthenticated = useAuthStore((state) => state.isAuthenticated);
+  /** Offered when the outlet did not open by itself. */
+  const stores = isAuthenticated ? listed : [];
+
+  // The guard would lead into an outlet that has not been downloaded.
+  const waitsForOutlet = stores.length > 0;
+  useEffect(() => (waitsForOutlet ? holdGuard() : undefined), [waitsForOutlet]);
+
+  async function refuse(dialog: Refusal): Promise<void> {
+    await new Promise<void>((close) => setRefusal({ ...dialog, close }));
+    setRefusal(null);
+  }
+
+  async function run(message: string, work: () => Promise<void>): Promise<void> {
+    setProgress(message);
+    await whileRouting(work).catch((error) => showError('Error', errorMessage(error)));
+    setProgress(null);
+  }
+
+  const signIn = (credentials: Credentials) =>
+    run('Signing in…', async () => {
+      const outcome = await attemptSignIn(credentials, refuse);
+      if (outcome === 'refused') return;
+      if (outcome === 'choose-outlet') return openOutletPicker();
+      await settlePasscodeRotation(credentials.passcode);
+      if (!useAuthStore.getState().isAuthenticated) return;
+      if (outcome === 'signed-in-to-business') return router.replace(CONTROL_CENTRE_HOME_HREF);
+      setProgress('Preparing your store…');
+      await (await loadWayIn()).routeAfterSignIn({ onProgress: setProgress, onStuck: setListed });
+    });
+
+  const enterStore = (store: SignInStoreEntry) =>
+    run('Checking local snapshot…', async () => {
+      await (await loadWayIn()).handleEnterStore(store, setProgress);
+    });
+
+  return { progress, refusal, stores, signIn, enterStore };
+}

@@ -1,0 +1,100 @@
+// Where somebody goes who has just signed in.
+import { withLocalDb } from '#db/connection.ts';
+import { isDbBusyError } from '#db/errors.ts';
+import { unbrickLocalSqlite } from '#db/unbrick.ts';
+import { attempt } from '#lib/attempt.ts';
+import { errorMessage } from '#lib/values.ts';
+import { showAlert } from '#platform/alerts.ts';
+import { isOnline } from '#platform/network.ts';
+import { SQL_MAY_WORK } from '#services/auth/passcodes/local-users.ts';
+import { getUserStores } from '#services/auth/user-stores.ts';
+import { listMyMerchants } from '#services/cloud/business/profile.ts';
+import { navigateAfterMemberships } from '#services/navigation/after-memberships.ts';
+import {
+  type MerchantMembership,
+  resolvePostLoginDestination,
+  type StoreMembershipSummary,
+  toStoreMembershipSummaries,
+} from '#services/navigation/post-login.ts';
+import { workspaceModeForMemberRole } from '#services/navigation/workspace-mode.ts';
+import { enterOutletAndNavigate } from '#services/outlets/entry/launch.ts';
+import { getLocalStoreStatus } from '#services/sync/download/local-status.ts';
+import { useAuthStore } from '#stores/auth-store.ts';
+import { dismissOutletLaunch } from '#stores/outlet-launch-store.ts';
+
+export interface SignInStoreEntry extends StoreMembershipSummary {
+  /** Whether a downloaded copy is on this device. */
+  offline: { available: boolean };
+}
+
+type OnProgress = (message: string) => void;
+
+const STILL_SAVING =
+  'This device is still finishing a save. We reset the local connection — tap the store again. Your outlets are on the server.';
+
+const LOCAL_MEMBERSHIPS = `
+  SELECT s.id, s.name, m.role, s.merchant_id, s.store_code
+  FROM store_members m JOIN stores s ON s.id = m.store_id JOIN users u ON u.id = m.user_id
+  WHERE u.id = ? AND ${SQL_MAY_WORK} GROUP BY s.id ORDER BY s.name`;
+
+async function listMemberships(userId: string, online: boolean): Promise<StoreMembershipSummary[]> {
+  const listed = online ? await attempt('[LoginScreen] Failed to load the store list', getUserStores) : undefined;
+  return toStoreMembershipSummaries(
+    listed ?? (await withLocalDb((db) => db.all<{ id: string }>(LOCAL_MEMBERSHIPS, [userId]))),
+  );
+}
+
+async function listMerchants(): Promise<MerchantMembership[]> {
+  const merchants = (await attempt('[LoginScreen] Failed to list the businesses', listMyMerchants)) ?? [];
+  return merchants.map((row) => ({ id: row.id, isOwner: row.is_owner, memberRoleKey: row.member_role_key }));
+}
+
+async function explainFailure(error: unknown): Promise<void> {
+  dismissOutletLaunch();
+  if (!isDbBusyError(error)) return showAlert('Error', errorMessage(error));
+  await attempt('[LoginScreen] Local recovery failed', () => unbrickLocalSqlite('login-enter-store'));
+  showAlert('Device still saving', STILL_SAVING);
+}
+
+/** False when the outlet did not open, which the user has been told. A blocked device is led to the wall. */
+export async function handleEnterStore(store: SignInStoreEntry, onProgress: OnProgress): Promise<boolean> {
+  onProgress('Checking local snapshot…');
+  if (!store.offline.available && !(await isOnline())) {
+    showAlert('Offline', 'Connect to the internet to access this store.');
+    return false;
+  }
+  try {
+    await enterOutletAndNavigate({
+      storeId: store.id,
+      storeName: store.name,
+      userId: useAuthStore.getState().user?.id,
+      memberRole: store.role,
+      workspaceMode: workspaceModeForMemberRole(store.role),
+      onProgress: ({ message }) => onProgress(message),
+    });
+    return true;
+  } catch (error) {
+    await explainFailure(error);
+    return false;
+  }
+}
+
+interface Routing {
+  onProgress: OnProgress;
+  /** The user's only outlet did not open, and they are still on this screen. */
+  onStuck(stores: SignInStoreEntry[]): void;
+}
+
+export async function routeAfterSignIn({ onProgress, onStuck }: Routing): Promise<void> {
+  const { user, authMode } = useAuthStore.getState();
+  if (!user) return;
+  const online = authMode === 'online';
+  const stores = await listMemberships(user.id, online);
+  const merchants = online && stores.length === 0 ? await listMerchants() : [];
+  const destination = resolvePostLoginDestination(stores, merchants);
+  if (destination.type !== 'auto-enter') return navigateAfterMemberships({ stores, merchants, userId: user.id });
+
+  const { available, metadata } = await getLocalStoreStatus(destination.store.id);
+  const store = { ...destination.store, offline: { available: available && metadata !== null } };
+  if (!(await handleEnterStore(store, onProgress))) onStuck([store]);
+}

@@ -1,0 +1,30 @@
+import type { Page } from 'playwright-core';
+import { DEMO_OUTLETS, DEMO_PEOPLE, type DemoOutletKey, type DemoPersonKey } from '../../cloud/demo/business.ts';
+
+/** On whichever passcode pad is shown, once it takes keys. */
+export async function typePasscode(page: Page, passcode: string): Promise<void> {
+  await page.getByRole('img', { name: '0 of 6 digits' }).waitFor();
+  await page.getByRole('button', { name: '0', exact: true, disabled: false }).waitFor();
+  await page.keyboard.type(passcode);
+}
+
+/** Goes as far as the passcode pad. */
+export async function enterPhone(page: Page, person: DemoPersonKey): Promise<void> {
+  if (!page.url().endsWith('/auth/login')) await page.goto(new URL('/auth/login', page.url()).href);
+  await page.getByRole('textbox', { name: 'Mobile number' }).fill(DEMO_PEOPLE[person].phone);
+  await page.keyboard.press('Enter');
+}
+
+/** Ends on the first screen of work: the outlet for its staff, the business's home for the owner. */
+export async function signIn(
+  page: Page,
+  person: DemoPersonKey = 'akosua',
+  { outlet = 'adum' as DemoOutletKey, passcode = DEMO_PEOPLE[person].passcode } = {},
+): Promise<void> {
+  await enterPhone(page, person);
+  await typePasscode(page, passcode);
+  await page.waitForURL((url) => url.pathname !== '/auth/login', { timeout: 60_000 });
+  if (!page.url().includes('/store-selection')) return;
+  await page.getByText(DEMO_OUTLETS[outlet].name).click();
+  await page.waitForURL((url) => url.pathname !== '/store-selection', { timeout: 60_000 });
+}
