@@ -2,11 +2,12 @@ import { SyncProvider } from '#features/sync/sync-provider.tsx';
 import { ActionSheetProvider, GlobalToast } from '#ui/index.ts';
 import { AppOverlays } from './app-overlays.tsx';
 import { useBoot } from './boot/boot.ts';
+import { RoyalBlueCrossfadeScreen } from './boot/startup-cover.tsx';
 import { ErrorBoundary } from './error-page.tsx';
 import { Screens } from './routing/screens.tsx';
 
 export function RootLayout() {
-  const { authReady } = useBoot();
+  const { authReady, appReady } = useBoot();
   return (
     <ErrorBoundary>
       <ActionSheetProvider>
@@ -17,6 +18,7 @@ export function RootLayout() {
           </SyncProvider>
         )}
         <GlobalToast />
+        <RoyalBlueCrossfadeScreen isLoading={!appReady} />
       </ActionSheetProvider>
     </ErrorBoundary>
   );

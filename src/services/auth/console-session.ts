@@ -32,8 +32,11 @@ export function subscribeOdStaffSession(listener: () => void): () => void {
   return changes.subscribe(listener);
 }
 
-export const isOdStaffEmbedRequest = (): boolean =>
-  new URLSearchParams(globalThis.window?.location.search).get('odStaff') === '1';
+/** Only in a frame: typed into a till's address bar, the parameter must switch nothing off. */
+export function isOdStaffEmbedRequest(): boolean {
+  if (!globalThis.window || window.parent === window) return false;
+  return session !== null || new URLSearchParams(window.location.search).get('odStaff') === '1';
+}
 
 const parseUrl = (text: string | null): URL | null => (text && URL.canParse(text) ? new URL(text) : null);
 

@@ -1,4 +1,4 @@
-import { mdiCashRegister, mdiTruckOutline } from '@mdi/js';
+import { mdiCashRegister, mdiTruck, mdiTruckOutline } from '@mdi/js';
 import type { CSSProperties } from 'react';
 import { cx } from '../cx.ts';
 import styles from './icon.module.css';
@@ -9,7 +9,7 @@ type Kebab<Name extends string, Done extends string = ''> = Name extends `${infe
   : Done;
 
 /** Shapes that ionicons lacks, on a grid of 24. */
-const EXTRA_PATHS = { 'truck-outline': mdiTruckOutline, 'cash-register': mdiCashRegister };
+const EXTRA_PATHS = { truck: mdiTruck, 'truck-outline': mdiTruckOutline, 'cash-register': mdiCashRegister };
 
 /** Write names out whole (`'cart-outline'`): the build keeps only those that it finds in the sources. */
 export type IconName = Kebab<keyof typeof ionicons> | keyof typeof EXTRA_PATHS;

@@ -1,4 +1,4 @@
-import type { ReactNode } from 'react';
+import { createContext, type ReactNode } from 'react';
 import { IconButton } from '../controls/icon-button.tsx';
 import { cx } from '../cx.ts';
 import styles from './page-header.module.css';
@@ -18,14 +18,18 @@ export interface PageHeaderProps {
   compact?: boolean;
 }
 
-export function PageHeader(props: PageHeaderProps) {
-  const { title, subtitle, keepSubtitle, onBack, leading, toolbar, actions, compact } = props;
+/** The navigation's own button, which stands before a page's title where the page has no way back. */
+export const PageMenuContext = createContext<ReactNode>(null);
+
+export function PageHeader(props: PageHeaderProps & { menu?: ReactNode }) {
+  const { menu, title, subtitle, keepSubtitle, onBack, leading, toolbar, actions, compact } = props;
   if (!title && !onBack && !toolbar && !actions) return null;
   return (
     <div className={cx(styles.header, compact && styles.compact)}>
       {onBack && (
         <IconButton icon="arrow-back" label="Go back" iconSize={24} className={styles.back} onPress={onBack} />
       )}
+      {title && !onBack && menu}
       {leading && <div className="wide-only">{leading}</div>}
       {title && (
         <div className={styles.text}>

@@ -1,7 +1,7 @@
-import type { CSSProperties, ReactNode } from 'react';
+import { type CSSProperties, type ReactNode, use } from 'react';
 import { cx } from '../cx.ts';
 import styles from './page.module.css';
-import { PageHeader, type PageHeaderProps } from './page-header.tsx';
+import { PageHeader, type PageHeaderProps, PageMenuContext } from './page-header.tsx';
 import { ScrollArea } from './scroll-area.tsx';
 
 export interface ScreenWrapperProps {
@@ -41,7 +41,7 @@ export function Page(props: PageProps) {
       footer={footer && <StickyFooter>{footer}</StickyFooter>}
     >
       <div className={cx(styles.page, !scrollable && styles.filled)}>
-        <PageHeader {...header} />
+        <PageHeader menu={use(PageMenuContext)} {...header} />
         <div className={styles.body}>{children}</div>
       </div>
     </ScreenWrapper>

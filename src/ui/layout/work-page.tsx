@@ -4,7 +4,7 @@ import { cx } from '../cx.ts';
 import { useResponsive } from '../hooks/use-responsive.ts';
 import { useModalDismissControls } from '../overlays/use-modal-dismiss-controls.ts';
 import { ScreenWrapper } from './page.tsx';
-import { PageHeader, type PageHeaderProps } from './page-header.tsx';
+import { PageHeader, type PageHeaderProps, PageMenuContext } from './page-header.tsx';
 import { ScrollArea } from './scroll-area.tsx';
 import styles from './work-page.module.css';
 
@@ -47,13 +47,17 @@ export function WorkPage({
         onRefresh={inLine ? onRefresh : undefined}
       >
         <div className={styles.top} inert={covered}>
-          <PageHeader compact {...header} />
+          <PageHeader compact menu={use(PageMenuContext)} {...header} />
           {top}
         </div>
         <ScrollArea className={styles.work} onRefresh={inLine ? undefined : onRefresh} inert={covered}>
           {children}
         </ScrollArea>
-        <div className={cx(styles.side, covered && styles.covering)} hidden={isMobile && !inLine && !covered}>
+        <div
+          data-work-panel={covered ? 'covering' : 'beside'}
+          className={cx(styles.side, covered && styles.covering)}
+          hidden={isMobile && !inLine && !covered}
+        >
           <Placement value={{ close: covered ? onPanelClose : undefined, inLine }}>{panel}</Placement>
         </div>
       </ScrollArea>

@@ -12,9 +12,10 @@ export interface TooltipProps {
   /** A press shows it for a moment too, for screens without a pointer. */
   showOnPress?: boolean;
   disabled?: boolean;
+  side?: 'top' | 'right';
 }
 
-export function Tooltip({ text, children, showOnPress, disabled }: TooltipProps) {
+export function Tooltip({ text, children, showOnPress, disabled, side }: TooltipProps) {
   const [pointedAt, setPointedAt] = useState(false);
   const [presses, setPresses] = useState(0);
 
@@ -28,7 +29,7 @@ export function Tooltip({ text, children, showOnPress, disabled }: TooltipProps)
     <Base.Root open={!disabled && (pointedAt || presses > 0)} onOpenChange={setPointedAt} disableHoverablePopup>
       <Base.Trigger render={children} delay={200} onClick={showOnPress ? () => setPresses(presses + 1) : undefined} />
       <Base.Portal>
-        <Base.Positioner {...POPUP_PLACEMENT} className={styles.positioner}>
+        <Base.Positioner {...POPUP_PLACEMENT} side={side} className={styles.positioner}>
           <Base.Popup role="tooltip" className={styles.tooltip}>
             {text}
             <Base.Arrow className={styles.arrow} />

@@ -8,10 +8,12 @@ import { primeUnauthenticatedLanding } from '#services/navigation/unauthenticate
 import { forgetReachedDeepLink, startNavigationGuard } from '../routing/guard.ts';
 import { isAuthRoute } from '../routing/route-table.ts';
 import { currentRoute, preloadRoute } from '../routing/routes.ts';
+import { followSession } from './follow-session.ts';
+import { hideSplash, waitForPage } from './page-ready.ts';
 
 const AUTH_TIMEOUT_MS = 10_000;
 
-export const useBoot = create(() => ({ authReady: false }));
+export const useBoot = create(() => ({ authReady: false, appReady: false }));
 
 function rememberOpeningAddress(): void {
   const { pathname, search } = useAddress.getState();
@@ -30,7 +32,12 @@ export async function boot(): Promise<void> {
   rememberOpeningAddress();
   preloadRoute(useAddress.getState().pathname);
   primeUnauthenticatedLanding();
+  followSession();
+  const pageReady = waitForPage();
   await restoreSession();
   startNavigationGuard();
   useBoot.setState({ authReady: true });
+  hideSplash();
+  await pageReady;
+  useBoot.setState({ appReady: true });
 }

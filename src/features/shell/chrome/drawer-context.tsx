@@ -1,5 +1,7 @@
 import { createContext, use } from 'react';
 import { IconButton } from '#ui/index.ts';
+import { WorkspaceStatusGlyph } from '../status/workspace-status-glyph.tsx';
+import styles from './tabs-layout.module.css';
 
 interface Drawer {
   openDrawer(): void;
@@ -15,9 +17,14 @@ export function useDrawer(): Drawer {
   return drawer;
 }
 
-/** For the `leading` place of a tab screen's header. */
+/** A page with a title has it already. One without puts it at the start of its top row. */
 export function DrawerButton() {
   const drawer = use(DrawerProvider);
   if (!drawer || drawer.hasSideNavigation) return null;
-  return <IconButton icon="menu-outline" label="Open app drawer" onPress={drawer.openDrawer} />;
+  return (
+    <span className={styles.drawerButton}>
+      <IconButton icon="menu-outline" iconSize={24} label="Open app drawer" onPress={drawer.openDrawer} />
+      <WorkspaceStatusGlyph variant="badge" />
+    </span>
+  );
 }

@@ -1,7 +1,82 @@
-import { Fragment, type ReactNode } from 'react';
+import { type ReactNode, useEffect, useMemo, useState } from 'react';
+import { usePermission } from '#features/auth/use-permission.ts';
+import { keyValueStorage } from '#platform/storage.ts';
+import { canEnterFieldWorkspace } from '#services/auth/permissions/field-grants.ts';
+import { isBareTeamMemberRole } from '#services/auth/permissions/jobs.ts';
+import { TILL_HOME_HREF } from '#services/navigation/paths.ts';
+import { tabsWorkspaceRestoreAction } from '#services/navigation/workspace-mode.ts';
+import { useAppSettingsStore } from '#stores/app-settings-store.ts';
 import { useAuthStore } from '#stores/auth-store.ts';
+import { useWorkspaceModeStore } from '#stores/workspace-mode-store.ts';
+import { cx, Modal, PageMenuContext, useResponsive } from '#ui/index.ts';
+import { Redirect, useRoute } from '../navigation.tsx';
+import { ProfileModal } from '../profile-modal.tsx';
+import { DrawerButton, DrawerProvider } from './drawer-context.tsx';
+import { OutletNavigation } from './outlet-navigation.tsx';
+import { bareTeamMemberMustLeavePath } from './retail-menu.ts';
+import { CustomTabBar } from './tab-bar.tsx';
+import styles from './tabs-layout.module.css';
+
+const WIDE_KEY = 'pos-side-navigation-wide';
+const DRAWER_BUTTON = <DrawerButton />;
+
+/** Puts the workspace right for the member's job, as soon as that is known. */
+function useWorkspaceOfJob(userId?: string, storeId?: string): void {
+  const { role, can, loading, unresolved } = usePermission();
+  const known = role !== null && !loading && !unresolved;
+  const action =
+    known && tabsWorkspaceRestoreAction({ memberRole: role, canEnterFieldWorkspace: canEnterFieldWorkspace(can) });
+  useEffect(() => {
+    const { enterField, leaveField } = useWorkspaceModeStore.getState();
+    if (action) (action === 'enter-field' ? enterField : leaveField)(userId, storeId);
+  }, [action, userId, storeId]);
+}
+
+function RestingNavigation({ onOpenProfile }: { onOpenProfile(): void }) {
+  const [wide, setWide] = useState(() => keyValueStorage.getItem(WIDE_KEY) === '1');
+  function toggle() {
+    setWide(!wide);
+    keyValueStorage.setItem(WIDE_KEY, wide ? '0' : '1');
+  }
+  return <OutletNavigation collapsed={!wide} onToggle={toggle} onOpenProfile={onOpenProfile} />;
+}
 
 export function TabsLayout({ children }: { children?: ReactNode }) {
-  const session = useAuthStore((state) => `${state.user?.id}:${state.selectedStore?.id}`);
-  return <Fragment key={session}>{children}</Fragment>;
+  const route = useRoute();
+  const userId = useAuthStore((state) => state.user?.id);
+  const storeId = useAuthStore((state) => state.selectedStore?.id);
+  const forceMobileMode = useAppSettingsStore((settings) => settings.forceMobileMode);
+  const hasSideNavigation = useResponsive().isDesktop && !forceMobileMode;
+  const withoutTill = isBareTeamMemberRole(usePermission().role);
+  useWorkspaceOfJob(userId, storeId);
+
+  const [open, setOpen] = useState<'drawer' | 'profile' | null>(null);
+  const close = () => setOpen(null);
+  const openProfile = () => setOpen('profile');
+  const drawer = useMemo(() => ({ openDrawer: () => setOpen('drawer'), hasSideNavigation }), [hasSideNavigation]);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: whatever leads elsewhere closes the drawer
+  useEffect(() => () => setOpen(null), [route]);
+
+  if (withoutTill && bareTeamMemberMustLeavePath(route.pathname)) return <Redirect href={TILL_HOME_HREF} />;
+  return (
+    <DrawerProvider value={drawer}>
+      <div className={cx(styles.frame, !hasSideNavigation && styles.withBar)}>
+        {hasSideNavigation && <RestingNavigation onOpenProfile={openProfile} />}
+        <div key={`${userId}:${storeId}`} className={styles.screens}>
+          <PageMenuContext value={DRAWER_BUTTON}>{children}</PageMenuContext>
+        </div>
+        {!hasSideNavigation && <CustomTabBar withoutTill={withoutTill} />}
+      </div>
+      <Modal
+        visible={open === 'drawer'}
+        onClose={close}
+        placement="full"
+        aria-label="App drawer"
+        className={styles.drawer}
+      >
+        <OutletNavigation onToggle={close} onChosen={close} onOpenProfile={openProfile} />
+      </Modal>
+      <ProfileModal visible={open === 'profile'} onClose={close} />
+    </DrawerProvider>
+  );
 }

@@ -1,3 +1,4 @@
+import { isOdStaffEmbedRequest, isOdStaffSessionActive } from '#services/auth/console-session.ts';
 import { isAuthOnboardingScreen } from '#services/navigation/paths.ts';
 import { isAuthRoute, isTabRoute, type Route } from './route-table.ts';
 
@@ -25,3 +26,6 @@ export function landingFor(route: Place, { isAuthenticated, selectedStore }: Vis
 
 /** A screen that needs a user or an outlet is not drawn without, not for one frame. */
 export const mayShow = (route: Place, visitor: Visitor): boolean => isAuthRoute(route) || !landingFor(route, visitor);
+
+/** In the back-office console's frame the session arrives by message. */
+export const awaitsConsole = (): boolean => isOdStaffEmbedRequest() && !isOdStaffSessionActive();

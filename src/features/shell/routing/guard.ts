@@ -15,7 +15,7 @@ import { REGISTER_HREF, resolveNoOutletLanding } from '#services/navigation/path
 import { navigateToUnauthenticatedLanding } from '#services/navigation/unauthenticated-landing.ts';
 import { useAuthStore } from '#stores/auth-store.ts';
 import { isOutletLaunchActive, useOutletLaunchStore } from '#stores/outlet-launch-store.ts';
-import { type Landing, landingFor } from './guard-rules.ts';
+import { awaitsConsole, type Landing, landingFor } from './guard-rules.ts';
 import { isAuthRoute, type Route } from './route-table.ts';
 import { currentRoute, matchHref } from './routes.ts';
 
@@ -56,7 +56,7 @@ export function forgetReachedDeepLink(): void {
 }
 
 function check(): void {
-  if (useGuardHolds.getState().count > 0 || isOutletLaunchActive()) return;
+  if (useGuardHolds.getState().count > 0 || isOutletLaunchActive() || awaitsConsole()) return;
   const route = currentRoute();
   const landing = landingFor(route, useAuthStore.getState());
   if (landing) GO[landing]();

@@ -4,7 +4,7 @@ import { useAuthStore } from '#stores/auth-store.ts';
 import { ErrorBoundary, ErrorPage } from '../error-page.tsx';
 import { RouteContext } from '../navigation.tsx';
 import { WaitingPage } from '../waiting-page.tsx';
-import { mayShow } from './guard-rules.ts';
+import { awaitsConsole, mayShow } from './guard-rules.ts';
 import { keepScreens, screenKey } from './kept-screens.ts';
 import type { Route } from './route-table.ts';
 import { componentOf, isRouteLoaded, loadRoute, matchAddress } from './routes.ts';
@@ -28,9 +28,9 @@ function Branch({ routes, shown, level }: BranchProps) {
     const Component = route && componentOf(layout ?? route.screen);
     if (!Component) return null;
     return (
-      <Activity key={key} mode={route === shown ? 'visible' : 'hidden'}>
-        <RouteContext value={route}>
-          <div className={styles.screen}>
+      <div key={key} className={styles.screen} hidden={route !== shown}>
+        <Activity mode={route === shown ? 'visible' : 'hidden'}>
+          <RouteContext value={route}>
             <ErrorBoundary resetKey={route}>
               {layout ? (
                 <Component>
@@ -40,9 +40,9 @@ function Branch({ routes, shown, level }: BranchProps) {
                 <Component />
               )}
             </ErrorBoundary>
-          </div>
-        </RouteContext>
-      </Activity>
+          </RouteContext>
+        </Activity>
+      </div>
     );
   });
 }
@@ -83,7 +83,11 @@ export function Screens() {
   return (
     <>
       <Branch routes={routes} shown={shown} level={0} />
-      {failed ? <ErrorPage /> : !shown && <WaitingPage />}
+      {failed ? (
+        <ErrorPage />
+      ) : (
+        !shown && <WaitingPage message={awaitsConsole() ? 'Waiting for Overdeck…' : undefined} />
+      )}
     </>
   );
 }

@@ -1,3 +1,4 @@
+import { withTimeoutOr } from '#lib/async.ts';
 import { attempt } from '#lib/attempt.ts';
 import { isOnline } from '#platform/network.ts';
 import { secureStorage } from '#platform/secure-storage.ts';
@@ -11,10 +12,13 @@ import { ensureActiveServerSession } from './server-session.ts';
 import { SIGNED_OUT } from './session-cleanup.ts';
 import { enforceLoginAfterUncleanShutdown } from './shutdown.ts';
 
+/** A cloud that never answers must not keep a signed-in cashier from the till; the renewal goes on alone. */
+const RENEWAL_WAIT_MS = 1000;
+
 async function readStoredSession(): Promise<Partial<AuthStoreState>> {
   const { selectedStore: inView } = useAuthStore.getState();
   const keptOutlet = inView && { selectedStore: inView, currentStoreId: inView.id };
-  if (await isOnline()) await ensureActiveServerSession();
+  if (await isOnline()) await withTimeoutOr(ensureActiveServerSession(), RENEWAL_WAIT_MS, null);
   const user = await getCurrentUser();
   const withoutUser = { ...SIGNED_OUT, currentStoreId: await secureStorage.getCurrentStoreId(), ...keptOutlet };
   if (!user) return withoutUser;

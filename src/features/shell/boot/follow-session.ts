@@ -1,0 +1,32 @@
+import { attempt } from '#lib/attempt.ts';
+import { ensureStoragePersistence } from '#platform/storage-persistence.ts';
+import { initializeSingleInstance } from '#platform/tabs/single-instance.ts';
+import { isOdStaffEmbedRequest } from '#services/auth/console-session.ts';
+import { useAttentionStore } from '#stores/attention-store.ts';
+import { type AuthStoreState, useAuthStore } from '#stores/auth-store.ts';
+import { useWorkspaceModeStore } from '#stores/workspace-mode-store.ts';
+
+function onFirstSignIn(): void {
+  if (isOdStaffEmbedRequest()) return;
+  void attempt('[RootLayoutNav] Storage persistence failed', ensureStoragePersistence);
+  void attempt('[RootLayoutNav] Tab election failed', initializeSingleInstance);
+  void attempt('[RootLayoutNav] Member status check failed', async () =>
+    (await import('#services/navigation/member-status.ts')).checkOpenOutletMembership(),
+  );
+}
+
+function onMemberChanged({ user, selectedStore }: AuthStoreState): void {
+  useWorkspaceModeStore.getState().hydrate(user?.id, selectedStore?.id);
+  useAttentionStore.setState(useAttentionStore.getInitialState());
+}
+
+/** What the shell does when somebody signs in, or another member or outlet takes the screen. */
+export function followSession(): void {
+  let hasSignedIn = false;
+  useAuthStore.subscribe((now, before) => {
+    if (now.user?.id !== before.user?.id || now.selectedStore?.id !== before.selectedStore?.id) onMemberChanged(now);
+    if (!now.isAuthenticated || hasSignedIn) return;
+    hasSignedIn = true;
+    onFirstSignIn();
+  });
+}

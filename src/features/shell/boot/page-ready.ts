@@ -1,0 +1,26 @@
+import { withTimeoutOr } from '#lib/async.ts';
+import { attempt } from '#lib/attempt.ts';
+import { isDesktopHost } from '#platform/runtime.ts';
+
+const LOCAL_HOST = /^(localhost$|127\.0\.0\.1$|192\.168\.)/;
+const LOCAL_CAP_MS = 500;
+const CAP_MS = 3000;
+const SPLASH_FADE_MS = 300;
+
+const documentLoaded = () =>
+  document.readyState === 'complete' ||
+  new Promise((resolve) => window.addEventListener('load', resolve, { once: true }));
+
+/** Waits for the document and its service worker, but never for long. */
+export async function waitForPage(): Promise<void> {
+  const hasNoWorker = LOCAL_HOST.test(location.hostname) || isDesktopHost();
+  const worker = hasNoWorker || attempt('[RootLayout] Service worker not ready', () => navigator.serviceWorker?.ready);
+  await withTimeoutOr(Promise.all([documentLoaded(), worker]), hasNoWorker ? LOCAL_CAP_MS : CAP_MS, null);
+}
+
+export function hideSplash(): void {
+  const style = document.getElementById('splash')?.style;
+  if (!style) return;
+  Object.assign(style, { opacity: '0', pointerEvents: 'none' });
+  setTimeout(() => style.setProperty('display', 'none'), SPLASH_FADE_MS);
+}

@@ -1,0 +1,23 @@
+import { jobLabel } from '#services/auth/permissions/jobs.ts';
+import type { AuthUser } from '#stores/auth-store.ts';
+
+type Text = string | null | undefined;
+
+const joined = (parts: Text[], between: string) => parts.flatMap((part) => part?.trim() || []).join(between);
+
+export function sideMenuFooterHint(jobTitle: Text, username: Text): string | null {
+  const hint = joined([jobTitle, username], ' · ');
+  return hint ? `• ${hint}` : null;
+}
+
+/** An owner goes by the workspace's name, everybody else by their own. */
+export function sideMenuFooterLabel(workspaceName: string, user: AuthUser | null, membershipRole: Text) {
+  const role = membershipRole?.trim();
+  const username = user?.username.trim() ?? '';
+  const ownName = joined([user?.first_name, user?.last_name], ' ') || username;
+  return {
+    name: (role && role !== 'owner' && ownName) || workspaceName.trim(),
+    username,
+    jobTitle: role ? jobLabel(role) : null,
+  };
+}

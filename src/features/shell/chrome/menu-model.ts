@@ -1,0 +1,56 @@
+// One model serves the rail, the wide side navigation and the drawer.
+import { normalizeNavPath } from '#services/navigation/paths.ts';
+import type { NavIconName } from './nav-icons.tsx';
+
+export interface DrawerOption {
+  key: string;
+  label: string;
+  icon: NavIconName;
+  /** None on an option that only holds children. */
+  href?: string;
+  /** Active where the path contains one of these. */
+  matchRoutes?: string[];
+  badgeCount?: number;
+  children?: DrawerOption[];
+}
+
+export interface DrawerSection {
+  title?: string;
+  options: DrawerOption[];
+}
+
+const containsAny =
+  (...fragments: string[]) =>
+  (path: string) =>
+    fragments.some((fragment) => path.includes(fragment));
+const isAt = (home: string) => (path: string) => normalizeNavPath(path) === home;
+
+/** Any other key is active where the path contains it. */
+const KEY_RULES: Record<string, (path: string) => boolean> = {
+  home: (path) => path.endsWith('/home'),
+  store: (path) => path.includes('/store') || normalizeNavPath(path) === '/',
+  products: containsAny('/products', '/product/'),
+  inventory: containsAny(
+    '/(tabs)/inventory',
+    '/bayloft',
+    '/warehouse/suppliers',
+    '/(tabs)/products',
+    '/merchant/add-product',
+    '/product/create',
+  ),
+  'inventory-home': (path) => path.includes('/(tabs)/products') || isAt('/products')(path),
+  warehouse: containsAny('/warehouse'),
+  'warehouse-home': isAt('/warehouse'),
+  'warehouse-stock': containsAny('/warehouse/inventory'),
+  'reports-home': isAt('/reports'),
+  'bayloft-stock': isAt('/bayloft'),
+};
+
+/** `path` carries its group: "/(tabs)/orders". */
+export function isOptionActive(option: DrawerOption, path: string): boolean {
+  const { key, matchRoutes = [], children = [] } = option;
+  // The suppliers belong to the inventory, whatever their address says.
+  if (key === 'warehouse' && path.includes('/warehouse/suppliers')) return false;
+  const rule = KEY_RULES[key] ?? containsAny(key);
+  return containsAny(...matchRoutes)(path) || rule(path) || children.some((child) => isOptionActive(child, path));
+}

@@ -1,0 +1,128 @@
+import { usePermission } from '#features/auth/use-permission.ts';
+import { isBareTeamMemberRole } from '#services/auth/permissions/jobs.ts';
+import { isOwnerLikeRole } from '#services/auth/permissions/roles.ts';
+import { peekCachedUserStores } from '#services/auth/user-stores.ts';
+import { pullNow } from '#services/sync/engine/pull-now.ts';
+import { useAttentionStore } from '#stores/attention-store.ts';
+import { useAuthStore } from '#stores/auth-store.ts';
+import { isFieldWorkspace, useWorkspaceModeStore } from '#stores/workspace-mode-store.ts';
+import { Avatar, cx, Icon, Tooltip } from '#ui/index.ts';
+import { router, useRoute } from '../navigation.tsx';
+import { NavAttentionBanner } from '../status/nav-attention-banner.tsx';
+import { WorkspaceStatusGlyph } from '../status/workspace-status-glyph.tsx';
+import { sideMenuFooterHint, sideMenuFooterLabel } from './menu-footer.ts';
+import { buildRetailDrawerSections } from './retail-menu.ts';
+import styles from './side-navigation.module.css';
+import { SideNavigation } from './side-navigation.tsx';
+
+function useMenu() {
+  const { role, can } = usePermission();
+  const target = useAuthStore((state) => state.selectedStore?.target);
+  return buildRetailDrawerSections({
+    inField: useWorkspaceModeStore(isFieldWorkspace),
+    isBareTeamMember: isBareTeamMemberRole(role),
+    canOpenMerchantHome: isOwnerLikeRole(role),
+    // Offered unless it is known to lead nowhere: the list of outlets is not always at hand.
+    canSwitchStore: peekCachedUserStores()?.length !== 1,
+    supportsInstitutions: target?.includes('b2b') ?? false,
+    can,
+    attention: useAttentionStore(),
+  });
+}
+
+const useOutletName = () => useAuthStore((state) => state.selectedStore?.name.trim() || 'Outlet');
+
+interface PartProps {
+  collapsed: boolean;
+  onPress(): void;
+}
+
+function OutletHeader({ collapsed, onPress }: PartProps) {
+  const name = useOutletName();
+  return (
+    <Tooltip text={name} side="right" disabled={!collapsed}>
+      <button
+        type="button"
+        aria-label={collapsed ? 'Expand navigation' : 'Collapse navigation'}
+        className={cx(styles.item, styles.outlet)}
+        onClick={onPress}
+      >
+        <span className={styles.initial}>{[...name][0]?.toUpperCase()}</span>
+        {!collapsed && <span className={styles.label}>{name}</span>}
+        {!collapsed && <Icon name="chevron-back-outline" size={18} />}
+      </button>
+    </Tooltip>
+  );
+}
+
+function Person({ collapsed, onPress }: PartProps) {
+  const user = useAuthStore((state) => state.user);
+  const { name, username, jobTitle } = sideMenuFooterLabel(useOutletName(), user, usePermission().role);
+  return (
+    <button
+      type="button"
+      aria-label={`Profile: ${username}`}
+      className={cx(styles.item, styles.person)}
+      onClick={onPress}
+    >
+      <Avatar name={[user?.first_name, user?.last_name].join(' ').trim() || username} seed={user?.id} size={40} />
+      {!collapsed && (
+        <span className={cx(styles.label, 'clip')}>
+          {name}
+          <small className="muted clip">{sideMenuFooterHint(jobTitle, username)}</small>
+        </span>
+      )}
+    </button>
+  );
+}
+
+interface OutletNavigationProps {
+  collapsed?: boolean;
+  onToggle(): void;
+  onOpenProfile(): void;
+  /** Before a chosen screen opens. */
+  onChosen?(): void;
+}
+
+/** The menu of the open outlet: a rail, a column or the drawer's content. */
+export function OutletNavigation({ collapsed = false, onToggle, onOpenProfile, onChosen }: OutletNavigationProps) {
+  const menu = useMenu();
+  const { segments } = useRoute();
+  const task = useAttentionStore((state) => state.setupTasks[0]);
+  return (
+    <SideNavigation
+      sections={collapsed ? menu.rail : menu.wide}
+      path={`/${segments.join('/')}`}
+      collapsed={collapsed}
+      onSelect={({ href }) => {
+        onChosen?.();
+        if (href) router.push(href);
+      }}
+      header={
+        <>
+          <OutletHeader collapsed={collapsed} onPress={onToggle} />
+          {task && !collapsed && <NavAttentionBanner task={task} />}
+        </>
+      }
+      footer={
+        <>
+          <WorkspaceStatusGlyph />
+          <Person collapsed={collapsed} onPress={onOpenProfile} />
+        </>
+      }
+    >
+      {collapsed ? (
+        <Tooltip text="More" side="right">
+          <button type="button" aria-label="More" className={styles.item} onClick={onToggle}>
+            <Icon name="ellipsis-horizontal" />
+          </button>
+        </Tooltip>
+      ) : (
+        <button type="button" className={styles.item} onClick={pullNow}>
+          <Icon name="sync-outline" />
+          Sync
+        </button>
+      )}
+    </SideNavigation>
+  );
+}

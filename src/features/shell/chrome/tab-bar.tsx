@@ -1,0 +1,108 @@
+import { type PointerEvent, useRef } from 'react';
+import { useSync } from '#features/sync/use-sync.ts';
+import { useNetworkStatus } from '#platform/use-network-status.ts';
+import { navigationHooks } from '#services/navigation/hooks.ts';
+import { pullNow } from '#services/sync/engine/pull-now.ts';
+import { useAttentionStore } from '#stores/attention-store.ts';
+import { isFieldWorkspace, useWorkspaceModeStore } from '#stores/workspace-mode-store.ts';
+import { CountBadge, cx, useLongPress } from '#ui/index.ts';
+import { router, useRoute } from '../navigation.tsx';
+import { useDrawer } from './drawer-context.tsx';
+import { NavIcon, type NavIconName } from './nav-icons.tsx';
+import { bareTeamMemberMustLeavePath } from './retail-menu.ts';
+import styles from './tab-bar.module.css';
+
+const SWIPE_TRIGGER_DISTANCE = 50;
+const SWIPE_MAX_DRIFT = 30;
+
+interface Tab {
+  path: string;
+  label: string;
+  icon: NavIconName;
+  prominent?: boolean;
+  /** During a visit it leads to the stop hub. */
+  leadsToStop?: boolean;
+}
+
+const HOME: Tab = { path: '/home', label: 'Home', icon: 'home-outline' };
+const ORDERS: Tab = { path: '/orders', label: 'Orders', icon: 'reader-outline' };
+const REGISTER: Tab = { path: '/store', label: 'Register', icon: 'storefront', prominent: true };
+const SALES: Tab = { path: '/sales', label: 'Sales', icon: 'nav-sales' };
+const CUSTOMERS: Tab = { path: '/customers', label: 'Customers', icon: 'people-outline' };
+
+const TILL_TABS = [HOME, ORDERS, REGISTER, SALES, CUSTOMERS];
+
+const FIELD_TABS: Tab[] = [
+  { ...HOME, leadsToStop: true },
+  SALES,
+  { ...CUSTOMERS, prominent: true, leadsToStop: true },
+  { path: '/field-stock', label: 'Van', icon: 'nav-van' },
+  ORDERS,
+];
+
+function TabButton({ tab }: { tab: Tab }) {
+  const focused = useRoute().pathname === tab.path;
+  const count = useAttentionStore((attention) => (tab === ORDERS ? attention.newOrders : 0));
+  const longPress = useLongPress(tab === REGISTER ? pullNow : undefined);
+
+  function open() {
+    const stop = tab.leadsToStop && navigationHooks.activeStopHref();
+    if (stop) router.replace(stop);
+    else if (!focused) router.push(tab.path);
+  }
+
+  return (
+    <button
+      type="button"
+      aria-label={tab.label}
+      aria-current={focused && 'page'}
+      className={cx(styles.tab, tab.prominent && styles.prominent)}
+      onClick={open}
+      {...longPress}
+    >
+      <span className={styles.circle}>
+        <NavIcon name={tab.icon} size={tab.prominent ? 26 : 20} focused={focused} />
+        <CountBadge count={count} max={9} corner className={styles.count} />
+      </span>
+      {tab !== REGISTER && <span className={styles.label}>{tab.label}</span>}
+    </button>
+  );
+}
+
+function useSwipeRight(onSwipe: () => void) {
+  const start = useRef<{ x: number; y: number }>(null);
+  return {
+    onPointerDown(event: PointerEvent) {
+      start.current = { x: event.clientX, y: event.clientY };
+    },
+    onPointerMove(event: PointerEvent) {
+      if (!start.current) return;
+      const abandoned = event.buttons === 0 || Math.abs(event.clientY - start.current.y) > SWIPE_MAX_DRIFT;
+      const swiped = !abandoned && event.clientX - start.current.x > SWIPE_TRIGGER_DISTANCE;
+      if (abandoned || swiped) start.current = null;
+      if (swiped) onSwipe();
+    },
+  };
+}
+
+/** The floating pill. It glows while a sync runs, and a swipe along it opens the drawer. */
+export function CustomTabBar({ withoutTill }: { withoutTill: boolean }) {
+  const inField = useWorkspaceModeStore(isFieldWorkspace);
+  const { isSyncing } = useSync();
+  const { isOnline } = useNetworkStatus();
+  const swipe = useSwipeRight(useDrawer().openDrawer);
+  const tabs = (inField ? FIELD_TABS : TILL_TABS).filter(
+    (tab) => !(withoutTill && bareTeamMemberMustLeavePath(tab.path)),
+  );
+  return (
+    <nav
+      aria-label="Main"
+      className={cx(styles.bar, inField && styles.field, isSyncing && styles.syncing, !isOnline && styles.offline)}
+      {...swipe}
+    >
+      {tabs.map((tab) => (
+        <TabButton key={tab.path} tab={tab} />
+      ))}
+    </nav>
+  );
+}

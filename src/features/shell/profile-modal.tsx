@@ -1,0 +1,46 @@
+import { useAuthStore } from '#stores/auth-store.ts';
+import { Button, Divider, Row, Sheet, Stack, Text } from '#ui/index.ts';
+import { router } from './navigation.tsx';
+import styles from './profile-modal.module.css';
+import { signOut } from './sign-out.ts';
+
+export function ProfileModal({ visible, onClose }: { visible: boolean; onClose(): void }) {
+  const user = useAuthStore((state) => state.user);
+  const busy = useAuthStore((state) => state.isLoading);
+
+  function openProfile() {
+    onClose();
+    router.push('/(auth)/profile');
+  }
+
+  return (
+    <Sheet visible={visible} onClose={onClose} title="Profile" placement="center" width={340}>
+      <Stack gap="md">
+        <Row gap="lg">
+          <span aria-hidden className={styles.initials}>
+            {user?.username.slice(0, 2).toUpperCase() || 'US'}
+          </span>
+          <div className={styles.details}>
+            <Text as="p" weight="semiBold" lines={1}>
+              {user?.username || 'User'}
+            </Text>
+            <Text as="p" tone="muted" lines={1}>
+              {user?.email || 'No email'}
+            </Text>
+          </div>
+        </Row>
+        <Divider />
+        <Button variant="secondary" icon="person-outline" title="My Profile" fullWidth onPress={openProfile} />
+        <Button
+          variant="ghost"
+          icon="log-out-outline"
+          title="Sign Out"
+          fullWidth
+          loading={busy}
+          className={styles.signOut}
+          onPress={signOut}
+        />
+      </Stack>
+    </Sheet>
+  );
+}

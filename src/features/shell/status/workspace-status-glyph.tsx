@@ -1,0 +1,46 @@
+import type { CSSProperties } from 'react';
+import { router } from '#platform/navigation.ts';
+import { ATTENTION_REVIEW_ROUTE } from '#services/sync/health/queue-kind.ts';
+import { cx, Icon, Tooltip, toneColor, toneInk, useLongPress } from '#ui/index.ts';
+import styles from './status.module.css';
+import { useWorkspaceStatusIndicator } from './use-workspace-status-indicator.ts';
+
+const LONG_PRESS_MS = 450;
+
+interface GlyphProps {
+  /** A badge sits on the corner of another icon, and only while something needs a look. */
+  variant?: 'badge' | 'standalone';
+  extraSyncing?: boolean;
+}
+
+export function WorkspaceStatusGlyph({ variant, extraSyncing }: GlyphProps) {
+  const { kind, tone, icon, label, detailMessage, actionHref } = useWorkspaceStatusIndicator({ extraSyncing });
+  const longPress = useLongPress(() => router.push(ATTENTION_REVIEW_ROUTE), LONG_PRESS_MS);
+  const colours = { '--tone': toneColor(tone), '--ink': toneInk(tone) } as CSSProperties;
+  const turning = cx(kind === 'syncing' && styles.turning);
+
+  if (variant === 'badge') {
+    if (kind === 'healthy') return null;
+    return (
+      <span role="img" aria-label={label} className={styles.badge} style={colours}>
+        <Icon name={icon} size={8} className={turning} />
+      </span>
+    );
+  }
+  return (
+    <Tooltip text={`${detailMessage}\nLong-press to review all issues`} showOnPress={!actionHref}>
+      <button
+        type="button"
+        aria-label={label}
+        aria-description={`${detailMessage} Long press to review all issues.`}
+        className={styles.button}
+        onClick={() => actionHref && router.push(actionHref)}
+        {...longPress}
+      >
+        <span className={styles.disc} style={colours}>
+          <Icon name={icon} size={18} className={turning} />
+        </span>
+      </button>
+    </Tooltip>
+  );
+}

@@ -1,0 +1,31 @@
+import { attempt } from '#lib/attempt.ts';
+import { showAlert } from '#platform/alerts.ts';
+import { forceLogout } from '#services/auth/session/sign-out.ts';
+import { staffService } from '#services/auth/staff/staff-service.ts';
+import { useAuthStore } from '#stores/auth-store.ts';
+import { navigateToUnauthenticatedLanding } from './unauthenticated-landing.ts';
+
+const NOTICES = new Map([
+  ['revoked', { title: 'Access Revoked', what: 'permanently revoked' }],
+  ['suspended', { title: 'Account Suspended', what: 'temporarily suspended' }],
+]);
+
+/** Signs out a member whom the open outlet has suspended or removed. No answer signs nobody out. */
+export async function checkOpenOutletMembership(): Promise<void> {
+  const { user, selectedStore: store, cachedStoreIds } = useAuthStore.getState();
+  if (!store || !cachedStoreIds.includes(store.id)) return;
+  const answer = await attempt('[RootLayoutNav] Member status check failed', () =>
+    staffService.checkMemberStatus(store.id),
+  );
+  const notice = NOTICES.get(answer?.status ?? '');
+  const now = useAuthStore.getState();
+  // A slow answer may find somebody else at the till.
+  if (!notice || now.user?.id !== user?.id || now.selectedStore?.id !== store.id) return;
+  await forceLogout('membership-lost', notice.title);
+  await navigateToUnauthenticatedLanding();
+  showAlert(
+    notice.title,
+    `Your access to the following store has been ${notice.what}:\n\n${answer?.storeName ?? store.name}\n\nPlease contact the store owner for more information.`,
+    [{ text: 'OK' }],
+  );
+}
