@@ -1,0 +1,10 @@
+export const PAPER_CONFIG = {
+  '58mm': { charactersPerLine: 32, dotsPerLine: 384, widthMm: 58 },
+  '80mm': { charactersPerLine: 48, dotsPerLine: 576, widthMm: 80 },
+} as const;
+
+export type PaperSize = keyof typeof PAPER_CONFIG;
+
+/** Amounts end a little short of the edge, where many printers would start a new line. */
+export const getPrintableWidth = (columns: number): number =>
+  columns <= 32 ? Math.max(24, columns - 2) : Math.max(32, columns - 1);

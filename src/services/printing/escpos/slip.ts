@@ -1,0 +1,85 @@
+import { ESCPOS } from './commands.ts';
+import { getPrintableWidth, PAPER_CONFIG, type PaperSize } from './paper.ts';
+import type { PrinterCommands } from './profiles.ts';
+import { printable, spread } from './text.ts';
+
+export type MaybeText = string | false | null | undefined;
+
+/** A job being written, from the printer's reset to the cut. Text gets in only as printable lines. */
+export class Slip {
+  readonly columns: number;
+  /** Where amounts end. */
+  readonly width: number;
+  readonly #commands: PrinterCommands;
+  #job: string;
+
+  constructor(commands: PrinterCommands, paperSize: PaperSize, scaleFactor?: number) {
+    this.columns = PAPER_CONFIG[paperSize].charactersPerLine;
+    this.width = getPrintableWidth(this.columns);
+    this.#commands = commands;
+    this.#job = commands.init + (scaleFactor && scaleFactor !== 1 ? ESCPOS.LINE_SPACING(30 * scaleFactor) : '');
+  }
+
+  #add(part: string): this {
+    this.#job += part;
+    return this;
+  }
+
+  #between(on: string, text: string, off: string): this {
+    return this.#add(on).lines(text).#add(off);
+  }
+
+  align(side: 'left' | 'center' | 'right'): this {
+    return this.#add(this.#commands[side]);
+  }
+
+  /** One line for each text that is not empty. */
+  lines(...texts: MaybeText[]): this {
+    for (const text of texts) if (text) this.#add(printable(text)).blank();
+    return this;
+  }
+
+  blank(count = 1): this {
+    return this.#add(this.#commands.lineFeed.repeat(count));
+  }
+
+  rule(mark: '-' | '=' = '-'): this {
+    return this.lines(mark.repeat(this.columns));
+  }
+
+  /** The label at the left and the value at the right, to be printed in any style. */
+  row(label: string, value: string): string {
+    return spread(label, value, this.width);
+  }
+
+  total(label: string, value: MaybeText): this {
+    return this.lines(value && this.row(label, value));
+  }
+
+  bold(text: string): this {
+    return this.#between(this.#commands.boldOn, text, this.#commands.boldOff);
+  }
+
+  underlined(text: string): this {
+    return this.#between(this.#commands.underlineOn, text, this.#commands.underlineOff);
+  }
+
+  /** The size comes first, because setting it also switches bold off. */
+  heading(text: string, size = this.#commands.doubleHeight): this {
+    const { boldOn, boldOff, normalSize } = this.#commands;
+    return this.#between(size + boldOn, text, normalSize + boldOff);
+  }
+
+  large(text: string): this {
+    return this.#between(ESCPOS.DOUBLE_SIZE, text, this.#commands.normalSize);
+  }
+
+  qr(text: string): this {
+    return this.#add(this.#commands.qrCode(text)).blank();
+  }
+
+  /** Feeds the last line past the blade, cuts, and answers the job. */
+  cut(feedLines: number): string {
+    return this.#job + this.#commands.left + ESCPOS.FEED_LINES(feedLines) + this.#commands.cut;
+  }
+}

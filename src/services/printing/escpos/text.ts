@@ -1,0 +1,56 @@
+// Text on its way to a printer. Whatever a name holds, it must never be read as a command.
+
+/** One line without control characters. Everything printed that the program did not write goes through here. */
+export const printable = (text: string): string =>
+  text
+    .replace(/[\t\n\r]+/g, ' ')
+    .replace(/\p{Cc}/gu, '')
+    .normalize();
+
+export const columnsOf = (text: string): number => [...printable(text)].length;
+
+export function truncate(text: string, columns: number): string {
+  const characters = [...printable(text)];
+  return characters.length > columns ? `${characters.slice(0, columns - 2).join('')}..` : characters.join('');
+}
+
+/** The two texts at the two ends of a line, at least one space apart. */
+export const spread = (left: string, right: string, columns: number): string =>
+  left + ' '.repeat(Math.max(1, columns - columnsOf(left) - columnsOf(right))) + right;
+
+const LOOKALIKES = {
+  C: '₵',
+  N: '₦Ŋ',
+  E: '€Ɛ',
+  e: 'ɛε',
+  O: 'Ɔ',
+  o: 'ɔ',
+  n: 'ŋ',
+  D: 'ƉĐ',
+  d: 'ɖđ',
+  F: 'Ƒ',
+  f: 'ƒ',
+  G: 'Ɣ',
+  g: 'ɣ',
+  V: 'Ʋ',
+  v: 'ʋ',
+  '-': '‐‑‒–—―−',
+  "'": '‘’‚′',
+  '"': '“”„″',
+  '*': '•',
+};
+
+const STAND_INS = new Map(
+  Object.entries(LOOKALIKES).flatMap(([plain, marks]) => [...marks].map((mark) => [mark, plain] as const)),
+);
+
+function standIn(character: string): string {
+  const base = character.normalize('NFKD').charAt(0);
+  return STAND_INS.get(character) ?? (base >= ' ' && base <= '~' ? base : '?');
+}
+
+/** Codes up to FF go out as they are, since commands and images are made of them; others get a plain stand-in. */
+export function toBytes(job: string): number[] {
+  const narrow = job.replaceAll('GH₵', 'GHS').replace(/[\u{100}-\u{10ffff}]/gu, standIn);
+  return Array.from(narrow, (character) => character.charCodeAt(0));
+}

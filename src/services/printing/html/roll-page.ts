@@ -1,0 +1,53 @@
+// A job as a web page that looks like the paper, for printers that take no ESC/POS.
+import { attemptSync } from '#lib/attempt.ts';
+import { escapeHtml } from '#lib/html.ts';
+import { qrDataUrl } from '#lib/qr.ts';
+import { PAPER_CONFIG, type PaperSize } from '../escpos/paper.ts';
+import { type PrintedLine, readJob } from '../escpos/read.ts';
+
+const QR_PIXELS = 160;
+/** The width of a character of the common monospace fonts, in em, rounded up. */
+const CHARACTER_WIDTH = 0.605;
+
+export const htmlDocument = (title: string, styles: string, body: string): string =>
+  `<!DOCTYPE html><html lang="en"><head><meta charset="utf-8">` +
+  `<meta name="viewport" content="width=device-width, initial-scale=1">` +
+  `<title>${escapeHtml(title)}</title><style>${styles}</style></head><body>${body}</body></html>`;
+
+// The type is sized from the width that is there, so a full line never wraps. The page is also shown inside the
+// print window, whose own padding then takes the place of the roll's.
+function rollStyles(paperSize: PaperSize): string {
+  const { widthMm, charactersPerLine } = PAPER_CONFIG[paperSize];
+  return `
+    @page { margin: 0; }
+    :where(body) { margin: 0; background: #fff; }
+    .roll { container-type: inline-size; box-sizing: border-box; max-width: ${widthMm}mm; margin: 0 auto; color: #000; }
+    body > .roll { padding: 2mm 3mm; }
+    .roll p { margin: 0; min-height: 1.4em; white-space: pre-wrap; overflow-wrap: anywhere; break-inside: avoid;
+      font: 9px/1.4 "Courier New", Consolas, monospace; text-rendering: geometricPrecision;
+      font-size: calc(100cqw / ${charactersPerLine} / ${CHARACTER_WIDTH}); }
+    .roll .center { text-align: center; text-wrap: balance; }
+    .roll .right { text-align: right; }
+    .roll .bold { font-weight: 700; }
+    .roll .underline { text-decoration: underline; }
+    .roll .tall { padding: 0.3em 0; }
+    .roll .tall.center { font-size: 15px; line-height: 1.15; }
+    .roll img { display: block; margin: 16px auto; break-inside: avoid; }`;
+}
+
+function lineHtml({ text, align, ...styles }: PrintedLine): string {
+  const marks = Object.entries(styles).flatMap(([name, on]) => (on ? name : []));
+  return `<p class="${[align, ...marks].join(' ')}">${escapeHtml(text)}</p>`;
+}
+
+function qrHtml(text: string, label: string): string {
+  const source = attemptSync('[WebPrint] QR code left out:', () => qrDataUrl(text));
+  return source ? `<img alt="${escapeHtml(label)}" width="${QR_PIXELS}" height="${QR_PIXELS}" src="${source}">` : '';
+}
+
+export function escposToHtml(job: string, paperSize: PaperSize = '80mm', qrLabel = 'QR'): string {
+  const { lines, qrPayloads } = readJob(job);
+  const beforeFeed = lines.slice(0, lines.findLastIndex((line) => line.text) + 1);
+  const content = [...beforeFeed.map(lineHtml), ...qrPayloads.map((text) => qrHtml(text, qrLabel))];
+  return htmlDocument('Receipt', rollStyles(paperSize), `<div class="roll">${content.join('\n')}</div>`);
+}

@@ -1,0 +1,51 @@
+import { wholeCents } from '#lib/money.ts';
+import { asRecord, firstText, statusWord } from '#lib/values.ts';
+import { type ChequeDetails, chequeStatus, parseChequeDetails } from '#services/customers/cheque-details.ts';
+import type { ReceiptSale } from '#services/sales/receipt-data.ts';
+
+export interface CashChequeSplit {
+  cashCents: number;
+  chequeCents: number;
+  chequeLabel: string;
+}
+
+const METHOD_LABELS = new Map([
+  ['mobile_money', 'Mobile Money'],
+  ['on_account', 'On account'],
+  ['cod', 'CoD'],
+  ['card', 'Card'],
+  ['cash', 'Cash'],
+  ['', '—'],
+]);
+
+function chequeOf(metadata: unknown): ChequeDetails {
+  const { cheque_details, chequeDetails } = asRecord(metadata);
+  return parseChequeDetails(cheque_details ?? chequeDetails) ?? {};
+}
+
+export const isChequeSale = (sale: ReceiptSale): boolean => statusWord(sale.payment_method) === 'cheque';
+
+export function formatSalePaymentMethodLabel(method: string | null | undefined, metadata?: unknown): string {
+  const id = statusWord(method);
+  if (id === 'cheque') return `Cheque ${firstText(chequeOf(metadata).cheque_number) ?? ''}`.trim();
+  return METHOD_LABELS.get(id) ?? id.replaceAll('_', ' ');
+}
+
+/** Of a sale that was paid partly in cash and for the rest by cheque. */
+export function resolveCashChequeSplit(sale: ReceiptSale): CashChequeSplit | null {
+  const meta = asRecord(sale.metadata);
+  const cashCents = wholeCents(meta.amountReceived ?? meta.splitCashReceivedCents);
+  if (!isChequeSale(sale) || cashCents <= 0) return null;
+  const rest = Math.max(0, wholeCents(sale.total_amount_cents) - cashCents);
+  return {
+    cashCents,
+    chequeCents: wholeCents(chequeOf(meta).amount_cents) || rest,
+    chequeLabel: formatSalePaymentMethodLabel('cheque', meta),
+  };
+}
+
+export function formatChequeClearanceStatus(sale: ReceiptSale): string | null {
+  if (!isChequeSale(sale)) return null;
+  const status = chequeStatus(chequeOf(sale.metadata));
+  return status === 'cleared' || status === 'bounced' ? `Cheque ${status}` : 'Pending clearance';
+}

@@ -1,0 +1,129 @@
+// The blocks that several templates share.
+import { wholeCents } from '#lib/money.ts';
+import { asRecord, asRecords, firstNumber, firstText, sumBy } from '#lib/values.ts';
+import { type EvatReceiptView, evatPrintedLines } from '#services/sales/fiscal/evat-view.ts';
+import { buildReceiptAccountNoteLines, pickReceiptPhone } from '#services/sales/receipt-data.ts';
+import type { Slip } from '../escpos/slip.ts';
+import { columnsOf, truncate } from '../escpos/text.ts';
+import {
+  formatChequeClearanceStatus,
+  formatSalePaymentMethodLabel,
+  isChequeSale,
+  resolveCashChequeSplit,
+} from './payment-labels.ts';
+import type { ReceiptData, ReceiptItem } from './types.ts';
+import {
+  customerLines,
+  formatBaseQuantity,
+  formatReturnedAnnotation,
+  getAppInfoLine,
+  getDisplayQuantity,
+  getUnitDescriptor,
+  labelled,
+} from './wording.ts';
+
+/** A receipt's data, with all that the options and the outlet decide. */
+export interface Receipt extends ReceiptData {
+  date: string;
+  time: string;
+  evat: EvatReceiptView;
+  customFooter?: string;
+  money(cents: number): string;
+}
+
+export const indented = (...notes: (string | null)[]) => notes.map((note) => labelled('  ', note));
+
+export const itemNotes = (item: ReceiptItem) =>
+  indented(getUnitDescriptor(item), formatBaseQuantity(item), formatReturnedAnnotation(item));
+
+export const phoneLine = ({ store }: Receipt) => labelled('Tel: ', pickReceiptPhone(store.phone));
+
+export const thanksLines = ({ customFooter }: Receipt, usual: string) => (customFooter || usual).split('\n');
+
+export const accountNotes = ({ transaction, money }: Receipt) => buildReceiptAccountNoteLines(transaction, money);
+
+export function changeGiven({ transaction, money }: Receipt): string | null {
+  const change = wholeCents(asRecord(transaction.metadata).change);
+  return change > 0 ? money(change) : null;
+}
+
+const taxCents = ({ transaction, items }: Receipt): number =>
+  transaction.tax_cents ?? Math.max(0, transaction.total_amount_cents - sumBy(items, (item) => item.subtotal_cents));
+
+export const preTaxSubtotal = (receipt: Receipt): string =>
+  receipt.money(receipt.transaction.total_amount_cents - taxCents(receipt));
+
+export function writeAppInfo(slip: Slip, { app }: Receipt, rule: '-' | '=' = '='): void {
+  const line = getAppInfoLine(app);
+  if (line) slip.align('center').lines(line).rule(rule);
+}
+
+export function writeCustomerAndType(slip: Slip, { customer, receiptType }: Receipt): void {
+  slip.lines('CUSTOMER', ...customerLines(customer)).rule('=');
+  if (receiptType) slip.lines(receiptType.toUpperCase()).rule('=');
+}
+
+export function writeItemsTable(slip: Slip, { items, money }: Receipt): void {
+  for (const item of items) {
+    const quantity = `${getDisplayQuantity(item)} x ${money(item.unit_price_cents)}`;
+    const amount = money(item.subtotal_cents);
+    const figures = `${quantity} ${amount}`;
+    if (columnsOf(item.product_name) < slip.width - columnsOf(figures)) slip.total(item.product_name, figures);
+    else slip.lines(truncate(item.product_name, slip.width)).total(quantity, amount);
+    slip.lines(...itemNotes(item));
+  }
+}
+
+export function writeTaxLines(slip: Slip, receipt: Receipt, label = 'Tax:'): void {
+  const { tax_breakdown, metadata } = receipt.transaction;
+  const components = asRecords(asRecord(tax_breakdown ?? asRecord(metadata).tax_breakdown).components);
+  const taxes = components.length
+    ? components.map((tax) => ({ label: `${firstText(tax.name, tax.code) ?? 'Tax'}:`, cents: wholeCents(tax.cents) }))
+    : [{ label, cents: taxCents(receipt) }];
+  for (const tax of taxes) if (tax.cents > 0) slip.total(tax.label, receipt.money(tax.cents));
+}
+
+const DELIVERY_LABELS = new Map<unknown, string>([
+  ['courier_direct', 'Delivery (courier):'],
+  ['store_absorb', 'Delivery (absorbed):'],
+]);
+
+export function writeDeliveryAndTotal(slip: Slip, { transaction, money }: Receipt): void {
+  const meta = asRecord(transaction.metadata);
+  const fee = firstNumber(meta.shippingCents, meta.shipping_cents) ?? 0;
+  const settlement = meta.deliverySettlement ?? meta.delivery_settlement;
+  if (fee > 0) {
+    slip.total('Goods:', money(transaction.total_amount_cents));
+    slip.total(DELIVERY_LABELS.get(settlement) ?? 'Delivery:', money(fee));
+  }
+  const paysStore = wholeCents(meta.customerPaysStoreCents);
+  const label = settlement === 'store_collect' && fee > 0 ? 'PAY STORE:' : 'GOODS TOTAL:';
+  const total = money(paysStore > 0 ? paysStore : transaction.total_amount_cents);
+  slip.rule('=').bold(slip.row(label, total)).rule('=');
+}
+
+export function writePaymentInfo(slip: Slip, receipt: Receipt): void {
+  const { transaction: sale, money } = receipt;
+  const method = isChequeSale(sale) ? formatSalePaymentMethodLabel('cheque', sale.metadata) : sale.payment_method;
+  slip.total('Payment Method:', method.toUpperCase());
+
+  const split = resolveCashChequeSplit(sale);
+  if (split) slip.total('Cash:', money(split.cashCents)).total(`${split.chequeLabel}:`, money(split.chequeCents));
+  slip.total('Cheque status:', formatChequeClearanceStatus(sale)?.toUpperCase());
+
+  if (sale.payment_method === 'cash') {
+    const received = firstNumber(asRecord(sale.metadata).amountReceived);
+    const change = changeGiven(receipt);
+    slip.total('Amount Received:', received !== null && money(received));
+    if (change) slip.bold(slip.row('Change:', change));
+  }
+  slip.lines(...accountNotes(receipt));
+  slip.total('Reference:', sale.payment_reference).total('Status:', sale.status.toUpperCase());
+}
+
+/** Written while the slip is centred, and leaves it so. */
+export function writeEvat(slip: Slip, { evat }: Receipt): void {
+  const lines = evatPrintedLines(evat);
+  if (lines.length > 0) slip.blank().lines(...lines);
+  if (evat.qrPayload) slip.qr(evat.qrPayload);
+}

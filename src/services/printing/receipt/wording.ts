@@ -1,0 +1,73 @@
+// How a receipt writes its amounts, times, quantities and names.
+import { centsToDollars, formatAmount } from '#lib/money.ts';
+import { parseTimeMs } from '#lib/time.ts';
+import { firstText } from '#lib/values.ts';
+import { WALK_IN_RECEIPT_NAME } from '#services/sales/receipt-data.ts';
+import type { ReceiptData, ReceiptItem } from './types.ts';
+
+const LOCALE = 'en-GH';
+
+export function moneyWriter(currencyCode?: string | null): (cents: number) => string {
+  const currency = firstText(currencyCode) ?? 'GHS';
+  if (!/^[a-z]{3}$/i.test(currency)) return (cents) => `${currency} ${formatAmount(cents)}`;
+  const { format } = new Intl.NumberFormat(LOCALE, { style: 'currency', currency });
+  // Browsers that ship without Ghana's locale spell the cedi out.
+  return (cents) => format(centsToDollars(cents)).replace(/GHS\s/, 'GH₵');
+}
+
+function formatMoment(moment: number | string, locale: string, options: Intl.DateTimeFormatOptions): string {
+  const ms = parseTimeMs(moment);
+  return ms === null ? String(moment) : new Date(ms).toLocaleString(locale, options);
+}
+
+// Ghana writes its dates as Britain does, and unlike its own locale that one is in every browser.
+export const formatDate = (moment: number | string, timeZone: string): string =>
+  formatMoment(moment, 'en-GB', { timeZone, day: '2-digit', month: 'short', year: 'numeric' });
+
+export const formatTime = (moment: number | string, timeZone: string): string =>
+  formatMoment(moment, 'en-GB', { timeZone, hour: '2-digit', minute: '2-digit', hourCycle: 'h12' });
+
+/** The label and its value, or nothing when there is no value. */
+export const labelled = (label: string, value: string | null | undefined): string | null =>
+  value ? label + value : null;
+
+export const formatQuantityValue = (quantity: number): string =>
+  String(Number.isFinite(quantity) ? Number(quantity.toFixed(3)) : 0);
+
+export const getDisplayQuantity = (item: ReceiptItem): string =>
+  formatQuantityValue(item.selected_quantity ?? item.quantity);
+
+const unitOf = (item: ReceiptItem) => firstText(item.selected_uom_abbreviation, item.selected_uom_name);
+
+const isSoldInPacks = (item: ReceiptItem): boolean => unitOf(item) !== null && (item.conversion_factor ?? 1) !== 1;
+
+export const getUnitDescriptor = (item: ReceiptItem): string | null =>
+  isSoldInPacks(item)
+    ? `${unitOf(item)} (${formatQuantityValue(item.conversion_factor ?? 1)} base units)`
+    : unitOf(item);
+
+export const formatBaseQuantity = (item: ReceiptItem): string | null =>
+  isSoldInPacks(item) ? `Base qty: ${formatQuantityValue(item.base_quantity ?? item.quantity)}` : null;
+
+export const formatReturnedAnnotation = ({ returned_quantity: returned }: ReceiptItem): string | null =>
+  returned && returned > 0 ? `Returned: ${formatQuantityValue(returned)}` : null;
+
+export const getAppInfoLine = (app: ReceiptData['app']): string =>
+  [app?.name ?? 'Tavo POS', app?.platform, app?.channel].filter(Boolean).join(' · ');
+
+export function getCompactCustomerLine(customer: ReceiptData['customer']): string {
+  const others = customer?.isWalkIn ? [] : [customer?.institutionName, customer?.phone, customer?.email];
+  return firstText(customer?.name, ...others) ?? WALK_IN_RECEIPT_NAME;
+}
+
+export function customerLines(customer: ReceiptData['customer']): string[] {
+  if (!customer || customer.isWalkIn) return [getCompactCustomerLine(customer)];
+  return [
+    customer.name,
+    labelled('Org: ', customer.institutionName),
+    labelled('Dept: ', customer.departmentName),
+    labelled('Tel: ', customer.phone),
+    customer.email,
+    labelled('ID: ', customer.id),
+  ].flatMap((line) => line || []);
+}

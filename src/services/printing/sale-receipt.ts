@@ -1,0 +1,73 @@
+// What a screen calls to print a sale. It stays light: the printer service loads with the first receipt.
+import { getRow } from '#db/rows.ts';
+import { errorMessage } from '#lib/values.ts';
+import { showError } from '#platform/alerts.ts';
+import {
+  buildReceiptAppInfo,
+  buildReceiptCustomerInfo,
+  buildReceiptType,
+  type ReceiptSale,
+  resolveReceiptPhone,
+} from '#services/sales/receipt-data.ts';
+import { prefersDigitalReceiptDelivery } from './capabilities.ts';
+import { showPrintResultFeedback } from './feedback.ts';
+import type { ReceiptData, ReceiptItem, ReceiptOptions, ReceiptTransaction } from './receipt/types.ts';
+import type { PrintOptions, PrintResult } from './types.ts';
+
+export type PrintableSale = ReceiptTransaction & ReceiptSale & { store_id: string; items: readonly ReceiptItem[] };
+
+async function receiptOf(sale: PrintableSale): Promise<{ receipt: ReceiptData; timezone?: string | null }> {
+  const [{ generateStoreInfo }, store, settings] = await Promise.all([
+    import('./receipt/formatter.ts'),
+    getRow('stores', sale.store_id),
+    getRow('store_settings', sale.store_id),
+  ]);
+  const receipt = {
+    store: generateStoreInfo({ name: 'Store', ...store, phone: await resolveReceiptPhone(store) }),
+    transaction: sale,
+    items: sale.items,
+    customer: buildReceiptCustomerInfo(sale),
+    receiptType: buildReceiptType(sale),
+    app: buildReceiptAppInfo(),
+  };
+  return { receipt, timezone: settings?.timezone };
+}
+
+async function deliver(
+  sale: PrintableSale,
+  options: PrintOptions,
+  print: (receipt: ReceiptData, options: PrintOptions) => Promise<PrintResult>,
+): Promise<boolean> {
+  try {
+    const { receipt, timezone } = await receiptOf(sale);
+    const result = await print(receipt, { timezone, ...options });
+    showPrintResultFeedback(result);
+    return result.success;
+  } catch (error) {
+    console.error('[PrinterService] Print error:', error);
+    showError('Print Error', errorMessage(error, 'Failed to print receipt. Please try again.'));
+    return false;
+  }
+}
+
+const toDialog = async (receipt: ReceiptData, options: PrintOptions) =>
+  (await import('./html/dialog.ts')).printToPDF(receipt, options);
+
+const toPrinter = toDialog;
+
+/** Through the system's print dialog, which also saves and shares a PDF. */
+export const printSaleReceiptByDialog = (sale: PrintableSale, options: ReceiptOptions = {}): Promise<boolean> =>
+  deliver(sale, options, toDialog);
+
+/**
+ * On the default printer, or through the dialog where there is none. A cash sale opens the drawer, unless this is
+ * a reprint. Tells the user how it went, and never throws.
+ */
+export function printSaleReceipt(
+  sale: PrintableSale,
+  { reprint = false, ...options }: ReceiptOptions & { reprint?: boolean } = {},
+): Promise<boolean> {
+  const openCashDrawer = sale.payment_method === 'cash' && !reprint;
+  const print = prefersDigitalReceiptDelivery() ? toDialog : toPrinter;
+  return deliver(sale, { ...options, openCashDrawer, cutPaper: true }, print);
+}

@@ -1,0 +1,80 @@
+import type { PaperSize } from './escpos/paper.ts';
+import type { ReceiptOptions } from './receipt/types.ts';
+
+export type PrinterType = 'bluetooth' | 'wifi' | 'usb' | 'serial' | 'device';
+
+export interface PrinterMetadata {
+  capabilities?: object;
+  transport?: 'web-serial' | 'desktop-host-serial' | 'desktop-host-raw' | 'desktop-host-system';
+  /** The name of the system's print queue. */
+  systemName?: string;
+  kind?: string;
+  /** Of the serial port. */
+  path?: string;
+  baudRate?: number;
+  usbVendorId?: number;
+  usbProductId?: number;
+  connectionType?: 'usb' | 'bluetooth_spp';
+  migratedFrom?: 'desktop-host-system';
+  driverKey?: string;
+}
+
+export interface Printer {
+  id: string;
+  name: string;
+  type: PrinterType;
+  /** A Bluetooth address, a host, a serial port or a queue's name. */
+  address: string;
+  port?: number;
+  paperSize: PaperSize;
+  characterSet?: string;
+  profileId?: string;
+  /** Only an enabled printer stands in for one that fails. */
+  enabled: boolean;
+  isDefault: boolean;
+  connectionFailures: number;
+  lastPrintTime?: number;
+  scaleFactor?: number;
+  metadata?: PrinterMetadata;
+  serviceUUID?: string;
+  characteristicUUID?: string;
+}
+
+export interface DiscoveredPrinter extends Pick<Printer, 'name' | 'type' | 'address' | 'port'> {
+  capabilities?: Pick<PrinterMetadata, 'transport' | 'systemName' | 'kind'>;
+}
+
+export type ConnectionStatus = 'connected' | 'connecting' | 'disconnected' | 'error';
+
+export interface PrinterStatus {
+  printerId: string;
+  status: ConnectionStatus;
+  isOnline: boolean;
+  lastChecked: number;
+  errorMessage?: string;
+}
+
+export type PrintPriority = 'high' | 'normal' | 'low';
+
+export interface PrintOptions extends ReceiptOptions {
+  printerId?: string;
+  /** False: fail rather than keep the job for later. */
+  queueIfOffline?: boolean;
+  priority?: PrintPriority;
+  copies?: number;
+  openCashDrawer?: boolean;
+  beep?: boolean;
+  cutPaper?: boolean;
+}
+
+export interface PrintResult {
+  /** Sent or queued. */
+  success: boolean;
+  jobId?: string;
+  printerId?: string;
+  duration?: number;
+  queued?: boolean;
+  /** Handed to the print dialog, which tells the user the rest. */
+  viaDialog?: boolean;
+  error?: string;
+}

@@ -1,0 +1,149 @@
+// What a receipt says about its E-VAT stamp: nothing, that it is awaited, or the stamp itself.
+import type { Row } from '#db/schema/index.ts';
+import { nowIso, parseTimeMs } from '#lib/time.ts';
+import { DEFAULT_STORE_TIMEZONE } from '#lib/time-zone.ts';
+import { asRecord, asRecords, firstNumber, firstText, isFlagOn, statusWord } from '#lib/values.ts';
+
+export const EVAT_PENDING_BANNER = 'EVAT STAMP PENDING — GRA QR not ready';
+export const EVAT_SIMULATOR_BANNER = 'SIMULATOR — not a GRA invoice';
+export const EVAT_BLOCK_TITLE = 'EVAT RECEIPT INFORMATION';
+
+export type FiscalEventFields = Partial<Row<'fiscal_events'>>;
+
+export interface EvatReceiptView {
+  kind: 'off' | 'pending' | 'stamped';
+  simulator: boolean;
+  /** A simulator's preview, which a screen may flip between its QR code and its pending banner. */
+  previewToggle: boolean;
+  pendingBanner: string | null;
+  simulatorBanner: string | null;
+  blockLines: string[];
+  qrPayload: string | null;
+  reprintNeeded: boolean;
+}
+
+const OFF: EvatReceiptView = {
+  kind: 'off',
+  simulator: false,
+  previewToggle: false,
+  pendingBanner: null,
+  simulatorBanner: null,
+  blockLines: [],
+  qrPayload: null,
+  reprintNeeded: false,
+};
+
+const STAMP_FIELDS = ['sdc_id', 'receipt_number', 'internal_data', 'signature', 'mrc', 'qr_payload'] as const;
+
+export const isFiscalStamped = (event?: FiscalEventFields | null): boolean => statusWord(event?.status) === 'stamped';
+
+export const hasEvatPrintSafeFields = (event: FiscalEventFields): boolean => STAMP_FIELDS.every((key) => event[key]);
+
+export function isSimulatorMode(event?: FiscalEventFields | null, outletMode?: string | null): boolean {
+  const own = statusWord(event?.mode);
+  return (['simulator', 'sandbox', 'live'].includes(own) ? own : statusWord(outletMode)) === 'simulator';
+}
+
+/** 64 hexadecimal digits from two FNV-1a hashes of the seed. */
+export function hashSeedHex(seed: string): string {
+  const PRIME = 16777619;
+  let a = 2166136261;
+  let b = a;
+  for (let at = 0; at < seed.length; at++) {
+    a = Math.imul(a ^ seed.charCodeAt(at), PRIME);
+    b = Math.imul(b ^ (seed.charCodeAt(at) + 97 * (at + 1)), PRIME);
+  }
+  const digits = [a, b, a ^ b, a + b].map((word) => (word >>> 0).toString(16).padStart(8, '0'));
+  return digits.join('').repeat(2).toUpperCase();
+}
+
+/** A stamp that looks complete, and is the same each time for one seed. */
+export function synthesizeSimulatorEvatFields(seed: string): FiscalEventFields {
+  const hex = hashSeedHex(seed);
+  const groups = (from: number, count: number, size: number) =>
+    Array.from({ length: count }, (_, at) => hex.slice(from + at * size, from + (at + 1) * size));
+  return {
+    sdc_id: `E${hex.slice(0, 9)}`,
+    receipt_number: [hex.slice(9, 14), hex.slice(14, 18), hex.slice(18, 21)].join('-'),
+    internal_data: groups(12, 7, 4).join('-'),
+    signature: groups(20, 4, 4).join('-'),
+    mrc: groups(36, 6, 2).join(':'),
+    qr_payload: `SIMULATOR:${seed}:${hex.slice(0, 16)}`,
+  };
+}
+
+export function formatEvatStampDate(stampedAt?: string | null): string {
+  const ms = parseTimeMs(stampedAt);
+  if (ms === null) return stampedAt ?? '';
+  return new Date(ms).toLocaleString('en-GH', {
+    timeZone: DEFAULT_STORE_TIMEZONE,
+    year: 'numeric',
+    month: '2-digit',
+    day: '2-digit',
+    hour: '2-digit',
+    minute: '2-digit',
+    second: '2-digit',
+    hourCycle: 'h23',
+  });
+}
+
+export function printedSaleLineCount(sale: unknown): number {
+  const { items, transaction } = asRecord(sale);
+  return asRecords(items).length || asRecords(asRecord(transaction).items).length;
+}
+
+function simulatorStamp(event: FiscalEventFields, sale: unknown): FiscalEventFields {
+  const seed = firstText(event.id, event.invoice_number, event.sale_id, event.return_id, event.credit_note_id);
+  return {
+    ...event,
+    ...(hasEvatPrintSafeFields(event) ? {} : synthesizeSimulatorEvatFields(seed ?? 'simulator-preview')),
+    line_item_count: Math.max(0, firstNumber(event.line_item_count) ?? 0) || printedSaleLineCount(sale),
+  };
+}
+
+function blockLinesOf(stamp: FiscalEventFields): string[] {
+  const values = {
+    'SDC ID:': stamp.sdc_id,
+    'RECEIPT NUMBER:': stamp.receipt_number,
+    'INTERNAL DATA:': stamp.internal_data,
+    'SIGNATURE:': stamp.signature,
+    'MRC:': stamp.mrc,
+    'DATE & TIME:': formatEvatStampDate(stamp.stamped_at ?? nowIso()),
+    'LINE-ITEM COUNT:': stamp.line_item_count ?? 0,
+  };
+  return [EVAT_BLOCK_TITLE, ...Object.entries(values).map(([label, value]) => label.padEnd(18) + (value ?? ''))];
+}
+
+export function resolveEvatReceiptView(
+  event: FiscalEventFields | null | undefined,
+  enabled: boolean,
+  options: { outletMode?: string | null; previewSeed?: string | null; sale?: unknown } = {},
+): EvatReceiptView {
+  if (!event && !enabled) return OFF;
+  const simulator = isSimulatorMode(event, options.outletMode);
+  const stamped = isFiscalStamped(event);
+  const view = {
+    ...OFF,
+    simulator,
+    pendingBanner: stamped ? null : EVAT_PENDING_BANNER,
+    reprintNeeded: isFlagOn(event?.reprint_needed),
+  };
+  if (!stamped && !simulator) return { ...view, kind: 'pending' };
+
+  const source = event ?? { sale_id: options.previewSeed };
+  const stamp = simulator ? simulatorStamp(source, options.sale) : source;
+  return {
+    ...view,
+    kind: 'stamped',
+    previewToggle: !stamped,
+    simulatorBanner: simulator ? EVAT_SIMULATOR_BANNER : null,
+    blockLines: blockLinesOf(stamp),
+    qrPayload: stamp.qr_payload || null,
+  };
+}
+
+/** Paper has no toggle: a preview prints as stamped. */
+export const evatPrintedLines = (view: EvatReceiptView): string[] =>
+  [view.simulatorBanner, view.previewToggle ? null : view.pendingBanner, ...view.blockLines].filter(
+    (line) => line !== null,
+  );
