@@ -4,7 +4,7 @@ import { router } from '#platform/navigation.ts';
 import { isDesktopHost } from '#platform/runtime.ts';
 import { ensureStoragePersistence } from '#platform/storage-persistence.ts';
 import { getOdStaffToken } from '#services/auth/console-session.ts';
-import { authHooks } from '#services/auth/hooks.ts';
+import { authHooks, sessionEnded } from '#services/auth/hooks.ts';
 import { noticeForbidden } from '#services/auth/permissions/permission-notice.ts';
 import { assertCanMutateOffline } from '#services/auth/session/offline-read-only.ts';
 import { renewRejectedToken } from '#services/auth/session/server-session.ts';
@@ -28,6 +28,7 @@ import { bindTillToStore, followTillOwner, releaseTill } from '#services/till/se
 import { flushTillPersist, watchTillStorage } from '#services/till/session/persistence.ts';
 import { useAppSettingsStore } from '#stores/app-settings-store.ts';
 import { useCartStore } from '#stores/cart-store.ts';
+import { useOnboardingStore } from '#stores/onboarding-store.ts';
 import { isOutletLaunchActive } from '#stores/outlet-launch-store.ts';
 import { followAppearance } from '#ui/theme/appearance.ts';
 
@@ -92,6 +93,7 @@ function wireTill(): void {
 /** Tests that open an outlet wire this. */
 export function wireOutlets(): void {
   dbHooks.hang({ isOutletLaunchActive });
+  sessionEnded.subscribe(useOnboardingStore.getState().reset);
   navigationHooks.hang({
     enterOutletAndNavigate: async (outlet) =>
       (await import('#services/outlets/entry/launch.ts')).enterOutletAndNavigate(outlet),

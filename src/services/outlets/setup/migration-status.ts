@@ -58,5 +58,6 @@ export function getHeldMigrationStatus(storeId: string): Promise<StoreMigrationS
 
 export async function syncOwnerWizardCompletion(storeId: string): Promise<void> {
   const { isOwner, needsMigration } = await getHeldMigrationStatus(storeId);
-  if (isOwner && !needsMigration) await ownerWizardService.markComplete(storeId);
+  if (isOwner && !needsMigration && !(await ownerWizardService.isComplete(storeId)))
+    await ownerWizardService.markComplete(storeId);
 }

@@ -1,3 +1,4 @@
+import { rememberDeviceBlocked } from '#services/auth/devices/device-authorization.ts';
 import { authHooks } from '#services/auth/hooks.ts';
 import { activeStoreId, markDeviceBlocked } from '#stores/auth-store.ts';
 import { noteDeviceSyncDenial } from './device-pause.ts';
@@ -8,5 +9,7 @@ export function handleDeviceSyncDenial(reason: string): void {
   if (reason !== 'device_blocked') return;
   markDeviceBlocked();
   const storeId = activeStoreId();
-  if (storeId) authHooks.navigate(`/(auth)/device-auth?storeId=${encodeURIComponent(storeId)}`);
+  if (!storeId) return;
+  void rememberDeviceBlocked(storeId);
+  authHooks.navigate(`/(auth)/device-auth?storeId=${encodeURIComponent(storeId)}`);
 }

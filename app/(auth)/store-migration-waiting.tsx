@@ -1,0 +1,1 @@
+export { MigrationWaitingScreen as default } from '#features/outlets/migration-waiting-screen.tsx';

@@ -1,0 +1,1 @@
+export { StoreSelectionScreen as default } from '#features/outlets/selection/store-selection-screen.tsx';

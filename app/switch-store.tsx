@@ -1,0 +1,1 @@
+export { SwitchStoreScreen as default } from '#features/outlets/selection/store-selection-screen.tsx';

@@ -1,0 +1,41 @@
+// Sends a member who is already at work to the wizard or the waiting room, when the outlet turns out to need set-up.
+import { useEffect, useRef } from 'react';
+import { isTabRoute } from '#features/shell/routing/route-table.ts';
+import { currentRoute } from '#features/shell/routing/routes.ts';
+import { attempt } from '#lib/attempt.ts';
+import { router, useAddress } from '#platform/navigation.ts';
+import { isWithin } from '#services/navigation/paths.ts';
+import { resolveSetupRoute } from '#services/outlets/entry/post-entry.ts';
+import { useAuthStore } from '#stores/auth-store.ts';
+
+/** The outlet in whose workspace the member is now. */
+function workspaceInView(): string | undefined {
+  const { isAuthenticated, selectedStore } = useAuthStore.getState();
+  const route = currentRoute();
+  return isAuthenticated && (isTabRoute(route) || isWithin(route.pathname, '/store')) ? selectedStore?.id : undefined;
+}
+
+export function useOwnerFirstRunWizard(): void {
+  const { isAuthenticated, selectedStore, user } = useAuthStore();
+  const pathname = useAddress((address) => address.pathname);
+  const watch = useRef({ running: false, refreshedStoreId: '' }).current;
+
+  // biome-ignore lint/correctness/useExhaustiveDependencies: each of them may change the answer
+  useEffect(() => {
+    const storeId = workspaceInView();
+    if (!storeId || watch.running) return;
+    watch.running = true;
+    const hydrate = storeId !== watch.refreshedStoreId;
+    void attempt('[OwnerPostEntry] Set-up check failed', () => resolveSetupRoute(storeId, { hydrate })).then((href) => {
+      watch.running = false;
+      if (workspaceInView() !== storeId) return;
+      watch.refreshedStoreId = storeId;
+      if (href) router.replace(href);
+    });
+  }, [isAuthenticated, selectedStore, user, pathname]);
+}
+
+export function OwnerFirstRunWatcher(): null {
+  useOwnerFirstRunWizard();
+  return null;
+}

@@ -1,0 +1,61 @@
+import { formatDisplayDate } from '#lib/dates.ts';
+import { jobLabel } from '#services/auth/permissions/jobs.ts';
+import { isSavedHere } from '#services/outlets/entry/saved-copy.ts';
+import type { StoreChoice } from '#services/outlets/selection/store-choices.ts';
+import { cx, getAvatarPalette, Icon, Pressable, ProductImage, Spinner, StatusBadge, type Tone } from '#ui/index.ts';
+import styles from './store-selection.module.css';
+
+const JOB_TONES: Record<string, Tone> = { owner: 'primary', agent: 'primary', manager: 'warning' };
+
+function OutletLogo({ store: { id, name, logoUrl } }: { store: StoreChoice }) {
+  const { background, foreground } = getAvatarPalette(id);
+  const letters = (
+    <span aria-hidden className={styles.logo} style={{ background, color: foreground }}>
+      {name.trim().slice(0, 2).toUpperCase() || 'ST'}
+    </span>
+  );
+  if (!logoUrl) return letters;
+  return (
+    <span className={styles.logo}>
+      <ProductImage
+        imageUrl={logoUrl}
+        style={{ width: '100%', height: '100%' }}
+        showLoading={false}
+        fallback={letters}
+      />
+    </span>
+  );
+}
+
+function statusNote({ offline }: StoreChoice): string {
+  if (!isSavedHere(offline)) return 'Download snapshot to work offline.';
+  const savedAt = offline.metadata?.downloadedAt ?? offline.metadata?.generatedAt;
+  return savedAt ? `Downloaded ${formatDisplayDate(savedAt).replace(/:\d\d$/, '')}` : 'Saved on this device.';
+}
+
+interface OutletCardProps {
+  store: StoreChoice;
+  current: boolean;
+  busy: boolean;
+  onPress(): void;
+}
+
+export function OutletCard({ store, current, busy, onPress }: OutletCardProps) {
+  const saved = isSavedHere(store.offline);
+  return (
+    <Pressable className={styles.card} aria-label={`Open ${store.name}`} aria-current={current} onClick={onPress}>
+      <OutletLogo store={store} />
+      <span className={styles.about}>
+        <span className={styles.name}>{store.name}</span>
+        {store.storeCode && <span className={styles.note}>Store code {store.storeCode}</span>}
+        <span className={styles.chips}>
+          <StatusBadge label={jobLabel(store.role)} tone={JOB_TONES[store.role]} />
+          <StatusBadge label={saved ? 'Offline ready' : 'Online only'} tone={saved ? 'success' : 'warning'} />
+          {current && <StatusBadge label="Open now" tone="primary" />}
+        </span>
+        <span className={cx(styles.note, 'clip')}>{statusNote(store)}</span>
+      </span>
+      <span className={styles.end}>{busy ? <Spinner /> : <Icon name="chevron-forward" size={18} />}</span>
+    </Pressable>
+  );
+}

@@ -1,0 +1,54 @@
+// Hands the member over to the sign-up step that fits what is already known of them.
+import { parseE164 } from '#lib/phone.ts';
+import { showAlert } from '#platform/alerts.ts';
+import { router } from '#platform/navigation.ts';
+import { isOnline } from '#platform/network.ts';
+import { clearPendingStoreLogin, readPendingStoreLogin } from '#services/auth/sign-in/pending-store-login.ts';
+import { getUserStores } from '#services/auth/user-stores.ts';
+import { type AuthUser, useAuthStore } from '#stores/auth-store.ts';
+import { type OnboardingData, useOnboardingStore } from '#stores/onboarding-store.ts';
+import { pendingLoginChoices, type SelectionVariant } from './store-choices.ts';
+
+function beginFirstStore(step: 'store-setup' | 'profile-completion', answers: OnboardingData): void {
+  const phone = parseE164(answers.phoneNumber);
+  useOnboardingStore.getState().updateData({
+    ...answers,
+    isCreatingFirstStore: true,
+    skipPhoneVerification: true,
+    skipPasscodeCreation: true,
+    phoneDialCode: phone.dialCode,
+    countryCode: answers.countryCode ?? phone.countryCode,
+  });
+  router.replace({ pathname: `/(auth)/${step}`, params: { firstStore: '1' } });
+}
+
+async function createAsMember(user: AuthUser): Promise<void> {
+  if ((await getUserStores()).some(({ role }) => role === 'owner')) return router.replace('/(auth)/store-confirmation');
+  const { firstName, passcode, countryCode } = useOnboardingStore.getState().data;
+  const cameFromSignUp = firstName && passcode && countryCode;
+  beginFirstStore(cameFromSignUp ? 'store-setup' : 'profile-completion', {
+    storeIntent: 'create-now',
+    existingUserId: user.id,
+    phoneNumber: user.phone ?? undefined,
+    firstName: user.first_name ?? firstName,
+    countryCode: user.country_code ?? undefined,
+  });
+}
+
+export async function startStoreCreation(variant: SelectionVariant): Promise<void> {
+  if (!(await isOnline())) return showAlert('Internet Required', 'Connect to the internet to create a new store.');
+  const { user, isAuthenticated } = useAuthStore.getState();
+  const pending = variant === 'login' ? readPendingStoreLogin() : null;
+  if (user && isAuthenticated) {
+    await createAsMember(user).catch((error) => {
+      console.warn('[StoreSelection] Failed to verify the account', error);
+      showAlert('Error', 'Failed to verify your account. Please try again.');
+    });
+  } else if (pending) {
+    const tempAuthStoreId = pendingLoginChoices()[0]?.id;
+    clearPendingStoreLogin();
+    beginFirstStore('profile-completion', { phoneNumber: pending.phone, passcode: pending.passcode, tempAuthStoreId });
+  } else {
+    router.replace('/(auth)/country');
+  }
+}

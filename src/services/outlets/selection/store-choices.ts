@@ -1,0 +1,87 @@
+// The outlets that a member may pick from.
+import { attempt } from '#lib/attempt.ts';
+import { asRecords, errorMessage, firstText, parseJson } from '#lib/values.ts';
+import { showAlert } from '#platform/alerts.ts';
+import { isOnline } from '#platform/network.ts';
+import { secureStorage } from '#platform/secure-storage.ts';
+import { checkDeviceAuth } from '#services/auth/devices/device-authorization.ts';
+import { ensureStoredSessionIsActive } from '#services/auth/session/session-expiry.ts';
+import { readPendingStoreLogin } from '#services/auth/sign-in/pending-store-login.ts';
+import { getUserStores } from '#services/auth/user-stores.ts';
+import { getLocalStoreStatus, type LocalStoreStatus } from '#services/sync/download/local-status.ts';
+import { activeStoreId } from '#stores/auth-store.ts';
+import { listCachedStores } from '../directory.ts';
+
+/** picker: signed in, with no outlet yet. login: the sign-in waits for the choice. switch: from inside an outlet. */
+export type SelectionVariant = 'picker' | 'login' | 'switch';
+
+export interface StoreChoice {
+  id: string;
+  name: string;
+  role: string;
+  storeCode: string | null;
+  logoUrl: string | null;
+  /** An offline sign-in needs it. */
+  memberId?: string | null;
+  offline: LocalStoreStatus;
+}
+
+export interface StoreChoices {
+  stores: StoreChoice[];
+  error?: string;
+}
+
+const SESSION_EXPIRED = 'Your session expired. Please sign in again to continue switching stores.';
+
+const withLocalStatus = (stores: Omit<StoreChoice, 'offline'>[]): Promise<StoreChoice[]> =>
+  Promise.all(stores.map(async (store) => ({ ...store, offline: await getLocalStoreStatus(store.id) })));
+
+export const cachedChoices = async (): Promise<StoreChoice[]> =>
+  (await listCachedStores()).map(({ metadata, ...store }) => ({ ...store, offline: { available: true, metadata } }));
+
+export const pendingLoginChoices = () =>
+  asRecords(parseJson(readPendingStoreLogin()?.choices ?? '[]')).map((choice) => ({
+    id: String(choice.storeId),
+    name: firstText(choice.name) ?? '',
+    role: firstText(choice.role) ?? 'cashier',
+    memberId: firstText(choice.memberId),
+    logoUrl: firstText(choice.logoUrl),
+    storeCode: null,
+  }));
+
+async function loginChoices(): Promise<StoreChoice[]> {
+  const cached = await listCachedStores();
+  const logoOf = (id: string) => cached.find((store) => store.id === id)?.logoUrl ?? null;
+  return withLocalStatus(pendingLoginChoices().map((each) => ({ ...each, logoUrl: each.logoUrl ?? logoOf(each.id) })));
+}
+
+async function readChoices(variant: SelectionVariant): Promise<StoreChoice[]> {
+  if (variant === 'login' && pendingLoginChoices().length > 0) return loginChoices();
+  if (!(await isOnline())) return cachedChoices();
+  if (variant === 'switch') {
+    const hasSession =
+      (await secureStorage.getAuthToken()) &&
+      (await ensureStoredSessionIsActive({ reason: SESSION_EXPIRED, source: 'store-selection' }));
+    if (!hasSession) return cachedChoices();
+  }
+  const stores = await getUserStores();
+  const current = activeStoreId();
+  if (current && stores.length > 0)
+    void attempt('[StoreSelection] Device check failed', () => checkDeviceAuth(current));
+  return withLocalStatus(stores);
+}
+
+/** Never throws: when the cloud fails, it says so and answers the outlets on this device. */
+export async function loadStoreChoices(variant: SelectionVariant): Promise<StoreChoices> {
+  try {
+    return { stores: await readChoices(variant) };
+  } catch (error) {
+    const stores = await cachedChoices();
+    if (stores.length === 0) showAlert('Error', 'Failed to load your stores. Please try again.');
+    else {
+      const message = 'Could not reach the server. Showing your cached stores. Some features may be limited.';
+      showAlert('Connection Issue', message);
+    }
+    return { stores, error: errorMessage(error, 'Failed to load stores') };
+  }
+}

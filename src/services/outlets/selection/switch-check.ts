@@ -1,0 +1,45 @@
+// An outlet's changes go up while it is the current one, so it is not left before they have.
+import { attempt } from '#lib/attempt.ts';
+import { confirm, showAlert } from '#platform/alerts.ts';
+import { isOnline } from '#platform/network.ts';
+import { triggerForegroundSync } from '#services/sync/engine/triggers.ts';
+import { countOpenQueueForStore } from '#services/sync/outbox/queries.ts';
+import { getSummary } from '#services/sync/outbox/summary.ts';
+import { activeStoreId } from '#stores/auth-store.ts';
+
+async function sendChanges(storeId: string | null, count: number): Promise<boolean> {
+  if (!(await isOnline())) {
+    showAlert(
+      'Sync Required',
+      `${count} change(s) from the current store have not synced yet. Connect to the internet and sync before switching stores.`,
+    );
+    return false;
+  }
+  await attempt('[StoreSelection] Sync before the switch failed', () => triggerForegroundSync());
+  const left = await countOpenQueueForStore(storeId);
+  if (left > 0) {
+    showAlert(
+      'Sync Required',
+      `${left} change(s) from the current store still need to sync. Stay on this store until sync finishes, then switch.`,
+    );
+  }
+  return left === 0;
+}
+
+async function checkOutbox(): Promise<boolean> {
+  const storeId = activeStoreId();
+  const own = await countOpenQueueForStore(storeId);
+  if (own > 0) return sendChanges(storeId, own);
+  const { pending, processing } = await getSummary();
+  const others = pending + processing;
+  if (others === 0) return true;
+  return confirm(
+    'Pending Changes',
+    `There are ${others} changes waiting to sync for other stores. You can continue, or wait until sync finishes.`,
+    { confirmText: 'Continue Anyway', cancelText: 'Wait' },
+  );
+}
+
+/** When it says no, the member has been told why. */
+export const mayLeaveCurrentStore = async (): Promise<boolean> =>
+  (await attempt('[StoreSelection] Could not check for unsent changes', checkOutbox)) ?? true;

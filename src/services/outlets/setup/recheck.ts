@@ -1,0 +1,10 @@
+import { triggerForegroundSync } from '#services/sync/engine/triggers.ts';
+import { hydrateOwnerSetupFromServer } from './hydrate.ts';
+import { getHeldMigrationStatus, missingSetupItems } from './migration-status.ts';
+
+/** What the owner has still to set up, after hearing the cloud. */
+export async function recheckStoreSetup(storeId: string): Promise<string[]> {
+  await triggerForegroundSync();
+  await hydrateOwnerSetupFromServer(storeId);
+  return missingSetupItems(await getHeldMigrationStatus(storeId));
+}
