@@ -11,6 +11,7 @@ import { fileRoutes } from './media/files.ts';
 import { mediaRoutes } from './media/media-routes.ts';
 import { invitationRoutes } from './members/invitation-routes.ts';
 import { staffRoutes } from './members/staff-routes.ts';
+import { merchantRoutes } from './merchants/merchant-routes.ts';
 import { consignmentRoutes } from './stock/consignments.ts';
 import { stockRoutes } from './stock/stock-routes.ts';
 import { transferRoutes } from './stock/transfers.ts';
@@ -26,6 +27,7 @@ export const ROUTES: Routes = {
   ...countryRoutes,
   ...newOutletRoutes,
   ...storeRoutes,
+  ...merchantRoutes,
   ...staffRoutes,
   ...invitationRoutes,
   ...deviceRoutes,

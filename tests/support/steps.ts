@@ -24,7 +24,15 @@ export async function signIn(
   await enterPhone(page, person);
   await typePasscode(page, passcode);
   await page.waitForURL((url) => url.pathname !== '/auth/login', { timeout: 60_000 });
-  if (!page.url().includes('/store-selection')) return;
-  await page.getByText(DEMO_OUTLETS[outlet].name).click();
-  await page.waitForURL((url) => url.pathname !== '/store-selection', { timeout: 60_000 });
+  if (page.url().includes('/store-selection')) await chooseOutlet(page, outlet);
+}
+
+/** On the list of outlets. One that this device does not hold yet is downloaded. */
+export async function chooseOutlet(page: Page, outlet: DemoOutletKey): Promise<void> {
+  const list = new URL(page.url()).pathname;
+  const card = page.getByRole('button', { name: `Open ${DEMO_OUTLETS[outlet].name}` });
+  const isSaved = (await card.innerText()).includes('Offline ready');
+  await card.click();
+  if (!isSaved) await page.getByRole('button', { name: 'Download', exact: true }).click();
+  await page.waitForURL((url) => url.pathname !== list, { timeout: 60_000 });
 }

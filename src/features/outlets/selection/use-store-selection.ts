@@ -1,4 +1,5 @@
 import { useEffect, useRef, useState } from 'react';
+import { settlePasscodeRotation } from '#features/auth/passcode/forced-change.ts';
 import { router } from '#platform/navigation.ts';
 import { whileRouting } from '#services/navigation/guard-hold.ts';
 import type { OutletEntryProgress } from '#services/outlets/entry/enter-outlet.ts';
@@ -53,7 +54,8 @@ export function useStoreOpening(variant: SelectionVariant) {
     const { signal } = running.current;
     setOpening({ store });
     const onProgress = (progress: OutletEntryProgress) => setOpening({ store, progress });
-    const selection = await whileRouting(() => selectStore(store, variant, { signal, onProgress }));
+    const watch = { signal, onProgress, onSignedIn: settlePasscodeRotation };
+    const selection = await whileRouting(() => selectStore(store, variant, watch));
     running.current = null;
     if (!selection || signal.aborted) setOpening(null);
     else if (selection.notice) setOpening({ store, done: { notice: selection.notice, href: selection.href } });

@@ -4,10 +4,8 @@ import { unbrickLocalSqlite } from '#db/unbrick.ts';
 import { attempt } from '#lib/attempt.ts';
 import { errorMessage } from '#lib/values.ts';
 import { confirm, showAlert } from '#platform/alerts.ts';
-import { router } from '#platform/navigation.ts';
 import { isOnline } from '#platform/network.ts';
 import { handleApiError } from '#services/auth/handle-api-error.ts';
-import { SIGN_IN_ROUTE } from '#services/auth/hooks.ts';
 import { OfflinePasscodeError } from '#services/auth/passcodes/offline-passcode-error.ts';
 import { ensureStoredSessionIsActive } from '#services/auth/session/session-expiry.ts';
 import { login, loginWithOfflinePasscode } from '#services/auth/sign-in/login.ts';
@@ -38,7 +36,10 @@ export interface Selection {
   notice?: SnapshotNotice;
 }
 
-type Watch = Pick<OutletEntryOptions, 'onProgress' | 'signal'>;
+interface Watch extends Pick<OutletEntryOptions, 'onProgress' | 'signal'> {
+  /** Where the screen asks for a new passcode, when one is due. */
+  onSignedIn?(passcode: string): Promise<void>;
+}
 
 const NO_MEMBERSHIP = 'This outlet is missing its offline membership data. Sign in online once and try again.';
 const ACCESS_FAILED = 'Failed to access store. Please try again.';
@@ -50,7 +51,11 @@ function refuse(title: string, message: string): false {
   return false;
 }
 
-async function finishSignIn({ phone, passcode, offline }: PendingStoreLogin, { id, memberId }: StoreChoice) {
+async function finishSignIn(
+  { phone, passcode, offline }: PendingStoreLogin,
+  { id, memberId }: StoreChoice,
+  { onSignedIn }: Watch,
+) {
   try {
     if (!offline) await login(phone, passcode, id);
     else if (memberId) await loginWithOfflinePasscode({ phone, passcode, memberId });
@@ -61,10 +66,8 @@ async function finishSignIn({ phone, passcode, offline }: PendingStoreLogin, { i
     return refuse(title, message);
   }
   clearPendingStoreLogin();
-  const { requiresPasscodeRotation } = useAuthStore.getState();
-  // The sign-in screen asks for the new passcode.
-  if (requiresPasscodeRotation) router.replace(SIGN_IN_ROUTE);
-  return !requiresPasscodeRotation;
+  await onSignedIn?.(passcode);
+  return useAuthStore.getState().isAuthenticated;
 }
 
 async function mayDownload({ name }: StoreChoice): Promise<boolean> {
@@ -111,12 +114,12 @@ async function reportFailure(error: unknown, { id, offline }: StoreChoice): Prom
   }
 }
 
-async function open(choice: StoreChoice, watch: Watch): Promise<Selection | null> {
+async function open(choice: StoreChoice, { onProgress, signal }: Watch): Promise<Selection | null> {
   const { id: storeId, name, role: memberRole } = choice;
   const userId = useAuthStore.getState().user?.id;
   try {
     const forceDownload = !isSavedHere(choice.offline);
-    const { deviceRequiresAuth, download } = await enterOutlet({ storeId, userId, forceDownload, ...watch });
+    const { deviceRequiresAuth, download } = await enterOutlet({ storeId, userId, forceDownload, onProgress, signal });
     if (deviceRequiresAuth) return { href: deviceWallHref(storeId, name) };
     if (download?.status === 'fresh') void catchUpStore(storeId);
     return {
@@ -124,7 +127,7 @@ async function open(choice: StoreChoice, watch: Watch): Promise<Selection | null
       notice: download && noticeOf(choice, download),
     };
   } catch (error) {
-    if (!watch.signal?.aborted) await reportFailure(error, choice);
+    if (!signal?.aborted) await reportFailure(error, choice);
     return null;
   }
 }
@@ -137,7 +140,7 @@ export async function selectStore(
 ): Promise<Selection | null> {
   try {
     const pending = variant === 'login' ? readPendingStoreLogin() : null;
-    if (pending && !(await finishSignIn(pending, choice))) return null;
+    if (pending && !(await finishSignIn(pending, choice, watch))) return null;
     if (variant === 'switch' && choice.id !== activeStoreId() && !(await mayLeaveCurrentStore())) return null;
     if (!isSavedHere(choice.offline) && !(await mayDownload(choice))) return null;
     return await open(choice, watch);
