@@ -1,12 +1,18 @@
 // Everything that lives beside the screens for the life of the page. An app-wide hook is a component that draws nothing.
-import { type ComponentType, lazy, Suspense } from 'react';
+import { type ComponentType, lazy, Suspense, useEffect } from 'react';
+import { showErrorToast } from '#platform/toast.ts';
 import { useAuthStore } from '#stores/auth-store.ts';
 import { ErrorBoundary } from './error-page.tsx';
+
+function OverlayFailed(): null {
+  useEffect(() => showErrorToast('A part of the app is not working. Please reload the page.'), []);
+  return null;
+}
 
 function overlay<Name extends string>(name: Name, load: () => Promise<Record<NoInfer<Name>, ComponentType>>) {
   const Overlay = lazy<ComponentType>(async () => ({ default: (await load())[name] }));
   return (
-    <ErrorBoundary key={name} fallback={null}>
+    <ErrorBoundary key={name} fallback={<OverlayFailed />}>
       <Suspense>
         <Overlay />
       </Suspense>
@@ -19,6 +25,7 @@ const ALWAYS = [overlay('DesktopHostQuitConfirmModal', () => import('#features/d
 
 const SIGNED_IN = [
   overlay('OwnerFirstRunWatcher', () => import('#features/outlets/owner-first-run.ts')),
+  overlay('SyncProvider', () => import('#features/sync/sync-provider.tsx')),
   overlay('OutletLaunchOverlay', () => import('./outlet-launch-overlay.tsx')),
   overlay('MultiInstanceWarning', () => import('#features/shared/multi-instance-warning.tsx')),
   overlay('WebCameraCaptureHost', () => import('#features/shared/web-camera-capture.tsx')),

@@ -1,4 +1,3 @@
-import { SyncProvider } from '#features/sync/sync-provider.tsx';
 import { ActionSheetProvider, GlobalToast } from '#ui/index.ts';
 import { AppOverlays } from './app-overlays.tsx';
 import { useBoot } from './boot/boot.ts';
@@ -12,10 +11,10 @@ export function RootLayout() {
     <ErrorBoundary>
       <ActionSheetProvider>
         {authReady && (
-          <SyncProvider>
+          <>
             <Screens />
             <AppOverlays />
-          </SyncProvider>
+          </>
         )}
         <GlobalToast />
         <RoyalBlueCrossfadeScreen isLoading={!appReady} />

@@ -1,8 +1,8 @@
-import { type ReactNode, useEffect } from 'react';
+import { useEffect } from 'react';
 import { startSync } from '#services/sync/engine/start-sync.ts';
 
-/** Mounted once, around the navigator: sync runs for as long as it stands. */
-export function SyncProvider({ children }: { children: ReactNode }) {
+/** Mounted while somebody is signed in: sync runs for as long as it stands. */
+export function SyncProvider(): null {
   useEffect(startSync, []);
-  return children;
+  return null;
 }

@@ -1,5 +1,4 @@
 import { attempt } from '#lib/attempt.ts';
-import { ensureStoragePersistence } from '#platform/storage-persistence.ts';
 import { initializeSingleInstance } from '#platform/tabs/single-instance.ts';
 import { isOdStaffEmbedRequest } from '#services/auth/console-session.ts';
 import { useAttentionStore } from '#stores/attention-store.ts';
@@ -8,7 +7,6 @@ import { useWorkspaceModeStore } from '#stores/workspace-mode-store.ts';
 
 function onFirstSignIn(): void {
   if (isOdStaffEmbedRequest()) return;
-  void attempt('[RootLayoutNav] Storage persistence failed', ensureStoragePersistence);
   void attempt('[RootLayoutNav] Tab election failed', initializeSingleInstance);
   void attempt('[RootLayoutNav] Member status check failed', async () =>
     (await import('#services/navigation/member-status.ts')).checkOpenOutletMembership(),

@@ -1,7 +1,7 @@
 // The route tree, read from file names: a folder is a segment, "(group)" is none, "[name]" is a parameter,
 // "index" is the folder itself and "_layout" wraps everything beside and below it.
 import type { ComponentType, ReactNode } from 'react';
-import { matchRoutes } from 'react-router';
+import { attemptSync } from '#lib/attempt.ts';
 import { type Address, barePath } from '#platform/navigation.ts';
 
 export type RouteComponent = ComponentType<{ children?: ReactNode }>;
@@ -24,6 +24,25 @@ export interface Route extends RouteEntry, Address {
 
 const NOT_FOUND = '+not-found';
 
+/** "/product/create" goes before "/product/:id", and both before the catch-all. */
+const looseness = (path: string) => (path === '*' ? Number.MAX_SAFE_INTEGER : path.split(':').length);
+
+/** The values of the pattern's parameters; null when the address is another, or is garbled. */
+function matchPath(pattern: string, pathname: string): Route['params'] | null {
+  if (pattern === '*') return {};
+  const wanted = pattern.split('/');
+  const given = pathname.split('/');
+  if (wanted.length !== given.length) return null;
+  const params: Route['params'] = {};
+  for (const [position, part] of wanted.entries()) {
+    const text = given[position] ?? '';
+    const value = part.startsWith(':') && attemptSync('[Routes] Garbled address', () => decodeURIComponent(text));
+    if (value) params[part.slice(1)] = value;
+    else if (part !== text) return null;
+  }
+  return params;
+}
+
 /** `files` are named from app/ without extension. Of two with the same address, the earlier holds. */
 export function createRouteTable(files: [name: string, load: RouteLoader][]): (address: Address) => Route {
   const loaders = new Map(files);
@@ -37,12 +56,14 @@ export function createRouteTable(files: [name: string, load: RouteLoader][]): (a
     const shape = path.replace(/:\w+/g, ':');
     if (!entries.has(shape) || name === 'index') entries.set(shape, { segments, path, layouts, screen });
   }
-  const routes = [...entries.values()];
+  const routes = [...entries.values()].sort((a, b) => looseness(a.path) - looseness(b.path));
   return (address) => {
-    const match = matchRoutes(routes, { pathname: address.pathname })?.[0];
-    if (!match) throw new Error(`The route tree has no ${NOT_FOUND} file`);
-    const params = { ...Object.fromEntries(new URLSearchParams(address.search)), ...match.params };
-    return { ...match.route, ...address, params };
+    for (const route of routes) {
+      const found = matchPath(route.path, address.pathname);
+      if (!found) continue;
+      return { ...route, ...address, params: { ...Object.fromEntries(new URLSearchParams(address.search)), ...found } };
+    }
+    throw new Error(`The route tree has no ${NOT_FOUND} file`);
   };
 }
 

@@ -1,0 +1,18 @@
+import { expect, it } from 'vitest';
+import { useSyncAttentionStore } from '#stores/sync-attention-store.ts';
+import { engineHooks } from './hooks.ts';
+import { pullNow } from './pull-now.ts';
+import { skippedResult } from './result.ts';
+
+it.each([
+  ['was refused', {}, 'push_received'],
+  ['failed', { pullError: 'HTTP 503' }, 'sync_failed'],
+  ['fetched', { pullSuccess: true, pullRan: true }, null],
+])('after a manual pull that %s (%j) the warning is %s', async (_, outcome, reason) => {
+  engineHooks.hang({
+    loadEngine: async () => ({ runSyncCycle: async () => skippedResult('manual', undefined, outcome) }),
+  });
+  useSyncAttentionStore.getState().markPendingPull('push_received');
+  await pullNow();
+  expect(useSyncAttentionStore.getState().reason).toBe(reason);
+});
