@@ -1,0 +1,149 @@
+// One sale at the moment of payment, and the one way in which a tender sends it off.
+import { nowMs } from '#lib/time.ts';
+import { errorMessage, type JsonRecord } from '#lib/values.ts';
+import type { Customer } from '#services/customers/types.ts';
+import type { FulfillmentMode } from '#services/sales/delivery-fields.ts';
+import type { PaymentMethodId } from '#services/sales/payments/methods.ts';
+import { paymentService } from '#services/sales/payments/payment-service.ts';
+import { planTenderStoreCredit } from '#services/sales/payments/store-credit-plan.ts';
+import { isNamedCustomer } from './customer-rules.ts';
+import { saleIdOfCart } from './open-sale.ts';
+import { type CompletedSaleRecord, type PaymentMetadata, SALE_CALC_VERSION, type SaleLinePayload } from './types.ts';
+
+export interface Payment {
+  /** What the lines add up to. The charge, after any coupon, is the metadata's `total_cents`. */
+  amount: number;
+  currency: string;
+  metadata: PaymentMetadata;
+  checkoutFields: JsonRecord;
+  items: SaleLinePayload[];
+  customer: Customer | null;
+  fulfillmentMode: FulfillmentMode;
+  applyCredit: boolean;
+  chequesEnabled: boolean;
+}
+
+/** The cash has been counted; a cheque is to cover the rest. */
+export interface CashThenCheque {
+  cashReceived: number;
+  creditApplied: number;
+  chequeAmount: number;
+}
+
+export type TenderOutcome =
+  | { kind: 'sold'; record: CompletedSaleRecord }
+  /** With a `dialogTitle` it is also said in a dialog. */
+  | { kind: 'refused'; message: string; dialogTitle?: string }
+  /** The cashier has been told why already. */
+  | { kind: 'stopped' }
+  | { kind: 'needs_customer' }
+  | { kind: 'needs_cheque'; split: CashThenCheque };
+
+export const refused = (message: string, dialogTitle?: string): TenderOutcome => ({
+  kind: 'refused',
+  message,
+  dialogTitle,
+});
+
+export const chargeOf = (payment: Payment): number => payment.metadata.total_cents;
+
+export const planFor = (payment: Payment, tender: PaymentMethodId) =>
+  planTenderStoreCredit({
+    tender,
+    saleTotalCents: chargeOf(payment),
+    balanceCents: payment.customer?.credit_balance_cents,
+    named: isNamedCustomer(payment.customer),
+    applyCredit: payment.applyCredit,
+  });
+
+interface Failures {
+  logLine: string;
+  /** For a refusal that gives no reason. */
+  refused: string;
+  /** For an error. */
+  thrown: string;
+  /** The error's own text would mean nothing to a cashier. */
+  hidesError?: boolean;
+  dialogTitles?: { refused: string; thrown: string };
+}
+
+const FAILURES: Record<PaymentMethodId, Failures> = {
+  cash: {
+    logLine: 'Cash payment error:',
+    refused: 'Payment failed',
+    thrown: 'Payment processing failed. Please try again.',
+    hidesError: true,
+    dialogTitles: { refused: 'Cannot complete sale', thrown: 'Payment failed' },
+  },
+  cheque: { logLine: 'Cheque payment error:', refused: 'Cheque sale failed', thrown: 'Failed to record cheque.' },
+  on_account: {
+    logLine: 'On account payment error:',
+    refused: 'On account sale failed',
+    thrown: 'Failed to charge Customer account.',
+  },
+  cod: {
+    logLine: 'CoD payment error:',
+    refused: 'CoD order creation failed',
+    thrown: 'Failed to create CoD order. Please try again.',
+    hidesError: true,
+  },
+  card: { logLine: 'Card payment error:', refused: 'Card payment failed', thrown: 'Payment failed' },
+  mobile_money: {
+    logLine: 'Store credit payment error:',
+    refused: 'Could not apply store credit',
+    thrown: 'Could not apply store credit',
+  },
+};
+
+interface Tender {
+  method: PaymentMethodId;
+  amount: number;
+  /** For the payment service. */
+  keys: JsonRecord;
+  /** For the receipt. */
+  receipt: JsonRecord;
+  status?: CompletedSaleRecord['status'];
+}
+
+function recordOf(payment: Payment, tender: Tender, id: string, reference?: string): CompletedSaleRecord {
+  const { store_id, cashier_id, cashier_name, tax_cents, tax_breakdown } = payment.metadata;
+  return {
+    id,
+    store_id,
+    cashier_id,
+    cashier_name,
+    transaction_date: nowMs(),
+    total_amount_cents: chargeOf(payment),
+    tax_cents,
+    tax_breakdown,
+    calc_version: SALE_CALC_VERSION,
+    payment_method: tender.method,
+    payment_reference: reference,
+    status: tender.status ?? 'completed',
+    items: payment.items,
+    synced: false,
+    metadata: { ...payment.checkoutFields, ...tender.receipt },
+    customer_email: payment.customer?.email,
+    customer_phone: payment.customer?.phone,
+  };
+}
+
+/** The service writes the sale, its stock and its ledger rows in one transaction: nothing is left to do here. */
+export async function send(payment: Payment, tender: Tender): Promise<TenderOutcome> {
+  const failures = FAILURES[tender.method];
+  try {
+    const { success, transactionId, reference, message } = await paymentService.processPayment({
+      saleId: saleIdOfCart(),
+      method: tender.method,
+      amount: tender.amount,
+      currency: payment.currency,
+      metadata: { ...payment.metadata, cartItems: payment.items, ...payment.checkoutFields, ...tender.keys },
+    });
+    if (!success || !transactionId) return refused(message || failures.refused, failures.dialogTitles?.refused);
+    return { kind: 'sold', record: recordOf(payment, tender, transactionId, reference) };
+  } catch (error) {
+    console.error(`[PaymentCheckout] ${failures.logLine}`, error);
+    const message = failures.hidesError ? failures.thrown : errorMessage(error, failures.thrown);
+    return refused(message, failures.dialogTitles?.thrown);
+  }
+}

@@ -1,0 +1,42 @@
+// The last looks at a sale before money is taken for it.
+import { formatCurrency } from '#lib/money.ts';
+import { acknowledge, confirm } from '#platform/alerts.ts';
+import { businessCreditVerdict } from '#services/customers/credit-limit.ts';
+import type { Customer } from '#services/customers/types.ts';
+import { evaluatePartnerMinimumOrder } from '#services/partners/pos-terms.ts';
+import { effectiveCartCustomerId, useCartStore } from '#stores/cart-store.ts';
+import { partnerPricingSettled } from '../cart/partner-sync.ts';
+import { cartTotalCents } from '../cart/totals.ts';
+import { CUSTOMER_OTHER_OUTLET_MESSAGE, customerFromOtherOutlet, isNamedCustomer } from './customer-rules.ts';
+import type { Payment } from './payment.ts';
+
+/** Why the sale, as the sheet shows it, can't be taken. */
+export async function preCheckProblem({ customer, metadata, amount, currency }: Payment): Promise<string | null> {
+  if (customerFromOtherOutlet(customer, metadata.store_id)) return CUSTOMER_OTHER_OUTLET_MESSAGE;
+  await partnerPricingSettled();
+  const { items, partnerPricing: partner } = useCartStore.getState();
+  const otherCustomer = isNamedCustomer(customer) && customer.id !== effectiveCartCustomerId();
+  if (otherCustomer || items.length === 0 || cartTotalCents(items) !== amount) {
+    return 'The sale has just changed. Check the total and try again.';
+  }
+  const order = evaluatePartnerMinimumOrder({
+    minimumOrderCents: partner?.effectiveMinimumOrderCents,
+    orderTotalCents: amount,
+  });
+  if (order.ok) return null;
+  const [minimum, missing] = [order.minimum_order_cents, order.remaining_cents].map((cents) =>
+    formatCurrency(cents, currency),
+  );
+  return `The minimum order for ${partner?.partnerName} is ${minimum}. Add ${missing} more.`;
+}
+
+/** Whether the customer's balance may rise by `cents`. Where the outlet only warns, the cashier decides. */
+export async function withinCreditLimit(payment: Payment, customer: Customer, cents: number): Promise<boolean> {
+  const verdict = await businessCreditVerdict(customer.id, payment.metadata.store_id, cents);
+  if (verdict.action === 'allow') return true;
+  const [due, limit] = [verdict.projectedDue, verdict.limitCents].map((sum) => formatCurrency(sum, payment.currency));
+  const message = `${customer.name} would owe ${due}. Their credit limit is ${limit}.`;
+  if (verdict.action === 'warn') return confirm('Over the credit limit', message, { confirmText: 'Charge anyway' });
+  await acknowledge('Credit limit reached', `${message} Take a payment or choose another method.`);
+  return false;
+}

@@ -1,0 +1,65 @@
+// Another till may have sold the last one since it went into this cart.
+import { attempt } from '#lib/attempt.ts';
+import { roundQuantity } from '#lib/quantity.ts';
+import { sumBy } from '#lib/values.ts';
+import { getLocalFloorStockByProductIds } from '#services/catalog/product-list.ts';
+import { FIELD_STOCK_EMPTY_MESSAGE } from '#services/field/sell-gate.ts';
+import { listLocalBagStock } from '#services/field/van-stock.ts';
+import { ignoresStock, useCartStore } from '#stores/cart-store.ts';
+import type { CartItem } from '#stores/cart-types.ts';
+import { groupCartItemsByProduct } from '../cart/line-view.ts';
+import { applyLiveStock } from '../cart/quantities.ts';
+import type { Refusal } from './types.ts';
+
+/** In base units. */
+export interface StockExcess {
+  productId: string;
+  name: string;
+  needed: number;
+  available: number;
+}
+
+/** Stock that is not tracked limits nothing, and neither does a figure below 0, which can't be what is on the shelf. */
+export function getProductsExceedingStock(items: readonly CartItem[]): StockExcess[] {
+  return groupCartItemsByProduct(items).flatMap(({ productId, name, lines }) => {
+    const needed = roundQuantity(sumBy(lines, (line) => line.base_quantity));
+    const available = lines.findLast((line) => Number.isFinite(line.stock_quantity))?.stock_quantity ?? -1;
+    return available >= 0 && needed > available ? [{ productId, name, needed, available }] : [];
+  });
+}
+
+const cartProductIds = (): string[] => [...new Set(useCartStore.getState().items.map((line) => line.product_id))];
+
+function excessRefusal(title: string, state: string): Refusal | null {
+  const names = getProductsExceedingStock(useCartStore.getState().items).map(({ name }) => name);
+  if (names.length === 0) return null;
+  const message =
+    names.length === 1
+      ? `${names[0]} is ${state}. Remove it or reduce the quantity before taking payment.`
+      : `These items are ${state}: ${names.join(', ')}. Remove them or reduce quantities before taking payment.`;
+  return { title, message };
+}
+
+async function vanRefusal(storeId: string, userId: string): Promise<Refusal | null> {
+  const van = await attempt('[registerSale] Rep Stock refresh failed', () => listLocalBagStock(storeId, userId));
+  if (van) {
+    const stock = new Map(cartProductIds().map((id) => [id, 0]));
+    for (const row of van) stock.set(row.product_id, row.quantity_base ?? 0);
+    applyLiveStock(stock);
+    if (sumBy([...stock.values()], Number) <= 0) return { title: 'Van Inventory empty', message: FIELD_STOCK_EMPTY_MESSAGE };
+  }
+  return excessRefusal('Out of Van Inventory', 'not in your Van Inventory');
+}
+
+/** Brings the stock figures of the cart up to date, and says what there isn't enough of. */
+export async function stockRefusal(storeId: string, userId: string): Promise<Refusal | null> {
+  const { activeVisit, checkout } = useCartStore.getState();
+  if (activeVisit) {
+    const isBooking = ignoresStock() || checkout.fulfillmentMode === 'deliver_later';
+    return isBooking ? null : vanRefusal(storeId, userId);
+  }
+  await attempt('[registerSale] Live floor stock refresh failed', async () =>
+    applyLiveStock(await getLocalFloorStockByProductIds(storeId, cartProductIds())),
+  );
+  return excessRefusal('Out of stock', 'out of stock');
+}

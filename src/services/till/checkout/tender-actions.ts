@@ -1,0 +1,127 @@
+// What completing each tender does. None throws: the outcome says what the sheet is to do next.
+import { isOnline } from '#platform/network.ts';
+import { validateCollectInput } from '#services/customers/collect-rules.ts';
+import { pendingCheque } from '#services/sales/payments/ledger-entries.ts';
+import type { ChequeInput } from '#services/sales/payments/types.ts';
+import type { CashResult } from './cash-tender.ts';
+import { isNamedCustomer } from './customer-rules.ts';
+import { type CashThenCheque, chargeOf, type Payment, planFor, refused, send, type TenderOutcome } from './payment.ts';
+import { preCheckProblem, withinCreditLimit } from './pre-checks.ts';
+
+type Outcome = Promise<TenderOutcome>;
+
+const preChecked =
+  <Args extends unknown[]>(action: (payment: Payment, ...args: Args) => Outcome) =>
+  async (payment: Payment, ...args: Args): Outcome => {
+    const problem = await preCheckProblem(payment);
+    return problem ? refused(problem) : action(payment, ...args);
+  };
+
+const hasNobodyToDeliverTo = (payment: Payment): boolean =>
+  payment.fulfillmentMode === 'deliver_later' && !isNamedCustomer(payment.customer);
+
+export const payCash = preChecked(async (payment, cash: CashResult) => {
+  if (hasNobodyToDeliverTo(payment)) return { kind: 'needs_customer' };
+  const { customer } = payment;
+  const { balanceByCheque, ...amounts } = cash;
+  const { amountReceived, creditApplied, newCredit } = cash;
+  const isPartial = amountReceived + creditApplied < chargeOf(payment);
+  if (isPartial) {
+    if (!isNamedCustomer(customer)) return refused('Partial payments are not allowed for this customer');
+    // The credit that is spent raises the balance as the new debt does.
+    if (!(await withinCreditLimit(payment, customer, newCredit + creditApplied))) return { kind: 'stopped' };
+    if (balanceByCheque && payment.chequesEnabled) {
+      return { kind: 'needs_cheque', split: { cashReceived: amountReceived, creditApplied, chequeAmount: newCredit } };
+    }
+  }
+  const handedOver = !isNamedCustomer(customer) && { fulfillmentStatus: 'delivered', fulfillment_status: 'delivered' };
+  const keys = { ...amounts, isPartial, ...handedOver };
+  const creditDeposit = !isPartial && cash.changeToCredit ? newCredit : 0;
+  return send(payment, {
+    method: 'cash',
+    amount: amountReceived,
+    keys: { ...keys, originalTotal: chargeOf(payment) },
+    receipt: { ...keys, debtAmount: isPartial ? newCredit : 0, creditDeposit },
+  });
+});
+
+export interface ChequeEntry {
+  form: ChequeInput;
+  banksCount: number;
+  split: CashThenCheque | null;
+}
+
+export const payByCheque = preChecked(async (payment, { form, banksCount, split }: ChequeEntry) => {
+  if (!isNamedCustomer(payment.customer)) return refused('Select a named customer to take a cheque.');
+  const plan = planFor(payment, 'cheque');
+  const creditApplied = split?.creditApplied ?? plan.creditAppliedCents;
+  if (plan.paidByCredit && !split) {
+    return send(payment, { method: 'cheque', amount: 0, keys: { applyStoreCredit: true }, receipt: { creditApplied } });
+  }
+
+  const amount = split?.chequeAmount ?? plan.tenderCents;
+  const check = validateCollectInput({ ...form, amountCents: amount, tender: 'cheque', chequeEnabled: true, banksCount });
+  if (!check.ok) return refused(check.message);
+  const chequeDetails = { ...form, chequeNumber: form.chequeNumber.trim() };
+  const cashPart = split && { splitCashReceivedCents: split.cashReceived, amountReceived: split.cashReceived };
+  return send(payment, {
+    method: 'cheque',
+    amount,
+    keys: {
+      chequeDetails,
+      applyStoreCredit: payment.applyCredit && !split,
+      ...(split && { ...cashPart, isPartial: true, creditApplied }),
+    },
+    receipt: {
+      cheque_details: pendingCheque(chequeDetails, amount),
+      creditApplied,
+      ...(split && { ...cashPart, balanceByCheque: true }),
+    },
+  });
+});
+
+function book(payment: Payment, method: 'on_account' | 'cod', flags: object): Outcome {
+  const plan = planFor(payment, method);
+  return send(payment, {
+    method,
+    amount: chargeOf(payment),
+    keys: { ...flags, applyStoreCredit: payment.applyCredit },
+    receipt: { ...flags, creditApplied: plan.creditAppliedCents },
+    status: plan.paidByCredit ? 'completed' : 'pending',
+  });
+}
+
+export const chargeOnAccount = preChecked(async (payment) => {
+  if (!isNamedCustomer(payment.customer)) return refused('Select a named customer to charge On account.');
+  if (!(await withinCreditLimit(payment, payment.customer, chargeOf(payment)))) return { kind: 'stopped' };
+  return book(payment, 'on_account', { isOnAccount: true });
+});
+
+export const bookCashOnDelivery = preChecked(async (payment) => {
+  if (!isNamedCustomer(payment.customer)) return { kind: 'needs_customer' };
+  return book(payment, 'cod', { fulfillmentMode: 'deliver_later', fulfillment_mode: 'deliver_later', isCoD: true });
+});
+
+export type GatewayTender = 'card' | 'mobile_money';
+
+export const GATEWAY_OFFLINE_MESSAGES: Record<GatewayTender, string> = {
+  card: 'No internet connection. Card payments require internet.',
+  mobile_money: 'No internet connection. Card and Mobile Money payments require internet.',
+};
+
+/** No payment gateway is connected, so these tenders complete only where store credit covers the sale. */
+export const payThroughGateway = preChecked(async (payment, method: GatewayTender, email: string) => {
+  if (hasNobodyToDeliverTo(payment)) return { kind: 'needs_customer' };
+  const plan = planFor(payment, method);
+  if (plan.paidByCredit) {
+    return send(payment, {
+      method,
+      amount: chargeOf(payment),
+      keys: { applyStoreCredit: true, settleWithStoreCredit: true },
+      receipt: { creditApplied: plan.creditAppliedCents },
+    });
+  }
+  if (!(await isOnline())) return refused(GATEWAY_OFFLINE_MESSAGES[method]);
+  if (method === 'card' && !email.includes('@')) return refused('Please enter a valid email address', 'Invalid Email');
+  return refused('Payment configuration not loaded', 'Error');
+});

@@ -1,0 +1,68 @@
+// Which tenders an outlet takes, which of them fit a sale, and where each leads.
+import { attempt } from '#lib/attempt.ts';
+import { getFloorLocationId } from '#services/inventory/locations.ts';
+import type { FulfillmentMode } from '#services/sales/delivery-fields.ts';
+import { PAYMENT_METHODS, type PaymentMethod, type PaymentMethodId } from '#services/sales/payments/methods.ts';
+import { resolveStoreLedgerChequeEnabled, resolveStorePosPaymentMethods } from '#services/sales/payments/policy.ts';
+
+export interface TenderPolicy {
+  /** In the order in which they are offered. */
+  tenders: readonly PaymentMethodId[];
+  floorLocationId: string | null;
+}
+
+export const CASH_ONLY: TenderPolicy = { tenders: ['cash'], floorLocationId: null };
+
+async function readPolicy(storeId: string): Promise<TenderPolicy> {
+  const [allowed, cheques, floorLocationId] = await Promise.all([
+    resolveStorePosPaymentMethods(storeId),
+    resolveStoreLedgerChequeEnabled(storeId),
+    getFloorLocationId(storeId),
+  ]);
+  const tenders = new Set<PaymentMethodId>([
+    ...allowed.filter((id) => !PAYMENT_METHODS[id].requiresOnline),
+    ...(['card', 'mobile_money'] as const).filter((id) => allowed.includes(id)),
+    'on_account',
+  ]);
+  if (cheques) tenders.add('cheque');
+  return { tenders: [...tenders], floorLocationId };
+}
+
+/** A till that can't read its policy still takes cash. */
+export async function loadTenderPolicy(storeId: string | null): Promise<TenderPolicy> {
+  if (!storeId) return CASH_ONLY;
+  return (await attempt('[PaymentCheckout] Failed to load payment methods', () => readPolicy(storeId))) ?? CASH_ONLY;
+}
+
+/** Cash on delivery comes last: it is not a row like the others but books at once. */
+export function tendersForSale(policy: TenderPolicy, named: boolean, mode: FulfillmentMode): PaymentMethod[] {
+  const rows = policy.tenders.filter((id) => id !== 'cod' && (named || (id !== 'on_account' && id !== 'cheque')));
+  const books = named && mode === 'deliver_later' && policy.tenders.includes('cod');
+  return [...rows, ...(books ? (['cod'] as const) : [])].map((id) => PAYMENT_METHODS[id]);
+}
+
+export type PaymentStep = 'method' | 'cash' | 'card' | 'mobile' | 'cheque' | 'confirm_book' | 'confirm_account';
+
+export interface PaymentEntry {
+  step: PaymentStep;
+  pendingBook: 'on_account' | 'cod' | null;
+}
+
+const TENDERS: Record<PaymentMethodId, { step: PaymentStep; label: string }> = {
+  cash: { step: 'cash', label: 'Cash' },
+  card: { step: 'card', label: 'Card' },
+  mobile_money: { step: 'mobile', label: 'Mobile money' },
+  cheque: { step: 'cheque', label: 'Cheque' },
+  on_account: { step: 'confirm_account', label: 'On account' },
+  cod: { step: 'confirm_book', label: 'Cash on delivery' },
+};
+
+export function resolvePaymentEntryStep(tender: PaymentMethodId | null, mode: FulfillmentMode): PaymentEntry {
+  if (tender === 'cod' || (tender === 'on_account' && mode === 'deliver_later')) {
+    return { step: 'confirm_book', pendingBook: tender };
+  }
+  return { step: tender ? TENDERS[tender].step : 'method', pendingBook: null };
+}
+
+export const paymentTenderLabel = (tender: PaymentMethodId | null): string =>
+  tender ? TENDERS[tender].label : 'Checkout';
