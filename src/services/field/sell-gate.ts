@@ -14,5 +14,7 @@ export type FieldSellGate = { canSell: true } | { canSell: false; reason: 'unass
 
 export function evaluateFieldSellGate(van: { assignedLocationId?: string | null; unitCount: number }): FieldSellGate {
   if (!van.assignedLocationId) return { canSell: false, reason: 'unassigned', message: FIELD_STOCK_UNASSIGNED_MESSAGE };
-  return van.unitCount > 0 ? { canSell: true } : { canSell: false, reason: 'empty', message: FIELD_STOCK_EMPTY_MESSAGE };
+  return van.unitCount > 0
+    ? { canSell: true }
+    : { canSell: false, reason: 'empty', message: FIELD_STOCK_EMPTY_MESSAGE };
 }

@@ -30,7 +30,7 @@ export async function previewPosCouponTotals(storeId: string, body: object): Pro
     const discountCents = firstNumber(asRecord(data.coupon).discount_cents) ?? 0;
     return { discountCents, validation: data.pos_partner_benefit_validation ?? null };
   } catch (error) {
-    const reason = error instanceof ApiError ? firstText(asRecord(error.body).error) : null;
+    const reason = error instanceof ApiError ? firstText(asRecord(error.payload).error) : null;
     return { discountCents: 0, message: reason ?? COUPON_NOT_USABLE };
   }
 }

@@ -1,4 +1,4 @@
-import { useEffect, useEffectEvent } from 'react';
+import { type RefObject, useEffect, useEffectEvent } from 'react';
 import { useSessionLockStore } from '#stores/session-lock-store.ts';
 import { hasOpenLayer } from '#ui/index.ts';
 import { SCAN_MAX_GAP_MS } from './barcode-scanner.ts';
@@ -9,6 +9,8 @@ export interface ShortcutOptions {
   allowInEditable?: boolean;
   /** For a dialog's own keys. A screen's keys rest while anything lies over it. */
   inDialog?: boolean;
+  /** Something in that dialog, so that keys pressed in another one on top of it are left alone. */
+  within?: RefObject<Element | null>;
 }
 
 const TYPING =
@@ -16,6 +18,11 @@ const TYPING =
 
 const isIn = (target: EventTarget | null, selector: string) =>
   target instanceof Element && target.closest(selector) !== null;
+
+function isInOtherDialog(target: EventTarget | null, { within }: ShortcutOptions): boolean {
+  const dialog = within && target instanceof Element && target.closest('[role=dialog], [role=alertdialog]');
+  return dialog ? !dialog.contains(within.current) : false;
+}
 
 // A tapped button keeps the focus, and Enter would press it again. It is the button's only when Tab led there.
 let focusCameByTab = false;
@@ -39,7 +46,7 @@ function useShortcuts(ids: readonly ShortcutId[], handler: (index: number) => vo
     const index = ids.map(chordOf).indexOf(chordFromKeyboardEvent(event));
     const id = ids[index];
     if (!id || event.defaultPrevented || event.isComposing || useSessionLockStore.getState().isLocked) return;
-    if (hasOpenLayer() && !options.inDialog) return;
+    if (options.inDialog ? isInOtherDialog(event.target, options) : hasOpenLayer()) return;
     if (isIn(event.target, TYPING) && !(options.allowInEditable ?? worksInTextFields(id))) return;
     if (pressesFocusedControl(event)) return;
 

@@ -90,7 +90,9 @@ export function quickAmounts(sale: CashSale, usableCredit: number, currency: str
     description: `${formatCurrency(sale.owedCents, currency)} owed`,
   };
   return [
-    usableCredit > 0 && sale.creditApplied === usableCredit ? withCredit : { kind: 'exact', amount: due, label: 'Exact' },
+    usableCredit > 0 && sale.creditApplied === usableCredit
+      ? withCredit
+      : { kind: 'exact', amount: due, label: 'Exact' },
     ...inNotes(due, currency),
     ...(sale.creditApplied < usableCredit ? [withCredit] : []),
     ...(sale.owedCents > 0 ? [withDebt] : []),

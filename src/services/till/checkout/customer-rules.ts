@@ -9,7 +9,7 @@ export const DELIVER_LATER_NEEDS_CUSTOMER_MESSAGE =
 export const CUSTOMER_OTHER_OUTLET_MESSAGE =
   'This customer card belongs to another outlet. Pick the customer again from this outlet.';
 
-export const isNamedCustomer = (customer: Customer | null | undefined): customer is Customer =>
+export const isNamedCustomer = (customer: Customer | null | undefined): customer is Customer & { is_default: 0 } =>
   Boolean(customer) && !isWalkInCustomer(customer);
 
 export function customerFromOtherOutlet(customer: Customer | null | undefined, storeId: string | null): boolean {

@@ -10,15 +10,15 @@ import { cartTotalCents } from '../cart/totals.ts';
 import { CUSTOMER_OTHER_OUTLET_MESSAGE, customerFromOtherOutlet, isNamedCustomer } from './customer-rules.ts';
 import type { Payment } from './payment.ts';
 
+export const SALE_CHANGED_MESSAGE = 'The sale has just changed. Check the total and try again.';
+
 /** Why the sale, as the sheet shows it, can't be taken. */
 export async function preCheckProblem({ customer, metadata, amount, currency }: Payment): Promise<string | null> {
   if (customerFromOtherOutlet(customer, metadata.store_id)) return CUSTOMER_OTHER_OUTLET_MESSAGE;
   await partnerPricingSettled();
   const { items, partnerPricing: partner } = useCartStore.getState();
   const otherCustomer = isNamedCustomer(customer) && customer.id !== effectiveCartCustomerId();
-  if (otherCustomer || items.length === 0 || cartTotalCents(items) !== amount) {
-    return 'The sale has just changed. Check the total and try again.';
-  }
+  if (otherCustomer || items.length === 0 || cartTotalCents(items) !== amount) return SALE_CHANGED_MESSAGE;
   const order = evaluatePartnerMinimumOrder({
     minimumOrderCents: partner?.effectiveMinimumOrderCents,
     orderTotalCents: amount,

@@ -16,7 +16,11 @@ export interface StartFacts extends PayOptions {
   isFieldWorkspace: boolean;
 }
 
-const needsCustomer = (message: string): Refusal => ({ title: 'Named customer required', message, needsCustomer: true });
+const needsCustomer = (message: string): Refusal => ({
+  title: 'Named customer required',
+  message,
+  needsCustomer: true,
+});
 
 /** The first thing that keeps this sale from going to payment. */
 export function startRefusal(facts: StartFacts): Refusal | null {

@@ -46,7 +46,8 @@ async function vanRefusal(storeId: string, userId: string): Promise<Refusal | nu
     const stock = new Map(cartProductIds().map((id) => [id, 0]));
     for (const row of van) stock.set(row.product_id, row.quantity_base ?? 0);
     applyLiveStock(stock);
-    if (sumBy([...stock.values()], Number) <= 0) return { title: 'Van Inventory empty', message: FIELD_STOCK_EMPTY_MESSAGE };
+    if (sumBy([...stock.values()], Number) <= 0)
+      return { title: 'Van Inventory empty', message: FIELD_STOCK_EMPTY_MESSAGE };
   }
   return excessRefusal('Out of Van Inventory', 'not in your Van Inventory');
 }

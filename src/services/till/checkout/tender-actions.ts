@@ -6,7 +6,7 @@ import type { ChequeInput } from '#services/sales/payments/types.ts';
 import type { CashResult } from './cash-tender.ts';
 import { isNamedCustomer } from './customer-rules.ts';
 import { type CashThenCheque, chargeOf, type Payment, planFor, refused, send, type TenderOutcome } from './payment.ts';
-import { preCheckProblem, withinCreditLimit } from './pre-checks.ts';
+import { preCheckProblem, SALE_CHANGED_MESSAGE, withinCreditLimit } from './pre-checks.ts';
 
 type Outcome = Promise<TenderOutcome>;
 
@@ -60,7 +60,14 @@ export const payByCheque = preChecked(async (payment, { form, banksCount, split 
   }
 
   const amount = split?.chequeAmount ?? plan.tenderCents;
-  const check = validateCollectInput({ ...form, amountCents: amount, tender: 'cheque', chequeEnabled: true, banksCount });
+  if ((split?.cashReceived ?? 0) + creditApplied + amount !== chargeOf(payment)) return refused(SALE_CHANGED_MESSAGE);
+  const check = validateCollectInput({
+    ...form,
+    amountCents: amount,
+    tender: 'cheque',
+    chequeEnabled: true,
+    banksCount,
+  });
   if (!check.ok) return refused(check.message);
   const chequeDetails = { ...form, chequeNumber: form.chequeNumber.trim() };
   const cashPart = split && { splitCashReceivedCents: split.cashReceived, amountReceived: split.cashReceived };

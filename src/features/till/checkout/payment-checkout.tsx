@@ -1,0 +1,80 @@
+import type { ComponentType } from 'react';
+import { CustomerQuickSelect } from '#features/customers/customer-quick-select.tsx';
+import { type PaymentStep, paymentTenderLabel } from '#services/till/checkout/tender-list.ts';
+import { Icon, Modal, ModalCloseButton, Pressable } from '#ui/index.ts';
+import { PauseTillButton } from '../cart/pause-till.tsx';
+import styles from './payment-checkout.module.css';
+import { SaleParty } from './sale-party.tsx';
+import { CashTenderPanel } from './steps/cash-tender-panel.tsx';
+import { ChequeStep } from './steps/cheque-step.tsx';
+import { ConfirmAccountStep, ConfirmBookingStep } from './steps/confirm-steps.tsx';
+import { CardStep, MobileMoneyStep } from './steps/gateway-steps.tsx';
+import { MethodStep } from './steps/method-step.tsx';
+import type { StepProps } from './steps/step-parts.tsx';
+import { TenderList } from './tender-list.tsx';
+import { type CheckoutInput, useCheckout } from './use-checkout.ts';
+
+const STEPS: Record<PaymentStep, ComponentType<StepProps>> = {
+  method: MethodStep,
+  cash: CashTenderPanel,
+  card: CardStep,
+  mobile: MobileMoneyStep,
+  cheque: ChequeStep,
+  confirm_book: ConfirmBookingStep,
+  confirm_account: ConfirmAccountStep,
+};
+
+/** Takes one sale to payment. Each opening starts afresh. */
+export const PaymentCheckout = ({ visible, ...input }: CheckoutInput & { visible: boolean }) =>
+  visible ? <OpenCheckout {...input} /> : null;
+
+function OpenCheckout(input: CheckoutInput) {
+  const checkout = useCheckout(input);
+  const { step, tender, processing, picking } = checkout;
+  const Step = STEPS[step];
+  return (
+    <>
+      <Modal
+        visible
+        aria-label="Payment"
+        placement="page"
+        className={styles.pay}
+        data-step={step}
+        busy={processing}
+        closeOnBackdrop={false}
+        onClose={input.onClose}
+      >
+        {tender ? (
+          <Pressable className={styles.back} aria-label="Change method" onPress={checkout.back}>
+            <Icon name="arrow-back" />
+            {paymentTenderLabel(tender)}
+          </Pressable>
+        ) : (
+          <p className={styles.back}>{paymentTenderLabel(null)}</p>
+        )}
+        <div className={styles.side}>
+          <SaleParty checkout={checkout} />
+          <TenderList checkout={checkout} />
+        </div>
+        <div className={styles.step}>
+          <Step key={input.customer?.id} checkout={checkout} />
+        </div>
+        <div className={styles.tools}>
+          <PauseTillButton />
+          <ModalCloseButton disabled={processing} onPress={input.onClose} />
+        </div>
+      </Modal>
+      <CustomerQuickSelect
+        visible={picking !== null}
+        storeId={input.metadata.store_id}
+        currencyCode={input.currency}
+        currentCustomer={input.customer}
+        title={picking === 'to_deliver' ? 'Who is the delivery for?' : undefined}
+        excludeDefault={input.needsNamedCustomer || picking === 'to_deliver'}
+        allowQuickCreate
+        onSelect={checkout.changeCustomer}
+        onClose={() => checkout.setPicking(null)}
+      />
+    </>
+  );
+}

@@ -1,0 +1,129 @@
+import { useEffect, useEffectEvent, useRef, useState } from 'react';
+import { flushSync } from 'react-dom';
+import { formatCurrency, nonNegativeCents } from '#lib/money.ts';
+import { digitalReceiptPrimaryLabel, digitalReceiptSecondaryLabel } from '#services/printing/capabilities.ts';
+import {
+  buildReceiptAccountNoteLines,
+  buildReceiptCustomerInfo,
+  receiptCustomerDisplayName,
+} from '#services/sales/receipt-data.ts';
+import { paymentTenderLabel } from '#services/till/checkout/tender-list.ts';
+import type { CompletedSaleRecord } from '#services/till/checkout/types.ts';
+import { Button, Icon, Modal, ModalTitle, Money } from '#ui/index.ts';
+import { chordFromKeyboardEvent, chordOf } from '../../shortcuts/chords.ts';
+import { useShortcut, useShortcutLabel } from '../../shortcuts/use-shortcut.ts';
+import { SaleLines } from '../sale-lines.tsx';
+import { onSinglePress } from '../single-press.ts';
+import styles from './receipt-sheet.module.css';
+
+interface ReceiptSheetProps {
+  transaction: CompletedSaleRecord;
+  currency: string;
+  isPrinting: boolean;
+  /** This device reaches no receipt printer. */
+  digitalReceiptMode: boolean;
+  onClose(): void;
+  onPrint(): void;
+  onSharePdf(): void;
+  onAirPrint(): void;
+}
+
+/** An Enter that bounced must not take the change off the screen before it has been read. */
+const READ_CHANGE_MS = 400;
+
+/** Scanning the next customer's first item puts the receipt away, in time for the register to hear the whole code. */
+function useCloseOnTyping(close: () => void): void {
+  const onKeyDown = useEffectEvent((event: KeyboardEvent) => {
+    const typing = /^\S$/.test(event.key) && !event.ctrlKey && !event.metaKey && !event.altKey;
+    if (typing && chordFromKeyboardEvent(event) !== chordOf('printReceipt')) flushSync(close);
+  });
+  useEffect(() => {
+    window.addEventListener('keydown', onKeyDown, true);
+    return () => window.removeEventListener('keydown', onKeyDown, true);
+  }, []);
+}
+
+function Sums({ transaction: sale, currency }: Pick<ReceiptSheetProps, 'transaction' | 'currency'>) {
+  const money = (cents: number) => formatCurrency(cents, currency);
+  const sums = [
+    ['Total', sale.total_amount_cents],
+    ['Tax included', sale.tax_cents],
+    ['Cash received', nonNegativeCents(sale.metadata.amountReceived)],
+  ] as const;
+  return (
+    <div className={styles.sums}>
+      <dl>
+        {sums.map(
+          ([label, cents]) =>
+            cents > 0 && (
+              <div key={label}>
+                <dt>{label}</dt>
+                <dd className="num">{money(cents)}</dd>
+              </div>
+            ),
+        )}
+      </dl>
+      {buildReceiptAccountNoteLines(sale, money).map((note) => (
+        <p key={note}>{note}</p>
+      ))}
+    </div>
+  );
+}
+
+export function ReceiptSheet(props: ReceiptSheetProps) {
+  const { transaction: sale, currency, isPrinting, digitalReceiptMode: digital, onClose } = props;
+  const actions = useRef<HTMLDivElement>(null);
+  const [shownAt] = useState(() => performance.now());
+  const change = nonNegativeCents(sale.metadata.change);
+  const print = digital ? props.onSharePdf : props.onPrint;
+  const lead = change > 0 ? 'Change' : sale.payment_method === 'cod' ? 'Order total' : 'Total';
+
+  function closeByKey() {
+    if (change === 0 || performance.now() - shownAt > READ_CHANGE_MS) onClose();
+  }
+  useShortcut('primaryContinue', closeByKey, { inDialog: true, within: actions });
+  useShortcut('printReceipt', print, { inDialog: true, within: actions });
+  useCloseOnTyping(onClose);
+
+  return (
+    <Modal visible placement="sheet" className={styles.receipt} onClose={onClose}>
+      <header className={styles.head}>
+        <Icon name="checkmark-circle" size={48} />
+        <ModalTitle>{sale.metadata.fulfillmentMode === 'deliver_later' ? 'Order booked' : 'Sale complete'}</ModalTitle>
+        <p className="muted">
+          {paymentTenderLabel(sale.payment_method)} · {receiptCustomerDisplayName(buildReceiptCustomerInfo(sale))}
+        </p>
+        <span className="eyebrow">{lead}</span>
+        <Money
+          as="output"
+          aria-label={lead}
+          lead
+          exact
+          className={styles.lead}
+          tone={change > 0 ? 'success' : undefined}
+          cents={change || sale.total_amount_cents}
+          currency={currency}
+        />
+      </header>
+      <SaleLines lines={sale.items} currency={currency} className={styles.lines} />
+      <Sums transaction={sale} currency={currency} />
+      <div ref={actions} className={styles.actions}>
+        <Button
+          variant="secondary"
+          icon={digital ? 'share-outline' : 'print-outline'}
+          title={digital ? digitalReceiptPrimaryLabel() : 'Print receipt'}
+          keyHint={useShortcutLabel('printReceipt')}
+          loading={isPrinting}
+          onPress={print}
+        />
+        {digital && <Button variant="secondary" title={digitalReceiptSecondaryLabel()} onPress={props.onAirPrint} />}
+        <Button
+          size="next"
+          title="Done"
+          keyHint={useShortcutLabel('primaryContinue')}
+          onClick={onSinglePress(onClose)}
+        />
+      </div>
+    </Modal>
+  );
+}

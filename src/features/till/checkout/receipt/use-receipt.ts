@@ -1,0 +1,49 @@
+import { useRef, useState } from 'react';
+import { errorMessage } from '#lib/values.ts';
+import { showErrorToast } from '#platform/toast.ts';
+import { prefersDigitalReceiptDelivery } from '#services/printing/capabilities.ts';
+import type { CompletedSaleRecord } from '#services/till/checkout/types.ts';
+
+type Printing = typeof import('#services/printing/sale-receipt.ts');
+
+/** The sale just made, and its way onto paper. Nothing here is waited for by the next sale. */
+export function useReceipt() {
+  const [sale, setSale] = useState<CompletedSaleRecord | null>(null);
+  const [printingId, setPrintingId] = useState<string | null>(null);
+  const printedId = useRef<string | null>(null);
+
+  async function print(record: CompletedSaleRecord, job: (printing: Printing) => Promise<unknown>): Promise<void> {
+    setPrintingId(record.id);
+    try {
+      if (await job(await import('#services/printing/sale-receipt.ts'))) printedId.current = record.id;
+    } catch (error) {
+      console.error('Print error:', error);
+      showErrorToast(errorMessage(error, 'Failed to print receipt. Please try again.'));
+    } finally {
+      setPrintingId((id) => (id === record.id ? null : id));
+    }
+  }
+
+  function printByDialog(): void {
+    if (sale) void print(sale, (printing) => printing.printSaleReceiptByDialog(sale));
+  }
+
+  function handlePrintReceipt(): void {
+    if (!sale || printingId === sale.id) return;
+    if (prefersDigitalReceiptDelivery()) printByDialog();
+    else void print(sale, (printing) => printing.printSaleReceipt(sale, { reprint: printedId.current === sale.id }));
+  }
+
+  return {
+    completedTransaction: sale,
+    showReceiptModal: sale !== null,
+    isPrinting: sale !== null && printingId === sale.id,
+    showReceipt(record: CompletedSaleRecord): void {
+      setSale(record);
+    },
+    handleCloseReceipt: () => setSale(null),
+    handlePrintReceipt,
+    handleShareReceiptPdf: printByDialog,
+    handleAirPrintReceipt: printByDialog,
+  };
+}

@@ -1,0 +1,56 @@
+import { CustomerQuickSelect } from '#features/customers/customer-quick-select.tsx';
+import { prefersDigitalReceiptDelivery } from '#services/printing/capabilities.ts';
+import { PaymentCheckout } from './payment-checkout.tsx';
+import { ReceiptSheet } from './receipt/receipt-sheet.tsx';
+import type { RegisterSale } from './use-register-sale.ts';
+
+interface RegisterSaleModalsProps {
+  sale: RegisterSale;
+  includeCustomerPicker?: boolean;
+}
+
+export function RegisterSaleModals({ sale, includeCustomerPicker = true }: RegisterSaleModalsProps) {
+  return (
+    <>
+      <PaymentCheckout
+        visible={sale.showPaymentModal}
+        onClose={sale.closePayment}
+        onSuccess={sale.handlePaymentSuccess}
+        amount={sale.total}
+        currency={sale.currencyCode}
+        metadata={sale.paymentMetadata}
+        cartItems={sale.transactionItems}
+        customer={sale.selectedCustomer}
+        onCustomerChange={sale.setSelectedCustomer}
+        needsNamedCustomer={sale.needsNamedCustomer}
+        policy={sale.tenderPolicy}
+        initialMethod={sale.payOptions.initialMethod}
+        tenderLocked={sale.payOptions.requireCash}
+      />
+      {includeCustomerPicker && (
+        <CustomerQuickSelect
+          visible={sale.showCustomerModal}
+          onClose={() => sale.setShowCustomerModal(false)}
+          onSelect={sale.setSelectedCustomer}
+          storeId={sale.paymentMetadata.store_id}
+          currencyCode={sale.currencyCode}
+          currentCustomer={sale.selectedCustomer}
+          excludeDefault={sale.needsNamedCustomer}
+          allowQuickCreate
+        />
+      )}
+      {sale.completedTransaction && (
+        <ReceiptSheet
+          transaction={sale.completedTransaction}
+          currency={sale.currencyCode}
+          onClose={sale.handleCloseReceipt}
+          onPrint={sale.handlePrintReceipt}
+          onSharePdf={sale.handleShareReceiptPdf}
+          onAirPrint={sale.handleAirPrintReceipt}
+          isPrinting={sale.isPrinting}
+          digitalReceiptMode={prefersDigitalReceiptDelivery()}
+        />
+      )}
+    </>
+  );
+}

@@ -1,0 +1,86 @@
+// Who buys, how their account stands, and when they get the goods.
+import { getCustomerDisplayName } from '#features/customers/party-display.ts';
+import { formatCurrency } from '#lib/money.ts';
+import { WALK_IN_CUSTOMER_NAME } from '#services/customers/walk-in-rules.ts';
+import { customerOwesCents, storeCreditAvailableCents } from '#services/sales/payments/store-credit-plan.ts';
+import { Avatar, Icon, Pressable, Segmented, Switch } from '#ui/index.ts';
+import { CouponControl } from './coupon-control.tsx';
+import styles from './payment-checkout.module.css';
+import type { Checkout } from './use-checkout.ts';
+
+interface AccountStripProps {
+  named: boolean;
+  balanceCents: number | null | undefined;
+  currency: string;
+  applyCredit: boolean;
+  onApplyCredit(on: boolean): void;
+  disabled?: boolean;
+}
+
+export function PaymentAccountStrip(props: AccountStripProps) {
+  const { named, balanceCents, currency, applyCredit, onApplyCredit, disabled = false } = props;
+  const owed = customerOwesCents(balanceCents, named);
+  const credit = storeCreditAvailableCents(balanceCents, named);
+  if (owed > 0) return <p className={styles.owes}>Owes {formatCurrency(owed, currency)}</p>;
+  if (credit === 0) return null;
+  return (
+    <Switch
+      className={styles.credit}
+      label="Apply credit"
+      aria-label="Apply credit"
+      hint={`Credit ${formatCurrency(credit, currency)} available`}
+      checked={applyCredit}
+      disabled={disabled}
+      onChange={onApplyCredit}
+    />
+  );
+}
+
+const MODES = [
+  { id: 'take_now', label: 'Take now' },
+  { id: 'deliver_later', label: 'Deliver later' },
+] as const;
+
+export function SaleParty({ checkout }: { checkout: Checkout }) {
+  const { payment, named, credit, processing, split } = checkout;
+  const { customer } = payment;
+  const name = customer ? getCustomerDisplayName(customer) : WALK_IN_CUSTOMER_NAME;
+  return (
+    <div className={styles.party} data-walk-in={!named || undefined}>
+      <Pressable
+        className={styles.customer}
+        aria-label={`Change customer: ${name}`}
+        aria-disabled={processing}
+        onPress={() => checkout.setPicking('any')}
+      >
+        {named ? (
+          <Avatar name={name} seed={customer?.id} />
+        ) : (
+          <span className={styles.nobody}>
+            <Icon name="person-add-outline" size={18} />
+          </span>
+        )}
+        <b>{name}</b>
+        <Icon name="chevron-forward" size={16} />
+      </Pressable>
+      <PaymentAccountStrip
+        named={named}
+        balanceCents={customer?.credit_balance_cents}
+        currency={payment.currency}
+        applyCredit={credit.apply}
+        onApplyCredit={credit.setApply}
+        disabled={processing || split !== null}
+      />
+      <Segmented
+        fullWidth
+        className={styles.mode}
+        label="Fulfilment"
+        options={MODES}
+        value={payment.fulfillmentMode}
+        disabled={checkout.modeLocked && payment.fulfillmentMode === 'deliver_later'}
+        onChange={checkout.setMode}
+      />
+      <CouponControl checkout={checkout} />
+    </div>
+  );
+}

@@ -1,0 +1,165 @@
+import { type KeyboardEvent, useLayoutEffect, useRef } from 'react';
+import { formatAmount, formatCurrency, formatMoneyInput, getCurrencySymbol } from '#lib/money.ts';
+import { looksLikeBarcode, type QuickAmount, quickAmountKey } from '#services/till/checkout/cash-tender.ts';
+import { refused } from '#services/till/checkout/payment.ts';
+import { payCash } from '#services/till/checkout/tender-actions.ts';
+import { applyKeypadKey, Choices, Keypad, MoneyField, Switch, TextField, useResponsive } from '#ui/index.ts';
+import { AmountDue, Figure, NextButton, StepError, type StepProps } from './step-parts.tsx';
+import styles from './steps.module.css';
+import { type CashEntryState, useCashEntry } from './use-cash-entry.ts';
+
+const KIND_COLOURS: Partial<Record<QuickAmount['kind'], string>> = { clear_debt: 'care', use_credit: 'good' };
+
+const ARROWS: Record<string, number> = { ArrowDown: 1, ArrowUp: -1 };
+
+/** What becomes of too much or too little money. Only a named customer has an account to put it on. */
+function AccountOptions({ checkout, cash, onChanged }: StepProps & { cash: CashEntryState; onChanged(): void }) {
+  const { result, options, sale, due } = cash;
+  const over = result.amountReceived - due;
+  const offers = [
+    ['balanceByCheque', 'Balance by cheque', over < 0 && checkout.payment.chequesEnabled],
+    ['clearDebt', 'Pay off debt with the change', over > 0 && sale.owedCents > 0],
+    [
+      'changeToCredit',
+      'Keep change as store credit',
+      over > result.debtCleared && result.debtCleared === sale.owedCents,
+    ],
+  ] as const;
+  return offers.map(
+    ([option, label, offered]) =>
+      offered && (
+        <Switch
+          key={option}
+          label={label}
+          checked={options[option]}
+          onChange={(on) => {
+            cash.setOption({ [option]: on, ...(option === 'clearDebt' && { changeToCredit: false }) });
+            onChanged();
+          }}
+        />
+      ),
+  );
+}
+
+/** The figure beside what is due, and what the big button says about it. */
+interface Outcome {
+  label: string;
+  cents: number;
+  tone: 'warning' | 'success' | 'muted';
+  title?: string;
+  detail?: string;
+}
+
+function outcomeOf({ result, due }: CashEntryState, named: boolean, currency: string): Outcome {
+  const money = (cents: number) => formatCurrency(cents, currency);
+  if (result.amountReceived < due) {
+    const short = { label: named ? 'Still owed' : 'Short by', cents: result.newCredit, tone: 'warning' } as const;
+    if (!named) return short;
+    if (result.balanceByCheque) return { ...short, title: 'Continue to cheque' };
+    return { ...short, detail: `${money(result.newCredit)} goes on the account` };
+  }
+  const kept = [
+    result.debtCleared > 0 && `${money(result.debtCleared)} clears debt`,
+    result.newCredit > 0 && `${money(result.newCredit)} kept as credit`,
+  ];
+  const tone = result.change > 0 ? 'success' : 'muted';
+  return { label: 'Change', cents: result.change, tone, detail: kept.filter(Boolean).join(' · ') };
+}
+
+export function CashTenderPanel({ checkout }: StepProps) {
+  const { payment, credit, named, processing } = checkout;
+  const { currency } = payment;
+  const { isMobile } = useResponsive();
+  const cash = useCashEntry(checkout);
+  const { typed, quick, chosen, result } = cash;
+  const field = useRef<HTMLInputElement>(null);
+  const focusField = () => field.current?.focus({ preventScroll: true });
+
+  // An amount that nobody typed stands selected, so that the first digit replaces it.
+  const suggested = typed === null ? formatAmount(result.amountReceived) : null;
+  useLayoutEffect(() => {
+    if (suggested && document.activeElement === field.current) field.current?.select();
+  }, [suggested]);
+
+  function pick(option: QuickAmount | undefined) {
+    if (option) cash.pick(option);
+    focusField();
+  }
+
+  function stepThroughQuickAmounts(event: KeyboardEvent) {
+    const step = ARROWS[event.key];
+    if (!step) return;
+    event.preventDefault();
+    pick(quick.at(chosen ? (quick.indexOf(chosen) + step) % quick.length : 0));
+  }
+
+  function complete() {
+    void checkout.run(async (payment) => {
+      if (!looksLikeBarcode(cash.sale, result.amountReceived)) return payCash(payment, result);
+      pick(quick[0]);
+      return refused('That looks like a barcode, not an amount. Close this to add more items.');
+    });
+  }
+
+  const { title = 'Complete sale', detail, ...figure } = outcomeOf(cash, named, currency);
+
+  return (
+    <div className={styles.cash}>
+      <AmountDue checkout={checkout} credit={result.creditApplied} />
+      <div className={styles.entry}>
+        <TextField
+          ref={field}
+          label="Amount received"
+          labelAt="hidden"
+          size="big"
+          align="end"
+          prefix={<span className="eyebrow">Received {getCurrencySymbol(currency)}</span>}
+          // The sheet has its own keypad, which the device's would cover.
+          inputMode="none"
+          autoFocus
+          selectOnFocus
+          readOnly={processing}
+          placeholder={formatAmount(cash.due)}
+          value={suggested ?? formatMoneyInput(typed ?? '')}
+          onChange={(text) => cash.type(applyKeypadKey(text, ''))}
+          onKeyDown={stepThroughQuickAmounts}
+        />
+        <Choices
+          label="Quick amounts"
+          layout={isMobile ? 'strip' : 'list'}
+          options={quick.map((option) => ({
+            id: quickAmountKey(option),
+            label: option.label,
+            meta: option.description,
+            amount: <span className={KIND_COLOURS[option.kind]}>{formatCurrency(option.amount, currency)}</span>,
+          }))}
+          value={chosen ? quickAmountKey(chosen) : null}
+          onChange={(key) => pick(quick.find((option) => quickAmountKey(option) === key))}
+        />
+        {credit.maxCents > 0 && (
+          <MoneyField
+            label="Store credit to use"
+            labelAt="hidden"
+            prefix={<span className="eyebrow">Credit to use {getCurrencySymbol(currency)}</span>}
+            readOnly={processing}
+            value={credit.cashCents || null}
+            onChange={credit.setCashCents}
+          />
+        )}
+        {named && <AccountOptions checkout={checkout} cash={cash} onChanged={focusField} />}
+      </div>
+      <Figure {...figure} currency={currency} className={styles.change} />
+      <Keypad
+        className={styles.keys}
+        onKeyPress={(key) => {
+          focusField();
+          cash.type(applyKeypadKey(typed ?? '', key));
+        }}
+      />
+      <div className={styles.foot}>
+        <StepError checkout={checkout} />
+        <NextButton checkout={checkout} title={title} detail={detail} onPress={complete} />
+      </div>
+    </div>
+  );
+}

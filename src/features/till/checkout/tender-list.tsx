@@ -1,0 +1,86 @@
+import { useEffect, useEffectEvent, useRef } from 'react';
+import { formatCurrency } from '#lib/money.ts';
+import type { PaymentMethod, PaymentMethodId } from '#services/sales/payments/methods.ts';
+import { chargeOf } from '#services/till/checkout/payment.ts';
+import { bookCashOnDelivery } from '#services/till/checkout/tender-actions.ts';
+import { cx, Icon, type IconName, KeyHint, Pressable, Spinner } from '#ui/index.ts';
+import { usePaymentDigitShortcuts } from '../shortcuts/use-shortcut.ts';
+import styles from './payment-checkout.module.css';
+import { onSinglePress } from './single-press.ts';
+import type { Checkout } from './use-checkout.ts';
+
+const LOOKS: Record<PaymentMethodId, { icon: IconName; hint?: string }> = {
+  cash: { icon: 'cash-outline', hint: 'Enter amount received' },
+  card: { icon: 'card-outline', hint: 'Card details on next step' },
+  mobile_money: { icon: 'phone-portrait-outline', hint: 'Mobile money on next step' },
+  on_account: { icon: 'book-outline', hint: 'Charge customer account' },
+  cheque: { icon: 'document-text-outline', hint: 'Enter cheque details' },
+  cod: { icon: 'checkmark-circle-outline' },
+};
+
+/** In a field a digit is an amount, so with Alt it chooses a tender from anywhere. */
+function useAltDigits(handler: (index: number) => void): void {
+  const onKeyDown = useEffectEvent((event: KeyboardEvent) => {
+    const digit = /^Digit([1-9])$/.exec(event.code)?.[1];
+    if (!digit || !event.altKey || event.ctrlKey) return;
+    event.preventDefault();
+    handler(Number(digit) - 1);
+  });
+  useEffect(() => {
+    window.addEventListener('keydown', onKeyDown);
+    return () => window.removeEventListener('keydown', onKeyDown);
+  }, []);
+}
+
+export function TenderList({ checkout }: { checkout: Checkout }) {
+  const { tenders, tender, tenderLocked, processing, payment } = checkout;
+  const list = useRef<HTMLDivElement>(null);
+  const chooseAt = (index: number) => tenders[index] && checkout.choose(tenders[index].id);
+  usePaymentDigitShortcuts(chooseAt, { within: list });
+  useAltDigits(chooseAt);
+
+  const shared = ({ id, enabled, description }: PaymentMethod) => ({
+    'aria-pressed': id === tender,
+    'aria-description': LOOKS[id].hint ?? description,
+    'aria-disabled': processing,
+    disabled: !enabled || (tenderLocked && id !== tender),
+  });
+  const rows = tenders.filter(({ id }) => id !== 'cod');
+  const direct = tenders.find(({ id }) => id === 'cod');
+
+  return (
+    <div ref={list} className={styles.tenders} data-crowded={tenders.length > 4 || undefined}>
+      {rows.map((method, index) => (
+        <Pressable
+          key={method.id}
+          {...shared(method)}
+          className={cx(styles.tender, method.id === 'cash' && styles.cash)}
+          onPress={() => checkout.choose(method.id)}
+        >
+          <Icon name={LOOKS[method.id].icon} size={24} />
+          <span>
+            {method.name}
+            <small>{method.description}</small>
+          </span>
+          <KeyHint>{`Alt ${index + 1}`}</KeyHint>
+          <Icon name="chevron-forward" size={18} className={styles.arrow} />
+        </Pressable>
+      ))}
+      {direct && rows.length > 0 && <p className={styles.or}>Or complete now</p>}
+      {direct && (
+        <Pressable
+          {...shared(direct)}
+          className={cx(styles.tender, styles.direct)}
+          onClick={onSinglePress(() => checkout.run(bookCashOnDelivery))}
+        >
+          {processing ? <Spinner label="Working" /> : <Icon name={LOOKS.cod.icon} size={24} />}
+          <span>
+            Create CoD order
+            <small>Goes straight to receipt</small>
+            <span className="num">{formatCurrency(chargeOf(payment), payment.currency)}</span>
+          </span>
+        </Pressable>
+      )}
+    </div>
+  );
+}

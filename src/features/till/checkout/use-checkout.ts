@@ -1,0 +1,182 @@
+// The state of one opening of the payment sheet.
+import { useEffect, useEffectEvent, useRef, useState } from 'react';
+import { errorMessage } from '#lib/values.ts';
+import { showAlert } from '#platform/alerts.ts';
+import type { Customer } from '#services/customers/types.ts';
+import type { FulfillmentMode } from '#services/sales/delivery-fields.ts';
+import type { PaymentMethodId } from '#services/sales/payments/methods.ts';
+import { setCheckout } from '#services/till/cart/prices.ts';
+import {
+  DELIVER_LATER_NEEDS_CUSTOMER_MESSAGE,
+  deliverLaterLockedByHub,
+  isNamedCustomer,
+} from '#services/till/checkout/customer-rules.ts';
+import { type CashThenCheque, type Payment, refused, type TenderOutcome } from '#services/till/checkout/payment.ts';
+import { buildCheckoutFields, withCoupon } from '#services/till/checkout/sale-metadata.ts';
+import { stockRefusal } from '#services/till/checkout/stock-check.ts';
+import { resolvePaymentEntryStep, type TenderPolicy, tendersForSale } from '#services/till/checkout/tender-list.ts';
+import type { CompletedSaleRecord, PaymentMetadata, SaleLinePayload } from '#services/till/checkout/types.ts';
+import { setTillPaymentCloser } from '#services/till/session/pause.ts';
+import { isTillPaymentProcessing, setTillPaymentProcessing, useCartStore } from '#stores/cart-store.ts';
+import { isFieldWorkspace } from '#stores/workspace-mode-store.ts';
+import { usePartnerCoupon } from './use-partner-coupon.ts';
+import { useStoreCredit } from './use-store-credit.ts';
+
+export interface CheckoutInput {
+  /** Before a partner's coupon. */
+  amount: number;
+  currency: string;
+  metadata: PaymentMetadata;
+  cartItems: SaleLinePayload[];
+  customer: Customer | null;
+  /** The walk-in customer can't be picked. */
+  needsNamedCustomer?: boolean;
+  policy: TenderPolicy;
+  initialMethod?: PaymentMethodId;
+  /** The caller has fixed the tender: changing it means leaving the sheet. */
+  tenderLocked?: boolean;
+  onCustomerChange(customer: Customer): void;
+  onSuccess(record: CompletedSaleRecord): void;
+  onClose(): void;
+}
+
+export type Checkout = ReturnType<typeof useCheckout>;
+
+export function useCheckout(input: CheckoutInput) {
+  const { customer, policy, tenderLocked, onClose } = input;
+  const cart = useCartStore();
+  const [chosen, setChosen] = useState(input.initialMethod ?? null);
+  const [split, setSplit] = useState<CashThenCheque | null>(null);
+  const [error, setError] = useState<string | null>(null);
+  /** `to_deliver`: somebody with a name is wanted, so that the sale can be delivered later. */
+  const [picking, setPicking] = useState<'any' | 'to_deliver' | null>(null);
+
+  const named = isNamedCustomer(customer);
+  const { fulfillmentMode, fulfillSourceLocationId } = cart.checkout;
+  const modeLocked = deliverLaterLockedByHub({ isFieldWorkspace: isFieldWorkspace(), activeVisit: cart.activeVisit });
+  const coupon = usePartnerCoupon(input.metadata, input.cartItems);
+  const metadata = withCoupon(input.metadata, coupon.applied);
+  const credit = useStoreCredit(customer, metadata.total_cents);
+  const tenders = tendersForSale(policy, named, fulfillmentMode);
+  const tender = tenders.some(({ id }) => id === chosen) ? chosen : null;
+  const payment: Payment = {
+    amount: input.amount,
+    currency: input.currency,
+    metadata,
+    checkoutFields: buildCheckoutFields(customer, cart),
+    items: input.cartItems,
+    customer,
+    fulfillmentMode,
+    applyCredit: credit.apply,
+    chequesEnabled: policy.tenders.includes('cheque'),
+  };
+
+  const close = useEffectEvent(onClose);
+  useEffect(() => {
+    setTillPaymentCloser(() => close());
+    return () => setTillPaymentCloser(null);
+  }, []);
+
+  const { floorLocationId } = policy;
+  useEffect(() => {
+    if (fulfillSourceLocationId || !floorLocationId) return;
+    setCheckout({ fulfillSourceType: 'floor', fulfillSourceLocationId: floorLocationId });
+  }, [fulfillSourceLocationId, floorLocationId]);
+
+  useEffect(() => {
+    if (named || fulfillmentMode !== 'deliver_later') return;
+    if (!modeLocked) setCheckout({ fulfillmentMode: 'take_now' });
+    setError(DELIVER_LATER_NEEDS_CUSTOMER_MESSAGE);
+  }, [named, fulfillmentMode, modeLocked]);
+
+  function enter(next: PaymentMethodId | null, nextSplit: CashThenCheque | null = null): void {
+    setChosen(next);
+    setSplit(nextSplit);
+    setError(null);
+  }
+
+  function askForNamedCustomer(): void {
+    setError(DELIVER_LATER_NEEDS_CUSTOMER_MESSAGE);
+    setPicking('to_deliver');
+  }
+
+  function follow(outcome: TenderOutcome): void {
+    if (outcome.kind === 'needs_customer') askForNamedCustomer();
+    if (outcome.kind === 'needs_cheque') enter('cheque', outcome.split);
+    if (outcome.kind === 'refused') {
+      setError(outcome.message);
+      if (outcome.dialogTitle) showAlert(outcome.dialogTitle, outcome.message);
+    }
+    if (outcome.kind === 'sold') {
+      input.onSuccess(outcome.record);
+      onClose();
+    }
+  }
+
+  // A press can come between the end of a sale and the redraw that takes its button away.
+  const sold = useRef(false);
+
+  async function run(action: (payment: Payment) => Promise<TenderOutcome>): Promise<void> {
+    if (sold.current || isTillPaymentProcessing()) return;
+    setTillPaymentProcessing(true);
+    setError(null);
+    const outcome = await action(payment).catch((cause: unknown) => {
+      console.error('[PaymentCheckout] Payment error:', cause);
+      return refused(errorMessage(cause, 'Payment failed'));
+    });
+    sold.current = outcome.kind === 'sold';
+    setTillPaymentProcessing(false);
+    follow(outcome);
+  }
+
+  function choose(next: PaymentMethodId): void {
+    if (!tenderLocked && !isTillPaymentProcessing() && next !== tender) enter(next);
+  }
+
+  function back(): void {
+    if (isTillPaymentProcessing()) return;
+    if (split) enter('cash');
+    else if (tenderLocked) onClose();
+    else enter(null);
+  }
+
+  async function setMode(mode: FulfillmentMode): Promise<void> {
+    if (isTillPaymentProcessing()) return;
+    if (mode === 'deliver_later' && !named) return askForNamedCustomer();
+    setError(null);
+    setCheckout({ fulfillmentMode: mode });
+    // A rep's booking came here without a look into the van.
+    const refusal = mode === 'take_now' && (await stockRefusal(metadata.store_id, metadata.cashier_id));
+    if (!refusal) return;
+    onClose();
+    showAlert(refusal.title, refusal.message);
+  }
+
+  function changeCustomer(next: Customer): void {
+    input.onCustomerChange(next);
+    if (picking === 'to_deliver') setCheckout({ fulfillmentMode: 'deliver_later' });
+    enter(split ? 'cash' : chosen);
+  }
+
+  return {
+    ...resolvePaymentEntryStep(tender, fulfillmentMode),
+    payment,
+    named,
+    tenders,
+    tender,
+    tenderLocked,
+    modeLocked,
+    split,
+    credit,
+    coupon,
+    error,
+    processing: cart.paymentProcessing,
+    picking,
+    setPicking,
+    choose,
+    back,
+    run,
+    setMode,
+    changeCustomer,
+  };
+}

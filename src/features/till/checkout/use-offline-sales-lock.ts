@@ -1,0 +1,45 @@
+import { useCallback, useEffect, useState } from 'react';
+import { SECOND_MS } from '#lib/time.ts';
+import { showAlert } from '#platform/alerts.ts';
+import { isOnline } from '#platform/network.ts';
+import { getOfflineSalesBlockMessage, isOfflineSalesBlocked } from '#services/auth/session/offline-read-only.ts';
+import { syncEvents } from '#services/sync/health/sync-events.ts';
+
+const REFRESH_MS = 5 * SECOND_MS;
+
+/** A device that has been out of touch for a day may look but not sell. One that can't tell counts as such. */
+export function useOfflineSalesLock() {
+  const [salesBlocked, setSalesBlocked] = useState(false);
+  const [blockMessage, setBlockMessage] = useState(() => getOfflineSalesBlockMessage());
+
+  const refreshSalesLock = useCallback(async () => {
+    try {
+      const [blocked, online] = await Promise.all([isOfflineSalesBlocked(), isOnline()]);
+      setSalesBlocked(blocked);
+      setBlockMessage(getOfflineSalesBlockMessage(online));
+    } catch (error) {
+      console.warn('[registerSale] Offline sales check failed', error);
+      setSalesBlocked(true);
+      setBlockMessage(getOfflineSalesBlockMessage());
+    }
+  }, []);
+
+  useEffect(() => {
+    void refreshSalesLock();
+    const timer = setInterval(refreshSalesLock, REFRESH_MS);
+    const unsubscribe = syncEvents.subscribe((isSyncing) => {
+      if (!isSyncing) void refreshSalesLock();
+    });
+    return () => {
+      clearInterval(timer);
+      unsubscribe();
+    };
+  }, [refreshSalesLock]);
+
+  function guardSell(): boolean {
+    if (salesBlocked) showAlert('Read-only', blockMessage);
+    return !salesBlocked;
+  }
+
+  return { salesBlocked, blockMessage, guardSell, refreshSalesLock };
+}

@@ -1,0 +1,33 @@
+import { useState } from 'react';
+import { isOnline } from '#platform/network.ts';
+import {
+  COUPON_NOT_USABLE,
+  PARTNER_DEALS_NEED_INTERNET,
+  previewPosCouponTotals,
+} from '#services/partners/pos-terms.ts';
+import type { AppliedCoupon } from '#services/till/checkout/sale-metadata.ts';
+import type { PaymentMetadata, SaleLinePayload } from '#services/till/checkout/types.ts';
+
+/** A coupon holds for the sale that the cloud saw: another customer or another sum drops it. */
+export function usePartnerCoupon(metadata: PaymentMetadata, items: SaleLinePayload[]) {
+  const { store_id, customer_id, partner_id, subtotal_cents, total_cents } = metadata;
+  const saleKey = `${customer_id}:${total_cents}`;
+  const [granted, setGranted] = useState<AppliedCoupon & { saleKey: string }>();
+
+  /** Answers why not, or null. */
+  async function apply(code: string): Promise<string | null> {
+    if (!(await isOnline())) return PARTNER_DEALS_NEED_INTERNET;
+    const sale = { coupon_code: code, customer_id, partner_id, items, subtotal_cents, total_cents };
+    const { discountCents, validation, message } = await previewPosCouponTotals(store_id, sale);
+    if (discountCents <= 0) return message ?? COUPON_NOT_USABLE;
+    setGranted({ code, discountCents, validation, saleKey });
+    return null;
+  }
+
+  return {
+    offered: Boolean(partner_id),
+    applied: granted?.saleKey === saleKey ? granted : null,
+    apply,
+    remove: () => setGranted(undefined),
+  };
+}

@@ -1,0 +1,139 @@
+import { useEffect, useMemo, useRef, useState } from 'react';
+import { useSalesRepJob } from '#features/auth/use-permission.ts';
+import { useLocalQuery } from '#features/shared/use-local-query.ts';
+import { attempt } from '#lib/attempt.ts';
+import { showAlert, showInfo } from '#platform/alerts.ts';
+import { showInfoToast } from '#platform/toast.ts';
+import { shouldRequireNamedFieldCustomer } from '#services/field/sell-gate.ts';
+import type { TaxSettings } from '#services/sales/tax.ts';
+import { partnerPricingSettled } from '#services/till/cart/partner-sync.ts';
+import { closeOpenSale, dropCartIfSold, saleIdOfCart } from '#services/till/checkout/open-sale.ts';
+import { toSaleLine } from '#services/till/checkout/sale-lines.ts';
+import { buildPaymentMetadata } from '#services/till/checkout/sale-metadata.ts';
+import { startRefusal } from '#services/till/checkout/start-checks.ts';
+import { stockRefusal } from '#services/till/checkout/stock-check.ts';
+import { CASH_ONLY, loadTenderPolicy } from '#services/till/checkout/tender-list.ts';
+import type { CompletedSaleRecord, PayOptions, Refusal } from '#services/till/checkout/types.ts';
+import { activeStoreId, useAuthStore } from '#stores/auth-store.ts';
+import { useCartStore } from '#stores/cart-store.ts';
+import { isFieldWorkspace, useWorkspaceModeStore } from '#stores/workspace-mode-store.ts';
+import { useCartCustomer } from '../cart/use-cart-customer.ts';
+import { useOutletTax } from '../cart/use-outlet-tax.ts';
+import { useTillCurrency } from '../use-till-currency.ts';
+import { useReceipt } from './receipt/use-receipt.ts';
+import { useOfflineSalesLock } from './use-offline-sales-lock.ts';
+
+const NO_TAX: TaxSettings = { taxRate: 0, taxEnabled: false };
+
+async function dropSoldCart(): Promise<boolean> {
+  const dropped = await attempt('[registerSale] Could not look for the last sale', dropCartIfSold);
+  if (dropped) showInfoToast('The last sale was saved. Do not charge it again.');
+  return dropped === true;
+}
+
+export type RegisterSale = ReturnType<typeof useRegisterSale>;
+
+/** Leads the cart to payment and on to the receipt. Hand the result to `RegisterSaleModals`. */
+export function useRegisterSale() {
+  const user = useAuthStore((auth) => auth.user);
+  const selectedStore = useAuthStore((auth) => auth.selectedStore);
+  const storeId = useAuthStore(activeStoreId);
+  const inField = useWorkspaceModeStore(isFieldWorkspace);
+  const { isSalesRep } = useSalesRepJob(storeId, user?.id);
+  const cart = useCartStore();
+  const { customer, choose } = useCartCustomer();
+  const tax = useOutletTax();
+  const currencyCode = useTillCurrency();
+  const lock = useOfflineSalesLock();
+  const policy = useLocalQuery(['store_settings', 'inventory_locations'], () => loadTenderPolicy(storeId), [storeId]);
+  const { showReceipt, ...receipt } = useReceipt();
+  const [payOptions, setPayOptions] = useState<PayOptions | null>(null);
+  const [showCustomerModal, setShowCustomerModal] = useState(false);
+  const opening = useRef(false);
+
+  useEffect(() => void dropSoldCart(), []);
+  // Another tab may sell or pause the cart while the sheet is open here.
+  if (payOptions && cart.items.length === 0) setPayOptions(null);
+
+  const tenderPolicy = policy.data ?? CASH_ONLY;
+  const cashEnabled = tenderPolicy.tenders.includes('cash');
+  const memberRole = isSalesRep ? 'agent' : null;
+  const fieldRuleNeedsCustomer = shouldRequireNamedFieldCustomer({ isFieldWorkspace: inField, memberRole });
+  const transactionItems = useMemo(
+    () => cart.items.map((line) => toSaleLine(line, tax ?? NO_TAX, cart.partnerPricing)),
+    [cart.items, cart.partnerPricing, tax],
+  );
+  const paymentMetadata = buildPaymentMetadata({
+    storeId: storeId ?? '',
+    cashier: user,
+    customer,
+    cart,
+    tax: tax ?? NO_TAX,
+  });
+
+  function passes(refusal: Refusal | null): boolean {
+    if (refusal?.needsCustomer) showInfo(refusal.title, refusal.message, () => setShowCustomerModal(true));
+    else if (refusal) showAlert(refusal.title, refusal.message);
+    return !refusal;
+  }
+
+  const canStartSale = (options: PayOptions = {}): boolean =>
+    passes(
+      startRefusal({
+        ...options,
+        hasStoreAndUser: Boolean(storeId && user),
+        cart: useCartStore.getState(),
+        blockMessage: lock.salesBlocked ? lock.blockMessage : null,
+        settingsLoaded: tax !== undefined && !policy.loading,
+        cashEnabled,
+        customer,
+        fieldRuleNeedsCustomer,
+        isFieldWorkspace: inField,
+      }),
+    );
+
+  async function prepareAndShow(options: PayOptions): Promise<void> {
+    policy.reload();
+    await partnerPricingSettled();
+    if ((await dropSoldCart()) || !passes(await stockRefusal(storeId ?? '', user?.id ?? ''))) return;
+    // Noted now, since the browser takes a moment to bring it to disk.
+    saleIdOfCart();
+    setPayOptions({ ...options, initialMethod: options.initialMethod ?? (cashEnabled ? 'cash' : undefined) });
+  }
+
+  function openPayment(options: PayOptions = {}): void {
+    if (opening.current || !canStartSale(options)) return;
+    opening.current = true;
+    void prepareAndShow(options).finally(() => {
+      opening.current = false;
+    });
+  }
+
+  function handlePaymentSuccess(record: CompletedSaleRecord): void {
+    closeOpenSale();
+    showReceipt(record);
+  }
+
+  return {
+    ...receipt,
+    selectedStore,
+    selectedCustomer: customer,
+    setSelectedCustomer: choose,
+    needsNamedCustomer: fieldRuleNeedsCustomer || cart.activeVisit !== null,
+    activeVisit: cart.activeVisit,
+    fulfillmentMode: cart.checkout.fulfillmentMode,
+    total: paymentMetadata.total_cents,
+    currencyCode,
+    transactionItems,
+    paymentMetadata,
+    tenderPolicy,
+    payOptions: payOptions ?? {},
+    showPaymentModal: payOptions !== null,
+    canStartSale,
+    openPayment,
+    closePayment: () => setPayOptions(null),
+    handlePaymentSuccess,
+    showCustomerModal,
+    setShowCustomerModal,
+  };
+}
