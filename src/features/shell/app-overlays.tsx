@@ -24,7 +24,7 @@ function overlay<Name extends string>(name: Name, load: () => Promise<Record<NoI
 const ALWAYS = [overlay('DesktopHostQuitConfirmModal', () => import('#features/desktop/quit-confirm-modal.tsx'))];
 
 const SIGNED_IN = [
-  overlay('OwnerFirstRunWatcher', () => import('#features/outlets/owner-first-run.ts')),
+  overlay('WorkspaceWatchers', () => import('#features/outlets/workspace-watchers.ts')),
   overlay('SyncProvider', () => import('#features/sync/sync-provider.tsx')),
   overlay('OutletLaunchOverlay', () => import('./outlet-launch-overlay.tsx')),
   overlay('MultiInstanceWarning', () => import('#features/shared/multi-instance-warning.tsx')),

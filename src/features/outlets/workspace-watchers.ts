@@ -1,11 +1,13 @@
-// Sends a member who is already at work to the wizard or the waiting room, when the outlet turns out to need set-up.
+// A reload or the Back button reaches the workspace without outlet entry. These two ask its questions there.
 import { useEffect, useRef } from 'react';
 import { isTabRoute } from '#features/shell/routing/route-table.ts';
 import { currentRoute } from '#features/shell/routing/routes.ts';
 import { attempt } from '#lib/attempt.ts';
 import { router, useAddress } from '#platform/navigation.ts';
+import { recallDeviceAuth } from '#services/auth/devices/device-authorization.ts';
+import { deviceAuthRequiresWall } from '#services/auth/devices/device-denial.ts';
 import { isWithin } from '#services/navigation/paths.ts';
-import { resolveSetupRoute } from '#services/outlets/entry/post-entry.ts';
+import { deviceWallHref, resolveSetupRoute } from '#services/outlets/entry/post-entry.ts';
 import { useAuthStore } from '#stores/auth-store.ts';
 
 /** The outlet in whose workspace the member is now. */
@@ -15,6 +17,7 @@ function workspaceInView(): string | undefined {
   return isAuthenticated && (isTabRoute(route) || isWithin(route.pathname, '/store')) ? selectedStore?.id : undefined;
 }
 
+/** Leads to the wizard or the waiting room when the outlet turns out to need set-up. */
 export function useOwnerFirstRunWizard(): void {
   const { isAuthenticated, selectedStore, user } = useAuthStore();
   const pathname = useAddress((address) => address.pathname);
@@ -35,7 +38,23 @@ export function useOwnerFirstRunWizard(): void {
   }, [isAuthenticated, selectedStore, user, pathname]);
 }
 
-export function OwnerFirstRunWatcher(): null {
+/** Leads to the wall when the cloud's last word on this device was a block. */
+function useDeviceWall(): void {
+  const selectedId = useAuthStore((state) => state.isAuthenticated && state.selectedStore?.id);
+  const pathname = useAddress((address) => address.pathname);
+
+  // biome-ignore lint/correctness/useExhaustiveDependencies: they decide which workspace is in view
+  useEffect(() => {
+    const storeId = workspaceInView();
+    if (!storeId) return;
+    void attempt('[outlet-entry] Could not recall the device status', async () => {
+      if (deviceAuthRequiresWall(await recallDeviceAuth(storeId))) router.replace(deviceWallHref(storeId));
+    });
+  }, [selectedId, pathname]);
+}
+
+export function WorkspaceWatchers(): null {
+  useDeviceWall();
   useOwnerFirstRunWizard();
   return null;
 }
