@@ -12,6 +12,7 @@ import { mediaRoutes } from './media/media-routes.ts';
 import { invitationRoutes } from './members/invitation-routes.ts';
 import { staffRoutes } from './members/staff-routes.ts';
 import { merchantRoutes } from './merchants/merchant-routes.ts';
+import { paymentRoutes } from './payments/payment-routes.ts';
 import { consignmentRoutes } from './stock/consignments.ts';
 import { stockRoutes } from './stock/stock-routes.ts';
 import { transferRoutes } from './stock/transfers.ts';
@@ -39,6 +40,7 @@ export const ROUTES: Routes = {
   ...mediaRoutes,
   ...customerRoutes,
   ...institutionRoutes,
+  ...paymentRoutes,
   ...stockRoutes,
   ...consignmentRoutes,
   ...transferRoutes,

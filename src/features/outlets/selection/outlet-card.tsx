@@ -51,9 +51,8 @@ export function OutletCard({ store, current, busy, onPress }: OutletCardProps) {
         <span className={styles.chips}>
           <StatusBadge label={jobLabel(store.role)} tone={JOB_TONES[store.role]} />
           <StatusBadge label={saved ? 'Offline ready' : 'Online only'} tone={saved ? 'success' : 'warning'} />
-          {current && <StatusBadge label="Open now" tone="primary" />}
         </span>
-        <span className={cx(styles.note, 'clip')}>{statusNote(store)}</span>
+        <span className={cx(styles.note, 'clip')}>{current ? 'You are working here now.' : statusNote(store)}</span>
       </span>
       <span className={styles.end}>{busy ? <Spinner /> : <Icon name="chevron-forward" size={18} />}</span>
     </Pressable>

@@ -83,6 +83,7 @@ function StoreSelection({ variant }: { variant: SelectionVariant }) {
       subtitle={user?.first_name ? `Where are you working, ${user.first_name}?` : undefined}
       onBack={onBack}
       maxWidth={880}
+      className={styles.screen}
     >
       {body()}
     </Page>

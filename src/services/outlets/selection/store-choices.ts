@@ -36,7 +36,7 @@ const SESSION_EXPIRED = 'Your session expired. Please sign in again to continue 
 const withLocalStatus = (stores: Omit<StoreChoice, 'offline'>[]): Promise<StoreChoice[]> =>
   Promise.all(stores.map(async (store) => ({ ...store, offline: await getLocalStoreStatus(store.id) })));
 
-export const cachedChoices = async (): Promise<StoreChoice[]> =>
+const cachedChoices = async (): Promise<StoreChoice[]> =>
   (await listCachedStores()).map(({ metadata, ...store }) => ({ ...store, offline: { available: true, metadata } }));
 
 export const pendingLoginChoices = () =>
