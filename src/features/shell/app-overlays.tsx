@@ -1,5 +1,6 @@
 // Everything that lives beside the screens for the life of the page. An app-wide hook is a component that draws nothing.
 import { type ComponentType, lazy, Suspense, useEffect } from 'react';
+import { SessionGate } from '#features/auth/lock/session-gate.tsx';
 import { showErrorToast } from '#platform/toast.ts';
 import { useAuthStore } from '#stores/auth-store.ts';
 import { ErrorBoundary } from './error-page.tsx';
@@ -26,6 +27,8 @@ const ALWAYS = [overlay('DesktopHostQuitConfirmModal', () => import('#features/d
 const SIGNED_IN = [
   overlay('WorkspaceWatchers', () => import('#features/outlets/workspace-watchers.ts')),
   overlay('SyncProvider', () => import('#features/sync/sync-provider.tsx')),
+  overlay('ForcedPasscodeChange', () => import('#features/auth/passcode/change-passcode-modal.tsx')),
+  overlay('PermissionDeniedModal', () => import('#features/auth/permission-denied-modal.tsx')),
   overlay('OutletLaunchOverlay', () => import('./outlet-launch-overlay.tsx')),
   overlay('MultiInstanceWarning', () => import('#features/shared/multi-instance-warning.tsx')),
   overlay('WebCameraCaptureHost', () => import('#features/shared/web-camera-capture.tsx')),
@@ -37,6 +40,8 @@ export function AppOverlays() {
     <>
       {ALWAYS}
       {signedIn && SIGNED_IN}
+      {/* Not lazy: a locked till must not show for one frame. */}
+      <SessionGate />
     </>
   );
 }

@@ -1,5 +1,5 @@
 import type { ReactNode } from 'react';
-import { cx, IconButton, Pressable, type PressableProps, Spinner, TavoWordmark, ThemeToggle } from '#ui/index.ts';
+import { cx, IconButton, Pressable, type PressableProps, TavoWordmark, ThemeToggle } from '#ui/index.ts';
 import styles from './auth-page.module.css';
 import { LoginHeroBanner } from './hero-banner.tsx';
 
@@ -31,20 +31,3 @@ export function StepHeading({ title, centred, children }: { title: string; centr
 
 /** The quiet other way, under the step's main action. */
 export const OtherWay = (props: PressableProps) => <Pressable {...props} className={styles.other} />;
-
-interface StatusLineProps {
-  error?: string | null;
-  /** What is under way. */
-  working?: string | null;
-  hint?: string;
-}
-
-/** Keeps its height when empty, so the keys never move under a thumb. */
-export function StatusLine({ error, working, hint }: StatusLineProps) {
-  return (
-    <p role="status" className={cx(styles.status, error && !working && 'bad')}>
-      {working && <Spinner size={16} />}
-      {working || error || hint}
-    </p>
-  );
-}

@@ -7,11 +7,11 @@ export const useForcedChange = create<{ currentPasscode: string; onSuccess(): vo
 
 /**
  * Follows every sign-in. Where the passcode must be changed first, it ends when that is done,
- * or, without a network, when the user has been told.
+ * or, without a network, when the user has been told. False when the session ended meanwhile.
  */
-export async function settlePasscodeRotation(currentPasscode: string): Promise<void> {
+export async function settlePasscodeRotation(currentPasscode: string): Promise<boolean> {
   const { requiresPasscodeRotation, authMode } = useAuthStore.getState();
-  if (!requiresPasscodeRotation) return;
+  if (!requiresPasscodeRotation) return true;
   if (authMode === 'online') await askForNewPasscode(currentPasscode);
   else {
     await acknowledge(
@@ -20,7 +20,9 @@ export async function settlePasscodeRotation(currentPasscode: string): Promise<v
       'Continue',
     );
   }
-  if (useAuthStore.getState().user) completeLoginAfterRotation();
+  if (!useAuthStore.getState().user) return false;
+  completeLoginAfterRotation();
+  return true;
 }
 
 /** A session that ends meanwhile takes the question with it. */

@@ -4,7 +4,8 @@ import { isOnline } from '#platform/network.ts';
 import { requestPasscodeReset, resetPasscode, verifyPasscodeReset } from '#services/auth/account/passcode-change.ts';
 import { ApiError } from '#services/cloud/api-error.ts';
 import { PasscodeField } from '#ui/index.ts';
-import { OtherWay, StatusLine, StepHeading } from '../frame/auth-page.tsx';
+import { OtherWay, StepHeading } from '../frame/auth-page.tsx';
+import { StatusLine } from '../frame/status-line.tsx';
 
 type Step =
   | { name: 'verify' }

@@ -3,8 +3,9 @@ import { attempt } from '#lib/attempt.ts';
 import { formatPhoneForDisplay, getDefaultPhoneValue, type PhoneValue, toE164 } from '#lib/phone.ts';
 import { router } from '#platform/navigation.ts';
 import { Button, ConfirmModal, LinkButton, PasscodeField, PhoneField, Stack } from '#ui/index.ts';
-import { AuthPage, OtherWay, StatusLine, StepHeading } from '../frame/auth-page.tsx';
-import { passcodeError, phoneError } from './field-rules.ts';
+import { checkPasscode, checkPhone } from '../form-checks.ts';
+import { AuthPage, OtherWay, StepHeading } from '../frame/auth-page.tsx';
+import { StatusLine } from '../frame/status-line.tsx';
 import { loadWayIn, useSignIn } from './use-sign-in.ts';
 
 const ForgotPasscodePanel = lazy(async () => ({
@@ -65,11 +66,11 @@ interface PhoneStepProps {
 }
 
 function PhoneStep({ phone, onChange, onContinue }: PhoneStepProps) {
-  const [error, setError] = useState<string | null>(null);
+  const [error, setError] = useState<string>();
 
   function submit(event: SubmitEvent) {
     event.preventDefault();
-    const problem = phoneError(phone);
+    const problem = checkPhone(phone.nationalNumber);
     setError(problem);
     if (!problem) onContinue();
   }
@@ -89,7 +90,7 @@ function PhoneStep({ phone, onChange, onContinue }: PhoneStepProps) {
             value={phone}
             error={error}
             onChange={(typed) => {
-              setError(null);
+              setError(undefined);
               onChange(typed);
             }}
           />
@@ -112,14 +113,14 @@ interface PasscodeStepProps {
 
 function PasscodeStep({ phone, hint, progress, onSubmit, onChangePhone, onForgot }: PasscodeStepProps) {
   const [passcode, setPasscode] = useState('');
-  const [error, setError] = useState<string | null>(null);
+  const [error, setError] = useState<string>();
   const busy = progress !== null;
 
   // Fetched while the six digits are typed.
   useEffect(() => void attempt('[LoginScreen] Could not load ahead', loadWayIn), []);
 
   async function submit(digits: string) {
-    const problem = passcodeError(digits);
+    const problem = checkPasscode(digits);
     setError(problem);
     if (problem) return;
     await onSubmit(digits);
@@ -136,11 +137,11 @@ function PasscodeStep({ phone, hint, progress, onSubmit, onChangePhone, onForgot
       </StepHeading>
       <PasscodeField
         value={passcode}
-        error={error !== null}
+        error={error !== undefined}
         disabled={busy}
         status={<StatusLine error={error} working={progress} hint={hint} />}
         onChange={(digits) => {
-          setError(null);
+          setError(undefined);
           setPasscode(digits);
         }}
         onComplete={submit}

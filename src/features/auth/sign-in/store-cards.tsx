@@ -1,7 +1,8 @@
 import { signOut } from '#features/shell/sign-out.ts';
 import { ListRow, Stack, StatusBadge } from '#ui/index.ts';
-import { OtherWay, StatusLine, StepHeading } from '../frame/auth-page.tsx';
-import { roleInWords } from '../role-in-words.ts';
+import { OtherWay, StepHeading } from '../frame/auth-page.tsx';
+import { StatusLine } from '../frame/status-line.tsx';
+import { roleInWords } from '../wording.ts';
 import type { SignInStoreEntry } from './way-in.ts';
 
 interface StoreCardsProps {

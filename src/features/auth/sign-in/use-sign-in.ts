@@ -46,8 +46,7 @@ export function useSignIn() {
       const outcome = await attemptSignIn(credentials, refuse);
       if (outcome === 'refused') return;
       if (outcome === 'choose-outlet') return openOutletPicker();
-      await settlePasscodeRotation(credentials.passcode);
-      if (!useAuthStore.getState().isAuthenticated) return;
+      if (!(await settlePasscodeRotation(credentials.passcode))) return;
       if (outcome === 'signed-in-to-business') return router.replace(CONTROL_CENTRE_HOME_HREF);
       setProgress('Preparing your store…');
       await (await loadWayIn()).routeAfterSignIn({ onProgress: setProgress, onStuck: setListed });

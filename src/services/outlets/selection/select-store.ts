@@ -38,7 +38,7 @@ export interface Selection {
 
 interface Watch extends Pick<OutletEntryOptions, 'onProgress' | 'signal'> {
   /** Where the screen asks for a new passcode, when one is due. */
-  onSignedIn?(passcode: string): Promise<void>;
+  onSignedIn?(passcode: string): Promise<unknown>;
 }
 
 const NO_MEMBERSHIP = 'This outlet is missing its offline membership data. Sign in online once and try again.';

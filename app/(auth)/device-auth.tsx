@@ -1,0 +1,1 @@
+export { DeviceWallScreen as default } from '#features/auth/device/device-wall-screen.tsx';

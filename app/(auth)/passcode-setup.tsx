@@ -1,0 +1,1 @@
+export { PasscodeSetupScreen as default } from '#features/auth/passcode/passcode-setup-screen.tsx';

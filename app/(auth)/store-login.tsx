@@ -1,0 +1,1 @@
+export { StoreLoginScreen as default } from '#features/auth/shared-till/store-login-screen.tsx';

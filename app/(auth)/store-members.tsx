@@ -1,0 +1,1 @@
+export { StoreMembersScreen as default } from '#features/auth/shared-till/store-members-screen.tsx';

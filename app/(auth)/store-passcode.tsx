@@ -1,0 +1,1 @@
+export { StorePasscodeScreen as default } from '#features/auth/shared-till/store-passcode-screen.tsx';

@@ -1,0 +1,54 @@
+import { useEffect } from 'react';
+import { Redirect, router, useRouteParams } from '#features/shell/navigation.tsx';
+import { CentredPage, WaitingPage } from '#features/shell/waiting-page.tsx';
+import { attempt } from '#lib/attempt.ts';
+import { checkDeviceAuth } from '#services/auth/devices/device-authorization.ts';
+import { BLOCKED_DEVICE_MESSAGE, deviceAuthRequiresWall } from '#services/auth/devices/device-denial.ts';
+import { SIGN_IN_ROUTE } from '#services/auth/hooks.ts';
+import { rememberOutlet } from '#services/auth/session/outlet-state.ts';
+import { CONTROL_CENTRE_HOME_HREF, resolveNoOutletLanding } from '#services/navigation/paths.ts';
+import { enterOutletAndNavigate } from '#services/outlets/entry/launch.ts';
+import { setSelectedStore, useAuthStore } from '#stores/auth-store.ts';
+import { Icon, Text } from '#ui/index.ts';
+import { OtherWay } from '../frame/auth-page.tsx';
+
+const RECHECK_MS = 15_000;
+
+/** Never back: the till of this very outlet may lie there. */
+async function chooseAnotherStore(): Promise<void> {
+  const { user } = useAuthStore.getState();
+  if (user) await rememberOutlet(user.id, null);
+  setSelectedStore(null);
+  router.replace(resolveNoOutletLanding(user?.role));
+}
+
+/** Where entry into an outlet stops while its owner has this device blocked. */
+export function DeviceWallScreen() {
+  const { storeId } = useRouteParams();
+  const userId = useAuthStore((state) => (state.isAuthenticated ? state.user?.id : undefined));
+  const walled = useAuthStore((state) => deviceAuthRequiresWall(state.deviceAuthStatus));
+
+  useEffect(() => {
+    if (!storeId || !userId) return;
+    if (!walled) {
+      // The whole entry, for the outlet may not be downloaded, and after a reload nobody has asked about the device.
+      void attempt('[DeviceWall] Could not open the outlet', () => enterOutletAndNavigate({ storeId, userId }));
+      return;
+    }
+    const recheck = () => attempt('[DeviceWall] Device check failed', () => checkDeviceAuth(storeId));
+    const timer = setInterval(recheck, RECHECK_MS);
+    return () => clearInterval(timer);
+  }, [storeId, userId, walled]);
+
+  if (!userId) return <Redirect href={SIGN_IN_ROUTE} />;
+  if (!walled) return storeId ? <WaitingPage /> : <Redirect href={CONTROL_CENTRE_HOME_HREF} />;
+  return (
+    <CentredPage>
+      <Icon name="ban-outline" size={48} color="var(--danger)" />
+      <Text as="h1" variant="lg" weight="bold" align="center">
+        {BLOCKED_DEVICE_MESSAGE}
+      </Text>
+      <OtherWay onPress={chooseAnotherStore}>Choose a different store</OtherWay>
+    </CentredPage>
+  );
+}

@@ -1,0 +1,30 @@
+import { signOut } from '#features/shell/sign-out.ts';
+import { unlockSession } from '#services/auth/session/unlock.ts';
+import { reconnectOnlineWithPasscode } from '#services/auth/sign-in/reconnect.ts';
+import { useAuthStore } from '#stores/auth-store.ts';
+import { useOnlineReconnectStore } from '#stores/online-reconnect-store.ts';
+import { useSessionLockStore } from '#stores/session-lock-store.ts';
+import { fullName } from '../wording.ts';
+import { SessionLockOverlay } from './session-lock-overlay.tsx';
+
+/** Asks for the passcode while the till is locked, or when it is back online without a server session. */
+export function SessionGate() {
+  const user = useAuthStore((state) => (state.isAuthenticated ? state.user : null));
+  const storeName = useAuthStore((state) => state.selectedStore?.name);
+  const isLocked = useSessionLockStore((state) => state.isLocked);
+  const { isOpen, dismiss } = useOnlineReconnectStore();
+  if (!user || !(isLocked || isOpen)) return null;
+
+  const variant = isLocked ? 'lock' : 'reconnect';
+  return (
+    <SessionLockOverlay
+      key={variant}
+      variant={variant}
+      userName={fullName(user)}
+      storeName={storeName}
+      onUnlock={isLocked ? unlockSession : reconnectOnlineWithPasscode}
+      onLogout={signOut}
+      onDismiss={dismiss}
+    />
+  );
+}

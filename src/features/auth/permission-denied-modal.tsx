@@ -1,0 +1,46 @@
+import { useEffect } from 'react';
+import { useAuthStore } from '#stores/auth-store.ts';
+import { usePermissionDeniedStore } from '#stores/permission-denied-store.ts';
+import { Button, Icon, Modal, Text } from '#ui/index.ts';
+import styles from './permission-denied-modal.module.css';
+
+export function PermissionDeniedModal() {
+  const { visible, title, message, permission, hint, hide } = usePermissionDeniedStore();
+  const isAuthenticated = useAuthStore((state) => state.isAuthenticated);
+  // The next user must not find it waiting.
+  useEffect(() => (isAuthenticated ? hide : undefined), [isAuthenticated, hide]);
+
+  return (
+    <Modal
+      visible={visible && isAuthenticated}
+      onClose={hide}
+      role="alertdialog"
+      aria-label={`${title}. ${message}`}
+      className={styles.card}
+    >
+      <span className={styles.lock}>
+        <Icon name="lock-closed-outline" size={28} />
+      </span>
+      <Text as="h2" variant="lg" weight="bold">
+        {title}
+      </Text>
+      <Text as="p" tone="neutral">
+        {message}
+      </Text>
+      {permission && (
+        <span className={styles.key}>
+          <Icon name="key-outline" size={14} />
+          <Text variant="xs" mono>
+            {permission}
+          </Text>
+        </span>
+      )}
+      {hint && (
+        <Text as="p" variant="sm" tone="muted">
+          {hint}
+        </Text>
+      )}
+      <Button title="Got it" size="lg" fullWidth onPress={hide} />
+    </Modal>
+  );
+}

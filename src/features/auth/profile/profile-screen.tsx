@@ -1,0 +1,49 @@
+import { useState } from 'react';
+import { Redirect, useSafeBackHandler } from '#features/shell/navigation.tsx';
+import { formatPhoneForDisplay, parseE164 } from '#lib/phone.ts';
+import { SIGN_IN_ROUTE } from '#services/auth/hooks.ts';
+import { type AuthUser, useAuthStore } from '#stores/auth-store.ts';
+import { Avatar, FormScreenLayout, Row, Stack, StatusBadge, Tabs, Text } from '#ui/index.ts';
+import { fullName } from '../wording.ts';
+import { DetailsForm, DeviceFacts, PASSCODE, PASSWORD, SecretForm } from './profile-sections.tsx';
+
+const TABS = [
+  { id: 'details', label: 'Details' },
+  { id: 'passcode', label: 'Passcode' },
+  { id: 'password', label: 'Password' },
+  { id: 'device', label: 'Device' },
+] as const;
+
+function IdentityCard({ user }: { user: AuthUser }) {
+  return (
+    <Row gap="lg">
+      <Avatar name={fullName(user)} size={64} />
+      <Stack gap="xs" align="start" grow>
+        <Text variant="lg" weight="bold" lines={2}>
+          {fullName(user)}
+        </Text>
+        <Text variant="sm" tone="muted" lines={1}>
+          {[`@${user.username}`, user.email].filter(Boolean).join(' · ')}
+        </Text>
+        {user.phone && <StatusBadge icon="call-outline" label={formatPhoneForDisplay(parseE164(user.phone))} />}
+      </Stack>
+    </Row>
+  );
+}
+
+export function ProfileScreen() {
+  const user = useAuthStore((state) => (state.isAuthenticated ? state.user : null));
+  const goBack = useSafeBackHandler();
+  const [tab, setTab] = useState<(typeof TABS)[number]['id']>('details');
+  if (!user) return <Redirect href={SIGN_IN_ROUTE} />;
+  return (
+    <FormScreenLayout title="My Profile" subtitle="Account" onBack={goBack}>
+      <IdentityCard user={user} />
+      <Tabs label="Profile sections" options={TABS} value={tab} onChange={(id) => setTab(id)} />
+      {tab === 'details' && <DetailsForm user={user} />}
+      {tab === 'passcode' && <SecretForm secret={PASSCODE} />}
+      {tab === 'password' && <SecretForm secret={PASSWORD} />}
+      {tab === 'device' && <DeviceFacts />}
+    </FormScreenLayout>
+  );
+}
