@@ -57,7 +57,7 @@ export interface QuickAmount {
 
 export const quickAmountKey = ({ kind, amount }: QuickAmount): string => `${kind}:${amount}`;
 
-const NOTES = [5, 10, 20, 50, 100, 200];
+const NOTES = [10, 20, 50, 100, 200];
 const ROUNDED_AMOUNTS = 3;
 
 /** What the sum comes to in notes of one size: the nearest few, each named by the largest note that makes it. */
