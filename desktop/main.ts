@@ -1,0 +1,48 @@
+import { app } from 'electron';
+import { registerIpcHandlers } from './bridge/handlers.ts';
+import { attachDisplayListeners, closeCustomerDisplay } from './customer-display/display-window.ts';
+import { initMainProcessSentry } from './diagnostics/error-reports.ts';
+import { initLog } from './diagnostics/file-log.ts';
+import { DESKTOP_HOST_HTTP_CACHE_MAX_BYTES, IS_DEVELOPMENT } from './environment.ts';
+import { forwardPowerEvents } from './power.ts';
+import { registerAppScheme, serveAppScheme } from './session/app-scheme.ts';
+import { installSessionRules } from './session/rules.ts';
+import { registerUpdateHandlers } from './updater.ts';
+import { loadAppIcon } from './window/app-icon.ts';
+import { registerCloseGuardHandlers } from './window/close-guard.ts';
+import { getMainWindow } from './window/current.ts';
+import { bringToFront, createMainWindow } from './window/main-window.ts';
+
+function start(): void {
+  initLog();
+  void initMainProcessSentry();
+  registerIpcHandlers();
+  registerCloseGuardHandlers();
+  registerUpdateHandlers();
+  installSessionRules();
+  if (!IS_DEVELOPMENT) serveAppScheme();
+
+  const icon = loadAppIcon();
+  if (icon) app.dock?.setIcon(icon);
+  createMainWindow();
+  attachDisplayListeners();
+  forwardPowerEvents();
+  app.on('activate', () => {
+    if (!getMainWindow()) createMainWindow();
+  });
+}
+
+app.commandLine.appendSwitch('disk-cache-size', String(DESKTOP_HOST_HTTP_CACHE_MAX_BYTES));
+if (!IS_DEVELOPMENT) registerAppScheme();
+
+if (app.requestSingleInstanceLock()) {
+  app.on('second-instance', bringToFront);
+  app.on('before-quit', closeCustomerDisplay);
+  app.on('window-all-closed', () => {
+    closeCustomerDisplay();
+    if (process.platform !== 'darwin') app.quit();
+  });
+  void app.whenReady().then(start);
+} else {
+  app.quit();
+}
