@@ -2,8 +2,8 @@ import { recordMeaningfulActivity } from '#services/auth/session/activity.ts';
 import type { SellOption } from '#services/catalog/sell-options.ts';
 import { ignoresStock, useCartStore } from '#stores/cart-store.ts';
 import type { CartItem } from '#stores/cart-types.ts';
-import { getQuantityStep } from '../sell-quantity.ts';
-import { buildCartLine, type CartProduct, clampLineQuantity, withQuantity } from './line.ts';
+import { getQuantityStep, stepSellQuantity } from '../sell-quantity.ts';
+import { buildCartLine, type CartProduct, clampLineQuantity, getCartLineMaxQuantity, withQuantity } from './line.ts';
 import { storeRepriced } from './prices.ts';
 import { dropAgreedPrice, mapPrices } from './pricing.ts';
 
@@ -69,4 +69,11 @@ export function clampQuantitiesToStock(): string[] {
   }
   if (names.length > 0) storeRepriced({ items, changedNames: [] });
   return names;
+}
+
+/** The cart's minus and plus: a step down from the least that the unit sells removes the line. */
+export function stepCartLine(line: CartItem, direction: -1 | 1): void {
+  const ceiling = getCartLineMaxQuantity(line, useCartStore.getState().items, ignoresStock());
+  const next = stepSellQuantity(line.quantity, direction, line, ceiling);
+  if (next !== null) updateQuantity(line.id, next);
 }

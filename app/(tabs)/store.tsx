@@ -1,0 +1,1 @@
+export { POSScreen as default } from '#features/till/register/register-screen.tsx';

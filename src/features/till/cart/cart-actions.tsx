@@ -1,0 +1,123 @@
+// What can be done to the sale on the till, with its keys and dialogs: the same on the register and the cart screen.
+import { createContext, type ReactNode, use, useState } from 'react';
+import { showWarningToast } from '#platform/toast.ts';
+import { dynamicPriceWalkInReason } from '#services/till/agreed-prices.ts';
+import { getCartLineMaxQuantity } from '#services/till/cart/line.ts';
+import { getCartLineUnitLabel } from '#services/till/cart/line-view.ts';
+import { removeFromCart, stepCartLine, updateQuantity } from '#services/till/cart/quantities.ts';
+import { clearCart, ignoresStock, useCartStore } from '#stores/cart-store.ts';
+import type { CartItem } from '#stores/cart-types.ts';
+import { ConfirmModal } from '#ui/index.ts';
+import { RegisterSaleModals } from '../checkout/register-sale-modals.tsx';
+import { useRegisterSale } from '../checkout/use-register-sale.ts';
+import { AgreedPriceFlow } from '../pricing/agreed-price-flow.tsx';
+import type { ShortcutId } from '../shortcuts/chords.ts';
+import { KeysSheet } from '../shortcuts/keys-sheet.tsx';
+import { useShortcut } from '../shortcuts/use-shortcut.ts';
+import { currentLineOf, moveCurrentLine } from './current-line.ts';
+import { usePauseTillAction } from './pause-till.tsx';
+import { type QuantityQuestion, QuantitySheet } from './quantity-sheet.tsx';
+import { useCartCustomer } from './use-cart-customer.ts';
+import { usePriceUpdateToast } from './use-price-update-toast.ts';
+
+interface CartActions {
+  pay(): void;
+  chooseCustomer(): void;
+  agreePrices(): void;
+  askToClear(): void;
+  askQuantity(question: QuantityQuestion): void;
+  asksQuantity: boolean;
+  /** The receipt of the last sale is on the screen. */
+  showsReceipt: boolean;
+}
+
+const Actions = createContext<CartActions | null>(null);
+
+export function useCartActions(): CartActions {
+  const actions = use(Actions);
+  if (!actions) throw new Error('useCartActions must be used within a CartActionsProvider');
+  return actions;
+}
+
+export const lineQuantityQuestion = (line: CartItem): QuantityQuestion => ({
+  name: line.name,
+  unit: line,
+  unitLabel: getCartLineUnitLabel(line),
+  quantity: line.quantity,
+  ceiling: getCartLineMaxQuantity(line, useCartStore.getState().items, ignoresStock()),
+  onAnswer: (quantity) => updateQuantity(line.id, quantity),
+});
+
+function useLineShortcut(id: ShortcutId, act: (line: CartItem) => void): void {
+  useShortcut(id, () => {
+    const line = currentLineOf(useCartStore.getState().items);
+    if (line) act(line);
+  });
+}
+
+function useCartKeys(actions: CartActions): void {
+  const hasLines = useCartStore((cart) => cart.items.length > 0);
+  useShortcut('primaryContinue', actions.pay, { enabled: hasLines });
+  useShortcut('dynamicPricing', actions.agreePrices, { enabled: hasLines });
+  useShortcut('clearCart', actions.askToClear, { enabled: hasLines });
+  useShortcut('previousLine', () => moveCurrentLine(-1), { enabled: hasLines });
+  useShortcut('nextLine', () => moveCurrentLine(1), { enabled: hasLines });
+  useShortcut('chooseCustomer', actions.chooseCustomer);
+  useShortcut('pauseTill', usePauseTillAction().pause);
+  useLineShortcut('increaseLine', (line) => stepCartLine(line, 1));
+  useLineShortcut('decreaseLine', (line) => stepCartLine(line, -1));
+  useLineShortcut('removeLine', (line) => removeFromCart(line.id));
+  useLineShortcut('typeLineQuantity', (line) => actions.askQuantity(lineQuantityQuestion(line)));
+}
+
+function ClearCartDialog({ onClose }: { onClose(): void }) {
+  function clear() {
+    clearCart();
+    onClose();
+  }
+  return (
+    <ConfirmModal
+      visible
+      title="Clear Cart?"
+      message="This will remove all items from the cart. This action cannot be undone."
+      confirmText="Clear Cart"
+      confirmStyle="destructive"
+      icon="trash-outline"
+      onConfirm={clear}
+      onCancel={onClose}
+    />
+  );
+}
+
+export function CartActionsProvider({ children }: { children: ReactNode }) {
+  const sale = useRegisterSale();
+  const { customer } = useCartCustomer();
+  const [dialog, setDialog] = useState<'clear' | 'prices' | QuantityQuestion | null>(null);
+  const question = typeof dialog === 'object' ? dialog : null;
+  const close = () => setDialog(null);
+  const actions: CartActions = {
+    pay: () => sale.openPayment(),
+    chooseCustomer: () => sale.setShowCustomerModal(true),
+    agreePrices() {
+      const reason = dynamicPriceWalkInReason(customer, useCartStore.getState());
+      if (reason) showWarningToast(reason);
+      else setDialog('prices');
+    },
+    askToClear: () => setDialog('clear'),
+    askQuantity: setDialog,
+    asksQuantity: question !== null,
+    showsReceipt: sale.showReceiptModal,
+  };
+  useCartKeys(actions);
+  usePriceUpdateToast();
+  return (
+    <Actions value={actions}>
+      {children}
+      <RegisterSaleModals sale={sale} />
+      <KeysSheet />
+      {dialog === 'clear' && <ClearCartDialog onClose={close} />}
+      {dialog === 'prices' && <AgreedPriceFlow onClose={close} />}
+      {question && <QuantitySheet question={question} onClose={close} />}
+    </Actions>
+  );
+}

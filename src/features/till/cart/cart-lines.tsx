@@ -1,0 +1,128 @@
+import { memo, useEffect, useRef } from 'react';
+import { formatCurrency } from '#lib/money.ts';
+import { getCartLineMaxQuantity } from '#services/till/cart/line.ts';
+import { type CartGroup, getCartLineUnitLabel, groupCartItemsByProduct } from '#services/till/cart/line-view.ts';
+import { removeFromCart, stepCartLine } from '#services/till/cart/quantities.ts';
+import { cartLineTotalCents, cartTotalCents } from '#services/till/cart/totals.ts';
+import { formatSellQuantityValue, getSellRuleSummary, stepSellQuantity } from '#services/till/sell-quantity.ts';
+import { ignoresStock, useCartStore } from '#stores/cart-store.ts';
+import type { CartItem } from '#stores/cart-types.ts';
+import { cx, EmptyState, Icon, Pressable, Stepper } from '#ui/index.ts';
+import { useTillCurrency } from '../use-till-currency.ts';
+import { lineQuantityQuestion, useCartActions } from './cart-actions.tsx';
+import styles from './cart-lines.module.css';
+import { currentLineOf, useCurrentLineId } from './current-line.ts';
+import { CartUnitPrice, PartnerBookLineLabel } from './line-price.tsx';
+import type { QuantityQuestion } from './quantity-sheet.tsx';
+
+function RemoveButton({ label, lines }: { label: string; lines: CartItem[] }) {
+  return (
+    <Pressable aria-label={label} className={styles.drop} onPress={() => removeFromCart(...lines.map(({ id }) => id))}>
+      <Icon name="close" size={16} />
+    </Pressable>
+  );
+}
+
+interface LineProps {
+  line: CartItem;
+  /** One of several units under a product's heading. */
+  inGroup: boolean;
+  ceiling: number | null;
+  isCurrent: boolean;
+  currency: string;
+  askQuantity(question: QuantityQuestion): void;
+}
+
+function LineFacts({ line, inGroup, currency }: Pick<LineProps, 'line' | 'inGroup' | 'currency'>) {
+  const unit = getCartLineUnitLabel(line);
+  const isPack = line.conversion_factor !== 1;
+  const base = formatSellQuantityValue(line.base_quantity);
+  const groupSuffix = isPack ? ` · base ${base}` : '';
+  const ownSuffix = unit ? (isPack ? '' : ` · ${unit}`) : ' each';
+  const rules = getSellRuleSummary(line);
+  return (
+    <p className={styles.facts}>
+      <CartUnitPrice item={line} currencyCode={currency} suffix={inGroup ? groupSuffix : ownSuffix} />
+      {!inGroup && unit && isPack && <span>{`${formatSellQuantityValue(line.quantity)} ${unit} · Base ${base}`}</span>}
+      <PartnerBookLineLabel item={line} />
+      {!inGroup && rules && <small>{rules}</small>}
+      {line.unavailable_reason && <b className="bad">{line.unavailable_reason}</b>}
+    </p>
+  );
+}
+
+const CartLine = memo(function CartLine({ line, inGroup, ceiling, isCurrent, currency, askQuantity }: LineProps) {
+  const box = useRef<HTMLDivElement>(null);
+  const { name, quantity } = line;
+  // biome-ignore lint/correctness/useExhaustiveDependencies: each change of the quantity brings the line back into sight
+  useEffect(() => {
+    if (isCurrent) box.current?.scrollIntoView({ block: 'nearest' });
+  }, [isCurrent, quantity]);
+  return (
+    <div ref={box} className={cx(styles.line, inGroup && styles.unit, isCurrent && styles.current)}>
+      {isCurrent && <i key={quantity} className={styles.flash} />}
+      <h3 className={styles.name}>{inGroup ? (getCartLineUnitLabel(line) ?? 'Unit') : name}</h3>
+      <p className={styles.total}>{formatCurrency(cartLineTotalCents(line), currency)}</p>
+      <LineFacts line={line} inGroup={inGroup} currency={currency} />
+      {!inGroup && <RemoveButton label={`Remove ${name}`} lines={[line]} />}
+      <Stepper
+        className={styles.stepper}
+        name={name}
+        value={formatSellQuantityValue(quantity)}
+        valueLabel={`Qty ${name}`}
+        bin={!stepSellQuantity(quantity, -1, line, ceiling)}
+        canDecrease
+        canIncrease={stepSellQuantity(quantity, 1, line, ceiling) !== null}
+        onStep={(direction) => stepCartLine(line, direction)}
+        onPressValue={() => askQuantity(lineQuantityQuestion(line))}
+      />
+    </div>
+  );
+});
+
+function GroupHeading({ group: { name, lines }, currency }: { group: CartGroup; currency: string }) {
+  return (
+    <div className={styles.heading}>
+      <h3 className={styles.name}>{name}</h3>
+      <p className={styles.facts}>{`${lines.length} units · ${formatCurrency(cartTotalCents(lines), currency)}`}</p>
+      <RemoveButton label={`Remove all ${name}`} lines={lines} />
+    </div>
+  );
+}
+
+/** The cart's lines by product. They take one or two rows each, as their box allows. */
+export function CartLines() {
+  const items = useCartStore((cart) => cart.items);
+  const ignoreStock = useCartStore(ignoresStock);
+  const current = currentLineOf(items, useCurrentLineId());
+  const currency = useTillCurrency();
+  const { askQuantity } = useCartActions();
+  if (items.length === 0) {
+    return (
+      <EmptyState
+        className={styles.empty}
+        icon="cart-outline"
+        title="Ready for the next sale"
+        description="Scan a barcode or tap a product."
+      />
+    );
+  }
+  return (
+    <ul className={styles.lines} aria-label="Cart lines">
+      {groupCartItemsByProduct(items).map((group) => (
+        <li key={group.productId}>
+          {group.lines.length > 1 && <GroupHeading group={group} currency={currency} />}
+          {group.lines.map((line) => (
+            <CartLine
+              key={line.id}
+              {...{ line, currency, askQuantity }}
+              inGroup={group.lines.length > 1}
+              ceiling={getCartLineMaxQuantity(line, group.lines, ignoreStock)}
+              isCurrent={line === current}
+            />
+          ))}
+        </li>
+      ))}
+    </ul>
+  );
+}

@@ -1,0 +1,89 @@
+// What stands around the lines, in the panel as on the cart screen.
+import { customerBalancePillLabel, getCustomerDisplayName } from '#features/customers/party-display.ts';
+import { formatCurrency } from '#lib/money.ts';
+import type { Customer } from '#services/customers/types.ts';
+import { WALK_IN_CUSTOMER_NAME } from '#services/customers/walk-in-rules.ts';
+import { cartTotalCents, getTaxBreakdown } from '#services/till/cart/totals.ts';
+import { useCartStore } from '#stores/cart-store.ts';
+import { Avatar, Banner, Button, Icon, IconButton, KeyHint, Pressable, Tooltip, Total } from '#ui/index.ts';
+import { useOfflineSalesLock } from '../checkout/use-offline-sales-lock.ts';
+import { useShortcutLabel } from '../shortcuts/use-shortcut.ts';
+import { useTillCurrency } from '../use-till-currency.ts';
+import { useCartActions } from './cart-actions.tsx';
+import styles from './cart-parts.module.css';
+import { PauseTillButton } from './pause-till.tsx';
+import { useCartCustomer } from './use-cart-customer.ts';
+import { useOutletTax } from './use-outlet-tax.ts';
+
+export function CartTools() {
+  const { agreePrices, askToClear } = useCartActions();
+  const isEmpty = useCartStore((cart) => cart.items.length === 0);
+  return (
+    <>
+      <PauseTillButton />
+      <Tooltip text="Dynamic Pricing">
+        <IconButton icon="pricetag-outline" label="Dynamic Pricing" disabled={isEmpty} onPress={agreePrices} />
+      </Tooltip>
+      <Tooltip text="Clear cart">
+        <IconButton icon="trash-outline" label="Clear cart" disabled={isEmpty} onPress={askToClear} />
+      </Tooltip>
+    </>
+  );
+}
+
+function standingOf(customer: Customer, partnerName: string | undefined, currency: string): string {
+  const balance = customer.credit_balance_cents;
+  const facts = [
+    balance ? customerBalancePillLabel(balance, currency) : null,
+    partnerName,
+  ];
+  return facts.filter(Boolean).join(' · ') || customer.phone || 'Change customer';
+}
+
+export function CartCustomer() {
+  const { customer, loading } = useCartCustomer();
+  const partnerName = useCartStore((cart) => cart.partnerPricing?.partnerName);
+  const currency = useTillCurrency();
+  const key = useShortcutLabel('chooseCustomer');
+  const name = customer ? getCustomerDisplayName(customer) : WALK_IN_CUSTOMER_NAME;
+  return (
+    <Pressable className={styles.customer} onPress={useCartActions().chooseCustomer}>
+      {customer ? (
+        <Avatar name={name} seed={customer.id} />
+      ) : (
+        <span className={styles.nobody}>
+          <Icon name="person-outline" />
+        </span>
+      )}
+      <span className={styles.who} style={loading ? { visibility: 'hidden' } : undefined}>
+        <b>{name}</b>
+        <small>{customer ? standingOf(customer, partnerName, currency) : 'Choose a customer'}</small>
+      </span>
+      <KeyHint>{key}</KeyHint>
+      <Icon name="chevron-forward" size={16} />
+    </Pressable>
+  );
+}
+
+/** What it comes to, and the next step. */
+export function CartPay() {
+  const items = useCartStore((cart) => cart.items);
+  const currency = useTillCurrency();
+  const tax = useOutletTax();
+  const { salesBlocked, blockMessage } = useOfflineSalesLock();
+  const taxNote = tax?.taxEnabled && `${formatCurrency(getTaxBreakdown(items, tax).taxCents, currency)} tax included`;
+  return (
+    <div className={styles.pay}>
+      {salesBlocked && <Banner tone="danger">{blockMessage}</Banner>}
+      <Total label="Total" note={taxNote} cents={cartTotalCents(items)} currency={currency} />
+      <Button
+        size="next"
+        fullWidth
+        title="Take payment"
+        keyHint={useShortcutLabel('primaryContinue')}
+        disabled={items.length === 0}
+        onPress={useCartActions().pay}
+      />
+    </div>
+  );
+}

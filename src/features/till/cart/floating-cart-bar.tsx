@@ -1,0 +1,32 @@
+import { formatCurrency } from '#lib/money.ts';
+import { router } from '#platform/navigation.ts';
+import { cartItemCount, cartTotalCents } from '#services/till/cart/totals.ts';
+import { useCartStore } from '#stores/cart-store.ts';
+import { FitText, Icon, IconButton, Pressable } from '#ui/index.ts';
+import { CART_ROUTE } from '../layout.ts';
+import { useTillCurrency } from '../use-till-currency.ts';
+import { useCartActions } from './cart-actions.tsx';
+import styles from './floating-cart-bar.module.css';
+import { PauseTillButton } from './pause-till.tsx';
+
+/** On a narrow register the cart takes the tab bar's place, which hides when it sees `data-cart-bar`. */
+export function StoreFloatingCartBar() {
+  const items = useCartStore((cart) => cart.items);
+  const currency = useTillCurrency();
+  const { askToClear } = useCartActions();
+  const count = cartItemCount(items);
+  if (count <= 0) return null;
+  return (
+    <aside aria-label="Cart" className={styles.bar} data-cart-bar>
+      <p className={styles.total} aria-live="polite">
+        <FitText minScale={0.6}>{`Total: ${formatCurrency(cartTotalCents(items), currency)}`}</FitText>
+        <small>{count === 1 ? '1 item' : `${count} items`}</small>
+      </p>
+      <PauseTillButton className={styles.tool} />
+      <IconButton icon="trash-outline" label="Clear cart" className={styles.tool} onPress={askToClear} />
+      <Pressable aria-label="Open cart" className={styles.open} onPress={() => router.push(CART_ROUTE)}>
+        <Icon name="cart" size={26} />
+      </Pressable>
+    </aside>
+  );
+}

@@ -1,0 +1,17 @@
+import { useEffect } from 'react';
+import { showInfoToast } from '#platform/toast.ts';
+import { useCartStore } from '#stores/cart-store.ts';
+
+/** Tells the cashier when prices in the cart change by themselves. */
+export function usePriceUpdateToast(): void {
+  useEffect(
+    () =>
+      useCartStore.subscribe(({ priceUpdateNotice: notice }, before) => {
+        if (!notice || notice.seq === before.priceUpdateNotice?.seq) return;
+        showInfoToast(
+          notice.count === 1 ? '1 price in the cart changed' : `${notice.count} prices in the cart changed`,
+        );
+      }),
+    [],
+  );
+}

@@ -1,0 +1,165 @@
+import { useCallback, useLayoutEffect, useMemo, useRef, useState } from 'react';
+import { DrawerButton } from '#features/shell/chrome/drawer-context.tsx';
+import { clamp } from '#lib/values.ts';
+import { showWarningToast } from '#platform/toast.ts';
+import type { RegisterProduct } from '#services/till/register/product.ts';
+import { findByCode, searchCatalog, shelvesOf } from '#services/till/register/search.ts';
+import { useCartStore } from '#stores/cart-store.ts';
+import { useSessionLockStore } from '#stores/session-lock-store.ts';
+import { EmptyState, hasOpenLayer, NoResults, ScrollArea, Skeleton, VirtualGrid } from '#ui/index.ts';
+import { useCartActions } from '../cart/cart-actions.tsx';
+import { useUSBBarcodeScanner } from '../shortcuts/use-barcode-scanner.ts';
+import { useTillCurrency } from '../use-till-currency.ts';
+import { PausedSalesButton } from './paused-sales.tsx';
+import { useProductActions } from './product-actions.ts';
+import { ProductCard } from './product-card.tsx';
+import { ProductSearch } from './product-search.tsx';
+import styles from './register.module.css';
+import { SellUnitSheet } from './sell-unit-sheet.tsx';
+import { ALL_SHELVES, Shelves } from './shelves.tsx';
+import { useCatalog } from './use-catalog.ts';
+
+const GRID = { minColumnWidth: 160, maxColumns: 5, gap: 12, rowHeight: 180 };
+
+const NOTHING_POINTED_AT = -1;
+
+/** Nobody types so many digits to find a name. */
+const LOOKS_SCANNED = /^\d{8,}$/;
+
+const noSuchCode = (code: string) => showWarningToast(`No product has the code ${code}.`);
+
+/** The goods that the search or the open shelf leaves. A search looks on every shelf. */
+function useShownProducts(products: readonly RegisterProduct[] | undefined, query: string, chosenShelf: string) {
+  const shelves = useMemo(() => shelvesOf(products ?? []), [products]);
+  const shelf = !query && shelves.includes(chosenShelf) ? chosenShelf : ALL_SHELVES;
+  const shown = useMemo(() => {
+    if (shelf !== ALL_SHELVES) return products?.filter((product) => product.shelf_label_name === shelf);
+    return products && searchCatalog(products, query);
+  }, [products, query, shelf]);
+  return { shelves, shelf, shown };
+}
+
+function LoadingGrid() {
+  return (
+    <div className={styles.loading} role="status" aria-label="Loading products">
+      {[...Array(20).keys()].map((place) => (
+        <Skeleton key={place} height={116} />
+      ))}
+    </div>
+  );
+}
+
+function NoGoods({ failed, fromVan, reload }: ReturnType<typeof useCatalog>) {
+  if (failed)
+    return (
+      <EmptyState icon="alert-circle-outline" title="Products did not load" actionLabel="Try again" onAction={reload} />
+    );
+  return fromVan ? (
+    <EmptyState
+      icon="truck-outline"
+      title="Van Inventory is empty"
+      description="Ask a manager to add stock to your van."
+    />
+  ) : (
+    <EmptyState icon="cube-outline" title="No products yet" description="What this outlet sells will stand here." />
+  );
+}
+
+/** Search, shelves and the grid: every way from a product to the cart. */
+export function Goods() {
+  const catalog = useCatalog();
+  const { products, fromVan } = catalog;
+  const currency = useTillCurrency();
+  const { pay, askQuantity } = useCartActions();
+  const [search, setSearch] = useState('');
+  const [chosenShelf, setChosenShelf] = useState(ALL_SHELVES);
+  const [pointer, setPointer] = useState(NOTHING_POINTED_AT);
+  const [unitsOf, setUnitsOf] = useState<RegisterProduct | null>(null);
+  const actions = useProductActions(setUnitsOf, askQuantity);
+  const query = search.trim();
+  const { shelves, shelf, shown } = useShownProducts(products, query, chosenShelf);
+
+  const scroller = useRef<HTMLDivElement>(null);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: other goods begin at the top
+  useLayoutEffect(() => scroller.current?.scrollTo(0, 0), [query, shelf]);
+
+  const changeSearch = useCallback((text: string) => {
+    setSearch(text);
+    setPointer(text.trim() ? 0 : NOTHING_POINTED_AT);
+  }, []);
+
+  const openShelf = useCallback(
+    (name: string) => {
+      changeSearch('');
+      setChosenShelf(name);
+    },
+    [changeSearch],
+  );
+
+  function scan(code: string) {
+    const product = findByCode(products ?? [], code);
+    if (product) actions.addScanned(product);
+    else if (products) noSuchCode(code);
+    else showWarningToast('Products are still loading. Scan again in a moment.');
+  }
+
+  function pick(chooseUnit: boolean) {
+    const byCode = query && pointer === 0 ? findByCode(products ?? [], query) : undefined;
+    const product = byCode ?? shown?.[pointer];
+    // A code that is only part of another must not sell that one.
+    if (LOOKS_SCANNED.test(query) && !byCode) scan(query);
+    else if (product) (chooseUnit ? actions.chooseUnit : byCode ? actions.addScanned : actions.add)(product);
+    else if (query) return;
+    else if (useCartStore.getState().items.length > 0) pay();
+    changeSearch('');
+  }
+
+  useUSBBarcodeScanner({
+    onScan(code) {
+      if (useSessionLockStore.getState().isLocked) return;
+      if (hasOpenLayer()) showWarningToast('Finish here first, then scan again.');
+      else scan(code);
+    },
+  });
+
+  const renderCard = useCallback(
+    (product: RegisterProduct, index: number) => (
+      <ProductCard {...{ product, currency, fromVan, actions }} pointedAt={index === pointer} />
+    ),
+    [currency, fromVan, actions, pointer],
+  );
+
+  return (
+    <div className={styles.goods}>
+      <h1 className="sr">Register</h1>
+      <div className={styles.top}>
+        <DrawerButton />
+        <ProductSearch
+          value={search}
+          onChange={changeSearch}
+          onMove={(by) => setPointer(clamp(pointer + by, 0, (shown?.length ?? 1) - 1))}
+          onPick={pick}
+        />
+        <PausedSalesButton />
+      </div>
+      <Shelves names={shelves} value={shelf} onChange={openShelf} />
+      <ScrollArea ref={scroller} className={styles.grid}>
+        {shown ? (
+          <VirtualGrid
+            {...GRID}
+            label="Products"
+            rows={shown}
+            renderRow={renderCard}
+            scrollToIndex={pointer < 0 ? undefined : pointer}
+            empty={
+              query && products?.length ? <NoResults onClear={() => changeSearch('')} /> : <NoGoods {...catalog} />
+            }
+          />
+        ) : (
+          <LoadingGrid />
+        )}
+      </ScrollArea>
+      {unitsOf && <SellUnitSheet product={unitsOf} onClose={() => setUnitsOf(null)} />}
+    </div>
+  );
+}

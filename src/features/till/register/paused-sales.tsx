@@ -1,0 +1,99 @@
+import { useState } from 'react';
+import { useShallow } from 'zustand/react/shallow';
+import { formatCurrency } from '#lib/money.ts';
+import { MINUTE_MS, nowMs, parseTimeMs } from '#lib/time.ts';
+import { confirm, showInfo } from '#platform/alerts.ts';
+import { showErrorToast, showInfoToast } from '#platform/toast.ts';
+import { cartTotalCents } from '#services/till/cart/totals.ts';
+import { resumeParkedTill } from '#services/till/session/resume.ts';
+import { useCartStore } from '#stores/cart-store.ts';
+import { clearParkedTill, type ParkedTillSession, sessionsFor, useParkedTillStore } from '#stores/parked-till-store.ts';
+import { EmptyState, Icon, IconButton, KeyHint, ListRow, Pressable, Sheet } from '#ui/index.ts';
+import { useCartCustomer } from '../cart/use-cart-customer.ts';
+import { usePaymentDigitShortcuts, useShortcut } from '../shortcuts/use-shortcut.ts';
+import { useTillCurrency } from '../use-till-currency.ts';
+import styles from './register.module.css';
+
+function waitingSince(pausedAt: string): string {
+  const minutes = Math.floor((nowMs() - (parseTimeMs(pausedAt) ?? nowMs())) / MINUTE_MS);
+  if (minutes < 1) return 'Just now';
+  return minutes < 60 ? `${minutes} min ago` : `${Math.floor(minutes / 60)} h ago`;
+}
+
+async function askToClear({ id, label }: ParkedTillSession): Promise<void> {
+  const options = { confirmText: 'Clear sale', destructive: true };
+  if (await confirm('Clear this paused sale?', `${label} will be gone for good.`, options)) clearParkedTill(id);
+}
+
+function PausedSalesSheet({ sessions, onClose }: { sessions: ParkedTillSession[]; onClose(): void }) {
+  const currency = useTillCurrency();
+  const { customer } = useCartCustomer();
+
+  async function resume(session: ParkedTillSession | undefined) {
+    if (!session) return;
+    onClose();
+    const result = await resumeParkedTill(session.id, customer?.name);
+    if (!result.ok) return showErrorToast('This sale could not be resumed.');
+    if (result.swapped) showInfoToast('The sale that was open is now paused.');
+    if (result.clampedNames.length > 0) {
+      showInfo('Stock has changed', `Lowered to what is in stock, or taken out: ${result.clampedNames.join(', ')}.`);
+    }
+  }
+  usePaymentDigitShortcuts((index) => void resume(sessions[index]));
+
+  return (
+    <Sheet visible flush title="Paused sales" width={520} onClose={onClose}>
+      {sessions.length === 0 && (
+        <EmptyState
+          icon="pause-outline"
+          title="No paused sales"
+          description="Pause a sale to serve somebody else first."
+        />
+      )}
+      {sessions.map((session, index) => (
+        <ListRow
+          key={session.id}
+          leading={<KeyHint>{String(index + 1)}</KeyHint>}
+          title={session.label}
+          subtitle={session.cart.items.map((line) => line.name).join(', ')}
+          value={formatCurrency(cartTotalCents(session.cart.items), currency)}
+          note={waitingSince(session.pausedAt)}
+          accessibilityLabel={`Resume ${session.label}`}
+          trailing={
+            <IconButton icon="trash-outline" label={`Clear ${session.label}`} onPress={() => askToClear(session)} />
+          }
+          onPress={() => resume(session)}
+        />
+      ))}
+    </Sheet>
+  );
+}
+
+/** The sales that this cashier has waiting at this outlet. */
+export function PausedSalesButton() {
+  const userId = useCartStore((cart) => cart.userId);
+  const storeId = useCartStore((cart) => cart.storeId);
+  const sessions = useParkedTillStore(
+    useShallow((tills) => sessionsFor(userId && storeId ? { userId, storeId } : null, tills)),
+  );
+  const [open, setOpen] = useState(false);
+  useShortcut('pausedSales', () => setOpen(true));
+  return (
+    <>
+      <Pressable
+        aria-label={`Paused sales, ${sessions.length}`}
+        className={styles.paused}
+        onPress={() => setOpen(true)}
+      >
+        <Icon name="pause-outline" />
+        {sessions.length > 0 && (
+          <span className="num">
+            {sessions.length}
+            <span className="wide-only"> paused</span>
+          </span>
+        )}
+      </Pressable>
+      {open && <PausedSalesSheet sessions={sessions} onClose={() => setOpen(false)} />}
+    </>
+  );
+}

@@ -1,0 +1,81 @@
+import { useMemo } from 'react';
+import { showErrorToast, showWarningToast } from '#platform/toast.ts';
+import type { SellOption } from '#services/catalog/sell-options.ts';
+import { ensureProductSellOptions, type RegisterProduct } from '#services/till/register/product.ts';
+import {
+  addDefaultUnit,
+  isSoldAtTill,
+  quickStep,
+  setUnitQuantity,
+  unitName,
+} from '#services/till/register/quick-step.ts';
+import { hasSeveralUnits, productCardState, unitInCart } from '#services/till/register/stock.ts';
+import { ignoresStock, useCartStore } from '#stores/cart-store.ts';
+import type { QuantityQuestion } from '../cart/quantity-sheet.tsx';
+
+const cardStateOf = (product: RegisterProduct) =>
+  productCardState(
+    product,
+    useCartStore.getState().items.filter((line) => line.product_id === product.id),
+    ignoresStock(),
+  );
+
+const notSold = (product: RegisterProduct) => showWarningToast(`${product.name} is not sold at the till.`);
+
+export function unitQuantityQuestion(product: RegisterProduct, unit: SellOption | null): QuantityQuestion {
+  const { line, ceiling } = unitInCart(product, unit, useCartStore.getState().items, ignoresStock());
+  return {
+    name: product.name,
+    unit,
+    unitLabel: unit && unitName(unit),
+    quantity: line?.quantity ?? 0,
+    ceiling,
+    onAnswer: (quantity) => setUnitQuantity(product, unit, quantity),
+  };
+}
+
+const withUnits = (act: (product: RegisterProduct) => void) => (product: RegisterProduct) =>
+  void ensureProductSellOptions(product).then(act, (error) => {
+    console.error('[POSScreen] Sell options failed to load', error);
+    showErrorToast(`Could not load ${product.name}. Please try again.`);
+  });
+
+function createProductActions(
+  openUnits: (product: RegisterProduct) => void,
+  askQuantity: (question: QuantityQuestion) => void,
+) {
+  function addOne(product: RegisterProduct): void {
+    const refusal = addDefaultUnit(product);
+    if (refusal) showWarningToast(refusal);
+  }
+  const step = (direction: -1 | 1) =>
+    withUnits((product) => {
+      const outcome = quickStep(product, direction);
+      if (outcome === 'choose-unit') openUnits(product);
+      if (outcome === 'not-sold') notSold(product);
+    });
+  const outOfStock = (product: RegisterProduct) => showWarningToast(`${product.name} is out of stock.`);
+  return {
+    add: withUnits((product) =>
+      (product.stock_quantity ?? 0) < 0 && !ignoresStock() ? outOfStock(product) : addOne(product),
+    ),
+    /** What is scanned is in the cashier's hand: a stock that was miscounted below zero doesn't stop it. */
+    addScanned: withUnits(addOne),
+    increase: step(1),
+    decrease: step(-1),
+    chooseUnit: withUnits(openUnits),
+    typeQuantity: withUnits((product) => {
+      const { quantity, blocked } = cardStateOf(product);
+      if (hasSeveralUnits(product) && quantity > 0) openUnits(product);
+      else if (!isSoldAtTill(product)) notSold(product);
+      else if (blocked && quantity === 0) outOfStock(product);
+      else askQuantity(unitQuantityQuestion(product, product.default_sell_option ?? null));
+    }),
+  };
+}
+
+export type ProductActions = ReturnType<typeof createProductActions>;
+
+/** The same from one drawing to the next, so that no card is drawn again for their sake. */
+export const useProductActions: typeof createProductActions = (openUnits, askQuantity) =>
+  useMemo(() => createProductActions(openUnits, askQuantity), [openUnits, askQuantity]);

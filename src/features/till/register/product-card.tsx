@@ -1,0 +1,129 @@
+import { memo, useCallback, useState } from 'react';
+import { useShallow } from 'zustand/react/shallow';
+import { formatCurrency } from '#lib/money.ts';
+import { showInfo } from '#platform/alerts.ts';
+import { resolvePosUnitPriceCents } from '#services/till/cart/pricing.ts';
+import type { RegisterProduct } from '#services/till/register/product.ts';
+import { formatProductTillStockLabel, hasSeveralUnits, productCardState } from '#services/till/register/stock.ts';
+import { formatSellQuantityValue } from '#services/till/sell-quantity.ts';
+import { ignoresStock, useCartStore } from '#stores/cart-store.ts';
+import { cx, Icon, Pressable, ProductImage, ProductListThumb, Stepper, Tooltip } from '#ui/index.ts';
+import type { ProductActions } from './product-actions.ts';
+import styles from './product-card.module.css';
+
+const PICTURE_BOX = { width: '86%', height: 98 };
+
+interface StockLineProps {
+  productName: string;
+  text: string;
+  low: boolean;
+  /** The list price, while a discount replaces it. */
+  was: string | null;
+}
+
+/** One line; when that cuts it short, a press shows all of it. */
+function StockLine({ productName, text, low, was }: StockLineProps) {
+  const [isCut, setIsCut] = useState(false);
+  const watch = useCallback((line: HTMLButtonElement) => {
+    const observer = new ResizeObserver(() => setIsCut(line.scrollWidth > line.clientWidth));
+    observer.observe(line);
+    return () => observer.disconnect();
+  }, []);
+  return (
+    <Pressable
+      ref={watch}
+      aria-label={`Stock for ${text}`}
+      className={cx(styles.stock, low && styles.low)}
+      disabled={!isCut}
+      onPress={() => showInfo(productName, text)}
+    >
+      {was && <s>{was}</s>} {text}
+    </Pressable>
+  );
+}
+
+interface ProductCardProps {
+  product: RegisterProduct;
+  currency: string;
+  fromVan: boolean;
+  /** Enter in the search would add this one. */
+  pointedAt: boolean;
+  actions: ProductActions;
+}
+
+export const ProductCard = memo(function ProductCard({
+  product,
+  currency,
+  fromVan,
+  pointedAt,
+  actions,
+}: ProductCardProps) {
+  const { id, name } = product;
+  const lines = useCartStore(useShallow((cart) => cart.items.filter((line) => line.product_id === id)));
+  const state = productCardState(product, lines, useCartStore(ignoresStock));
+  const { unitPriceCents, listPriceCents } = resolvePosUnitPriceCents(product, product.default_sell_option);
+  const price = formatCurrency(unitPriceCents, currency);
+  const stock = formatProductTillStockLabel(product);
+  const stockText = fromVan ? `Van ${stock}` : stock;
+  const initials = <ProductListThumb name={name} seed={id} size={64} borderRadius={18} />;
+
+  return (
+    <article
+      className={cx(
+        styles.card,
+        state.quantity > 0 && styles.picked,
+        state.blocked && styles.out,
+        pointedAt && styles.pointedAt,
+      )}
+    >
+      <Pressable
+        aria-label={`Add ${name}, ${price}${stock ? `, ${stock} in ${fromVan ? 'Van Inventory' : 'stock'}` : ''}`}
+        className={styles.picture}
+        onPress={() => actions.add(product)}
+      >
+        <ProductImage
+          imageUrl={product.image_url}
+          thumbnailUrl={product.image_thumbnail_url}
+          fit="contain"
+          showLoading={false}
+          fallback={initials}
+          className={styles.image}
+          style={PICTURE_BOX}
+        />
+      </Pressable>
+      <Stepper
+        className={styles.stepper}
+        name={name}
+        value={formatSellQuantityValue(state.quantity)}
+        canDecrease={state.quantity > 0}
+        canIncrease={state.canIncrease}
+        onStep={(direction) => (direction > 0 ? actions.increase : actions.decrease)(product)}
+        onPressValue={() => actions.typeQuantity(product)}
+      />
+      <Tooltip text={name} showOnPress>
+        <h3 className={styles.name} aria-description="Shows full product name">
+          {name}
+        </h3>
+      </Tooltip>
+      <p className={styles.price}>{price}</p>
+      {hasSeveralUnits(product) && (
+        <Pressable
+          aria-label={`View sell options for ${name}`}
+          className={styles.units}
+          onPress={() => actions.chooseUnit(product)}
+        >
+          <Icon name="chevron-down" size={16} />
+        </Pressable>
+      )}
+      {stockText && (
+        <StockLine
+          key={stockText}
+          productName={name}
+          text={stockText}
+          low={state.showLowStockStyle}
+          was={unitPriceCents < listPriceCents ? formatCurrency(listPriceCents, currency) : null}
+        />
+      )}
+    </article>
+  );
+});

@@ -1,0 +1,43 @@
+import { type KeyboardEvent, useRef } from 'react';
+import { SearchField } from '#ui/index.ts';
+import { useShortcut, useShortcutLabel } from '../shortcuts/use-shortcut.ts';
+
+interface ProductSearchProps {
+  value: string;
+  onChange(text: string): void;
+  /** An arrow key moves through what was found. */
+  onMove(by: number): void;
+  /** Enter; with Shift the cashier wants to choose the unit. */
+  onPick(chooseUnit: boolean): void;
+}
+
+const MOVES: Record<string, number> = { ArrowDown: 1, ArrowUp: -1 };
+
+export function ProductSearch({ value, onChange, onMove, onPick }: ProductSearchProps) {
+  const field = useRef<HTMLInputElement>(null);
+  useShortcut('focusSearch', () => {
+    field.current?.focus();
+    field.current?.select();
+  });
+  // With nothing left to clear, Escape hands the keys back to the sale.
+  useShortcut('clearSearchOrBack', () => (value ? onChange('') : field.current?.blur()));
+
+  function onKeyDown(event: KeyboardEvent) {
+    const move = MOVES[event.key];
+    if (move) {
+      event.preventDefault();
+      onMove(move);
+    }
+    if (event.key === 'Enter' && !event.repeat && !event.nativeEvent.isComposing) onPick(event.shiftKey);
+  }
+
+  return (
+    <SearchField
+      ref={field}
+      label="Search products"
+      placeholder="Search products or scan"
+      keyHint={useShortcutLabel('focusSearch')}
+      {...{ value, onChange, onKeyDown }}
+    />
+  );
+}

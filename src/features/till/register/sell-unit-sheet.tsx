@@ -1,0 +1,80 @@
+import { formatCurrency } from '#lib/money.ts';
+import type { SellOption } from '#services/catalog/sell-options.ts';
+import { buildCartLine } from '#services/till/cart/line.ts';
+import { filterPosSellableOptions } from '#services/till/cart/pricing.ts';
+import type { RegisterProduct } from '#services/till/register/product.ts';
+import { stepUnit, unitName, unitStockRefusal } from '#services/till/register/quick-step.ts';
+import { formatProductTillStockLabel, unitInCart } from '#services/till/register/stock.ts';
+import { formatSellQuantityValue, getSellRuleSummary } from '#services/till/sell-quantity.ts';
+import { ignoresStock, useCartStore } from '#stores/cart-store.ts';
+import { Button, Icon, KeyHint, Row, Sheet, Stack, Stepper, Text } from '#ui/index.ts';
+import { useCartActions } from '../cart/cart-actions.tsx';
+import { usePaymentDigitShortcuts, useShortcut } from '../shortcuts/use-shortcut.ts';
+import { useTillCurrency } from '../use-till-currency.ts';
+import { unitQuantityQuestion } from './product-actions.ts';
+
+function SellUnitRow({ product, unit, position }: { product: RegisterProduct; unit: SellOption; position: number }) {
+  const cart = useCartStore();
+  const currency = useTillCurrency();
+  const { askQuantity } = useCartActions();
+  const { line, canStepUp } = unitInCart(product, unit, cart.items, ignoresStock(cart));
+  const quantity = formatSellQuantityValue(line?.quantity ?? 0);
+  const priceCents = (line ?? buildCartLine(product, unit, cart.partnerPricing)).price_cents;
+  const refusal = canStepUp ? null : unitStockRefusal(product, unit, cart.items);
+  const rules = getSellRuleSummary(unit);
+  return (
+    <Row gap="sm">
+      <KeyHint>{String(position)}</KeyHint>
+      <Stack gap={2} grow>
+        <Text weight="semiBold" lines={1}>
+          {unitName(unit)}
+        </Text>
+        <Text variant="sm" tone="muted" numeric>
+          {[formatCurrency(priceCents, currency), rules].filter(Boolean).join(' · ')}
+        </Text>
+        {refusal && (
+          <Row gap="xs" className="care">
+            <Icon name="alert-circle-outline" size={14} />
+            <Text variant="xs" tone="warning">
+              {refusal}
+            </Text>
+          </Row>
+        )}
+      </Stack>
+      <Stepper
+        name={unitName(unit)}
+        value={quantity}
+        valueLabel={`${quantity} in cart`}
+        canDecrease={line !== undefined}
+        canIncrease={canStepUp}
+        onStep={(direction) => stepUnit(product, unit, direction)}
+        onPressValue={() => askQuantity(unitQuantityQuestion(product, unit))}
+      />
+    </Row>
+  );
+}
+
+/** The units that a product is sold in. A unit's number adds one of it. */
+export function SellUnitSheet({ product, onClose }: { product: RegisterProduct; onClose(): void }) {
+  const units = filterPosSellableOptions(product);
+  const stock = formatProductTillStockLabel(product);
+  // While a quantity is typed over this sheet, the keys are that one's.
+  const enabled = !useCartActions().asksQuantity;
+  usePaymentDigitShortcuts((index) => units[index] && stepUnit(product, units[index], 1), { enabled });
+  useShortcut('primaryContinue', onClose, { inDialog: true, enabled });
+  return (
+    <Sheet
+      visible
+      title={product.name}
+      subtitle={stock && `${stock} in stock`}
+      footer={<Button size="lg" fullWidth title="Done" keyHint="Enter" onPress={onClose} />}
+      onClose={onClose}
+    >
+      <Stack gap="md">
+        {units.map((unit, index) => (
+          <SellUnitRow key={unit.uom_id} product={product} unit={unit} position={index + 1} />
+        ))}
+      </Stack>
+    </Sheet>
+  );
+}

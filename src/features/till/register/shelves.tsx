@@ -1,0 +1,23 @@
+import { memo } from 'react';
+import { RadioButtons } from '#ui/controls/radio-buttons.tsx';
+import { HorizontalCarouselScrollView } from '#ui/index.ts';
+import styles from './register.module.css';
+
+export const ALL_SHELVES = '';
+
+export const Shelves = memo(function Shelves(props: { names: string[]; value: string; onChange(name: string): void }) {
+  const options = [{ id: ALL_SHELVES, label: 'All' }, ...props.names.map((name) => ({ id: name, label: name }))];
+  return (
+    <HorizontalCarouselScrollView className={styles.strip}>
+      <RadioButtons
+        label="Shelves"
+        className={styles.shelves}
+        options={options}
+        value={props.value}
+        onChange={props.onChange}
+      >
+        {({ label }) => label}
+      </RadioButtons>
+    </HorizontalCarouselScrollView>
+  );
+});

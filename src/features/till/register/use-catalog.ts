@@ -1,0 +1,74 @@
+import { useCallback, useEffect, useMemo, useState } from 'react';
+import { localDataEvents } from '#db/events.ts';
+import { showError } from '#platform/alerts.ts';
+import { shouldScopeRegisterToVanInventory } from '#services/field/van-stock.ts';
+import {
+  type CatalogScope,
+  catalogScopeKey,
+  loadRegisterCatalog,
+  REGISTER_CATALOG_TABLES,
+  useRegisterCatalog,
+} from '#services/till/register/catalog.ts';
+import type { RegisterProduct } from '#services/till/register/product.ts';
+import { activeStoreId, useAuthStore } from '#stores/auth-store.ts';
+import { useCartStore } from '#stores/cart-store.ts';
+import { isFieldWorkspace, useWorkspaceModeStore } from '#stores/workspace-mode-store.ts';
+
+const NO_PRODUCTS: RegisterProduct[] = [];
+
+function useCatalogScope(): CatalogScope | null {
+  const storeId = useAuthStore(activeStoreId);
+  const userId = useAuthStore((auth) => auth.user?.id);
+  const fromVan = shouldScopeRegisterToVanInventory({
+    isFieldWorkspace: useWorkspaceModeStore(isFieldWorkspace),
+    visitId: useCartStore((cart) => cart.activeVisit?.visitId),
+  });
+  return useMemo(
+    () => (storeId && userId ? { storeId, vanUserId: fromVan ? userId : null } : null),
+    [storeId, userId, fromVan],
+  );
+}
+
+/** What the register sells now; `products` is undefined until the first of them are read. */
+export function useCatalog() {
+  const scope = useCatalogScope();
+  const [failedScope, setFailedScope] = useState<CatalogScope | null>(null);
+  const loaded = useRegisterCatalog((catalog) =>
+    scope && catalog.scopeKey === catalogScopeKey(scope) ? catalog.products : undefined,
+  );
+
+  const load = useCallback(
+    async ({ showErrorAlert = true } = {}) => {
+      try {
+        if (scope) await loadRegisterCatalog(scope);
+      } catch (error) {
+        console.error('[POSScreen] loadProducts() FAILED ✗', error);
+        setFailedScope(scope);
+        if (showErrorAlert) showError('Error', 'Failed to load products. Please try again.');
+      }
+    },
+    [scope],
+  );
+
+  useEffect(() => {
+    const refresh = () => void load({ showErrorAlert: false });
+    void load();
+    const unsubscribe = localDataEvents.subscribe(({ tables }) => {
+      if (tables.some((table) => REGISTER_CATALOG_TABLES.includes(table))) refresh();
+    });
+    // Another tab may have sold meanwhile, and a discount may have begun or ended.
+    window.addEventListener('focus', refresh);
+    return () => {
+      unsubscribe();
+      window.removeEventListener('focus', refresh);
+    };
+  }, [load]);
+
+  const failed = !loaded && scope !== null && scope === failedScope;
+  return {
+    products: scope && !failed ? loaded : NO_PRODUCTS,
+    failed,
+    fromVan: scope?.vanUserId != null,
+    reload: () => void load(),
+  };
+}
