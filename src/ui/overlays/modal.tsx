@@ -37,8 +37,9 @@ function OpenModal(props: Omit<ModalProps, 'visible'>) {
 
   const firstFocus = () =>
     initialFocus?.current ?? (panel.current?.contains(document.activeElement) ? false : panel.current);
+  // Opened by a key with nothing in focus: the focus must not jump to a field that had it long before.
   const lastFocus = () =>
-    opener instanceof HTMLElement && opener !== document.body && opener.isConnected ? opener : true;
+    opener !== document.body && (opener instanceof HTMLElement && opener.isConnected ? opener : true);
 
   return (
     <Dialog.Root open disablePointerDismissal>

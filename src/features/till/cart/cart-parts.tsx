@@ -33,10 +33,7 @@ export function CartTools() {
 
 function standingOf(customer: Customer, partnerName: string | undefined, currency: string): string {
   const balance = customer.credit_balance_cents;
-  const facts = [
-    balance ? customerBalancePillLabel(balance, currency) : null,
-    partnerName,
-  ];
+  const facts = [balance ? customerBalancePillLabel(balance, currency) : null, partnerName];
   return facts.filter(Boolean).join(' · ') || customer.phone || 'Change customer';
 }
 

@@ -1,11 +1,12 @@
 import { useEffect, useRef } from 'react';
 import { router, useSafeBackHandler } from '#features/shell/navigation.tsx';
-import { Page, Stack } from '#ui/index.ts';
+import { IconButton, Panel, ScreenWrapper } from '#ui/index.ts';
 import { REGISTER_ROUTE } from '../layout.ts';
 import { useShortcut } from '../shortcuts/use-shortcut.ts';
 import { CartActionsProvider, useCartActions } from './cart-actions.tsx';
 import { CartLines } from './cart-lines.tsx';
 import { CartCustomer, CartPay, CartTools } from './cart-parts.tsx';
+import styles from './cart-screen.module.css';
 
 function CartPage() {
   const goBack = useSafeBackHandler(REGISTER_ROUTE);
@@ -18,12 +19,23 @@ function CartPage() {
     showedReceipt.current = showsReceipt;
   }, [showsReceipt]);
   return (
-    <Page title="Cart" compact onBack={goBack} actions={<CartTools />} maxWidth={640} footer={<CartPay />}>
-      <Stack gap="xs">
-        <CartCustomer />
-        <CartLines />
-      </Stack>
-    </Page>
+    <ScreenWrapper className={styles.screen}>
+      <div className={styles.column}>
+        <Panel
+          title={
+            <>
+              <IconButton icon="arrow-back" label="Go back" iconSize={24} className={styles.back} onPress={goBack} />
+              Cart
+            </>
+          }
+          actions={<CartTools />}
+          top={<CartCustomer />}
+          footer={<CartPay />}
+        >
+          <CartLines />
+        </Panel>
+      </div>
+    </ScreenWrapper>
   );
 }
 

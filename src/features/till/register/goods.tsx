@@ -1,12 +1,13 @@
 import { useCallback, useLayoutEffect, useMemo, useRef, useState } from 'react';
 import { DrawerButton } from '#features/shell/chrome/drawer-context.tsx';
+import { attempt } from '#lib/attempt.ts';
 import { clamp } from '#lib/values.ts';
 import { showWarningToast } from '#platform/toast.ts';
 import type { RegisterProduct } from '#services/till/register/product.ts';
 import { findByCode, searchCatalog, shelvesOf } from '#services/till/register/search.ts';
 import { useCartStore } from '#stores/cart-store.ts';
 import { useSessionLockStore } from '#stores/session-lock-store.ts';
-import { EmptyState, hasOpenLayer, NoResults, ScrollArea, Skeleton, VirtualGrid } from '#ui/index.ts';
+import { EmptyState, hasOpenLayer, NoResults, ProgressBar, ScrollArea, Skeleton, VirtualGrid } from '#ui/index.ts';
 import { useCartActions } from '../cart/cart-actions.tsx';
 import { useUSBBarcodeScanner } from '../shortcuts/use-barcode-scanner.ts';
 import { useTillCurrency } from '../use-till-currency.ts';
@@ -26,7 +27,8 @@ const NOTHING_POINTED_AT = -1;
 /** Nobody types so many digits to find a name. */
 const LOOKS_SCANNED = /^\d{8,}$/;
 
-const noSuchCode = (code: string) => showWarningToast(`No product has the code ${code}.`);
+/** By place, so that a new search fills the cards that stand there rather than building fifty new ones. */
+const placeInGrid = (_product: RegisterProduct, index: number) => index;
 
 /** The goods that the search or the open shelf leaves. A search looks on every shelf. */
 function useShownProducts(products: readonly RegisterProduct[] | undefined, query: string, chosenShelf: string) {
@@ -68,7 +70,7 @@ function NoGoods({ failed, fromVan, reload }: ReturnType<typeof useCatalog>) {
 /** Search, shelves and the grid: every way from a product to the cart. */
 export function Goods() {
   const catalog = useCatalog();
-  const { products, fromVan } = catalog;
+  const { products, fromVan, progress } = catalog;
   const currency = useTillCurrency();
   const { pay, askQuantity } = useCartActions();
   const [search, setSearch] = useState('');
@@ -81,7 +83,7 @@ export function Goods() {
 
   const scroller = useRef<HTMLDivElement>(null);
   // biome-ignore lint/correctness/useExhaustiveDependencies: other goods begin at the top
-  useLayoutEffect(() => scroller.current?.scrollTo(0, 0), [query, shelf]);
+  useLayoutEffect(() => void scroller.current?.scrollTo(0, 0), [query, shelf]);
 
   const changeSearch = useCallback((text: string) => {
     setSearch(text);
@@ -96,18 +98,17 @@ export function Goods() {
     [changeSearch],
   );
 
-  function scan(code: string) {
-    const product = findByCode(products ?? [], code);
+  async function scan(code: string) {
+    const product = await attempt('[POSScreen] Scan lookup failed', () => catalog.findScanned(code));
     if (product) actions.addScanned(product);
-    else if (products) noSuchCode(code);
-    else showWarningToast('Products are still loading. Scan again in a moment.');
+    else showWarningToast(`No product found for the code ${code}.`);
   }
 
   function pick(chooseUnit: boolean) {
     const byCode = query && pointer === 0 ? findByCode(products ?? [], query) : undefined;
     const product = byCode ?? shown?.[pointer];
     // A code that is only part of another must not sell that one.
-    if (LOOKS_SCANNED.test(query) && !byCode) scan(query);
+    if (LOOKS_SCANNED.test(query) && !byCode) void scan(query);
     else if (product) (chooseUnit ? actions.chooseUnit : byCode ? actions.addScanned : actions.add)(product);
     else if (query) return;
     else if (useCartStore.getState().items.length > 0) pay();
@@ -118,7 +119,7 @@ export function Goods() {
     onScan(code) {
       if (useSessionLockStore.getState().isLocked) return;
       if (hasOpenLayer()) showWarningToast('Finish here first, then scan again.');
-      else scan(code);
+      else void scan(code);
     },
   });
 
@@ -143,12 +144,16 @@ export function Goods() {
         <PausedSalesButton />
       </div>
       <Shelves names={shelves} value={shelf} onChange={openShelf} />
+      <div className={styles.progress}>
+        {progress !== null && <ProgressBar label="Loading products" value={progress * 100} max={100} />}
+      </div>
       <ScrollArea ref={scroller} className={styles.grid}>
-        {shown ? (
+        {shown && (shown.length > 0 || progress === null) ? (
           <VirtualGrid
             {...GRID}
             label="Products"
             rows={shown}
+            keyExtractor={placeInGrid}
             renderRow={renderCard}
             scrollToIndex={pointer < 0 ? undefined : pointer}
             empty={

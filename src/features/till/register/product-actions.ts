@@ -1,7 +1,7 @@
 import { useMemo } from 'react';
-import { showErrorToast, showWarningToast } from '#platform/toast.ts';
+import { showWarningToast } from '#platform/toast.ts';
 import type { SellOption } from '#services/catalog/sell-options.ts';
-import { ensureProductSellOptions, type RegisterProduct } from '#services/till/register/product.ts';
+import type { RegisterProduct } from '#services/till/register/product.ts';
 import {
   addDefaultUnit,
   isSoldAtTill,
@@ -34,48 +34,40 @@ export function unitQuantityQuestion(product: RegisterProduct, unit: SellOption 
   };
 }
 
-const withUnits = (act: (product: RegisterProduct) => void) => (product: RegisterProduct) =>
-  void ensureProductSellOptions(product).then(act, (error) => {
-    console.error('[POSScreen] Sell options failed to load', error);
-    showErrorToast(`Could not load ${product.name}. Please try again.`);
-  });
-
-function createProductActions(
-  openUnits: (product: RegisterProduct) => void,
-  askQuantity: (question: QuantityQuestion) => void,
-) {
-  function addOne(product: RegisterProduct): void {
-    const refusal = addDefaultUnit(product);
-    if (refusal) showWarningToast(refusal);
-  }
-  const step = (direction: -1 | 1) =>
-    withUnits((product) => {
-      const outcome = quickStep(product, direction);
-      if (outcome === 'choose-unit') openUnits(product);
-      if (outcome === 'not-sold') notSold(product);
-    });
-  const outOfStock = (product: RegisterProduct) => showWarningToast(`${product.name} is out of stock.`);
-  return {
-    add: withUnits((product) =>
-      (product.stock_quantity ?? 0) < 0 && !ignoresStock() ? outOfStock(product) : addOne(product),
-    ),
-    /** What is scanned is in the cashier's hand: a stock that was miscounted below zero doesn't stop it. */
-    addScanned: withUnits(addOne),
-    increase: step(1),
-    decrease: step(-1),
-    chooseUnit: withUnits(openUnits),
-    typeQuantity: withUnits((product) => {
-      const { quantity, blocked } = cardStateOf(product);
-      if (hasSeveralUnits(product) && quantity > 0) openUnits(product);
-      else if (!isSoldAtTill(product)) notSold(product);
-      else if (blocked && quantity === 0) outOfStock(product);
-      else askQuantity(unitQuantityQuestion(product, product.default_sell_option ?? null));
-    }),
-  };
+function addOne(product: RegisterProduct): void {
+  const refusal = addDefaultUnit(product);
+  if (refusal) showWarningToast(refusal);
 }
+
+const outOfStock = (product: RegisterProduct) => showWarningToast(`${product.name} is out of stock.`);
+
+const createProductActions = (
+  chooseUnit: (product: RegisterProduct) => void,
+  askQuantity: (question: QuantityQuestion) => void,
+) => ({
+  chooseUnit,
+  /** What is scanned is in the cashier's hand: a stock that was miscounted below zero doesn't stop it. */
+  addScanned: addOne,
+  add(product: RegisterProduct) {
+    if ((product.stock_quantity ?? 0) < 0 && !ignoresStock()) outOfStock(product);
+    else addOne(product);
+  },
+  step(product: RegisterProduct, direction: -1 | 1) {
+    const outcome = quickStep(product, direction);
+    if (outcome === 'choose-unit') chooseUnit(product);
+    if (outcome === 'not-sold') notSold(product);
+  },
+  typeQuantity(product: RegisterProduct) {
+    const { quantity, blocked } = cardStateOf(product);
+    if (hasSeveralUnits(product) && quantity > 0) chooseUnit(product);
+    else if (!isSoldAtTill(product)) notSold(product);
+    else if (blocked && quantity === 0) outOfStock(product);
+    else askQuantity(unitQuantityQuestion(product, product.default_sell_option));
+  },
+});
 
 export type ProductActions = ReturnType<typeof createProductActions>;
 
 /** The same from one drawing to the next, so that no card is drawn again for their sake. */
-export const useProductActions: typeof createProductActions = (openUnits, askQuantity) =>
-  useMemo(() => createProductActions(openUnits, askQuantity), [openUnits, askQuantity]);
+export const useProductActions: typeof createProductActions = (chooseUnit, askQuantity) =>
+  useMemo(() => createProductActions(chooseUnit, askQuantity), [chooseUnit, askQuantity]);

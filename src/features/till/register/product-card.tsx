@@ -13,6 +13,37 @@ import styles from './product-card.module.css';
 
 const PICTURE_BOX = { width: '86%', height: 98 };
 
+/** Whether an element's text is longer than its box shows. */
+function useIsCut() {
+  const [isCut, setIsCut] = useState(false);
+  const watch = useCallback((box: HTMLElement | null) => {
+    if (!box) return;
+    const observer = new ResizeObserver(() =>
+      setIsCut(box.scrollWidth > box.clientWidth || box.scrollHeight > box.clientHeight + 2),
+    );
+    observer.observe(box);
+    return () => observer.disconnect();
+  }, []);
+  return [watch, isCut] as const;
+}
+
+/** Only a name that is cut short gets a tooltip: fifty of them would slow every letter of a search. */
+function ProductName({ name }: { name: string }) {
+  const [watch, isCut] = useIsCut();
+  const heading = (
+    <h3 ref={watch} className={styles.name} aria-description={isCut ? 'Shows full product name' : undefined}>
+      {name}
+    </h3>
+  );
+  return isCut ? (
+    <Tooltip text={name} showOnPress>
+      {heading}
+    </Tooltip>
+  ) : (
+    heading
+  );
+}
+
 interface StockLineProps {
   productName: string;
   text: string;
@@ -23,12 +54,7 @@ interface StockLineProps {
 
 /** One line; when that cuts it short, a press shows all of it. */
 function StockLine({ productName, text, low, was }: StockLineProps) {
-  const [isCut, setIsCut] = useState(false);
-  const watch = useCallback((line: HTMLButtonElement) => {
-    const observer = new ResizeObserver(() => setIsCut(line.scrollWidth > line.clientWidth));
-    observer.observe(line);
-    return () => observer.disconnect();
-  }, []);
+  const [watch, isCut] = useIsCut();
   return (
     <Pressable
       ref={watch}
@@ -97,14 +123,10 @@ export const ProductCard = memo(function ProductCard({
         value={formatSellQuantityValue(state.quantity)}
         canDecrease={state.quantity > 0}
         canIncrease={state.canIncrease}
-        onStep={(direction) => (direction > 0 ? actions.increase : actions.decrease)(product)}
+        onStep={(direction) => actions.step(product, direction)}
         onPressValue={() => actions.typeQuantity(product)}
       />
-      <Tooltip text={name} showOnPress>
-        <h3 className={styles.name} aria-description="Shows full product name">
-          {name}
-        </h3>
-      </Tooltip>
+      <ProductName key={name} name={name} />
       <p className={styles.price}>{price}</p>
       {hasSeveralUnits(product) && (
         <Pressable

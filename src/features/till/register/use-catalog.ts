@@ -5,6 +5,7 @@ import { shouldScopeRegisterToVanInventory } from '#services/field/van-stock.ts'
 import {
   type CatalogScope,
   catalogScopeKey,
+  findScannedProduct,
   loadRegisterCatalog,
   REGISTER_CATALOG_TABLES,
   useRegisterCatalog,
@@ -37,6 +38,8 @@ export function useCatalog() {
     scope && catalog.scopeKey === catalogScopeKey(scope) ? catalog.products : undefined,
   );
 
+  const progress = useRegisterCatalog((catalog) => (loaded ? catalog.progress : null));
+
   const load = useCallback(
     async ({ showErrorAlert = true } = {}) => {
       try {
@@ -68,6 +71,8 @@ export function useCatalog() {
   return {
     products: scope && !failed ? loaded : NO_PRODUCTS,
     failed,
+    progress,
+    findScanned: async (code: string) => (scope ? findScannedProduct(scope, code) : undefined),
     fromVan: scope?.vanUserId != null,
     reload: () => void load(),
   };

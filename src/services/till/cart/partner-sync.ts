@@ -1,12 +1,12 @@
+import { withLocalDb } from '#db/connection.ts';
 import { attempt } from '#lib/attempt.ts';
 import { effectiveCartCustomerId, useCartStore } from '#stores/cart-store.ts';
 import type { PartnerPricing } from '#stores/cart-types.ts';
 import { setPartnerPricing } from './prices.ts';
 
-/** A book that can't be read counts as none. The database loads only once a cart has a customer. */
+/** A book that can't be read counts as none. */
 export async function loadCustomerBook(storeId: string, customerId: string): Promise<PartnerPricing | null> {
   const book = await attempt('[PartnerPricing] Public prices apply:', async () => {
-    const { withLocalDb } = await import('#db/connection.ts');
     const { loadPartnerPriceBookForCustomer } = await import('#services/catalog/partner-pricing.ts');
     return withLocalDb((db) => loadPartnerPriceBookForCustomer(db, { storeId, customerId }));
   });

@@ -4,7 +4,6 @@ import { withLocalDb } from '#db/connection.ts';
 import { attempt } from '#lib/attempt.ts';
 import { chunk } from '#lib/values.ts';
 import { isCatalogListingMode } from '#services/catalog/listing-mode.ts';
-import { listLocalSellableProducts } from '#services/catalog/product-list.ts';
 import { productService } from '#services/catalog/product-service.ts';
 import { enrichLocalSellOptions } from '#services/catalog/sell-options.ts';
 import { takeTouchedProductIds } from '#services/catalog/touched-products.ts';
@@ -14,8 +13,8 @@ import { useCartStore } from '#stores/cart-store.ts';
 import { partnerPricingSettled } from '../cart/partner-sync.ts';
 import { applyCatalogPrices } from '../cart/prices.ts';
 import { applyLiveStock } from '../cart/quantities.ts';
-import type { RegisterProduct } from './product.ts';
-import { searchTextOf } from './search.ts';
+import { productIdsByName, productIdsWithCode, type RegisterProduct, readRegisterProducts } from './product.ts';
+import { findByCode, searchTextOf } from './search.ts';
 
 export const REGISTER_CATALOG_TABLES = [
   'products',
@@ -33,8 +32,8 @@ export const REGISTER_CATALOG_TABLES = [
 
 /** More than a screen shows. */
 const FIRST_SCREEN = 60;
-/** Units are read in steps of so many products, so that a sale never waits long for the database. */
-const STEP = 1000;
+/** Products are read so many at a time, so that a sale never waits long for the database. */
+const STEP = 500;
 
 export interface CatalogScope {
   storeId: string;
@@ -47,11 +46,11 @@ export const catalogScopeKey = ({ storeId, vanUserId }: CatalogScope): string =>
 interface RegisterCatalog {
   scopeKey: string | null;
   products: readonly RegisterProduct[];
-  /** What the rows were read under, once all are in with their units. */
-  rules: string | null;
+  /** From 0 to 1 while the goods are still coming in; then null. */
+  progress: number | null;
 }
 
-export const useRegisterCatalog = create<RegisterCatalog>(() => ({ scopeKey: null, products: [], rules: null }));
+export const useRegisterCatalog = create<RegisterCatalog>(() => ({ scopeKey: null, products: [], progress: null }));
 
 /** Settings that change every product's row without writing any. */
 const readRules = (storeId: string): Promise<string> =>
@@ -60,35 +59,42 @@ const readRules = (storeId: string): Promise<string> =>
     return (await Promise.all(reads)).join();
   });
 
-async function inScope(products: RegisterProduct[], { storeId, vanUserId }: CatalogScope): Promise<RegisterProduct[]> {
-  if (vanUserId === null) return products;
-  const van = await attempt('[POSScreen] Van Inventory scope failed', () => listLocalBagStock(storeId, vanUserId));
-  return overlayCatalogWithFieldStock(products, van ?? []);
+/** A van that can't be read is an empty van. */
+const readVan = async (storeId: string, userId: string) =>
+  (await attempt('[POSScreen] Van Inventory scope failed', () => listLocalBagStock(storeId, userId))) ?? [];
+
+async function readFromVan(storeId: string, userId: string): Promise<RegisterProduct[]> {
+  const van = await readVan(storeId, userId);
+  return overlayCatalogWithFieldStock(
+    await readRegisterProducts(
+      storeId,
+      van.map((line) => line.product_id),
+    ),
+    van,
+  );
 }
 
-async function withUnits(products: RegisterProduct[], storeId: string): Promise<RegisterProduct[]> {
-  const enriched = await enrichLocalSellOptions(storeId, products);
-  // Now, so that the first letter typed finds them ready.
-  enriched.forEach(searchTextOf);
-  return enriched;
-}
+type Show = (products: readonly RegisterProduct[], progress: number | null) => void;
 
-/** `show` is given what is there early, for a screen that has nothing yet. */
-async function readAll(scope: CatalogScope, show?: (products: RegisterProduct[]) => void): Promise<RegisterProduct[]> {
-  const listed = await inScope(await productService.getProducts(scope.storeId), scope);
-  const products = await withUnits(listed.slice(0, FIRST_SCREEN), scope.storeId);
-  const rest = listed.slice(FIRST_SCREEN);
-  show?.(products.concat(rest));
-  for (const step of chunk(rest, STEP)) products.push(...(await withUnits(step, scope.storeId)));
-  return products;
+async function readAll(storeId: string, showSoFar?: Show): Promise<RegisterProduct[]> {
+  const ids = await productIdsByName();
+  const steps = [ids.slice(0, FIRST_SCREEN), ...chunk(ids.slice(FIRST_SCREEN), STEP)];
+  let products: RegisterProduct[] = [];
+  for (const [done, step] of steps.entries()) {
+    if (products.length > 0) showSoFar?.(products, done / steps.length);
+    const next = await readRegisterProducts(storeId, step);
+    // Now, so that the first letter typed finds them ready.
+    next.forEach(searchTextOf);
+    products = products.concat(next);
+  }
+  return products.length > 0 ? products : enrichLocalSellOptions(storeId, await productService.getProducts(storeId));
 }
 
 const byName = (a: RegisterProduct, b: RegisterProduct) => Number(a.name > b.name) - Number(a.name < b.name);
 
-async function readTouched(scope: CatalogScope, known: readonly RegisterProduct[], ids: string[]) {
+async function readTouched(storeId: string, known: readonly RegisterProduct[], ids: string[]) {
   if (ids.length === 0) return known;
-  const listed = await inScope(await listLocalSellableProducts(scope.storeId, ids), scope);
-  const fresh = new Map((await withUnits(listed, scope.storeId)).map((product) => [product.id, product]));
+  const fresh = new Map((await readRegisterProducts(storeId, ids)).map((product) => [product.id, product]));
   const touched = new Set(ids);
   // Each stays in its place, so that two of one name don't change places under the cashier's finger.
   const products = known.flatMap((product) => {
@@ -113,26 +119,42 @@ async function bringCartUpToDate(products: readonly RegisterProduct[], storeId: 
 
 let wantedScopeKey: string | null = null;
 
+/** The outlet and the rules under which the products in memory were read; null when they can't be built on. */
+let readUnder: string | null = null;
+
+async function readFromFloor(storeId: string, showSoFar?: Show): Promise<readonly RegisterProduct[]> {
+  const before = readUnder;
+  // The notes can be taken once only: should this reading fail, the next one must be whole.
+  readUnder = null;
+  const touched = await takeTouchedProductIds();
+  const rules = `${storeId},${await readRules(storeId)}`;
+  const isSmallChange = !showSoFar && before === rules && touched !== null && touched.length <= STEP;
+  const products = isSmallChange
+    ? await readTouched(storeId, useRegisterCatalog.getState().products, touched)
+    : await readAll(storeId, showSoFar);
+  readUnder = rules;
+  return products;
+}
+
 async function refresh(scope: CatalogScope): Promise<void> {
+  const { storeId, vanUserId } = scope;
   const scopeKey = catalogScopeKey(scope);
   const isWanted = () => scopeKey === wantedScopeKey;
-  const show = (products: readonly RegisterProduct[], rules: string | null = null) =>
-    isWanted() && useRegisterCatalog.setState({ scopeKey, products, rules });
+  const show: Show = (products, progress) =>
+    isWanted() && useRegisterCatalog.setState({ scopeKey, products, progress });
   if (!isWanted()) return;
 
-  const known = useRegisterCatalog.getState();
-  const isShown = known.scopeKey === scopeKey;
-  // The notes can be taken once only: should the reading fail, the next one must be whole.
-  useRegisterCatalog.setState({ rules: null });
-  const touched = await takeTouchedProductIds();
-  const rules = await readRules(scope.storeId);
-  const isSmallChange = isShown && known.rules === rules && touched !== null && touched.length <= STEP;
-  const products =
-    isSmallChange && scope.vanUserId === null
-      ? await readTouched(scope, known.products, touched)
-      : await readAll(scope, isShown ? undefined : show);
-  show(products, rules);
-  if (isWanted()) await bringCartUpToDate(products, scope.storeId);
+  const shown = useRegisterCatalog.getState();
+  const isShownWhole = shown.scopeKey === scopeKey && shown.progress === null;
+  const products = await (vanUserId
+    ? readFromVan(storeId, vanUserId)
+    : readFromFloor(storeId, isShownWhole ? undefined : show));
+  if (!isWanted()) {
+    readUnder = null;
+    return;
+  }
+  show(products, null);
+  await bringCartUpToDate(products, storeId);
 }
 
 let running: Promise<unknown> = Promise.resolve();
@@ -150,4 +172,12 @@ export function loadRegisterCatalog(scope: CatalogScope): Promise<void> {
   waiting = { scopeKey, done };
   running = Promise.allSettled([done]);
   return done;
+}
+
+/** The product that a scanner means. While the goods are still coming in, the database is asked. */
+export async function findScannedProduct(scope: CatalogScope, code: string): Promise<RegisterProduct | undefined> {
+  const { scopeKey, products, progress } = useRegisterCatalog.getState();
+  if (scopeKey === catalogScopeKey(scope) && progress === null) return findByCode(products, code);
+  if (scope.vanUserId) return findByCode(await readFromVan(scope.storeId, scope.vanUserId), code);
+  return findByCode(await readRegisterProducts(scope.storeId, await productIdsWithCode(code)), code);
 }

@@ -1,24 +1,22 @@
-import type { ProductListRow } from '#services/catalog/product-list.ts';
+import { withLocalDb } from '#db/connection.ts';
+import { listLocalSellableProducts, type ProductListRow } from '#services/catalog/product-list.ts';
 import { enrichLocalSellOptions, type SellOptions } from '#services/catalog/sell-options.ts';
 
-/** A product on the register's grid. Its sell units follow a moment after the list. */
-export interface RegisterProduct extends Omit<ProductListRow, 'stock_quantity'>, Partial<SellOptions> {
+/** A product on the register's grid. It never shows without its units, so its price never jumps. */
+export interface RegisterProduct extends Omit<ProductListRow, 'stock_quantity'>, SellOptions {
   /** In base units. Null: not tracked. */
   stock_quantity: number | null;
 }
 
-export const hasLoadedSellOptions = (product: RegisterProduct): boolean => product.sell_options !== undefined;
+/** Those of the products that the outlet sells, by name. */
+export const readRegisterProducts = async (storeId: string, ids: readonly string[]) =>
+  enrichLocalSellOptions(storeId, await listLocalSellableProducts(storeId, ids));
 
-const loading = new Map<string, Promise<SellOptions[]>>();
+const productIds = async (sql: string, params: string[] = []): Promise<string[]> =>
+  (await withLocalDb((db) => db.all<{ id: string }>(sql, params))).map(({ id }) => id);
 
-/** For a product that is touched before its units are in. Touches that overlap share one read. */
-export async function ensureProductSellOptions(product: RegisterProduct): Promise<RegisterProduct> {
-  if (hasLoadedSellOptions(product)) return product;
-  const key = `${product.store_id}:${product.id}`;
-  const load =
-    loading.get(key) ??
-    enrichLocalSellOptions(product.store_id, [{ id: product.id }]).finally(() => loading.delete(key));
-  loading.set(key, load);
-  const [units] = await load;
-  return { ...product, ...units };
-}
+/** Of every outlet on the device. Read from an index alone, which is fast even on a cold start. */
+export const productIdsByName = () => productIds('SELECT id FROM products ORDER BY name, id');
+
+export const productIdsWithCode = (code: string) =>
+  productIds('SELECT id FROM products WHERE barcode = ?1 COLLATE NOCASE OR sku = ?1 COLLATE NOCASE', [code]);

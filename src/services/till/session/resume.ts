@@ -1,6 +1,4 @@
 import { attempt } from '#lib/attempt.ts';
-import { listLocalSellableProducts } from '#services/catalog/product-list.ts';
-import { enrichLocalSellOptions } from '#services/catalog/sell-options.ts';
 import { getActiveVisit } from '#services/field/active-visit.ts';
 import { listLocalBagStock } from '#services/field/van-stock.ts';
 import { effectiveCartCustomerId, liveTillHasWork, replaceLiveTill, useCartStore } from '#stores/cart-store.ts';
@@ -17,6 +15,7 @@ import { loadCustomerBook } from '../cart/partner-sync.ts';
 import { storeRepriced } from '../cart/prices.ts';
 import { repriceCartItems } from '../cart/pricing.ts';
 import { applyLiveStock, clampQuantitiesToStock } from '../cart/quantities.ts';
+import { readRegisterProducts } from '../register/product.ts';
 import { snapshotLiveTill, tillContext } from './pause.ts';
 
 const TAG = '[TillSession]';
@@ -45,9 +44,7 @@ async function readAfresh(session: ParkedTillSession) {
   const sale = await withoutEndedVisit(parkedSaleOf(session), session);
   const productIds = sale.items.map((line) => line.product_id);
   const customerId = effectiveCartCustomerId(sale);
-  const products = await attempt(`${TAG} Prices stay as parked:`, async () =>
-    enrichLocalSellOptions(storeId, await listLocalSellableProducts(storeId, productIds)),
-  );
+  const products = await attempt(`${TAG} Prices stay as parked:`, () => readRegisterProducts(storeId, productIds));
   const stock = sale.activeVisit
     ? await attempt(`${TAG} Stock stays as parked:`, () => vanStockOf(productIds, session))
     : new Map(products?.map((product) => [product.id, product.stock_quantity]));
