@@ -1,0 +1,75 @@
+import type { Page } from 'playwright-core';
+import { expect, test } from 'vitest';
+import { DEMO_PEOPLE } from '#tests/cloud.ts';
+import { addToCart, scan, signIn, typePasscode } from '#tests/steps.ts';
+import { goOffline, useShop } from '#tests/till.ts';
+
+const shop = useShop();
+
+async function openRegister(viewport = { width: 1366, height: 768 }): Promise<Page> {
+  const page = await shop.openTill('/auth/login', { viewport });
+  await signIn(page, 'akosua');
+  await page.getByRole('article').first().waitFor();
+  return page;
+}
+
+const cartOf = (page: Page) => page.getByRole('complementary', { name: 'Cart' });
+
+const expectTotal = (page: Page, amount: string) =>
+  expect.poll(() => cartOf(page).getByRole('status', { name: 'Total' }).innerText()).toContain(amount);
+
+test('a sale is rung up, paused and resumed by keyboard alone, offline, and outlives a reload', async () => {
+  const page = await openRegister();
+  const { keyboard } = page;
+  await goOffline(page);
+  await addToCart(page, 'Gari, loose');
+  await keyboard.press('q');
+  await page.getByRole('textbox', { name: 'Qty Gari, loose' }).fill('2.5');
+  await keyboard.press('Enter');
+  await expectTotal(page, '35.00');
+
+  await keyboard.press('h');
+  await expectTotal(page, '₵0.00');
+  await scan(page, 'NP-110');
+  await expectTotal(page, '620.00');
+  await keyboard.press('+');
+  await expectTotal(page, '1,240.00');
+
+  await keyboard.press('r');
+  await page.getByRole('dialog', { name: 'Paused sales' }).waitFor();
+  await keyboard.press('1');
+  await expectTotal(page, '35.00');
+
+  await page.reload();
+  await typePasscode(page, DEMO_PEOPLE.akosua.passcode);
+  await expectTotal(page, '35.00');
+  await page.getByRole('button', { name: 'Paused sales, 1' }).waitFor();
+});
+
+test('the letters of a scan are no shortcuts, and its Enter takes no payment', async () => {
+  const page = await openRegister();
+  await page.getByRole('button', { name: /^Add Bread flour 50 kg/ }).click();
+  for (const code of ['HC-404', 'CH-404']) {
+    await scan(page, code);
+    await page.getByText(`No product found for the code ${code}.`).waitFor();
+  }
+  await page.waitForTimeout(200);
+  await expectTotal(page, '620.00');
+  expect([new URL(page.url()).pathname, await page.getByRole('dialog').count()]).toEqual(['/store', 0]);
+
+  // The card that was tapped still has the focus, and must not take this Enter.
+  await page.keyboard.press('Enter');
+  await page.getByRole('dialog').waitFor();
+  expect(await page.getByRole('button', { name: 'Qty Bread flour 50 kg', includeHidden: true }).innerText()).toBe('1');
+});
+
+test('a phone reaches its cart from the bar', async () => {
+  const page = await openRegister({ width: 390, height: 844 });
+  await page.getByRole('button', { name: 'Increase Baked beans 400 g' }).click();
+  await page.getByRole('button', { name: 'Increase Tin' }).click();
+  await page.getByRole('button', { name: 'Done' }).click();
+  await cartOf(page).getByText('Total: ₵18.00').waitFor();
+  await page.getByRole('button', { name: 'Open cart' }).click();
+  await page.getByRole('button', { name: 'Remove Baked beans 400 g' }).click();
+  await page.getByText('Ready for the next sale').waitFor();
+});
