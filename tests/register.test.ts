@@ -1,7 +1,6 @@
 import type { Page } from 'playwright-core';
 import { expect, test } from 'vitest';
-import { DEMO_PEOPLE } from '#tests/cloud.ts';
-import { addToCart, scan, signIn, typePasscode } from '#tests/steps.ts';
+import { addToCart, scan, signIn } from '#tests/steps.ts';
 import { goOffline, useShop } from '#tests/till.ts';
 
 const shop = useShop();
@@ -41,7 +40,6 @@ test('a sale is rung up, paused and resumed by keyboard alone, offline, and outl
   await expectTotal(page, '35.00');
 
   await page.reload();
-  await typePasscode(page, DEMO_PEOPLE.akosua.passcode);
   await expectTotal(page, '35.00');
   await page.getByRole('button', { name: 'Paused sales, 1' }).waitFor();
 });

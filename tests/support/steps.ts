@@ -36,3 +36,21 @@ export async function chooseOutlet(page: Page, outlet: DemoOutletKey): Promise<v
   if (!isSaved) await page.getByRole('button', { name: 'Download', exact: true }).click();
   await page.waitForURL((url) => url.pathname !== list, { timeout: 60_000 });
 }
+
+/** By the register's search: one of the first product found. */
+export async function addToCart(page: Page, name: string): Promise<void> {
+  const search = page.getByRole('searchbox', { name: 'Search products' });
+  await search.fill(name);
+  await page
+    .getByRole('button', { name: `Add ${name}` })
+    .first()
+    .waitFor();
+  await search.press('Enter');
+  await search.blur();
+}
+
+/** As a USB scanner types it. */
+export async function scan(page: Page, code: string): Promise<void> {
+  await page.keyboard.type(code);
+  await page.keyboard.press('Enter');
+}

@@ -26,7 +26,6 @@ interface CartActions {
   agreePrices(): void;
   askToClear(): void;
   askQuantity(question: QuantityQuestion): void;
-  asksQuantity: boolean;
   /** The receipt of the last sale is on the screen. */
   showsReceipt: boolean;
 }
@@ -105,7 +104,6 @@ export function CartActionsProvider({ children }: { children: ReactNode }) {
     },
     askToClear: () => setDialog('clear'),
     askQuantity: setDialog,
-    asksQuantity: question !== null,
     showsReceipt: sale.showReceiptModal,
   };
   useCartKeys(actions);

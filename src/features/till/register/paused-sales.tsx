@@ -1,4 +1,4 @@
-import { useState } from 'react';
+import { useRef, useState } from 'react';
 import { useShallow } from 'zustand/react/shallow';
 import { formatCurrency } from '#lib/money.ts';
 import { MINUTE_MS, nowMs, parseTimeMs } from '#lib/time.ts';
@@ -28,6 +28,7 @@ async function askToClear({ id, label }: ParkedTillSession): Promise<void> {
 function PausedSalesSheet({ sessions, onClose }: { sessions: ParkedTillSession[]; onClose(): void }) {
   const currency = useTillCurrency();
   const { customer } = useCartCustomer();
+  const rows = useRef<HTMLDivElement>(null);
 
   async function resume(session: ParkedTillSession | undefined) {
     if (!session) return;
@@ -39,7 +40,7 @@ function PausedSalesSheet({ sessions, onClose }: { sessions: ParkedTillSession[]
       showInfo('Stock has changed', `Lowered to what is in stock, or taken out: ${result.clampedNames.join(', ')}.`);
     }
   }
-  usePaymentDigitShortcuts((index) => void resume(sessions[index]));
+  usePaymentDigitShortcuts((index) => void resume(sessions[index]), { within: rows, waitForScan: true });
 
   return (
     <Sheet visible flush title="Paused sales" width={520} onClose={onClose}>
@@ -50,21 +51,23 @@ function PausedSalesSheet({ sessions, onClose }: { sessions: ParkedTillSession[]
           description="Pause a sale to serve somebody else first."
         />
       )}
-      {sessions.map((session, index) => (
-        <ListRow
-          key={session.id}
-          leading={<KeyHint>{String(index + 1)}</KeyHint>}
-          title={session.label}
-          subtitle={session.cart.items.map((line) => line.name).join(', ')}
-          value={formatCurrency(cartTotalCents(session.cart.items), currency)}
-          note={waitingSince(session.pausedAt)}
-          accessibilityLabel={`Resume ${session.label}`}
-          trailing={
-            <IconButton icon="trash-outline" label={`Clear ${session.label}`} onPress={() => askToClear(session)} />
-          }
-          onPress={() => resume(session)}
-        />
-      ))}
+      <div ref={rows}>
+        {sessions.map((session, index) => (
+          <ListRow
+            key={session.id}
+            leading={<KeyHint>{String(index + 1)}</KeyHint>}
+            title={session.label}
+            subtitle={session.cart.items.map((line) => line.name).join(', ')}
+            value={formatCurrency(cartTotalCents(session.cart.items), currency)}
+            note={waitingSince(session.pausedAt)}
+            accessibilityLabel={`Resume ${session.label}`}
+            trailing={
+              <IconButton icon="trash-outline" label={`Clear ${session.label}`} onPress={() => askToClear(session)} />
+            }
+            onPress={() => resume(session)}
+          />
+        ))}
+      </div>
     </Sheet>
   );
 }

@@ -15,10 +15,11 @@ const MOVES: Record<string, number> = { ArrowDown: 1, ArrowUp: -1 };
 
 export function ProductSearch({ value, onChange, onMove, onPick }: ProductSearchProps) {
   const field = useRef<HTMLInputElement>(null);
-  useShortcut('focusSearch', () => {
+  function focus() {
     field.current?.focus();
     field.current?.select();
-  });
+  }
+  useShortcut('focusSearch', focus, { waitForScan: false });
   // With nothing left to clear, Escape hands the keys back to the sale.
   useShortcut('clearSearchOrBack', () => (value ? onChange('') : field.current?.blur()));
 

@@ -1,3 +1,4 @@
+import { useRef } from 'react';
 import { formatCurrency } from '#lib/money.ts';
 import type { SellOption } from '#services/catalog/sell-options.ts';
 import { buildCartLine } from '#services/till/cart/line.ts';
@@ -58,10 +59,10 @@ function SellUnitRow({ product, unit, position }: { product: RegisterProduct; un
 export function SellUnitSheet({ product, onClose }: { product: RegisterProduct; onClose(): void }) {
   const units = filterPosSellableOptions(product);
   const stock = formatProductTillStockLabel(product);
-  // While a quantity is typed over this sheet, the keys are that one's.
-  const enabled = !useCartActions().asksQuantity;
-  usePaymentDigitShortcuts((index) => units[index] && stepUnit(product, units[index], 1), { enabled });
-  useShortcut('primaryContinue', onClose, { inDialog: true, enabled });
+  const rows = useRef<HTMLDivElement>(null);
+  const keys = { inDialog: true, within: rows, waitForScan: true };
+  usePaymentDigitShortcuts((index) => units[index] && stepUnit(product, units[index], 1), keys);
+  useShortcut('primaryContinue', onClose, keys);
   return (
     <Sheet
       visible
@@ -70,7 +71,7 @@ export function SellUnitSheet({ product, onClose }: { product: RegisterProduct; 
       footer={<Button size="lg" fullWidth title="Done" keyHint="Enter" onPress={onClose} />}
       onClose={onClose}
     >
-      <Stack gap="md">
+      <Stack ref={rows} gap="md">
         {units.map((unit, index) => (
           <SellUnitRow key={unit.uom_id} product={product} unit={unit} position={index + 1} />
         ))}

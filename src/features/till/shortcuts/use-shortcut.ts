@@ -11,6 +11,8 @@ export interface ShortcutOptions {
   inDialog?: boolean;
   /** Something in that dialog, so that keys pressed in another one on top of it are left alone. */
   within?: RefObject<Element | null>;
+  /** A character waits a moment, in case it begins a scan. On a screen it does by default. */
+  waitForScan?: boolean;
 }
 
 const TYPING =
@@ -53,7 +55,7 @@ function useShortcuts(ids: readonly ShortcutId[], handler: (index: number) => vo
     event.preventDefault();
     // A key that is held down must not walk on through the payment, or empty the cart.
     if (event.repeat && !event.key.startsWith('Arrow')) return;
-    const mayBeScanned = event.key.length === 1 && !options.inDialog && id !== 'focusSearch';
+    const mayBeScanned = event.key.length === 1 && (options.waitForScan ?? !options.inDialog);
     if (mayBeScanned) unlessScanFollows(() => run(index), signal);
     else run(index);
   });
