@@ -18,6 +18,7 @@ import { connectSocketWithSession } from '#services/cloud/socket/follow-session.
 import { desktopHooks } from '#services/desktop/hooks.ts';
 import { navigationHooks } from '#services/navigation/hooks.ts';
 import { resolveWorkspaceLanding } from '#services/outlets/entry/workspace-landing.ts';
+import { forceReconnectPrinter, printTestPage, resumePrintQueue } from '#services/printing/triggers.ts';
 import { salesHooks } from '#services/sales/hooks.ts';
 import { engineHooks } from '#services/sync/engine/hooks.ts';
 import { triggerForegroundSync } from '#services/sync/engine/triggers.ts';
@@ -101,6 +102,12 @@ export function wireOutlets(): void {
   });
 }
 
+function wirePrinting(): void {
+  desktopHooks.hang({ printTestPage, forceReconnectPrinter });
+  engineHooks.hang({ forceReconnectPrinter });
+  void resumePrintQueue();
+}
+
 /** The one place where the rooms are wired together. Runs once, before the first screen. */
 export function wireApp(): void {
   followAppearance(useAppSettingsStore);
@@ -110,4 +117,5 @@ export function wireApp(): void {
   wireTill();
   wireSyncEngine();
   wireSales();
+  wirePrinting();
 }

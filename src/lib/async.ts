@@ -20,3 +20,13 @@ export function singleFlight<Args extends unknown[], T>(
     return running;
   };
 }
+
+/** Runs the work it is given one piece after the other, in order. A failure holds up nothing behind it. */
+export function createChain(): <T>(work: () => Promise<T>) => Promise<T> {
+  let last: Promise<unknown> = Promise.resolve();
+  return (work) => {
+    const next = last.then(work, work);
+    last = next;
+    return next;
+  };
+}

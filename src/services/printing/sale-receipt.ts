@@ -12,6 +12,7 @@ import {
 import { prefersDigitalReceiptDelivery } from './capabilities.ts';
 import { showPrintResultFeedback } from './feedback.ts';
 import type { ReceiptData, ReceiptItem, ReceiptOptions, ReceiptTransaction } from './receipt/types.ts';
+import { loadPrinterService } from './triggers.ts';
 import type { PrintOptions, PrintResult } from './types.ts';
 
 export type PrintableSale = ReceiptTransaction & ReceiptSale & { store_id: string; items: readonly ReceiptItem[] };
@@ -53,7 +54,8 @@ async function deliver(
 const toDialog = async (receipt: ReceiptData, options: PrintOptions) =>
   (await import('./html/dialog.ts')).printToPDF(receipt, options);
 
-const toPrinter = toDialog;
+const toPrinter = async (receipt: ReceiptData, options: PrintOptions) =>
+  (await loadPrinterService()).printReceipt(receipt, options);
 
 /** Through the system's print dialog, which also saves and shares a PDF. */
 export const printSaleReceiptByDialog = (sale: PrintableSale, options: ReceiptOptions = {}): Promise<boolean> =>

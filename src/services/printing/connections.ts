@@ -1,0 +1,185 @@
+// One connection for each printer: opened, written to in order, watched, and opened again when it is lost.
+import { createChain, sleep } from '#lib/async.ts';
+import { attempt } from '#lib/attempt.ts';
+import { nowMs } from '#lib/time.ts';
+import { errorMessage } from '#lib/values.ts';
+import { recordPrinterDiag } from './diagnostics.ts';
+import { rasterizeEscposQr } from './escpos/qr-raster.ts';
+import { printerEvents } from './events.ts';
+import { AUTO_CONNECT_CONFIG } from './settings.ts';
+import { ensure, type Link } from './transports/link.ts';
+import { needsChooser, openLink, transportOf } from './transports/open-link.ts';
+import type { ConnectionStatus, Printer, PrinterStatus } from './types.ts';
+
+interface Connection {
+  printer: Printer;
+  status: ConnectionStatus;
+  link: Link | null;
+  lastHealthCheck: number;
+  consecutiveFailures: number;
+}
+
+export interface ConnectionResult {
+  success: boolean;
+  printerId: string;
+  status: 'connected' | 'error';
+  error?: string;
+}
+
+const TAG = '[Connection]';
+
+const connections = new Map<string, Connection>();
+const chains = new Map<string, ReturnType<typeof createChain>>();
+let healthTimer: ReturnType<typeof setInterval> | undefined;
+
+const sharesLink = (printer: Printer): boolean => transportOf(printer) === 'bluetooth';
+
+/** Opening, sending and closing take turns, so that two jobs never mix on the paper. */
+function inTurn<T>(printer: Printer, work: () => Promise<T>): Promise<T> {
+  const key = sharesLink(printer) ? 'bluetooth' : printer.id;
+  const chain = chains.get(key) ?? createChain();
+  chains.set(key, chain);
+  return chain(work);
+}
+
+function announce(printerId: string, status: ConnectionStatus, error?: string): void {
+  printerEvents.emit({ type: 'status_changed', printerId, data: { status, error } });
+}
+
+function store(printer: Printer, status: ConnectionStatus, link: Link | null, consecutiveFailures = 0): void {
+  connections.set(printer.id, { printer, status, link, consecutiveFailures, lastHealthCheck: nowMs() });
+}
+
+function countFailure(connection: Connection, status: ConnectionStatus, error?: string): void {
+  connection.status = status;
+  connection.consecutiveFailures += 1;
+  announce(connection.printer.id, status, error);
+}
+
+const isAlive = async ({ link }: Connection): Promise<boolean> =>
+  (await attempt(`${TAG} Failed to verify the connection:`, () => link?.isAlive())) ?? false;
+
+const closeLink = ({ link }: Connection) => attempt(`${TAG} Disconnect error:`, () => link?.close?.());
+
+async function open(printer: Printer): Promise<void> {
+  const known = connections.get(printer.id);
+  if (known?.status === 'connected' && (await isAlive(known))) return;
+  // Many network printers take one connection only. A Bluetooth link stays, as getting it back needs a tap.
+  if (known && !sharesLink(known.printer)) await closeLink(known);
+  store(printer, 'connected', await openLink(printer));
+  announce(printer.id, 'connected');
+  printerEvents.emit({ type: 'connection_restored', printerId: printer.id });
+  console.info(`${TAG} Successfully connected to:`, printer.name);
+}
+
+function noteFailedConnect(printer: Printer, error: string): void {
+  const { id: printerId, name, type, address } = printer;
+  const transport = printer.metadata?.transport ?? null;
+  recordPrinterDiag('error', 'connect.failed', error, { printerId, name, type, address, transport });
+  store(printer, 'error', null, (connections.get(printerId)?.consecutiveFailures ?? 0) + 1);
+  announce(printerId, 'error', error);
+}
+
+/** Never throws. */
+const connect = (printer: Printer): Promise<ConnectionResult> =>
+  inTurn(printer, async () => {
+    try {
+      await open(printer);
+      return { success: true, printerId: printer.id, status: 'connected' };
+    } catch (failure) {
+      const error = errorMessage(failure, 'Connection failed');
+      noteFailedConnect(printer, error);
+      return { success: false, printerId: printer.id, status: 'error', error };
+    }
+  });
+
+async function disconnect(printer: Printer): Promise<void> {
+  await inTurn(printer, async () => {
+    const connection = connections.get(printer.id);
+    if (!connection) return;
+    await closeLink(connection);
+    connections.delete(printer.id);
+    announce(printer.id, 'disconnected');
+  });
+}
+
+const send = (printer: Printer, job: string): Promise<void> =>
+  inTurn(printer, async () => {
+    const connection = connections.get(printer.id);
+    ensure(connection?.status === 'connected' && connection.link, 'Printer not connected');
+    const drawsQrItself = transportOf(printer) === 'desktop-host-system';
+    try {
+      await connection.link.send(drawsQrItself ? job : rasterizeEscposQr(job, printer.paperSize), printer);
+      connection.consecutiveFailures = 0;
+      connection.lastHealthCheck = nowMs();
+    } catch (error) {
+      countFailure(connection, 'error', errorMessage(error, 'Send failed'));
+      throw error;
+    }
+  });
+
+async function reconnect(connection: Connection): Promise<void> {
+  const { MAX_RETRY_ATTEMPTS, INITIAL_RETRY_DELAY, MAX_RETRY_DELAY } = AUTO_CONNECT_CONFIG;
+  const { printer, consecutiveFailures } = connection;
+  if (consecutiveFailures >= MAX_RETRY_ATTEMPTS) {
+    console.warn(`${TAG} Max reconnection attempts reached for:`, printer.name);
+    return;
+  }
+  connection.status = 'connecting';
+  announce(printer.id, 'connecting');
+  await sleep(Math.min(INITIAL_RETRY_DELAY * 2 ** consecutiveFailures, MAX_RETRY_DELAY));
+  // Meanwhile it may have been removed, or connected by a print.
+  if (connections.get(printer.id) !== connection) return;
+  if (needsChooser(printer)) countFailure(connection, 'error', 'Failed to establish Bluetooth connection');
+  else await connect(printer);
+}
+
+async function checkHealth(): Promise<void> {
+  for (const connection of [...connections.values()]) {
+    const { id: printerId, name } = connection.printer;
+    const lost = connection.status === 'connected' && !(await isAlive(connection));
+    connection.lastHealthCheck = nowMs();
+    if (!lost || connections.get(printerId) !== connection) continue;
+    console.warn(`${TAG} Lost connection to:`, name);
+    countFailure(connection, 'disconnected');
+    printerEvents.emit({ type: 'connection_lost', printerId, data: { reason: 'Health check failed' } });
+    void reconnect(connection);
+  }
+}
+
+function getStatus(printerId: string): PrinterStatus {
+  const { status = 'disconnected', lastHealthCheck = 0 } = connections.get(printerId) ?? {};
+  return { printerId, status, isOnline: status === 'connected', lastChecked: lastHealthCheck };
+}
+
+export const printerConnectionManager = {
+  connect,
+  disconnect,
+  send,
+  getStatus,
+  isConnected: (printerId: string): boolean => getStatus(printerId).isOnline,
+
+  getConnectedPrinters: (): Printer[] =>
+    [...connections.values()].filter(({ status }) => status === 'connected').map(({ printer }) => printer),
+
+  /** For a link that pairing has opened already. */
+  markExternallyConnected(printer: Printer, link: Link): void {
+    store(printer, 'connected', link);
+    announce(printer.id, 'connected');
+  },
+
+  onStatusChange: (printerId: string, listener: (status: PrinterStatus) => void): (() => void) =>
+    printerEvents.onAll((event) => {
+      if (event.type !== 'status_changed' || event.printerId !== printerId) return;
+      listener({ ...getStatus(printerId), lastChecked: event.timestamp, errorMessage: event.data.error });
+    }),
+
+  startHealthMonitoring(): void {
+    healthTimer ??= setInterval(checkHealth, AUTO_CONNECT_CONFIG.HEALTH_CHECK_INTERVAL);
+  },
+
+  stopHealthMonitoring(): void {
+    clearInterval(healthTimer);
+    healthTimer = undefined;
+  },
+};

@@ -1,0 +1,33 @@
+// The last things that went wrong with printers, kept for support.
+import { nowIso } from '#lib/time.ts';
+
+type Detail = Record<string, string | number | boolean | null | undefined>;
+
+export interface PrinterDiagEvent {
+  at: string;
+  level: 'info' | 'success' | 'warn' | 'error';
+  code: string;
+  message: string;
+  detail?: Detail;
+}
+
+const KEPT_EVENTS = 40;
+const LONGEST_TEXT = 200;
+
+let events: PrinterDiagEvent[] = [];
+
+const shortened = (value: Detail[string]) =>
+  typeof value === 'string' && value.length > LONGEST_TEXT ? `${value.slice(0, LONGEST_TEXT)}…` : value;
+
+const tidy = (detail: Detail): Detail =>
+  Object.fromEntries(
+    Object.entries(detail).flatMap(([name, value]) => (value === undefined ? [] : [[name, shortened(value)]])),
+  );
+
+export function recordPrinterDiag(level: PrinterDiagEvent['level'], code: string, message: string, detail?: Detail) {
+  const event = { at: nowIso(), level, code, message, detail: detail && tidy(detail) };
+  events = [...events, event].slice(-KEPT_EVENTS);
+  console[level === 'success' ? 'info' : level](`[PrinterDiag] ${code}: ${message}`, event.detail);
+}
+
+export const getPrinterDiagEvents = (): PrinterDiagEvent[] => [...events];

@@ -1,0 +1,109 @@
+// Jobs that wait for their printer. They live in storage alone, so they outlast a reload and all tabs see the same.
+import { createChain } from '#lib/async.ts';
+import { newSyncUuid } from '#lib/ids.ts';
+import { DAY_MS, nowMs } from '#lib/time.ts';
+import { errorMessage, isRecord } from '#lib/values.ts';
+import { keyValueStorage } from '#platform/storage.ts';
+import { printerEvents } from './events.ts';
+import { STORAGE_KEYS } from './settings.ts';
+import type { PrintOptions, PrintPriority } from './types.ts';
+
+export interface JobOptions {
+  printerId?: string;
+  priority?: PrintPriority;
+  metadata: Pick<PrintOptions, 'copies' | 'openCashDrawer' | 'cutPaper'>;
+}
+
+export interface PrintJob extends JobOptions {
+  id: string;
+  payload: string;
+  /** A failed job waits until somebody retries or cancels it. */
+  status: 'pending' | 'failed';
+  attempts: number;
+  createdAt: number;
+  error?: string;
+}
+
+/** False when the job's printer is out of reach; throws when printing went wrong. */
+export type PrintHandler = (job: PrintJob) => Promise<boolean>;
+
+const MAX_JOBS = 200;
+const MAX_ATTEMPTS = 10;
+/** Nobody waits for yesterday's receipt, and it can be printed again from its sale. */
+const MAX_AGE_MS = DAY_MS;
+const RANKS = { high: 0, normal: 1, low: 2 };
+
+const inOrder = createChain();
+
+const isJob = (value: unknown): value is PrintJob => isRecord(value) && typeof value.payload === 'string';
+
+/** In the order in which they will print. */
+function getAllJobs(): PrintJob[] {
+  const stored = keyValueStorage.getJson(STORAGE_KEYS.PRINT_QUEUE);
+  const rank = (job: PrintJob) => RANKS[job.priority ?? 'normal'];
+  return (Array.isArray(stored) ? stored.filter(isJob) : [])
+    .filter((job) => nowMs() - job.createdAt < MAX_AGE_MS)
+    .sort((a, b) => rank(a) - rank(b));
+}
+
+function getStats(): { total: number; pending: number; failed: number } {
+  const jobs = getAllJobs();
+  const pending = jobs.filter((job) => job.status === 'pending').length;
+  return { total: jobs.length, pending, failed: jobs.length - pending };
+}
+
+function save(jobs: PrintJob[]): void {
+  if (jobs.length > 0) keyValueStorage.setJson(STORAGE_KEYS.PRINT_QUEUE, jobs);
+  else keyValueStorage.removeItem(STORAGE_KEYS.PRINT_QUEUE);
+  printerEvents.emit({ type: 'queue_updated', data: { queueSize: jobs.length, pendingCount: getStats().pending } });
+}
+
+/** Throws when the job cannot be kept. */
+function addJob(payload: string, options: JobOptions): PrintJob {
+  const jobs = getAllJobs();
+  if (jobs.length >= MAX_JOBS) throw new Error('The print queue is full. Reconnect the printer, then print again.');
+  const job: PrintJob = { ...options, id: newSyncUuid(), payload, status: 'pending', attempts: 0, createdAt: nowMs() };
+  save([...jobs, job]);
+  return job;
+}
+
+function replaceJob(id: string, next: (job: PrintJob) => PrintJob[]): boolean {
+  const jobs = getAllJobs();
+  if (!jobs.some((job) => job.id === id)) return false;
+  save(jobs.flatMap((job) => (job.id === id ? next(job) : job)));
+  return true;
+}
+
+const updateJob = (id: string, changes: Partial<PrintJob>): boolean =>
+  replaceJob(id, (job) => [{ ...job, ...changes }]);
+
+const removeJob = (id: string): boolean => replaceJob(id, () => []);
+
+async function tryJob(job: PrintJob, print: PrintHandler): Promise<boolean> {
+  try {
+    if (!(await print(job))) return false;
+    removeJob(job.id);
+    return true;
+  } catch (error) {
+    const attempts = job.attempts + 1;
+    updateJob(job.id, { attempts, status: attempts < MAX_ATTEMPTS ? 'pending' : 'failed', error: errorMessage(error) });
+    return false;
+  }
+}
+
+async function drain(print: PrintHandler): Promise<void> {
+  // Behind a job that did not print, the others of its printer keep their place.
+  const stuck = new Set<string | undefined>();
+  const nextJob = () => getAllJobs().find((job) => job.status === 'pending' && !stuck.has(job.printerId));
+  for (let job = nextJob(); job; job = nextJob()) {
+    if (!(await tryJob(job, print))) stuck.add(job.printerId);
+  }
+}
+
+/** One pass at a time, across tabs too, so that no job prints twice. */
+function processQueue(print: PrintHandler): Promise<void> {
+  const locks = globalThis.navigator?.locks;
+  return inOrder(async () => (locks ? locks.request(STORAGE_KEYS.PRINT_QUEUE, () => drain(print)) : drain(print)));
+}
+
+export const printQueue = { addJob, updateJob, removeJob, getAllJobs, getStats, processQueue, clear: () => save([]) };

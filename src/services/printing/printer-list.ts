@@ -1,0 +1,120 @@
+// The printers of this device. While there are any, exactly one is the default.
+import { attemptSync } from '#lib/attempt.ts';
+import { nowMs } from '#lib/time.ts';
+import { isRecord } from '#lib/values.ts';
+import { isLikelyThermalName } from '#platform/bridge/queue-classifier.ts';
+import { keyValueStorage } from '#platform/storage.ts';
+import { printerConnectionManager } from './connections.ts';
+import { STORAGE_KEYS } from './settings.ts';
+import { queueNameOf } from './transports/desktop-links.ts';
+import type { DiscoveredPrinter, Printer } from './types.ts';
+
+export type PrinterFields = Omit<Printer, 'id' | 'connectionFailures' | 'isDefault'> & { isDefault?: boolean };
+export type AddPrinterOptions = Partial<Omit<PrinterFields, keyof DiscoveredPrinter | 'enabled'>>;
+
+let printers: Printer[] | undefined;
+
+function withDefault(list: Printer[], wantedId?: string | null): Printer[] {
+  const chosen = list.find(({ id }) => id === wantedId) ?? list[0];
+  return list.map((printer) => ({ ...printer, isDefault: printer === chosen }));
+}
+
+function save(list: Printer[], defaultId = getDefaultPrinter()?.id): void {
+  printers = withDefault(list, defaultId);
+  attemptSync('[PrinterService] Failed to save printers:', () => {
+    const chosen = getDefaultPrinter();
+    keyValueStorage.setJson(STORAGE_KEYS.PRINTERS, printers);
+    if (chosen) keyValueStorage.setItem(STORAGE_KEYS.DEFAULT_PRINTER, chosen.id);
+    else keyValueStorage.removeItem(STORAGE_KEYS.DEFAULT_PRINTER);
+  });
+}
+
+/** A receipt printer that was set up as an office printer cuts and opens the drawer only when sent raw bytes. */
+function movedToRawPrinting(printer: Printer): Printer {
+  if (printer.metadata?.transport !== 'desktop-host-system') return printer;
+  const systemName = queueNameOf(printer) ?? '';
+  if (![systemName, printer.name].some(isLikelyThermalName)) return printer;
+  return {
+    ...printer,
+    type: 'usb',
+    address: systemName,
+    metadata: {
+      ...printer.metadata,
+      transport: 'desktop-host-raw',
+      systemName,
+      kind: 'queue',
+      connectionType: 'usb',
+      migratedFrom: 'desktop-host-system',
+    },
+  };
+}
+
+const isPrinter = (value: unknown): value is Printer => isRecord(value) && typeof value.id === 'string';
+
+export function reloadPrinters(): void {
+  const stored = keyValueStorage.getJson(STORAGE_KEYS.PRINTERS);
+  const loaded = Array.isArray(stored) ? stored.filter(isPrinter) : (printers ?? []);
+  const moved = loaded.map(movedToRawPrinting);
+  printers = withDefault(moved, keyValueStorage.getItem(STORAGE_KEYS.DEFAULT_PRINTER));
+  if (moved.some((printer, at) => printer !== loaded[at])) save(printers);
+}
+
+/** An empty list is read again, so that a printer added in another tab is seen. */
+export function getPrinters(): Printer[] {
+  if (!printers?.length) reloadPrinters();
+  return printers ?? [];
+}
+
+export function getDefaultPrinter(): Printer | null {
+  return (printers ?? getPrinters()).find(({ isDefault }) => isDefault) ?? null;
+}
+
+/** The printer with that id; without an id, the default one. */
+export const findPrinter = (id?: string): Printer | null =>
+  getPrinters().find((printer) => (id ? printer.id === id : printer.isDefault)) ?? null;
+
+export function setDefaultPrinter(id: string): void {
+  if (findPrinter(id)) save(getPrinters(), id);
+}
+
+export function addPrinterManual(fields: PrinterFields): Printer {
+  const others = getPrinters();
+  let stamp = nowMs();
+  while (findPrinter(`printer_${stamp}`)) stamp += 1;
+  const isDefault = Boolean(fields.isDefault) || others.length === 0;
+  const printer = { ...fields, id: `printer_${stamp}`, isDefault, connectionFailures: 0 };
+  save([...others, printer], isDefault ? printer.id : undefined);
+  return printer;
+}
+
+export function addPrinter(found: DiscoveredPrinter, options: AddPrinterOptions = {}): Printer {
+  const { name, type, address, port, capabilities } = found;
+  const known = getPrinters().find((printer) => printer.address === address);
+  if (known) return known;
+  const { transport, systemName, kind } = capabilities ?? {};
+  const metadata = { capabilities, transport, systemName, kind, ...options.metadata };
+  const paperSize = options.paperSize ?? '58mm';
+  return addPrinterManual({ ...options, name, type, address, port, paperSize, enabled: true, metadata });
+}
+
+const routeOf = ({ type, address, port, metadata }: Printer) => JSON.stringify([type, address, port, metadata]);
+
+/** A printer that is now reached another way is disconnected; the next job connects it anew. */
+export async function updatePrinter(id: string, changes: Partial<Omit<Printer, 'id'>>): Promise<Printer | null> {
+  const before = findPrinter(id);
+  if (!before) return null;
+  const after = { ...before, ...changes };
+  const list = getPrinters().map((printer) => (printer.id === id ? after : printer));
+  save(list, changes.isDefault ? id : undefined);
+  if (routeOf(before) !== routeOf(after)) await printerConnectionManager.disconnect(before);
+  return findPrinter(id);
+}
+
+export async function removePrinter(id: string): Promise<boolean> {
+  const printer = id ? findPrinter(id) : null;
+  if (!printer) return false;
+  if (printer.type === 'device') throw new Error('Built-in device printers cannot be removed');
+  await printerConnectionManager.disconnect(printer);
+  save(getPrinters().filter((other) => other.id !== id));
+  return true;
+}

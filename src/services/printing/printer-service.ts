@@ -1,0 +1,222 @@
+// The one door through which everything is printed.
+import { sleep } from '#lib/async.ts';
+import { attempt } from '#lib/attempt.ts';
+import { nowMs, SECOND_MS } from '#lib/time.ts';
+import { errorMessage } from '#lib/values.ts';
+import { isDesktopHost } from '#platform/runtime.ts';
+import { printerConnectionManager as connections } from './connections.ts';
+import type { PaperSize } from './escpos/paper.ts';
+import { applyPrintHardwareCommands, buildCashDrawerKickPayload, getProfileById } from './escpos/profiles.ts';
+import { formatTestReceipt, generateTestPayload } from './escpos/sample-pages.ts';
+import { printerEvents } from './events.ts';
+import { printToPDF } from './html/dialog.ts';
+import { printReceiptViaWindow } from './html/print-window.ts';
+import { type PrintJob, printQueue } from './print-queue.ts';
+import {
+  addPrinter,
+  addPrinterManual,
+  findPrinter,
+  getDefaultPrinter,
+  getPrinters,
+  reloadPrinters,
+  removePrinter,
+  setDefaultPrinter,
+  updatePrinter,
+} from './printer-list.ts';
+import { formatReceipt } from './receipt/formatter.ts';
+import type { ReceiptData, ReceiptOptions } from './receipt/types.ts';
+import { ensure } from './transports/link.ts';
+import { needsChooser } from './transports/open-link.ts';
+import type { Printer, PrintOptions, PrintResult } from './types.ts';
+
+const TAG = '[PrinterService]';
+const NO_PRINTER = 'No printer configured';
+const COPY_PAUSE_MS = 500;
+const QUEUE_RETRY_MS = 30 * SECOND_MS;
+/** Pocket printers take narrow paper, whatever their record says. */
+const NARROW_PRINTER = /wari|58|pt-210|mtp|goojprt|bluetooth/i;
+
+let isWatching = false;
+let printerOfQueue: string | undefined;
+let queueRetry: ReturnType<typeof setTimeout> | undefined;
+
+function initialize(force = false): void {
+  if (force) reloadPrinters();
+  connections.startHealthMonitoring();
+  if (isWatching) return;
+  isWatching = true;
+  printerEvents.onAll((event) => {
+    if (event.type === 'connection_restored' && event.printerId !== printerOfQueue) void processQueue();
+  });
+}
+
+async function connect(printerId?: string): Promise<boolean> {
+  initialize();
+  const printer = findPrinter(printerId);
+  return printer !== null && (await connections.connect(printer)).success;
+}
+
+const reach = async ({ id }: Printer): Promise<boolean> => connections.isConnected(id) || connect(id);
+
+/** Only the first copy opens the drawer and beeps. `onCopy` learns how many are still to come. */
+async function sendCopies(
+  printer: Printer,
+  payload: string,
+  options: PrintOptions,
+  onCopy: (copiesLeft: number) => void,
+): Promise<PrintResult> {
+  const started = nowMs();
+  const printerId = printer.id;
+  const jobId = `job_${started}`;
+  const copies = Math.max(1, options.copies ?? 1);
+  const first = applyPrintHardwareCommands(payload, getProfileById(printer.profileId).commands, options);
+  try {
+    for (let copy = 1; copy <= copies; copy++) {
+      if (copy > 1) await sleep(COPY_PAUSE_MS);
+      await connections.send(printer, copy === 1 ? first : payload);
+      onCopy(copies - copy);
+    }
+  } catch (error) {
+    printerEvents.emit({
+      type: 'print_failed',
+      printerId,
+      data: { jobId, error: errorMessage(error, 'Print failed') },
+    });
+    throw error;
+  }
+  const duration = nowMs() - started;
+  await updatePrinter(printerId, { lastPrintTime: nowMs() });
+  printerEvents.emit({ type: 'print_completed', printerId, data: { jobId, duration } });
+  return { success: true, jobId, printerId, duration };
+}
+
+/** The queue's own connection starts no new pass, or a printer that connects but cannot print would get no rest. */
+async function reachForQueue(printer: Printer): Promise<boolean> {
+  printerOfQueue = printer.id;
+  const reached = !needsChooser(printer) && (await reach(printer));
+  printerOfQueue = undefined;
+  return reached;
+}
+
+/** A late job never opens the drawer: by now nobody may be standing at it. */
+async function executeJob({ id, payload, printerId, metadata }: PrintJob): Promise<boolean> {
+  const printer = findPrinter(printerId) ?? findPrinter();
+  if (!printer || !(await reachForQueue(printer))) return false;
+  await sendCopies(printer, payload, { copies: metadata.copies }, (copies) => {
+    if (copies > 0) printQueue.updateJob(id, { metadata: { ...metadata, copies } });
+  });
+  return true;
+}
+
+/** A printer does not say when it is back, so it is asked for as long as jobs wait. */
+function retryQueueLater(): void {
+  clearTimeout(queueRetry);
+  if (printQueue.getStats().pending > 0) queueRetry = setTimeout(processQueue, QUEUE_RETRY_MS);
+}
+
+async function processQueue(): Promise<void> {
+  await attempt(`${TAG} Failed to work the print queue:`, () => printQueue.processQueue(executeJob));
+  retryQueueLater();
+}
+
+function queueOrFail(payload: string, options: PrintOptions, failure: unknown): PrintResult {
+  if (options.queueIfOffline === false) throw failure;
+  const { printerId, priority, copies, openCashDrawer, cutPaper } = options;
+  const job = printQueue.addJob(payload, { printerId, priority, metadata: { copies, openCashDrawer, cutPaper } });
+  retryQueueLater();
+  return { success: true, queued: true, jobId: job.id };
+}
+
+/** On the chosen printer; when sending fails, on another that is connected; else into the queue. */
+async function print(payload: string, options: PrintOptions = {}): Promise<PrintResult> {
+  initialize();
+  const printer = findPrinter(options.printerId);
+  if (!printer) return queueOrFail(payload, options, new Error('No printer available'));
+  let rest = { ...options, printerId: printer.id };
+  if (!(await reach(printer))) return queueOrFail(payload, rest, new Error('Cannot connect to printer'));
+  try {
+    return await sendCopies(printer, payload, options, (copies) => {
+      rest = { ...rest, copies, openCashDrawer: false, beep: false };
+    });
+  } catch (error) {
+    const other = getPrinters().find(({ id, enabled }) => id !== printer.id && enabled && connections.isConnected(id));
+    if (!other) return queueOrFail(payload, rest, error);
+    console.warn(`${TAG} Trying fallback printer:`, other.name);
+    return print(payload, { ...rest, printerId: other.id });
+  }
+}
+
+const receiptPaperOf = ({ name, paperSize }: Printer): PaperSize =>
+  paperSize === '58mm' || NARROW_PRINTER.test(name) ? '58mm' : '80mm';
+
+/** Without a printer, the receipt goes to the print dialog. */
+async function printReceipt(receipt: ReceiptData, options: PrintOptions = {}): Promise<PrintResult> {
+  const printer = findPrinter(options.printerId);
+  if (!printer) {
+    ensure(options.queueIfOffline !== false, NO_PRINTER);
+    return printToPDF(receipt, options);
+  }
+  const { id: printerId, profileId, scaleFactor } = printer;
+  const { escpos } = formatReceipt(receipt, receiptPaperOf(printer), { ...options, profileId, scaleFactor });
+  return print(escpos, { ...options, printerId });
+}
+
+async function printTestPage(printerId?: string): Promise<PrintResult> {
+  const printer = findPrinter(printerId);
+  ensure(printer, NO_PRINTER);
+  const { id, name, profileId, paperSize } = printer;
+  const page = profileId ? generateTestPayload(profileId, paperSize) : formatTestReceipt(paperSize, name);
+  return print(page, { printerId: id, queueIfOffline: false });
+}
+
+async function openCashDrawer(printerId?: string): Promise<PrintResult> {
+  const printer = findPrinter(printerId);
+  ensure(printer, NO_PRINTER);
+  const kick = buildCashDrawerKickPayload(getProfileById(printer.profileId).commands);
+  ensure(kick, 'This printer profile does not support a cash drawer');
+  return print(kick, { printerId: printer.id, queueIfOffline: false });
+}
+
+export const enhancedPrinterService = {
+  initialize,
+  getPrinters,
+  getDefaultPrinter,
+  reloadPrinters,
+  setDefaultPrinter,
+  addPrinter,
+  addPrinterManual,
+  updatePrinter,
+  removePrinter,
+
+  /** Without an id, the default printer. */
+  connect,
+  async disconnect(printerId: string): Promise<void> {
+    const printer = findPrinter(printerId);
+    if (printer) await connections.disconnect(printer);
+  },
+  isConnected: connections.isConnected,
+  getStatus: connections.getStatus,
+  onStatusChange: connections.onStatusChange,
+  onEvent: printerEvents.onAll,
+
+  print,
+  printReceipt,
+  printTestPage,
+  openCashDrawer,
+  printHtmlFallback: printReceiptViaWindow,
+  async generatePDF(receipt: ReceiptData, options?: ReceiptOptions): Promise<string> {
+    await printToPDF(receipt, options);
+    return isDesktopHost() ? 'desktop-host:print-dialog' : 'web:print-dialog';
+  },
+
+  processQueue,
+  getQueueStats: printQueue.getStats,
+  getAllJobs: printQueue.getAllJobs,
+  cancelJob: printQueue.removeJob,
+  clearQueue: printQueue.clear,
+  async retryJob(jobId: string): Promise<boolean> {
+    if (!printQueue.updateJob(jobId, { status: 'pending', attempts: 0 })) return false;
+    await processQueue();
+    return true;
+  },
+};

@@ -1,0 +1,18 @@
+import { SECOND_MS } from '#lib/time.ts';
+
+export const STORAGE_KEYS = {
+  PRINTERS: 'printing:printers',
+  DEFAULT_PRINTER: 'printing:default_printer',
+  PRINT_QUEUE: 'printing:queue',
+} as const;
+
+export const AUTO_CONNECT_CONFIG = {
+  HEALTH_CHECK_INTERVAL: 30 * SECOND_MS,
+  MAX_RETRY_ATTEMPTS: 5,
+  INITIAL_RETRY_DELAY: SECOND_MS,
+  MAX_RETRY_DELAY: 30 * SECOND_MS,
+} as const;
+
+export const WIFI_PRINTER_CONFIG = { DEFAULT_PORT: 9100 } as const;
+
+export const DEFAULT_BAUD_RATE = 9600;

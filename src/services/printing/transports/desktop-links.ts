@@ -1,0 +1,122 @@
+// Printers that the desktop host reaches for the page.
+import { attempt } from '#lib/attempt.ts';
+import { errorMessage, firstText } from '#lib/values.ts';
+import type { DesktopHostApi } from '#platform/bridge/api.ts';
+import { getDesktopHostApi } from '#platform/runtime.ts';
+import { recordPrinterDiag } from '../diagnostics.ts';
+import { toBytes } from '../escpos/text.ts';
+import { escposToHtml } from '../html/roll-page.ts';
+import { DEFAULT_BAUD_RATE, WIFI_PRINTER_CONFIG } from '../settings.ts';
+import type { Printer } from '../types.ts';
+import { ensure, type Link } from './link.ts';
+
+export const queueNameOf = ({ metadata, address, name }: Printer) => firstText(metadata?.systemName, address, name);
+
+/** A Windows queue that passes bytes on as they are. */
+export async function openRawQueue(printer: Printer): Promise<Link> {
+  const host = getDesktopHostApi();
+  ensure(host?.rawPrintWrite, 'Windows RAW printing is not available on this computer');
+  const systemName = queueNameOf(printer);
+  ensure(systemName, 'Windows printer queue name is missing');
+
+  const listQueues = () => attempt('[Connection] Failed to list RAW queues:', () => host.rawPrintList?.());
+  const isOurs = (queue: { name: string }) => queue.name === systemName;
+  const listed = await listQueues();
+  if (listed?.supported && listed.queueCount && !listed.printers.some(isOurs)) {
+    console.warn('[Connection] RAW queue not in current list:', systemName);
+  }
+
+  return {
+    async send(job) {
+      const answer = await host.rawPrintWrite({ printerName: systemName, data: toBytes(job) });
+      if (answer.ok) return;
+      const { code = 'raw_write_failed', win32Error = null, stage = null } = answer;
+      const message = answer.error || 'Windows RAW print failed';
+      recordPrinterDiag('error', `raw.print.${code}`, message, {
+        printerId: printer.id,
+        systemName,
+        win32Error,
+        stage,
+      });
+      throw new Error(message);
+    },
+    async isAlive() {
+      const list = await listQueues();
+      return !list || (list.supported && (list.printers.length === 0 || list.printers.some(isOurs)));
+    },
+  };
+}
+
+/** An office printer, which gets the job as a page and without a dialog. */
+export async function openSystemPrinter(): Promise<Link> {
+  const host = getDesktopHostApi();
+  ensure(host?.printHtml, 'Desktop print bridge is unavailable');
+  return {
+    async send(job, { name, paperSize }) {
+      const printed = await host.printHtml(escposToHtml(job, paperSize), {
+        jobName: `POS Receipt - ${name}`,
+        deviceName: name,
+        silent: true,
+        paperSize,
+        marginsType: 'none',
+      });
+      ensure(printed, 'Desktop print request failed');
+    },
+    isAlive: () => true,
+  };
+}
+
+export async function openTcp(printer: Printer): Promise<Link> {
+  const host = getDesktopHostApi();
+  ensure(host?.tcpConnect, 'Wi‑Fi printing is not available in the browser. Use the desktop or Android app.');
+  const dial = () => host.tcpConnect({ host: printer.address, port: printer.port ?? WIFI_PRINTER_CONFIG.DEFAULT_PORT });
+  let id = await dial();
+  return {
+    async send(job) {
+      const data = toBytes(job);
+      const written = await host.tcpWrite({ id, data }).catch(async (error) => {
+        // Printers hang up on a quiet line. Nothing was written, so the job cannot come out twice.
+        if (!errorMessage(error).includes('TCP socket not connected')) throw error;
+        id = await dial();
+        return host.tcpWrite({ id, data });
+      });
+      ensure(written, 'Desktop TCP print write failed');
+    },
+    isAlive: () => true,
+    close: () => host.tcpClose(id),
+  };
+}
+
+export const HOST_HAS_NO_SERIAL = /desktop_host_serial_unavailable|serial port library not installed/i;
+
+export const serialPathOf = ({ metadata, address }: Printer): string | undefined =>
+  metadata?.path || (/^(COM\d|\/dev\/)/i.test(address) ? address : undefined);
+
+async function findSerialPath(host: DesktopHostApi, { metadata = {} }: Printer): Promise<string> {
+  const { supported, ports } = await host.serialListPorts();
+  ensure(supported || ports.length > 0, 'desktop_host_serial_unavailable');
+  const is = (hex: string | null | undefined, id?: number) => Number.parseInt(hex ?? '', 16) === id;
+  const { usbVendorId, usbProductId } = metadata;
+  const own = ports.find(
+    (port) => is(port.vendorId, usbVendorId) && (!usbProductId || is(port.productId, usbProductId)),
+  );
+  const path = (own ?? ports[0])?.path;
+  ensure(path, 'No USB/serial ports found. Plug in the printer and try again.');
+  return path;
+}
+
+export async function openDesktopSerial(host: DesktopHostApi, printer: Printer): Promise<Link> {
+  const path = serialPathOf(printer) ?? (await findSerialPath(host, printer));
+  await host.serialOpen({ path, baudRate: printer.metadata?.baudRate ?? DEFAULT_BAUD_RATE });
+  return {
+    async send(job) {
+      ensure(await host.serialWrite({ path, data: toBytes(job) }), 'Desktop serial print write failed');
+    },
+    async isAlive() {
+      if (printer.metadata?.transport !== 'desktop-host-serial') return true;
+      const list = await attempt('[Connection] Failed to list serial ports:', () => host.serialListPorts());
+      return !list?.supported || list.ports.length > 0;
+    },
+    close: () => host.serialClose(path),
+  };
+}

@@ -1,0 +1,13 @@
+import type { Printer } from '../types.ts';
+
+/** An open way to one printer. */
+export interface Link {
+  /** Throws unless the whole job went out. */
+  send(job: string, printer: Printer): Promise<void>;
+  isAlive(): boolean | Promise<boolean>;
+  close?(): Promise<unknown>;
+}
+
+export function ensure(holds: unknown, problem: string): asserts holds {
+  if (!holds) throw new Error(problem);
+}

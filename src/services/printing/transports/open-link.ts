@@ -1,0 +1,94 @@
+// Which transport a printer takes, and the ones that the browser has by itself.
+import { errorMessage } from '#lib/values.ts';
+import { getDesktopHostApi } from '#platform/runtime.ts';
+import type { Printer } from '../types.ts';
+import {
+  HOST_HAS_NO_SERIAL,
+  openDesktopSerial,
+  openRawQueue,
+  openSystemPrinter,
+  openTcp,
+  serialPathOf,
+} from './desktop-links.ts';
+import { ensure, type Link } from './link.ts';
+import { webBluetoothPrinter } from './web-bluetooth.ts';
+import { type SerialPort, webSerialPrinter } from './web-serial.ts';
+
+function explainMissingTap(error: unknown): never {
+  const needsTap = (error instanceof Error && error.name === 'SecurityError') || /gesture/.test(errorMessage(error));
+  ensure(!needsTap, 'Bluetooth connection requires user interaction. Please connect from printer settings.');
+  throw error;
+}
+
+async function openBluetooth(): Promise<Link> {
+  ensure(webBluetoothPrinter.isSupported(), 'Web Bluetooth not supported in this browser');
+  if (!webBluetoothPrinter.isConnected()) {
+    const device = await webBluetoothPrinter.requestPrinter().catch(explainMissingTap);
+    ensure(device, 'User cancelled printer selection');
+    ensure(await webBluetoothPrinter.connect(device), 'Failed to establish Bluetooth connection');
+  }
+  return {
+    send: async (job) => ensure(await webBluetoothPrinter.printEscPos(job), 'Web Bluetooth write failed'),
+    isAlive: webBluetoothPrinter.isConnected,
+    close: async () => webBluetoothPrinter.disconnect(),
+  };
+}
+
+export const webSerialLink = (port: SerialPort): Link => ({
+  send: async (job) => ensure(await webSerialPrinter.printEscPos(port, job), 'Serial print write failed'),
+  isAlive: () => webSerialPrinter.isConnected(port),
+  close: () => webSerialPrinter.disconnect(port),
+});
+
+async function openWebSerial({ metadata = {} }: Printer): Promise<Link> {
+  ensure(webSerialPrinter.isSupported(), 'Web Serial API is not supported in this browser');
+  const { usbVendorId, usbProductId, baudRate } = metadata;
+  const own = usbVendorId ? await webSerialPrinter.findAuthorizedPort(usbVendorId, usbProductId) : null;
+  const port = own ?? (await webSerialPrinter.getPairedPrinters())[0];
+  ensure(port, 'No authorized serial ports found. Please pair the printer again (USB cable → Select port).');
+  ensure(await webSerialPrinter.connect(port, baudRate), 'Failed to connect to Serial printer');
+  return webSerialLink(port);
+}
+
+async function openSerial(printer: Printer): Promise<Link> {
+  const host = getDesktopHostApi();
+  if (!host?.serialOpen) return openWebSerial(printer);
+  return openDesktopSerial(host, printer).catch((error) => {
+    if (serialPathOf(printer) && !HOST_HAS_NO_SERIAL.test(errorMessage(error))) throw error;
+    console.warn('[Connection] Desktop serial unavailable, falling back to Web Serial:', error);
+    return openWebSerial(printer);
+  });
+}
+
+/** Neither a browser nor the desktop host can drive the printer inside a handheld terminal. */
+const openBuiltIn = async (): Promise<Link> => ({
+  async send(_job, { metadata }) {
+    throw new Error(metadata ? 'Native device printing not available' : 'Device printer metadata missing');
+  },
+  isAlive: () => true,
+});
+
+const OPENERS = {
+  'desktop-host-raw': openRawQueue,
+  'desktop-host-system': openSystemPrinter,
+  wifi: openTcp,
+  bluetooth: openBluetooth,
+  device: openBuiltIn,
+  serial: openSerial,
+  usb: openSerial,
+};
+
+export function transportOf({ metadata, type }: Printer): keyof typeof OPENERS {
+  const named = metadata?.transport;
+  return named === 'desktop-host-raw' || named === 'desktop-host-system' ? named : type;
+}
+
+export async function openLink(printer: Printer): Promise<Link> {
+  const transport = transportOf(printer);
+  ensure(Object.hasOwn(OPENERS, transport), `Unsupported printer type: ${printer.type}`);
+  return OPENERS[transport](printer);
+}
+
+/** Whether opening it would put the browser's device chooser in front of the cashier. */
+export const needsChooser = (printer: Printer): boolean =>
+  transportOf(printer) === 'bluetooth' && !webBluetoothPrinter.isConnected();

@@ -1,0 +1,170 @@
+// The one Bluetooth Low Energy printer that the page holds at a time.
+import { createChain, singleFlight, sleep } from '#lib/async.ts';
+import { attempt } from '#lib/attempt.ts';
+import { createSignal } from '#lib/signal.ts';
+import { SECOND_MS } from '#lib/time.ts';
+import { chunk } from '#lib/values.ts';
+import { toBytes } from '../escpos/text.ts';
+import { unlessChooserClosed } from './chooser.ts';
+
+interface Characteristic {
+  uuid: string;
+  properties: { write: boolean; writeWithoutResponse: boolean };
+  writeValueWithResponse(bytes: Uint8Array): Promise<void>;
+  writeValueWithoutResponse(bytes: Uint8Array): Promise<void>;
+}
+
+interface GattServer {
+  connected: boolean;
+  connect(): Promise<unknown>;
+  disconnect(): void;
+  getPrimaryService(uuid: string): Promise<{ getCharacteristics(): Promise<Characteristic[]> }>;
+}
+
+export interface BluetoothDevice extends EventTarget {
+  id: string;
+  name?: string;
+  gatt: GattServer;
+}
+
+interface Bluetooth {
+  requestDevice?(options: { filters: { namePrefix: string }[]; optionalServices: string[] }): Promise<BluetoothDevice>;
+}
+
+const TAG = '[WebBluetooth]';
+
+const PRINTER_SERVICES = [
+  '000018f0-0000-1000-8000-00805f9b34fb',
+  '49535343-fe7d-4ae5-8fa9-9fafd205e455',
+  '0000ff00-0000-1000-8000-00805f9b34fb',
+  'e7810a71-73ae-499d-8c15-faa9aef0c3f2',
+];
+const WRITE_CHARACTERISTICS = [
+  '00002af1-0000-1000-8000-00805f9b34fb',
+  '49535343-8841-43f4-a8d4-ecbe34729bb3',
+  '0000ff02-0000-1000-8000-00805f9b34fb',
+  'bef8d6c9-9c21-4c9e-b632-bd58c1009f9f',
+];
+const PRINTER_NAME_PATTERNS = 'Printer POS TM- Star RPP MTP PT- Thermal Receipt ZJ- GOOJPRT HPRT Xprinter'.split(' ');
+
+const CHUNK_BYTES = 20;
+const CHUNK_PAUSE_MS = 50;
+const RECONNECT_DELAYS_MS = [1000, 2000, 4000];
+const KEEP_ALIVE_MS = 25 * SECOND_MS;
+const STATUS_REQUEST = [16, 4, 1];
+
+let device: BluetoothDevice | null = null;
+let characteristic: Characteristic | null = null;
+let keepAlive: ReturnType<typeof setInterval> | undefined;
+
+const dropped = createSignal(TAG);
+/** The keep-alive waits its turn too: in the middle of a job it would be printed. */
+const inOrder = createChain();
+
+const bluetooth = () => (globalThis.navigator as { bluetooth?: Bluetooth } | undefined)?.bluetooth;
+
+const isConnected = (): boolean => Boolean(device?.gatt.connected && characteristic);
+
+async function findWriteCharacteristic(gatt: GattServer): Promise<Characteristic | undefined> {
+  for (const uuid of PRINTER_SERVICES) {
+    // A service that the printer lacks is answered with an error.
+    const offered = await gatt
+      .getPrimaryService(uuid)
+      .then((service) => service.getCharacteristics())
+      .catch((): Characteristic[] => []);
+    const known = WRITE_CHARACTERISTICS.flatMap((wanted) => offered.filter((one) => one.uuid === wanted));
+    const found = known[0] ?? offered.find(({ properties }) => properties.write || properties.writeWithoutResponse);
+    if (found) return found;
+  }
+}
+
+function writePiece(target: Characteristic, piece: number[], withResponse: boolean): Promise<void> {
+  const bytes = Uint8Array.from(piece);
+  return withResponse ? target.writeValueWithResponse(bytes) : target.writeValueWithoutResponse(bytes);
+}
+
+async function askForStatus(): Promise<void> {
+  if (characteristic) await writePiece(characteristic, STATUS_REQUEST, characteristic.properties.write);
+}
+
+function forgetLink(): void {
+  characteristic = null;
+  clearInterval(keepAlive);
+}
+
+async function connect(target = device): Promise<boolean> {
+  if (!target) return false;
+  if (target === device && isConnected()) return true;
+  const found = await attempt(`${TAG} Connect failed:`, async () => {
+    await target.gatt.connect();
+    return findWriteCharacteristic(target.gatt);
+  });
+  if (!found) {
+    console.warn(`${TAG} Could not find printer service/characteristic`);
+    return false;
+  }
+  forgetLink();
+  device = target;
+  characteristic = found;
+  target.addEventListener('gattserverdisconnected', handleDrop);
+  keepAlive = setInterval(() => attempt(`${TAG} Keep-alive failed`, () => inOrder(askForStatus)), KEEP_ALIVE_MS);
+  return true;
+}
+
+const reconnect = singleFlight(async () => {
+  for (const delay of RECONNECT_DELAYS_MS) {
+    await sleep(delay);
+    if (!device || (await connect())) return;
+  }
+});
+
+function handleDrop(event: Event): void {
+  if (event.target !== device) return;
+  console.info(`${TAG} Device disconnected`);
+  forgetLink();
+  dropped.emit();
+  void reconnect();
+}
+
+/** Opens the browser's chooser, which needs a tap; null when the user closes it. */
+async function requestPrinter(): Promise<BluetoothDevice | null> {
+  const filters = PRINTER_NAME_PATTERNS.map((namePrefix) => ({ namePrefix }));
+  const choice = bluetooth()?.requestDevice?.({ filters, optionalServices: PRINTER_SERVICES });
+  const chosen = choice ? await unlessChooserClosed(choice) : null;
+  if (chosen && chosen !== device) {
+    disconnect();
+    device = chosen;
+  }
+  return chosen;
+}
+
+async function write(bytes: number[]): Promise<boolean> {
+  const target = characteristic;
+  if (!target) return false;
+  const written = await attempt(`${TAG} Print failed:`, async () => {
+    for (const [index, piece] of chunk(bytes, CHUNK_BYTES).entries()) {
+      if (index > 0) await sleep(CHUNK_PAUSE_MS);
+      await writePiece(target, piece, !target.properties.writeWithoutResponse);
+    }
+    return true;
+  });
+  return written ?? false;
+}
+
+function disconnect(): void {
+  const gatt = device?.gatt;
+  device = null;
+  forgetLink();
+  if (gatt?.connected) gatt.disconnect();
+}
+
+export const webBluetoothPrinter = {
+  isSupported: (): boolean => Boolean(bluetooth()?.requestDevice),
+  requestPrinter,
+  connect,
+  disconnect,
+  isConnected,
+  printEscPos: (job: string): Promise<boolean> => inOrder(() => write(toBytes(job))),
+  getDeviceInfo: () => device && { name: device.name ?? 'Unknown', id: device.id },
+  onDisconnect: dropped.subscribe,
+};
