@@ -26,6 +26,8 @@ function rollStyles(paperSize: PaperSize): string {
     .roll p { margin: 0; min-height: 1.4em; white-space: pre-wrap; overflow-wrap: anywhere; break-inside: avoid;
       font: 9px/1.4 "Courier New", Consolas, monospace; text-rendering: geometricPrecision;
       font-size: calc(100cqw / ${charactersPerLine} / ${CHARACTER_WIDTH}); }
+    .roll hr { margin: 6px 0; border: 0; border-top: 1px solid #000; }
+    .roll .dashed { border-top-style: dashed; }
     .roll .center { text-align: center; text-wrap: balance; }
     .roll .right { text-align: right; }
     .roll .bold { font-weight: 700; }
@@ -36,8 +38,11 @@ function rollStyles(paperSize: PaperSize): string {
 }
 
 function lineHtml({ text, align, ...styles }: PrintedLine): string {
+  if (/^(={24,}|-{24,})$/.test(text)) return text.startsWith('=') ? '<hr>' : '<hr class="dashed">';
+  // A label padded to a column lines up with its neighbours only at the left.
+  const side = text.includes(':  ') ? 'left' : align;
   const marks = Object.entries(styles).flatMap(([name, on]) => (on ? name : []));
-  return `<p class="${[align, ...marks].join(' ')}">${escapeHtml(text)}</p>`;
+  return `<p class="${[side, ...marks].join(' ')}">${escapeHtml(text)}</p>`;
 }
 
 function qrHtml(text: string, label: string): string {

@@ -1,0 +1,29 @@
+import { expect, it } from 'vitest';
+import { toQR } from '#lib/qr.ts';
+import { ESCPOS } from './commands.ts';
+import { rasterImageSizeDots, rasterizeEscposQr } from './qr-raster.ts';
+
+it.each([
+  ['58mm', 384, 76],
+  ['80mm', 576, 172],
+] as const)('draws the symbol in the middle of %s paper', (paper, width, left) => {
+  const job = rasterizeEscposQr(`A${ESCPOS.QR_CODE('OK')}B`, paper);
+  expect(rasterImageSizeDots(job, 1)).toEqual({ width, height: 232 });
+  expect(job.slice(9 + (232 * width) / 8)).toBe('\nB');
+
+  const dot = (x: number, y: number) => (job.charCodeAt(9 + (y * width) / 8 + (x >> 3)) & (0x80 >> (x % 8))) > 0;
+  const modules = toQR('OK');
+  const corners = (inset: number) =>
+    modules.map((_, at) => dot(left + 32 + (at % 21) * 8 + inset, 32 + Math.floor(at / 21) * 8 + inset));
+  expect([corners(0), corners(7)]).toEqual([modules, modules]);
+  const black = Array.from({ length: width * 232 }, (_, at) => dot(at % width, Math.floor(at / width)));
+  expect(black.filter(Boolean)).toHaveLength(modules.filter(Boolean).length * 64);
+});
+
+it.each([
+  ['a job without a code', 'A\nB', 'A\nB'],
+  ['a block that is cut short', 'A\x1d(k\x09\x001P0x', 'A\x1d(k\x09\x001P0x'],
+  ['a text that no symbol holds', `A${ESCPOS.QR_CODE('x'.repeat(4000))}B`, 'AB'],
+])('prints the rest of %s', (_, job, printed) => {
+  expect(rasterizeEscposQr(job)).toBe(printed);
+});

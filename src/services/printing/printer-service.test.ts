@@ -1,0 +1,302 @@
+import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
+import { sleep } from '#lib/async.ts';
+import { cashReceipt, DRAWER_KICK } from '#tests/receipts.ts';
+import type { PrinterFields } from './printer-list.ts';
+import type { enhancedPrinterService } from './printer-service.ts';
+
+let service: typeof enhancedPrinterService;
+let stored: Map<string, string>;
+/** What each printer has put on paper, by address. */
+let paper: Record<string, string>;
+let switchedOff: Set<string>;
+let jammed: Set<string>;
+
+async function feed(address: string, data: Iterable<number>): Promise<true> {
+  if (jammed.has(address)) throw new Error('write EPIPE');
+  for (const code of data) {
+    paper[address] = (paper[address] ?? '') + String.fromCharCode(code);
+    await Promise.resolve();
+  }
+  return true;
+}
+
+const createHost = () => ({
+  isDesktopHost: true,
+  tcpConnect: vi.fn(async ({ host }) => (switchedOff.has(host) ? Promise.reject(new Error('timeout')) : host)),
+  tcpWrite: vi.fn(({ id, data }) => feed(id, data)),
+  tcpClose: vi.fn(),
+  printHtml: vi.fn(async (_html: string, _options: object) => true),
+  rawPrintList: vi.fn(async () => ({ supported: true, printers: [{ name: 'XP-80' }] })),
+  rawPrintWrite: vi.fn(async ({ printerName, data }): Promise<object> => ({ ok: await feed(printerName, data) })),
+  serialOpen: vi.fn(),
+  serialWrite: vi.fn(({ path, data }) => feed(path, data)),
+  serialListPorts: vi.fn(async () => ({
+    supported: true,
+    ports: [{ path: 'COM1' }, { path: 'COM7', vendorId: '1A86' }],
+  })),
+});
+let host: ReturnType<typeof createHost>;
+
+/** A new page on the same storage. */
+async function loadPage(): Promise<void> {
+  vi.clearAllTimers();
+  vi.resetModules();
+  service = (await import('./printer-service.ts')).enhancedPrinterService;
+}
+
+const add = (address: string, fields: Partial<PrinterFields> = {}) =>
+  service.addPrinterManual({ name: address, type: 'wifi', address, paperSize: '80mm', enabled: true, ...fields });
+
+async function within<T>(ms: number, work: Promise<T>): Promise<T> {
+  return (await Promise.all([work, vi.advanceTimersByTimeAsync(ms)]))[0];
+}
+
+beforeEach(async () => {
+  stored = new Map();
+  paper = {};
+  switchedOff = new Set();
+  jammed = new Set();
+  host = createHost();
+  vi.useFakeTimers();
+  vi.stubGlobal('navigator', {});
+  vi.stubGlobal('window', globalThis);
+  vi.stubGlobal('desktopHostAPI', host);
+  vi.stubGlobal('localStorage', {
+    getItem: (key: string) => stored.get(key) ?? null,
+    setItem: (key: string, value: string) => stored.set(key, value),
+    removeItem: (key: string) => stored.delete(key),
+  });
+  await loadPage();
+});
+
+afterEach(() => {
+  vi.useRealTimers();
+  vi.unstubAllGlobals();
+});
+
+describe('the list of printers', () => {
+  it('always has one default, also after a reload', async () => {
+    const [first, second, third] = [add('a'), add('b'), add('c', { isDefault: true })];
+    const defaults = () => service.getPrinters().flatMap(({ id, isDefault }) => (isDefault ? id : []));
+    expect([first.isDefault, second.isDefault]).toEqual([true, false]);
+    expect(service.addPrinter({ name: 'Again', type: 'wifi', address: 'b' }).id).toBe(second.id);
+    await loadPage();
+    expect(defaults()).toEqual([third.id]);
+    await service.removePrinter(third.id);
+    expect(defaults()).toEqual([first.id]);
+    await service.removePrinter(first.id);
+    await service.removePrinter(second.id);
+    expect([...stored]).toEqual([['printing:printers', '[]']]);
+  });
+
+  it('moves a receipt printer that was set up as an office printer to raw printing', async () => {
+    for (const name of ['XP-80', 'Office LaserJet']) add(name, { metadata: { transport: 'desktop-host-system' } });
+    await loadPage();
+    await service.print('raw');
+    expect(paper).toEqual({ 'XP-80': 'raw' });
+    expect(service.getPrinters()[1]?.metadata?.transport).toBe('desktop-host-system');
+  });
+
+  it('prints at the new address once it has changed', async () => {
+    const { id } = add('old');
+    await service.print('1');
+    await service.updatePrinter(id, { address: 'new' });
+    await service.print('2');
+    expect(paper).toEqual({ old: '1', new: '2' });
+  });
+});
+
+describe('printing', () => {
+  it('opens the drawer and beeps with the first copy only', async () => {
+    add('till', { profileId: 'xprinter_80mm' });
+    await within(1000, service.print('job|', { copies: 3, openCashDrawer: true, beep: true }));
+    expect(paper.till).toBe(`${DRAWER_KICK}job|\x1bB\x02\x02job|job|`);
+  });
+
+  it('narrows the receipt for a pocket printer', async () => {
+    add('till', { name: 'MTP-II' });
+    await service.printReceipt(cashReceipt());
+    expect(paper.till?.match(/=+/)?.[0]).toHaveLength(32);
+  });
+
+  it('never mixes waiting jobs with the new ones, and connects once', async () => {
+    add('till');
+    switchedOff.add('till');
+    await service.print('aaaa');
+    await service.print('bbbb');
+    switchedOff.clear();
+    host.tcpConnect.mockClear();
+    await within(1, Promise.all([service.print('cccc'), service.print('dddd')]));
+    expect(paper.till?.match(/..../g)?.sort()).toEqual(['aaaa', 'bbbb', 'cccc', 'dddd']);
+    expect([paper.till?.replace(/[cd]/g, ''), paper.till?.replace(/[ab]/g, '')]).toEqual(['aaaabbbb', 'ccccdddd']);
+    expect(host.tcpConnect).toHaveBeenCalledOnce();
+  });
+
+  it('hands the copies that are left to another connected printer', async () => {
+    add('till');
+    const spare = add('spare');
+    await service.connect(spare.id);
+    void sleep(100).then(() => jammed.add('till'));
+    const result = await within(2000, service.print('job|', { copies: 3, openCashDrawer: true }));
+    expect(result.printerId).toBe(spare.id);
+    expect(paper).toEqual({ till: `${DRAWER_KICK}job|`, spare: 'job|job|' });
+  });
+
+  it('dials again when the printer has hung up on a quiet line', async () => {
+    add('till');
+    host.tcpWrite.mockRejectedValueOnce(new Error('TCP socket not connected'));
+    await service.print('job', { openCashDrawer: true });
+    expect(paper.till).toBe(`${DRAWER_KICK}job`);
+  });
+
+  it.each<[string, Partial<PrinterFields> | null]>([
+    ['No printer configured', null],
+    ['Cannot connect to printer', { address: 'off' }],
+    ['write EPIPE', { address: 'jammed' }],
+    ['This printer profile does not support a cash drawer', { profileId: 'escpos_legacy' }],
+    ['Native device printing not available', { type: 'device', metadata: { driverKey: 'any' } }],
+  ])('refuses to open the drawer with "%s", and keeps no kick for later', async (message, printer) => {
+    switchedOff.add('off');
+    jammed.add('jammed');
+    if (printer) add('till', printer);
+    await expect(service.openCashDrawer()).rejects.toThrow(message);
+    expect(service.getAllJobs()).toEqual([]);
+  });
+
+  it("takes the host's dialog when there is no printer", async () => {
+    expect(await service.printReceipt(cashReceipt())).toEqual({ success: true, viaDialog: true });
+    expect(host.printHtml).toHaveBeenCalledWith(expect.stringContaining('GH₵1,320.00'), { jobName: 'Sales Receipt' });
+    host.printHtml.mockResolvedValue(false);
+    await expect(service.generatePDF(cashReceipt())).rejects.toThrow('Desktop print dialog was cancelled or failed');
+  });
+});
+
+describe('the queue', () => {
+  it('outlasts a reload, prints by itself when the printer is back, and leaves the drawer shut', async () => {
+    add('till');
+    switchedOff.add('till');
+    expect(await service.print('first|', { openCashDrawer: true })).toMatchObject({ success: true, queued: true });
+    await service.print('urgent|', { priority: 'high' });
+    await loadPage();
+    await within(600_000, (await import('./triggers.ts')).resumePrintQueue());
+    expect(service.getQueueStats().pending).toBe(2);
+
+    switchedOff.clear();
+    await vi.advanceTimersByTimeAsync(30_000);
+    expect(paper.till).toBe('urgent|first|');
+    expect(service.getAllJobs()).toEqual([]);
+  });
+
+  it('tries a failing job at intervals, then holds it until it is retried', async () => {
+    add('till');
+    jammed.add('till');
+    const { jobId = '' } = await service.print('job');
+    await vi.advanceTimersByTimeAsync(30_000);
+    expect(service.getAllJobs()).toMatchObject([{ status: 'pending', attempts: 1 }]);
+    await vi.advanceTimersByTimeAsync(600_000);
+    expect(service.getAllJobs()).toMatchObject([{ status: 'failed', error: 'write EPIPE' }]);
+    jammed.clear();
+    await service.retryJob(jobId);
+    expect(paper.till).toBe('job');
+  });
+
+  it('does not call a job saved that storage refused', async () => {
+    vi.spyOn(localStorage, 'setItem').mockImplementation(() => {
+      throw new Error('Quota exceeded');
+    });
+    await expect(service.print('job')).rejects.toThrow('Quota exceeded');
+  });
+});
+
+describe('transports', () => {
+  const allowSerialPort = (usbVendorId: number) => {
+    const port = {
+      writable: null as WritableStream<Uint8Array> | null,
+      getInfo: () => ({ usbVendorId }),
+      open: async () => {
+        port.writable = new WritableStream({ write: async (bytes) => void (await feed(`usb${usbVendorId}`, bytes)) });
+      },
+      close: async () => {
+        port.writable = null;
+      },
+    };
+    return port;
+  };
+
+  it('gives an office printer a page, and any other a bitmap of the QR code', async () => {
+    const office = add('Office', { metadata: { transport: 'desktop-host-system' }, scaleFactor: 1.2 });
+    const fiscal = { evatEnabled: true, fiscalMode: 'simulator', openCashDrawer: true };
+    await service.printReceipt(cashReceipt(), { ...fiscal, printerId: office.id });
+    await service.printReceipt(cashReceipt(), { ...fiscal, printerId: add('till').id });
+    const [html, options] = host.printHtml.mock.calls[0] ?? [];
+    expect(html).toMatch(/"roll"><p class="center">Tavo POS · Web<.*<img alt="QR"/s);
+    expect(options).toMatchObject({ deviceName: 'Office', silent: true, paperSize: '80mm' });
+    expect([paper.till?.includes('\x1dv0'), paper.till?.includes('\x1d(k')]).toEqual([true, false]);
+  });
+
+  it('notices a queue that has gone, and reconnects once', async () => {
+    const { id } = add('XP-80', { metadata: { transport: 'desktop-host-raw' } });
+    await service.connect(id);
+    const seen: string[] = [];
+    service.onStatusChange(id, ({ status }) => seen.push(status));
+    host.rawPrintList.mockResolvedValueOnce({ supported: true, printers: [{ name: 'Other' }] });
+    await vi.advanceTimersByTimeAsync(90_000);
+    expect(seen).toEqual(['disconnected', 'connecting', 'connected']);
+
+    host.rawPrintWrite.mockResolvedValueOnce({ ok: false, code: 'unknown_queue', error: 'No such queue' });
+    await expect(service.printTestPage()).rejects.toThrow('No such queue');
+    expect((await import('./diagnostics.ts')).getPrinterDiagEvents().at(-1)?.code).toBe('raw.print.unknown_queue');
+  });
+
+  it.each([
+    ['the port of its maker', '', null, { COM7: 'job' }],
+    ['the browser when the host has no library', 'COM3', 'serial port library not installed', { usb6790: 'job' }],
+    ['no other port when its own is busy', 'COM3', 'Access denied', {}],
+  ])('takes for a USB printer %s', async (_, address, hostError, printed) => {
+    const ports = [allowSerialPort(1), allowSerialPort(6790)];
+    vi.stubGlobal('navigator', { serial: { getPorts: async () => ports } });
+    if (hostError) host.serialOpen.mockRejectedValue(new Error(hostError));
+    add(address, { type: 'usb', metadata: { usbVendorId: 6790 } });
+    await within(100, service.print('job'));
+    expect(paper).toEqual(printed);
+  });
+
+  it('opens a serial port again after a write that stalled', async () => {
+    const port = allowSerialPort(1);
+    vi.stubGlobal('desktopHostAPI', undefined);
+    vi.stubGlobal('navigator', { serial: { getPorts: async () => [port] } });
+    await service.connect(add('', { type: 'usb' }).id);
+    port.writable = new WritableStream({ write: () => new Promise(() => {}) });
+    expect(await within(10_000, service.print('job'))).toMatchObject({ queued: true });
+    await vi.advanceTimersByTimeAsync(31_000);
+    expect(paper).toEqual({ usb1: 'job' });
+  });
+
+  it('shares one Bluetooth link, sends whole jobs in small pieces, and opens no chooser unasked', async () => {
+    const pieces: string[] = [];
+    const write = async (bytes: Uint8Array) => void pieces.push(String.fromCharCode(...bytes));
+    const characteristic = { properties: { write: true }, writeValueWithResponse: write };
+    const gatt = {
+      connected: false,
+      connect: vi.fn(async () => Object.assign(gatt, { connected: true }) && undefined),
+      getPrimaryService: async () => ({ getCharacteristics: async () => [characteristic] }),
+    };
+    const device = Object.assign(new EventTarget(), { gatt });
+    const requestDevice = vi.fn(async () => device);
+    vi.stubGlobal('navigator', { bluetooth: { requestDevice } });
+    const [a, b] = [add('a', { type: 'bluetooth' }), add('b', { type: 'bluetooth' })];
+    await service.connect(a.id);
+
+    // The keep-alive falls due in the middle of the first job.
+    await vi.advanceTimersByTimeAsync(24_970);
+    await within(500, Promise.all([service.print('a'.repeat(45)), service.print('b'.repeat(21), { printerId: b.id })]));
+    expect(pieces).toEqual(['a'.repeat(20), 'a'.repeat(20), 'aaaaa', '\x10\x04\x01', 'b'.repeat(20), 'b']);
+
+    gatt.connected = false;
+    gatt.connect.mockClear().mockRejectedValue(new Error('Out of range'));
+    device.dispatchEvent(new Event('gattserverdisconnected'));
+    expect(await within(120_000, service.print('late'))).toMatchObject({ queued: true });
+    expect(gatt.connect).toHaveBeenCalledTimes(3);
+    expect(requestDevice).toHaveBeenCalledOnce();
+  });
+});

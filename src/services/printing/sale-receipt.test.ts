@@ -1,0 +1,32 @@
+import { afterEach, expect, it, vi } from 'vitest';
+import { updateRow } from '#db/rows.ts';
+import { useToastStore } from '#platform/toast.ts';
+import { cashReceipt, DRAWER_KICK } from '#tests/receipts.ts';
+import { useTestShop } from '#tests/shop.ts';
+import { enhancedPrinterService } from './printer-service.ts';
+import { printSaleReceipt } from './sale-receipt.ts';
+
+useTestShop();
+afterEach(() => vi.unstubAllGlobals());
+
+it("prints a sale under its outlet's name and day, and opens the drawer for cash that is new", async () => {
+  const jobs: string[] = [];
+  vi.stubGlobal('desktopHostAPI', {
+    isDesktopHost: true,
+    tcpConnect: async () => 'line',
+    tcpWrite: async ({ data }: { data: number[] }) => jobs.push(String.fromCharCode(...data)),
+  });
+  await updateRow('stores', 'adum', { name: 'Adum Provisions', city: 'Kumasi' });
+  await updateRow('store_settings', 'adum', { timezone: 'Africa/Lagos' });
+  enhancedPrinterService.addPrinter({ name: 'Counter', type: 'wifi', address: '10.0.0.9' });
+  const { transaction, items } = cashReceipt({ metadata: { customerName: 'Ama Walkington' } });
+  const sale = { ...transaction, items, store_id: 'adum' };
+
+  expect(await printSaleReceipt(sale)).toBe(true);
+  await printSaleReceipt(sale, { reprint: true });
+  await printSaleReceipt({ ...sale, payment_method: 'cheque' });
+
+  expect(jobs.map((job) => job.includes(DRAWER_KICK))).toEqual([true, false, false]);
+  expect(jobs[0]).toMatch(/Adum Provisions.*Kumasi.*Ama Walkington.*Date: 06 Jan 2025/s);
+  expect(useToastStore.getState().message).toBe('Receipt sent to the printer.');
+});
