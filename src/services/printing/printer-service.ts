@@ -56,7 +56,10 @@ async function connect(printerId?: string): Promise<boolean> {
   return printer !== null && (await connections.connect(printer)).success;
 }
 
-const reach = async ({ id }: Printer): Promise<boolean> => connections.isConnected(id) || connect(id);
+async function reach(printer: Printer, mayAsk = true): Promise<boolean> {
+  if (!mayAsk && needsChooser(printer)) return false;
+  return connections.isConnected(printer.id) || connect(printer.id);
+}
 
 /** Only the first copy opens the drawer and beeps. `onCopy` learns how many are still to come. */
 async function sendCopies(
@@ -93,7 +96,7 @@ async function sendCopies(
 /** The queue's own connection starts no new pass, or a printer that connects but cannot print would get no rest. */
 async function reachForQueue(printer: Printer): Promise<boolean> {
   printerOfQueue = printer.id;
-  const reached = !needsChooser(printer) && (await reach(printer));
+  const reached = await reach(printer, false);
   printerOfQueue = undefined;
   return reached;
 }
@@ -133,7 +136,8 @@ async function print(payload: string, options: PrintOptions = {}): Promise<Print
   const printer = findPrinter(options.printerId);
   if (!printer) return queueOrFail(payload, options, new Error('No printer available'));
   let rest = { ...options, printerId: printer.id };
-  if (!(await reach(printer))) return queueOrFail(payload, rest, new Error('Cannot connect to printer'));
+  if (!(await reach(printer, options.mayAsk)))
+    return queueOrFail(payload, rest, new Error('Cannot connect to printer'));
   try {
     return await sendCopies(printer, payload, options, (copies) => {
       rest = { ...rest, copies, openCashDrawer: false, beep: false };

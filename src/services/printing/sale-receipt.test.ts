@@ -9,6 +9,17 @@ import { printSaleReceipt } from './sale-receipt.ts';
 useTestShop();
 afterEach(() => vi.unstubAllGlobals());
 
+it('opens the print dialog of a till without a printer only when asked', async () => {
+  const printHtml = vi.fn(async () => true);
+  vi.stubGlobal('desktopHostAPI', { isDesktopHost: true, printHtml });
+  const { transaction, items } = cashReceipt();
+  const sale = { ...transaction, items, store_id: 'adum' };
+
+  expect(await printSaleReceipt(sale, { automatic: true })).toBe(false);
+  expect(await printSaleReceipt(sale)).toBe(true);
+  expect(printHtml).toHaveBeenCalledOnce();
+});
+
 it("prints a sale under its outlet's name and day, and opens the drawer for cash that is new", async () => {
   const jobs: string[] = [];
   vi.stubGlobal('desktopHostAPI', {
@@ -22,7 +33,7 @@ it("prints a sale under its outlet's name and day, and opens the drawer for cash
   const { transaction, items } = cashReceipt({ metadata: { customerName: 'Ama Walkington' } });
   const sale = { ...transaction, items, store_id: 'adum' };
 
-  expect(await printSaleReceipt(sale)).toBe(true);
+  expect(await printSaleReceipt(sale, { automatic: true })).toBe(true);
   await printSaleReceipt(sale, { reprint: true });
   await printSaleReceipt({ ...sale, payment_method: 'cheque' });
 

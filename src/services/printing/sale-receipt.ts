@@ -2,6 +2,7 @@
 import { getRow } from '#db/rows.ts';
 import { errorMessage } from '#lib/values.ts';
 import { showError } from '#platform/alerts.ts';
+import { showErrorToast } from '#platform/toast.ts';
 import {
   buildReceiptAppInfo,
   buildReceiptCustomerInfo,
@@ -12,7 +13,7 @@ import {
 import { prefersDigitalReceiptDelivery } from './capabilities.ts';
 import { showPrintResultFeedback } from './feedback.ts';
 import type { ReceiptData, ReceiptItem, ReceiptOptions, ReceiptTransaction } from './receipt/types.ts';
-import { loadPrinterService } from './triggers.ts';
+import { hasPrinter, loadPrinterService } from './triggers.ts';
 import type { PrintOptions, PrintResult } from './types.ts';
 
 export type PrintableSale = ReceiptTransaction & ReceiptSale & { store_id: string; items: readonly ReceiptItem[] };
@@ -38,6 +39,7 @@ async function deliver(
   sale: PrintableSale,
   options: PrintOptions,
   print: (receipt: ReceiptData, options: PrintOptions) => Promise<PrintResult>,
+  complain = (message: string) => showError('Print Error', message),
 ): Promise<boolean> {
   try {
     const { receipt, timezone } = await receiptOf(sale);
@@ -46,7 +48,7 @@ async function deliver(
     return result.success;
   } catch (error) {
     console.error('[PrinterService] Print error:', error);
-    showError('Print Error', errorMessage(error, 'Failed to print receipt. Please try again.'));
+    complain(errorMessage(error, 'Failed to print receipt. Please try again.'));
     return false;
   }
 }
@@ -61,15 +63,23 @@ const toPrinter = async (receipt: ReceiptData, options: PrintOptions) =>
 export const printSaleReceiptByDialog = (sale: PrintableSale, options: ReceiptOptions = {}): Promise<boolean> =>
   deliver(sale, options, toDialog);
 
+interface SaleReceiptOptions extends ReceiptOptions {
+  /** The drawer stays shut. */
+  reprint?: boolean;
+  /** Nobody asked for this receipt: it prints only where there is a printer, and puts no dialog in the way. */
+  automatic?: boolean;
+}
+
 /**
- * On the default printer, or through the dialog where there is none. A cash sale opens the drawer, unless this is
- * a reprint. Tells the user how it went, and never throws.
+ * On the default printer, or through the dialog where there is none. A cash sale opens the drawer.
+ * Tells the user how it went, and never throws.
  */
-export function printSaleReceipt(
+export async function printSaleReceipt(
   sale: PrintableSale,
-  { reprint = false, ...options }: ReceiptOptions & { reprint?: boolean } = {},
+  { reprint = false, automatic = false, ...options }: SaleReceiptOptions = {},
 ): Promise<boolean> {
+  if (prefersDigitalReceiptDelivery() || !hasPrinter()) return !automatic && printSaleReceiptByDialog(sale, options);
   const openCashDrawer = sale.payment_method === 'cash' && !reprint;
-  const print = prefersDigitalReceiptDelivery() ? toDialog : toPrinter;
-  return deliver(sale, { ...options, openCashDrawer, cutPaper: true }, print);
+  const printOptions = { ...options, openCashDrawer, cutPaper: true, mayAsk: !automatic };
+  return deliver(sale, printOptions, toPrinter, automatic ? showErrorToast : undefined);
 }

@@ -1,10 +1,12 @@
 // What the rest of the app sets off. Printing loads only when there is something for it to do.
-import { errorMessage } from '#lib/values.ts';
+import { asRecords, errorMessage } from '#lib/values.ts';
 import { keyValueStorage } from '#platform/storage.ts';
 import { showPrintResultFeedback } from './feedback.ts';
 import { STORAGE_KEYS } from './settings.ts';
 
 export const loadPrinterService = async () => (await import('./printer-service.ts')).enhancedPrinterService;
+
+export const hasPrinter = (): boolean => asRecords(keyValueStorage.getJson(STORAGE_KEYS.PRINTERS)).length > 0;
 
 /** On the default printer; tells the user how it went. */
 export async function printTestPage(): Promise<void> {
@@ -16,8 +18,7 @@ export async function printTestPage(): Promise<void> {
 
 /** True when the default printer is connected afterwards. */
 export async function forceReconnectPrinter(): Promise<boolean> {
-  if (!keyValueStorage.getItem(STORAGE_KEYS.PRINTERS)) return false;
-  return (await loadPrinterService()).connect();
+  return hasPrinter() && (await loadPrinterService()).connect();
 }
 
 /** Prints the jobs that were waiting when the page was closed. */

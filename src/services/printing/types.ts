@@ -60,6 +60,8 @@ export interface PrintOptions extends ReceiptOptions {
   printerId?: string;
   /** False: fail rather than keep the job for later. */
   queueIfOffline?: boolean;
+  /** False: a printer that only the browser's device chooser could connect counts as out of reach. */
+  mayAsk?: boolean;
   priority?: PrintPriority;
   copies?: number;
   openCashDrawer?: boolean;
