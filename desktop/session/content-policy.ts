@@ -15,22 +15,33 @@ function plainHttpSources(apiUrl: string): { hosts: string[]; sockets: string[] 
   return { hosts: [api.origin, ...localPictures], sockets: [`ws://${api.host}`] };
 }
 
-export function contentSecurityPolicy(apiUrl: string): string {
-  const { hosts, sockets } = plainHttpSources(apiUrl);
-  const own = ["'self'", APP_ORIGIN];
-  const directives = {
-    'default-src': own,
-    'script-src': [...own, "'wasm-unsafe-eval'"],
-    'style-src': [...own, "'unsafe-inline'"],
-    'img-src': [...own, 'data:', 'blob:', 'https:', ...hosts],
-    'font-src': [...own, 'data:'],
-    'connect-src': [...own, 'https:', 'wss:', 'blob:', ...hosts, ...sockets],
-    'media-src': [...own, 'blob:'],
-    'worker-src': [...own, 'blob:'],
-    'frame-ancestors': own,
-    'object-src': ["'none'"],
-  };
-  return Object.entries(directives)
+const OWN = ["'self'", APP_ORIGIN];
+
+const policyOf = (directives: Record<string, string[]>): string =>
+  Object.entries(directives)
     .map(([name, sources]) => `${name} ${sources.join(' ')}`)
     .join('; ');
+
+/** For the self-contained pages that the app shows in a frame: their inline scripts run, but reach no server. */
+export const STATIC_PAGE_POLICY = policyOf({
+  'default-src': [...OWN, 'data:', "'unsafe-inline'"],
+  'script-src': [...OWN, "'unsafe-inline'"],
+  'frame-ancestors': OWN,
+  'object-src': ["'none'"],
+});
+
+export function appPolicy(apiUrl: string): string {
+  const { hosts, sockets } = plainHttpSources(apiUrl);
+  return policyOf({
+    'default-src': OWN,
+    'script-src': [...OWN, "'wasm-unsafe-eval'"],
+    'style-src': [...OWN, "'unsafe-inline'"],
+    'img-src': [...OWN, 'data:', 'blob:', 'https:', ...hosts],
+    'font-src': [...OWN, 'data:'],
+    'connect-src': [...OWN, 'https:', 'wss:', 'blob:', ...hosts, ...sockets],
+    'media-src': [...OWN, 'blob:'],
+    'worker-src': [...OWN, 'blob:'],
+    'frame-ancestors': OWN,
+    'object-src': ["'none'"],
+  });
 }
