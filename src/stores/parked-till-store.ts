@@ -70,16 +70,11 @@ export const sessionsFor = (owner: TillOwner | null, { sessions } = useParkedTil
 
 export const parkedSaleOf = ({ cart, checkout }: ParkedTillSession): LiveSale => ({ ...cart, checkout });
 
-function removeSessions(goes: (session: ParkedTillSession) => boolean): void {
-  useParkedTillStore.setState(({ sessions }) => ({ sessions: sessions.filter((session) => !goes(session)) }));
-}
-
 export const addSession = (session: ParkedTillSession): void =>
   void useParkedTillStore.setState(({ sessions }) => ({ sessions: [...sessions, session] }));
 
-export const clearParkedTill = (id: string): void => removeSessions((session) => session.id === id);
-
-export const clearAllParkedTills = (owner: TillOwner): void => removeSessions((session) => isOwnedBy(session, owner));
+export const clearParkedTill = (id: string): void =>
+  void useParkedTillStore.setState(({ sessions }) => ({ sessions: sessions.filter((session) => session.id !== id) }));
 
 /** At every outlet. What other cashiers left waiting stays. */
 export function clearSessionsForUser(userId: string): void {

@@ -33,7 +33,12 @@ export function ApprovalSheet({ storeId, onApproved, onClose }: ApprovalSheetPro
   return (
     <Sheet visible title="Dynamic Pricing" subtitle="Approval needed" width={420} onClose={onClose}>
       <Stack gap="md">
-        <Text variant="sm" tone={error ? 'danger' : 'muted'} role={error ? 'alert' : undefined}>
+        <Text
+          variant="sm"
+          style={{ minHeight: '2lh' }}
+          tone={error ? 'danger' : 'muted'}
+          role={error ? 'alert' : undefined}
+        >
           {error ?? (approvers?.length === 0 ? NOBODY : GUIDANCE)}
         </Text>
         {approvers && memberId && (

@@ -5,7 +5,6 @@ import type { CartItem, PartnerPricing } from '#stores/cart-types.ts';
 export interface CartGroup {
   productId: string;
   name: string;
-  imageUrl: string | null;
   lines: CartItem[];
 }
 
@@ -13,7 +12,6 @@ export const groupCartItemsByProduct = (items: readonly CartItem[]): CartGroup[]
   [...Map.groupBy(items, (line) => line.product_id)].map(([productId, lines]) => ({
     productId,
     name: lines[0]?.name ?? '',
-    imageUrl: firstText(...lines.map((line) => line.image_url)),
     lines,
   }));
 
