@@ -58,9 +58,11 @@ test('a cashier signs in, unlocks after a reload, signs in again without a netwo
   await logOutFromLock(page);
   await signIn(page, 'akosua');
   await page.waitForURL('/store');
+  // No token backs an offline sign-in, so a reload asks for the number too.
   await page.reload();
-  await unlock(page);
-  expect(page.url()).toMatch(/\/store$/);
+  await page.waitForURL('/auth/login');
+  await signIn(page, 'akosua');
+  await page.waitForURL('/store');
 
   const pulls = async () => (await shop.cloud.requests('*/sync/pull')).length;
   const pullsBefore = await pulls();
@@ -151,6 +153,9 @@ test('a forgotten passcode is replaced with the code that was sent', async () =>
 test('a suspended cashier is out, offline too', async () => {
   const page = await cashierAtTheTill();
   await asOwner('POST', `${AKOSUA_AT_ADUM}/suspend`, { reason: 'Till short' });
+  await goOffline(page);
+  await goOnline(page);
+  await sees(page, 'Access Suspended');
   await press(page, 'OK');
   await page.waitForURL('/auth/login');
 
@@ -208,7 +213,7 @@ test('a download that fails leaves the cashier with the store to tap again, not 
   await shop.cloud.addRule({
     when: { path: '*/bootstrap' },
     times: 0,
-    do: { status: 400, body: { error: 'Snapshot unavailable' } },
+    do: { status: 403, body: { error: 'Snapshot unavailable' } },
   });
   await enterPhone(page, 'akosua');
   await isRefused(page, akosua.passcode, 'Snapshot unavailable');
@@ -216,6 +221,18 @@ test('a download that fails leaves the cashier with the store to tap again, not 
   await shop.cloud.clearRules();
   await press(page, adum.name);
   await page.waitForURL('/store');
+});
+
+test('a reload during the first download does not lead into an empty till', async () => {
+  const page = await shop.openTill('/auth/login');
+  await shop.cloud.addRule({ when: { path: '*/bootstrap' }, do: { delay_ms: 10_000 } });
+  const download = page.waitForRequest(/\/bootstrap/);
+  await enterPhone(page, 'akosua');
+  await typePasscode(page, akosua.passcode);
+  await download;
+  await page.reload();
+  await unlock(page);
+  await page.waitForURL('/store-selection');
 });
 
 test('a blocked device meets the wall, also after a reload, until the owner lets it back', async () => {

@@ -28,6 +28,8 @@ export function useShop(): Shop {
       const context = await browser.newContext({
         viewport: { width: 1366, height: 768 },
         baseURL: shop.url,
+        // Without a graphics card the sign-in banner alone would keep a core busy.
+        reducedMotion: 'reduce',
         ...options,
       });
       context.setDefaultTimeout(20_000);

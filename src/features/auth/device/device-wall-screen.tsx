@@ -7,6 +7,7 @@ import { BLOCKED_DEVICE_MESSAGE, deviceAuthRequiresWall } from '#services/auth/d
 import { SIGN_IN_ROUTE } from '#services/auth/hooks.ts';
 import { rememberOutlet } from '#services/auth/session/outlet-state.ts';
 import { CONTROL_CENTRE_HOME_HREF, resolveNoOutletLanding } from '#services/navigation/paths.ts';
+import { safeGoBack } from '#services/navigation/safe-back.ts';
 import { enterOutletAndNavigate } from '#services/outlets/entry/launch.ts';
 import { setSelectedStore, useAuthStore } from '#stores/auth-store.ts';
 import { Icon, Text } from '#ui/index.ts';
@@ -14,9 +15,10 @@ import { OtherWay } from '../frame/auth-page.tsx';
 
 const RECHECK_MS = 15_000;
 
-/** Never back: the till of this very outlet may lie there. */
-async function chooseAnotherStore(): Promise<void> {
-  const { user } = useAuthStore.getState();
+/** Not back when the blocked outlet is the open one: its till lies there, and leads here again. */
+async function chooseAnotherStore(storeId: string | undefined): Promise<void> {
+  const { user, selectedStore } = useAuthStore.getState();
+  if (selectedStore && selectedStore.id !== storeId) return safeGoBack({ fallback: CONTROL_CENTRE_HOME_HREF });
   if (user) await rememberOutlet(user.id, null);
   setSelectedStore(null);
   router.replace(resolveNoOutletLanding(user?.role));
@@ -48,7 +50,7 @@ export function DeviceWallScreen() {
       <Text as="h1" variant="lg" weight="bold" align="center">
         {BLOCKED_DEVICE_MESSAGE}
       </Text>
-      <OtherWay onPress={chooseAnotherStore}>Choose a different store</OtherWay>
+      <OtherWay onPress={() => chooseAnotherStore(storeId)}>Choose a different store</OtherWay>
     </CentredPage>
   );
 }

@@ -3,7 +3,7 @@ import { errorMessage } from '#lib/values.ts';
 import { showError } from '#platform/alerts.ts';
 import { router } from '#platform/navigation.ts';
 import { readPendingStoreLogin } from '#services/auth/sign-in/pending-store-login.ts';
-import { holdGuard, whileRouting } from '#services/navigation/guard-hold.ts';
+import { holdGuard } from '#services/navigation/guard-hold.ts';
 import { CONTROL_CENTRE_HOME_HREF, OUTLET_PICKER_HREF } from '#services/navigation/paths.ts';
 import { useAuthStore } from '#stores/auth-store.ts';
 import { settlePasscodeRotation } from '../passcode/forced-change.ts';
@@ -27,8 +27,8 @@ export function useSignIn() {
   const stores = isAuthenticated ? listed : [];
 
   // The guard would lead into an outlet that has not been downloaded.
-  const waitsForOutlet = stores.length > 0;
-  useEffect(() => (waitsForOutlet ? holdGuard() : undefined), [waitsForOutlet]);
+  const underWay = progress !== null || stores.length > 0;
+  useEffect(() => (underWay ? holdGuard() : undefined), [underWay]);
 
   async function refuse(dialog: Refusal): Promise<void> {
     await new Promise<void>((close) => setRefusal({ ...dialog, close }));
@@ -37,7 +37,7 @@ export function useSignIn() {
 
   async function run(message: string, work: () => Promise<void>): Promise<void> {
     setProgress(message);
-    await whileRouting(work).catch((error) => showError('Error', errorMessage(error)));
+    await work().catch((error) => showError('Error', errorMessage(error)));
     setProgress(null);
   }
 

@@ -1,5 +1,7 @@
 import { isOdStaffEmbedRequest, isOdStaffSessionActive } from '#services/auth/console-session.ts';
+import { deviceAuthRequiresWall } from '#services/auth/devices/device-denial.ts';
 import { isAuthOnboardingScreen } from '#services/navigation/paths.ts';
+import type { DeviceAuthStatus } from '#stores/auth-store.ts';
 import { isAuthRoute, isTabRoute, type Route } from './route-table.ts';
 
 type Place = Pick<Route, 'segments'>;
@@ -7,16 +9,26 @@ type Place = Pick<Route, 'segments'>;
 export interface Visitor {
   isAuthenticated: boolean;
   selectedStore: { id: string } | null;
+  deviceAuthStatus?: DeviceAuthStatus | null;
 }
 
-export type Landing = 'workspace' | 'no-outlet' | 'signed-out';
+export type Landing = 'workspace' | 'no-outlet' | 'signed-out' | 'device-wall';
 
 /** These two only send people on. */
 const isForwarder = ({ segments }: Place) => segments.length === 0 || segments[0] === '+not-found';
 
+const isWalled = ({ selectedStore, deviceAuthStatus: device }: Visitor) =>
+  selectedStore !== null && device?.storeId === selectedStore.id && deviceAuthRequiresWall(device);
+
+/** The business's own screens and the way to another outlet are none of the open outlet's. */
+const isOutletRoute = (route: Place) =>
+  !isAuthRoute(route) && !isForwarder(route) && !['merchant', 'switch-store'].includes(route.segments[0] ?? '');
+
 /** Where the visitor is sent from this route; null when they may stay. */
-export function landingFor(route: Place, { isAuthenticated, selectedStore }: Visitor): Landing | null {
+export function landingFor(route: Place, visitor: Visitor): Landing | null {
+  const { isAuthenticated, selectedStore } = visitor;
   if (!isAuthenticated) return isAuthRoute(route) || isForwarder(route) ? null : 'signed-out';
+  if (isOutletRoute(route) && isWalled(visitor)) return 'device-wall';
   if (isTabRoute(route)) return selectedStore ? null : 'no-outlet';
   const screen = route.segments[1];
   if (!isAuthRoute(route) || !screen) return null;

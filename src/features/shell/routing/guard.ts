@@ -13,7 +13,7 @@ import { useGuardHolds } from '#services/navigation/guard-hold.ts';
 import { navigationHooks } from '#services/navigation/hooks.ts';
 import { REGISTER_HREF, resolveNoOutletLanding } from '#services/navigation/paths.ts';
 import { navigateToUnauthenticatedLanding } from '#services/navigation/unauthenticated-landing.ts';
-import { useAuthStore } from '#stores/auth-store.ts';
+import { activeStoreId, useAuthStore } from '#stores/auth-store.ts';
 import { isOutletLaunchActive, useOutletLaunchStore } from '#stores/outlet-launch-store.ts';
 import { awaitsConsole, type Landing, landingFor } from './guard-rules.ts';
 import { isAuthRoute, type Route } from './route-table.ts';
@@ -35,6 +35,7 @@ async function goToWorkspace(): Promise<void> {
 const GO: Record<Landing, () => unknown> = {
   workspace: goToWorkspace,
   'no-outlet': () => router.replace(resolveNoOutletLanding(useAuthStore.getState().user?.role)),
+  'device-wall': () => router.replace({ pathname: '/(auth)/device-auth', params: { storeId: activeStoreId() } }),
   'signed-out': navigateToUnauthenticatedLanding,
 };
 

@@ -97,7 +97,13 @@ export async function recallDeviceAuth(storeId: string): Promise<DeviceAuthStatu
 export async function rememberDeviceBlocked(storeId: string): Promise<void> {
   markDeviceBlocked();
   const blocked = { isAuthorized: false, status: 'blocked', reason: 'device_blocked' };
-  await remember({ ...AUTHORIZED, ...blocked, storeId, deviceId: await getOrCreateDeviceId() });
+  const deviceAuthStatus = await remember({
+    ...AUTHORIZED,
+    ...blocked,
+    storeId,
+    deviceId: await getOrCreateDeviceId(),
+  });
+  useAuthStore.setState({ deviceAuthStatus });
 }
 
 /** Takes over a device's place at the outlet with the owner's reclaim code. */

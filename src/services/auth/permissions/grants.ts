@@ -25,6 +25,11 @@ export const grantsChanged = createSignal<{ storeId: string; userId: string; gra
   '[effectivePermissions]',
 );
 
+/** The server says that this user no longer works at this outlet. */
+export const membershipRefused = createSignal<{ storeId: string; userId: string; reason: string }>(
+  '[effectivePermissions]',
+);
+
 const cacheKey = (storeId: string, userId: string): string => `pos:effective_permissions:${storeId}:${userId}`;
 
 export function loadCachedPermissions(storeId: string, userId: string): EffectivePermissions | null {
@@ -66,6 +71,7 @@ async function fetchGrants(storeId: string, userId: string): Promise<EffectivePe
       await attempt('[effectivePermissions] Failed to end offline access', () =>
         endOfflineMembership(userId, storeId, reason),
       );
+      membershipRefused.emit({ storeId, userId, reason });
     }
     throw error;
   }

@@ -1,3 +1,4 @@
+import { createSignal } from '#lib/signal.ts';
 import { asRecord, firstText } from '#lib/values.ts';
 import { ApiError } from '#services/cloud/api-error.ts';
 import { useAuthStore } from '#stores/auth-store.ts';
@@ -66,8 +67,11 @@ export function rbacDeniedNotice(reply: unknown): PermissionNotice {
   };
 }
 
+/** Some request was refused for a membership, which need not be the one at the open outlet. */
+export const membershipDoubted = createSignal<void>('[permissionNotice]');
+
 /** For the API client, on every 403 that its caller did not ask to keep quiet. */
 export function noticeForbidden(path: string, reply: unknown): void {
-  if (MEMBERSHIP_FORBIDDEN_REASONS.includes(String(asRecord(reply).reason))) return;
-  if (!isInfrastructureForbidden(path, reply)) showPermissionDenied(rbacDeniedNotice(reply));
+  if (MEMBERSHIP_FORBIDDEN_REASONS.includes(String(asRecord(reply).reason))) membershipDoubted.emit();
+  else if (!isInfrastructureForbidden(path, reply)) showPermissionDenied(rbacDeniedNotice(reply));
 }

@@ -7,6 +7,7 @@ import {
   type ConvergenceContext,
   getTransientCriticalConvergenceWarning,
 } from '#services/sync/download/convergence-warning.ts';
+import { getBootstrapMetadata } from '#services/sync/download/local-status.ts';
 import type { AuthStoreState } from '#stores/auth-store.ts';
 import { authHooks } from '../hooks.ts';
 import { loadSelectedStore } from '../selected-store.ts';
@@ -40,6 +41,10 @@ export async function restoreUserStoreState(userId: string | null): Promise<Outl
   );
   return { selectedStore: row ?? null, currentStoreId, cachedStoreIds };
 }
+
+/** Signing in alone leaves a bare row of the outlet, with nothing to sell. */
+export const isOutletDownloaded = async (storeId: string | null): Promise<boolean> =>
+  storeId !== null && (await getBootstrapMetadata(storeId)) !== null;
 
 /** Brings the outlet up to date before work begins; answers the auth store's fields that tell how it went. */
 export async function runCriticalConvergence(storeId: string | null, context: ConvergenceContext) {

@@ -6,8 +6,9 @@ import { type AuthStoreState, useAuthStore } from '#stores/auth-store.ts';
 import { useSessionLockStore } from '#stores/session-lock-store.ts';
 import { getCurrentUser } from '../account/profile.ts';
 import { isOdStaffEmbedRequest } from '../console-session.ts';
+import { recallDeviceAuth } from '../devices/device-authorization.ts';
 import { isPasscodeRotationPending } from '../passcodes/stored-passcode.ts';
-import { restoreUserStoreState, runCriticalConvergence } from './outlet-state.ts';
+import { isOutletDownloaded, restoreUserStoreState, runCriticalConvergence } from './outlet-state.ts';
 import { ensureActiveServerSession } from './server-session.ts';
 import { SIGNED_OUT } from './session-cleanup.ts';
 import { enforceLoginAfterUncleanShutdown } from './shutdown.ts';
@@ -25,8 +26,14 @@ async function readStoredSession(): Promise<Partial<AuthStoreState>> {
 
   const restored = await attempt('[AuthStore] Failed to restore store state:', () => restoreUserStoreState(user.id));
   const outlet = { ...withoutUser, ...restored, ...keptOutlet };
+  // A reload during the first download leads back to the outlet choice, not into an empty till.
+  if (!inView && (await isOnline()) && !(await isOutletDownloaded(outlet.currentStoreId))) outlet.selectedStore = null;
+  if (outlet.currentStoreId) await recallDeviceAuth(outlet.currentStoreId);
   const mustRotate = await isPasscodeRotationPending(user.id);
-  const convergence = await runCriticalConvergence(mustRotate ? null : outlet.currentStoreId, 'session-restore');
+  const convergence = await runCriticalConvergence(
+    mustRotate ? null : (outlet.selectedStore?.id ?? null),
+    'session-restore',
+  );
   // The sync may have ended the session.
   if ((await secureStorage.getUserId()) !== user.id) return withoutUser;
   return {

@@ -1,13 +1,15 @@
 import { attempt } from '#lib/attempt.ts';
 import { MINUTE_MS } from '#lib/time.ts';
 import { subscribeToNetworkStatus } from '#platform/network.ts';
-import { useAuthStore } from '#stores/auth-store.ts';
+import { activeStoreId, useAuthStore } from '#stores/auth-store.ts';
 import {
   getOdStaffSession,
   installOdStaffSessionListener,
   isOdStaffEmbedRequest,
   subscribeOdStaffSession,
 } from '../console-session.ts';
+import { membershipRefused, refreshEffectivePermissions } from '../permissions/grants.ts';
+import { membershipDoubted } from '../permissions/permission-notice.ts';
 import { offerOnlineReconnect } from '../sign-in/reconnect.ts';
 import { subscribeCrossTabAuthReload } from './cross-tab.ts';
 import { enforceIdleLogoutIfDue } from './idle-logout.ts';
@@ -27,6 +29,28 @@ function watchIdleTime(): void {
   useAuthStore.subscribe((now, before) => now.isAuthenticated && !before.isAuthenticated && check());
 }
 
+/** A suspended cashier is out with the next sync, whether or not a push message reaches this device. */
+function watchMembership(): void {
+  membershipDoubted.subscribe(() => {
+    const [userId, storeId] = [useAuthStore.getState().user?.id, activeStoreId()];
+    if (userId && storeId) void attempt('[MembershipLoss] Refused', () => refreshEffectivePermissions(storeId, userId));
+  });
+  membershipRefused.subscribe(({ storeId, userId, reason }) => {
+    void attempt('[MembershipLoss] Failed to sign out', async () => {
+      const { drainSyncThenLogout, isMembershipLossReason } = await import('./membership-loss.ts');
+      const atTheTill = useAuthStore.getState().user?.id === userId && activeStoreId() === storeId;
+      if (atTheTill && isMembershipLossReason(reason)) await drainSyncThenLogout({ reason, storeId });
+    });
+  });
+}
+
+/** A sign-in that fell back because the server was down sees no network return; it asks until it has been offered. */
+function watchForTheServer(): void {
+  const offer = () => void attempt('[AuthStore] Could not offer to reconnect', offerOnlineReconnect);
+  subscribeToNetworkStatus(offer);
+  setInterval(() => useAuthStore.getState().authMode === 'offline' && offer(), MINUTE_MS);
+}
+
 /** Everything that watches over the session for as long as the page lives. */
 export function watchSession(): void {
   if (typeof document === 'undefined') return;
@@ -38,5 +62,6 @@ export function watchSession(): void {
   installQuitSignOutGuard();
   subscribeCrossTabAuthReload();
   watchIdleTime();
-  subscribeToNetworkStatus(() => void offerOnlineReconnect());
+  watchMembership();
+  watchForTheServer();
 }

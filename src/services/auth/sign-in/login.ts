@@ -10,7 +10,12 @@ import type { OfflinePasscodeMatch, OfflinePasscodeQuery } from '../passcodes/ma
 import { seedOfflineMembershipsForUser, seedOfflinePasscodeAfterLogin } from '../passcodes/seed.ts';
 import { verifyOfflinePasscode } from '../passcodes/verify.ts';
 import { seedMeaningfulActivity } from '../session/activity.ts';
-import { rememberOutlet, restoreUserStoreState, runCriticalConvergence } from '../session/outlet-state.ts';
+import {
+  isOutletDownloaded,
+  rememberOutlet,
+  restoreUserStoreState,
+  runCriticalConvergence,
+} from '../session/outlet-state.ts';
 import { clearSessionStateForUserSwitch, NO_OUTLET, SIGNED_OUT } from '../session/session-cleanup.ts';
 import { getSessionTokenRole } from '../session/session-token.ts';
 import { markUncleanShutdown } from '../session/shutdown.ts';
@@ -98,10 +103,9 @@ export function login(phone: string, passcode: string, storeId?: string | null):
   return trackedAction(async () => {
     const reply = await requestLogin({ phone, passcode, storeId });
     const session = await prepareOnlineSession(reply, passcode, { phone, storeId });
-    const convergence = await runCriticalConvergence(
-      session.requiresPasscodeRotation ? null : session.currentStoreId,
-      'login',
-    );
+    // An outlet that is new here comes whole by download, after the device check.
+    const catchesUp = !session.requiresPasscodeRotation && (await isOutletDownloaded(session.currentStoreId));
+    const convergence = await runCriticalConvergence(catchesUp ? session.currentStoreId : null, 'login');
     beginSession({ ...session, ...convergence });
     void migrateLegacyOfflinePasscodes({ username: reply.user.username });
   }, loginFailed);

@@ -1,6 +1,7 @@
 import { attempt } from '#lib/attempt.ts';
 import { firstText, isFlagOn } from '#lib/values.ts';
 import { isOnline } from '#platform/network.ts';
+import { apiClient } from '#services/cloud/api-client.ts';
 import { API_ERROR_REASON, ApiError } from '#services/cloud/api-error.ts';
 import { activeStoreId, requireOnlineLogin, setAuthMode, useAuthStore } from '#stores/auth-store.ts';
 import { useOnlineReconnectStore } from '#stores/online-reconnect-store.ts';
@@ -67,10 +68,18 @@ function worksWithoutServerSession(): boolean {
   return isAuthenticated && authMode !== 'online';
 }
 
+const serverAnswers = (): Promise<boolean> =>
+  apiClient.get('/healthz', undefined, { skipSessionInvalidation: true }).then(
+    () => true,
+    (error) => error instanceof ApiError && (error.statusCode ?? 500) < 500,
+  );
+
 /** When the network is back: goes online by itself where the tokens allow, else asks for the passcode. */
 export async function offerOnlineReconnect(): Promise<void> {
   if (!worksWithoutServerSession() || !(await isOnline())) return;
   const state = await ensureActiveServerSession();
+  // With the network up and the server down, the passcode would be asked for in vain.
+  if (state === 'missing' && !(await serverAnswers())) return;
   if (!worksWithoutServerSession()) return;
   if (isServerSessionUsable(state)) setAuthMode('online');
   if (state === 'missing') {
