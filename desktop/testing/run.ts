@@ -12,6 +12,7 @@ registerHooks({
     specifier === 'electron' ? { url: standIn, shortCircuit: true } : next(specifier, context),
 });
 
+Object.assign(process, { resourcesPath: settings.appFolder });
 createRequire(import.meta.url)(join(settings.appFolder, manifest.main));
 
 if (settings.isControlled) obeyControls();

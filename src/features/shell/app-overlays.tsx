@@ -26,6 +26,7 @@ const ALWAYS = [overlay('DesktopHostQuitConfirmModal', () => import('#features/d
 
 const SIGNED_IN = [
   overlay('WorkspaceWatchers', () => import('#features/outlets/workspace-watchers.ts')),
+  overlay('DesktopHostSaleGuard', () => import('#features/desktop/sale-guard.ts')),
   overlay('SyncProvider', () => import('#features/sync/sync-provider.tsx')),
   overlay('ForcedPasscodeChange', () => import('#features/auth/passcode/change-passcode-modal.tsx')),
   overlay('PermissionDeniedModal', () => import('#features/auth/permission-denied-modal.tsx')),
