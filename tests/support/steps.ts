@@ -54,3 +54,36 @@ export async function scan(page: Page, code: string): Promise<void> {
   await page.keyboard.type(code);
   await page.keyboard.press('Enter');
 }
+
+/** For the sale on the register. */
+export async function chooseCustomer(page: Page, name: string): Promise<void> {
+  await page.getByRole('button', { name: 'Choose a customer' }).click();
+  const picker = page.getByRole('dialog', { name: 'Select Customer' });
+  await picker.getByRole('searchbox').fill(name);
+  await picker.getByRole('button', { name }).click();
+  await picker.waitFor({ state: 'detached' });
+}
+
+/** Ends on the cash step. */
+export async function openPayment(page: Page): Promise<void> {
+  await page.getByRole('button', { name: 'Take payment' }).click();
+  await page.getByRole('textbox', { name: 'Amount received' }).waitFor();
+}
+
+/** In the payment sheet's list, by how its name begins. */
+export const chooseTender = (page: Page, name: string): Promise<void> =>
+  page
+    .getByRole('dialog', { name: 'Payment' })
+    .getByRole('button', { name: new RegExp(`^${name}`) })
+    .click();
+
+/** Waits for the receipt and puts it away. */
+export const finishSale = (page: Page): Promise<void> => page.getByRole('button', { name: 'Done' }).click();
+
+/** From a filled cart to the next customer. Without `received`, such as "50", the exact amount. */
+export async function payCash(page: Page, received?: string): Promise<void> {
+  await openPayment(page);
+  if (received) await page.getByRole('textbox', { name: 'Amount received' }).fill(received);
+  await page.getByRole('button', { name: 'Complete sale' }).click();
+  await finishSale(page);
+}

@@ -46,7 +46,7 @@ export function SaleParty({ checkout }: { checkout: Checkout }) {
   const { customer } = payment;
   const name = customer ? getCustomerDisplayName(customer) : WALK_IN_CUSTOMER_NAME;
   return (
-    <div className={styles.party} data-walk-in={!named || undefined}>
+    <div className={styles.party}>
       <Pressable
         className={styles.customer}
         aria-label={`Change customer: ${name}`}

@@ -49,7 +49,7 @@ export function TenderList({ checkout }: { checkout: Checkout }) {
   const direct = tenders.find(({ id }) => id === 'cod');
 
   return (
-    <div ref={list} className={styles.tenders} data-crowded={tenders.length > 4 || undefined}>
+    <div ref={list} className={styles.tenders}>
       {rows.map((method, index) => (
         <Pressable
           key={method.id}

@@ -40,6 +40,7 @@ export function useReceipt() {
     isPrinting: sale !== null && printingId === sale.id,
     showReceipt(record: CompletedSaleRecord): void {
       setSale(record);
+      void print(record, (printing) => printing.printSaleReceipt(record, { automatic: true }));
     },
     handleCloseReceipt: () => setSale(null),
     handlePrintReceipt,
