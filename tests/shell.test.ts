@@ -1,0 +1,149 @@
+import { gzipSync } from 'node:zlib';
+import type { Page } from 'playwright-core';
+import { expect, test } from 'vitest';
+import { DEMO_OUTLETS, DEMO_PEOPLE, type DemoPersonKey } from '#tests/cloud.ts';
+import { signIn, typePasscode } from '#tests/steps.ts';
+import { useShop } from '#tests/till.ts';
+
+const shop = useShop();
+const PHONE = { viewport: { width: 390, height: 600 } };
+
+const expectAt = (page: Page, address: string) =>
+  expect.poll(() => page.url().slice(shop.url.length), { timeout: 20_000 }).toBe(address);
+const press = (page: Page, name: string) => page.getByRole('button', { name, exact: true }).click();
+const tab = (page: Page, name: string) => page.getByRole('navigation').getByRole('button', { name, exact: true });
+const search = (page: Page) => page.getByPlaceholder('Search products or scan');
+const neverAnswer = () => {};
+
+/** A page load keeps the session, behind the lock. */
+async function reopen(page: Page, address: string, person: DemoPersonKey = 'akosua'): Promise<void> {
+  await page.goto(address, { waitUntil: 'commit' });
+  await typePasscode(page, DEMO_PEOPLE[person].passcode);
+  await page.getByRole('dialog', { name: DEMO_PEOPLE[person].name }).waitFor({ state: 'detached' });
+}
+
+async function tillOf(person: DemoPersonKey, options = {}): Promise<Page> {
+  const page = await shop.openTill('/auth/login', options);
+  await signIn(page, person);
+  return page;
+}
+
+test('a stranger is welcomed, whatever the address', async () => {
+  const page = await shop.openTill('/');
+  for (const address of ['/index.html', '/orders', '/nowhere', '/merchant?odStaff=1']) {
+    await expectAt(page, '/auth/welcome');
+    await page.goto(address);
+  }
+  await expectAt(page, '/auth/welcome');
+  await press(page, 'Sign in');
+  await expectAt(page, '/auth/login');
+});
+
+test('a cashier gets to the link she opened, stays there on a reload, and otherwise starts at the register', async () => {
+  const page = await shop.openTill('/orders?stage=new');
+  await press(page, 'Sign in');
+  await signIn(page, 'akosua');
+  await expectAt(page, '/orders?stage=new');
+
+  await reopen(page, '/orders?stage=new');
+  await expectAt(page, '/orders?stage=new');
+  // Leaving at once is her own choice: the link must not pull her back.
+  await tab(page, 'Register').click();
+  await search(page).fill('milk');
+  await expectAt(page, '/store');
+
+  for (const address of ['/', '/auth/login', '/nowhere']) {
+    await reopen(page, address);
+    await expectAt(page, '/store');
+  }
+
+  await page.getByRole('button', { name: /^Profile/ }).click();
+  await press(page, 'Sign Out');
+  await expectAt(page, '/auth/login');
+  await page.goto('/store');
+  await expectAt(page, '/auth/login');
+});
+
+test('an owner starts at the business, and a link into an outlet waits until she has opened one', async () => {
+  const page = await tillOf('abena');
+  expect(new URL(page.url()).pathname).toBe('/merchant');
+  await reopen(page, '/orders', 'abena');
+  await expectAt(page, '/merchant');
+  await press(page, 'Choose an outlet');
+  await page.getByText(DEMO_OUTLETS.adum.name).click();
+  await expectAt(page, '/orders');
+});
+
+test('a sales rep gets the field workspace, also after a reload', async () => {
+  const page = await tillOf('yaw', PHONE);
+  await expectAt(page, '/home');
+  await reopen(page, '/home', 'yaw');
+  await tab(page, 'Van').waitFor();
+  expect(await tab(page, 'Register').count()).toBe(0);
+});
+
+test('the register keeps what was typed and where its list stood', async () => {
+  const page = await tillOf('akosua', PHONE);
+  const scrolled = () => page.evaluate(() => Math.max(...[...document.querySelectorAll('#root *')].map((box) => box.scrollTop)));
+  await search(page).fill('a');
+  await expect.poll(async () => {
+    await page.mouse.move(195, 350);
+    await page.mouse.wheel(0, 200);
+    return scrolled();
+  }, { timeout: 10_000 }).toBeGreaterThan(100);
+  await tab(page, 'Orders').hover();
+  await page.waitForTimeout(300);
+  const stood = await scrolled();
+
+  await tab(page, 'Orders').click();
+  await search(page).waitFor({ state: 'hidden' });
+  await press(page, 'Open app drawer');
+  await press(page, 'Printers');
+  await expectAt(page, '/printer-settings');
+  await page.goBack();
+  await tab(page, 'Register').click();
+  await search(page).waitFor();
+  expect([await search(page).inputValue(), await scrolled()]).toEqual(['a', stood]);
+});
+
+test('the till opens although cloud, fonts and service worker never answer', async () => {
+  const page = await tillOf('akosua', { serviceWorkers: 'block' });
+  await page.context().route(/\/api\/|\/socket\.io\/|\.woff2$/, neverAnswer);
+  await reopen(page, '/');
+  await search(page).fill('milk');
+  await expectAt(page, '/store');
+});
+
+test('a screen that cannot be loaded says so and leaves a way on', async () => {
+  const page = await tillOf('akosua', { serviceWorkers: 'block' });
+  await search(page).waitFor();
+  await page.route('**/assets/*.js', (route) => route.abort());
+  await tab(page, 'Orders').click();
+  await page.getByText('This screen could not be shown').waitFor();
+  await page.unrouteAll();
+  await page.goBack();
+  await search(page).fill('milk');
+});
+
+test('a member suspended meanwhile is signed out at the next start', async () => {
+  const page = await tillOf('akosua', { serviceWorkers: 'block' });
+  await page.route('**/staff/me/status', (route) => route.fulfill({ json: { status: 'suspended', storeName: 'Adum' } }));
+  await page.reload();
+  await page.getByRole('alertdialog', { name: 'Account Suspended' }).waitFor();
+  await expectAt(page, '/auth/login');
+});
+
+test('the sign-in page needs less than 250 kB of script', async () => {
+  const page = await shop.openTill('/manifest.json', { serviceWorkers: 'block' });
+  await page.goto('/auth/login', { waitUntil: 'networkidle' });
+  await page.getByRole('textbox', { name: 'Mobile number' }).waitFor();
+  const loaded = await page.evaluate(() => performance.getEntriesByType('resource').map((entry) => entry.name));
+  // The database worker starts beside the page and holds up nothing.
+  const scripts = loaded.filter((url) => url.endsWith('.js') && !url.includes('/worker-'));
+  let bytes = 0;
+  for (const url of scripts) {
+    bytes += gzipSync(await page.evaluate(async (url) => (await fetch(url)).text(), url)).length;
+  }
+  expect(bytes).toBeGreaterThan(50_000);
+  expect(bytes).toBeLessThan(250_000);
+});
