@@ -71,6 +71,7 @@ test('an owner starts at the business, and a link into an outlet waits until she
   await expectAt(page, '/merchant');
   await press(page, 'Choose an outlet');
   await page.getByText(DEMO_OUTLETS.adum.name).click();
+  await press(page, 'Download');
   await expectAt(page, '/orders');
 });
 
@@ -84,13 +85,19 @@ test('a sales rep gets the field workspace, also after a reload', async () => {
 
 test('the register keeps what was typed and where its list stood', async () => {
   const page = await tillOf('akosua', PHONE);
-  const scrolled = () => page.evaluate(() => Math.max(...[...document.querySelectorAll('#root *')].map((box) => box.scrollTop)));
+  const scrolled = () =>
+    page.evaluate(() => Math.max(...[...document.querySelectorAll('#root *')].map((box) => box.scrollTop)));
   await search(page).fill('a');
-  await expect.poll(async () => {
-    await page.mouse.move(195, 350);
-    await page.mouse.wheel(0, 200);
-    return scrolled();
-  }, { timeout: 10_000 }).toBeGreaterThan(100);
+  await expect
+    .poll(
+      async () => {
+        await page.mouse.move(195, 350);
+        await page.mouse.wheel(0, 200);
+        return scrolled();
+      },
+      { timeout: 10_000 },
+    )
+    .toBeGreaterThan(100);
   await tab(page, 'Orders').hover();
   await page.waitForTimeout(300);
   const stood = await scrolled();
@@ -104,6 +111,20 @@ test('the register keeps what was typed and where its list stood', async () => {
   await tab(page, 'Register').click();
   await search(page).waitFor();
   expect([await search(page).inputValue(), await scrolled()]).toEqual(['a', stood]);
+});
+
+test('on a phone the tabs give way to a cart that holds something, on the register only', async () => {
+  const page = await tillOf('akosua', PHONE);
+  const tabs = page.getByRole('navigation', { name: 'Main' });
+  await search(page).fill('Baked beans');
+  await page
+    .getByRole('button', { name: /^Add .*Baked beans/ })
+    .first()
+    .click();
+  await tabs.waitFor({ state: 'hidden' });
+  await press(page, 'Open app drawer');
+  await press(page, 'Orders');
+  await tabs.waitFor();
 });
 
 test('the till opens although cloud, fonts and service worker never answer', async () => {
@@ -127,7 +148,9 @@ test('a screen that cannot be loaded says so and leaves a way on', async () => {
 
 test('a member suspended meanwhile is signed out at the next start', async () => {
   const page = await tillOf('akosua', { serviceWorkers: 'block' });
-  await page.route('**/staff/me/status', (route) => route.fulfill({ json: { status: 'suspended', storeName: 'Adum' } }));
+  await page.route('**/staff/me/status', (route) =>
+    route.fulfill({ json: { status: 'suspended', storeName: 'Adum' } }),
+  );
   await page.reload();
   await page.getByRole('alertdialog', { name: 'Account Suspended' }).waitFor();
   await expectAt(page, '/auth/login');

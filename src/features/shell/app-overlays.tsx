@@ -30,6 +30,7 @@ const SIGNED_IN = [
   overlay('SyncProvider', () => import('#features/sync/sync-provider.tsx')),
   overlay('ForcedPasscodeChange', () => import('#features/auth/passcode/change-passcode-modal.tsx')),
   overlay('PermissionDeniedModal', () => import('#features/auth/permission-denied-modal.tsx')),
+  overlay('PendingSaleGuard', () => import('#features/desktop/pending-sale-guard.ts')),
   overlay('OutletLaunchOverlay', () => import('./outlet-launch-overlay.tsx')),
   overlay('MultiInstanceWarning', () => import('#features/shared/multi-instance-warning.tsx')),
   overlay('WebCameraCaptureHost', () => import('#features/shared/web-camera-capture.tsx')),

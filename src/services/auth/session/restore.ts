@@ -2,7 +2,8 @@ import { withTimeoutOr } from '#lib/async.ts';
 import { attempt } from '#lib/attempt.ts';
 import { isOnline } from '#platform/network.ts';
 import { secureStorage } from '#platform/secure-storage.ts';
-import { type AuthStoreState, useAuthStore } from '#stores/auth-store.ts';
+import { getBootstrapMetadata } from '#services/sync/download/local-status.ts';
+import { type AuthStoreState, type SelectedStore, useAuthStore } from '#stores/auth-store.ts';
 import { useSessionLockStore } from '#stores/session-lock-store.ts';
 import { getCurrentUser } from '../account/profile.ts';
 import { isOdStaffEmbedRequest } from '../console-session.ts';
@@ -15,6 +16,11 @@ import { enforceLoginAfterUncleanShutdown } from './shutdown.ts';
 
 /** A cloud that never answers must not keep a signed-in cashier from the till; the renewal goes on alone. */
 const RENEWAL_WAIT_MS = 1000;
+
+/** Signing in leaves a bare row of each outlet. One that was never downloaded would open as an empty till. */
+async function ifDownloaded(store: SelectedStore | null | undefined): Promise<SelectedStore | null> {
+  return store && (await getBootstrapMetadata(store.id)) ? store : null;
+}
 
 async function readStoredSession(): Promise<Partial<AuthStoreState>> {
   const { selectedStore: inView } = useAuthStore.getState();
@@ -39,6 +45,7 @@ async function readStoredSession(): Promise<Partial<AuthStoreState>> {
   return {
     ...outlet,
     ...convergence,
+    selectedStore: inView ?? (await ifDownloaded(outlet.selectedStore)),
     user,
     authMode: 'online',
     isAuthenticated: !mustRotate,

@@ -1,9 +1,18 @@
+import { isOnline } from '#platform/network.ts';
+import { useAuthStore } from '#stores/auth-store.ts';
+import { useOnlineReconnectStore } from '#stores/online-reconnect-store.ts';
 import { openDeviceSyncRecoveryWizard, useSyncAttentionStore } from '#stores/sync-attention-store.ts';
 import { isSyncInProgress, triggerForegroundSync } from './triggers.ts';
+
+async function needsPasscodeFirst(): Promise<boolean> {
+  const { authMode } = useAuthStore.getState();
+  return (authMode === 'offline' || authMode === 'reauth_required') && isOnline();
+}
 
 /** The sync that a user asks for. One that was refused has fetched nothing, so it takes no warning away. */
 export async function pullNow(): Promise<void> {
   if (isSyncInProgress()) return;
+  if (await needsPasscodeFirst()) return useOnlineReconnectStore.getState().open();
   const { markPendingPull, clearPendingPull } = useSyncAttentionStore.getState();
   try {
     const { pullError, pullSuccess, pullRan } = await triggerForegroundSync();
