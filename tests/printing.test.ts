@@ -44,7 +44,6 @@ test('a browser without a printer or a network prints through its own dialog', a
   const [popup] = await Promise.all([page.waitForEvent('popup'), sellRiceAndPrint(page)]);
   await popup.getByText(DEMO_OUTLETS.adum.name).waitFor();
   expect(await popup.locator('main').innerText()).toMatch(/Perfumed rice 1 kg +1 x GH₵32.00 GH₵32.00/);
-  await popup.screenshot({ path: '/tmp/printing-2.png', fullPage: true }); // LOOK
 });
 
 test('the desktop prints by its dialog, then over the network, and catches up on what the printer missed', async () => {
