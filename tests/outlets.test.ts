@@ -1,0 +1,179 @@
+import type { Page } from 'playwright-core';
+import { expect, test } from 'vitest';
+import { toStoredKey } from '#platform/secure-storage.ts';
+import { CART_STORAGE_KEY } from '#stores/cart-store.ts';
+import { DEMO_OUTLETS, DEMO_PEOPLE, demoMemberId } from '#tests/cloud.ts';
+import { chooseOutlet, enterPhone, signIn, typePasscode } from '#tests/steps.ts';
+import { goOffline, useShop } from '#tests/till.ts';
+
+const shop = useShop();
+const { adum, tafo } = DEMO_OUTLETS;
+
+const overlay = (page: Page) => page.getByRole('dialog', { name: 'Opening outlet' });
+const card = (page: Page, { name }: { name: string }) => page.getByRole('button', { name: `Open ${name}` });
+const firstProduct = (page: Page) => page.getByRole('button', { name: /^Add .*in stock/ }).first();
+const wall = (page: Page) => page.getByText('This phone was blocked. Ask the owner.');
+
+const storedCart = (page: Page) =>
+  page.evaluate((key) => JSON.parse(localStorage.getItem(key)!).state, CART_STORAGE_KEY);
+
+async function atRegister(page: Page): Promise<void> {
+  await page.waitForURL('/store');
+  await firstProduct(page).waitFor();
+  await overlay(page).waitFor({ state: 'hidden' });
+}
+
+/** Hands the snapshot to the page in thirty pieces, `gapMs` apart. */
+function slowLine(page: Page, gapMs: number): Promise<void> {
+  return page.evaluate((gapMs) => {
+    const fast = window.fetch;
+    window.fetch = async (url, init) => {
+      const response = await fast(url, init);
+      if (!String(url).includes('/bootstrap?')) return response;
+      const bytes = new Uint8Array(await response.arrayBuffer());
+      let sent = 0;
+      const body = new ReadableStream({
+        async pull(line) {
+          await new Promise((resolve) => setTimeout(resolve, gapMs));
+          const from = sent;
+          sent += Math.ceil(bytes.length / 30);
+          line.enqueue(bytes.slice(from, sent));
+          if (sent >= bytes.length) line.close();
+        },
+      });
+      return new Response(body, response);
+    };
+  }, gapMs);
+}
+
+test('a cashier with one outlet goes from her passcode straight to the register', async () => {
+  const page = await shop.openTill('/auth/login');
+  await enterPhone(page, 'akosua');
+  await typePasscode(page, DEMO_PEOPLE.akosua.passcode);
+  await atRegister(page);
+  expect(await shop.cloud.requests('/stores/*/bootstrap')).toHaveLength(1);
+});
+
+test('the owner finds her way from signing in to a register', async () => {
+  const page = await shop.openTill('/auth/login');
+  await signIn(page, 'abena');
+  await page.getByRole('button', { name: 'Choose an outlet' }).click();
+  await chooseOutlet(page, 'adum');
+  await atRegister(page);
+});
+
+test('a first download shows how far it is, and outlasts the time limit on a slow line', async () => {
+  const page = await shop.openTill('/auth/login');
+  await enterPhone(page, 'akosua');
+  await slowLine(page, 800);
+  await typePasscode(page, DEMO_PEOPLE.akosua.passcode);
+
+  const progress = overlay(page).getByText(/Fetching store snapshot… \d/);
+  const first = await progress.innerText();
+  await expect.poll(() => progress.innerText()).not.toBe(first);
+  await page.waitForURL('/store', { timeout: 45_000 });
+  await atRegister(page);
+});
+
+test('a download that keeps breaking leaves the open outlet as it was, and can be repeated', async () => {
+  const page = await shop.openTill('/auth/login');
+  await signIn(page, 'kwabena');
+  await firstProduct(page).click();
+  await expect.poll(async () => (await storedCart(page)).items).toHaveLength(1);
+  await shop.cloud.addRule({ when: { path: `/stores/${tafo.id}/bootstrap` }, times: 5, do: { truncate: 2000 } });
+
+  await page.goto('/switch-store');
+  await card(page, tafo).click();
+  await page.getByRole('button', { name: 'Download', exact: true }).click();
+  await page.getByText('The connection dropped. Trying again…').waitFor();
+  await page.getByText(/Download Failed|Couldn't Download Store/).waitFor();
+  await page.getByRole('button', { name: 'OK' }).click();
+  expect(await storedCart(page)).toMatchObject({ storeId: adum.id, items: [expect.anything()] });
+
+  await card(page, tafo).click();
+  await page.getByRole('button', { name: 'Download', exact: true }).click();
+  const { products } = await (await shop.cloud.signIn('kwabena', 'tafo')).snapshot();
+  await page.getByText(`Products: ${products.length} •`).waitFor();
+  await atRegister(page);
+});
+
+test("after a switch the requests, the session, the socket, the cart and the rights are the new outlet's", async () => {
+  const { cloud } = shop;
+  await cloud.change('store_members', 'update', { id: demoMemberId('kwabena', 'tafo'), role: 'cashier' }, tafo.id);
+  const page = await shop.openTill('/auth/login');
+  await signIn(page, 'kwabena');
+  await firstProduct(page).click();
+  await page.goto('/switch-store');
+  const heard: string[] = [];
+  page.on('websocket', (socket) => socket.on('framereceived', ({ payload }) => heard.push(String(payload))));
+  await chooseOutlet(page, 'tafo');
+  await atRegister(page);
+
+  expect(await storedCart(page)).toMatchObject({ storeId: tafo.id, items: [] });
+  const stored = await page.evaluate(() => ({ ...localStorage }));
+  const session = JSON.parse(Buffer.from(stored[toStoredKey('auth_token')].split('.')[1], 'base64url').toString());
+  expect(session.ctx).toMatchObject({ store_id: tafo.id, role: 'cashier' });
+  expect(JSON.parse(stored[`pos:effective_permissions:${tafo.id}:${DEMO_PEOPLE.kwabena.id}`]).role).toBe('cashier');
+
+  const pull = page.waitForRequest('**/sync/pull', { timeout: 45_000 });
+  await expect
+    .poll(async () => {
+      await cloud.emit('sync:start', { from: 'adum' }, { store_id: adum.id });
+      await cloud.emit('sync:start', { from: 'tafo' }, { store_id: tafo.id });
+      return heard.join();
+    })
+    .toContain('"from":"tafo"');
+  expect(heard.join()).not.toContain('"from":"adum"');
+  expect((await pull).headers()['x-store-id']).toBe(tafo.id);
+});
+
+test('a saved outlet opens offline within two seconds, the next morning too', async () => {
+  const page = await shop.openTill('/auth/login');
+  await signIn(page, 'kwabena');
+  await page.goto('/switch-store');
+  await chooseOutlet(page, 'tafo');
+  await goOffline(page);
+  await page.clock.setSystemTime(Date.now() + 3 * 3600_000);
+  await page.goto('/switch-store');
+  await card(page, adum).waitFor();
+
+  const tappedAt = performance.now();
+  await card(page, adum).click();
+  await atRegister(page);
+  expect(performance.now() - tappedAt).toBeLessThan(2000);
+  expect((await storedCart(page)).storeId).toBe(adum.id);
+});
+
+test('a blocked device meets the wall, and going offline is no way around it', async () => {
+  const page = await shop.openTill('/auth/login');
+  await signIn(page, 'akosua');
+  await atRegister(page);
+  const deviceId = await page.evaluate((key) => localStorage.getItem(key), toStoredKey('device_id'));
+  await expect.poll(() => shop.cloud.rows('store_devices', { device_id: deviceId })).toHaveLength(1);
+  const owner = await shop.cloud.signIn('abena');
+  await owner.succeed('PATCH', `/stores/${adum.id}/devices/${deviceId}`, { status: 'blocked' });
+  await page.reload();
+  await wall(page).waitFor();
+
+  await goOffline(page);
+  await page.goto('/store');
+  await wall(page).waitFor();
+  await page.getByRole('button', { name: 'Choose a different store' }).click();
+  await card(page, adum).click();
+  await wall(page).waitFor();
+});
+
+test('staff wait while the outlet lacks set-up, and are let in once the owner has finished', async () => {
+  const owner = await shop.cloud.signIn('abena');
+  const setAudience = (target: string[]) => owner.succeed('PUT', `/stores/${adum.id}/profile`, { target });
+  await setAudience([]);
+  const page = await shop.openTill('/auth/login');
+  await signIn(page, 'akosua');
+  await page.getByText('Still waiting on: store audience (shoppers or companies).').waitFor();
+  await page.goto('/store');
+  await page.getByText('Still waiting on:').waitFor();
+
+  await setAudience(['b2b']);
+  await page.getByRole('button', { name: 'Check for updates' }).click();
+  await atRegister(page);
+});
