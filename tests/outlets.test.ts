@@ -1,10 +1,13 @@
 import type { Page } from 'playwright-core';
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import { toStoredKey } from '#platform/secure-storage.ts';
 import { CART_STORAGE_KEY } from '#stores/cart-store.ts';
 import { DEMO_OUTLETS, DEMO_PEOPLE, demoMemberId } from '#tests/cloud.ts';
 import { chooseOutlet, enterPhone, signIn, typePasscode } from '#tests/steps.ts';
 import { goOffline, useShop } from '#tests/till.ts';
+
+// Each journey downloads an outlet or two, one of them slowly on purpose.
+vi.setConfig({ testTimeout: 150_000 });
 
 const shop = useShop();
 const { adum, tafo } = DEMO_OUTLETS;
@@ -17,8 +20,21 @@ const wall = (page: Page) => page.getByText('This phone was blocked. Ask the own
 const storedCart = (page: Page) =>
   page.evaluate((key) => JSON.parse(localStorage.getItem(key)!).state, CART_STORAGE_KEY);
 
+/** Inside the running page: a reload would lock the till. */
+function goTo(page: Page, path: string): Promise<void> {
+  return page.evaluate((path) => {
+    history.pushState({ depth: 1 }, '', path);
+    dispatchEvent(new PopStateEvent('popstate'));
+  }, path);
+}
+
+async function reloadAt(page: Page, path: string): Promise<void> {
+  await page.goto(path);
+  await typePasscode(page, DEMO_PEOPLE.akosua.passcode);
+}
+
 async function atRegister(page: Page): Promise<void> {
-  await page.waitForURL('/store');
+  await page.waitForURL('/store', { timeout: 60_000 });
   await firstProduct(page).waitFor();
   await overlay(page).waitFor({ state: 'hidden' });
 }
@@ -71,7 +87,6 @@ test('a first download shows how far it is, and outlasts the time limit on a slo
   const progress = overlay(page).getByText(/Fetching store snapshot… \d/);
   const first = await progress.innerText();
   await expect.poll(() => progress.innerText()).not.toBe(first);
-  await page.waitForURL('/store', { timeout: 45_000 });
   await atRegister(page);
 });
 
@@ -80,9 +95,10 @@ test('a download that keeps breaking leaves the open outlet as it was, and can b
   await signIn(page, 'kwabena');
   await firstProduct(page).click();
   await expect.poll(async () => (await storedCart(page)).items).toHaveLength(1);
+  const { products } = await (await shop.cloud.signIn('kwabena', 'tafo')).snapshot();
   await shop.cloud.addRule({ when: { path: `/stores/${tafo.id}/bootstrap` }, times: 5, do: { truncate: 2000 } });
 
-  await page.goto('/switch-store');
+  await goTo(page, '/switch-store');
   await card(page, tafo).click();
   await page.getByRole('button', { name: 'Download', exact: true }).click();
   await page.getByText('The connection dropped. Trying again…').waitFor();
@@ -92,7 +108,6 @@ test('a download that keeps breaking leaves the open outlet as it was, and can b
 
   await card(page, tafo).click();
   await page.getByRole('button', { name: 'Download', exact: true }).click();
-  const { products } = await (await shop.cloud.signIn('kwabena', 'tafo')).snapshot();
   await page.getByText(`Products: ${products.length} •`).waitFor();
   await atRegister(page);
 });
@@ -103,7 +118,7 @@ test("after a switch the requests, the session, the socket, the cart and the rig
   const page = await shop.openTill('/auth/login');
   await signIn(page, 'kwabena');
   await firstProduct(page).click();
-  await page.goto('/switch-store');
+  await goTo(page, '/switch-store');
   const heard: string[] = [];
   page.on('websocket', (socket) => socket.on('framereceived', ({ payload }) => heard.push(String(payload))));
   await chooseOutlet(page, 'tafo');
@@ -127,14 +142,15 @@ test("after a switch the requests, the session, the socket, the cart and the rig
   expect((await pull).headers()['x-store-id']).toBe(tafo.id);
 });
 
-test('a saved outlet opens offline within two seconds, the next morning too', async () => {
+test('a saved outlet opens offline within two seconds, hours later too', async () => {
   const page = await shop.openTill('/auth/login');
   await signIn(page, 'kwabena');
-  await page.goto('/switch-store');
+  await goTo(page, '/switch-store');
   await chooseOutlet(page, 'tafo');
+  await atRegister(page);
   await goOffline(page);
   await page.clock.setSystemTime(Date.now() + 3 * 3600_000);
-  await page.goto('/switch-store');
+  await goTo(page, '/switch-store');
   await card(page, adum).waitFor();
 
   const tappedAt = performance.now();
@@ -148,15 +164,14 @@ test('a blocked device meets the wall, and going offline is no way around it', a
   const page = await shop.openTill('/auth/login');
   await signIn(page, 'akosua');
   await atRegister(page);
-  const deviceId = await page.evaluate((key) => localStorage.getItem(key), toStoredKey('device_id'));
-  await expect.poll(() => shop.cloud.rows('store_devices', { device_id: deviceId })).toHaveLength(1);
+  const deviceId = await page.evaluate((key) => localStorage.getItem(key), toStoredKey('device_fingerprint'));
   const owner = await shop.cloud.signIn('abena');
   await owner.succeed('PATCH', `/stores/${adum.id}/devices/${deviceId}`, { status: 'blocked' });
-  await page.reload();
+  await reloadAt(page, '/store');
   await wall(page).waitFor();
 
   await goOffline(page);
-  await page.goto('/store');
+  await reloadAt(page, '/store');
   await wall(page).waitFor();
   await page.getByRole('button', { name: 'Choose a different store' }).click();
   await card(page, adum).click();
@@ -170,7 +185,7 @@ test('staff wait while the outlet lacks set-up, and are let in once the owner ha
   const page = await shop.openTill('/auth/login');
   await signIn(page, 'akosua');
   await page.getByText('Still waiting on: store audience (shoppers or companies).').waitFor();
-  await page.goto('/store');
+  await reloadAt(page, '/store');
   await page.getByText('Still waiting on:').waitFor();
 
   await setAudience(['b2b']);

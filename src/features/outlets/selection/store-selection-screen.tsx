@@ -22,7 +22,8 @@ function StoreSelection({ variant }: { variant: SelectionVariant }) {
   const { opening, select, cancel } = useStoreOpening(variant);
   const goBack = useSafeBackHandler();
   const switching = variant === 'switch';
-  const onBack = switching ? goBack : isAuthenticated ? undefined : abandonSignIn;
+  const wayBack = switching || (selectedStore && router.canGoBack()) ? goBack : undefined;
+  const onBack = isAuthenticated ? wayBack : abandonSignIn;
 
   function body() {
     if (opening?.done) return <NoticePanel {...opening.done} />;
