@@ -83,7 +83,7 @@ export const device_backups = table({
 });
 
 /** First answers, by operation id or idempotency key. */
-export const saved_answers = table({ id: key, request_hash: text, answer: json });
+export const saved_answers = table({ id: key, request_hash: text, retry_count: integer.default(0), answer: json });
 
 /** The editable fields of a row after each edit: what a late edit is compared with. */
 export const edit_history = table({

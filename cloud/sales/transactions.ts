@@ -204,4 +204,7 @@ export function saveTransaction(cloud: Cloud, store: Row<'stores'>, upload: Uplo
     followReturn(cloud, after);
   }
   followPurchases(cloud, before, after);
+  // The till that voided it second has taken the sale off figures that may have been without it already.
+  const customer = isVoid && before?.payment_status === 'cancelled' && cloud.db.get('customers', after.customer_id);
+  if (customer) save(cloud, 'customers', { id: customer.id }, { touch: true });
 }

@@ -1,4 +1,4 @@
-import { firstNumber, firstText, isFlagOn, type JsonRecord } from '#lib/values.ts';
+import { asRecord, firstNumber, firstText, isFlagOn, type JsonRecord } from '#lib/values.ts';
 import { readEdit, saveEdit } from '../../core/edits.ts';
 import { pick, requireText } from '../../core/input.ts';
 import { save, survivorId } from '../../core/rows.ts';
@@ -43,9 +43,14 @@ function typedFields(payload: JsonRecord): JsonRecord {
   return { ...pick(payload, TYPED_FIELDS), ...(payload.kind === 'business' && { party_type: 'business' }) };
 }
 
-/** A row without a version was made on its device, and has seen none of the cloud's edits. */
-const editOf = ({ cloud, payload }: Work, customer: Customer) =>
-  readEdit(cloud, 'customers', customer, typedFields(payload), firstNumber(payload.version) ?? 0);
+/**
+ * A row without a version was made on its device, and has seen none of the cloud's edits. One that comes back from a
+ * conflict carries the cloud's version, but still started from its first.
+ */
+function editOf({ cloud, payload }: Work, customer: Customer) {
+  const { version } = asRecord(asRecord(payload.conflict_hint).client ?? payload);
+  return readEdit(cloud, 'customers', customer, typedFields(payload), firstNumber(version) ?? 0);
+}
 
 function answer({ cloud }: Work, sentId: string): JsonRecord {
   const id = survivorId(cloud, sentId);

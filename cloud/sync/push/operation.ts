@@ -1,4 +1,4 @@
-import { asRecord, firstText, type JsonRecord } from '#lib/values.ts';
+import { asRecord, firstNumber, firstText, type JsonRecord } from '#lib/values.ts';
 import type { Cloud } from '../../core/cloud.ts';
 import { invalid, Refusal } from '../../core/refusal.ts';
 import type { Row, TableName } from '../../core/tables.ts';
@@ -11,6 +11,8 @@ export interface Operation {
   kind: string;
   payload: JsonRecord;
   madeAt: string | null;
+  /** How often the device has had it refused. */
+  retryCount: number;
   authorToken: unknown;
 }
 
@@ -44,6 +46,7 @@ export function readOperation(sent: JsonRecord): Operation {
     kind: firstText(sent.operation) ?? 'update',
     payload: asRecord(sent.payload),
     madeAt: firstText(sent.client_timestamp, sent.queued_at),
+    retryCount: firstNumber(sent.retry_count) ?? 0,
     authorToken: sent.outbox_author_token,
   };
 }

@@ -59,6 +59,17 @@ describe('every operation counts once', () => {
     });
     expect(row).toMatchObject({ name: 'Ama Serwaa', version: 2 });
   });
+
+  test('an earlier try that arrives after its reworded retry undoes nothing', async () => {
+    const till = await cloud.signIn();
+    const customer = operation('customers', { name: 'Ama' });
+    await till.push(customer);
+    const edit = (name: string, retry_count: number) =>
+      till.push({ ...customer, id: 'edit', operation: 'update', retry_count, payload: { ...customer.payload, name } });
+    await edit('Ama Serwaa', 1);
+    await edit('Amma', 0);
+    expect(await cloud.row('customers', customer.payload.id)).toMatchObject({ name: 'Ama Serwaa' });
+  });
 });
 
 describe('whose row it is', () => {

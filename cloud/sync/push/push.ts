@@ -32,7 +32,10 @@ const requestHash = ({ entityType, entityId, kind, payload }: Operation): string
 
 function firstAnswer(cloud: Cloud, operation: Operation): JsonRecord | undefined {
   const saved = cloud.db.get('saved_answers', answerId(operation));
-  return saved && saved.request_hash === requestHash(operation) ? JSON.parse(saved.answer) : undefined;
+  if (!saved) return undefined;
+  // An earlier try that was held up on the way says nothing new, although the device has reworded it since.
+  const isRepeat = saved.request_hash === requestHash(operation) || operation.retryCount < saved.retry_count;
+  return isRepeat ? JSON.parse(saved.answer) : undefined;
 }
 
 function prepare(cloud: Cloud, caller: Actor, operation: Operation): { handler: EntityHandler; work: Work } {
@@ -77,7 +80,12 @@ export function applyOperation(cloud: Cloud, caller: Actor, operation: Operation
       cloud.write(() => {
         const { handler, work } = prepare(cloud, caller, operation);
         const answer = { id, success: true, server_timestamp: cloud.nowIso(), ...handler.apply(work) };
-        save(cloud, 'saved_answers', { id: answerId(operation), request_hash: requestHash(operation), answer });
+        save(cloud, 'saved_answers', {
+          id: answerId(operation),
+          request_hash: requestHash(operation),
+          retry_count: operation.retryCount,
+          answer,
+        });
         return answer;
       })
     );

@@ -61,7 +61,7 @@ test('a day offline: a new customer, debts, a void and a cheque', async () => {
   const { id } = await service.createCustomer({ store_id: storeId, name: 'Abena', phone: '0200000001' });
   await service.recordCreditTransaction(id, storeId, 12000, 'debit');
   await service.recordCreditTransaction(id, storeId, -2000, 'payment');
-  await service.voidCustomerTransaction(id, storeId, 1000, { newCredit: 1000 });
+  await service.voidCustomerTransaction(id, storeId, 1000, { saleId: 'sale', newCredit: 1000 });
   const chequeDetails = { cheque_number: '7', amount_cents: 5000, bank_code: 'gcb', status: 'pending' };
   const cheque = await service.recordCreditTransaction(id, storeId, -5000, 'cheque', { chequeDetails });
   await service.updateChequeStatus(cheque.id, 'deposited');

@@ -12,3 +12,6 @@ export const codCollectCreditIdForSale = (saleId: string, collection = 0): strin
 
 export const codShortSupplyCreditIdForSale = (saleId: string): string =>
   stableUuidFromSeed(`tavo:cod-short-supply:${saleId}`);
+
+export const voidReversalIdForSale = (saleId: string, movement: string): string =>
+  stableUuidFromSeed(`tavo:void-reversal:${saleId}:${movement}`);

@@ -91,7 +91,12 @@ test('a cheque whose sales could not be settled stays open', async () => {
 });
 
 test('a void reverses each movement of the sale, and no figure goes below 0', async () => {
-  await voidCustomerTransaction('ama', 's', 7000, { newCredit: 2000, debtCleared: 500, creditApplied: 0 });
+  await voidCustomerTransaction('ama', 's', 7000, {
+    saleId: 'sale',
+    newCredit: 2000,
+    debtCleared: 500,
+    creditApplied: 0,
+  });
   expect((await getCreditHistory('ama')).map((row) => [row.amount_cents, row.notes])).toEqual([
     [500, 'Void: Revert debt payment'],
     [-2000, 'Void: Revert debit increase'],

@@ -1,13 +1,17 @@
 // A customer's purchase figures. They are never sent: the cloud counts its own, and those win.
+import { getRow } from '#db/rows.ts';
 import { withDbTransaction } from '#db/transaction.ts';
 import type { LocalDb } from '#db/types.ts';
 import { wholeCents } from '#lib/money.ts';
 import { nowIso } from '#lib/time.ts';
 import { requestSync } from '#services/sync/engine/triggers.ts';
 import { recordCreditTransaction } from './ledger.ts';
+import { voidReversalIdForSale } from './ledger-ids.ts';
 
 /** What a sale did to the account, in cents. */
 export interface VoidLedgerReversal {
+  /** Two tills may void one sale. Its reversals take their ids from it, so that they count once. */
+  saleId: string;
   /** Debt that the sale added. Change left on the account is no debt: it belongs in `debtCleared`. */
   newCredit?: number;
   /** What the customer paid above the sale's total. */
@@ -50,7 +54,7 @@ export function voidCustomerTransaction(
   customerId: string,
   storeId: string,
   totalCents: number,
-  reversal: VoidLedgerReversal = {},
+  reversal: VoidLedgerReversal,
   db?: LocalDb,
 ): Promise<void> {
   return withDbTransaction(
@@ -58,13 +62,14 @@ export function voidCustomerTransaction(
       await takeBack(customerId, totalCents, 1, db);
       for (const { movement, sign, notes } of VOID_REVERSALS) {
         const cents = wholeCents(reversal[movement]);
-        if (cents <= 0) continue;
+        const id = voidReversalIdForSale(reversal.saleId, movement);
+        if (cents <= 0 || (await getRow('credit_transactions', id, db))) continue;
         await recordCreditTransaction(
           customerId,
           storeId,
           sign * cents,
           'adjustment',
-          { notes, skipCustomerSync: true },
+          { id, notes, skipCustomerSync: true },
           db,
         );
       }

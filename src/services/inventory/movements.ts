@@ -15,6 +15,8 @@ export type AdjustmentType =
   'sale' | 'restock' | 'received' | 'damage' | 'loss' | 'correction' | 'manual' | 'return' | 'transfer' | 'consignment';
 
 export interface StockMovementInput {
+  /** For a movement that several devices may make, and that must count once. */
+  adjustmentId?: string;
   storeId: string;
   productId: string;
   /** Signed, in base units. */
@@ -152,7 +154,7 @@ export async function recordInventoryAdjustment(
   };
   return withDbTransaction(
     async (db) => {
-      const adjustmentId = newSyncUuid();
+      const adjustmentId = input.adjustmentId ?? newSyncUuid();
       const landing = await moveStock(db, movement);
       await insertRow(
         'inventory_adjustments',

@@ -43,10 +43,11 @@ async function assignInSales(db: LocalDb, id: string, assignment: Assignment): P
   const changes = {
     ...assignment,
     fulfillment_status: stageOnceAssigned(sale.fulfillment_status),
-    version: sale.version + 1,
   };
+  // The stored version stays the cloud's: one counted up here would make a colleague's change look already known.
   await updateRow('sales', id, { ...changes, synced: 0 }, db);
-  const entry = { entityId: id, payload: { ...sale, ...changes }, clientTimestamp: assignment.updated_at };
+  const payload = { ...sale, ...changes, version: sale.version + 1 };
+  const entry = { entityId: id, payload, clientTimestamp: assignment.updated_at };
   await enqueue({ ...entry, entityType: 'sales', operation: 'update', assertPolicy: false }, db);
   requestSync(db);
 }

@@ -1,5 +1,7 @@
 // The stock that a sale takes, and what a void gives back.
+import { getRow } from '#db/rows.ts';
 import type { LocalDb } from '#db/types.ts';
+import { seededUuid } from '#lib/ids.ts';
 import { roundQuantity } from '#lib/quantity.ts';
 import { asRecord, asRecords, firstNumber, firstText, statusWord } from '#lib/values.ts';
 import { recordInventoryAdjustment, type StockMovementInput } from '#services/inventory/movements.ts';
@@ -49,6 +51,7 @@ async function move(
   quantities: Quantities,
   direction: 1 | -1,
   entry: Pick<StockMovementInput, 'adjustmentType' | 'reason' | 'referenceType'>,
+  idOf?: (productId: string) => string,
 ): Promise<void> {
   const moving = [...quantities].filter(([, quantity]) => quantity > 0);
   if (moving.length === 0) return;
@@ -62,7 +65,10 @@ async function move(
   };
   // Each product once, so they can go side by side and share the wait for the worker. All end before a rollback.
   const movements = moving.map(([productId, quantity]) =>
-    recordInventoryAdjustment({ ...common, productId, delta: direction * quantity }, { db }),
+    recordInventoryAdjustment(
+      { ...common, productId, delta: direction * quantity, adjustmentId: idOf?.(productId) },
+      { db },
+    ),
   );
   await Promise.allSettled(movements);
   await Promise.all(movements);
@@ -107,6 +113,11 @@ export async function giveBackSaleStock(db: LocalDb, sale: TransactionWithItems)
   const returned = await quantitiesReturned(db, sale.id);
   const taken = [...(await quantitiesTaken(db, sale))];
   const stillOut = sumByProduct(taken.map(([id, quantity]) => [id, quantity - (returned.get(id) ?? 0)]));
+  // Two tills may void one sale. Both name the movement alike, so its goods come back once.
+  const idOf = (productId: string) => seededUuid(`tavo:void-stock:${sale.id}:${productId}`);
+  for (const productId of stillOut.keys()) {
+    if (await getRow('inventory_adjustments', idOf(productId), db)) stillOut.delete(productId);
+  }
   const reason = `Void transaction ${sale.id}`;
-  await move(db, sale, stillOut, 1, { adjustmentType: 'correction', reason, referenceType: 'void' });
+  await move(db, sale, stillOut, 1, { adjustmentType: 'correction', reason, referenceType: 'void' }, idOf);
 }

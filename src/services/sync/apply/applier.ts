@@ -32,6 +32,8 @@ export interface Applier {
   parent?: { table: TableName; column: string };
   /** A removal goes through even while the row has an unsent change. */
   removesRegardless?: boolean;
+  /** Only the cloud counts the row's version, so a change below the stored one is old news. */
+  dropsOlderVersions?: boolean;
   write: Writer;
   /** The rows carry the time of their removal as `deleted_at`. */
   remove: Writer;

@@ -3,7 +3,7 @@ import type { TableName } from '#db/schema/index.ts';
 import { withDbTransaction, withSavepoint } from '#db/transaction.ts';
 import type { LocalDb } from '#db/types.ts';
 import { nowIso } from '#lib/time.ts';
-import { errorMessage, type JsonRecord } from '#lib/values.ts';
+import { errorMessage, firstNumber, type JsonRecord } from '#lib/values.ts';
 import { secureStorage } from '#platform/secure-storage.ts';
 import { SQL_LIST } from '../outbox/rules.ts';
 import type { Applier, ApplyContext } from './applier.ts';
@@ -108,6 +108,18 @@ function inRounds(changes: readonly ReadyChange[]): ReadyChange[][] {
   return [[...beforeRemoval.values()], [...last.values()]].filter((round) => round.length > 0);
 }
 
+async function withoutOlderVersions({ table, dropsOlderVersions }: Applier, changes: ReadyChange[], db: LocalDb) {
+  if (!dropsOlderVersions) return changes;
+  const stored = await db.all<{ id: string; version: number | null }>(
+    `SELECT id, version FROM ${table} WHERE id IN ${SQL_LIST}`,
+    [listOf(changes.map((change) => change.entity_id))],
+  );
+  const versions = new Map(stored.map(({ id, version }) => [id, version]));
+  return changes.filter(
+    ({ entity_id, data }) => (firstNumber(data.version) ?? Infinity) >= (versions.get(entity_id) ?? 0),
+  );
+}
+
 /** Writes what may be written and parks the rest. Answers the keys of the rows that were left unwritten. */
 async function applyRound(applier: Applier, changes: ReadyChange[], context: ApplyContext): Promise<string[]> {
   const waitOf = await findWaits(applier, changes, context);
@@ -155,10 +167,11 @@ export async function applyChanges(changes: readonly SyncChange[], context: Appl
     }
     const ready = ofTable.flatMap((change) => prepareChange(applier, change, context.now) ?? []);
     if (ready.length < ofTable.length) console.warn('[backgroundSync] Skipping change with no data:', table);
+    const news = await withoutOlderVersions(applier, ready, context.db);
     let unwritten = new Set<string>();
-    for (const round of inRounds(ready)) unwritten = new Set(await applyRound(applier, round, context));
+    for (const round of inRounds(news)) unwritten = new Set(await applyRound(applier, round, context));
 
-    const written = ready.map((change) => change.entity_id).filter((key) => !unwritten.has(key));
+    const written = news.map((change) => change.entity_id).filter((key) => !unwritten.has(key));
     if (written.length === 0) continue;
     result.applied += written.length;
     for (const changed of [applier.table, ...applier.touches]) result.changedTables.add(changed);

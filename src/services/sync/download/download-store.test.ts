@@ -89,7 +89,7 @@ describe('a download', () => {
     expect(await column('SELECT quantity FROM transaction_items UNION ALL SELECT quantity FROM sale_items')).toEqual([
       0.5, 0.5,
     ]);
-    expect(await column('SELECT transaction_id FROM credit_transactions')).toEqual([null]);
+    expect(await column('SELECT transaction_id FROM credit_transactions')).toEqual(['long-gone']);
     expect(await listCachedStores()).toMatchObject([{ id: STORE, role: 'cashier', target: ['b2c'] }]);
     expect(progress.map((step) => step.message)).toContain('Saving products… 1 of 1');
     expect([progress.at(-1)?.stage, isSyncPaused()]).toEqual(['completed', false]);
@@ -97,7 +97,14 @@ describe('a download', () => {
 
   it('removes what the cloud no longer has', async () => {
     await download();
-    await download({ products: [], inventory_balances: [], customers: [], transactions: [], sales: [] });
+    await download({
+      products: [],
+      inventory_balances: [],
+      customers: [],
+      credit_transactions: [],
+      transactions: [],
+      sales: [],
+    });
     for (const table of [
       'products',
       'inventory_balances',

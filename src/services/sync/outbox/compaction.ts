@@ -4,10 +4,10 @@ import { parseStage, stageRank } from '#services/sales/fulfillment-stage.ts';
 import { CUSTOMER_SUPERSEDED } from './enqueue.ts';
 import { FRESH_START, markSuperseded, patchOutboxRows, withOutboxWrite } from './marks.ts';
 import { countOutboxRows, selectOutboxRows } from './queries.ts';
-import { SQL_WAITING } from './rules.ts';
+import { isInDoubt, SQL_WAITING } from './rules.ts';
 import type { OutboxRow } from './types.ts';
 
-type Edit = Pick<OutboxRow, 'id' | 'entity_id' | 'sync_status' | 'payload'>;
+type Edit = Pick<OutboxRow, 'id' | 'entity_id' | 'sync_status' | 'last_error' | 'payload'>;
 
 export const stageTextOf = (payload: JsonRecord): string | null =>
   firstText(payload.fulfillment_status, payload.fulfillmentStatus);
@@ -24,8 +24,9 @@ function planCompaction(edits: Edit[], rankOf: (edit: Edit) => number) {
   for (const [entityId, group] of Map.groupBy(edits, (edit) => edit.entity_id.trim())) {
     if (!entityId || group.length < 2) continue;
     const survivor = group.reduce((best, edit) => (rankOf(edit) >= rankOf(best) ? edit : best));
-    plan.supersedeIds.push(...group.filter((edit) => edit !== survivor).map((edit) => edit.id));
-    if (survivor.sync_status === 'failed') plan.requeueIds.push(survivor.id);
+    const needless = group.filter((edit) => edit !== survivor && !isInDoubt(edit));
+    plan.supersedeIds.push(...needless.map((edit) => edit.id));
+    if (needless.length > 0 && survivor.sync_status === 'failed') plan.requeueIds.push(survivor.id);
   }
   return plan;
 }

@@ -7,7 +7,7 @@ import { findOutboxAuthorToken } from './author-token.ts';
 import { outboxHooks } from './hooks.ts';
 import { markSuperseded, withOutboxWrite } from './marks.ts';
 import { selectOutboxRows } from './queries.ts';
-import { SQL_LIST, SQL_WAITING } from './rules.ts';
+import { isInDoubt, SQL_LIST, SQL_WAITING } from './rules.ts';
 import type { OutboxEntry, OutboxOperation } from './types.ts';
 
 export const CUSTOMER_SUPERSEDED = 'Superseded by newer local customer intent';
@@ -63,7 +63,7 @@ async function supersedeOlderEdits({ entityType, entityId, operation }: OutboxEn
     db,
   );
   await markSuperseded(
-    older.map((row) => row.id),
+    older.filter((row) => !isInDoubt(row)).map((row) => row.id),
     rule.note,
     db,
   );

@@ -1,6 +1,7 @@
 // What the states of an outbox row mean, as SQL conditions over `sync_queue`.
 import { sqlLastErrorLooksLikeLocalSchemaFault } from '#db/schema-faults.ts';
 import { sqlLastErrorLooksLikeServerFault } from './server-fault.ts';
+import type { OutboxRow } from './types.ts';
 
 export const MAX_PUSH_ATTEMPTS = 6;
 
@@ -29,6 +30,13 @@ export function sqlSendable(alias?: string): string {
 
 export const sqlOutboxStillSending = (alias?: string): string =>
   `(${qualifier(alias)}sync_status = 'processing' OR ${sqlSendable(alias)})`;
+
+/**
+ * A push took the row and heard nothing, so it may still reach the cloud, late. Such a row is never superseded: sent
+ * again, it is known by its id, and the late copy can't undo the newer edit.
+ */
+export const isInDoubt = (row: Pick<OutboxRow, 'sync_status' | 'last_error'>): boolean =>
+  row.sync_status === 'pending' && row.last_error !== null;
 
 const ERROR_TEXT = `COALESCE(last_error, '')`;
 

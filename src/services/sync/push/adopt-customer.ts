@@ -3,6 +3,7 @@ import { coerceRow } from '#db/schema/coerce.ts';
 import { withDbTransaction } from '#db/transaction.ts';
 import type { LocalDb } from '#db/types.ts';
 import { firstNumber, firstText } from '#lib/values.ts';
+import { omitCustomerDerivedStats } from '#services/customers/customer-outbox.ts';
 import {
   adoptMergedCustomerInDb,
   repointTillAfterCommit,
@@ -11,14 +12,21 @@ import {
 import { hasPending } from '../outbox/queries.ts';
 import type { Answered } from './types.ts';
 
-/** So that the next edit names the version that the cloud now holds. */
+/**
+ * So that the next edit names the version that the cloud now holds. The details come with it: an edit of this version
+ * with older details would undo what a colleague changed in between.
+ */
 async function adoptVersion(id: string, server: Record<string, unknown>, db: LocalDb): Promise<void> {
   const version = firstNumber(server.version);
   if (version === null || (await hasPending('customers', id, db))) return;
   const local = await getRow('customers', id, db);
   if (!local || (local.version ?? 0) > version) return;
-  const { primary_owner_id, created_by } = coerceRow('customers', server);
-  await updateRow('customers', id, { version, primary_owner_id, created_by }, db);
+  const { credit_balance_cents, ...details } = coerceRow('customers', omitCustomerDerivedStats(server));
+  await withDbTransaction((db) => updateRow('customers', id, details, db), {
+    db,
+    changed: ['customers'],
+    source: 'background-sync',
+  });
 }
 
 function adoptMerge(loserId: string, winnerId: string, server: Record<string, unknown>, db: LocalDb): Promise<void> {

@@ -5,7 +5,7 @@ import { withDbTransaction } from '#db/transaction.ts';
 import type { LocalDb } from '#db/types.ts';
 import { attempt } from '#lib/attempt.ts';
 import { nowIso } from '#lib/time.ts';
-import { asRecord, firstNumber } from '#lib/values.ts';
+import { asRecord, firstNumber, type JsonRecord } from '#lib/values.ts';
 import { isCustomerMergedReview } from '#services/customers/upload-payloads.ts';
 import { writeServerRows } from '../apply/apply-change.ts';
 import { requestSync } from '../engine/triggers.ts';
@@ -28,6 +28,11 @@ async function getOpenRow(id: string, db: LocalDb): Promise<OutboxRow | null> {
   return row?.sync_status === 'synced' ? null : row;
 }
 
+/** A customer's version says what the edit started from: a higher one would pass old details off as edits. */
+function versionToKeep(row: OutboxRow, { version }: JsonRecord): unknown {
+  return row.entity_type === 'customers' ? version : (firstNumber(row.last_server_version ?? version) ?? 0) + 1;
+}
+
 export function resolveReviewKeepDevice(id: string): Promise<void> {
   return withOutboxWrite(async (db) => {
     await healLocalPlaceholderIds(db);
@@ -38,7 +43,7 @@ export function resolveReviewKeepDevice(id: string): Promise<void> {
     const payload = asRecord(row.payload);
     const kept = {
       ...payload,
-      version: (firstNumber(row.last_server_version ?? payload.version) ?? 0) + 1,
+      version: versionToKeep(row, payload),
       conflict_resolution: 'client_wins',
       conflict_hint: { ...asRecord(payload.conflict_hint), strategy: 'merchant_keep_device', resolved_at: now },
     };

@@ -22,6 +22,8 @@ async function readEarlyEntries(db: LocalDb, customerIds: string[]) {
 }
 
 const customers = mirror('customers', {
+  // An upload's answer may be ahead of the feed. An edit of the older row would undo what came in between.
+  dropsOlderVersions: true,
   async write(rows, { db, now }) {
     const early = await readEarlyEntries(db, valuesOf(rows, 'id'));
     const credit_balance_cents = (customer: JsonRecord) => sumBy(early.get(textOf(customer.id)) ?? [], ledgerEffect);

@@ -30,21 +30,18 @@ async function setBalances({ db, work }: ImportRun, customers: Rows, entries: Ro
   await moveBalances(db, inCloud.filter(isOfListed), here.filter(isOfListed));
 }
 
-/** After the customers and the sales: a row is linked only to those that the device has. */
+/** A row may be ahead of its customer or its sale. It is kept whole: the feed brings those, but never it again. */
 export async function replaceCreditLedger(run: ImportRun, customers: Rows, entries: Rows): Promise<void> {
   const { db, storeId, now } = run;
-  const knownCustomers = await readStored(db, 'customers', valuesOf(entries, 'customer_id'));
-  const knownSales = await readStored(db, 'transactions', valuesOf(entries, 'transaction_id'));
   const stores = new Set([storeId]);
   const usable = entries.flatMap((entry) => {
-    if (!knownCustomers.has(textOf(entry.customer_id))) return [];
+    if (!entry.customer_id) return [];
     const scope = resolveAndValidateCreditTransactionScope({ ...entry, contextStoreId: storeId }, stores);
     if (!scope.ok) {
       console.warn('[LocalStoreService] Skipping credit row with invalid scope', entry.id, scope.error);
       return [];
     }
-    const transaction_id = knownSales.has(textOf(entry.transaction_id)) ? entry.transaction_id : null;
-    return [{ ...entry, store_id: scope.storeId, transaction_id }];
+    return [{ ...entry, store_id: scope.storeId }];
   });
 
   await clearOutletRows(run, 'credit_transactions');
@@ -55,18 +52,17 @@ export async function replaceCreditLedger(run: ImportRun, customers: Rows, entri
 }
 
 const PARENT_TABLES = {
-  customer_id: 'customers',
   credit_transaction_id: 'credit_transactions',
   sale_id: 'transactions',
 } as const;
 
 const PARENT_COLUMNS: Record<AllocationTable, (keyof typeof PARENT_TABLES)[]> = {
-  payment_allocations: ['customer_id', 'credit_transaction_id', 'sale_id'],
-  payment_balance_allocations: ['customer_id', 'credit_transaction_id'],
-  use_credit_allocations: ['customer_id', 'sale_id'],
+  payment_allocations: ['credit_transaction_id', 'sale_id'],
+  payment_balance_allocations: ['credit_transaction_id'],
+  use_credit_allocations: ['sale_id'],
 };
 
-/** Writes those that are this outlet's, are not on their way up, and whose customer, payment and sale are here. */
+/** Writes those that are this outlet's, are not on their way up, and whose payment and sale are here. */
 export async function importPaymentAllocationSnapshot(
   run: ImportRun,
   snapshot: Partial<Record<AllocationTable, Rows>>,
