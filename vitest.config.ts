@@ -11,9 +11,14 @@ export default defineConfig({
       },
       {
         extends: true,
+        test: { name: 'simulation', include: ['tests/simulation/*.test.ts'], testTimeout: 60_000 },
+      },
+      {
+        extends: true,
         test: {
           name: 'browser',
           include: ['tests/**/*.test.ts'],
+          exclude: ['tests/simulation/**'],
           globalSetup: 'tests/support/build-pages.ts',
           testTimeout: 90_000,
           hookTimeout: 120_000,

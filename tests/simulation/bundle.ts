@@ -1,0 +1,18 @@
+import { join } from 'node:path';
+import { build, type Rolldown } from 'vite';
+
+/** The till's program as one script, so that a page load is one function call with all modules new. */
+export async function bundlePage(): Promise<string> {
+  const { output } = (await build({
+    configFile: false,
+    logLevel: 'error',
+    ssr: { noExternal: true },
+    define: { 'process.env.NODE_ENV': '"production"' },
+    build: {
+      ssr: join(import.meta.dirname, 'page.ts'),
+      write: false,
+      rolldownOptions: { output: { format: 'cjs', codeSplitting: false } },
+    },
+  })) as Rolldown.RolldownOutput;
+  return output[0].code;
+}

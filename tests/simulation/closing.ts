@@ -1,0 +1,69 @@
+// The end of the day: the line is good again, and the tills are left to themselves until nothing moves.
+import { SECOND_MS } from '#lib/time.ts';
+import type { OutboxRow } from '#services/sync/outbox/types.ts';
+import type { Shop } from './shop.ts';
+import type { Till } from './till.ts';
+
+/** Time for one poll on every till. */
+const ROUND_MS = 35 * SECOND_MS;
+const MAX_ROUNDS = 60;
+/** Longer than a late request can take, and than a till takes to hear of it. */
+const QUIET_ROUNDS = 4;
+
+const awaitsPerson = (row: OutboxRow) => row.sync_status === 'failed' && row.retry_policy_reason === 'needs_review';
+
+/** Two tills voided one sale, or one removed a customer to whom the other had just sold on account. */
+const isOvertaken = (row: OutboxRow) => /another device already recorded|still owes money/.test(row.last_error ?? '');
+
+export async function decideReviews({ page }: Till): Promise<void> {
+  for (const row of (await page.listOpenQueueItems()).filter(awaitsPerson)) {
+    await (isOvertaken(row) ? page.resolveReviewKeepServer : page.resolveReviewKeepDevice)(row.id);
+  }
+}
+
+/** Answers what is left in each till's outbox. */
+async function waitForQuiet({ time, tills, cloud }: Shop): Promise<OutboxRow[][]> {
+  let outboxes: OutboxRow[][] = [];
+  let lastState = '';
+  for (let round = 0, quiet = 0; round < MAX_ROUNDS && quiet < QUIET_ROUNDS; round++) {
+    await time.pass(ROUND_MS);
+    await time.finish(Promise.all(tills.map((till) => till.signInIfAsked())));
+    outboxes = await time.finish(Promise.all(tills.map(({ page }) => page.listOpenQueueItems())));
+    const recoveries = await time.finish(
+      Promise.all(tills.map(({ page, storeId }) => page.getSyncRecoveryState(storeId))),
+    );
+    const state = JSON.stringify([cloud.cloud.log.head, outboxes]);
+    const isWaiting = (rows: OutboxRow[]) => rows.length === 0 || rows.some(awaitsPerson);
+    quiet = state === lastState && outboxes.every(isWaiting) && !recoveries.some(Boolean) ? quiet + 1 : 0;
+    lastState = state;
+  }
+  return outboxes;
+}
+
+export async function closeTheDay(shop: Shop): Promise<void> {
+  const { time, tills, problems } = shop;
+  time.note('-', 'the line is good again');
+  for (const till of tills) {
+    till.line.mend();
+    till.setOnline(true);
+  }
+  await shop.everybodyDone();
+
+  const outboxes = await waitForQuiet(shop);
+  if (outboxes.flat().length === 0) return;
+  for (const [index, till] of tills.entries()) {
+    const rows = outboxes[index] ?? [];
+    const hasCause = (row: OutboxRow) => till.line.refused.has(row.entity_id) || isOvertaken(row);
+    const isBehindOne = (row: OutboxRow) => /^Waiting for an earlier|has not arrived yet/.test(row.last_error ?? '');
+    for (const row of rows) {
+      if ((awaitsPerson(row) && hasCause(row)) || (isBehindOne(row) && rows.some(hasCause))) continue;
+      problems.push(`${till.name} still holds ${row.entity_type} ${row.entity_id}: ${row.last_error}`);
+    }
+  }
+  // A decision may bring the next question.
+  for (let visit = 0, left = outboxes; visit < 3 && left.flat().length > 0; visit++) {
+    time.note('-', 'somebody goes through Review');
+    await time.finish(Promise.all(tills.map(decideReviews)));
+    left = await waitForQuiet(shop);
+  }
+}

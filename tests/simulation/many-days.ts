@@ -1,0 +1,42 @@
+// Plays many schedules side by side, one thread for each core.
+import { once } from 'node:events';
+import { availableParallelism } from 'node:os';
+import { Worker } from 'node:worker_threads';
+import { errorMessage } from '#lib/values.ts';
+
+export interface Run {
+  from: number;
+  count: number;
+  /** Of each schedule. */
+  steps: number;
+  threads?: number;
+  onPlayed?(seed: number, problems: string[]): void;
+}
+
+/** Answers the problems of the seeds that failed. */
+export async function playMany(script: string, run: Run): Promise<Map<number, string[]>> {
+  const { from, count, steps, threads = availableParallelism(), onPlayed } = run;
+  const failures = new Map<number, string[]>();
+  let next = from;
+  async function playOn(): Promise<void> {
+    const start = () => new Worker(new URL('./thread.ts', import.meta.url), { workerData: { script, steps } });
+    let worker = start();
+    while (next < from + count) {
+      const seed = next++;
+      worker.postMessage(seed);
+      // An uncaught error of a page ends its thread, and fails its seed.
+      const [problems] = await once(worker, 'message').catch((error) => {
+        worker = start();
+        return [[`uncaught: ${errorMessage(error)}`]];
+      });
+      if (problems.length > 0) failures.set(seed, problems);
+      onPlayed?.(seed, problems);
+    }
+    await worker.terminate();
+  }
+  await Promise.all(Array.from({ length: Math.min(threads, count) }, playOn));
+  return failures;
+}
+
+export const replayCommand = (seed: number, steps: number): string =>
+  `npm run simulate -- --seed ${seed} --steps ${steps}`;

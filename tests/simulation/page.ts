@@ -1,0 +1,50 @@
+// The program of a simulated till: the app without its screens. Every page load runs a copy of its own.
+import { setDatabaseDriver } from '#db/driver/index.ts';
+import type { DatabaseDriver } from '#db/driver/protocol.ts';
+import { setRandomSource } from '#lib/ids.ts';
+import { setClock } from '#lib/time.ts';
+import { authHooks } from '#services/auth/hooks.ts';
+import { type Fetch, setApiFetch } from '#services/cloud/transport.ts';
+import { converge } from '#services/sync/download/convergence.ts';
+import { wireApiToSession, wireSales, wireSyncEngine } from '../../src/start.ts';
+
+export { sharedDb as db } from '#db/connection.ts';
+export { withDbTransaction } from '#db/transaction.ts';
+export { setNetworkOnline } from '#platform/network.ts';
+export { checkAuth } from '#services/auth/session/restore.ts';
+export { login } from '#services/auth/sign-in/login.ts';
+export { updateChequeStatus } from '#services/customers/cheques.ts';
+export { createCustomer, deleteCustomer, updateCustomer } from '#services/customers/customer-records.ts';
+export { recordCreditTransaction } from '#services/customers/ledger.ts';
+export { voidCustomerTransaction } from '#services/customers/purchases.ts';
+export { recordInventoryAdjustment } from '#services/inventory/movements.ts';
+export { paymentService } from '#services/sales/payments/payment-service.ts';
+export { assignTransaction } from '#services/sales/transactions/assign-sale.ts';
+export { getTransaction } from '#services/sales/transactions/stored-sale.ts';
+export { queueTransaction } from '#services/sales/transactions/upload.ts';
+export { voidTransaction } from '#services/sales/transactions/void-sale.ts';
+export { downloadAndBootstrapStore } from '#services/sync/download/download-store.ts';
+export { startSync } from '#services/sync/engine/start-sync.ts';
+export { triggerForegroundSync } from '#services/sync/engine/triggers.ts';
+export { listOpenQueueItems } from '#services/sync/outbox/queries.ts';
+export { getSyncRecoveryState } from '#services/sync/recovery/recovery-state.ts';
+export { resolveReviewKeepDevice, resolveReviewKeepServer } from '#services/sync/review/decisions.ts';
+export { useAuthStore } from '#stores/auth-store.ts';
+
+export interface Surroundings {
+  now(): number;
+  randomBytes(count: number): Uint8Array;
+  database: DatabaseDriver;
+  fetch: Fetch;
+}
+
+export function wire({ now, randomBytes, database, fetch }: Surroundings): void {
+  setClock(now);
+  setRandomSource(randomBytes);
+  setDatabaseDriver(database);
+  setApiFetch(fetch);
+  wireApiToSession();
+  wireSyncEngine();
+  wireSales();
+  authHooks.hang({ converge });
+}

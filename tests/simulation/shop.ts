@@ -1,0 +1,96 @@
+// A cloud, its tills and the books, for the length of one day.
+import { setRandomSource } from '#lib/ids.ts';
+import { setClock } from '#lib/time.ts';
+import { errorMessage } from '#lib/values.ts';
+import { type RunningCloud, startCloud } from '../../cloud/server.ts';
+import { Books } from './books.ts';
+import { DEEDS, type Deed, type DeedName, FAIR_REFUSALS } from './deeds.ts';
+import { type Program, Till, type TillSetup } from './till.ts';
+import { createDice, type Dice, Timeline } from './timeline.ts';
+
+/** The person at a till, who does one thing after the other. */
+interface Hands {
+  done: Promise<unknown>;
+  doing: Deed | null;
+}
+
+export class Shop {
+  readonly time = new Timeline();
+  readonly books = new Books();
+  readonly tills: Till[] = [];
+  /** What went wrong on the way. */
+  readonly problems: string[] = [];
+  cloud!: RunningCloud;
+  readonly #hands = new Map<Till, Hands>();
+
+  async open(program: Program, seed: number, setups: TillSetup[]): Promise<void> {
+    const { time } = this;
+    const dice = createDice(seed);
+    setClock(() => time.now);
+    setRandomSource(createDice(dice.seed()).bytes);
+    this.cloud = await startCloud({ dataFile: ':memory:', test: false });
+    for (const setup of setups) {
+      const till = new Till(setup, { program, time, cloud: this.cloud, dice: createDice(dice.seed()) });
+      this.tills.push(till);
+      await time.finish(till.install());
+      this.#hands.set(till, { done: Promise.resolve(), doing: null });
+    }
+    time.log.length = 0;
+  }
+
+  async close(): Promise<void> {
+    for (const till of this.tills) await till.kill();
+    await this.cloud.close();
+    setClock();
+    setRandomSource();
+  }
+
+  /** Begins once the person is free, and runs beside whatever the till is syncing. */
+  begin(till: Till, name: DeedName, dice: Dice): Promise<unknown> {
+    const hands = this.#hands.get(till) as Hands;
+    const perform = async () => {
+      hands.doing = await DEEDS[name](till, dice, this.books);
+      if (!hands.doing) return;
+      this.time.note(till.name, hands.doing.told);
+      await hands.doing.act();
+      hands.doing.book(this.books);
+    };
+    hands.done = hands.done
+      .then(perform)
+      .catch((error) => {
+        this.time.note(till.name, `is refused: ${errorMessage(error)}`);
+        if (!FAIR_REFUSALS.test(errorMessage(error))) this.problems.push(`${name} failed: ${errorMessage(error)}`);
+      })
+      .finally(() => {
+        hands.doing = null;
+      });
+    return hands.done;
+  }
+
+  everybodyDone(): Promise<unknown> {
+    return this.time.finish(Promise.all([...this.#hands.values()].map((hands) => hands.done)));
+  }
+
+  async #kill(till: Till): Promise<void> {
+    this.time.note(till.name, 'page killed');
+    await till.kill();
+    const deed = this.#hands.get(till)?.doing;
+    if (deed && (await till.read(...deed.proof)).length > 0) deed.book(this.books);
+  }
+
+  #reopen(till: Till): void {
+    this.#hands.set(till, { done: till.reopen(), doing: null });
+  }
+
+  /** Kills the page wherever it stands, and loads a new one. */
+  async reload(till: Till): Promise<void> {
+    await this.#kill(till);
+    this.#reopen(till);
+  }
+
+  async closeFor(ms: number): Promise<void> {
+    for (const till of this.tills) await this.#kill(till);
+    await this.time.pass(ms);
+    for (const till of this.tills) this.#reopen(till);
+  }
+}

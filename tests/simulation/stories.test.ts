@@ -1,0 +1,215 @@
+// Short days, told step by step: what has cost shops money elsewhere, and what the random days have found here.
+import { afterEach, beforeAll, beforeEach, describe, expect, test } from 'vitest';
+import { SECOND_MS } from '#lib/time.ts';
+import { demoCustomerId } from '../../cloud/demo/business.ts';
+import { audit, readOpening } from './audit.ts';
+import { bundlePage } from './bundle.ts';
+import { closeTheDay } from './closing.ts';
+import { type DeedName, PRODUCTS } from './deeds.ts';
+import { Shop } from './shop.ts';
+import { compileProgram, type Program, type Till } from './till.ts';
+import { createDice, type Dice } from './timeline.ts';
+
+const KOFI = { id: demoCustomerId('kofi'), phone: '+233244812717' };
+
+let program: Program;
+let shop: Shop;
+let opening: ReturnType<typeof readOpening>;
+let dice: Dice;
+let a: Till;
+let b: Till;
+
+const sync = async (...tills: Till[]) => {
+  for (const till of tills) await shop.time.finish(till.page.triggerForegroundSync());
+};
+const perform = (till: Till, deed: DeedName) => shop.time.finish(shop.begin(till, deed, dice));
+const editKofi = (till: Till, changes: object) => shop.time.finish(till.page.updateCustomer(KOFI.id, changes));
+const inCloud = () => shop.cloud.cloud.db;
+
+/** Lets time run until the till's next pull reaches the cloud. Its answer is still to come. */
+async function untilPull({ name }: Till): Promise<void> {
+  const { log } = shop.time;
+  const from = log.length;
+  while (!log.slice(from).some((line) => line.includes(`${name}   /sync/pull`))) await shop.time.pass(2);
+}
+
+async function parkForReview({ page, line }: Till, recordId: string): Promise<void> {
+  const sql = `UPDATE sync_queue SET sync_status = 'failed', retry_policy_reason = 'needs_review' WHERE entity_id = ?`;
+  await shop.time.finish(page.db.run(sql, [recordId]));
+  line.refused.add(recordId);
+}
+
+async function expectAllToAgree(): Promise<void> {
+  await closeTheDay(shop);
+  expect([...shop.problems, ...(await audit(shop, opening))]).toEqual([]);
+}
+
+beforeAll(async () => {
+  program = compileProgram(await bundlePage());
+});
+
+beforeEach(async () => {
+  shop = new Shop();
+  dice = createDice(1);
+  await shop.open(program, 1, [
+    { name: 'A', person: 'abena', outlet: 'adum', skewMs: 0 },
+    { name: 'B', person: 'kwabena', outlet: 'adum', skewMs: 0 },
+  ]);
+  [a, b] = shop.tills as [Till, Till];
+  opening = readOpening(shop);
+  await sync(a, b);
+});
+
+afterEach(() => shop.close());
+
+test('the answer is lost after the cloud saved, the line is slow, and somebody keeps pressing "sync"', async () => {
+  a.line.expect('lost answer', { onlyPushes: true });
+  a.line.expect('late answer', { times: 2, onlyPushes: true });
+  a.line.expect('slow', { times: 10 });
+  await perform(a, 'sale on account');
+  const presses = [];
+  for (let press = 0; press < 20; press++) {
+    presses.push(a.page.triggerForegroundSync());
+    await shop.time.pass(3 * SECOND_MS);
+  }
+  await shop.time.finish(Promise.all(presses));
+
+  const arrivals = shop.time.log.filter((line) => /\/sync\/push.* 200 transactions/.test(line));
+  expect(arrivals.length).toBeGreaterThan(1);
+  await expectAllToAgree();
+});
+
+test('an order is sent unpaid and paid offline, and the page is reloaded before the next sync', async () => {
+  const { storeId } = a;
+  const [productId = ''] = PRODUCTS;
+  const cartItems = [{ productId, quantity: 2, unit_price_cents: 1000 }];
+  const metadata = { store_id: storeId, customer_id: KOFI.id, total_cents: 2000, applyStoreCredit: false, cartItems };
+  const { transactionId: id = '' } = await shop.time.finish(
+    a.page.paymentService.processPayment({ method: 'on_account', amount: 2000, currency: 'GHS', metadata }),
+  );
+  const lines = [{ productId, quantity: 2 }];
+  shop.books.sales.set(id, { storeId, totalCents: 2000, lines, phone: KOFI.phone, debtCents: 0, isVoid: false });
+  // The cloud's unpaid copy has yet to come down when the order is paid.
+  await untilPull(a);
+  a.setOnline(false);
+  expect(inCloud().get('transactions', id)).toMatchObject({ payment_status: 'pending' });
+
+  const { page } = a;
+  const pay = page.withDbTransaction(async (db) => {
+    await page.recordCreditTransaction(KOFI.id, storeId, -2000, 'payment', { transactionId: id }, db);
+    await db.run(`UPDATE transactions SET payment_status = 'completed' WHERE id = ?`, [id]);
+    await page.queueTransaction(db, (await page.getTransaction(id, db))!, { operation: 'update' });
+  });
+  await shop.time.finish(pay);
+  await shop.reload(a);
+  await shop.everybodyDone();
+  // The download gets through before the payment does.
+  a.line.expect('lost request', { times: 3, onlyPushes: true });
+  a.setOnline(true);
+  await shop.time.finish(a.page.downloadAndBootstrapStore(storeId, { force: true }));
+  expect(inCloud().get('transactions', id)).toMatchObject({ payment_status: 'pending' });
+  expect(await shop.time.finish(a.page.getTransaction(id))).toMatchObject({ payment_status: 'completed' });
+
+  await expectAllToAgree();
+  expect(inCloud().get('sales', id)).toMatchObject({ buyer_payment_status: 'paid', amount_paid_cents: 2000 });
+});
+
+describe('two people and one sale', () => {
+  beforeEach(async () => {
+    await perform(a, 'sale on account');
+    await sync(a, a, b);
+  });
+
+  test('both void it: the goods and the debt come back once', async () => {
+    for (const till of [a, b]) till.setOnline(false);
+    for (const till of [a, b]) await perform(till, 'void');
+    await expectAllToAgree();
+  });
+
+  test("the second voids it when the first one's reversals have come, but not the void itself", async () => {
+    const [id = ''] = shop.books.sales.keys();
+    await perform(a, 'void');
+    await sync(a, a);
+    // An unsent change holds the cloud's copy of the sale back.
+    b.line.expect('500', { times: 30, onlyPushes: true });
+    await shop.time.finish(b.page.assignTransaction(id, b.userId));
+    await sync(b, b);
+    await perform(b, 'void');
+    expect(shop.time.log.join()).toContain('B voids');
+    await expectAllToAgree();
+  });
+
+  test('one hands it to whom it already belongs, the other to somebody else', async () => {
+    const [id = ''] = shop.books.sales.keys();
+    for (const [till, assignee] of [
+      [a, a],
+      [a, a],
+      [b, b],
+    ] as const) {
+      await shop.time.finish(till.page.assignTransaction(id, assignee.userId));
+      await sync(till, till);
+    }
+    await expectAllToAgree();
+  });
+});
+
+describe('no edit of a customer is undone', () => {
+  const stories: Record<string, () => Promise<unknown>> = {
+    async 'by an edit made between an upload and the next pull'() {
+      await editKofi(a, { town: 'Tema' });
+      await sync(a);
+      await editKofi(b, { notes: 'Rings first' });
+      await untilPull(b);
+      await editKofi(b, { notes: 'Pays on Fridays' });
+    },
+    async 'by the loser of a clash in another field'() {
+      b.setOnline(false);
+      await editKofi(a, { town: 'Tema', notes: 'Rings first' });
+      await sync(a);
+      await editKofi(b, { notes: 'Pays on Fridays' });
+    },
+    async 'by a change that is sent again from Review'() {
+      b.setOnline(false);
+      await editKofi(b, { notes: 'Pays on Fridays' });
+      await parkForReview(b, KOFI.id);
+      await editKofi(a, { town: 'Tema' });
+    },
+    async 'by an older upload that arrives late'() {
+      a.line.expect('late request');
+      await editKofi(a, { town: 'Ho' });
+      await shop.time.pass(16 * SECOND_MS);
+      await editKofi(a, { town: 'Tema', notes: 'Pays on Fridays' });
+    },
+    async 'by an edit of an older row that a lagging feed has brought'() {
+      await editKofi(b, { notes: 'Rings first' });
+      await sync(b, b);
+      shop.cloud.cloud.settings.page_size = 1;
+      await editKofi(a, { town: 'Tema' });
+      await untilPull(a);
+      await untilPull(a);
+      a.setOnline(false);
+      await editKofi(a, { notes: 'Pays on Fridays' });
+    },
+  };
+
+  test.each(Object.entries(stories))('%s', async (_, story) => {
+    await story();
+    await expectAllToAgree();
+    expect(inCloud().get('customers', KOFI.id)).toMatchObject({ town: 'Tema', notes: 'Pays on Fridays' });
+  });
+});
+
+test('a download keeps a debt that reached the cloud ahead of its customer and its sale', async () => {
+  const { storeId, page } = a;
+  a.setOnline(false);
+  const customer = await shop.time.finish(
+    page.createCustomer({ store_id: storeId, name: 'Efua', phone: '0209990001' }),
+  );
+  await shop.time.finish(page.recordCreditTransaction(customer.id, storeId, 700, 'debit', { transactionId: 'later' }));
+  shop.books.moveAccount(storeId, '+233209990001', 700);
+  await parkForReview(a, customer.id);
+  a.setOnline(true);
+  await sync(a);
+  await shop.time.finish(b.page.downloadAndBootstrapStore(storeId, { force: true }));
+  await expectAllToAgree();
+});

@@ -1,0 +1,199 @@
+// One device: a database and a storage that last, and a page on top of them that can die between any two statements.
+import { createRequire } from 'node:module';
+import { format } from 'node:util';
+import { compileFunction } from 'node:vm';
+import type { Connection, DatabaseDriver } from '#db/driver/protocol.ts';
+import type { SqlParams } from '#db/types.ts';
+import { nodeDriver } from '#tests/node-driver.ts';
+import { DEMO_OUTLETS, DEMO_PEOPLE, type DemoOutletKey, type DemoPersonKey } from '../../cloud/demo/business.ts';
+import type { RunningCloud } from '../../cloud/server.ts';
+import { Line } from './line.ts';
+import type { Appointment, Dice, Timeline } from './timeline.ts';
+
+export type Page = typeof import('./page.ts');
+
+const GLOBALS = [
+  'globalThis',
+  'window',
+  'console',
+  'setTimeout',
+  'setInterval',
+  'clearTimeout',
+  'clearInterval',
+] as const;
+
+export type Program = (globals: Record<(typeof GLOBALS)[number], unknown>) => Page;
+
+export function compileProgram(script: string): Program {
+  const run = compileFunction(script, ['exports', 'require', ...GLOBALS], { filename: 'simulated-page.js' });
+  const require = createRequire(import.meta.url);
+  return (globals) => {
+    const page = {};
+    run(page, require, ...GLOBALS.map((name) => globals[name]));
+    return page as Page;
+  };
+}
+
+export interface TillSetup {
+  name: string;
+  person: DemoPersonKey;
+  outlet: DemoOutletKey;
+  /** How far its clock is ahead. */
+  skewMs: number;
+}
+
+export interface Surroundings {
+  program: Program;
+  cloud: RunningCloud;
+  time: Timeline;
+  dice: Dice;
+}
+
+function createStorage() {
+  const entries = new Map<string, string>();
+  return {
+    getItem: (key: string) => entries.get(key) ?? null,
+    setItem: (key: string, value: string) => entries.set(key, value),
+    removeItem: (key: string) => entries.delete(key),
+    key: (index: number) => [...entries.keys()][index],
+    get length() {
+      return entries.size;
+    },
+  };
+}
+
+export class Till {
+  readonly name: string;
+  readonly storeId: string;
+  readonly userId: string;
+  readonly line: Line;
+  /** What its pages have logged as warnings and errors. */
+  readonly complaints: string[] = [];
+  page!: Page;
+  #life = { isAlive: false };
+  #connection: Connection | null = null;
+  readonly #file = nodeDriver();
+  readonly #storage = { localStorage: createStorage(), sessionStorage: createStorage() };
+  readonly #setup: TillSetup;
+  readonly #around: Surroundings;
+
+  constructor(setup: TillSetup, around: Surroundings) {
+    this.name = setup.name;
+    this.storeId = DEMO_OUTLETS[setup.outlet].id;
+    this.userId = DEMO_PEOPLE[setup.person].id;
+    this.line = new Line({ ...around, name: setup.name });
+    this.#setup = setup;
+    this.#around = around;
+  }
+
+  /** Statements take a moment each and keep their order, as with the worker. */
+  #database(later: (run: () => unknown, ms: number) => void): DatabaseDriver {
+    const { time, dice } = this.#around;
+    let freeAt = 0;
+    return {
+      deleteFile: this.#file.deleteFile,
+      open: async (onLost) => {
+        const connection = await this.#file.open(onLost);
+        this.#connection = connection;
+        return {
+          close: connection.close,
+          send: (request) =>
+            new Promise((resolve) => {
+              freeAt = Math.max(freeAt, time.now) + dice.between(0, 3);
+              later(() => resolve(connection.send(request)), freeAt - time.now);
+            }),
+        };
+      },
+    };
+  }
+
+  #load(): void {
+    const { program, time, dice } = this.#around;
+    const life = { isAlive: true };
+    const later = (run: () => unknown, ms = 0) => time.after(ms, () => life.isAlive && void run());
+    const cancel = (timer?: Appointment) => timer && Object.assign(timer, { run: null });
+    const repeat = (run: () => unknown, ms: number) => {
+      const timer: Appointment = { at: 0, run };
+      const tick = () => {
+        if (timer.run) later(tick, ms);
+        timer.run?.();
+      };
+      later(tick, ms);
+      return timer;
+    };
+    const complain = (...parts: unknown[]) => {
+      const [text = ''] =
+        format(...parts)
+          .replaceAll(/\n +at .*/g, '')
+          .replaceAll(/\s+/g, ' ')
+          .match(/.{1,300}/) ?? [];
+      this.complaints.push(text);
+      time.note(this.name, `    ! ${text}`);
+    };
+    const ignore = () => {};
+    const window = { ...this.#storage, addEventListener: ignore, removeEventListener: ignore, parent: {} };
+    window.parent = window;
+    this.#life = life;
+    this.page = program({
+      globalThis: { window },
+      window,
+      console: { debug: ignore, info: ignore, log: ignore, warn: complain, error: complain },
+      setTimeout: later,
+      setInterval: repeat,
+      clearTimeout: cancel,
+      clearInterval: cancel,
+    });
+    this.page.wire({
+      now: () => time.now + this.#setup.skewMs,
+      randomBytes: dice.bytes,
+      database: this.#database(later),
+      fetch: this.line.fetchFor(() => life.isAlive),
+    });
+    this.page.setNetworkOnline(this.line.isUp);
+  }
+
+  async #signIn(): Promise<void> {
+    const { phone, passcode } = DEMO_PEOPLE[this.#setup.person];
+    await this.page.login(phone, passcode, this.storeId);
+  }
+
+  /** A session ends when the answer that renewed it is lost for more than a minute. */
+  async signInIfAsked(): Promise<void> {
+    const { isAuthenticated, authMode } = this.page.useAuthStore.getState();
+    if (isAuthenticated && authMode !== 'reauth_required') return;
+    this.#around.time.note(this.name, 'signs in again');
+    await this.#signIn();
+  }
+
+  /** The first start: sign in, download the outlet, start syncing. */
+  async install(): Promise<void> {
+    this.#load();
+    await this.#signIn();
+    await this.page.downloadAndBootstrapStore(this.storeId);
+    this.page.startSync();
+  }
+
+  /** A later start, as the app's shell makes it. */
+  async reopen(): Promise<void> {
+    this.#load();
+    await this.page.checkAuth();
+    this.page.startSync();
+  }
+
+  /** No statement, timer or answer reaches the page any more; its open transaction is lost. */
+  async kill(): Promise<void> {
+    this.#life.isAlive = false;
+    await this.#connection?.close();
+  }
+
+  setOnline(isOnline: boolean): void {
+    this.line.isUp = isOnline;
+    this.page.setNetworkOnline(isOnline);
+  }
+
+  /** Looks into the file while no page has it. */
+  async read<T>(sql: string, ...params: SqlParams): Promise<T[]> {
+    const connection = await this.#file.open(() => {});
+    return (await connection.send({ op: 'all', sql, params })) as T[];
+  }
+}
