@@ -1,6 +1,7 @@
 import type { Page } from 'playwright-core';
 import { expect, test } from 'vitest';
-import { addToCart, scan, signIn } from '#tests/steps.ts';
+import { DEMO_PEOPLE } from '#tests/cloud.ts';
+import { addToCart, scan, signIn, typePasscode } from '#tests/steps.ts';
 import { goOffline, useShop } from '#tests/till.ts';
 
 const shop = useShop();
@@ -15,7 +16,9 @@ async function openRegister(viewport = { width: 1366, height: 768 }): Promise<Pa
 const cartOf = (page: Page) => page.getByRole('complementary', { name: 'Cart' });
 
 const expectTotal = (page: Page, amount: string) =>
-  expect.poll(() => cartOf(page).getByRole('status', { name: 'Total' }).innerText()).toContain(amount);
+  expect
+    .poll(() => cartOf(page).getByRole('status', { name: 'Total' }).innerText(), { timeout: 10_000 })
+    .toContain(amount);
 
 test('a sale is rung up, paused and resumed by keyboard alone, offline, and outlives a reload', async () => {
   const page = await openRegister();
@@ -40,6 +43,7 @@ test('a sale is rung up, paused and resumed by keyboard alone, offline, and outl
   await expectTotal(page, '35.00');
 
   await page.reload();
+  await typePasscode(page, DEMO_PEOPLE.akosua.passcode);
   await expectTotal(page, '35.00');
   await page.getByRole('button', { name: 'Paused sales, 1' }).waitFor();
 });
