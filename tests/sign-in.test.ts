@@ -72,13 +72,21 @@ test('a cashier signs in, unlocks after a reload, signs in again without a netwo
   await expect.poll(pulls).toBeGreaterThan(pullsBefore);
 });
 
-test('a server that cannot be reached lets the saved passcode in without a question', async () => {
+test('a server that cannot be reached lets the saved passcode in, and is noticed when it is back', async () => {
   const page = await cashierAtTheTill();
+  await page.clock.install();
   await logOutFromLock(page);
   await page.context().route('**/api/**', (route) => route.abort());
   await page.context().route(/^https:/, (route) => route.fulfill({ status: 204 }));
   await signIn(page, 'akosua');
   await page.waitForURL('/store');
+
+  await page.context().unroute('**/api/**');
+  await page.clock.fastForward('01:00');
+  await press(page, 'Keep selling');
+  await page.clock.fastForward('16:00');
+  await sees(page, 'Back online');
+  await unlock(page);
 });
 
 test('a changed passcode works at once and the old one no longer, offline too', async () => {

@@ -75,12 +75,15 @@ export interface PasscodeFieldProps extends Omit<PasscodeDotsProps, 'length'> {
   disabled?: boolean;
   /** A line between the dots and the keys. */
   status?: ReactNode;
+  /** Smaller keys, where much else shares the screen. */
+  compact?: boolean;
 }
 
 const comesFrom = ({ target }: Event, selector: string) => target instanceof Element && target.matches(selector);
 
 /** Dots and keypad together. It listens to the keyboard too, unless another field or a dialog has it. */
-export function PasscodeField({ value, onChange, onComplete, onEnter, disabled, status, ...dots }: PasscodeFieldProps) {
+export function PasscodeField(props: PasscodeFieldProps) {
+  const { value, onChange, onComplete, onEnter, disabled, status, compact, ...dots } = props;
   const { maxLength = PASSCODE_LENGTH, onDark } = dots;
   const box = useRef<HTMLDivElement>(null);
   const [activeKey, setActiveKey] = useState<string>();
@@ -124,7 +127,7 @@ export function PasscodeField({ value, onChange, onComplete, onEnter, disabled, 
   }, []);
 
   return (
-    <div ref={box} className={cx(styles.field, Boolean(status) && styles.withStatus)}>
+    <div ref={box} className={cx(styles.field, Boolean(status) && styles.withStatus, compact && styles.compact)}>
       <PasscodeDots {...dots} length={value.length} />
       {status}
       <PasscodeKeypad onKeyPress={add} onDelete={remove} disabled={disabled} activeKey={activeKey} onDark={onDark} />

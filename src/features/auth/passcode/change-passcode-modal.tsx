@@ -43,7 +43,7 @@ function ChangePasscodeModal({ currentPasscode, onSuccess }: { currentPasscode: 
       onSubmit={submit}
       footer={<Button type="submit" size="lg" fullWidth title="Update Passcode" loading={submitting} />}
     >
-      <Stack gap="lg" style={{ paddingTop: 20 }}>
+      <Stack gap="lg">
         <div>
           <ModalTitle render={<Text as="h2" variant="lg" weight="bold" />}>Change Passcode</ModalTitle>
           <ModalDescription className="muted">You must change your passcode to continue.</ModalDescription>

@@ -89,6 +89,7 @@ export function PasscodeSetupScreen() {
         {words.text}
       </StepHeading>
       <PasscodeField
+        compact
         value={entries[mode]}
         error={mismatch}
         disabled={busy}

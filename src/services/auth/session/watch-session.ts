@@ -1,7 +1,9 @@
 import { attempt } from '#lib/attempt.ts';
-import { MINUTE_MS } from '#lib/time.ts';
+import { MINUTE_MS, nowMs } from '#lib/time.ts';
 import { subscribeToNetworkStatus } from '#platform/network.ts';
 import { activeStoreId, useAuthStore } from '#stores/auth-store.ts';
+import { useCartStore } from '#stores/cart-store.ts';
+import { useOnlineReconnectStore } from '#stores/online-reconnect-store.ts';
 import {
   getOdStaffSession,
   installOdStaffSessionListener,
@@ -14,6 +16,8 @@ import { offerOnlineReconnect } from '../sign-in/reconnect.ts';
 import { subscribeCrossTabAuthReload } from './cross-tab.ts';
 import { enforceIdleLogoutIfDue } from './idle-logout.ts';
 import { installQuitSignOutGuard } from './shutdown.ts';
+
+const ASK_AGAIN_MS = 15 * MINUTE_MS;
 
 function signInAsConsoleOwner(): void {
   const owner = getOdStaffSession()?.owner;
@@ -44,11 +48,15 @@ function watchMembership(): void {
   });
 }
 
-/** A sign-in that fell back because the server was down sees no network return; it asks until it has been offered. */
+/** The clock covers a server that comes back while the network never left, and a prompt that was put off. */
 function watchForTheServer(): void {
   const offer = () => void attempt('[AuthStore] Could not offer to reconnect', offerOnlineReconnect);
   subscribeToNetworkStatus(offer);
-  setInterval(() => useAuthStore.getState().authMode === 'offline' && offer(), MINUTE_MS);
+  let quietUntil = 0;
+  useOnlineReconnectStore.subscribe((_, before) => {
+    if (before.isOpen) quietUntil = nowMs() + ASK_AGAIN_MS;
+  });
+  setInterval(() => nowMs() >= quietUntil && useCartStore.getState().items.length === 0 && offer(), MINUTE_MS);
 }
 
 /** Everything that watches over the session for as long as the page lives. */
