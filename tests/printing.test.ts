@@ -43,7 +43,9 @@ test('a browser without a printer or a network prints through its own dialog', a
   await goOffline(page);
   const [popup] = await Promise.all([page.waitForEvent('popup'), sellRiceAndPrint(page)]);
   await popup.getByText(DEMO_OUTLETS.adum.name).waitFor();
-  expect(await popup.locator('main').innerText()).toMatch(/Perfumed rice 1 kg +1 x GH₵32.00 GH₵32.00/);
+  expect(await popup.locator('main').innerText()).toMatch(
+    /SALES RECEIPT\s+Date: \d\d \w+ \d{4}\n.*Perfumed rice 1 kg +1 x GH₵32.00 GH₵32.00/s,
+  );
 });
 
 test('the desktop prints by its dialog, then over the network, and catches up on what the printer missed', async () => {

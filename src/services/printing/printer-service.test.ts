@@ -2,9 +2,10 @@ import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
 import { sleep } from '#lib/async.ts';
 import { cashReceipt, DRAWER_KICK } from '#tests/receipts.ts';
 import type { PrinterFields } from './printer-list.ts';
-import type { enhancedPrinterService } from './printer-service.ts';
+// Compiled here, or the first test would spend its time on that.
+import { enhancedPrinterService } from './printer-service.ts';
 
-let service: typeof enhancedPrinterService;
+let service = enhancedPrinterService;
 let stored: Map<string, string>;
 /** What each printer has put on paper, by address. */
 let paper: Record<string, string>;

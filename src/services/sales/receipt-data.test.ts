@@ -41,6 +41,14 @@ test('a given title wins over that of an order', () => {
   expect(titles.map((sale) => buildReceiptType(sale))).toEqual(['Sales Receipt', 'Order Receipt', 'Waybill']);
 });
 
+test.each([
+  [{ fulfillmentStatus: 'delivered' }, 'Sales Receipt'],
+  [{ fulfillmentStatus: 'delivered', customerName: 'Ama' }, 'Order Receipt'],
+  [{ fulfillment_status: 'placed' }, 'Order Receipt'],
+])('a sale with %j has a %s', (metadata, title) => {
+  expect(buildReceiptType({ metadata })).toBe(title);
+});
+
 test("an outlet whose phone is pending prints its owner's", async () => {
   await insertRow('users', { id: 'ama', phone: '0241112222' });
   await insertRow('store_members', { id: 'm', store_id: 'adum', user_id: 'ama', role: 'owner' });

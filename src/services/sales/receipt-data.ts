@@ -84,13 +84,15 @@ const ORDER_KEYS = [
   ['orderNumber', 'order_number'],
   ['orderReference', 'order_reference'],
   ['orderType', 'order_type'],
-  ['fulfillmentStatus', 'fulfillment_status'],
 ].flat();
 
 export function buildReceiptType(sale: ReceiptSale, isProforma = false): string {
   if (isProforma) return 'Pro-forma Invoice';
   const meta = asRecord(sale.metadata);
-  const isOrder = sale.payment_method === 'cod' || ORDER_KEYS.some((key) => firstText(meta[key]));
+  const stage = firstText(meta.fulfillmentStatus, meta.fulfillment_status);
+  // The till marks what it hands to a walk-in as delivered; that makes no order of it.
+  const isCounterSale = !stage || (stage === 'delivered' && buildReceiptCustomerInfo(sale).isWalkIn);
+  const isOrder = !isCounterSale || sale.payment_method === 'cod' || ORDER_KEYS.some((key) => firstText(meta[key]));
   const given = firstText(meta.receiptType, meta.receipt_type, meta.documentType, meta.document_type);
   return given ?? (isOrder ? 'Order Receipt' : 'Sales Receipt');
 }

@@ -125,6 +125,7 @@ it.each<[string, Partial<ReceiptData['transaction']>, string[]]>([
     { metadata: { shippingCents: 1500, deliverySettlement: 'store_collect', customerPaysStoreCents: 133_500 } },
     ['Goods: GH₵1,320.00', 'Delivery: GH₵15.00', '='.repeat(48), 'PAY STORE: GH₵1,335.00'],
   ],
+  ['a time in milliseconds', { transaction_date: Date.UTC(2025, 2, 6) }, ['Date: 06 Mar 2025']],
   [
     'a sale on account',
     { payment_method: 'on_account', payment_reference: 'ref-1', metadata: {} },

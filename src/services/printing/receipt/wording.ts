@@ -16,7 +16,7 @@ export function moneyWriter(currencyCode?: string | null): (cents: number) => st
 }
 
 function formatMoment(moment: number | string, locale: string, options: Intl.DateTimeFormatOptions): string {
-  const ms = parseTimeMs(moment);
+  const ms = typeof moment === 'number' ? moment : parseTimeMs(moment);
   return ms === null ? String(moment) : new Date(ms).toLocaleString(locale, options);
 }
 
