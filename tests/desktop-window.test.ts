@@ -180,5 +180,10 @@ describe('page recovery', () => {
 
     await Promise.all([desktop.page.waitForEvent('load'), machine.pressButton('Reload')]);
     expect(desktop.readLog()).toContain('Reloading renderer (unresponsive-cashier-reload)');
+
+    // That reload counts: a crash right after it is a loop.
+    await machine.advanceClock(3000);
+    await machine.crashPage();
+    await expect.poll(machine.messageBoxes).toMatchObject([{ title: 'POS needs restart' }]);
   });
 });

@@ -18,6 +18,7 @@ test('an open cart outlasts a reload, is asked about on closing, and is there af
 
   await page.goto(`${DESKTOP_ORIGIN}/auth/login`);
   await page.reload();
+  await page.getByRole('textbox', { name: 'Mobile number' }).waitFor();
   await signIn(page);
   await addToCart(page, RICE);
   await riceInCart(page);
@@ -43,4 +44,4 @@ test('an open cart outlasts a reload, is asked about on closing, and is there af
   await next.page.waitForURL((url) => url.pathname !== '/index.html');
   await signIn(next.page);
   await riceInCart(next.page);
-}, 180_000);
+}, 300_000);

@@ -20,7 +20,7 @@ export class BrowserWindow extends EventEmitter {
 
   constructor(options: BrowserWindowConstructorOptions) {
     super();
-    const { x = 0, y = 0, width = 800, height = 600, show = true, fullscreen, webPreferences } = options;
+    const { x = 40, y = 40, width = 800, height = 600, show = true, fullscreen, webPreferences } = options;
     this.#bounds = { x, y, width, height };
     this.isShown = show;
     this.webContents = new WebContents(webPreferences?.preload);
