@@ -130,6 +130,50 @@ test('on a phone: the keypad, another tender, and back at the register', async (
   await expect.poll(cloud.sales).toEqual([['cash', 3200, 533, 1]]);
 });
 
+test('in the sheet: a customer is named for a part payment, a delivery asks for one, a sale is paused', async () => {
+  const cloud = await watchCloud();
+  const page = await openRegister();
+  const sheet = payment(page);
+  async function pick(title: string, name: string) {
+    const picker = page.getByRole('dialog', { name: title });
+    await picker.getByRole('searchbox').fill(name);
+    await picker.getByRole('button', { name }).waitFor();
+    await page.keyboard.press('Enter');
+    await picker.waitFor({ state: 'detached' });
+  }
+
+  await addToCart(page, RICE);
+  await openPayment(page);
+  await page.keyboard.press('u');
+  await pick('Select Customer', 'Kofi Asante');
+  await sheet.getByRole('switch', { name: 'Apply credit' }).click();
+  await page.keyboard.type('25', { delay: 100 });
+  await page.keyboard.press('Enter');
+  await page.getByText('₵7.00 added to customer debit').waitFor();
+  await finishSale(page);
+
+  await addToCart(page, OIL);
+  await openPayment(page);
+  await sheet.getByRole('radio', { name: 'Deliver later' }).click();
+  await pick('Who is the delivery for?', 'Akua Donkor');
+  await chooseTender(page, 'On account');
+  await sheet.getByRole('button', { name: 'Book on account' }).click();
+  await finishSale(page);
+
+  await addToCart(page, OIL);
+  await openPayment(page);
+  await sheet.getByRole('button', { name: 'Pause sale' }).click();
+  await sheet.waitFor({ state: 'detached' });
+  await emptyCart(page).waitFor();
+
+  await expect.poll(cloud.sales).toEqual([
+    ['cash', 3200, 533, 1],
+    ['on_account', 4200, 700, 1],
+  ]);
+  await expect.poll(() => cloud.balances('kofi', 'akua')).toEqual([-2200 + 700, 4200]);
+  expect(await cloud.taken()).toEqual({ rice: 1, oil: 0 });
+});
+
 test('a morning offline with every tender reaches the cloud once, with its stock, tax and balances', async () => {
   const cloud = await watchCloud();
   const page = await openRegister();
@@ -174,6 +218,10 @@ test('a morning offline with every tender reaches the cloud once, with its stock
   await chooseTender(page, 'Cheque');
   await press('Record cheque');
   await sheet.getByText('Enter the cheque number').waitFor();
+  await sheet
+    .getByLabel('Photo')
+    .setInputFiles({ name: 'cheque.png', mimeType: 'image/png', buffer: await page.screenshot() });
+  await sheet.getByRole('button', { name: 'Remove photo' }).waitFor();
   await fillCheque('000451');
 
   // 12.00 in cash, the balance by cheque.
@@ -215,6 +263,16 @@ test('a morning offline with every tender reaches the cloud once, with its stock
   await expect
     .poll(() => cloud.balances('akua', 'kofi', 'adwoa', 'suame', 'yaa', 'bantama'))
     .toEqual([0, 0, 26000 + 8400, 3200, 3000, 31600 + 3200]);
+  const [cheque] = await shop.cloud.rows('credit_transactions', {
+    customer_id: demoCustomerId('suame'),
+    type: 'cheque',
+  });
+  expect(cheque.cheque_details).toMatchObject({
+    cheque_number: '000451',
+    due_date: '2026-12-01',
+    status: 'pending',
+    photo_url: expect.stringMatching(/^data:image\/jpeg/),
+  });
 }, 150_000);
 
 test('two tills sell the same goods to the same customer offline, and all agree afterwards', async () => {

@@ -36,7 +36,7 @@ export function TenderList({ checkout }: { checkout: Checkout }) {
   const { tenders, tender, tenderLocked, processing, payment } = checkout;
   const list = useRef<HTMLDivElement>(null);
   const chooseAt = (index: number) => tenders[index] && checkout.choose(tenders[index].id);
-  usePaymentDigitShortcuts(chooseAt, { within: list });
+  usePaymentDigitShortcuts(chooseAt, { within: list, enabled: tender !== 'cash' });
   useAltDigits(chooseAt);
 
   const shared = ({ id, enabled, description }: PaymentMethod) => ({

@@ -1,4 +1,4 @@
-import { type KeyboardEvent, useLayoutEffect, useRef } from 'react';
+import { type KeyboardEvent, type RefObject, useEffect, useLayoutEffect, useRef } from 'react';
 import { formatAmount, formatCurrency, formatMoneyInput, getCurrencySymbol } from '#lib/money.ts';
 import { looksLikeBarcode, type QuickAmount, quickAmountKey } from '#services/till/checkout/cash-tender.ts';
 import { refused } from '#services/till/checkout/payment.ts';
@@ -66,6 +66,19 @@ function outcomeOf({ result, due }: CashEntryState, named: boolean, currency: st
   return { label: 'Change', cents: result.change, tone, detail: kept.filter(Boolean).join(' · ') };
 }
 
+/** Whatever was pressed last in the sheet, a digit is the amount. */
+function useDigitsGoTo(field: RefObject<HTMLInputElement | null>): void {
+  useEffect(() => {
+    const sheet = field.current?.closest<HTMLElement>('[role=dialog]');
+    function onKeyDown({ key, altKey, target }: globalThis.KeyboardEvent) {
+      const isTyping = target instanceof HTMLInputElement && target.type === 'text';
+      if (/^[\d.]$/.test(key) && !altKey && !isTyping) field.current?.focus();
+    }
+    sheet?.addEventListener('keydown', onKeyDown);
+    return () => sheet?.removeEventListener('keydown', onKeyDown);
+  }, [field]);
+}
+
 export function CashTenderPanel({ checkout }: StepProps) {
   const { payment, credit, named, processing } = checkout;
   const { currency } = payment;
@@ -74,6 +87,7 @@ export function CashTenderPanel({ checkout }: StepProps) {
   const { typed, quick, chosen, result } = cash;
   const field = useRef<HTMLInputElement>(null);
   const focusField = () => field.current?.focus({ preventScroll: true });
+  useDigitsGoTo(field);
 
   // An amount that nobody typed stands selected, so that the first digit replaces it.
   const suggested = typed === null ? formatAmount(result.amountReceived) : null;
@@ -139,6 +153,7 @@ export function CashTenderPanel({ checkout }: StepProps) {
         {credit.maxCents > 0 && (
           <MoneyField
             label="Store credit to use"
+            className={styles.creditField}
             labelAt="hidden"
             prefix={<span className="eyebrow">Credit to use {getCurrencySymbol(currency)}</span>}
             readOnly={processing}
@@ -146,7 +161,11 @@ export function CashTenderPanel({ checkout }: StepProps) {
             onChange={credit.setCashCents}
           />
         )}
-        {named && <AccountOptions checkout={checkout} cash={cash} onChanged={focusField} />}
+        {named && (
+          <div className={styles.options}>
+            <AccountOptions checkout={checkout} cash={cash} onChanged={focusField} />
+          </div>
+        )}
       </div>
       <Figure {...figure} currency={currency} className={styles.change} />
       <Keypad
