@@ -38,6 +38,9 @@ export interface RunningCloud {
   close(): Promise<void>;
 }
 
+/** Longer than a till waits between two polls, so that its line is not closed under its next request. */
+const KEEP_ALIVE_MS = 75_000;
+
 const api = createApi(ROUTES);
 
 function nodeListener(handle: RunningCloud['fetch'], fallback?: RequestListener): RequestListener {
@@ -73,7 +76,7 @@ function openCloud(options: CloudOptions, port: number): Cloud {
 
 export async function startCloud(options: CloudOptions = {}): Promise<RunningCloud> {
   const { host = '127.0.0.1' } = options;
-  const httpServer = createServer().listen(options.port ?? 0, host);
+  const httpServer = createServer({ keepAliveTimeout: KEEP_ALIVE_MS }).listen(options.port ?? 0, host);
   await once(httpServer, 'listening');
   const { port } = httpServer.address() as AddressInfo;
 

@@ -5,6 +5,7 @@ import type { Browser, BrowserContext, Page } from 'playwright-core';
 import { build, type Rolldown } from 'vite';
 import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
 import { launchBrowser } from '#tests/browser.ts';
+import { setVisible } from '#tests/tabs.ts';
 
 let browser: Browser;
 let profile: BrowserContext;
@@ -27,16 +28,6 @@ afterAll(async () => {
   await browser.close();
   server.close();
 });
-
-// A browser without a window shows every tab, so the test says which ones are hidden. The locks are the real ones.
-const setVisible = (tab: Page, visible: boolean) =>
-  tab.evaluate(
-    (value) => {
-      Object.defineProperty(document, 'visibilityState', { value, configurable: true });
-      document.dispatchEvent(new Event('visibilitychange'));
-    },
-    visible ? 'visible' : 'hidden',
-  );
 
 async function loadTab(visible: boolean): Promise<Page> {
   const tab = await profile.newPage();

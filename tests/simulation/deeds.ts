@@ -218,4 +218,4 @@ export type DeedName = keyof typeof DEEDS;
 
 /** What a till rightly answers when a sync came between the look and the deed. */
 export const FAIR_REFUSALS =
-  /already voided|already exists|Customer not found|Named customer required|not allowed for this customer|still owes|view only|catching up|cheque/i;
+  /already voided|already exists|Customer not found|Named customer required|not allowed for this customer|still owes|view only|catching up|cheque is already finished|Cannot mark this cheque/i;

@@ -55,6 +55,7 @@ export class Line {
   /** The records of which a change was refused here, and which may therefore end up in Review. */
   readonly refused = new Set<unknown>();
   #faults: { fault: Fault; onlyPushes: boolean }[] = [];
+  #isRefused = (_payload: JsonRecord) => !this.#ends.dice.chance(0.6);
   readonly #ends;
 
   constructor(ends: { name: string; cloud: RunningCloud; time: Timeline; dice: Dice }) {
@@ -64,6 +65,12 @@ export class Line {
   /** Strikes the next requests that it can, one each time. */
   expect(fault: Fault, { times = 1, onlyPushes = false } = {}): void {
     this.#faults.push(...Array(times).fill({ fault, onlyPushes }));
+  }
+
+  /** Of the next push, these rows and no others. */
+  refuseForReview(isRefused: (payload: JsonRecord) => boolean): void {
+    this.#isRefused = isRefused;
+    this.expect('rows for review');
   }
 
   mend(): void {
@@ -76,7 +83,7 @@ export class Line {
   }
 
   async #answer(url: string, { method, headers }: RequestInit, body: JsonRecord, fault: Fault | null) {
-    const { cloud, dice } = this.#ends;
+    const { cloud } = this.#ends;
     const ask = (sent: JsonRecord) =>
       cloud.fetch(new Request(url, { method, headers, body: method === 'GET' ? null : JSON.stringify(sent) }));
     const operations = asRecords(body.operations);
@@ -84,7 +91,7 @@ export class Line {
     const refusal = entryOf(ROW_REFUSALS, fault);
     if (!refusal) return entryOf(REFUSALS, fault)?.() ?? ask(body);
 
-    const passing = operations.filter(() => dice.chance(0.6));
+    const passing = operations.filter(({ payload }) => !this.#isRefused(asRecord(payload)));
     const response = await ask({ ...body, operations: passing });
     if (!response.ok) return response;
     const saved = asRecords(asRecord(await response.json()).results);

@@ -174,6 +174,15 @@ describe('no edit of a customer is undone', () => {
       await parkForReview(b, KOFI.id);
       await editKofi(a, { town: 'Tema' });
     },
+    async 'by an older one that waited in Review, through a download'() {
+      a.line.expect('lost request');
+      await editKofi(a, { notes: 'Pays on Fridays' });
+      await shop.time.pass(SECOND_MS);
+      a.line.refuseForReview((payload) => payload.town !== 'Tema');
+      await editKofi(a, { town: 'Tema' });
+      await sync(a);
+      await shop.time.finish(a.page.downloadAndBootstrapStore(a.storeId, { force: true }));
+    },
     async 'by an older upload that arrives late'() {
       a.line.expect('late request');
       await editKofi(a, { town: 'Ho' });

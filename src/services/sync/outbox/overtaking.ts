@@ -7,14 +7,18 @@ import { SQL_LIST, SQL_OPEN, sqlNotTerminal } from './rules.ts';
 
 /** Stock movements add up in any order. A sale is named with and without its outlet. */
 const OVERTOOK = `saved.sync_status = 'synced' AND saved.server_timestamp IS NOT NULL AND saved.entity_type <> 'inventory'
-  AND older.entity_type = saved.entity_type AND older.rowid < saved.rowid
-  AND older.${SQL_OPEN} AND ${sqlNotTerminal('older')}
+  AND older.entity_type = saved.entity_type AND older.rowid < saved.rowid AND older.${SQL_OPEN}
   AND older.entity_id IN (saved.entity_id, substr(saved.entity_id, instr(saved.entity_id, ':') + 1),
                           (saved.payload ->> '$.transaction.store_id') || ':' || saved.entity_id)`;
 
+/** Finished rows that may be deleted. One that overtook a row in Review is needed until somebody has decided. */
+export const SQL_DONE_WITH = `sync_status = 'synced'
+  AND rowid NOT IN (SELECT saved.rowid FROM sync_queue saved CROSS JOIN sync_queue older WHERE ${OVERTOOK})`;
+
 async function requeue(side: 'saved' | 'older', ids: string[], db: LocalDb): Promise<void> {
   const overtakers = await db.all<{ id: string }>(
-    `SELECT DISTINCT saved.id FROM sync_queue saved CROSS JOIN sync_queue older WHERE ${side}.id IN ${SQL_LIST} AND ${OVERTOOK}`,
+    `SELECT DISTINCT saved.id FROM sync_queue saved CROSS JOIN sync_queue older
+     WHERE ${side}.id IN ${SQL_LIST} AND ${OVERTOOK} AND ${sqlNotTerminal('older')}`,
     [JSON.stringify(ids)],
   );
   const last_error = 'Waiting for an earlier change of this record';

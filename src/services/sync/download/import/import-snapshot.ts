@@ -5,6 +5,7 @@ import { sumBy } from '#lib/values.ts';
 import { openApplyContext } from '../../apply/apply-change.ts';
 import { applyMappedRows } from '../../apply/mapped-row.ts';
 import { listOf } from '../../apply/stored-rows.ts';
+import { SQL_DONE_WITH } from '../../outbox/overtaking.ts';
 import { SQL_LIST } from '../../outbox/rules.ts';
 import { markCustomerProfilesComplete } from '../../pull/profile-hydrate.ts';
 import type { StoreBootstrapData } from '../snapshot.ts';
@@ -72,7 +73,7 @@ async function replaceBookkeeping(run: ImportRun, data: StoreBootstrapData): Pro
   await importRows(run, 'store_devices', 'devices', withStore(data.devices, storeId));
   await db.run('DELETE FROM sync_metadata');
   await applyMappedRows(db, 'sync_metadata', data.syncMetadata, {}, now);
-  await db.run(`DELETE FROM sync_queue WHERE sync_status = 'synced'`);
+  await db.run(`DELETE FROM sync_queue WHERE ${SQL_DONE_WITH}`);
 }
 
 function countingSteps(data: StoreBootstrapData, onStep: (step: ImportStep) => void): ImportRun['onSaved'] {

@@ -1,0 +1,65 @@
+// Two tabs of one till share one outbox. Whichever is looked at first must send it, and only once.
+import type { Page } from 'playwright-core';
+import { expect, test } from 'vitest';
+import { DEMO_OUTLETS, DEMO_PEOPLE, demoProductId } from '#tests/cloud.ts';
+import { addToCart, payCash, signIn, typePasscode } from '#tests/steps.ts';
+import { setVisible } from '#tests/tabs.ts';
+import { goOffline, goOnline, useShop } from '#tests/till.ts';
+
+const shop = useShop();
+const RICE = 'Perfumed rice 1 kg';
+
+async function inCloud() {
+  const store_id = DEMO_OUTLETS.adum.id;
+  const [{ quantity }] = await shop.cloud.rows('inventory', { store_id, product_id: demoProductId('NP-101') });
+  return { sales: (await shop.cloud.rows('transactions', { store_id })).length, rice: quantity };
+}
+
+async function sellRice(tab: Page): Promise<void> {
+  await addToCart(tab, RICE);
+  await payCash(tab);
+}
+
+async function turnTo(tab: Page): Promise<void> {
+  await tab.bringToFront();
+  await setVisible(tab, true);
+}
+
+test('sales taken offline in one tab arrive once when the other tab is opened first', {
+  timeout: 240_000,
+}, async () => {
+  const before = await inCloud();
+  const afterSelling = (count: number) => ({ sales: before.sales + count, rice: before.rice - count });
+  const first = await shop.openTill('/auth/login');
+  await signIn(first);
+  await sellRice(first);
+  await expect.poll(inCloud).toEqual(afterSelling(1));
+
+  await setVisible(first, false);
+  const second = await first.context().newPage();
+  await second.goto(first.url());
+  const register = second.getByRole('searchbox', { name: 'Search products' });
+  const passcodePad = second.getByRole('img', { name: '0 of 6 digits' });
+  await register.or(passcodePad).first().waitFor();
+  if (await passcodePad.isVisible()) await typePasscode(second, DEMO_PEOPLE.akosua.passcode);
+  await register.waitFor();
+  await setVisible(second, false);
+
+  await turnTo(first);
+  await goOffline(first);
+  await sellRice(first);
+  await sellRice(first);
+  await setVisible(first, false);
+  await goOnline(first);
+  expect(await inCloud()).toEqual(afterSelling(1));
+
+  await turnTo(second);
+  await expect.poll(inCloud).toEqual(afterSelling(3));
+  await sellRice(second);
+  await expect.poll(inCloud).toEqual(afterSelling(4));
+
+  await setVisible(second, false);
+  await turnTo(first);
+  await sellRice(first);
+  await expect.poll(inCloud).toEqual(afterSelling(5));
+});
