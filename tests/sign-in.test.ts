@@ -1,7 +1,7 @@
 import type { Page } from 'playwright-core';
 import { expect, test } from 'vitest';
 import { DEMO_OUTLETS, DEMO_PEOPLE, demoMemberId } from '#tests/cloud.ts';
-import { enterPhone, signIn, typePasscode } from '#tests/steps.ts';
+import { addToCart, enterPhone, signIn, typePasscode } from '#tests/steps.ts';
 import { goOffline, goOnline, useShop } from '#tests/till.ts';
 
 const shop = useShop();
@@ -87,6 +87,15 @@ test('a server that cannot be reached lets the saved passcode in, and is noticed
   await page.clock.fastForward('16:00');
   await sees(page, 'Back online');
   await unlock(page);
+});
+
+test('after a reload the cashier unlocks and sells while the sync hangs on a cloud that never answers', async () => {
+  const page = await cashierAtTheTill();
+  await page.context().route('**/api/**', () => {});
+  await page.reload();
+  await sees(page, 'Signed in as');
+  await unlock(page);
+  await addToCart(page, 'Perfumed rice 1 kg');
 });
 
 test('a changed passcode works at once and the old one no longer, offline too', async () => {

@@ -1,5 +1,6 @@
 import { attempt } from '#lib/attempt.ts';
 import { showAlert } from '#platform/alerts.ts';
+import { withdrawAccess } from '#services/auth/permissions/grants.ts';
 import { forceLogout } from '#services/auth/session/sign-out.ts';
 import { staffService } from '#services/auth/staff/staff-service.ts';
 import { useAuthStore } from '#stores/auth-store.ts';
@@ -13,14 +14,16 @@ const NOTICES = new Map([
 /** Signs out a member whom the open outlet has suspended or removed. No answer signs nobody out. */
 export async function checkOpenOutletMembership(): Promise<void> {
   const { user, selectedStore: store, cachedStoreIds } = useAuthStore.getState();
-  if (!store || !cachedStoreIds.includes(store.id)) return;
+  if (!user || !store || !cachedStoreIds.includes(store.id)) return;
   const answer = await attempt('[RootLayoutNav] Member status check failed', () =>
     staffService.checkMemberStatus(store.id),
   );
   const notice = NOTICES.get(answer?.status ?? '');
+  if (!notice) return;
+  await withdrawAccess(store.id, user.id, answer?.status);
   const now = useAuthStore.getState();
   // A slow answer may find somebody else at the till.
-  if (!notice || now.user?.id !== user?.id || now.selectedStore?.id !== store.id) return;
+  if (now.user?.id !== user.id || now.selectedStore?.id !== store.id) return;
   await forceLogout('membership-lost', notice.title);
   await navigateToUnauthenticatedLanding();
   showAlert(

@@ -81,7 +81,7 @@ export async function upsertLocalStoreMemberRow(db: LocalDb, row: LocalStoreMemb
      VALUES (?1, ?2, ?3, ?4, ?5, ?6, ?7, ?8, ?9, ?10, ?11, ?12)
      ON CONFLICT (id) DO UPDATE SET
        store_id = ?2, user_id = ?3, role = ?4, status = ?5, permissions = ?6, invited_by = ?7, invited_at = ?8,
-       accepted_at = ?9, is_active = ?10, updated_at = ?12`,
+       accepted_at = ?9, is_active = ?10, updated_at = ?12, deleted_at = CASE WHEN ?10 THEN NULL ELSE deleted_at END`,
     [
       row.id,
       row.store_id,

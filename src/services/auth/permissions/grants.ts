@@ -42,9 +42,13 @@ export function saveCachedPermissions(storeId: string, userId: string, grants: E
   grantsChanged.emit({ storeId, userId, grants });
 }
 
-export function forgetCachedPermissions(storeId: string, userId: string): void {
+/** The server has turned the user away at this outlet: their rights and their offline sign-in end on this device too. */
+export async function withdrawAccess(storeId: string, userId: string, reason?: string): Promise<void> {
   attemptSync(CACHE_FAILED, () => keyValueStorage.removeItem(cacheKey(storeId, userId)));
   grantsChanged.emit({ storeId, userId, grants: null });
+  await attempt('[effectivePermissions] Failed to end offline access', () =>
+    endOfflineMembership(userId, storeId, reason),
+  );
 }
 
 async function fetchGrants(storeId: string, userId: string): Promise<EffectivePermissions> {
@@ -67,10 +71,7 @@ async function fetchGrants(storeId: string, userId: string): Promise<EffectivePe
   } catch (error) {
     const reason = membershipRefusalReason(error);
     if (reason) {
-      forgetCachedPermissions(storeId, userId);
-      await attempt('[effectivePermissions] Failed to end offline access', () =>
-        endOfflineMembership(userId, storeId, reason),
-      );
+      await withdrawAccess(storeId, userId, reason);
       membershipRefused.emit({ storeId, userId, reason });
     }
     throw error;

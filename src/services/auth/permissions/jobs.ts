@@ -2,7 +2,6 @@ import type { MaybeRole, RoleKey } from './role-table.ts';
 
 export const TEAM_MEMBER_ROLE_KEY = 'team_member';
 export const PROMOTABLE_JOB_KEYS: readonly RoleKey[] = ['manager', 'cashier', 'storekeeper', 'agent'];
-export const INVITABLE_JOB_KEYS = PROMOTABLE_JOB_KEYS;
 export const STORE_JOB_KEYS: readonly RoleKey[] = [TEAM_MEMBER_ROLE_KEY, ...PROMOTABLE_JOB_KEYS];
 export const STORE_SCOPED_JOBS: readonly RoleKey[] = ['cashier', 'storekeeper', 'agent', 'manager', 'team_member'];
 
@@ -32,8 +31,6 @@ export const jobLabel = (key: RoleKey): string => JOB_LABELS[key] ?? key.charAt(
 export const jobBlurb = (key: RoleKey): string | undefined => JOB_BLURBS[key];
 
 export const isPromotableJob = (key: MaybeRole): boolean => PROMOTABLE_JOB_KEYS.includes(key ?? '');
-
-export const isInvitableJob = isPromotableJob;
 
 export const isStoreJob = (key: MaybeRole): boolean => STORE_JOB_KEYS.includes(key ?? '');
 

@@ -8,8 +8,7 @@ import { markFailed } from '#services/sync/outbox/marks.ts';
 import { selectOutboxRows } from '#services/sync/outbox/queries.ts';
 import { sqlSendable } from '#services/sync/outbox/rules.ts';
 import { authHooks, SIGN_IN_ROUTE } from '../hooks.ts';
-import { endOfflineMembership } from '../passcodes/seed.ts';
-import { forgetCachedPermissions } from '../permissions/grants.ts';
+import { withdrawAccess } from '../permissions/grants.ts';
 import { describeSessionEnd } from './session-cleanup.ts';
 import { forceLogout } from './sign-out.ts';
 
@@ -63,10 +62,11 @@ export const drainSyncThenLogout = singleFlight(async (loss: MembershipLoss): Pr
   await attempt(`${TAG} drain sync failed (continuing to logout)`, authHooks.syncNow);
   if (userId && storeId) {
     await attempt(`${TAG} failed to freeze leftover queue`, () => freezeUnsentWork(userId, storeId));
-    forgetCachedPermissions(storeId, userId);
-    await attempt(`${TAG} failed to end offline access`, () => endOfflineMembership(userId, storeId, reason));
+    await withdrawAccess(storeId, userId, reason);
   }
 
+  // A slow upload may end with somebody else at the till.
+  if ((await describeSessionEnd('membership-lost')).userId !== userId) return;
   const { title, text } = NOTICES[reason];
   if (loss.showAlert ?? true) await acknowledge(title, loss.message || text);
   await attempt(`${TAG} logout failed`, () => forceLogout('membership-lost', title));

@@ -12,8 +12,12 @@ import type { AuthStoreState } from '#stores/auth-store.ts';
 import { authHooks } from '../hooks.ts';
 import { loadSelectedStore } from '../selected-store.ts';
 
-/** After this the sync goes on behind the till, and the user is told so. */
-const CONVERGENCE_WAIT_MS = 8 * SECOND_MS;
+/** After this the sync goes on behind the till. A reload may have come mid-sale, with no word yet that the cloud is up. */
+const CONVERGENCE_WAIT_MS: Record<ConvergenceContext, number> = {
+  login: 8 * SECOND_MS,
+  'store-select': 8 * SECOND_MS,
+  'session-restore': SECOND_MS,
+};
 
 type OutletState = Pick<AuthStoreState, 'selectedStore' | 'currentStoreId' | 'cachedStoreIds'>;
 
@@ -52,7 +56,7 @@ export async function runCriticalConvergence(storeId: string | null, context: Co
   const outcome =
     storeId && (await isOnline())
       ? await attempt('[AuthStore] Critical convergence failed', () =>
-          withTimeoutOr(authHooks.converge(storeId, context), CONVERGENCE_WAIT_MS, stillRunning),
+          withTimeoutOr(authHooks.converge(storeId, context), CONVERGENCE_WAIT_MS[context], stillRunning),
         )
       : null;
   return {

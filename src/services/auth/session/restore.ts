@@ -1,9 +1,9 @@
 import { withTimeoutOr } from '#lib/async.ts';
 import { attempt } from '#lib/attempt.ts';
+import { SECOND_MS } from '#lib/time.ts';
 import { isOnline } from '#platform/network.ts';
 import { secureStorage } from '#platform/secure-storage.ts';
-import { getBootstrapMetadata } from '#services/sync/download/local-status.ts';
-import { type AuthStoreState, type SelectedStore, useAuthStore } from '#stores/auth-store.ts';
+import { type AuthStoreState, useAuthStore } from '#stores/auth-store.ts';
 import { useSessionLockStore } from '#stores/session-lock-store.ts';
 import { getCurrentUser } from '../account/profile.ts';
 import { isOdStaffEmbedRequest } from '../console-session.ts';
@@ -14,13 +14,8 @@ import { ensureActiveServerSession } from './server-session.ts';
 import { SIGNED_OUT } from './session-cleanup.ts';
 import { enforceLoginAfterUncleanShutdown } from './shutdown.ts';
 
-/** A cloud that never answers must not keep a signed-in cashier from the till; the renewal goes on alone. */
-const RENEWAL_WAIT_MS = 1000;
-
-/** Signing in leaves a bare row of each outlet. One that was never downloaded would open as an empty till. */
-async function ifDownloaded(store: SelectedStore | null | undefined): Promise<SelectedStore | null> {
-  return store && (await getBootstrapMetadata(store.id)) ? store : null;
-}
+/** Only an expired token waits. Long enough for a slow line, short enough to end before the splash gives up. */
+const RENEWAL_WAIT_MS = 6 * SECOND_MS;
 
 async function readStoredSession(): Promise<Partial<AuthStoreState>> {
   const { selectedStore: inView } = useAuthStore.getState();
@@ -33,7 +28,7 @@ async function readStoredSession(): Promise<Partial<AuthStoreState>> {
   const restored = await attempt('[AuthStore] Failed to restore store state:', () => restoreUserStoreState(user.id));
   const outlet = { ...withoutUser, ...restored, ...keptOutlet };
   // A reload during the first download leads back to the outlet choice, not into an empty till.
-  if (!inView && (await isOnline()) && !(await isOutletDownloaded(outlet.currentStoreId))) outlet.selectedStore = null;
+  if (!inView && !(await isOutletDownloaded(outlet.currentStoreId))) outlet.selectedStore = null;
   if (outlet.currentStoreId) await recallDeviceAuth(outlet.currentStoreId);
   const mustRotate = await isPasscodeRotationPending(user.id);
   const convergence = await runCriticalConvergence(
@@ -45,7 +40,6 @@ async function readStoredSession(): Promise<Partial<AuthStoreState>> {
   return {
     ...outlet,
     ...convergence,
-    selectedStore: inView ?? (await ifDownloaded(outlet.selectedStore)),
     user,
     authMode: 'online',
     isAuthenticated: !mustRotate,

@@ -68,6 +68,13 @@ test.each([
   expect(await readTokens()).toEqual({ token: null, refreshToken: null });
 });
 
+test('the late answer for one outlet does not bind the session away from the next', async () => {
+  const token = sessionToken({ store_id: 's2' });
+  await withSession(() => secureStorage.setCurrentStoreId('s2').then(() => NEW), token);
+  await switchStoreContext('s1');
+  expect(await secureStorage.getAuthToken()).toBe(token);
+});
+
 test.each([
   ['succeeds', () => NEW, { isAuthenticated: true, alerts: [] }],
   ['cannot be made', () => refusal(503), { isAuthenticated: true, alerts: [] }],

@@ -86,9 +86,16 @@ export async function switchStoreContext(
       await secureStorage.setCurrentStoreId(storeId);
       if (!(await isOnline()) || !(await hasUsableToken())) return null;
       const body = { store_id: storeId, merchant_id: merchantId || undefined };
-      return withTokenRenewal(() =>
-        apiClient.post<StoreContextReply | null>('/auth/context', body, undefined, HANDLES_ITS_OWN_401),
-      );
+      return withTokenRenewal(async () => {
+        const bound = await apiClient.post<StoreContextReply | null>(
+          '/auth/context',
+          body,
+          undefined,
+          HANDLES_ITS_OWN_401,
+        );
+        // Outlet entry does not wait for a slow answer, so another outlet may be open by now.
+        return (await secureStorage.getCurrentStoreId()) === storeId ? bound : null;
+      });
     },
   );
   return reply ?? null;

@@ -10,7 +10,7 @@ import { useSessionLockStore } from '#stores/session-lock-store.ts';
 import { DEMO_OUTLETS, DEMO_PEOPLE, useTestCloud } from '#tests/cloud.ts';
 import { useTestDatabase } from '#tests/database.ts';
 import { resetDevice } from '#tests/device.ts';
-import { resetSession, signInAs } from '#tests/session.ts';
+import { resetSession, sessionToken, signInAs } from '#tests/session.ts';
 import { handleApiError } from '../handle-api-error.ts';
 import { authHooks } from '../hooks.ts';
 import { loginWithOfflinePasscode } from '../sign-in/login.ts';
@@ -106,6 +106,20 @@ test('with an expired token a start without a network is signed out, and one wit
   setNetworkOnline(true);
   await reload();
   expect([auth().isAuthenticated, isLocked()]).toEqual([true, true]);
+});
+
+test('a start with an expired token waits for a slow renewal', async () => {
+  await secureStorage.setAuthToken(sessionToken({ exp: 1 }));
+  await cloud.addRule({ when: { path: '/auth/refresh' }, do: { delay_ms: 1500 } });
+  await reload();
+  expect(auth().isAuthenticated).toBe(true);
+});
+
+test('a lost membership whose upload is slow does not sign the next cashier out', async () => {
+  authHooks.hang({ syncNow: () => signInAs('yaw') });
+  await drainSyncThenLogout({ reason: 'suspended' });
+  authHooks.hang({ syncNow: async () => {} });
+  expect([auth().user?.id, seen.alerts]).toEqual([yaw.id, []]);
 });
 
 test('work puts the idle sign-out off', async () => {

@@ -1,6 +1,7 @@
 import { beforeEach, expect, test } from 'vitest';
 import { setNetworkOnline } from '#platform/network.ts';
 import { secureStorage } from '#platform/secure-storage.ts';
+import { checkOpenOutletMembership } from '#services/navigation/member-status.ts';
 import { setUser, useAuthStore } from '#stores/auth-store.ts';
 import { useOnlineReconnectStore } from '#stores/online-reconnect-store.ts';
 import { DEMO_OUTLETS, DEMO_PEOPLE, demoMemberId, useTestCloud } from '#tests/cloud.ts';
@@ -19,6 +20,7 @@ import { currentUserCan } from '../permissions/access.ts';
 import { checkAuth } from '../session/restore.ts';
 import { logout } from '../session/sign-out.ts';
 import { unlockSession } from '../session/unlock.ts';
+import { staffService } from '../staff/staff-service.ts';
 import { getStoreMembers } from './credentials.ts';
 import { login, loginWithOfflinePasscode, storeLogin } from './login.ts';
 import { offerOnlineReconnect, reconnectOnlineWithPasscode } from './reconnect.ts';
@@ -133,6 +135,39 @@ test('a suspended cashier whom the server has refused cannot get in offline eith
 
   await asOwner('POST', '/unsuspend');
   await signInAs('akosua');
+  expect(await offlineOutcome(akosua, akosua.passcode)).toBe('signed in');
+});
+
+test('a cashier who got in offline is signed out when the reconnect hears of her suspension', async () => {
+  await signInAs('akosua');
+  await logout();
+  await asOwner('POST', '/suspend', { reason: 'Till short' });
+  await loginWithOfflinePasscode(akosua);
+  await expect(reconnectOnlineWithPasscode(akosua.passcode)).rejects.toThrow();
+  expect([auth().user, seen.alerts, seen.ends.at(-1)?.keepWork]).toEqual([null, ['Access Ended'], true]);
+});
+
+test('a suspension that the start hears of closes the offline door too', async () => {
+  await signInAs('akosua');
+  await asOwner('POST', '/suspend', { reason: 'Till short' });
+  await checkOpenOutletMembership();
+  expect(await offlineOutcome(akosua, akosua.passcode)).toBe('not-found');
+});
+
+test('somebody who signs in with no outlet left cannot open their old one offline', async () => {
+  await signInAs('akosua');
+  const { login: reply } = await cloud.signIn('akosua');
+  await cloud.addRule({ when: { path: '/auth/login-passcode' }, do: { status: 200, body: { ...reply, store: null } } });
+  await cloud.addRule({ when: { path: '/settings/stores' }, do: { status: 200, body: [] } });
+  await login(akosua.phone, akosua.passcode);
+  expect(await offlineOutcome(akosua, akosua.passcode)).toBe('not-found');
+});
+
+test('a member whose row was deleted signs in offline again once the staff list names her', async () => {
+  await signInAs('akosua');
+  await signInAs('abena');
+  await db.run(`UPDATE store_members SET is_active = 0, deleted_at = updated_at WHERE user_id = ?`, [akosua.id]);
+  await staffService.fetchMembersFromServer(adum.id);
   expect(await offlineOutcome(akosua, akosua.passcode)).toBe('signed in');
 });
 

@@ -7,7 +7,11 @@ import { useSessionLockStore } from '#stores/session-lock-store.ts';
 import { migrateLegacyOfflinePasscodes } from '../passcodes/legacy-migration.ts';
 import { clearPasscodeLocksFor } from '../passcodes/lockout.ts';
 import type { OfflinePasscodeMatch, OfflinePasscodeQuery } from '../passcodes/match.ts';
-import { seedOfflineMembershipsForUser, seedOfflinePasscodeAfterLogin } from '../passcodes/seed.ts';
+import {
+  endOfflineMembership,
+  seedOfflineMembershipsForUser,
+  seedOfflinePasscodeAfterLogin,
+} from '../passcodes/seed.ts';
 import { verifyOfflinePasscode } from '../passcodes/verify.ts';
 import { seedMeaningfulActivity } from '../session/activity.ts';
 import {
@@ -31,6 +35,7 @@ import {
   storeAuthData,
 } from './credentials.ts';
 
+const SESSION_ENDED = 'Your session expired. Please sign in again.';
 const ROTATION_NOTICE = 'Passcode rotation required soon. Ask an owner to rotate when you are back online.';
 
 /** The user in a refusal that asks which outlet is meant. */
@@ -87,9 +92,12 @@ async function prepareOnlineSession(
   const userId = reply.user.id;
   await adoptLogin(reply, passcode, asked.phone);
   if (reply.store || !asked.storeId) await rememberOutlet(userId, reply.store?.id ?? null);
-  await attempt('[AuthStore] Failed to seed offline memberships after login', async () =>
-    seedOfflineMembershipsForUser(userId, await getUserStores()),
-  );
+  await attempt('[AuthStore] Failed to seed offline memberships after login', async () => {
+    const stores = await getUserStores();
+    // An empty list alone could be a server without that endpoint.
+    if (stores.length === 0 && !reply.store) await endOfflineMembership(userId, null);
+    else await seedOfflineMembershipsForUser(userId, stores);
+  });
   const outlet =
     reply.store || asked.storeId
       ? await restoreUserStoreState(userId)
@@ -106,6 +114,8 @@ export function login(phone: string, passcode: string, storeId?: string | null):
     // An outlet that is new here comes whole by download, after the device check.
     const catchesUp = !session.requiresPasscodeRotation && (await isOutletDownloaded(session.currentStoreId));
     const convergence = await runCriticalConvergence(catchesUp ? session.currentStoreId : null, 'login');
+    // The sync may have ended the session.
+    if ((await secureStorage.getUserId()) !== reply.user.id) throw new Error(SESSION_ENDED);
     beginSession({ ...session, ...convergence });
     void migrateLegacyOfflinePasscodes({ username: reply.user.username });
   }, loginFailed);

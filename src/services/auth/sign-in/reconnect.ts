@@ -7,12 +7,15 @@ import { activeStoreId, requireOnlineLogin, setAuthMode, useAuthStore } from '#s
 import { useOnlineReconnectStore } from '#stores/online-reconnect-store.ts';
 import { authHooks } from '../hooks.ts';
 import { verifyOfflinePasscode } from '../passcodes/verify.ts';
+import { membershipRefusalReason } from '../permissions/permission-notice.ts';
 import {
   ensureActiveServerSession,
   isServerSessionUsable,
   revokeServerSession,
   switchStoreContext,
 } from '../session/server-session.ts';
+import { announceSignOut } from '../session/session-expiry.ts';
+import { forceLogout } from '../session/sign-out.ts';
 import { requestLogin } from './credentials.ts';
 import { adoptLogin } from './login.ts';
 
@@ -22,8 +25,16 @@ const OUT_OF_REACH: unknown[] = [
   API_ERROR_REASON.NETWORK_TIMEOUT,
 ];
 
-function explainRefusal(error: unknown): never {
+/** Somebody who got in offline before the device knew of their suspension. What they sold stays in the outbox. */
+async function turnAway(userId: string, text: string): Promise<void> {
+  if (useAuthStore.getState().user?.id !== userId) return;
+  await forceLogout('membership-lost', text);
+  announceSignOut({ title: 'Access Ended', text });
+}
+
+async function explainRefusal(error: unknown, userId: string): Promise<never> {
   if (!(error instanceof ApiError)) throw error;
+  if (membershipRefusalReason(error)) await turnAway(userId, error.message);
   if (error.statusCode === 401) throw new Error('Incorrect passcode.');
   if (OUT_OF_REACH.includes(error.reason)) {
     throw new Error('Could not reach Tavo yet. Keep selling and try again in a moment.');
@@ -40,7 +51,7 @@ export async function reconnectOnlineWithPasscode(passcode: string): Promise<voi
   const storeId = activeStoreId();
 
   await verifyOfflinePasscode({ passcode, phone, username: user.username, userId: user.id });
-  const reply = await requestLogin({ phone, passcode, storeId }).catch(explainRefusal);
+  const reply = await requestLogin({ phone, passcode, storeId }).catch((error) => explainRefusal(error, user.id));
   // Whoever is at the till now, which after a slow answer may be nobody.
   if (reply.user.id !== useAuthStore.getState().user?.id) {
     void attempt('[AuthStore] Failed to revoke the other session', () =>

@@ -37,7 +37,7 @@ interface RoleChange {
   field_stock?: FieldStockChoice;
 }
 
-const ACTIVE = { is_active: 1, status: 'active' } as const;
+const ACTIVE = { is_active: 1, status: 'active', deleted_at: null } as const;
 const REVOKED = { is_active: 0, status: 'revoked' } as const;
 
 const staff = (storeId: string): string => apiPath`/stores/${storeId}/staff`;
