@@ -61,9 +61,10 @@ async function reasonNotToRun(storeId: string | null): Promise<Outcome | null> {
   const session = await checkServerSession();
   if (session === 'unavailable') return { status: 'failed', errorMessage: SERVERS_UNAVAILABLE_MESSAGE };
   if (session === 'missing') {
-    return useAuthStore.getState().isAuthenticated
+    const { isAuthenticated, authMode } = useAuthStore.getState();
+    return isAuthenticated && authMode !== 'offline'
       ? { status: 'failed', errorMessage: SESSION_EXPIRED_MESSAGE }
-      : { status: 'skipped', errorMessage: 'Not signed in' };
+      : { status: 'skipped', errorMessage: 'Not signed in online' };
   }
   const blocked = await checkContract(storeId);
   return blocked ? { status: 'skipped', errorMessage: blocked } : null;
@@ -83,12 +84,13 @@ function pushedOutcome({ processed, succeeded, excused, error, interruptedBy, se
 }
 
 async function exchange({ userRequested, signal }: CycleRequest): Promise<Outcome> {
+  const sessionId = await secureStorage.getAuthSessionId();
   const push = await tidyAndPush(signal);
   const pushed = pushedOutcome(push);
   const { interruptedBy } = push;
   if (isTerminalDeviceSyncDenial(interruptedBy)) throw interruptedBy;
   if (hasApiStatus(interruptedBy, 401)) {
-    await noteSessionRejected();
+    await noteSessionRejected(sessionId);
     return { ...pushed, errorMessage: SESSION_EXPIRED_MESSAGE };
   }
   // After a lost answer the cloud's figures may hold changes that still wait here; a pull would count them twice.

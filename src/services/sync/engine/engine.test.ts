@@ -1,6 +1,9 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { withDbTransaction } from '#db/transaction.ts';
+import { toIso } from '#lib/time.ts';
+import { getCachedNetworkStatus } from '#platform/network.ts';
 import { secureStorage } from '#platform/secure-storage.ts';
+import { clearTokens, storeTokens } from '#services/auth/session/tokens.ts';
 import { useAuthStore } from '#stores/auth-store.ts';
 import { useSyncAttentionStore } from '#stores/sync-attention-store.ts';
 import { useTestDatabase } from '#tests/database.ts';
@@ -10,8 +13,10 @@ import { pretendSignedIn, resetSession } from '#tests/session.ts';
 import { wireSyncEngine } from '../../../start.ts';
 import { enqueue } from '../outbox/enqueue.ts';
 import { listOpenQueueItems } from '../outbox/queries.ts';
+import { getSummary } from '../outbox/summary.ts';
 import { readLastSuccessfulSyncAt } from '../pull/pull-cursor.ts';
-import { jitteredBackoffMs, resetBreaker } from './circuit-breaker.ts';
+import { computeSyncCadence } from './cadence.ts';
+import { jitteredBackoffMs, openBreakerForRateLimit, resetBreaker } from './circuit-breaker.ts';
 import { clearDeviceSyncPause } from './device-pause.ts';
 import { engineHooks } from './hooks.ts';
 import { withSyncPaused } from './pause.ts';
@@ -155,6 +160,50 @@ test('a session that the cloud has ended asks for the passcode and keeps the sal
   expect(useAuthStore.getState()).toMatchObject({ isAuthenticated: true, authMode: 'reauth_required' });
   expect(await listOpenQueueItems()).toMatchObject([{ sync_status: 'pending', push_attempts: 0 }]);
   await secureStorage.clear();
+});
+
+test('the refusal of a session that has been replaced meanwhile ends nothing', async () => {
+  answers['/sync/push'] = async () => {
+    await storeTokens({ token: `${await secureStorage.getAuthToken()}-new`, session_id: 'session-2' });
+    answers = HEALTHY;
+    return refuse(401)();
+  };
+  await queueChange('transactions', 't1');
+  await triggerForegroundSync();
+  expect(useAuthStore.getState().authMode).toBe('online');
+  expect((await triggerForegroundSync()).status).toBe('success');
+});
+
+test('a sign-in without the cloud is not taken for a session that has expired', async () => {
+  await clearTokens();
+  useAuthStore.setState({ authMode: 'offline' });
+  expect((await triggerForegroundSync()).status).toBe('skipped');
+  expect(useAuthStore.getState().authMode).toBe('offline');
+});
+
+test('the daily purge waits for the open sale, and runs once a day', async () => {
+  const queueOldRow = () => queueChange('products', 'p1', {}, { sync_status: 'synced', synced_at: toIso(0) });
+  const rowsAfterCycle = async (cartHasItems: boolean) => {
+    engineHooks.hang({ cartHasItems: () => cartHasItems });
+    await automaticSync();
+    return (await getSummary()).synced;
+  };
+  await queueOldRow();
+  expect([await rowsAfterCycle(true), await rowsAfterCycle(false)]).toEqual([1, 0]);
+  await queueOldRow();
+  expect(await rowsAfterCycle(false)).toBe(1);
+});
+
+test.each([
+  [21, true, false, 'partition', 2],
+  [22, true, false, 'overnight', 30],
+  [4, true, false, 'overnight', 30],
+  [23, false, false, 'offline', 15],
+  [23, false, true, 'circuit_breaker', 2],
+])('the cadence at %i h, online %s, breaker open %s, is %s', (hour, isOnline, breakerOpen, reason, intervalMinutes) => {
+  vi.setSystemTime(new Date(2030, 0, 1, hour));
+  if (breakerOpen) openBreakerForRateLimit(90_000);
+  expect(computeSyncCadence({ ...getCachedNetworkStatus(), isOnline })).toMatchObject({ reason, intervalMinutes });
 });
 
 test('a cycle that hangs gives up its lock', async () => {

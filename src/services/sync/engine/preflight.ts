@@ -18,6 +18,8 @@ const HANDSHAKE_HOLDS_MS = 15 * MINUTE_MS;
 export function applySessionCheckToAuthMode(status: ServerSessionState): void {
   const { isAuthenticated, authMode } = useAuthStore.getState();
   if (!isAuthenticated || status === 'unavailable') return;
+  // Somebody who signed in offline never had a session. Whether the cloud is back is not known here.
+  if (status === 'missing' && authMode === 'offline') return;
   const next = status === 'missing' ? 'reauth_required' : 'online';
   if (next !== authMode) setAuthMode(next);
 }
@@ -25,7 +27,9 @@ export function applySessionCheckToAuthMode(status: ServerSessionState): void {
 let rejectedToken: string | null = null;
 
 /** The cloud has refused a token that looks good, and no refresh helped: it counts as none from now on. */
-export async function noteSessionRejected(): Promise<void> {
+export async function noteSessionRejected(sessionId: string | null): Promise<void> {
+  // A sign-in came between: the refusal is about the session before it.
+  if (sessionId !== (await secureStorage.getAuthSessionId())) return;
   rejectedToken = await secureStorage.getAuthToken();
   applySessionCheckToAuthMode('missing');
 }
@@ -42,7 +46,7 @@ let agreed: { who: string; at: number } | null = null;
 /** Answers why sync must not run, or null. An agreement holds for a while, so a quiet cycle does not ask again. */
 export async function checkContract(storeId: string | null): Promise<string | null> {
   const deviceId = await getOrCreateDeviceId();
-  const who = [deviceId, storeId, await secureStorage.getUserId()].join();
+  const who = [deviceId, storeId, await secureStorage.getUserId(), await secureStorage.getAuthSessionId()].join();
   if (agreed?.who === who && Math.abs(nowMs() - agreed.at) < HANDSHAKE_HOLDS_MS) return null;
 
   const handshake = await runSchemaHandshake({ deviceId, storeId });

@@ -18,7 +18,12 @@ import {
 } from './circuit-breaker.ts';
 import { type CycleRequest, executeSyncCycle } from './cycle.ts';
 import { handleDeviceSyncDenial } from './device-denial.ts';
-import { clearDeviceSyncPause, deviceSyncPauseReason, isBypassTrigger } from './device-pause.ts';
+import {
+  clearDeviceSyncPause,
+  deviceSyncPauseReason,
+  isBypassTrigger,
+  shouldSkipAutomaticSync,
+} from './device-pause.ts';
 import { engineHooks } from './hooks.ts';
 import { getSyncLeaderState } from './leader.ts';
 import { shouldFollowUpUserPull } from './manual-pull.ts';
@@ -110,7 +115,7 @@ export async function runSyncCycle(trigger: string, { userRequested = false } = 
   if (notLeader) return refused({ errorMessage: notLeader });
 
   const pauseReason = deviceSyncPauseReason();
-  if (pauseReason && !isBypassTrigger(trigger)) return refused(devicePausedOutcome(pauseReason));
+  if (pauseReason && shouldSkipAutomaticSync(trigger)) return refused(devicePausedOutcome(pauseReason));
   clearDeviceSyncPause();
 
   if (inFlight) {

@@ -4,6 +4,7 @@ import { formatCurrency } from '#lib/money.ts';
 import { asRecord, asRecords, firstNumber, firstText, type JsonRecord } from '#lib/values.ts';
 import { isCustomerRemovalPayload } from '#services/customers/upload-payloads.ts';
 import { type FulfillmentStage, parseStage } from '#services/sales/fulfillment-stage.ts';
+import { stageTextOf } from '../outbox/compaction.ts';
 
 /** What the local tables know of the record; the payload goes first. */
 export interface QueuedFacts {
@@ -97,7 +98,7 @@ const STAGES: Record<FulfillmentStage, string> = {
 };
 
 export function describeOrderQueuePayload(payload: JsonRecord): string | null {
-  const stage = firstText(payload.fulfillment_status, payload.fulfillmentStatus);
+  const stage = stageTextOf(payload);
   return stage && STAGES[parseStage(stage)];
 }
 

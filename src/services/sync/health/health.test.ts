@@ -101,6 +101,17 @@ test('the list of uploads shows failures first, named from local rows or from ea
   expect(text).not.toContain('secret');
 });
 
+test.each([
+  ['create', {}, 'Busy', 'This change is still only on this phone.'],
+  ['create', { conflict_hint: { server: { id: 'k1' } } }, 'Busy', 'Online already has a saved copy.'],
+  ['create', {}, 'Needs review: another device already recorded a collection.', 'Online already has a saved copy.'],
+  ['update', {}, 'Busy', 'Online already has a saved copy.'],
+] as const)('a parked payment is said to be online only when it is (%#)', async (operation, payload, error, where) => {
+  const parked = { sync_status: 'failed', retry_policy_reason: 'needs_review', push_attempts: 6 } as const;
+  await queueChange('credit_transactions', 'k1', payload, { ...parked, operation, last_error: error });
+  expect((await listOutboundStatusItems()).items[0]?.hold?.where).toBe(where);
+});
+
 test('the audit keeps the newest 500 cycles, and a failure leaves the time of the last good one', async () => {
   for (let at = 1; at <= 501; at += 1) {
     await logSyncAudit(

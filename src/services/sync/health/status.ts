@@ -9,6 +9,7 @@ import { SQL_OPEN } from '../outbox/rules.ts';
 import { getSummary } from '../outbox/summary.ts';
 import { countUnconfirmedLocalOrphans } from '../outbox/sweep.ts';
 import type { OutboxRow } from '../outbox/types.ts';
+import { serverSnapshotOf } from '../review/review-list.ts';
 import { listRecentSyncActivity } from './audit.ts';
 import { type QueuedFacts, summarizeQueuedChange } from './change-summary.ts';
 import { lookUpQueuedFacts } from './queued-facts.ts';
@@ -35,6 +36,7 @@ function toOutboundItem(row: OutboxRow, facts?: QueuedFacts) {
       row.sync_status === 'processing' ||
       outboundWillUpload(row.sync_status, row.retry_policy_reason, row.push_attempts),
     customerRemoval: row.entity_type === 'customers' && isCustomerRemovalPayload(row.operation, payload),
+    neverArrived: row.operation === 'create' && !serverSnapshotOf(row) && !/another device/i.test(row.last_error ?? ''),
   };
   const plainError = plainLanguagePushError(row.last_error, row.retry_policy_reason);
   return {

@@ -11,6 +11,8 @@ export interface BlockedRow {
   pushAttempts?: number;
   willUpload: boolean;
   customerRemoval?: boolean;
+  /** A new record of which the cloud is not known to hold any copy. */
+  neverArrived?: boolean;
 }
 
 export const outboundWillUpload = (status: string, reason: string | null, pushAttempts: number): boolean =>
@@ -189,7 +191,8 @@ export function explainStoppedUpload(row: BlockedRow): StoppedUpload | null {
   if (reason === 'version_conflict' || /version conflict|another device saved|newer version/i.test(text)) {
     return onlineHasCopy('This phone has a different change, so Sync stopped instead of overwriting what is online.');
   }
-  if (reason === 'needs_review')
+  // Told that online has a copy, a person would drop a payment that exists nowhere else.
+  if (reason === 'needs_review' && !row.neverArrived)
     return onlineHasCopy('Sync stopped and is waiting for you to choose which copy to keep.');
   if (reason === 'non_retriable' || /OFF_CATALOG_(LISTING|ORIGIN)|origin_listing_skipped/i.test(text)) {
     const why = offCatalogCopy(text)?.why ?? 'Sync stopped because this phone is not allowed to send this change.';

@@ -1,26 +1,32 @@
 // In which order rows travel, how many together, and how one bad row is kept from stopping its neighbours.
+import { SECOND_MS } from '#lib/time.ts';
 import { errorMessage } from '#lib/values.ts';
 import { ApiError, hasApiStatus } from '#services/cloud/api-error.ts';
+import { SQL_QUEUE_ORDER } from '../outbox/rules.ts';
 import type { PushResponse, PushResult } from './types.ts';
 
 const MAX_BATCH_ROWS = 100;
 const MAX_BATCH_BYTES = 512 * 1024;
 const ENVELOPE_BYTES = 64;
 const MIN_ROW_BYTES = 256;
+const MIN_TIMEOUT_MS = 15 * SECOND_MS;
+const WEAK_LINE_BYTES_PER_SECOND = 4000;
 
 /** Sales name their customer and their visit. */
-const PRIORITY: Record<string, number> = { customers: 0, agent_visits: 1 };
+export const SQL_PUSH_ORDER = `CASE entity_type WHEN 'customers' THEN 0 WHEN 'agent_visits' THEN 1 ELSE 2 END, ${SQL_QUEUE_ORDER}`;
 
-export const sortPushQueue = <T extends { entity_type: string }>(rows: readonly T[]): T[] =>
-  rows.toSorted((a, b) => (PRIORITY[a.entity_type] ?? 10) - (PRIORITY[b.entity_type] ?? 10));
+const encodedSize = (value: unknown) => new TextEncoder().encode(JSON.stringify(value)).length;
+
+/** Under one limit for all, a day's backlog would time out on a weak line at every try, and never get through. */
+export const pushTimeoutMs = (batch: readonly unknown[]): number =>
+  Math.max(MIN_TIMEOUT_MS, Math.ceil(encodedSize(batch) / WEAK_LINE_BYTES_PER_SECOND) * SECOND_MS);
 
 /** An operation above the byte limit travels alone. */
 export function splitPushBatches<T>(operations: readonly T[]): T[][] {
-  const encoder = new TextEncoder();
   const batches: T[][] = [];
   let bytes = 0;
   for (const operation of operations) {
-    const size = Math.max(MIN_ROW_BYTES, encoder.encode(JSON.stringify(operation)).length);
+    const size = Math.max(MIN_ROW_BYTES, encodedSize(operation));
     const batch = batches.at(-1);
     if (batch && batch.length < MAX_BATCH_ROWS && bytes + size <= MAX_BATCH_BYTES) {
       batch.push(operation);

@@ -1,4 +1,4 @@
-import { beforeEach, expect, test, vi } from 'vitest';
+import { beforeEach, expect, onTestFinished, test, vi } from 'vitest';
 import { getRow, insertRow } from '#db/rows.ts';
 import { nowIso } from '#lib/time.ts';
 import { ApiError } from '#services/cloud/api-error.ts';
@@ -51,6 +51,29 @@ test('customers and visits go before the sales that name them, and an accepted r
   ]);
   expect(await getRow('transactions', 't1')).toMatchObject({ synced: 1, upload_intent: 0 });
   expect(await listOpenQueueItems()).toEqual([]);
+});
+
+test('a customer goes first also from the end of a long queue', async () => {
+  for (let sale = 0; sale < 500; sale += 1) await queueChange('transactions', `t${sale}`);
+  await queueChange('customers', 'c1');
+  await pushOutbox();
+  expect(sent[0]?.slice(0, 3).map((each) => each.entity_id)).toEqual(['c1', 't0', 't1']);
+});
+
+test.each([
+  [200_000, 1],
+  [200, 0],
+])('a request of %i bytes that takes half a minute gets %i through', async (bytes, succeeded) => {
+  await queueChange('transactions', 't1', { notes: 'x'.repeat(bytes) });
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
+  onTestFinished(() => void vi.useRealTimers());
+  resetDevice(async ({ body }, signal) => {
+    await vi.advanceTimersByTimeAsync(30_000);
+    signal.throwIfAborted();
+    return answer(body.operations);
+  });
+  await pretendSignedIn();
+  expect(await pushOutbox()).toMatchObject({ succeeded });
 });
 
 const failed = (reason: OutboxRow['retry_policy_reason'], attempts = 1) =>

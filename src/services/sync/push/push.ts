@@ -1,5 +1,6 @@
 // Empties the outbox into the cloud, a few hundred rows at a time: take them, send them, record the answers.
 import type { LocalDb } from '#db/types.ts';
+import { createChain } from '#lib/async.ts';
 import { errorMessage } from '#lib/values.ts';
 import { markProcessing, patchOutboxRows, withOutboxWrite } from '../outbox/marks.ts';
 import { countOutboxRows, selectOutboxRows } from '../outbox/queries.ts';
@@ -7,6 +8,7 @@ import { reclaimStuckProcessing } from '../outbox/reclaim.ts';
 import { SQL_LIST, SQL_OPEN, sqlSendable } from '../outbox/rules.ts';
 import type { OutboxRow } from '../outbox/types.ts';
 import { recordAccepted } from './accepted.ts';
+import { SQL_PUSH_ORDER } from './batches.ts';
 import { conflictsOf, settleConflict } from './conflicts.ts';
 import { type Refusal, recordRefusal } from './refused.ts';
 import { pushOperations } from './send.ts';
@@ -48,7 +50,7 @@ async function takeRows(done: Set<number>): Promise<(OutboxRow & { place: number
   const skipped = JSON.stringify([...done]);
   if ((await countOutboxRows(where, [skipped])) === 0) return [];
   return withOutboxWrite(async (db) => {
-    const sql = `SELECT rowid AS place, * FROM sync_queue WHERE ${where} ORDER BY rowid LIMIT ${ROWS_PER_ROUND}`;
+    const sql = `SELECT rowid AS place, * FROM sync_queue WHERE ${where} ORDER BY ${SQL_PUSH_ORDER} LIMIT ${ROWS_PER_ROUND}`;
     const rows = await db.all<OutboxRow & { place: number }>(sql, [skipped]);
     await markProcessing(idsOf(rows), db);
     return rows;
@@ -127,12 +129,7 @@ async function drain({ signal, reclaimReason, fallbackError = 'Push failed' }: P
   return outcome;
 }
 
-let lastPush: Promise<unknown> = Promise.resolve();
+const inTurn = createChain();
 
 /** Sends every row that may be sent, once. Pushes take turns; only a fault of this device's database is thrown. */
-export function pushOutbox(options: PushOptions = {}): Promise<PushOutcome> {
-  const push = lastPush.then(() => drain(options));
-  // Its own caller hears of a failure; the next push only needs it to be over.
-  lastPush = Promise.allSettled([push]);
-  return push;
-}
+export const pushOutbox = (options: PushOptions = {}): Promise<PushOutcome> => inTurn(() => drain(options));

@@ -8,7 +8,7 @@ import { STOCK_AUTHORITY_CAPABILITY } from '#services/cloud/protocol-headers.ts'
 import { engineHooks } from '../engine/hooks.ts';
 import { withoutLocalQueueKeys } from '../outbox/parent-wait.ts';
 import type { OutboxRow } from '../outbox/types.ts';
-import { pushBatchesIsolatingFailures, sortPushQueue, splitPushBatches } from './batches.ts';
+import { pushBatchesIsolatingFailures, pushTimeoutMs, splitPushBatches } from './batches.ts';
 import type { PushResponse } from './types.ts';
 
 export const SESSION_EXPIRED_MESSAGE = 'Session expired. Please sign in again to continue syncing changes.';
@@ -26,7 +26,7 @@ const toOperation = (row: OutboxRow) => ({
   outbox_author_token: row.outbox_author_token,
 });
 
-/** Sends the rows and answers what the cloud said of each. Writes nothing; throws when nothing landed. */
+/** Sends the rows in their order and answers what the cloud said of each. Writes nothing; throws when nothing landed. */
 export async function pushOperations(rows: readonly OutboxRow[]): Promise<PushResponse> {
   if (!(await secureStorage.getAuthToken())) throw new ApiError(SESSION_EXPIRED_MESSAGE, 401);
   const metadata = getDeviceMetadata();
@@ -37,10 +37,11 @@ export async function pushOperations(rows: readonly OutboxRow[]): Promise<PushRe
     ids: rows.map((row) => row.id),
   });
   try {
-    const batches = splitPushBatches(sortPushQueue(rows).map(toOperation));
+    const batches = splitPushBatches(rows.map(toOperation));
     const response = await pushBatchesIsolatingFailures(batches, (operations) => {
       const body = { stock_authority_capability: STOCK_AUTHORITY_CAPABILITY, device, operations };
-      return apiClient.post('/sync/push', body, undefined, { skipSessionInvalidation: true });
+      const options = { skipSessionInvalidation: true, timeoutMs: pushTimeoutMs(operations) };
+      return apiClient.post('/sync/push', body, undefined, options);
     });
     engineHooks.addDebugEvent('push:ok', `applied=${response.results.length}`);
     return response;
