@@ -3,6 +3,7 @@ import { beforeEach, expect, test } from 'vitest';
 import { getRow } from '#db/rows.ts';
 import { withDbTransaction } from '#db/transaction.ts';
 import type { LocalDb } from '#db/types.ts';
+import { sleep } from '#lib/async.ts';
 import { newSyncUuid } from '#lib/ids.ts';
 import { nowIso } from '#lib/time.ts';
 import { login } from '#services/auth/sign-in/login.ts';
@@ -155,6 +156,8 @@ test('a day of a thousand sales goes up in one cycle, a hundred rows a request',
   await withDbTransaction(async (db) => {
     for (let sale = 0; sale < 1000; sale += 1) await sellRice(db);
   });
+  // The selling has held up the cloud's timers too: let it close its idle connections before one is used again.
+  await sleep(200);
   device.requests.length = 0;
   expect(await triggerForegroundSync()).toMatchObject({ status: 'success', succeeded: 2000, queueDepthAfter: 0 });
   expect(device.requests.filter(({ path }) => path === PUSH.path)).toHaveLength(20);
