@@ -19,7 +19,6 @@ import { desktopHooks } from '#services/desktop/hooks.ts';
 import { navigationHooks } from '#services/navigation/hooks.ts';
 import { resolveWorkspaceLanding } from '#services/outlets/entry/workspace-landing.ts';
 import { forceReconnectPrinter, printTestPage, resumePrintQueue } from '#services/printing/triggers.ts';
-import { salesHooks } from '#services/sales/hooks.ts';
 import { engineHooks } from '#services/sync/engine/hooks.ts';
 import { triggerForegroundSync } from '#services/sync/engine/triggers.ts';
 import { outboxHooks } from '#services/sync/outbox/hooks.ts';
@@ -85,7 +84,6 @@ function wireTill(): void {
   desktopHooks.hang({ flushTillPersist: async () => flushTillPersist() });
   outboxHooks.hang({ repointLiveCartAndParked });
   engineHooks.hang({ cartHasItems: () => cart().items.length > 0 });
-  salesHooks.hang({ hasUnavailableCartLines: () => cart().items.some((line) => line.unavailable_reason) });
   followTillOwner();
   watchTillStorage();
   startPartnerPricingSync();

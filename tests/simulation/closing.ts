@@ -12,8 +12,8 @@ const QUIET_ROUNDS = 4;
 
 const awaitsPerson = (row: OutboxRow) => row.sync_status === 'failed' && row.retry_policy_reason === 'needs_review';
 
-/** Two tills voided one sale, or one removed a customer to whom the other had just sold on account. */
-const isOvertaken = (row: OutboxRow) => /another device already recorded|still owes money/.test(row.last_error ?? '');
+/** One till removed a customer to whom the other had just sold on account. */
+const isOvertaken = (row: OutboxRow) => /still owes money/.test(row.last_error ?? '');
 
 export async function decideReviews({ page }: Till): Promise<void> {
   for (const row of (await page.listOpenQueueItems()).filter(awaitsPerson)) {

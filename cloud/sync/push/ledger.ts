@@ -51,7 +51,8 @@ function moveCheque(work: Work, cheque: LedgerRow): void {
 }
 
 /** Ids that every device makes alike name one fact, at whatever time each device writes it down. */
-const isSharedFact = ({ id, transaction_id: saleId }: LedgerRow): boolean =>
+const isSharedFact = ({ id, transaction_id: saleId, type, notes }: LedgerRow): boolean =>
+  (type === 'adjustment' && notes?.startsWith('Void: ')) ||
   ['cod-booking-debt', 'cod-short-supply'].some((kind) => id === seededUuid(`tavo:${kind}:${saleId}`));
 
 function assertSameEntry({ payload, kind }: Work, known: LedgerRow): void {

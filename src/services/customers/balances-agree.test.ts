@@ -73,6 +73,17 @@ test('a day offline: a new customer, debts, a void and a cheque', async () => {
   expect(await balanceOf(id)).toBe(4000);
 });
 
+test('a sale that two tills void comes off the account once, and nobody has to review it', async () => {
+  const id = await idOf('Mama Adwoa');
+  const before = await balanceOf(id);
+  await service.voidCustomerTransaction(id, storeId, 700, { saleId: 'sale-1', newCredit: 700 });
+  const [ours] = await service.getCreditHistory(id, 1);
+  const other = await cloud.signIn();
+  await other.push({ entity_type: 'credit_transactions', payload: { ...ours, created_at: '2026-01-01T10:00:00Z' } });
+  await syncAndCompare();
+  expect(await balanceOf(id)).toBe(before! - 700);
+});
+
 test('an edit and a sale on a stale till undo no payment taken elsewhere', async () => {
   const id = await idOf('Mama Adwoa');
   await payAtOtherTill(id, 6000);

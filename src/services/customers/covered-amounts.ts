@@ -1,6 +1,7 @@
 // How much of a sale is paid or booked, and where that money goes when the sale changes or is cancelled.
 import { nonNegativeCents, wholeCents } from '#lib/money.ts';
 import { statusWord, sumBy } from '#lib/values.ts';
+import { normalizeTransactionPaymentStatus } from '#services/sales/records/money-status.ts';
 import { creditRowBalanceAmount, type LedgerAmount } from './cheque-details.ts';
 import { isCodMethod, isOnAccountMethod } from './cod-rules.ts';
 
@@ -33,8 +34,6 @@ export interface CancelMoneyPlan {
   storeCreditCents: number;
 }
 
-const PAID_STATUSES = ['completed', 'paid', 'succeeded', 'settled', 'success', 'successful'];
-
 /** What comes off a booked debit for goods and shipping that were not delivered. */
 export function codShortSupplyTargetCents(sale: {
   debitCents?: Cents;
@@ -58,7 +57,8 @@ export function resolveCoveredCents(
   }
   if (paid > 0) return paid;
   const isPaid =
-    PAID_STATUSES.includes(statusWord(sale.paymentStatus)) || statusWord(sale.buyerPaymentStatus) === 'paid';
+    normalizeTransactionPaymentStatus(sale.paymentStatus) === 'completed' ||
+    statusWord(sale.buyerPaymentStatus) === 'paid';
   return isPaid ? total : 0;
 }
 

@@ -4,10 +4,10 @@ import { asRecord, type JsonRecord } from '#lib/values.ts';
 import { enqueue } from '#services/sync/outbox/enqueue.ts';
 import { selectOutboxRows } from '#services/sync/outbox/queries.ts';
 import { SQL_WAITING } from '#services/sync/outbox/rules.ts';
-import { DERIVED_CUSTOMER_STATS } from './upload-payloads.ts';
+import { CUSTOMER_DERIVED_STAT_FIELDS } from './upload-payloads.ts';
 
 export const omitCustomerDerivedStats = (row: object): JsonRecord =>
-  Object.fromEntries(Object.entries(row).filter(([field]) => !DERIVED_CUSTOMER_STATS.includes(field)));
+  Object.fromEntries(Object.entries(row).filter(([field]) => !CUSTOMER_DERIVED_STAT_FIELDS.includes(field)));
 
 /**
  * Queues the whole row. It replaces the customer's unsent updates, so it takes over their credit terms: those are on

@@ -1,18 +1,14 @@
 import { expect, test } from 'vitest';
+import { seededUuid } from '#lib/ids.ts';
 import { banksForStoreCountry } from './cheque-banks.ts';
 import { decideCodDelivery } from './cod-rules.ts';
 import { validateCollectInput } from './collect-rules.ts';
 import { accountMoveForTotalChange, planCancelMoney, resolveCoveredCents } from './covered-amounts.ts';
 import { resolveAndValidateCreditTransactionScope } from './credit-scope.ts';
-import {
-  codBookingDebitIdForSale,
-  codCollectCreditIdForSale,
-  codShortSupplyCreditIdForSale,
-  stableUuidFromSeed,
-} from './ledger-ids.ts';
+import { codBookingDebitIdForSale, codCollectCreditIdForSale, codShortSupplyCreditIdForSale } from './ledger-ids.ts';
 
 test('ledger ids are the ones that every device and the cloud make', () => {
-  expect(stableUuidFromSeed('abc')).toBe('90015098-3cd2-4fb0-9696-3f7d28e17f72');
+  expect(seededUuid('abc')).toBe('90015098-3cd2-4fb0-9696-3f7d28e17f72');
   expect(codBookingDebitIdForSale('sale-1')).toBe('bad18c12-9c57-4253-9818-fd53b0701553');
   expect(codCollectCreditIdForSale('sale-1')).toBe('90d9e247-6278-4c88-9d44-635ab07bbc6a');
   expect(codCollectCreditIdForSale('sale-1', 1)).toBe('d6106bca-14fb-49e6-af35-fee6a491c18b');

@@ -4,7 +4,7 @@ import { firstText, isRecord, type JsonRecord } from '#lib/values.ts';
 export const DUPLICATE_DEFAULT_MERGE_REASON = 'duplicate_default_customer';
 
 /** Only the cloud computes these. */
-export const DERIVED_CUSTOMER_STATS = ['total_purchases_cents', 'total_visits', 'last_purchase_at'];
+export const CUSTOMER_DERIVED_STAT_FIELDS = ['total_purchases_cents', 'total_visits', 'last_purchase_at'];
 
 export const isCustomerMergedReview = (error: string | null | undefined): boolean =>
   /CUSTOMER_MERGED|combined them into one customer/.test(error ?? '');
@@ -24,7 +24,7 @@ export function mergeCustomerConflict(
 ): JsonRecord {
   const server = isRecord(conflict.server) ? conflict.server : null;
   const merged: JsonRecord = { ...local, version: server?.version ?? local.version };
-  for (const stat of DERIVED_CUSTOMER_STATS) {
+  for (const stat of CUSTOMER_DERIVED_STAT_FIELDS) {
     if (server && stat in server) merged[stat] = server[stat];
     else delete merged[stat];
   }

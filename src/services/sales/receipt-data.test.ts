@@ -44,6 +44,7 @@ test('a given title wins over that of an order', () => {
 test.each([
   [{ fulfillmentStatus: 'delivered' }, 'Sales Receipt'],
   [{ fulfillmentStatus: 'delivered', customerName: 'Ama' }, 'Order Receipt'],
+  [{ fulfillmentStatus: 'not_required', customerName: 'Ama' }, 'Sales Receipt'],
   [{ fulfillment_status: 'placed' }, 'Order Receipt'],
 ])('a sale with %j has a %s', (metadata, title) => {
   expect(buildReceiptType({ metadata })).toBe(title);

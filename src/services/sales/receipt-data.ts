@@ -1,9 +1,8 @@
 // The parts of a receipt that are not simply copied from the sale.
-import { withLocalDb } from '#db/connection.ts';
-import { attempt } from '#lib/attempt.ts';
 import { nonNegativeCents } from '#lib/money.ts';
 import { asRecord, firstText } from '#lib/values.ts';
 import { isDesktopHost } from '#platform/runtime.ts';
+import { getStoreOwner } from '#services/outlets/directory.ts';
 
 export const WALK_IN_RECEIPT_NAME = 'Walk-in Customer';
 
@@ -32,19 +31,13 @@ export interface ReceiptCustomerInfo {
 export const pickReceiptPhone = (phone: Text, fallback?: Text): string | null =>
   firstText(...[phone, fallback].filter((text) => text?.trim().toUpperCase() !== 'PENDING'));
 
-const OWNER_PHONE = `SELECT users.phone FROM store_members JOIN users ON users.id = store_members.user_id
-  WHERE store_members.store_id = ? AND store_members.role = 'owner' LIMIT 1`;
-
 /** The outlet's phone, else its owner's. */
 export async function resolveReceiptPhone(
   store: { id?: Text; phone?: Text } | null | undefined,
 ): Promise<string | null> {
   const own = pickReceiptPhone(store?.phone);
   if (own || !store?.id) return own;
-  const owner = await attempt('Failed to get store owner', () =>
-    withLocalDb((db) => db.first<{ phone: string | null }>(OWNER_PHONE, [store.id])),
-  );
-  return pickReceiptPhone(owner?.phone);
+  return pickReceiptPhone((await getStoreOwner(store.id))?.phone);
 }
 
 // The whole name: a Mr Walkington has his own on his receipt.
@@ -89,9 +82,9 @@ const ORDER_KEYS = [
 export function buildReceiptType(sale: ReceiptSale, isProforma = false): string {
   if (isProforma) return 'Pro-forma Invoice';
   const meta = asRecord(sale.metadata);
-  const stage = firstText(meta.fulfillmentStatus, meta.fulfillment_status);
+  const stage = firstText(meta.fulfillmentStatus, meta.fulfillment_status) ?? 'not_required';
   // The till marks what it hands to a walk-in as delivered; that makes no order of it.
-  const isCounterSale = !stage || (stage === 'delivered' && buildReceiptCustomerInfo(sale).isWalkIn);
+  const isCounterSale = stage === 'not_required' || (stage === 'delivered' && buildReceiptCustomerInfo(sale).isWalkIn);
   const isOrder = !isCounterSale || sale.payment_method === 'cod' || ORDER_KEYS.some((key) => firstText(meta[key]));
   const given = firstText(meta.receiptType, meta.receipt_type, meta.documentType, meta.document_type);
   return given ?? (isOrder ? 'Order Receipt' : 'Sales Receipt');

@@ -3,9 +3,10 @@ import { getRow, upsertRows } from '#db/rows.ts';
 import { HOUR_MS, nowMs } from '#lib/time.ts';
 import type { JsonRecord } from '#lib/values.ts';
 import { setNetworkOnline } from '#platform/network.ts';
+import { useCartStore } from '#stores/cart-store.ts';
+import type { CartItem } from '#stores/cart-types.ts';
 import { useSyncAttentionStore } from '#stores/sync-attention-store.ts';
 import { useTestShop } from '#tests/shop.ts';
-import { salesHooks } from '../hooks.ts';
 import { salesService } from '../records/sales-service.ts';
 import type { PaymentMethodId } from './methods.ts';
 import { paymentService } from './payment-service.ts';
@@ -17,7 +18,7 @@ const BALANCES = { ama: -3000, esi: -20000, yaw: 500, 'walk-in': -9000 };
 
 beforeEach(async () => {
   useSyncAttentionStore.setState({ lastSyncAt: nowMs() });
-  salesHooks.hang({ hasUnavailableCartLines: () => false });
+  useCartStore.setState({ items: [] });
   await upsertRows(
     'customers',
     Object.entries(BALANCES).map(([id, credit_balance_cents]) => ({
@@ -136,6 +137,23 @@ test.each<[string, number, JsonRecord, string]>([
   ],
   ['cheque', 0, { customer_id: 'ama', splitCashReceivedCents: 5 }, 'Enter a valid cheque amount'],
   ['cash', 10000, { ...credit, settleWithStoreCredit: true }, 'Store credit does not cover'],
+  ['cash', 6000, { customer_id: 'ama', creditApplied: 4000 }, 'store credit has just changed'],
+  ['cheque', 6000, { ...credit, chequeDetails }, 'store credit has just changed'],
+  [
+    'cheque',
+    1000,
+    { customer_id: 'yaw', chequeDetails, splitCashReceivedCents: 6000, creditApplied: 3000 },
+    'store credit has just changed',
+  ],
+  ['cash', 10000, { customer_id: 'yaw', debtCleared: 500 }, 'do not add up'],
+  ['cash', 12000, { customer_id: 'yaw', change: 2000, changeToCredit: true, newCredit: 2000 }, 'do not add up'],
+  [
+    'cheque',
+    1000,
+    { customer_id: 'ama', chequeDetails, splitCashReceivedCents: 6000, creditApplied: 0 },
+    'do not add up',
+  ],
+  ['cash', 12000, { customer_id: 'walk-in', changeToCredit: true, newCredit: 2000 }, 'Named customer required'],
   ['card', 10000, {}, 'require internet'],
   ['gold', 10000, {}, 'Unsupported payment method: gold'],
 ])('%s of %d with %j is refused: %s', (method, amount, metadata, text) =>
@@ -147,7 +165,7 @@ test('each thing that stands in the way of a sale is named, the gravest first', 
   await expectRefusal(pay('cheque', 10000, { customer_id: 'ama', chequeDetails }), 'Cheque is not enabled');
   setNetworkOnline(false);
   await expectRefusal(pay('cod', 10000, credit), 'No internet connection');
-  salesHooks.hang({ hasUnavailableCartLines: () => true });
+  useCartStore.setState({ items: [{ unavailable_reason: 'No longer sold' } as CartItem] });
   await expectRefusal(pay('cash', 10000), 'no longer sold here');
   useSyncAttentionStore.setState({ lastSyncAt: nowMs() - 25 * HOUR_MS });
   await expectRefusal(pay('cash', 10000), 'view only');
@@ -163,6 +181,14 @@ test('a ledger row that fails takes the sale with it; a tally that fails does no
   await refuse('UPDATE OF total_visits ON customers');
   expect(await pay('cash', 9000, { customer_id: 'ama' })).toMatchObject({ success: true });
   expect(await ledger()).toEqual(['debit 1000']);
+});
+
+test("a cheque's photo is stored and sent once with the sale, and once with its ledger row", async () => {
+  await pay('cheque', 10000, { customer_id: 'ama', chequeDetails: { ...chequeDetails, photoUrl: 'data:photo' } }, 's');
+  const copiesIn = (value: unknown) => JSON.stringify(value).split('data:photo').length - 1;
+  expect([await getRow('transactions', 's'), await getRow('sales', 's'), await outbox()].map(copiesIn)).toEqual([
+    1, 0, 2,
+  ]);
 });
 
 test('two sales at once cannot spend the same credit, and each keeps its own lines', async () => {

@@ -5,7 +5,7 @@ import { asRecord, errorMessage } from '#lib/values.ts';
 import { isOnline } from '#platform/network.ts';
 import { recordMeaningfulActivity } from '#services/auth/session/activity.ts';
 import { getOfflineSalesBlockMessage, isOfflineSalesBlocked } from '#services/auth/session/offline-read-only.ts';
-import { salesHooks } from '../hooks.ts';
+import { useCartStore } from '#stores/cart-store.ts';
 import { checkoutStoreId } from './checkout-context.ts';
 import { recordChequeTenderForExistingSale } from './ledger-entries.ts';
 import type { PaymentMethodId } from './methods.ts';
@@ -121,7 +121,7 @@ async function take(request: PaymentRequest, handling: Handling): Promise<Paymen
 
 async function processPayment(request: PaymentRequest): Promise<PaymentResult> {
   if (await isOfflineSalesBlocked()) return failed(getOfflineSalesBlockMessage(await isOnline()));
-  if (salesHooks.hasUnavailableCartLines()) {
+  if (useCartStore.getState().items.some((line) => line.unavailable_reason)) {
     return failed('Remove lines that are no longer sold here before taking payment.');
   }
   recordMeaningfulActivity();

@@ -7,7 +7,12 @@ import type { LocalSaleInput } from '../transactions/types.ts';
 import { type CheckoutContext, readCheque } from './checkout-context.ts';
 import { chequeTaken, debit, type LedgerEntry, payment, pendingCheque, storeCreditSpent } from './ledger-entries.ts';
 import type { PaymentMethodId } from './methods.ts';
-import { type CreditStanding, metadataRequestsStoreCredit, planTenderStoreCredit } from './store-credit-plan.ts';
+import {
+  type CreditStanding,
+  metadataRequestsStoreCredit,
+  planTenderStoreCredit,
+  storeCreditAvailableCents,
+} from './store-credit-plan.ts';
 import type { PaymentRequest } from './types.ts';
 
 export interface Checkout {
@@ -35,17 +40,28 @@ const planOf = (tender: PaymentMethodId, { context, customer }: Checkout) =>
     applyCredit: metadataRequestsStoreCredit(context.metadata),
   });
 
+const DO_NOT_ADD_UP = 'The amounts of this payment do not add up to the sale. Nothing was recorded.';
+
+/** Another till can spend the credit while the cashier is still counting. The sale would then pass as paid. */
+function assertCreditHeld({ balanceCents, named }: CreditStanding, cents: number): void {
+  if (cents > storeCreditAvailableCents(balanceCents, named))
+    throw new Error("The customer's store credit has just changed. Check the amounts and try again.");
+}
+
 export function settleInCash({ saleId, context, customer }: Checkout): Settlement {
   const { metadata, amountReceivedCents, changeDueCents } = context;
   const creditApplied = nonNegativeCents(metadata.creditApplied);
+  const over = amountReceivedCents + creditApplied - context.totalCents;
   // Worked out here, so that a part payment can't lose its debt.
-  const debtAmount = Math.max(0, context.totalCents - amountReceivedCents - creditApplied);
+  const debtAmount = Math.max(0, -over);
   const debtCleared = nonNegativeCents(metadata.debtCleared);
   const creditDeposit = metadata.changeToCredit && debtAmount === 0 ? nonNegativeCents(metadata.newCredit) : 0;
   if (!customer.named && debtAmount + creditApplied > 0)
     throw new Error('Partial payments are not allowed for this customer');
-  if (!context.customerId && debtCleared + creditDeposit > 0)
-    throw new Error('Named customer required to keep change on account');
+  const kept = debtCleared + creditDeposit;
+  if (kept > 0 && !customer.named) throw new Error('Named customer required to keep change on account');
+  if (kept > 0 && kept + changeDueCents > over) throw new Error(DO_NOT_ADD_UP);
+  assertCreditHeld(customer, creditApplied);
   return {
     paymentStatus: 'completed',
     amountReceivedCents,
@@ -102,6 +118,9 @@ function sharesOfChequeSale(checkout: Checkout) {
   const { metadata, totalCents } = checkout.context;
   const cash = nonNegativeCents(metadata.splitCashReceivedCents);
   if (cash === 0 && metadata.isPartial !== true) {
+    // The cheque is written already: less credit must not turn it into a larger one.
+    if (metadataRequestsStoreCredit(metadata))
+      assertCreditHeld(checkout.customer, totalCents - checkout.request.amount);
     const plan = planOf('cheque', checkout);
     return { cash, credit: plan.creditAppliedCents, cheque: plan.tenderCents, paidByCredit: plan.paidByCredit };
   }
@@ -121,11 +140,14 @@ export function settleByCheque(checkout: Checkout): Settlement {
   if (amount <= 0) throw new Error('Enter a valid cheque amount');
   const cheque = readCheque(context.metadata);
   if (!cheque) throw new Error('Cheque details are required');
+  if (cash + credit + amount < context.totalCents) throw new Error(DO_NOT_ADD_UP);
+  assertCreditHeld(customer, credit);
 
   const details = pendingCheque(cheque, amount);
   return {
     ...paid,
-    metadata: { cheque_details: details, creditApplied: credit },
+    // The form's own copy goes: it would store and send the photo a second time.
+    metadata: { chequeDetails: undefined, cheque_details: details, creditApplied: credit },
     ledger: [
       creditEntry,
       debit(amount, `Cheque sale ${saleId}`),

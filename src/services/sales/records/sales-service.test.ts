@@ -62,6 +62,7 @@ describe.each(['sales', 'transactions'])('read from %s', (table) => {
     await insertRow('transaction_items', { id: 'l1', transaction_id: 'r1', quantity: -1 });
     await insertRow('transactions', { ...refund, id: 'r2', notes: 'x [rejected: OVER_RETURN]' });
     await insertRow('transactions', { ...refund, id: 'r3', payment_status: 'cancelled' });
+    await insertRow('transactions', { ...refund, id: 'r4', payment_ref: 'voided' });
 
     expect(await salesService.getSalesSummary({ storeId })).toEqual({
       totalRevenueCents: 25000,

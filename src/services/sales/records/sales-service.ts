@@ -73,12 +73,16 @@ interface Totals {
   items: number;
 }
 
+/** A voided sale is out of the totals whole, so what had come back of it must not be taken off again. */
+const IS_OF_VOIDED_SALE = `EXISTS (SELECT 1 FROM transactions sold
+  WHERE sold.id = t.payment_ref AND sold.payment_status = 'cancelled')`;
+
 async function loadReturnNets(db: LocalDb, query: SalesRecordQuery): Promise<Totals> {
   const { where, params } = scopeFilter(query, LEGACY.time);
   const nets = await db.first<Totals>(
     `SELECT total(abs(${LEGACY.total})) AS cents, total(abs(t.tax_cents)) AS tax,
        total(${overLines(LEGACY, 'total(abs(quantity))')}) AS items
-     FROM transactions t WHERE ${where} AND ${IS_STANDING_RETURN}`,
+     FROM transactions t WHERE ${where} AND ${IS_STANDING_RETURN} AND NOT ${IS_OF_VOIDED_SALE}`,
     params,
   );
   return nets ?? { cents: 0, tax: 0, items: 0 };

@@ -63,7 +63,8 @@ export const salesRow = (sale: LocalSaleInput, metadata: TransactionMetadata): N
   lifecycle_status: sale.lifecycleStatus ?? (sale.skipInventoryDeduction ? 'open' : 'completed'),
   placed_at: sale.createdAt,
   idempotency_key: sale.transactionId,
-  source: JSON.stringify({ ...metadata, ...metadata.source }),
+  // Every list reads this column, so a cheque and its photo stay with the transaction.
+  source: JSON.stringify({ ...metadata, ...metadata.source, cheque_details: undefined }),
   legacy_transaction_id: sale.transactionId,
 });
 
