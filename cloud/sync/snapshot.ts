@@ -2,6 +2,7 @@ import { DAY_MS, toIso } from '#lib/time.ts';
 import { sumBy } from '#lib/values.ts';
 import { type AddressedTable, FEED_ONLY_TABLES, OF_OUTLET, outletParams, reachesOutletSql } from '../core/audiences.ts';
 import type { Call } from '../core/call.ts';
+import type { LogEntry } from '../core/change-log.ts';
 import type { Cloud } from '../core/cloud.ts';
 import { Refusal } from '../core/refusal.ts';
 import { hasColumn, type Row } from '../core/tables.ts';
@@ -103,15 +104,20 @@ function mediaOf(cloud: Cloud, store: Store) {
   });
 }
 
-/** What a snapshot does not carry follows it in the feed, for this device alone. */
+/**
+ * What a snapshot does not carry follows it in the feed, for this device alone. Deleted rows too: the device goes on
+ * behind their removal, and would keep a withdrawn price book for good.
+ */
 function sendFeedOnlyRows(cloud: Cloud, reader: Reader): void {
   for (const table of FEED_ONLY_TABLES) {
-    const sql = `SELECT t.id AS entity_id, ${wireSql(table)} AS data ${liveRowsSql(table)} ORDER BY t.rowid`;
-    for (const row of cloud.db.all<{ entity_id: string; data: string }>(sql, outletParams(reader.store))) {
-      cloud.log.append(
-        { ...row, audience: privateAudience(reader), table_name: table, operation: 'create' },
-        cloud.now(),
-      );
+    const sql = `SELECT t.id AS entity_id, ${wireSql(table)} AS data,
+      iif(t.deleted_at IS NULL, 'create', 'delete') AS operation
+      FROM ${table} t WHERE ${reachesOutletSql(table)} ORDER BY t.rowid`;
+    for (const row of cloud.db.all<Pick<LogEntry, 'entity_id' | 'data' | 'operation'>>(
+      sql,
+      outletParams(reader.store),
+    )) {
+      cloud.log.append({ ...row, audience: privateAudience(reader), table_name: table }, cloud.now());
     }
   }
 }

@@ -2,8 +2,8 @@ import { beforeEach, expect, test } from 'vitest';
 import { insertRow, updateRow, upsertRows } from '#db/rows.ts';
 import { useTestDatabase } from '#tests/database.ts';
 import { resetDevice } from '#tests/device.ts';
+import { applyChangeToDatabase } from '../sync/apply/apply-change.ts';
 import { enqueue } from '../sync/outbox/enqueue.ts';
-import { applyStoreProductListingChange } from './listing-change.ts';
 import { resolvePieceUnitId } from './piece-unit.ts';
 import { setUnitMainPriceLocal } from './price-changes.ts';
 import { productService } from './product-service.ts';
@@ -39,7 +39,11 @@ beforeEach(async () => {
 });
 
 const list = (product_id: string) =>
-  applyStoreProductListingChange(db, { store_id: 'tafo', product_id, is_active: true });
+  applyChangeToDatabase(db, {
+    table: 'store_products',
+    operation: 'update',
+    data: { store_id: 'tafo', product_id, is_active: true },
+  });
 const sold = async (storeId: string) =>
   (await productService.listLocalSellableProducts(storeId)).map((p) => [p.id, p.price_cents]);
 const units = async (storeId: string) => {

@@ -3,6 +3,7 @@ import { withLocalDb } from '#db/connection.ts';
 import { withDbTransaction } from '#db/transaction.ts';
 import type { LocalDb } from '#db/types.ts';
 import { firstNumber } from '#lib/values.ts';
+import { lastBootstrapKey } from '#services/sync/download/local-status.ts';
 
 // Each outlet runs a numbered version of the rules by which its data is synced.
 
@@ -32,7 +33,7 @@ export const isLocalProtocolStale = async (storeId: string, serverVersion: numbe
 /** The outlet's next download will not be skipped as fresh. */
 export async function invalidateBootstrapFreshness(storeId: string, db?: LocalDb): Promise<void> {
   try {
-    await deleteAppState(`bootstrap:last_time:${storeId}`, db);
+    await deleteAppState(lastBootstrapKey(storeId), db);
   } catch (error) {
     console.warn('[storeProtocol] Failed to invalidate bootstrap freshness:', error);
   }

@@ -1,4 +1,5 @@
 // The one path that opens an outlet on this device and makes it the current one.
+import { withLocalDb } from '#db/connection.ts';
 import { withDbTurn } from '#db/turns.ts';
 import { withUnbrickRetry } from '#db/unbrick.ts';
 import { throwIfAborted } from '#lib/abort.ts';
@@ -24,6 +25,7 @@ import {
 import { clearSessionStateOnStoreSwitch } from '#services/auth/session/session-cleanup.ts';
 import { ApiError, hasApiStatus } from '#services/cloud/api-error.ts';
 import { downloadAndBootstrapStore, type StoreDownloadResult } from '#services/sync/download/download-store.ts';
+import { setActiveStore } from '#services/sync/download/import/outlet.ts';
 import type { DownloadProgress, DownloadStage } from '#services/sync/download/progress.ts';
 import { withSyncPaused } from '#services/sync/engine/pause.ts';
 import {
@@ -106,6 +108,7 @@ async function isDeviceWalled(entry: Entry): Promise<boolean> {
 
 /** The screens and the socket follow the selected store, so it changes last, when all else is the new outlet's. */
 async function makeCurrent(store: SelectedStore, { userId, withCloud }: Entry): Promise<void> {
+  await withLocalDb((db) => setActiveStore(db, store.id));
   if (userId) await secureStorage.addStoreIdForUser(userId, store.id);
   await secureStorage.setCurrentStoreId(store.id);
   const serverContext = switchStoreContext(store.id, store.merchant_id);

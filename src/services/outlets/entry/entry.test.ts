@@ -1,4 +1,5 @@
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
+import { getAppState } from '#db/app-state.ts';
 import { getRow } from '#db/rows.ts';
 import { getOrCreateDeviceId } from '#platform/device-identity.ts';
 import { useAddress } from '#platform/navigation.ts';
@@ -55,6 +56,13 @@ const refuse = (path: string, status: number, body = {}) =>
 
 const changeProfile = async (changes: object) =>
   (await cloud.signIn('abena')).succeed('PUT', `/stores/${adum}/profile`, changes);
+
+test('a saved outlet that is opened without a download becomes the active one', async () => {
+  wireSyncEngine();
+  await signInAs('abena');
+  for (const storeId of [adum, tafo, adum]) await enterOutlet({ storeId });
+  expect(await getAppState('active_store_id')).toBe(adum);
+});
 
 test.each([
   ['akosua', '/store', 'till'],

@@ -21,7 +21,11 @@ export const pendingLocalReason = (table: string, key: string): string => `DEFER
 
 export const PROVISIONAL_STOCK = 'DEFERRED_UNSENT_STOCK';
 
-function insertLetters(db: LocalDb, letters: readonly (ParkedChange & { id?: string })[]): Promise<void> {
+/** Fails when the letters can't be written: the page must not count as read then. */
+export function recordDeferredChanges(
+  db: LocalDb,
+  letters: readonly (ParkedChange & { id?: string })[],
+): Promise<void> {
   const rows = letters.map(({ id = newSyncUuid(), change, reason }) => ({
     id,
     table: change.table || 'unknown',
@@ -36,10 +40,6 @@ function insertLetters(db: LocalDb, letters: readonly (ParkedChange & { id?: str
   return runForEach(db, sql, rows, ['id', 'table', 'operation', 'payload', 'reason', 'at']);
 }
 
-/** Fails when the letters can't be written: the page must not count as read then. */
-export const recordDeferredChanges = (db: LocalDb, parked: readonly ParkedChange[]): Promise<void> =>
-  insertLetters(db, parked);
-
 /** What was parked about these rows is out of date. */
 export async function dropLettersOf(db: LocalDb, table: string, keys: readonly string[]): Promise<void> {
   await db.run(
@@ -52,7 +52,7 @@ export async function dropLettersOf(db: LocalDb, table: string, keys: readonly s
 /** Keeps a change of a table that this build does not know; answers how many have come so far. */
 export async function quarantineUnknownSyncChange(db: LocalDb, change: SyncChange): Promise<number> {
   const id = `quarantine:${change.table}:${change.entity_id ?? 'row'}`;
-  await insertLetters(db, [{ id, change, reason: 'CATCHUP_QUARANTINE_UNKNOWN_TABLE' }]);
+  await recordDeferredChanges(db, [{ id, change, reason: 'CATCHUP_QUARANTINE_UNKNOWN_TABLE' }]);
   const count = (Number(await getAppState(QUARANTINE_COUNT_KEY, db)) || 0) + 1;
   await setAppState(QUARANTINE_COUNT_KEY, String(count), db);
   return count;

@@ -18,8 +18,8 @@ export interface LocalWork {
   idsOf(entityType: string): ReadonlySet<string>;
   /** Sales with anything unsent: the sale itself, a change of its order, its cancellation, a payment of it. */
   saleIds: ReadonlySet<string>;
-  /** By "outlet:product": whether the newest unsent change of the listing wants it sold. */
-  listings: ReadonlyMap<string, boolean>;
+  /** By "outlet:product": whether the newest unsent change of the listing wants it sold; null if it doesn't say. */
+  listings: ReadonlyMap<string, boolean | null>;
   movements: readonly UnsentMovement[];
 }
 
@@ -56,9 +56,9 @@ function toMovement({ entity_id, sync_status, payload }: OpenRow): UnsentMovemen
   ];
 }
 
-function toListing({ entity_id, payload }: OpenRow): [string, boolean][] {
+function toListing({ entity_id, payload }: OpenRow): [string, boolean | null] {
   const { is_active } = asRecord(payload);
-  return is_active == null ? [] : [[entity_id, isFlagOn(is_active)]];
+  return [entity_id, is_active == null ? null : isFlagOn(is_active)];
 }
 
 export async function readLocalWork(db: LocalDb): Promise<LocalWork> {
@@ -79,7 +79,7 @@ export async function readLocalWork(db: LocalDb): Promise<LocalWork> {
   return {
     idsOf: (entityType) => ids.get(entityType) ?? NONE,
     saleIds: new Set([...queuedSales, ...madeOrPaidHere.map((sale) => sale.id)]),
-    listings: new Map(rowsOf('store_products').flatMap(toListing)),
+    listings: new Map(rowsOf('store_products').map(toListing)),
     movements: rowsOf('inventory').flatMap(toMovement),
   };
 }

@@ -95,8 +95,19 @@ describe('a download', () => {
     expect([progress.at(-1)?.stage, isSyncPaused()]).toEqual(['completed', false]);
   });
 
+  it('leaves a product that was made here to the other outlet that still sells it', async () => {
+    await download({ products: [productRow('rice'), productRow('oil')] });
+    await insertRow('store_products', { store_id: 'tafo', product_id: 'rice' });
+    await download({ products: [] });
+    expect(await column('SELECT id FROM products')).toEqual(['rice']);
+  });
+
+  it('does not fail over a business that comes without its owner', async () => {
+    expect((await download({ merchant: { id: 'm', name: 'Abena' } })).status).toBe('updated');
+  });
+
   it('removes what the cloud no longer has', async () => {
-    await download();
+    await download({ location_assignments: [{ id: 'a', location_id: 'floor', user_id: 'user-1', merchant_id: 'm' }] });
     await download({
       products: [],
       inventory_balances: [],
@@ -106,6 +117,7 @@ describe('a download', () => {
       sales: [],
     });
     for (const table of [
+      'location_assignments',
       'products',
       'inventory_balances',
       'customers',

@@ -66,9 +66,7 @@ async function stampSuccess(result: SyncCycleResult, storeId: string | null): Pr
 async function refreshRules(storeId: string | null): Promise<void> {
   const userId = useAuthStore.getState().user?.id;
   await Promise.all([
-    step('Failed to refresh POS payment policy after sync', async () =>
-      refreshPosPaymentPolicyFromApi(await getAppState('active_store_id')),
-    ),
+    step('Failed to refresh POS payment policy after sync', () => refreshPosPaymentPolicyFromApi(storeId)),
     storeId &&
       userId &&
       step('Failed to refresh effective permissions after sync', () => refreshEffectivePermissions(storeId, userId)),

@@ -6,7 +6,9 @@ import { column } from '#tests/cloud-rows.ts';
 import { useTestDatabase } from '#tests/database.ts';
 import { resetDevice } from '#tests/device.ts';
 import { resetSession, signInAs } from '#tests/session.ts';
-import { downloadAndBootstrapStore } from '../download/download-store.ts';
+import { wireSyncEngine } from '../../../start.ts';
+import { catchUpStore, downloadAndBootstrapStore } from '../download/download-store.ts';
+import { repairPlaceholderMerchantIfNeeded } from '../download/merchant-repair.ts';
 import { setOplogChangefeedCapability, setOplogCursor } from './oplog-cursor.ts';
 import { pullDuringCycle } from './pull.ts';
 
@@ -104,6 +106,46 @@ it.each<[DemoOutletKey, string, (storeId: string) => Promise<unknown>]>([
 it('brings what no snapshot holds with the first pull', async () => {
   await openOutlet('adum');
   expect((await column('SELECT id FROM partners')).length).toBeGreaterThan(0);
+});
+
+it('withdraws a price book that was deleted before a new download', async () => {
+  const storeId = await openOutlet('adum');
+  const live = () => column('SELECT id FROM price_books WHERE deleted_at IS NULL');
+  const [id] = await live();
+  await cloud.change('price_books', 'delete', { id });
+  await downloadAndBootstrapStore(storeId, { force: true });
+  await pull();
+  expect(await live()).not.toContain(id);
+});
+
+it.each([
+  ['by a sync', false, 1],
+  ['by a download when the feed has forgotten its place', true, 2],
+])('a saved outlet catches up %s', async (_, isLost, downloads) => {
+  wireSyncEngine();
+  const storeId = await openOutlet('adum');
+  await sellElsewhere('adum');
+  if (isLost) await setOplogCursor('9'.repeat(12), storeId);
+  await catchUpStore(storeId);
+  await expectLevelWithCloud(storeId);
+  expect(await cloud.requests('/stores/*/bootstrap')).toHaveLength(downloads);
+});
+
+it.each<[DemoOutletKey, string, number]>([
+  ['tafo', "from the user's businesses", 1],
+  ['adum', 'from a snapshot when that list is refused', 2],
+])('the missing business row of %s is fetched once, %s', async (outlet, _, downloads) => {
+  const { storeId } = await signInAs('abena', outlet);
+  if (downloads > 1) await cloud.addRule({ when: { path: '/merchants/mine' }, do: { status: 403, body: {} } });
+  await downloadAndBootstrapStore(storeId);
+  const business = await db.all('SELECT * FROM merchants');
+  await db.run('DELETE FROM merchants');
+  expect(await repairPlaceholderMerchantIfNeeded(storeId)).toBe(true);
+  expect(await db.all('SELECT * FROM merchants')).toEqual(business);
+  expect(await cloud.requests('/stores/*/bootstrap')).toHaveLength(downloads);
+
+  await db.run('DELETE FROM merchants');
+  expect(await repairPlaceholderMerchantIfNeeded(storeId)).toBe(false);
 });
 
 it('keeps one outlet whole when the other is downloaded, also after a broken answer', async () => {

@@ -3,14 +3,6 @@ import { asRecord, asRecords, errorMessage, firstText, isRecord, type JsonRecord
 import { ApiError } from '#services/cloud/api-error.ts';
 import { STOCK_AUTHORITY_CAPABILITY } from '#services/cloud/protocol-headers.ts';
 import { engineHooks } from '../engine/hooks.ts';
-import { attemptLongOfflineBootstrap } from '../recovery/long-offline.ts';
-import {
-  createBootstrapRequiredState,
-  getSyncRecoveryState,
-  isSyncRecoveryPending,
-  type SyncRecoveryState,
-  setSyncRecoveryState,
-} from '../recovery/recovery-state.ts';
 import { pullHooks } from './hooks.ts';
 import {
   coerceOplogCursor,
@@ -22,6 +14,7 @@ import {
 import { advancePullCursor } from './pull-cursor.ts';
 import {
   applyPulledBatch,
+  isBootstrapRequiredResponse,
   isPageUnwanted,
   MAX_PAGES_PER_PULL,
   PAGE_DISCARDED,
@@ -32,12 +25,10 @@ import {
   requestPull,
   runPull,
 } from './pull-run.ts';
+import { beginRecovery, resumeRecovery } from './refusal.ts';
 import { applyStoreCatalogFromPull } from './store-catalog.ts';
 
 const FEED_IS_UNAVAILABLE = /oplog.*(unavailable|non-oplog|legacy cursor)|Invalid oplog cursor/i;
-
-const isBootstrapRequiredResponse = (answer: JsonRecord): boolean =>
-  answer.bootstrap_required === true || answer.error === 'bootstrap_required';
 
 const isOplogPage = ({ error, cursor, protocol }: JsonRecord): boolean =>
   error !== 'oplog_unavailable' &&
@@ -54,32 +45,9 @@ async function requestPage(run: PullRun, cursor: string): Promise<JsonRecord> {
   } catch (error) {
     if (!(error instanceof ApiError)) throw error;
     const refusal = asRecord(error.payload);
-    if (error.statusCode === 409 && isBootstrapRequiredResponse(refusal)) return refusal;
     if (error.statusCode !== 503 || refusal.error !== 'oplog_unavailable') throw error;
     throw new Error(firstText(refusal.message) ?? 'Oplog feed temporarily unavailable');
   }
-}
-
-/** Null when the feed can go on after all. */
-async function recover(run: PullRun, state: SyncRecoveryState, error: string): Promise<PullEnd | null> {
-  const outcome = await attemptLongOfflineBootstrap(run.storeId, state, run.signal);
-  if (outcome === 'incremental') return null;
-  return outcome === 'downloaded' ? { ok: true } : { ok: false, recoveryPending: true, error };
-}
-
-async function noteRefusal({ storeId }: PullRun, answer: JsonRecord, cursor: string): Promise<SyncRecoveryState> {
-  const code = firstText(answer.code);
-  const summary = firstText(answer.message, code) ?? 'bootstrap_required';
-  console.warn('[backgroundSync] Oplog feed requires bootstrap', { code, message: answer.message });
-  engineHooks.addDebugEvent('pull:oplog:bootstrap_required', summary, {
-    code,
-    cursor,
-    retention_days: answer.retention_days,
-  });
-  const previous = await getSyncRecoveryState(storeId);
-  const state = createBootstrapRequiredState({ code, blockedCursor: cursor, previous });
-  await setSyncRecoveryState(storeId, state);
-  return state;
 }
 
 function applyPage(run: PullRun, page: JsonRecord, from: string, to: string): Promise<PullEnd | null> | null {
@@ -96,12 +64,8 @@ function applyPage(run: PullRun, page: JsonRecord, from: string, to: string): Pr
 }
 
 async function readFeed(run: PullRun): Promise<PullEnd> {
-  const pending = await getSyncRecoveryState(run.storeId);
-  if (pending && isSyncRecoveryPending(pending)) {
-    const error = pending.lastError ?? pending.code ?? 'Store recovery is waiting for a safe bootstrap';
-    const end = await recover(run, pending, error);
-    if (end) return end;
-  }
+  const recovery = await resumeRecovery(run);
+  if (recovery) return recovery;
 
   let cursor = await getOplogCursor(run.storeId);
   let serverCounts: unknown;
@@ -112,10 +76,8 @@ async function readFeed(run: PullRun): Promise<PullEnd> {
     if (await isPageUnwanted(run)) return PAGE_DISCARDED;
 
     if (isBootstrapRequiredResponse(page)) {
-      const error = firstText(page.message) ?? 'Oplog bootstrap required';
-      const state = await noteRefusal(run, page, cursor);
-      // A cloud that calls the cursor fine and then refuses it again is not asked a third time.
-      const end = wasRefused ? { ok: false, recoveryPending: true, error } : await recover(run, state, error);
+      // A cloud that calls the cursor fine and then refuses it again would keep the device out for ever.
+      const end = await beginRecovery(run, page, { cursor, mustDownload: wasRefused });
       if (end) return end;
       wasRefused = true;
       continue;

@@ -7,6 +7,7 @@ import { asRecord, asRecords, errorMessage, type JsonRecord } from '#lib/values.
 import { secureStorage } from '#platform/secure-storage.ts';
 import { deviceDenialReason } from '#services/auth/devices/device-denial.ts';
 import { apiClient } from '#services/cloud/api-client.ts';
+import { ApiError } from '#services/cloud/api-error.ts';
 import { applyChanges, openApplyContext } from '../apply/apply-change.ts';
 import { normalizeOplogChange } from '../apply/change.ts';
 import { replayDeadLettersIfOnline } from '../apply/replay.ts';
@@ -45,10 +46,20 @@ export type PullEnd = Omit<PullOutcome, 'processed'>;
 
 export const PAGE_DISCARDED: PullEnd = { ok: true, skipped: true, recoveryPending: true };
 
+export const isBootstrapRequiredResponse = (answer: JsonRecord): boolean =>
+  answer.bootstrap_required === true || answer.error === 'bootstrap_required';
+
+/** The demand for a new download is an answer, also when it comes as a refusal. */
 export async function requestPull({ storeId, deviceId, signal }: PullTarget, body: JsonRecord): Promise<JsonRecord> {
   const headers = { 'X-Store-Id': storeId, 'X-Tenant-Id': storeId };
   const options = { skipSessionInvalidation: true, timeoutMs: PAGE_TIMEOUT_MS, signal };
-  return asRecord(await apiClient.post('/sync/pull', { device_id: deviceId, ...body }, headers, options));
+  try {
+    return asRecord(await apiClient.post('/sync/pull', { device_id: deviceId, ...body }, headers, options));
+  } catch (error) {
+    const refusal = asRecord(error instanceof ApiError && error.statusCode === 409 && error.payload);
+    if (!isBootstrapRequiredResponse(refusal)) throw error;
+    return refusal;
+  }
 }
 
 /** A page is dropped when a download began, the cycle was given up or the outlet was left while it was on its way. */

@@ -137,9 +137,9 @@ describe('recovery', () => {
   });
 
   it('waits for an unsent sale, and backs off', async () => {
-    const asked = await cloudWith({ feed: () => refusal(409, TOO_OLD) });
+    const asked = await cloudWith({ feed: () => refusal(409, TOO_OLD), time: () => refusal(409, TOO_OLD) });
     await queueUnsent('transactions', `${STORE}:s`, { transaction: { store_id: STORE } });
-    expect(await pullDuringCycle()).toMatchObject({ recoveryPending: true, pullError: 'Too old' });
+    expect(await pullDuringCycle()).toMatchObject({ recoveryPending: true, pullSuccess: false });
     expect((await pullDuringCycle()).pullError).toBe('Critical outbound changes are still waiting to upload');
     expect(await getSyncRecoveryState(STORE)).toMatchObject({ mode: 'bootstrap_deferred', criticalPending: 1 });
     expect(asked()).toEqual(['feed', 'push', 'time', 'time']);
@@ -158,6 +158,23 @@ describe('recovery', () => {
     await setSyncRecoveryState(STORE, state());
     expect((await pullDuringCycle()).pullError).toBeNull();
     expect([asked(), await getSyncRecoveryState(STORE)]).toEqual([expected, null]);
+  });
+
+  it('downloads when the cloud calls the cursor fine and goes on refusing it', async () => {
+    const asked = await cloudWith({ feed: () => refusal(409, TOO_OLD), status: () => ({ incremental_ok: true }) });
+    expect((await pullDuringCycle()).pullError).toBeNull();
+    expect(asked()).toEqual(['feed', 'status', 'feed', 'snapshot']);
+  });
+
+  it('downloads when a reset reaches further back than the cloud remembers, and returns to the feed', async () => {
+    const asked = await cloudWith({
+      time: ({ body }) =>
+        Date.parse(body.last_sync) < nowMs() - 30 * DAY_MS ? refusal(409, TOO_OLD) : { server_timestamp: nowIso() },
+      status: () => ({ incremental_ok: true }),
+    });
+    await resetSyncCursor(90 * 24, { autoSync: false });
+    for (let cycles = 0; cycles < 3; cycles++) expect((await pullDuringCycle()).pullError).toBeNull();
+    expect(asked()).toEqual(['time', 'snapshot', 'time', 'feed']);
   });
 
   it('without the feed, downloads after a day away in place of the pull', async () => {

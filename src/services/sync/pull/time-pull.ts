@@ -1,7 +1,7 @@
 // The pull by time: for a cloud without the feed, and for as long as the feed is down.
 import { withDbTransaction } from '#db/transaction.ts';
 import { nowIso, parseTimeMs } from '#lib/time.ts';
-import { asRecords, firstText } from '#lib/values.ts';
+import { asRecords, firstText, type JsonRecord } from '#lib/values.ts';
 import { attemptLongOfflineBootstrap } from '../recovery/long-offline.ts';
 import { clearSyncRecoveryState } from '../recovery/recovery-state.ts';
 import { clearOplogCursor, getOplogCursor } from './oplog-cursor.ts';
@@ -18,6 +18,7 @@ import {
 } from './pull-cursor.ts';
 import {
   applyPulledBatch,
+  isBootstrapRequiredResponse,
   isPageUnwanted,
   MAX_PAGES_PER_PULL,
   PAGE_DISCARDED,
@@ -28,6 +29,7 @@ import {
   requestPull,
   runPull,
 } from './pull-run.ts';
+import { beginRecovery, resumeRecovery } from './refusal.ts';
 
 /** The time to pull from. `refreshed` when the device had been away so long that the outlet was downloaded instead. */
 export async function resolvePullCursor({
@@ -35,7 +37,7 @@ export async function resolvePullCursor({
   signal,
 }: PullTarget): Promise<{ cursor: string; refreshed: boolean }> {
   const wasLongAway = shouldAttemptLongOfflineBootstrap(await readLastSuccessfulSyncAt(storeId));
-  if (wasLongAway && (await attemptLongOfflineBootstrap(storeId, null, signal)) === 'downloaded') {
+  if (wasLongAway && (await attemptLongOfflineBootstrap(storeId, null, { signal })) === 'downloaded') {
     return { cursor: (await readPullCursor(storeId)) ?? nowIso(), refreshed: true };
   }
   const stored = await readPullCursor(storeId);
@@ -52,6 +54,12 @@ export async function resolvePullCursor({
   return { cursor, refreshed: false };
 }
 
+/** The cloud's status speaks of the feed's cursor, and so can't overrule the refusal of a time. */
+async function recoverFromRefusal(run: PullRun, answer: JsonRecord): Promise<PullEnd> {
+  const recovery = { mustDownload: true };
+  return (await resumeRecovery(run, recovery)) ?? (await beginRecovery(run, answer, recovery)) ?? { ok: true };
+}
+
 async function readSince(run: PullRun, since: string): Promise<PullEnd> {
   // A download moves the feed's cursor; a page asked for before it must not be laid over it.
   const feedCursor = await getOplogCursor(run.storeId);
@@ -59,6 +67,7 @@ async function readSince(run: PullRun, since: string): Promise<PullEnd> {
   for (let pages = 0; pages < MAX_PAGES_PER_PULL; pages++) {
     const page = await requestPull(run, { last_sync: cursor });
     if (await isPageUnwanted(run)) return PAGE_DISCARDED;
+    if (isBootstrapRequiredResponse(page)) return recoverFromRefusal(run, page);
     const upTo = firstText(page.server_timestamp);
     if (!upTo || parseTimeMs(upTo) === null) throw new Error('The server did not say up to when its changes reach');
 

@@ -41,7 +41,7 @@ const feedSuffices = (storeId: string, signal?: AbortSignal): Promise<boolean> =
 export async function attemptLongOfflineBootstrap(
   storeId: string,
   state: SyncRecoveryState | null,
-  signal?: AbortSignal,
+  { signal, mustDownload = false }: { signal?: AbortSignal; mustDownload?: boolean } = {},
 ): Promise<RecoveryOutcome> {
   if (!(await isDue(storeId, state))) return 'waiting';
 
@@ -59,7 +59,7 @@ export async function attemptLongOfflineBootstrap(
       return await putOff('Critical outbound changes are still waiting to upload', criticalPending);
     if (isBootstrapInProgress(storeId)) return await putOff('A store bootstrap is already in progress');
 
-    if (!isUpgradeRefreshPending(state) && (await feedSuffices(storeId, signal))) {
+    if (!mustDownload && !isUpgradeRefreshPending(state) && (await feedSuffices(storeId, signal))) {
       if (state) await clearSyncRecoveryState(storeId);
       return 'incremental';
     }

@@ -1,8 +1,4 @@
-import {
-  readStockAuthority,
-  resolveIncomingStockAuthority,
-  writeStockAuthority,
-} from '#services/inventory/floor-stock.ts';
+import { applyIncomingStockAuthority } from '#services/inventory/floor-stock.ts';
 import { type Applier, mapped, markDeleted, mirror } from '../applier.ts';
 import { applyMappedRows } from '../mapped-row.ts';
 import { runForEach, textOf } from '../stored-rows.ts';
@@ -14,9 +10,8 @@ const storeSettings = mirror('store_settings', {
   async write(rows, { db, now }) {
     for (const row of rows) {
       const storeId = textOf(row.store_id ?? row.tenant_id);
-      const stock_authority = resolveIncomingStockAuthority(await readStockAuthority(db, storeId), row.stock_authority);
+      const stock_authority = await applyIncomingStockAuthority(db, storeId, row.stock_authority);
       await applyMappedRows(db, 'store_settings', [{ ...row, stock_authority }], {}, now);
-      await writeStockAuthority(db, storeId, stock_authority);
     }
   },
 });

@@ -8,11 +8,15 @@ import { SQL_LIST } from '../../outbox/rules.ts';
 import type { StoreBootstrapData } from '../snapshot.ts';
 import { clearOutletRows, type ImportRun, importRows, inSteps, liveRows, type Rows, withStore } from './import-run.ts';
 
-/** The products whose rows the snapshot replaces: its own, and those made at the outlet that it no longer names. */
+/**
+ * The products whose rows the snapshot replaces: its own, and those made at the outlet that it no longer names.
+ * One that another outlet on the device lists stays for that outlet, whose feed would never bring it again.
+ */
 async function readReplacedProducts({ db, storeId, work }: ImportRun, products: Rows): Promise<string[]> {
   const madeHere = await db.all<{ id: string }>(
-    `SELECT id FROM products WHERE store_id = ? AND id NOT IN ${SQL_LIST}`,
-    [storeId, listOf(work.idsOf('products'))],
+    `SELECT id FROM products WHERE store_id = ? AND id NOT IN ${SQL_LIST}
+       AND id NOT IN (SELECT product_id FROM store_products WHERE store_id <> ?)`,
+    [storeId, listOf(work.idsOf('products')), storeId],
   );
   return valuesOf([...products, ...madeHere], 'id');
 }
@@ -82,13 +86,17 @@ async function replaceListings(run: ImportRun, data: StoreBootstrapData): Promis
 }
 
 export async function replaceCatalog(run: ImportRun, data: StoreBootstrapData): Promise<void> {
-  const { storeId } = run;
+  const { db, storeId, work } = run;
   await clearOutletRows(run, 'product_categories');
   const categories = data.categories.map((category) => ({ ...category, store_id: storeId }));
   await importRows(run, 'product_categories', 'shelf labels', categories);
 
   const replaced = await readReplacedProducts(run, data.products);
-  await clearOutletRows(run, 'products');
+  await db.run(`DELETE FROM products WHERE id IN ${SQL_LIST} AND +store_id = ? AND id NOT IN ${SQL_LIST}`, [
+    listOf(replaced),
+    storeId,
+    listOf(work.idsOf('products')),
+  ]);
   if (data.products.length === 0) console.warn('[LocalStoreService] No products to insert!');
   await importRows(run, 'products', 'products', withStore(data.products, storeId));
 

@@ -70,7 +70,8 @@ async function replaceCustomers(run: ImportRun, data: StoreBootstrapData): Promi
 async function replaceBookkeeping(run: ImportRun, data: StoreBootstrapData): Promise<void> {
   const { db, storeId, now } = run;
   await clearOutletRows(run, 'store_devices');
-  await importRows(run, 'store_devices', 'devices', withStore(data.devices, storeId));
+  const devices = data.devices.map((device) => ({ ...device, registered_at: device.registered_at ?? now }));
+  await importRows(run, 'store_devices', 'devices', withStore(devices, storeId));
   await db.run('DELETE FROM sync_metadata');
   await applyMappedRows(db, 'sync_metadata', data.syncMetadata, {}, now);
   await db.run(`DELETE FROM sync_queue WHERE ${SQL_DONE_WITH}`);
@@ -96,7 +97,8 @@ export async function importStoreSnapshot(
   const run = { ...quiet, onSaved: countingSteps(data, onStep) };
   await clearDeadLetters(run);
   await importOutlet(quiet, data.store, data.settings);
-  if (data.merchant) await importRows(quiet, 'merchants', 'the business', [data.merchant]);
+  // A business without its owner can't be stored, and is no reason to refuse the outlet: it is fetched afterwards.
+  if (data.merchant?.owner_user_id) await importRows(quiet, 'merchants', 'the business', [data.merchant]);
   await replaceMembers(run, data.members, user, data.merchant);
   await replaceCatalog(run, data);
   await replaceStock(run, data);

@@ -69,6 +69,15 @@ async function replaceInventoryBalances(run: ImportRun, rows: Rows): Promise<voi
   await inSteps(run, 'stock balances', [...rows, ...unlisted], (part) => writeBalances(part, run));
 }
 
+/** Access that was withdrawn is simply missing from a snapshot, and the feed goes on behind its withdrawal. */
+async function replaceLocationAssignments(run: ImportRun, data: StoreBootstrapData): Promise<void> {
+  await run.db.run(`DELETE FROM location_assignments WHERE location_id IN ${SQL_LIST} AND id NOT IN ${SQL_LIST}`, [
+    listOf(valuesOf(data.inventory_locations, 'id')),
+    listOf(run.work.idsOf('location_assignments')),
+  ]);
+  await importRows(run, 'location_assignments', 'warehouse access', data.location_assignments);
+}
+
 export const importMovements = (run: ImportRun, rows: Rows): Promise<void> =>
   importRows(run, 'inventory_adjustments', 'stock movements', rows);
 
@@ -79,6 +88,6 @@ export async function replaceStock(run: ImportRun, data: StoreBootstrapData): Pr
   await parkProvisional(run, 'inventory', data.inventory);
   await replaceInventoryBalances(counting, data.inventory_balances);
   await parkProvisional(run, 'inventory_balances', data.inventory_balances);
-  await importRows(run, 'location_assignments', 'warehouse access', data.location_assignments);
+  await replaceLocationAssignments(run, data);
   await importMovements(run, data.inventory_adjustments);
 }

@@ -1,0 +1,54 @@
+import { beforeEach, expect, it } from 'vitest';
+import { secureStorage } from '#platform/secure-storage.ts';
+import { downloadAndBootstrapStore } from '#services/sync/download/download-store.ts';
+import { DEMO_OUTLETS, DEMO_PEOPLE, useTestCloud } from '#tests/cloud.ts';
+import { useTestDatabase } from '#tests/database.ts';
+import { resetDevice } from '#tests/device.ts';
+import { resetSession, signInAs } from '#tests/session.ts';
+import { createStore } from './create-store.ts';
+import { getAuthorizedDevices, getLocalStore, getStore, getStoreOwner, listCachedStores } from './directory.ts';
+import { joinStoreByCode } from './join-store.ts';
+
+useTestDatabase();
+const cloud = useTestCloud();
+
+beforeEach(() => {
+  resetDevice(cloud.apiUrl);
+  resetSession();
+});
+
+const KEJETIA = { name: 'Kejetia', store_code: '233-909-GH', currency_code: 'GHS', country_code: 'GH' };
+
+it('a new outlet becomes the current one, and can be read and downloaded', async () => {
+  await signInAs('abena');
+  const { id } = await createStore({ ...KEJETIA, target: ['b2b'], latitude: 6.69 });
+  expect(await secureStorage.getCurrentStoreId()).toBe(id);
+  expect(await getStore(id)).toMatchObject({ ...KEJETIA, target: ['b2b'] });
+
+  await downloadAndBootstrapStore(id);
+  expect(await getLocalStore(id)).toMatchObject({ ...KEJETIA, is_active: true, target: ['b2b'], latitude: 6.69 });
+  expect((await getStoreOwner(id))?.id).toBe(DEMO_PEOPLE.abena.id);
+  expect(await getAuthorizedDevices(id)).toHaveLength(1);
+});
+
+it.each([
+  [{ store_code: '' }, 'Store code is required'],
+  [{ country_code: '' }, 'Country code is required'],
+  [{ store_code: DEMO_OUTLETS.tafo.code }, 'Store code already exists'],
+])('an outlet with %o is refused, and the current one stays', async (fault, message) => {
+  const { storeId } = await signInAs('abena');
+  await expect(createStore({ ...KEJETIA, ...fault })).rejects.toThrow(message);
+  expect(await secureStorage.getCurrentStoreId()).toBe(storeId);
+});
+
+it('lists a saved outlet for its members only, and after joining it by its code', async () => {
+  const { storeId } = await signInAs('abena', 'tafo');
+  await downloadAndBootstrapStore(storeId);
+  await signInAs('akosua');
+  const listed = async () => (await listCachedStores()).find((store) => store.id === storeId);
+  expect(await listed()).toBeUndefined();
+
+  await joinStoreByCode({ storeCode: DEMO_OUTLETS.tafo.code, passcode: DEMO_PEOPLE.akosua.passcode });
+  await downloadAndBootstrapStore(storeId, { force: true });
+  expect(await listed()).toMatchObject({ role: 'team_member', storeCode: DEMO_OUTLETS.tafo.code });
+});
