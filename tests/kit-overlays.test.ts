@@ -10,7 +10,7 @@ const shownPage = (page: Page) => page.getByLabel('Page', { exact: true }).textC
 const focused = (page: Page) =>
   page.evaluate(() => {
     const element = document.activeElement as HTMLInputElement;
-    return element.labels?.[0]?.textContent ?? element.textContent;
+    return element.labels?.[0]?.textContent ?? (element.textContent || element.ariaLabel);
   });
 
 /** Waits first: a Back right after something opened is ignored. */
@@ -27,7 +27,7 @@ const WAYS_OUT = {
 
 async function openOnSecondPage() {
   const page = await kit.open('only=layers');
-  await page.getByRole('link', { name: 'Another page' }).click();
+  await press(page, 'Another page');
   return page;
 }
 
@@ -79,7 +79,7 @@ test('a sheet keeps the focus, is sent by Enter, and Back retraces where it led'
   await press(page, 'Sheet');
   await expect.poll(() => focused(page)).toBe('Name');
   await page.keyboard.type('Efua');
-  for (const next of ['Town', expect.stringContaining('Busy'), 'Discard', 'Save', '', 'Name']) {
+  for (const next of ['Town', expect.stringContaining('Busy'), 'Discard', 'Save', 'Close dialog', 'Name']) {
     await page.keyboard.press('Tab');
     await expect.poll(() => focused(page)).toEqual(next);
   }

@@ -1,6 +1,5 @@
 import { StrictMode } from 'react';
 import { createRoot } from 'react-dom/client';
-import { createMemoryRouter, RouterProvider } from 'react-router';
 import { DesktopHostQuitConfirmModal } from '#features/desktop/quit-confirm-modal.tsx';
 import { MultiInstanceWarning } from '#features/shared/multi-instance-warning.tsx';
 import { WebCameraCaptureHost } from '#features/shared/web-camera-capture.tsx';
@@ -12,16 +11,10 @@ export { initializeSingleInstance } from '#platform/tabs/single-instance.ts';
 export { useDesktopHostQuitConfirmStore } from '#services/desktop/quit-confirm-store.ts';
 export { buildQuitConfirmReasons } from '#services/desktop/quit-reasons.ts';
 
-const element = (
-  <>
+createRoot(document.body.appendChild(document.createElement('div'))).render(
+  <StrictMode>
     <DesktopHostQuitConfirmModal />
     <WebCameraCaptureHost />
     <MultiInstanceWarning />
-  </>
-);
-
-createRoot(document.body.appendChild(document.createElement('div'))).render(
-  <StrictMode>
-    <RouterProvider router={createMemoryRouter([{ path: '*', element }])} />
   </StrictMode>,
 );

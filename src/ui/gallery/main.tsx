@@ -1,8 +1,8 @@
 import '../theme/base.css';
 import { type ComponentType, StrictMode } from 'react';
 import { createRoot } from 'react-dom/client';
-import { createBrowserRouter, RouterProvider } from 'react-router';
 import { getTextSizePresetMeta, TEXT_SIZE_PRESETS } from '#lib/text-size.ts';
+import { followHistory } from '#platform/navigation.ts';
 import { Text } from '../controls/text.tsx';
 import { ActionSheetProvider } from '../overlays/action-sheet.tsx';
 import { GlobalToast } from '../overlays/toast.tsx';
@@ -45,10 +45,10 @@ function Gallery() {
   );
 }
 
-const router = createBrowserRouter([{ path: '*', Component: Gallery }]);
+followHistory();
 
 createRoot(document.getElementById('root') as HTMLElement).render(
   <StrictMode>
-    <RouterProvider router={router} />
+    <Gallery />
   </StrictMode>,
 );

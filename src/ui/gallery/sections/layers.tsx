@@ -1,5 +1,5 @@
 import { useState } from 'react';
-import { Link, useLocation, useNavigate } from 'react-router';
+import { router, useAddress } from '#platform/navigation.ts';
 import {
   AnchoredMenu,
   Button,
@@ -48,11 +48,16 @@ const askAboutPasscode = () =>
     { text: 'Cancel', style: 'cancel' },
   ]);
 
+function turnTo(page: string): void {
+  const { pathname, search } = useAddress.getState();
+  router.push({ pathname: pathname + search, params: { page } });
+}
+
 export default function Layers() {
   const [open, setOpen] = useState<'sheet' | 'confirm' | null>(null);
   const [note, setNote] = useState('');
   const close = () => setOpen(null);
-  const { search, hash } = useLocation();
+  const page = useAddress(({ search }) => new URLSearchParams(search).get('page'));
   return (
     <Specimen
       title="What floats"
@@ -71,8 +76,8 @@ export default function Layers() {
         <Tooltip text="Pause this sale" showOnPress>
           <IconButton icon="pause-outline" label="Pause sale" />
         </Tooltip>
-        <Link to={{ search, hash: 'second' }}>Another page</Link>
-        <output aria-label="Page">{hash.slice(1) || 'first'}</output>
+        <Button variant="ghost" title="Another page" onPress={() => turnTo('second')} />
+        <output aria-label="Page">{page ?? 'first'}</output>
       </Line>
       {open === 'sheet' && <CustomerSheet onClose={close} />}
       <ConfirmModal
@@ -93,13 +98,11 @@ function CustomerSheet({ onClose }: { onClose(): void }) {
   const [name, setName] = useState('');
   const [town, setTown] = useState<string | null>(null);
   const [busy, setBusy] = useState(false);
-  const navigate = useNavigate();
-  const { search } = useLocation();
 
   function save() {
     onClose();
     showSuccessToast(`Saved ${name}`);
-    navigate({ search, hash: 'saved' });
+    turnTo('saved');
   }
 
   async function discard() {
