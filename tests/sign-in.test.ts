@@ -67,8 +67,13 @@ test('a cashier signs in, unlocks after a reload, signs in again without a netwo
   const pulls = async () => (await shop.cloud.requests('*/sync/pull')).length;
   const pullsBefore = await pulls();
   await goOnline(page);
+  await press(page, 'Keep selling');
+  const notice = page.getByRole('status').filter({ hasText: 'You are back online. Enter your passcode to sync.' });
+  await notice.waitFor();
+  await notice.getByRole('button', { name: 'Sync' }).click();
   await sees(page, 'Enter your passcode to sync sales from this till.');
   await unlock(page);
+  await notice.waitFor({ state: 'detached' });
   await expect.poll(pulls).toBeGreaterThan(pullsBefore);
 });
 
@@ -85,7 +90,7 @@ test('a server that cannot be reached lets the saved passcode in, and is noticed
   await page.clock.fastForward('01:00');
   await press(page, 'Keep selling');
   await page.clock.fastForward('16:00');
-  await sees(page, 'Back online');
+  await sees(page, /^Back online/);
   await unlock(page);
 });
 

@@ -11,6 +11,7 @@ import { useWorkspaceModeStore } from '#stores/workspace-mode-store.ts';
 import { cx, Modal, PageMenuContext, useResponsive } from '#ui/index.ts';
 import { Redirect, useRoute } from '../navigation.tsx';
 import { ProfileModal } from '../profile-modal.tsx';
+import { SessionNotice } from '../status/session-notice.tsx';
 import { DrawerButton, DrawerProvider } from './drawer-context.tsx';
 import { OutletNavigation } from './outlet-navigation.tsx';
 import { bareTeamMemberMustLeavePath } from './retail-menu.ts';
@@ -63,6 +64,7 @@ export function TabsLayout({ children }: { children?: ReactNode }) {
       <div className={cx(styles.frame, !hasSideNavigation && styles.withBar)}>
         {hasSideNavigation && <RestingNavigation onOpenProfile={openProfile} />}
         <div key={`${userId}:${storeId}`} className={styles.screens}>
+          <SessionNotice />
           <PageMenuContext value={DRAWER_BUTTON}>{children}</PageMenuContext>
         </div>
         {!hasSideNavigation && <CustomTabBar withoutTill={withoutTill} />}

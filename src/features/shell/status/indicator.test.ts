@@ -23,6 +23,7 @@ it.each<[Partial<IndicatorInput>, string, string, string | null]>([
   [{ hasPendingPull: true, reason: 'schema_drift', setupTasks }, 'update', 'repair this device', null],
   [{ hasPendingPull: true, reason: 'offline' }, 'healthy', 'Connected', null],
   [{ hasPendingPull: true, reason: 'unknown' }, 'sync', 'Tap Sync in the workspace menu', '/sync'],
+  [{ needsPasscode: true }, 'sync', 'Tap Sync in the workspace menu', '/sync'],
   [{ summary: { ...NONE, failed: 1 } }, 'sync', '1 change is still uploading. Open Sync', '/sync'],
   [{ summary: { ...NONE, failed: 3, needsReview: 2 } }, 'sync', '2 changes need your choice', '/sync'],
   [{ stockAlerts: 2 }, 'alerts', 'stock alerts need attention.', '/(tabs)/inventory'],

@@ -12,6 +12,8 @@ export interface IndicatorInput
   extends Pick<Attention, 'stockAlerts' | 'unreadMessages' | 'unreadNotifications' | 'setupTasks' | 'anomaly'> {
   isOnline: boolean;
   isSyncing: boolean;
+  /** Signed in on this device alone: nothing syncs until the passcode is given. */
+  needsPasscode?: boolean;
   hasPendingPull: boolean;
   reason: SyncAttentionReason | null;
   upgradeMessage: string | null;
@@ -46,6 +48,8 @@ const indicator = (kind: Indicator['kind'], detailMessage: string, actionHref: s
   actionHref,
 });
 
+const SYNC_NEEDED = 'Sync needed. Tap Sync in the workspace menu.';
+
 const namesOf = (flags: Record<string, unknown>) => Object.keys(flags).filter((name) => flags[name]);
 
 /** Why sync needs a look; null when it needs none. */
@@ -54,10 +58,9 @@ function syncConcern(input: IndicatorInput): string | null {
   if (headline) return `${headline}. Open Sync for details.`;
   if (input.anomaly === 'uploads') return 'Uploads need attention. Open Sync for details.';
   if (input.anomaly) return 'Location stock is still catching up. Open Sync for details.';
+  if (input.needsPasscode) return SYNC_NEEDED;
   if (!input.hasPendingPull || input.reason === 'offline') return null;
-  return (
-    getPendingPullUserMessage(input.reason, input.upgradeMessage) ?? 'Sync needed. Tap Sync in the workspace menu.'
-  );
+  return getPendingPullUserMessage(input.reason, input.upgradeMessage) ?? SYNC_NEEDED;
 }
 
 function updateIndicator({ reason, upgradeMessage }: IndicatorInput): Indicator {

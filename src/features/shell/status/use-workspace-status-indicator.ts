@@ -5,6 +5,7 @@ import type { QueueCounts } from '#services/sync/health/queue-kind.ts';
 import { syncEvents } from '#services/sync/health/sync-events.ts';
 import { getSummary } from '#services/sync/outbox/summary.ts';
 import { useAttentionStore } from '#stores/attention-store.ts';
+import { useAuthStore } from '#stores/auth-store.ts';
 import { useSyncAttentionStore } from '#stores/sync-attention-store.ts';
 import { type Indicator, resolveIndicator } from './indicator.ts';
 
@@ -36,5 +37,7 @@ export function useWorkspaceStatusIndicator({ extraSyncing = false } = {}): Indi
   const sync = useSyncAttentionStore();
   const attention = useAttentionStore();
   const summary = useQueueCounts(isOnline);
-  return resolveIndicator({ ...attention, ...sync, isSyncing: sync.isSyncing || extraSyncing, isOnline, summary });
+  const needsPasscode = useAuthStore((state) => state.authMode === 'reauth_required');
+  const isSyncing = sync.isSyncing || extraSyncing;
+  return resolveIndicator({ ...attention, ...sync, isSyncing, isOnline, needsPasscode, summary });
 }

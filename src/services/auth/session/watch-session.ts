@@ -22,7 +22,7 @@ const ASK_AGAIN_MS = 15 * MINUTE_MS;
 function signInAsConsoleOwner(): void {
   const owner = getOdStaffSession()?.owner;
   if (!owner) return;
-  const user = { ...owner, username: owner.username ?? owner.id, role: 'owner' };
+  const user = { ...owner, username: owner.username ?? 'merchant', phone: owner.phone ?? '', role: 'owner' };
   useAuthStore.setState({ user, isAuthenticated: true, isLoading: false, authMode: 'online', error: null });
 }
 

@@ -3,7 +3,13 @@ import { firstText, isFlagOn } from '#lib/values.ts';
 import { isOnline } from '#platform/network.ts';
 import { apiClient } from '#services/cloud/api-client.ts';
 import { API_ERROR_REASON, ApiError } from '#services/cloud/api-error.ts';
-import { activeStoreId, requireOnlineLogin, setAuthMode, useAuthStore } from '#stores/auth-store.ts';
+import {
+  activeStoreId,
+  requireOnlineLogin,
+  setAuthMode,
+  setOfflineRecoveryMessage,
+  useAuthStore,
+} from '#stores/auth-store.ts';
 import { useOnlineReconnectStore } from '#stores/online-reconnect-store.ts';
 import { authHooks } from '../hooks.ts';
 import { verifyOfflinePasscode } from '../passcodes/verify.ts';
@@ -92,7 +98,11 @@ export async function offerOnlineReconnect(): Promise<void> {
   // With the network up and the server down, the passcode would be asked for in vain.
   if (state === 'missing' && !(await serverAnswers())) return;
   if (!worksWithoutServerSession()) return;
-  if (isServerSessionUsable(state)) setAuthMode('online');
+  if (isServerSessionUsable(state)) {
+    // The notice that asked for the passcode has nothing left to ask.
+    if (useAuthStore.getState().authMode === 'reauth_required') setOfflineRecoveryMessage(null);
+    setAuthMode('online');
+  }
   if (state === 'missing') {
     requireOnlineLogin();
     useOnlineReconnectStore.getState().open();
