@@ -1,5 +1,6 @@
 import { router } from '#platform/navigation.ts';
 import { isOnline } from '#platform/network.ts';
+import { isSavedHere } from '#services/outlets/entry/saved-copy.ts';
 import { getLocalStoreStatus } from '#services/sync/download/local-status.ts';
 import { navigationHooks } from './hooks.ts';
 import { CONTROL_CENTRE_HOME_HREF, OUTLET_PICKER_HREF } from './paths.ts';
@@ -16,8 +17,7 @@ interface Memberships {
 }
 
 async function enterOnlyOutlet(store: StoreMembershipSummary, { userId, onProgress }: Memberships): Promise<void> {
-  const { available, metadata } = await getLocalStoreStatus(store.id);
-  const saved = available && metadata !== null;
+  const saved = isSavedHere(await getLocalStoreStatus(store.id));
   if (!saved && !(await isOnline())) throw new Error(OFFLINE_OUTLET_DOWNLOAD_MESSAGE);
   onProgress?.(saved ? 'Opening outlet…' : 'Downloading…');
   await navigationHooks.enterOutletAndNavigate({

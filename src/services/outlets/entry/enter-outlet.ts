@@ -36,6 +36,7 @@ import {
   useAuthStore,
 } from '#stores/auth-store.ts';
 import { outletLaunchSignal, setOutletLaunchMessage } from '#stores/outlet-launch-store.ts';
+import { refreshUnlessSilent } from './refresh-copy.ts';
 import { canOpenCachedOutletWithoutServerSession, isSavedHere, readLocalStatus } from './saved-copy.ts';
 
 export const REAUTH_AFTER_CACHED_OPEN = 'Signed in on this device. Enter your passcode when you want to sync.';
@@ -120,8 +121,9 @@ async function makeCurrent(store: SelectedStore, { userId, withCloud }: Entry): 
 async function openSnapshot(entry: Entry): Promise<OutletEntryResult> {
   const { storeId, forceDownload: force = false, signal, report: onProgress } = entry;
   try {
+    const fetchCopy = entry.hasFallback ? refreshUnlessSilent : downloadAndBootstrapStore;
     const download = await askCloud(entry, () =>
-      downloadAndBootstrapStore(storeId, { force, skipPreSync: true, skipCatchUp: true, signal, onProgress }),
+      fetchCopy(storeId, { force, skipPreSync: true, skipCatchUp: true, signal, onProgress }),
     );
     const store = download ? toSelectedStore(download.store) : await loadSelectedStore(storeId);
     if (!store) throw new Error('Could not open outlet');

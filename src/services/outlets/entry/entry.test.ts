@@ -6,6 +6,7 @@ import { useAddress } from '#platform/navigation.ts';
 import { secureStorage } from '#platform/secure-storage.ts';
 import { authHooks, storeSwitched } from '#services/auth/hooks.ts';
 import { loadCachedPermissions, saveCachedPermissions } from '#services/auth/permissions/grants.ts';
+import { isBootstrapInProgress } from '#services/sync/download/download-store.ts';
 import { isSyncPaused } from '#services/sync/engine/pause.ts';
 import { setAuthMode, useAuthStore } from '#stores/auth-store.ts';
 import { dismissOutletLaunch, useOutletLaunchStore } from '#stores/outlet-launch-store.ts';
@@ -109,6 +110,14 @@ describe('a saved outlet', () => {
       offlineRecoveryMessage: asksForPasscode ? REAUTH_AFTER_CACHED_OPEN : null,
     });
     expect(device.requests.filter(({ path }) => path.includes('/bootstrap'))).toEqual([]);
+  });
+
+  test('opens when the line falls silent during its refresh, before the overlay would give up', async () => {
+    const seat = await withOldCopy();
+    await cloud.addRule({ when: { path: '/stores/*/bootstrap' }, do: { delay_ms: 25_000 } });
+    await enterOutletAndNavigate(seat);
+    expect([useAddress.getState().pathname, useAuthStore.getState().selectedStore?.id]).toEqual(['/store', adum]);
+    expect([isBootstrapInProgress(adum), isSyncPaused()]).toEqual([false, false]);
   });
 
   test.each([
