@@ -3,7 +3,7 @@ import { expect, test, vi } from 'vitest';
 import { toStoredKey } from '#platform/secure-storage.ts';
 import { CART_STORAGE_KEY } from '#stores/cart-store.ts';
 import { DEMO_OUTLETS, DEMO_PEOPLE, demoMemberId } from '#tests/cloud.ts';
-import { chooseOutlet, enterPhone, signIn, typePasscode } from '#tests/steps.ts';
+import { addToCart, chooseOutlet, enterPhone, payCash, signIn, typePasscode } from '#tests/steps.ts';
 import { goOffline, useShop } from '#tests/till.ts';
 
 // Each journey downloads an outlet or two, one of them slowly on purpose.
@@ -12,6 +12,7 @@ vi.setConfig({ testTimeout: 150_000 });
 const shop = useShop();
 const { adum, tafo } = DEMO_OUTLETS;
 
+const press = (page: Page, name: string) => page.getByRole('button', { name, exact: true }).click();
 const overlay = (page: Page) => page.getByRole('dialog', { name: 'Opening outlet' });
 const card = (page: Page, { name }: { name: string }) => page.getByRole('button', { name: `Open ${name}` });
 const firstProduct = (page: Page) => page.getByRole('button', { name: /^Add .*in stock/ }).first();
@@ -26,6 +27,12 @@ function goTo(page: Page, path: string): Promise<void> {
     history.pushState({ depth: 1 }, '', path);
     dispatchEvent(new PopStateEvent('popstate'));
   }, path);
+}
+
+async function openSwitchStore(page: Page): Promise<void> {
+  await press(page, 'More');
+  await press(page, 'Switch store');
+  await page.waitForURL('/switch-store');
 }
 
 async function reloadAt(page: Page, path: string): Promise<void> {
@@ -70,11 +77,18 @@ test('a cashier with one outlet goes from her passcode straight to the register'
   expect(await shop.cloud.requests('/stores/*/bootstrap')).toHaveLength(1);
 });
 
-test('the owner finds her way from signing in to a register', async () => {
+test('the owner finds her way from signing in to a register, also where the outlet lacks set-up', async () => {
+  await (await shop.cloud.signIn('abena')).succeed('PUT', `/stores/${adum.id}/profile`, { target: [] });
   const page = await shop.openTill('/auth/login');
   await signIn(page, 'abena');
   await page.getByRole('button', { name: 'Choose an outlet' }).click();
   await chooseOutlet(page, 'adum');
+  await page.waitForURL('/owner-setup-wizard');
+  const checked = page.waitForResponse(`**/api/stores/${adum.id}`);
+  await press(page, 'Open the register');
+  await checked;
+  await addToCart(page, 'Perfumed rice 1 kg');
+  await payCash(page);
   await atRegister(page);
 });
 
@@ -98,16 +112,18 @@ test('a download that keeps breaking leaves the open outlet as it was, and can b
   const { products } = await (await shop.cloud.signIn('kwabena', 'tafo')).snapshot();
   await shop.cloud.addRule({ when: { path: `/stores/${tafo.id}/bootstrap` }, times: 5, do: { truncate: 2000 } });
 
-  await goTo(page, '/switch-store');
+  await openSwitchStore(page);
   await card(page, tafo).click();
-  await page.getByRole('button', { name: 'Download', exact: true }).click();
+  await press(page, 'Clear and switch');
+  await press(page, 'Download');
   await page.getByText('The connection dropped. Trying again…').waitFor();
   await page.getByText(/Download Failed|Couldn't Download Store/).waitFor();
   await page.getByRole('button', { name: 'OK' }).click();
   expect(await storedCart(page)).toMatchObject({ storeId: adum.id, items: [expect.anything()] });
 
   await card(page, tafo).click();
-  await page.getByRole('button', { name: 'Download', exact: true }).click();
+  await press(page, 'Clear and switch');
+  await press(page, 'Download');
   await page.getByText(`Products: ${products.length} •`).waitFor();
   await atRegister(page);
 });
@@ -121,7 +137,9 @@ test("after a switch the requests, the session, the socket, the cart and the rig
   await goTo(page, '/switch-store');
   const heard: string[] = [];
   page.on('websocket', (socket) => socket.on('framereceived', ({ payload }) => heard.push(String(payload))));
-  await chooseOutlet(page, 'tafo');
+  await card(page, tafo).click();
+  await press(page, 'Clear and switch');
+  await press(page, 'Download');
   await atRegister(page);
 
   expect(await storedCart(page)).toMatchObject({ storeId: tafo.id, items: [] });

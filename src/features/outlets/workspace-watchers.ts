@@ -1,7 +1,7 @@
 // A reload or the Back button reaches the workspace without outlet entry. These two ask its questions there.
 import { useEffect, useRef } from 'react';
 import { isTabRoute } from '#features/shell/routing/route-table.ts';
-import { currentRoute } from '#features/shell/routing/routes.ts';
+import { currentRoute, isPlannedScreen } from '#features/shell/routing/routes.ts';
 import { attempt } from '#lib/attempt.ts';
 import { router, useAddress } from '#platform/navigation.ts';
 import { recallDeviceAuth } from '#services/auth/devices/device-authorization.ts';
@@ -33,7 +33,8 @@ export function useOwnerFirstRunWizard(): void {
       watch.running = false;
       if (workspaceInView() !== storeId) return;
       watch.refreshedStoreId = storeId;
-      if (href) router.replace(href);
+      // A screen that this version lacks can mend nothing, and would keep the owner from her till.
+      if (href && !isPlannedScreen(href)) router.replace(href);
     });
   }, [isAuthenticated, selectedStore, user, pathname]);
 }

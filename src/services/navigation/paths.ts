@@ -2,6 +2,7 @@ export const REGISTER_HREF = '/(tabs)/store';
 export const TILL_HOME_HREF = '/(tabs)/home';
 export const CONTROL_CENTRE_HOME_HREF = '/merchant';
 export const OUTLET_PICKER_HREF = '/(auth)/store-selection';
+export const SWITCH_STORE_HREF = '/switch-store';
 
 export const MERCHANT_HOME_ROLES: readonly string[] = ['owner', 'admin'];
 export const TILL_ROLES: readonly string[] = ['cashier', 'storekeeper'];

@@ -1,7 +1,7 @@
 // What the menu of an outlet offers, and to whom.
 import { canManageFieldActivities } from '#services/auth/permissions/field-grants.ts';
 import type { PermissionCheck } from '#services/auth/permissions/role-table.ts';
-import { normalizeNavPath, OUTLET_PICKER_HREF } from '#services/navigation/paths.ts';
+import { normalizeNavPath, SWITCH_STORE_HREF } from '#services/navigation/paths.ts';
 import type { Attention } from '#stores/attention-store.ts';
 import type { DrawerOption, DrawerSection } from './menu-model.ts';
 import type { NavIconName } from './nav-icons.tsx';
@@ -225,7 +225,7 @@ const fieldSections = ({ attention }: MenuContext): DrawerSection[] => [
 /** The rail shows the first section that is the day's work; the rest shows once the navigation is opened. */
 export function buildRetailDrawerSections(context: MenuContext) {
   const waysOut = offered([
-    context.canSwitchStore && link('select-outlet', 'Switch store', 'swap-horizontal-outline', OUTLET_PICKER_HREF),
+    context.canSwitchStore && link('select-outlet', 'Switch store', 'swap-horizontal-outline', SWITCH_STORE_HREF),
     context.canOpenMerchantHome && link('control-centre', 'Control Centre', 'business-outline', '/merchant'),
   ]);
   const work = (context.inField ? fieldSections : tillSections)(context).filter(({ options }) => options.length > 0);

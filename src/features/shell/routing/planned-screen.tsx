@@ -1,5 +1,7 @@
+import { usePermission } from '#features/auth/use-permission.ts';
 import { SIGN_IN_ROUTE } from '#services/auth/hooks.ts';
-import { OUTLET_PICKER_HREF, pathsMatch, REGISTER_HREF } from '#services/navigation/paths.ts';
+import { isBareTeamMemberRole } from '#services/auth/permissions/jobs.ts';
+import { OUTLET_PICKER_HREF, pathsMatch, REGISTER_HREF, TILL_HOME_HREF } from '#services/navigation/paths.ts';
 import { useAuthStore } from '#stores/auth-store.ts';
 import { isFieldWorkspace, useWorkspaceModeStore } from '#stores/workspace-mode-store.ts';
 import { Button, EmptyState, Page, Row } from '#ui/index.ts';
@@ -11,8 +13,10 @@ import { isTabRoute } from './route-table.ts';
 function useWayOn(): { title: string; href: string } {
   const { isAuthenticated, selectedStore } = useAuthStore();
   const inField = useWorkspaceModeStore(isFieldWorkspace);
+  const { role } = usePermission();
   if (!isAuthenticated) return { title: 'Sign in', href: SIGN_IN_ROUTE };
   if (!selectedStore) return { title: 'Choose an outlet', href: OUTLET_PICKER_HREF };
+  if (isBareTeamMemberRole(role)) return { title: 'Home', href: TILL_HOME_HREF };
   return inField
     ? { title: 'Open customers', href: '/(tabs)/customers' }
     : { title: 'Open the register', href: REGISTER_HREF };

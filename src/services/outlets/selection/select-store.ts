@@ -23,7 +23,7 @@ import { enterOutlet, type OutletEntryOptions } from '../entry/enter-outlet.ts';
 import { deviceWallHref, resolvePostStoreEntryRoute } from '../entry/post-entry.ts';
 import { isSavedHere } from '../entry/saved-copy.ts';
 import type { SelectionVariant, StoreChoice } from './store-choices.ts';
-import { mayLeaveCurrentStore } from './switch-check.ts';
+import { mayDropOpenSale, mayLeaveCurrentStore } from './switch-check.ts';
 
 export interface SnapshotNotice {
   title: string;
@@ -141,7 +141,10 @@ export async function selectStore(
   try {
     const pending = variant === 'login' ? readPendingStoreLogin() : null;
     if (pending && !(await finishSignIn(pending, choice, watch))) return null;
-    if (variant === 'switch' && choice.id !== activeStoreId() && !(await mayLeaveCurrentStore())) return null;
+    if (choice.id !== activeStoreId()) {
+      if (variant === 'switch' && !(await mayLeaveCurrentStore())) return null;
+      if (!(await mayDropOpenSale())) return null;
+    }
     if (!isSavedHere(choice.offline) && !(await mayDownload(choice))) return null;
     return await open(choice, watch);
   } catch (error) {

@@ -5,8 +5,10 @@ import { secureStorage } from '#platform/secure-storage.ts';
 import { readPendingStoreLogin, rememberPendingStoreLogin } from '#services/auth/sign-in/pending-store-login.ts';
 import { invalidateUserStoresCache } from '#services/auth/user-stores.ts';
 import { enqueue } from '#services/sync/outbox/enqueue.ts';
+import { addToCart } from '#services/till/cart/quantities.ts';
 import { activeStoreId } from '#stores/auth-store.ts';
 import { useOnboardingStore } from '#stores/onboarding-store.ts';
+import { milk, resetTill, TIN } from '#tests/cart.ts';
 import { DEMO_OUTLETS, DEMO_PEOPLE, useTestCloud } from '#tests/cloud.ts';
 import { useTestDatabase } from '#tests/database.ts';
 import { resetDevice, type TestDevice } from '#tests/device.ts';
@@ -27,6 +29,7 @@ let answers: string[];
 beforeEach(() => {
   device = resetDevice(cloud.apiUrl);
   resetSession();
+  resetTill();
   useOnboardingStore.getState().reset();
   router.replace('/store-selection');
   alerts = [];
@@ -109,6 +112,17 @@ test.each([
   await tapTafo('switch');
   expect(alerts.map((alert) => alert.message)).toEqual([expect.stringContaining(message)]);
   expect(activeStoreId()).toBe(endsIn);
+});
+
+test.each([
+  ['Cancel', adum.id],
+  ['Clear and switch', tafo.id],
+])('an open sale is asked about, on the picker too: %s', async (answer, endsIn) => {
+  await atAdum({ tafoSaved: true });
+  addToCart({ product: milk(), sellOption: TIN });
+  answers = [answer];
+  await tapTafo('picker');
+  expect([titles(), activeStoreId()]).toEqual([['Sale in progress'], endsIn]);
 });
 
 test("without the cloud's list, the outlets on the device are shown", async () => {

@@ -1,4 +1,4 @@
-// An outlet's changes go up while it is the current one, so it is not left before they have.
+// What would be left behind at the current outlet: changes that go up only while it is current, and an open sale.
 import { attempt } from '#lib/attempt.ts';
 import { confirm, showAlert } from '#platform/alerts.ts';
 import { isOnline } from '#platform/network.ts';
@@ -6,6 +6,7 @@ import { triggerForegroundSync } from '#services/sync/engine/triggers.ts';
 import { countOpenQueueForStore } from '#services/sync/outbox/queries.ts';
 import { getSummary } from '#services/sync/outbox/summary.ts';
 import { activeStoreId } from '#stores/auth-store.ts';
+import { liveTillHasWork } from '#stores/cart-store.ts';
 
 async function sendChanges(storeId: string | null, count: number): Promise<boolean> {
   if (!(await isOnline())) {
@@ -43,3 +44,10 @@ async function checkOutbox(): Promise<boolean> {
 /** When it says no, the member has been told why. */
 export const mayLeaveCurrentStore = async (): Promise<boolean> =>
   (await attempt('[StoreSelection] Could not check for unsent changes', checkOutbox)) ?? true;
+
+export const mayDropOpenSale = async (): Promise<boolean> =>
+  !liveTillHasWork() ||
+  confirm('Sale in progress', 'Switching stores clears the sale on the till. To keep it, go back and pause it first.', {
+    confirmText: 'Clear and switch',
+    destructive: true,
+  });
