@@ -1,24 +1,16 @@
-import { execFileSync } from 'node:child_process';
 import { once } from 'node:events';
-import { mkdtempSync, readFileSync, rmSync } from 'node:fs';
 import { createServer } from 'node:https';
 import type { AddressInfo } from 'node:net';
-import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { expect, onTestFinished, test } from 'vitest';
+import { selfSignedCertificate } from '#tests/certificate.ts';
 import { BARE_PAGES, startDesktop } from '#tests/desktop.ts';
 
 const start = () => startDesktop({ pages: BARE_PAGES, chromiumArgs: ['--ignore-certificate-errors'] });
 
 /** An HTTPS server that knows nothing of the till's origin or headers. */
 async function startStranger(): Promise<string> {
-  const folder = mkdtempSync(join(tmpdir(), 'certificate-'));
-  const request = 'req -x509 -newkey rsa:2048 -nodes -subj /CN=localhost -keyout key -out cert';
-  execFileSync('openssl', request.split(' '), { cwd: folder, stdio: 'ignore' });
-  const [key, cert] = ['key', 'cert'].map((name) => readFileSync(join(folder, name)));
-  rmSync(folder, { recursive: true });
-
-  const server = createServer({ key, cert }, ({ method, headers }, response) => {
+  const server = createServer(selfSignedCertificate(), ({ method, headers }, response) => {
     const status = { OPTIONS: 404, POST: 429 }[method!] ?? 200;
     response.writeHead(status, { 'access-control-allow-origin': '*', 'Retry-After': '7', 'Content-Type': 'text/html' });
     response.end(`key ${headers['idempotency-key']}`);
@@ -55,10 +47,10 @@ test('what crosses the bridge is checked', async () => {
     ['writePendingUploadsBackup({})', { ok: false, error: 'Invalid backup contents' }],
     ['pushCustomerDisplayState("cart")', { ok: false }],
     ['rawPrintWrite()', { ok: false, error: 'invalid_printer_name', code: 'invalid_printer_name' }],
-    ['tcpConnect({ host: "localhost", port: "/run/docker.sock" })', expect.stringContaining('Invalid port')],
-    ['tcpConnect({ port: 80 })', expect.stringContaining('Invalid host')],
-    ['tcpWrite({ id: "x", data: "text" })', expect.stringContaining('Invalid data')],
-    ['serialOpen({ path: 3 })', expect.stringContaining('Invalid path')],
+    ['tcpConnect({ host: "localhost", port: "/run/docker.sock" })', 'Invalid port'],
+    ['tcpConnect({ port: 80 })', 'Invalid host'],
+    ['tcpWrite({ id: "x", data: "text" })', 'Invalid data'],
+    ['serialOpen({ path: 3 })', 'Invalid path'],
     ['serialClose("COM9")', true],
   ];
   for (const [call, outcome] of outcomes) {
@@ -134,10 +126,10 @@ test('the app runs no inline script, frames its static pages, and has only its o
 
   const states = await page.evaluate(() =>
     Promise.all(
-      (['geolocation', 'camera', 'persistent-storage'] as const).map(
+      (['geolocation', 'camera', 'persistent-storage', 'clipboard-write', 'clipboard-read'] as PermissionName[]).map(
         async (name) => (await navigator.permissions.query({ name })).state,
       ),
     ),
   );
-  expect(states).toEqual(['denied', 'granted', 'granted']);
+  expect(states).toEqual(['denied', 'granted', 'granted', 'granted', 'denied']);
 });

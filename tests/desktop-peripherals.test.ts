@@ -1,22 +1,15 @@
-import { spawn } from 'node:child_process';
 import { once } from 'node:events';
 import { readFileSync } from 'node:fs';
 import { type AddressInfo, createServer } from 'node:net';
 import { expect, onTestFinished, test } from 'vitest';
 import type { CustomerDisplayState } from '#platform/bridge/payloads.ts';
 import { BARE_PAGES, startDesktop } from '#tests/desktop.ts';
+import { openPseudoTerminal } from '#tests/pseudo-terminal.ts';
 
 const start = () => startDesktop({ pages: BARE_PAGES });
 
 /** Every byte value, in an order that shows a lost or swapped chunk. */
 const receipt = (length: number) => Array.from({ length }, (_, index) => (index + (index >> 8)) % 256);
-
-const PSEUDO_TERMINAL = `
-import os, pty, sys
-printer, port = pty.openpty()
-print(os.ttyname(port), file=sys.stderr, flush=True)
-while True: os.write(1, os.read(printer, 4096))
-`;
 
 test('a receipt reaches a slow, talkative network printer whole; sleep ends the connection', async () => {
   const received: Buffer[] = [];
@@ -47,30 +40,24 @@ test('a receipt reaches a slow, talkative network printer whole; sleep ends the 
   await expect(connect()).rejects.toThrow('ECONNREFUSED');
 });
 
-test.skipIf(process.platform === 'win32')(
-  'a receipt reaches a serial printer whole, until it is unplugged',
-  async () => {
-    const printer = spawn('python3', ['-c', PSEUDO_TERMINAL]);
-    onTestFinished(() => void printer.kill());
-    const received: number[] = [];
-    printer.stdout.on('data', (chunk: Buffer) => received.push(...chunk));
-    const path = String(await once(printer.stderr, 'data')).trim();
-    const { page } = await start();
-    const open = () => page.evaluate((path) => desktopHostAPI!.serialOpen({ path }), path);
-    const write = (data: number[]) => page.evaluate((job) => desktopHostAPI!.serialWrite(job), { path, data });
+test('a receipt reaches a serial printer whole, until it is unplugged', async ({ skip }) => {
+  const printer = await openPseudoTerminal().catch((error) => skip(`No pseudo-terminal here: ${error.message}`));
+  onTestFinished(printer.unplug);
+  const { path, received } = printer;
+  const { page } = await start();
+  const open = () => page.evaluate((path) => desktopHostAPI!.serialOpen({ path }), path);
+  const write = (data: number[]) => page.evaluate((job) => desktopHostAPI!.serialWrite(job), { path, data });
 
-    await expect(write([1])).rejects.toThrow(`Serial port not open: ${path}`);
-    expect(await open()).toEqual({ ok: true, path, baudRate: 9600 });
-    expect(await open()).toEqual({ ok: true, path });
-    expect([await write(receipt(5000)), await write([])]).toEqual([true, true]);
-    await expect.poll(() => received).toEqual(receipt(5000));
+  await expect(write([1])).rejects.toThrow(`Serial port not open: ${path}`);
+  expect(await open()).toEqual({ ok: true, path, baudRate: 9600 });
+  expect(await open()).toEqual({ ok: true, path });
+  expect([await write(receipt(5000)), await write([])]).toEqual([true, true]);
+  await expect.poll(() => received).toEqual(receipt(5000));
 
-    printer.kill();
-    await once(printer, 'exit');
-    await expect(write(receipt(2000))).rejects.toThrow();
-    await expect(write([1])).rejects.toThrow('Serial port not open');
-  },
-);
+  printer.unplug();
+  await expect(write(receipt(2000))).rejects.toThrow();
+  await expect(write([1])).rejects.toThrow('Serial port not open');
+});
 
 test('a silent job for a printer that is gone falls back to the dialog once, and leaves no window', async () => {
   const { page, machine } = await start();

@@ -159,12 +159,17 @@ describe('page recovery', () => {
     await machine.crashPage();
     await expect.poll(machine.messageBoxes).toMatchObject([{ title: 'POS needs restart' }]);
     expect(reloads(desktop)).toBe(3);
+
+    // The box says to close the till, and a dead page can't be asked.
+    await machine.closeWindow();
+    await expect.poll(desktop.hasExited).toBe(true);
   });
 
   test('a page that hangs for a minute brings up one box, and is reloaded only on request', async () => {
     const desktop = await start();
     const { machine } = desktop;
     await machine.holdClock();
+    await desktop.page.evaluate('setTimeout(() => { for (;;); })');
     await machine.reportPage('unresponsive');
     await machine.advanceClock(59_000);
     await machine.reportPage('responsive');
@@ -178,8 +183,10 @@ describe('page recovery', () => {
     expect(await machine.messageBoxes()).toMatchObject([{ title: 'POS is not responding' }]);
     expect(reloads(desktop)).toBe(0);
 
-    await Promise.all([desktop.page.waitForEvent('load'), machine.pressButton('Reload')]);
-    expect(desktop.readLog()).toContain('Reloading renderer (unresponsive-cashier-reload)');
+    await machine.pressButton('Reload');
+    await expect.poll(desktop.readLog).toContain('Reloading renderer (unresponsive-cashier-reload)');
+    await (await desktop.reconnect()).getByRole('heading').waitFor();
+    expect(await machine.messageBoxes()).toEqual([]);
 
     // That reload counts: a crash right after it is a loop.
     await machine.advanceClock(3000);

@@ -4,10 +4,15 @@ import type { DesktopHostApi } from '#platform/bridge/api.ts';
 import { IPC_CHANNELS, type IpcChannel } from '#platform/bridge/channels.ts';
 import { listen } from './listen.ts';
 
+/** The page shows a failure's text to the cashier, and Electron puts the channel's name in front of it. */
+function rethrowPlainly(error: Error): never {
+  throw new Error(error.message.replace(/^Error invoking remote method '[^']*': (\w*Error: )?/, ''));
+}
+
 const request =
   (channel: IpcChannel) =>
   (...args: unknown[]) =>
-    ipcRenderer.invoke(channel, ...args);
+    ipcRenderer.invoke(channel, ...args).catch(rethrowPlainly);
 
 async function answerClose(mayClose: () => boolean | Promise<boolean>): Promise<void> {
   let allow = true;

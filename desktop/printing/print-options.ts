@@ -34,7 +34,8 @@ export function resolvePrintJob(optionsOrJobName: unknown): { jobName: string; o
       deviceName: asText(deviceName),
       margins: { marginType: MARGIN_TYPES.find((type) => type === marginsType) ?? (isRoll ? 'none' : 'default') },
       copies: isNumber(copies) ? Math.max(1, Math.floor(copies)) : 1,
-      ...(pageSize && { pageSize }),
+      // Electron refuses a job that says neither.
+      ...(pageSize ? { pageSize } : { usePrinterDefaultPageSize: true }),
     },
   };
 }

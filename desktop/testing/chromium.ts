@@ -26,7 +26,7 @@ const SWITCHES = [
   '--disable-background-timer-throttling',
   '--disable-backgrounding-occluded-windows',
   '--disable-renderer-backgrounding',
-  '--disable-features=LocalNetworkAccessChecks,Translate',
+  '--disable-features=Translate',
   // The first window has neither tabs nor an address bar.
   '--app=data:text/html,',
 ];

@@ -20,8 +20,10 @@ export const printJobs: { options: WebContentsPrintOptions; file?: string }[] = 
 export async function printToFile(page: ChromiumPage, options: WebContentsPrintOptions): Promise<boolean> {
   const job: (typeof printJobs)[number] = { options };
   const number = printJobs.push(job);
-  const { deviceName, pageSize = 'A4', margins, printBackground } = options;
-  const paper = typeof pageSize === 'string' ? SHEETS[pageSize] : pageSize;
+  const { deviceName, usePrinterDefaultPageSize, pageSize, margins, printBackground } = options;
+  // As in Electron, a job names its paper or asks for the printer's own, never both.
+  if (Boolean(pageSize) === Boolean(usePrinterDefaultPageSize)) return false;
+  const paper = typeof pageSize === 'object' ? pageSize : SHEETS[pageSize ?? 'A4'];
   if (!paper || (deviceName && !PRINTERS.some(({ name }) => name === deviceName))) return false;
 
   const { data } = await page.send<{ data: string }>('Page.printToPDF', {

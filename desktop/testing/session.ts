@@ -8,7 +8,7 @@ import { devTools, PROFILE_FOLDER, post, send } from './chromium.ts';
 
 type Header = { name: string; value: string };
 type HeaderRule = (received: object, deliver: (changes: HeadersReceivedResponse) => void) => void;
-type PermissionRule = (page: null, permission: string, answer: (isGranted: boolean) => void) => void;
+type PermissionRule = (page: null, permission: string, answer: (isGranted: boolean) => void, details: object) => void;
 
 interface PausedRequest {
   requestId: string;
@@ -26,6 +26,9 @@ const PERMISSIONS = {
   'persistent-storage': 'persistent-storage',
   'clipboard-read': 'clipboard-read',
   'clipboard-write': 'clipboard-sanitized-write',
+  'local-network-access': 'local-network-access',
+  'local-network': 'local-network',
+  'loopback-network': 'loopback-network',
 };
 
 let schemeHandler: ((request: Request) => Promise<Response>) | undefined;
@@ -53,12 +56,12 @@ class Session extends EventEmitter {
     },
   };
 
-  /** Chromium can't ask as the need arises, so every answer is fetched beforehand. */
+  /** Chromium can't ask as the need arises, so the answers for the app's own pages are fetched beforehand. */
   setPermissionRequestHandler(rule: PermissionRule): void {
     for (const [name, electronName] of Object.entries(PERMISSIONS)) {
-      rule(null, electronName, (isGranted) =>
-        post('Browser.setPermission', { permission: { name }, setting: isGranted ? 'granted' : 'denied' }),
-      );
+      const answer = (isGranted: boolean) =>
+        post('Browser.setPermission', { permission: { name }, setting: isGranted ? 'granted' : 'denied' });
+      rule(null, electronName, answer, { requestingUrl: forHost(`${CHROMIUM_ORIGIN}/`) });
     }
   }
 

@@ -7,6 +7,7 @@ import { ipcMain } from './ipc-main.ts';
 import { type FromPage, PORT, pageScript, type ToPage } from './page-side.ts';
 import { PRINTERS, printToFile } from './pdf-printer.ts';
 
+const EMPTY_PAGES = ['about:blank', 'data:text/html,'];
 const NET_ERRORS = { aborted: -3, failed: -2 };
 
 export class WebContents extends EventEmitter {
@@ -16,6 +17,7 @@ export class WebContents extends EventEmitter {
   #isLoading = false;
   #isNavigating = false;
   #isDestroyed = false;
+  #isCrashed = false;
 
   constructor(preload?: string) {
     super();
@@ -45,12 +47,22 @@ export class WebContents extends EventEmitter {
       page.post('Page.handleJavaScriptDialog', { accept: this.#isNavigating });
       if (!this.#isNavigating) this.emit('user-close');
     });
+    // The empty page that a window starts with can finish loading late, and is none of the host's.
+    let isEmptyPage = true;
+    page.on('Page.frameNavigated', ({ frame }: { frame: { id: string; url: string } }) => {
+      if (frame.id === page.targetId) isEmptyPage = EMPTY_PAGES.includes(frame.url);
+    });
     page.on('Page.loadEventFired', () => {
+      if (isEmptyPage) return;
       this.#isLoading = false;
+      this.#isCrashed = false;
       this.emit('did-finish-load');
     });
     page.on('Page.windowOpen', ({ url }: { url: string }) => this.#openHandler?.({ url: forHost(url) }));
-    page.on('Inspector.targetCrashed', () => this.emit('render-process-gone', {}, { reason: 'crashed', exitCode: 1 }));
+    page.on('Inspector.targetCrashed', () => {
+      this.#isCrashed = true;
+      this.emit('render-process-gone', {}, { reason: 'crashed', exitCode: 1 });
+    });
   }
 
   async #connect(page: ChromiumPage, preload: string): Promise<void> {
@@ -97,6 +109,10 @@ export class WebContents extends EventEmitter {
     void this.page.then((page) => page.post('Page.reload'));
   }
 
+  forcefullyCrashRenderer(): void {
+    void this.page.then((page) => page.post('Page.crash'));
+  }
+
   print(options: WebContentsPrintOptions, done: (success: boolean) => void): void {
     void this.page.then((page) => printToFile(page, options)).then(done);
   }
@@ -111,5 +127,6 @@ export class WebContents extends EventEmitter {
 
   getPrintersAsync = async () => PRINTERS;
   isLoading = () => this.#isLoading;
+  isCrashed = () => this.#isCrashed;
   isDestroyed = () => this.#isDestroyed;
 }

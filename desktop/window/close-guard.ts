@@ -71,7 +71,8 @@ export function attachCloseGuard(window: BrowserWindow): void {
 
   window.on('close', (event) => {
     // Whoever closes again while the page is being asked means it.
-    if (closeApproved || attempt || window.webContents.isDestroyed()) return;
+    if (closeApproved || attempt) return;
+    if (window.webContents.isDestroyed() || window.webContents.isCrashed()) return;
     event.preventDefault();
     askPage(window, () => {
       closeApproved = true;

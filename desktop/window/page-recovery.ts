@@ -9,10 +9,14 @@ const RENDERER_RELOAD_DEBOUNCE_MS = 5000;
 const RENDERER_CRASH_LOOP_WINDOW_MS = 60_000;
 const RENDERER_CRASH_LOOP_MAX = 3;
 const UNRESPONSIVE_ESCALATE_MS = 60_000;
+const CASHIER_RELOAD = 'unresponsive-cashier-reload';
 
 let reloadTimes: number[] = [];
 let unresponsiveTimer: NodeJS.Timeout | undefined;
 let isPromptShown = false;
+let isHung = false;
+/** The hung page is being ended at the cashier's request, which is no crash. */
+let isEndingHungPage = false;
 
 function canAutoReloadRenderer(): boolean {
   const now = Date.now();
@@ -47,6 +51,13 @@ function showCrashLoopDialog(): void {
   });
 }
 
+/** A reload would wait for the hung process, so that is ended first. */
+function reloadForCashier(window: BrowserWindow): void {
+  isEndingHungPage = isHung;
+  if (isHung) window.webContents.forcefullyCrashRenderer();
+  else reloadRenderer(CASHIER_RELOAD);
+}
+
 async function promptUnresponsiveReload(): Promise<void> {
   const window = getMainWindow();
   if (!window || isPromptShown) return;
@@ -61,7 +72,7 @@ async function promptUnresponsiveReload(): Promise<void> {
       defaultId: 0,
       cancelId: 0,
     });
-    if (response === 1) return reloadRenderer('unresponsive-cashier-reload');
+    if (response === 1) return reloadForCashier(window);
     log('info', SOURCE, 'Cashier chose to wait after unresponsive');
     addMainBreadcrumb('renderer-unresponsive-wait');
   } catch (error) {
@@ -71,15 +82,23 @@ async function promptUnresponsiveReload(): Promise<void> {
   }
 }
 
-function stopUnresponsiveTimer(): void {
+function forgetHang(): void {
   clearTimeout(unresponsiveTimer);
   unresponsiveTimer = undefined;
+  isHung = false;
+  isEndingHungPage = false;
 }
 
-function onPageGone({ reason: given, exitCode }: RenderProcessGoneDetails): void {
-  const reason = given || 'unknown';
+function onPageGone(details: RenderProcessGoneDetails): void {
+  const wasAskedFor = isEndingHungPage;
   // A page that hung and then died never reports that it is responsive again.
-  stopUnresponsiveTimer();
+  forgetHang();
+  if (wasAskedFor) reloadRenderer(CASHIER_RELOAD);
+  else recoverFromCrash(details);
+}
+
+function recoverFromCrash({ reason: given, exitCode }: RenderProcessGoneDetails): void {
+  const reason = given || 'unknown';
   log('error', SOURCE, `render-process-gone reason=${reason}`);
   addMainBreadcrumb('render-process-gone', { reason });
   captureMainException(new Error(`render-process-gone:${reason}`), { reason, exitCode });
@@ -92,18 +111,20 @@ function onPageGone({ reason: given, exitCode }: RenderProcessGoneDetails): void
 }
 
 export function attachRendererRecovery(window: BrowserWindow): void {
-  window.webContents.on('render-process-gone', (_event, details) => onPageGone(details));
+  // Not from inside the event: Chromium is still clearing the dead process away.
+  window.webContents.on('render-process-gone', (_event, details) => setImmediate(onPageGone, details));
   window.on('unresponsive', () => {
     log('warn', SOURCE, 'The window is unresponsive and will not be reloaded automatically');
     addMainBreadcrumb('renderer-unresponsive');
+    isHung = true;
     unresponsiveTimer ??= setTimeout(() => {
-      stopUnresponsiveTimer();
+      unresponsiveTimer = undefined;
       void promptUnresponsiveReload();
     }, UNRESPONSIVE_ESCALATE_MS);
   });
   window.on('responsive', () => {
-    stopUnresponsiveTimer();
+    if (!isEndingHungPage) forgetHang();
     addMainBreadcrumb('renderer-responsive');
   });
-  window.on('closed', stopUnresponsiveTimer);
+  window.on('closed', forgetHang);
 }

@@ -72,8 +72,12 @@ function saveState(window: BrowserWindow): void {
 }
 
 export function attachWindowState(window: BrowserWindow, state: WindowState): void {
-  if (state.isMaximized) window.maximize();
-  if (state.isFullScreen) window.setFullScreen(true);
+  // Either would show the window before it has anything to show.
+  window.once('ready-to-show', () => {
+    if (window.isDestroyed()) return;
+    if (state.isMaximized) window.maximize();
+    if (state.isFullScreen) window.setFullScreen(true);
+  });
 
   let timer: NodeJS.Timeout | undefined;
   const save = () => saveState(window);

@@ -18,6 +18,9 @@ export { CHROMIUM_ORIGIN as DESKTOP_ORIGIN } from '../../desktop/testing/address
 /** A bare page with the bridge and nothing of the app. */
 export const BARE_PAGES = resolve('tests/pages/desktop');
 
+/** Without a graphics card the sign-in banner alone would keep a core busy. */
+const CHROMIUM_ARGS = ['--remote-debugging-port=0', '--disable-quic', '--force-prefers-reduced-motion'];
+
 export interface DesktopOptions {
   /** The folder of the pages; the built app by default. */
   pages?: string;
@@ -79,7 +82,7 @@ async function startIn(appFolder: string, options: DesktopOptions): Promise<Desk
         appFolder,
         dataFolder,
         chromium: launchOptions().executablePath!,
-        chromiumArgs: ['--remote-debugging-port=0', '--disable-quic', ...(options.chromiumArgs ?? [])],
+        chromiumArgs: [...CHROMIUM_ARGS, ...(options.chromiumArgs ?? [])],
         isPackaged: options.isPackaged ?? true,
         isHeadless: true,
         isControlled: true,

@@ -27,6 +27,7 @@ const createHost = () => ({
   tcpWrite: vi.fn(({ id, data }) => feed(id, data)),
   tcpClose: vi.fn(),
   printHtml: vi.fn(async (_html: string, _options: object) => true),
+  getPrinters: vi.fn(async () => [{ name: 'Office' }]),
   rawPrintList: vi.fn(async () => ({ supported: true, printers: [{ name: 'XP-80' }] })),
   rawPrintWrite: vi.fn(async ({ printerName, data }): Promise<object> => ({ ok: await feed(printerName, data) })),
   serialOpen: vi.fn(),
@@ -201,6 +202,19 @@ describe('the queue', () => {
     expect(paper.till).toBe('job');
   });
 
+  it('puts no print dialog before the cashier while an office printer is gone', async () => {
+    add('Office', { metadata: { transport: 'desktop-host-system' } });
+    host.getPrinters.mockResolvedValue([]);
+    host.printHtml.mockResolvedValueOnce(false);
+    expect(await service.print('job')).toMatchObject({ queued: true });
+    await vi.advanceTimersByTimeAsync(600_000);
+    expect(host.printHtml).toHaveBeenCalledTimes(1);
+
+    host.getPrinters.mockResolvedValue([{ name: 'Office' }]);
+    await vi.advanceTimersByTimeAsync(30_000);
+    expect(service.getAllJobs()).toEqual([]);
+  });
+
   it('does not call a job saved that storage refused', async () => {
     vi.spyOn(localStorage, 'setItem').mockImplementation(() => {
       throw new Error('Quota exceeded');
@@ -260,6 +274,14 @@ describe('transports', () => {
     add(address, { type: 'usb', metadata: { usbVendorId: 6790 } });
     await within(100, service.print('job'));
     expect(paper).toEqual(printed);
+  });
+
+  it('prints the first receipt after a sleep at once, with its drawer, though the host closed the port', async () => {
+    await service.connect(add('COM3', { type: 'usb' }).id);
+    host.serialWrite.mockRejectedValue(new Error('Serial port not open: COM3'));
+    host.serialOpen.mockImplementation(() => host.serialWrite.mockReset());
+    await service.print('job', { openCashDrawer: true });
+    expect(paper).toEqual({ COM3: `${DRAWER_KICK}job` });
   });
 
   it('opens a serial port again after a write that stalled', async () => {

@@ -25,6 +25,7 @@ import {
 } from './printer-list.ts';
 import { formatReceipt } from './receipt/formatter.ts';
 import type { ReceiptData, ReceiptOptions } from './receipt/types.ts';
+import { isMissingSystemPrinter } from './transports/desktop-links.ts';
 import { ensure } from './transports/link.ts';
 import { needsChooser } from './transports/open-link.ts';
 import type { Printer, PrintOptions, PrintResult } from './types.ts';
@@ -41,7 +42,7 @@ let printerOfQueue: string | undefined;
 let queueRetry: ReturnType<typeof setTimeout> | undefined;
 
 function initialize(force = false): void {
-  if (force) reloadPrinters();
+  if (force || !getDefaultPrinter()) reloadPrinters();
   connections.startHealthMonitoring();
   if (isWatching) return;
   isWatching = true;
@@ -104,7 +105,7 @@ async function reachForQueue(printer: Printer): Promise<boolean> {
 /** A late job never opens the drawer: by now nobody may be standing at it. */
 async function executeJob({ id, payload, printerId, metadata }: PrintJob): Promise<boolean> {
   const printer = findPrinter(printerId) ?? findPrinter();
-  if (!printer || !(await reachForQueue(printer))) return false;
+  if (!printer || (await isMissingSystemPrinter(printer)) || !(await reachForQueue(printer))) return false;
   await sendCopies(printer, payload, { copies: metadata.copies }, (copies) => {
     if (copies > 0) printQueue.updateJob(id, { metadata: { ...metadata, copies } });
   });

@@ -66,6 +66,15 @@ export async function openSystemPrinter(): Promise<Link> {
   };
 }
 
+/** A silent job for an office printer that the system no longer lists would bring up the print dialog. */
+export async function isMissingSystemPrinter({ name, metadata }: Printer): Promise<boolean> {
+  if (metadata?.transport !== 'desktop-host-system') return false;
+  const listed = await attempt('[Connection] Failed to list system printers:', () =>
+    getDesktopHostApi()?.getPrinters(),
+  );
+  return listed?.every((printer) => printer.name !== name) ?? false;
+}
+
 export async function openTcp(printer: Printer): Promise<Link> {
   const host = getDesktopHostApi();
   ensure(host?.tcpConnect, 'Wi‑Fi printing is not available in the browser. Use the desktop or Android app.');
@@ -107,9 +116,12 @@ async function findSerialPath(host: DesktopHostApi, { metadata = {} }: Printer):
 
 export async function openDesktopSerial(host: DesktopHostApi, printer: Printer): Promise<Link> {
   const path = serialPathOf(printer) ?? (await findSerialPath(host, printer));
-  await host.serialOpen({ path, baudRate: printer.metadata?.baudRate ?? DEFAULT_BAUD_RATE });
+  const open = () => host.serialOpen({ path, baudRate: printer.metadata?.baudRate ?? DEFAULT_BAUD_RATE });
+  await open();
   return {
     async send(job) {
+      // Sleep or a pulled cable closes the port without a word to the page. One that is open stays as it is.
+      await open();
       ensure(await host.serialWrite({ path, data: toBytes(job) }), 'Desktop serial print write failed');
     },
     async isAlive() {
