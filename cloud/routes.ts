@@ -2,6 +2,7 @@ import { profileRoutes } from './auth/profile-routes.ts';
 import { signInRoutes } from './auth/sign-in-routes.ts';
 import { businessCatalogRoutes } from './catalog/business-catalog-routes.ts';
 import { catalogRoutes } from './catalog/catalog-routes.ts';
+import { listingRoutes } from './catalog/listing-routes.ts';
 import { taxonomyRoutes } from './catalog/taxonomy.ts';
 import type { Routes } from './core/call.ts';
 import { customerRoutes } from './customers/customer-routes.ts';
@@ -35,6 +36,7 @@ export const ROUTES: Routes = {
   ...syncRoutes,
   ...catalogRoutes,
   ...businessCatalogRoutes,
+  ...listingRoutes,
   ...taxonomyRoutes,
   ...fileRoutes,
   ...mediaRoutes,

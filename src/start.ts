@@ -1,4 +1,5 @@
 import { dbHooks } from '#db/hooks.ts';
+import { relayDataEventsBetweenTabs } from '#db/tab-relay.ts';
 import { platformHooks } from '#platform/hooks.ts';
 import { router } from '#platform/navigation.ts';
 import { isDesktopHost } from '#platform/runtime.ts';
@@ -52,6 +53,14 @@ function wireAuth(): void {
     converge: async (...args) => (await import('#services/sync/download/convergence.ts')).converge(...args),
   });
   watchSession();
+}
+
+function wireDatabase(): void {
+  dbHooks.hang({
+    reconcileAllFloorInventoryFromLedger: async (db) =>
+      (await import('#services/inventory/ledger-reconcile.ts')).reconcileAllFloorInventoryFromLedger(db),
+  });
+  relayDataEventsBetweenTabs();
 }
 
 function wireDevice(): void {
@@ -109,6 +118,7 @@ function wirePrinting(): void {
 /** The one place where the rooms are wired together. Runs once, before the first screen. */
 export function wireApp(): void {
   followAppearance(useAppSettingsStore);
+  wireDatabase();
   wireAuth();
   wireDevice();
   wireOutlets();

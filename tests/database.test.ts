@@ -1,10 +1,11 @@
-import { mkdtempSync, rmSync } from 'node:fs';
+import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { type BrowserContext, chromium, type Page } from 'playwright-core';
 import { build, type InlineConfig, type PreviewServer, preview } from 'vite';
 import { afterAll, afterEach, beforeAll, beforeEach, expect, test } from 'vitest';
 import { launchOptions } from '#tests/browser.ts';
+import { setVisible } from '#tests/tabs.ts';
 
 const folder = mkdtempSync(join(tmpdir(), 'database-test-'));
 let server: PreviewServer;
@@ -114,4 +115,50 @@ test('a tab killed in mid-transaction leaves a whole file and frees it', async (
   expect(await survivor.evaluate(() => window.database.sharedDb.first('PRAGMA integrity_check'))).toEqual({
     integrity_check: 'ok',
   });
+});
+
+test('a hidden tab lets go of the file unasked, as it cannot be asked once it is frozen', async () => {
+  const [hidden, shown] = [await openTab(), await openTab()];
+  await setVisible(hidden, false);
+  await write(hidden, 'in the background');
+  await expect.poll(() => shown.evaluate(async () => (await navigator.locks.query()).held)).toEqual([]);
+  expect(await read(shown, 'in the background')).toBe('saved');
+  expect(await read(hidden, 'in the background')).toBe('saved');
+});
+
+test('a full disk refuses the whole transaction, and the file works on once there is room', async () => {
+  const tab = await openTab();
+  await write(tab, 'earlier');
+  const devtools = await browser.newCDPSession(tab);
+  const { origin } = new URL(tab.url());
+  await devtools.send('Storage.overrideQuotaForOrigin', { origin, quotaSize: 1 });
+  const tooLarge = tab.evaluate(() =>
+    window.database.withDbTransaction(async (db) => {
+      await window.database.setAppState('small', 'saved', db);
+      await window.database.setAppState('large', 'x'.repeat(40_000_000), db);
+    }),
+  );
+  await expect(tooLarge).rejects.toThrow('disk I/O error');
+  expect([await read(tab, 'earlier'), await read(tab, 'small')]).toEqual(['saved', null]);
+
+  await devtools.send('Storage.overrideQuotaForOrigin', { origin });
+  await write(tab, 'later');
+  await tab.reload();
+  expect(await Promise.all(['earlier', 'small', 'later'].map((key) => read(tab, key)))).toEqual([
+    'saved',
+    null,
+    'saved',
+  ]);
+});
+
+test('a browser that blocks site data says so', async () => {
+  await browser.close();
+  const profile = mkdtempSync(join(folder, 'profile-'));
+  mkdirSync(join(profile, 'Default'));
+  const blockSiteData = { profile: { default_content_setting_values: { cookies: 2 } } };
+  writeFileSync(join(profile, 'Default/Preferences'), JSON.stringify(blockSiteData));
+  browser = await chromium.launchPersistentContext(profile, launchOptions());
+  await expect(read(await openTab(), 'anything')).rejects.toThrow(
+    'Offline storage is blocked in this browser session.',
+  );
 });

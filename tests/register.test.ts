@@ -1,7 +1,7 @@
 import type { Page } from 'playwright-core';
 import { expect, test } from 'vitest';
 import { DEMO_PEOPLE } from '#tests/cloud.ts';
-import { addToCart, scan, signIn, typePasscode } from '#tests/steps.ts';
+import { addToCart, payCash, scan, signIn, typePasscode } from '#tests/steps.ts';
 import { goOffline, useShop } from '#tests/till.ts';
 
 const shop = useShop();
@@ -74,4 +74,18 @@ test('a phone reaches its cart from the bar', async () => {
   await page.getByRole('button', { name: 'Open cart' }).click();
   await page.getByRole('button', { name: 'Remove Baked beans 400 g' }).click();
   await page.getByText('Ready for the next sale').waitFor();
+});
+
+test('a second tab shows the stock that the first one has sold', async () => {
+  const first = await openRegister();
+  const second = await first.context().newPage();
+  await second.goto('/store');
+  await typePasscode(second, DEMO_PEOPLE.akosua.passcode);
+  const beans = (stock: string) =>
+    second.getByRole('button', { name: `Add Baked beans 400 g, ₵18.00, ${stock} in stock` }).waitFor();
+  await beans('7 tins');
+
+  await addToCart(first, 'Baked beans 400 g');
+  await payCash(first);
+  await beans('6 tins');
 });

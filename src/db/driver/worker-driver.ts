@@ -1,6 +1,7 @@
 import { withTimeoutOr } from '#lib/async.ts';
+import { isWebBrowser } from '#platform/runtime.ts';
 import { CLOSE_CAP_MS, type DatabaseDriver } from './protocol.ts';
-import type { WorkerAnswer, WorkerCall, WorkerCommand } from './worker-messages.ts';
+import type { WorkerAnswer, WorkerCall, WorkerCommand, WorkerVisibility } from './worker-messages.ts';
 
 function startWorker(onLost?: () => void) {
   const worker = new Worker(new URL('./worker.ts', import.meta.url), { type: 'module', name: 'database' });
@@ -8,8 +9,14 @@ function startWorker(onLost?: () => void) {
   let lastId = 0;
   let ended: Error | null = null;
 
+  const tellVisibility = () =>
+    worker.postMessage({
+      isHidden: isWebBrowser() && document.visibilityState === 'hidden',
+    } satisfies WorkerVisibility);
+
   function end(reason: Error): void {
     ended = reason;
+    document.removeEventListener('visibilitychange', tellVisibility);
     worker.terminate();
     for (const call of pending.values()) call.reject(reason);
     pending.clear();
@@ -44,6 +51,8 @@ function startWorker(onLost?: () => void) {
     end(new Error(`The database worker stopped: ${event.message ?? 'it could not be loaded'}`));
     onLost?.();
   };
+  document.addEventListener('visibilitychange', tellVisibility);
+  tellVisibility();
   return { send, close };
 }
 

@@ -7,6 +7,11 @@ export interface WorkerCall {
   command: WorkerCommand;
 }
 
+/** The page says whether it is hidden, at its start and at every change. */
+export interface WorkerVisibility {
+  isHidden: boolean;
+}
+
 export interface WorkerAnswer {
   id: number;
   result?: unknown;

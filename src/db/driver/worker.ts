@@ -5,7 +5,7 @@ import { lockFile, onFileWanted, sayStillWorking } from './file-lock.ts';
 import { loadSqlite, resumePool, storageRoot } from './pool.ts';
 import { BUSY_TIMEOUT_MS } from './protocol.ts';
 import { createWasmEngine, type WasmEngine } from './wasm-engine.ts';
-import type { WorkerAnswer, WorkerCall, WorkerCommand } from './worker-messages.ts';
+import type { WorkerAnswer, WorkerCall, WorkerCommand, WorkerVisibility } from './worker-messages.ts';
 
 const FILE = '/vuno_pos.db';
 
@@ -22,6 +22,9 @@ const PRAGMAS = `
 /** Two busy tabs would otherwise spend their time handing the file back and forth. */
 const MIN_HOLD_MS = 100;
 
+/** A browser may freeze a hidden tab, worker and all, and then nobody could ask it for the file. */
+const HIDDEN_HOLD_MS = 500;
+
 interface Ownership {
   pool: SAHPoolUtil;
   letGo(): void;
@@ -32,6 +35,8 @@ interface Ownership {
 let owned: Ownership | null = null;
 let isWanted = false;
 let hasWorked = false;
+let isHidden = false;
+let hiddenHold: ReturnType<typeof setTimeout> | undefined;
 let work: Promise<unknown> = Promise.resolve();
 
 async function takeFile(): Promise<Ownership> {
@@ -109,11 +114,22 @@ function inOrder(step: () => unknown): void {
   work = work.then(step).then(handOverIfWanted).catch(reportError);
 }
 
-addEventListener('message', ({ data }: MessageEvent<WorkerCall>) => inOrder(() => answer(data)));
-
-onFileWanted(() => {
+function giveUpFile(): void {
   if (!owned) return;
   inOrder(() => {
     isWanted = owned !== null;
   });
+}
+
+function restartHiddenHold(): void {
+  clearTimeout(hiddenHold);
+  if (isHidden) hiddenHold = setTimeout(giveUpFile, HIDDEN_HOLD_MS);
+}
+
+addEventListener('message', ({ data }: MessageEvent<WorkerCall | WorkerVisibility>) => {
+  if ('isHidden' in data) isHidden = data.isHidden;
+  else inOrder(() => answer(data));
+  inOrder(restartHiddenHold);
 });
+
+onFileWanted(giveUpFile);

@@ -29,8 +29,8 @@ const DESKTOP_HELP = 'The desktop app cannot detect its location. Type the addre
 const BROWSER_HELP =
   'Allow location in your browser when prompted. On Windows or macOS, also enable Location in system settings if detection fails.';
 
-export const LOCATION_CAPTURE_LABEL = 'Use my location';
-export const LOCATION_DETECT_LABEL = 'Detect from my location';
+export const locationCaptureLabel = (): string => 'Use my location';
+export const locationDetectLabel = (): string => 'Detect from my location';
 
 /** The desktop host refuses geolocation; there the coordinates are typed. */
 export const canCaptureLocation = (): boolean => !isDesktopHost() && Boolean(globalThis.navigator?.geolocation);

@@ -21,7 +21,7 @@ test('a listing takes the price that the reply carries, and keeps it when the re
   expect(await after({})).toEqual({ price: null, online: null });
 });
 
-test("removing one unit and switching one outlet's marketplace touch nothing else", async () => {
+test("switching off one unit and one outlet's marketplace touches nothing else", async () => {
   await syncStoreProductSellOptionsLocally([
     { ...rice, uom_id: 'bag', sell_price_cents: 0 },
     { ...rice, uom_id: 'cup' },
@@ -30,9 +30,10 @@ test("removing one unit and switching one outlet's marketplace touch nothing els
   await syncStoreProductSellOptionsLocally([{ ...rice, uom_id: 'cup', is_active: false }]);
   await applyOutletMarketplaceAvailabilityLocally('osu', true);
   const sql =
-    'SELECT store_id, uom_id, marketplace_enabled, sell_price_cents FROM store_product_sell_options ORDER BY 1';
+    'SELECT store_id, uom_id, is_active, marketplace_enabled, sell_price_cents FROM store_product_sell_options ORDER BY 1, 2';
   expect((await db.all<object>(sql)).map(Object.values)).toEqual([
-    ['osu', 'bag', 1, 0],
-    ['tema', 'cup', null, null],
+    ['osu', 'bag', 1, 1, 0],
+    ['osu', 'cup', 0, 1, null],
+    ['tema', 'cup', 1, null, null],
   ]);
 });

@@ -1,5 +1,5 @@
 import { deleteRow, upsertRows } from '#db/rows.ts';
-import type { Row } from '#db/schema/index.ts';
+import type { TableName } from '#db/schema/index.ts';
 import { withDbTransaction } from '#db/transaction.ts';
 import type { LocalDb } from '#db/types.ts';
 import { nowIso } from '#lib/time.ts';
@@ -35,37 +35,38 @@ const commonColumns = (row: MirroredRow, now: string) => ({
   updated_at: row.updated_at ?? now,
 });
 
-async function mirror<T extends 'store_products' | 'store_product_sell_options'>(
-  table: T,
-  rows: readonly Partial<Row<T>>[],
-  db?: LocalDb,
-): Promise<void> {
-  if (rows.length === 0) return;
-  const reason = `${table.replaceAll('_', '-')}-local-sync`;
+const announcing = (table: TableName, reason: string) => ({ changed: [table], reason, label: `catalog:${reason}` });
+
+export async function syncStoreProductsLocally(listings: readonly MirroredListing[], db?: LocalDb): Promise<void> {
+  if (listings.length === 0) return;
+  const now = nowIso();
+  const rows = listings.map((listing) => ({ ...commonColumns(listing, now), price_cents: listing.price_cents }));
+  const listed = rows.filter((row) => row.is_active);
   await withDbTransaction(
     async (db) => {
-      const active = rows.filter((row) => row.is_active);
-      await upsertRows(table, active, db);
-      for (const row of rows) if (!row.is_active) await deleteRow(table, row, db);
+      await upsertRows('store_products', listed, db);
+      for (const row of rows) if (!row.is_active) await deleteRow('store_products', row, db);
     },
-    { db, changed: [table], reason, label: `catalog:${reason}` },
+    { db, ...announcing('store_products', 'store-products-local-sync') },
   );
 }
 
-export function syncStoreProductsLocally(listings: readonly MirroredListing[], db?: LocalDb): Promise<void> {
-  const now = nowIso();
-  const rows = listings.map((listing) => ({ ...commonColumns(listing, now), price_cents: listing.price_cents }));
-  return mirror('store_products', rows, db);
-}
-
-export function syncStoreProductSellOptionsLocally(units: readonly MirroredSellOption[], db?: LocalDb): Promise<void> {
+/** A unit that is switched off keeps its row: one without a row is sold, at the catalog's price. */
+export async function syncStoreProductSellOptionsLocally(
+  units: readonly MirroredSellOption[],
+  db?: LocalDb,
+): Promise<void> {
+  if (units.length === 0) return;
   const now = nowIso();
   const rows = units.map((unit) => ({
     ...commonColumns(unit, now),
     uom_id: unit.uom_id,
     sell_price_cents: unit.sell_price_cents ?? null,
   }));
-  return mirror('store_product_sell_options', rows, db);
+  await withDbTransaction((db) => upsertRows('store_product_sell_options', rows, db), {
+    db,
+    ...announcing('store_product_sell_options', 'store-product-sell-options-local-sync'),
+  });
 }
 
 /** The outlet-wide marketplace switch. What the till sells, and at what price, stays as it is. */

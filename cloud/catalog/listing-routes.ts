@@ -1,0 +1,83 @@
+// The back office decides what each outlet sells, in which units and at what price.
+
+import { asRecords, firstNumber, firstText, isFlagOn } from '#lib/values.ts';
+import type { Call, Routes } from '../core/call.ts';
+import { pick, requireText } from '../core/input.ts';
+import { conflict, found } from '../core/refusal.ts';
+import { save } from '../core/rows.ts';
+import type { Row } from '../core/tables.ts';
+import { activeActor, businessActorOf, membershipOf, missingRight, requireRight } from '../members/access.ts';
+import { listingRecord, outletUnits } from './listing-records.ts';
+import { setListing, setOutletPrice } from './listings.ts';
+import type { Product } from './products.ts';
+
+const RIGHT = 'products:update';
+
+const businessOf = (call: Call) => businessActorOf(call, call.params.merchantId, RIGHT).store.merchant_id;
+
+const productOf = (call: Call): Product =>
+  found(
+    call.cloud.db.find('products', { id: call.params.productId, merchant_id: businessOf(call), deleted_at: null }),
+    'Product',
+  );
+
+/** The right to change one outlet's goods is no right over its neighbour's. */
+function outletOf(call: Call, id: string | null | undefined): Row<'stores'> {
+  const store = found(call.cloud.db.find('stores', { id, merchant_id: businessOf(call), deleted_at: null }), 'Outlet');
+  // Not the refusal of a lost membership, which would sign the caller out.
+  if (membershipOf(call.cloud, store.id, call.caller.userId)?.status !== 'active') {
+    throw missingRight(RIGHT);
+  }
+  requireRight(activeActor(call.cloud, store.id, call.caller.userId), RIGHT);
+  return store;
+}
+
+function requireInCatalog(product: Product, store: Row<'stores'>): void {
+  if (product.catalog_id === store.catalog_id) return;
+  throw conflict("OFF_CATALOG_LISTING: this product is not in the outlet's catalog.", 'OFF_CATALOG_LISTING');
+}
+
+export const listingRoutes: Routes = {
+  'PUT /merchants/:merchantId/products/:productId/listings': (call) => {
+    const product = productOf(call);
+    const listings = asRecords(call.body.items).map((wanted) => {
+      const store = outletOf(call, requireText(wanted, 'store_id'));
+      const isActive = isFlagOn(wanted.is_active);
+      if (isActive) requireInCatalog(product, store);
+      const listing = setListing(call.cloud, store.id, product.id, isActive);
+      const price = firstNumber(wanted.price_cents);
+      if (wanted.price_cents !== undefined && price !== listing.price_cents)
+        setOutletPrice(call.cloud, store.id, product, price);
+      return listingRecord(call.cloud, product, store);
+    });
+    return { listings };
+  },
+
+  'PUT /merchants/:merchantId/products/:productId/sell-options/:outletId': (call) => {
+    const product = productOf(call);
+    const store = outletOf(call, call.params.outletId);
+    requireInCatalog(product, store);
+    const known = outletUnits(call.cloud, product.id, store.id);
+    for (const wanted of asRecords(call.body.items)) {
+      const unit = known.find(({ uom_id }) => uom_id === wanted.uom_id);
+      save(call.cloud, 'store_product_sell_options', {
+        ...pick(wanted, ['is_active', 'marketplace_enabled', 'sell_price_cents']),
+        store_id: store.id,
+        product_id: product.id,
+        uom_id: found(unit, 'Unit').uom_id,
+      });
+    }
+    return { units: outletUnits(call.cloud, product.id, store.id) };
+  },
+
+  'POST /merchants/:merchantId/shelf-labels/bulk-assign': (call) => {
+    const { cloud, body } = call;
+    const store = outletOf(call, firstText(body.store_id));
+    const shelf = { shelf_label_id: requireText(body, 'shelf_label_id'), catalog_id: store.catalog_id };
+    const product_ids = cloud.db
+      .where('products', { ...shelf, merchant_id: store.merchant_id, deleted_at: null })
+      .map(({ id }) => id);
+    for (const id of product_ids) setListing(cloud, store.id, id, isFlagOn(body.is_active));
+    return { product_ids, product_count: product_ids.length };
+  },
+};

@@ -1,0 +1,44 @@
+// Where a stock row and its newest movement disagree, the movement is the record of what was left.
+import type { LocalDb } from '#db/types.ts';
+import { SQL_OPEN } from '#services/sync/outbox/rules.ts';
+import { LEGACY_STOCK_AUTHORITY, readStockAuthority } from './floor-stock.ts';
+import { type StockFigure, writeOutletStock } from './stock-rows.ts';
+
+interface NewestMovement extends StockFigure {
+  stored: number | null;
+  /** The device's own word then stands. */
+  hasUnsentMovement: number;
+}
+
+const NEWEST_MOVEMENTS_SQL = `
+  SELECT m.store_id AS storeId, m.product_id AS productId, m.quantity_after AS quantity, m.created_at AS timestamp,
+         i.quantity AS stored,
+         EXISTS (SELECT 1 FROM sync_queue WHERE entity_type = 'inventory' AND ${SQL_OPEN}
+                 AND entity_id = m.store_id || ':' || m.product_id) AS hasUnsentMovement
+  FROM (SELECT store_id, product_id, quantity_after, created_at,
+               row_number() OVER (PARTITION BY store_id, product_id ORDER BY julianday(created_at) DESC, rowid DESC) AS age
+        FROM inventory_adjustments
+        WHERE location_id IS NULL AND applies_balance IS NOT 0 AND store_id = COALESCE(?, store_id) AND store_id <> '') m
+  LEFT JOIN inventory i ON i.product_id = m.product_id AND i.store_id = m.store_id
+  WHERE m.age = 1`;
+
+/** For one outlet, or all. Those that keep their stock by location are left alone. */
+export async function reconcileAllFloorInventoryFromLedger(
+  db: LocalDb,
+  storeId?: string | null,
+): Promise<{ scanned: number; healed: number }> {
+  const newest = await db.all<NewestMovement>(NEWEST_MOVEMENTS_SQL, [storeId]);
+  const drifted = newest.filter(
+    (row) => !row.hasUnsentMovement && row.quantity !== null && row.quantity !== row.stored,
+  );
+  let healed = 0;
+  for (const [outlet, figures] of Map.groupBy(drifted, (row) => row.storeId)) {
+    if ((await readStockAuthority(db, outlet)) !== LEGACY_STOCK_AUTHORITY) continue;
+    for (const figure of figures) await writeOutletStock(db, figure, 'mirror');
+    healed += figures.length;
+  }
+  const result = { scanned: newest.length, healed };
+  if (healed > 0)
+    console.log('[inventoryReconcile] Healed floor inventory from ledger', { storeId: storeId ?? 'all', ...result });
+  return result;
+}
