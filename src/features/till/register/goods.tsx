@@ -82,8 +82,12 @@ export function Goods() {
   const { shelves, shelf, shown } = useShownProducts(products, query, chosenShelf);
 
   const scroller = useRef<HTMLDivElement>(null);
-  // biome-ignore lint/correctness/useExhaustiveDependencies: other goods begin at the top
-  useLayoutEffect(() => void scroller.current?.scrollTo(0, 0), [query, shelf]);
+  const listed = useRef({ query, shelf });
+  useLayoutEffect(() => {
+    // Effects also run when the tab is shown again, and then the list stays where it stood.
+    if (listed.current.query !== query || listed.current.shelf !== shelf) scroller.current?.scrollTo(0, 0);
+    listed.current = { query, shelf };
+  }, [query, shelf]);
 
   const changeSearch = useCallback((text: string) => {
     setSearch(text);
