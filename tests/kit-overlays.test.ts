@@ -1,10 +1,10 @@
 import type { Page } from 'playwright-core';
 import { expect, test } from 'vitest';
 import { useKitPage } from '#tests/kit-page.ts';
+import { press } from '#tests/steps.ts';
 
 const kit = useKitPage('overlays');
 
-const press = (page: Page, name: string) => page.getByRole('button', { name, exact: true }).click();
 const layers = (page: Page) => page.locator(':is([role=dialog], [role=alertdialog], [role=menu]):visible').count();
 const shownPage = (page: Page) => page.getByLabel('Page', { exact: true }).textContent();
 const focused = (page: Page) =>

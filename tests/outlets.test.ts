@@ -3,7 +3,7 @@ import { expect, test, vi } from 'vitest';
 import { toStoredKey } from '#platform/secure-storage.ts';
 import { CART_STORAGE_KEY } from '#stores/cart-store.ts';
 import { DEMO_OUTLETS, DEMO_PEOPLE, demoMemberId } from '#tests/cloud.ts';
-import { addToCart, chooseOutlet, enterPhone, payCash, signIn, typePasscode } from '#tests/steps.ts';
+import { addToCart, chooseOutlet, enterPhone, payCash, press, signIn, typePasscode } from '#tests/steps.ts';
 import { goOffline, useShop } from '#tests/till.ts';
 
 // Each journey downloads an outlet or two, one of them slowly on purpose.
@@ -12,7 +12,6 @@ vi.setConfig({ testTimeout: 150_000 });
 const shop = useShop();
 const { adum, tafo } = DEMO_OUTLETS;
 
-const press = (page: Page, name: string) => page.getByRole('button', { name, exact: true }).click();
 const overlay = (page: Page) => page.getByRole('dialog', { name: 'Opening outlet' });
 const card = (page: Page, { name }: { name: string }) => page.getByRole('button', { name: `Open ${name}` });
 const firstProduct = (page: Page) => page.getByRole('button', { name: /^Add .*in stock/ }).first();

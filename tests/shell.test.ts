@@ -2,7 +2,7 @@ import { gzipSync } from 'node:zlib';
 import type { Page } from 'playwright-core';
 import { expect, test } from 'vitest';
 import { DEMO_OUTLETS, DEMO_PEOPLE, type DemoPersonKey } from '#tests/cloud.ts';
-import { signIn, typePasscode } from '#tests/steps.ts';
+import { press, signIn, typePasscode } from '#tests/steps.ts';
 import { useShop } from '#tests/till.ts';
 
 const shop = useShop();
@@ -10,7 +10,6 @@ const PHONE = { viewport: { width: 390, height: 600 } };
 
 const expectAt = (page: Page, address: string) =>
   expect.poll(() => page.url().slice(shop.url.length), { timeout: 20_000 }).toBe(address);
-const press = (page: Page, name: string) => page.getByRole('button', { name, exact: true }).click();
 const tab = (page: Page, name: string) => page.getByRole('navigation').getByRole('button', { name, exact: true });
 const search = (page: Page) => page.getByPlaceholder('Search products or scan');
 const neverAnswer = () => {};
@@ -35,13 +34,13 @@ test('a stranger is welcomed, whatever the address', async () => {
     await page.goto(address);
   }
   await expectAt(page, '/auth/welcome');
-  await press(page, 'Sign in');
+  await press(page, 'Log In');
   await expectAt(page, '/auth/login');
 });
 
 test('a cashier gets to the link she opened, stays there on a reload, and otherwise starts at the register', async () => {
   const page = await shop.openTill('/orders?stage=new');
-  await press(page, 'Sign in');
+  await press(page, 'Log In');
   await signIn(page, 'akosua');
   await expectAt(page, '/orders?stage=new');
 

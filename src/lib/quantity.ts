@@ -2,3 +2,9 @@
 export const roundQuantity = (quantity: number): number => Math.round(quantity * 1e4) / 1e4;
 
 export const isWholeQuantity = (quantity: number): boolean => Math.abs(quantity - Math.round(quantity)) < 1e-9;
+
+/** A unit's name as it stands behind `count`: 1 box, 5 boxes, 2.5 cartons, 3 pcs. */
+export function unitNameFor(count: number, name: string): string {
+  if (count === 1 || /s$/i.test(name)) return name;
+  return /(x|ch|sh)$/i.test(name) ? `${name}es` : `${name}s`;
+}

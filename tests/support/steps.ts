@@ -87,3 +87,6 @@ export async function payCash(page: Page, received?: string): Promise<void> {
   await page.getByRole('button', { name: 'Complete sale' }).click();
   await finishSale(page);
 }
+
+export const press = (page: Page, name: string): Promise<void> =>
+  page.getByRole('button', { name, exact: true }).click();

@@ -1,4 +1,4 @@
-import { isWholeQuantity, roundQuantity } from '#lib/quantity.ts';
+import { isWholeQuantity, roundQuantity, unitNameFor } from '#lib/quantity.ts';
 import type { UnitStackRow } from './unit-stack.ts';
 
 export interface SellableUom {
@@ -56,5 +56,5 @@ export function formatFocusQty(baseQuantity: number, factor: number, unitName?: 
   const name = unitName?.trim();
   if (!(factor > 1 && name)) return `${Math.round(base)} ${Math.round(base) === 1 ? 'unit' : 'units'}`;
   const packs = roundQuantity(base / factor);
-  return `${Number(packs.toFixed(2))} ${name}${packs === 1 || /s$/i.test(name) ? '' : 's'}`;
+  return `${Number(packs.toFixed(2))} ${unitNameFor(packs, name)}`;
 }

@@ -1,5 +1,5 @@
 // Stock is kept in base units and spoken of in packs: 29 tins are "2 ctns 5 tins".
-import { roundQuantity } from '#lib/quantity.ts';
+import { roundQuantity, unitNameFor } from '#lib/quantity.ts';
 import { firstText } from '#lib/values.ts';
 
 export interface PackagingUnit {
@@ -17,7 +17,7 @@ export const formatPlainStockQuantity = (quantity: number): string => String(cou
 /** The unit's short name in lower case, plural unless the count is 1. */
 export function unitWord(unit: PackagingUnit | undefined, count: number): string {
   const word = (firstText(unit?.abbr, unit?.name) ?? 'unit').toLowerCase();
-  return count === 1 || word.endsWith('s') ? word : `${word}s`;
+  return unitNameFor(count, word);
 }
 
 /** The largest first, the base unit last. */

@@ -28,10 +28,16 @@ function useIsCut() {
 }
 
 /** Only a name that is cut short gets a tooltip: fifty of them would slow every letter of a search. */
-function ProductName({ name }: { name: string }) {
+function ProductName({ name, onPress }: { name: string; onPress(): void }) {
   const [watch, isCut] = useIsCut();
   const heading = (
-    <h3 ref={watch} className={styles.name} aria-description={isCut ? 'Shows full product name' : undefined}>
+    // biome-ignore lint/a11y/useKeyWithClickEvents: a wider target for fingers; the keyboard has the picture's button
+    <h3
+      onClick={isCut ? undefined : onPress}
+      ref={watch}
+      className={styles.name}
+      aria-description={isCut ? 'Shows full product name' : undefined}
+    >
       {name}
     </h3>
   );
@@ -126,7 +132,7 @@ export const ProductCard = memo(function ProductCard({
         onStep={(direction) => actions.step(product, direction)}
         onPressValue={() => actions.typeQuantity(product)}
       />
-      <ProductName key={name} name={name} />
+      <ProductName key={name} name={name} onPress={() => actions.add(product)} />
       <p className={styles.price}>{price}</p>
       {hasSeveralUnits(product) && (
         <Pressable
