@@ -3,10 +3,15 @@ import { resolve } from 'node:path';
 
 export const TEST_PAGES = resolve('.cache/test-pages');
 
-/** Builds the pages as they ship, once before all browser tests. */
-export default function buildPages(): void {
-  execFileSync(process.execPath, ['node_modules/vite/bin/vite.js', 'build', '--outDir', TEST_PAGES, '-l', 'warn'], {
+/** Builds the pages as they ship. */
+export function buildPagesInto(folder: string): void {
+  execFileSync(process.execPath, ['node_modules/vite/bin/vite.js', 'build', '--outDir', folder, '-l', 'warn'], {
     stdio: 'inherit',
     env: { ...process.env, NODE_ENV: 'production' },
   });
+}
+
+/** Once before all browser tests. */
+export default function buildPages(): void {
+  buildPagesInto(TEST_PAGES);
 }

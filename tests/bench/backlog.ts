@@ -1,0 +1,26 @@
+// Runs in the till's page, beside the app: a day of selling without a network, faster than any hand could.
+import { newSyncUuid } from '#lib/ids.ts';
+import { nowIso } from '#lib/time.ts';
+import { listLocalSellableProducts } from '#services/catalog/product-list.ts';
+import { recordLocalSale } from '#services/sales/transactions/record-sale.ts';
+
+/** Cash sales of one to three lines. */
+export async function sellMany(count: number, storeId: string, cashierId: string): Promise<void> {
+  const goods = (await listLocalSellableProducts(storeId)).filter((product) => product.stock_quantity > 10);
+  for (let n = 0; n < count; n++) {
+    const first = (n * 7) % (goods.length - 3);
+    const items = goods.slice(first, first + 1 + (n % 3)).map((product) => ({
+      productId: product.id,
+      productName: product.name,
+      quantity: 1,
+      unitPriceCents: product.price_cents,
+      subtotalCents: product.price_cents,
+    }));
+    const totalCents = items.reduce((sum, item) => sum + item.subtotalCents, 0);
+    const money = { subtotalCents: totalCents, taxCents: 0, totalCents };
+    await recordLocalSale({
+      ...{ transactionId: newSyncUuid(), storeId, cashierId, items, ...money },
+      ...{ paymentMethod: 'cash', paymentStatus: 'completed', createdAt: nowIso(), updatedAt: nowIso() },
+    });
+  }
+}

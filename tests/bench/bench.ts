@@ -1,0 +1,47 @@
+// `npm run bench`: how fast a large shop's till is on this machine. It reports, and never fails a build.
+// For a quick look at a smaller shop: npm run bench -- --products 2000 --sales 5000 --backlog 100
+import { availableParallelism, loadavg } from 'node:os';
+import { resolve } from 'node:path';
+import { parseArgs } from 'node:util';
+import { errorMessage } from '#lib/values.ts';
+import { memory } from './memory.ts';
+import { printFigure } from './report.ts';
+import { buildSite, setUp } from './rig.ts';
+import { cashSales, scrolling, searching, tapping } from './selling.ts';
+import { firstDownload, nextMorning, signInPage } from './starting.ts';
+import { feedPage, pushing } from './syncing.ts';
+
+/** One till's day: each step goes on where the last one ended. */
+const STEPS = [
+  signInPage,
+  firstDownload,
+  memory,
+  nextMorning,
+  searching,
+  scrolling,
+  tapping,
+  cashSales,
+  feedPage,
+  memory,
+  pushing,
+];
+
+const SITE = resolve('.cache/bench-pages');
+
+const option = (count: number) => ({ type: 'string', default: String(count) }) as const;
+const { values } = parseArgs({ options: { products: option(20_000), sales: option(50_000), backlog: option(1000) } });
+const size = { products: Number(values.products), sales: Number(values.sales), backlog: Number(values.backlog) };
+
+const load = () => `load ${loadavg()[0]?.toFixed(1)} on ${availableParallelism()} cores`;
+
+await buildSite(SITE);
+const rig = await setUp(SITE, size);
+console.log(`\n${size.products.toLocaleString('en')} products, ${size.sales.toLocaleString('en')} sales; ${load()}\n`);
+try {
+  for (const step of STEPS) (await step(rig)).forEach(printFigure);
+  console.log(`\nAt the end: ${load()}`);
+} catch (error) {
+  console.log(`\nThe rest could not be measured (${load()}): ${errorMessage(error)}`);
+} finally {
+  await rig.close();
+}

@@ -1,0 +1,94 @@
+// The stopwatch inside the page. It is put there from outside, before the page's own scripts, and only looks on.
+import type { WorkerAnswer, WorkerCall } from '#db/driver/worker-messages.ts';
+
+export interface Statement {
+  /** The SQL, or "begin", "commit"… */
+  text: string;
+  sentAt: number;
+  answeredAt?: number;
+}
+
+export interface Probe {
+  statements: Statement[];
+  /** When each kind of event last happened. */
+  events: Record<string, number>;
+  /** When the frame was drawn in which each landmark first stood. */
+  landmarks: Record<string, number>;
+  /** When the next change of this element's text has been drawn. */
+  nextChange(selector: string): Promise<number>;
+  change?: Promise<number>;
+}
+
+declare global {
+  var probe: Probe;
+}
+
+export const LANDMARKS = {
+  signIn: 'input[type=tel]:enabled',
+  register: 'input[type=search][placeholder^="Search products"]',
+  firstGoods: '[aria-label=Products] article',
+  allGoods: 'body:has([aria-label=Products] article):not(:has([role=progressbar]))',
+};
+
+export type Landmark = keyof typeof LANDMARKS;
+
+/** Travels to the page as text, so it can use nothing outside itself. */
+export function installProbe(landmarks: Record<string, string>): void {
+  const drawn = () =>
+    new Promise<number>((resolve) => {
+      const { port1, port2 } = new MessageChannel();
+      port1.onmessage = () => resolve(performance.now());
+      requestAnimationFrame(() => port2.postMessage(null));
+    });
+
+  const whenDrawn = (holds: () => unknown) =>
+    new Promise<number>((resolve) => {
+      const observer = new MutationObserver(() => {
+        if (!holds()) return;
+        observer.disconnect();
+        resolve(drawn());
+      });
+      observer.observe(document, { subtree: true, childList: true, characterData: true, attributes: true });
+    });
+
+  const textOf = (selector: string) => document.querySelector(selector)?.textContent;
+  globalThis.probe = {
+    statements: [],
+    events: {},
+    landmarks: {},
+    nextChange(selector) {
+      const before = textOf(selector);
+      return whenDrawn(() => textOf(selector) !== before);
+    },
+  };
+
+  for (const [name, selector] of Object.entries(landmarks)) {
+    void whenDrawn(() => document.querySelector(selector)).then((at) => Object.assign(probe.landmarks, { [name]: at }));
+  }
+  for (const type of ['keydown', 'input', 'click', 'online']) {
+    addEventListener(type, (event) => Object.assign(probe.events, { [type]: event.timeStamp }), { capture: true });
+  }
+  performance.setResourceTimingBufferSize(10_000);
+
+  globalThis.Worker = class extends Worker {
+    #open = new Map<number, Statement>();
+
+    constructor(...args: ConstructorParameters<typeof Worker>) {
+      super(...args);
+      this.addEventListener('message', ({ data }: MessageEvent<WorkerAnswer>) => {
+        const statement = this.#open.get(data.id);
+        if (statement) statement.answeredAt = performance.now();
+        this.#open.delete(data.id);
+      });
+    }
+
+    override postMessage(call: WorkerCall | object): void {
+      super.postMessage(call);
+      if (!('command' in call)) return;
+      const { id, command } = call;
+      const statement = { text: 'sql' in command ? command.sql : command.op, sentAt: performance.now() };
+      this.#open.set(id, statement);
+      probe.statements.push(statement);
+    }
+  };
+}

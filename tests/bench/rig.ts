@@ -1,0 +1,75 @@
+// A till with its data on a real disk, and a cloud with a large shop.
+import { mkdtempSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { chromium, type Page } from 'playwright-core';
+import { build } from 'vite';
+import { launchOptions } from '#tests/browser.ts';
+import { buildPagesInto } from '#tests/build-pages.ts';
+import type { TestCloud } from '#tests/cloud.ts';
+import { startShop } from '#tests/till.ts';
+import { installProbe, LANDMARKS } from './probe.ts';
+
+export interface Size {
+  products: number;
+  sales: number;
+  /** Sales that wait to be pushed. */
+  backlog: number;
+}
+
+export interface Rig {
+  page: Page;
+  cloud: TestCloud;
+  size: Size;
+  close(): Promise<void>;
+}
+
+export const BACKLOG_SCRIPT = '/bench/backlog.js';
+
+const PATIENCE_MS = 5 * 60_000;
+
+/** The pages as they ship, and beside them the one script of the bench's own. */
+export async function buildSite(site: string): Promise<void> {
+  buildPagesInto(site);
+  await build({
+    configFile: false,
+    logLevel: 'error',
+    base: '/bench/',
+    publicDir: false,
+    worker: { format: 'es' },
+    build: {
+      outDir: join(site, 'bench'),
+      rolldownOptions: {
+        input: join(import.meta.dirname, 'backlog.ts'),
+        preserveEntrySignatures: 'strict',
+        output: { entryFileNames: '[name].js' },
+      },
+    },
+  });
+}
+
+export async function setUp(site: string, size: Size): Promise<Rig> {
+  const { cloud, url } = await startShop(site);
+  cloud.grow(size);
+  // A context without a profile keeps its files in memory, where saving costs nothing.
+  const profile = mkdtempSync(join(tmpdir(), 'bench-profile-'));
+  const context = await chromium.launchPersistentContext(profile, {
+    ...launchOptions(),
+    baseURL: url,
+    viewport: { width: 1366, height: 768 },
+    reducedMotion: 'reduce',
+  });
+  context.setDefaultTimeout(PATIENCE_MS);
+  context.on('weberror', (failure) => console.log(`The page threw: ${failure.error().message}`));
+  await context.addInitScript(installProbe, LANDMARKS);
+  return {
+    page: context.pages()[0] ?? (await context.newPage()),
+    cloud,
+    size,
+    async close() {
+      await context.close();
+      await cloud.close();
+      rmSync(profile, { recursive: true, force: true });
+    },
+  };
+}

@@ -1,0 +1,87 @@
+// What a cashier does all day.
+import type { Page } from 'playwright-core';
+import { finishSale, openPayment } from '#tests/steps.ts';
+import { type Figure, ofTries } from './report.ts';
+import type { Rig } from './rig.ts';
+import { timeOfCommit, timeOfEvent, timeReaction, untilQuiet } from './stopwatch.ts';
+
+const GRID = '[aria-label=Products]';
+const CART = 'aside[aria-label=Cart]';
+
+/** Each finds other goods than the one before; the last brings all of them back. */
+const SEARCHES = [
+  's',
+  'v',
+  'ri',
+  'sika',
+  'rice 5',
+  'e',
+  'oil 1 l',
+  'GR-0001',
+  'k',
+  'volta soap no. 1',
+  '60310000001',
+  '',
+];
+const TAPS = 10;
+const SALES = 9;
+const SCROLL = { frames: 240, pixels: 60 };
+/** Longer than one frame of a 60 Hz screen, with room for the clock's jitter. */
+const LATE_FRAME_MS = 25;
+/** Nobody's fingers are faster. */
+const BETWEEN_PRESSES_MS = 200;
+
+const product = (page: Page, place: number) => page.locator(`${GRID} article > button:first-child`).nth(place);
+
+export async function searching({ page }: Rig): Promise<Figure[]> {
+  const field = page.getByRole('searchbox', { name: 'Search products' });
+  const times = [];
+  for (const text of SEARCHES) {
+    await page.waitForTimeout(BETWEEN_PRESSES_MS);
+    times.push(await timeReaction(page, 'input', GRID, () => field.fill(text)));
+  }
+  await field.blur();
+  return [ofTries('Product search, key to drawn goods', times, 50)];
+}
+
+export async function scrolling({ page }: Rig): Promise<Figure[]> {
+  const gaps = await page.locator(GRID).evaluate(async (grid, { frames, pixels }) => {
+    const scroller = grid.parentElement as HTMLElement;
+    const gaps = [];
+    for (let last = await new Promise(requestAnimationFrame); gaps.length < frames; ) {
+      scroller.scrollTop += pixels;
+      const now = await new Promise(requestAnimationFrame);
+      gaps.push(now - last);
+      last = now;
+    }
+    if (scroller.scrollTop === 0) throw new Error('The goods did not scroll');
+    scroller.scrollTop = 0;
+    return gaps;
+  }, SCROLL);
+  const late = gaps.filter((gap) => gap > LATE_FRAME_MS).length;
+  const note = `${late} of ${gaps.length}, longest ${Math.round(Math.max(...gaps))} ms; drawn without a graphics card`;
+  return [{ what: 'Late frames while scrolling', value: (100 * late) / gaps.length, unit: '%', note }];
+}
+
+export async function tapping({ page }: Rig): Promise<Figure[]> {
+  const times = [];
+  for (let place = 0; place < TAPS; place++) {
+    await page.waitForTimeout(BETWEEN_PRESSES_MS);
+    times.push(await timeReaction(page, 'click', CART, () => product(page, place).click()));
+  }
+  return [ofTries('Tap to the changed cart', times, 50)];
+}
+
+export async function cashSales({ page }: Rig): Promise<Figure[]> {
+  const times = [];
+  for (let sale = 0; sale < SALES; sale++) {
+    for (const place of [0, 1, 2]) await product(page, sale + place).click();
+    await openPayment(page);
+    await untilQuiet(page);
+    await page.getByRole('button', { name: 'Complete sale' }).click();
+    const pressed = await timeOfEvent(page, 'click');
+    times.push((await timeOfCommit(page, 'INSERT INTO transactions', pressed)) - pressed);
+    await finishSale(page);
+  }
+  return [ofTries('Cash sale, press to safely on disk', times, 60)];
+}

@@ -1,0 +1,81 @@
+// From a closed browser to a register full of goods.
+import { gzipSync } from 'node:zlib';
+import type { Page } from 'playwright-core';
+import { sumBy } from '#lib/values.ts';
+import { DEMO_PEOPLE } from '#tests/cloud.ts';
+import { enterPhone, typePasscode } from '#tests/steps.ts';
+import { type Figure, ofTries, seconds } from './report.ts';
+import type { Rig } from './rig.ts';
+import { requestsTo, timeOfCommit, timeOfEvent, timeOfLandmark, untilQuiet } from './stopwatch.ts';
+
+const STARTS = 5;
+
+async function scriptWeight(page: Page, until: number): Promise<Figure> {
+  const scripts = (await requestsTo(page, '.js')).filter(
+    ({ url, startTime }) => url.endsWith('.js') && startTime < until,
+  );
+  const weigh = async (url: string) => {
+    const text = await page.evaluate(async (url) => (await fetch(url)).text(), url);
+    return gzipSync(text).length / 1000;
+  };
+  const urls = new Set([...scripts, ...page.workers().map((worker) => ({ url: worker.url() }))].map(({ url }) => url));
+  const value = sumBy(await Promise.all([...urls].map(weigh)), (kB) => kB);
+  const note = `gzip, ${urls.size} files, ${page.workers().length} of them workers`;
+  return { what: 'Script for the sign-in', value, unit: 'kB', target: 250, note };
+}
+
+export async function signInPage({ page }: Rig): Promise<Figure[]> {
+  await page.goto('/auth/login');
+  await page.waitForFunction(() => navigator.serviceWorker.controller?.state === 'activated');
+  await timeOfLandmark(page, 'signIn');
+  const times = [];
+  for (let start = 0; start < STARTS; start++) {
+    await page.goto('/auth/login');
+    times.push(await timeOfLandmark(page, 'signIn'));
+  }
+  return [ofTries('Start to a usable sign-in, warm', times, 1000), await scriptWeight(page, times.at(-1) ?? 0)];
+}
+
+async function goodsOnRegister(page: Page, when: string): Promise<Figure> {
+  const opened = await timeOfLandmark(page, 'register');
+  const [first, all] = [await timeOfLandmark(page, 'firstGoods'), await timeOfLandmark(page, 'allGoods')];
+  const note = `all of them after ${seconds(all - opened)}`;
+  return { what: `Register's first goods, ${when}`, value: first - opened, unit: 'ms', note };
+}
+
+export async function firstDownload({ page }: Rig): Promise<Figure[]> {
+  await enterPhone(page, 'akosua');
+  await typePasscode(page, DEMO_PEOPLE.akosua.passcode);
+  const typed = await timeOfEvent(page, 'keydown');
+  const saved = await timeOfCommit(page, 'INSERT INTO products', typed);
+  const opened = await timeOfLandmark(page, 'register');
+  const goods = await goodsOnRegister(page, 'first time');
+  const [snapshot] = await requestsTo(page, '/bootstrap?');
+  if (!snapshot) throw new Error('No snapshot was asked for');
+
+  const { startTime, responseStart, responseEnd, bytes } = snapshot;
+  const stages = [
+    `cloud ${seconds(responseStart - startTime)}`,
+    `receiving ${Math.round(bytes / 1e6)} MB ${seconds(responseEnd - responseStart)}`,
+    `saving ${seconds(saved - responseEnd)}`,
+  ];
+  return [
+    { what: 'Store download', value: (saved - startTime) / 1000, unit: 's', target: 15, note: stages.join(', ') },
+    { what: 'Passcode to the register, first time', value: (opened - typed) / 1000, unit: 's' },
+    goods,
+  ];
+}
+
+export async function nextMorning({ page }: Rig): Promise<Figure[]> {
+  await untilQuiet(page);
+  await page.reload();
+  await timeOfLandmark(page, 'allGoods');
+  await typePasscode(page, DEMO_PEOPLE.akosua.passcode);
+  await page.getByRole('dialog', { name: DEMO_PEOPLE.akosua.name }).waitFor({ state: 'detached' });
+  await untilQuiet(page);
+  const first = await timeOfLandmark(page, 'firstGoods');
+  return [
+    await goodsOnRegister(page, 'reopened'),
+    { what: 'Start to the first goods, reopened', value: first, unit: 'ms' },
+  ];
+}
