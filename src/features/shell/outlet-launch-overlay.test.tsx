@@ -1,7 +1,8 @@
 // @vitest-environment happy-dom
 import { act } from 'react';
 import { createRoot } from 'react-dom/client';
-import { expect, it, onTestFinished, vi } from 'vitest';
+import { beforeEach, expect, it, vi } from 'vitest';
+import { withDbTurn } from '#db/turns.ts';
 import { useAddress } from '#platform/navigation.ts';
 import { useAuthStore } from '#stores/auth-store.ts';
 import {
@@ -12,13 +13,35 @@ import {
 } from '#stores/outlet-launch-store.ts';
 import { OutletLaunchOverlay } from './outlet-launch-overlay.tsx';
 
-it('lets a slow download go on, gives up on a stalled one and leads back', () => {
+beforeEach(() => {
   vi.stubGlobal('IS_REACT_ACT_ENVIRONMENT', true);
   vi.useFakeTimers();
-  onTestFinished(() => void vi.useRealTimers());
   useAuthStore.setState({ user: { id: 'u', username: 'akosua', role: 'cashier' } });
-  act(() => createRoot(document.createElement('div')).render(<OutletLaunchOverlay />));
+  const root = createRoot(document.createElement('div'));
+  act(() => root.render(<OutletLaunchOverlay />));
   act(() => beginOutletLaunch('adum'));
+  return () => {
+    act(() => root.unmount());
+    vi.useRealTimers();
+  };
+});
+
+it('waits for a large shop that is saved in silence, and offers a way out meanwhile', async () => {
+  const signal = outletLaunchSignal();
+  const saved = Promise.withResolvers<void>();
+  const entry = withDbTurn('bootstrap', 'outlet-entry', () => saved.promise);
+  act(() => setOutletLaunchMessage('Almost there…'));
+
+  await act(() => vi.advanceTimersByTimeAsync(3 * 60_000));
+  expect([signal?.aborted, document.body.textContent]).toEqual([false, 'Almost there…Cancel']);
+
+  await act(() => vi.advanceTimersByTimeAsync(7 * 60_000));
+  expect(signal?.aborted).toBe(true);
+  saved.resolve();
+  await entry;
+});
+
+it('lets a slow download go on, gives up on a stalled one and leads back', () => {
   const signal = outletLaunchSignal();
 
   for (let step = 0; step < 3; step++) {

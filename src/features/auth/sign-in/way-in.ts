@@ -2,6 +2,7 @@
 import { withLocalDb } from '#db/connection.ts';
 import { isDbBusyError } from '#db/errors.ts';
 import { unbrickLocalSqlite } from '#db/unbrick.ts';
+import { isAbortError } from '#lib/abort.ts';
 import { attempt } from '#lib/attempt.ts';
 import { errorMessage } from '#lib/values.ts';
 import { showAlert } from '#platform/alerts.ts';
@@ -50,6 +51,8 @@ async function listMerchants(): Promise<MerchantMembership[]> {
 }
 
 async function explainFailure(error: unknown): Promise<void> {
+  // Whoever ended the launch has the overlay, and has said why.
+  if (isAbortError(error)) return;
   dismissOutletLaunch();
   if (!isDbBusyError(error)) return showAlert('Error', errorMessage(error));
   await attempt('[LoginScreen] Local recovery failed', () => unbrickLocalSqlite('login-enter-store'));
