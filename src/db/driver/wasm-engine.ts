@@ -4,6 +4,9 @@ import type { BoundValue, Engine, PreparedStatement } from './execute.ts';
 
 const CACHED_STATEMENTS = 250;
 
+/** Bytes for the texts that are bound to one statement. What does not fit gets memory of its own. */
+const SCRATCH_BYTES = 64 * 1024;
+
 const encoder = new TextEncoder();
 const decoder = new TextDecoder('utf-8', { ignoreBOM: true });
 
@@ -16,11 +19,31 @@ export function createWasmEngine({ capi, wasm }: Sqlite3Static, file: Database):
   /** In the order of their last use. */
   const cache = new Map<string, PreparedStatement & { finalize(): void }>();
 
+  const scratch = wasm.alloc(SCRATCH_BYTES);
+  let scratchUsed = 0;
+
   function check(code: number): void {
     if (code !== capi.SQLITE_OK) throw new Error(capi.sqlite3_errmsg(file));
   }
 
+  /** Most texts are ids and times, which are copied by hand several times faster than the encoder is called. */
+  function copyIfAscii(text: string, to: number): boolean {
+    const heap = wasm.heap8u();
+    let bits = 0;
+    for (let at = 0; at < text.length; at++) {
+      const code = text.charCodeAt(at);
+      heap[to + at] = code;
+      bits |= code;
+    }
+    return bits < 0x80;
+  }
+
   function bindText(statement: number, position: number, text: string): number {
+    const free = scratch + scratchUsed;
+    if (scratchUsed + text.length <= SCRATCH_BYTES && copyIfAscii(text, free)) {
+      scratchUsed += text.length;
+      return c.sqlite3_bind_text(statement, position, free, text.length, capi.SQLITE_STATIC);
+    }
     const room = text.length * 3 + 1;
     const buffer = wasm.alloc(room);
     const { written } = encoder.encodeInto(text, wasm.heap8u().subarray(buffer, buffer + room));
@@ -60,12 +83,16 @@ export function createWasmEngine({ capi, wasm }: Sqlite3Static, file: Database):
   function query(statement: number, values: BoundValue[], limit = Infinity): object[] {
     const rows: object[] = [];
     let names: string[] | undefined;
+    // A copy has all its columns at once; an object that gains thirty one by one becomes a slow dictionary.
+    let blank: Record<string, BoundValue> | undefined;
     try {
-      for (const [index, value] of values.entries()) check(bind(statement, index + 1, value));
+      for (let index = 0; index < values.length; index++) check(bind(statement, index + 1, values[index] ?? null));
       while (rows.length < limit && step(statement)) {
         names ??= columnNames(statement);
-        const row: Record<string, BoundValue> = {};
-        for (const [column, name] of names.entries()) row[name] = readColumn(statement, column);
+        blank ??= Object.fromEntries(names.map((name) => [name, null]));
+        const row = { ...blank };
+        let column = 0;
+        for (const name of names) row[name] = readColumn(statement, column++);
         rows.push(row);
       }
       // A write that returns rows is committed only here, and that can fail.
@@ -74,6 +101,7 @@ export function createWasmEngine({ capi, wasm }: Sqlite3Static, file: Database):
     } finally {
       c.sqlite3_reset(statement);
       c.sqlite3_clear_bindings(statement);
+      scratchUsed = 0;
     }
   }
 
@@ -112,6 +140,7 @@ export function createWasmEngine({ capi, wasm }: Sqlite3Static, file: Database):
       // A statement that is left keeps the file open.
       while (cache.size > 0) evictOldest();
       file.close();
+      wasm.dealloc(scratch);
     },
   };
 }

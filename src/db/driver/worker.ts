@@ -10,9 +10,13 @@ import type { WorkerAnswer, WorkerCall, WorkerCommand, WorkerVisibility } from '
 const FILE = '/vuno_pos.db';
 
 // The write-ahead log works without shared memory only when the lock is exclusive from the first statement on.
+// Every call to the browser's file layer is dear, so pages are large; a file keeps the size that it was made with.
 const PRAGMAS = `
   PRAGMA locking_mode = EXCLUSIVE;
+  PRAGMA page_size = 16384;
   PRAGMA journal_mode = WAL;
+  PRAGMA wal_autocheckpoint = 500;
+  PRAGMA journal_size_limit = ${16 * 1024 * 1024};
   PRAGMA synchronous = FULL;
   PRAGMA cache_size = -65536;
   PRAGMA temp_store = MEMORY;

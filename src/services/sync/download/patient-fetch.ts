@@ -1,5 +1,6 @@
 // For answers that may take many minutes on a weak line: the request ends on silence, never on its total time.
 import { combineAbortSignals, throwIfAborted } from '#lib/abort.ts';
+import { JsonReader } from '#lib/json-reader.ts';
 import { SECOND_MS } from '#lib/time.ts';
 import { API_BASE_URL } from '#platform/api-base-url.ts';
 import { API_ERROR_REASON, ApiError } from '#services/cloud/api-error.ts';
@@ -16,7 +17,8 @@ export interface PatientOptions {
 export interface PatientAnswer {
   status: number;
   ok: boolean;
-  text: string;
+  /** Undefined where the answer is no JSON. */
+  json: unknown;
 }
 
 export async function fetchPatiently(
@@ -27,14 +29,13 @@ export async function fetchPatiently(
   const silence = new AbortController();
   const startTimer = () => setTimeout(() => silence.abort(), MAX_SILENCE_MS);
   let timer = startTimer();
-  let text = '';
   let received = 0;
-  const decoder = new TextDecoder();
+  const reader = new JsonReader();
   const body = new WritableStream<Uint8Array>({
     write(bytes) {
       clearTimeout(timer);
       timer = startTimer();
-      text += decoder.decode(bytes, { stream: true });
+      reader.write(bytes);
       received += bytes.byteLength;
       onBytes?.(received);
     },
@@ -44,7 +45,7 @@ export async function fetchPatiently(
     const ended = combineAbortSignals(signal, silence.signal);
     const response = await apiFetch(API_BASE_URL + path, { method: 'GET', headers, signal: ended });
     await response.body?.pipeTo(body, { signal: ended });
-    return { status: response.status, ok: response.ok, text: text + decoder.decode() };
+    return { status: response.status, ok: response.ok, json: received > 0 ? reader.end() : {} };
   } catch (error) {
     throwIfAborted(signal);
     if (!silence.signal.aborted) throw error;

@@ -1,7 +1,7 @@
 // Asks the cloud for an outlet's snapshot. Beside the API client, so that a 401 here never ends the session.
 import { delayWithAbort, throwIfAborted } from '#lib/abort.ts';
 import { MINUTE_MS } from '#lib/time.ts';
-import { asRecord, errorMessage, firstText, type JsonRecord, parseJson } from '#lib/values.ts';
+import { asRecord, errorMessage, firstText, type JsonRecord } from '#lib/values.ts';
 import { getOrCreateDeviceId } from '#platform/device-identity.ts';
 import { secureStorage } from '#platform/secure-storage.ts';
 import { apiClient } from '#services/cloud/api-client.ts';
@@ -41,13 +41,12 @@ const snapshotPath = (storeId: string, deviceId: string | null) =>
   withQuery(apiPath`/stores/${storeId}/bootstrap`, { device_id: deviceId });
 
 async function parseBootstrapResponse(
-  { status, ok, text }: PatientAnswer,
+  { status, ok, json }: PatientAnswer,
   storeId: string,
 ): Promise<BootstrapEnvelope> {
   if (status === 304) return { payload: {}, notModified: true };
-  const parsed = text ? parseJson(text) : {};
-  if (parsed === undefined) throw new ApiError(`Invalid bootstrap response (${status}).`, status);
-  const payload = asRecord(parsed);
+  if (json === undefined) throw new ApiError(`Invalid bootstrap response (${status}).`, status);
+  const payload = asRecord(json);
   if (!ok) {
     const reason = firstText(payload.reason) ?? undefined;
     const message = firstText(UPDATE_DEMANDS.includes(reason ?? '') && payload.message, payload.error);
@@ -112,7 +111,7 @@ export async function fetchBootstrapStatus(
   const cursor = await getOplogCursor(storeId);
   const query = { cursor: cursor === '0' ? null : cursor, repair: repair ? 1 : null, device_id: deviceId };
   const path = withQuery(apiPath`/stores/${storeId}/bootstrap/status`, query);
-  const { ok, status, text } = await fetchPatiently(path, headers, { signal });
-  if (!ok) throw new ApiError(`Bootstrap status failed (${status})`, status);
-  return asRecord(JSON.parse(text));
+  const { ok, status, json } = await fetchPatiently(path, headers, { signal });
+  if (!ok || json === undefined) throw new ApiError(`Bootstrap status failed (${status})`, status);
+  return asRecord(json);
 }

@@ -1,0 +1,32 @@
+import { expect, it } from 'vitest';
+import { JsonReader } from './json-reader.ts';
+
+function read(text: string, pieceLength: number): unknown {
+  const bytes = new TextEncoder().encode(text);
+  const reader = new JsonReader();
+  for (let at = 0; at < bytes.length; at += pieceLength) reader.write(bytes.subarray(at, at + pieceLength));
+  return reader.end();
+}
+
+const SNAPSHOT = {
+  store: { name: 'Ɔdɔ [Adum], "No. 1"', target: ['b2c'] },
+  none: [],
+  products: [{ name: '},{', note: 'ends in \\' }, { name: '\\"]₵🍚', items: [{ n: 1 }, { n: [2, 3] }] }, null, 'x', 4],
+  counts: { products: 2, sales: 1 },
+  sales: [[1], []],
+};
+
+it.each([JSON.stringify(SNAPSHOT), JSON.stringify(SNAPSHOT, null, 2), '[[1,2],{"a":[3]},[]]', '"text"'])(
+  'reads what JSON.parse reads, wherever the pieces are cut (%#)',
+  (text) => {
+    for (let length = 1; length <= text.length; length++) expect(read(text, length)).toEqual(JSON.parse(text));
+  },
+);
+
+it('takes no document that broke off, and none with a broken row', () => {
+  const text = JSON.stringify(SNAPSHOT);
+  const cutShort = Array.from(text, (_, length) => text.slice(0, length));
+  for (const broken of [...cutShort, '{"a":[{"n":1},{n:2},{"n":3}]}', '{"a":[1}}', '<html>[[Bad gateway]]']) {
+    expect([read(broken, 5), read(broken, 1000)]).toEqual([undefined, undefined]);
+  }
+});

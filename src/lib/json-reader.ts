@@ -1,0 +1,92 @@
+// Reads a JSON object while it arrives. Its lists are parsed a few rows at a time, so that a large one never stands in
+// memory as text, never stops the page, and may be longer than the longest text a browser can hold.
+import { parseJson } from './values.ts';
+
+const [QUOTE, BACKSLASH, COMMA] = [0x22, 0x5c, 0x2c];
+const [OPEN_LIST, CLOSE_LIST, OPEN_OBJECT, CLOSE_OBJECT] = [0x5b, 0x5d, 0x7b, 0x7d];
+
+/** Inside a value of the outermost object. */
+const MEMBER_DEPTH = 2;
+
+/** The place of the quote that ends the text, or past the end: by one more when the next byte is escaped. */
+function endOfText(bytes: Uint8Array, from: number): number {
+  let at = from;
+  while (at < bytes.length && bytes[at] !== QUOTE) at += bytes[at] === BACKSLASH ? 2 : 1;
+  return at;
+}
+
+export class JsonReader {
+  readonly #decoder = new TextDecoder();
+  /** The document, with its number standing for the rows of each list. */
+  #outline = '';
+  readonly #lists: unknown[][] = [];
+  #openList: unknown[] | null = null;
+  /** Of the open list. */
+  #unparsed = '';
+  #depth = 0;
+  /** Where the next piece goes on with a text that the last left open. */
+  #textGoesOnAt: number | null = null;
+  #isBroken = false;
+
+  write(bytes: Uint8Array): void {
+    let taken = 0;
+    let lastRowEnd = -1;
+    const takeUpTo = (end: number) => {
+      const text = this.#decoder.decode(bytes.subarray(taken, end), { stream: true });
+      taken = end;
+      return text;
+    };
+
+    let at = this.#textGoesOnAt === null ? 0 : this.#passText(bytes, this.#textGoesOnAt) + 1;
+    for (; at < bytes.length; at++) {
+      const byte = bytes[at];
+      if (byte === QUOTE) at = this.#passText(bytes, at + 1);
+      else if (byte === COMMA) {
+        if (this.#depth === MEMBER_DEPTH && this.#openList) lastRowEnd = at;
+      } else if (byte === OPEN_LIST || byte === OPEN_OBJECT) {
+        if (++this.#depth === MEMBER_DEPTH && byte === OPEN_LIST) this.#beginList(takeUpTo(at + 1));
+      } else if (byte === CLOSE_LIST || byte === CLOSE_OBJECT) {
+        if (this.#depth-- !== MEMBER_DEPTH || !this.#openList) continue;
+        this.#addRows(takeUpTo(at));
+        this.#openList = null;
+        lastRowEnd = -1;
+      }
+    }
+
+    if (lastRowEnd >= 0) {
+      this.#addRows(takeUpTo(lastRowEnd));
+      taken++;
+    }
+    if (this.#openList) this.#unparsed += takeUpTo(bytes.length);
+    else this.#outline += takeUpTo(bytes.length);
+  }
+
+  /** Undefined for what is no JSON, or not all of it. */
+  end(): unknown {
+    const value = this.#isBroken ? undefined : parseJson(this.#outline + this.#decoder.decode());
+    if (typeof value !== 'object' || value === null) return value;
+    for (const [key, member] of Object.entries(value)) {
+      if (Array.isArray(member)) Reflect.set(value, key, this.#lists[member[0]]);
+    }
+    return value;
+  }
+
+  #passText(bytes: Uint8Array, from: number): number {
+    const end = endOfText(bytes, from);
+    this.#textGoesOnAt = end < bytes.length ? null : end - bytes.length;
+    return end;
+  }
+
+  #beginList(textBefore: string): void {
+    this.#outline += textBefore + this.#lists.length;
+    this.#openList = [];
+    this.#lists.push(this.#openList);
+  }
+
+  #addRows(text: string): void {
+    const rows = parseJson(`[${this.#unparsed}${text}]`);
+    this.#unparsed = '';
+    if (Array.isArray(rows)) for (const row of rows) this.#openList?.push(row);
+    else this.#isBroken = true;
+  }
+}
