@@ -1,7 +1,7 @@
 import type { Page } from 'playwright-core';
 import { expect, test } from 'vitest';
 import { DEMO_PEOPLE } from '#tests/cloud.ts';
-import { addToCart, payCash, scan, signIn, typePasscode } from '#tests/steps.ts';
+import { addToCart, chooseCustomer, openPayment, payCash, scan, signIn, typePasscode } from '#tests/steps.ts';
 import { goOffline, useShop } from '#tests/till.ts';
 
 const shop = useShop();
@@ -65,7 +65,45 @@ test('the letters of a scan are no shortcuts, and its Enter takes no payment', a
   expect(await page.getByRole('button', { name: 'Qty Bread flour 50 kg', includeHidden: true }).innerText()).toBe('1');
 });
 
-test('a phone reaches its cart from the bar', async () => {
+test('a code scanned into a field is neither a quantity nor an amount, and joins no search', async () => {
+  const page = await openRegister();
+  const search = page.getByRole('searchbox', { name: 'Search products' });
+  await search.fill('rice');
+  await scan(page, 'NP-110');
+  await expectTotal(page, '620.00');
+  expect(await search.inputValue()).toBe('rice');
+
+  await page.getByRole('button', { name: 'Qty Bread flour 50 kg' }).click();
+  const quantity = page.getByRole('textbox', { name: 'Qty Bread flour 50 kg' });
+  await quantity.fill('2');
+  await scan(page, 'NP-101');
+  await page.getByText('That looks like a barcode, not a quantity.').waitFor();
+  await page.keyboard.press('Enter');
+  await expectTotal(page, '1,240.00');
+
+  // With a named customer, the 110 in the code would be a part payment and the rest a debt.
+  await chooseCustomer(page, 'Akua Donkor');
+  await openPayment(page);
+  const amount = page.getByRole('textbox', { name: 'Amount received' });
+  await amount.fill('1300');
+  await scan(page, 'HU-110U');
+  await page.getByText('That looks like a barcode, not an amount.').waitFor();
+  await page.waitForTimeout(200);
+  expect([await amount.inputValue(), await page.getByRole('dialog').count()]).toEqual(['1,300', 1]);
+});
+
+test('the keys for the drawer and for a sync are heard', async () => {
+  const page = await openRegister();
+  await page.getByRole('button', { name: 'Keys' }).click();
+  await page.getByText('Open cash drawer (No Sale)').waitFor();
+  await page.keyboard.press('F8');
+  await page.getByText('No printer configured').waitFor();
+
+  await page.waitForLoadState('networkidle');
+  await Promise.all([page.waitForRequest('**/sync/pull', { timeout: 8_000 }), page.keyboard.press('Control+Shift+S')]);
+});
+
+test('a phone reaches its cart from the bar, and scans there too', async () => {
   const page = await openRegister({ width: 390, height: 844 });
   await page.getByRole('button', { name: 'Increase Baked beans 400 g' }).click();
   await page.getByRole('button', { name: 'Increase Tin' }).click();
@@ -74,6 +112,8 @@ test('a phone reaches its cart from the bar', async () => {
   await page.getByRole('button', { name: 'Open cart' }).click();
   await page.getByRole('button', { name: 'Remove Baked beans 400 g' }).click();
   await page.getByText('Ready for the next sale').waitFor();
+  await scan(page, 'NP-110');
+  await page.getByRole('button', { name: 'Remove Bread flour 50 kg' }).waitFor();
 });
 
 test('a second tab shows the stock that the first one has sold', async () => {

@@ -28,6 +28,7 @@ const SIGNED_IN = [
   overlay('WorkspaceWatchers', () => import('#features/outlets/workspace-watchers.ts')),
   overlay('DesktopHostSaleGuard', () => import('#features/desktop/sale-guard.ts')),
   overlay('SyncProvider', () => import('#features/sync/sync-provider.tsx')),
+  overlay('ForceSyncShortcut', () => import('#features/till/shortcuts/force-sync-shortcut.ts')),
   overlay('ForcedPasscodeChange', () => import('#features/auth/passcode/change-passcode-modal.tsx')),
   overlay('PermissionDeniedModal', () => import('#features/auth/permission-denied-modal.tsx')),
   overlay('PendingSaleGuard', () => import('#features/desktop/pending-sale-guard.ts')),

@@ -1,17 +1,11 @@
 import type { MenuAction, MenuActionMessage } from '#platform/bridge/payloads.ts';
 import { getDesktopHostApi } from '#platform/runtime.ts';
-import { triggerForegroundSync } from '#services/sync/engine/triggers.ts';
+import { forceSync } from '#services/sync/engine/force-sync.ts';
 import { confirmClose } from './confirm-close.ts';
 import { desktopHooks } from './hooks.ts';
 
 /** The window event that carries every choice from the host's menu. */
 export const DESKTOP_HOST_MENU_EVENT = 'vuno:desktop-host-menu';
-
-async function forceSync(): Promise<void> {
-  const { socketService } = await import('#services/cloud/socket/socket-service.ts');
-  await socketService.reconnect();
-  await triggerForegroundSync('manual');
-}
 
 const REACTIONS: Partial<Record<MenuAction, { name: string; run(): Promise<unknown> }>> = {
   'force-sync': { name: 'Force sync', run: forceSync },

@@ -4,7 +4,7 @@ import { showWarningToast } from '#platform/toast.ts';
 import { dynamicPriceWalkInReason } from '#services/till/agreed-prices.ts';
 import { getCartLineMaxQuantity } from '#services/till/cart/line.ts';
 import { getCartLineUnitLabel } from '#services/till/cart/line-view.ts';
-import { removeFromCart, stepCartLine, updateQuantity } from '#services/till/cart/quantities.ts';
+import { removeFromCart, updateQuantity } from '#services/till/cart/quantities.ts';
 import { clearCart, ignoresStock, useCartStore } from '#stores/cart-store.ts';
 import type { CartItem } from '#stores/cart-types.ts';
 import { ConfirmModal } from '#ui/index.ts';
@@ -13,8 +13,9 @@ import { useRegisterSale } from '../checkout/use-register-sale.ts';
 import { AgreedPriceFlow } from '../pricing/agreed-price-flow.tsx';
 import type { ShortcutId } from '../shortcuts/chords.ts';
 import { KeysSheet } from '../shortcuts/keys-sheet.tsx';
+import { useOpenCashDrawerShortcut } from '../shortcuts/use-cash-drawer.ts';
 import { useShortcut } from '../shortcuts/use-shortcut.ts';
-import { currentLineOf, moveCurrentLine } from './current-line.ts';
+import { currentLineOf, moveCurrentLine, stepCurrentLine } from './current-line.ts';
 import { usePauseTillAction } from './pause-till.tsx';
 import { type QuantityQuestion, QuantitySheet } from './quantity-sheet.tsx';
 import { useCartCustomer } from './use-cart-customer.ts';
@@ -25,6 +26,7 @@ interface CartActions {
   chooseCustomer(): void;
   agreePrices(): void;
   askToClear(): void;
+  showKeys(): void;
   askQuantity(question: QuantityQuestion): void;
   /** The receipt of the last sale is on the screen. */
   showsReceipt: boolean;
@@ -62,9 +64,11 @@ function useCartKeys(actions: CartActions): void {
   useShortcut('previousLine', () => moveCurrentLine(-1), { enabled: hasLines });
   useShortcut('nextLine', () => moveCurrentLine(1), { enabled: hasLines });
   useShortcut('chooseCustomer', actions.chooseCustomer);
+  useShortcut('showKeys', actions.showKeys);
+  useOpenCashDrawerShortcut();
   useShortcut('pauseTill', usePauseTillAction().pause);
-  useLineShortcut('increaseLine', (line) => stepCartLine(line, 1));
-  useLineShortcut('decreaseLine', (line) => stepCartLine(line, -1));
+  useShortcut('increaseLine', () => stepCurrentLine(1));
+  useShortcut('decreaseLine', () => stepCurrentLine(-1));
   useLineShortcut('removeLine', (line) => removeFromCart(line.id));
   useLineShortcut('typeLineQuantity', (line) => actions.askQuantity(lineQuantityQuestion(line)));
 }
@@ -91,7 +95,7 @@ function ClearCartDialog({ onClose }: { onClose(): void }) {
 export function CartActionsProvider({ children }: { children: ReactNode }) {
   const sale = useRegisterSale();
   const { customer } = useCartCustomer();
-  const [dialog, setDialog] = useState<'clear' | 'prices' | QuantityQuestion | null>(null);
+  const [dialog, setDialog] = useState<'clear' | 'prices' | 'keys' | QuantityQuestion | null>(null);
   const question = typeof dialog === 'object' ? dialog : null;
   const close = () => setDialog(null);
   const actions: CartActions = {
@@ -103,6 +107,7 @@ export function CartActionsProvider({ children }: { children: ReactNode }) {
       else setDialog('prices');
     },
     askToClear: () => setDialog('clear'),
+    showKeys: () => setDialog('keys'),
     askQuantity: setDialog,
     showsReceipt: sale.showReceiptModal,
   };
@@ -112,7 +117,7 @@ export function CartActionsProvider({ children }: { children: ReactNode }) {
     <Actions value={actions}>
       {children}
       <RegisterSaleModals sale={sale} />
-      <KeysSheet />
+      {dialog === 'keys' && <KeysSheet onClose={close} />}
       {dialog === 'clear' && <ClearCartDialog onClose={close} />}
       {dialog === 'prices' && <AgreedPriceFlow onClose={close} />}
       {question && <QuantitySheet question={question} onClose={close} />}

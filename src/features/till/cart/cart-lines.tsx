@@ -7,7 +7,8 @@ import { cartLineTotalCents, cartTotalCents } from '#services/till/cart/totals.t
 import { formatSellQuantityValue, getSellRuleSummary, stepSellQuantity } from '#services/till/sell-quantity.ts';
 import { ignoresStock, useCartStore } from '#stores/cart-store.ts';
 import type { CartItem } from '#stores/cart-types.ts';
-import { cx, EmptyState, Icon, Pressable, Stepper } from '#ui/index.ts';
+import { Button, cx, EmptyState, Icon, Pressable, Stepper } from '#ui/index.ts';
+import { useShortcutLabel } from '../shortcuts/use-shortcut.ts';
 import { useTillCurrency } from '../use-till-currency.ts';
 import { lineQuantityQuestion, useCartActions } from './cart-actions.tsx';
 import styles from './cart-lines.module.css';
@@ -90,6 +91,22 @@ function GroupHeading({ group: { name, lines }, currency }: { group: CartGroup; 
   );
 }
 
+function EmptyCart() {
+  return (
+    <div className={styles.empty}>
+      <EmptyState icon="cart-outline" title="Ready for the next sale" description="Scan a barcode or tap a product." />
+      <Button
+        variant="ghost"
+        size="sm"
+        className={styles.keys}
+        title="Keys"
+        keyHint={useShortcutLabel('showKeys')}
+        onPress={useCartActions().showKeys}
+      />
+    </div>
+  );
+}
+
 /** The cart's lines by product. They take one or two rows each, as their box allows. */
 export function CartLines() {
   const items = useCartStore((cart) => cart.items);
@@ -97,16 +114,7 @@ export function CartLines() {
   const current = currentLineOf(items, useCurrentLineId());
   const currency = useTillCurrency();
   const { askQuantity } = useCartActions();
-  if (items.length === 0) {
-    return (
-      <EmptyState
-        className={styles.empty}
-        icon="cart-outline"
-        title="Ready for the next sale"
-        description="Scan a barcode or tap a product."
-      />
-    );
-  }
+  if (items.length === 0) return <EmptyCart />;
   return (
     <ul className={styles.lines} aria-label="Cart lines">
       {groupCartItemsByProduct(items).map((group) => (

@@ -31,15 +31,18 @@ export function CartTools() {
   );
 }
 
-function standingOf(customer: Customer, partnerName: string | undefined, currency: string): string {
+function standingOf(customer: Customer, terms: Array<string | undefined>, currency: string): string {
   const balance = customer.credit_balance_cents;
-  const facts = [balance ? customerBalancePillLabel(balance, currency) : null, partnerName];
+  const facts = [balance ? customerBalancePillLabel(balance, currency) : null, ...terms];
   return facts.filter(Boolean).join(' · ') || customer.phone || 'Change customer';
 }
 
 export function CartCustomer() {
   const { customer, loading } = useCartCustomer();
   const partnerName = useCartStore((cart) => cart.partnerPricing?.partnerName);
+  const handover = useCartStore((cart) =>
+    cart.checkout.fulfillmentMode === 'deliver_later' ? 'Deliver later' : undefined,
+  );
   const currency = useTillCurrency();
   const key = useShortcutLabel('chooseCustomer');
   const name = customer ? getCustomerDisplayName(customer) : WALK_IN_CUSTOMER_NAME;
@@ -54,7 +57,7 @@ export function CartCustomer() {
       )}
       <span className={styles.who} style={loading ? { visibility: 'hidden' } : undefined}>
         <b>{name}</b>
-        <small>{customer ? standingOf(customer, partnerName, currency) : 'Choose a customer'}</small>
+        <small>{customer ? standingOf(customer, [handover, partnerName], currency) : 'Choose a customer'}</small>
       </span>
       <KeyHint>{key}</KeyHint>
       <Icon name="chevron-forward" size={16} />

@@ -2,6 +2,7 @@ import { useEffect, useRef } from 'react';
 import { router, useSafeBackHandler } from '#features/shell/navigation.tsx';
 import { IconButton, Panel, ScreenWrapper } from '#ui/index.ts';
 import { REGISTER_ROUTE } from '../layout.ts';
+import { useScanToCart } from '../register/use-scan-to-cart.ts';
 import { useShortcut } from '../shortcuts/use-shortcut.ts';
 import { CartActionsProvider, useCartActions } from './cart-actions.tsx';
 import { CartLines } from './cart-lines.tsx';
@@ -13,6 +14,7 @@ function CartPage() {
   const { showsReceipt } = useCartActions();
   const showedReceipt = useRef(false);
   useShortcut('clearSearchOrBack', goBack);
+  useScanToCart();
   // Once the receipt is put away, the next customer is served at the register.
   useEffect(() => {
     if (showedReceipt.current && !showsReceipt) router.replace(REGISTER_ROUTE);

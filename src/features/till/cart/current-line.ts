@@ -2,6 +2,7 @@
 import { create } from 'zustand';
 import { clamp } from '#lib/values.ts';
 import { groupCartItemsByProduct } from '#services/till/cart/line-view.ts';
+import { stepCartLine } from '#services/till/cart/quantities.ts';
 import { useCartStore } from '#stores/cart-store.ts';
 import type { CartItem } from '#stores/cart-types.ts';
 
@@ -18,6 +19,11 @@ useCartStore.subscribe(({ items }, before) => {
 
 export const currentLineOf = (items: CartItem[], id = useCurrentLineId.getState()): CartItem | undefined =>
   items.find((line) => line.id === id) ?? items.at(-1);
+
+export function stepCurrentLine(direction: -1 | 1): void {
+  const line = currentLineOf(useCartStore.getState().items);
+  if (line) stepCartLine(line, direction);
+}
 
 export function moveCurrentLine(by: -1 | 1): void {
   const { items } = useCartStore.getState();

@@ -1,8 +1,9 @@
-import type { ComponentType } from 'react';
+import { type ComponentType, useRef } from 'react';
 import { CustomerQuickSelect } from '#features/customers/customer-quick-select.tsx';
 import { type PaymentStep, paymentTenderLabel } from '#services/till/checkout/tender-list.ts';
 import { Icon, Modal, ModalCloseButton, Pressable } from '#ui/index.ts';
-import { PauseTillButton } from '../cart/pause-till.tsx';
+import { PauseTillButton, usePauseTillAction } from '../cart/pause-till.tsx';
+import { useShortcut } from '../shortcuts/use-shortcut.ts';
 import styles from './payment-checkout.module.css';
 import { SaleParty } from './sale-party.tsx';
 import { CashTenderPanel } from './steps/cash-tender-panel.tsx';
@@ -32,6 +33,12 @@ function OpenCheckout(input: CheckoutInput) {
   const checkout = useCheckout(input);
   const { step, tender, processing, picking } = checkout;
   const Step = STEPS[step];
+  const tools = useRef<HTMLDivElement>(null);
+  useShortcut('pauseTill', usePauseTillAction().pause, {
+    inDialog: true,
+    within: tools,
+    allowInEditable: step === 'cash',
+  });
   return (
     <>
       <Modal
@@ -47,7 +54,10 @@ function OpenCheckout(input: CheckoutInput) {
         {tender ? (
           <Pressable className={styles.back} aria-label="Change method" onPress={checkout.back}>
             <Icon name="arrow-back" />
-            {paymentTenderLabel(tender)}
+            <span>
+              {paymentTenderLabel(tender)}
+              {checkout.payment.fulfillmentMode === 'deliver_later' && <small>Deliver later</small>}
+            </span>
           </Pressable>
         ) : (
           <p className={styles.back}>{paymentTenderLabel(null)}</p>
@@ -59,7 +69,7 @@ function OpenCheckout(input: CheckoutInput) {
         <div className={styles.step}>
           <Step key={input.customer?.id} checkout={checkout} />
         </div>
-        <div className={styles.tools}>
+        <div ref={tools} className={styles.tools}>
           <PauseTillButton />
           <ModalCloseButton disabled={processing} onPress={input.onClose} />
         </div>

@@ -18,6 +18,7 @@ export function SaleLines({ lines, currency, className }: SaleLinesProps) {
         <li key={`${line.product_id}:${line.selected_uom_id}`}>
           <span>
             <Text lines={2}>{line.product_name}</Text>
+            {line.conversion_factor !== 1 && <span className={styles.unit}>{line.selected_uom_name}</span>}
             <PartnerBookLineLabel item={line} />
           </span>
           <span className={styles.price}>

@@ -1,10 +1,11 @@
-import { useEffect, useEffectEvent, useRef } from 'react';
+import { type RefObject, useEffect, useEffectEvent, useRef } from 'react';
 import { formatCurrency } from '#lib/money.ts';
+import { useNetworkStatus } from '#platform/use-network-status.ts';
 import type { PaymentMethod, PaymentMethodId } from '#services/sales/payments/methods.ts';
 import { chargeOf } from '#services/till/checkout/payment.ts';
 import { bookCashOnDelivery } from '#services/till/checkout/tender-actions.ts';
 import { cx, Icon, type IconName, KeyHint, Pressable, Spinner } from '#ui/index.ts';
-import { usePaymentDigitShortcuts } from '../shortcuts/use-shortcut.ts';
+import { isInOtherDialog, usePaymentDigitShortcuts } from '../shortcuts/use-shortcut.ts';
 import styles from './payment-checkout.module.css';
 import { onSinglePress } from './single-press.ts';
 import type { Checkout } from './use-checkout.ts';
@@ -19,10 +20,10 @@ const LOOKS: Record<PaymentMethodId, { icon: IconName; hint?: string }> = {
 };
 
 /** In a field a digit is an amount, so with Alt it chooses a tender from anywhere. */
-function useAltDigits(handler: (index: number) => void): void {
+function useAltDigits(handler: (index: number) => void, within: RefObject<Element | null>): void {
   const onKeyDown = useEffectEvent((event: KeyboardEvent) => {
     const digit = /^Digit([1-9])$/.exec(event.code)?.[1];
-    if (!digit || !event.altKey || event.ctrlKey) return;
+    if (!digit || !event.altKey || event.ctrlKey || isInOtherDialog(event.target, within)) return;
     event.preventDefault();
     handler(Number(digit) - 1);
   });
@@ -34,10 +35,11 @@ function useAltDigits(handler: (index: number) => void): void {
 
 export function TenderList({ checkout }: { checkout: Checkout }) {
   const { tenders, tender, tenderLocked, processing, payment } = checkout;
+  const { isOnline } = useNetworkStatus();
   const list = useRef<HTMLDivElement>(null);
   const chooseAt = (index: number) => tenders[index] && checkout.choose(tenders[index].id);
   usePaymentDigitShortcuts(chooseAt, { within: list, enabled: tender !== 'cash' });
-  useAltDigits(chooseAt);
+  useAltDigits(chooseAt, list);
 
   const shared = ({ id, enabled, description }: PaymentMethod) => ({
     'aria-pressed': id === tender,
@@ -76,7 +78,7 @@ export function TenderList({ checkout }: { checkout: Checkout }) {
           {processing ? <Spinner label="Working" /> : <Icon name={LOOKS.cod.icon} size={24} />}
           <span>
             Create CoD order
-            <small>Goes straight to receipt</small>
+            <small>{isOnline ? 'Goes straight to receipt' : 'Requires internet'}</small>
             <span className="num">{formatCurrency(chargeOf(payment), payment.currency)}</span>
           </span>
         </Pressable>

@@ -170,6 +170,7 @@ export function useCheckout(input: CheckoutInput) {
     credit,
     coupon,
     error,
+    setError,
     processing: cart.paymentProcessing,
     picking,
     setPicking,

@@ -20,6 +20,8 @@ export function useStoreCredit(customer: Customer | null, saleTotalCents: number
     apply: session.apply,
     cashCents: session.appliedCents,
     maxCents,
+    /** Called later, it brings back the choice as it is now. */
+    restore: () => setChosen(chosen),
     setApply: (on: boolean) => setChosen(setCashApplyCredit(session, on, maxCents)),
     setCashCents: (cents: number | null) =>
       setChosen(editCashCreditAmount(session, { cents: cents ?? 0, maxCents, raw: '' })),

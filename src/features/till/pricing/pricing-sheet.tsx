@@ -1,6 +1,7 @@
-import { useState } from 'react';
+import { useRef, useState } from 'react';
 import { useLocalQuery } from '#features/shared/use-local-query.ts';
 import { formatCurrency } from '#lib/money.ts';
+import { showWarningToast } from '#platform/toast.ts';
 import { loadUnitCosts } from '#services/till/agreed-prices.ts';
 import { getCartLineUnitLabel } from '#services/till/cart/line-view.ts';
 import { applyAgreedPrices } from '#services/till/cart/prices.ts';
@@ -9,6 +10,7 @@ import { cartTotalCents } from '#services/till/cart/totals.ts';
 import { useCartStore } from '#stores/cart-store.ts';
 import type { AgreedPriceApproval, CartItem } from '#stores/cart-types.ts';
 import { Button, MoneyField, Row, Sheet, Stack, Text, Total } from '#ui/index.ts';
+import { useScanIntoField } from '../shortcuts/use-scan-into-field.ts';
 import { useTillCurrency } from '../use-till-currency.ts';
 
 const priorCentsOf = (line: CartItem): number => dropAgreedPrice(line).price_cents;
@@ -22,6 +24,12 @@ export function PricingSheet({ approval, onClose }: { approval: AgreedPriceAppro
   const centsOf = (line: CartItem) => typed[line.id] ?? line.price_cents;
   const total = cartTotalCents(items.map((line) => withUnitPrice(line, centsOf(line))));
   const givenAway = cartTotalCents(items.map(dropAgreedPrice)) - total;
+
+  const rows = useRef<HTMLDivElement>(null);
+  useScanIntoField(rows, typed, (before) => {
+    setTyped(before);
+    showWarningToast('That looks like a barcode, not a price.');
+  });
 
   function apply() {
     const agreed = items
@@ -49,7 +57,7 @@ export function PricingSheet({ approval, onClose }: { approval: AgreedPriceAppro
   );
   return (
     <Sheet visible title="Dynamic Pricing" width={560} footer={footer} onSubmit={apply} onClose={onClose}>
-      <Stack gap="md">
+      <Stack ref={rows} gap="md">
         {items.map((line, index) => (
           <Row key={line.id} gap="md">
             <Stack gap={0} grow>

@@ -1,24 +1,22 @@
-import { useCallback, useLayoutEffect, useMemo, useRef, useState } from 'react';
+import { useCallback, useEffect, useLayoutEffect, useMemo, useRef, useState } from 'react';
 import { DrawerButton } from '#features/shell/chrome/drawer-context.tsx';
-import { attempt } from '#lib/attempt.ts';
 import { clamp } from '#lib/values.ts';
-import { showWarningToast } from '#platform/toast.ts';
 import type { RegisterProduct } from '#services/till/register/product.ts';
 import { findByCode, searchCatalog, shelvesOf } from '#services/till/register/search.ts';
 import { useCartStore } from '#stores/cart-store.ts';
-import { useSessionLockStore } from '#stores/session-lock-store.ts';
-import { EmptyState, hasOpenLayer, NoResults, ProgressBar, ScrollArea, Skeleton, VirtualGrid } from '#ui/index.ts';
+import { EmptyState, NoResults, ProgressBar, ScrollArea, Skeleton, VirtualGrid } from '#ui/index.ts';
 import { useCartActions } from '../cart/cart-actions.tsx';
-import { useUSBBarcodeScanner } from '../shortcuts/use-barcode-scanner.ts';
+import { useScanIntoField } from '../shortcuts/use-scan-into-field.ts';
 import { useTillCurrency } from '../use-till-currency.ts';
 import { PausedSalesButton } from './paused-sales.tsx';
-import { useProductActions } from './product-actions.ts';
+import { addOne, useProductActions } from './product-actions.ts';
 import { ProductCard } from './product-card.tsx';
 import { ProductSearch } from './product-search.tsx';
 import styles from './register.module.css';
 import { SellUnitSheet } from './sell-unit-sheet.tsx';
 import { ALL_SHELVES, Shelves } from './shelves.tsx';
 import { useCatalog } from './use-catalog.ts';
+import { useScanToCart } from './use-scan-to-cart.ts';
 
 const GRID = { minColumnWidth: 160, maxColumns: 5, gap: 12, rowHeight: 180 };
 
@@ -51,6 +49,17 @@ function LoadingGrid() {
   );
 }
 
+function NothingCalled({ query, onClear }: { query: string; onClear(): void }) {
+  return (
+    <NoResults
+      title={`Nothing called “${query}”`}
+      description="Check the spelling, or scan the barcode."
+      actionLabel="Clear search"
+      onClear={onClear}
+    />
+  );
+}
+
 function NoGoods({ failed, fromVan, reload }: ReturnType<typeof useCatalog>) {
   if (failed)
     return (
@@ -72,7 +81,7 @@ export function Goods() {
   const catalog = useCatalog();
   const { products, fromVan, progress } = catalog;
   const currency = useTillCurrency();
-  const { pay, askQuantity } = useCartActions();
+  const { pay, askQuantity, showsReceipt } = useCartActions();
   const [search, setSearch] = useState('');
   const [chosenShelf, setChosenShelf] = useState(ALL_SHELVES);
   const [pointer, setPointer] = useState(NOTHING_POINTED_AT);
@@ -102,30 +111,31 @@ export function Goods() {
     [changeSearch],
   );
 
-  async function scan(code: string) {
-    const product = await attempt('[POSScreen] Scan lookup failed', () => catalog.findScanned(code));
-    if (product) actions.addScanned(product);
-    else showWarningToast(`No product found for the code ${code}.`);
-  }
+  // The next customer begins with all the goods in sight.
+  useEffect(() => {
+    if (showsReceipt) changeSearch('');
+  }, [showsReceipt, changeSearch]);
+
+  const scan = useScanToCart(unitsOf ? () => setUnitsOf(null) : undefined);
+
+  // A scan behind what was typed is no part of the search. Quick fingers are, so only a known code counts.
+  const top = useRef<HTMLDivElement>(null);
+  useScanIntoField(top, search, (before, code) => {
+    if (!findByCode(products ?? [], code)) return false;
+    changeSearch(before);
+    return scan(code);
+  });
 
   function pick(chooseUnit: boolean) {
     const byCode = query && pointer === 0 ? findByCode(products ?? [], query) : undefined;
     const product = byCode ?? shown?.[pointer];
     // A code that is only part of another must not sell that one.
     if (LOOKS_SCANNED.test(query) && !byCode) void scan(query);
-    else if (product) (chooseUnit ? actions.chooseUnit : byCode ? actions.addScanned : actions.add)(product);
+    else if (product) (chooseUnit ? actions.chooseUnit : byCode ? addOne : actions.add)(product);
     else if (query) return;
     else if (useCartStore.getState().items.length > 0) pay();
     changeSearch('');
   }
-
-  useUSBBarcodeScanner({
-    onScan(code) {
-      if (useSessionLockStore.getState().isLocked) return;
-      if (hasOpenLayer()) showWarningToast('Finish here first, then scan again.');
-      else void scan(code);
-    },
-  });
 
   const renderCard = useCallback(
     (product: RegisterProduct, index: number) => (
@@ -137,7 +147,7 @@ export function Goods() {
   return (
     <div className={styles.goods}>
       <h1 className="sr">Register</h1>
-      <div className={styles.top}>
+      <div ref={top} className={styles.top}>
         <DrawerButton />
         <ProductSearch
           value={search}
@@ -161,7 +171,11 @@ export function Goods() {
             renderRow={renderCard}
             scrollToIndex={pointer < 0 ? undefined : pointer}
             empty={
-              query && products?.length ? <NoResults onClear={() => changeSearch('')} /> : <NoGoods {...catalog} />
+              query && products?.length ? (
+                <NothingCalled query={query} onClear={() => changeSearch('')} />
+              ) : (
+                <NoGoods {...catalog} />
+              )
             }
           />
         ) : (

@@ -8,7 +8,7 @@ import { cartTotalCents } from '#services/till/cart/totals.ts';
 import { resumeParkedTill } from '#services/till/session/resume.ts';
 import { useCartStore } from '#stores/cart-store.ts';
 import { clearParkedTill, type ParkedTillSession, sessionsFor, useParkedTillStore } from '#stores/parked-till-store.ts';
-import { EmptyState, Icon, IconButton, KeyHint, ListRow, Pressable, Sheet } from '#ui/index.ts';
+import { cx, EmptyState, Icon, IconButton, KeyHint, ListRow, Pressable, Sheet } from '#ui/index.ts';
 import { useCartCustomer } from '../cart/use-cart-customer.ts';
 import { usePaymentDigitShortcuts, useShortcut } from '../shortcuts/use-shortcut.ts';
 import { useTillCurrency } from '../use-till-currency.ts';
@@ -40,7 +40,7 @@ function PausedSalesSheet({ sessions, onClose }: { sessions: ParkedTillSession[]
       showInfo('Stock has changed', `Lowered to what is in stock, or taken out: ${result.clampedNames.join(', ')}.`);
     }
   }
-  usePaymentDigitShortcuts((index) => void resume(sessions[index]), { within: rows, waitForScan: true });
+  usePaymentDigitShortcuts((index) => void resume(sessions[index]), { within: rows });
 
   return (
     <Sheet visible flush title="Paused sales" width={520} onClose={onClose}>
@@ -89,12 +89,10 @@ export function PausedSalesButton() {
         onPress={() => setOpen(true)}
       >
         <Icon name="pause-outline" />
-        {sessions.length > 0 && (
-          <span className="num">
-            {sessions.length}
-            <span className="wide-only"> paused</span>
-          </span>
-        )}
+        <span className={cx('num', sessions.length === 0 && 'wide-only')}>
+          {sessions.length}
+          <span className="wide-only"> paused</span>
+        </span>
       </Pressable>
       {open && <PausedSalesSheet sessions={sessions} onClose={() => setOpen(false)} />}
     </>

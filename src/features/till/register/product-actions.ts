@@ -34,7 +34,8 @@ export function unitQuantityQuestion(product: RegisterProduct, unit: SellOption 
   };
 }
 
-function addOne(product: RegisterProduct): void {
+/** What is scanned is in the cashier's hand: a stock that was miscounted below zero doesn't stop it. */
+export function addOne(product: RegisterProduct): void {
   const refusal = addDefaultUnit(product);
   if (refusal) showWarningToast(refusal);
 }
@@ -46,8 +47,6 @@ const createProductActions = (
   askQuantity: (question: QuantityQuestion) => void,
 ) => ({
   chooseUnit,
-  /** What is scanned is in the cashier's hand: a stock that was miscounted below zero doesn't stop it. */
-  addScanned: addOne,
   add(product: RegisterProduct) {
     if ((product.stock_quantity ?? 0) < 0 && !ignoresStock()) outOfStock(product);
     else addOne(product);

@@ -1,5 +1,6 @@
 import { type KeyboardEvent, useRef } from 'react';
 import { SearchField } from '#ui/index.ts';
+import { stepCurrentLine } from '../cart/current-line.ts';
 import { useShortcut, useShortcutLabel } from '../shortcuts/use-shortcut.ts';
 
 interface ProductSearchProps {
@@ -13,6 +14,9 @@ interface ProductSearchProps {
 
 const MOVES: Record<string, number> = { ArrowDown: 1, ArrowUp: -1 };
 
+/** No name begins with these, so in the empty field they count what has just been added. */
+const STEPS: Record<string, -1 | 1> = { '+': 1, '-': -1 };
+
 export function ProductSearch({ value, onChange, onMove, onPick }: ProductSearchProps) {
   const field = useRef<HTMLInputElement>(null);
   function focus() {
@@ -25,10 +29,10 @@ export function ProductSearch({ value, onChange, onMove, onPick }: ProductSearch
 
   function onKeyDown(event: KeyboardEvent) {
     const move = MOVES[event.key];
-    if (move) {
-      event.preventDefault();
-      onMove(move);
-    }
+    const step = value || event.ctrlKey || event.metaKey ? undefined : STEPS[event.key];
+    if (move || step) event.preventDefault();
+    if (move) onMove(move);
+    if (step && !event.repeat) stepCurrentLine(step);
     if (event.key === 'Enter' && !event.repeat && !event.nativeEvent.isComposing) onPick(event.shiftKey);
   }
 

@@ -60,7 +60,7 @@ export function SellUnitSheet({ product, onClose }: { product: RegisterProduct; 
   const units = filterPosSellableOptions(product);
   const stock = formatProductTillStockLabel(product);
   const rows = useRef<HTMLDivElement>(null);
-  const keys = { inDialog: true, within: rows, waitForScan: true };
+  const keys = { inDialog: true, within: rows };
   usePaymentDigitShortcuts((index) => units[index] && stepUnit(product, units[index], 1), keys);
   useShortcut('primaryContinue', onClose, keys);
   return (

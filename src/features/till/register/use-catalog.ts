@@ -5,7 +5,6 @@ import { shouldScopeRegisterToVanInventory } from '#services/field/van-stock.ts'
 import {
   type CatalogScope,
   catalogScopeKey,
-  findScannedProduct,
   loadRegisterCatalog,
   REGISTER_CATALOG_TABLES,
   useRegisterCatalog,
@@ -17,7 +16,7 @@ import { isFieldWorkspace, useWorkspaceModeStore } from '#stores/workspace-mode-
 
 const NO_PRODUCTS: RegisterProduct[] = [];
 
-function useCatalogScope(): CatalogScope | null {
+export function useCatalogScope(): CatalogScope | null {
   const storeId = useAuthStore(activeStoreId);
   const userId = useAuthStore((auth) => auth.user?.id);
   const fromVan = shouldScopeRegisterToVanInventory({
@@ -72,7 +71,6 @@ export function useCatalog() {
     products: scope && !failed ? loaded : NO_PRODUCTS,
     failed,
     progress,
-    findScanned: async (code: string) => (scope ? findScannedProduct(scope, code) : undefined),
     fromVan: scope?.vanUserId != null,
     reload: () => void load(),
   };

@@ -17,8 +17,12 @@ export interface ScanOptions {
 export interface ScanStep {
   /** The key is the scanner's: no field and no shortcut may have it. */
   swallow: boolean;
+  /** The first character after a pause. */
+  begins?: boolean;
   code?: string;
 }
+
+export type ScanReader = ReturnType<typeof createScanReader>;
 
 export function createScanReader() {
   let buffer = '';
@@ -32,8 +36,9 @@ export function createScanReader() {
       if (at - lastKeyAt > maxDelay) buffer = '';
       lastKeyAt = at;
       if (key !== suffix && key !== 'Enter') {
-        if (key.length === 1) buffer += key;
-        return { swallow: key.length === 1 && buffer.length >= BURST_KEYS };
+        if (key.length !== 1) return { swallow: false };
+        buffer += key;
+        return { swallow: buffer.length >= BURST_KEYS, begins: buffer.length === 1 };
       }
       const typed = buffer;
       buffer = '';

@@ -5,7 +5,6 @@ export const DEFAULT_SHORTCUT_BINDINGS = {
   clearSearchOrBack: 'Escape',
   primaryContinue: 'Enter',
   printReceipt: 'KeyP',
-  loadOnlinePayments: 'KeyL',
   selectPayment1: 'Digit1',
   selectPayment2: 'Digit2',
   selectPayment3: 'Digit3',

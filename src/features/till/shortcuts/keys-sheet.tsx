@@ -1,45 +1,71 @@
-import { useState } from 'react';
-import { KeyHint, Row, Sheet, Stack, Text } from '#ui/index.ts';
+import { KeyHint, Row, Sheet, Text } from '#ui/index.ts';
 import { chordOf, formatChordLabel, type ShortcutId } from './chords.ts';
-import { useShortcut } from './use-shortcut.ts';
+import styles from './keys-sheet.module.css';
+import { useCanOpenCashDrawer } from './use-cash-drawer.ts';
+
+type Keys = Record<string, string[]>;
 
 const keysOf = (...ids: ShortcutId[]) => ids.map((id) => formatChordLabel(chordOf(id)));
 
-const KEYS: Array<[string, string[]]> = [
-  ['Search products', keysOf('focusSearch')],
-  ['In the search: move, and add', ['↑', '↓', 'Enter']],
-  ['In the search: choose a unit', ['Shift+Enter']],
-  ['Pick a cart line', keysOf('previousLine', 'nextLine')],
-  ['One more, one less', keysOf('increaseLine', 'decreaseLine')],
-  ['Type the quantity', keysOf('typeLineQuantity')],
-  ['Remove the line', keysOf('removeLine')],
-  ['Choose a customer', keysOf('chooseCustomer')],
-  ['Dynamic Pricing', keysOf('dynamicPricing')],
-  ['Pause this sale', keysOf('pauseTill')],
-  ['Paused sales', keysOf('pausedSales')],
-  ['Open cart', keysOf('openCart')],
-  ['Clear cart', keysOf('clearCart')],
-  ['Take payment', keysOf('primaryContinue')],
-];
+const SALE: Keys = {
+  'Pick a cart line': keysOf('previousLine', 'nextLine'),
+  'One more, one less': keysOf('increaseLine', 'decreaseLine'),
+  'Type the quantity': keysOf('typeLineQuantity'),
+  'Remove the line': keysOf('removeLine'),
+  'Choose a customer': keysOf('chooseCustomer'),
+  'Dynamic Pricing': keysOf('dynamicPricing'),
+  'Pause this sale': keysOf('pauseTill'),
+  'Clear cart': keysOf('clearCart'),
+  'Take payment': keysOf('primaryContinue'),
+};
 
-/** The register's keys, behind the question mark. */
-export function KeysSheet() {
-  const [visible, setVisible] = useState(false);
-  useShortcut('showKeys', () => setVisible(true));
+const REGISTER: Keys = {
+  'Search products': keysOf('focusSearch'),
+  'Move through what is found': ['↑', '↓'],
+  'Add it': ['Enter'],
+  'Choose its unit': ['Shift+Enter'],
+  'Clear the search, then leave it': keysOf('clearSearchOrBack'),
+  'Paused sales': keysOf('pausedSales'),
+  'Open cart': keysOf('openCart'),
+};
+
+const PAYMENT: Keys = {
+  'Pick a quick amount': ['↑', '↓'],
+  'Choose a method': ['Alt+1…9'],
+  'Complete the sale': keysOf('primaryContinue'),
+  'Print the receipt': keysOf('printReceipt'),
+};
+
+function KeyGroup({ title, keys }: { title: string; keys: Keys }) {
   return (
-    <Sheet visible={visible} onClose={() => setVisible(false)} title="Keys" width={420}>
-      <Stack gap="sm">
-        {KEYS.map(([action, keys]) => (
-          <Row key={action} justify="space-between">
-            <Text>{action}</Text>
-            <Row gap="xs">
-              {keys.map((key) => (
-                <KeyHint key={key}>{key}</KeyHint>
-              ))}
-            </Row>
-          </Row>
-        ))}
-      </Stack>
+    <section className={styles.group}>
+      <h3 className="eyebrow">{title}</h3>
+      {Object.entries(keys).map(([action, labels]) => (
+        <Row key={action} gap="xs">
+          <Text variant="sm">{action}</Text>
+          <span className="sr">{labels.join(', ')}</span>
+          {labels.map((label) => (
+            <KeyHint key={label}>{label}</KeyHint>
+          ))}
+        </Row>
+      ))}
+    </section>
+  );
+}
+
+export function KeysSheet({ onClose }: { onClose(): void }) {
+  const anyTime: Keys = {
+    ...(useCanOpenCashDrawer() && { 'Open cash drawer (No Sale)': keysOf('openCashDrawer') }),
+    'Force sync now': keysOf('forceSync'),
+  };
+  return (
+    <Sheet visible title="Keys" width={720} onClose={onClose}>
+      <div className={styles.groups}>
+        <KeyGroup title="At the register" keys={REGISTER} />
+        <KeyGroup title="In the sale" keys={SALE} />
+        <KeyGroup title="Taking payment" keys={PAYMENT} />
+        <KeyGroup title="At any time" keys={anyTime} />
+      </div>
     </Sheet>
   );
 }

@@ -10,10 +10,13 @@ interface ScannerOptions extends ScanOptions {
   scanInputRef?: RefObject<HTMLInputElement | null>;
 }
 
+/** One for all screens: a scan's first key puts the receipt away, and the rest may arrive on another screen. */
+const reader = createScanReader();
+
 /** Hears a scanner anywhere on the screen, ahead of every shortcut. */
 export function useUSBBarcodeScanner(options: ScannerOptions): void {
   const { onScan, enabled = true, respectFocusGuards = true, scanInputRef } = options;
-  const onKeyDown = useEffectEvent((event: KeyboardEvent, reader: ReturnType<typeof createScanReader>) => {
+  const onKeyDown = useEffectEvent((event: KeyboardEvent) => {
     if (event.ctrlKey || event.altKey || event.metaKey || event.repeat) return;
     if (respectFocusGuards && shouldIgnoreScanTarget(event.target, scanInputRef?.current)) return reader.reset();
     // The key's own time: a busy page hears keys late, and would take one scan for two.
@@ -25,8 +28,7 @@ export function useUSBBarcodeScanner(options: ScannerOptions): void {
   });
   useEffect(() => {
     if (!enabled) return;
-    const reader = createScanReader();
-    const listener = (event: KeyboardEvent) => onKeyDown(event, reader);
+    const listener = (event: KeyboardEvent) => onKeyDown(event);
     document.addEventListener('keydown', listener, true);
     return () => document.removeEventListener('keydown', listener, true);
   }, [enabled]);

@@ -11,7 +11,7 @@ export interface ShortcutOptions {
   inDialog?: boolean;
   /** Something in that dialog, so that keys pressed in another one on top of it are left alone. */
   within?: RefObject<Element | null>;
-  /** A character waits a moment, in case it begins a scan. On a screen it does by default. */
+  /** A character waits a moment, in case it is part of a scan, unless this is false. */
   waitForScan?: boolean;
 }
 
@@ -21,7 +21,7 @@ const TYPING =
 const isIn = (target: EventTarget | null, selector: string) =>
   target instanceof Element && target.closest(selector) !== null;
 
-function isInOtherDialog(target: EventTarget | null, { within }: ShortcutOptions): boolean {
+export function isInOtherDialog(target: EventTarget | null, within: ShortcutOptions['within']): boolean {
   const dialog = within && target instanceof Element && target.closest('[role=dialog], [role=alertdialog]');
   return dialog ? !dialog.contains(within.current) : false;
 }
@@ -34,11 +34,33 @@ globalThis.window?.addEventListener('keydown', ({ key }) => (focusCameByTab ||= 
 const pressesFocusedControl = ({ key, target }: KeyboardEvent) =>
   key === 'Enter' && focusCameByTab && isIn(target, 'button, a');
 
-/** A character may be the first of a scan: it counts only when no other follows at a scanner's pace. */
-function unlessScanFollows(run: () => void, signal: AbortSignal): void {
-  const timer = setTimeout(() => signal.aborted || run(), SCAN_MAX_GAP_MS);
-  const dropOnCharacter = ({ key }: KeyboardEvent) => key.length === 1 && clearTimeout(timer);
-  window.addEventListener('keydown', dropOnCharacter, { capture: true, signal: AbortSignal.timeout(SCAN_MAX_GAP_MS) });
+let lastCharacterAt = -Infinity;
+let followsCharacter = false;
+globalThis.window?.addEventListener(
+  'keydown',
+  ({ key, timeStamp }) => {
+    if (key.length !== 1) return;
+    followsCharacter = timeStamp - lastCharacterAt <= SCAN_MAX_GAP_MS;
+    lastCharacterAt = timeStamp;
+  },
+  true,
+);
+
+/** A character counts only when no other follows at a scanner's pace, nor the Enter that ends a run of them. */
+function unlessScanned(run: () => void, removed: AbortSignal): void {
+  const standsAlone = !followsCharacter;
+  const waiting = new AbortController();
+  function settle(counts: boolean): void {
+    clearTimeout(timer);
+    waiting.abort();
+    if (counts && !removed.aborted) run();
+  }
+  function onNextKey({ key }: KeyboardEvent): void {
+    if (key.length === 1) settle(false);
+    if (key === 'Enter') settle(standsAlone);
+  }
+  const timer = setTimeout(settle, SCAN_MAX_GAP_MS, true);
+  window.addEventListener('keydown', onNextKey, { capture: true, signal: waiting.signal });
 }
 
 /** Calls `handler` with the position of the action whose key was pressed. */
@@ -48,15 +70,15 @@ function useShortcuts(ids: readonly ShortcutId[], handler: (index: number) => vo
     const index = ids.map(chordOf).indexOf(chordFromKeyboardEvent(event));
     const id = ids[index];
     if (!id || event.defaultPrevented || event.isComposing || useSessionLockStore.getState().isLocked) return;
-    if (options.inDialog ? isInOtherDialog(event.target, options) : hasOpenLayer()) return;
+    if (options.inDialog ? isInOtherDialog(event.target, options.within) : hasOpenLayer()) return;
     if (isIn(event.target, TYPING) && !(options.allowInEditable ?? worksInTextFields(id))) return;
     if (pressesFocusedControl(event)) return;
 
     event.preventDefault();
     // A key that is held down must not walk on through the payment, or empty the cart.
     if (event.repeat && !event.key.startsWith('Arrow')) return;
-    const mayBeScanned = event.key.length === 1 && (options.waitForScan ?? !options.inDialog);
-    if (mayBeScanned) unlessScanFollows(() => run(index), signal);
+    const mayBeScanned = event.key.length === 1 && !event.ctrlKey && !event.metaKey && options.waitForScan !== false;
+    if (mayBeScanned) unlessScanned(() => run(index), signal);
     else run(index);
   });
   const { enabled = true } = options;

@@ -1,9 +1,9 @@
 import { type KeyboardEvent, type RefObject, useEffect, useLayoutEffect, useRef } from 'react';
 import { formatAmount, formatCurrency, formatMoneyInput, getCurrencySymbol } from '#lib/money.ts';
 import { looksLikeBarcode, type QuickAmount, quickAmountKey } from '#services/till/checkout/cash-tender.ts';
-import { refused } from '#services/till/checkout/payment.ts';
 import { payCash } from '#services/till/checkout/tender-actions.ts';
 import { applyKeypadKey, Choices, Keypad, MoneyField, Switch, TextField, useResponsive } from '#ui/index.ts';
+import { useScanIntoField } from '../../shortcuts/use-scan-into-field.ts';
 import { AmountDue, Figure, NextButton, StepError, type StepProps } from './step-parts.tsx';
 import styles from './steps.module.css';
 import { type CashEntryState, useCashEntry } from './use-cash-entry.ts';
@@ -11,6 +11,8 @@ import { type CashEntryState, useCashEntry } from './use-cash-entry.ts';
 const KIND_COLOURS: Partial<Record<QuickAmount['kind'], string>> = { clear_debt: 'care', use_credit: 'good' };
 
 const ARROWS: Record<string, number> = { ArrowDown: 1, ArrowUp: -1 };
+
+const BARCODE_MESSAGE = 'That looks like a barcode, not an amount. Close this to add more items.';
 
 /** What becomes of too much or too little money. Only a named customer has an account to put it on. */
 function AccountOptions({ checkout, cash, onChanged }: StepProps & { cash: CashEntryState; onChanged(): void }) {
@@ -89,6 +91,13 @@ export function CashTenderPanel({ checkout }: StepProps) {
   const focusField = () => field.current?.focus({ preventScroll: true });
   useDigitsGoTo(field);
 
+  const entry = useRef<HTMLDivElement>(null);
+  useScanIntoField(entry, { cash, credit }, (before) => {
+    before.credit.restore();
+    before.cash.restore();
+    checkout.setError(BARCODE_MESSAGE);
+  });
+
   // An amount that nobody typed stands selected, so that the first digit replaces it.
   const suggested = typed === null ? formatAmount(result.amountReceived) : null;
   useLayoutEffect(() => {
@@ -108,11 +117,9 @@ export function CashTenderPanel({ checkout }: StepProps) {
   }
 
   function complete() {
-    void checkout.run(async (payment) => {
-      if (!looksLikeBarcode(cash.sale, result.amountReceived)) return payCash(payment, result);
-      pick(quick[0]);
-      return refused('That looks like a barcode, not an amount. Close this to add more items.');
-    });
+    if (!looksLikeBarcode(cash.sale, result.amountReceived)) return checkout.run((payment) => payCash(payment, result));
+    pick(quick[0]);
+    checkout.setError(BARCODE_MESSAGE);
   }
 
   const { title = 'Complete sale', detail, ...figure } = outcomeOf(cash, named, currency);
@@ -120,7 +127,7 @@ export function CashTenderPanel({ checkout }: StepProps) {
   return (
     <div className={styles.cash}>
       <AmountDue checkout={checkout} credit={result.creditApplied} />
-      <div className={styles.entry}>
+      <div ref={entry} className={styles.entry}>
         <TextField
           ref={field}
           label="Amount received"

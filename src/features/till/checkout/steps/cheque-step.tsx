@@ -1,4 +1,4 @@
-import { useState } from 'react';
+import { useRef, useState } from 'react';
 import { attempt } from '#lib/attempt.ts';
 import { banksForStoreCountry } from '#services/customers/cheque-banks.ts';
 import type { ChequeInput } from '#services/sales/payments/types.ts';
@@ -6,6 +6,7 @@ import { planFor } from '#services/till/checkout/payment.ts';
 import { payByCheque } from '#services/till/checkout/tender-actions.ts';
 import { useAuthStore } from '#stores/auth-store.ts';
 import { Banner, DatePickerField, PhotoField, SelectField, TextField } from '#ui/index.ts';
+import { useScanIntoField } from '../../shortcuts/use-scan-into-field.ts';
 import { chequePhotoUrl } from './cheque-photo.ts';
 import { AmountDue, NextButton, PlainStep, type StepProps } from './step-parts.tsx';
 import styles from './steps.module.css';
@@ -21,6 +22,12 @@ export function ChequeStep({ checkout }: StepProps) {
   const change = (patch: Partial<ChequeInput>) => setForm((form) => ({ ...form, ...patch }));
   const plan = planFor(payment, 'cheque');
   const covered = plan.paidByCredit && !split;
+
+  const fields = useRef<HTMLDivElement>(null);
+  useScanIntoField(fields, form, (before) => {
+    setForm(before);
+    checkout.setError('That looks like a barcode. Close this to add more items.');
+  });
 
   async function attach([file]: [File, ...File[]]) {
     const photoUrl = await attempt('[PaymentCheckout] Could not read the cheque photo', () => chequePhotoUrl(file));
@@ -49,7 +56,7 @@ export function ChequeStep({ checkout }: StepProps) {
       {covered ? (
         <Banner tone="success">Store credit covers this sale. No cheque is needed.</Banner>
       ) : (
-        <div className={styles.form}>
+        <div ref={fields} className={styles.form}>
           <TextField
             label="Cheque number"
             inputMode="numeric"

@@ -28,6 +28,11 @@ function GatewayStep({ checkout, tender, email = '', children }: GatewayStepProp
   const { isOnline } = useNetworkStatus();
   const { paidByCredit, creditAppliedCents } = planFor(checkout.payment, tender);
   const texts = TEXTS[tender];
+  const obstacle = isOnline ? (
+    <Banner tone="warning">{`${texts.label} payments are not set up on this till. Choose another method.`}</Banner>
+  ) : (
+    <Banner icon="cloud-offline-outline">{GATEWAY_OFFLINE_MESSAGES[tender]}</Banner>
+  );
   const next = (
     <NextButton
       checkout={checkout}
@@ -40,9 +45,7 @@ function GatewayStep({ checkout, tender, email = '', children }: GatewayStepProp
     <PlainStep checkout={checkout} foot={next}>
       <AmountDue checkout={checkout} label={texts.label} credit={creditAppliedCents} />
       {paidByCredit ? <Banner tone="success">{texts.covered}</Banner> : children}
-      {!paidByCredit && !isOnline && !checkout.error && (
-        <Banner icon="cloud-offline-outline">{GATEWAY_OFFLINE_MESSAGES[tender]}</Banner>
-      )}
+      {!paidByCredit && !checkout.error && obstacle}
     </PlainStep>
   );
 }

@@ -28,6 +28,11 @@ export function useCashEntry({ payment, credit }: Checkout) {
     chosen: matching.find(({ kind }) => kind === picked?.kind) ?? matching[0],
     result: settleCash(sale, { ...options, amountReceived }),
     setOption: (change: Partial<typeof NO_OPTIONS>) => setOptions({ ...options, ...change }),
+    /** Called later, it brings back the amount as it is now. */
+    restore() {
+      setTyped(typed);
+      setPicked(picked);
+    },
     type(text: string) {
       setTyped(text);
       setPicked(null);
