@@ -236,8 +236,8 @@ test('a morning offline with every tender reaches the cloud once, with its stock
   await startSale(page, [RICE], 'Bantama Mini Mart');
   await openPayment(page);
   await chooseTender(page, 'Card');
-  await press('Charge card');
-  await sheet.getByRole('alert').getByText('Card payments require internet.').waitFor();
+  await sheet.getByText('Card payments require internet.').waitFor();
+  await press('Choose another method');
   await sheet.getByRole('radio', { name: 'Deliver later' }).click();
   await chooseTender(page, 'Create CoD order');
   await sheet.getByRole('alert').getByText('No internet connection.').waitFor();

@@ -49,10 +49,20 @@ export async function addToCart(page: Page, name: string): Promise<void> {
   await search.blur();
 }
 
-/** As a USB scanner types it. */
+/** As a USB scanner types it: at its own pace, however long the page takes over each key. */
 export async function scan(page: Page, code: string): Promise<void> {
-  await page.keyboard.type(code);
-  await page.keyboard.press('Enter');
+  const device = await page.context().newCDPSession(page);
+  const timestamp = Date.now() / 1000;
+  const keys = [...code].map((key) => ({
+    key,
+    text: key,
+    code: /\d/.test(key) ? `Digit${key}` : /[a-z]/i.test(key) ? `Key${key.toUpperCase()}` : '',
+  }));
+  const presses = [...keys, { key: 'Enter', text: '\r', code: 'Enter', windowsVirtualKeyCode: 13 }].flatMap((key) =>
+    (['keyDown', 'keyUp'] as const).map((type) => device.send('Input.dispatchKeyEvent', { ...key, type, timestamp })),
+  );
+  await Promise.all(presses);
+  await device.detach();
 }
 
 /** For the sale on the register. */

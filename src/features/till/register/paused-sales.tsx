@@ -51,7 +51,7 @@ function PausedSalesSheet({ sessions, onClose }: { sessions: ParkedTillSession[]
           description="Pause a sale to serve somebody else first."
         />
       )}
-      <div ref={rows}>
+      <div ref={rows} className={styles.waiting}>
         {sessions.map((session, index) => (
           <ListRow
             key={session.id}

@@ -31,7 +31,7 @@ const FIXED_BINDINGS = {
   decreaseLine: 'Minus',
   typeLineQuantity: 'KeyQ',
   removeLine: 'Delete',
-  showKeys: 'Shift+Slash',
+  showKeys: 'Question',
 };
 
 const BINDINGS = { ...DEFAULT_SHORTCUT_BINDINGS, ...FIXED_BINDINGS };
@@ -47,6 +47,7 @@ type KeyPress = Pick<KeyboardEvent, 'key' | 'code' | 'ctrlKey' | 'metaKey' | 'al
 /** Keys that stand twice on a keyboard, or in different places on different ones, go by what they type. */
 const KEY_BY_CHARACTER: Record<string, string> = {
   '/': 'Slash',
+  '?': 'Question',
   '+': 'Plus',
   '=': 'Plus',
   '-': 'Minus',
@@ -56,7 +57,7 @@ const KEY_BY_CHARACTER: Record<string, string> = {
 export function chordFromKeyboardEvent(press: KeyPress): string {
   const ctrl = press.ctrlKey || press.metaKey;
   const key = KEY_BY_CHARACTER[press.key] ?? (press.code || press.key).replace(/^Numpad(?=\d)/, 'Digit');
-  const ignoresShift = /^(Key.|Digit.|Plus)$/.test(key) && !ctrl && !press.altKey;
+  const ignoresShift = /^(Key.|Digit.|Plus|Minus|Slash|Question)$/.test(key) && !ctrl && !press.altKey;
   return [ctrl && 'Ctrl', press.altKey && 'Alt', press.shiftKey && !ignoresShift && 'Shift', key]
     .filter(Boolean)
     .join('+');
@@ -64,6 +65,7 @@ export function chordFromKeyboardEvent(press: KeyPress): string {
 
 const KEY_LABELS: Record<string, string> = {
   Slash: '/',
+  Question: '?',
   Escape: 'Esc',
   Delete: 'Del',
   Plus: '+',
@@ -73,4 +75,4 @@ const KEY_LABELS: Record<string, string> = {
 };
 
 export const formatChordLabel = (chord: string): string =>
-  chord === 'Shift+Slash' ? '?' : chord.replace(/\w+$/, (key) => KEY_LABELS[key] ?? key.replace(/^(Key|Digit)/, ''));
+  chord.replace(/\w+$/, (key) => KEY_LABELS[key] ?? key.replace(/^(Key|Digit)/, ''));

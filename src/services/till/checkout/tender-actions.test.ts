@@ -116,7 +116,7 @@ test.each([
   ['on account', 'rich', chargeOnAccount, 'completed', -10000, 98],
   ['on delivery', 'kojo', bookCashOnDelivery, 'pending', 10000, 100],
   ['by cheque', 'saver', (p: Payment) => payByCheque(p, { form, banksCount: 1, split: null }), 'completed', 7000, 98],
-  ['by card', 'rich', (p: Payment) => payThroughGateway(p, 'card', ''), 'completed', -10000, 98],
+  ['by card', 'rich', (p: Payment) => payThroughGateway(p, 'card'), 'completed', -10000, 98],
 ])('%s for %s', async (_, customer, action, status, balance, floor) => {
   expect(recordOf(await action(await sale(customer))).status).toBe(status);
   expect([await balanceOf(customer), (await stock()).floor]).toEqual([balance, floor]);
@@ -133,12 +133,12 @@ const refusals: [string, () => Promise<TenderOutcome>][] = [
     'Select a bank',
     async () => payByCheque(await sale('kojo'), { form: { ...form, bankCode: '' }, banksCount: 1, split: null }),
   ],
-  ['Please enter a valid email address', async () => payThroughGateway(await sale(), 'card', 'nobody')],
+  ['Payment configuration not loaded', async () => payThroughGateway(await sale(), 'card')],
   [
     'No internet connection. Card payments require internet.',
     async () => {
       setNetworkOnline(false);
-      return payThroughGateway(await sale(), 'card', 'a@b.example');
+      return payThroughGateway(await sale(), 'card');
     },
   ],
   [

@@ -117,7 +117,7 @@ export const GATEWAY_OFFLINE_MESSAGES: Record<GatewayTender, string> = {
 };
 
 /** No payment gateway is connected, so these tenders complete only where store credit covers the sale. */
-export const payThroughGateway = preChecked(async (payment, method: GatewayTender, email: string) => {
+export const payThroughGateway = preChecked(async (payment, method: GatewayTender) => {
   if (hasNobodyToDeliverTo(payment)) return { kind: 'needs_customer' };
   const plan = planFor(payment, method);
   if (plan.paidByCredit) {
@@ -129,6 +129,5 @@ export const payThroughGateway = preChecked(async (payment, method: GatewayTende
     });
   }
   if (!(await isOnline())) return refused(GATEWAY_OFFLINE_MESSAGES[method]);
-  if (method === 'card' && !email.includes('@')) return refused('Please enter a valid email address', 'Invalid Email');
   return refused('Payment configuration not loaded', 'Error');
 });

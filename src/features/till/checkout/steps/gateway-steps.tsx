@@ -1,4 +1,3 @@
-import { type ReactNode, useState } from 'react';
 import { useNetworkStatus } from '#platform/use-network-status.ts';
 import { planFor } from '#services/till/checkout/payment.ts';
 import {
@@ -6,57 +5,43 @@ import {
   type GatewayTender,
   payThroughGateway,
 } from '#services/till/checkout/tender-actions.ts';
-import { Banner, TextField } from '#ui/index.ts';
+import { paymentTenderLabel } from '#services/till/checkout/tender-list.ts';
+import { Banner } from '#ui/index.ts';
 import { AmountDue, NextButton, PlainStep, type StepProps } from './step-parts.tsx';
 
-const TEXTS: Record<GatewayTender, { label: string; covered: string; next: string }> = {
-  card: { label: 'Card', covered: 'Store credit covers this sale. No card is needed.', next: 'Charge card' },
-  mobile_money: {
-    label: 'Mobile money',
-    covered: 'Store credit covers this sale. No MoMo prompt.',
-    next: 'Send prompt',
-  },
+const COVERED: Record<GatewayTender, string> = {
+  card: 'Store credit covers this sale. No card is needed.',
+  mobile_money: 'Store credit covers this sale. No MoMo prompt.',
 };
 
-interface GatewayStepProps extends StepProps {
-  tender: GatewayTender;
-  email?: string;
-  children?: ReactNode;
-}
-
-function GatewayStep({ checkout, tender, email = '', children }: GatewayStepProps) {
-  const { isOnline } = useNetworkStatus();
-  const { paidByCredit, creditAppliedCents } = planFor(checkout.payment, tender);
-  const texts = TEXTS[tender];
-  const obstacle = isOnline ? (
-    <Banner tone="warning">{`${texts.label} payments are not set up on this till. Choose another method.`}</Banner>
+function Obstacle({ tender }: { tender: GatewayTender }) {
+  return useNetworkStatus().isOnline ? (
+    <Banner tone="warning">{`${paymentTenderLabel(tender)} payments are not set up on this till.`}</Banner>
   ) : (
     <Banner icon="cloud-offline-outline">{GATEWAY_OFFLINE_MESSAGES[tender]}</Banner>
   );
+}
+
+/** Without a gateway only store credit can pay here, and the cashier learns so before asking for a card. */
+function GatewayStep({ checkout, tender }: StepProps & { tender: GatewayTender }) {
+  const { paidByCredit, creditAppliedCents } = planFor(checkout.payment, tender);
+  const complete = () => checkout.run((payment) => payThroughGateway(payment, tender));
   const next = (
     <NextButton
       checkout={checkout}
-      title={paidByCredit ? 'Complete with credit' : texts.next}
-      autoFocus={paidByCredit || !children}
-      onPress={() => checkout.run((payment) => payThroughGateway(payment, tender, email))}
+      title={paidByCredit ? 'Complete with credit' : 'Choose another method'}
+      autoFocus
+      onPress={paidByCredit ? complete : checkout.back}
     />
   );
   return (
     <PlainStep checkout={checkout} foot={next}>
-      <AmountDue checkout={checkout} label={texts.label} credit={creditAppliedCents} />
-      {paidByCredit ? <Banner tone="success">{texts.covered}</Banner> : children}
-      {!paidByCredit && !checkout.error && obstacle}
+      <AmountDue checkout={checkout} label={paymentTenderLabel(tender)} credit={creditAppliedCents} />
+      {paidByCredit ? <Banner tone="success">{COVERED[tender]}</Banner> : <Obstacle tender={tender} />}
     </PlainStep>
   );
 }
 
-export function CardStep({ checkout }: StepProps) {
-  const [email, setEmail] = useState(checkout.payment.customer?.email ?? '');
-  return (
-    <GatewayStep checkout={checkout} tender="card" email={email}>
-      <TextField label="Customer's e-mail" type="email" autoFocus value={email} onChange={setEmail} />
-    </GatewayStep>
-  );
-}
+export const CardStep = ({ checkout }: StepProps) => <GatewayStep checkout={checkout} tender="card" />;
 
 export const MobileMoneyStep = ({ checkout }: StepProps) => <GatewayStep checkout={checkout} tender="mobile_money" />;
