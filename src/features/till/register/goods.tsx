@@ -1,10 +1,12 @@
 import { useCallback, useEffect, useLayoutEffect, useMemo, useRef, useState } from 'react';
 import { DrawerButton } from '#features/shell/chrome/drawer-context.tsx';
+import { MINUTE_MS, nowMs } from '#lib/time.ts';
 import { clamp } from '#lib/values.ts';
 import type { RegisterProduct } from '#services/till/register/product.ts';
 import { findByCode, searchCatalog, shelvesOf } from '#services/till/register/search.ts';
+import { hasSeveralUnits } from '#services/till/register/stock.ts';
 import { useCartStore } from '#stores/cart-store.ts';
-import { EmptyState, NoResults, ProgressBar, ScrollArea, Skeleton, VirtualGrid } from '#ui/index.ts';
+import { Button, EmptyState, NoResults, ProgressBar, ScrollArea, Skeleton, VirtualGrid } from '#ui/index.ts';
 import { useCartActions } from '../cart/cart-actions.tsx';
 import { useScanIntoField } from '../shortcuts/use-scan-into-field.ts';
 import { useTillCurrency } from '../use-till-currency.ts';
@@ -39,6 +41,18 @@ function useShownProducts(products: readonly RegisterProduct[] | undefined, quer
   return { shelves, shelf, shown };
 }
 
+/** A discount begins and ends by the clock, with no change in the data to tell of it. */
+function usePriceClock(): number {
+  const [now, setNow] = useState(nowMs);
+  useEffect(() => {
+    const tick = () => setNow(nowMs());
+    const timer = setInterval(tick, MINUTE_MS);
+    tick();
+    return () => clearInterval(timer);
+  }, []);
+  return now;
+}
+
 function LoadingGrid() {
   return (
     <div className={styles.loading} role="status" aria-label="Loading products">
@@ -51,12 +65,9 @@ function LoadingGrid() {
 
 function NothingCalled({ query, onClear }: { query: string; onClear(): void }) {
   return (
-    <NoResults
-      title={`Nothing called “${query}”`}
-      description="Check the spelling, or scan the barcode."
-      actionLabel="Clear search"
-      onClear={onClear}
-    />
+    <NoResults title={`Nothing called “${query}”`} description="Check the spelling, or scan the barcode.">
+      <Button variant="secondary" size="sm" title="Clear search" onPress={onClear} />
+    </NoResults>
   );
 }
 
@@ -81,6 +92,7 @@ export function Goods() {
   const catalog = useCatalog();
   const { products, fromVan, progress } = catalog;
   const currency = useTillCurrency();
+  const now = usePriceClock();
   const { pay, askQuantity, showsReceipt } = useCartActions();
   const [search, setSearch] = useState('');
   const [chosenShelf, setChosenShelf] = useState(ALL_SHELVES);
@@ -131,7 +143,8 @@ export function Goods() {
     const product = byCode ?? shown?.[pointer];
     // A code that is only part of another must not sell that one.
     if (LOOKS_SCANNED.test(query) && !byCode) void scan(query);
-    else if (product) (chooseUnit ? actions.chooseUnit : byCode ? addOne : actions.add)(product);
+    else if (product)
+      (chooseUnit && hasSeveralUnits(product) ? actions.chooseUnit : byCode ? addOne : actions.add)(product);
     else if (query) return;
     else if (useCartStore.getState().items.length > 0) pay();
     changeSearch('');
@@ -139,9 +152,9 @@ export function Goods() {
 
   const renderCard = useCallback(
     (product: RegisterProduct, index: number) => (
-      <ProductCard {...{ product, currency, fromVan, actions }} pointedAt={index === pointer} />
+      <ProductCard {...{ product, currency, now, fromVan, actions }} pointedAt={index === pointer} />
     ),
-    [currency, fromVan, actions, pointer],
+    [currency, now, fromVan, actions, pointer],
   );
 
   return (

@@ -77,6 +77,7 @@ function StockLine({ productName, text, low, was }: StockLineProps) {
 interface ProductCardProps {
   product: RegisterProduct;
   currency: string;
+  now: number;
   fromVan: boolean;
   /** Enter in the search would add this one. */
   pointedAt: boolean;
@@ -86,6 +87,7 @@ interface ProductCardProps {
 export const ProductCard = memo(function ProductCard({
   product,
   currency,
+  now,
   fromVan,
   pointedAt,
   actions,
@@ -93,7 +95,7 @@ export const ProductCard = memo(function ProductCard({
   const { id, name } = product;
   const lines = useCartStore(useShallow((cart) => cart.items.filter((line) => line.product_id === id)));
   const state = productCardState(product, lines, useCartStore(ignoresStock));
-  const { unitPriceCents, listPriceCents } = resolvePosUnitPriceCents(product, product.default_sell_option);
+  const { unitPriceCents, listPriceCents } = resolvePosUnitPriceCents(product, product.default_sell_option, now);
   const price = formatCurrency(unitPriceCents, currency);
   const stock = formatProductTillStockLabel(product);
   const stockText = fromVan ? `Van ${stock}` : stock;

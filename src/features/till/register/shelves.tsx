@@ -1,6 +1,6 @@
 import { memo } from 'react';
 import { RadioButtons } from '#ui/controls/radio-buttons.tsx';
-import { HorizontalCarouselScrollView } from '#ui/index.ts';
+import { cx, HorizontalCarouselScrollView } from '#ui/index.ts';
 import styles from './register.module.css';
 
 export const ALL_SHELVES = '';
@@ -8,7 +8,7 @@ export const ALL_SHELVES = '';
 export const Shelves = memo(function Shelves(props: { names: string[]; value: string; onChange(name: string): void }) {
   const options = [{ id: ALL_SHELVES, label: 'All' }, ...props.names.map((name) => ({ id: name, label: name }))];
   return (
-    <HorizontalCarouselScrollView className={styles.strip}>
+    <HorizontalCarouselScrollView className={cx(styles.strip, props.names.length === 0 && styles.bare)}>
       <RadioButtons
         label="Shelves"
         className={styles.shelves}

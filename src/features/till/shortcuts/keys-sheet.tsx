@@ -54,7 +54,7 @@ function KeyGroup({ title, keys }: { title: string; keys: Keys }) {
 }
 
 export function KeysSheet({ onClose }: { onClose(): void }) {
-  const anyTime: Keys = {
+  const till: Keys = {
     ...(useCanOpenCashDrawer() && { 'Open cash drawer (No Sale)': keysOf('openCashDrawer') }),
     'Force sync now': keysOf('forceSync'),
   };
@@ -64,7 +64,7 @@ export function KeysSheet({ onClose }: { onClose(): void }) {
         <KeyGroup title="At the register" keys={REGISTER} />
         <KeyGroup title="In the sale" keys={SALE} />
         <KeyGroup title="Taking payment" keys={PAYMENT} />
-        <KeyGroup title="At any time" keys={anyTime} />
+        <KeyGroup title="The till" keys={till} />
       </div>
     </Sheet>
   );

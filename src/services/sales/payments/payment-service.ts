@@ -8,7 +8,7 @@ import { getOfflineSalesBlockMessage, isOfflineSalesBlocked } from '#services/au
 import { useCartStore } from '#stores/cart-store.ts';
 import { checkoutStoreId } from './checkout-context.ts';
 import { recordChequeTenderForExistingSale } from './ledger-entries.ts';
-import type { PaymentMethodId } from './methods.ts';
+import { type PaymentMethodId, UNAVAILABLE_LINES_MESSAGE } from './methods.ts';
 import { persistSale, type Tender } from './persist-sale.ts';
 import { resolveStoreLedgerChequeEnabled } from './policy.ts';
 import {
@@ -121,9 +121,7 @@ async function take(request: PaymentRequest, handling: Handling): Promise<Paymen
 
 async function processPayment(request: PaymentRequest): Promise<PaymentResult> {
   if (await isOfflineSalesBlocked()) return failed(getOfflineSalesBlockMessage(await isOnline()));
-  if (useCartStore.getState().items.some((line) => line.unavailable_reason)) {
-    return failed('Remove lines that are no longer sold here before taking payment.');
-  }
+  if (useCartStore.getState().items.some((line) => line.unavailable_reason)) return failed(UNAVAILABLE_LINES_MESSAGE);
   recordMeaningfulActivity();
 
   const { method } = request;

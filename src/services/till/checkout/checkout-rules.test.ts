@@ -42,6 +42,7 @@ test.each<[Partial<StartFacts>, string | undefined]>([
   [{ cart: cart({ checkout: later }), customer: { ...ama, is_default: 1 } }, 'Named customer required'],
   [{ cart: cart({ checkout: later }), customer: ama }, undefined],
   [{ fieldRuleNeedsCustomer: true }, 'Named customer required'],
+  [{ cart: cart({ items: [{ ...line(1, 9), unavailable_reason: 'gone' }] }) }, 'No longer sold here'],
   [{ isFieldWorkspace: true, customer: ama }, 'No Van Inventory'],
   [{ cart: cart({ activeVisit: { ...visit, bagLocationId: null } }), customer: ama }, 'No Van Inventory'],
   [{ cart: cart({ activeVisit: visit }), customer: ama }, undefined],

@@ -1,6 +1,8 @@
 import type { Customer } from '#services/customers/types.ts';
 import { evaluateFieldSellGate, FIELD_NAMED_CUSTOMER_MESSAGE } from '#services/field/sell-gate.ts';
+import { UNAVAILABLE_LINES_MESSAGE } from '#services/sales/payments/methods.ts';
 import type { LiveSale } from '#stores/cart-types.ts';
+import { NO_LONGER_SOLD } from '../cart/pricing.ts';
 import { DELIVER_LATER_NEEDS_CUSTOMER_MESSAGE, isNamedCustomer } from './customer-rules.ts';
 import type { PayOptions, Refusal } from './types.ts';
 
@@ -36,6 +38,9 @@ export function startRefusal(facts: StartFacts): Refusal | null {
     if (checkout.fulfillmentMode === 'deliver_later') return needsCustomer(DELIVER_LATER_NEEDS_CUSTOMER_MESSAGE);
     if (facts.fieldRuleNeedsCustomer) return needsCustomer(FIELD_NAMED_CUSTOMER_MESSAGE);
   }
+  // The payment would refuse it too, but only once the money has been counted.
+  if (items.some((line) => line.unavailable_reason))
+    return { title: NO_LONGER_SOLD, message: UNAVAILABLE_LINES_MESSAGE };
   if (!activeVisit && !facts.isFieldWorkspace) return null;
   // What the van holds is looked at later, with the stock.
   const gate = evaluateFieldSellGate({ assignedLocationId: activeVisit?.bagLocationId, unitCount: 1 });
