@@ -3,6 +3,8 @@ import { signInRoutes } from './auth/sign-in-routes.ts';
 import { businessCatalogRoutes } from './catalog/business-catalog-routes.ts';
 import { catalogRoutes } from './catalog/catalog-routes.ts';
 import { listingRoutes } from './catalog/listing-routes.ts';
+import { priceCorrectionRoutes } from './catalog/price-corrections.ts';
+import { productResetRoutes } from './catalog/product-resets.ts';
 import { taxonomyRoutes } from './catalog/taxonomy.ts';
 import type { Routes } from './core/call.ts';
 import { customerRoutes } from './customers/customer-routes.ts';
@@ -37,6 +39,8 @@ export const ROUTES: Routes = {
   ...catalogRoutes,
   ...businessCatalogRoutes,
   ...listingRoutes,
+  ...productResetRoutes,
+  ...priceCorrectionRoutes,
   ...taxonomyRoutes,
   ...fileRoutes,
   ...mediaRoutes,

@@ -14,13 +14,15 @@ const NETWORK_PATIENCE_MS = 2000;
 
 self.addEventListener('install', (event) => {
   console.log('[SW] Installing version', CACHE_VERSION);
-  event.waitUntil(cacheBuild());
+  event.waitUntil(install());
   self.skipWaiting();
 });
 
-async function cacheBuild() {
+const cacheBuild = async () => (await caches.open(CACHE_NAME)).addAll([...STATIC_ASSETS, ...BUILD_FILES]);
+
+async function install() {
   try {
-    await (await caches.open(CACHE_NAME)).addAll([...STATIC_ASSETS, ...BUILD_FILES]);
+    await cacheBuild();
   } catch (error) {
     console.warn('[SW] Could not cache the app:', error);
     // Half a new version must not replace a whole old one; the page asks again in a minute.
@@ -44,7 +46,7 @@ async function dropOldCaches() {
 }
 
 self.addEventListener('fetch', (event) => {
-  const answer = handlerFor(event.request)?.(event.request);
+  const answer = handlerFor(event.request)?.(event.request, event);
   if (answer) event.respondWith(answer);
 });
 
@@ -68,10 +70,9 @@ const isForeignTraffic = (url) =>
   url.href.includes('/marketplace-promotions/') ||
   (url.origin !== self.location.origin && !url.hostname.includes('fonts'));
 
-async function cached(request) {
-  const options = { ignoreVary: true };
-  return (await caches.match(request, { ...options, cacheName: CACHE_NAME })) ?? caches.match(request, options);
-}
+const ownCopy = (request) => caches.match(request, { ignoreVary: true, cacheName: CACHE_NAME });
+
+const cached = async (request) => (await ownCopy(request)) ?? caches.match(request, { ignoreVary: true });
 
 async function fetchAndKeep(request) {
   const response = await fetch(request);
@@ -85,9 +86,7 @@ async function fetchAndKeep(request) {
   return response;
 }
 
-async function networkFirst(request, fallbackPath) {
-  const copy = (await cached(request)) ?? (fallbackPath && (await cached(fallbackPath)));
-  const fresh = fetchAndKeep(request);
+function freshOrCopy(fresh, copy) {
   if (!copy) return fresh;
   return new Promise((resolve) => {
     setTimeout(resolve, NETWORK_PATIENCE_MS, copy);
@@ -98,7 +97,21 @@ async function networkFirst(request, fallbackPath) {
   });
 }
 
-const page = (request) => networkFirst(request, '/');
+async function networkFirst(request) {
+  const copy = await cached(request);
+  return freshOrCopy(fetchAndKeep(request), copy);
+}
+
+// A newer start page is shown but not kept: offline it would ask for scripts that only its own worker brings.
+async function page(request, event) {
+  const startPage = await ownCopy('/index.html');
+  if (startPage) return freshOrCopy(fetch(request), startPage);
+
+  // The first install was cut off, or the caches were emptied since.
+  event.waitUntil(cacheBuild().catch((error) => console.warn('[SW] Could not cache the app:', error)));
+  const copy = (await cached(request)) ?? (await cached('/'));
+  return freshOrCopy(fetchAndKeep(request), copy);
+}
 
 const cacheFirst = async (request) => (await cached(request)) ?? fetchAndKeep(request);
 
@@ -129,6 +142,7 @@ const isCacheableImage = (response) =>
 
 self.addEventListener('push', (event) => {
   const payload = event.data?.text() ? event.data.json() : {};
+  event.waitUntil(tellPages({ ...payload, ...payload.data }));
   if (payload.silent === true || payload.data?.silent === true) return;
   event.waitUntil(
     self.registration.showNotification(payload.title || 'Tavo POS', {
@@ -142,6 +156,14 @@ self.addEventListener('push', (event) => {
   );
 });
 
+const openWindows = () => self.clients.matchAll({ type: 'window', includeUncontrolled: true });
+
+// An open till must act on a suspension or a new role, not only show it.
+async function tellPages(message) {
+  if (message.type !== 'sync') return;
+  for (const client of await openWindows()) client.postMessage(message);
+}
+
 self.addEventListener('notificationclick', (event) => {
   event.notification.close();
   event.waitUntil(showApp());
@@ -149,6 +171,5 @@ self.addEventListener('notificationclick', (event) => {
 
 async function showApp() {
   const root = new URL('/', self.location.origin).href;
-  const windows = await self.clients.matchAll({ type: 'window', includeUncontrolled: true });
-  return windows.find((client) => client.url === root)?.focus() ?? self.clients.openWindow('/');
+  return (await openWindows()).find((client) => client.url === root)?.focus() ?? self.clients.openWindow('/');
 }

@@ -117,6 +117,50 @@ test('a version that can not be fetched whole does not replace the working one',
   expect(await cacheNames(page)).toEqual(before);
 });
 
+test('offline, the start page is the one whose scripts are cached, not a newer one seen since', async () => {
+  const { page, dir, line, url } = await openSite();
+  await install(page, url);
+  writeFileSync(join(dir, 'index.html'), '<title>Newer</title>');
+  await page.goto(url);
+  expect(await page.title()).toBe('Newer');
+
+  line.state = 'cut';
+  await page.goto(url);
+  expect(await page.title()).toBe('Tavo POS');
+});
+
+test('emptied caches get the whole build again at the next start', async () => {
+  const { page, url } = await openSite();
+  await install(page, url);
+  await page.evaluate(async () => Promise.all((await caches.keys()).map((name) => caches.delete(name))));
+
+  await page.reload();
+  const isCached = () => page.evaluate(async () => Boolean(await caches.match('/icon-512-maskable.png')));
+  await expect.poll(isCached, { timeout: 20_000 }).toBe(true);
+});
+
+test('a sync push reaches the open page, also a silent one', async () => {
+  const { page, url } = await openSite();
+  const devtools = await page.context().newCDPSession(page);
+  const registrationId = new Promise<string>((resolve) =>
+    devtools.on('ServiceWorker.workerRegistrationUpdated', ({ registrations: [first] }) => {
+      if (first) resolve(first.registrationId);
+    }),
+  );
+  await devtools.send('ServiceWorker.enable');
+  await install(page, url);
+  await page.evaluate('window.heard = []; navigator.serviceWorker.onmessage = ({ data }) => heard.push(data.scope)');
+
+  for (const data of [
+    { type: 'news', scope: 'all' },
+    { type: 'sync', scope: 'members' },
+  ]) {
+    const push = { origin: url, registrationId: await registrationId, data: JSON.stringify({ silent: true, data }) };
+    await devtools.send('ServiceWorker.deliverPushMessage', push);
+  }
+  await expect.poll(() => page.evaluate('window.heard'), { timeout: 10_000 }).toEqual(['members']);
+});
+
 test('on a local host nothing is cached, and without its configuration the page still starts', async () => {
   const { page, dir, url } = await openSite('127.0.0.1');
   rmSync(join(dir, 'config.js'));

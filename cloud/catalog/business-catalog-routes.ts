@@ -42,7 +42,7 @@ const catalogOf = (call: Call): Row<'catalogs'> =>
   found(call.cloud.db.find('catalogs', { id: call.params.catalogId, merchant_id: businessOf(call) }), 'Catalog');
 
 /** One page of `SELECT columns FROM from`, over the products that the query asks for. */
-function page<T>(call: Call, catalog: string | null, columns = 't.*', from = 'products t') {
+function page<T>(call: Call, catalog: string | null, columns = 't.*', from = 'products t', order = 't.id') {
   const { cloud, query } = call;
   const params: Record<string, Stored> = {
     merchant: businessOf(call),
@@ -56,7 +56,7 @@ function page<T>(call: Call, catalog: string | null, columns = 't.*', from = 'pr
     offset: firstNumber(query.offset) ?? 0,
   };
   const matching = `FROM ${from} WHERE ${MATCHING_SQL}`;
-  const window = 'ORDER BY t.name, t.id LIMIT CAST(@limit AS INTEGER) OFFSET CAST(@offset AS INTEGER)';
+  const window = `ORDER BY t.name, ${order} LIMIT CAST(@limit AS INTEGER) OFFSET CAST(@offset AS INTEGER)`;
   return {
     rows: cloud.db.all<T>(`SELECT ${columns} ${matching} ${window}`, params),
     total: cloud.db.number(`SELECT count(*) ${matching}`, params),
@@ -154,6 +154,7 @@ export const businessCatalogRoutes: Routes = {
        s.is_default_sell, s.sell_price_cents, s.buy_cost_cents`,
       `products t JOIN product_uom_stacks s ON s.product_id = t.id AND s.deleted_at IS NULL
        LEFT JOIN global_units u ON u.id = s.uom_id`,
+      't.id, s.display_order, s.id',
     );
     return { rows: rows.map((row) => ({ ...row, is_default_sell: row.is_default_sell === 1 })), total };
   },

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import { DEMO_BUSINESS, DEMO_OUTLETS, demoUnitId, useTestCloud } from '#tests/cloud.ts';
-import { RICE } from '../testing/operations.ts';
+import { operation, RICE } from '../testing/operations.ts';
 
 const cloud = useTestCloud();
 const { tafo } = DEMO_OUTLETS;
@@ -40,4 +40,34 @@ test.each([
 ])('the back office pages through $path', async ({ path, total, shown }) => {
   const answer = await (await cloud.signIn('abena')).succeed('GET', business + path);
   expect([answer.total, (answer.products ?? answer.rows).length]).toEqual([total, shown]);
+});
+
+test.each(['unlist_all', 'new_catalog'])('a reset by %s empties one outlet, and can be undone once', async (mode) => {
+  const till = await cloud.signIn('kwabena', 'tafo');
+  const path = `${business}/outlets/${tafo.id}/product-reset`;
+  const form = { mode, confirm_name: tafo.name.toUpperCase(), new_catalog_name: 'Fresh start' };
+  expect((await till.call('POST', path, { ...form, confirm_name: 'Adum' })).status).toBe(400);
+  expect((await (await cloud.signIn()).call('POST', path, form)).status).toBe(403);
+
+  const { reset_id } = await till.succeed('POST', path, form);
+  expect((await till.succeed('GET', path)).resets).toMatchObject([{ id: reset_id, mode, unlisted_count: 14 }]);
+  expect(await till.succeed('GET', '/products')).toEqual([]);
+  expect(await (await cloud.signIn()).succeed('GET', '/products')).toHaveLength(61);
+
+  await till.push(operation('products', { id: RICE }, 'delete'));
+  expect(await till.succeed('POST', `${path}/${reset_id}/undo`)).toEqual({ restored_count: 13, skipped_count: 1 });
+  expect(await till.succeed('GET', '/products')).toHaveLength(13);
+  expect((await till.call('POST', `${path}/${reset_id}/undo`)).status).toBe(409);
+  expect((await till.succeed('GET', path)).resets).toEqual([]);
+});
+
+test('price corrections are told until they are acknowledged', async () => {
+  const owner = await cloud.signIn('abena');
+  const path = `${business}/price-corrections`;
+  expect((await owner.succeed('GET', path)).items).toMatchObject([
+    { product_name: 'Tomato paste 400 g', unit_name: 'Tin', store_name: null },
+    { kind: 'outlet_price', store_name: tafo.name },
+  ]);
+  await owner.succeed('POST', `${path}/acknowledge`);
+  expect((await owner.succeed('GET', path)).items).toEqual([]);
 });

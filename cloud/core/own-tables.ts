@@ -103,6 +103,30 @@ export const catalogs = table({
   is_active: flag.default(1),
 });
 
+export const product_resets = table({
+  id: key,
+  store_id: text,
+  mode: text,
+  product_ids: json, // those that it took off the list
+  catalog_before: text.orNull,
+  catalog_after: text.orNull,
+  is_undone: flag.default(0),
+  created_at,
+});
+
+export const price_corrections = table({
+  id: key,
+  merchant_id: text,
+  product_id: text,
+  uom_id: text,
+  store_id: text.orNull, // only where an outlet's own price was replaced
+  unit_price_cents: cents,
+  old_price_cents: cents,
+  kind: text,
+  status: text,
+  seen_at: time.orNull,
+});
+
 /** Ids that were folded into another row and stay valid for ever. */
 export const merged_ids = table({ id: key, winner_id: text });
 

@@ -29,6 +29,18 @@ const VOLUME_PRICES = [
   { sku: 'NP-144', unit: 'Bag', min_quantity: 10, unit_price_cents: 1000 },
 ];
 
+const PRICE_CORRECTIONS = [
+  { sku: 'NP-118', unit: 'Tin', unit_price_cents: 1500, old_price_cents: 34500, kind: 'product_price' },
+  {
+    sku: 'NP-146',
+    unit: 'Bottle',
+    unit_price_cents: 800,
+    old_price_cents: 750,
+    kind: 'outlet_price',
+    store_id: tafo.id,
+  },
+];
+
 export const shelfLabelId = (shelf: string): string => demoId('product_categories', slugOf(shelf));
 
 export function seedUnits(cloud: Cloud): void {
@@ -144,6 +156,16 @@ export function seedCatalog(cloud: Cloud, time: Timeline): void {
       product_id: demoProductId(sku),
       uom_id: demoUnitId(unit),
       channel: 'both',
+    });
+  }
+  for (const { sku, unit, ...correction } of PRICE_CORRECTIONS) {
+    save(cloud, 'price_corrections', {
+      ...correction,
+      id: demoId('price_corrections', sku),
+      merchant_id: DEMO_BUSINESS.id,
+      product_id: demoProductId(sku),
+      uom_id: demoUnitId(unit),
+      status: 'corrected',
     });
   }
   for (const [sku, price] of TAFO_GOODS) {
