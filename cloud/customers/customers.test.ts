@@ -57,6 +57,21 @@ test('an outlet keeps one walk-in customer, and everybody who owes', async () =>
   ).toMatchObject([{ id: walkIn }]);
 });
 
+test.each([
+  { late: 'a debt', rows: () => [ledgerRow('debit', 500)], live: [[akua, 500]] },
+  { late: 'a debt and its payment', rows: () => [ledgerRow('debit', 500), ledgerRow('payment', -500)], live: [] },
+  {
+    late: 'a debt, after the customer was added anew',
+    rows: () => [operation('customers', { id: 'anew', name: 'Akua', phone: '+233244812718' }), ledgerRow('debit', 500)],
+    live: [['anew', 500]],
+  },
+])('nothing owed is lost when a deleted customer gets $late', async ({ rows, live }) => {
+  await (await cloud.signIn('kwabena')).push(operation('customers', { id: akua }, 'delete'));
+  await (await cloud.signIn()).push(...rows());
+  const found = await cloud.rows('customers', { phone: '+233244812718', deleted_at: null, is_active: true });
+  expect(found.map(({ id, credit_balance_cents }) => [id, credit_balance_cents])).toEqual(live);
+});
+
 test('a cover opens the book until a transfer ends it, and a claimed customer is taken', async () => {
   const [manager, rep] = [await cloud.signIn('kwabena'), await cloud.signIn('yaw')];
   const canteen = `${customers}/${demoCustomerId('canteen')}`;

@@ -128,3 +128,13 @@ export function removeCustomer(cloud: Cloud, { id, is_default, credit_balance_ce
   endOpenCovers(cloud, id);
   save(cloud, 'customers', { id, is_active: false, deleted_at: cloud.nowIso() });
 }
+
+/** A debt may arrive after its customer was deleted elsewhere. They come back with it, or nobody could collect it. */
+export function restoreDebtors(cloud: Cloud): void {
+  const sql = 'SELECT * FROM customers WHERE deleted_at IS NOT NULL AND credit_balance_cents > 0';
+  for (const { id, store_id, phone, party_type } of cloud.db.all<Customer>(sql)) {
+    const successor = customerWithPhone(cloud, store_id, phone, kindOf(party_type), id);
+    if (successor) mergeCustomer(cloud, id, successor.id);
+    else save(cloud, 'customers', { id, is_active: true, deleted_at: null });
+  }
+}

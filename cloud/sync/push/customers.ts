@@ -106,8 +106,8 @@ function edit(work: Work, customer: Customer): void {
   const { cloud, actor, payload } = work;
   const { changes } = editOf(work, customer);
   const edited = { ...customer, ...changes };
-  const twin =
-    !customer.is_default && ('phone' in changes || 'party_type' in changes) && twinOf(work, customer.id, edited);
+  const mayMerge = !customer.is_default && !customer.deleted_at && ('phone' in changes || 'party_type' in changes);
+  const twin = mayMerge && twinOf(work, customer.id, edited);
   if (twin) foldInto(work, customer.id, twin);
   else
     saveEdit(cloud, 'customers', customer, {
@@ -154,7 +154,8 @@ export const customers: EntityHandler = {
       removeCustomer(cloud, customer);
     } else if (!customer) {
       add(work, id);
-    } else if (work.kind !== 'create' && !customer.deleted_at) {
+    } else if (work.kind !== 'create') {
+      // Also of a deleted customer, whom a late debt may bring back.
       edit(work, customer);
     }
     return answer(work, id);

@@ -4,6 +4,7 @@ import type { Cloud } from '../../core/cloud.ts';
 import { invalid, Refusal } from '../../core/refusal.ts';
 import { save } from '../../core/rows.ts';
 import { digest } from '../../core/signing.ts';
+import { restoreDebtors } from '../../customers/customers.ts';
 import { admitDevice, deviceIdOf } from '../../devices/devices.ts';
 import { type Actor, actorOf } from '../../members/access.ts';
 import { actorFor } from './authors.ts';
@@ -104,5 +105,8 @@ export function push(call: Call): JsonRecord {
   const operations = body.operations.map(readOperation);
   const conflicts = operations.flatMap((operation) => conflictOf(cloud, caller, operation));
   if (conflicts.length > 0) throw new Refusal(409, 'conflict', { conflicts });
-  return { results: operations.map((operation) => applyOperation(cloud, caller, operation)) };
+  const results = operations.map((operation) => applyOperation(cloud, caller, operation));
+  // Only now: the same request may bring a debt and its payment.
+  if (operations.some(({ entityType }) => entityType === 'credit_transactions')) restoreDebtors(cloud);
+  return { results };
 }
