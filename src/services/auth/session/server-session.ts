@@ -59,15 +59,26 @@ export async function refreshSession(): Promise<ServerSessionState> {
 export const isServerSessionUsable = (state: ServerSessionState): boolean =>
   state === 'active' || state === 'refreshed';
 
+let rejectedToken: string | null = null;
+
+/** The cloud has refused a token that looks good, and no refresh helped: it counts as none from now on. */
+export function noteTokenRejected(token: string | null): void {
+  rejectedToken = token;
+}
+
 /** For the API client after a 401. A refusal leaves the access token, by which the client knows whom to prompt. */
 export async function renewRejectedToken(): Promise<boolean> {
+  const token = await secureStorage.getAuthToken();
   const outcome = await tradeRefreshToken();
+  if (outcome === 'refused' || outcome === 'missing') noteTokenRejected(token);
   if (outcome !== 'unavailable') return outcome !== 'refused' && isServerSessionUsable(outcome);
   throw new ApiError(SERVERS_UNAVAILABLE_MESSAGE, undefined, undefined, undefined, API_ERROR_REASON.SERVER_UNREACHABLE);
 }
 
-export const ensureActiveServerSession = async (): Promise<ServerSessionState> =>
-  (await hasUsableToken()) ? 'active' : refreshSession();
+export async function ensureActiveServerSession(): Promise<ServerSessionState> {
+  if (rejectedToken !== null && rejectedToken === (await secureStorage.getAuthToken())) return 'missing';
+  return (await hasUsableToken()) ? 'active' : refreshSession();
+}
 
 export interface StoreContextReply {
   token?: string;

@@ -3,7 +3,11 @@ import { getLocalSchemaBaselineBreach } from '#db/baseline.ts';
 import { MINUTE_MS, nowMs } from '#lib/time.ts';
 import { getOrCreateDeviceId } from '#platform/device-identity.ts';
 import { secureStorage } from '#platform/secure-storage.ts';
-import { ensureActiveServerSession, type ServerSessionState } from '#services/auth/session/server-session.ts';
+import {
+  ensureActiveServerSession,
+  noteTokenRejected,
+  type ServerSessionState,
+} from '#services/auth/session/server-session.ts';
 import { runSchemaHandshake } from '#services/cloud/handshake/schema-handshake.ts';
 import { setAuthMode, useAuthStore } from '#stores/auth-store.ts';
 import {
@@ -24,19 +28,15 @@ export function applySessionCheckToAuthMode(status: ServerSessionState): void {
   if (next !== authMode) setAuthMode(next);
 }
 
-let rejectedToken: string | null = null;
-
-/** The cloud has refused a token that looks good, and no refresh helped: it counts as none from now on. */
 export async function noteSessionRejected(sessionId: string | null): Promise<void> {
   // A sign-in came between: the refusal is about the session before it.
   if (sessionId !== (await secureStorage.getAuthSessionId())) return;
-  rejectedToken = await secureStorage.getAuthToken();
+  noteTokenRejected(await secureStorage.getAuthToken());
   applySessionCheckToAuthMode('missing');
 }
 
 export async function checkServerSession(): Promise<ServerSessionState> {
-  const isRejected = rejectedToken !== null && rejectedToken === (await secureStorage.getAuthToken());
-  const state = isRejected ? 'missing' : await ensureActiveServerSession();
+  const state = await ensureActiveServerSession();
   applySessionCheckToAuthMode(state);
   return state;
 }
