@@ -5,7 +5,8 @@ import { SIGN_IN_ROUTE } from '#services/auth/hooks.ts';
 import { type AuthUser, useAuthStore } from '#stores/auth-store.ts';
 import { Avatar, FormScreenLayout, Row, Stack, StatusBadge, Tabs, Text } from '#ui/index.ts';
 import { fullName } from '../wording.ts';
-import { DetailsForm, DeviceFacts, PASSCODE, PASSWORD, SecretForm } from './profile-sections.tsx';
+import { DeviceSection } from './device-section.tsx';
+import { DetailsForm, PASSCODE, PASSWORD, SecretForm } from './profile-sections.tsx';
 
 const TABS = [
   { id: 'details', label: 'Details' },
@@ -43,7 +44,7 @@ export function ProfileScreen() {
       {tab === 'details' && <DetailsForm user={user} />}
       {tab === 'passcode' && <SecretForm secret={PASSCODE} />}
       {tab === 'password' && <SecretForm secret={PASSWORD} />}
-      {tab === 'device' && <DeviceFacts />}
+      {tab === 'device' && <DeviceSection />}
     </FormScreenLayout>
   );
 }

@@ -1,13 +1,10 @@
-import { type ReactNode, type SubmitEvent, useEffect, useState } from 'react';
-import { attempt } from '#lib/attempt.ts';
+import { type ReactNode, type SubmitEvent, useState } from 'react';
 import { errorMessage, firstText } from '#lib/values.ts';
 import { showError, showInfo } from '#platform/alerts.ts';
-import { type DeviceIdentity, getDeviceIdentity } from '#platform/device-identity.ts';
-import { getVersionLabel } from '#platform/version.ts';
 import { updatePasscode } from '#services/auth/account/passcode-change.ts';
 import { updatePassword, updateProfile } from '#services/auth/account/profile.ts';
 import { type AuthUser, setUser } from '#stores/auth-store.ts';
-import { Button, Grid, KeyValueList, Section, Stack, TextField } from '#ui/index.ts';
+import { Button, Grid, Section, Stack, TextField } from '#ui/index.ts';
 import { checkPasscodeChange, checkPasswordChange, checkProfile, type SecretChange } from '../form-checks.ts';
 import { SecretField } from '../passcode/secret-field.tsx';
 
@@ -122,21 +119,5 @@ export function SecretForm({ secret }: { secret: Secret }) {
       {field('next', 'New')}
       {field('confirmation', 'Confirm New')}
     </AccountForm>
-  );
-}
-
-export function DeviceFacts() {
-  const [device, setDevice] = useState<DeviceIdentity>();
-  useEffect(() => void attempt('[Profile] Could not read the device identity', getDeviceIdentity).then(setDevice), []);
-  return (
-    <Section title="This device" hint="How the outlet's device list and support know it.">
-      <KeyValueList
-        items={[
-          { label: 'Label', value: device && (device.label ?? 'Not named') },
-          { label: 'Device ID', value: device?.deviceId ?? device?.fingerprint, mono: true },
-          { label: 'App version', value: getVersionLabel(), mono: true },
-        ]}
-      />
-    </Section>
   );
 }

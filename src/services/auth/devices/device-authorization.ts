@@ -1,6 +1,11 @@
 import { attempt } from '#lib/attempt.ts';
 import { asRecord } from '#lib/values.ts';
-import { ensureDeviceLabel, getDeviceMetadata, getOrCreateDeviceId } from '#platform/device-identity.ts';
+import {
+  ensureDeviceFingerprint,
+  ensureDeviceLabel,
+  getDeviceMetadata,
+  getOrCreateDeviceId,
+} from '#platform/device-identity.ts';
 import { isOnline } from '#platform/network.ts';
 import { secureStorage } from '#platform/secure-storage.ts';
 import { apiClient } from '#services/cloud/api-client.ts';
@@ -14,18 +19,19 @@ import { deviceAuthRequiresWall } from './device-denial.ts';
 
 const AUTHORIZED = { isAuthorized: true, requiresCode: false, requiresReclaim: false };
 
-/** The last answer survives a sign-out, so that a blocked device stays blocked without a network. */
-const cacheKey = (storeId: string, deviceId: string): string => `device_auth:${storeId}:${deviceId}`;
+/** The last answer survives a sign-out and a new label, so that a blocked device stays blocked without a network. */
+const cacheKey = async (storeId: string): Promise<string> =>
+  `device_auth:${storeId}:${(await ensureDeviceFingerprint()).fingerprint}`;
 
 async function remember(status: DeviceAuthStatus & { storeId: string; deviceId: string }): Promise<DeviceAuthStatus> {
-  await attempt('[AuthService] Failed to cache the device status', () =>
-    secureStorage.setItem(cacheKey(status.storeId, status.deviceId), JSON.stringify(status)),
+  await attempt('[AuthService] Failed to cache the device status', async () =>
+    secureStorage.setItem(await cacheKey(status.storeId), JSON.stringify(status)),
   );
   return status;
 }
 
 async function lastKnownStatus(storeId: string, deviceId: string): Promise<DeviceAuthStatus> {
-  const cached: Partial<DeviceAuthStatus> = asRecord(await secureStorage.getItem(cacheKey(storeId, deviceId)));
+  const cached: Partial<DeviceAuthStatus> = asRecord(await secureStorage.getItem(await cacheKey(storeId)));
   if (Object.keys(cached).length > 0)
     return { ...cached, ...AUTHORIZED, isAuthorized: !deviceAuthRequiresWall(cached) };
   console.info('[AuthService] Offline with no blocked cache — allowing this device');

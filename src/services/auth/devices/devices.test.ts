@@ -1,5 +1,5 @@
 import { beforeEach, expect, test } from 'vitest';
-import { getOrCreateDeviceId } from '#platform/device-identity.ts';
+import { getOrCreateDeviceId, saveDeviceLabel } from '#platform/device-identity.ts';
 import { setNetworkOnline } from '#platform/network.ts';
 import { DEMO_OUTLETS, useTestCloud } from '#tests/cloud.ts';
 import { useTestDatabase } from '#tests/database.ts';
@@ -28,7 +28,7 @@ beforeEach(async () => {
 
 const cached = async () => (await deviceService.listCachedDevices(adum.id)).find((each) => each.deviceId === deviceId);
 
-test('a blocked device stays blocked at that outlet after a sign-out and without a network', async () => {
+test('a blocked device stays blocked at that outlet after a sign-out, without a network and under a new label', async () => {
   const owner = await cloud.signIn('abena');
   await owner.succeed('PATCH', `/stores/${adum.id}/devices/${deviceId}`, { status: 'blocked' });
   expect((await checkDeviceAuth(adum.id)).isAuthorized).toBe(false);
@@ -36,6 +36,13 @@ test('a blocked device stays blocked at that outlet after a sign-out and without
   setNetworkOnline(false);
   expect((await checkDeviceAuth(adum.id)).isAuthorized).toBe(false);
   expect((await checkDeviceAuth(tafo.id)).isAuthorized).toBe(true);
+
+  await saveDeviceLabel('back');
+  expect((await checkDeviceAuth(adum.id)).isAuthorized).toBe(false);
+  setNetworkOnline(true);
+  await signInAs('abena');
+  await deviceService.registerCurrentDevice(adum.id);
+  expect((await checkDeviceAuth(adum.id)).isAuthorized).toBe(false);
 });
 
 test('the local list follows what the server has accepted', async () => {
