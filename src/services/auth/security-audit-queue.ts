@@ -48,7 +48,9 @@ function writeQueue(queue: QueuedEvent[]): void {
 async function send(storeId: string, batch: QueuedEvent[]): Promise<number> {
   const events = batch.map(({ id: _id, storeId: _storeId, ...event }) => event);
   const device_id = await getOrCreateDeviceId().catch(() => null);
-  await apiClient.post(apiPath`/stores/${storeId}/audit-events`, { device_id, events });
+  await apiClient.post(apiPath`/stores/${storeId}/audit-events`, { device_id, events }, undefined, {
+    suppressPermissionDenied: true,
+  });
   const sent = new Set(batch.map((event) => JSON.stringify(event)));
   writeQueue(readQueue().filter((event) => !sent.has(JSON.stringify(event))));
   return batch.length;

@@ -3,6 +3,7 @@ import { getAppState, setAppState } from '#db/app-state.ts';
 import { attempt, attemptSync } from '#lib/attempt.ts';
 import { DAY_MS, MINUTE_MS, nowIso, nowMs, parseTimeMs, toIso } from '#lib/time.ts';
 import { refreshEffectivePermissions } from '#services/auth/permissions/grants.ts';
+import { flushSecurityAuditQueue } from '#services/auth/security-audit-queue.ts';
 import { refreshPosPaymentPolicyFromApi } from '#services/sales/payments/policy.ts';
 import { useAuthStore } from '#stores/auth-store.ts';
 import {
@@ -86,6 +87,7 @@ export async function runPostCycleTasks(
   }
   if (status === 'success') {
     await stampSuccess(result, storeId);
+    void step('Failed to send security events', flushSecurityAuditQueue);
     if (mayCall) await refreshRules(storeId);
   }
   await step('Local data integrity / anomaly verify failed', async () => {
