@@ -55,6 +55,15 @@ function employeeOf(call: Call): { actor: Actor; member: Member } {
   return colleague;
 }
 
+/** One's own passcode needs no right over the staff. */
+function passcodeHolderOf(call: Call): { actor: Actor; member: Member } {
+  const self = actorOf(call);
+  if (self.member.id === call.params.memberId) return { actor: self, member: self.member };
+  const { actor, member } = colleagueOf(call);
+  assertManagesEverywhere(call, actor, member);
+  return { actor, member };
+}
+
 function hire(call: Call, names: { first_name: string; last_name: string | null }, phone: string | null) {
   const { cloud, body } = call;
   const actor = actorOf(call, 'staff:create');
@@ -150,8 +159,7 @@ export const staffRoutes: Routes = {
   },
 
   'PATCH /stores/:storeId/staff/:memberId/passcode': (call) => {
-    const { actor, member } = colleagueOf(call);
-    assertManagesEverywhere(call, actor, member);
+    const { actor, member } = passcodeHolderOf(call);
     const passcode = requirePasscode(call.body, 'passcode');
     setPasscode(call.cloud, member.user_id, passcode, actor.userId, isFlagOn(call.body.requireRotation));
     return withPasscode(call, member);
