@@ -1,7 +1,7 @@
 import type { Page } from 'playwright-core';
 import { expect, test } from 'vitest';
 import { DEMO_OUTLETS, DEMO_PEOPLE, demoMemberId } from '#tests/cloud.ts';
-import { addToCart, enterPhone, signIn, typePasscode } from '#tests/steps.ts';
+import { addToCart, enterPhone, lockOf, press, sees, signIn, typePasscode, unlock } from '#tests/steps.ts';
 import { goOffline, goOnline, useShop } from '#tests/till.ts';
 
 const shop = useShop();
@@ -10,9 +10,6 @@ const { adum } = DEMO_OUTLETS;
 const AKOSUA_AT_ADUM = `/stores/${adum.id}/staff/${demoMemberId('akosua')}`;
 const [WRONG, NEW] = ['000000', '913571'];
 
-const sees = (page: Page, text: string | RegExp) => page.getByText(text).first().waitFor();
-const press = (page: Page, name: string | RegExp) => page.getByRole('button', { name }).click();
-const lockOf = (page: Page) => page.getByRole('dialog', { name: akosua.name });
 const asOwner = async (method: string, path: string, body: object = {}) =>
   (await shop.cloud.signIn('abena')).succeed(method, path, body);
 
@@ -21,11 +18,6 @@ async function cashierAtTheTill(): Promise<Page> {
   await signIn(page, 'akosua');
   await page.waitForURL('/store');
   return page;
-}
-
-async function unlock(page: Page, passcode = akosua.passcode): Promise<void> {
-  await typePasscode(page, passcode);
-  await lockOf(page).waitFor({ state: 'detached' });
 }
 
 async function logOutFromLock(page: Page): Promise<void> {
@@ -199,7 +191,7 @@ test('on a shared till a member picks their name and types their passcode', asyn
 
   await sees(page, 'Who are you?');
   expect(await page.getByText(DEMO_PEOPLE.esi.name).count()).toBe(0);
-  await press(page, akosua.name);
+  await page.getByRole('button', { name: akosua.name }).click();
   await typePasscode(page, WRONG);
   await sees(page, 'Incorrect passcode');
   for (const digit of akosua.passcode) await page.getByRole('button', { name: digit, exact: true }).click();
@@ -241,7 +233,7 @@ test('a download that fails leaves the cashier with the store to tap again, not 
   await isRefused(page, akosua.passcode, 'Snapshot unavailable');
   await sees(page, 'Online only');
   await shop.cloud.clearRules();
-  await press(page, adum.name);
+  await page.getByRole('button', { name: adum.name }).click();
   await page.waitForURL('/store');
 });
 

@@ -1,11 +1,24 @@
 import type { Page } from 'playwright-core';
 import { DEMO_OUTLETS, DEMO_PEOPLE, type DemoOutletKey, type DemoPersonKey } from '../../cloud/demo/business.ts';
 
+export const sees = (page: Page, text: string | RegExp): Promise<void> => page.getByText(text).first().waitFor();
+
 /** On whichever passcode pad is shown, once it takes keys. */
 export async function typePasscode(page: Page, passcode: string): Promise<void> {
   await page.getByRole('img', { name: '0 of 6 digits' }).waitFor();
   await page.getByRole('button', { name: '0', exact: true, disabled: false }).waitFor();
   await page.keyboard.type(passcode);
+}
+
+/** The dialog that asks a signed-in person for their passcode. */
+export const lockOf = (page: Page, person: DemoPersonKey = 'akosua') =>
+  page.getByRole('dialog', { name: DEMO_PEOPLE[person].name });
+
+/** Akosua's lock, as after a reload. */
+export async function unlock(page: Page, passcode = DEMO_PEOPLE.akosua.passcode): Promise<void> {
+  await lockOf(page).waitFor();
+  await typePasscode(page, passcode);
+  await lockOf(page).waitFor({ state: 'detached' });
 }
 
 /** Goes as far as the passcode pad. */

@@ -5,7 +5,7 @@ import type { ConvergenceContext } from '#services/sync/download/convergence-war
 
 /** What ended a session. Only the first two give up the user's open cart and parked tills. */
 export type SessionEndCause =
-  'logout' | 'user-switch' | 'quit' | 'update' | 'crash' | 'expired' | 'idle' | 'membership-lost';
+  'logout' | 'user-switch' | 'left-locked' | 'quit' | 'update' | 'crash' | 'expired' | 'idle' | 'membership-lost';
 
 export interface SessionEnd {
   cause: SessionEndCause;

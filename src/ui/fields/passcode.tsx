@@ -1,4 +1,4 @@
-import { type MouseEvent, type ReactNode, useEffect, useEffectEvent, useRef, useState } from 'react';
+import { type MouseEvent, type ReactNode, useEffectEvent, useLayoutEffect, useRef, useState } from 'react';
 import { Pressable } from '../controls/button.tsx';
 import { Icon } from '../controls/icon.tsx';
 import { cx } from '../cx.ts';
@@ -117,7 +117,8 @@ export function PasscodeField(props: PasscodeFieldProps) {
     if (digits && hears(event)) set(digits.slice(0, maxLength));
   });
 
-  useEffect(() => {
+  // From the first frame on: a cashier types as soon as she sees the dots.
+  useLayoutEffect(() => {
     const listeners = new AbortController();
     const { signal } = listeners;
     window.addEventListener('keydown', (event) => onKeyDown(event), { signal });

@@ -3,6 +3,7 @@
 // Back needs a history entry to use up. The whole pile shares one spare entry at the page's own address, with
 // the router's state copied into it. It cannot be taken away without a navigation that might overtake the
 // router's, so it stays for the next dialog, and a Back that finds nothing to close passes through it.
+import { createSignal } from '#lib/signal.ts';
 
 export interface Layer {
   dismiss(): void;
@@ -21,6 +22,9 @@ let spareAddress: string | null = null;
 let leftAddress: string | null = null;
 let topAtPress: Layer | undefined;
 let listening = false;
+
+/** The last layer has gone. */
+export const pageUncovered = createSignal<void>('[Layers]');
 
 const isOnSpareEntry = () => Boolean(history.state?.[SPARE_MARK]);
 const topForBack = () => pile.findLast((layer) => layer.closeOnBrowserBack);
@@ -82,7 +86,10 @@ export function openLayer(layer: Layer): () => void {
   listen();
   pile.push(entry);
   keepSpareEntry();
-  return () => void pile.splice(pile.indexOf(entry), 1);
+  return () => {
+    pile.splice(pile.indexOf(entry), 1);
+    if (pile.length === 0) pageUncovered.emit();
+  };
 }
 
 /** For a screen's own shortcuts and scanners, which must rest while something lies over it. */

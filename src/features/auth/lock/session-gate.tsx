@@ -1,4 +1,4 @@
-import { signOut } from '#features/shell/sign-out.ts';
+import { signOutFromLock } from '#features/shell/sign-out.ts';
 import { unlockSession } from '#services/auth/session/unlock.ts';
 import { reconnectOnlineWithPasscode } from '#services/auth/sign-in/reconnect.ts';
 import { useAuthStore } from '#stores/auth-store.ts';
@@ -23,7 +23,7 @@ export function SessionGate() {
       userName={fullName(user)}
       storeName={storeName}
       onUnlock={isLocked ? unlockSession : reconnectOnlineWithPasscode}
-      onLogout={signOut}
+      onLogout={signOutFromLock}
       onDismiss={dismiss}
     />
   );

@@ -42,7 +42,7 @@ test('a lockout takes no digits until it has run out, and the owner hears of it'
   );
   await form().setDigits('111111');
   await form().setDigits('222222');
-  await form().enterDigit('3');
+  await form().setDigits('3');
   expect(form().digits).toBe('');
   expect(unlockStatusLine(form(), 'lock')).toContain('in 2 minutes,');
   vi.advanceTimersByTime(31_000);

@@ -21,8 +21,6 @@ export interface UnlockForm {
   lockoutMs: number;
   /** Typed or pasted text in place of the digits. The sixth digit submits. */
   setDigits(text: string): Promise<void>;
-  enterDigit(digit: string): Promise<void>;
-  deleteDigit(): Promise<void>;
   submit(): Promise<void>;
   /** Works during a lockout too. */
   logOut(): Promise<void>;
@@ -92,10 +90,6 @@ export function createUnlockForm(handlers: { onUnlock(passcode: string): Promise
         set({ digits: text.replace(/\D/g, '').slice(0, PASSCODE_LENGTH), error: null });
         if (get().digits.length === PASSCODE_LENGTH) await get().submit();
       },
-      async enterDigit(digit) {
-        if (get().digits.length < PASSCODE_LENGTH) await get().setDigits(get().digits + digit);
-      },
-      deleteDigit: () => get().setDigits(get().digits.slice(0, -1)),
       async submit() {
         if (isEntryDisabled(get())) return;
         if (get().digits.length < PASSCODE_LENGTH) return set({ error: 'Enter your 6-digit passcode to continue.' });

@@ -1,8 +1,17 @@
-import { lazy, type SubmitEvent, Suspense, useEffect, useState } from 'react';
+import { lazy, type SubmitEvent, Suspense, useEffect, useRef, useState } from 'react';
 import { attempt } from '#lib/attempt.ts';
 import { formatPhoneForDisplay, getDefaultPhoneValue, type PhoneValue, toE164 } from '#lib/phone.ts';
 import { router } from '#platform/navigation.ts';
-import { Button, ConfirmModal, LinkButton, PasscodeField, PhoneField, Stack } from '#ui/index.ts';
+import {
+  Button,
+  ConfirmModal,
+  hasOpenLayer,
+  LinkButton,
+  PasscodeField,
+  PhoneField,
+  pageUncovered,
+  Stack,
+} from '#ui/index.ts';
 import { checkPasscode, checkPhone } from '../form-checks.ts';
 import { AuthPage, OtherWay, StepHeading } from '../frame/auth-page.tsx';
 import { StatusLine } from '../frame/status-line.tsx';
@@ -67,6 +76,9 @@ interface PhoneStepProps {
 
 function PhoneStep({ phone, onChange, onContinue }: PhoneStepProps) {
   const [error, setError] = useState<string>();
+  const input = useRef<HTMLInputElement>(null);
+  // The notice that says why the session ended keeps the keyboard until it is closed.
+  useEffect(() => pageUncovered.subscribe(() => input.current?.focus()), []);
 
   function submit(event: SubmitEvent) {
     event.preventDefault();
@@ -81,7 +93,8 @@ function PhoneStep({ phone, onChange, onContinue }: PhoneStepProps) {
       <form noValidate onSubmit={submit}>
         <Stack gap={20}>
           <PhoneField
-            autoFocus
+            ref={input}
+            autoFocus={!hasOpenLayer()}
             label="Mobile number"
             labelAt="hidden"
             placeholder="Mobile number"

@@ -1,0 +1,75 @@
+import type { Page } from 'playwright-core';
+import { expect, test } from 'vitest';
+import { DEMO_PEOPLE } from '#tests/cloud.ts';
+import { lockOf, press, sees, signIn, typePasscode, unlock } from '#tests/steps.ts';
+import { goOffline, useShop } from '#tests/till.ts';
+import { setPassword } from '../cloud/auth/accounts.ts';
+
+const shop = useShop();
+const { akosua } = DEMO_PEOPLE;
+const NEW = '913571';
+
+async function cashierOn(path: string): Promise<Page> {
+  const page = await shop.openTill('/auth/login');
+  await signIn(page, 'akosua');
+  await page.goto(path);
+  await unlock(page);
+  return page;
+}
+
+async function submits(page: Page, fields: Record<string, string>, answer: string): Promise<void> {
+  for (const [label, text] of Object.entries(fields)) await page.getByLabel(label, { exact: true }).fill(text);
+  await page.keyboard.press('Enter');
+  await sees(page, answer);
+  await press(page, 'OK');
+}
+
+test('new profile details reach the cloud and the lock; a wrong password ends no session', async () => {
+  setPassword(shop.cloud.cloud, akosua.id, 'old-password');
+  const page = await cashierOn('/profile');
+  await page.getByRole('tab', { name: 'Password' }).click();
+  const change = { 'New Password': 'kente-cloth', 'Confirm New Password': 'kente-cloth' };
+  await submits(page, { 'Current Password': 'guessed', ...change }, 'That password is not right.');
+  await submits(page, { 'Current Password': 'old-password' }, 'Password updated successfully');
+
+  await page.getByRole('tab', { name: 'Details' }).click();
+  await submits(page, { 'Last Name': 'Nyarko', Username: ' akos ' }, 'Profile updated successfully');
+  await sees(page, '@akos');
+  expect(await shop.cloud.row('users', akosua.id)).toMatchObject({ username: 'akos', last_name: 'Nyarko' });
+
+  await goOffline(page);
+  await page.reload();
+  const lock = page.getByRole('dialog', { name: 'Akosua Nyarko' });
+  await lock.waitFor();
+  await typePasscode(page, akosua.passcode);
+  await lock.waitFor({ state: 'detached' });
+});
+
+test("a named device keeps its one place in the outlet's list", async () => {
+  const page = await cashierOn('/profile');
+  await page.getByRole('tab', { name: 'Device' }).click();
+  await press(page, 'Name this device');
+  await page.getByRole('textbox', { name: 'Device label' }).fill('front-1');
+  await page.keyboard.press('Enter');
+  await sees(page, /_FRONT1$/);
+  expect(await shop.cloud.rows('store_devices')).toMatchObject([{ label: 'FRONT1' }]);
+});
+
+test('a passcode that a cashier sets up opens the till offline', async () => {
+  const page = await cashierOn('/passcode-setup');
+  await typePasscode(page, NEW);
+  await sees(page, 'Confirm Your Passcode');
+  await typePasscode(page, NEW);
+  await page.keyboard.press('Enter');
+  await press(page, 'Get Started');
+  await page.waitForURL('/store');
+
+  await goOffline(page);
+  await page.reload();
+  await lockOf(page).waitFor();
+  await page.keyboard.type('9135');
+  await page.keyboard.press('Enter');
+  await sees(page, 'Enter your 6-digit passcode to continue.');
+  await page.keyboard.type('71');
+  await lockOf(page).waitFor({ state: 'detached' });
+});
