@@ -100,6 +100,36 @@ test('tags are added once, and a file of the wrong kind is refused', async () =>
   await page.getByText('prices.pdf is not a supported kind of file').waitFor();
 });
 
+test('choices that do not fit side by side are reached with the wheel, and still pressed', async () => {
+  const page = await kit.open('only=choices');
+  const strip = page.getByRole('radiogroup').last();
+  await strip.hover();
+  await page.mouse.wheel(0, 20);
+  await expect.poll(() => strip.evaluate((box) => box.scrollLeft)).toBe(20);
+  await strip.getByRole('radio').last().click();
+  expect(await strip.getByRole('radio').last().isChecked()).toBe(true);
+});
+
+test('a finger moves a slider sideways, but not while it scrolls the page', async () => {
+  const page = await kit.open('only=fields', { width: 390 });
+  const screen = await page.context().newCDPSession(page);
+  await screen.send('Emulation.setTouchEmulationEnabled', { enabled: true });
+  const slider = page.getByRole('slider');
+  async function swipe(dx: number, dy: number) {
+    await slider.evaluate((input) => input.scrollIntoView({ block: 'center' }));
+    const box = (await slider.boundingBox())!;
+    const at = (step: number) => [{ x: box.x + box.width * 0.7 + dx * step, y: box.y + 22 + dy * step }];
+    await screen.send('Input.dispatchTouchEvent', { type: 'touchStart', touchPoints: at(0) });
+    for (const step of [1, 2, 3])
+      await screen.send('Input.dispatchTouchEvent', { type: 'touchMove', touchPoints: at(step) });
+    await screen.send('Input.dispatchTouchEvent', { type: 'touchEnd', touchPoints: [] });
+    return slider.inputValue();
+  }
+  const before = await slider.inputValue();
+  expect(await swipe(2, 25)).toBe(before);
+  await expect.poll(() => swipe(20, 0)).not.toBe(before);
+});
+
 test('arrow keys move through tabs, segments and choices', async () => {
   const page = await kit.open('only=choices');
   await page.getByRole('tab', { name: 'Sales' }).press('ArrowRight');

@@ -59,6 +59,44 @@ test('a table sorts, hides a column, keeps its head in view and is walked with t
   await expect.poll(() => frame.locator('tbody tr').count()).toBe(1);
 });
 
+test('a table too wide for its page keeps its head in view and over its columns', async () => {
+  const frame = frameOf(await kit.open('only=pages', { width: 820 }), 'Compare many figures');
+  await expect.poll(() => scrollToEnd(frame).then(() => frame.getByText('Perfumed rice 20000').count())).toBe(1);
+  const head = frame.getByRole('columnheader', { name: 'Dec' });
+  const cell = frame.getByRole('cell').last();
+  expect((await head.boundingBox())!.y).toBeCloseTo((await frame.boundingBox())!.y, 0);
+
+  const lefts = () => Promise.all([head, cell].map(async (box) => (await box.boundingBox())!.x));
+  const [start] = (await lefts()) as [number];
+  for (const [part, offset] of [
+    ['tbody', 300],
+    ['thead', 120],
+  ] as const) {
+    await frame.locator(part).evaluate((box, left) => box.scrollTo({ left }), offset);
+    await expect.poll(lefts).toEqual([start - offset, start - offset]);
+  }
+});
+
+test('the last field of a form and the last row of a page can be scrolled clear of the floating bar', async () => {
+  const page = await kit.open('only=pages', { width: 390 });
+  await page.addStyleTag({ content: ':root { --floating-bar: 88px }' });
+  for (const [name, last] of [
+    ['Look something up', 'Perfumed rice 20000'],
+    ['Change a setting', 'Receipt footer'],
+  ] as const) {
+    const frame = frameOf(page, name);
+    const roomBelow = async () => {
+      await scrollToEnd(frame);
+      const [box, end] = await Promise.all([
+        frame.boundingBox(),
+        frame.getByText(last).or(frame.getByLabel(last)).last().boundingBox({ timeout: 500 }),
+      ]);
+      return box!.y + box!.height - end!.y - end!.height;
+    };
+    await expect.poll(roomBelow, { message: name }).toBeGreaterThan(88);
+  }
+});
+
 test('the divider keeps both panes usable, is remembered, and resets on a double click', async () => {
   const page = await kit.open('only=pages');
   const divider = page.getByRole('separator', { name: 'Resize list and detail' });

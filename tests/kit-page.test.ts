@@ -43,18 +43,52 @@ function flattenFills(): void {
   }
 }
 
-test.each([
-  ['light', 1366],
-  ['dark', 1366],
-  ['light', 390],
-])('the %s theme at %i px meets WCAG AA', async (theme, width) => {
-  const page = await openSettled(`theme=${theme}`, width);
+async function violationsOf(page: Page): Promise<string[]> {
   await page.evaluate(flattenFills);
   await page.evaluate(axe.source);
   const { violations } = await page.evaluate<axe.AxeResults>(`axe.run(${JSON.stringify(WCAG_AA)})`);
-  const found = violations.flatMap(({ id, nodes }) =>
+  return violations.flatMap(({ id, nodes }) =>
     nodes.map((node) => `${id}: ${node.html.slice(0, 140)} ${node.any[0]?.message}`),
   );
+}
+
+test.each([
+  ['light', 1366],
+  ['dark', 1366],
+  ['dark', 820],
+  ['light', 390],
+])('the %s theme at %i px meets WCAG AA', async (theme, width) => {
+  expect(await violationsOf(await openSettled(`theme=${theme}`, width))).toEqual([]);
+});
+
+test.each([
+  ['light', 1366],
+  ['dark', 390],
+])('what floats meets WCAG AA in the %s theme at %i px', async (theme, width) => {
+  const page = await openSettled(`only=layers&theme=${theme}`, width);
+  await page.addStyleTag({ content: '* { animation: none !important }' });
+  const found: string[] = [];
+  async function inspect(name: string, shown: string) {
+    await page.locator(shown).waitFor();
+    found.push(...(await violationsOf(page)).map((violation) => `${name}: ${violation}`));
+  }
+  const press = (name: string) => page.getByRole('button', { name, exact: true }).click();
+
+  for (const toast of ['Success', 'Info', 'Warning', 'Error']) {
+    await press(toast);
+    await inspect(toast, '[role=status] > button');
+  }
+  const layer = ':is([role=dialog], [role=alertdialog], [role=menu], [role=tooltip]):visible';
+  for (const opener of ['Confirm', 'Action sheet', 'Menu', 'Popover', 'Side sheet']) {
+    await press(opener);
+    await inspect(opener, layer);
+    await page.keyboard.press('Escape');
+    await page.locator(layer).waitFor({ state: 'hidden' });
+  }
+  await press('Sheet');
+  await inspect('Sheet', layer);
+  await page.getByRole('combobox', { name: 'Town' }).click();
+  await inspect('Select', '[role=listbox]');
   expect(found).toEqual([]);
 });
 
@@ -87,8 +121,12 @@ function smallTargets(): string[] {
   });
 }
 
-test.each(['comfortable', 'compact'])('every control can be touched on 44 px with %s text', async (text) => {
-  const page = await openSettled(`text=${text}`, 390);
+test.each([
+  ['comfortable', 390],
+  ['compact', 390],
+  ['comfortable', 820],
+])('every control can be touched on 44 px with %s text at %i px', async (text, width) => {
+  const page = await openSettled(`text=${text}`, width);
   expect(await page.evaluate(smallTargets)).toEqual([]);
 });
 

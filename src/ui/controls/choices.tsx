@@ -1,5 +1,6 @@
 import type { ReactNode } from 'react';
 import { cx } from '../cx.ts';
+import { pointerScrollRef } from '../layout/pointer-scroll.ts';
 import styles from './choices.module.css';
 import { Icon } from './icon.tsx';
 import type { OneOfProps, Option } from './option.ts';
@@ -14,7 +15,12 @@ export interface Choice<Id extends string = string> extends Option<Id> {
 export function Choices<Id extends string>(props: OneOfProps<Id, Choice<Id>> & { layout?: 'list' | 'strip' }) {
   const { layout = 'list', className, ...group } = props;
   return (
-    <RadioButtons {...group} className={cx(styles[layout], className)} itemClassName={styles.choice}>
+    <RadioButtons
+      {...group}
+      ref={layout === 'strip' ? pointerScrollRef : undefined}
+      className={cx(styles[layout], className)}
+      itemClassName={styles.choice}
+    >
       {({ icon, label, meta, amount }) => (
         <>
           {icon && <Icon name={icon} />}

@@ -1,4 +1,4 @@
-import type { KeyboardEvent, ReactNode } from 'react';
+import type { KeyboardEvent, ReactNode, Ref } from 'react';
 import { Pressable } from './button.tsx';
 import type { OneOfProps, Option } from './option.ts';
 
@@ -15,17 +15,18 @@ function chooseNeighbour(event: KeyboardEvent<HTMLElement>): void {
 }
 
 interface RadioButtonsProps<Id extends string, Item> extends OneOfProps<Id, Item> {
+  ref?: Ref<HTMLDivElement>;
   itemClassName?: string;
   children(option: Item): ReactNode;
 }
 
 /** One tab stop, and the arrow keys choose: what segments and choices have in common. */
 export function RadioButtons<Id extends string, Item extends Option<Id>>(props: RadioButtonsProps<Id, Item>) {
-  const { label, options, value, onChange, disabled, className, itemClassName, children } = props;
+  const { ref, label, options, value, onChange, disabled, className, itemClassName, children } = props;
   const usable = options.filter((option) => !option.disabled);
   const tabStop = usable.find((option) => option.id === value) ?? usable[0];
   return (
-    <div role="radiogroup" aria-label={label} className={className} onKeyDown={chooseNeighbour}>
+    <div ref={ref} role="radiogroup" aria-label={label} className={className} onKeyDown={chooseNeighbour}>
       {options.map((option) => (
         <Pressable
           key={option.id}

@@ -1,5 +1,6 @@
 import { Tabs as Base } from '@base-ui/react/tabs';
 import { cx } from '../cx.ts';
+import { pointerScrollRef } from '../layout/pointer-scroll.ts';
 import { CountBadge } from './badge.tsx';
 import { Icon } from './icon.tsx';
 import type { OneOfProps } from './option.ts';
@@ -9,6 +10,7 @@ import styles from './tabs.module.css';
 export function Tabs<Id extends string>({ label, options, value, onChange, disabled, className }: OneOfProps<Id>) {
   return (
     <Base.Root
+      ref={pointerScrollRef}
       value={value}
       onValueChange={(id) => onChange(id as Id)}
       render={(root) => (

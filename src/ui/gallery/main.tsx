@@ -7,10 +7,14 @@ import { Text } from '../controls/text.tsx';
 import { ActionSheetProvider } from '../overlays/action-sheet.tsx';
 import { GlobalToast } from '../overlays/toast.tsx';
 import { applyTextSize } from '../theme/text-size.ts';
+import { followTheme, useThemeStore } from '../theme/theme-store.ts';
 import styles from './gallery.module.css';
 
 const asked = new URLSearchParams(location.search);
-document.documentElement.dataset.theme = asked.get('theme') ?? 'light';
+// Under a key of its own, so that looking at the kit leaves the app's theme alone.
+useThemeStore.persist.setOptions({ name: 'kit-theme' });
+useThemeStore.setState({ mode: asked.get('theme') === 'dark' ? 'dark' : 'light' });
+followTheme();
 applyTextSize(getTextSizePresetMeta(asked.get('text')).id);
 
 const only = asked.get('only');

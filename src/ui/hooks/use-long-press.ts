@@ -1,6 +1,9 @@
-import { type DOMAttributes, useEffect, useRef } from 'react';
+import { type DOMAttributes, type SyntheticEvent, useEffect, useRef } from 'react';
 
 const DRIFT_PX = 10;
+
+/** React hands on the events of a dialog or menu to the element that it is written in. */
+const isOwn = ({ currentTarget, target }: SyntheticEvent) => currentTarget.contains(target as Node);
 
 /** Handlers to spread on an element. The click that ends a long press is swallowed; a right click or the menu key counts as one. */
 export function useLongPress(onLongPress: (() => void) | undefined, delayMs = 500): DOMAttributes<HTMLElement> {
@@ -18,7 +21,7 @@ export function useLongPress(onLongPress: (() => void) | undefined, delayMs = 50
     onPointerDown(event) {
       cancel();
       Object.assign(press, { x: event.clientX, y: event.clientY, fired: false });
-      if (event.button === 0) press.timer = window.setTimeout(fire, delayMs);
+      if (event.button === 0 && isOwn(event)) press.timer = window.setTimeout(fire, delayMs);
     },
     onPointerMove(event) {
       if (Math.hypot(event.clientX - press.x, event.clientY - press.y) > DRIFT_PX) cancel();
@@ -30,6 +33,7 @@ export function useLongPress(onLongPress: (() => void) | undefined, delayMs = 50
       press.fired = false;
     },
     onContextMenu(event) {
+      if (!isOwn(event)) return;
       event.preventDefault();
       if (!press.fired) fire();
     },

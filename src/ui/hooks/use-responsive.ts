@@ -20,14 +20,10 @@ export function useMediaQuery(query: string): boolean {
 
 export const usePrefersReducedMotion = (): boolean => useMediaQuery('(prefers-reduced-motion: reduce)');
 
-export const useSupportsHover = (): boolean => useMediaQuery('(hover: hover)');
-
 export const useMinWidth = (width: number): boolean => useSyncExternalStore(onResize, () => getWindowWidth() >= width);
 
 /** Redraws with every pixel of a resize: prefer `useResponsive` or `useMinWidth`. */
 export const useWindowWidth = (): number => useSyncExternalStore(onResize, getWindowWidth);
-
-export const useWindowHeight = (): number => useSyncExternalStore(onResize, () => window.innerHeight);
 
 const describe = (deviceType: DeviceType, columns: number, gridGap: number) => ({
   deviceType,

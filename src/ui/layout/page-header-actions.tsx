@@ -99,6 +99,7 @@ export function PageHeaderActions(props: PageHeaderActionsProps) {
           {...look}
           label={moreAccessibilityLabel}
           icon="ellipsis-horizontal"
+          className={styles.more}
           badgeCount={sumBy(actions, countOf)}
         />
       </AnchoredMenu>

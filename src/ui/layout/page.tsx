@@ -18,7 +18,13 @@ export interface ScreenWrapperProps {
 export function ScreenWrapper({ children, scrollable, onRefresh, footer, className, style }: ScreenWrapperProps) {
   return (
     <div className={cx(styles.frame, className)} style={style}>
-      {scrollable ? <ScrollArea onRefresh={onRefresh}>{children}</ScrollArea> : children}
+      {scrollable ? (
+        <ScrollArea className={cx(!footer && styles.clearOfBar)} onRefresh={onRefresh}>
+          {children}
+        </ScrollArea>
+      ) : (
+        children
+      )}
       {footer}
     </div>
   );

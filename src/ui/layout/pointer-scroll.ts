@@ -4,8 +4,9 @@ const HORIZONTAL_DRAG_THRESHOLD_PX = 6;
 /** By `WheelEvent.deltaMode`: pixels, lines, pages. */
 const WHEEL_UNIT_PX = [1, 16, 800];
 
-/** Lets the wheel and a dragging mouse or pen move a strip sideways. A finger scrolls it natively. Returns the undo. */
-export function attachHorizontalPointerScroll(strip: HTMLElement): () => void {
+/** As the ref of a strip without a scroll bar: the wheel and a dragging mouse or pen move it. A finger scrolls it natively. */
+export function pointerScrollRef(strip: HTMLElement | null): (() => void) | undefined {
+  if (!strip) return;
   const listeners = new AbortController();
   const options = { signal: listeners.signal, capture: true, passive: false };
   let drag: { pointerId: number; x: number; offset: number } | null = null;

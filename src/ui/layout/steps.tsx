@@ -38,6 +38,7 @@ export function Steps<Key extends string>({ label, steps, current, onSelect }: S
       className={cx(styles.steps, steps.length > 4 && styles.many)}
       style={{ '--others': steps.length - 1 } as CSSProperties}
       aria-label={label}
+      data-steps
     >
       {steps.map((step, index) => {
         const icon = index < at ? 'checkmark' : step.icon;

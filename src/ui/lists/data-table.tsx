@@ -1,4 +1,4 @@
-import { type ReactNode, useCallback, useMemo, useState } from 'react';
+import { type CSSProperties, type ReactNode, type UIEvent, useCallback, useMemo, useRef, useState } from 'react';
 import { sumBy } from '#lib/values.ts';
 import { Pressable } from '../controls/button.tsx';
 import { Icon } from '../controls/icon.tsx';
@@ -66,8 +66,8 @@ function Table<Row>(props: DataTableProps<Row>) {
   );
   const widths = columnWidths(shown, width, textScale);
   const needed = sumBy(widths, (columnWidth) => columnWidth);
-  // A box that scrolls sideways holds on to sticky heads, so it is one only where it must be.
   const tooWide = width > 0 && needed > width;
+  const sideways = useSidewaysScroll(tooWide);
   const count = rows?.length ?? 0;
   const { listRef, indexes, measure, spaceBefore, spaceAfter } = useVirtualRows(count, { rowHeight: 54, ...props });
 
@@ -90,14 +90,15 @@ function Table<Row>(props: DataTableProps<Row>) {
 
   return (
     <div className={cx(props.variant === 'list' ? styles.list : styles.framed, props.className)}>
-      <div
-        ref={boxRef}
-        className={styles.box}
-        data-scrolls-sideways={tooWide || undefined}
-        tabIndex={tooWide ? 0 : undefined}
-      >
-        <table className={styles.table} aria-label={props.label} aria-rowcount={count + 1} onKeyDown={walkRows}>
-          <thead>
+      <div ref={boxRef} className={styles.box}>
+        <table
+          className={cx(styles.table, tooWide && styles.sideways)}
+          style={{ '--columns': widths.map((px) => `${px}px`).join(' ') } as CSSProperties}
+          aria-label={props.label}
+          aria-rowcount={count + 1}
+          onKeyDown={walkRows}
+        >
+          <thead {...sideways}>
             <tr aria-rowindex={1}>
               {shown.map((column, index) => (
                 <HeadCell
@@ -110,7 +111,7 @@ function Table<Row>(props: DataTableProps<Row>) {
               ))}
             </tr>
           </thead>
-          <tbody ref={listRef}>
+          <tbody ref={listRef} {...sideways}>
             <Space height={spaceBefore} />
             {indexes.map((index) => {
               const row = rows?.[index] as Row;
@@ -139,6 +140,19 @@ function Table<Row>(props: DataTableProps<Row>) {
       )}
     </div>
   );
+}
+
+/** A head sticks only outside the box that scrolls sideways, so head and body are two such boxes, kept in step. */
+function useSidewaysScroll(enabled: boolean) {
+  const offset = useRef(0);
+  function onScroll({ currentTarget: moved }: UIEvent) {
+    const other = moved.nextElementSibling ?? moved.previousElementSibling;
+    // The one that followed reports too; handing that back would stop a flick.
+    if (!other || Math.abs(moved.scrollLeft - offset.current) < 1) return;
+    offset.current = moved.scrollLeft;
+    other.scrollLeft = moved.scrollLeft;
+  }
+  return enabled ? { tabIndex: 0, onScroll } : undefined;
 }
 
 /** Stands for the rows that are out of view. */

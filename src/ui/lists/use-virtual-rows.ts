@@ -20,8 +20,7 @@ const ON_WINDOW = {
 
 function scrollParentOf(element: HTMLElement): HTMLElement {
   for (let parent = element.parentElement; parent && parent !== document.body; parent = parent.parentElement) {
-    const scrolls = /auto|scroll/.test(getComputedStyle(parent).overflowY);
-    if (scrolls && !parent.hasAttribute('data-scrolls-sideways')) return parent;
+    if (/auto|scroll/.test(getComputedStyle(parent).overflowY)) return parent;
   }
   return document.documentElement;
 }

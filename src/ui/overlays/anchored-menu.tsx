@@ -31,15 +31,19 @@ export interface AnchoredMenuProps {
   align?: 'start' | 'end';
 }
 
-export function AnchoredMenu(props: AnchoredMenuProps) {
-  const { items, children, disabled, runSingleItemDirectly = true, onOpen, extra, align = 'end' } = props;
-  const [open, setOpen] = useState(false);
-  useModalDismissControls({ visible: open, onDismiss: () => setOpen(false) });
-
+export function AnchoredMenu({ runSingleItemDirectly = true, ...menu }: AnchoredMenuProps) {
+  const { items, children } = menu;
+  const disabled = menu.disabled || children.props.disabled;
   const [first] = items;
   if (runSingleItemDirectly && items.length === 1 && first && !first.type) {
     return cloneElement(children, { onClick: () => first.onPress(), disabled: disabled || first.disabled });
   }
+  return <OpeningMenu {...menu} disabled={disabled} />;
+}
+
+function OpeningMenu({ items, children, disabled, onOpen, extra, align = 'end' }: AnchoredMenuProps) {
+  const [open, setOpen] = useState(false);
+  useModalDismissControls({ visible: open, onDismiss: () => setOpen(false) });
 
   function change(next: boolean) {
     if (next) onOpen?.();

@@ -43,6 +43,7 @@ export function Popover(props: PopoverProps) {
             className={cx(styles.popup, styles.popover, className)}
             style={{ width }}
             onClick={(event) => event.stopPropagation()}
+            onSubmit={(event) => event.stopPropagation()}
           >
             {typeof children === 'function' ? children(close) : children}
           </Base.Popup>

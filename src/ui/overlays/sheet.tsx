@@ -1,4 +1,5 @@
 import type { CSSProperties, ReactNode, SubmitEvent } from 'react';
+import { Pressable } from '../controls/button.tsx';
 import { ModalCloseButton } from '../controls/icon-button.tsx';
 import { cx } from '../cx.ts';
 import { Modal, ModalDescription, type ModalProps, ModalTitle } from './modal.tsx';
@@ -42,6 +43,10 @@ export function Sheet(props: SheetProps) {
       )}
       <div className={cx(styles.body, flush && styles.flush)}>{children}</div>
       {footer && <div className={styles.foot}>{footer}</div>}
+      {/* A screen reader cannot reach the backdrop. */}
+      {!title && (
+        <Pressable className="sr" aria-label="Dismiss" tabIndex={-1} disabled={modal.busy} onPress={modal.onClose} />
+      )}
     </>
   );
 

@@ -4,11 +4,13 @@ import {
   Choices,
   CountBadge,
   FilterChip,
+  Radio,
   Segmented,
   StatusBadge,
   Switch,
   statusTone,
   Tabs,
+  ThemeToggle,
 } from '../../index.ts';
 import { Columns, Line, Specimen } from '../specimen.tsx';
 
@@ -47,6 +49,8 @@ export default function Choosing() {
           <Switch label="Open the drawer" disabled checked={false} onChange={setOn} />
           <Checkbox label="Send by SMS" checked={on} onChange={setOn} />
           <Checkbox label="All outlets" indeterminate={on} checked={false} onChange={() => setOn(!on)} />
+          <Radio label="Main catalog" checked onChange={() => {}} />
+          <ThemeToggle />
         </div>
       </Columns>
       <Line>

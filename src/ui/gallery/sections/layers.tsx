@@ -54,7 +54,7 @@ function turnTo(page: string): void {
 }
 
 export default function Layers() {
-  const [open, setOpen] = useState<'sheet' | 'confirm' | null>(null);
+  const [open, setOpen] = useState<'sheet' | 'side' | 'confirm' | null>(null);
   const [note, setNote] = useState('');
   const close = () => setOpen(null);
   const page = useAddress(({ search }) => new URLSearchParams(search).get('page'));
@@ -65,6 +65,7 @@ export default function Layers() {
     >
       <Line>
         <Button variant="secondary" title="Sheet" onPress={() => setOpen('sheet')} />
+        <Button variant="secondary" title="Side sheet" onPress={() => setOpen('side')} />
         <Button variant="secondary" title="Confirm" onPress={() => setOpen('confirm')} />
         <Button variant="secondary" title="Action sheet" onPress={askAboutPasscode} />
         <AnchoredMenu items={SALE_ACTIONS}>
@@ -79,6 +80,15 @@ export default function Layers() {
         <Button variant="ghost" title="Another page" onPress={() => turnTo('second')} />
         <output aria-label="Page">{page ?? 'first'}</output>
       </Line>
+      <Line>
+        <Button variant="ghost" title="Success" onPress={() => showSuccessToast('Cash drawer opened')} />
+        <Button variant="ghost" title="Info" onPress={() => showInfoToast('Saved to Print Queue')} />
+        <Button variant="ghost" title="Warning" onPress={() => showWarningToast('Could not open cash drawer')} />
+        <Button variant="ghost" title="Error" onPress={() => showErrorToast('The receipt was not printed.')} />
+      </Line>
+      <Sheet visible={open === 'side'} placement="side" title="Filters" onClose={close}>
+        <TextField label="Note contains" value={note} onChange={setNote} />
+      </Sheet>
       {open === 'sheet' && <CustomerSheet onClose={close} />}
       <ConfirmModal
         visible={open === 'confirm'}

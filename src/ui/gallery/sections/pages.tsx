@@ -3,6 +3,7 @@ import { sleep } from '#lib/async.ts';
 import {
   Button,
   Card,
+  type Column,
   ColumnPicker,
   DataTable,
   DetailPane,
@@ -27,6 +28,7 @@ import {
   Stack,
   Steps,
   Text,
+  TextArea,
   TextField,
   Total,
   VirtualGrid,
@@ -62,6 +64,7 @@ const SHELVES = [
 ];
 const STAGES = [
   { key: 'new', label: 'New' },
+  { key: 'confirmed', label: 'Confirmed', icon: 'thumbs-up-outline' },
   { key: 'packing', label: 'Packing', icon: 'cube-outline' },
   { key: 'packed', label: 'Packed', icon: 'archive-outline' },
   { key: 'out', label: 'Out for delivery', icon: 'bicycle-outline' },
@@ -114,6 +117,18 @@ function LookUp() {
     </Page>
   );
 }
+
+const MONTH_COLUMNS: Column<Product>[] = [
+  { key: 'name', label: 'Product', width: 220 },
+  ...['Jan', 'Feb', 'Mar', 'Apr', 'May', 'Jun', 'Jul', 'Aug', 'Sep', 'Oct', 'Nov', 'Dec'].map(
+    (label, month): Column<Product> => ({
+      key: label,
+      label,
+      align: 'right',
+      render: ({ stock }) => stock * (month + 1),
+    }),
+  ),
+];
 
 function Work({ follow }: { follow?: 'before' }) {
   const [open, setOpen] = useState(false);
@@ -216,11 +231,25 @@ function Form() {
   );
 }
 
+function Setting() {
+  const [footer, setFooter] = useState('Goods sold are not returnable.');
+  return (
+    <FormScreenLayout title="Receipts" subtitle="Saved as you type" onBack={say('Back')}>
+      <TextArea label="Receipt footer" rows={6} value={footer} onChange={setFooter} />
+    </FormScreenLayout>
+  );
+}
+
 export default function Pages() {
   return (
-    <Specimen title="Pages" about="Five frames. The table, the tiles and the list hold 20,000 rows each.">
+    <Specimen title="Pages" about="The tables, the tiles and the list hold 20,000 rows each.">
       <Frame label="Look something up">
         <LookUp />
+      </Frame>
+      <Frame label="Compare many figures" height={400}>
+        <Page title="Sold by month">
+          <DataTable label="Sold by month" columns={MONTH_COLUMNS} rows={PRODUCTS} />
+        </Page>
       </Frame>
       <Frame label="Work through many things">
         <Work />
@@ -233,6 +262,9 @@ export default function Pages() {
       </Frame>
       <Frame label="Type in a paper" height={480}>
         <Form />
+      </Frame>
+      <Frame label="Change a setting" height={300}>
+        <Setting />
       </Frame>
     </Specimen>
   );
