@@ -110,7 +110,7 @@ test('choices that do not fit side by side are reached with the wheel, and still
   expect(await strip.getByRole('radio').last().isChecked()).toBe(true);
 });
 
-test('a finger moves a slider sideways, but not while it scrolls the page', async () => {
+test('a finger drags and taps a slider, but not while it scrolls the page', async () => {
   const page = await kit.open('only=fields', { width: 390 });
   const screen = await page.context().newCDPSession(page);
   await screen.send('Emulation.setTouchEmulationEnabled', { enabled: true });
@@ -127,7 +127,8 @@ test('a finger moves a slider sideways, but not while it scrolls the page', asyn
   }
   const before = await slider.inputValue();
   expect(await swipe(2, 25)).toBe(before);
-  await expect.poll(() => swipe(20, 0)).not.toBe(before);
+  await expect.poll(async () => Number(await swipe(20, 0))).toBeGreaterThan(85);
+  await expect.poll(async () => Number(await swipe(0, 0))).toBeLessThan(80);
 });
 
 test('arrow keys move through tabs, segments and choices', async () => {

@@ -11,7 +11,7 @@ import { ListPlaceholder } from './list-placeholder.tsx';
 import { isRowPress, walkRows } from './row-events.ts';
 import { type Column, cellContent, columnWidths, nextSort, type Sort, sortRows } from './table-columns.ts';
 import { useVirtualRows } from './use-virtual-rows.ts';
-import { Drawn, idOrIndex, type RowsProps, VirtualList } from './virtual-list.tsx';
+import { Drawn, idOrIndex, lastKeyOf, type RowsProps, VirtualList } from './virtual-list.tsx';
 
 const STANDARD_TEXT_PX = 16;
 
@@ -69,7 +69,8 @@ function Table<Row>(props: DataTableProps<Row>) {
   const tooWide = width > 0 && needed > width;
   const sideways = useSidewaysScroll(tooWide);
   const count = rows?.length ?? 0;
-  const { listRef, indexes, measure, spaceBefore, spaceAfter } = useVirtualRows(count, { rowHeight: 54, ...props });
+  const options = { rowHeight: 54, ...props };
+  const { listRef, indexes, measure, spaceBefore, spaceAfter } = useVirtualRows(count, options, lastKeyOf(props));
 
   const pressable = onRowPress !== undefined;
   const renderCells = useCallback(

@@ -5,7 +5,7 @@ import {
   useVirtualizer,
   windowScroll,
 } from '@tanstack/react-virtual';
-import { useEffect, useEffectEvent, useLayoutEffect, useRef, useState } from 'react';
+import { type Key, useEffect, useEffectEvent, useLayoutEffect, useRef, useState } from 'react';
 
 const OVERSCAN_PX = 400;
 const END_REACHED_ROWS = 8;
@@ -40,7 +40,7 @@ export interface VirtualRowsOptions {
  * Says which rows to draw. They scroll with the nearest thing that scrolls (the page, a pane, a sheet),
  * so whatever stands above them scrolls away too. Each drawn row takes `data-index` and `measure` as its ref.
  */
-export function useVirtualRows(count: number, options: VirtualRowsOptions) {
+export function useVirtualRows(count: number, options: VirtualRowsOptions, lastKey?: Key) {
   const { rowHeight = 64, onEndReached, scrollToIndex, drawAllUpTo = 40 } = options;
   const [list, listRef] = useState<HTMLElement | null>(null);
   const [scroller, setScroller] = useState<HTMLElement | null>(null);
@@ -75,14 +75,16 @@ export function useVirtualRows(count: number, options: VirtualRowsOptions) {
   const last = items.at(-1);
 
   // Effects run again when a hidden screen is shown; these two must not.
-  const done = useRef<{ endAt?: number; revealed?: number }>({}).current;
+  const done = useRef<{ endAt?: string; revealed?: number }>({}).current;
 
   const reachEnd = useEffectEvent(() => onEndReached?.());
   const nearEnd = !virtual || (last !== undefined && last.index >= count - END_REACHED_ROWS);
+  // Another filter may bring as many rows as the last one had: its end is a new one all the same.
+  const endInView = nearEnd && count > 0 ? `${count} ${lastKey}` : undefined;
   useEffect(() => {
-    if (nearEnd && count > 0 && done.endAt !== count) reachEnd();
-    done.endAt = nearEnd ? count : undefined;
-  }, [nearEnd, count, done]);
+    if (endInView && done.endAt !== endInView) reachEnd();
+    done.endAt = endInView;
+  }, [endInView, done]);
 
   const reveal = useEffectEvent((index: number) => {
     if (virtual) virtualizer.scrollToIndex(index);

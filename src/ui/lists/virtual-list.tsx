@@ -20,6 +20,9 @@ export interface RowsProps<Row> extends VirtualRowsOptions {
 
 export const idOrIndex = (row: unknown, index: number): Key => (row as { id?: Key } | null)?.id ?? index;
 
+export const lastKeyOf = <Row,>({ rows, keyExtractor = idOrIndex }: RowsProps<Row>): Key | undefined =>
+  rows?.length ? keyExtractor(rows.at(-1) as Row, rows.length - 1) : undefined;
+
 interface ListProps<Row> extends RowsProps<Row> {
   renderRow: (row: Row, index: number) => ReactNode;
   gap?: number;
@@ -39,7 +42,11 @@ export const Drawn = memo(<Row,>({ render, row, index }: DrawnProps<Row>) => ren
 /** A list of any length; `surface` puts it on white. It scrolls with the page, pane or sheet that it stands in. */
 export function VirtualList<Row>(props: ListProps<Row> & { surface?: boolean }) {
   const { rows, renderRow, keyExtractor = idOrIndex, empty, label, gap, surface, className } = props;
-  const { listRef, indexes, measure, spaceBefore, spaceAfter } = useVirtualRows(rows?.length ?? 0, props);
+  const { listRef, indexes, measure, spaceBefore, spaceAfter } = useVirtualRows(
+    rows?.length ?? 0,
+    props,
+    lastKeyOf(props),
+  );
   if (!rows?.length) return <ListPlaceholder loading={!rows} empty={empty} />;
   return (
     <ul
@@ -80,12 +87,9 @@ export function VirtualGrid<Row>(props: GridProps<Row>) {
   const [boxRef, { width }] = useBoxSize();
   const columns = clamp(Math.floor((width + gap) / (minColumnWidth + gap)), 1, maxColumns);
   const lines = width > 0 ? Math.ceil((rows?.length ?? 0) / columns) : 0;
-  const { listRef, indexes, measure, spaceBefore, spaceAfter } = useVirtualRows(lines, {
-    rowHeight,
-    onEndReached,
-    scrollToIndex: scrollToIndex === undefined ? undefined : Math.floor(scrollToIndex / columns),
-    drawAllUpTo: 8,
-  });
+  const scrollToLine = scrollToIndex === undefined ? undefined : Math.floor(scrollToIndex / columns);
+  const options = { rowHeight, onEndReached, scrollToIndex: scrollToLine, drawAllUpTo: 8 };
+  const { listRef, indexes, measure, spaceBefore, spaceAfter } = useVirtualRows(lines, options, lastKeyOf(props));
   if (!rows?.length) return <ListPlaceholder loading={!rows} empty={empty} />;
   return (
     <section ref={boxRef} aria-label={label} className={className}>
