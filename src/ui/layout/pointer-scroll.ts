@@ -5,8 +5,9 @@ const HORIZONTAL_DRAG_THRESHOLD_PX = 6;
 const WHEEL_UNIT_PX = [1, 16, 800];
 
 /** As the ref of a strip without a scroll bar: the wheel and a dragging mouse or pen move it. A finger scrolls it natively. */
-export function pointerScrollRef(strip: HTMLElement | null): (() => void) | undefined {
-  if (!strip) return;
+export const pointerScrollRef = (strip: HTMLElement | null) => (strip ? attachPointerScroll(strip) : undefined);
+
+function attachPointerScroll(strip: HTMLElement): () => void {
   const listeners = new AbortController();
   const options = { signal: listeners.signal, capture: true, passive: false };
   let drag: { pointerId: number; x: number; offset: number } | null = null;
