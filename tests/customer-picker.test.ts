@@ -1,8 +1,9 @@
 import type { Page } from 'playwright-core';
 import { expect, test } from 'vitest';
-import { useKitPage } from '#tests/kit-page.ts';
+import { loadIntoKit, useKitPage } from '#tests/kit-page.ts';
 
-const kit = useKitPage('customer-picker', ['tests/support/customer-picker.tsx']);
+const FIXTURE = 'tests/pages/kit/customer-picker.tsx';
+const kit = useKitPage('customer-picker', [FIXTURE]);
 
 async function openPicker(page: Page): Promise<void> {
   await page.locator('#customer').press('Enter');
@@ -12,7 +13,7 @@ async function openPicker(page: Page): Promise<void> {
 async function open(query = '', size = {}): Promise<Page> {
   const page = await kit.open(`only=none${query}`, size);
   await page.route('**/sync/customers/check-phone', (route) => route.fulfill({ json: {} }));
-  await page.evaluate("import('/tests/support/customer-picker.tsx').then((module) => void (window.app = module))");
+  await loadIntoKit(page, FIXTURE);
   await openPicker(page);
   return page;
 }

@@ -2,27 +2,14 @@ import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { type BrowserContext, chromium, type Page } from 'playwright-core';
-import { build, type InlineConfig, type PreviewServer, preview } from 'vite';
-import { afterAll, afterEach, beforeAll, beforeEach, expect, test } from 'vitest';
+import { afterAll, afterEach, beforeEach, expect, test } from 'vitest';
 import { launchOptions } from '#tests/browser.ts';
 import { setVisible } from '#tests/tabs.ts';
+import { useUnshippedPage } from '#tests/unshipped-page.ts';
 
 const folder = mkdtempSync(join(tmpdir(), 'database-test-'));
-let server: PreviewServer;
+const site = useUnshippedPage('database');
 let browser: BrowserContext;
-
-beforeAll(async () => {
-  const config: InlineConfig = {
-    configFile: false,
-    worker: { format: 'es' },
-    root: join(import.meta.dirname, 'pages/database'),
-    logLevel: 'error',
-    build: { outDir: join(folder, 'site') },
-    preview: { port: 0 },
-  };
-  await build(config);
-  server = await preview(config);
-});
 
 // A profile on disk: a private window keeps its files in memory.
 beforeEach(async () => {
@@ -31,14 +18,11 @@ beforeEach(async () => {
 
 afterEach(() => browser.close());
 
-afterAll(async () => {
-  await server.close();
-  rmSync(folder, { recursive: true });
-});
+afterAll(() => rmSync(folder, { recursive: true }));
 
 async function openTab(): Promise<Page> {
   const tab = await browser.newPage();
-  await tab.goto(server.resolvedUrls!.local[0]!);
+  await tab.goto(site.url);
   return tab;
 }
 

@@ -1,12 +1,13 @@
 import type { Page } from 'playwright-core';
 import { expect, test } from 'vitest';
-import { useKitPage } from '#tests/kit-page.ts';
+import { loadIntoKit, useKitPage } from '#tests/kit-page.ts';
 
-const kit = useKitPage('device-dialogs');
+const FIXTURE = 'tests/pages/kit/device-dialogs.tsx';
+const kit = useKitPage('device-dialogs', [FIXTURE]);
 
 async function open(): Promise<Page> {
   const page = await kit.open('only=none');
-  await page.evaluate("import('/tests/support/device-dialogs.tsx').then((module) => void (window.app = module))");
+  await loadIntoKit(page, FIXTURE);
   return page;
 }
 

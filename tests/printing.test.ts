@@ -5,7 +5,7 @@ import { expect, onTestFinished, test } from 'vitest';
 import { STORAGE_KEYS } from '#services/printing/settings.ts';
 import { DEMO_OUTLETS } from '#tests/cloud.ts';
 import { DESKTOP_ORIGIN, startDesktop } from '#tests/desktop.ts';
-import { DRAWER_KICK } from '#tests/receipts.ts';
+import { DRAWER_KICK } from '#tests/sample-receipts.ts';
 import { addToCart, openPayment, payCash, signIn } from '#tests/steps.ts';
 import { goOffline, useShop } from '#tests/till.ts';
 

@@ -1,7 +1,7 @@
 import type { Page } from 'playwright-core';
 import { expect, it } from 'vitest';
 import { useKitPage } from '#tests/kit-page.ts';
-import { cashReceipt } from '#tests/receipts.ts';
+import { cashReceipt } from '#tests/sample-receipts.ts';
 
 const DIALOG = 'src/services/printing/html/dialog.ts';
 const kit = useKitPage('receipt-window', [DIALOG]);

@@ -1,22 +1,14 @@
-import { once } from 'node:events';
-import { createServer } from 'node:http';
-import type { AddressInfo } from 'node:net';
 import type { Browser, BrowserContext, Page } from 'playwright-core';
-import { build, type Rolldown } from 'vite';
 import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
 import { launchBrowser } from '#tests/browser.ts';
 import { setVisible } from '#tests/tabs.ts';
+import { useUnshippedPage } from '#tests/unshipped-page.ts';
 
+const site = useUnshippedPage('election');
 let browser: Browser;
 let profile: BrowserContext;
-let election: string;
-const server = createServer((_, response) => response.end());
 
 beforeAll(async () => {
-  const lib = { entry: 'src/platform/tabs/single-instance.ts', name: 'election', formats: ['iife' as const] };
-  const built = await build({ configFile: false, logLevel: 'silent', build: { lib, write: false } });
-  election = (built as Rolldown.RolldownOutput[])[0]!.output[0].code;
-  await once(server.listen(0), 'listening');
   browser = await launchBrowser();
 });
 
@@ -24,15 +16,11 @@ beforeEach(async () => {
   profile = await browser.newContext();
 });
 
-afterAll(async () => {
-  await browser.close();
-  server.close();
-});
+afterAll(() => browser.close());
 
 async function loadTab(visible: boolean): Promise<Page> {
   const tab = await profile.newPage();
-  await tab.goto(`http://localhost:${(server.address() as AddressInfo).port}`);
-  await tab.addScriptTag({ content: election });
+  await tab.goto(site.url);
   await setVisible(tab, visible);
   return tab;
 }

@@ -4,7 +4,10 @@ import { createServer, type ViteDevServer } from 'vite';
 import { afterAll, afterEach, beforeAll, expect } from 'vitest';
 import { launchBrowser } from './browser.ts';
 
-/** Serves kit.html to the tests of one file. An error on the page fails the test that caused it. */
+/**
+ * Serves kit.html to the tests of one file; `loadedLater` names the modules that they load into it. An error on the
+ * page fails the test that caused it.
+ */
 export function useKitPage(name: string, loadedLater: string[] = []) {
   let server: ViteDevServer;
   let browser: Browser;
@@ -40,3 +43,7 @@ export function useKitPage(name: string, loadedLater: string[] = []) {
     },
   };
 }
+
+/** Runs a module of tests/pages/kit in the kit's page. The test finds its exports on `window.app`. */
+export const loadIntoKit = (page: Page, file: string): Promise<void> =>
+  page.evaluate(`import('/${file}').then((module) => void (window.app = module))`);

@@ -1,6 +1,6 @@
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
 import { sleep } from '#lib/async.ts';
-import { cashReceipt, DRAWER_KICK } from '#tests/receipts.ts';
+import { cashReceipt, DRAWER_KICK } from '#tests/sample-receipts.ts';
 import type { PrinterFields } from './printer-list.ts';
 // Compiled here, or the first test would spend its time on that.
 import { enhancedPrinterService } from './printer-service.ts';

@@ -1,12 +1,12 @@
 import { afterEach, expect, it, vi } from 'vitest';
 import { updateRow } from '#db/rows.ts';
 import { useToastStore } from '#platform/toast.ts';
-import { cashReceipt, DRAWER_KICK } from '#tests/receipts.ts';
-import { useTestShop } from '#tests/shop.ts';
+import { cashReceipt, DRAWER_KICK } from '#tests/sample-receipts.ts';
+import { useStockedOutlet } from '#tests/stocked-outlet.ts';
 import { enhancedPrinterService } from './printer-service.ts';
 import { printSaleReceipt } from './sale-receipt.ts';
 
-useTestShop();
+useStockedOutlet();
 afterEach(() => vi.unstubAllGlobals());
 
 it('opens the print dialog of a till without a printer only when asked', async () => {

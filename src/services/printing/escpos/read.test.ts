@@ -1,5 +1,5 @@
 import { expect, it } from 'vitest';
-import { DRAWER_KICK } from '#tests/receipts.ts';
+import { DRAWER_KICK } from '#tests/sample-receipts.ts';
 import { escposToHtml } from '../html/roll-page.ts';
 import { ESCPOS } from './commands.ts';
 import { PRINTER_PROFILES } from './profiles.ts';

@@ -1,5 +1,5 @@
 import { describe, expect, it } from 'vitest';
-import { cashReceipt, DRAWER_KICK } from '#tests/receipts.ts';
+import { cashReceipt, DRAWER_KICK } from '#tests/sample-receipts.ts';
 import { toBytes } from '../escpos/text.ts';
 import { formatReceiptAddress } from './address.ts';
 import { formatReceipt } from './formatter.ts';

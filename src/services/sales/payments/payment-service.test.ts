@@ -6,13 +6,13 @@ import { setNetworkOnline } from '#platform/network.ts';
 import { useCartStore } from '#stores/cart-store.ts';
 import type { CartItem } from '#stores/cart-types.ts';
 import { useSyncAttentionStore } from '#stores/sync-attention-store.ts';
-import { useTestShop } from '#tests/shop.ts';
+import { useStockedOutlet } from '#tests/stocked-outlet.ts';
 import { salesService } from '../records/sales-service.ts';
 import type { PaymentMethodId } from './methods.ts';
 import { paymentService } from './payment-service.ts';
 import { persistStorePosPaymentOverride } from './policy.ts';
 
-const { db, stock, outbox } = useTestShop();
+const { db, stock, outbox } = useStockedOutlet();
 
 const BALANCES = { ama: -3000, esi: -20000, yaw: 500, 'walk-in': -9000 };
 

@@ -1,13 +1,13 @@
 import { beforeEach, describe, expect, test } from 'vitest';
 import { insertRow, updateRow } from '#db/rows.ts';
-import { milkSale, useTestShop } from '#tests/shop.ts';
+import { milkSale, useStockedOutlet } from '#tests/stocked-outlet.ts';
 import { recordLocalSale } from '../transactions/record-sale.ts';
 import type { LocalSaleInput } from '../transactions/types.ts';
 import { voidTransaction } from '../transactions/void-sale.ts';
 import { salesService } from './sales-service.ts';
 import type { SalesRecordQuery } from './types.ts';
 
-const { db } = useTestShop();
+const { db } = useStockedOutlet();
 
 const storeId = 'adum';
 const at = (hour: number) => `2026-03-05T${hour}:00:00.000Z`;

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import { getRow, insertRow, updateRow } from '#db/rows.ts';
 import { asRecord } from '#lib/values.ts';
-import { milkSale, useTestShop } from '#tests/shop.ts';
+import { milkSale, useStockedOutlet } from '#tests/stocked-outlet.ts';
 import { assignTransaction } from './assign-sale.ts';
 import { recordLocalSale } from './record-sale.ts';
 import { restoreNulledCashierIds } from './restore-cashiers.ts';
@@ -11,7 +11,7 @@ import type { LocalSaleInput } from './types.ts';
 import { requeueTransaction } from './upload.ts';
 import { voidTransaction } from './void-sale.ts';
 
-const { db, stock, outbox } = useTestShop();
+const { db, stock, outbox } = useStockedOutlet();
 
 const UNTOUCHED = { floor: 100, warehouse: 50, van: 30 };
 const ORDER = {

@@ -2,6 +2,8 @@ import { beforeEach, describe, expect, it, vi } from 'vitest';
 import { getRow, insertRow, updateRow } from '#db/rows.ts';
 import { withDbTransaction } from '#db/transaction.ts';
 import { writeStockAuthority } from '#services/inventory/floor-stock.ts';
+import { useTestDatabase } from '#tests/database.ts';
+import { resetDevice } from '#tests/device.ts';
 import {
   column,
   customerRow,
@@ -12,9 +14,7 @@ import {
   queueUnsent,
   STORE,
   saleRow,
-} from '#tests/cloud-rows.ts';
-import { useTestDatabase } from '#tests/database.ts';
-import { resetDevice } from '#tests/device.ts';
+} from '#tests/pulled-rows.ts';
 import { applyChanges, openApplyContext } from './apply-change.ts';
 import { normalizeOplogChange } from './change.ts';
 import { applyHooks } from './hooks.ts';

@@ -1,7 +1,7 @@
 import { expect, it } from 'vitest';
-import { queueUnsent, STORE } from '#tests/cloud-rows.ts';
 import { useTestDatabase } from '#tests/database.ts';
 import { resetDevice } from '#tests/device.ts';
+import { queueUnsent, STORE } from '#tests/pulled-rows.ts';
 import { engineHooks } from '../engine/hooks.ts';
 import { skippedResult } from '../engine/result.ts';
 import { ensureCriticalConvergence, getCriticalConvergenceWarning } from './convergence.ts';

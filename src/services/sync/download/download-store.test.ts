@@ -3,6 +3,8 @@ import { getRow, insertRow, updateRow } from '#db/rows.ts';
 import { withDbTurn } from '#db/turns.ts';
 import { MINUTE_MS, setClock } from '#lib/time.ts';
 import { listCachedStores } from '#services/outlets/directory.ts';
+import { useTestDatabase } from '#tests/database.ts';
+import { type FakeCloud, resetDevice } from '#tests/device.ts';
 import {
   column,
   customerRow,
@@ -13,9 +15,7 @@ import {
   queueUnsent,
   STORE,
   saleRow,
-} from '#tests/cloud-rows.ts';
-import { useTestDatabase } from '#tests/database.ts';
-import { type FakeCloud, resetDevice } from '#tests/device.ts';
+} from '#tests/pulled-rows.ts';
 import { pretendSignedIn, resetSession } from '#tests/session.ts';
 import { replayDeadLettersIfOnline } from '../apply/replay.ts';
 import { isSyncPaused } from '../engine/pause.ts';

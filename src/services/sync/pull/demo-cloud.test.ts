@@ -2,9 +2,9 @@
 import { beforeEach, expect, it } from 'vitest';
 import { newSyncUuid } from '#lib/ids.ts';
 import { DEMO_OUTLETS, type DemoOutletKey, demoProductId, useTestCloud } from '#tests/cloud.ts';
-import { column } from '#tests/cloud-rows.ts';
 import { useTestDatabase } from '#tests/database.ts';
 import { resetDevice } from '#tests/device.ts';
+import { column } from '#tests/pulled-rows.ts';
 import { resetSession, signInAs } from '#tests/session.ts';
 import { wireSyncEngine } from '../../../start.ts';
 import { catchUpStore, downloadAndBootstrapStore } from '../download/download-store.ts';

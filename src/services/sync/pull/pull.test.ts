@@ -3,9 +3,9 @@ import { getAppState } from '#db/app-state.ts';
 import { getRow, insertRow } from '#db/rows.ts';
 import { DAY_MS, MINUTE_MS, nowIso, nowMs, setClock, toIso } from '#lib/time.ts';
 import { secureStorage } from '#platform/secure-storage.ts';
-import { column, productRow, queueUnsent, STORE } from '#tests/cloud-rows.ts';
 import { useTestDatabase } from '#tests/database.ts';
 import { type FakeCloud, resetDevice, type SentRequest } from '#tests/device.ts';
+import { column, productRow, queueUnsent, STORE } from '#tests/pulled-rows.ts';
 import { pretendSignedIn, resetSession } from '#tests/session.ts';
 import {
   createBootstrapRequiredState,

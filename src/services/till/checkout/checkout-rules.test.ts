@@ -5,7 +5,7 @@ import { persistStorePosPaymentOverride } from '#services/sales/payments/policy.
 import { resolveStoreTaxConfig } from '#services/sales/tax-config.ts';
 import { EMPTY_CART_CHECKOUT, useCartStore } from '#stores/cart-store.ts';
 import type { CartActiveVisit, CartItem, LiveSale } from '#stores/cart-types.ts';
-import { useTestShop } from '#tests/shop.ts';
+import { useStockedOutlet } from '#tests/stocked-outlet.ts';
 import { buildCartLine, withQuantity } from '../cart/line.ts';
 import { quickAmounts } from './cash-tender.ts';
 import { toSaleLine } from './sale-lines.ts';
@@ -14,7 +14,7 @@ import { type StartFacts, startRefusal } from './start-checks.ts';
 import { getProductsExceedingStock, stockRefusal } from './stock-check.ts';
 import { loadTenderPolicy, tendersForSale } from './tender-list.ts';
 
-useTestShop();
+useStockedOutlet();
 
 const line = (quantity: number, stock_quantity: number | null, id = 'milk'): CartItem =>
   withQuantity(buildCartLine({ id, name: id, price_cents: 333, stock_quantity }, null), quantity);

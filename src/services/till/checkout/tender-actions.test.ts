@@ -10,7 +10,7 @@ import { resolveStoreTaxConfig } from '#services/sales/tax-config.ts';
 import { EMPTY_CART_CHECKOUT, useCartStore } from '#stores/cart-store.ts';
 import type { CartCheckout, PartnerPricing } from '#stores/cart-types.ts';
 import { useSyncAttentionStore } from '#stores/sync-attention-store.ts';
-import { useTestShop } from '#tests/shop.ts';
+import { useStockedOutlet } from '#tests/stocked-outlet.ts';
 import { buildCartLine, withQuantity } from '../cart/line.ts';
 import { type CashEntry, settleCash } from './cash-tender.ts';
 import { closeOpenSale, dropCartIfSold } from './open-sale.ts';
@@ -19,7 +19,7 @@ import { toSaleLine } from './sale-lines.ts';
 import { buildCheckoutFields, buildPaymentMetadata, withCoupon } from './sale-metadata.ts';
 import { bookCashOnDelivery, chargeOnAccount, payByCheque, payCash, payThroughGateway } from './tender-actions.ts';
 
-const { db, stock } = useTestShop();
+const { db, stock } = useStockedOutlet();
 const tax = resolveStoreTaxConfig({ country_code: 'GH' });
 const milk = withQuantity(buildCartLine({ id: 'milk', name: 'Milk', price_cents: 5000 }, null), 2);
 const form = { chequeNumber: ' 001 ', bankCode: 'gcb', chequeDate: '2026-03-05', dueDate: '2026-04-05' };

@@ -3,12 +3,12 @@ import { insertRow, updateRow, upsertRow, upsertRows } from '#db/rows.ts';
 import { writeStockAuthority } from '#services/inventory/floor-stock.ts';
 import { recordLocalSale } from '#services/sales/transactions/record-sale.ts';
 import { useCartStore } from '#stores/cart-store.ts';
-import { cartInWords, resetTill } from '#tests/cart.ts';
-import { milkSale, useTestShop } from '#tests/shop.ts';
+import { cartInWords, resetTill } from '#tests/sample-cart.ts';
+import { milkSale, useStockedOutlet } from '#tests/stocked-outlet.ts';
 import { addToCart } from '../cart/quantities.ts';
 import { findScannedProduct, loadRegisterCatalog, useRegisterCatalog } from './catalog.ts';
 
-const { db } = useTestShop();
+const { db } = useStockedOutlet();
 const FLOOR = { storeId: 'adum', vanUserId: null };
 const products = () => useRegisterCatalog.getState().products;
 

@@ -1,6 +1,6 @@
 import { beforeEach, describe, expect, test } from 'vitest';
 import { useCartStore } from '#stores/cart-store.ts';
-import { CARTON, milk, resetTill, sellUnit, TIN } from '#tests/cart.ts';
+import { CARTON, milk, resetTill, sellUnit, TIN } from '#tests/sample-cart.ts';
 import { addDefaultUnit, quickStep, stepUnit } from './quick-step.ts';
 import { findByCode, searchCatalog } from './search.ts';
 import { formatProductTillStockLabel, productCardState } from './stock.ts';

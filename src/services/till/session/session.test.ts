@@ -4,8 +4,8 @@ import { keyValueStorage } from '#platform/storage.ts';
 import { useAuthStore } from '#stores/auth-store.ts';
 import { CART_STORAGE_KEY, setTillPaymentProcessing, startActiveVisit, useCartStore } from '#stores/cart-store.ts';
 import { parseParkedTillSessions, sessionsFor, useParkedTillStore } from '#stores/parked-till-store.ts';
-import { cartInWords, milk, resetTill } from '#tests/cart.ts';
-import { useTestShop } from '#tests/shop.ts';
+import { cartInWords, milk, resetTill } from '#tests/sample-cart.ts';
+import { useStockedOutlet } from '#tests/stocked-outlet.ts';
 import { setCheckout } from '../cart/prices.ts';
 import { addToCart } from '../cart/quantities.ts';
 import { repointLiveCartAndParked } from './customer-merge.ts';
@@ -13,7 +13,7 @@ import { followTillOwner, releaseTill } from './ownership.ts';
 import { pauseLiveTill, tillContext } from './pause.ts';
 import { resumeParkedTill } from './resume.ts';
 
-useTestShop();
+useStockedOutlet();
 const add = (quantityToAdd: number) =>
   addToCart({ product: milk({ base_uom_id: null, stock_quantity: 500 }), sellOption: null, quantityToAdd });
 const signIn = (id: string, currentStoreId = 'adum') =>

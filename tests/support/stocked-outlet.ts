@@ -8,7 +8,7 @@ import { useTestDatabase } from './database.ts';
 import { resetDevice } from './device.ts';
 
 /** The outlet "adum" on a fresh device: 100 of milk on its floor, 50 in the warehouse and 30 in the van of "kofi". */
-export function useTestShop() {
+export function useStockedOutlet() {
   const db = useTestDatabase();
   beforeEach(async () => {
     resetDevice();

@@ -1,0 +1,3 @@
+import * as election from '#platform/tabs/single-instance.ts';
+
+Object.assign(window, { election });
