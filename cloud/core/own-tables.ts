@@ -85,6 +85,9 @@ export const device_backups = table({
 /** First answers, by operation id or idempotency key. */
 export const saved_answers = table({ id: key, request_hash: text, retry_count: integer.default(0), answer: json });
 
+/** The last edit that was taken of a record from a device. */
+export const newest_edits = table({ id: key, queued_ms: integer, sent_version: integer, taken_ms: integer });
+
 /** The editable fields of a row after each edit: what a late edit is compared with. */
 export const edit_history = table({
   table_name: key,

@@ -1,6 +1,6 @@
 // Short days, told step by step: what has cost shops money elsewhere, and what the random days have found here.
 import { afterEach, beforeAll, beforeEach, describe, expect, test } from 'vitest';
-import { SECOND_MS } from '#lib/time.ts';
+import { HOUR_MS, MINUTE_MS, SECOND_MS } from '#lib/time.ts';
 import { demoCustomerId } from '../../cloud/demo/business.ts';
 import { audit, readOpening } from './audit.ts';
 import { bundlePage } from './bundle.ts';
@@ -154,6 +154,18 @@ describe('two people and one sale', () => {
 });
 
 describe('no edit of a customer is undone', () => {
+  async function replaceHeldUpEdit(meanwhile = () => {}): Promise<void> {
+    a.line.expect('late request', { onlyPushes: true });
+    a.line.refuseForReview(() => true);
+    await editKofi(a, { town: 'Ho' });
+    await shop.time.pass(16 * SECOND_MS);
+    await sync(a);
+    meanwhile();
+    await editKofi(a, { town: 'Tema', notes: 'Pays on Fridays' });
+    await sync(a);
+    expect(shop.time.log.join()).not.toContain('[late request]');
+  }
+
   const stories: Record<string, () => Promise<unknown>> = {
     async 'by an edit made between an upload and the next pull'() {
       await editKofi(a, { town: 'Tema' });
@@ -187,6 +199,19 @@ describe('no edit of a customer is undone', () => {
       a.line.expect('late request');
       await editKofi(a, { town: 'Ho' });
       await shop.time.pass(16 * SECOND_MS);
+      await editKofi(a, { town: 'Tema', notes: 'Pays on Fridays' });
+    },
+    async 'by the late copy of an upload that was refused and replaced meanwhile'() {
+      await replaceHeldUpEdit();
+    },
+    async 'by such a copy when the clock was set back in between'() {
+      await replaceHeldUpEdit(() => a.setClockBack(HOUR_MS));
+    },
+    async 'for being made after the clock was set back'() {
+      await editKofi(a, { town: 'Ho' });
+      await sync(a, a);
+      await shop.time.finish(a.page.downloadAndBootstrapStore(a.storeId, { force: true }));
+      a.setClockBack(MINUTE_MS);
       await editKofi(a, { town: 'Tema', notes: 'Pays on Fridays' });
     },
     async 'by an edit of an older row that a lagging feed has brought'() {

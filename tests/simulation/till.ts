@@ -71,6 +71,7 @@ export class Till {
   readonly complaints: string[] = [];
   page!: Page;
   #life = { isAlive: false };
+  #skewMs: number;
   #connection: Connection | null = null;
   readonly #file = nodeDriver();
   readonly #storage = { localStorage: createStorage(), sessionStorage: createStorage() };
@@ -82,6 +83,7 @@ export class Till {
     this.storeId = DEMO_OUTLETS[setup.outlet].id;
     this.userId = DEMO_PEOPLE[setup.person].id;
     this.line = new Line({ ...around, name: setup.name });
+    this.#skewMs = setup.skewMs;
     this.#setup = setup;
     this.#around = around;
   }
@@ -144,7 +146,7 @@ export class Till {
       clearInterval: cancel,
     });
     this.page.wire({
-      now: () => time.now + this.#setup.skewMs,
+      now: () => time.now + this.#skewMs,
       randomBytes: dice.bytes,
       database: this.#database(later),
       fetch: this.line.fetchFor(() => life.isAlive),
@@ -189,6 +191,10 @@ export class Till {
   setOnline(isOnline: boolean): void {
     this.line.isUp = isOnline;
     this.page.setNetworkOnline(isOnline);
+  }
+
+  setClockBack(ms: number): void {
+    this.#skewMs -= ms;
   }
 
   /** Looks into the file while no page has it. */

@@ -15,6 +15,7 @@ import { conflict } from '../../core/refusal.ts';
 import { remove, save, survivorId } from '../../core/rows.ts';
 import { wire } from '../../core/wire.ts';
 import { followMainPhoto, savePhoto } from '../../media/photos.ts';
+import { isLateEdit, noteNewestEdit } from './late-edits.ts';
 import {
   cameBackMerged,
   type EntityHandler,
@@ -49,7 +50,7 @@ export const products: EntityHandler = {
     if (!product || product.deleted_at || work.kind === 'create' || isRemoval(work) || cameBackMerged(work))
       return null;
     requireRightTo(work, 'change products', 'products:update');
-    if (productEdit(work, product).changedElsewhere.length === 0) return null;
+    if (isLateEdit(work) || productEdit(work, product).changedElsewhere.length === 0) return null;
     const server = wire(work.cloud.db, 'products', product, work.actor.store.id);
     return { server, message: 'This product was changed on another device.' };
   },
@@ -58,6 +59,9 @@ export const products: EntityHandler = {
     const { cloud, actor, payload } = work;
     const id = rowIdOf(work);
     const product = ownProduct(work, id);
+    if (isLateEdit(work)) return;
+    noteNewestEdit(work);
+
     if (isRemoval(work)) {
       requireRightTo(work, 'delete products', 'products:delete');
       if (product && !product.deleted_at) retireProduct(cloud, product);

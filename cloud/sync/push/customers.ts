@@ -1,4 +1,4 @@
-import { asRecord, firstNumber, firstText, isFlagOn, type JsonRecord } from '#lib/values.ts';
+import { firstText, isFlagOn, type JsonRecord } from '#lib/values.ts';
 import { readEdit, saveEdit } from '../../core/edits.ts';
 import { pick, requireText } from '../../core/input.ts';
 import { save, survivorId } from '../../core/rows.ts';
@@ -13,6 +13,7 @@ import {
   totalsOf,
 } from '../../customers/customers.ts';
 import { membershipOf } from '../../members/access.ts';
+import { isLateEdit, noteNewestEdit } from './late-edits.ts';
 import {
   cameBackMerged,
   type EntityHandler,
@@ -20,6 +21,7 @@ import {
   ownRow,
   requireRightTo,
   rowIdOf,
+  sentVersionOf,
   type Work,
 } from './operation.ts';
 
@@ -43,13 +45,9 @@ function typedFields(payload: JsonRecord): JsonRecord {
   return { ...pick(payload, TYPED_FIELDS), ...(payload.kind === 'business' && { party_type: 'business' }) };
 }
 
-/**
- * A row without a version was made on its device, and has seen none of the cloud's edits. One that comes back from a
- * conflict carries the cloud's version, but still started from its first.
- */
-function editOf({ cloud, payload }: Work, customer: Customer) {
-  const { version } = asRecord(asRecord(payload.conflict_hint).client ?? payload);
-  return readEdit(cloud, 'customers', customer, typedFields(payload), firstNumber(version) ?? 0);
+/** A row without a version was made on its device, and has seen none of the cloud's edits. */
+function editOf(work: Work, customer: Customer) {
+  return readEdit(work.cloud, 'customers', customer, typedFields(work.payload), sentVersionOf(work) ?? 0);
 }
 
 function answer({ cloud }: Work, sentId: string): JsonRecord {
@@ -129,6 +127,7 @@ export const customers: EntityHandler = {
     const customer = ownRow(work, 'customers', rowIdOf(work));
     if (!customer || customer.deleted_at || work.kind === 'create' || isRemoval(work) || cameBackMerged(work))
       return null;
+    if (isLateEdit(work)) return null;
     const { changes, changedElsewhere } = editOf(work, customer);
     const clashes = changedElsewhere.filter(
       (field) => field in changes && changes[field] !== customer[field as keyof Customer],
@@ -144,6 +143,8 @@ export const customers: EntityHandler = {
     const { cloud } = work;
     const id = rowIdOf(work);
     const customer = ownRow(work, 'customers', survivorId(cloud, id));
+    if (isLateEdit(work)) return answer(work, id);
+    noteNewestEdit(work);
 
     if (customer && customer.id !== id) {
       if (!isRemoval(work) && !customer.deleted_at) foldInto(work, id, customer);

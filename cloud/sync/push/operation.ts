@@ -11,6 +11,8 @@ export interface Operation {
   kind: string;
   payload: JsonRecord;
   madeAt: string | null;
+  /** By the device's clock. Unlike `madeAt`, it stays when the change is sent again from Review. */
+  queuedAt: string | null;
   /** How often the device has had it refused. */
   retryCount: number;
   authorToken: unknown;
@@ -46,6 +48,7 @@ export function readOperation(sent: JsonRecord): Operation {
     kind: firstText(sent.operation) ?? 'update',
     payload: asRecord(sent.payload),
     madeAt: firstText(sent.client_timestamp, sent.queued_at),
+    queuedAt: firstText(sent.queued_at),
     retryCount: firstNumber(sent.retry_count) ?? 0,
     authorToken: sent.outbox_author_token,
   };
@@ -61,6 +64,10 @@ export const isRemoval = ({ kind, payload }: Operation): boolean => kind === 'de
 
 export const cameBackMerged = ({ payload }: Operation): boolean =>
   !!(payload.conflict_hint || payload.merged_from_conflict) || payload.conflict_resolution === 'client_wins';
+
+/** One that comes back from a conflict carries the cloud's version, but still started from its first. */
+export const sentVersionOf = ({ payload }: Operation): number | null =>
+  firstNumber(asRecord(asRecord(payload.conflict_hint).client ?? payload).version);
 
 export const notAllowed = (what: string): Refusal =>
   new Refusal(403, `This phone is not allowed to ${what}.`, { code: 'PERMISSION_DENIED' });

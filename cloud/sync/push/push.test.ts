@@ -1,4 +1,6 @@
 import { describe, expect, test } from 'vitest';
+import { MINUTE_MS } from '#lib/time.ts';
+import type { JsonRecord } from '#lib/values.ts';
 import {
   DEMO_OUTLETS,
   DEMO_PEOPLE,
@@ -132,6 +134,29 @@ describe('edits are merged by field', () => {
     const till = await cloud.signIn();
     await till.push(kofi({ town: 'Ejisu' }));
     expect(await till.push(kofi({ town: 'Asafo' }))).toMatchObject([{ row: { town: 'Asafo' } }]);
+  });
+
+  test.each([
+    ['is dropped', {}, 'Newer'],
+    ['counts when it is of a later version', { version: 9 }, 'Older'],
+    ['counts when it comes much later', { afterMs: 16 * MINUTE_MS }, 'Older'],
+    ['counts when it is from another till', { isOtherTill: true, conflict_resolution: 'client_wins' }, 'Older'],
+  ])('an edit that was queued before the last one taken %s', async (_, circumstances: JsonRecord, name) => {
+    const { afterMs = 0, isOtherTill, ...payload } = circumstances;
+    const records = [
+      ['customers', demoCustomerId('kofi')],
+      ['products', RICE],
+    ] as const;
+    const edits = (changes: object, queued_at: string) =>
+      records.map(([type, id]) => ({ ...operation(type, { id, version: 2, ...changes }, 'update'), queued_at }));
+    const till = await cloud.signIn('kwabena');
+    await till.push(...edits({ name: 'Newer' }, '2026-03-02T08:01:00Z'));
+    cloud.cloud.clockOffsetMs += Number(afterMs);
+    const sender = isOtherTill ? await cloud.signIn('kwabena') : till;
+    const results = await sender.push(...edits({ name: 'Older', ...payload }, '2026-03-02T08:00:00Z'));
+
+    expect(results).toMatchObject([{ success: true, row: { name } }, { success: true }]);
+    expect(await cloud.row('products', RICE)).toMatchObject({ name });
   });
 
   test('a real clash is a conflict that saves nothing, until the row comes back merged', async () => {

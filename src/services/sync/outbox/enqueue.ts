@@ -1,13 +1,13 @@
 import { insertRow } from '#db/rows.ts';
 import type { LocalDb } from '#db/types.ts';
 import { newSyncUuid } from '#lib/ids.ts';
-import { nowIso } from '#lib/time.ts';
+import { nowIso, parseTimeMs, toIso } from '#lib/time.ts';
 import { activeStoreId, useAuthStore } from '#stores/auth-store.ts';
 import { findOutboxAuthorToken } from './author-token.ts';
 import { outboxHooks } from './hooks.ts';
 import { markSuperseded, withOutboxWrite } from './marks.ts';
 import { selectOutboxRows } from './queries.ts';
-import { isInDoubt, SQL_LIST, SQL_WAITING } from './rules.ts';
+import { isInDoubt, SQL_LIST, SQL_QUEUE_ORDER, SQL_WAITING } from './rules.ts';
 import type { OutboxEntry, OutboxOperation } from './types.ts';
 
 export const CUSTOMER_SUPERSEDED = 'Superseded by newer local customer intent';
@@ -27,6 +27,7 @@ export async function enqueue(entry: OutboxEntry, db?: LocalDb): Promise<string>
   const now = nowIso();
   const author = await authorOf(entry);
   await withOutboxWrite(async (db) => {
+    const queuedAt = await queueTimeOf(entry, now, db);
     await supersedeOlderEdits(entry, db);
     await insertRow(
       'sync_queue',
@@ -41,7 +42,7 @@ export async function enqueue(entry: OutboxEntry, db?: LocalDb): Promise<string>
         conflict_resolution: entry.conflictResolution ?? null,
         created_by_user_id: author.userId,
         outbox_author_token: author.token,
-        created_at: now,
+        created_at: queuedAt,
       },
       db,
     );
@@ -52,6 +53,16 @@ export async function enqueue(entry: OutboxEntry, db?: LocalDb): Promise<string>
 async function authorOf(entry: OutboxEntry) {
   const userId = entry.createdByUserId ?? useAuthStore.getState().user?.id ?? null;
   return { userId, token: entry.outboxAuthorToken ?? (await findOutboxAuthorToken(activeStoreId(), userId)) };
+}
+
+/** By this time the cloud tells a late copy from the edit that replaced it, so it rises even if the clock is set back. */
+async function queueTimeOf({ entityType, entityId }: OutboxEntry, now: string, db: LocalDb): Promise<string> {
+  if (!SUPERSEDING[entityType]) return now;
+  const last = await db.first<{ created_at: string }>(
+    `SELECT created_at FROM sync_queue WHERE entity_type = ? AND entity_id = ? ORDER BY ${SQL_QUEUE_ORDER} DESC LIMIT 1`,
+    [entityType, entityId],
+  );
+  return toIso(Math.max(Date.parse(now), (parseTimeMs(last?.created_at) ?? 0) + 1));
 }
 
 async function supersedeOlderEdits({ entityType, entityId, operation }: OutboxEntry, db: LocalDb): Promise<void> {

@@ -6,10 +6,18 @@ import { FRESH_START, patchOutboxRows } from './marks.ts';
 import { SQL_LIST, SQL_OPEN, sqlNotTerminal } from './rules.ts';
 
 /** Stock movements add up in any order. A sale is named with and without its outlet. */
-const OVERTOOK = `saved.sync_status = 'synced' AND saved.server_timestamp IS NOT NULL AND saved.entity_type <> 'inventory'
-  AND older.entity_type = saved.entity_type AND older.rowid < saved.rowid AND older.${SQL_OPEN}
+const FOLLOWS = `saved.sync_status = 'synced' AND saved.server_timestamp IS NOT NULL AND saved.entity_type <> 'inventory'
+  AND older.entity_type = saved.entity_type AND older.rowid < saved.rowid
   AND older.entity_id IN (saved.entity_id, substr(saved.entity_id, instr(saved.entity_id, ':') + 1),
                           (saved.payload ->> '$.transaction.store_id') || ':' || saved.entity_id)`;
+
+const OVERTOOK = `${FOLLOWS} AND older.${SQL_OPEN}`;
+
+const WILL_UNDO = `(older.${SQL_OPEN} AND ${sqlNotTerminal('older')})`;
+
+/** Where the answer was lost, only the cloud's times show it: a repeat gets its first answer, and changes nothing. */
+const HAS_UNDONE = `(older.sync_status = 'synced' AND older.synced_at >= saved.created_at
+  AND julianday(older.server_timestamp) > julianday(saved.server_timestamp))`;
 
 /** Finished rows that may be deleted. One that overtook a row in Review is needed until somebody has decided. */
 export const SQL_DONE_WITH = `sync_status = 'synced'
@@ -18,7 +26,7 @@ export const SQL_DONE_WITH = `sync_status = 'synced'
 async function requeue(side: 'saved' | 'older', ids: string[], db: LocalDb): Promise<void> {
   const overtakers = await db.all<{ id: string }>(
     `SELECT DISTINCT saved.id FROM sync_queue saved CROSS JOIN sync_queue older
-     WHERE ${side}.id IN ${SQL_LIST} AND ${OVERTOOK} AND ${sqlNotTerminal('older')}`,
+     WHERE ${side}.id IN ${SQL_LIST} AND ${FOLLOWS} AND (${WILL_UNDO} OR ${HAS_UNDONE})`,
     [JSON.stringify(ids)],
   );
   const last_error = 'Waiting for an earlier change of this record';

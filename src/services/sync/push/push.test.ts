@@ -139,6 +139,18 @@ test('a payment that overtakes its refused sale is sent again behind it, under a
   expect(await listOpenQueueItems()).toEqual([]);
 });
 
+test('a payment whose first answer shows that it was saved before its sale is sent once more', async () => {
+  await queueChange('transactions', 't1', { status: 'unpaid' });
+  await queueChange('transactions', 't1', { status: 'paid' }, { operation: 'update' });
+  answerEach(({ payload }) => ({ server_timestamp: `2026-03-02T08:0${payload.status === 'paid' ? 0 : 1}:00.000Z` }));
+  await pushOutbox();
+  answerEach(() => ({ server_timestamp: '2026-03-02T08:02:00.000Z' }));
+  await pushOutbox();
+  expect(sent[1]?.map((each) => each.payload.status)).toEqual(['paid']);
+  expect(sent[1]![0]!.id).not.toBe(sent[0]![1]!.id);
+  expect(await listOpenQueueItems()).toEqual([]);
+});
+
 test.each([
   ['inventory', 'quantity', { server_inventory: { product_id: 'p1', quantity: 10 } }],
   [
