@@ -1,4 +1,5 @@
 import { withLocalDb } from '#db/connection.ts';
+import { SQL_LIST } from '#db/json-sql.ts';
 import type { Row } from '#db/schema/index.ts';
 import type { LocalDb } from '#db/types.ts';
 import { CANONICAL_FLOOR_STOCK_EXPR, floorStockJoinsSql } from '../inventory/floor-stock.ts';
@@ -69,7 +70,7 @@ export function listLocalSellableProducts(
        FROM ${source.from}
        LEFT JOIN product_categories pc ON pc.id = p.shelf_label_id
        ${floorStockJoinsSql(source.storeId)}
-       WHERE ${source.where} ${productIds ? 'AND p.id IN (SELECT value FROM json_each(?))' : ''}
+       WHERE ${source.where} ${productIds ? `AND p.id IN ${SQL_LIST}` : ''}
        ORDER BY p.name`,
       productIds ? [storeId, JSON.stringify(productIds)] : [storeId],
     );
@@ -84,7 +85,7 @@ export async function getLocalFloorStockByProductIds(
 ): Promise<Map<string, number>> {
   if (!productIds.some(Boolean)) return new Map();
   const sql = `SELECT p.id, ${CANONICAL_FLOOR_STOCK_EXPR} AS stock FROM products p ${floorStockJoinsSql('?')}
-               WHERE p.id IN (SELECT value FROM json_each(?))`;
+               WHERE p.id IN ${SQL_LIST}`;
   const params = [storeId, storeId, storeId, storeId, JSON.stringify(productIds)];
   const rows = await withLocalDb((db) => db.all<{ id: string; stock: number }>(sql, params), db);
   return new Map(rows.map((row) => [row.id, row.stock]));

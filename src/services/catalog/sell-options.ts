@@ -1,4 +1,5 @@
 import { withLocalDb } from '#db/connection.ts';
+import { SQL_LIST } from '#db/json-sql.ts';
 import type { LocalDb } from '#db/types.ts';
 
 /** One unit in which a product is sold at an outlet. */
@@ -41,7 +42,7 @@ type UnitRow = { product_id: string } & {
 // The base unit counts also without a stack row. The unit's name is joined loosely: a pack made a moment ago
 // must sell before the unit catalog has caught up.
 const UNITS_SQL = `
-  WITH wanted AS (SELECT p.id, p.base_uom_id FROM products p WHERE p.id IN (SELECT value FROM json_each(?))),
+  WITH wanted AS (SELECT p.id, p.base_uom_id FROM products p WHERE p.id IN ${SQL_LIST}),
   units AS (
     SELECT id AS product_id, base_uom_id AS uom_id FROM wanted WHERE base_uom_id IS NOT NULL
     UNION ALL

@@ -1,9 +1,11 @@
 // Sales are read from `sales`, or from `transactions` where that has none. Either is described in the same words,
 // so that each query is written once. The sale is always `t`, its marketplace order `o`.
+
+import { jsonOrEmpty } from '#db/json-sql.ts';
 import type { LocalDb, SqlValue } from '#db/types.ts';
 import type { DateInput } from '#lib/dates.ts';
 import { parseTimeMs } from '#lib/time.ts';
-import { IS_RETURN, jsonOrEmpty } from '../transactions/returns-sql.ts';
+import { IS_RETURN } from '../transactions/returns-sql.ts';
 import { PAYMENT_STATUS_WORDS } from './money-status.ts';
 import { ORDER_COLUMNS } from './to-record.ts';
 import type { SalesRecordQuery } from './types.ts';

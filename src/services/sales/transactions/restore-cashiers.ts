@@ -1,7 +1,7 @@
 import { withLocalDb } from '#db/connection.ts';
+import { jsonOrEmpty } from '#db/json-sql.ts';
 import { withDbTransaction } from '#db/transaction.ts';
 import { DAY_MS, nowMs, toIso } from '#lib/time.ts';
-import { jsonOrEmpty } from './returns-sql.ts';
 
 /** It runs after every pull, so it looks only at what a pull is likely to have touched. */
 const LOOK_BACK_MS = 7 * DAY_MS;

@@ -1,7 +1,5 @@
 // A return is a transaction of its own. These conditions call the table `t`.
-
-/** Stored JSON that can't be read counts as empty, where SQLite would fail the whole query. */
-export const jsonOrEmpty = (column: string): string => `iif(json_valid(${column}), ${column}, '{}')`;
+import { jsonOrEmpty } from '#db/json-sql.ts';
 
 export const IS_RETURN = `${jsonOrEmpty('t.metadata')} ->> 'type' IS 'return'`;
 

@@ -1,4 +1,5 @@
 import { withLocalDb } from '#db/connection.ts';
+import { SQL_LIST } from '#db/json-sql.ts';
 import { getRow } from '#db/rows.ts';
 import type { Row } from '#db/schema/index.ts';
 import type { LocalDb } from '#db/types.ts';
@@ -10,7 +11,7 @@ export const SALE_TABLES = ['transactions', 'transaction_items', 'sales', 'sale_
 async function withItems(db: LocalDb, transactions: Row<'transactions'>[]): Promise<TransactionWithItems[]> {
   const lines = await db.all<Row<'transaction_items'>>(
     `SELECT * FROM transaction_items
-     WHERE transaction_id IN (SELECT value FROM json_each(?)) AND deleted_at IS NULL ORDER BY rowid`,
+     WHERE transaction_id IN ${SQL_LIST} AND deleted_at IS NULL ORDER BY rowid`,
     [JSON.stringify(transactions.map(({ id }) => id))],
   );
   const linesOf = Map.groupBy(lines, (line) => line.transaction_id);

@@ -1,11 +1,12 @@
 // Applies changes of the cloud: a table at a time, in bulk, and never over something that is still unsent.
+
+import { listOf, SQL_LIST } from '#db/json-sql.ts';
 import type { TableName } from '#db/schema/index.ts';
 import { withDbTransaction, withSavepoint } from '#db/transaction.ts';
 import type { LocalDb } from '#db/types.ts';
 import { nowIso } from '#lib/time.ts';
 import { errorMessage, firstNumber, type JsonRecord } from '#lib/values.ts';
 import { secureStorage } from '#platform/secure-storage.ts';
-import { SQL_LIST } from '../outbox/rules.ts';
 import type { Applier, ApplyContext } from './applier.ts';
 import type { SyncChange } from './change.ts';
 import {
@@ -18,7 +19,7 @@ import {
 } from './dead-letters.ts';
 import { applyHooks } from './hooks.ts';
 import { readLocalWork } from './local-work.ts';
-import { listOf, readStored, textOf, valuesOf } from './stored-rows.ts';
+import { readStored, textOf, valuesOf } from './stored-rows.ts';
 import { APPLIERS, applierOf, groupChangesByTable } from './tables/index.ts';
 
 /** A change whose row is complete enough to be written, and whose `entity_id` is the row's key. */

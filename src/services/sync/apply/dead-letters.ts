@@ -1,11 +1,11 @@
 // Changes of the cloud that can't be applied yet. A row has one letter at most: the newest word about it.
 import { getAppState, setAppState } from '#db/app-state.ts';
+import { listOf, SQL_LIST } from '#db/json-sql.ts';
 import type { LocalDb } from '#db/types.ts';
 import { newSyncUuid } from '#lib/ids.ts';
 import { nowIso } from '#lib/time.ts';
-import { SQL_LIST } from '../outbox/rules.ts';
 import type { SyncChange } from './change.ts';
-import { listOf, runForEach } from './stored-rows.ts';
+import { runForEach } from './stored-rows.ts';
 
 export const MAX_DEAD_LETTER_REPLAYS = 6;
 

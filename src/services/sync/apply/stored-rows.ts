@@ -1,17 +1,15 @@
 // Look-ups and writes for many rows at a time, each in one round trip.
+
+import { listOf, SQL_LIST } from '#db/json-sql.ts';
 import type { ColumnName, Row, TableName } from '#db/schema/index.ts';
 import type { LocalDb, SqlParams } from '#db/types.ts';
 import { firstText, type JsonRecord } from '#lib/values.ts';
-import { SQL_LIST } from '../outbox/rules.ts';
 
 export const textOf = (value: unknown): string => firstText(value) ?? '';
 
 /** The different texts that the rows hold in a column. */
 export const valuesOf = (rows: readonly JsonRecord[], column: string): string[] =>
   [...new Set(rows.map((row) => textOf(row[column])))].filter(Boolean);
-
-/** The value to bind to `SQL_LIST`. */
-export const listOf = (values: Iterable<string>): string => JSON.stringify([...values]);
 
 /** The stored rows with these ids, by id. */
 export async function readStored<T extends TableName, C extends ColumnName<T> = never>(

@@ -1,13 +1,14 @@
 // Sets one kind of figure right from a snapshot, when it has drifted from the cloud's. Each is one transaction.
+
+import { listOf, SQL_LIST } from '#db/json-sql.ts';
 import type { TableName } from '#db/schema/index.ts';
 import { withDbTransaction } from '#db/transaction.ts';
 import type { JsonRecord } from '#lib/values.ts';
 import { openApplyContext } from '../apply/apply-change.ts';
 import { applyMappedRows } from '../apply/mapped-row.ts';
-import { listOf, textOf, valuesOf } from '../apply/stored-rows.ts';
+import { textOf, valuesOf } from '../apply/stored-rows.ts';
 import { ALLOCATION_TABLES, type AllocationTable } from '../apply/tables/ledger.ts';
 import { balanceKeyOf, readFloors, writeBalances } from '../apply/tables/stock.ts';
-import { SQL_LIST } from '../outbox/rules.ts';
 import { type ImportRun, type Rows, withStore } from './import/import-run.ts';
 import { importPaymentAllocationSnapshot, replaceCreditLedger } from './import/ledger.ts';
 import { importMovements, parkProvisional, replaceInventory, withoutArrivedMovements } from './import/stock.ts';

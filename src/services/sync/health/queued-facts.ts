@@ -1,9 +1,9 @@
 // What the local tables know of the records behind waiting uploads, with one query for each kind of record.
 import { withLocalDb } from '#db/connection.ts';
+import { SQL_LIST } from '#db/json-sql.ts';
 import type { Row } from '#db/schema/index.ts';
 import { asRecord, firstText } from '#lib/values.ts';
 import { queueRecordId } from '../outbox/entity.ts';
-import { SQL_LIST } from '../outbox/rules.ts';
 import type { OutboxRow } from '../outbox/types.ts';
 import type { QueuedFacts } from './change-summary.ts';
 

@@ -1,9 +1,9 @@
 import { deleteAppState } from '#db/app-state.ts';
 import { withLocalDb } from '#db/connection.ts';
+import { SQL_LIST } from '#db/json-sql.ts';
 import { upsertRows } from '#db/rows.ts';
 import { withDbTransaction } from '#db/transaction.ts';
 import type { LocalDb } from '#db/types.ts';
-import { SQL_LIST } from '../outbox/rules.ts';
 
 /** Many `app_state` values in one read; a key that is not set is absent. */
 export async function getAppStateValues(

@@ -1,3 +1,4 @@
+import { SQL_LIST } from '#db/json-sql.ts';
 import { insertRow } from '#db/rows.ts';
 import type { LocalDb } from '#db/types.ts';
 import { newSyncUuid } from '#lib/ids.ts';
@@ -7,7 +8,7 @@ import { findOutboxAuthorToken } from './author-token.ts';
 import { outboxHooks } from './hooks.ts';
 import { markSuperseded, withOutboxWrite } from './marks.ts';
 import { selectOutboxRows } from './queries.ts';
-import { isInDoubt, SQL_LIST, SQL_QUEUE_ORDER, SQL_WAITING } from './rules.ts';
+import { isInDoubt, SQL_QUEUE_ORDER, SQL_WAITING } from './rules.ts';
 import type { OutboxEntry, OutboxOperation } from './types.ts';
 
 export const CUSTOMER_SUPERSEDED = 'Superseded by newer local customer intent';

@@ -1,9 +1,11 @@
 // The moves of a row between its states. Each takes one id or many, and is one statement either way.
+
+import { SQL_LIST } from '#db/json-sql.ts';
 import { withDbTransaction } from '#db/transaction.ts';
 import type { LocalDb, SqlParams } from '#db/types.ts';
 import { nowIso } from '#lib/time.ts';
 import { countOutboxRows } from './queries.ts';
-import { SQL_LIST, SQL_WAITING } from './rules.ts';
+import { SQL_WAITING } from './rules.ts';
 import type { OutboxRow, RetryReason } from './types.ts';
 
 type Ids = string | readonly string[];

@@ -1,9 +1,11 @@
 // A change may get through while an older one of the same record is refused. When that one arrives after all, it
 // undoes the newer: a paid sale turns unpaid again. So the newer is sent once more behind it.
+
+import { SQL_LIST } from '#db/json-sql.ts';
 import type { LocalDb } from '#db/types.ts';
 import { newOutboxRowId } from './enqueue.ts';
 import { FRESH_START, patchOutboxRows } from './marks.ts';
-import { SQL_LIST, SQL_OPEN, sqlNotTerminal } from './rules.ts';
+import { SQL_OPEN, sqlNotTerminal } from './rules.ts';
 
 /** Stock movements add up in any order. A sale is named with and without its outlet. */
 const FOLLOWS = `saved.sync_status = 'synced' AND saved.server_timestamp IS NOT NULL AND saved.entity_type <> 'inventory'

@@ -2,6 +2,7 @@
 import { sha1 } from '@noble/hashes/legacy.js';
 import { bytesToHex, utf8ToBytes } from '@noble/hashes/utils.js';
 import { withLocalDb } from '#db/connection.ts';
+import { SQL_LIST } from '#db/json-sql.ts';
 import { deleteRow, insertRow } from '#db/rows.ts';
 import type { Row, TableName } from '#db/schema/index.ts';
 import { withDbTransaction } from '#db/transaction.ts';
@@ -11,7 +12,7 @@ import { nowIso } from '#lib/time.ts';
 import { asRecord } from '#lib/values.ts';
 import { FRESH_START, patchOutboxRows } from './marks.ts';
 import { selectOutboxRows } from './queries.ts';
-import { SQL_LIST, SQL_OPEN } from './rules.ts';
+import { SQL_OPEN } from './rules.ts';
 import type { OutboxRow } from './types.ts';
 
 export const LOCAL_PLACEHOLDER_UUID_NAMESPACE = 'tavo:local-placeholder-id:v1';

@@ -1,8 +1,9 @@
 import { withLocalDb } from '#db/connection.ts';
+import { SQL_LIST } from '#db/json-sql.ts';
 import type { LocalDb, SqlParams } from '#db/types.ts';
 import { asRecord } from '#lib/values.ts';
 import { payloadStoreId } from './entity.ts';
-import { SQL_LIST, SQL_OPEN, SQL_QUEUE_ORDER, sqlSendable } from './rules.ts';
+import { SQL_OPEN, SQL_QUEUE_ORDER, sqlSendable } from './rules.ts';
 import type { OutboxRow } from './types.ts';
 
 type Names = readonly (string | null | undefined)[];

@@ -13,9 +13,6 @@ export const SQL_WAITING = `sync_status IN ('pending', 'failed')`;
 /** The order in which the changes were made. Times can't tell: they tie, and a device's clock may be set back. */
 export const SQL_QUEUE_ORDER = 'rowid';
 
-/** Binds a whole list as one JSON value: `id IN ${SQL_LIST}` with `JSON.stringify(ids)`. */
-export const SQL_LIST = '(SELECT value FROM json_each(?))';
-
 const qualifier = (alias?: string) => (alias ? `${alias}.` : '');
 
 /** Not parked for a person. */

@@ -1,4 +1,6 @@
 // What follows on this device when the cloud has saved a row.
+
+import { SQL_LIST } from '#db/json-sql.ts';
 import { withDbTransaction, withSavepoint } from '#db/transaction.ts';
 import type { LocalDb } from '#db/types.ts';
 import { attempt } from '#lib/attempt.ts';
@@ -6,7 +8,6 @@ import { nowIso } from '#lib/time.ts';
 import { queueRecordId } from '../outbox/entity.ts';
 import { markAccepted } from '../outbox/marks.ts';
 import { requeueIfAheadOfTheirTurn } from '../outbox/overtaking.ts';
-import { SQL_LIST } from '../outbox/rules.ts';
 import { adoptCustomerAfterPush } from './adopt-customer.ts';
 import { adoptServerStock, newestStockFigures } from './adopt-stock.ts';
 import { adoptServerCodShortSupplyRow } from './short-supply.ts';

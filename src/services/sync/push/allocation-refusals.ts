@@ -1,9 +1,10 @@
 // The share of a payment that the cloud will not put on an order stays with the customer as credit.
+
+import { SQL_LIST } from '#db/json-sql.ts';
 import { attempt } from '#lib/attempt.ts';
 import { outboxHooks } from '../outbox/hooks.ts';
 import { markSynced } from '../outbox/marks.ts';
 import { selectOutboxRows } from '../outbox/queries.ts';
-import { SQL_LIST } from '../outbox/rules.ts';
 import type { OutboxRow } from '../outbox/types.ts';
 import type { PushResult } from './types.ts';
 

@@ -1,7 +1,8 @@
+import { SQL_LIST } from '#db/json-sql.ts';
 import { attempt } from '#lib/attempt.ts';
 import { countOutboxRows } from '../outbox/queries.ts';
 import { reclaimStuckProcessing } from '../outbox/reclaim.ts';
-import { SQL_LIST, sqlOutboxStillSending } from '../outbox/rules.ts';
+import { sqlOutboxStillSending } from '../outbox/rules.ts';
 import { pushOutbox } from './push.ts';
 
 const TAG = '[backgroundSync]';

@@ -1,11 +1,13 @@
 // Empties the outbox into the cloud, a few hundred rows at a time: take them, send them, record the answers.
+
+import { SQL_LIST } from '#db/json-sql.ts';
 import type { LocalDb } from '#db/types.ts';
 import { createChain } from '#lib/async.ts';
 import { errorMessage } from '#lib/values.ts';
 import { markProcessing, patchOutboxRows, withOutboxWrite } from '../outbox/marks.ts';
 import { countOutboxRows, selectOutboxRows } from '../outbox/queries.ts';
 import { reclaimStuckProcessing } from '../outbox/reclaim.ts';
-import { SQL_LIST, SQL_OPEN, sqlSendable } from '../outbox/rules.ts';
+import { SQL_OPEN, sqlSendable } from '../outbox/rules.ts';
 import type { OutboxRow } from '../outbox/types.ts';
 import { recordAccepted } from './accepted.ts';
 import { SQL_PUSH_ORDER } from './batches.ts';

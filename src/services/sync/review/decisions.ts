@@ -1,4 +1,6 @@
 // What a person can do with a change that will not go through: send it again, take the cloud's, or drop it.
+
+import { SQL_LIST } from '#db/json-sql.ts';
 import { deleteRow, getRow } from '#db/rows.ts';
 import { isTableName } from '#db/schema/index.ts';
 import { withDbTransaction } from '#db/transaction.ts';
@@ -16,7 +18,6 @@ import { requeueWhatOvertook } from '../outbox/overtaking.ts';
 import { saleMirrorEntityIds } from '../outbox/pending-sale.ts';
 import { healLocalPlaceholderIds } from '../outbox/placeholder-ids.ts';
 import { countOutboxRows, getOutboxRow, hasOpenOutbox, hasPending } from '../outbox/queries.ts';
-import { SQL_LIST } from '../outbox/rules.ts';
 import type { OutboxRow } from '../outbox/types.ts';
 import { serverSnapshotOf } from './review-list.ts';
 

@@ -1,11 +1,11 @@
+import { listOf, SQL_LIST } from '#db/json-sql.ts';
 import type { LocalDb } from '#db/types.ts';
 import { nowIso } from '#lib/time.ts';
 import type { JsonRecord } from '#lib/values.ts';
 import { setCatalogListingMode } from '#services/catalog/listing-mode.ts';
-import { SQL_LIST } from '../../outbox/rules.ts';
 import { type Applier, type ApplyContext, deleteRows, keyFrom, mapped, mirror, nothingHeld } from '../applier.ts';
 import { applyMappedRows, type RowMapping } from '../mapped-row.ts';
-import { listOf, readStored, runForEach, textOf, valuesOf } from '../stored-rows.ts';
+import { readStored, runForEach, textOf, valuesOf } from '../stored-rows.ts';
 
 const UNLIST = 'is_active = 0, marketplace_enabled = 0, version = version + 1, updated_at = ?1 WHERE product_id = ?2';
 

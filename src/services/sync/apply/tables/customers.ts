@@ -1,12 +1,13 @@
 // A balance moves only with ledger rows. The figure in the cloud's customer row is not taken: the rows behind it
 // come through the feed as well, before or after it, and would count twice.
+
+import { listOf, SQL_LIST } from '#db/json-sql.ts';
 import type { LocalDb } from '#db/types.ts';
 import { type JsonRecord, sumBy } from '#lib/values.ts';
 import { creditRowBalanceAmount } from '#services/customers/cheque-details.ts';
-import { SQL_LIST } from '../../outbox/rules.ts';
 import { type Applier, markDeleted, mirror } from '../applier.ts';
 import { applyMappedRows } from '../mapped-row.ts';
-import { listOf, textOf, valuesOf } from '../stored-rows.ts';
+import { textOf, valuesOf } from '../stored-rows.ts';
 
 export const ledgerEffect = (entry: JsonRecord | undefined): number =>
   entry?.deleted_at ? 0 : creditRowBalanceAmount(entry);

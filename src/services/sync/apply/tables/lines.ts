@@ -1,9 +1,10 @@
 // The lines of sales, transactions and orders.
+
+import { listOf, SQL_LIST } from '#db/json-sql.ts';
 import type { LocalDb } from '#db/types.ts';
 import { asRecords, type JsonRecord } from '#lib/values.ts';
-import { SQL_LIST } from '../../outbox/rules.ts';
 import { applyMappedRows } from '../mapped-row.ts';
-import { listOf, readStored, runForEach, textOf, valuesOf } from '../stored-rows.ts';
+import { readStored, runForEach, textOf, valuesOf } from '../stored-rows.ts';
 
 const PARENT_COLUMN = { transaction_items: 'transaction_id', sale_items: 'sale_id', order_items: 'order_id' } as const;
 

@@ -1,11 +1,11 @@
+import { listOf, SQL_LIST } from '#db/json-sql.ts';
 import type { LocalDb } from '#db/types.ts';
 import { asRecord, firstNumber, firstText, type JsonRecord, statusWord, sumBy } from '#lib/values.ts';
 import { resolveIncomingSaleFulfillmentStatus, shouldSkipSaleApply } from '#services/sales/server-sale-rules.ts';
 import { visitIdFromLedgerRow } from '#services/sales/visit-id.ts';
-import { SQL_LIST } from '../../outbox/rules.ts';
 import { type Applier, type ApplyContext, mirror } from '../applier.ts';
 import { applyMappedRows, type RowMapping } from '../mapped-row.ts';
-import { listOf, readStored, runForEach, textOf, valuesOf } from '../stored-rows.ts';
+import { readStored, runForEach, textOf, valuesOf } from '../stored-rows.ts';
 import { type LineTable, parentOfLine, writeCarriedLines, writeLines } from './lines.ts';
 
 type Rows = readonly JsonRecord[];

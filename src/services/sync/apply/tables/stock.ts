@@ -1,8 +1,9 @@
 // The shelf holds the cloud's figure plus the movements that this device has not sent.
+
+import { listOf, SQL_LIST } from '#db/json-sql.ts';
 import type { LocalDb } from '#db/types.ts';
 import { firstNumber, type JsonRecord } from '#lib/values.ts';
 import { floorLocationMatchSql, readStockAuthority } from '#services/inventory/floor-stock.ts';
-import { SQL_LIST } from '../../outbox/rules.ts';
 import {
   type Applier,
   type ApplyContext,
@@ -16,7 +17,7 @@ import {
 import type { UnsentMovement } from '../local-work.ts';
 import { applyMappedRows } from '../mapped-row.ts';
 import { shouldApplyInventoryPullUpdate } from '../stock-staleness.ts';
-import { listOf, runForEach, textOf, valuesOf } from '../stored-rows.ts';
+import { runForEach, textOf, valuesOf } from '../stored-rows.ts';
 
 type Floors = ReadonlyMap<string, string>;
 

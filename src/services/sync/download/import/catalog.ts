@@ -1,10 +1,10 @@
+import { listOf, SQL_LIST } from '#db/json-sql.ts';
 import type { Row } from '#db/schema/index.ts';
 import { isLocalFileImageRef, pickPrimaryImage, planProductImageMerge } from '#services/catalog/image-merge.ts';
 import { setCatalogListingMode } from '#services/catalog/listing-mode.ts';
 import { applyMappedRows, mapRows } from '../../apply/mapped-row.ts';
-import { listOf, runForEach, textOf, valuesOf } from '../../apply/stored-rows.ts';
+import { runForEach, textOf, valuesOf } from '../../apply/stored-rows.ts';
 import { IMAGE_MAPPING } from '../../apply/tables/catalog.ts';
-import { SQL_LIST } from '../../outbox/rules.ts';
 import type { StoreBootstrapData } from '../snapshot.ts';
 import { clearOutletRows, type ImportRun, importRows, inSteps, liveRows, type Rows, withStore } from './import-run.ts';
 

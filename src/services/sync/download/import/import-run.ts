@@ -1,11 +1,11 @@
 // What the steps of an import share: clearing an outlet's rows and writing the cloud's, both around what is unsent.
+
+import { listOf, SQL_LIST } from '#db/json-sql.ts';
 import type { TableName } from '#db/schema/index.ts';
 import { chunk, type JsonRecord } from '#lib/values.ts';
 import type { ApplyContext } from '../../apply/applier.ts';
 import { dropLettersOf, pendingLocalReason, recordDeferredChanges } from '../../apply/dead-letters.ts';
-import { listOf } from '../../apply/stored-rows.ts';
 import { applierOf } from '../../apply/tables/index.ts';
-import { SQL_LIST } from '../../outbox/rules.ts';
 
 const ROWS_PER_STEP = 5000;
 

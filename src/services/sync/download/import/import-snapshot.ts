@@ -1,12 +1,12 @@
 // Replaces an outlet's rows with a snapshot's, inside the caller's transaction. What is unsent stays as it is.
+
+import { listOf, SQL_LIST } from '#db/json-sql.ts';
 import type { TableName } from '#db/schema/index.ts';
 import type { LocalDb } from '#db/types.ts';
 import { sumBy } from '#lib/values.ts';
 import { openApplyContext } from '../../apply/apply-change.ts';
 import { applyMappedRows } from '../../apply/mapped-row.ts';
-import { listOf } from '../../apply/stored-rows.ts';
 import { SQL_DONE_WITH } from '../../outbox/overtaking.ts';
-import { SQL_LIST } from '../../outbox/rules.ts';
 import { markCustomerProfilesComplete } from '../../pull/profile-hydrate.ts';
 import type { StoreBootstrapData } from '../snapshot.ts';
 import { replaceCatalog } from './catalog.ts';

@@ -1,8 +1,7 @@
+import { listOf, SQL_LIST } from '#db/json-sql.ts';
 import { tableOf } from '#db/schema/index.ts';
 import { createIndexSql } from '#db/schema/sql.ts';
-import { listOf } from '../../apply/stored-rows.ts';
 import { applySyncedTransactionRows } from '../../apply/tables/sales.ts';
-import { SQL_LIST } from '../../outbox/rules.ts';
 import { type ImportRun, importRows, type Rows, withStore } from './import-run.ts';
 
 const LINES = {

@@ -1,9 +1,9 @@
+import { listOf, SQL_LIST } from '#db/json-sql.ts';
 import { firstNumber, type JsonRecord } from '#lib/values.ts';
 import { readStockAuthority } from '#services/inventory/floor-stock.ts';
 import { PROVISIONAL_STOCK } from '../../apply/dead-letters.ts';
-import { listOf, textOf, valuesOf } from '../../apply/stored-rows.ts';
+import { textOf, valuesOf } from '../../apply/stored-rows.ts';
 import { readFloors, unsentOnFloor, writeBalances, writeInventory } from '../../apply/tables/stock.ts';
-import { SQL_LIST } from '../../outbox/rules.ts';
 import type { StoreBootstrapData } from '../snapshot.ts';
 import { type ImportRun, importRows, inSteps, parkRows, type Rows, withStore } from './import-run.ts';
 
