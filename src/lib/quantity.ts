@@ -8,3 +8,9 @@ export function unitNameFor(count: number, name: string): string {
   if (count === 1 || /s$/i.test(name)) return name;
   return /(x|ch|sh)$/i.test(name) ? `${name}es` : `${name}s`;
 }
+
+/** "1 item", "3 items". */
+export const counted = (count: number, noun: string): string => `${count} ${unitNameFor(count, noun)}`;
+
+/** At most three decimals, and no zeros at the end. */
+export const quantityText = (quantity: number): string => String(Number(quantity.toFixed(3)));

@@ -1,4 +1,6 @@
 // What is wrong with a form, in the user's words; undefined when it may be sent.
+
+import { normalizePhoneDigits } from '#lib/phone.ts';
 import { isSixDigits } from '#services/auth/passcodes/stored-passcode.ts';
 
 export interface SecretChange {
@@ -12,7 +14,7 @@ const firstFailure = (...checks: [holds: unknown, otherwise: string][]) => check
 export const checkPhone = (nationalNumber: string) =>
   firstFailure(
     [/\d/.test(nationalNumber), 'Mobile number is required'],
-    [nationalNumber.replace(/\D/g, '').length >= 7, 'Enter a valid mobile number'],
+    [normalizePhoneDigits(nationalNumber).length >= 7, 'Enter a valid mobile number'],
   );
 
 export const checkPasscode = (passcode: string) =>

@@ -1,5 +1,6 @@
 import { useEffect, useState } from 'react';
 import { isDbTurnBusy } from '#db/turns.ts';
+import { MINUTE_MS } from '#lib/time.ts';
 import { router } from '#platform/navigation.ts';
 import { resolveNoOutletLanding } from '#services/navigation/paths.ts';
 import { useAuthStore } from '#stores/auth-store.ts';
@@ -13,7 +14,7 @@ const STALLED_AFTER_MS = 20_000;
  * Some work is silent for longer: the cloud gathers a large shop, a slow disk saves it. That work has limits of its
  * own, so this one is only for a database that never answers again.
  */
-const SILENT_WORK_LIMIT_MS = 10 * 60_000;
+const SILENT_WORK_LIMIT_MS = 10 * MINUTE_MS;
 const TOO_LONG = 'Opening the till took too long. Your data is safe — try again from Control Centre.';
 
 function leave(): void {

@@ -1,4 +1,4 @@
-import { isWholeQuantity, roundQuantity, unitNameFor } from '#lib/quantity.ts';
+import { counted, isWholeQuantity, roundQuantity, unitNameFor } from '#lib/quantity.ts';
 import type { UnitStackRow } from './unit-stack.ts';
 
 export interface SellableUom {
@@ -54,7 +54,7 @@ export function displayQtyFromBase(baseQuantity: number, unit: SellableUom): num
 export function formatFocusQty(baseQuantity: number, factor: number, unitName?: string | null): string {
   const base = Number.isFinite(baseQuantity) ? baseQuantity : 0;
   const name = unitName?.trim();
-  if (!(factor > 1 && name)) return `${Math.round(base)} ${Math.round(base) === 1 ? 'unit' : 'units'}`;
+  if (!(factor > 1 && name)) return counted(Math.round(base), 'unit');
   const packs = roundQuantity(base / factor);
   return `${Number(packs.toFixed(2))} ${unitNameFor(packs, name)}`;
 }

@@ -2,6 +2,7 @@
 import { withLocalDb } from '#db/connection.ts';
 import { getRow } from '#db/rows.ts';
 import type { LocalDb } from '#db/types.ts';
+import { normalizePhoneDigits } from '#lib/dial-codes.ts';
 import { customerPhoneKey, formatPhoneForStorage, normalizeDefaultCountry } from '#lib/phone-keys.ts';
 import { SECOND_MS } from '#lib/time.ts';
 import { errorMessage, firstText, statusWord } from '#lib/values.ts';
@@ -47,7 +48,7 @@ export async function checkDuplicatePhone(
   const key = customerPhoneKey(phone, country);
   if (!key) return false;
   // However a number was typed, its last digits stand in it in order: few rows are left to compare by key.
-  const lastDigits = `%${[...key.replace(/\D/g, '').slice(-4)].join('%')}%`;
+  const lastDigits = `%${[...normalizePhoneDigits(key).slice(-4)].join('%')}%`;
   const sql = `SELECT phone, party_type ${OTHERS_AT_OUTLET} AND phone LIKE ?`;
   const rows = await withLocalDb((db) => db.all<CustomerCandidate>(sql, [storeId, exceptId ?? null, lastDigits]), db);
   return rows.some((row) => kindOf(row.party_type) === kind && customerPhoneKey(row.phone, country) === key);

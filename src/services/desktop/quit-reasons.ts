@@ -1,3 +1,5 @@
+import { counted } from '#lib/quantity.ts';
+
 export interface OutboxCounts {
   pending?: number;
   processing?: number;
@@ -40,7 +42,7 @@ export function buildQuitConfirmReasons({
   if (waiting > 0) {
     reasons.push({
       id: 'sync-pending',
-      label: `${waiting} ${waiting === 1 ? 'item' : 'items'} waiting to sync`,
+      label: `${counted(waiting, 'item')} waiting to sync`,
       detail: 'These will upload automatically when you return.',
     });
   }

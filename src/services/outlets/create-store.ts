@@ -2,11 +2,11 @@ import type { StoreTarget } from '#lib/store-targets.ts';
 import { firstNumber } from '#lib/values.ts';
 import { getOrCreateDeviceId } from '#platform/device-identity.ts';
 import { secureStorage } from '#platform/secure-storage.ts';
+import { requireToken } from '#services/auth/session/require-token.ts';
 import { invalidateUserStoresCache } from '#services/auth/user-stores.ts';
 import { apiClient } from '#services/cloud/api-client.ts';
 import { ApiError } from '#services/cloud/api-error.ts';
 import type { CloudStore } from './directory.ts';
-import { requireAuthToken } from './require-token.ts';
 
 type OptionalText =
   | 'address_line1'
@@ -36,7 +36,7 @@ export interface NewStore extends Partial<Record<OptionalText, string | null>> {
 
 /** Creates the outlet in the cloud and makes it the current one. */
 export async function createStore(input: NewStore): Promise<CloudStore> {
-  await requireAuthToken();
+  await requireToken();
   if (!input.store_code) throw new ApiError('Store code is required');
   if (!input.country_code) throw new ApiError('Country code is required');
   await getOrCreateDeviceId();

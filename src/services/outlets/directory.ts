@@ -5,11 +5,11 @@ import type { Row } from '#db/schema/index.ts';
 import { normalizeStoreTargets, type StoreTarget } from '#lib/store-targets.ts';
 import { asRecord, asRecords, firstText, isFlagOn, type JsonRecord, parseJson } from '#lib/values.ts';
 import { secureStorage } from '#platform/secure-storage.ts';
+import { requireToken } from '#services/auth/session/require-token.ts';
 import { apiClient } from '#services/cloud/api-client.ts';
 import { hasApiStatus } from '#services/cloud/api-error.ts';
 import { apiPath } from '#services/cloud/api-request.ts';
 import { type BootstrapMetadata, getBootstrapMetadata } from '#services/sync/download/local-status.ts';
-import { requireAuthToken } from './require-token.ts';
 
 export interface CachedStoreSummary {
   id: string;
@@ -78,14 +78,14 @@ export function getStoreOwner(storeId: string): Promise<Row<'users'> | null> {
 }
 
 export async function getStore(storeId: string, { skipSessionInvalidation = false } = {}): Promise<CloudStore> {
-  await requireAuthToken();
+  await requireToken();
   const store = await apiClient.get<CloudStore>(apiPath`/stores/${storeId}`, undefined, { skipSessionInvalidation });
   const sent: unknown = store.target;
   return { ...store, target: normalizeStoreTargets(typeof sent === 'string' ? (parseJson(sent) ?? ['b2c']) : sent) };
 }
 
 export async function getAuthorizedDevices(storeId: string): Promise<JsonRecord[]> {
-  await requireAuthToken();
+  await requireToken();
   try {
     return asRecords(asRecord(await apiClient.get(apiPath`/stores/${storeId}/devices`)).devices);
   } catch (error) {

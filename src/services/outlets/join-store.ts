@@ -1,8 +1,8 @@
 import { firstText, type JsonRecord } from '#lib/values.ts';
 import { isSixDigits } from '#services/auth/passcodes/stored-passcode.ts';
+import { requireToken } from '#services/auth/session/require-token.ts';
 import { apiClient } from '#services/cloud/api-client.ts';
 import { ApiError } from '#services/cloud/api-error.ts';
-import { requireAuthToken } from './require-token.ts';
 
 export interface JoinedStore {
   store: { id: string; name: string; storeCode: string | null };
@@ -24,7 +24,7 @@ export async function joinStoreByCode(request: {
   passcode: string;
   role?: string;
 }): Promise<JoinedStore> {
-  await requireAuthToken();
+  await requireToken();
   const storeCode = groupStoreCode(request.storeCode);
   if (!isSixDigits(request.passcode)) throw new ApiError('Passcode must be a 6-digit code');
   const { store, membership } = await apiClient.post<{

@@ -1,3 +1,5 @@
+import { clamp } from '#lib/values.ts';
+
 interface Size {
   width: number;
   height: number;
@@ -95,7 +97,7 @@ function draw(pen: Pen, { x, y, rotation, opacity, sway, colour, radius, shape }
   pen.save();
   pen.translate(x, y);
   pen.rotate(rotation);
-  pen.globalAlpha = Math.min(0.5, Math.max(0.05, opacity + 0.04 * Math.sin(1.5 * sway)));
+  pen.globalAlpha = clamp(opacity + 0.04 * Math.sin(1.5 * sway), 0.05, 0.5);
   pen.fillStyle = `rgb(${colour})`;
   pen.strokeStyle = pen.fillStyle;
   pen.beginPath();

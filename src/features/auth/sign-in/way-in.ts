@@ -19,6 +19,7 @@ import {
 } from '#services/navigation/post-login.ts';
 import { workspaceModeForMemberRole } from '#services/navigation/workspace-mode.ts';
 import { enterOutletAndNavigate } from '#services/outlets/entry/launch.ts';
+import { STORE_OPEN_BUSY_HINT } from '#services/outlets/entry/open-failure.ts';
 import { getLocalStoreStatus } from '#services/sync/download/local-status.ts';
 import { useAuthStore } from '#stores/auth-store.ts';
 import { dismissOutletLaunch } from '#stores/outlet-launch-store.ts';
@@ -29,9 +30,6 @@ export interface SignInStoreEntry extends StoreMembershipSummary {
 }
 
 type OnProgress = (message: string) => void;
-
-const STILL_SAVING =
-  'This device is still finishing a save. We reset the local connection — tap the store again. Your outlets are on the server.';
 
 const LOCAL_MEMBERSHIPS = `
   SELECT s.id, s.name, m.role, s.merchant_id, s.store_code
@@ -56,7 +54,7 @@ async function explainFailure(error: unknown): Promise<void> {
   dismissOutletLaunch();
   if (!isDbBusyError(error)) return showAlert('Error', errorMessage(error));
   await attempt('[LoginScreen] Local recovery failed', () => unbrickLocalSqlite('login-enter-store'));
-  showAlert('Device still saving', STILL_SAVING);
+  showAlert('Device still saving', STORE_OPEN_BUSY_HINT);
 }
 
 /** False when the outlet did not open, which the user has been told. A blocked device is led to the wall. */

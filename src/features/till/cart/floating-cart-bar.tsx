@@ -1,4 +1,5 @@
 import { formatCurrency } from '#lib/money.ts';
+import { counted } from '#lib/quantity.ts';
 import { router } from '#platform/navigation.ts';
 import { cartItemCount, cartTotalCents } from '#services/till/cart/totals.ts';
 import { useCartStore } from '#stores/cart-store.ts';
@@ -20,7 +21,7 @@ export function StoreFloatingCartBar() {
     <aside aria-label="Cart" className={styles.bar} data-cart-bar>
       <p className={styles.total} aria-live="polite">
         <FitText minScale={0.6}>{`Total: ${formatCurrency(cartTotalCents(items), currency)}`}</FitText>
-        <small>{count === 1 ? '1 item' : `${count} items`}</small>
+        <small>{counted(count, 'item')}</small>
       </p>
       <PauseTillButton className={styles.tool} />
       <IconButton icon="trash-outline" label="Clear cart" className={styles.tool} onPress={askToClear} />

@@ -1,4 +1,5 @@
 import { useEffect } from 'react';
+import { counted } from '#lib/quantity.ts';
 import { showInfoToast } from '#platform/toast.ts';
 import { useCartStore } from '#stores/cart-store.ts';
 
@@ -8,9 +9,7 @@ export function usePriceUpdateToast(): void {
     () =>
       useCartStore.subscribe(({ priceUpdateNotice: notice }, before) => {
         if (!notice || notice.seq === before.priceUpdateNotice?.seq) return;
-        showInfoToast(
-          notice.count === 1 ? '1 price in the cart changed' : `${notice.count} prices in the cart changed`,
-        );
+        showInfoToast(`${counted(notice.count, 'price')} in the cart changed`);
       }),
     [],
   );

@@ -1,6 +1,7 @@
 // Every third wrong passcode locks that person's entry on this device, for longer each time.
 import { attemptSync } from '#lib/attempt.ts';
 import { normalizePhoneDigits } from '#lib/phone.ts';
+import { counted } from '#lib/quantity.ts';
 import { DAY_MS, HOUR_MS, MINUTE_MS, nowMs } from '#lib/time.ts';
 import { asRecord, firstNumber, firstText } from '#lib/values.ts';
 import { keyValueStorage } from '#platform/storage.ts';
@@ -69,7 +70,7 @@ export function applyLockFailure(state: PasscodeLockState | null, now = nowMs())
 
 export function formatLockWait(ms: number): string {
   const minutes = Math.max(1, Math.ceil(ms / MINUTE_MS));
-  return minutes === 1 ? '1 minute' : `${minutes} minutes`;
+  return counted(minutes, 'minute');
 }
 
 export const passcodeLockMessage = (ms: number): string =>

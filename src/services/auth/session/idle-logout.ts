@@ -1,4 +1,5 @@
 import { singleFlight } from '#lib/async.ts';
+import { counted } from '#lib/quantity.ts';
 import { nowMs } from '#lib/time.ts';
 import { getPosIdleLogoutHours, getPosIdleLogoutMs } from '#platform/session-settings.ts';
 import { useAuthStore } from '#stores/auth-store.ts';
@@ -12,8 +13,8 @@ export const isIdleLogoutDue = (now: number, lastActivityMs: number | null): boo
 export const checkIdleLogoutDue = (now = nowMs()): boolean => isIdleLogoutDue(now, getLastMeaningfulActivityMs());
 
 export function getIdleLogoutReason(hours = getPosIdleLogoutHours()): string {
-  const [count, unit] = hours % 24 === 0 ? [hours / 24, 'day'] : [hours, 'hour'];
-  return `You were signed out after ${count} ${unit}${count === 1 ? '' : 's'} of inactivity. Sign in again to continue.`;
+  const span = hours % 24 === 0 ? counted(hours / 24, 'day') : counted(hours, 'hour');
+  return `You were signed out after ${span} of inactivity. Sign in again to continue.`;
 }
 
 /** True when it signed the user out. */

@@ -10,7 +10,6 @@ import { successfulSyncFreshnessKeys } from '#services/sync/health/state-keys.ts
 import { useSyncAttentionStore } from '#stores/sync-attention-store.ts';
 
 export const OFFLINE_READONLY_CAP_HOURS = 24;
-export const LONG_OFFLINE_BOOTSTRAP_THRESHOLD_HOURS = 24;
 export const STALE_SYNC_CATCHUP_ESCALATE_MS = 3 * MINUTE_MS;
 
 export function getOfflineReadOnlyMessage(online?: boolean, { escalated = false } = {}): string {

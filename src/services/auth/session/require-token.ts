@@ -1,7 +1,9 @@
 import { secureStorage } from '#platform/secure-storage.ts';
 import { ApiError } from '#services/cloud/api-error.ts';
 
-/** Fails before any request when there is no server session. The API client sends the token itself. */
-export async function requireToken(message = 'Not authenticated', status?: number): Promise<void> {
-  if (!(await secureStorage.getAuthToken())) throw new ApiError(message, status);
+/** The server session's token. Fails before any request is made when there is none. */
+export async function requireToken(message = 'Not authenticated', status?: number): Promise<string> {
+  const token = await secureStorage.getAuthToken();
+  if (!token) throw new ApiError(message, status);
+  return token;
 }

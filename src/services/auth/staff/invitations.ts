@@ -26,7 +26,7 @@ export type FieldStockChoice = ({ mode: 'create'; name: string } | { mode: 'assi
   confirm_in_use?: boolean;
 };
 
-export const requireSignIn = (purpose: string): Promise<void> =>
+export const requireSignIn = (purpose: string): Promise<string> =>
   requireToken(`You must be signed in to ${purpose}.`, 401);
 
 const CACHE_MS = 30 * SECOND_MS;

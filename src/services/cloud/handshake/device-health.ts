@@ -1,3 +1,4 @@
+import { SCHEMA_FAULT_STUCK_ATTENTION_MESSAGE } from '#db/schema-faults.ts';
 import {
   DEVICE_ACTIONS,
   type DeviceAction,
@@ -49,8 +50,7 @@ export function mergeClientHealthSignals(
     add('repair_device', { code: 'local_capability_failed', message, detail: { missing: signals.missing ?? null } });
   }
   if (signals.schemaFaultStuck) {
-    const message = 'This till needs an update or repair — one change cannot upload.';
-    add('update_app', { code: 'schema_fault_stuck', message });
+    add('update_app', { code: 'schema_fault_stuck', message: SCHEMA_FAULT_STUCK_ATTENTION_MESSAGE });
   }
   if (signals.storageFailed) {
     const message = 'Local storage failed. Repair this device (pending uploads are backed up first).';

@@ -20,6 +20,7 @@ import { getLoginFailureDetails } from '#services/cloud/login-failure.ts';
 import { catchUpStore, type StoreDownloadResult } from '#services/sync/download/download-store.ts';
 import { activeStoreId, useAuthStore } from '#stores/auth-store.ts';
 import { enterOutlet, type OutletEntryOptions } from '../entry/enter-outlet.ts';
+import { STORE_OPEN_BUSY_HINT } from '../entry/open-failure.ts';
 import { deviceWallHref, resolvePostStoreEntryRoute } from '../entry/post-entry.ts';
 import { isSavedHere } from '../entry/saved-copy.ts';
 import type { SelectionVariant, StoreChoice } from './store-choices.ts';
@@ -43,8 +44,6 @@ interface Watch extends Pick<OutletEntryOptions, 'onProgress' | 'signal'> {
 
 const NO_MEMBERSHIP = 'This outlet is missing its offline membership data. Sign in online once and try again.';
 const ACCESS_FAILED = 'Failed to access store. Please try again.';
-const STILL_SAVING =
-  'This device is still finishing a save. We reset the local connection — tap the store again. Your outlets are on the server.';
 
 function refuse(title: string, message: string): false {
   showAlert(title, message);
@@ -108,7 +107,7 @@ async function reportFailure(error: unknown, { id, offline }: StoreChoice): Prom
   } else if (isDbBusyError(error)) {
     const label = firstDownload ? 'store-selection-download' : 'store-selection-existing';
     await attempt('[StoreSelection] Could not reset the connection', () => unbrickLocalSqlite(label));
-    showAlert('Device still saving', STILL_SAVING);
+    showAlert('Device still saving', STORE_OPEN_BUSY_HINT);
   } else {
     showAlert(firstDownload ? 'Download Failed' : 'Error', errorMessage(error, ACCESS_FAILED));
   }

@@ -1,5 +1,6 @@
 // How a receipt writes its amounts, times, quantities and names.
 import { centsToDollars, formatAmount } from '#lib/money.ts';
+import { quantityText } from '#lib/quantity.ts';
 import { parseTimeMs } from '#lib/time.ts';
 import { firstText } from '#lib/values.ts';
 import { WALK_IN_RECEIPT_NAME } from '#services/sales/receipt-data.ts';
@@ -31,8 +32,7 @@ export const formatTime = (moment: number | string, timeZone: string): string =>
 export const labelled = (label: string, value: string | null | undefined): string | null =>
   value ? label + value : null;
 
-export const formatQuantityValue = (quantity: number): string =>
-  String(Number.isFinite(quantity) ? Number(quantity.toFixed(3)) : 0);
+export const formatQuantityValue = (quantity: number): string => quantityText(Number.isFinite(quantity) ? quantity : 0);
 
 export const getDisplayQuantity = (item: ReceiptItem): string =>
   formatQuantityValue(item.selected_quantity ?? item.quantity);

@@ -4,11 +4,11 @@ import { MINUTE_MS } from '#lib/time.ts';
 import { asRecord, errorMessage, firstText, type JsonRecord } from '#lib/values.ts';
 import { getOrCreateDeviceId } from '#platform/device-identity.ts';
 import { secureStorage } from '#platform/secure-storage.ts';
+import { requireToken } from '#services/auth/session/require-token.ts';
 import { apiClient } from '#services/cloud/api-client.ts';
 import { ApiError, hasApiStatus } from '#services/cloud/api-error.ts';
 import { apiPath, withQuery } from '#services/cloud/api-request.ts';
 import { buildStoreProtocolHeaders } from '#services/cloud/protocol-headers.ts';
-import { requireAuthToken } from '#services/outlets/require-token.ts';
 import { saveOutboxAuthorToken } from '../outbox/author-token.ts';
 import { getOplogCursor } from '../pull/oplog-cursor.ts';
 import { fetchPatiently, type PatientAnswer, type PatientOptions } from './patient-fetch.ts';
@@ -31,7 +31,7 @@ export interface BootstrapStatusReply extends JsonRecord {
 }
 
 async function identify(): Promise<{ headers: Record<string, string>; deviceId: string | null }> {
-  const token = await requireAuthToken();
+  const token = await requireToken();
   const deviceId = await getOrCreateDeviceId().catch(() => null);
   const headers = buildStoreProtocolHeaders({ Authorization: `Bearer ${token}`, Accept: 'application/json' });
   return { headers: deviceId ? { ...headers, 'X-Device-Id': deviceId } : headers, deviceId };

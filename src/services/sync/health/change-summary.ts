@@ -1,6 +1,7 @@
 // Names a waiting change the way a person knows it: whose sale, which product. An id is never shown as a name.
 import { isSyncUuid } from '#lib/ids.ts';
 import { formatCurrency } from '#lib/money.ts';
+import { quantityText } from '#lib/quantity.ts';
 import { asRecord, asRecords, firstNumber, firstText, type JsonRecord } from '#lib/values.ts';
 import { isCustomerRemovalPayload } from '#services/customers/upload-payloads.ts';
 import { type FulfillmentStage, parseStage } from '#services/sales/fulfillment-stage.ts';
@@ -44,8 +45,6 @@ function amount(...values: unknown[]): string | null {
   const cents = firstNumber(...values);
   return cents === null ? null : formatCurrency(cents);
 }
-
-const quantityText = (quantity: number) => String(Number(quantity.toFixed(3)));
 
 const titleCase = (text: string) =>
   text.replace(/[_-]+/g, ' ').replace(/(^| )\p{Ll}/gu, (start) => start.toUpperCase());

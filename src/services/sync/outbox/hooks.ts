@@ -1,7 +1,7 @@
 import type { LocalDb } from '#db/types.ts';
 import { createHooks } from '#lib/hooks.ts';
 
-/** Until its room is wired in, a repair that touches money fails, and its row stays where a person sees it. */
+/** With nothing hung on its hook, a repair that touches money fails, and its row stays where a person sees it. */
 const notWired = (name: string) => () => Promise.reject(new Error(`${name} is not available`));
 
 interface OutboxHooks {

@@ -5,6 +5,7 @@ import type { LocalDb } from '#db/types.ts';
 import { nowIso } from '#lib/time.ts';
 import { asRecord, firstNumber, firstText } from '#lib/values.ts';
 import { creditRowBalanceAmount } from '#services/customers/cheque-details.ts';
+import { moveBalance } from '#services/customers/ledger.ts';
 import { codShortSupplyCreditIdForSale } from '#services/customers/ledger-ids.ts';
 import { hasPending } from '../outbox/queries.ts';
 
@@ -28,8 +29,7 @@ export async function adoptServerCodShortSupplyRow(serverRow: unknown, db?: Loca
 
     await updateRow('credit_transactions', id, changes, db);
     const difference = creditRowBalanceAmount({ ...local, ...changes }) - creditRowBalanceAmount(local);
-    const sql = 'UPDATE customers SET credit_balance_cents = credit_balance_cents + ?, updated_at = ? WHERE id = ?';
-    if (difference !== 0) await db.run(sql, [difference, changes.updated_at, local.customer_id]);
+    if (local.customer_id) await moveBalance(local.customer_id, difference, changes.updated_at, db);
     return 'adopted';
   };
   return withDbTransaction(adopt, { db, changed: ['credit_transactions', 'customers'], source: 'background-sync' });

@@ -1,5 +1,5 @@
 import { newSyncUuid } from '#lib/ids.ts';
-import { roundQuantity } from '#lib/quantity.ts';
+import { counted, roundQuantity } from '#lib/quantity.ts';
 import { nowIso } from '#lib/time.ts';
 import { firstText, sumBy } from '#lib/values.ts';
 import { useAuthStore } from '#stores/auth-store.ts';
@@ -32,7 +32,7 @@ export function tillContext(): TillOwner | null {
 }
 
 export const buildParkedTillLabel = (customerName: string | null | undefined, itemCount: number): string =>
-  `${firstText(customerName) ?? 'Walk-in'} · ${itemCount} ${itemCount === 1 ? 'item' : 'items'}`;
+  `${firstText(customerName) ?? 'Walk-in'} · ${counted(itemCount, 'item')}`;
 
 export function snapshotLiveTill(owner: TillOwner, customerName?: string | null): ParkedTillSession {
   const { checkout, ...cart } = liveSaleOf(useCartStore.getState());
