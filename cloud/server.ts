@@ -11,7 +11,7 @@ import { ROUTES } from './routes.ts';
 import { forgetOldChanges } from './sync/feed.ts';
 import { ConnectionDropped, withMisbehaviour } from './testing/misbehaviour.ts';
 
-export const DEFAULT_DATA_FILE = '.data/cloud.db';
+const DEFAULT_DATA_FILE = '.data/cloud.db';
 
 export interface CloudOptions {
   /** Any free one by default. */

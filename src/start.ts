@@ -99,7 +99,7 @@ function wireTill(): void {
 }
 
 /** Tests that open an outlet wire this. */
-export function wireOutlets(): void {
+function wireOutlets(): void {
   dbHooks.hang({ isOutletLaunchActive });
   sessionEnded.subscribe(useOnboardingStore.getState().reset);
   navigationHooks.hang({

@@ -3,7 +3,7 @@
 import type { Database } from './database.ts';
 import type { Row, TableName } from './tables.ts';
 
-export const EVERYBODY = '*';
+const EVERYBODY = '*';
 
 const OUTLET = 't.store_id';
 const BUSINESS = 't.merchant_id';

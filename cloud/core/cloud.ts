@@ -6,7 +6,7 @@ import { Database } from './database.ts';
 import { TABLE_NAMES } from './tables.ts';
 
 /** A real-time event that no changed row stands for. */
-export interface Announcement {
+interface Announcement {
   audience: string;
   /** Only this device of the audience. */
   deviceKey?: string;

@@ -11,7 +11,7 @@ export type Params = (Stored | Record<string, Stored>)[];
 
 export type Filter<T extends TableName> = { [C in keyof Row<T>]?: Row<T>[C] | null };
 
-export const IN_MEMORY = ':memory:';
+const IN_MEMORY = ':memory:';
 
 export const matchSql = (columns: string[], alias = 't'): string =>
   columns.map((column) => `${alias}.${column} IS ?`).join(' AND ') || 'TRUE';

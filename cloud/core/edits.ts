@@ -7,7 +7,7 @@ import { type StoredRow, save, storedValues } from './rows.ts';
 import type { Patch, Row } from './tables.ts';
 import { keyOf } from './wire.ts';
 
-export type EditableTable = 'products' | 'customers' | 'store_settings';
+type EditableTable = 'products' | 'customers' | 'store_settings';
 
 export interface Edit {
   /** The fields that the device changed. */

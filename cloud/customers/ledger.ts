@@ -6,7 +6,7 @@ import type { Patch, Row } from '../core/tables.ts';
 export type LedgerRow = Row<'credit_transactions'>;
 
 /** SQL over the ledger row `t`: a cheque counts only once it is cleared. */
-export const COUNTS_SQL = `t.deleted_at IS NULL AND (t.type <> 'cheque' OR t.cheque_details ->> 'status' = 'cleared')`;
+const COUNTS_SQL = `t.deleted_at IS NULL AND (t.type <> 'cheque' OR t.cheque_details ->> 'status' = 'cleared')`;
 
 export const chequeStatus = (row: { cheque_details?: unknown }): string =>
   String(asRecord(row.cheque_details).status ?? 'pending');

@@ -140,7 +140,7 @@ function addSale(cloud: Cloud, n: number, goods: Good[], at: string): void {
   }
 }
 
-export interface Growth {
+interface Growth {
   products?: number;
   sales?: number;
   /** Over how many past days the sales are spread. A snapshot carries the last 180: by default all of them. */

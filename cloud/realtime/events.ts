@@ -7,7 +7,7 @@ import { omit, pick } from '../core/input.ts';
 import type { TableName } from '../core/tables.ts';
 import { rowFor } from '../sync/feed.ts';
 
-export type CloudEvent = [name: string, payload?: unknown];
+type CloudEvent = [name: string, payload?: unknown];
 
 const MAX_SINGLE_EVENTS = 20;
 

@@ -9,7 +9,7 @@ import { isOpenStage } from './stages.ts';
 
 export type Sale = Row<'sales'>;
 
-export const SALE_ALLOCATION_TABLES = ['payment_allocations', 'use_credit_allocations'] as const;
+const SALE_ALLOCATION_TABLES = ['payment_allocations', 'use_credit_allocations'] as const;
 
 export const isCalledOff = ({ lifecycle_status }: Sale): boolean => ['voided', 'cancelled'].includes(lifecycle_status);
 

@@ -7,7 +7,7 @@ import { DEMO_OUTLETS, demoCustomerId, demoProductId } from '../demo/business.ts
 const store_id = DEMO_OUTLETS.adum.id;
 
 export const RICE = demoProductId('NP-101');
-export const RICE_CENTS = 3200;
+const RICE_CENTS = 3200;
 
 export const operation = (entity_type: string, payload: JsonRecord, kind = 'create') => ({
   id: newSyncUuid(),

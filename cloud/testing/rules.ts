@@ -1,7 +1,7 @@
 import { asRecords, type JsonRecord } from '#lib/values.ts';
 import { deviceKeyOf } from '../devices/devices.ts';
 
-export interface RuleCondition {
+interface RuleCondition {
   method?: string;
   /** May hold `*`. */
   path?: string;
@@ -12,7 +12,7 @@ export interface RuleCondition {
   nth?: number;
 }
 
-export interface RuleAction {
+interface RuleAction {
   /** What the picked operations are answered with, instead of being saved. */
   result?: JsonRecord;
   conflict?: { server?: JsonRecord; message?: string };

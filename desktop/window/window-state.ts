@@ -10,7 +10,7 @@ interface Bounds {
   height: number;
 }
 
-export interface WindowState extends Bounds {
+interface WindowState extends Bounds {
   isMaximized: boolean;
   isFullScreen: boolean;
 }

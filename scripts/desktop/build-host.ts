@@ -39,7 +39,7 @@ const bundle = (input: string, outDir: string, name: string) =>
   });
 
 /** Builds the host into `appFolder`, where it expects the built pages in dist/. */
-export async function buildHost(appFolder: string): Promise<void> {
+async function buildHost(appFolder: string): Promise<void> {
   const folder = join(appFolder, HOST_FOLDER);
   rmSync(folder, { recursive: true, force: true });
   await Promise.all(Object.entries(SCRIPTS).map(([name, input]) => bundle(input, folder, name)));

@@ -26,7 +26,3 @@ export function listAppState(prefix: string, db?: LocalDb): Promise<Row<'app_sta
   const sql = `SELECT key, value FROM app_state WHERE ${HAS_PREFIX} ORDER BY key`;
   return withLocalDb((db) => db.all<Row<'app_state'>>(sql, [prefix]), db);
 }
-
-export async function deleteAppStateByPrefix(prefix: string, db?: LocalDb): Promise<void> {
-  await withLocalDb((db) => db.run(`DELETE FROM app_state WHERE ${HAS_PREFIX}`, [prefix]), db);
-}

@@ -6,12 +6,12 @@ import { LOCAL_REQUIRED_COLUMNS } from './schema/shape.ts';
 
 export type RequiredShape = Record<string, { required_columns?: Record<string, { types?: readonly string[] }> }>;
 
-export interface TableColumn {
+interface TableColumn {
   table: string;
   column: string;
 }
 
-export type CapabilityGap =
+type CapabilityGap =
   | { table: string; reason: 'table_missing' }
   | (TableColumn & { reason: 'column_missing' })
   | (TableColumn & { reason: 'type_mismatch'; expected_types: string[]; actual_type: string });

@@ -3,7 +3,7 @@ import { nowIso } from '#lib/time.ts';
 
 export type LocalDataSource = 'local-write' | 'background-sync' | 'bootstrap' | 'realtime-sync';
 
-export interface LocalDataChange {
+interface LocalDataChange {
   tables: readonly string[];
   source: LocalDataSource;
   reason: string;

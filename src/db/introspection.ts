@@ -1,7 +1,7 @@
 import { normalizeLocalType } from './column-types.ts';
 import type { LocalDb } from './types.ts';
 
-export interface TableShape {
+interface TableShape {
   columns: Record<string, { type: string; nullable: boolean }>;
   primary_key: string[];
 }

@@ -6,7 +6,7 @@ import { withDbTransaction } from './transaction.ts';
 import type { LocalDb, SqlParams, SqlValue } from './types.ts';
 
 /** The id, or for a key of several columns an object that holds them. */
-export type RowKey<T extends TableName> = string | Partial<Row<T>>;
+type RowKey<T extends TableName> = string | Partial<Row<T>>;
 
 type Values = Record<string, SqlValue>;
 

@@ -6,7 +6,7 @@ import { acquireLease } from './queue.ts';
 import type { TableName } from './schema/index.ts';
 import type { LocalDb } from './types.ts';
 
-export interface TransactionOptions {
+interface TransactionOptions {
   /** The caller's handle. When it is a transaction's, the work joins that transaction. */
   db?: LocalDb;
   /** Announced once the outermost transaction has committed. */
@@ -18,7 +18,7 @@ export interface TransactionOptions {
 
 type Work<T> = (db: LocalDb) => Promise<T>;
 
-export const isTransactionHandle = (db: LocalDb | undefined): boolean => !!db && commitCallbacks.has(db);
+const isTransactionHandle = (db: LocalDb | undefined): boolean => !!db && commitCallbacks.has(db);
 
 /** Calls `callback` once the transaction of `db` has committed, never after a rollback; outside of one, at once. */
 export function afterCommit(db: LocalDb | undefined, callback: () => void): void {

@@ -16,7 +16,7 @@ export interface DbTurn {
   label: string;
 }
 
-export interface DbTurnOptions {
+interface DbTurnOptions {
   /** The turn from whose work this call is made: it then runs at once. */
   turn?: DbTurn;
   maxBusyRetries?: number;

@@ -38,7 +38,6 @@ export const FONT_PRESETS = [
 export type FontPresetId = (typeof FONT_PRESETS)[number]['id'];
 
 export const DEFAULT_FONT_PRESET: FontPresetId = 'jakarta';
-export const FONT_SAMPLE_TEXT = 'Sale ¢125.00 · Inventory';
 
 export const isFontPresetId = (value: unknown): value is FontPresetId =>
   FONT_PRESETS.some((preset) => preset.id === value);

@@ -17,7 +17,7 @@ const SYMBOLS = {
   RWF: 'FRw',
 } as const;
 
-export type CurrencyCode = keyof typeof SYMBOLS;
+type CurrencyCode = keyof typeof SYMBOLS;
 
 export const SUPPORTED_CURRENCIES = Object.keys(SYMBOLS) as readonly CurrencyCode[];
 

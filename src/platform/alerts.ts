@@ -59,7 +59,7 @@ export const showInfo = (title: string, message?: string, onOk?: () => void): vo
 
 export const showError = showInfo;
 
-export interface ConfirmOptions {
+interface ConfirmOptions {
   confirmText?: string;
   cancelText?: string;
   destructive?: boolean;

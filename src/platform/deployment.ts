@@ -1,5 +1,5 @@
 /** What differs between deployments of one build. A script in the start page sets it before the app loads. */
-export interface RuntimeConfig {
+interface RuntimeConfig {
   API_URL?: string;
   MARKETPLACE_BASE_URL?: string;
   VAPID_PUBLIC_KEY?: string;

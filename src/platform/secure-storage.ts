@@ -4,7 +4,7 @@ import { keyValueStorage } from './storage.ts';
 
 const TAG = '[SecureStorage Web]';
 
-export const SECURE_KEY_PREFIX = 'vuno_secure_';
+const SECURE_KEY_PREFIX = 'vuno_secure_';
 export const USER_CURRENT_STORE_ID_PREFIX = 'current_store_id__';
 
 export const STORAGE_KEYS = {

@@ -4,7 +4,7 @@ import { getRuntimeTarget, type RuntimeTarget } from './runtime.ts';
 
 const TAG = '[storagePersistence]';
 
-export type StoragePersistenceState = 'persisted' | 'denied' | 'unsupported' | 'unknown';
+type StoragePersistenceState = 'persisted' | 'denied' | 'unsupported' | 'unknown';
 
 export interface StoragePersistenceSnapshot {
   state: StoragePersistenceState;

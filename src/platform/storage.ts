@@ -1,7 +1,7 @@
 import { createJSONStorage } from 'zustand/middleware';
 import { parseJson } from '#lib/values.ts';
 
-export interface KeyValueStorage {
+interface KeyValueStorage {
   getItem(key: string): string | null;
   /** Throws when the storage is full. */
   setItem(key: string, value: string): void;

@@ -4,7 +4,7 @@ import { create } from 'zustand';
 
 export type ToastType = 'info' | 'success' | 'error' | 'warning';
 
-export interface ToastOptions {
+interface ToastOptions {
   duration?: 'short' | 'long';
 }
 

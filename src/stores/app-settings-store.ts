@@ -21,7 +21,7 @@ interface StoredSettings {
   textSizeOverrides: TextSizeOverrides;
 }
 
-export interface AppSettings extends StoredSettings {
+interface AppSettings extends StoredSettings {
   sidebarCollapsed: boolean;
   setAutoLogoutMinutes(minutes: number): void;
   setForceMobileMode(on: boolean): void;

@@ -24,7 +24,7 @@ export interface ParkedTillSession extends TillOwner {
   checkout: CartCheckout;
 }
 
-export interface ParkedTills {
+interface ParkedTills {
   /** Of every user and outlet, in the order parked. */
   sessions: ParkedTillSession[];
   /** Carts that were open when a session ended by itself. Each returns when its owner does. */

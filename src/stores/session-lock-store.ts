@@ -19,7 +19,7 @@ export function clearPwaReloadLockRequired(): void {
   attemptSync('[PwaReloadLock] Failed to clear flag', () => keyValueStorage.removeItem(PWA_RELOAD_LOCK_KEY));
 }
 
-export type SessionLockReason = 'reload' | 'system-lock' | 'manual';
+type SessionLockReason = 'reload' | 'system-lock' | 'manual';
 
 interface SessionLockState {
   isLocked: boolean;

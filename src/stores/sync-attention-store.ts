@@ -94,8 +94,8 @@ const PRIORITIES = [
   ['otherAttention', 'other'],
 ] as const;
 
-export type SyncAttentionFlags = Partial<Record<(typeof PRIORITIES)[number][0], boolean>>;
-export type SyncAttentionPriority = (typeof PRIORITIES)[number][1];
+type SyncAttentionFlags = Partial<Record<(typeof PRIORITIES)[number][0], boolean>>;
+type SyncAttentionPriority = (typeof PRIORITIES)[number][1];
 
 export const resolveSyncAttentionPriority = (flags: SyncAttentionFlags): SyncAttentionPriority | null =>
   PRIORITIES.find(([flag]) => flags[flag])?.[1] ?? null;

@@ -8,7 +8,7 @@ import type { Dice } from './timeline.ts';
 
 /** Few of each, so that tills meet on the same records. */
 export const PRODUCTS = ['NP-101', 'NP-113', 'NP-117'].map(demoProductId);
-export const REMOVABLE = '+233244812718';
+const REMOVABLE = '+233244812718';
 const REGULARS = ['+233244812717', REMOVABLE, '+233244812720'];
 const NEWCOMERS = ['+233209990001', '+233209990002'];
 

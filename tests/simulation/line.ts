@@ -31,7 +31,7 @@ export const FAULTS = [
   'lost answer',
 ] as const;
 
-export type Fault = (typeof FAULTS)[number];
+type Fault = (typeof FAULTS)[number];
 
 const entryOf = <T>(table: Record<string, T>, fault: Fault | null): T | undefined => table[fault ?? ''];
 

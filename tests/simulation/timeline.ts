@@ -1,7 +1,7 @@
 // Time and chance, both in the simulation's hands: the same seed gives the same day, statement for statement.
 import { setImmediate } from 'node:timers/promises';
 
-export const OPENING_TIME = Date.parse('2026-03-02T08:00:00Z');
+const OPENING_TIME = Date.parse('2026-03-02T08:00:00Z');
 
 export function createDice(seed: number) {
   let state = seed | 0;

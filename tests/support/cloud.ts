@@ -16,7 +16,7 @@ export interface Answer {
   body: any;
 }
 
-export interface PushedOperation {
+interface PushedOperation {
   id?: string;
   entity_type: string;
   entity_id?: string;

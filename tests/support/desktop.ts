@@ -21,7 +21,7 @@ export const BARE_PAGES = resolve('tests/pages/desktop');
 /** Without a graphics card the sign-in banner alone would keep a core busy. */
 const CHROMIUM_ARGS = ['--remote-debugging-port=0', '--disable-quic', '--force-prefers-reduced-motion'];
 
-export interface DesktopOptions {
+interface DesktopOptions {
   /** The folder of the pages; the built app by default. */
   pages?: string;
   /** The cloud that the pages talk to. */

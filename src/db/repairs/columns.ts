@@ -2,7 +2,7 @@ import { type ColumnSpec, NOW } from '../schema/declare.ts';
 import { TABLE_NAMES, tableOf } from '../schema/index.ts';
 import { columnSql, NOW_SQL } from '../schema/sql.ts';
 
-export interface ColumnEnsure {
+interface ColumnEnsure {
   id: string;
   table: string;
   column: string;

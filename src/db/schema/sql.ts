@@ -1,7 +1,7 @@
 import { type ColumnKind, type ColumnSpec, type Index, NOW, type Table } from './declare.ts';
 import { TABLE_NAMES, tableOf } from './index.ts';
 
-export const SQL_TYPES: Record<ColumnKind, string> = {
+const SQL_TYPES: Record<ColumnKind, string> = {
   text: 'TEXT',
   time: 'TEXT',
   json: 'TEXT',

@@ -5,7 +5,7 @@ import styles from './customer-quick-select.module.css';
 import { CustomerSearch } from './customer-search.tsx';
 import { useQuickCreate } from './use-quick-create.ts';
 
-export interface CustomerQuickSelectProps {
+interface CustomerQuickSelectProps {
   visible: boolean;
   storeId: string;
   currencyCode: string;

@@ -106,12 +106,6 @@ export interface SerialPortList {
   error?: string;
 }
 
-export interface HostLogEntry {
-  level: string;
-  source: string;
-  message: string;
-}
-
 export type MenuAction = 'force-sync' | 'print-test' | 'printer-reconnect' | 'open-printer-setup';
 
 export interface MenuActionMessage {
@@ -125,7 +119,7 @@ export interface CustomerDisplayInfo {
   secondaryBounds: { x: number; y: number; width: number; height: number } | null;
 }
 
-export interface CustomerDisplayItem {
+interface CustomerDisplayItem {
   name: string;
   quantity: number;
   lineTotalCents: number;

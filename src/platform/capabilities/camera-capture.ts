@@ -3,7 +3,7 @@ import { createSignal } from '#lib/signal.ts';
 // A page has no camera screen of the system to open. Whoever wants a photo posts a request here, and the camera
 // dialog, mounted once at the root, answers it.
 
-export interface WebCameraCapture {
+interface WebCameraCapture {
   /** From 0 to 1. */
   quality?: number;
   resolve(imageUrl: string | null): void;

@@ -33,7 +33,7 @@ export const locationCaptureLabel = (): string => 'Use my location';
 export const locationDetectLabel = (): string => 'Detect from my location';
 
 /** The desktop host refuses geolocation; there the coordinates are typed. */
-export const canCaptureLocation = (): boolean => !isDesktopHost() && Boolean(globalThis.navigator?.geolocation);
+const canCaptureLocation = (): boolean => !isDesktopHost() && Boolean(globalThis.navigator?.geolocation);
 
 export const locationPermissionHelpText = (): string => (isDesktopHost() ? DESKTOP_HELP : BROWSER_HELP);
 

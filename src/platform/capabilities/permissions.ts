@@ -1,7 +1,7 @@
 import { showAlert } from '../alerts.ts';
 import { isDesktopHost } from '../runtime.ts';
 
-export interface PermissionCopy {
+interface PermissionCopy {
   title: string;
   message: string;
   settingsHint?: string;
@@ -25,7 +25,7 @@ export const PERMISSION_COPY = {
   },
 } satisfies Record<string, PermissionCopy>;
 
-export interface PermissionResponse {
+interface PermissionResponse {
   granted: boolean;
   status: string;
   canAskAgain: boolean;

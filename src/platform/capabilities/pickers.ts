@@ -4,7 +4,7 @@ const PICTURE_TYPES = 'image/jpeg,image/png,image/webp,image/gif,image/heic,imag
 const DEFAULT_PHOTO_QUALITY = 0.85;
 
 /** Opens the system's file dialog; null when it is closed without a choice. */
-export function pickFile(accept: string): Promise<File | null> {
+function pickFile(accept: string): Promise<File | null> {
   return new Promise((resolve) => {
     const input = Object.assign(document.createElement('input'), { type: 'file', accept, hidden: true });
     const finish = () => {
@@ -28,7 +28,7 @@ export async function pickImageFromGallery(): Promise<string | null> {
 export const pickImageFromCamera = ({ quality = DEFAULT_PHOTO_QUALITY } = {}): Promise<string | null> =>
   requestWebCameraCapture({ quality });
 
-export type PickedDocument = { file: Blob; uri?: string } | { file?: undefined; uri: string };
+type PickedDocument = { file: Blob; uri?: string } | { file?: undefined; uri: string };
 
 async function openDocument(picked: PickedDocument): Promise<Blob | Response> {
   if (picked.file) return picked.file;

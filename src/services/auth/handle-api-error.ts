@@ -5,7 +5,7 @@ import { authHooks } from './hooks.ts';
 import { drainSyncThenLogout, isMembershipLossReason, type MembershipLossReason } from './session/membership-loss.ts';
 import { invalidateSessionAndPrompt } from './session/session-expiry.ts';
 
-export interface ApiErrorContext {
+interface ApiErrorContext {
   message?: string;
   screen?: string;
   action?: string;

@@ -21,7 +21,7 @@ export interface Convergence {
   warning: string | null;
 }
 
-export interface ReportableError {
+interface ReportableError {
   message: string;
   error: unknown;
   screen?: string;

@@ -16,12 +16,12 @@ interface MirroredRow {
   updated_at?: string;
 }
 
-export interface MirroredListing extends MirroredRow {
+interface MirroredListing extends MirroredRow {
   /** Left out, the stored price stays. */
   price_cents?: number | null;
 }
 
-export interface MirroredSellOption extends MirroredRow {
+interface MirroredSellOption extends MirroredRow {
   uom_id: string;
   sell_price_cents?: number | null;
 }

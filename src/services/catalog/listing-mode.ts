@@ -54,7 +54,7 @@ export async function isCatalogListingMode(db: LocalDb, storeId: string): Promis
   }
 }
 
-export interface SellableCase {
+interface SellableCase {
   deleted?: unknown;
   listing_active?: unknown;
   product_active?: unknown;

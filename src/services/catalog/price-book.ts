@@ -23,7 +23,7 @@ export interface PriceBook {
   valid_to: string | null;
 }
 
-export interface BookSelection {
+interface BookSelection {
   ok: boolean;
   reason: Reason;
   partner_id: string | null;

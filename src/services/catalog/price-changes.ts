@@ -19,7 +19,7 @@ export function findOutletBasePriceOverride(
   );
 }
 
-export interface OutletUnitPrice {
+interface OutletUnitPrice {
   storeId: string;
   productId: string;
   uomId: string;
@@ -50,7 +50,7 @@ export async function setOutletUnitPriceLocal(db: LocalDb, price: OutletUnitPric
   };
 }
 
-export interface MainPrice {
+interface MainPrice {
   productId: string;
   priceCents: number;
   now: string;

@@ -33,7 +33,7 @@ export interface SellOptions {
   default_sell_option: SellOption | null;
 }
 
-export type WithSellOptions<P> = P & SellOptions;
+type WithSellOptions<P> = P & SellOptions;
 
 type UnitRow = { product_id: string } & {
   [K in keyof SellOption]-?: NonNullable<SellOption[K]> extends boolean ? number | null : SellOption[K];

@@ -1,6 +1,6 @@
 import { firstNumber } from '#lib/values.ts';
 
-export interface PriceCandidates {
+interface PriceCandidates {
   priceBookUnitPriceCents?: unknown;
   outletPriceCents?: unknown;
   unitPriceCents?: unknown;

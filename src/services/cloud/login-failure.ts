@@ -14,7 +14,7 @@ export interface LoginFailureDetails {
   supportDetailsLine: string | null;
 }
 
-export interface LoginDiagnosis {
+interface LoginDiagnosis {
   userTitle: string;
   userMessage: string;
   supportCode: LoginSupportCode;

@@ -11,7 +11,7 @@ import { apiPath } from './api-request.ts';
 import { CURRENT_MAX_STORE_PROTOCOL_VERSION } from './protocol-headers.ts';
 import { invalidateBootstrapFreshness } from './store-protocol.ts';
 
-export type ProtocolOutcome = { ok: true } | { ok: false; error: string };
+type ProtocolOutcome = { ok: true } | { ok: false; error: string };
 
 type OnProgress = (text: string) => void;
 

@@ -1,7 +1,7 @@
 import { normalizeDefaultCountry } from '#lib/phone-keys.ts';
 import { asRecords, firstText, statusWord } from '#lib/values.ts';
 
-export interface ChequeBank {
+interface ChequeBank {
   code: string;
   name: string;
 }

@@ -1,10 +1,10 @@
 // The document on a cheque's ledger row, and the road from received to cleared or bounced.
 import { asRecord, firstNumber, isRecord, parseJson, statusWord } from '#lib/values.ts';
 
-export type ChequeStatus = 'pending' | 'deposited' | 'cleared' | 'bounced';
+type ChequeStatus = 'pending' | 'deposited' | 'cleared' | 'bounced';
 export type NextChequeStatus = Exclude<ChequeStatus, 'pending'>;
 
-export interface ChequeHistoryEntry {
+interface ChequeHistoryEntry {
   status: string;
   at: string;
   by_user_id?: string | null;

@@ -7,9 +7,9 @@ import { isCodMethod, isOnAccountMethod } from './cod-rules.ts';
 
 type Cents = number | null | undefined;
 
-export type LinkedLedgerRow = LedgerAmount & { id?: string | null };
+type LinkedLedgerRow = LedgerAmount & { id?: string | null };
 
-export interface SalePaymentFacts {
+interface SalePaymentFacts {
   paymentMethod?: string | null;
   paymentStatus?: string | null;
   buyerPaymentStatus?: string | null;

@@ -1,7 +1,7 @@
 // A ledger row from outside the device is written only when everything about it names the same outlet.
 import { firstText } from '#lib/values.ts';
 
-export interface CreditScopeInput {
+interface CreditScopeInput {
   store_id?: unknown;
   tenant_id?: unknown;
   /** The outlet that is open, or being downloaded. */

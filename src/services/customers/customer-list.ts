@@ -23,7 +23,7 @@ const CREDIT_FILTERS = {
   switched_off_owing: `c.credit_balance_cents > 0 AND (c.is_active = 0 OR COALESCE(c.deleted_at, '') <> '')`,
 };
 
-export interface CustomerListOptions extends BookScope {
+interface CustomerListOptions extends BookScope {
   store_id: string;
   query?: string;
   includeInactive?: boolean;
@@ -32,14 +32,14 @@ export interface CustomerListOptions extends BookScope {
   creditFilter?: keyof typeof CREDIT_FILTERS;
 }
 
-export interface CustomerPage {
+interface CustomerPage {
   customers: (Customer & { has_pending_sync: boolean })[];
   totalCount: number;
   hasMore: boolean;
   balanceSummary: { owingCount: number; dueCents: number; creditCents: number };
 }
 
-export type BalanceSnapshot = Pick<Customer, 'id' | 'credit_balance_cents' | 'updated_at'>;
+type BalanceSnapshot = Pick<Customer, 'id' | 'credit_balance_cents' | 'updated_at'>;
 
 const where = (sql: string, ...params: string[]): Condition => ({ sql, params });
 

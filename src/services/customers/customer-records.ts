@@ -40,7 +40,7 @@ interface CustomerFields extends BusinessCreditTerms {
   longitude?: number | null;
 }
 
-export interface NewCustomer extends CustomerFields {
+interface NewCustomer extends CustomerFields {
   store_id: string;
   name: string;
   created_by?: Text;
@@ -54,7 +54,7 @@ export interface NewCustomer extends CustomerFields {
 }
 
 /** A field that is absent stays as it is. */
-export interface CustomerChanges extends CustomerFields {
+interface CustomerChanges extends CustomerFields {
   is_active?: boolean | number;
 }
 

@@ -31,7 +31,7 @@ export interface CustomerCandidate {
 
 const kindOf = (partyType: Text): CustomerKind => (partyType === 'business' ? 'business' : 'person');
 
-export const isAlreadyExistsError = (error: unknown): boolean => /already exists/i.test(errorMessage(error));
+const isAlreadyExistsError = (error: unknown): boolean => /already exists/i.test(errorMessage(error));
 
 /** The country that a number without a calling code belongs to. */
 export const storeCountryCode = async (storeId: string, db?: LocalDb): Promise<string> =>

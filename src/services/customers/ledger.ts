@@ -14,7 +14,7 @@ import { type ChequeDetails, creditRowBalanceAmount, serializeChequeDetails } fr
 import { queueCustomerUpdate } from './customer-outbox.ts';
 import type { CreditTransaction, CreditTransactionType } from './types.ts';
 
-export interface CreditTransactionOptions {
+interface CreditTransactionOptions {
   id?: string;
   /** The sale that the row belongs to. */
   transactionId?: string | null;

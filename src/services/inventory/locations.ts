@@ -4,8 +4,8 @@ import type { LocalDb } from '#db/types.ts';
 import { findFloorLocationId } from './floor-stock.ts';
 
 type Location = Row<'inventory_locations'>;
-export type OutletLocation = Pick<Location, 'id' | 'code' | 'name' | 'is_default_floor'>;
-export type WarehouseLocation = Pick<Location, 'id' | 'code' | 'name' | 'is_default' | 'location_type'>;
+type OutletLocation = Pick<Location, 'id' | 'code' | 'name' | 'is_default_floor'>;
+type WarehouseLocation = Pick<Location, 'id' | 'code' | 'name' | 'is_default' | 'location_type'>;
 
 export function getInventoryLocations(storeId: string, db?: LocalDb): Promise<OutletLocation[]> {
   const sql = `SELECT id, code, name, is_default_floor FROM inventory_locations

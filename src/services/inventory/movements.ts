@@ -11,7 +11,7 @@ import { getMetadata, upsertMetadata } from '../sync/outbox/metadata.ts';
 import { BALANCES_STOCK_AUTHORITY, findFloorLocationId, readStockAuthority } from './floor-stock.ts';
 import { readBalance, readOutletStock, STOCK_TABLES, writeBalance, writeOutletStock } from './stock-rows.ts';
 
-export type AdjustmentType =
+type AdjustmentType =
   'sale' | 'restock' | 'received' | 'damage' | 'loss' | 'correction' | 'manual' | 'return' | 'transfer' | 'consignment';
 
 export interface StockMovementInput {

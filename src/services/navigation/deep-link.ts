@@ -81,7 +81,7 @@ interface RestoreInput {
   nowMs?: number;
 }
 
-export type DeepLinkRestore = { action: 'arrived' | 'clear' } | { action: 'go'; href: string };
+type DeepLinkRestore = { action: 'arrived' | 'clear' } | { action: 'go'; href: string };
 
 export function resolveDeepLinkRestore(input: RestoreInput): DeepLinkRestore | null {
   const { intent, pathname, arrivedAt } = input;

@@ -3,7 +3,7 @@ import { router } from '#platform/navigation.ts';
 import { isFieldWorkspace, type WorkspaceMode } from '#stores/workspace-mode-store.ts';
 import { OUTLET_PICKER_HREF, REGISTER_HREF, TILL_HOME_HREF } from './paths.ts';
 
-export interface OutletToEnter {
+interface OutletToEnter {
   storeId: string;
   storeName: string;
   userId: string;

@@ -16,7 +16,7 @@ import { getCachedUnauthenticatedLanding } from './unauthenticated-landing.ts';
 
 const SETTLE_MS = 280;
 
-export interface HomeContext {
+interface HomeContext {
   pathname: string;
   workspaceMode: WorkspaceMode;
   activeStopHref: string | null;
@@ -37,7 +37,7 @@ export function resolveContextualHomeHref(context: HomeContext): string {
   return context.hasSelectedStore ? TILL_HOME_HREF : resolveNoOutletLanding(context.role);
 }
 
-export function getContextualHomeHref(): string {
+function getContextualHomeHref(): string {
   const { isAuthenticated, selectedStore, user } = useAuthStore.getState();
   return resolveContextualHomeHref({
     pathname: useAddress.getState().pathname,

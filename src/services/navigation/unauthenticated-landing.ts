@@ -6,7 +6,7 @@ import { secureStorage } from '#platform/secure-storage.ts';
 import { keyValueStorage } from '#platform/storage.ts';
 import { useAuthStore } from '#stores/auth-store.ts';
 
-export type UnauthenticatedLanding = '/auth/login' | '/auth/welcome';
+type UnauthenticatedLanding = '/auth/login' | '/auth/welcome';
 
 const VISITED_KEY = 'auth:has_visited';
 const OUTLET_KEY = /^vuno_secure_current_store_(id__|ids_)/;

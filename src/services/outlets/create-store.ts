@@ -23,7 +23,7 @@ type OptionalText =
   | 'store_category'
   | 'store_type_scope';
 
-export interface NewStore extends Partial<Record<OptionalText, string | null>> {
+interface NewStore extends Partial<Record<OptionalText, string | null>> {
   name: string;
   store_code: string;
   currency_code: string;

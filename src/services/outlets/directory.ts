@@ -23,7 +23,7 @@ export interface CachedStoreSummary {
   metadata: BootstrapMetadata | null;
 }
 
-export type LocalStore = Omit<Row<'stores'>, 'is_active' | 'target'> & { is_active: boolean; target: StoreTarget[] };
+type LocalStore = Omit<Row<'stores'>, 'is_active' | 'target'> & { is_active: boolean; target: StoreTarget[] };
 
 /** An outlet as the cloud answers it, with some of its settings. */
 export type CloudStore = JsonRecord & { id: string; name: string; target: StoreTarget[] };

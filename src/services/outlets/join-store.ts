@@ -4,7 +4,7 @@ import { requireToken } from '#services/auth/session/require-token.ts';
 import { apiClient } from '#services/cloud/api-client.ts';
 import { ApiError } from '#services/cloud/api-error.ts';
 
-export interface JoinedStore {
+interface JoinedStore {
   store: { id: string; name: string; storeCode: string | null };
   membership: JsonRecord & { passcode: unknown };
 }

@@ -1,6 +1,6 @@
 import { firstText } from '#lib/values.ts';
 
-export interface PartnerTermsInput {
+interface PartnerTermsInput {
   ownMinimumOrderCents?: number | null;
   parentMinimumOrderCents?: number | null;
   ownNotices?: string | null;

@@ -16,7 +16,7 @@ export function evaluatePartnerMinimumOrder(order: { minimumOrderCents?: unknown
   return { ok: remaining === 0, minimum_order_cents: minimum, order_total_cents: total, remaining_cents: remaining };
 }
 
-export interface CouponPreview {
+interface CouponPreview {
   discountCents: number;
   validation?: unknown;
   message?: string;

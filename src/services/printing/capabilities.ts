@@ -15,9 +15,9 @@ const PRINT_METHODS = {
   fallback_browser: ['AirPrint / Print', 'Open the system print dialog (AirPrint on iOS).'],
 };
 
-export type PrintMethod = keyof typeof PRINT_METHODS;
+type PrintMethod = keyof typeof PRINT_METHODS;
 
-export interface PrintCapabilities {
+interface PrintCapabilities {
   runtime: 'desktop_host' | 'ios' | 'pwa';
   methods: Record<PrintMethod, boolean>;
   notices: string[];

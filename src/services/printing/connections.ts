@@ -19,7 +19,7 @@ interface Connection {
   consecutiveFailures: number;
 }
 
-export interface ConnectionResult {
+interface ConnectionResult {
   success: boolean;
   printerId: string;
   status: 'connected' | 'error';

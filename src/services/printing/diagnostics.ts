@@ -3,7 +3,7 @@ import { nowIso } from '#lib/time.ts';
 
 type Detail = Record<string, string | number | boolean | null | undefined>;
 
-export interface PrinterDiagEvent {
+interface PrinterDiagEvent {
   at: string;
   level: 'info' | 'success' | 'warn' | 'error';
   code: string;

@@ -10,7 +10,7 @@ type Happening =
   | { type: 'print_failed'; printerId: string; data: { jobId: string; error: string } }
   | { type: 'queue_updated'; data: { queueSize: number; pendingCount: number } };
 
-export type PrinterEvent = Happening & { timestamp: number };
+type PrinterEvent = Happening & { timestamp: number };
 
 const signal = createSignal<PrinterEvent>('[PrinterEvents]');
 

@@ -2,7 +2,7 @@ import { showInfo } from '#platform/alerts.ts';
 import { showInfoToast, showSuccessToast, showWarningToast } from '#platform/toast.ts';
 import type { PrintResult } from './types.ts';
 
-export interface PrintFeedback {
+interface PrintFeedback {
   title: string;
   message: string;
   tone: 'success' | 'info' | 'error';

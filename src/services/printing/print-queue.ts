@@ -8,7 +8,7 @@ import { printerEvents } from './events.ts';
 import { STORAGE_KEYS } from './settings.ts';
 import type { PrintOptions, PrintPriority } from './types.ts';
 
-export interface JobOptions {
+interface JobOptions {
   printerId?: string;
   priority?: PrintPriority;
   metadata: Pick<PrintOptions, 'copies' | 'openCashDrawer' | 'cutPaper'>;
@@ -25,7 +25,7 @@ export interface PrintJob extends JobOptions {
 }
 
 /** False when the job's printer is out of reach; throws when printing went wrong. */
-export type PrintHandler = (job: PrintJob) => Promise<boolean>;
+type PrintHandler = (job: PrintJob) => Promise<boolean>;
 
 const MAX_JOBS = 200;
 const MAX_ATTEMPTS = 10;

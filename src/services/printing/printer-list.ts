@@ -10,7 +10,7 @@ import { queueNameOf } from './transports/desktop-links.ts';
 import type { DiscoveredPrinter, Printer } from './types.ts';
 
 export type PrinterFields = Omit<Printer, 'id' | 'connectionFailures' | 'isDefault'> & { isDefault?: boolean };
-export type AddPrinterOptions = Partial<Omit<PrinterFields, keyof DiscoveredPrinter | 'enabled'>>;
+type AddPrinterOptions = Partial<Omit<PrinterFields, keyof DiscoveredPrinter | 'enabled'>>;
 
 let printers: Printer[] | undefined;
 

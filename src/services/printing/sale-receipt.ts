@@ -16,7 +16,7 @@ import type { ReceiptData, ReceiptItem, ReceiptOptions, ReceiptTransaction } fro
 import { hasPrinter, loadPrinterService } from './triggers.ts';
 import type { PrintOptions, PrintResult } from './types.ts';
 
-export type PrintableSale = ReceiptTransaction & ReceiptSale & { store_id: string; items: readonly ReceiptItem[] };
+type PrintableSale = ReceiptTransaction & ReceiptSale & { store_id: string; items: readonly ReceiptItem[] };
 
 async function receiptOf(sale: PrintableSale): Promise<{ receipt: ReceiptData; timezone?: string | null }> {
   const [{ generateStoreInfo }, store, settings] = await Promise.all([

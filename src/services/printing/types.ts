@@ -1,9 +1,9 @@
 import type { PaperSize } from './escpos/paper.ts';
 import type { ReceiptOptions } from './receipt/types.ts';
 
-export type PrinterType = 'bluetooth' | 'wifi' | 'usb' | 'serial' | 'device';
+type PrinterType = 'bluetooth' | 'wifi' | 'usb' | 'serial' | 'device';
 
-export interface PrinterMetadata {
+interface PrinterMetadata {
   capabilities?: object;
   transport?: 'web-serial' | 'desktop-host-serial' | 'desktop-host-raw' | 'desktop-host-system';
   /** The name of the system's print queue. */

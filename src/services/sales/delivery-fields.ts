@@ -3,17 +3,15 @@ import { asRecord, firstText, type JsonRecord, statusWord } from '#lib/values.ts
 
 export type FulfillmentMode = 'take_now' | 'deliver_later';
 
-/** Where the goods come from; "agent_bag" is a sales rep's van. */
-export type FulfillmentSourceType = 'floor' | 'warehouse' | 'agent_bag';
-
-export interface DeliveryChoice {
+interface DeliveryChoice {
   fulfillmentMode?: string | null;
+  /** "floor", "warehouse", or "agent_bag" for a sales rep's van. */
   fulfillmentSourceType?: string | null;
   fulfillmentSourceLocationId?: string | null;
   expectedDeliveryAt?: string | null;
 }
 
-export interface DeliveryFields {
+interface DeliveryFields {
   fulfillment_mode: FulfillmentMode;
   fulfillment_source_type: 'floor' | 'warehouse';
   fulfillment_source_location_id: string | null;

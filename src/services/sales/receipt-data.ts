@@ -98,7 +98,7 @@ const MOVEMENT_LINES = {
   charged_on_account: (amount: string) => `${amount} charged to customer account`,
 };
 
-export interface ReceiptAccountMovement {
+interface ReceiptAccountMovement {
   kind: keyof typeof MOVEMENT_LINES;
   amountCents: number;
 }

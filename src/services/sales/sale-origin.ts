@@ -2,7 +2,7 @@
 import { firstText } from '#lib/values.ts';
 
 export type SaleOrigin = 'field' | 'till';
-export type SaleOriginFilter = 'all' | SaleOrigin;
+type SaleOriginFilter = 'all' | SaleOrigin;
 
 export const SALE_ORIGIN_FILTERS: readonly SaleOriginFilter[] = ['all', 'field', 'till'];
 export const SALE_ORIGIN_FILTER_LABELS = { all: 'All', field: 'Van', till: 'Till' } as const;

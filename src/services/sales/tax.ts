@@ -23,7 +23,7 @@ export interface TaxBreakdown {
   components: TaxComponentAmount[];
 }
 
-export interface TaxDecomposition extends TaxBreakdown {
+interface TaxDecomposition extends TaxBreakdown {
   displayPrice: number;
   preTaxAmount: number;
   taxAmount: number;
@@ -38,7 +38,7 @@ export interface TaxSettings {
   components?: readonly TaxComponent[] | null;
 }
 
-export interface TaxedLine {
+interface TaxedLine {
   quantity: number;
   priceCents: number;
   taxExempt?: boolean | null;

@@ -4,9 +4,9 @@ import { formatSellQuantityValue, isPosFractionalQuantitySupported, type SellUni
 export const WHOLE_UNIT_QUANTITY_MESSAGE =
   'This product sells in whole units only. Enter a whole number, or turn on Allow fractions for this unit to sell 0.5.';
 
-export type QuantityError = 'empty' | 'invalid' | 'whole_only';
+type QuantityError = 'empty' | 'invalid' | 'whole_only';
 
-export type ParsedQuantity = { ok: true; quantity: number } | { ok: false; error: QuantityError };
+type ParsedQuantity = { ok: true; quantity: number } | { ok: false; error: QuantityError };
 
 export const sellQuantityErrorMessage = (error: QuantityError): string =>
   error === 'whole_only' ? WHOLE_UNIT_QUANTITY_MESSAGE : 'Enter a valid quantity.';
@@ -29,7 +29,7 @@ export function parseSellQuantityInput(text: string, unit: SellUnit): ParsedQuan
   return Number.isInteger(quantity) ? { ok: true, quantity } : { ok: false, error: 'whole_only' };
 }
 
-export interface QuantityDraft {
+interface QuantityDraft {
   value: string;
   lastValidValue: string;
   rejectedWholeOnly: boolean;

@@ -6,7 +6,7 @@ function onResize(listener: () => void) {
   return () => window.removeEventListener('resize', listener);
 }
 
-export function useMediaQuery(query: string): boolean {
+function useMediaQuery(query: string): boolean {
   const subscribe = useCallback(
     (listener: () => void) => {
       const media = matchMedia(query);
@@ -23,7 +23,7 @@ export const usePrefersReducedMotion = (): boolean => useMediaQuery('(prefers-re
 export const useMinWidth = (width: number): boolean => useSyncExternalStore(onResize, () => getWindowWidth() >= width);
 
 /** Redraws with every pixel of a resize: prefer `useResponsive` or `useMinWidth`. */
-export const useWindowWidth = (): number => useSyncExternalStore(onResize, getWindowWidth);
+const useWindowWidth = (): number => useSyncExternalStore(onResize, getWindowWidth);
 
 const describe = (deviceType: DeviceType, columns: number, gridGap: number) => ({
   deviceType,

@@ -32,7 +32,7 @@ interface ProductImageProps extends ImageSources {
 }
 
 /** What to try, in order: a copy on the device, and once after it the picture in the cloud. */
-export function productImageSources({ localPath, thumbnailUrl, imageUrl }: ImageSources): string[] {
+function productImageSources({ localPath, thumbnailUrl, imageUrl }: ImageSources): string[] {
   const cached = (url?: string | null) => url && imageHooks.getCachedImageUriSync(url);
   const remote = thumbnailUrl || imageUrl;
   const first = localPath || cached(thumbnailUrl) || cached(imageUrl) || remote;

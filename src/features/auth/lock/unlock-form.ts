@@ -10,7 +10,7 @@ const PASSCODE_LENGTH = 6;
 
 export type UnlockVariant = 'lock' | 'reconnect';
 
-export interface UnlockForm {
+interface UnlockForm {
   digits: string;
   error: string | null;
   submitting: boolean;

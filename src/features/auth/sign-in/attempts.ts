@@ -26,7 +26,7 @@ export interface Refusal {
 type Refuse = (refusal: Refusal) => Promise<void>;
 
 /** With "choose-outlet" nobody is signed in yet: the outlet picker finishes it. */
-export type SignInOutcome = 'signed-in' | 'signed-in-to-business' | 'choose-outlet' | 'refused';
+type SignInOutcome = 'signed-in' | 'signed-in-to-business' | 'choose-outlet' | 'refused';
 
 interface StoreChoice {
   storeId: string;

@@ -6,7 +6,7 @@ import { isAuthRoute, isTabRoute, type Route } from './route-table.ts';
 
 type Place = Pick<Route, 'segments'>;
 
-export interface Visitor {
+interface Visitor {
   isAuthenticated: boolean;
   selectedStore: { id: string } | null;
   deviceAuthStatus?: DeviceAuthStatus | null;

@@ -14,7 +14,7 @@ export interface ScanOptions {
   prefix?: string;
 }
 
-export interface ScanStep {
+interface ScanStep {
   /** The key is the scanner's: no field and no shortcut may have it. */
   swallow: boolean;
   /** The first character after a pause. */

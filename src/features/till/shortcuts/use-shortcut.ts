@@ -4,7 +4,7 @@ import { hasOpenLayer } from '#ui/index.ts';
 import { SCAN_MAX_GAP_MS } from './barcode-scanner.ts';
 import { chordFromKeyboardEvent, chordOf, formatChordLabel, type ShortcutId, worksInTextFields } from './chords.ts';
 
-export interface ShortcutOptions {
+interface ShortcutOptions {
   enabled?: boolean;
   allowInEditable?: boolean;
   /** For a dialog's own keys. A screen's keys rest while anything lies over it. */

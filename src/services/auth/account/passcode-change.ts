@@ -49,7 +49,7 @@ export async function resetPasscode(reset: {
   );
 }
 
-export interface OnboardingAnswers {
+interface OnboardingAnswers {
   firstName: string;
   /** Empty keeps the account's passcode. */
   passcode: string;

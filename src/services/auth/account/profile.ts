@@ -9,7 +9,7 @@ import { upsertLocalUserRow } from '../passcodes/local-users.ts';
 import { requireToken } from '../session/require-token.ts';
 import { hasUsableToken, storeIdentity, withTokenRenewal } from '../session/tokens.ts';
 
-export type ProfileChanges = Partial<Pick<AuthUser, 'username' | 'email' | 'first_name' | 'last_name'>>;
+type ProfileChanges = Partial<Pick<AuthUser, 'username' | 'email' | 'first_name' | 'last_name'>>;
 
 export async function refreshProfileFromServer(): Promise<AuthUser | null> {
   if (!(await hasUsableToken())) return null;

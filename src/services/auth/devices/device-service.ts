@@ -26,7 +26,7 @@ export interface DeviceRegistrationResult {
   activeTrustedCount?: number;
 }
 
-export interface DevicePolicy {
+interface DevicePolicy {
   mode: string;
   unrestricted_role_keys: string[];
 }

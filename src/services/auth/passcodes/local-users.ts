@@ -21,7 +21,7 @@ export interface LocalUserRow {
   updated_at?: Text;
 }
 
-export interface LocalStoreMemberRow {
+interface LocalStoreMemberRow {
   id: string;
   store_id: string;
   user_id: string;

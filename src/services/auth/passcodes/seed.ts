@@ -10,7 +10,7 @@ import type { AuthUser } from '#stores/auth-store.ts';
 import { saveSignedInUser } from './login-phones.ts';
 import { isSixDigits, type PasscodeMeta, storePasscode } from './stored-passcode.ts';
 
-export interface MembershipSeed {
+interface MembershipSeed {
   /** The outlet's. */
   id: string;
   name?: string | null;

@@ -16,7 +16,7 @@ import type { RoleKey } from './role-table.ts';
 import { roleForCapabilityFallback } from './roles.ts';
 import { resolvePermissionRoleFromWarmState } from './warm-role.ts';
 
-export interface AccessSubject {
+interface AccessSubject {
   userId: string | null;
   storeId: string | null;
   accountRole: string | null;
@@ -59,7 +59,7 @@ function isOutdated(grants: EffectivePermissions, { role, changedAt }: MemberRol
 }
 
 /** From what the device holds. `fresh` are grants that the server has just sent. */
-export async function resolveAccess(
+async function resolveAccess(
   subject: AccessSubject,
   { previousRole, fresh }: { previousRole?: RoleKey | null; fresh?: EffectivePermissions | null } = {},
 ): Promise<Access> {

@@ -53,7 +53,7 @@ const MANAGER_GRANTS = grants({
 });
 
 /** What a role may do when the server has sent no list of its own. */
-export const ROLE_PERMISSIONS: ReadonlyMap<RoleKey, ReadonlySet<PermissionKey>> = new Map([
+const ROLE_PERMISSIONS: ReadonlyMap<RoleKey, ReadonlySet<PermissionKey>> = new Map([
   ['owner', new Set(['*'])],
   ['admin', MANAGER_GRANTS],
   ['manager', MANAGER_GRANTS],

@@ -1,7 +1,7 @@
 import type { MaybeRole, RoleKey } from './role-table.ts';
 import { isOwnerLikeRole, roleForCapabilityFallback } from './roles.ts';
 
-export interface WarmRoleState {
+interface WarmRoleState {
   /** From a settled lookup in the local database. */
   sqliteRole?: MaybeRole;
   busy?: boolean;

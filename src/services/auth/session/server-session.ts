@@ -80,7 +80,7 @@ export async function ensureActiveServerSession(): Promise<ServerSessionState> {
   return (await hasUsableToken()) ? 'active' : refreshSession();
 }
 
-export interface StoreContextReply {
+interface StoreContextReply {
   token?: string;
   store?: { id: string; name: string };
 }

@@ -6,7 +6,7 @@ import { authHooks, SIGN_IN_ROUTE } from '../hooks.ts';
 import { ensureActiveServerSession, isServerSessionUsable } from './server-session.ts';
 import { invalidateSession } from './sign-out.ts';
 
-export interface SessionExpiryOptions {
+interface SessionExpiryOptions {
   reason?: string;
   /** For the log. */
   source?: string;

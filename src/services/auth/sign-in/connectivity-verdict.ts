@@ -12,7 +12,7 @@ export const LOGIN_CONNECTIVITY_SUPPORT_CODE = {
   CORS_BLOCKED: 'CORS_BLOCKED',
 } as const;
 
-export interface ConnectivityFindings {
+interface ConnectivityFindings {
   phoneLooksOnline: boolean;
   generalInternet: ProbeOutcome;
   apiHealth: ProbeOutcome;

@@ -25,7 +25,7 @@ export interface LoginResponse extends SessionTokens {
   passcode?: PasscodeMeta | null;
 }
 
-export interface PasscodeCredentials {
+interface PasscodeCredentials {
   phone: string;
   passcode: string;
   storeId?: string | null;
@@ -42,7 +42,7 @@ export interface Registration {
   defer_profile_completion?: boolean;
 }
 
-export interface SharedTillMembers {
+interface SharedTillMembers {
   store: { name: string };
   members: { id: string; displayName: string; role: string }[];
 }

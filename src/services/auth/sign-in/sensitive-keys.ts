@@ -9,7 +9,7 @@ const MAX_KEY_LENGTH = 80;
 
 type SensitiveKind = keyof typeof RULES;
 
-export type SensitiveValues = Record<SensitiveKind, string | null>;
+type SensitiveValues = Record<SensitiveKind, string | null>;
 
 const normalizeAuthQueryKey = (key: string): string => key.toLowerCase().replace(/[-_\s]/g, '');
 

@@ -15,7 +15,7 @@ export interface MerchantCatalog {
   productCountKnown?: boolean;
 }
 
-export interface CatalogProduct {
+interface CatalogProduct {
   id: string;
   name: string;
   sku: string | null;
@@ -29,7 +29,7 @@ export interface CatalogProduct {
   uom_name?: string | null;
 }
 
-export interface CatalogProductPage {
+interface CatalogProductPage {
   products: CatalogProduct[];
   total: number;
 }
@@ -38,7 +38,7 @@ export interface BusinessCatalogPage extends CatalogProductPage {
   stores: { id: string; name: string; target: string }[];
 }
 
-export interface CatalogDetailFilter extends PageOptions {
+interface CatalogDetailFilter extends PageOptions {
   categoryId?: string | null;
   soldAtStoreId?: string | null;
   notSold?: boolean;

@@ -19,7 +19,7 @@ export interface ProductListing extends MarketplaceFlags {
   effective_price_cents: number;
 }
 
-export interface OutletUnit extends MarketplaceFlags {
+interface OutletUnit extends MarketplaceFlags {
   uom_id: string;
   display_name: string;
   is_active: boolean;
@@ -27,14 +27,14 @@ export interface OutletUnit extends MarketplaceFlags {
   master_sell_price_cents: number | null;
 }
 
-export interface OutletSellOptions {
+interface OutletSellOptions {
   store_id: string;
   store_name: string;
   store_target: string;
   units: OutletUnit[];
 }
 
-export interface OutletCatalogProduct extends JsonRecord {
+interface OutletCatalogProduct extends JsonRecord {
   id: string;
   name: string;
   sku: string | null;
@@ -43,7 +43,7 @@ export interface OutletCatalogProduct extends JsonRecord {
   listing_price_cents: number | null;
 }
 
-export interface ShelfLabel {
+interface ShelfLabel {
   id: string;
   name: string;
   store_id: string | null;

@@ -38,9 +38,9 @@ export interface OutletMarketplaceAvailability {
   uom_count: number;
 }
 
-export type ProductResetMode = 'unlist_all' | 'new_catalog';
+type ProductResetMode = 'unlist_all' | 'new_catalog';
 
-export interface ProductReset {
+interface ProductReset {
   mode: ProductResetMode;
   unlisted_count: number;
   new_catalog: { id: string; name: string } | null;

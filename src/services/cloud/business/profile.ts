@@ -1,8 +1,8 @@
 import { apiClient } from '../api-client.ts';
 import { type ApiRequestOptions, apiPath } from '../api-request.ts';
 
-export type KycStatus = 'not_started' | 'pending' | 'approved' | 'rejected';
-export type BusinessEntityType = 'business' | 'individual';
+type KycStatus = 'not_started' | 'pending' | 'approved' | 'rejected';
+type BusinessEntityType = 'business' | 'individual';
 
 export interface Merchant {
   id: string;
@@ -17,7 +17,7 @@ export interface Merchant {
   status?: string;
 }
 
-export interface MyMerchant extends Merchant {
+interface MyMerchant extends Merchant {
   is_owner: boolean;
   member_role_key: string | null;
 }
@@ -30,12 +30,12 @@ export interface BusinessDocument {
   mime_type: string | null;
 }
 
-export interface BusinessDetail {
+interface BusinessDetail {
   merchant: Merchant;
   documents?: BusinessDocument[];
 }
 
-export interface KycSummary {
+interface KycSummary {
   kyc_status: KycStatus;
   blocks_payouts: boolean;
   documents?: BusinessDocument[];

@@ -7,7 +7,7 @@ import {
 } from '../quick-fix.ts';
 import type { HandshakeReply, HealthReason, SchemaDrift } from './types.ts';
 
-export interface DeviceHealthReport {
+interface DeviceHealthReport {
   recommended_action: RecommendedAction;
   health_reasons: HealthReason[];
 }

@@ -1,7 +1,7 @@
 import type { JsonRecord } from '#lib/values.ts';
 import type { RealtimeEvent } from './events.ts';
 
-export type RealtimeListener = (payload: JsonRecord) => unknown;
+type RealtimeListener = (payload: JsonRecord) => unknown;
 
 /** Hands the cloud's events to the rest of the app. A listener that fails stops no other. */
 export class RealtimeEventEmitter {

@@ -14,7 +14,7 @@ import { RELAYED_EVENTS } from './events.ts';
 import { socketHooks } from './hooks.ts';
 import { askServer, registerDevice } from './registration.ts';
 
-export type SocketState = 'disconnected' | 'connecting' | 'authenticated';
+type SocketState = 'disconnected' | 'connecting' | 'authenticated';
 
 const TAG = '[Socket]';
 const HEARTBEAT_MS = 30 * SECOND_MS;

@@ -42,7 +42,7 @@ import { canOpenCachedOutletWithoutServerSession, isSavedHere, readLocalStatus }
 export const REAUTH_AFTER_CACHED_OPEN = 'Signed in on this device. Enter your passcode when you want to sync.';
 
 /** How long an outlet that could open without the cloud waits for one of its answers. */
-export const CLOUD_PATIENCE_MS = 4 * SECOND_MS;
+const CLOUD_PATIENCE_MS = 4 * SECOND_MS;
 
 export interface OutletEntryProgress extends Omit<DownloadProgress, 'stage'> {
   stage: DownloadStage | 'device';

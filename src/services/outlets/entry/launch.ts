@@ -15,7 +15,7 @@ import { outletOpenFailure } from './open-failure.ts';
 import { deviceWallHref, resolvePostStoreEntryRoute } from './post-entry.ts';
 import { chooseWorkspace, type LandingOptions } from './workspace-landing.ts';
 
-export interface OutletLaunch extends Omit<OutletEntryOptions, 'signal'>, LandingOptions {
+interface OutletLaunch extends Omit<OutletEntryOptions, 'signal'>, LandingOptions {
   storeName?: string | null;
 }
 

@@ -8,8 +8,8 @@ import { hydrateOwnerSetupFromServer } from '../setup/hydrate.ts';
 import { getHeldMigrationStatus, syncOwnerWizardCompletion } from '../setup/migration-status.ts';
 import { type LandingOptions, resolveWorkspaceLanding } from './workspace-landing.ts';
 
-export const OWNER_WIZARD_HREF = '/(auth)/owner-setup-wizard';
-export const MIGRATION_WAITING_HREF = '/(auth)/store-migration-waiting';
+const OWNER_WIZARD_HREF = '/(auth)/owner-setup-wizard';
+const MIGRATION_WAITING_HREF = '/(auth)/store-migration-waiting';
 
 /** On a weak line the held records decide, and the refresh ends behind the till. */
 const HYDRATE_WAIT_MS = 4 * SECOND_MS;
@@ -28,7 +28,7 @@ export async function resolveSetupRoute(storeId: string, { hydrate = true } = {}
   return isOwner ? OWNER_WIZARD_HREF : MIGRATION_WAITING_HREF;
 }
 
-export interface PostEntryOptions extends LandingOptions {
+interface PostEntryOptions extends LandingOptions {
   /** Ask the cloud for the member and the outlet first. True by default. */
   hydrate?: boolean;
 }

@@ -19,7 +19,7 @@ export interface PrinterCommands {
   beep?: string;
 }
 
-export interface PrinterProfile {
+interface PrinterProfile {
   name: string;
   commands: PrinterCommands;
 }

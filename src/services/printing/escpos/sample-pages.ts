@@ -5,7 +5,7 @@ import { BASIC_COMMANDS, getProfileById } from './profiles.ts';
 import { Slip } from './slip.ts';
 import { spread } from './text.ts';
 
-export interface LineReceipt {
+interface LineReceipt {
   header?: string;
   lines: { left: string; right?: string; bold?: boolean }[];
   qrCode?: string;

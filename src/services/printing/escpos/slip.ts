@@ -3,7 +3,7 @@ import { getPrintableWidth, PAPER_CONFIG, type PaperSize } from './paper.ts';
 import type { PrinterCommands } from './profiles.ts';
 import { printable, spread } from './text.ts';
 
-export type MaybeText = string | false | null | undefined;
+type MaybeText = string | false | null | undefined;
 
 /** A job being written, from the printer's reset to the cut. Text gets in only as printable lines. */
 export class Slip {

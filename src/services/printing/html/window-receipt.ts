@@ -5,7 +5,7 @@ import { customerLines, getAppInfoLine, labelled } from '../receipt/wording.ts';
 import { printReceiptViaWindow } from './print-window.ts';
 
 /** Amounts are cedis, not pesewas. */
-export interface WindowReceipt {
+interface WindowReceipt {
   appName?: string;
   appPlatform?: string;
   receiptType?: string;

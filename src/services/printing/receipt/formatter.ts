@@ -11,7 +11,7 @@ import { TEMPLATES } from './templates.ts';
 import type { ReceiptData, ReceiptOptions, ReceiptStore } from './types.ts';
 import { formatDate, formatTime, moneyWriter } from './wording.ts';
 
-export interface FormattedReceipt {
+interface FormattedReceipt {
   escpos: string;
   plainText: string;
   html: string;

@@ -3,7 +3,7 @@ import { asRecord, firstText, statusWord } from '#lib/values.ts';
 import { type ChequeDetails, chequeStatus, parseChequeDetails } from '#services/customers/cheque-details.ts';
 import type { ReceiptSale } from '#services/sales/receipt-data.ts';
 
-export interface CashChequeSplit {
+interface CashChequeSplit {
   cashCents: number;
   chequeCents: number;
   chequeLabel: string;

@@ -34,7 +34,7 @@ async function openBluetooth(): Promise<Link> {
   };
 }
 
-export const webSerialLink = (port: SerialPort): Link => ({
+const webSerialLink = (port: SerialPort): Link => ({
   send: async (job) => ensure(await webSerialPrinter.printEscPos(port, job), 'Serial print write failed'),
   isAlive: () => webSerialPrinter.isConnected(port),
   close: () => webSerialPrinter.disconnect(port),

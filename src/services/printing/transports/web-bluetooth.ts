@@ -21,7 +21,7 @@ interface GattServer {
   getPrimaryService(uuid: string): Promise<{ getCharacteristics(): Promise<Characteristic[]> }>;
 }
 
-export interface BluetoothDevice extends EventTarget {
+interface BluetoothDevice extends EventTarget {
   id: string;
   name?: string;
   gatt: GattServer;

@@ -23,7 +23,7 @@ interface Serial {
 
 const TAG = '[WebSerial]';
 /** Makers of receipt printers, and of the USB chips inside them. */
-export const PRINTER_USB_VENDORS = [0x1a86, 0x0416, 0x0483, 0x1504, 0x067b, 0x10c4, 0x0403, 0x4348, 0x28e9];
+const PRINTER_USB_VENDORS = [0x1a86, 0x0416, 0x0483, 0x1504, 0x067b, 0x10c4, 0x0403, 0x4348, 0x28e9];
 const CHUNK_BYTES = 512;
 const CHUNK_PAUSE_MS = 5;
 /** A printer without paper stops reading, and the write would wait for ever. */

@@ -5,7 +5,7 @@ import { nowIso } from '#lib/time.ts';
 import { statusWord } from '#lib/values.ts';
 import { enqueue } from '#services/sync/outbox/enqueue.ts';
 
-export type AllocationStatus = 'applied' | 'pending' | 'reversed';
+type AllocationStatus = 'applied' | 'pending' | 'reversed';
 
 type ShareTable = 'payment_allocations' | 'payment_balance_allocations';
 

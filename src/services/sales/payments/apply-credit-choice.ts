@@ -8,7 +8,7 @@ interface CheckoutKeys {
   checkoutKey: string;
 }
 
-export interface ApplyCreditInput extends CheckoutKeys, CreditStanding {
+interface ApplyCreditInput extends CheckoutKeys, CreditStanding {
   saleTotalCents: number;
 }
 

@@ -80,7 +80,7 @@ export function resolveStoreFundsState(sale: {
   return sale.buyerPaid ? 'not_applicable' : 'unpaid';
 }
 
-export interface MoneyStatusInput extends SaleMoney {
+interface MoneyStatusInput extends SaleMoney {
   paymentStatus?: Text;
   paymentMethod?: Text;
   buyerPaid: boolean;
@@ -136,7 +136,7 @@ const isCancelled = (sale: ListedSale): boolean =>
 export const isReturnedOrCancelledRecord = (sale: ListedSale): boolean =>
   isCancelled(sale) || ['refunded', 'partially_refunded'].includes(statusWord(sale.paymentStatus));
 
-export type SalesMoneyView = 'all' | 'received' | 'outstanding' | 'returned';
+type SalesMoneyView = 'all' | 'received' | 'outstanding' | 'returned';
 
 /** What was cancelled or wholly returned is neither held nor owed, and what store credit paid is not owed. */
 export function matchesSalesMoneyView(fundsReceived: boolean, view: SalesMoneyView, sale: ListedSale = {}): boolean {

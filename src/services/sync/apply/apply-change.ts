@@ -25,7 +25,7 @@ import { APPLIERS, applierOf, groupChangesByTable } from './tables/index.ts';
 /** A change whose row is complete enough to be written, and whose `entity_id` is the row's key. */
 export type ReadyChange = SyncChange & { entity_id: string; data: JsonRecord };
 
-export interface BatchResult {
+interface BatchResult {
   applied: number;
   changedTables: Set<TableName>;
 }

@@ -6,7 +6,7 @@ type StaleReason = 'own_origin' | 'pending_local' | 'stale_version' | 'stale_tim
 
 export type StalenessDecision = { apply: true } | { apply: false; reason: StaleReason };
 
-export type StockWritePlan =
+type StockWritePlan =
   { kind: 'balance'; locationId: string; quantity: number } | { kind: 'legacy'; quantity: number } | { kind: 'skip' };
 
 interface Versions {

@@ -26,7 +26,7 @@ export interface QueuedFacts {
   reason?: string | null;
 }
 
-export interface ChangeSummary {
+interface ChangeSummary {
   title: string;
   detail: string | null;
 }

@@ -58,5 +58,3 @@ export async function getDiagnosticsSnapshot() {
     schemaFaultReclaimWithoutHeal: ledger.reclaimWithoutHeal,
   };
 }
-
-export type SyncDiagnostics = Awaited<ReturnType<typeof getDiagnosticsSnapshot>>;

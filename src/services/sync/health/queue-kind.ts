@@ -5,7 +5,7 @@ export const ATTENTION_REVIEW_ROUTE = '/settings/attention';
 export type QueueCounts = Pick<SyncQueueSummary, 'pending' | 'processing' | 'failed' | 'needsReview'>;
 
 type WaitingKind = 'review' | 'retry' | 'pending';
-export type SyncQueueKind = WaitingKind | 'offline' | 'device_update' | 'syncing' | 'healthy';
+type SyncQueueKind = WaitingKind | 'offline' | 'device_update' | 'syncing' | 'healthy';
 
 export function resolveSyncQueueKind(state: {
   isOnline: boolean;

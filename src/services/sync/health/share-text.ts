@@ -2,7 +2,7 @@
 import type { SyncActivityEntry } from './audit.ts';
 import type { OutboundStatusItem, OwnerSyncStatus } from './status.ts';
 
-export interface ShareEnvironment {
+interface ShareEnvironment {
   storeName?: string | null;
   storeId?: string | null;
   /** Ready lines, in place of the device and app lines. */

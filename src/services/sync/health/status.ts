@@ -66,7 +66,7 @@ export async function listOutboundStatusItems(
   return { items: rows.map((row, index) => toOutboundItem(row, facts[index])), truncated };
 }
 
-export interface PullSignal {
+interface PullSignal {
   hasPendingPullSignal?: boolean;
   pendingPullReason?: string | null;
   pendingPullMessage?: string | null;

@@ -2,7 +2,7 @@
 import { isLocalSchemaFaultError } from '#db/schema-faults.ts';
 import { MAX_PUSH_ATTEMPTS } from '../outbox/rules.ts';
 
-export interface BlockedRow {
+interface BlockedRow {
   entityType: string;
   operation: string;
   syncStatus?: string;
@@ -104,7 +104,7 @@ export function blockedUploadCopy(row: BlockedRow): string | null {
   return offCatalog?.paragraph ?? plainLanguagePushError(row.lastError, row.retryPolicyReason) ?? stopped;
 }
 
-export interface StoppedUploadAction {
+interface StoppedUploadAction {
   id: 'send_again' | 'dont_send' | 'update_phone' | 'drop_removal';
   label: string;
   hint: string;
@@ -113,7 +113,7 @@ export interface StoppedUploadAction {
   confirmAction: string;
 }
 
-export interface StoppedUpload {
+interface StoppedUpload {
   where: string;
   why: string;
   actions: StoppedUploadAction[];

@@ -10,7 +10,7 @@ import type { OutboxRow, RetryReason } from './types.ts';
 
 type Ids = string | readonly string[];
 
-export interface FailureDetails {
+interface FailureDetails {
   lastServerVersion?: number | null;
   lastConflictAt?: string | null;
   retryPolicyReason?: RetryReason | null;

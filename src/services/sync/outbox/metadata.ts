@@ -5,7 +5,7 @@ import type { Row } from '#db/schema/index.ts';
 import type { LocalDb } from '#db/types.ts';
 import { nowIso } from '#lib/time.ts';
 
-export interface SyncMetadataEntry {
+interface SyncMetadataEntry {
   entityType: string;
   entityId: string;
   version?: number;

@@ -61,7 +61,7 @@ export async function reclaimStuckProcessing(
   return count;
 }
 
-export interface ProcessingDiagnostics {
+interface ProcessingDiagnostics {
   count: number;
   oldestStartedAt: string | null;
   maxRetryCount: number;

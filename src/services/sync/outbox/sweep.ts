@@ -11,7 +11,7 @@ const ORPHANS = `FROM transactions sale WHERE sale.synced = 0 AND sale.deleted_a
 
 const nothingSwept = () => ({ scanned: 0, requeued: 0, failed: 0, unconfirmed: 0, deferred: 0 });
 
-export type SweepResult = ReturnType<typeof nothingSwept>;
+type SweepResult = ReturnType<typeof nothingSwept>;
 
 /** Sales that look unsent but were not rung up here. They are never uploaded: they point at a fault in sync. */
 export async function countUnconfirmedLocalOrphans(): Promise<number> {

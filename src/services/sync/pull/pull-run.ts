@@ -66,7 +66,7 @@ export async function requestPull({ storeId, deviceId, signal }: PullTarget, bod
 export const isPageUnwanted = async ({ storeId, signal }: PullTarget): Promise<boolean> =>
   isEnginePaused() || Boolean(signal?.aborted) || (await secureStorage.getCurrentStoreId()) !== storeId;
 
-export interface PageBookmark {
+interface PageBookmark {
   /** False when somebody has moved the cursor since the page was asked for. */
   isCurrent(db: LocalDb): Promise<boolean>;
   advance(db: LocalDb): Promise<void>;

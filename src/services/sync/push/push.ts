@@ -31,7 +31,7 @@ export interface PushOutcome {
   serverTimestamp?: string;
 }
 
-export interface PushOptions {
+interface PushOptions {
   signal?: AbortSignal;
   /** Noted on rows that an earlier push took and never answered for. */
   reclaimReason?: string;

@@ -21,7 +21,7 @@ const COOL_DOWN_MS = HOUR_MS;
 const lastRecoveryKey = (storeId: string) => `sync:last_long_offline_bootstrap_at:${storeId}`;
 
 /** "incremental": the feed can serve the device after all, and the recovery is over. */
-export type RecoveryOutcome = 'downloaded' | 'incremental' | 'waiting';
+type RecoveryOutcome = 'downloaded' | 'incremental' | 'waiting';
 
 async function isDue(storeId: string, state: SyncRecoveryState | null): Promise<boolean> {
   if (state) return shouldAttemptSyncRecovery(state);

@@ -21,7 +21,7 @@ import { countOutboxRows, getOutboxRow, hasOpenOutbox, hasPending } from '../out
 import type { OutboxRow } from '../outbox/types.ts';
 import { serverSnapshotOf } from './review-list.ts';
 
-export const SALE_NOT_ONLINE_MESSAGE = 'Online does not have this sale yet, so it can only be sent again.';
+const SALE_NOT_ONLINE_MESSAGE = 'Online does not have this sale yet, so it can only be sent again.';
 
 /** A row that is settled meanwhile is not there to decide on: sending it again would undo what replaced it. */
 async function getOpenRow(id: string, db: LocalDb): Promise<OutboxRow | null> {

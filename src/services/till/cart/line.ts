@@ -17,7 +17,7 @@ export interface CartProduct extends PricedProduct {
 
 const unitIdOf = (product: CartProduct, option: SellOption | null) => option?.uom_id ?? product.base_uom_id ?? null;
 
-export const cartLineId = (product: CartProduct, option: SellOption | null): string =>
+const cartLineId = (product: CartProduct, option: SellOption | null): string =>
   `${product.id}:${unitIdOf(product, option) ?? 'base'}`;
 
 const quantities = (quantity: number, factor: number) => ({

@@ -1,7 +1,7 @@
 // The arithmetic of the cash step. All amounts are cents.
 import { formatCurrency, getCurrencySymbol } from '#lib/money.ts';
 
-export interface CashSale {
+interface CashSale {
   chargeCents: number;
   creditApplied: number;
   /** What the customer owed before this sale. */

@@ -12,7 +12,7 @@ import { applyLiveStock } from '../cart/quantities.ts';
 import type { Refusal } from './types.ts';
 
 /** In base units. */
-export interface StockExcess {
+interface StockExcess {
   productId: string;
   name: string;
   needed: number;

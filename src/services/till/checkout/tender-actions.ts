@@ -45,7 +45,7 @@ export const payCash = preChecked(async (payment, cash: CashResult) => {
   });
 });
 
-export interface ChequeEntry {
+interface ChequeEntry {
   form: ChequeInput;
   banksCount: number;
   split: CashThenCheque | null;

@@ -43,7 +43,7 @@ export function tendersForSale(policy: TenderPolicy, named: boolean, mode: Fulfi
 
 export type PaymentStep = 'method' | 'cash' | 'card' | 'mobile' | 'cheque' | 'confirm_book' | 'confirm_account';
 
-export interface PaymentEntry {
+interface PaymentEntry {
   step: PaymentStep;
   pendingBook: 'on_account' | 'cod' | null;
 }

@@ -15,7 +15,7 @@ import {
 
 export type PauseRefusal = 'processing' | 'empty' | 'no-context' | 'cap';
 
-export type PauseResult = { ok: true; session: ParkedTillSession } | { ok: false; reason: PauseRefusal };
+type PauseResult = { ok: true; session: ParkedTillSession } | { ok: false; reason: PauseRefusal };
 
 let closePaymentSheet: (() => void) | null = null;
 

@@ -20,7 +20,7 @@ import { snapshotLiveTill, tillContext } from './pause.ts';
 
 const TAG = '[TillSession]';
 
-export type ResumeResult =
+type ResumeResult =
   | { ok: true; session: ParkedTillSession; swapped: boolean; clampedNames: string[] }
   | { ok: false; reason: 'not_found' | 'no-context' | 'processing' };
 
