@@ -1,5 +1,5 @@
 import { withLocalDb } from '#db/connection.ts';
-import { SQL_LIST } from '#db/json-sql.ts';
+import { listOf, SQL_LIST } from '#db/json-sql.ts';
 import type { Row } from '#db/schema/index.ts';
 import type { LocalDb } from '#db/types.ts';
 import { CANONICAL_FLOOR_STOCK_EXPR, floorStockJoinsSql } from '../inventory/floor-stock.ts';
@@ -72,7 +72,7 @@ export function listLocalSellableProducts(
        ${floorStockJoinsSql(source.storeId)}
        WHERE ${source.where} ${productIds ? `AND p.id IN ${SQL_LIST}` : ''}
        ORDER BY p.name`,
-      productIds ? [storeId, JSON.stringify(productIds)] : [storeId],
+      productIds ? [storeId, listOf(productIds)] : [storeId],
     );
   }, db);
 }
@@ -86,7 +86,7 @@ export async function getLocalFloorStockByProductIds(
   if (!productIds.some(Boolean)) return new Map();
   const sql = `SELECT p.id, ${CANONICAL_FLOOR_STOCK_EXPR} AS stock FROM products p ${floorStockJoinsSql('?')}
                WHERE p.id IN ${SQL_LIST}`;
-  const params = [storeId, storeId, storeId, storeId, JSON.stringify(productIds)];
+  const params = [storeId, storeId, storeId, storeId, listOf(productIds)];
   const rows = await withLocalDb((db) => db.all<{ id: string; stock: number }>(sql, params), db);
   return new Map(rows.map((row) => [row.id, row.stock]));
 }

@@ -1,5 +1,5 @@
 import { withLocalDb } from '#db/connection.ts';
-import { SQL_LIST } from '#db/json-sql.ts';
+import { listOf, SQL_LIST } from '#db/json-sql.ts';
 import type { LocalDb } from '#db/types.ts';
 
 /** One unit in which a product is sold at an outlet. */
@@ -90,7 +90,7 @@ export async function enrichLocalSellOptions<P extends { id: string }>(
   db?: LocalDb,
 ): Promise<WithSellOptions<P>[]> {
   if (products.length === 0) return [];
-  const ids = JSON.stringify(products.map((product) => product.id));
+  const ids = listOf(products.map((product) => product.id));
   const rows = await withLocalDb((db) => db.all<UnitRow>(UNITS_SQL, [ids, storeId]), db);
   const byProduct = Map.groupBy(rows, (row) => row.product_id);
   return products.map((product) => ({ ...product, ...sellOptionsOf(byProduct.get(product.id)) }));

@@ -1,6 +1,6 @@
 // Reading an outlet's customer book.
 import { withLocalDb } from '#db/connection.ts';
-import { SQL_LIST } from '#db/json-sql.ts';
+import { listOf, SQL_LIST } from '#db/json-sql.ts';
 import type { LocalDb } from '#db/types.ts';
 import { normalizePhoneDigits } from '#lib/phone.ts';
 import { type BookScope, type Condition, joinConditions, viewerBookSql } from './book-scope.ts';
@@ -118,5 +118,5 @@ export function quickSearch(storeId: string, text: string, scope?: BookScope, li
 
 export function getCustomerBalanceSnapshots(ids: readonly string[], db?: LocalDb): Promise<BalanceSnapshot[]> {
   const sql = `SELECT id, credit_balance_cents, updated_at FROM customers WHERE id IN ${SQL_LIST}`;
-  return withLocalDb((db) => db.all<BalanceSnapshot>(sql, [JSON.stringify(ids)]), db);
+  return withLocalDb((db) => db.all<BalanceSnapshot>(sql, [listOf(ids)]), db);
 }

@@ -1,6 +1,6 @@
 // What an online sign-in leaves on the device, so that the next one can do without a network.
 
-import { SQL_LIST } from '#db/json-sql.ts';
+import { listOf, SQL_LIST } from '#db/json-sql.ts';
 import { withDbTransaction } from '#db/transaction.ts';
 import type { LocalDb } from '#db/types.ts';
 import { attempt } from '#lib/attempt.ts';
@@ -69,7 +69,7 @@ export async function seedOfflineMembershipsForUser(userId: string, stores: Memb
         for (const store of stores) await seedMembership(db, userId, store);
         await db.run(`UPDATE store_members SET is_active = 0 WHERE user_id = ? AND store_id NOT IN ${SQL_LIST}`, [
           userId,
-          JSON.stringify(stores.map((store) => store.id)),
+          listOf(stores.map((store) => store.id)),
         ]);
       },
       { changed: ['store_members'] },

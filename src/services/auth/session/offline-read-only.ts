@@ -1,6 +1,6 @@
 // A device that has not synced for a day no longer knows stock, prices or who may sell, so it only shows.
 import { withLocalDb } from '#db/connection.ts';
-import { SQL_LIST } from '#db/json-sql.ts';
+import { listOf, SQL_LIST } from '#db/json-sql.ts';
 import type { LocalDb } from '#db/types.ts';
 import { attempt } from '#lib/attempt.ts';
 import { HOUR_MS, MINUTE_MS, nowMs, parseTimeMs } from '#lib/time.ts';
@@ -32,9 +32,7 @@ export class OfflineReadOnlyError extends Error {
 
 async function readStoredSyncTimes(db: LocalDb): Promise<(number | null)[]> {
   const keys = successfulSyncFreshnessKeys(await secureStorage.getCurrentStoreId());
-  const rows = await db.all<{ value: string }>(`SELECT value FROM app_state WHERE key IN ${SQL_LIST}`, [
-    JSON.stringify(keys),
-  ]);
+  const rows = await db.all<{ value: string }>(`SELECT value FROM app_state WHERE key IN ${SQL_LIST}`, [listOf(keys)]);
   return rows.map((row) => parseTimeMs(row.value));
 }
 

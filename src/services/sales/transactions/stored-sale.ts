@@ -1,5 +1,5 @@
 import { withLocalDb } from '#db/connection.ts';
-import { SQL_LIST } from '#db/json-sql.ts';
+import { listOf, SQL_LIST } from '#db/json-sql.ts';
 import { getRow } from '#db/rows.ts';
 import type { Row } from '#db/schema/index.ts';
 import type { LocalDb } from '#db/types.ts';
@@ -12,7 +12,7 @@ async function withItems(db: LocalDb, transactions: Row<'transactions'>[]): Prom
   const lines = await db.all<Row<'transaction_items'>>(
     `SELECT * FROM transaction_items
      WHERE transaction_id IN ${SQL_LIST} AND deleted_at IS NULL ORDER BY rowid`,
-    [JSON.stringify(transactions.map(({ id }) => id))],
+    [listOf(transactions.map(({ id }) => id))],
   );
   const linesOf = Map.groupBy(lines, (line) => line.transaction_id);
   return transactions.map((transaction) => ({ ...transaction, items: linesOf.get(transaction.id) ?? [] }));

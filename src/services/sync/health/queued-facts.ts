@@ -1,6 +1,6 @@
 // What the local tables know of the records behind waiting uploads, with one query for each kind of record.
 import { withLocalDb } from '#db/connection.ts';
-import { SQL_LIST } from '#db/json-sql.ts';
+import { listOf, SQL_LIST } from '#db/json-sql.ts';
 import type { Row } from '#db/schema/index.ts';
 import { asRecord, firstText } from '#lib/values.ts';
 import { queueRecordId } from '../outbox/entity.ts';
@@ -12,7 +12,7 @@ type LookedUpTable = 'customers' | 'products' | 'transactions' | 'orders' | 'age
 
 async function selectFor<T>(sql: string, ids: Id[]): Promise<T[]> {
   const distinct = [...new Set(ids)].filter(Boolean);
-  return distinct.length === 0 ? [] : withLocalDb((db) => db.all<T>(sql, [JSON.stringify(distinct)]));
+  return distinct.length === 0 ? [] : withLocalDb((db) => db.all<T>(sql, [listOf(distinct)]));
 }
 
 export async function rowsById<T extends LookedUpTable>(table: T, ids: Id[]): Promise<Map<Id, Row<T>>> {

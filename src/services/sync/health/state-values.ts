@@ -1,6 +1,6 @@
 import { deleteAppState } from '#db/app-state.ts';
 import { withLocalDb } from '#db/connection.ts';
-import { SQL_LIST } from '#db/json-sql.ts';
+import { listOf, SQL_LIST } from '#db/json-sql.ts';
 import { upsertRows } from '#db/rows.ts';
 import { withDbTransaction } from '#db/transaction.ts';
 import type { LocalDb } from '#db/types.ts';
@@ -11,7 +11,7 @@ export async function getAppStateValues(
   db?: LocalDb,
 ): Promise<Partial<Record<string, string>>> {
   const sql = `SELECT key, value FROM app_state WHERE key IN ${SQL_LIST}`;
-  const rows = await withLocalDb((db) => db.all<{ key: string; value: string }>(sql, [JSON.stringify(keys)]), db);
+  const rows = await withLocalDb((db) => db.all<{ key: string; value: string }>(sql, [listOf(keys)]), db);
   return Object.fromEntries(rows.map(({ key, value }) => [key, value]));
 }
 

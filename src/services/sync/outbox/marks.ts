@@ -1,6 +1,6 @@
 // The moves of a row between its states. Each takes one id or many, and is one statement either way.
 
-import { SQL_LIST } from '#db/json-sql.ts';
+import { listOf, SQL_LIST } from '#db/json-sql.ts';
 import { withDbTransaction } from '#db/transaction.ts';
 import type { LocalDb, SqlParams } from '#db/types.ts';
 import { nowIso } from '#lib/time.ts';
@@ -26,11 +26,7 @@ const runOnOutbox = async (sql: string, params: SqlParams, db?: LocalDb): Promis
 async function update(ids: Ids, assignments: string, params: SqlParams, db?: LocalDb): Promise<number> {
   const list = [ids].flat();
   if (list.length === 0) return 0;
-  return runOnOutbox(
-    `UPDATE sync_queue SET ${assignments} WHERE id IN ${SQL_LIST}`,
-    [...params, JSON.stringify(list)],
-    db,
-  );
+  return runOnOutbox(`UPDATE sync_queue SET ${assignments} WHERE id IN ${SQL_LIST}`, [...params, listOf(list)], db);
 }
 
 /** Sets the given columns; answers how many rows there were. */

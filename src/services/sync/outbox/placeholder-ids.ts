@@ -2,7 +2,7 @@
 import { sha1 } from '@noble/hashes/legacy.js';
 import { bytesToHex, utf8ToBytes } from '@noble/hashes/utils.js';
 import { withLocalDb } from '#db/connection.ts';
-import { SQL_LIST } from '#db/json-sql.ts';
+import { listOf, SQL_LIST } from '#db/json-sql.ts';
 import { deleteRow, insertRow } from '#db/rows.ts';
 import type { Row, TableName } from '#db/schema/index.ts';
 import { withDbTransaction } from '#db/transaction.ts';
@@ -72,7 +72,7 @@ function healedEntry(row: OutboxRow) {
 }
 
 const findLedgerUploads = (db: LocalDb) =>
-  selectOutboxRows(`${SQL_OPEN} AND entity_type IN ${SQL_LIST}`, [JSON.stringify(TABLES)], db);
+  selectOutboxRows(`${SQL_OPEN} AND entity_type IN ${SQL_LIST}`, [listOf(TABLES)], db);
 
 /** False when the payment has a balance allocation already, so that this one is dropped. */
 async function moveToBalanceAllocations(allocation: Row<'payment_allocations'>, db: LocalDb): Promise<boolean> {

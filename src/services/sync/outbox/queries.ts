@@ -1,5 +1,5 @@
 import { withLocalDb } from '#db/connection.ts';
-import { SQL_LIST } from '#db/json-sql.ts';
+import { listOf, SQL_LIST } from '#db/json-sql.ts';
 import type { LocalDb, SqlParams } from '#db/types.ts';
 import { asRecord } from '#lib/values.ts';
 import { payloadStoreId } from './entity.ts';
@@ -12,7 +12,7 @@ export async function hasOpenOutbox(entityTypes: Names, entityIds: Names, db?: L
   const lists = [entityTypes, entityIds].map((list) => list.filter(Boolean));
   if (lists.some((list) => list.length === 0)) return false;
   const sql = `SELECT 1 FROM sync_queue WHERE entity_type IN ${SQL_LIST} AND entity_id IN ${SQL_LIST} AND ${SQL_OPEN} LIMIT 1`;
-  const params = lists.map((list) => JSON.stringify(list));
+  const params = lists.map(listOf);
   return (await withLocalDb((db) => db.first(sql, params), db)) !== null;
 }
 

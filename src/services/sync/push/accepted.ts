@@ -1,6 +1,6 @@
 // What follows on this device when the cloud has saved a row.
 
-import { SQL_LIST } from '#db/json-sql.ts';
+import { listOf, SQL_LIST } from '#db/json-sql.ts';
 import { withDbTransaction, withSavepoint } from '#db/transaction.ts';
 import type { LocalDb } from '#db/types.ts';
 import { attempt } from '#lib/attempt.ts';
@@ -35,7 +35,7 @@ async function markLocalRecordsSynced(accepted: Answered[], db: LocalDb): Promis
   }
   for (const table of FIELD_TABLES) {
     const ids = ofType(accepted, table).map(({ row }) => row.entity_id);
-    if (ids.length > 0) await db.run(`UPDATE ${table} SET synced = 1 WHERE id IN ${SQL_LIST}`, [JSON.stringify(ids)]);
+    if (ids.length > 0) await db.run(`UPDATE ${table} SET synced = 1 WHERE id IN ${SQL_LIST}`, [listOf(ids)]);
   }
 }
 

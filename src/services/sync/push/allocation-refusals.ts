@@ -1,6 +1,6 @@
 // The share of a payment that the cloud will not put on an order stays with the customer as credit.
 
-import { SQL_LIST } from '#db/json-sql.ts';
+import { listOf, SQL_LIST } from '#db/json-sql.ts';
 import { attempt } from '#lib/attempt.ts';
 import { outboxHooks } from '../outbox/hooks.ts';
 import { markSynced } from '../outbox/marks.ts';
@@ -43,7 +43,7 @@ export async function autoResolveRefusedAllocationCreates(storeId: string | null
      AND retry_policy_reason = 'needs_review' AND last_error IN ${SQL_LIST}
      AND EXISTS (SELECT 1 FROM payment_allocations allocation
                  WHERE allocation.id = sync_queue.entity_id AND allocation.store_id = COALESCE(?, allocation.store_id))`,
-    [JSON.stringify(SELF_RESOLVING_MESSAGES), storeId],
+    [listOf(SELF_RESOLVING_MESSAGES), storeId],
   );
   let closed = 0;
   for (const row of parked) closed += Number(await closeRefusedAllocation(row));

@@ -1,4 +1,4 @@
-import { SQL_LIST } from '#db/json-sql.ts';
+import { listOf, SQL_LIST } from '#db/json-sql.ts';
 import { attempt } from '#lib/attempt.ts';
 import { countOutboxRows } from '../outbox/queries.ts';
 import { reclaimStuckProcessing } from '../outbox/reclaim.ts';
@@ -34,7 +34,7 @@ export async function flushOutboundBeforeBootstrap(): Promise<{ remainingCritica
     );
   }
   const waiting = await attempt(`${TAG} Failed to count the critical rows that wait`, () =>
-    countOutboxRows(`${sqlOutboxStillSending()} AND entity_type IN ${SQL_LIST}`, [JSON.stringify(CRITICAL_TYPES)]),
+    countOutboxRows(`${sqlOutboxStillSending()} AND entity_type IN ${SQL_LIST}`, [listOf(CRITICAL_TYPES)]),
   );
   // An outbox that can't be read may hold a sale.
   return { remainingCritical: waiting ?? 1 };

@@ -1,6 +1,6 @@
 // Empties the outbox into the cloud, a few hundred rows at a time: take them, send them, record the answers.
 
-import { SQL_LIST } from '#db/json-sql.ts';
+import { listOf, SQL_LIST } from '#db/json-sql.ts';
 import type { LocalDb } from '#db/types.ts';
 import { createChain } from '#lib/async.ts';
 import { errorMessage } from '#lib/values.ts';
@@ -49,7 +49,7 @@ const idsOf = (rows: readonly OutboxRow[]) => rows.map((row) => row.id);
 /** The next rows to send. `done` holds the places in the queue that have had their turn in this push. */
 async function takeRows(done: Set<number>): Promise<(OutboxRow & { place: number })[]> {
   const where = `${sqlSendable()} AND rowid NOT IN ${SQL_LIST}`;
-  const skipped = JSON.stringify([...done]);
+  const skipped = listOf(done);
   if ((await countOutboxRows(where, [skipped])) === 0) return [];
   return withOutboxWrite(async (db) => {
     const sql = `SELECT rowid AS place, * FROM sync_queue WHERE ${where} ORDER BY ${SQL_PUSH_ORDER} LIMIT ${ROWS_PER_ROUND}`;
@@ -62,7 +62,7 @@ async function takeRows(done: Set<number>): Promise<(OutboxRow & { place: number
 /** The sent rows as they stand now. One that was settled or rewritten on the way is not what the answer is about. */
 async function stillAsSent(sent: OutboxRow[], db: LocalDb): Promise<OutboxRow[]> {
   const payloads = new Map(sent.map((row) => [row.id, row.payload]));
-  const rows = await selectOutboxRows(`id IN ${SQL_LIST} AND ${SQL_OPEN}`, [JSON.stringify(idsOf(sent))], db);
+  const rows = await selectOutboxRows(`id IN ${SQL_LIST} AND ${SQL_OPEN}`, [listOf(idsOf(sent))], db);
   return rows.filter((row) => row.payload === payloads.get(row.id));
 }
 

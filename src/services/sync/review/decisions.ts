@@ -1,6 +1,6 @@
 // What a person can do with a change that will not go through: send it again, take the cloud's, or drop it.
 
-import { SQL_LIST } from '#db/json-sql.ts';
+import { listOf, SQL_LIST } from '#db/json-sql.ts';
 import { deleteRow, getRow } from '#db/rows.ts';
 import { isTableName } from '#db/schema/index.ts';
 import { withDbTransaction } from '#db/transaction.ts';
@@ -63,7 +63,7 @@ async function giveUpSaleChange(row: OutboxRow, db: LocalDb): Promise<void> {
   const isOnline =
     serverSnapshotOf(row) !== null ||
     (sale !== null && (sale.synced === 1 || sale.upload_intent === 0)) ||
-    (await countOutboxRows(wasAccepted, [JSON.stringify(entityIds)], db)) > 0;
+    (await countOutboxRows(wasAccepted, [listOf(entityIds)], db)) > 0;
   if (!isOnline && row.operation === 'create') throw new Error(SALE_NOT_ONLINE_MESSAGE);
   await markServerWins(row.id, null, db);
   if (isOnline && sale && !(await hasOpenOutbox(SALE_ENTITY_TYPES, entityIds, db))) {
