@@ -1,6 +1,6 @@
 import type { Locator, Page } from 'playwright-core';
 import { expect, test } from 'vitest';
-import { useKitPage } from './support/kit-page.ts';
+import { useKitPage } from '#tests/kit-page.ts';
 
 const kit = useKitPage('layout');
 

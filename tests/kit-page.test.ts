@@ -3,7 +3,7 @@
 import axe from 'axe-core';
 import type { Page } from 'playwright-core';
 import { expect, test } from 'vitest';
-import { useKitPage } from './support/kit-page.ts';
+import { useKitPage } from '#tests/kit-page.ts';
 
 const kit = useKitPage('page');
 

@@ -1,5 +1,5 @@
 import type { Page } from 'playwright-core';
-import { expect, it } from 'vitest';
+import { expect, test } from 'vitest';
 import { useKitPage } from '#tests/kit-page.ts';
 import { cashReceipt } from '#tests/sample-receipts.ts';
 
@@ -12,7 +12,7 @@ const options = { evatEnabled: true, fiscalMode: 'simulator' };
 const print = (page: Page) =>
   page.evaluate(`import('/${DIALOG}').then((dialog) => dialog.printToPDF(...${JSON.stringify([receipt, options])}))`);
 
-it('shows the receipt in a window that prints on Enter, with no full line wrapped on any roll', async () => {
+test('shows the receipt in a window that prints on Enter, with no full line wrapped on any roll', async () => {
   const page = await kit.open('only=buttons');
   const [popup, result] = await Promise.all([page.waitForEvent('popup'), print(page)]);
   expect(result).toMatchObject({ success: true });
@@ -37,7 +37,7 @@ it('shows the receipt in a window that prints on Enter, with no full line wrappe
   }
 });
 
-it('says so when the browser blocks the window, and does not call it printed', async () => {
+test('says so when the browser blocks the window, and does not call it printed', async () => {
   const page = await kit.open('only=buttons');
   await page.evaluate(() => {
     window.open = () => null;

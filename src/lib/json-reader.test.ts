@@ -1,4 +1,4 @@
-import { expect, it } from 'vitest';
+import { expect, test } from 'vitest';
 import { JsonReader } from './json-reader.ts';
 
 function read(text: string, pieceLength: number): unknown {
@@ -16,14 +16,14 @@ const SNAPSHOT = {
   sales: [[1], []],
 };
 
-it.each([JSON.stringify(SNAPSHOT), JSON.stringify(SNAPSHOT, null, 2), '[[1,2],{"a":[3]},[]]', '"text"'])(
+test.each([JSON.stringify(SNAPSHOT), JSON.stringify(SNAPSHOT, null, 2), '[[1,2],{"a":[3]},[]]', '"text"'])(
   'reads what JSON.parse reads, wherever the pieces are cut (%#)',
   (text) => {
     for (let length = 1; length <= text.length; length++) expect(read(text, length)).toEqual(JSON.parse(text));
   },
 );
 
-it('takes no document that broke off, and none with a broken row', () => {
+test('takes no document that broke off, and none with a broken row', () => {
   const text = JSON.stringify(SNAPSHOT);
   const cutShort = Array.from(text, (_, length) => text.slice(0, length));
   for (const broken of [...cutShort, '{"a":[{"n":1},{n:2},{"n":3}]}', '{"a":[1}}', '<html>[[Bad gateway]]']) {

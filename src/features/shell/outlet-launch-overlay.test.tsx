@@ -1,7 +1,7 @@
 // @vitest-environment happy-dom
 import { act } from 'react';
 import { createRoot } from 'react-dom/client';
-import { beforeEach, expect, it, vi } from 'vitest';
+import { beforeEach, expect, test, vi } from 'vitest';
 import { withDbTurn } from '#db/turns.ts';
 import { useAddress } from '#platform/navigation.ts';
 import { useAuthStore } from '#stores/auth-store.ts';
@@ -26,7 +26,7 @@ beforeEach(() => {
   };
 });
 
-it('waits for a large shop that is saved in silence, and offers a way out meanwhile', async () => {
+test('waits for a large shop that is saved in silence, and offers a way out meanwhile', async () => {
   const signal = outletLaunchSignal();
   const saved = Promise.withResolvers<void>();
   const entry = withDbTurn('bootstrap', 'outlet-entry', () => saved.promise);
@@ -41,7 +41,7 @@ it('waits for a large shop that is saved in silence, and offers a way out meanwh
   await entry;
 });
 
-it('lets a slow download go on, gives up on a stalled one and leads back', () => {
+test('lets a slow download go on, gives up on a stalled one and leads back', () => {
   const signal = outletLaunchSignal();
 
   for (let step = 0; step < 3; step++) {

@@ -1,4 +1,4 @@
-import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
+import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
 import { insertRow } from '#db/rows.ts';
 import { router, useAddress } from '#platform/navigation.ts';
 import { keyValueStorage } from '#platform/storage.ts';
@@ -34,7 +34,7 @@ describe('after sign-in', () => {
   const outlets = (...jobs: string[]) =>
     jobs.map((job, n) => ({ id: `s${n}`, name: 'Shop', role: job.split('@')[0]!, merchantId: job.split('@')[1] }));
 
-  it.each([
+  test.each([
     [
       [],
       [
@@ -55,7 +55,7 @@ describe('after sign-in', () => {
     expect(address()).toBe(landing);
   });
 
-  it('stays put when the only outlet is neither saved nor reachable', async () => {
+  test('stays put when the only outlet is neither saved nor reachable', async () => {
     device.setOnline(false);
     await expect(navigateAfterMemberships({ stores: outlets('cashier@m'), userId: 'u' })).rejects.toThrow(
       OFFLINE_OUTLET_DOWNLOAD_MESSAGE,
@@ -64,7 +64,7 @@ describe('after sign-in', () => {
   });
 });
 
-it('welcomes a new device, and asks one that knows a user to sign in', async () => {
+test('welcomes a new device, and asks one that knows a user to sign in', async () => {
   resetUnauthenticatedLandingCache();
   expect(await resolveUnauthenticatedLanding()).toBe('/auth/welcome');
   await insertRow('users', { id: 'u', username: 'akosua' }, db);
@@ -74,7 +74,7 @@ it('welcomes a new device, and asks one that knows a user to sign in', async () 
 describe('a deep link', () => {
   beforeEach(clearDeepLinkIntent);
 
-  it('is no landing and no other site', () => {
+  test('is no landing and no other site', () => {
     const paths = [
       '/orders?id=1',
       '/merchant/team',
@@ -89,7 +89,7 @@ describe('a deep link', () => {
     expect(paths.filter(isRestorableDeepLink)).toEqual(['/orders?id=1', '/merchant/team']);
   });
 
-  it('is given up after a quarter of an hour, or at the third try', () => {
+  test('is given up after a quarter of an hour, or at the third try', () => {
     captureInitialDeepLink('/orders', 0);
     expect([peekDeepLinkIntent(DEEP_LINK_INTENT_TTL_MS), peekDeepLinkIntent(DEEP_LINK_INTENT_TTL_MS + 1)]).toEqual([
       '/orders',
@@ -104,7 +104,7 @@ describe('a deep link', () => {
     ]);
   });
 
-  it.each([
+  test.each([
     ['/merchant', null, 'go'],
     ['/orders/', null, 'arrived'],
     ['/orders', 9000, undefined],
@@ -121,7 +121,7 @@ describe('a deep link', () => {
 describe('Back', () => {
   beforeEach(() => useAuthStore.setState({ isAuthenticated: true, selectedStore: { id: 's', name: 'Shop' } }));
 
-  it.each([
+  test.each([
     ['/product/7', '/(tabs)/inventory', '/inventory'],
     ['/product/7', undefined, '/home'],
     ['/reports', '/(tabs)/reports/', '/home'],
@@ -133,7 +133,7 @@ describe('Back', () => {
     expect(address()).toBe(to);
   });
 
-  it('takes the fallback when the step back leads nowhere', () => {
+  test('takes the fallback when the step back leads nowhere', () => {
     vi.useFakeTimers();
     router.push('/product/7');
     safeGoBack({ fallback: '/products' });
@@ -144,14 +144,14 @@ describe('Back', () => {
 });
 
 describe('the workspace mode', () => {
-  it.each([
+  test.each([
     [{ memberRole: 'agent' }, 'field'],
     [{ memberRole: 'agent', canEnterFieldWorkspace: false }, 'till'],
     [{ memberRole: 'manager', workspaceMode: 'field' }, 'till'],
     [{ workspaceMode: 'field' }, 'field'],
   ] as const)('for %j is %s', (input, mode) => expect(resolveOutletWorkspaceMode(input)).toBe(mode));
 
-  it('is remembered for each user and outlet, and leaves nothing behind', () => {
+  test('is remembered for each user and outlet, and leaves nothing behind', () => {
     keyValueStorage.setJson(WORKSPACE_MODE_STORAGE_KEY, { 'u:b': 'garbage' });
     useWorkspaceModeStore.getState().enterField('u', 'a');
     expect([readWorkspaceMode('u', 'a'), readWorkspaceMode('u', 'b'), readWorkspaceMode('v', 'a')]).toEqual([

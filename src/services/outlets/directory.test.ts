@@ -1,4 +1,4 @@
-import { beforeEach, expect, it } from 'vitest';
+import { beforeEach, expect, test } from 'vitest';
 import { secureStorage } from '#platform/secure-storage.ts';
 import { downloadAndBootstrapStore } from '#services/sync/download/download-store.ts';
 import { DEMO_OUTLETS, DEMO_PEOPLE, useTestCloud } from '#tests/cloud.ts';
@@ -19,7 +19,7 @@ beforeEach(() => {
 
 const KEJETIA = { name: 'Kejetia', store_code: '233-909-GH', currency_code: 'GHS', country_code: 'GH' };
 
-it('a new outlet becomes the current one, and can be read and downloaded', async () => {
+test('a new outlet becomes the current one, and can be read and downloaded', async () => {
   await signInAs('abena');
   const { id } = await createStore({ ...KEJETIA, target: ['b2b'], latitude: 6.69 });
   expect(await secureStorage.getCurrentStoreId()).toBe(id);
@@ -31,7 +31,7 @@ it('a new outlet becomes the current one, and can be read and downloaded', async
   expect(await getAuthorizedDevices(id)).toHaveLength(1);
 });
 
-it.each([
+test.each([
   [{ store_code: '' }, 'Store code is required'],
   [{ country_code: '' }, 'Country code is required'],
   [{ store_code: DEMO_OUTLETS.tafo.code }, 'Store code already exists'],
@@ -41,7 +41,7 @@ it.each([
   expect(await secureStorage.getCurrentStoreId()).toBe(storeId);
 });
 
-it('lists a saved outlet for its members only, and after joining it by its code', async () => {
+test('lists a saved outlet for its members only, and after joining it by its code', async () => {
   const { storeId } = await signInAs('abena', 'tafo');
   await downloadAndBootstrapStore(storeId);
   await signInAs('akosua');

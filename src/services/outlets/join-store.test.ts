@@ -1,9 +1,9 @@
-import { expect, it } from 'vitest';
+import { expect, test } from 'vitest';
 import { resetDevice } from '#tests/device.ts';
 import { pretendSignedIn } from '#tests/session.ts';
 import { joinStoreByCode } from './join-store.ts';
 
-it.each([
+test.each([
   [' 233 101gh ', '246802', '233-101-GH'],
   ['  ', '246802', 'Store code is required'],
   ['233101G', '246802', 'Store code must look like 123-456-GH'],

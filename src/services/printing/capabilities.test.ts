@@ -1,11 +1,11 @@
-import { afterEach, expect, it, vi } from 'vitest';
+import { afterEach, expect, test, vi } from 'vitest';
 import { getPlatformPrintCapabilities, prefersDigitalReceiptDelivery } from './capabilities.ts';
 
 const chrome = { userAgent: 'Chrome/140 Safari/537', serial: {}, bluetooth: {} };
 
 afterEach(() => vi.unstubAllGlobals());
 
-it.each([
+test.each([
   ['an iPhone', { navigator: { userAgent: 'iPhone CriOS' } }, ['ios', 'fallback_pdf', true, true]],
   ['Firefox', { navigator: { userAgent: 'Firefox/140' } }, ['pwa', 'fallback_pdf', true, true]],
   ['Chrome', { navigator: chrome }, ['pwa', 'usb_serial', false, false]],

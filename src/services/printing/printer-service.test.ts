@@ -1,4 +1,4 @@
-import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
+import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
 import { sleep } from '#lib/async.ts';
 import { cashReceipt, DRAWER_KICK } from '#tests/sample-receipts.ts';
 import type { PrinterFields } from './printer-list.ts';
@@ -77,7 +77,7 @@ afterEach(() => {
 });
 
 describe('the list of printers', () => {
-  it('always has one default, also after a reload', async () => {
+  test('always has one default, also after a reload', async () => {
     const [first, second, third] = [add('a'), add('b'), add('c', { isDefault: true })];
     const defaults = () => service.getPrinters().flatMap(({ id, isDefault }) => (isDefault ? id : []));
     expect([first.isDefault, second.isDefault]).toEqual([true, false]);
@@ -91,7 +91,7 @@ describe('the list of printers', () => {
     expect([...stored]).toEqual([['printing:printers', '[]']]);
   });
 
-  it('moves a receipt printer that was set up as an office printer to raw printing', async () => {
+  test('moves a receipt printer that was set up as an office printer to raw printing', async () => {
     for (const name of ['XP-80', 'Office LaserJet']) add(name, { metadata: { transport: 'desktop-host-system' } });
     await loadPage();
     await service.print('raw');
@@ -99,7 +99,7 @@ describe('the list of printers', () => {
     expect(service.getPrinters()[1]?.metadata?.transport).toBe('desktop-host-system');
   });
 
-  it('prints at the new address once it has changed', async () => {
+  test('prints at the new address once it has changed', async () => {
     const { id } = add('old');
     await service.print('1');
     await service.updatePrinter(id, { address: 'new' });
@@ -109,19 +109,19 @@ describe('the list of printers', () => {
 });
 
 describe('printing', () => {
-  it('opens the drawer and beeps with the first copy only', async () => {
+  test('opens the drawer and beeps with the first copy only', async () => {
     add('till', { profileId: 'xprinter_80mm' });
     await within(1000, service.print('job|', { copies: 3, openCashDrawer: true, beep: true }));
     expect(paper.till).toBe(`${DRAWER_KICK}job|\x1bB\x02\x02job|job|`);
   });
 
-  it('narrows the receipt for a pocket printer', async () => {
+  test('narrows the receipt for a pocket printer', async () => {
     add('till', { name: 'MTP-II' });
     await service.printReceipt(cashReceipt());
     expect(paper.till?.match(/=+/)?.[0]).toHaveLength(32);
   });
 
-  it('never mixes waiting jobs with the new ones, and connects once', async () => {
+  test('never mixes waiting jobs with the new ones, and connects once', async () => {
     add('till');
     switchedOff.add('till');
     await service.print('aaaa');
@@ -134,7 +134,7 @@ describe('printing', () => {
     expect(host.tcpConnect).toHaveBeenCalledOnce();
   });
 
-  it('hands the copies that are left to another connected printer', async () => {
+  test('hands the copies that are left to another connected printer', async () => {
     add('till');
     const spare = add('spare');
     await service.connect(spare.id);
@@ -144,14 +144,14 @@ describe('printing', () => {
     expect(paper).toEqual({ till: `${DRAWER_KICK}job|`, spare: 'job|job|' });
   });
 
-  it('dials again when the printer has hung up on a quiet line', async () => {
+  test('dials again when the printer has hung up on a quiet line', async () => {
     add('till');
     host.tcpWrite.mockRejectedValueOnce(new Error('TCP socket not connected'));
     await service.print('job', { openCashDrawer: true });
     expect(paper.till).toBe(`${DRAWER_KICK}job`);
   });
 
-  it.each<[string, Partial<PrinterFields> | null]>([
+  test.each<[string, Partial<PrinterFields> | null]>([
     ['No printer configured', null],
     ['Cannot connect to printer', { address: 'off' }],
     ['write EPIPE', { address: 'jammed' }],
@@ -165,7 +165,7 @@ describe('printing', () => {
     expect(service.getAllJobs()).toEqual([]);
   });
 
-  it("takes the host's dialog when there is no printer", async () => {
+  test("takes the host's dialog when there is no printer", async () => {
     expect(await service.printReceipt(cashReceipt())).toEqual({ success: true, viaDialog: true });
     expect(host.printHtml).toHaveBeenCalledWith(expect.stringContaining('GH₵1,320.00'), { jobName: 'Sales Receipt' });
     host.printHtml.mockResolvedValue(false);
@@ -174,7 +174,7 @@ describe('printing', () => {
 });
 
 describe('the queue', () => {
-  it('outlasts a reload, prints by itself when the printer is back, and leaves the drawer shut', async () => {
+  test('outlasts a reload, prints by itself when the printer is back, and leaves the drawer shut', async () => {
     add('till');
     switchedOff.add('till');
     expect(await service.print('first|', { openCashDrawer: true })).toMatchObject({ success: true, queued: true });
@@ -189,7 +189,7 @@ describe('the queue', () => {
     expect(service.getAllJobs()).toEqual([]);
   });
 
-  it('tries a failing job at intervals, then holds it until it is retried', async () => {
+  test('tries a failing job at intervals, then holds it until it is retried', async () => {
     add('till');
     jammed.add('till');
     const { jobId = '' } = await service.print('job');
@@ -202,7 +202,7 @@ describe('the queue', () => {
     expect(paper.till).toBe('job');
   });
 
-  it('puts no print dialog before the cashier while an office printer is gone', async () => {
+  test('puts no print dialog before the cashier while an office printer is gone', async () => {
     add('Office', { metadata: { transport: 'desktop-host-system' } });
     host.getPrinters.mockResolvedValue([]);
     host.printHtml.mockResolvedValueOnce(false);
@@ -215,7 +215,7 @@ describe('the queue', () => {
     expect(service.getAllJobs()).toEqual([]);
   });
 
-  it('does not call a job saved that storage refused', async () => {
+  test('does not call a job saved that storage refused', async () => {
     vi.spyOn(localStorage, 'setItem').mockImplementation(() => {
       throw new Error('Quota exceeded');
     });
@@ -238,7 +238,7 @@ describe('transports', () => {
     return port;
   };
 
-  it('gives an office printer a page, and any other a bitmap of the QR code', async () => {
+  test('gives an office printer a page, and any other a bitmap of the QR code', async () => {
     const office = add('Office', { metadata: { transport: 'desktop-host-system' }, scaleFactor: 1.2 });
     const fiscal = { evatEnabled: true, fiscalMode: 'simulator', openCashDrawer: true };
     await service.printReceipt(cashReceipt(), { ...fiscal, printerId: office.id });
@@ -249,7 +249,7 @@ describe('transports', () => {
     expect([paper.till?.includes('\x1dv0'), paper.till?.includes('\x1d(k')]).toEqual([true, false]);
   });
 
-  it('notices a queue that has gone, and reconnects once', async () => {
+  test('notices a queue that has gone, and reconnects once', async () => {
     const { id } = add('XP-80', { metadata: { transport: 'desktop-host-raw' } });
     await service.connect(id);
     const seen: string[] = [];
@@ -263,7 +263,7 @@ describe('transports', () => {
     expect((await import('./diagnostics.ts')).getPrinterDiagEvents().at(-1)?.code).toBe('raw.print.unknown_queue');
   });
 
-  it.each([
+  test.each([
     ['the port of its maker', '', null, { COM7: 'job' }],
     ['the browser when the host has no library', 'COM3', 'serial port library not installed', { usb6790: 'job' }],
     ['no other port when its own is busy', 'COM3', 'Access denied', {}],
@@ -276,7 +276,7 @@ describe('transports', () => {
     expect(paper).toEqual(printed);
   });
 
-  it('prints the first receipt after a sleep at once, with its drawer, though the host closed the port', async () => {
+  test('prints the first receipt after a sleep at once, with its drawer, though the host closed the port', async () => {
     await service.connect(add('COM3', { type: 'usb' }).id);
     host.serialWrite.mockRejectedValue(new Error('Serial port not open: COM3'));
     host.serialOpen.mockImplementation(() => host.serialWrite.mockReset());
@@ -284,7 +284,7 @@ describe('transports', () => {
     expect(paper).toEqual({ COM3: `${DRAWER_KICK}job` });
   });
 
-  it('opens a serial port again after a write that stalled', async () => {
+  test('opens a serial port again after a write that stalled', async () => {
     const port = allowSerialPort(1);
     vi.stubGlobal('desktopHostAPI', undefined);
     vi.stubGlobal('navigator', { serial: { getPorts: async () => [port] } });
@@ -295,7 +295,7 @@ describe('transports', () => {
     expect(paper).toEqual({ usb1: 'job' });
   });
 
-  it('shares one Bluetooth link, sends whole jobs in small pieces, and opens no chooser unasked', async () => {
+  test('shares one Bluetooth link, sends whole jobs in small pieces, and opens no chooser unasked', async () => {
     const pieces: string[] = [];
     const write = async (bytes: Uint8Array) => void pieces.push(String.fromCharCode(...bytes));
     const characteristic = { properties: { write: true }, writeValueWithResponse: write };

@@ -1,4 +1,4 @@
-import { afterEach, expect, it, vi } from 'vitest';
+import { afterEach, expect, test, vi } from 'vitest';
 import { updateRow } from '#db/rows.ts';
 import { useToastStore } from '#platform/toast.ts';
 import { cashReceipt, DRAWER_KICK } from '#tests/sample-receipts.ts';
@@ -9,7 +9,7 @@ import { printSaleReceipt } from './sale-receipt.ts';
 useStockedOutlet();
 afterEach(() => vi.unstubAllGlobals());
 
-it('opens the print dialog of a till without a printer only when asked', async () => {
+test('opens the print dialog of a till without a printer only when asked', async () => {
   const printHtml = vi.fn(async () => true);
   vi.stubGlobal('desktopHostAPI', { isDesktopHost: true, printHtml });
   const { transaction, items } = cashReceipt();
@@ -20,7 +20,7 @@ it('opens the print dialog of a till without a printer only when asked', async (
   expect(printHtml).toHaveBeenCalledOnce();
 });
 
-it("prints a sale under its outlet's name and day, and opens the drawer for cash that is new", async () => {
+test("prints a sale under its outlet's name and day, and opens the drawer for cash that is new", async () => {
   const jobs: string[] = [];
   vi.stubGlobal('desktopHostAPI', {
     isDesktopHost: true,

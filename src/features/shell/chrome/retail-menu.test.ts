@@ -1,4 +1,4 @@
-import { expect, it } from 'vitest';
+import { expect, test } from 'vitest';
 import { useAttentionStore } from '#stores/attention-store.ts';
 import { matchHref } from '../routing/routes.ts';
 import { type DrawerOption, isOptionActive } from './menu-model.ts';
@@ -16,14 +16,14 @@ function optionsFor(context: Partial<MenuContext> = {}): DrawerOption[] {
   return menu.wide.flatMap((section) => section.options);
 }
 
-it.each([false, true])('leads to no address without a screen (field workspace: %s)', (inField) => {
+test.each([false, true])('leads to no address without a screen (field workspace: %s)', (inField) => {
   const hrefs = optionsFor({ inField })
     .flatMap((option) => option.children ?? [option])
     .map((option) => option.href);
   expect(hrefs.filter((href) => !href || matchHref(href).path === '*')).toEqual([]);
 });
 
-it.each([
+test.each([
   ['/(tabs)/store', 'store'],
   ['/(tabs)/warehouse/inventory', 'warehouse'],
   ['/(tabs)/warehouse/suppliers', 'inventory'],
@@ -38,7 +38,7 @@ it.each([
   ).toEqual([key]);
 });
 
-it('offers a member without a job nothing of the till', () => {
+test('offers a member without a job nothing of the till', () => {
   const options = optionsFor({ isBareTeamMember: true, canOpenMerchantHome: false, can: () => false });
   expect(options.map((option) => option.key)).toEqual(['select-outlet', 'home', 'messages', 'notifications', 'help']);
 });

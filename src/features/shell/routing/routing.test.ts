@@ -1,4 +1,4 @@
-import { describe, expect, it } from 'vitest';
+import { describe, expect, test } from 'vitest';
 import { type Href, parseHref } from '#platform/navigation.ts';
 import { landingFor } from './guard-rules.ts';
 import { keepScreens } from './kept-screens.ts';
@@ -14,7 +14,7 @@ const match = createRouteTable(
 const at = (href: Href, depth = 0) => match({ ...parseHref(href), depth });
 
 describe('the route table', () => {
-  it.each<[Href, string, number, Route['params']]>([
+  test.each<[Href, string, number, Route['params']]>([
     ['/index.html', '', 0, {}],
     ['/(tabs)/orders/?stage=new#top', '(tabs)/orders', 1, { stage: 'new' }],
     ['/store', '(tabs)/store', 1, {}],
@@ -43,7 +43,7 @@ describe('the guard', () => {
     { isAuthenticated: true, selectedStore: { id: 'adum' } },
   ];
 
-  it.each([
+  test.each([
     ['/orders', 'signed-out', 'no-outlet', null],
     ['/merchant', 'signed-out', null, null],
     ['/auth/login', null, 'no-outlet', 'workspace'],
@@ -59,7 +59,7 @@ describe('the guard', () => {
 describe('the screens kept mounted', () => {
   const keptAfter = (...visits: Route[]) => visits.reduce(keepScreens, []).map((route) => route.pathname);
 
-  it('are the tabs visited and what Back returns to', () => {
+  test('are the tabs visited and what Back returns to', () => {
     expect(keptAfter(at('/store'), at('/orders', 1), at('/merchant', 2), at('/product/7', 3))).toEqual([
       '/store',
       '/orders',
@@ -68,7 +68,7 @@ describe('the screens kept mounted', () => {
     ]);
   });
 
-  it('never include a form that was left, so that the next one starts empty', () => {
+  test('never include a form that was left, so that the next one starts empty', () => {
     expect(keptAfter(at('/store'), at('/checkout', 1), at('/store', 2))).toEqual(['/store']);
     expect(keptAfter(at('/merchant'), at('/product/7', 1), at('/merchant'))).toEqual(['/merchant']);
     expect(keptAfter(at('/auth/login'), at('/merchant'))).toEqual(['/merchant']);

@@ -1,4 +1,4 @@
-import { expect, it } from 'vitest';
+import { expect, test } from 'vitest';
 import { type IndicatorInput, resolveIndicator } from './indicator.ts';
 
 const NONE = { pending: 0, processing: 0, failed: 0, needsReview: 0 };
@@ -17,7 +17,7 @@ const CALM: IndicatorInput = {
 };
 const setupTasks = [{ label: 'Add products', description: '', route: '/products' }];
 
-it.each<[Partial<IndicatorInput>, string, string, string | null]>([
+test.each<[Partial<IndicatorInput>, string, string, string | null]>([
   [{ isSyncing: true, isOnline: false }, 'syncing', 'Syncing', null],
   [{ isOnline: false, summary: { ...NONE, pending: 4 } }, 'offline', 'Cash sales still work', null],
   [{ hasPendingPull: true, reason: 'schema_drift', setupTasks }, 'update', 'repair this device', null],

@@ -1,9 +1,9 @@
-import { expect, it } from 'vitest';
+import { expect, test } from 'vitest';
 import { toQR } from '#lib/qr.ts';
 import { ESCPOS } from './commands.ts';
 import { rasterImageSizeDots, rasterizeEscposQr } from './qr-raster.ts';
 
-it.each([
+test.each([
   ['58mm', 384, 76],
   ['80mm', 576, 172],
 ] as const)('draws the symbol in the middle of %s paper', (paper, width, left) => {
@@ -20,7 +20,7 @@ it.each([
   expect(black.filter(Boolean)).toHaveLength(modules.filter(Boolean).length * 64);
 });
 
-it.each([
+test.each([
   ['a job without a code', 'A\nB', 'A\nB'],
   ['a block that is cut short', 'A\x1d(k\x09\x001P0x', 'A\x1d(k\x09\x001P0x'],
   ['a text that no symbol holds', `A${ESCPOS.QR_CODE('x'.repeat(4000))}B`, 'AB'],

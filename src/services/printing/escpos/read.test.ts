@@ -1,11 +1,11 @@
-import { expect, it } from 'vitest';
+import { expect, test } from 'vitest';
 import { DRAWER_KICK } from '#tests/sample-receipts.ts';
 import { escposToHtml } from '../html/roll-page.ts';
 import { ESCPOS } from './commands.ts';
 import { PRINTER_PROFILES } from './profiles.ts';
 import { escposToPlainText } from './read.ts';
 
-it.each([
+test.each([
   ['line spacing', ESCPOS.LINE_SPACING(36)],
   ['line spacing whose parameter is a line feed', ESCPOS.LINE_SPACING(10)],
   ['the drawer kick', DRAWER_KICK],
@@ -21,7 +21,7 @@ it.each([
   expect(escposToPlainText(`A${commands}B`)).toBe('AB');
 });
 
-it('shows a job as a page with its styles and its QR code, and markup as typed', () => {
+test('shows a job as a page with its styles and its QR code, and markup as typed', () => {
   const job = `${ESCPOS.INIT}${ESCPOS.ALIGN_CENTER}${ESCPOS.BOLD_ON}<b>M&M</b>\n${ESCPOS.QR_CODE('stamp')}\n`;
   const html = escposToHtml(job + ESCPOS.FEED_LINES(6));
   expect(html.match(/<p .*/g)).toEqual(['<p class="center bold">&lt;b&gt;M&amp;M&lt;/b&gt;</p>']);

@@ -1,4 +1,4 @@
-import { describe, expect, it } from 'vitest';
+import { describe, expect, test } from 'vitest';
 import { cashReceipt, DRAWER_KICK } from '#tests/sample-receipts.ts';
 import { toBytes } from '../escpos/text.ts';
 import { formatReceiptAddress } from './address.ts';
@@ -15,7 +15,7 @@ const linesOf = (data: ReceiptData, options?: ReceiptOptions) =>
 const TEMPLATES = ['standard', 'compact', 'detailed', 'kitchen', 'merchant'] as const;
 
 describe('the bytes of a cash sale', () => {
-  it('on 58 mm paper', () => {
+  test('on 58 mm paper', () => {
     expect(sent(cashReceipt(), '58mm').split('\n')).toEqual([
       '\x1b@\x1bt\x10\x1ba\x01Tavo POS \xb7 Web',
       '================================',
@@ -55,7 +55,7 @@ describe('the bytes of a cash sale', () => {
     ]);
   });
 
-  it('on 80 mm paper, from the items to the change', () => {
+  test('on 80 mm paper, from the items to the change', () => {
     expect(sent(cashReceipt(), '80mm').split('\n').slice(14, 30)).toEqual([
       '------------------------------------------------',
       'Gari                     2.5 x GHS8.00 GHS20.00',
@@ -76,7 +76,7 @@ describe('the bytes of a cash sale', () => {
     ]);
   });
 
-  it.each([
+  test.each([
     ['Ɔdɔ Nkwan — “kɛse” 🍲', 'Odo Nkwan - "kese" ?'],
     ['Cafe\u0301 crème', 'Caf\xe9 cr\xe8me'],
     ['two\nlines', 'two lines'],
@@ -85,7 +85,7 @@ describe('the bytes of a cash sale', () => {
   });
 });
 
-it.each(TEMPLATES)('lets no text on a %s receipt become a command', (template) => {
+test.each(TEMPLATES)('lets no text on a %s receipt become a command', (template) => {
   const commandsWith = (text: string) => {
     const receipt = cashReceipt({
       cashier_name: text,
@@ -109,7 +109,7 @@ it.each(TEMPLATES)('lets no text on a %s receipt become a command', (template) =
   }
 });
 
-it.each<[string, Partial<ReceiptData['transaction']>, string[]]>([
+test.each<[string, Partial<ReceiptData['transaction']>, string[]]>([
   [
     'tax that is not given is what the total exceeds the lines by',
     { tax_cents: null, tax_breakdown: null, total_amount_cents: 133_000 },
@@ -135,7 +135,7 @@ it.each<[string, Partial<ReceiptData['transaction']>, string[]]>([
   expect(linesOf(cashReceipt(sale)).join('\n')).toContain(lines.join('\n'));
 });
 
-it.each<[ReceiptOptions, string[]]>([
+test.each<[ReceiptOptions, string[]]>([
   [{ template: 'compact' }, [' 2.5xGH₵8.00 GH₵20.00', 'TOTAL GH₵1,320.00', 'CASH | Change: GH₵30.00']],
   [{ template: 'detailed' }, ['Time: 11:07 pm', ' Unit: bale (4 base units)', 'GRAND TOTAL: GH₵1,320.00']],
   [{ template: 'kitchen' }, ['#7F3A', '2.5x Gari', 'Total Items: 4.5']],
@@ -151,7 +151,7 @@ it.each<[ReceiptOptions, string[]]>([
   expect(linesOf(cashReceipt(), options)).toEqual(expect.arrayContaining(lines));
 });
 
-it('keeps a name on its line for as long as it fits beside the figures', () => {
+test('keeps a name on its line for as long as it fits beside the figures', () => {
   const itemLine = (length: number) => {
     const items = [{ product_name: 'N'.repeat(length), quantity: 1, unit_price_cents: 100, subtotal_cents: 100 }];
     return formatReceipt({ ...cashReceipt(), items }, '58mm').plainText.match(/^NN.*$/m)?.[0];
@@ -160,7 +160,7 @@ it('keeps a name on its line for as long as it fits beside the figures', () => {
   expect(itemLine(11)).toBe('NNNNNNNNNNN');
 });
 
-it.each([
+test.each([
   ['Market Road, Accra; market road · Accra Accra', 'Market Road, Accra'],
   ['Tafo\ntafo', 'Tafo'],
   ['   ', undefined],

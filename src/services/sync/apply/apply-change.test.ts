@@ -1,4 +1,4 @@
-import { beforeEach, describe, expect, it, vi } from 'vitest';
+import { beforeEach, describe, expect, test, vi } from 'vitest';
 import { getRow, insertRow, updateRow } from '#db/rows.ts';
 import { withDbTransaction } from '#db/transaction.ts';
 import { writeStockAuthority } from '#services/inventory/floor-stock.ts';
@@ -40,7 +40,7 @@ const letters = () => column('SELECT error_message FROM sync_dead_letters');
 const balance = async (id = 'ama') => (await getRow('customers', id))?.credit_balance_cents;
 
 describe('rows', () => {
-  it("are whole, but leave the device's own columns alone", async () => {
+  test("are whole, but leave the device's own columns alone", async () => {
     await apply(['products', productRow('rice', { sku: 'R', merchant_id: 'm', stock_quantity: 7, tax_exempt: true })]);
     await apply(['products', productRow('rice', { price_cents: '12.6', category_id: 'grains', metadata: { a: 1 } })]);
     expect(await getRow('products', 'rice')).toMatchObject({
@@ -57,7 +57,7 @@ describe('rows', () => {
     });
   });
 
-  it('that fail are parked alone, with nothing of them left behind', async () => {
+  test('that fail are parked alone, with nothing of them left behind', async () => {
     const broken = saleRow('b', { items: [{ quantity: 1 }] });
     const { applied } = await apply(
       ...[saleRow('a'), broken, saleRow('c')].map((row): Change => ['transactions', row]),
@@ -67,7 +67,7 @@ describe('rows', () => {
     expect(await letters()).toEqual([expect.stringContaining('NOT NULL')]);
   });
 
-  it.each(['app_state', 'sync_queue', 'x; DROP TABLE sales'])('of %s are never written', async (table) => {
+  test.each(['app_state', 'sync_queue', 'x; DROP TABLE sales'])('of %s are never written', async (table) => {
     await queueUnsent('customers', 'ama');
     const [id] = await column('SELECT id FROM sync_queue');
     await apply([table, { id, key: 'k', value: 'v' }], [table, { id }, 'delete']);
@@ -76,7 +76,7 @@ describe('rows', () => {
     expect(await letters()).toEqual(['CATCHUP_QUARANTINE_UNKNOWN_TABLE']);
   });
 
-  it('made and removed within one page end as removed, and a removal switches off', async () => {
+  test('made and removed within one page end as removed, and a removal switches off', async () => {
     const assignment = { id: 'l', user_id: 'u', location_id: 'w' };
     await apply(
       ['customers', customerRow()],
@@ -88,7 +88,7 @@ describe('rows', () => {
     expect((await getRow('location_assignments', 'l'))?.is_active).toBe(0);
   });
 
-  it('make room where only one may stand', async () => {
+  test('make room where only one may stand', async () => {
     const unit = { product_id: 'rice', uom_id: 'bag' };
     const visit = {
       store_id: STORE,
@@ -113,7 +113,7 @@ describe('rows', () => {
 describe('an unsent change', () => {
   const option = { store_id: STORE, product_id: 'rice', uom_id: 'bag' };
 
-  it.each<[string, object, string, string, string]>([
+  test.each<[string, object, string, string, string]>([
     ['customers', customerRow(), 'town', 'customers', 'ama'],
     ['products', productRow('rice'), 'sku', 'products', 'rice'],
     ['store_settings', { store_id: STORE }, 'timezone', 'store_settings', STORE],
@@ -139,7 +139,7 @@ describe('an unsent change', () => {
     expect(await letters()).toEqual([]);
   });
 
-  it('of a payment keeps its sale paid', async () => {
+  test('of a payment keeps its sale paid', async () => {
     await apply(['sales', saleRow('s', { buyer_payment_status: 'paid' })]);
     const share = { id: 'a', store_id: STORE, customer_id: 'ama', credit_transaction_id: 'p', amount_cents: 500 };
     await insertRow('payment_allocations', { ...share, sale_id: 's' });
@@ -148,7 +148,7 @@ describe('an unsent change', () => {
     expect((await getRow('sales', 's'))?.buyer_payment_status).toBe('paid');
   });
 
-  it('is not undone by the older row that waited behind it', async () => {
+  test('is not undone by the older row that waited behind it', async () => {
     await apply(['customers', customerRow()]);
     await queueUnsent('customers', 'ama');
     await apply(['customers', customerRow({ version: 2, town: 'Old' })]);
@@ -159,7 +159,7 @@ describe('an unsent change', () => {
     expect(await letters()).toEqual([]);
   });
 
-  it('decides whether a listing sells, but does not keep a withdrawn product on sale', async () => {
+  test('decides whether a listing sells, but does not keep a withdrawn product on sale', async () => {
     await queueUnsent('store_products', `${STORE}:rice`, { is_active: false });
     await apply(
       ['products', productRow('rice')],
@@ -174,7 +174,7 @@ describe('an unsent change', () => {
 });
 
 describe('a parked change', () => {
-  it('waits for its customer', async () => {
+  test('waits for its customer', async () => {
     const cover = { id: 'c', store_id: STORE, customer_id: 'ama', rep_user_id: 'yaw', starts_at: '2026-01-01' };
     await apply(['customer_service_covers', cover]);
     expect(await letters()).toEqual(['DEFERRED_MISSING_PARENT:customers:ama']);
@@ -182,7 +182,7 @@ describe('a parked change', () => {
     expect((await replayDeadLettersIfOnline()).replayed).toBe(1);
   });
 
-  it('that keeps failing is retired after six replays and reported once', async () => {
+  test('that keeps failing is retired after six replays and reported once', async () => {
     const report = vi.fn(async () => {});
     applyHooks.hang({ enqueueSyncDeadLetterSupportReports: report });
     await apply(['products', { id: 'nameless' }]);
@@ -200,7 +200,7 @@ describe("a customer's balance", () => {
     ledgerRow('q', -200, { type: 'cheque', cheque_details: { status } }),
   ];
 
-  it.each<[string, Change[][], number]>([
+  test.each<[string, Change[][], number]>([
     ['ledger row and customer in one page', [[debt, owing]], 700],
     ['the ledger row first', [[debt], [owing]], 700],
     ['the customer first', [[owing], [debt], [owing]], 700],
@@ -241,7 +241,7 @@ describe('stock', () => {
     );
   });
 
-  it("is the cloud's figure plus what is unsent on the floor, and ignores an older one", async () => {
+  test("is the cloud's figure plus what is unsent on the floor, and ignores an older one", async () => {
     await queueMovement('rice', -3);
     await queueMovement('rice', -50, { location_id: 'warehouse' });
     await apply(stock(20, { version: 5 }));
@@ -249,14 +249,14 @@ describe('stock', () => {
     expect(await figures()).toEqual([17, 17]);
   });
 
-  it('takes a newer version though a till with a fast clock made the last movement', async () => {
+  test('takes a newer version though a till with a fast clock made the last movement', async () => {
     const sold = { id: 'm', store_id: STORE, product_id: 'rice', adjustment_type: 'sale', quantity_after: 9 };
     await apply(stock(9, { version: 2 }), ['inventory_adjustments', { ...sold, created_at: '2999-01-01' }]);
     await apply(stock(8, { version: 3 }));
     expect(await figures()).toEqual([8, 8]);
   });
 
-  it('follows the floor balance where balances are the truth', async () => {
+  test('follows the floor balance where balances are the truth', async () => {
     await apply(stock(1));
     await writeStockAuthority(db, STORE, 'balances_v1');
     await queueMovement('rice', -3, { location_id: 'floor' });
@@ -264,7 +264,7 @@ describe('stock', () => {
     expect(await figures()).toEqual([17, 17, 17]);
   });
 
-  it('comes right when the figure already held a movement whose answer was lost', async () => {
+  test('comes right when the figure already held a movement whose answer was lost', async () => {
     await writeStockAuthority(db, STORE, 'balances_v1');
     await queueMovement('rice', -1, { location_id: 'floor' });
     await apply(floor(8));
@@ -273,7 +273,7 @@ describe('stock', () => {
     expect(await figures()).toEqual([8, 8]);
   });
 
-  it('is deleted at the outlet that the change names only', async () => {
+  test('is deleted at the outlet that the change names only', async () => {
     await apply(stock(5), stock(6, { store_id: 'other' }));
     await apply(removed(stock(5)));
     expect(await column('SELECT store_id FROM inventory WHERE deleted_at IS NULL')).toEqual(['other']);
@@ -281,7 +281,7 @@ describe('stock', () => {
 });
 
 describe('a sale', () => {
-  it.each<[string, object, object]>([
+  test.each<[string, object, object]>([
     [
       'an older version is skipped, but names the visit',
       { version: 1, notes: 'x', visit_id: 'v' },
@@ -321,7 +321,7 @@ describe('a sale', () => {
     expect(await getRow('sales', 's')).toMatchObject(expected);
   });
 
-  it('keeps its lines when none come, and takes its stage from the transaction', async () => {
+  test('keeps its lines when none come, and takes its stage from the transaction', async () => {
     await apply(['transactions', saleRow('s')], ['sales', saleRow('s')]);
     await apply(['transactions', saleRow('s', { items: [], metadata: { fulfillmentStatus: 'delivered' } })]);
     expect(await column('SELECT quantity FROM transaction_items')).toEqual([0.5]);
@@ -331,7 +331,7 @@ describe('a sale', () => {
     });
   });
 
-  it.each([
+  test.each([
     ['unpaid', 'pending'],
     [' PAID ', 'completed'],
   ])('that was marked paid here and is "%s" in the cloud ends %s', async (buyer_payment_status, expected) => {

@@ -1,4 +1,4 @@
-import { expect, it } from 'vitest';
+import { expect, test } from 'vitest';
 import {
   resolveInventorySocketWrite,
   type StalenessDecision,
@@ -12,7 +12,7 @@ const ledger = { latestLedgerQuantityAfter: 10, incomingQuantity: 8 };
 
 const verdict = (decision: StalenessDecision) => (decision.apply ? 'apply' : decision.reason);
 
-it.each<[object, string, string]>([
+test.each<[object, string, string]>([
   [{ originDeviceId: 'a', localDeviceId: 'a', hasPendingLocal: true }, 'own_origin', 'apply'],
   [{ originDeviceId: '', localDeviceId: '' }, 'apply', 'apply'],
   [olderVersion, 'stale_version', 'stale_version'],
@@ -33,7 +33,7 @@ it.each<[object, string, string]>([
   expect(verdict(shouldApplyInventoryPullUpdate(stock))).toBe(byPull);
 });
 
-it.each([
+test.each([
   [
     { isBalancesCanonical: true, locationId: 'l', locationQuantity: 0 },
     { kind: 'balance', locationId: 'l', quantity: 0 },

@@ -1,4 +1,4 @@
-import { expect, it } from 'vitest';
+import { expect, test } from 'vitest';
 import { useTestDatabase } from '#tests/database.ts';
 import { resetDevice } from '#tests/device.ts';
 import { queueUnsent, STORE } from '#tests/pulled-rows.ts';
@@ -13,7 +13,7 @@ const skipped = async () => skippedResult('manual', 'Sync paused');
 const pulled = async () => ({ ...(await skipped()), status: 'success' as const, pullSuccess: true });
 const throwing = (message: string) => () => Promise.reject(new Error(message));
 
-it.each([
+test.each([
   ['a good cycle', pulled, false, { status: 'converged' }, false],
   ['a good cycle that leaves a row', pulled, true, { status: 'timed_out', lastCriticalConvergenceAt: null }, true],
   ['a skipped cycle', skipped, false, { status: 'timed_out' }, true],

@@ -1,4 +1,4 @@
-import { afterEach, describe, expect, it, vi } from 'vitest';
+import { afterEach, describe, expect, test, vi } from 'vitest';
 import { getRow, insertRow, updateRow } from '#db/rows.ts';
 import { withDbTurn } from '#db/turns.ts';
 import { MINUTE_MS, setClock } from '#lib/time.ts';
@@ -76,7 +76,7 @@ const stockOf = (product: string) =>
     UNION ALL SELECT quantity_base FROM inventory_balances WHERE product_id = '${product}'`);
 
 describe('a download', () => {
-  it('puts the outlet on the device, inside the turn that outlet entry holds', async () => {
+  test('puts the outlet on the device, inside the turn that outlet entry holds', async () => {
     const progress: DownloadProgress[] = [];
     const result = await withDbTurn('bootstrap', 'entry', () =>
       download({}, { onProgress: (step) => progress.push(step) }),
@@ -95,18 +95,18 @@ describe('a download', () => {
     expect([progress.at(-1)?.stage, isSyncPaused()]).toEqual(['completed', false]);
   });
 
-  it('leaves a product that was made here to the other outlet that still sells it', async () => {
+  test('leaves a product that was made here to the other outlet that still sells it', async () => {
     await download({ products: [productRow('rice'), productRow('oil')] });
     await insertRow('store_products', { store_id: 'tafo', product_id: 'rice' });
     await download({ products: [] });
     expect(await column('SELECT id FROM products')).toEqual(['rice']);
   });
 
-  it('does not fail over a business that comes without its owner', async () => {
+  test('does not fail over a business that comes without its owner', async () => {
     expect((await download({ merchant: { id: 'm', name: 'Abena' } })).status).toBe('updated');
   });
 
-  it('removes what the cloud no longer has', async () => {
+  test('removes what the cloud no longer has', async () => {
     await download({ location_assignments: [{ id: 'a', location_id: 'floor', user_id: 'user-1', merchant_id: 'm' }] });
     await download({
       products: [],
@@ -129,7 +129,7 @@ describe('a download', () => {
     }
   });
 
-  it('of many sales leaves every index in place', async () => {
+  test('of many sales leaves every index in place', async () => {
     const indexes = () => column(`SELECT sql FROM sqlite_master WHERE type = 'index' ORDER BY name`);
     const before = await indexes();
     const sales = Array.from({ length: 5001 }, (_, n) => saleRow(`s${n}`));
@@ -137,7 +137,7 @@ describe('a download', () => {
     expect([await column('SELECT count(*) FROM sale_items'), await indexes()]).toEqual([[5001], before]);
   });
 
-  it('keeps everything that was done offline', async () => {
+  test('keeps everything that was done offline', async () => {
     await download();
     await insertRow('products', { id: 'gari', store_id: STORE, name: 'Gari' });
     await insertRow('store_products', { store_id: STORE, product_id: 'gari' });
@@ -171,7 +171,7 @@ describe('a download', () => {
     expect((await getRow('store_settings', STORE))?.auto_lock_minutes).toBe(1);
   });
 
-  it('counts once what the cloud has saved though its answer was lost', async () => {
+  test('counts once what the cloud has saved though its answer was lost', async () => {
     await download();
     await insertRow('credit_transactions', ledgerRow('debt-2', 100));
     await queueUnsent('credit_transactions', 'debt-2');
@@ -190,7 +190,7 @@ describe('a download', () => {
     expect(await figures()).toEqual([[7, 7], [800]]);
   });
 
-  it('keeps a photo that is not uploaded in its place, and drops one that the cloud has removed', async () => {
+  test('keeps a photo that is not uploaded in its place, and drops one that the cloud has removed', async () => {
     const photo = (id: string) => ({ id, product_id: 'rice', image_path: `/${id}.jpg`, imagekit_file_id: id });
     await download({ product_images: [photo('removed')] });
     await insertRow('product_images', { id: 'mine', product_id: 'rice', image_path: 'file:mine' });
@@ -199,7 +199,7 @@ describe('a download', () => {
     expect((await getRow('products', 'rice'))?.image_path).toBe('file:mine');
   });
 
-  it.each([
+  test.each([
     ['their stored role', {}, true, 'cashier'],
     ['no rights', {}, false, 'team_member'],
     ['the owner role only as the owner', { merchant: { id: 'b', owner_user_id: 'user-1' } }, false, 'owner'],
@@ -209,7 +209,7 @@ describe('a download', () => {
     expect(await column('SELECT role FROM store_members')).toEqual([role]);
   });
 
-  it.each([
+  test.each([
     ['a row that cannot be saved', { sales: [saleRow('x', { items: [{}] })] }],
     ['an answer without the outlet', { store: null }],
   ])('leaves the saved copy as it was after %s', async (_, more) => {
@@ -222,7 +222,7 @@ describe('a download', () => {
     ]);
   });
 
-  it('is shared by two callers, and skipped for an hour', async () => {
+  test('is shared by two callers, and skipped for an hour', async () => {
     const { requests } = await signIn(() => snapshot());
     const at = (minutes: number) => {
       setClock(() => minutes * MINUTE_MS);
@@ -253,7 +253,7 @@ describe('the request', () => {
     return new Response(new ReadableStream({ pull }));
   };
 
-  it.each<[string, FakeCloud, object, number]>([
+  test.each<[string, FakeCloud, object, number]>([
     [
       'lasts as long as bytes come',
       () => trickle('{"name":"Ɔdɔ"}', MAX_SILENCE_MS - 1),
@@ -278,14 +278,14 @@ describe('the request', () => {
     expect(await fetchInFakeTime(cloud)).toMatchObject({ outcome, attempts });
   });
 
-  it('takes a 404 for no snapshot, not for an empty outlet', async () => {
+  test('takes a 404 for no snapshot, not for an empty outlet', async () => {
     await signIn(() => Response.json({ error: 'Gone' }, { status: 404 }));
     expect(await getBootstrapData(STORE)).toBeNull();
   });
 });
 
 describe('a refresh', () => {
-  it('of balances replaces the floor, but not while stock changes are unsent', async () => {
+  test('of balances replaces the floor, but not while stock changes are unsent', async () => {
     await download({
       inventory_balances: [floorBalance('rice', 10), { ...floorBalance('rice', 99), location_id: 'depot' }],
     });
@@ -296,7 +296,7 @@ describe('a refresh', () => {
     expect(await column('SELECT quantity_base FROM inventory_balances ORDER BY 1')).toEqual([2, 99]);
   });
 
-  it("of credit takes the cloud's figures and leaves names alone", async () => {
+  test("of credit takes the cloud's figures and leaves names alone", async () => {
     await download({ customers: [customerRow({ created_by: 'yaw', primary_owner_id: 'yaw' })] });
     const sent = [{ id: 'ama', name: 'Other', credit_balance_cents: 30, primary_owner_id: null }, { id: 'new' }];
     await applyServerCreditSnapshot(STORE, sent, [ledgerRow('only', 30)]);
@@ -311,7 +311,7 @@ describe('a refresh', () => {
   });
 });
 
-it('sets up a new outlet with its owner and sample goods', async () => {
+test('sets up a new outlet with its owner and sample goods', async () => {
   resetDevice();
   const sampleProducts = [
     productRow('cola', { category: 'Soft Drinks!', stock_quantity: 6 }),

@@ -1,10 +1,10 @@
-import { expect, it } from 'vitest';
+import { expect, test } from 'vitest';
 import { useSyncAttentionStore } from '#stores/sync-attention-store.ts';
 import { engineHooks } from './hooks.ts';
 import { pullNow } from './pull-now.ts';
 import { skippedResult } from './result.ts';
 
-it.each([
+test.each([
   ['was refused', {}, 'push_received'],
   ['failed', { pullError: 'HTTP 503' }, 'sync_failed'],
   ['fetched', { pullSuccess: true, pullRan: true }, null],

@@ -1,5 +1,5 @@
 // The download and both pulls against the local cloud: whatever the road, the device ends up with the cloud's rows.
-import { beforeEach, expect, it } from 'vitest';
+import { beforeEach, expect, test } from 'vitest';
 import { newSyncUuid } from '#lib/ids.ts';
 import { DEMO_OUTLETS, type DemoOutletKey, demoProductId, useTestCloud } from '#tests/cloud.ts';
 import { useTestDatabase } from '#tests/database.ts';
@@ -84,7 +84,7 @@ async function expectLevelWithCloud(store_id: string) {
 const feedDown = () =>
   cloud.addRule({ when: { path: '/sync/pull' }, do: { status: 503, body: { error: 'oplog_unavailable' } } });
 
-it.each<[DemoOutletKey, string, (storeId: string) => Promise<unknown>]>([
+test.each<[DemoOutletKey, string, (storeId: string) => Promise<unknown>]>([
   ['adum', 'by the feed', async () => {}],
   ['tafo', 'by the feed', async () => {}],
   ['adum', 'by time while the feed is down', feedDown],
@@ -103,12 +103,12 @@ it.each<[DemoOutletKey, string, (storeId: string) => Promise<unknown>]>([
   await expectLevelWithCloud(storeId);
 });
 
-it('brings what no snapshot holds with the first pull', async () => {
+test('brings what no snapshot holds with the first pull', async () => {
   await openOutlet('adum');
   expect((await column('SELECT id FROM partners')).length).toBeGreaterThan(0);
 });
 
-it('withdraws a price book that was deleted before a new download', async () => {
+test('withdraws a price book that was deleted before a new download', async () => {
   const storeId = await openOutlet('adum');
   const live = () => column('SELECT id FROM price_books WHERE deleted_at IS NULL');
   const [id] = await live();
@@ -118,7 +118,7 @@ it('withdraws a price book that was deleted before a new download', async () => 
   expect(await live()).not.toContain(id);
 });
 
-it.each([
+test.each([
   ['by a sync', false, 1],
   ['by a download when the feed has forgotten its place', true, 2],
 ])('a saved outlet catches up %s', async (_, isLost, downloads) => {
@@ -131,7 +131,7 @@ it.each([
   expect(await cloud.requests('/stores/*/bootstrap')).toHaveLength(downloads);
 });
 
-it.each<[DemoOutletKey, string, number]>([
+test.each<[DemoOutletKey, string, number]>([
   ['tafo', "from the user's businesses", 1],
   ['adum', 'from a snapshot when that list is refused', 2],
 ])('the missing business row of %s is fetched once, %s', async (outlet, _, downloads) => {
@@ -148,7 +148,7 @@ it.each<[DemoOutletKey, string, number]>([
   expect(await repairPlaceholderMerchantIfNeeded(storeId)).toBe(false);
 });
 
-it('keeps one outlet whole when the other is downloaded, also after a broken answer', async () => {
+test('keeps one outlet whole when the other is downloaded, also after a broken answer', async () => {
   const sellable = () =>
     column(`SELECT count(*) FROM store_products l JOIN products p ON p.id = l.product_id
       JOIN product_uom_stacks u ON u.product_id = p.id WHERE l.store_id = '${DEMO_OUTLETS.tafo.id}'`);

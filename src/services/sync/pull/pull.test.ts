@@ -1,4 +1,4 @@
-import { afterEach, beforeEach, describe, expect, it } from 'vitest';
+import { afterEach, beforeEach, describe, expect, test } from 'vitest';
 import { getAppState } from '#db/app-state.ts';
 import { getRow, insertRow } from '#db/rows.ts';
 import { DAY_MS, MINUTE_MS, nowIso, nowMs, setClock, toIso } from '#lib/time.ts';
@@ -55,7 +55,7 @@ async function cloudWith(answers: Partial<Record<ReturnType<typeof kindOf>, Fake
 }
 
 describe('the feed', () => {
-  it('is read 40 pages a cycle, and the rest in the next', async () => {
+  test('is read 40 pages a cycle, and the rest in the next', async () => {
     await cloudWith({
       feed: ({ body }) => ({
         cursor: `${+body.cursor + 1}`,
@@ -68,7 +68,7 @@ describe('the feed', () => {
     expect(await getOplogCursor(STORE)).toBe('50');
   });
 
-  it('costs one request and no write when there is nothing new, and never moves back', async () => {
+  test('costs one request and no write when there is nothing new, and never moves back', async () => {
     await setOplogCursor('10', STORE);
     const asked = await cloudWith({ feed: () => ({ cursor: '9', changes: [], store_catalog: { store_id: STORE } }) });
     const before = await column('SELECT total_changes()');
@@ -77,7 +77,7 @@ describe('the feed', () => {
     expect(asked()).toEqual(['feed']);
   });
 
-  it('reports a page that could not be saved, and fetches it again', async () => {
+  test('reports a page that could not be saved, and fetches it again', async () => {
     const changes = [product('good'), { table: 'products', data: { id: 'nameless' } }];
     const asked = await cloudWith({ feed: () => ({ cursor: '5', changes }) });
     await db.exec(`CREATE TRIGGER full BEFORE INSERT ON sync_dead_letters BEGIN SELECT RAISE(ABORT, 'disk full'); END`);
@@ -92,7 +92,7 @@ describe('the feed', () => {
     ]);
   });
 
-  it.each([
+  test.each([
     ['a download has moved the cursor', () => setOplogCursor('900', STORE)],
     ['the outlet was left', () => secureStorage.setCurrentStoreId('other')],
   ])('drops a page when, while it was on its way, %s', async (_, meanwhile) => {
@@ -101,7 +101,7 @@ describe('the feed', () => {
     expect(await column('SELECT id FROM products')).toEqual([]);
   });
 
-  it.each<[string, FakeCloud]>([
+  test.each<[string, FakeCloud]>([
     ['is down', () => refusal(503, { error: 'oplog_unavailable' })],
     ['answers in another protocol', () => ({ cursor: '2026-01-01', changes: [product('wrong')] })],
   ])('gives way to the pull by time when it %s', async (_, feed) => {
@@ -114,13 +114,13 @@ describe('the feed', () => {
     expect(await getOplogCursor(STORE)).toBe('7');
   });
 
-  it('is not asked around when the device is refused', async () => {
+  test('is not asked around when the device is refused', async () => {
     const asked = await cloudWith({ feed: () => refusal(403, { error: 'No', reason: 'device_pending' }) });
     expect(await pullDuringCycle()).toMatchObject({ pullSuccess: false, pullError: 'device_pending' });
     expect(asked()).toEqual(['feed']);
   });
 
-  it('waits while a reset fetches the last hours again', async () => {
+  test('waits while a reset fetches the last hours again', async () => {
     const asked = await cloudWith({});
     await resetSyncCursor(24, { autoSync: false });
     await pullDuringCycle();
@@ -130,13 +130,13 @@ describe('the feed', () => {
 });
 
 describe('recovery', () => {
-  it('downloads the outlet when the feed refuses the cursor', async () => {
+  test('downloads the outlet when the feed refuses the cursor', async () => {
     await cloudWith({ feed: () => refusal(409, TOO_OLD) });
     expect(await pullDuringCycle()).toMatchObject({ pullSuccess: true, recoveryPending: false });
     expect([await getOplogCursor(STORE), await getSyncRecoveryState(STORE)]).toEqual(['900', null]);
   });
 
-  it('waits for an unsent sale, and backs off', async () => {
+  test('waits for an unsent sale, and backs off', async () => {
     const asked = await cloudWith({ feed: () => refusal(409, TOO_OLD), time: () => refusal(409, TOO_OLD) });
     await queueUnsent('transactions', `${STORE}:s`, { transaction: { store_id: STORE } });
     expect(await pullDuringCycle()).toMatchObject({ recoveryPending: true, pullSuccess: false });
@@ -150,7 +150,7 @@ describe('recovery', () => {
     expect(await getRow('products', 'fresh')).not.toBeNull();
   });
 
-  it.each([
+  test.each([
     ['goes back to the feed', () => createBootstrapRequiredState({}), ['status', 'feed']],
     ['still downloads after an upgrade', () => createUpgradeRefreshPendingState(), ['snapshot']],
   ])('%s when the cloud says that the feed will do', async (_, state, expected) => {
@@ -160,13 +160,13 @@ describe('recovery', () => {
     expect([asked(), await getSyncRecoveryState(STORE)]).toEqual([expected, null]);
   });
 
-  it('downloads when the cloud calls the cursor fine and goes on refusing it', async () => {
+  test('downloads when the cloud calls the cursor fine and goes on refusing it', async () => {
     const asked = await cloudWith({ feed: () => refusal(409, TOO_OLD), status: () => ({ incremental_ok: true }) });
     expect((await pullDuringCycle()).pullError).toBeNull();
     expect(asked()).toEqual(['feed', 'status', 'feed', 'snapshot']);
   });
 
-  it('downloads when a reset reaches further back than the cloud remembers, and returns to the feed', async () => {
+  test('downloads when a reset reaches further back than the cloud remembers, and returns to the feed', async () => {
     const asked = await cloudWith({
       time: ({ body }) =>
         Date.parse(body.last_sync) < nowMs() - 30 * DAY_MS ? refusal(409, TOO_OLD) : { server_timestamp: nowIso() },
@@ -177,7 +177,7 @@ describe('recovery', () => {
     expect(asked()).toEqual(['time', 'snapshot', 'time', 'feed']);
   });
 
-  it('without the feed, downloads after a day away in place of the pull', async () => {
+  test('without the feed, downloads after a day away in place of the pull', async () => {
     const asked = await cloudWith({});
     setOplogChangefeedCapability(false);
     await writeLastSuccessfulSyncAt(STORE, toIso(nowMs() - DAY_MS));
@@ -188,7 +188,7 @@ describe('recovery', () => {
     expect(asked()).toEqual(['status', 'snapshot']);
   });
 
-  it('replaces a time cursor that lies in the future by the last two weeks', async () => {
+  test('replaces a time cursor that lies in the future by the last two weeks', async () => {
     await cloudWith({});
     setOplogChangefeedCapability(false);
     setClock(() => Date.parse('2024-03-15T00:00:00Z'));
@@ -198,7 +198,7 @@ describe('recovery', () => {
   });
 });
 
-it('copies customer profiles page by page, and goes on six hours after a failure', async () => {
+test('copies customer profiles page by page, and goes on six hours after a failure', async () => {
   const pages = [
     { rows: [{ id: 'p1' }], hasMore: true, next: { updated_at: 't', id: 'p1' } },
     { unavailable: true },
