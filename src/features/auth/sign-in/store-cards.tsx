@@ -1,9 +1,9 @@
 import { signOut } from '#features/shell/sign-out.ts';
+import type { SignInStoreEntry } from '#services/navigation/way-in.ts';
 import { ListRow, Stack, StatusBadge } from '#ui/index.ts';
 import { OtherWay, StepHeading } from '../frame/auth-page.tsx';
 import { StatusLine } from '../frame/status-line.tsx';
 import { roleInWords } from '../wording.ts';
-import type { SignInStoreEntry } from './way-in.ts';
 
 interface StoreCardsProps {
   stores: SignInStoreEntry[];
