@@ -7,6 +7,7 @@ export const API_ERROR_REASON = {
   RATE_LIMITED: 'rate_limited',
 } as const;
 
+export const TIMED_OUT_MESSAGE = 'The request timed out. Please check your connection and try again.';
 export const SERVERS_UNAVAILABLE_MESSAGE = 'Our servers are temporarily unavailable.';
 export const TOO_MANY_ATTEMPTS_MESSAGE =
   'Too many failed attempts. Please try again in 15 minutes, or use Forgot passcode.';

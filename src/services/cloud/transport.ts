@@ -8,6 +8,7 @@ import {
   ApiError,
   isGatewayStatus,
   SERVERS_UNAVAILABLE_MESSAGE,
+  TIMED_OUT_MESSAGE,
   TOO_MANY_ATTEMPTS_MESSAGE,
 } from './api-error.ts';
 import { type ApiRequest, isAuthExempt } from './api-request.ts';
@@ -37,7 +38,7 @@ const failure = (message: string, reason: string, status?: number) =>
 async function failureBelowHttp(error: unknown, { path, method }: ApiRequest, cancelled: boolean): Promise<ApiError> {
   if (cancelled || isAbortError(error)) {
     console.warn(`${TAG} Request aborted (timeout or cancel):`, method, path);
-    return failure('The request timed out. Please check your connection and try again.', NETWORK_TIMEOUT);
+    return failure(TIMED_OUT_MESSAGE, NETWORK_TIMEOUT);
   }
   console.warn(`${TAG} No answer:`, method, path, errorMessage(error));
   return (await isOnline())

@@ -3,7 +3,7 @@
 import { type EffectCallback, useEffect, useEffectEvent, useRef, useState } from 'react';
 
 /** Runs each time the screen is shown, the first time too. What it returns runs when the screen is hidden. */
-function useOnShown(effect: EffectCallback): void {
+export function useOnShown(effect: EffectCallback): void {
   const run = useEffectEvent(effect);
   useEffect(() => run(), []);
 }

@@ -3,7 +3,7 @@ import { combineAbortSignals, throwIfAborted } from '#lib/abort.ts';
 import { JsonReader } from '#lib/json-reader.ts';
 import { SECOND_MS } from '#lib/time.ts';
 import { API_BASE_URL } from '#platform/api-base-url.ts';
-import { API_ERROR_REASON, ApiError } from '#services/cloud/api-error.ts';
+import { API_ERROR_REASON, ApiError, TIMED_OUT_MESSAGE } from '#services/cloud/api-error.ts';
 import { apiFetch } from '#services/cloud/transport.ts';
 
 export const MAX_SILENCE_MS = 45 * SECOND_MS;
@@ -49,8 +49,7 @@ export async function fetchPatiently(
   } catch (error) {
     throwIfAborted(signal);
     if (!silence.signal.aborted) throw error;
-    const message = 'The request timed out. Please check your connection and try again.';
-    throw new ApiError(message, undefined, undefined, undefined, API_ERROR_REASON.NETWORK_TIMEOUT);
+    throw new ApiError(TIMED_OUT_MESSAGE, undefined, undefined, undefined, API_ERROR_REASON.NETWORK_TIMEOUT);
   } finally {
     clearTimeout(timer);
   }
