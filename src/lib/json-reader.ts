@@ -5,6 +5,9 @@ import { parseJson } from './values.ts';
 const [QUOTE, BACKSLASH, COMMA] = [0x22, 0x5c, 0x2c];
 const [OPEN_LIST, CLOSE_LIST, OPEN_OBJECT, CLOSE_OBJECT] = [0x5b, 0x5d, 0x7b, 0x7d];
 
+/** A text of a megabyte needs fresh memory from the system, which costs ten times as much as decoding it. */
+const PIECE_BYTES = 48 * 1024;
+
 /** Inside a value of the outermost object. */
 const MEMBER_DEPTH = 2;
 
@@ -29,6 +32,20 @@ export class JsonReader {
   #isBroken = false;
 
   write(bytes: Uint8Array): void {
+    for (let at = 0; at < bytes.length; at += PIECE_BYTES) this.#read(bytes.subarray(at, at + PIECE_BYTES));
+  }
+
+  /** Undefined for what is no JSON, or not all of it. */
+  end(): unknown {
+    const value = this.#isBroken ? undefined : parseJson(this.#outline + this.#decoder.decode());
+    if (typeof value !== 'object' || value === null) return value;
+    for (const [key, member] of Object.entries(value)) {
+      if (Array.isArray(member)) Reflect.set(value, key, this.#lists[member[0]]);
+    }
+    return value;
+  }
+
+  #read(bytes: Uint8Array): void {
     let taken = 0;
     let lastRowEnd = -1;
     const takeUpTo = (end: number) => {
@@ -59,16 +76,6 @@ export class JsonReader {
     }
     if (this.#openList) this.#unparsed += takeUpTo(bytes.length);
     else this.#outline += takeUpTo(bytes.length);
-  }
-
-  /** Undefined for what is no JSON, or not all of it. */
-  end(): unknown {
-    const value = this.#isBroken ? undefined : parseJson(this.#outline + this.#decoder.decode());
-    if (typeof value !== 'object' || value === null) return value;
-    for (const [key, member] of Object.entries(value)) {
-      if (Array.isArray(member)) Reflect.set(value, key, this.#lists[member[0]]);
-    }
-    return value;
   }
 
   #passText(bytes: Uint8Array, from: number): number {

@@ -77,16 +77,21 @@ async function readFromVan(storeId: string, userId: string): Promise<RegisterPro
 type Show = (products: readonly RegisterProduct[], progress: number | null) => void;
 
 async function readAll(storeId: string, showSoFar?: Show): Promise<RegisterProduct[]> {
-  const ids = await productIdsByName();
-  const steps = [ids.slice(0, FIRST_SCREEN), ...chunk(ids.slice(FIRST_SCREEN), STEP)];
   let products: RegisterProduct[] = [];
-  for (const [done, step] of steps.entries()) {
-    if (products.length > 0) showSoFar?.(products, done / steps.length);
-    const next = await readRegisterProducts(storeId, step);
+  async function read(ids: string[], progress: number): Promise<void> {
+    const next = await readRegisterProducts(storeId, ids);
     // Now, so that the first letter typed finds them ready.
     next.forEach(searchTextOf);
     products = products.concat(next);
+    if (products.length > 0 && progress < 1) showSoFar?.(products, progress);
   }
+
+  const firstIds = await productIdsByName(FIRST_SCREEN);
+  await read(firstIds, firstIds.length < FIRST_SCREEN ? 1 : 0);
+  const known = new Set(firstIds);
+  const otherIds = (await productIdsByName()).filter((id) => !known.has(id));
+  const steps = chunk(otherIds, STEP);
+  for (const [done, ids] of steps.entries()) await read(ids, (done + 1) / steps.length);
   return products.length > 0 ? products : enrichLocalSellOptions(storeId, await productService.getProducts(storeId));
 }
 

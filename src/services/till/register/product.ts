@@ -1,6 +1,9 @@
 import { withLocalDb } from '#db/connection.ts';
+import type { SqlParams } from '#db/types.ts';
 import { listLocalSellableProducts, type ProductListRow } from '#services/catalog/product-list.ts';
 import { enrichLocalSellOptions, type SellOptions } from '#services/catalog/sell-options.ts';
+
+const NO_LIMIT = -1;
 
 /** A product on the register's grid. It never shows without its units, so its price never jumps. */
 export interface RegisterProduct extends Omit<ProductListRow, 'stock_quantity'>, SellOptions {
@@ -12,11 +15,12 @@ export interface RegisterProduct extends Omit<ProductListRow, 'stock_quantity'>,
 export const readRegisterProducts = async (storeId: string, ids: readonly string[]) =>
   enrichLocalSellOptions(storeId, await listLocalSellableProducts(storeId, ids));
 
-const productIds = async (sql: string, params: string[] = []): Promise<string[]> =>
+const productIds = async (sql: string, params: SqlParams): Promise<string[]> =>
   (await withLocalDb((db) => db.all<{ id: string }>(sql, params))).map(({ id }) => id);
 
 /** Of every outlet on the device. Read from an index alone, which is fast even on a cold start. */
-export const productIdsByName = () => productIds('SELECT id FROM products ORDER BY name, id');
+export const productIdsByName = (limit = NO_LIMIT) =>
+  productIds('SELECT id FROM products ORDER BY name, id LIMIT ?', [limit]);
 
 export const productIdsWithCode = (code: string) =>
   productIds('SELECT id FROM products WHERE barcode = ?1 COLLATE NOCASE OR sku = ?1 COLLATE NOCASE', [code]);
