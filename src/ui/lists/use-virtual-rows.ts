@@ -1,6 +1,8 @@
 import {
+  defaultRangeExtractor,
   observeWindowOffset,
   observeWindowRect,
+  type Range,
   type ReactVirtualizerOptions,
   useVirtualizer,
   windowScroll,
@@ -17,6 +19,10 @@ const ON_WINDOW = {
   observeElementOffset: observeWindowOffset,
   scrollToFn: windowScroll,
 } as unknown as Partial<ReactVirtualizerOptions<HTMLElement, HTMLElement>>;
+
+/** A list stands at its top while it is searched, and every letter draws all its rows anew: fewer are kept ready. */
+const rowsToDraw = (range: Range): number[] =>
+  defaultRangeExtractor(range.startIndex === 0 ? { ...range, overscan: Math.ceil(range.overscan / 3) } : range);
 
 function scrollParentOf(element: HTMLElement): HTMLElement {
   for (let parent = element.parentElement; parent && parent !== document.body; parent = parent.parentElement) {
@@ -55,6 +61,7 @@ export function useVirtualRows(count: number, options: VirtualRowsOptions, lastK
     initialOffset: () => scroller?.scrollTop ?? 0,
     estimateSize: () => rowHeight,
     overscan: Math.ceil(OVERSCAN_PX / rowHeight),
+    rangeExtractor: rowsToDraw,
     scrollMargin,
     useFlushSync: false,
     ...(onWindow && ON_WINDOW),

@@ -1,5 +1,6 @@
 import { useState } from 'react';
 import { useRouteParams, useSafeBackHandler } from '#features/shell/navigation.tsx';
+import { isAbortError } from '#lib/abort.ts';
 import { errorMessage } from '#lib/values.ts';
 import { getSessionTokenRole } from '#services/auth/session/session-token.ts';
 import { storeLogin } from '#services/auth/sign-in/login.ts';
@@ -41,9 +42,9 @@ export function StorePasscodeScreen() {
 
   async function signIn(digits: string): Promise<void> {
     setStatus('Signing in…');
-    await whileRouting(() => openTill(digits)).catch((failure) =>
-      setError(hasApiStatus(failure, 401) ? INCORRECT : errorMessage(failure, INCORRECT)),
-    );
+    await whileRouting(() => openTill(digits)).catch((failure) => {
+      if (!isAbortError(failure)) setError(hasApiStatus(failure, 401) ? INCORRECT : errorMessage(failure, INCORRECT));
+    });
     setPasscode('');
     setStatus(null);
   }

@@ -102,13 +102,21 @@ async function readTouched(storeId: string, known: readonly RegisterProduct[], i
   const fresh = new Map((await readRegisterProducts(storeId, ids)).map((product) => [product.id, product]));
   const touched = new Set(ids);
   // Each stays in its place, so that two of one name don't change places under the cashier's finger.
-  const products = known.flatMap((product) => {
-    if (!touched.has(product.id)) return product;
+  const products: RegisterProduct[] = [];
+  let isRenamed = false;
+  for (const product of known) {
+    if (!touched.has(product.id)) {
+      products.push(product);
+      continue;
+    }
     const replacement = fresh.get(product.id);
+    if (!replacement) continue;
     fresh.delete(product.id);
-    return replacement ?? [];
-  });
-  return products.concat([...fresh.values()]).sort(byName);
+    products.push(replacement);
+    isRenamed ||= replacement.name !== product.name;
+  }
+  // A sale changes stock alone, and the next customer must not wait for a sorting.
+  return isRenamed || fresh.size > 0 ? products.concat([...fresh.values()]).sort(byName) : products;
 }
 
 async function bringCartUpToDate(products: readonly RegisterProduct[], storeId: string): Promise<void> {

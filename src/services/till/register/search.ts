@@ -31,20 +31,26 @@ export function findByCode<P extends Searchable>(products: readonly P[], code: s
   );
 }
 
+function holdsAll(text: string, parts: string[]): boolean {
+  for (const part of parts) if (!text.includes(part)) return false;
+  return true;
+}
+
 /** Products that hold every word: those whose name begins so first, then those where each word begins one. */
 export function searchCatalog<P extends Searchable>(products: readonly P[], query: string): readonly P[] {
   const words = plain(query).split(/\s+/).filter(Boolean);
   if (words.length === 0) return products;
+  const code = query.trim();
   const opening = ` ${words.join(' ')}`;
   const wordStarts = words.map((word) => ` ${word}`);
   const [first, second, rest]: [P[], P[], P[]] = [[], [], []];
   for (const product of products) {
     const text = searchTextOf(product);
-    if (!words.every((word) => text.includes(word))) continue;
-    const isItsCode = product.barcode === query.trim() || product.sku === query.trim();
+    if (!holdsAll(text, words)) continue;
+    const isItsCode = product.barcode === code || product.sku === code;
     if (isItsCode) first.unshift(product);
     else if (text.startsWith(opening)) first.push(product);
-    else (wordStarts.every((start) => text.includes(start)) ? second : rest).push(product);
+    else (holdsAll(text, wordStarts) ? second : rest).push(product);
   }
   return first.concat(second, rest);
 }
