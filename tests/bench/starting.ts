@@ -18,9 +18,11 @@ async function scriptWeight(page: Page, until: number): Promise<Figure> {
     const text = await page.evaluate(async (url) => (await fetch(url)).text(), url);
     return gzipSync(text).length / 1000;
   };
-  const urls = new Set([...scripts, ...page.workers().map((worker) => ({ url: worker.url() }))].map(({ url }) => url));
+  const needsDatabase = await page.evaluate((until) => probe.statements.some(({ sentAt }) => sentAt < until), until);
+  const workers = needsDatabase ? page.workers().map((worker) => worker.url()) : [];
+  const urls = new Set([...scripts.map(({ url }) => url), ...workers]);
   const value = sumBy(await Promise.all([...urls].map(weigh)), (kB) => kB);
-  const note = `gzip, ${urls.size} files, ${page.workers().length} of them workers`;
+  const note = `gzip, ${urls.size} files; the database worker ${needsDatabase ? 'is among them' : 'comes afterwards'}`;
   return { what: 'Script for the sign-in', value, unit: 'kB', target: 250, note };
 }
 

@@ -12,6 +12,7 @@ import { followSession } from './follow-session.ts';
 import { hideSplash, waitForPage } from './page-ready.ts';
 
 const AUTH_TIMEOUT_MS = 10_000;
+const LANDING_DELAY_MS = 1500;
 
 export const useBoot = create(() => ({ authReady: false, appReady: false }));
 
@@ -31,7 +32,9 @@ export async function boot(): Promise<void> {
   followHistory();
   rememberOpeningAddress();
   preloadRoute(useAddress.getState().pathname);
-  primeUnauthenticatedLanding();
+  // On a new device the answer takes the database. The sign-in needs it for "Back" only, so it is drawn first.
+  if (isAuthRoute(currentRoute())) setTimeout(primeUnauthenticatedLanding, LANDING_DELAY_MS);
+  else primeUnauthenticatedLanding();
   followSession();
   const pageReady = waitForPage();
   await restoreSession();
