@@ -14,9 +14,9 @@ export interface Probe {
   events: Record<string, number>;
   /** When the frame was drawn in which each landmark first stood. */
   landmarks: Record<string, number>;
-  /** When the next change of this element's text has been drawn. */
-  nextChange(selector: string): Promise<number>;
-  change?: Promise<number>;
+  /** Notes in `changedAt` when the next change of this element's text has been drawn. */
+  watch(selector: string): void;
+  changedAt?: number;
 }
 
 declare global {
@@ -56,9 +56,10 @@ export function installProbe(landmarks: Record<string, string>): void {
     statements: [],
     events: {},
     landmarks: {},
-    nextChange(selector) {
+    watch(selector) {
       const before = textOf(selector);
-      return whenDrawn(() => textOf(selector) !== before);
+      probe.changedAt = undefined;
+      void whenDrawn(() => textOf(selector) !== before).then((changedAt) => Object.assign(probe, { changedAt }));
     },
   };
 

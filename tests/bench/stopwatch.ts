@@ -14,10 +14,10 @@ export const timeOfEvent = (page: Page, type: string): Promise<number> =>
 
 /** From the browser's receiving `event`, which `act` causes, to the frame that shows a change under `selector`. */
 export async function timeReaction(page: Page, event: string, selector: string, act: () => Promise<void>) {
-  await page.evaluate((selector) => void Object.assign(probe, { change: probe.nextChange(selector) }), selector);
+  await page.evaluate((selector) => probe.watch(selector), selector);
   await act();
-  const shownAt = await page.evaluate(() => probe.change ?? Number.NaN);
-  return shownAt - (await timeOfEvent(page, event));
+  const shownAt = await page.waitForFunction(() => probe.changedAt, null, POLLING);
+  return ((await shownAt.jsonValue()) as number) - (await timeOfEvent(page, event));
 }
 
 /** When the first transaction after `since` that ran a statement beginning with `sql` was safely on the disk. */
