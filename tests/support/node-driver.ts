@@ -1,5 +1,5 @@
 import { rmSync } from 'node:fs';
-import { DatabaseSync } from 'node:sqlite';
+import { DatabaseSync, type StatementSync } from 'node:sqlite';
 import { type BoundValue, type Engine, execute } from '#db/driver/execute.ts';
 import type { DatabaseDriver } from '#db/driver/protocol.ts';
 
@@ -8,11 +8,13 @@ const bound = (values: BoundValue[]) =>
   values.map((value) => (Number.isSafeInteger(value) ? BigInt(value as number) : value));
 
 function engineOf(file: DatabaseSync): Engine {
+  const statements = new Map<string, StatementSync>();
   return {
     exec: (sql) => file.exec(sql),
     inTransaction: () => file.isTransaction,
     prepare(sql) {
-      const statement = file.prepare(sql);
+      const statement = statements.get(sql) ?? file.prepare(sql);
+      statements.set(sql, statement);
       return {
         run: (values) => Number(statement.run(...bound(values)).changes),
         first(values) {
