@@ -19,7 +19,7 @@ import { useSyncAttentionStore } from '#stores/sync-attention-store.ts';
 import { withEnginePaused, withSyncPaused } from '../engine/pause.ts';
 import { triggerForegroundSync } from '../engine/triggers.ts';
 import { isOplogCursorString, setOplogCursor } from '../pull/oplog-cursor.ts';
-import { advancePullCursor, writeLastSuccessfulSyncAt } from '../pull/pull-cursor.ts';
+import { advancePullCursor, endPullRewind, writeLastSuccessfulSyncAt } from '../pull/pull-cursor.ts';
 import { flushOutboundBeforeBootstrap } from '../push/flush.ts';
 import { clearSyncRecoveryState } from '../recovery/recovery-state.ts';
 import { importStoreSnapshot, SNAPSHOT_TABLES } from './import/import-snapshot.ts';
@@ -82,6 +82,7 @@ async function stampDownload(db: LocalDb, { store, oplog_watermark, generatedAt 
   await setAppState(lastBootstrapKey(store.id), nowIso(), db);
   await writeLastSuccessfulSyncAt(store.id, nowIso(), db);
   await advancePullCursor(generatedAt ?? nowIso(), store.id, db);
+  await endPullRewind(store.id, db);
   if (!isOplogCursorString(oplog_watermark)) return;
   await setOplogCursor(oplog_watermark, store.id, db);
   await clearSyncRecoveryState(store.id, db);

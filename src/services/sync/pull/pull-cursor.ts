@@ -44,20 +44,25 @@ export async function readPullCursor(storeId: StoreId): Promise<string | null> {
 }
 
 export const clearPullCursor = (storeId: StoreId, db?: LocalDb): Promise<void> =>
-  deleteAppState(storeId ? [lastPullAtKeyForStore(storeId), LAST_PULL_AT] : LAST_PULL_AT, db);
+  deleteAppState(storeId ? [lastPullAtKeyForStore(storeId), rewindKey(storeId), LAST_PULL_AT] : LAST_PULL_AT, db);
 
-/** The feed can't go back to a time, so the outlet is pulled by time until it has caught up again. */
+/** The outlet is pulled by time from here on, and not by the feed, until it has caught up again. */
+export const setPullRewind = (to: string, storeId: string, db?: LocalDb): Promise<void> =>
+  setAppState(rewindKey(storeId), to, db);
+
+/** The feed can't go back to a time. */
 export function rewindPullCursor(to: string, storeId: string): Promise<void> {
   return withDbTransaction(async (db) => {
     await writePullCursor(to, storeId, db);
-    await setAppState(rewindKey(storeId), '1', db);
+    await setPullRewind(to, storeId, db);
   });
 }
 
-export const isPullRewound = async (storeId: string): Promise<boolean> =>
-  (await getAppState(rewindKey(storeId))) !== null;
+export const readPullRewind = (storeId: string): Promise<string | null> => getAppState(rewindKey(storeId));
 
-export const endPullRewind = (storeId: string): Promise<void> => deleteAppState(rewindKey(storeId));
+export const isPullRewound = async (storeId: string): Promise<boolean> => (await readPullRewind(storeId)) !== null;
+
+export const endPullRewind = (storeId: string, db?: LocalDb): Promise<void> => deleteAppState(rewindKey(storeId), db);
 
 export async function readLastSuccessfulSyncAt(storeId: StoreId): Promise<number | null> {
   const own = storeId && (await getAppState(lastSuccessfulSyncAtKeyForStore(storeId)));

@@ -174,7 +174,7 @@ describe('recovery', () => {
     });
     await resetSyncCursor(90 * 24, { autoSync: false });
     for (let cycles = 0; cycles < 3; cycles++) expect((await pullDuringCycle()).pullError).toBeNull();
-    expect(asked()).toEqual(['time', 'snapshot', 'time', 'feed']);
+    expect(asked()).toEqual(['time', 'snapshot', 'feed', 'feed']);
   });
 
   test('without the feed, downloads after a day away in place of the pull', async () => {
@@ -186,6 +186,25 @@ describe('recovery', () => {
       skipReason: expect.stringContaining('just refreshed'),
     });
     expect(asked()).toEqual(['status', 'snapshot']);
+  });
+
+  test('is finished before the feed goes on, from where it stopped, also on a slow clock', async () => {
+    const start = nowMs() + 5 * MINUTE_MS;
+    const askedFrom: number[] = [];
+    let isFeedDown = true;
+    const asked = await cloudWith({
+      feed: () => (isFeedDown ? refusal(503, { error: 'oplog_unavailable' }) : { changes: [] }),
+      time({ body }) {
+        const page = askedFrom.push(Date.parse(body.last_sync) - start);
+        return { changes: [product(`p${page}`)], server_timestamp: toIso(start + page), hasMore: page <= 40 };
+      },
+    });
+    await pullDuringCycle();
+    isFeedDown = false;
+    await pullDuringCycle();
+    await pullDuringCycle();
+    expect(asked().slice(41)).toEqual(['time', 'feed']);
+    expect(askedFrom.at(-1)).toBe(40);
   });
 
   test('replaces a time cursor that lies in the future by the last two weeks', async () => {

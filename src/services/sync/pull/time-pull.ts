@@ -12,7 +12,9 @@ import {
   isPullRewound,
   readLastSuccessfulSyncAt,
   readPullCursor,
+  readPullRewind,
   safetyWindowCursorIso,
+  setPullRewind,
   shouldAttemptLongOfflineBootstrap,
   writePullCursor,
 } from './pull-cursor.ts';
@@ -40,6 +42,10 @@ export async function resolvePullCursor({
   if (wasLongAway && (await attemptLongOfflineBootstrap(storeId, null, { signal })) === 'downloaded') {
     return { cursor: (await readPullCursor(storeId)) ?? nowIso(), refreshed: true };
   }
+  // Unlike the stored cursor it is not held down to a slow clock, so a long way back is got through.
+  const rewoundTo = await readPullRewind(storeId);
+  if (rewoundTo) return { cursor: rewoundTo, refreshed: false };
+
   const stored = await readPullCursor(storeId);
   const verdict = evaluatePullCursor(stored);
   if (verdict.ok) return { cursor: verdict.cursor, refreshed: false };
@@ -74,7 +80,11 @@ async function readSince(run: PullRun, since: string): Promise<PullEnd> {
     if (asRecords(page.changes).length > 0) {
       const end = await applyPulledBatch(run, page.changes, {
         isCurrent: async (db) => (await getOplogCursor(run.storeId, db)) === feedCursor,
-        advance: (db) => advancePullCursor(upTo, run.storeId, db),
+        async advance(db) {
+          await advancePullCursor(upTo, run.storeId, db);
+          // The page may have put rows back to states that the feed has passed, and will not bring again.
+          if (page.hasMore === true) await setPullRewind(upTo, run.storeId, db);
+        },
       });
       if (end) return end;
     }
