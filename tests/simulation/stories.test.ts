@@ -214,6 +214,14 @@ describe('no edit of a customer is undone', () => {
       a.setClockBack(MINUTE_MS);
       await editKofi(a, { town: 'Tema', notes: 'Pays on Fridays' });
     },
+    async 'by a removal that the cloud refuses'() {
+      a.setOnline(false);
+      await editKofi(a, { town: 'Tema', notes: 'Pays on Fridays' });
+      await shop.time.finish(a.page.deleteCustomer(KOFI.id));
+      await shop.time.finish(b.page.recordCreditTransaction(KOFI.id, b.storeId, 9000, 'debit'));
+      shop.books.moveAccount(b.storeId, KOFI.phone, 9000);
+      await sync(b);
+    },
     async 'by an edit of an older row that a lagging feed has brought'() {
       await editKofi(b, { notes: 'Rings first' });
       await sync(b, b);

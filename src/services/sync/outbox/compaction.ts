@@ -4,7 +4,7 @@ import { parseStage, stageRank } from '#services/sales/fulfillment-stage.ts';
 import { CUSTOMER_SUPERSEDED } from './enqueue.ts';
 import { FRESH_START, markSuperseded, patchOutboxRows, withOutboxWrite } from './marks.ts';
 import { countOutboxRows, selectOutboxRows } from './queries.ts';
-import { isInDoubt, SQL_WAITING } from './rules.ts';
+import { isInDoubt, isRemoval, SQL_WAITING } from './rules.ts';
 import type { OutboxRow } from './types.ts';
 
 type Edit = Pick<OutboxRow, 'id' | 'entity_id' | 'sync_status' | 'last_error' | 'payload'>;
@@ -35,7 +35,8 @@ async function compact(entityType: string, note: string, rankOf: (edit: Edit) =>
   const where = `entity_type = ? AND operation IN ('update', 'upsert') AND ${SQL_WAITING}`;
   if ((await countOutboxRows(where, [entityType])) < 2) return 0;
   return withOutboxWrite(async (db) => {
-    const { supersedeIds, requeueIds } = planCompaction(await selectOutboxRows(where, [entityType], db), rankOf);
+    const edits = (await selectOutboxRows(where, [entityType], db)).filter((row) => !isRemoval(row.payload));
+    const { supersedeIds, requeueIds } = planCompaction(edits, rankOf);
     await patchOutboxRows(requeueIds, FRESH_START, db);
     return markSuperseded(supersedeIds, note, db);
   });

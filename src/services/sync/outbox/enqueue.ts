@@ -8,7 +8,7 @@ import { findOutboxAuthorToken } from './author-token.ts';
 import { outboxHooks } from './hooks.ts';
 import { markSuperseded, withOutboxWrite } from './marks.ts';
 import { selectOutboxRows } from './queries.ts';
-import { isInDoubt, SQL_QUEUE_ORDER, SQL_WAITING } from './rules.ts';
+import { isInDoubt, isRemoval, SQL_QUEUE_ORDER, SQL_WAITING } from './rules.ts';
 import type { OutboxEntry, OutboxOperation } from './types.ts';
 
 export const CUSTOMER_SUPERSEDED = 'Superseded by newer local customer intent';
@@ -66,9 +66,12 @@ async function queueTimeOf({ entityType, entityId }: OutboxEntry, now: string, d
   return toIso(Math.max(Date.parse(now), (parseTimeMs(last?.created_at) ?? 0) + 1));
 }
 
-async function supersedeOlderEdits({ entityType, entityId, operation }: OutboxEntry, db: LocalDb): Promise<void> {
+async function supersedeOlderEdits(
+  { entityType, entityId, operation, payload }: OutboxEntry,
+  db: LocalDb,
+): Promise<void> {
   const rule = SUPERSEDING[entityType];
-  if (!rule?.operations.includes(operation)) return;
+  if (!rule?.operations.includes(operation) || isRemoval(payload)) return;
   const older = await selectOutboxRows(
     `entity_type = ? AND entity_id = ? AND ${SQL_WAITING} AND operation IN ${SQL_LIST}`,
     [entityType, entityId, JSON.stringify(rule.operations)],

@@ -1,5 +1,6 @@
 // What the states of an outbox row mean, as SQL conditions over `sync_queue`.
 import { sqlLastErrorLooksLikeLocalSchemaFault } from '#db/schema-faults.ts';
+import { asRecord } from '#lib/values.ts';
 import { sqlLastErrorLooksLikeServerFault } from './server-fault.ts';
 import type { OutboxRow } from './types.ts';
 
@@ -34,6 +35,9 @@ export const sqlOutboxStillSending = (alias?: string): string =>
  */
 export const isInDoubt = (row: Pick<OutboxRow, 'sync_status' | 'last_error'>): boolean =>
   row.sync_status === 'pending' && row.last_error !== null;
+
+/** A removal supersedes no edit: the cloud may refuse it, and the record then stays with what was typed. */
+export const isRemoval = (payload: unknown): boolean => Boolean(asRecord(payload).deleted_at);
 
 const ERROR_TEXT = `COALESCE(last_error, '')`;
 
