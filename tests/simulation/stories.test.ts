@@ -255,3 +255,20 @@ test('a download keeps a debt that reached the cloud ahead of its customer and i
   await shop.time.finish(b.page.downloadAndBootstrapStore(storeId, { force: true }));
   await expectAllToAgree();
 });
+
+test('a debt counts once when a download shows that its customer was merged, before the till is told', async () => {
+  const { storeId, page } = a;
+  const efua = { store_id: storeId, name: 'Efua', phone: '0209990001' };
+  a.setOnline(false);
+  const { id } = await shop.time.finish(page.createCustomer(efua));
+  await shop.time.finish(page.recordCreditTransaction(id, storeId, 700, 'debit'));
+  shop.books.moveAccount(storeId, '+233209990001', 700);
+  await shop.time.finish(b.page.createCustomer(efua));
+  await sync(b);
+  a.line.expect('lost answer', { onlyPushes: true });
+  a.line.refuseForReview(({ phone }) => Boolean(phone));
+  a.setOnline(true);
+  await sync(a, a, a);
+  await shop.time.finish(page.downloadAndBootstrapStore(storeId, { force: true }));
+  await expectAllToAgree();
+});

@@ -1,3 +1,4 @@
+import { listOf, SQL_LIST } from '#db/json-sql.ts';
 import { firstNumber, type JsonRecord } from '#lib/values.ts';
 import { resolveAndValidateCreditTransactionScope } from '#services/customers/credit-scope.ts';
 import { applyMappedRows } from '../../apply/mapped-row.ts';
@@ -30,6 +31,14 @@ async function setBalances({ db, work }: ImportRun, customers: Rows, entries: Ro
   await moveBalances(db, inCloud.filter(isOfListed), here.filter(isOfListed));
 }
 
+/** The ledger rows of customers who are here and not in the snapshot. The cloud may have merged one into another. */
+const readUnlistedEntries = ({ db, storeId }: ImportRun, customers: Rows) =>
+  db.all<JsonRecord>(
+    `SELECT customer_id, type, amount_cents, cheque_details, deleted_at FROM credit_transactions
+     WHERE customer_id IN (SELECT id FROM customers WHERE store_id = ? AND id NOT IN ${SQL_LIST})`,
+    [storeId, listOf(valuesOf(customers, 'id'))],
+  );
+
 /** A row may be ahead of its customer or its sale. It is kept whole: the feed brings those, but never it again. */
 export async function replaceCreditLedger(run: ImportRun, customers: Rows, entries: Rows): Promise<void> {
   const { db, storeId, now } = run;
@@ -44,11 +53,13 @@ export async function replaceCreditLedger(run: ImportRun, customers: Rows, entri
     return [{ ...entry, store_id: scope.storeId }];
   });
 
+  const unlistedBefore = await readUnlistedEntries(run, customers);
   await clearOutletRows(run, 'credit_transactions');
   await importRows(run, 'credit_transactions', 'customer accounts', usable, (rows) =>
     applyMappedRows(db, 'credit_transactions', rows, CREDIT_MAPPING, now),
   );
   await setBalances(run, customers, usable);
+  await moveBalances(db, unlistedBefore, await readUnlistedEntries(run, customers));
 }
 
 const PARENT_TABLES = {
