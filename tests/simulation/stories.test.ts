@@ -267,8 +267,9 @@ test('a debt counts once when a download shows that its customer was merged, bef
   await sync(b);
   a.line.expect('lost answer', { onlyPushes: true });
   a.line.refuseForReview(({ phone }) => Boolean(phone));
+  // So that the news comes by a download, and not by the feed.
+  shop.cloud.cloud.log.expireAllCursors(shop.time.now);
   a.setOnline(true);
   await sync(a, a, a);
-  await shop.time.finish(page.downloadAndBootstrapStore(storeId, { force: true }));
   await expectAllToAgree();
 });
