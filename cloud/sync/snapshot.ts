@@ -73,6 +73,8 @@ function readList(cloud: Cloud, store: Store, [key, table, condition = 'TRUE']: 
 function jsonResponse(pieces: Buffer[]): Response {
   const headers = {
     'Content-Type': 'application/json',
+    // A browser would otherwise keep a copy on its disk, and gather in memory what the till has not read yet.
+    'Cache-Control': 'no-store',
     'Content-Length': String(sumBy(pieces, ({ length }) => length)),
   };
   const body = new ReadableStream({

@@ -43,7 +43,7 @@ export async function fetchPatiently(
 
   try {
     const ended = combineAbortSignals(signal, silence.signal);
-    const response = await apiFetch(API_BASE_URL + path, { method: 'GET', headers, signal: ended });
+    const response = await apiFetch(API_BASE_URL + path, { method: 'GET', headers, signal: ended, cache: 'no-store' });
     await response.body?.pipeTo(body, { signal: ended });
     return { status: response.status, ok: response.ok, json: received > 0 ? reader.end() : {} };
   } catch (error) {
