@@ -8,6 +8,8 @@ export default defineConfig({
   cacheDir: '.cache/vite',
   // Pre-bundling would part the module from the .wasm file beside it.
   optimizeDeps: { exclude: ['@sqlite.org/sqlite-wasm'] },
+  // The budget that counts is the sign-in page's, gzipped; a test holds it.
+  build: { chunkSizeWarningLimit: 700 },
   worker: { format: 'es' },
   css: { modules: { localsConvention: 'camelCaseOnly' } },
 });

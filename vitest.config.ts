@@ -20,6 +20,9 @@ export default defineConfig({
           include: ['tests/**/*.test.ts'],
           exclude: ['tests/simulation/**'],
           globalSetup: 'tests/support/build-pages.ts',
+          // Each file drives a Chromium of several processes.
+          maxWorkers: '60%',
+          sequence: { groupOrder: 1 },
           testTimeout: 90_000,
           hookTimeout: 120_000,
           expect: { poll: { timeout: 15_000 } },
