@@ -147,7 +147,8 @@ test("after a switch the requests, the session, the socket, the cart and the rig
   expect(session.ctx).toMatchObject({ store_id: tafo.id, role: 'cashier' });
   expect(JSON.parse(stored[`pos:effective_permissions:${tafo.id}:${DEMO_PEOPLE.kwabena.id}`]).role).toBe('cashier');
 
-  const pull = page.waitForRequest('**/sync/pull', { timeout: 45_000 });
+  // The poll comes every 30 s and lets one turn pass after the switch's own sync.
+  const pull = page.waitForRequest('**/sync/pull', { timeout: 70_000 });
   await expect
     .poll(async () => {
       await cloud.emit('sync:start', { from: 'adum' }, { store_id: adum.id });
