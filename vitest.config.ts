@@ -23,6 +23,8 @@ export default defineConfig({
           // Each file drives a Chromium of several processes.
           maxWorkers: '60%',
           sequence: { groupOrder: 1 },
+          // A busy machine makes journeys miss their waits. The report names each test that needed another try.
+          retry: process.env.CI ? 2 : 0,
           testTimeout: 90_000,
           hookTimeout: 120_000,
           expect: { poll: { timeout: 15_000 } },

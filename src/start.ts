@@ -17,6 +17,7 @@ import { apiHooks } from '#services/cloud/hooks.ts';
 import { loginFailureHooks } from '#services/cloud/login-failure.ts';
 import { connectSocketWithSession } from '#services/cloud/socket/follow-session.ts';
 import { desktopHooks } from '#services/desktop/hooks.ts';
+import { guardOpenSales } from '#services/desktop/pending-sale.ts';
 import { navigationHooks } from '#services/navigation/hooks.ts';
 import { resolveWorkspaceLanding } from '#services/outlets/entry/workspace-landing.ts';
 import { forceReconnectPrinter, printTestPage, resumePrintQueue } from '#services/printing/triggers.ts';
@@ -95,6 +96,7 @@ function wireTill(): void {
   engineHooks.hang({ cartHasItems: () => cart().items.length > 0 });
   followTillOwner();
   watchTillStorage();
+  guardOpenSales();
   startPartnerPricingSync();
 }
 

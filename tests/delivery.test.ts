@@ -89,6 +89,8 @@ test('a new version waits for the open sale, then reloads the page', async () =>
   const { page, url, release } = await openSite();
   await page.clock.install();
   await install(page, url);
+  // The app sets the flag anew whenever its address changes.
+  await page.waitForURL('**/auth/welcome');
   await page.keyboard.press('Shift');
   await page.clock.runFor(5000);
   await page.evaluate('window.__POS_PENDING_SALE__ = true; window.sameDocument = true');

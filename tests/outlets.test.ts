@@ -3,7 +3,7 @@ import { expect, test, vi } from 'vitest';
 import { toStoredKey } from '#platform/secure-storage.ts';
 import { CART_STORAGE_KEY } from '#stores/cart-store.ts';
 import { DEMO_OUTLETS, DEMO_PEOPLE, demoMemberId } from '#tests/cloud.ts';
-import { addToCart, chooseOutlet, enterPhone, payCash, press, signIn, typePasscode } from '#tests/steps.ts';
+import { addToCart, chooseOutlet, enterPhone, payCash, press, signIn, syncByKey, typePasscode } from '#tests/steps.ts';
 import { goOffline, useShop } from '#tests/till.ts';
 
 // Each journey downloads an outlet or two, one of them slowly on purpose.
@@ -147,8 +147,6 @@ test("after a switch the requests, the session, the socket, the cart and the rig
   expect(session.ctx).toMatchObject({ store_id: tafo.id, role: 'cashier' });
   expect(JSON.parse(stored[`pos:effective_permissions:${tafo.id}:${DEMO_PEOPLE.kwabena.id}`]).role).toBe('cashier');
 
-  // The poll comes every 30 s and lets one turn pass after the switch's own sync.
-  const pull = page.waitForRequest('**/sync/pull', { timeout: 70_000 });
   await expect
     .poll(async () => {
       await cloud.emit('sync:start', { from: 'adum' }, { store_id: adum.id });
@@ -157,7 +155,7 @@ test("after a switch the requests, the session, the socket, the cart and the rig
     })
     .toContain('"from":"tafo"');
   expect(heard.join()).not.toContain('"from":"adum"');
-  expect((await pull).headers()['x-store-id']).toBe(tafo.id);
+  expect((await syncByKey(page)).headers()['x-store-id']).toBe(tafo.id);
 });
 
 test('a saved outlet opens offline within two seconds, hours later too', async () => {

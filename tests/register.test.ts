@@ -1,7 +1,16 @@
 import type { Page } from 'playwright-core';
 import { expect, test } from 'vitest';
 import { DEMO_PEOPLE } from '#tests/cloud.ts';
-import { addToCart, chooseCustomer, openPayment, payCash, scan, signIn, typePasscode } from '#tests/steps.ts';
+import {
+  addToCart,
+  chooseCustomer,
+  openPayment,
+  payCash,
+  scan,
+  signIn,
+  syncByKey,
+  typePasscode,
+} from '#tests/steps.ts';
 import { goOffline, useShop } from '#tests/till.ts';
 
 const shop = useShop();
@@ -99,8 +108,9 @@ test('the keys for the drawer and for a sync are heard', async () => {
   await page.keyboard.press('F8');
   await page.getByText('No printer configured').waitFor();
 
-  await page.waitForLoadState('networkidle');
-  await Promise.all([page.waitForRequest('**/sync/pull', { timeout: 8_000 }), page.keyboard.press('Control+Shift+S')]);
+  // The poll can't explain two pulls this close together.
+  await syncByKey(page);
+  await syncByKey(page);
 });
 
 test('a phone reaches its cart from the bar, and scans there too', async () => {

@@ -1,4 +1,5 @@
-import type { Page } from 'playwright-core';
+import type { Page, Request } from 'playwright-core';
+import { withTimeoutOr } from '#lib/async.ts';
 import { DEMO_OUTLETS, DEMO_PEOPLE, type DemoOutletKey, type DemoPersonKey } from '../../cloud/demo/business.ts';
 
 export const sees = (page: Page, text: string | RegExp): Promise<void> => page.getByText(text).first().waitFor();
@@ -113,3 +114,13 @@ export async function payCash(page: Page, received?: string): Promise<void> {
 
 export const press = (page: Page, name: string): Promise<void> =>
   page.getByRole('button', { name, exact: true }).click();
+
+/** Answers the pull that follows. A press that meets a running cycle only joins it, so the key is pressed again. */
+export async function syncByKey(page: Page): Promise<Request> {
+  const pull = page.waitForRequest('**/sync/pull', { timeout: 15_000 });
+  for (;;) {
+    await page.keyboard.press('Control+Shift+S');
+    const request = await withTimeoutOr(pull, 2000, null);
+    if (request) return request;
+  }
+}

@@ -26,12 +26,10 @@ const ALWAYS = [overlay('DesktopHostQuitConfirmModal', () => import('#features/d
 
 const SIGNED_IN = [
   overlay('WorkspaceWatchers', () => import('#features/outlets/workspace-watchers.ts')),
-  overlay('DesktopHostSaleGuard', () => import('#features/desktop/sale-guard.ts')),
   overlay('SyncProvider', () => import('#features/sync/sync-provider.tsx')),
   overlay('ForceSyncShortcut', () => import('#features/till/shortcuts/force-sync-shortcut.ts')),
   overlay('ForcedPasscodeChange', () => import('#features/auth/passcode/change-passcode-modal.tsx')),
   overlay('PermissionDeniedModal', () => import('#features/auth/permission-denied-modal.tsx')),
-  overlay('PendingSaleGuard', () => import('#features/desktop/pending-sale-guard.ts')),
   overlay('OutletLaunchOverlay', () => import('./outlet-launch-overlay.tsx')),
   overlay('MultiInstanceWarning', () => import('#features/shared/multi-instance-warning.tsx')),
   overlay('WebCameraCaptureHost', () => import('#features/shared/web-camera-capture.tsx')),
