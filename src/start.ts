@@ -100,7 +100,6 @@ function wireTill(): void {
   startPartnerPricingSync();
 }
 
-/** Tests that open an outlet wire this. */
 function wireOutlets(): void {
   dbHooks.hang({ isOutletLaunchActive });
   sessionEnded.subscribe(useOnboardingStore.getState().reset);

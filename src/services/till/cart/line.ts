@@ -3,7 +3,7 @@ import { isFlagOn, sumBy } from '#lib/values.ts';
 import type { SellOption } from '#services/catalog/sell-options.ts';
 import type { CartItem, PartnerPricing } from '#stores/cart-types.ts';
 import { getMaxQuantityFromStock, getMaxSellQuantity, getMinSellQuantity } from '../sell-quantity.ts';
-import { applyBookPrice, type PricedProduct, resolvePosUnitPriceCents } from './pricing.ts';
+import { applyBookPrice, NO_AGREED_PRICE, type PricedProduct, resolvePosUnitPriceCents } from './pricing.ts';
 
 export interface CartProduct extends PricedProduct {
   name: string;
@@ -59,12 +59,7 @@ export function buildCartLine(product: CartProduct, option: SellOption | null, p
     image_url: product.image_url ?? null,
     image_path: product.image_path ?? null,
     tax_exempt: isFlagOn(product.tax_exempt),
-    prior_unit_price_cents: null,
-    prior_price_source: null,
-    unit_cost_cents: null,
-    agreed_approver_user_id: null,
-    agreed_approved_at: null,
-    agreed_approved_quantity: null,
+    ...NO_AGREED_PRICE,
   };
   return applyBookPrice(line, unitPriceCents, pricing);
 }

@@ -52,17 +52,21 @@ export function applyBookPrice(line: CartItem, publicCents: number, pricing: Par
   return { ...withUnitPrice(line, cents), public_unit_price_cents: publicCents, price_source: source };
 }
 
+export const NO_AGREED_PRICE = {
+  prior_unit_price_cents: null,
+  prior_price_source: null,
+  unit_cost_cents: null,
+  agreed_approver_user_id: null,
+  agreed_approved_at: null,
+  agreed_approved_quantity: null,
+} satisfies Partial<CartItem>;
+
 export function dropAgreedPrice(line: CartItem): CartItem {
   if (line.price_source !== 'agreed') return line;
   return {
     ...withUnitPrice(line, line.prior_unit_price_cents ?? line.public_unit_price_cents),
     price_source: line.prior_price_source ?? 'public',
-    prior_unit_price_cents: null,
-    prior_price_source: null,
-    unit_cost_cents: null,
-    agreed_approver_user_id: null,
-    agreed_approved_at: null,
-    agreed_approved_quantity: null,
+    ...NO_AGREED_PRICE,
   };
 }
 
