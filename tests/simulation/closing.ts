@@ -1,6 +1,6 @@
 // The end of the day: the line is good again, and the tills are left to themselves until nothing moves.
 import { SECOND_MS } from '#lib/time.ts';
-import type { OutboxRow } from '#services/sync/outbox/types.ts';
+import type { OutboxRow } from '#services/outbox/types.ts';
 import type { Shop } from './shop.ts';
 import type { Till } from './till.ts';
 

@@ -18,6 +18,8 @@ export { createCustomer, deleteCustomer, updateCustomer } from '#services/custom
 export { recordCreditTransaction } from '#services/customers/ledger.ts';
 export { voidCustomerTransaction } from '#services/customers/purchases.ts';
 export { recordInventoryAdjustment } from '#services/inventory/movements.ts';
+export { listOpenQueueItems } from '#services/outbox/queries.ts';
+export { triggerForegroundSync } from '#services/outbox/triggers.ts';
 export { paymentService } from '#services/sales/payments/payment-service.ts';
 export { assignTransaction } from '#services/sales/transactions/assign-sale.ts';
 export { getTransaction } from '#services/sales/transactions/stored-sale.ts';
@@ -25,8 +27,6 @@ export { queueTransaction } from '#services/sales/transactions/upload.ts';
 export { voidTransaction } from '#services/sales/transactions/void-sale.ts';
 export { downloadAndBootstrapStore } from '#services/sync/download/download-store.ts';
 export { startSync } from '#services/sync/engine/start-sync.ts';
-export { triggerForegroundSync } from '#services/sync/engine/triggers.ts';
-export { listOpenQueueItems } from '#services/sync/outbox/queries.ts';
 export { getSyncRecoveryState } from '#services/sync/recovery/recovery-state.ts';
 export { resolveReviewKeepDevice, resolveReviewKeepServer } from '#services/sync/review/decisions.ts';
 export { useAuthStore } from '#stores/auth-store.ts';

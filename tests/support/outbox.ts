@@ -1,9 +1,9 @@
 import { insertRow } from '#db/rows.ts';
 import { nowIso } from '#lib/time.ts';
-import { enqueue } from '#services/sync/outbox/enqueue.ts';
-import { patchOutboxRows } from '#services/sync/outbox/marks.ts';
-import { getOutboxRow } from '#services/sync/outbox/queries.ts';
-import type { OutboxOperation, OutboxRow } from '#services/sync/outbox/types.ts';
+import { enqueue } from '#services/outbox/enqueue.ts';
+import { patchOutboxRows } from '#services/outbox/marks.ts';
+import { getOutboxRow } from '#services/outbox/queries.ts';
+import type { OutboxOperation, OutboxRow } from '#services/outbox/types.ts';
 
 /** Queues a change and puts its row into any state. Answers the row's id. */
 export async function queueChange(

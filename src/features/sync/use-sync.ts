@@ -1,5 +1,5 @@
 import { useSyncExternalStore } from 'react';
-import { type SyncHealth, syncEvents } from '#services/sync/health/sync-events.ts';
+import { type SyncHealth, syncEvents } from '#services/outbox/sync-events.ts';
 
 /** Whether a cycle runs, and how sync fares. */
 export const useSync = (): Readonly<SyncHealth> =>

@@ -4,8 +4,8 @@ import { withDbTransaction } from '#db/transaction.ts';
 import { singleFlight } from '#lib/async.ts';
 import { newSyncUuid } from '#lib/ids.ts';
 import { nowIso } from '#lib/time.ts';
+import { enqueue } from '#services/outbox/enqueue.ts';
 import { apiClient } from '../cloud/api-client.ts';
-import { enqueue } from '../sync/outbox/enqueue.ts';
 
 const PIECE = { name: 'Piece', abbreviation: 'pcs', type: 'count', conversion_factor: 1 };
 

@@ -1,7 +1,7 @@
 import type { Row } from '#db/schema/index.ts';
 import type { LocalDb } from '#db/types.ts';
 import { newSyncUuid } from '#lib/ids.ts';
-import type { OutboxEntry } from '../sync/outbox/types.ts';
+import type { OutboxEntry } from '#services/outbox/types.ts';
 import { stackRowToSyncPayload } from './sync-payloads.ts';
 
 // These hand back their outbox entries: the caller queues them after its own, in the same transaction.

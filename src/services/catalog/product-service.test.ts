@@ -1,9 +1,9 @@
 import { beforeEach, expect, test } from 'vitest';
 import { insertRow, updateRow, upsertRows } from '#db/rows.ts';
+import { enqueue } from '#services/outbox/enqueue.ts';
 import { useTestDatabase } from '#tests/database.ts';
 import { resetDevice } from '#tests/device.ts';
 import { applyChangeToDatabase } from '../sync/apply/apply-change.ts';
-import { enqueue } from '../sync/outbox/enqueue.ts';
 import { resolvePieceUnitId } from './piece-unit.ts';
 import { setUnitMainPriceLocal } from './price-changes.ts';
 import { productService } from './product-service.ts';

@@ -4,9 +4,9 @@ import { withDbTransaction } from '#db/transaction.ts';
 import type { LocalDb } from '#db/types.ts';
 import { nowIso } from '#lib/time.ts';
 import { assertCanMutateOffline } from '#services/auth/session/offline-read-only.ts';
+import { enqueue } from '#services/outbox/enqueue.ts';
+import { requestSync } from '#services/outbox/triggers.ts';
 import { setAllocationsStatusForCreditTransaction } from '#services/sales/allocations/allocation-status.ts';
-import { requestSync } from '#services/sync/engine/triggers.ts';
-import { enqueue } from '#services/sync/outbox/enqueue.ts';
 import {
   applyChequeStatus,
   type ChequeStatusActor,

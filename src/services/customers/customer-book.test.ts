@@ -1,7 +1,7 @@
 import { beforeEach, expect, test } from 'vitest';
 import { getRow, insertRow, upsertRows } from '#db/rows.ts';
 import type { Row } from '#db/schema/index.ts';
-import { listOpenQueueItems } from '#services/sync/outbox/queries.ts';
+import { listOpenQueueItems } from '#services/outbox/queries.ts';
 import { useTestDatabase } from '#tests/database.ts';
 import { resetDevice } from '#tests/device.ts';
 import type { BookScope } from './book-scope.ts';

@@ -1,9 +1,9 @@
 import type { Row } from '#db/schema/index.ts';
 import type { LocalDb } from '#db/types.ts';
 import { asRecord, type JsonRecord } from '#lib/values.ts';
-import { enqueue } from '#services/sync/outbox/enqueue.ts';
-import { selectOutboxRows } from '#services/sync/outbox/queries.ts';
-import { SQL_WAITING } from '#services/sync/outbox/rules.ts';
+import { enqueue } from '#services/outbox/enqueue.ts';
+import { selectOutboxRows } from '#services/outbox/queries.ts';
+import { SQL_WAITING } from '#services/outbox/rules.ts';
 import { CUSTOMER_DERIVED_STAT_FIELDS } from './upload-payloads.ts';
 
 export const omitCustomerDerivedStats = (row: object): JsonRecord =>

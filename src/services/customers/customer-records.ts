@@ -8,8 +8,8 @@ import { wholeCents } from '#lib/money.ts';
 import { formatPhoneForStorage } from '#lib/phone-keys.ts';
 import { nowIso } from '#lib/time.ts';
 import { assertCanMutateOffline } from '#services/auth/session/offline-read-only.ts';
-import { requestSync } from '#services/sync/engine/triggers.ts';
-import { enqueue } from '#services/sync/outbox/enqueue.ts';
+import { enqueue } from '#services/outbox/enqueue.ts';
+import { requestSync } from '#services/outbox/triggers.ts';
 import { getCustomerById, requireCustomer } from './customer-list.ts';
 import { queueCustomerUpdate } from './customer-outbox.ts';
 import {

@@ -1,7 +1,7 @@
 import { beforeEach, expect, test } from 'vitest';
 import { getRow, insertRow, updateRow } from '#db/rows.ts';
 import { withDbTransaction } from '#db/transaction.ts';
-import { listOpenQueueItems } from '#services/sync/outbox/queries.ts';
+import { listOpenQueueItems } from '#services/outbox/queries.ts';
 import { useTestDatabase } from '#tests/database.ts';
 import { resetDevice } from '#tests/device.ts';
 import { updateChequeStatus } from './cheques.ts';

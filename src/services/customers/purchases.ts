@@ -4,7 +4,7 @@ import { withDbTransaction } from '#db/transaction.ts';
 import type { LocalDb } from '#db/types.ts';
 import { wholeCents } from '#lib/money.ts';
 import { nowIso } from '#lib/time.ts';
-import { requestSync } from '#services/sync/engine/triggers.ts';
+import { requestSync } from '#services/outbox/triggers.ts';
 import { recordCreditTransaction } from './ledger.ts';
 import { voidReversalIdForSale } from './ledger-ids.ts';
 

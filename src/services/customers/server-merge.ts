@@ -5,7 +5,7 @@ import { afterCommit } from '#db/transaction.ts';
 import type { LocalDb } from '#db/types.ts';
 import { attempt } from '#lib/attempt.ts';
 import { firstText, type JsonRecord } from '#lib/values.ts';
-import { outboxHooks } from '#services/sync/outbox/hooks.ts';
+import { outboxHooks } from '#services/outbox/hooks.ts';
 
 export const TABLES_FOLLOWING_A_MERGE = [
   'sales',

@@ -1,5 +1,5 @@
 import { withTimeoutOr } from '#lib/async.ts';
-import { getSummary } from '#services/sync/outbox/summary.ts';
+import { getSummary } from '#services/outbox/summary.ts';
 import { desktopHooks } from './hooks.ts';
 import { isPendingSaleGuardActive } from './pending-sale.ts';
 import { useDesktopHostQuitConfirmStore } from './quit-confirm-store.ts';

@@ -8,7 +8,7 @@ import { useDesktopHostQuitConfirmStore } from './quit-confirm-store.ts';
 import type { OutboxCounts } from './quit-reasons.ts';
 
 const getSummary = vi.hoisted(() => vi.fn<() => Promise<OutboxCounts>>());
-vi.mock('#services/sync/outbox/summary.ts', () => ({ getSummary }));
+vi.mock('#services/outbox/summary.ts', () => ({ getSummary }));
 
 const dialog = useDesktopHostQuitConfirmStore.getState;
 const labels = () => dialog().reasons.map(({ label }) => label);

@@ -1,6 +1,6 @@
 // Where a stock row and its newest movement disagree, the movement is the record of what was left.
 import type { LocalDb } from '#db/types.ts';
-import { SQL_OPEN } from '#services/sync/outbox/rules.ts';
+import { SQL_OPEN } from '#services/outbox/rules.ts';
 import { LEGACY_STOCK_AUTHORITY, readStockAuthority } from './floor-stock.ts';
 import { type StockFigure, writeOutletStock } from './stock-rows.ts';
 

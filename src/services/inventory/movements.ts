@@ -4,10 +4,10 @@ import type { LocalDb } from '#db/types.ts';
 import { newSyncUuid } from '#lib/ids.ts';
 import { nowIso } from '#lib/time.ts';
 import type { JsonRecord } from '#lib/values.ts';
+import { enqueue } from '#services/outbox/enqueue.ts';
+import { getMetadata, upsertMetadata } from '#services/outbox/metadata.ts';
+import { requestSync } from '#services/outbox/triggers.ts';
 import { assertCanMutateOffline } from '../auth/session/offline-read-only.ts';
-import { requestSync } from '../sync/engine/triggers.ts';
-import { enqueue } from '../sync/outbox/enqueue.ts';
-import { getMetadata, upsertMetadata } from '../sync/outbox/metadata.ts';
 import { BALANCES_STOCK_AUTHORITY, findFloorLocationId, readStockAuthority } from './floor-stock.ts';
 import { readBalance, readOutletStock, STOCK_TABLES, writeBalance, writeOutletStock } from './stock-rows.ts';
 

@@ -1,9 +1,9 @@
 import { useEffect, useState } from 'react';
 import { attempt } from '#lib/attempt.ts';
 import { useNetworkStatus } from '#platform/use-network-status.ts';
+import { getSummary } from '#services/outbox/summary.ts';
+import { syncEvents } from '#services/outbox/sync-events.ts';
 import type { QueueCounts } from '#services/sync/health/queue-kind.ts';
-import { syncEvents } from '#services/sync/health/sync-events.ts';
-import { getSummary } from '#services/sync/outbox/summary.ts';
 import { useAttentionStore } from '#stores/attention-store.ts';
 import { useAuthStore } from '#stores/auth-store.ts';
 import { useSyncAttentionStore } from '#stores/sync-attention-store.ts';

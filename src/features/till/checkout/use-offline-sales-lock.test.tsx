@@ -3,7 +3,7 @@ import { act } from 'react';
 import { createRoot } from 'react-dom/client';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { isOfflineSalesBlocked } from '#services/auth/session/offline-read-only.ts';
-import { syncEvents } from '#services/sync/health/sync-events.ts';
+import { syncEvents } from '#services/outbox/sync-events.ts';
 import { resetDevice } from '#tests/device.ts';
 import { useOfflineSalesLock } from './use-offline-sales-lock.ts';
 

@@ -3,7 +3,7 @@ import { SECOND_MS } from '#lib/time.ts';
 import { showAlert } from '#platform/alerts.ts';
 import { isOnline } from '#platform/network.ts';
 import { getOfflineSalesBlockMessage, isOfflineSalesBlocked } from '#services/auth/session/offline-read-only.ts';
-import { syncEvents } from '#services/sync/health/sync-events.ts';
+import { syncEvents } from '#services/outbox/sync-events.ts';
 
 const REFRESH_MS = 5 * SECOND_MS;
 

@@ -1,7 +1,7 @@
 import { attempt, attemptSync } from '#lib/attempt.ts';
 import { secureStorage } from '#platform/secure-storage.ts';
 import { keyValueStorage } from '#platform/storage.ts';
-import { withSyncPaused } from '#services/sync/engine/pause.ts';
+import { withSyncPaused } from '#services/outbox/sync-pause.ts';
 import { useAuthStore } from '#stores/auth-store.ts';
 import { useOnlineReconnectStore } from '#stores/online-reconnect-store.ts';
 import { usePermissionDeniedStore } from '#stores/permission-denied-store.ts';

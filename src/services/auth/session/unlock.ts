@@ -3,7 +3,7 @@ import { exclusiveHeldMs, forceReleaseExclusiveWriter, isExclusiveDbAccessActive
 import { waitForDbTurnSlot, waitForLocalWriteIdle } from '#db/turns.ts';
 import { attempt } from '#lib/attempt.ts';
 import { isOnline } from '#platform/network.ts';
-import { withSyncPaused } from '#services/sync/engine/pause.ts';
+import { withSyncPaused } from '#services/outbox/sync-pause.ts';
 import { activeStoreId, useAuthStore } from '#stores/auth-store.ts';
 import { useSessionLockStore } from '#stores/session-lock-store.ts';
 import { authHooks } from '../hooks.ts';

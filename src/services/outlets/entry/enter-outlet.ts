@@ -24,10 +24,10 @@ import {
 } from '#services/auth/session/server-session.ts';
 import { clearSessionStateOnStoreSwitch } from '#services/auth/session/session-cleanup.ts';
 import { ApiError, hasApiStatus } from '#services/cloud/api-error.ts';
+import { withSyncPaused } from '#services/outbox/sync-pause.ts';
 import { downloadAndBootstrapStore, type StoreDownloadResult } from '#services/sync/download/download-store.ts';
 import { setActiveStore } from '#services/sync/download/import/outlet.ts';
 import type { DownloadProgress, DownloadStage } from '#services/sync/download/progress.ts';
-import { withSyncPaused } from '#services/sync/engine/pause.ts';
 import {
   clearError,
   requireOnlineLogin,

@@ -4,7 +4,7 @@ import { router, useAddress } from '#platform/navigation.ts';
 import { secureStorage } from '#platform/secure-storage.ts';
 import { readPendingStoreLogin, rememberPendingStoreLogin } from '#services/auth/sign-in/pending-store-login.ts';
 import { invalidateUserStoresCache } from '#services/auth/user-stores.ts';
-import { enqueue } from '#services/sync/outbox/enqueue.ts';
+import { enqueue } from '#services/outbox/enqueue.ts';
 import { addToCart } from '#services/till/cart/quantities.ts';
 import { activeStoreId } from '#stores/auth-store.ts';
 import { useOnboardingStore } from '#stores/onboarding-store.ts';

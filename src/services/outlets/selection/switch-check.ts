@@ -2,9 +2,9 @@
 import { attempt } from '#lib/attempt.ts';
 import { confirm, showAlert } from '#platform/alerts.ts';
 import { isOnline } from '#platform/network.ts';
-import { triggerForegroundSync } from '#services/sync/engine/triggers.ts';
-import { countOpenQueueForStore } from '#services/sync/outbox/queries.ts';
-import { getSummary } from '#services/sync/outbox/summary.ts';
+import { countOpenQueueForStore } from '#services/outbox/queries.ts';
+import { getSummary } from '#services/outbox/summary.ts';
+import { triggerForegroundSync } from '#services/outbox/triggers.ts';
 import { activeStoreId } from '#stores/auth-store.ts';
 import { liveTillHasWork } from '#stores/cart-store.ts';
 

@@ -1,4 +1,4 @@
-import { triggerForegroundSync } from '#services/sync/engine/triggers.ts';
+import { triggerForegroundSync } from '#services/outbox/triggers.ts';
 import { hydrateOwnerSetupFromServer } from './hydrate.ts';
 import { getHeldMigrationStatus, missingSetupItems } from './migration-status.ts';
 

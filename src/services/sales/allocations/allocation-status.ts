@@ -3,7 +3,7 @@ import type { Row } from '#db/schema/index.ts';
 import type { LocalDb } from '#db/types.ts';
 import { nowIso } from '#lib/time.ts';
 import { statusWord } from '#lib/values.ts';
-import { enqueue } from '#services/sync/outbox/enqueue.ts';
+import { enqueue } from '#services/outbox/enqueue.ts';
 
 type AllocationStatus = 'applied' | 'pending' | 'reversed';
 

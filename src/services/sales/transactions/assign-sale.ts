@@ -4,8 +4,8 @@ import type { LocalDb } from '#db/types.ts';
 import { nowIso } from '#lib/time.ts';
 import { asRecord, firstText } from '#lib/values.ts';
 import { assertCanMutateOffline } from '#services/auth/session/offline-read-only.ts';
-import { requestSync } from '#services/sync/engine/triggers.ts';
-import { enqueue } from '#services/sync/outbox/enqueue.ts';
+import { enqueue } from '#services/outbox/enqueue.ts';
+import { requestSync } from '#services/outbox/triggers.ts';
 import { getTransaction, SALE_TABLES } from './stored-sale.ts';
 import { queueTransaction } from './upload.ts';
 

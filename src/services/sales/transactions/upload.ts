@@ -4,9 +4,9 @@ import type { Row } from '#db/schema/index.ts';
 import { withDbTransaction } from '#db/transaction.ts';
 import type { LocalDb } from '#db/types.ts';
 import { asRecord, type JsonRecord } from '#lib/values.ts';
-import { requestSync } from '#services/sync/engine/triggers.ts';
-import { enqueue } from '#services/sync/outbox/enqueue.ts';
-import { hasPending } from '#services/sync/outbox/queries.ts';
+import { enqueue } from '#services/outbox/enqueue.ts';
+import { hasPending } from '#services/outbox/queries.ts';
+import { requestSync } from '#services/outbox/triggers.ts';
 import { getTransaction, type TransactionWithItems } from './stored-sale.ts';
 import type { TransactionOutboxPayload } from './types.ts';
 

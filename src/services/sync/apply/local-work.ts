@@ -1,7 +1,7 @@
 // What this device has not sent yet. Read once for a page or a download, inside its transaction.
 import type { LocalDb } from '#db/types.ts';
 import { asRecord, firstNumber, firstText, isFlagOn } from '#lib/values.ts';
-import { SQL_OPEN, SQL_QUEUE_ORDER, sqlOutboxStillSending } from '../outbox/rules.ts';
+import { SQL_OPEN, SQL_QUEUE_ORDER, sqlOutboxStillSending } from '#services/outbox/rules.ts';
 
 export interface UnsentMovement {
   adjustmentId: string | null;

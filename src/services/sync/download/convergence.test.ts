@@ -1,9 +1,9 @@
 import { expect, test } from 'vitest';
+import { skippedResult } from '#services/outbox/cycle-result.ts';
 import { useTestDatabase } from '#tests/database.ts';
 import { resetDevice } from '#tests/device.ts';
 import { queueUnsent, STORE } from '#tests/pulled-rows.ts';
 import { engineHooks } from '../engine/hooks.ts';
-import { skippedResult } from '../engine/result.ts';
 import { ensureCriticalConvergence, getCriticalConvergenceWarning } from './convergence.ts';
 import { isTransientCriticalConvergenceWarning } from './convergence-warning.ts';
 

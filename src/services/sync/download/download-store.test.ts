@@ -2,6 +2,7 @@ import { afterEach, describe, expect, test, vi } from 'vitest';
 import { getRow, insertRow, updateRow } from '#db/rows.ts';
 import { withDbTurn } from '#db/turns.ts';
 import { MINUTE_MS, setClock } from '#lib/time.ts';
+import { isSyncPaused } from '#services/outbox/sync-pause.ts';
 import { listCachedStores } from '#services/outlets/directory.ts';
 import { useTestDatabase } from '#tests/database.ts';
 import { type FakeCloud, resetDevice } from '#tests/device.ts';
@@ -18,7 +19,6 @@ import {
 } from '#tests/pulled-rows.ts';
 import { pretendSignedIn, resetSession } from '#tests/session.ts';
 import { replayDeadLettersIfOnline } from '../apply/replay.ts';
-import { isSyncPaused } from '../engine/pause.ts';
 import { getOplogCursor } from '../pull/oplog-cursor.ts';
 import { downloadAndBootstrapStore, type StoreDownloadOptions } from './download-store.ts';
 import { bootstrapStore } from './local-store.ts';

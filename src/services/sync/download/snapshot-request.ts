@@ -9,7 +9,7 @@ import { apiClient } from '#services/cloud/api-client.ts';
 import { ApiError, hasApiStatus } from '#services/cloud/api-error.ts';
 import { apiPath, withQuery } from '#services/cloud/api-request.ts';
 import { buildStoreProtocolHeaders } from '#services/cloud/protocol-headers.ts';
-import { saveOutboxAuthorToken } from '../outbox/author-token.ts';
+import { saveOutboxAuthorToken } from '#services/outbox/author-token.ts';
 import { getOplogCursor } from '../pull/oplog-cursor.ts';
 import { fetchPatiently, type PatientAnswer, type PatientOptions } from './patient-fetch.ts';
 import { normalizeBootstrapData, type StoreBootstrapData } from './snapshot.ts';

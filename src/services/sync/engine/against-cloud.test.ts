@@ -9,6 +9,8 @@ import { nowIso } from '#lib/time.ts';
 import { login } from '#services/auth/sign-in/login.ts';
 import { createCustomer, updateCustomer } from '#services/customers/customer-records.ts';
 import { recordCreditTransaction } from '#services/customers/ledger.ts';
+import { listOpenQueueItems } from '#services/outbox/queries.ts';
+import { triggerForegroundSync } from '#services/outbox/triggers.ts';
 import { recordLocalSale } from '#services/sales/transactions/record-sale.ts';
 import { voidTransaction } from '#services/sales/transactions/void-sale.ts';
 import { DEMO_OUTLETS, DEMO_PEOPLE, demoProductId, useTestCloud } from '#tests/cloud.ts';
@@ -18,8 +20,6 @@ import { resetSession } from '#tests/session.ts';
 import type { NewRule } from '../../../../cloud/testing/rules.ts';
 import { wireSyncEngine } from '../../../start.ts';
 import { downloadAndBootstrapStore } from '../download/download-store.ts';
-import { listOpenQueueItems } from '../outbox/queries.ts';
-import { triggerForegroundSync } from './triggers.ts';
 
 const db = useTestDatabase();
 const cloud = useTestCloud();

@@ -1,9 +1,9 @@
 // How often sync ought to run just now, and why. Recorded with each cycle for the diagnostics.
 import { MINUTE_MS, nowMs, parseTimeMs } from '#lib/time.ts';
 import { getCachedNetworkStatus } from '#platform/network.ts';
-import { socketService } from '#services/cloud/socket/socket-service.ts';
+import type { BackgroundSyncConfig, SyncCadence } from '#services/outbox/cycle-result.ts';
+import { socketService } from '../socket/socket-service.ts';
 import { breakerWaitMs } from './circuit-breaker.ts';
-import type { BackgroundSyncConfig, SyncCadence } from './result.ts';
 import { getBackgroundSyncConfig } from './schedule.ts';
 
 const MINUTES = { online: 5, partition: 2, offline: 15, overnight: 30 };

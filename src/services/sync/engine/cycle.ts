@@ -7,13 +7,14 @@ import { isOnline } from '#platform/network.ts';
 import { secureStorage } from '#platform/secure-storage.ts';
 import { isTerminalDeviceSyncDenial } from '#services/auth/devices/device-denial.ts';
 import { hasApiStatus, SERVERS_UNAVAILABLE_MESSAGE } from '#services/cloud/api-error.ts';
+import { compactDuplicateCustomerUpdates, compactDuplicateOrderUpdates } from '#services/outbox/compaction.ts';
+import { devicePausedOutcome, type SyncCycleResult, skippedResult } from '#services/outbox/cycle-result.ts';
+import { countOutboxRows } from '#services/outbox/queries.ts';
+import { escalateExhaustedPushRows, reclaimServerFaultRows } from '#services/outbox/reclaim.ts';
+import { SQL_OPEN } from '#services/outbox/rules.ts';
+import { reclaimLocalSchemaFaultRows } from '#services/outbox/schema-faults.ts';
+import { sweepOrphanedLocalWrites } from '#services/outbox/sweep.ts';
 import { useAuthStore } from '#stores/auth-store.ts';
-import { compactDuplicateCustomerUpdates, compactDuplicateOrderUpdates } from '../outbox/compaction.ts';
-import { countOutboxRows } from '../outbox/queries.ts';
-import { escalateExhaustedPushRows, reclaimServerFaultRows } from '../outbox/reclaim.ts';
-import { SQL_OPEN } from '../outbox/rules.ts';
-import { reclaimLocalSchemaFaultRows } from '../outbox/schema-faults.ts';
-import { sweepOrphanedLocalWrites } from '../outbox/sweep.ts';
 import { pullDuringCycle } from '../pull/pull.ts';
 import { autoResolveRefusedAllocationCreates } from '../push/allocation-refusals.ts';
 import { type PushOutcome, pushCycleStatus, pushOutbox } from '../push/push.ts';
@@ -22,7 +23,6 @@ import { reconcileDefaultCustomerRemovalRows } from '../review/customer-removals
 import { computeSyncCadence } from './cadence.ts';
 import { runPostCycleTasks } from './post-cycle.ts';
 import { checkContract, checkServerSession, noteSessionRejected } from './preflight.ts';
-import { devicePausedOutcome, type SyncCycleResult, skippedResult } from './result.ts';
 
 export interface CycleRequest {
   trigger: string;

@@ -2,8 +2,8 @@
 import { attempt } from '#lib/attempt.ts';
 import type { PowerEvent } from '#platform/bridge/payloads.ts';
 import { getDesktopHostApi } from '#platform/runtime.ts';
-import { socketService } from '#services/cloud/socket/socket-service.ts';
 import { useSessionLockStore } from '#stores/session-lock-store.ts';
+import { socketService } from '../socket/socket-service.ts';
 import { engineHooks } from './hooks.ts';
 import { EVENT_THROTTLE_MS, syncByItself } from './page-triggers.ts';
 

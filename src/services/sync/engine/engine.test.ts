@@ -4,6 +4,11 @@ import { toIso } from '#lib/time.ts';
 import { getCachedNetworkStatus } from '#platform/network.ts';
 import { secureStorage } from '#platform/secure-storage.ts';
 import { clearTokens, storeTokens } from '#services/auth/session/tokens.ts';
+import { enqueue } from '#services/outbox/enqueue.ts';
+import { listOpenQueueItems } from '#services/outbox/queries.ts';
+import { getSummary } from '#services/outbox/summary.ts';
+import { withSyncPaused } from '#services/outbox/sync-pause.ts';
+import { isSyncInProgress, requestSync, triggerForegroundSync } from '#services/outbox/triggers.ts';
 import { useAuthStore } from '#stores/auth-store.ts';
 import { useSyncAttentionStore } from '#stores/sync-attention-store.ts';
 import { useTestDatabase } from '#tests/database.ts';
@@ -11,18 +16,13 @@ import { resetDevice, type SentRequest, type TestDevice } from '#tests/device.ts
 import { queueChange } from '#tests/outbox.ts';
 import { pretendSignedIn, resetSession } from '#tests/session.ts';
 import { wireSyncEngine } from '../../../start.ts';
-import { enqueue } from '../outbox/enqueue.ts';
-import { listOpenQueueItems } from '../outbox/queries.ts';
-import { getSummary } from '../outbox/summary.ts';
 import { readLastSuccessfulSyncAt } from '../pull/pull-cursor.ts';
 import { computeSyncCadence } from './cadence.ts';
 import { jitteredBackoffMs, openBreakerForRateLimit, resetBreaker } from './circuit-breaker.ts';
 import { clearDeviceSyncPause } from './device-pause.ts';
 import { engineHooks } from './hooks.ts';
-import { withSyncPaused } from './pause.ts';
 import { WATCHDOG_MS } from './run-cycle.ts';
 import { startSync } from './start-sync.ts';
-import { isSyncInProgress, requestSync, triggerForegroundSync } from './triggers.ts';
 
 useTestDatabase();
 

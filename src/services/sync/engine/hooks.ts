@@ -1,5 +1,5 @@
 import { createHooks } from '#lib/hooks.ts';
-import type { SyncCycleResult, SyncStatus } from './result.ts';
+import type { SyncCycleResult, SyncStatus } from '#services/outbox/cycle-result.ts';
 
 type Done = unknown;
 

@@ -1,13 +1,13 @@
 // @vitest-environment happy-dom
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { sleep } from '#lib/async.ts';
+import { skippedResult } from '#services/outbox/cycle-result.ts';
+import { isSyncPaused } from '#services/outbox/sync-pause.ts';
 import { useAuthStore } from '#stores/auth-store.ts';
 import { useSessionLockStore } from '#stores/session-lock-store.ts';
 import { clearDeviceSyncPause, noteDeviceSyncDenial } from './device-pause.ts';
 import { engineHooks } from './hooks.ts';
 import { registerBackgroundSync, unregisterBackgroundSync } from './page-triggers.ts';
-import { isSyncPaused } from './pause.ts';
-import { skippedResult } from './result.ts';
 
 const runSyncCycle = vi.fn(async (trigger: string) => skippedResult(trigger, 'test'));
 

@@ -4,6 +4,9 @@ import { attempt, attemptSync } from '#lib/attempt.ts';
 import { DAY_MS, MINUTE_MS, nowIso, nowMs, parseTimeMs, toIso } from '#lib/time.ts';
 import { refreshEffectivePermissions } from '#services/auth/permissions/grants.ts';
 import { flushSecurityAuditQueue } from '#services/auth/security-audit-queue.ts';
+import type { SyncCycleResult } from '#services/outbox/cycle-result.ts';
+import { purgeSynced } from '#services/outbox/purge.ts';
+import { getSummary, publishQueueSummaryToEvents } from '#services/outbox/summary.ts';
 import { refreshPosPaymentPolicyFromApi } from '#services/sales/payments/policy.ts';
 import { useAuthStore } from '#stores/auth-store.ts';
 import {
@@ -14,11 +17,8 @@ import {
 import { isTransientCriticalConvergenceWarning } from '../download/convergence-warning.ts';
 import { auditRecordOf, logSyncAudit } from '../health/audit.ts';
 import { SYNC_STATE_KEYS } from '../health/state-keys.ts';
-import { purgeSynced } from '../outbox/purge.ts';
-import { getSummary, publishQueueSummaryToEvents } from '../outbox/summary.ts';
 import { writeLastSuccessfulSyncAt } from '../pull/pull-cursor.ts';
 import { engineHooks } from './hooks.ts';
-import type { SyncCycleResult } from './result.ts';
 
 const KEEP_SYNCED_FOR_MS = 7 * DAY_MS;
 const KEEP_SYNCED_ROWS = 2000;

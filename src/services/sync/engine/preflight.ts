@@ -8,14 +8,14 @@ import {
   noteTokenRejected,
   type ServerSessionState,
 } from '#services/auth/session/server-session.ts';
-import { runSchemaHandshake } from '#services/cloud/handshake/schema-handshake.ts';
+import { isLocalSchemaFaultStuck } from '#services/outbox/schema-faults.ts';
 import { setAuthMode, useAuthStore } from '#stores/auth-store.ts';
 import {
   clearSchemaDriftAfterPassingHandshake,
   getPendingPullUserMessage,
   useSyncAttentionStore,
 } from '#stores/sync-attention-store.ts';
-import { isLocalSchemaFaultStuck } from '../outbox/schema-faults.ts';
+import { runSchemaHandshake } from '../handshake/schema-handshake.ts';
 
 const HANDSHAKE_HOLDS_MS = 15 * MINUTE_MS;
 

@@ -1,8 +1,8 @@
 import { expect, test } from 'vitest';
+import { skippedResult } from '#services/outbox/cycle-result.ts';
 import { useSyncAttentionStore } from '#stores/sync-attention-store.ts';
 import { engineHooks } from './hooks.ts';
 import { pullNow } from './pull-now.ts';
-import { skippedResult } from './result.ts';
 
 test.each([
   ['was refused', {}, 'push_received'],

@@ -1,8 +1,8 @@
 import { isOnline } from '#platform/network.ts';
+import { isSyncInProgress, triggerForegroundSync } from '#services/outbox/triggers.ts';
 import { useAuthStore } from '#stores/auth-store.ts';
 import { useOnlineReconnectStore } from '#stores/online-reconnect-store.ts';
 import { openDeviceSyncRecoveryWizard, useSyncAttentionStore } from '#stores/sync-attention-store.ts';
-import { isSyncInProgress, triggerForegroundSync } from './triggers.ts';
 
 async function needsPasscodeFirst(): Promise<boolean> {
   const { authMode } = useAuthStore.getState();

@@ -5,8 +5,10 @@ import { MINUTE_MS } from '#lib/time.ts';
 import { errorMessage } from '#lib/values.ts';
 import { deviceDenialReason } from '#services/auth/devices/device-denial.ts';
 import { getApiRateLimitWaitMs } from '#services/cloud/rate-limit.ts';
+import { devicePausedOutcome, type SyncCycleResult, skippedResult } from '#services/outbox/cycle-result.ts';
+import { syncEvents } from '#services/outbox/sync-events.ts';
+import { isEnginePaused } from '#services/outbox/sync-pause.ts';
 import { useSyncAttentionStore } from '#stores/sync-attention-store.ts';
-import { syncEvents } from '../health/sync-events.ts';
 import { scheduleCustomerProfileHydrate } from '../pull/profile-hydrate.ts';
 import { computeSyncCadence } from './cadence.ts';
 import {
@@ -27,8 +29,6 @@ import {
 import { engineHooks } from './hooks.ts';
 import { getSyncLeaderState } from './leader.ts';
 import { shouldFollowUpUserPull } from './manual-pull.ts';
-import { isEnginePaused } from './pause.ts';
-import { devicePausedOutcome, type SyncCycleResult, skippedResult } from './result.ts';
 
 const TAG = '[backgroundSync]';
 export const WATCHDOG_MS = 2 * MINUTE_MS;

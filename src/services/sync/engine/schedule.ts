@@ -1,6 +1,6 @@
 // The slow beat under the quick triggers: while sync is registered, a cycle is asked for at this interval.
 import { MINUTE_MS, nowIso, SECOND_MS } from '#lib/time.ts';
-import type { BackgroundSyncConfig } from './result.ts';
+import type { BackgroundSyncConfig } from '#services/outbox/cycle-result.ts';
 
 const MIN_INTERVAL_MS = 30 * SECOND_MS;
 

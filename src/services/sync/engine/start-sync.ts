@@ -1,10 +1,10 @@
 import { attempt } from '#lib/attempt.ts';
+import { getSummary, openRowCount } from '#services/outbox/summary.ts';
+import { triggerForegroundSync } from '#services/outbox/triggers.ts';
 import { useAuthStore } from '#stores/auth-store.ts';
-import { getSummary, openRowCount } from '../outbox/summary.ts';
 import { attachDesktopTriggers } from './desktop-triggers.ts';
 import { engineHooks } from './hooks.ts';
 import { registerBackgroundSync, unregisterBackgroundSync } from './page-triggers.ts';
-import { triggerForegroundSync } from './triggers.ts';
 
 const sendWhatWaits = () =>
   attempt('[SyncProvider] Initial sync failed', async () => {

@@ -6,7 +6,7 @@ import { withDbTransaction } from '#db/transaction.ts';
 import type { LocalDb } from '#db/types.ts';
 import { newSyncUuid } from '#lib/ids.ts';
 import { asRecord, firstNumber, firstText } from '#lib/values.ts';
-import type { SyncCycleResult } from '../engine/result.ts';
+import type { SyncCycleResult } from '#services/outbox/cycle-result.ts';
 import { SYNC_STATE_KEYS as KEYS } from './state-keys.ts';
 import { setAppStateEntries } from './state-values.ts';
 

@@ -4,8 +4,8 @@ import { formatCurrency } from '#lib/money.ts';
 import { quantityText } from '#lib/quantity.ts';
 import { asRecord, asRecords, firstNumber, firstText, type JsonRecord } from '#lib/values.ts';
 import { isCustomerRemovalPayload } from '#services/customers/upload-payloads.ts';
+import { stageTextOf } from '#services/outbox/compaction.ts';
 import { type FulfillmentStage, parseStage } from '#services/sales/fulfillment-stage.ts';
-import { stageTextOf } from '../outbox/compaction.ts';
 
 /** What the local tables know of the record; the payload goes first. */
 export interface QueuedFacts {

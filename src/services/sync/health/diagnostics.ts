@@ -2,9 +2,9 @@ import { withLocalDb } from '#db/connection.ts';
 import { SCHEMA_LAST_HEAL_AT_KEY } from '#db/schema-faults.ts';
 import { parseTimeMs } from '#lib/time.ts';
 import { firstNumber } from '#lib/values.ts';
-import { SQL_WAITING } from '../outbox/rules.ts';
-import { countSchemaFaultDeadLetters, readSchemaFaultLedger } from '../outbox/schema-faults.ts';
-import { getSummary, openRowCount } from '../outbox/summary.ts';
+import { SQL_WAITING } from '#services/outbox/rules.ts';
+import { countSchemaFaultDeadLetters, readSchemaFaultLedger } from '#services/outbox/schema-faults.ts';
+import { getSummary, openRowCount } from '#services/outbox/summary.ts';
 import { SYNC_STATE_KEYS as KEYS } from './state-keys.ts';
 import { getAppStateValues } from './state-values.ts';
 

@@ -1,20 +1,20 @@
 import { beforeEach, expect, test } from 'vitest';
 import { insertRow } from '#db/rows.ts';
 import { nowIso, toIso } from '#lib/time.ts';
+import { skippedResult } from '#services/outbox/cycle-result.ts';
+import { publishQueueSummaryToEvents } from '#services/outbox/summary.ts';
+import { syncEvents } from '#services/outbox/sync-events.ts';
 import { useQuickFixStore } from '#stores/quick-fix-store.ts';
 import { useSyncAttentionStore } from '#stores/sync-attention-store.ts';
 import { useTestDatabase } from '#tests/database.ts';
 import { resetDevice } from '#tests/device.ts';
 import { insertUnsentSale, queueChange } from '#tests/outbox.ts';
-import { skippedResult } from '../engine/result.ts';
-import { publishQueueSummaryToEvents } from '../outbox/summary.ts';
 import { listRecentSyncActivity, logSyncAudit } from './audit.ts';
 import { summarizeQueuedChange } from './change-summary.ts';
 import { getDiagnosticsSnapshot } from './diagnostics.ts';
 import { buildOwnerSyncShareText } from './share-text.ts';
 import { getOwnerSyncStatusSnapshot, listOutboundStatusItems } from './status.ts';
 import { blockedUploadCopy, explainStoppedUpload } from './stopped-uploads.ts';
-import { syncEvents } from './sync-events.ts';
 
 useTestDatabase();
 beforeEach(() => void resetDevice());

@@ -1,4 +1,4 @@
-import type { SyncQueueSummary } from '../outbox/types.ts';
+import type { SyncQueueSummary } from '#services/outbox/types.ts';
 
 export const ATTENTION_REVIEW_ROUTE = '/settings/attention';
 

@@ -3,8 +3,8 @@ import { withLocalDb } from '#db/connection.ts';
 import { listOf, SQL_LIST } from '#db/json-sql.ts';
 import type { Row } from '#db/schema/index.ts';
 import { asRecord, firstText } from '#lib/values.ts';
-import { queueRecordId } from '../outbox/entity.ts';
-import type { OutboxRow } from '../outbox/types.ts';
+import { queueRecordId } from '#services/outbox/entity.ts';
+import type { OutboxRow } from '#services/outbox/types.ts';
 import type { QueuedFacts } from './change-summary.ts';
 
 type Id = string | null | undefined;

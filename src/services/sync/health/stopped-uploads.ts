@@ -1,6 +1,6 @@
 // Why an upload has stopped and what frees it, in words for the person at the till.
 import { isLocalSchemaFaultError } from '#db/schema-faults.ts';
-import { MAX_PUSH_ATTEMPTS } from '../outbox/rules.ts';
+import { MAX_PUSH_ATTEMPTS } from '#services/outbox/rules.ts';
 
 interface BlockedRow {
   entityType: string;

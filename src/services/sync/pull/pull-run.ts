@@ -8,10 +8,10 @@ import { secureStorage } from '#platform/secure-storage.ts';
 import { deviceDenialReason } from '#services/auth/devices/device-denial.ts';
 import { apiClient } from '#services/cloud/api-client.ts';
 import { ApiError } from '#services/cloud/api-error.ts';
+import { isEnginePaused } from '#services/outbox/sync-pause.ts';
 import { applyChanges, openApplyContext } from '../apply/apply-change.ts';
 import { normalizeOplogChange } from '../apply/change.ts';
 import { replayDeadLettersIfOnline } from '../apply/replay.ts';
-import { isEnginePaused } from '../engine/pause.ts';
 
 /** Keeps a cycle short after a long time offline; the next one goes on from the stored cursor. */
 export const MAX_PAGES_PER_PULL = 40;

@@ -9,7 +9,7 @@ import {
   repointTillAfterCommit,
   TABLES_FOLLOWING_A_MERGE,
 } from '#services/customers/server-merge.ts';
-import { hasPending } from '../outbox/queries.ts';
+import { hasPending } from '#services/outbox/queries.ts';
 import type { Answered } from './types.ts';
 
 /**

@@ -5,7 +5,7 @@ import type { LocalDb } from '#db/types.ts';
 import { nowIso, parseTimeMs } from '#lib/time.ts';
 import { firstNumber, firstText } from '#lib/values.ts';
 import { applyServerLocationBalance, recordInventoryAdjustmentLedger } from '#services/inventory/server-movements.ts';
-import { sumUnsentStock } from '../outbox/unsent-stock.ts';
+import { sumUnsentStock } from '#services/outbox/unsent-stock.ts';
 import type { Answered } from './types.ts';
 
 function readFigure({ row, result }: Answered) {

@@ -2,10 +2,10 @@
 
 import { listOf, SQL_LIST } from '#db/json-sql.ts';
 import { attempt } from '#lib/attempt.ts';
-import { outboxHooks } from '../outbox/hooks.ts';
-import { markSynced } from '../outbox/marks.ts';
-import { selectOutboxRows } from '../outbox/queries.ts';
-import type { OutboxRow } from '../outbox/types.ts';
+import { outboxHooks } from '#services/outbox/hooks.ts';
+import { markSynced } from '#services/outbox/marks.ts';
+import { selectOutboxRows } from '#services/outbox/queries.ts';
+import type { OutboxRow } from '#services/outbox/types.ts';
 import type { PushResult } from './types.ts';
 
 const SELF_RESOLVING_CODES = ['ALLOCATION_OVER_ORDER', 'ALLOCATION_ORDER_CANCELLED', 'ALLOCATION_OVER_PAYMENT'];

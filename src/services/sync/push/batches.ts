@@ -2,7 +2,7 @@
 import { SECOND_MS } from '#lib/time.ts';
 import { errorMessage } from '#lib/values.ts';
 import { ApiError, hasApiStatus } from '#services/cloud/api-error.ts';
-import { SQL_QUEUE_ORDER } from '../outbox/rules.ts';
+import { SQL_QUEUE_ORDER } from '#services/outbox/rules.ts';
 import type { PushResponse, PushResult } from './types.ts';
 
 const MAX_BATCH_ROWS = 100;

@@ -1,9 +1,9 @@
 import type { LocalDb } from '#db/types.ts';
 import { asRecord, asRecords, firstText, isRecord, parseJson } from '#lib/values.ts';
 import { ApiError } from '#services/cloud/api-error.ts';
-import { markFailed, patchOutboxRows, resolveConflictByMerging } from '../outbox/marks.ts';
-import { MAX_PUSH_ATTEMPTS } from '../outbox/rules.ts';
-import type { OutboxRow } from '../outbox/types.ts';
+import { markFailed, patchOutboxRows, resolveConflictByMerging } from '#services/outbox/marks.ts';
+import { MAX_PUSH_ATTEMPTS } from '#services/outbox/rules.ts';
+import type { OutboxRow } from '#services/outbox/types.ts';
 import { conflictHint, MERGE_RULES, serverVersionOf } from './merge-rules.ts';
 import type { PushConflict } from './types.ts';
 

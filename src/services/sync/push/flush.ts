@@ -1,8 +1,8 @@
 import { listOf, SQL_LIST } from '#db/json-sql.ts';
 import { attempt } from '#lib/attempt.ts';
-import { countOutboxRows } from '../outbox/queries.ts';
-import { reclaimStuckProcessing } from '../outbox/reclaim.ts';
-import { sqlOutboxStillSending } from '../outbox/rules.ts';
+import { countOutboxRows } from '#services/outbox/queries.ts';
+import { reclaimStuckProcessing } from '#services/outbox/reclaim.ts';
+import { sqlOutboxStillSending } from '#services/outbox/rules.ts';
 import { pushOutbox } from './push.ts';
 
 const TAG = '[backgroundSync]';

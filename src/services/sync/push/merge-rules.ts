@@ -1,7 +1,7 @@
 // How a change is laid over a record that another device has changed meanwhile. Null leaves it to a person.
 import { asRecord, firstNumber, firstText, isRecord, type JsonRecord } from '#lib/values.ts';
 import { mergeCustomerConflict } from '#services/customers/upload-payloads.ts';
-import { stageRankOf, stageTextOf } from '../outbox/compaction.ts';
+import { stageRankOf, stageTextOf } from '#services/outbox/compaction.ts';
 import type { PushConflict } from './types.ts';
 
 type Merge = (local: JsonRecord, conflict: PushConflict) => JsonRecord | null;

@@ -5,9 +5,9 @@ import { APP_VERSION } from '#platform/version.ts';
 import { apiClient } from '#services/cloud/api-client.ts';
 import { ApiError } from '#services/cloud/api-error.ts';
 import { STOCK_AUTHORITY_CAPABILITY } from '#services/cloud/protocol-headers.ts';
+import { withoutLocalQueueKeys } from '#services/outbox/parent-wait.ts';
+import type { OutboxRow } from '#services/outbox/types.ts';
 import { engineHooks } from '../engine/hooks.ts';
-import { withoutLocalQueueKeys } from '../outbox/parent-wait.ts';
-import type { OutboxRow } from '../outbox/types.ts';
 import { pushBatchesIsolatingFailures, pushTimeoutMs, splitPushBatches } from './batches.ts';
 import type { PushResponse } from './types.ts';
 

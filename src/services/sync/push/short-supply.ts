@@ -7,7 +7,7 @@ import { asRecord, firstNumber, firstText } from '#lib/values.ts';
 import { creditRowBalanceAmount } from '#services/customers/cheque-details.ts';
 import { moveBalance } from '#services/customers/ledger.ts';
 import { codShortSupplyCreditIdForSale } from '#services/customers/ledger-ids.ts';
-import { hasPending } from '../outbox/queries.ts';
+import { hasPending } from '#services/outbox/queries.ts';
 
 type Adoption = 'skipped' | 'unchanged' | 'adopted';
 

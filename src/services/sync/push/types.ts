@@ -1,5 +1,5 @@
 import type { JsonRecord } from '#lib/values.ts';
-import type { OutboxRow } from '../outbox/types.ts';
+import type { OutboxRow } from '#services/outbox/types.ts';
 
 /** The cloud's answer for one row. */
 export interface PushResult {

@@ -2,7 +2,7 @@
 import { withDbTransaction } from '#db/transaction.ts';
 import { HOUR_MS, nowMs, toIso } from '#lib/time.ts';
 import { secureStorage } from '#platform/secure-storage.ts';
-import { triggerForegroundSync } from '../engine/triggers.ts';
+import { triggerForegroundSync } from '#services/outbox/triggers.ts';
 import { clearOplogCursor } from '../pull/oplog-cursor.ts';
 import { clearPullCursor, readPullCursor, rewindPullCursor } from '../pull/pull-cursor.ts';
 import { clearSyncRecoveryState } from './recovery-state.ts';

@@ -5,11 +5,11 @@ import type { LocalDb } from '#db/types.ts';
 import { nowIso } from '#lib/time.ts';
 import { asRecord, firstText } from '#lib/values.ts';
 import { isCustomerRemovalPayload, isDuplicateDefaultMergePayload } from '#services/customers/upload-payloads.ts';
-import { payloadStoreId } from '../outbox/entity.ts';
-import { markServerWins, withOutboxWrite } from '../outbox/marks.ts';
-import { getOutboxRow, selectOutboxRows } from '../outbox/queries.ts';
-import { SQL_WAITING } from '../outbox/rules.ts';
-import type { OutboxRow } from '../outbox/types.ts';
+import { payloadStoreId } from '#services/outbox/entity.ts';
+import { markServerWins, withOutboxWrite } from '#services/outbox/marks.ts';
+import { getOutboxRow, selectOutboxRows } from '#services/outbox/queries.ts';
+import { SQL_WAITING } from '#services/outbox/rules.ts';
+import type { OutboxRow } from '#services/outbox/types.ts';
 
 function restoreCustomer({ entity_id: id, payload }: OutboxRow, db: LocalDb): Promise<void> {
   const restore = async (db: LocalDb) => {

@@ -3,12 +3,12 @@ import type { LocalDb } from '#db/types.ts';
 import { newSyncUuid } from '#lib/ids.ts';
 import { nowIso } from '#lib/time.ts';
 import { asRecord, firstText, type JsonRecord } from '#lib/values.ts';
-import { requestSync } from '../engine/triggers.ts';
-import { findOutboxAuthorToken } from '../outbox/author-token.ts';
-import { outboxHooks } from '../outbox/hooks.ts';
-import { FRESH_START, markFailed, patchOutboxRows, withOutboxWrite } from '../outbox/marks.ts';
-import { ALLOCATION_PARENT_REVIEW_MESSAGE } from '../outbox/parent-wait.ts';
-import { getOutboxRow } from '../outbox/queries.ts';
+import { findOutboxAuthorToken } from '#services/outbox/author-token.ts';
+import { outboxHooks } from '#services/outbox/hooks.ts';
+import { FRESH_START, markFailed, patchOutboxRows, withOutboxWrite } from '#services/outbox/marks.ts';
+import { ALLOCATION_PARENT_REVIEW_MESSAGE } from '#services/outbox/parent-wait.ts';
+import { getOutboxRow } from '#services/outbox/queries.ts';
+import { requestSync } from '#services/outbox/triggers.ts';
 
 export const ALLOCATION_DECIDER_NEEDED_MESSAGE =
   'This decision needs an owner or manager to be signed in on this phone.';

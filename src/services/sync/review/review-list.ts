@@ -1,9 +1,9 @@
 import { withLocalDb } from '#db/connection.ts';
 import { asRecord, firstText, isRecord, type JsonRecord, parseJson } from '#lib/values.ts';
+import { queueRecordId } from '#services/outbox/entity.ts';
+import { SQL_NEEDS_REVIEW } from '#services/outbox/rules.ts';
+import type { OutboxOperation, OutboxRow, RetryReason } from '#services/outbox/types.ts';
 import { rowsById } from '../health/queued-facts.ts';
-import { queueRecordId } from '../outbox/entity.ts';
-import { SQL_NEEDS_REVIEW } from '../outbox/rules.ts';
-import type { OutboxOperation, OutboxRow, RetryReason } from '../outbox/types.ts';
 import { isOrphanPaymentReviewItem } from './orphan-payment.ts';
 import { lookUpOrphanPayment, type OrphanPaymentDetails } from './orphan-payment-card.ts';
 

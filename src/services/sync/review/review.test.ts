@@ -1,12 +1,12 @@
 import { beforeEach, expect, test, vi } from 'vitest';
 import { getRow, insertRow } from '#db/rows.ts';
 import { nowIso } from '#lib/time.ts';
+import { outboxHooks } from '#services/outbox/hooks.ts';
+import { ALLOCATION_PARENT_REVIEW_MESSAGE } from '#services/outbox/parent-wait.ts';
+import { listOpenQueueItems } from '#services/outbox/queries.ts';
 import { useTestDatabase } from '#tests/database.ts';
 import { resetDevice } from '#tests/device.ts';
 import { insertUnsentSale, outboxRow, queueChange } from '#tests/outbox.ts';
-import { outboxHooks } from '../outbox/hooks.ts';
-import { ALLOCATION_PARENT_REVIEW_MESSAGE } from '../outbox/parent-wait.ts';
-import { listOpenQueueItems } from '../outbox/queries.ts';
 import { reconcileDefaultCustomerRemovalRows } from './customer-removals.ts';
 import { discardOutboundUpload, resolveReviewKeepDevice, resolveReviewKeepServer } from './decisions.ts';
 import { markOrphanDecisionNeedsDecider, resolveOrphanPayment } from './orphan-payment.ts';

@@ -1,6 +1,7 @@
 import { listOf, SQL_LIST } from '#db/json-sql.ts';
 import { firstNumber, type JsonRecord } from '#lib/values.ts';
 import { resolveAndValidateCreditTransactionScope } from '#services/customers/credit-scope.ts';
+import { sqlOutboxStillSending } from '#services/outbox/rules.ts';
 import { applyMappedRows } from '../../apply/mapped-row.ts';
 import { readStored, runForEach, textOf, valuesOf } from '../../apply/stored-rows.ts';
 import {
@@ -11,7 +12,6 @@ import {
   readLedgerEntries,
   upsertAllocationRows,
 } from '../../apply/tables/ledger.ts';
-import { sqlOutboxStillSending } from '../../outbox/rules.ts';
 import { clearOutletRows, type ImportRun, importRows, inSteps, type Rows } from './import-run.ts';
 
 /** Each customer owes the cloud's figure, with this device's unsent ledger rows in place of the cloud's copies. */

@@ -1,8 +1,8 @@
 import { withLocalDb } from '#db/connection.ts';
 import type { LocalDb } from '#db/types.ts';
-import { syncEvents } from '../health/sync-events.ts';
 import { countOutboxRows } from './queries.ts';
 import { SQL_NEEDS_REVIEW } from './rules.ts';
+import { syncEvents } from './sync-events.ts';
 import type { OutboxStatus, SyncQueueSummary } from './types.ts';
 
 export function getSummary(db?: LocalDb): Promise<SyncQueueSummary> {

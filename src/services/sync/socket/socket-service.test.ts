@@ -5,18 +5,18 @@ import { sleep } from '#lib/async.ts';
 import { MINUTE_MS, nowMs, toIso } from '#lib/time.ts';
 import type { JsonRecord } from '#lib/values.ts';
 import { secureStorage } from '#platform/secure-storage.ts';
-import { readPullCursor, writePullCursor } from '#services/sync/pull/pull-cursor.ts';
 import { setCurrentStore, useAuthStore } from '#stores/auth-store.ts';
 import { DEMO_OUTLETS, type TestTill, useTestCloud } from '#tests/cloud.ts';
 import { useTestDatabase } from '#tests/database.ts';
 import { resetDevice } from '#tests/device.ts';
 import { sessionToken } from '#tests/session.ts';
+import { readPullCursor, writePullCursor } from '../pull/pull-cursor.ts';
 import type { RealtimeEvent } from './events.ts';
 import { connectSocketWithSession } from './follow-session.ts';
 import { socketService } from './socket-service.ts';
 
 const triggerThrottledSync = vi.hoisted(() => vi.fn(async () => null));
-vi.mock('#services/sync/engine/triggers.ts', () => ({ triggerThrottledSync }));
+vi.mock('#services/outbox/triggers.ts', () => ({ triggerThrottledSync }));
 
 useTestDatabase();
 const cloud = useTestCloud();

@@ -5,11 +5,11 @@ import { runLocalMigrations } from '#db/migrations.ts';
 import { withDbTurn } from '#db/turns.ts';
 import { MINUTE_MS, nowMs } from '#lib/time.ts';
 import { errorMessage } from '#lib/values.ts';
-import { isSyncPaused } from '#services/sync/engine/pause.ts';
 import {
   reclaimLocalSchemaFaultDeadLettersIfHealApplied,
   reclaimLocalSchemaFaultRows,
-} from '#services/sync/outbox/schema-faults.ts';
+} from '#services/outbox/schema-faults.ts';
+import { isSyncPaused } from '#services/outbox/sync-pause.ts';
 import type { SchemaDrift } from './types.ts';
 
 const TAG = '[schemaHandshake]';

@@ -1,9 +1,9 @@
 import { getRow } from '#db/rows.ts';
 import type { LocalDb } from '#db/types.ts';
 import { firstNumber, isFlagOn, parseJson } from '#lib/values.ts';
-import { requestSync } from '../engine/triggers.ts';
 import { enqueue } from './enqueue.ts';
 import { withOutboxWrite } from './marks.ts';
+import { requestSync } from './triggers.ts';
 
 const structured = (text: string | null): unknown => {
   const parsed = parseJson(text);

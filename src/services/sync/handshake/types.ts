@@ -1,5 +1,5 @@
 import type { LocalCapability, RequiredShape } from '#db/capability.ts';
-import type { RecommendedAction } from '../quick-fix.ts';
+import type { RecommendedAction } from '#services/cloud/quick-fix.ts';
 
 /** How the device differs from the contract. */
 export interface SchemaDrift {

@@ -1,15 +1,15 @@
 import { asRecord, errorMessage } from '#lib/values.ts';
-import { downloadAndBootstrapStore } from '#services/sync/download/download-store.ts';
-import { flushOutboundBeforeBootstrap } from '#services/sync/push/flush.ts';
+import { apiClient } from '#services/cloud/api-client.ts';
+import { apiPath } from '#services/cloud/api-request.ts';
+import { CURRENT_MAX_STORE_PROTOCOL_VERSION } from '#services/cloud/protocol-headers.ts';
+import { invalidateBootstrapFreshness } from '#services/cloud/store-protocol.ts';
+import { downloadAndBootstrapStore } from './download/download-store.ts';
+import { flushOutboundBeforeBootstrap } from './push/flush.ts';
 import {
   createUpgradeRefreshPendingState,
   getSyncRecoveryState,
   setSyncRecoveryState,
-} from '#services/sync/recovery/recovery-state.ts';
-import { apiClient } from './api-client.ts';
-import { apiPath } from './api-request.ts';
-import { CURRENT_MAX_STORE_PROTOCOL_VERSION } from './protocol-headers.ts';
-import { invalidateBootstrapFreshness } from './store-protocol.ts';
+} from './recovery/recovery-state.ts';
 
 type ProtocolOutcome = { ok: true } | { ok: false; error: string };
 

@@ -16,8 +16,8 @@ import {
 } from '#db/schema-faults.ts';
 import { nowIso, nowMs, parseTimeMs } from '#lib/time.ts';
 import { firstNumber } from '#lib/values.ts';
+import { getAppStateValues, setAppStateEntries } from '#services/sync/health/state-values.ts';
 import { useSyncAttentionStore } from '#stores/sync-attention-store.ts';
-import { getAppStateValues, setAppStateEntries } from '../health/state-values.ts';
 import { updateOutboxWhere } from './marks.ts';
 import { countOutboxRows } from './queries.ts';
 import { SQL_NEW_ATTEMPTS, tagFaultRows } from './reclaim.ts';

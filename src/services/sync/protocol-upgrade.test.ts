@@ -1,10 +1,10 @@
 import { expect, test } from 'vitest';
-import { enqueue } from '#services/sync/outbox/enqueue.ts';
-import { getSyncRecoveryState } from '#services/sync/recovery/recovery-state.ts';
+import { enqueue } from '#services/outbox/enqueue.ts';
 import { useTestDatabase } from '#tests/database.ts';
 import { resetDevice } from '#tests/device.ts';
 import { pretendSignedIn } from '#tests/session.ts';
 import { upgradeOutletProtocol } from './protocol-upgrade.ts';
+import { getSyncRecoveryState } from './recovery/recovery-state.ts';
 
 useTestDatabase();
 

@@ -1,4 +1,4 @@
-import { advancePullCursor, isPullRewound, readPullCursor } from '#services/sync/pull/pull-cursor.ts';
+import { advancePullCursor, isPullRewound, readPullCursor } from '../pull/pull-cursor.ts';
 
 // The socket and the HTTP pull share one cursor for each outlet. It is never held in memory, where it would outlive
 // a change of outlet or a wiped database.

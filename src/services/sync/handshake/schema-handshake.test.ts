@@ -1,14 +1,14 @@
 import { beforeEach, expect, onTestFinished, test } from 'vitest';
 import { MIRRORED_ENSURES_SHAPE_VERSION } from '#db/schema/shape.ts';
 import { MINUTE_MS, setClock } from '#lib/time.ts';
-import { getOutboxAuthorToken } from '#services/sync/outbox/author-token.ts';
-import { isOplogChangefeedCapable } from '#services/sync/pull/oplog-cursor.ts';
+import { getLocalStoreProtocolVersion } from '#services/cloud/store-protocol.ts';
+import { getOutboxAuthorToken } from '#services/outbox/author-token.ts';
 import { useAuthStore } from '#stores/auth-store.ts';
 import { useQuickFixStore } from '#stores/quick-fix-store.ts';
 import { startTestCloud } from '#tests/cloud.ts';
 import { useTestDatabase } from '#tests/database.ts';
 import { resetDevice } from '#tests/device.ts';
-import { getLocalStoreProtocolVersion } from '../store-protocol.ts';
+import { isOplogChangefeedCapable } from '../pull/oplog-cursor.ts';
 import { type ClientHealthSignals, healthFromHandshakeResponse } from './device-health.ts';
 import { reconcileLocalSchemaIfDrifted } from './reconcile.ts';
 import { runSchemaHandshake } from './schema-handshake.ts';

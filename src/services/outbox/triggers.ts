@@ -2,11 +2,11 @@
 import { afterCommit } from '#db/transaction.ts';
 import type { LocalDb } from '#db/types.ts';
 import { MINUTE_MS, nowMs, SECOND_MS, toIso } from '#lib/time.ts';
-import { syncEvents } from '../health/sync-events.ts';
-import { engineHooks } from './hooks.ts';
-import { isSyncPaused } from './pause.ts';
-import { type SyncCycleResult, skippedResult } from './result.ts';
-import { isScheduleRunning } from './schedule.ts';
+import { engineHooks } from '#services/sync/engine/hooks.ts';
+import { isScheduleRunning } from '#services/sync/engine/schedule.ts';
+import { type SyncCycleResult, skippedResult } from './cycle-result.ts';
+import { syncEvents } from './sync-events.ts';
+import { isSyncPaused } from './sync-pause.ts';
 
 let lastForegroundSyncAt: number | null = null;
 

@@ -6,7 +6,7 @@ import { getOrCreateDeviceId } from '#platform/device-identity.ts';
 import { subscribeToNetworkStatus } from '#platform/network.ts';
 import { secureStorage } from '#platform/secure-storage.ts';
 import { isSessionTokenExpired } from '#services/auth/session/session-token.ts';
-import { triggerThrottledSync } from '#services/sync/engine/triggers.ts';
+import { triggerThrottledSync } from '#services/outbox/triggers.ts';
 import { activeStoreId } from '#stores/auth-store.ts';
 import { persistCatchupCursor, readCatchupCursor } from './catchup-cursor.ts';
 import { RealtimeEventEmitter } from './emitter.ts';

@@ -4,7 +4,7 @@ import {
   type DeviceAction,
   mapDeviceActionToQuickFixKind,
   type RecommendedAction,
-} from '../quick-fix.ts';
+} from '#services/cloud/quick-fix.ts';
 import type { HandshakeReply, HealthReason, SchemaDrift } from './types.ts';
 
 interface DeviceHealthReport {
