@@ -2,7 +2,7 @@ import '#ui/theme/base.css';
 import { createRoot } from 'react-dom/client';
 import { boot } from '#features/shell/boot/boot.ts';
 import RootLayout from '../app/_layout.tsx';
-import { wireApp } from './start.ts';
+import { wireApp } from './start/index.ts';
 
 wireApp();
 void boot();

@@ -1,5 +1,5 @@
 /**
- * What a lower room needs of a higher one. The room calls `hooks.name(…)`; `src/start.ts` hangs the real
+ * What a lower room needs of a higher one. The room calls `hooks.name(…)`; `src/start/` hangs the real
  * function in with `hooks.hang({ name })`. Until then the defaults answer.
  */
 export function createHooks<T extends object>(defaults: T): T & { hang(functions: Partial<T>): void } {

@@ -6,7 +6,9 @@ import { setClock } from '#lib/time.ts';
 import { authHooks } from '#services/auth/hooks.ts';
 import { type Fetch, setApiFetch } from '#services/cloud/transport.ts';
 import { converge } from '#services/sync/download/convergence.ts';
-import { wireApiToSession, wireSales, wireSyncEngine } from '../../src/start.ts';
+import { wireApiToSession } from '../../src/start/auth.ts';
+import { wireSales } from '../../src/start/sales.ts';
+import { wireSyncEngine } from '../../src/start/sync.ts';
 
 export { sharedDb as db } from '#db/connection.ts';
 export { withDbTransaction } from '#db/transaction.ts';

@@ -10,7 +10,7 @@ import { useAuthStore } from '#stores/auth-store.ts';
 import { useOnlineReconnectStore } from '#stores/online-reconnect-store.ts';
 import { useSessionLockStore } from '#stores/session-lock-store.ts';
 import { DEMO_OUTLETS, DEMO_PEOPLE, type DemoOutletKey, type DemoPersonKey } from '../../cloud/demo/business.ts';
-import { wireApiToSession } from '../../src/start.ts';
+import { wireApiToSession } from '../../src/start/auth.ts';
 
 /** An unsigned access token, good for an hour unless `payload` says otherwise. */
 export function sessionToken(payload: object = {}): string {

@@ -10,7 +10,8 @@ import { DEMO_OUTLETS, DEMO_PEOPLE, demoProductId, useTestCloud } from '#tests/c
 import { useTestDatabase } from '#tests/database.ts';
 import { resetDevice, type TestDevice } from '#tests/device.ts';
 import { resetSession, signInAs } from '#tests/session.ts';
-import { wireSales, wireSyncEngine } from '../../start.ts';
+import { wireSales } from '../../start/sales.ts';
+import { wireSyncEngine } from '../../start/sync.ts';
 import type { PaymentMethodId } from './payments/methods.ts';
 import { paymentService } from './payments/payment-service.ts';
 import { salesService } from './records/sales-service.ts';

@@ -15,7 +15,7 @@ import { DEMO_OUTLETS, DEMO_PEOPLE, type DemoPersonKey, useTestCloud } from '#te
 import { useTestDatabase } from '#tests/database.ts';
 import { resetDevice, type TestDevice } from '#tests/device.ts';
 import { resetSession, signInAs } from '#tests/session.ts';
-import { wireSyncEngine } from '../../../start.ts';
+import { wireSyncEngine } from '../../../start/sync.ts';
 import { ownerWizardService } from '../setup/owner-wizard.ts';
 import { recheckStoreSetup } from '../setup/recheck.ts';
 import { enterOutlet, REAUTH_AFTER_CACHED_OPEN } from './enter-outlet.ts';

@@ -18,7 +18,7 @@ import { useTestDatabase } from '#tests/database.ts';
 import { resetDevice, type TestDevice } from '#tests/device.ts';
 import { resetSession } from '#tests/session.ts';
 import type { NewRule } from '../../../../cloud/testing/rules.ts';
-import { wireSyncEngine } from '../../../start.ts';
+import { wireSyncEngine } from '../../../start/sync.ts';
 import { downloadAndBootstrapStore } from '../download/download-store.ts';
 
 const db = useTestDatabase();

@@ -15,7 +15,7 @@ import { useTestDatabase } from '#tests/database.ts';
 import { resetDevice, type SentRequest, type TestDevice } from '#tests/device.ts';
 import { queueChange } from '#tests/outbox.ts';
 import { pretendSignedIn, resetSession } from '#tests/session.ts';
-import { wireSyncEngine } from '../../../start.ts';
+import { wireSyncEngine } from '../../../start/sync.ts';
 import { readLastSuccessfulSyncAt } from '../pull/pull-cursor.ts';
 import { computeSyncCadence } from './cadence.ts';
 import { jitteredBackoffMs, openBreakerForRateLimit, resetBreaker } from './circuit-breaker.ts';

@@ -6,7 +6,7 @@ import { useTestDatabase } from '#tests/database.ts';
 import { resetDevice } from '#tests/device.ts';
 import { column } from '#tests/pulled-rows.ts';
 import { resetSession, signInAs } from '#tests/session.ts';
-import { wireSyncEngine } from '../../../start.ts';
+import { wireSyncEngine } from '../../../start/sync.ts';
 import { catchUpStore, downloadAndBootstrapStore } from '../download/download-store.ts';
 import { repairPlaceholderMerchantIfNeeded } from '../download/merchant-repair.ts';
 import { setOplogChangefeedCapability, setOplogCursor } from './oplog-cursor.ts';

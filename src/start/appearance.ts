@@ -1,0 +1,6 @@
+import { useAppSettingsStore } from '#stores/app-settings-store.ts';
+import { followAppearance } from '#ui/theme/appearance.ts';
+
+export function wireAppearance(): void {
+  followAppearance(useAppSettingsStore);
+}
