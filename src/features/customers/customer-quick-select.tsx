@@ -25,7 +25,7 @@ export function CustomerQuickSelect(props: CustomerQuickSelectProps) {
   const { visible, storeId, onClose, excludeDefault = false, title = 'Select Customer' } = props;
   const [text, setText] = useState('');
   const form = useQuickCreate(storeId, choose);
-  const { draft } = form;
+  const draft = form.isOpen ? form.values : null;
   const addNew = props.allowQuickCreate ? () => form.open(text) : props.onAddNew;
 
   function choose(customer: Customer) {
@@ -36,8 +36,8 @@ export function CustomerQuickSelect(props: CustomerQuickSelectProps) {
 
   const footer = draft ? (
     <>
-      <Button title="Cancel" variant="secondary" disabled={form.saving} onPress={form.cancel} />
-      <Button title="Save customer" type="submit" disabled={!form.isFilled} loading={form.saving} />
+      <Button title="Cancel" variant="secondary" disabled={form.busy} onPress={form.cancel} />
+      <Button title="Save customer" type="submit" disabled={!form.isFilled} loading={form.busy} />
     </>
   ) : (
     addNew && <Button title="New customer" icon="add" variant="outline" onPress={addNew} />
@@ -47,8 +47,8 @@ export function CustomerQuickSelect(props: CustomerQuickSelectProps) {
     <Sheet
       visible={visible}
       onClose={onClose}
-      onSubmit={form.save}
-      busy={form.saving}
+      onSubmit={form.submit}
+      busy={form.busy}
       title={draft ? 'New customer' : title}
       width={520}
       flush={!draft}
@@ -57,20 +57,8 @@ export function CustomerQuickSelect(props: CustomerQuickSelectProps) {
     >
       {draft ? (
         <>
-          <TextField
-            label="Name"
-            autoCapitalize="words"
-            autoFocus={!draft.name}
-            value={draft.name}
-            onChange={(name) => form.change({ name })}
-          />
-          <PhoneField
-            label="Phone"
-            autoFocus={Boolean(draft.name)}
-            value={draft.phone}
-            error={draft.phoneError}
-            onChange={(phone) => form.change({ phone })}
-          />
+          <TextField label="Name" autoCapitalize="words" autoFocus={!draft.name} {...form.field('name')} />
+          <PhoneField label="Phone" autoFocus={Boolean(draft.name)} {...form.field('phone')} />
         </>
       ) : (
         <CustomerSearch

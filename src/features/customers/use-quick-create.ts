@@ -1,7 +1,8 @@
 import { useState } from 'react';
+import * as v from 'valibot';
 import { findCountryByCode, GHANA } from '#lib/dial-codes.ts';
 import { normalizePhoneDigits, type PhoneValue, phoneValueFromTypedText, toE164 } from '#lib/phone.ts';
-import { errorMessage } from '#lib/values.ts';
+import { isRecord } from '#lib/values.ts';
 import { showError } from '#platform/alerts.ts';
 import { getStoreMembershipRole } from '#services/auth/permissions/membership-role.ts';
 import { assignCreateOwnership } from '#services/customers/book-scope.ts';
@@ -9,13 +10,13 @@ import { looksLikePhone } from '#services/customers/customer-list.ts';
 import { createCustomer } from '#services/customers/customer-records.ts';
 import type { Customer } from '#services/customers/types.ts';
 import { useAuthStore } from '#stores/auth-store.ts';
+import { useForm } from '#ui/index.ts';
 
 const FAILED = 'Could not create customer';
 
 interface Draft {
   name: string;
   phone: PhoneValue;
-  phoneError?: string;
 }
 
 function draftFromSearch(text: string): Draft {
@@ -26,11 +27,16 @@ function draftFromSearch(text: string): Draft {
     : { name: text.trim(), phone };
 }
 
-function phoneProblem({ nationalNumber }: PhoneValue): string | undefined {
-  const { length } = normalizePhoneDigits(nationalNumber);
-  if (length < 7) return 'Phone number is required (min 7 digits)';
-  return length > 15 ? 'Phone number is too long (max 15 digits)' : undefined;
-}
+const digitCount = ({ nationalNumber }: PhoneValue): number => normalizePhoneDigits(nationalNumber).length;
+
+const DraftSchema = v.object({
+  name: v.string(),
+  phone: v.pipe(
+    v.custom<PhoneValue>(isRecord),
+    v.check((phone) => digitCount(phone) >= 7, 'Phone number is required (min 7 digits)'),
+    v.check((phone) => digitCount(phone) <= 15, 'Phone number is too long (max 15 digits)'),
+  ),
+});
 
 async function saveDraft(storeId: string, { name, phone }: Draft): Promise<Customer> {
   const actorUserId = useAuthStore.getState().user?.id;
@@ -41,34 +47,32 @@ async function saveDraft(storeId: string, { name, phone }: Draft): Promise<Custo
   return createCustomer({ store_id: storeId, name, phone: toE164(phone), party_type: 'person', ...ownership });
 }
 
-/** A new customer from a name and a phone. `draft` is null while the form is closed. */
+/** A new customer from a name and a phone. */
 export function useQuickCreate(storeId: string, onCreated: (customer: Customer) => void) {
-  const [draft, setDraft] = useState<Draft | null>(null);
-  const [saving, setSaving] = useState(false);
-  const isFilled = Boolean(draft?.name.trim() && draft.phone.nationalNumber);
-
-  async function save() {
-    if (!draft || !isFilled) return;
-    const phoneError = phoneProblem(draft.phone);
-    if (phoneError) return setDraft({ ...draft, phoneError });
-    setSaving(true);
-    const customer = await saveDraft(storeId, draft).catch(
-      (error) => void showError(FAILED, errorMessage(error, FAILED)),
-    );
-    setSaving(false);
-    if (!customer) return;
-    setDraft(null);
-    onCreated(customer);
-  }
+  const [isOpen, setOpen] = useState(false);
+  const form = useForm({
+    initial: draftFromSearch(''),
+    schema: DraftSchema,
+    failure: FAILED,
+    onError: (message) => showError(FAILED, message),
+    async onSubmit(draft) {
+      const customer = await saveDraft(storeId, draft);
+      setOpen(false);
+      onCreated(customer);
+    },
+  });
+  const isFilled = Boolean(form.values.name.trim() && form.values.phone.nationalNumber);
 
   return {
-    draft,
-    saving,
+    ...form,
+    isOpen,
     isFilled,
-    save,
-    /** What was searched for in vain need not be typed again. */
-    open: (searchText: string) => setDraft(draftFromSearch(searchText)),
-    change: (changes: Partial<Draft>) => setDraft((draft) => draft && { ...draft, phoneError: undefined, ...changes }),
-    cancel: () => setDraft(null),
+    submit: () => isOpen && isFilled && form.submit(),
+    /** Starts from the search text, so that it need not be typed again. */
+    open(searchText: string) {
+      form.reset(draftFromSearch(searchText));
+      setOpen(true);
+    },
+    cancel: () => setOpen(false),
   };
 }

@@ -14,6 +14,8 @@ export interface FieldProps {
   error?: string | null;
   size?: 'sm' | 'md' | 'big';
   className?: string;
+  /** Set by `useForm`, which finds its first wrong field by it. */
+  'data-form'?: string;
 }
 
 /** Spread on the control, to tie it to its label, hint and error. */
@@ -31,11 +33,12 @@ interface FrameProps extends FieldProps {
 
 /** Parts a field's own props from those meant for its control. */
 export function splitFieldProps<Props extends FieldProps>(props: Props) {
-  const { label, labelAt, hint, error, size, className, ...rest } = props;
-  return [{ label, labelAt, hint, error, size, className }, rest] as const;
+  const { label, labelAt, hint, error, size, className, 'data-form': form, ...rest } = props;
+  return [{ label, labelAt, hint, error, size, className, 'data-form': form }, rest] as const;
 }
 
-export function Field({ label, labelAt = 'above', hint, error, size = 'md', className, bare, children }: FrameProps) {
+export function Field(props: FrameProps) {
+  const { label, labelAt = 'above', hint, error, size = 'md', className, bare, children } = props;
   const id = useId();
   const note = error || hint;
   const inside = labelAt === 'inside' && !bare;
@@ -50,7 +53,7 @@ export function Field({ label, labelAt = 'above', hint, error, size = 'md', clas
     </label>
   );
   return (
-    <div className={cx(styles.field, className)}>
+    <div className={cx(styles.field, className)} data-form={props['data-form']}>
       {!inside && caption(labelAt === 'hidden' ? 'sr' : styles.label)}
       {bare ? (
         control

@@ -1,8 +1,7 @@
 import { useState } from 'react';
-import { errorMessage } from '#lib/values.ts';
-import { acknowledge, showError } from '#platform/alerts.ts';
+import { acknowledge } from '#platform/alerts.ts';
 import { updatePasscode } from '#services/auth/account/passcode-change.ts';
-import { Button, ModalDescription, ModalTitle, Sheet, Stack, Text } from '#ui/index.ts';
+import { Button, ModalDescription, ModalTitle, Sheet, Stack, Text, useForm } from '#ui/index.ts';
 import { checkForcedChange, type SecretChange } from '../form-checks.ts';
 import { useForcedChange } from './forced-change.ts';
 import { SecretField } from './secret-field.tsx';
@@ -15,33 +14,26 @@ const FIELDS: [keyof SecretChange, label: string, placeholder: string][] = [
 
 /** Only a successful change leads out of it. */
 function ChangePasscodeModal({ currentPasscode, onSuccess }: { currentPasscode: string; onSuccess(): void }) {
-  const [change, setChange] = useState<SecretChange>({ current: currentPasscode, next: '', confirmation: '' });
   const [revealed, setRevealed] = useState(false);
-  const [submitting, setSubmitting] = useState(false);
-
-  async function submit(): Promise<void> {
-    const problem = checkForcedChange(change);
-    if (problem) return showError('Error', problem);
-    setSubmitting(true);
-    try {
+  const form = useForm({
+    initial: { current: currentPasscode, next: '', confirmation: '' },
+    failure: 'Failed to update passcode',
+    async onSubmit(change) {
+      const problem = checkForcedChange(change);
+      if (problem) throw new Error(problem);
       await updatePasscode({ currentPasscode: change.current, newPasscode: change.next });
-    } catch (error) {
-      return showError('Error', errorMessage(error, 'Failed to update passcode'));
-    } finally {
-      setSubmitting(false);
-    }
-    await acknowledge('Success', 'Passcode updated successfully');
-    onSuccess();
-  }
+      void acknowledge('Success', 'Passcode updated successfully').then(onSuccess);
+    },
+  });
 
   return (
     <Sheet
       visible
       width={420}
-      busy={submitting}
+      busy={form.busy}
       onClose={() => {}}
-      onSubmit={submit}
-      footer={<Button type="submit" size="lg" fullWidth title="Update Passcode" loading={submitting} />}
+      onSubmit={form.submit}
+      footer={<Button type="submit" size="lg" fullWidth title="Update Passcode" loading={form.busy} />}
     >
       <Stack gap="lg">
         <div>
@@ -56,8 +48,7 @@ function ChangePasscodeModal({ currentPasscode, onSuccess }: { currentPasscode: 
             revealed={revealed}
             label={label}
             placeholder={placeholder}
-            value={change[name]}
-            onChange={(digits) => setChange({ ...change, [name]: digits })}
+            {...form.field(name)}
           />
         ))}
         <Button

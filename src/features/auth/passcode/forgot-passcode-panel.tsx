@@ -3,7 +3,7 @@ import { errorMessage } from '#lib/values.ts';
 import { isOnline } from '#platform/network.ts';
 import { requestPasscodeReset, resetPasscode, verifyPasscodeReset } from '#services/auth/account/passcode-change.ts';
 import { ApiError } from '#services/cloud/api-error.ts';
-import { PasscodeField } from '#ui/index.ts';
+import { PasscodeField, useAction } from '#ui/index.ts';
 import { OtherWay, StepHeading } from '../frame/auth-page.tsx';
 import { StatusLine } from '../frame/status-line.tsx';
 
@@ -42,7 +42,6 @@ export function ForgotPasscodePanel({ phone, onCancel, onComplete }: ForgotPassc
   const [digits, setDigits] = useState('');
   const [error, setError] = useState<string | null>(null);
   const [requesting, setRequesting] = useState(true);
-  const [busy, setBusy] = useState(false);
 
   useEffect(() => {
     let open = true;
@@ -72,12 +71,10 @@ export function ForgotPasscodePanel({ phone, onCancel, onComplete }: ForgotPassc
     onComplete();
   }
 
-  async function submit(entry: string): Promise<void> {
-    setBusy(true);
+  const { run: submit, busy } = useAction(async (entry: string) => {
     await advance(entry).catch((failure) => setError(errorMessage(failure, 'Something went wrong. Try again.')));
     setDigits('');
-    setBusy(false);
-  }
+  });
 
   const [title, line] = WORDS[step.name];
   const working = (requesting && 'Sending the code…') || (busy && 'Checking…') || null;

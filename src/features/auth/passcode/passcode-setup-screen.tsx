@@ -8,7 +8,7 @@ import { staffService } from '#services/auth/staff/staff-service.ts';
 import { REGISTER_HREF } from '#services/navigation/paths.ts';
 import { useAuthStore } from '#stores/auth-store.ts';
 import { useOnboardingStore } from '#stores/onboarding-store.ts';
-import { Banner, Button, PasscodeField } from '#ui/index.ts';
+import { Banner, Button, PasscodeField, useAction } from '#ui/index.ts';
 import { AuthPage, OtherWay, StepHeading } from '../frame/auth-page.tsx';
 import { StatusLine } from '../frame/status-line.tsx';
 
@@ -61,7 +61,6 @@ export function PasscodeSetupScreen() {
   const hasPasscode = useOnboardingStore(({ data }) => Boolean(data.skipPasscodeCreation && data.existingUserId));
   const [mode, setMode] = useState<keyof typeof WORDS>('create');
   const [entries, setEntries] = useState({ create: '', confirm: '' });
-  const [busy, setBusy] = useState(false);
   const full = entries[mode].length === 6;
   const mismatch = full && entries[mode] !== entries.create;
 
@@ -71,15 +70,13 @@ export function PasscodeSetupScreen() {
     return () => clearTimeout(timer);
   }, [mode, full]);
 
-  async function next(): Promise<void> {
+  const { run: next, busy } = useAction(async () => {
     if (!full || mismatch) return;
     if (mode === 'create') return setMode('confirm');
-    setBusy(true);
     await savePasscode(entries.create).catch((error) =>
       showError('Error', errorMessage(error, 'Failed to save passcode. Please try again.')),
     );
-    setBusy(false);
-  }
+  });
 
   if (hasPasscode) return <Redirect href="/(auth)/store-setup" />;
   const words = WORDS[mode];

@@ -3,23 +3,20 @@ import { attempt } from '#lib/attempt.ts';
 import { type DeviceIdentity, getDeviceIdentity } from '#platform/device-identity.ts';
 import { getVersionLabel } from '#platform/version.ts';
 import { labelThisDevice } from '#services/auth/devices/device-label.ts';
-import { Button, KeyValueList, Section, Stack } from '#ui/index.ts';
+import { Button, KeyValueList, Section, Stack, useAction } from '#ui/index.ts';
 import { DeviceLabelModal } from '../device/device-label-modal.tsx';
 
 export function DeviceSection() {
   const [device, setDevice] = useState<DeviceIdentity>();
   const [naming, setNaming] = useState(false);
-  const [saving, setSaving] = useState(false);
+  const { run: save, busy: saving } = useAction(async (label: string) => {
+    await labelThisDevice(label);
+    setNaming(false);
+  });
   // After a failed save too: the label is stored before the cloud is told.
   useEffect(() => {
     if (!saving) void attempt('[Profile] Could not read the device identity', getDeviceIdentity).then(setDevice);
   }, [saving]);
-
-  async function save(label: string): Promise<void> {
-    setSaving(true);
-    await labelThisDevice(label).finally(() => setSaving(false));
-    setNaming(false);
-  }
 
   return (
     <Section title="This device" hint="How the outlet's device list and support know it.">

@@ -1,10 +1,10 @@
-import { type ReactNode, type SubmitEvent, useState } from 'react';
-import { errorMessage, firstText } from '#lib/values.ts';
-import { showError, showInfo } from '#platform/alerts.ts';
+import type { ReactNode } from 'react';
+import { firstText } from '#lib/values.ts';
+import { showInfo } from '#platform/alerts.ts';
 import { updatePasscode } from '#services/auth/account/passcode-change.ts';
 import { updatePassword, updateProfile } from '#services/auth/account/profile.ts';
 import { type AuthUser, setUser } from '#stores/auth-store.ts';
-import { Button, Grid, Section, Stack, TextField } from '#ui/index.ts';
+import { Button, type Form, Grid, Section, Stack, TextField, useForm } from '#ui/index.ts';
 import { checkPasscodeChange, checkPasswordChange, checkProfile, type SecretChange } from '../form-checks.ts';
 import { SecretField } from '../passcode/secret-field.tsx';
 
@@ -12,32 +12,17 @@ interface AccountFormProps {
   /** What is changed: "Profile", "Passcode". */
   name: string;
   hint: string;
-  problem: string | undefined;
-  save(): Promise<void>;
+  form: Pick<Form<object>, 'submit' | 'busy'>;
   children: ReactNode;
 }
 
-function AccountForm({ name, hint, problem, save, children }: AccountFormProps) {
-  const [busy, setBusy] = useState(false);
-
-  async function submit(event: SubmitEvent): Promise<void> {
-    event.preventDefault();
-    if (busy) return;
-    if (problem) return showError('Error', problem);
-    setBusy(true);
-    await save().then(
-      () => showInfo('Success', `${name} updated successfully`),
-      (error) => showError('Error', errorMessage(error, `Failed to update ${name.toLowerCase()}`)),
-    );
-    setBusy(false);
-  }
-
+function AccountForm({ name, hint, form, children }: AccountFormProps) {
   return (
-    <form noValidate onSubmit={submit}>
+    <form noValidate onSubmit={form.submit}>
       <Section title={name} hint={hint}>
         <Stack gap="lg">
           {children}
-          <Button type="submit" size="lg" title={`Update ${name}`} loading={busy} />
+          <Button type="submit" size="lg" title={`Update ${name}`} loading={form.busy} />
         </Stack>
       </Section>
     </form>
@@ -45,29 +30,30 @@ function AccountForm({ name, hint, problem, save, children }: AccountFormProps) 
 }
 
 export function DetailsForm({ user }: { user: AuthUser }) {
-  const [details, setDetails] = useState({
-    username: user.username,
-    email: user.email ?? '',
-    first_name: user.first_name ?? '',
-    last_name: user.last_name ?? '',
+  const form = useForm({
+    initial: {
+      username: user.username,
+      email: user.email ?? '',
+      first_name: user.first_name ?? '',
+      last_name: user.last_name ?? '',
+    },
+    failure: 'Failed to update profile',
+    async onSubmit(details) {
+      const problem = checkProfile(details);
+      if (problem) throw new Error(problem);
+      const filled = Object.entries(details).map(([name, text]) => [name, firstText(text) ?? undefined]);
+      setUser((await updateProfile(Object.fromEntries(filled))).user);
+      showInfo('Success', 'Profile updated successfully');
+    },
   });
-  const field = (name: keyof typeof details) => ({
-    value: details[name],
-    onChange: (text: string) => setDetails({ ...details, [name]: text }),
-  });
-
-  async function save(): Promise<void> {
-    const filled = Object.entries(details).map(([name, text]) => [name, firstText(text) ?? undefined]);
-    setUser((await updateProfile(Object.fromEntries(filled))).user);
-  }
 
   return (
-    <AccountForm name="Profile" hint="How your team knows you." problem={checkProfile(details)} save={save}>
+    <AccountForm name="Profile" hint="How your team knows you." form={form}>
       <Grid align="start">
-        <TextField label="First Name" icon="person-outline" {...field('first_name')} />
-        <TextField label="Last Name" icon="person-outline" {...field('last_name')} />
-        <TextField label="Username" icon="at-outline" autoCapitalize="none" {...field('username')} />
-        <TextField label="Email" icon="mail-outline" type="email" {...field('email')} />
+        <TextField label="First Name" icon="person-outline" {...form.field('first_name')} />
+        <TextField label="Last Name" icon="person-outline" {...form.field('last_name')} />
+        <TextField label="Username" icon="at-outline" autoCapitalize="none" {...form.field('username')} />
+        <TextField label="Email" icon="mail-outline" type="email" {...form.field('email')} />
       </Grid>
     </AccountForm>
   );
@@ -97,24 +83,28 @@ export const PASSWORD: Secret = {
 const NO_CHANGE: SecretChange = { current: '', next: '', confirmation: '' };
 
 export function SecretForm({ secret }: { secret: Secret }) {
-  const [change, setChange] = useState(NO_CHANGE);
+  const form = useForm({
+    initial: NO_CHANGE,
+    failure: `Failed to update ${secret.name.toLowerCase()}`,
+    async onSubmit(change) {
+      const problem = secret.check(change);
+      if (problem) throw new Error(problem);
+      await secret.send(change);
+      form.reset();
+      showInfo('Success', `${secret.name} updated successfully`);
+    },
+  });
   const field = (name: keyof SecretChange, label: string) => (
     <SecretField
       label={`${label} ${secret.name}`}
       icon="lock-closed-outline"
       passcode={secret === PASSCODE}
-      value={change[name]}
-      onChange={(text) => setChange({ ...change, [name]: text })}
+      {...form.field(name)}
     />
   );
 
-  async function save(): Promise<void> {
-    await secret.send(change);
-    setChange(NO_CHANGE);
-  }
-
   return (
-    <AccountForm name={secret.name} hint={secret.hint} problem={secret.check(change)} save={save}>
+    <AccountForm name={secret.name} hint={secret.hint} form={form}>
       {field('current', 'Current')}
       {field('next', 'New')}
       {field('confirmation', 'Confirm New')}

@@ -1,0 +1,85 @@
+// @vitest-environment happy-dom
+import { act } from 'react';
+import { createRoot } from 'react-dom/client';
+import * as v from 'valibot';
+import { expect, onTestFinished, test, vi } from 'vitest';
+import { TextField } from '../fields/text-field.tsx';
+import { type Form, useForm } from './use-form.ts';
+
+vi.stubGlobal('IS_REACT_ACT_ENVIRONMENT', true);
+
+const schema = v.object({
+  email: v.pipe(v.string(), v.email('Enter an email address')),
+  name: v.pipe(v.string(), v.trim(), v.nonEmpty('Enter a name'), v.minLength(2, 'Too short')),
+});
+const FILLED = { name: ' Ama ', email: 'ama@example.com' };
+
+type Values = typeof FILLED;
+const shown = {} as { form: Form<Values> };
+
+function Example(handlers: { onSubmit(output: Values): unknown; onError(message: string): void }) {
+  const form = useForm({ initial: { name: '', email: '' }, schema, ...handlers });
+  shown.form = form;
+  return (
+    <>
+      <TextField label="Name" name="name" disabled={form.busy} {...form.field('name')} />
+      <TextField label="Email" name="email" disabled={form.busy} {...form.field('email')} />
+    </>
+  );
+}
+
+async function open(onSubmit: (output: Values) => unknown) {
+  const onError = vi.fn();
+  const root = createRoot(document.body.appendChild(document.createElement('div')));
+  await act(async () => root.render(<Example onSubmit={onSubmit} onError={onError} />));
+  onTestFinished(() => act(async () => root.unmount()));
+  const send = (values: Partial<Values>) =>
+    act(async () => {
+      shown.form.set(values);
+      shown.form.submit();
+    });
+  return { send, onError };
+}
+
+const alerts = () => [...document.querySelectorAll('[role="alert"]')].map((alert) => alert.textContent);
+const focused = () => document.activeElement?.getAttribute('name');
+
+test('errors stand at their fields, the first on screen has the focus, and typing clears only its own', async () => {
+  const save = vi.fn();
+  const { send } = await open(save);
+  await send({});
+  expect([alerts(), focused()]).toEqual([['Enter a name', 'Enter an email address'], 'name']);
+  await act(async () => shown.form.set({ name: 'A' }));
+  expect(alerts()).toEqual(['Enter an email address']);
+  expect(save).not.toHaveBeenCalled();
+});
+
+test('two submits in one frame save once, and what is typed during the save stays unsaved', async () => {
+  const saving = Promise.withResolvers<void>();
+  const save = vi.fn(() => saving.promise);
+  const { send } = await open(save);
+  await act(async () => {
+    shown.form.set(FILLED);
+    shown.form.submit();
+    shown.form.submit();
+  });
+  expect(save.mock.calls).toEqual([[{ ...FILLED, name: 'Ama' }]]);
+  await act(async () => shown.form.set({ name: 'Abena' }));
+  await act(async () => saving.resolve());
+  expect(shown.form).toMatchObject({ busy: false, dirty: true });
+  await send({});
+  expect(shown.form.dirty).toBe(false);
+});
+
+test.each([
+  [{ email: 'Already in use' }, ['Already in use'], []],
+  [{ email: ['Already in use'] }, ['Already in use'], []],
+  [{ store_id: 'Unknown outlet' }, [], [['Refused']]],
+  [undefined, [], [['Refused']]],
+])('a refusal that names %j is never silent', async (errors, atFields, told) => {
+  const { send, onError } = await open(() => Promise.reject(Object.assign(new Error('Refused'), { errors })));
+  await send(FILLED);
+  expect([alerts(), onError.mock.calls]).toEqual([atFields, told]);
+  if (atFields.length) expect(focused()).toBe('email');
+  expect(shown.form).toMatchObject({ busy: false, dirty: true });
+});
