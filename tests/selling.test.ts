@@ -300,6 +300,8 @@ test('two tills sell the same goods to the same customer offline, and all agree 
   await expect.poll(cloud.taken).toEqual({ rice: 6, oil: 2 });
   await expect.poll(() => cloud.balances('akua')).toEqual([2200 + 700]);
   for (const page of tills) {
+    // Its last pull may have come just before the other till's push, and its next poll can be a minute away.
+    await page.keyboard.press('Control+Shift+KeyS');
     await page.getByRole('searchbox', { name: 'Search products' }).fill(RICE);
     // 234 bags, in bales of twenty.
     await page.getByRole('button', { name: new RegExp(`Add ${RICE}.* 11 .* 14 `) }).waitFor({ timeout: 45_000 });

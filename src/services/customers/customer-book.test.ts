@@ -24,6 +24,7 @@ test.each([
   [{ email: 'KOFI@mail.test' }, 'email address already exists'],
   [{ name: 'ESI' }, 'exact name and no contact info'],
   [{ name: ' ' }, 'Customer name cannot be empty'],
+  [{ name: 'A'.repeat(256) }, 'Customer name is too long'],
   [{ party_type: 'institution' as const }, 'require an institution'],
 ])('a new customer with %o is refused', async (fields, message) => {
   await seed({ id: 'kofi', phone: '+233 24 481 27 17', email: 'kofi@mail.test' }, { id: 'esi' });

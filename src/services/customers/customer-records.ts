@@ -23,6 +23,8 @@ import type { BusinessCreditTerms, Customer, PartyType } from './types.ts';
 export const CUSTOMER_OWED_DELETE_MESSAGE =
   'This customer still owes money. Collect the balance first, or switch them off instead of deleting.';
 
+const MAX_NAME_LENGTH = 255;
+
 type Text = string | null;
 
 interface CustomerFields extends BusinessCreditTerms {
@@ -67,6 +69,8 @@ const givenOnly = <T extends object>(fields: T): Partial<T> =>
 
 function assertNamed(name: string | undefined): void {
   if (name?.trim() === '') throw new Error('Customer name cannot be empty');
+  if (name && name.trim().length > MAX_NAME_LENGTH)
+    throw new Error(`Customer name is too long (max ${MAX_NAME_LENGTH} characters)`);
 }
 
 /** Each party type keeps only the links that it can have. */
@@ -155,8 +159,8 @@ async function saveCreditTerms(customer: Customer, terms: BusinessCreditTerms, d
 
 export async function updateCustomer(id: string, changes: CustomerChanges): Promise<Customer> {
   await assertCanMutateOffline();
-  assertNamed(changes.name);
   const stored = await requireCustomer(id);
+  if (changes.name !== stored.name) assertNamed(changes.name);
   const columns = changedColumns(stored, changes);
   const edited = { ...stored, ...columns };
   await refusePhoneTakenInCloud(stored.store_id, edited, stored);

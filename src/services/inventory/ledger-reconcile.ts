@@ -1,7 +1,7 @@
 // Where a stock row and its newest movement disagree, the movement is the record of what was left.
 import type { LocalDb } from '#db/types.ts';
 import { SQL_OPEN } from '#services/outbox/rules.ts';
-import { LEGACY_STOCK_AUTHORITY, readStockAuthority } from './floor-stock.ts';
+import { floorLocationMatchSql, LEGACY_STOCK_AUTHORITY, readStockAuthority } from './floor-stock.ts';
 import { type StockFigure, writeOutletStock } from './stock-rows.ts';
 
 interface NewestMovement extends StockFigure {
@@ -10,6 +10,7 @@ interface NewestMovement extends StockFigure {
   hasUnsentMovement: number;
 }
 
+/** A floor movement names no location, or the floor's own, also at a legacy outlet. */
 const NEWEST_MOVEMENTS_SQL = `
   SELECT m.store_id AS storeId, m.product_id AS productId, m.quantity_after AS quantity, m.created_at AS timestamp,
          i.quantity AS stored,
@@ -18,7 +19,9 @@ const NEWEST_MOVEMENTS_SQL = `
   FROM (SELECT store_id, product_id, quantity_after, created_at,
                row_number() OVER (PARTITION BY store_id, product_id ORDER BY julianday(created_at) DESC, rowid DESC) AS age
         FROM inventory_adjustments
-        WHERE location_id IS NULL AND applies_balance IS NOT 0 AND store_id = COALESCE(?, store_id) AND store_id <> '') m
+        WHERE (location_id IS NULL
+               OR location_id IN (SELECT l.id FROM inventory_locations l WHERE ${floorLocationMatchSql('l')}))
+          AND applies_balance IS NOT 0 AND store_id = COALESCE(?, store_id) AND store_id <> '') m
   LEFT JOIN inventory i ON i.product_id = m.product_id AND i.store_id = m.store_id
   WHERE m.age = 1`;
 

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
-import { enqueue } from '#services/outbox/enqueue.ts';
 import { useTestDatabase } from '#tests/database.ts';
 import { resetDevice } from '#tests/device.ts';
+import { queueChange } from '#tests/outbox.ts';
 import { pretendSignedIn } from '#tests/session.ts';
 import { upgradeOutletProtocol } from './protocol-upgrade.ts';
 import { getSyncRecoveryState } from './recovery/recovery-state.ts';
@@ -19,14 +19,13 @@ async function cloudAnswering(upgrade: unknown) {
   return device;
 }
 
-test('an outlet with an unsent sale is not upgraded', async () => {
+test.each([
+  ['an unsent sale', 'transactions', {}],
+  ['stock that was refused six times', 'inventory', { sync_status: 'failed', push_attempts: 6 }],
+  ['a sale in Review', 'transactions', { sync_status: 'failed', retry_policy_reason: 'needs_review' }],
+] as const)('an outlet with %s is not upgraded', async (_, type, state) => {
   const { requests } = await cloudAnswering({ upgrade_committed: true });
-  await enqueue({
-    entityType: 'transactions',
-    entityId: 'sale',
-    operation: 'create',
-    payload: { id: 'sale', store_id: 'osu' },
-  });
+  await queueChange(type, 'osu:1', { store_id: 'osu' }, state);
   expect(await upgradeOutletProtocol('osu')).toEqual({
     ok: false,
     error: expect.stringContaining('waiting to upload'),

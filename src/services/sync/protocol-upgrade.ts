@@ -4,7 +4,7 @@ import { apiPath } from '#services/cloud/api-request.ts';
 import { CURRENT_MAX_STORE_PROTOCOL_VERSION } from '#services/cloud/protocol-headers.ts';
 import { invalidateBootstrapFreshness } from '#services/cloud/store-protocol.ts';
 import { downloadAndBootstrapStore } from './download/download-store.ts';
-import { flushOutboundBeforeBootstrap } from './push/flush.ts';
+import { flushCriticalOutboundBeforeUpgrade } from './push/flush.ts';
 import {
   createUpgradeRefreshPendingState,
   getSyncRecoveryState,
@@ -36,7 +36,7 @@ function report(onProgress: OnProgress | undefined, text: string): void {
 /** The cloud never moves an outlet whose sales and stock changes have not all arrived. */
 async function commitUpgrade(storeId: string, onProgress?: OnProgress): Promise<void> {
   report(onProgress, 'Checking pending uploads…');
-  const { remainingCritical } = await flushOutboundBeforeBootstrap();
+  const { remainingCritical } = await flushCriticalOutboundBeforeUpgrade();
   if (remainingCritical > 0) throw new Error(UPLOADS_WAITING);
 
   report(onProgress, 'Upgrading this outlet…');

@@ -18,6 +18,7 @@ import {
   recordDeferredChanges,
 } from './dead-letters.ts';
 import { applyHooks } from './hooks.ts';
+import { writeIsolatingFailures } from './isolate-failures.ts';
 import { readLocalWork } from './local-work.ts';
 import { readStored, textOf, valuesOf } from './stored-rows.ts';
 import { APPLIERS, applierOf, groupChangesByTable } from './tables/index.ts';
@@ -73,26 +74,16 @@ export function writeChanges(applier: Applier, changes: readonly ReadyChange[], 
   });
 }
 
-/** Halves a list that fails until the changes to blame stand alone, and answers those. */
 async function writeAllThatCanBe(
   applier: Applier,
   changes: ReadyChange[],
   context: ApplyContext,
 ): Promise<ParkedChange[]> {
-  const [change] = changes;
-  if (!change) return [];
-  try {
-    await writeChanges(applier, changes, context);
-    return [];
-  } catch (error) {
-    if (changes.length === 1) {
-      console.warn('[backgroundSync] Failed to apply change, routing to DLQ:', change.table, change.operation, error);
-      return [{ change, reason: errorMessage(error) }];
-    }
-    const half = changes.length >> 1;
-    const failed = await writeAllThatCanBe(applier, changes.slice(0, half), context);
-    return [...failed, ...(await writeAllThatCanBe(applier, changes.slice(half), context))];
-  }
+  const failures = await writeIsolatingFailures(changes, (part) => writeChanges(applier, part, context));
+  return failures.map(({ row: change, error }) => {
+    console.warn('[backgroundSync] Failed to apply change, routing to DLQ:', change.table, change.operation, error);
+    return { change, reason: errorMessage(error) };
+  });
 }
 
 /** Rows are whole, so of several changes of one row only the last matters; a removal also needs the row before it. */

@@ -106,6 +106,13 @@ describe('a download', () => {
     expect((await download({ merchant: { id: 'm', name: 'Abena' } })).status).toBe('updated');
   });
 
+  test('parks a nameless product and keeps its neighbours', async () => {
+    const products = [productRow('oil'), { ...productRow('rice'), name: null }, productRow('salt')];
+    expect((await download({ products })).status).toBe('updated');
+    expect(await column('SELECT id FROM products ORDER BY id')).toEqual(['oil', 'salt']);
+    expect(await column(`SELECT payload ->> 'entity_id' FROM sync_dead_letters`)).toEqual(['rice']);
+  });
+
   test('removes what the cloud no longer has', async () => {
     await download({ location_assignments: [{ id: 'a', location_id: 'floor', user_id: 'user-1', merchant_id: 'm' }] });
     await download({

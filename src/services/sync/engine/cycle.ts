@@ -6,7 +6,7 @@ import { errorMessage } from '#lib/values.ts';
 import { isOnline } from '#platform/network.ts';
 import { secureStorage } from '#platform/secure-storage.ts';
 import { isTerminalDeviceSyncDenial } from '#services/auth/devices/device-denial.ts';
-import { hasApiStatus, SERVERS_UNAVAILABLE_MESSAGE } from '#services/cloud/api-error.ts';
+import { ApiError, hasApiStatus, SERVERS_UNAVAILABLE_MESSAGE } from '#services/cloud/api-error.ts';
 import { compactDuplicateCustomerUpdates, compactDuplicateOrderUpdates } from '#services/outbox/compaction.ts';
 import { devicePausedOutcome, type SyncCycleResult, skippedResult } from '#services/outbox/cycle-result.ts';
 import { countOutboxRows } from '#services/outbox/queries.ts';
@@ -83,6 +83,12 @@ function pushedOutcome({ processed, succeeded, excused, error, interruptedBy, se
   };
 }
 
+/** The cloud said no and saved nothing. A 429 is left out: it asks for no further requests. */
+function isDefiniteRefusal(error: unknown): boolean {
+  const status = (error instanceof ApiError && error.statusCode) || 0;
+  return status === 500 || (status >= 400 && status < 500 && status !== 429);
+}
+
 async function exchange({ userRequested, signal }: CycleRequest): Promise<Outcome> {
   const sessionId = await secureStorage.getAuthSessionId();
   const push = await tidyAndPush(signal);
@@ -94,7 +100,7 @@ async function exchange({ userRequested, signal }: CycleRequest): Promise<Outcom
     return { ...pushed, errorMessage: SESSION_EXPIRED_MESSAGE };
   }
   // After a lost answer the cloud's figures may hold changes that still wait here; a pull would count them twice.
-  if (interruptedBy && !hasApiStatus(interruptedBy, 400, 409, 500)) return pushed;
+  if (interruptedBy && !isDefiniteRefusal(interruptedBy)) return pushed;
   if (signal.aborted) return { ...pushed, status: 'partial', errorMessage: 'Sync ran out of time' };
 
   const { pullSuccess, pullRan, pullError, terminalDeviceDenial } = await pullDuringCycle(userRequested, signal);

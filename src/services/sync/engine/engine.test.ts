@@ -114,6 +114,22 @@ test.each<[string, Record<string, Answer>, object, number]>([
   expect(await readLastSuccessfulSyncAt('store-1')).toBeNull();
 });
 
+test.each([
+  [403, {}, 1],
+  [404, {}, 1],
+  [422, {}, 1],
+  [401, {}, 0],
+  [403, { reason: 'device_pending' }, 0],
+  [503, {}, 0],
+  [429, {}, 0],
+])('a push refused with %d %o keeps its row and is followed by %d pulls', async (status, body, pulls) => {
+  answers['/sync/push'] = refuse(status, body);
+  await queueChange('transactions', 't1');
+  expect((await triggerForegroundSync()).status).not.toBe('success');
+  expect(callsTo('/sync/pull')).toBe(pulls);
+  expect(await listOpenQueueItems()).toHaveLength(1);
+});
+
 test('a fault in what follows a cycle does not fail it', async () => {
   engineHooks.hang({ runIntegrityAfterSyncCycle: () => Promise.reject(new Error('broken')) });
   await withDbTransaction((db) => db.exec('DROP TABLE audit_logs'));

@@ -2,7 +2,7 @@ import { listOf, SQL_LIST } from '#db/json-sql.ts';
 import { attempt } from '#lib/attempt.ts';
 import { countOutboxRows } from '#services/outbox/queries.ts';
 import { reclaimStuckProcessing } from '#services/outbox/reclaim.ts';
-import { sqlOutboxStillSending } from '#services/outbox/rules.ts';
+import { SQL_OPEN, sqlOutboxStillSending } from '#services/outbox/rules.ts';
 import { pushOutbox } from './push.ts';
 
 const TAG = '[backgroundSync]';
@@ -19,8 +19,8 @@ const CRITICAL_TYPES = [
   'use_credit_allocations',
 ];
 
-/** Sends what waits before a store download or an upgrade, also while sync is paused. Never throws. */
-export async function flushOutboundBeforeBootstrap(): Promise<{ remainingCritical: number }> {
+/** Pushes the outbox, also while sync is paused, and counts the critical rows that match `remaining`. Never throws. */
+async function flush(remaining: string): Promise<{ remainingCritical: number }> {
   try {
     const { interruptedBy } = await pushOutbox({
       reclaimReason: 'Reclaimed before bootstrap flush',
@@ -34,8 +34,14 @@ export async function flushOutboundBeforeBootstrap(): Promise<{ remainingCritica
     );
   }
   const waiting = await attempt(`${TAG} Failed to count the critical rows that wait`, () =>
-    countOutboxRows(`${sqlOutboxStillSending()} AND entity_type IN ${SQL_LIST}`, [listOf(CRITICAL_TYPES)]),
+    countOutboxRows(`${remaining} AND entity_type IN ${SQL_LIST}`, [listOf(CRITICAL_TYPES)]),
   );
   // An outbox that can't be read may hold a sale.
   return { remainingCritical: waiting ?? 1 };
 }
+
+/** Rows in Review are not counted: a download keeps them, and waiting for them could block recovery for ever. */
+export const flushOutboundBeforeBootstrap = () => flush(sqlOutboxStillSending());
+
+/** Every open row counts, also one that ran out of attempts: it was written under the old protocol's rules. */
+export const flushCriticalOutboundBeforeUpgrade = () => flush(SQL_OPEN);

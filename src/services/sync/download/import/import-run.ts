@@ -2,12 +2,24 @@
 
 import { listOf, SQL_LIST } from '#db/json-sql.ts';
 import type { TableName } from '#db/schema/index.ts';
-import { chunk, type JsonRecord } from '#lib/values.ts';
+import { withSavepoint } from '#db/transaction.ts';
+import { chunk, errorMessage, type JsonRecord } from '#lib/values.ts';
 import type { ApplyContext } from '../../apply/applier.ts';
 import { dropLettersOf, pendingLocalReason, recordDeferredChanges } from '../../apply/dead-letters.ts';
+import { writeIsolatingFailures } from '../../apply/isolate-failures.ts';
 import { applierOf } from '../../apply/tables/index.ts';
 
 const ROWS_PER_STEP = 5000;
+
+/** Without one of these rows the outlet's money or stock would be wrong, so a bad one fails the whole download. */
+const ESSENTIAL_TABLES: readonly TableName[] = [
+  'stores',
+  'store_settings',
+  'inventory_locations',
+  'transactions',
+  'sales',
+  'credit_transactions',
+];
 
 export type Rows = readonly JsonRecord[];
 
@@ -59,18 +71,30 @@ export async function inSteps(run: ImportRun, subject: string, rows: Rows, write
   }
 }
 
-/** Writes the rows as the feed would, or with `write`. One that would overwrite something unsent is parked. */
+/** Any other error, such as a full disk, is no fault of a row and must fail the download. */
+const breaksConstraint = (error: unknown) => /constraint failed/i.test(errorMessage(error));
+
+async function writeOrPark(run: ImportRun, table: TableName, rows: Rows, write: (rows: Rows) => Promise<void>) {
+  const writeAllOrNone = (part: Rows) => withSavepoint(run.db, () => write(part));
+  for (const { row, error } of await writeIsolatingFailures(rows, writeAllOrNone, breaksConstraint)) {
+    console.warn('[LocalStoreService] Failed to import a row, routing to DLQ:', table, row.id, error);
+    await parkRows(run, table, [row], errorMessage(error));
+  }
+}
+
+/** Writes the rows as the feed would, or with `write`. Parks those that are invalid or would overwrite unsent work. */
 export async function importRows(
   run: ImportRun,
   table: TableName,
   subject: string,
   rows: Rows,
-  write?: (rows: Rows) => Promise<void>,
+  write = (part: Rows): Promise<void> => applierOf(table).write(part, run),
 ): Promise<void> {
   const applier = applierOf(table);
   const named = rows.filter(applier.keyOf);
   const isHeld = await applier.findHeld(named, run);
   await parkRows(run, table, named.filter(isHeld));
   const free = named.filter((row) => !isHeld(row));
-  await inSteps(run, subject, free, write ?? ((part) => applier.write(part, run)));
+  const isEssential = ESSENTIAL_TABLES.includes(table);
+  await inSteps(run, subject, free, isEssential ? write : (part) => writeOrPark(run, table, part, write));
 }
