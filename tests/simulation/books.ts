@@ -1,12 +1,30 @@
 // What the shop would have on paper: kept from what people did, by plain arithmetic and none of the app's rules.
 
+export interface SaleLine {
+  productId: string;
+  /** In the unit that was sold, which holds `size` stock units and costs `priceCents`. */
+  quantity: number;
+  size: number;
+  priceCents: number;
+  cents: number;
+  taxCents: number;
+}
+
 export interface Sale {
   storeId: string;
+  tender: 'cash' | 'on_account' | 'cheque';
+  lines: SaleLine[];
+  discountCents: number;
+  taxCents: number;
+  /** After the discount. It is the sum of the next three: money, store credit and new debt. */
   totalCents: number;
-  lines: { productId: string; quantity: number }[];
-  /** Whose account it went on, and with how much. */
-  phone: string | null;
+  paidCents: number;
+  creditCents: number;
   debtCents: number;
+  /** Change that was left on the account. */
+  depositCents: number;
+  /** Whose account it is. */
+  phone: string | null;
   isVoid: boolean;
 }
 
@@ -24,8 +42,13 @@ export class Books {
   readonly cheques = new Map<string, Cheque>();
   readonly #stockChanges: { storeId: string; productId: string; quantity: number }[] = [];
   readonly #accountChanges: { storeId: string; phone: string; cents: number }[] = [];
-  /** For each edited field, the values that nobody has knowingly replaced. One of them must be the last word. */
-  readonly lastWords = new Map<string, Set<string>>();
+  readonly #sections = new Map<unknown, unknown>();
+
+  /** A room's own pages: one instance of its class for the day. */
+  section<T>(Section: new () => T): T {
+    if (!this.#sections.has(Section)) this.#sections.set(Section, new Section());
+    return this.#sections.get(Section) as T;
+  }
 
   moveStock(storeId: string, productId: string, quantity: number): void {
     this.#stockChanges.push({ storeId, productId, quantity });
@@ -35,11 +58,10 @@ export class Books {
     this.#accountChanges.push({ storeId, phone, cents });
   }
 
-  edit(storeId: string, phone: string, field: string, seen: string | null, written: string): void {
-    const key = [storeId, phone, field].join();
-    const values = this.lastWords.get(key) ?? new Set();
-    if (seen) values.delete(seen);
-    this.lastWords.set(key, values.add(written));
+  /** What the sale's cheque has brought in. A bounce at one till outweighs a clearing at another. */
+  clearedCents(saleId: string): number {
+    const cheque = this.cheques.get(saleId);
+    return cheque?.statuses.has('cleared') && !cheque.statuses.has('bounced') ? cheque.cents : 0;
   }
 
   #standingSales(storeId: string): Sale[] {
@@ -52,7 +74,7 @@ export class Books {
       if (moved.storeId === storeId && moved.productId === productId) change += moved.quantity;
     }
     for (const line of this.#standingSales(storeId).flatMap((sale) => sale.lines)) {
-      if (line.productId === productId) change -= line.quantity;
+      if (line.productId === productId) change -= line.quantity * line.size;
     }
     return change;
   }
@@ -62,9 +84,11 @@ export class Books {
       entry.storeId === storeId && entry.phone === phone;
     let cents = 0;
     for (const entry of this.#accountChanges.filter(isTheirs)) cents += entry.cents;
-    for (const sale of this.#standingSales(storeId).filter(isTheirs)) cents += sale.debtCents;
-    for (const { statuses, ...cheque } of [...this.cheques.values()].filter(isTheirs)) {
-      if (statuses.has('cleared') && !statuses.has('bounced')) cents -= cheque.cents;
+    for (const sale of this.#standingSales(storeId).filter(isTheirs)) {
+      cents += sale.debtCents + sale.creditCents - sale.depositCents;
+    }
+    for (const [saleId, cheque] of this.cheques) {
+      if (isTheirs(cheque)) cents -= this.clearedCents(saleId);
     }
     return cents;
   }

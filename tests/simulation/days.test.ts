@@ -21,15 +21,36 @@ test('a seed plays the same day again', async () => {
   expect(await playIt()).toEqual(await playIt());
 });
 
-test.each([
-  ['takes a lost answer for a yes', 'unanswered.push(row)', 'accepted.push({ row, result })'],
-  ['forgets what a dead page was sending', 'await reclaimStuckProcessing(reclaimReason, { leaseMs: 0 })', ''],
-])('an engine that %s is found out', { timeout: 300_000 }, async (_, sound, broken) => {
-  expect(script).toContain(sound);
+/** Plays days with a fault planted in the program, until one of them fails. */
+async function problemsWith(sound: string, broken: string): Promise<string> {
+  expect(script.includes(sound), `the program no longer contains ${sound}`).toBe(true);
   const program = compileProgram(script.replace(sound, broken));
   let problems: string[] = [];
   for (let seed = 0; seed < 40 && problems.length === 0; seed++) {
     ({ problems } = await play(program, drawSchedule(seed, STEPS)));
   }
-  expect(problems.join()).toMatch(/the books say|still holds|is not in the cloud/);
+  return problems.join('\n');
+}
+
+test.each([
+  ['takes a lost answer for a yes', 'unanswered.push(row)', 'accepted.push({ row, result })'],
+  ['forgets what a dead page was sending', 'await reclaimStuckProcessing(reclaimReason, { leaseMs: 0 })', ''],
+])('an engine that %s is found out', { timeout: 300_000 }, async (_, sound, broken) => {
+  expect(await problemsWith(sound, broken)).toMatch(/the books say|still holds|is not in the cloud/);
+});
+
+/** A line of `queueTransaction` at which its `payload` is complete. */
+const QUEUEING_A_SALE = 'const entityId = entityIdOf(sale);';
+
+test.each([
+  ['a part payment as fully paid', 'sent.metadata.isPartial = false', 'paid state'],
+  ['line prices of one pesewa', 'for (const line of payload.items) line.unit_price_cents = 1', 'lines'],
+  ['a pack as a single piece', 'for (const line of payload.items) line.conversion_factor = 1', 'lines'],
+  ['tax equal to the total', 'sent.tax_cents = sent.total_cents', 'net, tax and total'],
+  ['cash as card', `if (sent.payment_method === 'cash') sent.payment_method = 'card'`, 'tender'],
+  ['no discount', 'sent.metadata.discount_cents = 0', 'discount'],
+  ['no store credit', 'sent.metadata.creditApplied = 0', 'store credit'],
+])('an upload that sends %s is found out', { timeout: 300_000 }, async (_, fault, figure) => {
+  const broken = `{ const sent = payload.transaction; ${fault}; } ${QUEUEING_A_SALE}`;
+  expect(await problemsWith(QUEUEING_A_SALE, broken)).toContain(`the cloud has the ${figure} of`);
 });

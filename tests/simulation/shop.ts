@@ -4,7 +4,8 @@ import { setClock } from '#lib/time.ts';
 import { errorMessage } from '#lib/values.ts';
 import { type RunningCloud, startCloud } from '../../cloud/server.ts';
 import { Books } from './books.ts';
-import { DEEDS, type Deed, type DeedName, FAIR_REFUSALS } from './deeds.ts';
+import type { Deed } from './room.ts';
+import { DEEDS, isFairRefusal } from './rooms.ts';
 import { type Program, Till, type TillSetup } from './till.ts';
 import { createDice, type Dice, Timeline } from './timeline.ts';
 
@@ -46,10 +47,12 @@ export class Shop {
   }
 
   /** Begins once the person is free, and runs beside whatever the till is syncing. */
-  begin(till: Till, name: DeedName, dice: Dice): Promise<unknown> {
+  begin(till: Till, name: string, dice: Dice): Promise<unknown> {
+    const plan = DEEDS.get(name);
+    if (!plan) throw new Error(`No room has the deed "${name}"`);
     const hands = this.#hands.get(till) as Hands;
     const perform = async () => {
-      hands.doing = await DEEDS[name](till, dice, this.books);
+      hands.doing = await plan(till, dice, this.books);
       if (!hands.doing) return;
       this.time.note(till.name, hands.doing.told);
       await hands.doing.act();
@@ -59,7 +62,7 @@ export class Shop {
       .then(perform)
       .catch((error) => {
         this.time.note(till.name, `is refused: ${errorMessage(error)}`);
-        if (!FAIR_REFUSALS.test(errorMessage(error))) this.problems.push(`${name} failed: ${errorMessage(error)}`);
+        if (!isFairRefusal(errorMessage(error))) this.problems.push(`${name} failed: ${errorMessage(error)}`);
       })
       .finally(() => {
         hands.doing = null;

@@ -5,7 +5,7 @@ import { demoCustomerId } from '../../cloud/demo/business.ts';
 import { audit, readOpening } from './audit.ts';
 import { bundlePage } from './bundle.ts';
 import { closeTheDay } from './closing.ts';
-import { type DeedName, PRODUCTS } from './deeds.ts';
+import { PRODUCTS } from './picks.ts';
 import { Shop } from './shop.ts';
 import { compileProgram, type Program, type Till } from './till.ts';
 import { createDice, type Dice } from './timeline.ts';
@@ -22,7 +22,7 @@ let b: Till;
 const sync = async (...tills: Till[]) => {
   for (const till of tills) await shop.time.finish(till.page.triggerForegroundSync());
 };
-const perform = (till: Till, deed: DeedName) => shop.time.finish(shop.begin(till, deed, dice));
+const perform = (till: Till, deed: string) => shop.time.finish(shop.begin(till, deed, dice));
 const editKofi = (till: Till, changes: object) => shop.time.finish(till.page.updateCustomer(KOFI.id, changes));
 const inCloud = () => shop.cloud.cloud.db;
 
@@ -87,8 +87,17 @@ test('an order is sent unpaid and paid offline, and the page is reloaded before 
   const { transactionId: id = '' } = await shop.time.finish(
     a.page.paymentService.processPayment({ method: 'on_account', amount: 2000, currency: 'GHS', metadata }),
   );
-  const lines = [{ productId, quantity: 2 }];
-  shop.books.sales.set(id, { storeId, totalCents: 2000, lines, phone: KOFI.phone, debtCents: 0, isVoid: false });
+  const lines = [{ productId, quantity: 2, size: 1, priceCents: 1000, cents: 2000, taxCents: 0 }];
+  const money = {
+    totalCents: 2000,
+    paidCents: 2000,
+    taxCents: 0,
+    discountCents: 0,
+    creditCents: 0,
+    debtCents: 0,
+    depositCents: 0,
+  };
+  shop.books.sales.set(id, { storeId, tender: 'on_account', lines, phone: KOFI.phone, isVoid: false, ...money });
   // The cloud's unpaid copy has yet to come down when the order is paid.
   await untilPull(a);
   a.setOnline(false);

@@ -1,0 +1,29 @@
+import type { Room } from './room.ts';
+import { customers } from './rooms/customers.ts';
+import { mishaps } from './rooms/mishaps.ts';
+import { selling } from './rooms/selling.ts';
+import { stock } from './rooms/stock.ts';
+
+/** One line here puts a room's events into the days, and its figures into the audit. */
+export const ROOMS: Room[] = [
+  selling, // sales of every tender, voids, cheques
+  customers,
+  stock,
+  mishaps,
+];
+
+function merged<T>(tableOf: (room: Room) => Record<string, T> | undefined): Map<string, T> {
+  const all = new Map<string, T>();
+  for (const [name, entry] of ROOMS.flatMap((room) => Object.entries(tableOf(room) ?? {}))) {
+    if (all.has(name)) throw new Error(`Two rooms of the simulation use the name "${name}"`);
+    all.set(name, entry);
+  }
+  return all;
+}
+
+export const DEEDS = merged((room) => room.deeds);
+export const HAPPENINGS = merged((room) => room.happenings);
+export const VIEWS = merged((room) => room.views);
+
+export const isFairRefusal = (message: string): boolean =>
+  /view only|catching up/i.test(message) || ROOMS.some((room) => room.fairRefusals?.test(message));

@@ -1,0 +1,50 @@
+// What goes wrong on a day, and what people do about it.
+import { HOUR_MS } from '#lib/time.ts';
+import { errorMessage } from '#lib/values.ts';
+import { decideReviews } from '../closing.ts';
+import { FAULTS } from '../line.ts';
+import type { Happening, Room } from '../room.ts';
+import type { Shop } from '../shop.ts';
+import type { Till } from '../till.ts';
+
+/** Work that may fail on a bad line, as it may for a person. */
+function tryTo({ time }: Shop, till: Till, what: string, work: Promise<unknown>): void {
+  time.note(till.name, what);
+  work.catch((error) => time.note(till.name, `${what}: ${errorMessage(error)}`));
+}
+
+const happenings: Record<string, Happening> = {
+  fault({ time }, till, dice) {
+    const [fault, times, onlyPushes] = [dice.pick(FAULTS), dice.pick([1, 1, 2, 3, 8]), dice.chance(0.6)];
+    time.note(till.name, `line: ${fault} × ${times}${onlyPushes ? ' for pushes' : ''}`);
+    till.line.expect(fault, { times, onlyPushes });
+  },
+  'offline or back'({ time }, till) {
+    time.note(till.name, till.line.isUp ? 'goes offline' : 'is back online');
+    till.setOnline(!till.line.isUp);
+  },
+  'killed page': (shop, till) => shop.reload(till),
+  async 'page killed in mid-cycle'(shop, till, dice) {
+    tryTo(shop, till, 'presses sync', till.page.triggerForegroundSync());
+    await shop.time.pass(dice.between(0, 900));
+    await shop.reload(till);
+  },
+  /** Seldom, because every till then downloads its outlet. */
+  'feed forgotten'({ time, cloud: { cloud } }, _till, dice) {
+    if (!dice.chance(0.3)) return;
+    time.note('cloud', 'forgets its feed');
+    cloud.log.expireAllCursors(time.now);
+  },
+  /** Long enough for tokens to run out, and for a till to refuse sales until it has synced. */
+  async 'closed for a while'(shop, _till, dice) {
+    if (dice.chance(0.3)) await shop.closeFor(dice.pick([2, 14, 30]) * HOUR_MS);
+  },
+  'press on sync': (shop, till) => tryTo(shop, till, 'presses sync', till.page.triggerForegroundSync()),
+  download(shop, till, dice) {
+    const options = { force: true, skipPreSync: dice.chance(0.5) };
+    tryTo(shop, till, 'downloads the outlet', till.page.downloadAndBootstrapStore(till.storeId, options));
+  },
+  review: (shop, till) => tryTo(shop, till, 'looks at Review', decideReviews(till)),
+};
+
+export const mishaps: Room = { happenings };
