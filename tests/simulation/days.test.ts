@@ -39,8 +39,15 @@ test.each([
   expect(await problemsWith(sound, broken)).toMatch(/the books say|still holds|is not in the cloud/);
 });
 
-/** A line of `queueTransaction` at which its `payload` is complete. */
-const QUEUEING_A_SALE = 'const entityId = entityIdOf(sale);';
+const ENQUEUE = 'function enqueue(';
+
+/** An `enqueue` that runs `fault` on the `payload` of every sale first. */
+const enqueueWith = (fault: string) => `${ENQUEUE}entry, db) {
+  const { payload } = entry, sent = payload.transaction;
+  if (sent) { ${fault}; }
+  return soundEnqueue(entry, db);
+}
+async function soundEnqueue(`;
 
 test.each([
   ['a part payment as fully paid', 'sent.metadata.isPartial = false', 'paid state'],
@@ -51,6 +58,5 @@ test.each([
   ['no discount', 'sent.metadata.discount_cents = 0', 'discount'],
   ['no store credit', 'sent.metadata.creditApplied = 0', 'store credit'],
 ])('an upload that sends %s is found out', { timeout: 300_000 }, async (_, fault, figure) => {
-  const broken = `{ const sent = payload.transaction; ${fault}; } ${QUEUEING_A_SALE}`;
-  expect(await problemsWith(QUEUEING_A_SALE, broken)).toContain(`the cloud has the ${figure} of`);
+  expect(await problemsWith(ENQUEUE, enqueueWith(fault))).toContain(`the cloud has the ${figure} of`);
 });
