@@ -61,6 +61,7 @@ export * from './layout/collapsible-section.tsx';
 export * from './layout/empty-state.tsx';
 export * from './layout/form-screen.tsx';
 export * from './layout/horizontal-strip.tsx';
+export * from './layout/load-state.tsx';
 export * from './layout/master-detail.tsx';
 export * from './layout/page.tsx';
 export * from './layout/page-header.tsx';

@@ -5,6 +5,7 @@ export const API_ERROR_REASON = {
   SERVER_UNREACHABLE: 'server_unreachable',
   NETWORK_TIMEOUT: 'network_timeout',
   RATE_LIMITED: 'rate_limited',
+  UNEXPECTED_REPLY: 'unexpected_reply',
 } as const;
 
 export const TIMED_OUT_MESSAGE = 'The request timed out. Please check your connection and try again.';
@@ -51,3 +52,7 @@ export class ApiError extends Error {
 /** Whether `error` is a refusal of the cloud with one of these statuses. */
 export const hasApiStatus = (error: unknown, ...statuses: number[]): boolean =>
   error instanceof ApiError && statuses.some((status) => status === error.statusCode);
+
+/** What to tell the user: the cloud's own message, or `fallback` for any other error. */
+export const apiErrorMessage = (error: unknown, fallback: string): string =>
+  error instanceof ApiError ? error.message : fallback;

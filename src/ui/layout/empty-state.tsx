@@ -31,6 +31,16 @@ export function EmptyState(props: EmptyStateProps) {
   );
 }
 
+/** Something stands in the way. Unlike a description, its reason is shown on a phone too. */
+export function Obstacle({ reason, children, ...rest }: Omit<EmptyStateProps, 'description'> & { reason: string }) {
+  return (
+    <EmptyState {...rest}>
+      <p className={styles.text}>{reason}</p>
+      {children}
+    </EmptyState>
+  );
+}
+
 /** There is something, but the search or the filters hide it. */
 export function NoResults({ onClear, ...rest }: Partial<EmptyStateProps> & { onClear?: () => void }) {
   return (

@@ -4,6 +4,8 @@ import { cx } from '../cx.ts';
 import styles from './page-header.module.css';
 
 export interface PageHeaderProps {
+  /** The group that the page belongs to, above its title. */
+  eyebrow?: string;
   title?: string;
   /** A line about the page; left out on a phone, unless `keepSubtitle`. */
   subtitle?: ReactNode;
@@ -22,7 +24,7 @@ export interface PageHeaderProps {
 export const PageMenuContext = createContext<ReactNode>(null);
 
 export function PageHeader(props: PageHeaderProps & { menu?: ReactNode }) {
-  const { menu, title, subtitle, keepSubtitle, onBack, leading, toolbar, actions, compact } = props;
+  const { menu, eyebrow, title, subtitle, keepSubtitle, onBack, leading, toolbar, actions, compact } = props;
   if (!title && !onBack && !toolbar && !actions) return null;
   return (
     <div className={cx(styles.header, compact && styles.compact)}>
@@ -33,6 +35,7 @@ export function PageHeader(props: PageHeaderProps & { menu?: ReactNode }) {
       {leading && <div className="wide-only">{leading}</div>}
       {title && (
         <div className={styles.text}>
+          {eyebrow && <p className="eyebrow">{eyebrow}</p>}
           <h1 className={styles.title}>{title}</h1>
           {subtitle && <p className={cx(styles.about, !keepSubtitle && 'wide-only')}>{subtitle}</p>}
         </div>

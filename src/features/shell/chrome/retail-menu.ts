@@ -3,6 +3,7 @@ import { canManageFieldActivities } from '#services/auth/permissions/field-grant
 import type { PermissionCheck } from '#services/auth/permissions/role-table.ts';
 import { normalizeNavPath, SWITCH_STORE_HREF } from '#services/navigation/paths.ts';
 import type { Attention } from '#stores/attention-store.ts';
+import { mayOpen } from '../routing/route-rights.ts';
 import type { DrawerOption, DrawerSection } from './menu-model.ts';
 import type { NavIconName } from './nav-icons.tsx';
 
@@ -102,7 +103,7 @@ const inventory = ({ can, attention }: MenuContext) =>
         matchRoutes: ['/(tabs)/inventory'],
         badgeCount: attention.stockAlerts,
       }),
-      can('inventory', 'adjust') && link('bayloft', 'Bayloft', 'layers-outline', '/bayloft'),
+      mayOpen('/bayloft', can) && link('bayloft', 'Bayloft', 'layers-outline', '/bayloft'),
     ],
     attention.stockAlerts,
   );
@@ -165,21 +166,21 @@ function tillSections(context: MenuContext): DrawerSection[] {
     hasJob && link('orders', 'Orders', 'reader-outline', '/orders', { badgeCount: attention.newOrders }),
     hasJob && link('sales', 'Sales', 'nav-sales', '/sales'),
     hasJob && link('customers', 'Customers', 'people-outline', '/customers'),
-    can('payments', 'process') && collections(attention),
-    can('inventory', 'read') && inventory(context),
-    can('reports', 'view_sales') && reports(can),
+    mayOpen(COLLECTIONS_ROUTES.debts, can) && collections(attention),
+    mayOpen('/inventory', can) && inventory(context),
+    mayOpen('/reports', can) && reports(can),
   ];
   const managing = [
     link('home', 'Home', 'home-outline', '/home'),
-    can('warehouse', 'read') && link('warehouse', 'Warehouse', 'file-tray-stacked-outline', '/warehouse'),
-    canManageFieldActivities(can) && FIELD_ACTIVITIES,
-    can('partners', 'read') && PARTNERS,
+    mayOpen('/warehouse', can) && link('warehouse', 'Warehouse', 'file-tray-stacked-outline', '/warehouse'),
+    mayOpen('/store/field-plan', can) && FIELD_ACTIVITIES,
+    mayOpen(PARTNERS_ROUTES.home, can) && PARTNERS,
     context.supportsInstitutions &&
-      can('customers', 'update') &&
+      mayOpen('/merchant/institutions', can) &&
       link('institutions', 'Institutions', 'business-outline', '/institutions'),
-    can('reports', 'view_financial') && PAYOUTS,
-    can('promotions', 'read') && link('promotions', 'Promotions', 'pricetags-outline', '/promotions'),
-    can('staff', 'read') && link('users', 'Team', 'id-card-outline', '/users'),
+    mayOpen(PAYOUTS_ROUTES.holds, can) && PAYOUTS,
+    mayOpen('/promotions', can) && link('promotions', 'Promotions', 'pricetags-outline', '/promotions'),
+    mayOpen('/users', can) && link('users', 'Team', 'id-card-outline', '/users'),
   ];
   const general = [
     messages(attention),

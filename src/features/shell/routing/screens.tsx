@@ -6,6 +6,7 @@ import { RouteContext } from '../navigation.tsx';
 import { WaitingPage } from '../waiting-page.tsx';
 import { awaitsConsole, mayShow } from './guard-rules.ts';
 import { keepScreens, screenKey } from './kept-screens.ts';
+import { RouteGate } from './route-gate.tsx';
 import type { Route } from './route-table.ts';
 import { componentOf, isRouteLoaded, loadRoute, matchAddress } from './routes.ts';
 import styles from './screens.module.css';
@@ -37,7 +38,9 @@ function Branch({ routes, shown, level }: BranchProps) {
                   <Branch routes={members} shown={shown} level={level + 1} />
                 </Component>
               ) : (
-                <Component />
+                <RouteGate route={route}>
+                  <Component />
+                </RouteGate>
               )}
             </ErrorBoundary>
           </RouteContext>

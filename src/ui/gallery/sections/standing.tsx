@@ -1,5 +1,7 @@
-import { Banner, ProgressBar, ProgressRing, Skeleton, Spinner } from '../../index.ts';
+import { Banner, LoadState, ProgressBar, ProgressRing, Skeleton, Spinner } from '../../index.ts';
 import { Columns, Line, Specimen } from '../specimen.tsx';
+
+const UNREAD = { data: undefined, loading: false, error: null, reload() {} };
 
 export default function Standing() {
   return (
@@ -19,6 +21,12 @@ export default function Standing() {
       <Columns>
         <ProgressBar label="Downloading products" value={38} max={61} />
         <ProgressBar label="Preparing" value={null} />
+      </Columns>
+      <Columns>
+        <LoadState of={{ ...UNREAD, error: new Error('Our servers are temporarily unavailable.') }}>
+          {() => null}
+        </LoadState>
+        <LoadState of={{ ...UNREAD, needsNetwork: true }}>{() => null}</LoadState>
       </Columns>
       <Line>
         <ProgressRing label="Visits made" value={3} max={5} tone="success">

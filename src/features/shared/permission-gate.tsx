@@ -1,0 +1,45 @@
+import { Activity, type ReactNode } from 'react';
+import { usePermission } from '#features/auth/use-permission.ts';
+import type { PermissionCheck } from '#services/auth/permissions/role-table.ts';
+import { ListSkeleton, Obstacle } from '#ui/index.ts';
+
+export interface Right {
+  allows(can: PermissionCheck): boolean;
+  /** Completes "You do not have permission to …". */
+  to: string;
+}
+
+export interface PermissionGateProps {
+  right: Right;
+  /** The outlet at which the right is needed; by default the current one. */
+  storeId?: string | null;
+  /** Puts a page around the gate's own states, so that they have a title and a way out. */
+  frame?(state: ReactNode): ReactNode;
+  children: ReactNode;
+}
+
+/** Shows its children only once the right is known to be held. */
+export function PermissionGate({ right, storeId, frame = (state) => state, children }: PermissionGateProps) {
+  const { can, loading, unresolved } = usePermission(storeId);
+  const known = !loading && !unresolved;
+  if (known && !right.allows(can)) {
+    const reason = `You do not have permission to ${right.to}. Ask a manager or owner.`;
+    return frame(<Obstacle icon="lock-closed-outline" title="No access" reason={reason} />);
+  }
+  return (
+    <>
+      {loading && frame(<ListSkeleton />)}
+      {unresolved &&
+        !loading &&
+        frame(
+          <Obstacle
+            icon="hourglass-outline"
+            title="Checking your access"
+            reason="This device is busy. The screen opens by itself."
+          />,
+        )}
+      {/* Hidden, not removed: rights are checked again when the network returns, and a half-filled form must survive. */}
+      <Activity mode={known ? 'visible' : 'hidden'}>{children}</Activity>
+    </>
+  );
+}

@@ -1,0 +1,78 @@
+// The only file that knows the query library, so that every screen loads and fails alike.
+import { QueryClient, useQuery } from '@tanstack/react-query';
+import { useEffect, useEffectEvent, useRef } from 'react';
+import { useNetworkStatus } from '#platform/use-network-status.ts';
+import { API_ERROR_REASON, ApiError } from '#services/cloud/api-error.ts';
+import type { CloudQuery } from '#services/cloud/query.ts';
+import { type AuthStoreState, useAuthStore } from '#stores/auth-store.ts';
+import type { Loadable } from '#ui/index.ts';
+
+const client = new QueryClient({
+  // In any other network mode the library waits offline without a word. A retry would add 15 seconds of skeleton.
+  defaultOptions: { queries: { networkMode: 'always', retry: false } },
+});
+
+const scopeOf = ({ isAuthenticated, user, selectedStore }: AuthStoreState) =>
+  [isAuthenticated && user?.id, selectedStore?.merchant_id, selectedStore?.id].join(':');
+
+useAuthStore.subscribe((now, before) => {
+  if (scopeOf(now) !== scopeOf(before)) client.clear();
+});
+
+async function reread(queryKey: unknown[]): Promise<void> {
+  // A read that is already on its way may predate the change, and the library would just wait for it.
+  await client.cancelQueries({ queryKey });
+  await client.invalidateQueries({ queryKey });
+}
+
+/** After a write: reads these again where they are shown. Resolves once the answers are in, and never rejects. */
+export async function refreshQueries(...queries: { name: string }[]): Promise<void> {
+  await Promise.all(queries.map(({ name }) => reread([name])));
+}
+
+/** At a switch of business: drops every answer that no screen shows. */
+export const dropUnusedQueries = (): void => client.removeQueries({ type: 'inactive' });
+
+export interface CloudResult<Data> extends Loadable<Data> {
+  needsNetwork: boolean;
+  reload(): Promise<void>;
+}
+
+/**
+ * Reads when the screen is shown, when `params` change and when the network returns; with null `params` it waits.
+ * `data` always belongs to the current params, user and outlet, and outlasts a failed refresh.
+ */
+export function useCloudQuery<Params, Data>(
+  query: CloudQuery<Params, Data>,
+  params: NoInfer<Params> | null,
+): CloudResult<Data> {
+  const { isOnline } = useNetworkStatus();
+  const queryKey = [query.name, useAuthStore(scopeOf), params];
+  const canRead = isOnline || query.offline !== undefined;
+
+  async function read({ signal }: { signal: AbortSignal }): Promise<Data> {
+    try {
+      return await (!isOnline && query.offline
+        ? query.offline(params as Params)
+        : query.fetch(params as Params, signal));
+    } catch (cause) {
+      if (cause instanceof ApiError) throw cause;
+      console.error(`[CloudQuery] ${query.name} failed:`, cause);
+      throw new Error(query.failure ?? 'Something went wrong.', { cause });
+    }
+  }
+
+  const result = useQuery({ queryKey, queryFn: read, enabled: params !== null && canRead }, client);
+  const reload = () => reread(queryKey);
+
+  const wasOnline = useRef(isOnline);
+  const changeSource = useEffectEvent(() => query.offline && void reload());
+  useEffect(() => {
+    if (wasOnline.current !== isOnline) changeSource();
+    wasOnline.current = isOnline;
+  }, [isOnline]);
+
+  const { data, error } = result;
+  const needsNetwork = !canRead || (error instanceof ApiError && error.reason === API_ERROR_REASON.DEVICE_OFFLINE);
+  return { data, error, needsNetwork, loading: data === undefined && !error && !needsNetwork, reload };
+}

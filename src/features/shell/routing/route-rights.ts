@@ -1,0 +1,48 @@
+// Which right an address needs. Menus and router both ask here, so a typed address meets the same gate as the menu.
+import type { Right } from '#features/shared/permission-gate.tsx';
+import { canManageFieldActivities } from '#services/auth/permissions/field-grants.ts';
+import type { PermissionCheck } from '#services/auth/permissions/role-table.ts';
+import { isWithin } from '#services/navigation/paths.ts';
+
+const needs = (resource: string, action: string, to: string): Right => ({ allows: (can) => can(resource, action), to });
+
+/** A path covers all below it, and the first match holds. */
+const ROUTE_RIGHTS: [paths: string[], right: Right][] = [
+  [['/payment-follow-up-report', '/cheques-report'], needs('payments', 'process', 'collect payments')],
+  [['/inventory', '/warehouse/suppliers'], needs('inventory', 'read', 'see stock')],
+  [['/bayloft'], needs('inventory', 'adjust', 'adjust stock')],
+  [['/warehouse', '/merchant/warehouses'], needs('warehouse', 'read', 'see warehouses')],
+  [['/reports', '/merchant/reports', '/merchant/insights'], needs('reports', 'view_sales', 'see reports')],
+  [
+    ['/escrow-payout-report', '/escrow-history-report', '/escrow-attention-report', '/escrow-activity-report'],
+    needs('reports', 'view_financial', 'see payouts'),
+  ],
+  [
+    [
+      '/agent-map',
+      '/store/field-plan',
+      '/store/open-visits',
+      '/store/today-roster',
+      '/store/field-ledger',
+      '/store/field-stock',
+      '/store/rep-customers',
+      '/store/cover-customers',
+      '/store/recommended-deletes',
+    ],
+    { allows: canManageFieldActivities, to: 'manage field activities' },
+  ],
+  [['/partners'], needs('partners', 'read', 'see partners')],
+  [['/promotions'], needs('promotions', 'read', 'see promotions')],
+  [['/users', '/merchant/team'], needs('staff', 'read', 'see the team')],
+  [['/merchant/roles'], needs('roles', 'manage', 'manage role packs')],
+  [['/merchant/devices'], needs('devices', 'manage', 'manage store devices')],
+  [['/merchant/institutions'], needs('customers', 'update', 'manage buyer institutions')],
+  [['/merchant/price-books'], needs('price_books', 'read', 'see price books')],
+  [['/merchant/bulk'], needs('products', 'import', 'import products')],
+  [['/merchant/price-update', '/merchant/classify'], needs('products', 'update', 'change products')],
+];
+
+export const rightOfPath = (path: string): Right | undefined =>
+  ROUTE_RIGHTS.find(([paths]) => paths.some((base) => isWithin(path, base)))?.[1];
+
+export const mayOpen = (path: string, can: PermissionCheck): boolean => rightOfPath(path)?.allows(can) ?? true;

@@ -1,0 +1,66 @@
+import type { ReactNode } from 'react';
+import { Banner } from '../controls/banner.tsx';
+import { Button } from '../controls/button.tsx';
+import { ListSkeleton } from '../lists/list-placeholder.tsx';
+import { EmptyState, Obstacle } from './empty-state.tsx';
+
+/** What `useLocalQuery` and `useCloudQuery` return. */
+export interface Loadable<Data> {
+  data: Data | undefined;
+  loading: boolean;
+  error: Error | null;
+  needsNetwork?: boolean;
+  reload(): unknown;
+}
+
+interface LoadStateProps<Data> {
+  of: Loadable<Data>;
+  /** A title, or an `EmptyState`. Without it, the children draw an empty answer too. */
+  empty?: ReactNode;
+  /** By default: an array without rows. */
+  isEmpty?(data: Data): boolean;
+  /** Where the skeleton of a list doesn't fit. */
+  skeleton?: ReactNode;
+  children(data: Data): ReactNode;
+}
+
+const hasNoRows = (data: unknown) => Array.isArray(data) && data.length === 0;
+
+/** The four states of a read: loading, empty, failed, needs a network. Rows already shown stay, under a banner. */
+export function LoadState<Data>({ of, empty, isEmpty = hasNoRows, skeleton, children }: LoadStateProps<Data>) {
+  const { data, error, needsNetwork } = of;
+  const tryAgain = <Button size="sm" variant="secondary" title="Try again" onPress={() => void of.reload()} />;
+
+  if (data === undefined) {
+    if (needsNetwork) {
+      return (
+        <div role="status">
+          <Obstacle icon="cloud-offline-outline" title="You are offline" reason="Connect to the internet to see this.">
+            {error && tryAgain}
+          </Obstacle>
+        </div>
+      );
+    }
+    if (!error) return skeleton ?? <ListSkeleton />;
+    return (
+      <div role="alert">
+        <Obstacle icon="alert-circle-outline" title="Could not load this" reason={error.message}>
+          {tryAgain}
+        </Obstacle>
+      </div>
+    );
+  }
+
+  const nothing = typeof empty === 'string' ? <EmptyState title={empty} /> : empty;
+  return (
+    <>
+      {needsNetwork && <Banner icon="cloud-offline-outline">You are offline. This may be out of date.</Banner>}
+      {error && !needsNetwork && (
+        <Banner tone="danger" action={tryAgain}>
+          {error.message}
+        </Banner>
+      )}
+      {nothing && isEmpty(data) ? nothing : children(data)}
+    </>
+  );
+}
