@@ -74,10 +74,12 @@ export function CustomerSearch(props: CustomerSearchProps) {
       <div ref={results} className={styles.results} onKeyDown={returnToField}>
         <VirtualList
           label="Customers"
-          rows={rows}
+          rows={rows ?? (failed ? [] : undefined)}
           rowHeight={56}
           onEndReached={loadMore}
-          empty={<EmptyState icon="people-outline" title={text ? 'No customers found' : 'No customers yet'} />}
+          empty={
+            !failed && <EmptyState icon="people-outline" title={text ? 'No customers found' : 'No customers yet'} />
+          }
           renderRow={(customer, index) => (
             <CustomerRow
               customer={customer}
