@@ -13,7 +13,7 @@ export async function getOutboxAuthorToken(storeId: Id, userId: Id): Promise<str
   return storeId && userId ? secureStorage.getItem(keyOf(storeId, userId)) : null;
 }
 
-/** For writers: a token that can't be read must not stop the change. */
+/** Does not throw: a token that can't be read must not stop the change from being saved. */
 export const findOutboxAuthorToken = (storeId: Id, userId: Id): Promise<string | null> =>
   getOutboxAuthorToken(storeId, userId).catch((error) => {
     console.warn('[syncService] Failed to read the outbox author token', error);

@@ -23,7 +23,7 @@ export interface SyncCycleResult {
   trigger: string;
   didSync: boolean;
   status: SyncStatus;
-  /** Outbox rows pushed, and how they ended. */
+  /** How many outbox rows were pushed, and with what result. */
   processed: number;
   succeeded: number;
   failed: number;

@@ -13,7 +13,7 @@ import type { OutboxEntry, OutboxOperation } from './types.ts';
 
 export const CUSTOMER_SUPERSEDED = 'Superseded by newer local customer intent';
 
-/** Records whose newest edit says everything that their older unsent edits did. */
+/** Types whose edits are whole rows, so that a new edit replaces the older unsent ones. */
 const SUPERSEDING: Record<string, { operations: OutboxOperation[]; note: string }> = {
   products: { operations: ['update'], note: 'Superseded by newer local product intent' },
   customers: { operations: ['update', 'upsert'], note: CUSTOMER_SUPERSEDED },
@@ -21,7 +21,7 @@ const SUPERSEDING: Record<string, { operations: OutboxOperation[]; note: string 
 
 export const newOutboxRowId = (): string => `sync_${newSyncUuid()}`;
 
-/** Queues a change for the cloud and answers the row's id. Pass the `db` of the transaction that makes the change. */
+/** Queues a change for the cloud and returns the row's id. Pass the `db` of the transaction that makes the change. */
 export async function enqueue(entry: OutboxEntry, db?: LocalDb): Promise<string> {
   if (entry.assertPolicy !== false) await outboxHooks.assertCanMutateOffline(db);
   const id = newOutboxRowId();
@@ -56,7 +56,7 @@ async function authorOf(entry: OutboxEntry) {
   return { userId, token: entry.outboxAuthorToken ?? (await findOutboxAuthorToken(activeStoreId(), userId)) };
 }
 
-/** By this time the cloud tells a late copy from the edit that replaced it, so it rises even if the clock is set back. */
+/** The cloud orders edits by this time, so it must rise even when the clock is set back, or a late copy would win. */
 async function queueTimeOf({ entityType, entityId }: OutboxEntry, now: string, db: LocalDb): Promise<string> {
   if (!SUPERSEDING[entityType]) return now;
   const last = await db.first<{ created_at: string }>(

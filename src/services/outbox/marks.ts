@@ -1,4 +1,4 @@
-// The moves of a row between its states. Each takes one id or many, and is one statement either way.
+// State changes of outbox rows. Each takes one id or many, and is one statement either way.
 
 import { listOf, SQL_LIST } from '#db/json-sql.ts';
 import { withDbTransaction } from '#db/transaction.ts';
@@ -29,7 +29,7 @@ async function update(ids: Ids, assignments: string, params: SqlParams, db?: Loc
   return runOnOutbox(`UPDATE sync_queue SET ${assignments} WHERE id IN ${SQL_LIST}`, [...params, listOf(list)], db);
 }
 
-/** Sets the given columns; answers how many rows there were. */
+/** Sets the given columns; returns how many rows there were. */
 export function patchOutboxRows(ids: Ids, patch: Partial<OutboxRow>, db?: LocalDb): Promise<number> {
   const assignments = Object.keys(patch).map((column) => `${column} = ?`);
   return update(ids, assignments.join(', '), Object.values(patch), db);

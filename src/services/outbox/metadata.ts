@@ -1,4 +1,4 @@
-// The version that this device counts for a record.
+// This device's own version number for each record.
 import { withLocalDb } from '#db/connection.ts';
 import { upsertRow } from '#db/rows.ts';
 import type { Row } from '#db/schema/index.ts';

@@ -1,5 +1,12 @@
-// A change may get through while an older one of the same record is refused. When that one arrives after all, it
-// undoes the newer: a paid sale turns unpaid again. So the newer is sent once more behind it.
+// Makes sure that the newest change of a record is the last one that the cloud applies.
+//
+// The cloud accepts or refuses each row of a push separately, so a newer change can overtake an older one:
+//
+//   1. Row A (the sale, unpaid) is refused for now. Row B (the same sale, paid) is saved.
+//   2. A is retried and saved. Payloads are whole records, so the sale would be unpaid again.
+//
+// To prevent that, B is queued again. It keeps its place in the queue, and so is sent after A.
+// In the SQL below `saved` is B and `older` is A.
 
 import { SQL_LIST } from '#db/json-sql.ts';
 import type { LocalDb } from '#db/types.ts';
@@ -7,24 +14,37 @@ import { newOutboxRowId } from './enqueue.ts';
 import { FRESH_START, patchOutboxRows } from './marks.ts';
 import { SQL_OPEN, sqlNotTerminal } from './rules.ts';
 
-/** Stock movements add up in any order. A sale is named with and without its outlet. */
+/**
+ * `saved` has reached the cloud, and `older` is an earlier change of the same record. Stock movements are left out:
+ * they add up in any order, and a second copy would count twice. A sale is queued under "<id>" or "<store id>:<id>",
+ * so both forms are matched.
+ */
 const FOLLOWS = `saved.sync_status = 'synced' AND saved.server_timestamp IS NOT NULL AND saved.entity_type <> 'inventory'
   AND older.entity_type = saved.entity_type AND older.rowid < saved.rowid
   AND older.entity_id IN (saved.entity_id, substr(saved.entity_id, instr(saved.entity_id, ':') + 1),
                           (saved.payload ->> '$.transaction.store_id') || ':' || saved.entity_id)`;
 
+/** `older` is still unsent, whether it will be retried or waits in Review. */
 const OVERTOOK = `${FOLLOWS} AND older.${SQL_OPEN}`;
 
+/** `older` will be retried automatically, and will then overwrite `saved`. */
 const WILL_UNDO = `(older.${SQL_OPEN} AND ${sqlNotTerminal('older')})`;
 
-/** Where the answer was lost, only the cloud's times show it: a repeat gets its first answer, and changes nothing. */
+/**
+ * `older` has already overwritten `saved`. This happens when the reply to their push was lost: on the retry the cloud
+ * applies `older`, and only repeats its first reply for `saved`. Both succeed, so only the cloud's timestamps show it.
+ */
 const HAS_UNDONE = `(older.sync_status = 'synced' AND older.synced_at >= saved.created_at
   AND julianday(older.server_timestamp) > julianday(saved.server_timestamp))`;
 
-/** Finished rows that may be deleted. One that overtook a row in Review is needed until somebody has decided. */
+/**
+ * Synced rows that may be deleted. One that overtook an unsent row is kept: if that row is sent later, for instance
+ * from Review, this one must be sent again after it.
+ */
 export const SQL_DONE_WITH = `sync_status = 'synced'
   AND rowid NOT IN (SELECT saved.rowid FROM sync_queue saved CROSS JOIN sync_queue older WHERE ${OVERTOOK})`;
 
+/** Queues the overtaking rows again. `side` says which of the two rows `ids` names. */
 async function requeue(side: 'saved' | 'older', ids: string[], db: LocalDb): Promise<void> {
   const overtakers = await db.all<{ id: string }>(
     `SELECT DISTINCT saved.id FROM sync_queue saved CROSS JOIN sync_queue older
@@ -32,15 +52,15 @@ async function requeue(side: 'saved' | 'older', ids: string[], db: LocalDb): Pro
     [JSON.stringify(ids)],
   );
   const last_error = 'Waiting for an earlier change of this record';
-  // Under a new id, because the cloud does each id only once.
+  // The row needs a new id: the cloud applies each id once, and would ignore the repeat.
   for (const { id } of overtakers) {
     await patchOutboxRows(id, { ...FRESH_START, id: newOutboxRowId(), synced_at: null, last_error }, db);
   }
 }
 
-/** For rows that the cloud has just saved. */
+/** Call after a push with the rows that the cloud saved. Queues those again that overtook an older change. */
 export const requeueIfAheadOfTheirTurn = (savedIds: string[], db: LocalDb): Promise<void> =>
   requeue('saved', savedIds, db);
 
-/** For a parked row that is now sent after all. */
+/** Call when a row is sent again from Review. Queues the newer changes again that it would overwrite. */
 export const requeueWhatOvertook = (olderId: string, db: LocalDb): Promise<void> => requeue('older', [olderId], db);

@@ -1,4 +1,4 @@
-// A change that needs another to arrive first waits for it, and goes to a person when it never comes.
+// A change whose parent has not reached the cloud is retried, and goes to Review if the parent never arrives.
 import type { LocalDb } from '#db/types.ts';
 import { DAY_MS, nowMs, parseTimeMs, toIso } from '#lib/time.ts';
 import { asRecord, isRecord } from '#lib/values.ts';
@@ -31,7 +31,7 @@ export function markAllocationParentMissing(
   }, db);
 }
 
-/** The payload as the cloud gets it: the stamp of the wait is this device's own. */
+/** The payload without the "waiting since" timestamp, which is local and must not be sent. */
 export function withoutLocalQueueKeys(payload: unknown): unknown {
   if (!isRecord(payload) || !(ALLOCATION_PARENT_MISSING_SINCE_KEY in payload)) return payload;
   const { [ALLOCATION_PARENT_MISSING_SINCE_KEY]: _stamp, ...sent } = payload;

@@ -1,4 +1,4 @@
-// A row that keeps failing must neither block the queue nor be lost: it goes to a person, or rests and starts again.
+// A row that keeps failing must neither block the queue nor be lost: it goes to Review, or is retried after a pause.
 import { withLocalDb } from '#db/connection.ts';
 import { MINUTE_MS, nowMs, toIso } from '#lib/time.ts';
 import { updateOutboxWhere } from './marks.ts';

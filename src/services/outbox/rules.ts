@@ -8,7 +8,7 @@ export const MAX_PUSH_ATTEMPTS = 6;
 
 export const SQL_OPEN = `sync_status IN ('pending', 'processing', 'failed')`;
 
-/** Open, and not in the hands of a push. */
+/** Open, and not being sent right now. */
 export const SQL_WAITING = `sync_status IN ('pending', 'failed')`;
 
 /** The order in which the changes were made. Times can't tell: they tie, and a device's clock may be set back. */
@@ -16,7 +16,7 @@ export const SQL_QUEUE_ORDER = 'rowid';
 
 const qualifier = (alias?: string) => (alias ? `${alias}.` : '');
 
-/** Not parked for a person. */
+/** Not waiting in Review, and not refused for good. */
 export const sqlNotTerminal = (alias?: string): string =>
   `COALESCE(${qualifier(alias)}retry_policy_reason, '') NOT IN ('non_retriable', 'needs_review')`;
 
@@ -30,8 +30,8 @@ export const sqlOutboxStillSending = (alias?: string): string =>
   `(${qualifier(alias)}sync_status = 'processing' OR ${sqlSendable(alias)})`;
 
 /**
- * A push took the row and heard nothing, so it may still reach the cloud, late. Such a row is never superseded: sent
- * again, it is known by its id, and the late copy can't undo the newer edit.
+ * The row was sent and no reply came, so that request may still reach the cloud late. Such a row is never superseded
+ * but sent again: the cloud then knows its id and ignores the late copy, which would otherwise undo a newer edit.
  */
 export const isInDoubt = (row: Pick<OutboxRow, 'sync_status' | 'last_error'>): boolean =>
   row.sync_status === 'pending' && row.last_error !== null;

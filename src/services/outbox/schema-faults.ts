@@ -1,4 +1,4 @@
-// What failed on a missing local column or table is held until a repair has run. A ledger notices when none comes.
+// Rows that failed on a missing local column or table are held until a schema repair has run.
 import { getAppState } from '#db/app-state.ts';
 import { withLocalDb } from '#db/connection.ts';
 import {
@@ -93,7 +93,7 @@ export async function reclaimLocalSchemaFaultDeadLetters(): Promise<number> {
   return changes;
 }
 
-/** Once for each repair. */
+/** Runs once after each schema repair. */
 export async function reclaimLocalSchemaFaultDeadLettersIfHealApplied(): Promise<number> {
   const values = await getAppStateValues([SCHEMA_LAST_HEAL_AT_KEY, LETTERS_RECLAIMED_FOR_HEAL]);
   const healedAt = values[SCHEMA_LAST_HEAL_AT_KEY];

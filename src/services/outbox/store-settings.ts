@@ -29,7 +29,7 @@ export function enqueueStoreSettingsSync(storeId: string, db?: LocalDb): Promise
       offline_mode_enabled: flag(row.offline_mode_enabled, true),
       sync_interval_minutes: nonZero(row.sync_interval_minutes, 15),
       bootstrap_interval_minutes: nonZero(row.bootstrap_interval_minutes, 60),
-      // For the lock and the stock warning, 0 is a choice: never.
+      // For auto-lock and the low-stock warning, 0 means "never" and must not fall back to the default.
       auto_lock_minutes: firstNumber(row.auto_lock_minutes) ?? 30,
       low_stock_alert_enabled: flag(row.low_stock_alert_enabled, true),
       low_stock_threshold: firstNumber(row.low_stock_threshold) ?? 10,

@@ -1,4 +1,4 @@
-// The last net under a sale: one that was rung up here and has no outbox row is queued again.
+// A safety check: a sale that was rung up here, is unsent and has no outbox row is queued again.
 import { withLocalDb } from '#db/connection.ts';
 import { singleFlight } from '#lib/async.ts';
 import { requeueTransaction } from '#services/sales/transactions/upload.ts';
@@ -44,7 +44,7 @@ const sweep = singleFlight(async () => {
   return result;
 });
 
-/** Once for each page, unless forced. Never throws. */
+/** Runs once per page load, unless forced. Never throws. */
 export const sweepOrphanedLocalWrites = async ({ force = false } = {}): Promise<SweepResult> =>
   swept && !force ? nothingSwept() : sweep();
 

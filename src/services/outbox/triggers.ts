@@ -29,7 +29,7 @@ export async function triggerThrottledSync(
   minIntervalMs = 5 * MINUTE_MS,
   trigger = 'manual',
 ): Promise<SyncCycleResult | null> {
-  // Either way round, or a clock that was set back would silence sync until it had caught up.
+  // The absolute difference: a clock that was set back would otherwise stop sync until it had caught up.
   if (lastForegroundSyncAt !== null && Math.abs(nowMs() - lastForegroundSyncAt) < minIntervalMs) {
     return skippedResult(trigger, 'Throttled');
   }

@@ -24,13 +24,13 @@ const ORDER_STATUS = new Map([
   ['delivered', 'completed'],
 ]);
 
-/** Any text that names no stage counts as "placed": test for "cancelled" and "not_required" first. */
+/** Any string that is not a stage counts as "placed": test for "cancelled" and "not_required" first. */
 export function parseStage(status: Status): FulfillmentStage {
   const text = statusWord(status);
   return STAGE_ORDER.find((stage) => stage === text) ?? ALIASES.get(text) ?? 'placed';
 }
 
-/** -1 for a text that is no stage. */
+/** -1 for a string that is not a stage. */
 export const stageRank = (stage: string): number => STAGE_ORDER.indexOf(stage as FulfillmentStage);
 
 export const getFulfillmentStageRank = (status: Status): number => stageRank(parseStage(status));
@@ -51,7 +51,7 @@ const PROGRESS = [
 
 const progressOf = (status: string): number => PROGRESS.findIndex((words) => words.includes(status.toLowerCase()));
 
-/** Of two accounts of one order, the one that is further on. A cancellation beats all; a tie goes to the first. */
+/** Returns the later of two stages. A cancellation always wins; a tie goes to the first. */
 export function laterFulfillmentStatus(first: Status, second: Status): string | null {
   const [a, b] = [firstText(first), firstText(second)];
   if (!a || !b) return a ?? b;

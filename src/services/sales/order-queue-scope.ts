@@ -1,4 +1,4 @@
-// Whose orders a member of staff sees. A sales rep sees only their own; the others also those of nobody.
+// Whose orders a member of staff sees. A sales rep sees only their own; other staff also see unassigned ones.
 import { firstText, statusWord } from '#lib/values.ts';
 import { isSalesRepJob } from '#services/auth/permissions/jobs.ts';
 

@@ -40,7 +40,7 @@ export async function resolveReceiptPhone(
   return pickReceiptPhone((await getStoreOwner(store.id))?.phone);
 }
 
-// The whole name: a Mr Walkington has his own on his receipt.
+// Match the whole name, or a customer called Walkington would be taken for a walk-in and left off the receipt.
 const WALK_IN_NAME = /^walk[ -]?in( customer)?$/i;
 
 export function buildReceiptCustomerInfo(sale: ReceiptSale): ReceiptCustomerInfo {
@@ -83,7 +83,7 @@ export function buildReceiptType(sale: ReceiptSale, isProforma = false): string 
   if (isProforma) return 'Pro-forma Invoice';
   const meta = asRecord(sale.metadata);
   const stage = firstText(meta.fulfillmentStatus, meta.fulfillment_status) ?? 'not_required';
-  // The till marks what it hands to a walk-in as delivered; that makes no order of it.
+  // The till marks a walk-in's sale as delivered; that alone does not make it an order.
   const isCounterSale = stage === 'not_required' || (stage === 'delivered' && buildReceiptCustomerInfo(sale).isWalkIn);
   const isOrder = !isCounterSale || sale.payment_method === 'cod' || ORDER_KEYS.some((key) => firstText(meta[key]));
   const given = firstText(meta.receiptType, meta.receipt_type, meta.documentType, meta.document_type);

@@ -18,7 +18,7 @@ function isPaymentOnly(sale: JsonRecord): boolean {
   );
 }
 
-/** A stage reached here outlives a "not_required" from the cloud; a sale that only takes money never has one. */
+/** A local stage is kept over the cloud's "not_required"; a sale that only takes money never has one. */
 export function resolveIncomingSaleFulfillmentStatus(sale: JsonRecord, localStatus?: string | null): string {
   if (isPaymentOnly(sale)) return NOT_REQUIRED;
   const stage = [firstText(sale.fulfillment_status, sale.fulfillmentStatus), firstText(localStatus)].find(isRealStage);

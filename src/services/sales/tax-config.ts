@@ -33,7 +33,7 @@ const upper = (text: Text): string => text?.trim().toUpperCase() ?? '';
 
 export const isGhanaCountry = (code: Text): boolean => ['GH', 'GHA', 'GHANA'].includes(upper(code));
 
-/** Two letters, or empty when nothing tells. */
+/** A two-letter country code, or an empty string when it is unknown. */
 export function resolveOutletCountryCode(outlet: {
   countryCode?: Text;
   storeCode?: Text;

@@ -58,7 +58,7 @@ export function getEnabledComponents(components: unknown): TaxComponent[] {
 export const effectiveRateFromComponents = (components: unknown): number =>
   sumBy(getEnabledComponents(components), (component) => component.rate_percent) / 100;
 
-/** The last one takes what rounding leaves, so the shares always add up. */
+/** The last component takes the rounding remainder, so the shares always add up. */
 function shareOut<T extends TaxComponent>(cents: number, components: T[], weightOf: (component: T) => number) {
   const totalWeight = sumBy(components, weightOf);
   let left = cents;

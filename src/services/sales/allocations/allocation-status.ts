@@ -12,7 +12,7 @@ type ShareTable = 'payment_allocations' | 'payment_balance_allocations';
 const sharesOf = <T extends ShareTable>(table: T, paymentId: string, db: LocalDb) =>
   db.all<Row<T>>(`SELECT * FROM ${table} WHERE credit_transaction_id = ? AND deleted_at IS NULL`, [paymentId]);
 
-/** Gives every share of a payment the status, and answers the sales that they pay. Needs a transaction. */
+/** Gives every share of a payment the status, and returns the sales that they pay. Needs a transaction. */
 export async function setAllocationsStatusForCreditTransaction(
   paymentId: string,
   status: AllocationStatus,

@@ -17,7 +17,7 @@ function fieldsOf(record: JsonRecord) {
   };
 }
 
-/** The entry's own `id` names a cart line or a product and comes again in the next sale: the row gets a new one. */
+/** The entry's `id` is not used for the row: it names a cart line or a product, and would collide in the next sale. */
 function readLine(entry: JsonRecord): LocalSaleLine {
   const { text, number } = fieldsOf(entry);
   const quantity = number('quantity', 'qty') ?? 1;

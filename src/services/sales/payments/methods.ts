@@ -1,4 +1,4 @@
-/** Store credit is no method: it is a flag and an amount in the sale's metadata. */
+/** Store credit is not a payment method: it is a flag and an amount in the sale's metadata. */
 export type PaymentMethodId = 'cash' | 'card' | 'mobile_money' | 'cheque' | 'on_account' | 'cod';
 
 export const UNAVAILABLE_LINES_MESSAGE = 'Remove lines that are no longer sold here before taking payment.';

@@ -19,7 +19,7 @@ export interface Tender {
   /** The method that the sale is recorded with. */
   method: PaymentMethodId;
   settle(checkout: Checkout): Settlement;
-  /** For a request without an outlet or lines. */
+  /** The error message for a request without an outlet or lines. */
   incomplete?: string;
 }
 
@@ -34,7 +34,7 @@ async function writeCustomerSide(db: LocalDb, { saleId, context }: Checkout, { l
   const { customerId, storeId, cashierId, visitId, totalCents } = context;
   if (!customerId) return;
   await writeLedgerEntries({ transactionId: saleId, storeId, customerId, recordedBy: cashierId, visitId }, ledger, db);
-  // The cloud keeps the true tally, so this one is not worth a sale.
+  // The cloud recounts purchases, so a failure here must not roll back the sale.
   await attempt('[paymentService] Failed to add the sale to the purchase tally', () =>
     withSavepoint(db, (db) => recordPurchase(customerId, totalCents, db)),
   );

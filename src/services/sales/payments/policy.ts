@@ -92,7 +92,7 @@ export function persistStorePosPaymentOverride(
     async (db) => {
       const methods = posMethodsIn(tenders);
       const chosen = ledger ?? asRecord(await getStorePaymentOverrideRaw(storeId, db)).ledger_enabled;
-      // No choice stays no choice: an empty list would switch cheques off.
+      // Keep "not set" as it is: an empty list would switch cheques off.
       const ledger_enabled = Array.isArray(chosen) ? ledgerMethodsIn(chosen) : undefined;
       const pos_payment_methods = JSON.stringify({ methods, ledger_enabled });
       await upsertRow('store_settings', { store_id: storeId, pos_payment_methods, updated_at: nowIso() }, db);

@@ -23,10 +23,10 @@ export interface Checkout {
 }
 
 export interface Settlement extends Pick<LocalSaleInput, 'paymentStatus' | 'amountReceivedCents' | 'changeDueCents'> {
-  /** Added to the checkout's. */
+  /** Merged into the checkout's metadata. */
   metadata: JsonRecord;
   ledger: LedgerEntry[];
-  /** In place of the tender's usual one. */
+  /** Replaces the tender's usual success message. */
   message?: string;
 }
 
@@ -118,7 +118,7 @@ function sharesOfChequeSale(checkout: Checkout) {
   const { metadata, totalCents } = checkout.context;
   const cash = nonNegativeCents(metadata.splitCashReceivedCents);
   if (cash === 0 && metadata.isPartial !== true) {
-    // The cheque is written already: less credit must not turn it into a larger one.
+    // The cheque is already written: if the store credit has shrunk, refuse rather than book a larger cheque.
     if (metadataRequestsStoreCredit(metadata))
       assertCreditHeld(checkout.customer, totalCents - checkout.request.amount);
     const plan = planOf('cheque', checkout);
@@ -146,7 +146,7 @@ export function settleByCheque(checkout: Checkout): Settlement {
   const details = pendingCheque(cheque, amount);
   return {
     ...paid,
-    // The form's own copy goes: it would store and send the photo a second time.
+    // Drop the form's copy of the cheque, or its photo would be stored and sent twice.
     metadata: { chequeDetails: undefined, cheque_details: details, creditApplied: credit },
     ledger: [
       creditEntry,

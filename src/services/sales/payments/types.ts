@@ -19,7 +19,7 @@ export interface PaymentResult {
   success: boolean;
   status: 'completed' | 'pending' | 'failed' | 'network_error' | 'double_payment_flagged';
   transactionId?: string;
-  /** The gateway's. */
+  /** The payment gateway's reference. */
   reference?: string;
   message?: string;
   data?: JsonRecord;

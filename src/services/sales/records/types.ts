@@ -8,7 +8,7 @@ import type { SaleChannel } from './sale-metadata.ts';
 
 export interface SalesRecordQuery extends OrderQueueScope {
   storeId: string;
-  /** Both ends count. */
+  /** Both ends are inclusive. */
   startDate?: DateInput | null;
   endDate?: DateInput | null;
   /** Only orders: no sale that was handed over at the till. */
@@ -36,7 +36,7 @@ export interface SalesRecord {
   paymentMethod: string;
   paymentStatus: PaymentStatus;
   paymentRef: string | null;
-  /** Not while a balance is due. */
+  /** False while a balance is due. */
   buyerPaid: boolean;
   storeFundsState: StoreFundsState;
   storeFundsReceived: boolean;

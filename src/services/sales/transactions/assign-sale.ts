@@ -44,7 +44,7 @@ async function assignInSales(db: LocalDb, id: string, assignment: Assignment): P
     ...assignment,
     fulfillment_status: stageOnceAssigned(sale.fulfillment_status),
   };
-  // The stored version stays the cloud's: one counted up here would make a colleague's change look already known.
+  // Do not raise the local version: a colleague's change would then look already applied, and be skipped.
   await updateRow('sales', id, { ...changes, synced: 0 }, db);
   const payload = { ...sale, ...changes, version: sale.version + 1 };
   const entry = { entityId: id, payload, clientTimestamp: assignment.updated_at };

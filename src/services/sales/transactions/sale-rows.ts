@@ -1,4 +1,4 @@
-// A new sale as the rows that hold it: the transaction that travels, and the `sales` row that lists read.
+// The rows of a new sale: the `transactions` row that is uploaded, and the `sales` row that lists read.
 import type { NewRow, Row } from '#db/schema/index.ts';
 import { newSyncUuid } from '#lib/ids.ts';
 import { creditAppliedCentsFromMetadata } from '../part-paid.ts';

@@ -63,7 +63,7 @@ async function move(
     referenceId: sale.id,
     timestamp: sale.updated_at,
   };
-  // Each product once, so they can go side by side and share the wait for the worker. All end before a rollback.
+  // One movement per product, so they can run concurrently. All must settle before an error rolls the sale back.
   const movements = moving.map(([productId, quantity]) =>
     recordInventoryAdjustment(
       { ...common, productId, delta: direction * quantity, adjustmentId: idOf?.(productId) },
@@ -113,7 +113,7 @@ export async function giveBackSaleStock(db: LocalDb, sale: TransactionWithItems)
   const returned = await quantitiesReturned(db, sale.id);
   const taken = [...(await quantitiesTaken(db, sale))];
   const stillOut = sumByProduct(taken.map(([id, quantity]) => [id, quantity - (returned.get(id) ?? 0)]));
-  // Two tills may void one sale. Both name the movement alike, so its goods come back once.
+  // Two tills may void one sale. Both derive the same movement id, so the goods are restocked once.
   const idOf = (productId: string) => seededUuid(`tavo:void-stock:${sale.id}:${productId}`);
   for (const productId of stillOut.keys()) {
     if (await getRow('inventory_adjustments', idOf(productId), db)) stillOut.delete(productId);

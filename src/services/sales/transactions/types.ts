@@ -59,7 +59,7 @@ export interface LocalSaleInput {
   fulfillmentStatus?: string;
   lifecycleStatus?: 'open' | 'completed';
   agreedPriceApproval?: JsonRecord | null;
-  /** Runs before the commit, so what it writes on `db` stands and falls with the sale. */
+  /** Runs before the commit, so what it writes on `db` is saved or rolled back with the sale. */
   inTransaction?: (db: LocalDb) => Promise<void>;
 }
 

@@ -1,4 +1,4 @@
-// What every mirrored table does with rows from the cloud, and the ways in which one may differ.
+// How rows from the cloud are written to a table: the default, and what a table may override.
 import { type TableName, tableOf } from '#db/schema/index.ts';
 import type { LocalDb } from '#db/types.ts';
 import type { JsonRecord } from '#lib/values.ts';
@@ -22,17 +22,17 @@ export interface Applier {
   table: TableName;
   /** Other tables that its writes change. */
   touches: readonly TableName[];
-  /** What names the row here and in the outbox; empty when a part of it is missing. */
+  /** The row's key, as the outbox also uses it; empty when a part of it is missing. */
   keyOf(row: JsonRecord): string;
   /** Which of the rows would overwrite something that this device has not sent. */
   findHeld(rows: Rows, context: ApplyContext): RowTest | Promise<RowTest>;
   /** Which of the rows are written with unsent changes laid over them, and so again once those are sent. */
   findProvisional?(context: ApplyContext): RowTest;
-  /** A row waits until the device has this one. */
+  /** The parent row; a change is parked until its parent is on the device. */
   parent?: { table: TableName; column: string };
   /** A removal goes through even while the row has an unsent change. */
   removesRegardless?: boolean;
-  /** Only the cloud counts the row's version, so a change below the stored one is old news. */
+  /** Only the cloud raises this table's versions, so a change with a lower one than is stored is dropped. */
   dropsOlderVersions?: boolean;
   write: Writer;
   /** The rows carry the time of their removal as `deleted_at`. */

@@ -49,7 +49,7 @@ export function prepareChange(applier: Applier, change: SyncChange, now: string)
   return key ? { ...change, entity_id: key, data } : null;
 }
 
-/** Answers, for each of the changes, why it must wait; null when it need not. */
+/** Returns, for each of the changes, why it must wait; null when it need not. */
 export async function findWaits(applier: Applier, changes: readonly ReadyChange[], context: ApplyContext) {
   const { table, parent } = applier;
   const rows = changes.map((change) => change.data);
@@ -112,7 +112,7 @@ async function withoutOlderVersions({ table, dropsOlderVersions }: Applier, chan
   );
 }
 
-/** Writes what may be written and parks the rest. Answers the keys of the rows that were left unwritten. */
+/** Writes what may be written and parks the rest. Returns the keys of the rows that were left unwritten. */
 async function applyRound(applier: Applier, changes: ReadyChange[], context: ApplyContext): Promise<string[]> {
   const waitOf = await findWaits(applier, changes, context);
   const waiting = changes.flatMap((change) => {

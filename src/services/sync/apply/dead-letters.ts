@@ -1,4 +1,4 @@
-// Changes of the cloud that can't be applied yet. A row has one letter at most: the newest word about it.
+// Dead letters: changes from the cloud that can't be applied yet. Only the newest is kept for each row.
 import { getAppState, setAppState } from '#db/app-state.ts';
 import { listOf, SQL_LIST } from '#db/json-sql.ts';
 import type { LocalDb } from '#db/types.ts';
@@ -21,7 +21,7 @@ export const pendingLocalReason = (table: string, key: string): string => `DEFER
 
 export const PROVISIONAL_STOCK = 'DEFERRED_UNSENT_STOCK';
 
-/** Fails when the letters can't be written: the page must not count as read then. */
+/** Throws when the letters can't be written, so that the cursor does not move past changes that would be lost. */
 export function recordDeferredChanges(
   db: LocalDb,
   letters: readonly (ParkedChange & { id?: string })[],
@@ -40,7 +40,7 @@ export function recordDeferredChanges(
   return runForEach(db, sql, rows, ['id', 'table', 'operation', 'payload', 'reason', 'at']);
 }
 
-/** What was parked about these rows is out of date. */
+/** Deletes the parked changes of these rows, which a newer change has replaced. */
 export async function dropLettersOf(db: LocalDb, table: string, keys: readonly string[]): Promise<void> {
   await db.run(
     `DELETE FROM sync_dead_letters
@@ -49,7 +49,7 @@ export async function dropLettersOf(db: LocalDb, table: string, keys: readonly s
   );
 }
 
-/** Keeps a change of a table that this build does not know; answers how many have come so far. */
+/** Keeps a change of a table that this build does not know; returns how many have come so far. */
 export async function quarantineUnknownSyncChange(db: LocalDb, change: SyncChange): Promise<number> {
   const id = `quarantine:${change.table}:${change.entity_id ?? 'row'}`;
   await recordDeferredChanges(db, [{ id, change, reason: 'CATCHUP_QUARANTINE_UNKNOWN_TABLE' }]);

@@ -8,7 +8,7 @@ export type ExhaustedLetter = Pick<
 >;
 
 export const applyHooks = createHooks({
-  /** Makes the missing `sales` rows of one transaction, or of the whole outlet; answers how many it wrote. */
+  /** Makes the missing `sales` rows of one transaction, or of the whole outlet; returns how many it wrote. */
   legacyLocalToSales: async (
     _db: LocalDb,
     _storeId: string,

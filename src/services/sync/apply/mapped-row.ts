@@ -15,7 +15,7 @@ export interface RowMapping<T extends TableName = TableName> {
   /** Written on insert only, as `created_at` always is. */
   skipOnUpdate?: readonly ColumnName<T>[];
   preserveIfNull?: readonly ColumnName<T>[];
-  /** An empty text or a null gives the column's default. */
+  /** An empty string or a null gives the column's default. */
   blankIsMissing?: boolean;
 }
 

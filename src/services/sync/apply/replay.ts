@@ -1,4 +1,4 @@
-// After a pull, the parked changes get their next try. Waiting is not a try: it neither counts nor writes.
+// Retries parked changes after a pull. One that must still wait is skipped, and uses up no attempt.
 import { withLocalDb } from '#db/connection.ts';
 import { type Row, type TableName, tableOf } from '#db/schema/index.ts';
 import { withDbTransaction } from '#db/transaction.ts';
@@ -75,7 +75,7 @@ async function isOutdated(
   applier: Applier,
   { data, operation, entity_id }: ReadyChange,
 ): Promise<boolean> {
-  // Stock figures have rules of their own, and their times are this device's as often as the cloud's.
+  // Stock has its own staleness rules, and its timestamps may come from this device's clock.
   if (operation === 'delete' || applier.findProvisional) return false;
   const key = tableOf(applier.table).primaryKey;
   const where = key.map((column) => `${column} = ?`).join(' AND ');
@@ -89,7 +89,7 @@ async function isOutdated(
   return (parseTimeMs(data.updated_at) ?? Infinity) < (parseTimeMs(local?.updated_at) ?? 0);
 }
 
-/** Answers the tables that changed. */
+/** Returns the tables that changed. */
 async function replay({ letter, applier, change }: DueLetter, context: ApplyContext): Promise<readonly TableName[]> {
   if (isDeferredStock(letter)) return [];
   if (!applier || !change) throw new Error('Replay skipped or deferred');
@@ -99,7 +99,7 @@ async function replay({ letter, applier, change }: DueLetter, context: ApplyCont
   return [applier.table, ...applier.touches];
 }
 
-/** Answers the letter when this failure was its last and nobody has heard of it yet. */
+/** Returns the letter when this failure was its last and nobody has heard of it yet. */
 async function recordFailure(db: LocalDb, letter: Letter, error_message: string): Promise<ExhaustedLetter[]> {
   const { id, table_name, operation, support_reported_at } = letter;
   const replay_count = letter.replay_count + 1;

@@ -7,7 +7,7 @@ import { firstText, type JsonRecord } from '#lib/values.ts';
 
 export const textOf = (value: unknown): string => firstText(value) ?? '';
 
-/** The different texts that the rows hold in a column. */
+/** The distinct strings that the rows hold in a column. */
 export const valuesOf = (rows: readonly JsonRecord[], column: string): string[] =>
   [...new Set(rows.map((row) => textOf(row[column])))].filter(Boolean);
 

@@ -1,4 +1,4 @@
-// After a sign-in or the opening of an outlet: is this device level with the cloud?
+// Checks after a sign-in or the opening of an outlet that this device is up to date with the cloud.
 import { getAppState, setAppState } from '#db/app-state.ts';
 import { isLocalSchemaFaultError } from '#db/schema-faults.ts';
 import { sleep } from '#lib/async.ts';
@@ -73,7 +73,9 @@ export async function ensureCriticalConvergence(
   return endedAs('timed_out', 'deadline_or_attempts_exhausted');
 }
 
-/** Offline has a banner of its own. Whatever the next good sync mends gets the text that this sync clears. */
+/**
+ * Offline has its own banner. A problem that the next successful sync fixes gets the warning which that sync clears.
+ */
 export function getCriticalConvergenceWarning(
   { status, reason }: CriticalConvergenceResult,
   context: ConvergenceContext,

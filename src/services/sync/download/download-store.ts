@@ -43,7 +43,7 @@ export interface StoreDownloadOptions {
   skipCatchUp?: boolean;
   signal?: AbortSignal;
   onProgress?(progress: DownloadProgress): void;
-  /** Of the event that tells the screens. */
+  /** The reason given in the change event that refreshes the screens. */
   reason?: string;
 }
 
@@ -77,7 +77,7 @@ async function readSavedCopy(storeId: string): Promise<StoreDownloadResult | nul
   return store && metadata && { status: 'fresh', store, metadata, media: [] };
 }
 
-/** With the rows, in their transaction: a page that dies in between can't leave the two apart. */
+/** Runs in the import's transaction, so that a crash can't leave the rows saved without this, or the reverse. */
 async function stampDownload(db: LocalDb, { store, oplog_watermark, generatedAt }: StoreBootstrapData): Promise<void> {
   await setAppState(lastBootstrapKey(store.id), nowIso(), db);
   await writeLastSuccessfulSyncAt(store.id, nowIso(), db);

@@ -40,7 +40,7 @@ async function writeCustomerSummaries({ db, storeId, now, work }: ImportRun, cus
   await applyMappedRows(db, 'customers', rows, {}, now);
 }
 
-/** Answers the number of customers given. */
+/** Returns the number of customers given. */
 export async function applyServerCreditSnapshot(
   storeId: string,
   customers: Rows,
@@ -56,7 +56,7 @@ export async function applyServerCreditSnapshot(
   return customers.length;
 }
 
-/** Answers the number of stock rows given. */
+/** Returns the number of stock rows given. */
 export async function applyServerInventorySnapshot(
   storeId: string,
   { inventory, inventory_adjustments = [] }: { inventory: Rows; inventory_adjustments?: Rows },
@@ -70,7 +70,7 @@ export async function applyServerInventorySnapshot(
   return inventory.length;
 }
 
-/** Does nothing while the outlet has unsent stock changes. Answers the rows written plus those deleted. */
+/** Does nothing while the outlet has unsent stock changes. Returns the rows written plus those deleted. */
 export async function applyServerBalancesSnapshot(storeId: string, rows: Rows): Promise<number> {
   if (!storeId) return 0;
   return refresh(storeId, ['inventory_balances', 'inventory', 'products'], async (run) => {

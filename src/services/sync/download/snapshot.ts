@@ -23,7 +23,7 @@ const LISTS = [
   'devices',
 ] as const;
 
-/** A cloud that leaves one of these out says nothing about it; an empty list says that there are none. */
+/** A list that is left out keeps the local rows; an empty list deletes them. */
 const OPTIONAL_LISTS = [
   'customer_profiles',
   'payment_allocations',

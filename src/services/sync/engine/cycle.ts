@@ -45,7 +45,7 @@ const HOUSEKEEPING = [
 
 let moreSalesToSweep = false;
 
-/** No fault in the tidying may keep a sale from being sent. */
+/** A failure in housekeeping must not keep a sale from being sent. */
 async function tidyAndPush(signal: AbortSignal): Promise<PushOutcome> {
   const tidy = (step: () => Promise<unknown>) => attempt(`[backgroundSync] ${step.name} failed`, step);
   const { deferred, requeued } = await sweepOrphanedLocalWrites({ force: moreSalesToSweep });
@@ -114,7 +114,7 @@ async function exchange({ userRequested, signal }: CycleRequest): Promise<Outcom
 export async function executeSyncCycle(request: CycleRequest): Promise<SyncCycleResult> {
   const { trigger, userRequested } = request;
   const cadence = computeSyncCadence();
-  // Opening an outlet asks for its own syncs, as the user's.
+  // Opening an outlet runs its own syncs, marked as user-requested.
   if (!userRequested && shouldDeferBackgroundSync())
     return skippedResult(trigger, 'An outlet is being opened', { cadence });
 

@@ -34,7 +34,7 @@ function onOnline(): void {
   fire('desktop-online');
 }
 
-/** Does nothing in a browser. Answers the function that removes the listeners. */
+/** Does nothing in a browser. Returns the function that removes the listeners. */
 export function attachDesktopTriggers(): () => void {
   const host = getDesktopHostApi();
   if (!host) return () => {};

@@ -1,7 +1,7 @@
-// Once the cloud has refused this device, asking again by the clock only makes noise.
+// Stops automatic syncs once the cloud has refused this device, since they would only be refused again.
 const BYPASS_TRIGGERS = ['manual', 'desktop-focus', 'desktop-online', 'desktop-wake', 'network-online'];
 
-/** Something has changed for the person at the till, so it is worth asking the cloud whatever it said last. */
+/** Triggers that bypass the pause: the user acted or the network returned, so the cloud's answer may have changed. */
 export const isBypassTrigger = (trigger: string): boolean => BYPASS_TRIGGERS.includes(trigger);
 
 let pauseReason: string | null = null;

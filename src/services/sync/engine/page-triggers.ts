@@ -63,7 +63,7 @@ export function unregisterBackgroundSync(): void {
 export function registerBackgroundSync(): void {
   if (subscriptions.length > 0) return;
   startSchedule(() => syncByTheClock(0));
-  // A second less, or a tick that comes a hair early would be throttled and halve the rate.
+  // The throttle is a second shorter than the poll, or a slightly early tick would be dropped and halve the rate.
   const poll = setInterval(() => syncByTheClock(POLL_MS - SECOND_MS), POLL_MS);
   globalThis.document?.addEventListener('visibilitychange', followVisibility);
   subscriptions = [
@@ -73,7 +73,7 @@ export function registerBackgroundSync(): void {
     () => globalThis.document?.removeEventListener('visibilitychange', followVisibility),
     // Not throttled: a request made offline a second ago sent nothing.
     subscribeToNetworkStatus(({ isOnline }) => isOnline && syncByItself(0, 'network-online')),
-    // The lead reaches a tab a moment after it was shown, when its own request has already been turned down.
+    // A tab becomes leader just after it is shown, when its own sync request has already been refused.
     getSingleInstanceManager().subscribe((status) => status === 'primary' && syncOnReturn()),
   ];
 }

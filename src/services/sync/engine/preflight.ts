@@ -29,7 +29,7 @@ export function applySessionCheckToAuthMode(status: ServerSessionState): void {
 }
 
 export async function noteSessionRejected(sessionId: string | null): Promise<void> {
-  // A sign-in came between: the refusal is about the session before it.
+  // The user signed in again meanwhile: the refusal belongs to the previous session.
   if (sessionId !== (await secureStorage.getAuthSessionId())) return;
   noteTokenRejected(await secureStorage.getAuthToken());
   applySessionCheckToAuthMode('missing');
@@ -43,7 +43,7 @@ export async function checkServerSession(): Promise<ServerSessionState> {
 
 let agreed: { who: string; at: number } | null = null;
 
-/** Answers why sync must not run, or null. An agreement holds for a while, so a quiet cycle does not ask again. */
+/** Returns why sync must not run, or null. An agreement holds for a while, so a quiet cycle does not ask again. */
 export async function checkContract(storeId: string | null): Promise<string | null> {
   const deviceId = await getOrCreateDeviceId();
   const who = [deviceId, storeId, await secureStorage.getUserId(), await secureStorage.getAuthSessionId()].join();

@@ -1,4 +1,4 @@
-// The slow beat under the quick triggers: while sync is registered, a cycle is asked for at this interval.
+// The fallback timer: while sync is registered, a cycle is requested at this interval.
 import { MINUTE_MS, nowIso, SECOND_MS } from '#lib/time.ts';
 import type { BackgroundSyncConfig } from '#services/outbox/cycle-result.ts';
 

@@ -11,7 +11,7 @@ const sendWhatWaits = () =>
     if (useAuthStore.getState().isAuthenticated && openRowCount(await getSummary()) > 0) await triggerForegroundSync();
   });
 
-/** Keeps the page in sync until the function that it answers is called. */
+/** Keeps the page in sync until the function that it returns is called. */
 export function startSync(): () => void {
   registerBackgroundSync();
   const uninstalls = [

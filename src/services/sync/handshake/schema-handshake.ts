@@ -9,7 +9,7 @@ import { persistStoreProtocolVersion } from '#services/cloud/store-protocol.ts';
 import { persistServerStockAuthority } from '#services/inventory/stock-authority.ts';
 import { saveOutboxAuthorToken } from '#services/outbox/author-token.ts';
 import { isLocalSchemaFaultStuck } from '#services/outbox/schema-faults.ts';
-import { setCommerceSalesAggregatePhase, setSalesNativeOplogCapability } from '#services/sales/healer-gate.ts';
+import { setCommerceSalesAggregatePhase, setSalesNativeOplogCapability } from '#services/sales/sync-capabilities.ts';
 import { useAuthStore } from '#stores/auth-store.ts';
 import { setOplogChangefeedCapability } from '../pull/oplog-cursor.ts';
 import { blockingDriftOf, healthFromHandshakeResponse } from './device-health.ts';
@@ -118,7 +118,7 @@ async function shakeHands(options: HandshakeOptions): Promise<SchemaHandshakeRes
   return { ...(await judge(reply, options, local?.introspection)), response: reply };
 }
 
-/** A handshake that could not be had never blocks sync. */
+/** A handshake request that fails never blocks sync. */
 function withoutVerdict(error: unknown): SchemaHandshakeResult {
   if (hasApiStatus(error, 404, 405)) return { ok: true, blockSync: false, reason: 'endpoint_unavailable' };
   console.warn(`${TAG} handshake call failed (non-fatal):`, errorMessage(error));

@@ -13,7 +13,7 @@ interface ShareEnvironment {
   deviceId?: string | null;
 }
 
-/** Anything but a text is a part that does not apply. */
+/** Parts that are not strings are left out. */
 const texts = (...parts: unknown[]): string[] =>
   parts.filter((part) => typeof part === 'string' && part !== '') as string[];
 

@@ -191,7 +191,7 @@ export function explainStoppedUpload(row: BlockedRow): StoppedUpload | null {
   if (reason === 'version_conflict' || /version conflict|another device saved|newer version/i.test(text)) {
     return onlineHasCopy('This phone has a different change, so Sync stopped instead of overwriting what is online.');
   }
-  // Told that online has a copy, a person would drop a payment that exists nowhere else.
+  // Only if the record reached the cloud: otherwise the user would discard a payment that exists nowhere else.
   if (reason === 'needs_review' && !row.neverArrived)
     return onlineHasCopy('Sync stopped and is waiting for you to choose which copy to keep.');
   if (reason === 'non_retriable' || /OFF_CATALOG_(LISTING|ORIGIN)|origin_listing_skipped/i.test(text)) {

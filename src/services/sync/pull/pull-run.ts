@@ -21,7 +21,7 @@ const PAGE_TIMEOUT_MS = 45 * SECOND_MS;
 
 export interface PullOutcome {
   processed: number;
-  /** False hands over to the pull by time. */
+  /** False falls back to the pull by time. */
   ok: boolean;
   error?: string;
   /** The cloud answered, but this device could not save the page. */
@@ -49,7 +49,7 @@ export const PAGE_DISCARDED: PullEnd = { ok: true, skipped: true, recoveryPendin
 export const isBootstrapRequiredResponse = (answer: JsonRecord): boolean =>
   answer.bootstrap_required === true || answer.error === 'bootstrap_required';
 
-/** The demand for a new download is an answer, also when it comes as a refusal. */
+/** A demand to download the outlet again is returned as a reply, even when it comes with an error status. */
 export async function requestPull({ storeId, deviceId, signal }: PullTarget, body: JsonRecord): Promise<JsonRecord> {
   const headers = { 'X-Store-Id': storeId, 'X-Tenant-Id': storeId };
   const options = { skipSessionInvalidation: true, timeoutMs: PAGE_TIMEOUT_MS, signal };
@@ -72,7 +72,7 @@ interface PageBookmark {
   advance(db: LocalDb): Promise<void>;
 }
 
-/** The changes and the cursor behind them are one transaction. Answers how the pull ends, or null to go on. */
+/** The changes and the cursor behind them are one transaction. Returns how the pull ends, or null to go on. */
 export async function applyPulledBatch(
   run: PullRun,
   changes: unknown,

@@ -38,7 +38,7 @@ function kindOf({ path, body }: SentRequest) {
   return path.includes('/status') ? 'status' : 'snapshot';
 }
 
-/** Answers the kinds of request made so far. */
+/** Returns the kinds of request made so far. */
 async function cloudWith(answers: Partial<Record<ReturnType<typeof kindOf>, FakeCloud>>) {
   const cloud: Record<string, FakeCloud> = {
     feed: ({ body }) => ({ cursor: body.cursor, changes: [] }),

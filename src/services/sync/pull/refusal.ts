@@ -28,7 +28,7 @@ async function recover(
   return outcome === 'downloaded' ? { ok: true } : { ok: false, recoveryPending: true, error };
 }
 
-/** Answers how the pull ends; null when no recovery is pending, or none is needed any more. */
+/** Returns how the pull ends; null when no recovery is pending, or none is needed any more. */
 export async function resumeRecovery(target: PullTarget, recovery: Recovery = {}): Promise<PullEnd | null> {
   const state = await getSyncRecoveryState(target.storeId);
   if (!state || !isSyncRecoveryPending(state)) return null;

@@ -42,7 +42,7 @@ export async function resolvePullCursor({
   if (wasLongAway && (await attemptLongOfflineBootstrap(storeId, null, { signal })) === 'downloaded') {
     return { cursor: (await readPullCursor(storeId)) ?? nowIso(), refreshed: true };
   }
-  // Unlike the stored cursor it is not held down to a slow clock, so a long way back is got through.
+  // Unlike the stored cursor this is not capped at the device's clock, so a slow clock can't stall a long catch-up.
   const rewoundTo = await readPullRewind(storeId);
   if (rewoundTo) return { cursor: rewoundTo, refreshed: false };
 
@@ -60,7 +60,7 @@ export async function resolvePullCursor({
   return { cursor, refreshed: false };
 }
 
-/** The cloud's status speaks of the feed's cursor, and so can't overrule the refusal of a time. */
+/** The cloud's status only covers the feed's cursor, so it can't overrule a refused pull by time. */
 async function recoverFromRefusal(run: PullRun, answer: JsonRecord): Promise<PullEnd> {
   const recovery = { mustDownload: true };
   return (await resumeRecovery(run, recovery)) ?? (await beginRecovery(run, answer, recovery)) ?? { ok: true };

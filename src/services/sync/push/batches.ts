@@ -12,12 +12,12 @@ const MIN_ROW_BYTES = 256;
 const MIN_TIMEOUT_MS = 15 * SECOND_MS;
 const WEAK_LINE_BYTES_PER_SECOND = 4000;
 
-/** Sales name their customer and their visit. */
+/** Customers and visits go first, because sales refer to them. */
 export const SQL_PUSH_ORDER = `CASE entity_type WHEN 'customers' THEN 0 WHEN 'agent_visits' THEN 1 ELSE 2 END, ${SQL_QUEUE_ORDER}`;
 
 const encodedSize = (value: unknown) => new TextEncoder().encode(JSON.stringify(value)).length;
 
-/** Under one limit for all, a day's backlog would time out on a weak line at every try, and never get through. */
+/** The timeout grows with the batch: with a fixed one, a day's backlog would never get through a weak line. */
 export const pushTimeoutMs = (batch: readonly unknown[]): number =>
   Math.max(MIN_TIMEOUT_MS, Math.ceil(encodedSize(batch) / WEAK_LINE_BYTES_PER_SECOND) * SECOND_MS);
 

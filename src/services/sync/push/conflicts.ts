@@ -17,7 +17,7 @@ export function conflictsOf(error: unknown): PushConflict[] {
   }));
 }
 
-/** Merges the row so that it can be sent again, or parks it. Answers the error of a parked row, else null. */
+/** Merges the row so that it can be sent again, or parks it. Returns the error of a parked row, else null. */
 export async function settleConflict(row: OutboxRow, conflict: PushConflict, db: LocalDb): Promise<string | null> {
   const local = parseJson(row.payload);
   const rule = MERGE_RULES[row.entity_type];

@@ -36,7 +36,7 @@ async function flush(remaining: string): Promise<{ remainingCritical: number }> 
   const waiting = await attempt(`${TAG} Failed to count the critical rows that wait`, () =>
     countOutboxRows(`${remaining} AND entity_type IN ${SQL_LIST}`, [listOf(CRITICAL_TYPES)]),
   );
-  // An outbox that can't be read may hold a sale.
+  // An outbox that can't be read may hold a sale, so report one.
   return { remainingCritical: waiting ?? 1 };
 }
 

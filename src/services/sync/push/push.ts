@@ -87,7 +87,7 @@ async function recordAnswers(sent: OutboxRow[], response: PushResponse, fallback
     } else if (unsentIds.has(row.id)) unanswered.push(row);
     else refusals.push(await recordRefusal({ row, result }, fallbackError, db));
   }
-  // A bad line is no fault of a row: it costs no attempt, however long it lasts.
+  // A network failure is not the row's fault, so it uses up no attempt.
   const back = {
     sync_status: 'pending',
     processing_started_at: null,

@@ -43,7 +43,7 @@ export interface Refusal {
   /** The row only waits its turn, or is settled: the push has not failed for it. */
   excused: boolean;
   error: string;
-  /** Work of other rooms, to be run after the commit. The row is parked until it has succeeded. */
+  /** A repair to run after the commit. The row stays parked until it has succeeded. */
   followUp?: () => Promise<unknown>;
 }
 

@@ -26,7 +26,9 @@ const toOperation = (row: OutboxRow) => ({
   outbox_author_token: row.outbox_author_token,
 });
 
-/** Sends the rows in their order and answers what the cloud said of each. Writes nothing; throws when nothing landed. */
+/**
+ * Sends the rows in their order and returns what the cloud said of each. Writes nothing; throws when nothing landed.
+ */
 export async function pushOperations(rows: readonly OutboxRow[]): Promise<PushResponse> {
   if (!(await secureStorage.getAuthToken())) throw new ApiError(SESSION_EXPIRED_MESSAGE, 401);
   const metadata = getDeviceMetadata();

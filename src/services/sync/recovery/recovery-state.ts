@@ -100,5 +100,5 @@ const UPGRADE_CODE = 'UPGRADE_COMMITTED_REFRESH_PENDING';
 export const createUpgradeRefreshPendingState = (previous?: Previous, now = nowMs()): SyncRecoveryState =>
   dueNow('upgrade_committed_refresh_pending', UPGRADE_CODE, previous, now);
 
-/** By its code, which outlives a deferral. */
+/** Checks the code rather than the mode, because a deferral changes the mode. */
 export const isUpgradeRefreshPending = (state: Previous): boolean => state?.code === UPGRADE_CODE;

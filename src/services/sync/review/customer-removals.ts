@@ -33,7 +33,7 @@ export function dropLocalCustomerRemoval(id: string): Promise<void> {
   });
 }
 
-/** Takes back removals of the walk-in customer, and answers the ids of those restored. */
+/** Takes back removals of the walk-in customer, and returns the ids of those restored. */
 export async function reconcileDefaultCustomerRemovalRows(): Promise<string[]> {
   const walkInRows = await selectOutboxRows(
     `entity_type = 'customers' AND ${SQL_WAITING}

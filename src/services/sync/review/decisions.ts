@@ -23,13 +23,13 @@ import { serverSnapshotOf } from './review-list.ts';
 
 const SALE_NOT_ONLINE_MESSAGE = 'Online does not have this sale yet, so it can only be sent again.';
 
-/** A row that is settled meanwhile is not there to decide on: sending it again would undo what replaced it. */
+/** Null for a row that was settled meanwhile: sending it again would undo the change that replaced it. */
 async function getOpenRow(id: string, db: LocalDb): Promise<OutboxRow | null> {
   const row = await getOutboxRow(id, db);
   return row?.sync_status === 'synced' ? null : row;
 }
 
-/** A customer's version says what the edit started from: a higher one would pass old details off as edits. */
+/** A customer edit keeps its base version: with a higher one the cloud would take its stale fields for new edits. */
 function versionToKeep(row: OutboxRow, { version }: JsonRecord): unknown {
   return row.entity_type === 'customers' ? version : (firstNumber(row.last_server_version ?? version) ?? 0) + 1;
 }

@@ -105,7 +105,7 @@ export function orphanPaymentCard(details: OrphanPaymentDetails) {
   const toConfirm = details.needsDecider ? details.pendingChoice : null;
   const when = date ? ` on ${date}` : '';
   const byWhom = details.collectorName ? ` (collected by ${details.collectorName})` : '';
-  // A label without a receipt number brings its own "the order".
+  // A label without a receipt number already contains "the order".
   const order = details.orderLabel?.replace(/^(?!the order )/, 'order ') ?? 'the order it was for';
   const sentences = [
     `${name} paid ${amount}${when}${byWhom}.`,

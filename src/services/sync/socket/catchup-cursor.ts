@@ -5,7 +5,7 @@ import { advancePullCursor, isPullRewound, readPullCursor } from '../pull/pull-c
 
 export async function persistCatchupCursor(storeId: string, cursor: string): Promise<void> {
   try {
-    // A cursor that was set back on purpose is the pull's alone to move.
+    // Only the pull may advance a cursor that was rewound on purpose, or the socket would skip the replay.
     if (!(await isPullRewound(storeId))) await advancePullCursor(cursor, storeId);
   } catch (error) {
     console.warn('[Socket] Failed to persist sync cursor', cursor, error);

@@ -17,7 +17,7 @@ export class RealtimeEventEmitter {
     return this;
   }
 
-  /** Answers whether anybody listened. */
+  /** Returns whether anybody listened. */
   emit(event: RealtimeEvent, payload: JsonRecord = {}): boolean {
     const listeners = [...(this.#listeners.get(event) ?? [])];
     const tell = async (listener: RealtimeListener) => listener(payload);

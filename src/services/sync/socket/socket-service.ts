@@ -40,7 +40,7 @@ class SocketService extends RealtimeEventEmitter {
   #storeId: string | null = null;
   #userId: string | null = null;
   #deviceId: string | null = null;
-  /** Counts connects and tear-downs, so that a connect which was overtaken gives up. */
+  /** Incremented by each connect and disconnect, so that an outdated connect attempt gives up. */
   #generation = 0;
   #reconnectAttempts = 0;
   #heartbeat?: Timer;

@@ -10,7 +10,7 @@ import { type LineTable, parentOfLine, writeCarriedLines, writeLines } from './l
 
 type Rows = readonly JsonRecord[];
 
-/** An empty cashier says nothing; null says "unassigned". */
+/** An empty cashier id keeps the stored one; null means "unassigned". */
 const cashierOf = (row: JsonRecord, stored?: { cashier_id: string | null }) =>
   row.cashier_id === '' ? (stored?.cashier_id ?? null) : row.cashier_id;
 
@@ -55,7 +55,7 @@ const isSettledInCloud = (sale: JsonRecord) =>
   ['paid', 'refunded', 'partially_refunded'].includes(statusWord(sale.buyer_payment_status)) ||
   statusWord(sale.store_funds_status) === 'received';
 
-/** A payment here had marked these sales paid; from now on the cloud's word holds. */
+/** A local payment had marked these sales paid; from now on the cloud's status applies. */
 async function settlePaidMarks(db: LocalDb, sales: Rows, now: string): Promise<void> {
   const unpaid = sales.filter((sale) => !isSettledInCloud(sale));
   await db.run(

@@ -147,7 +147,7 @@ export async function writeBalances(rows: readonly JsonRecord[], { db, now, work
   await copyFloorBalances(db, storeId, floorId, valuesOf(onFloor, 'product_id'));
 }
 
-/** Where balances are the truth, the two older places of a stock figure follow the floor's. */
+/** For outlets on per-location balances: copies the floor's balance to `inventory` and `products.stock_quantity`. */
 async function copyFloorBalances(db: LocalDb, storeId: string, floorId: string, productIds: string[]): Promise<void> {
   const balances = `FROM inventory_balances b WHERE b.store_id = ? AND b.location_id = ? AND b.product_id IN ${SQL_LIST}`;
   const values = [storeId, floorId, listOf(productIds)];

@@ -39,7 +39,9 @@ const readUnlistedEntries = ({ db, storeId }: ImportRun, customers: Rows) =>
     [storeId, listOf(valuesOf(customers, 'id'))],
   );
 
-/** A row may be ahead of its customer or its sale. It is kept whole: the feed brings those, but never it again. */
+/**
+ * A ledger row may arrive before its customer or sale. It is kept: the feed brings those later, but not this row again.
+ */
 export async function replaceCreditLedger(run: ImportRun, customers: Rows, entries: Rows): Promise<void> {
   const { db, storeId, now } = run;
   const stores = new Set([storeId]);

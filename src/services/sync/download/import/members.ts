@@ -12,7 +12,7 @@ export interface DownloadingUser {
 /** Holds no rights. */
 const LEAST_ROLE = 'team_member';
 
-/** Somebody of whom only an id or a name is known gets a row, but never loses a better one. */
+/** Adds a stub row for each unknown user; an existing row is never overwritten. */
 function addMissingUsers(db: LocalDb, users: Rows): Promise<void> {
   const sql = 'INSERT OR IGNORE INTO users (id, username, role) VALUES (?, ?, ?)';
   return runForEach(db, sql, users, ['id', 'username', 'role']);

@@ -53,7 +53,7 @@ async function replaceInventoryLocations(run: ImportRun, locations: Rows): Promi
   await importRows(run, 'inventory_locations', 'stock locations', locations);
 }
 
-/** Where balances are the truth the floor's are replaced as a whole; all others are only ever written over. */
+/** For outlets on per-location balances the floor's rows are replaced as a whole; all others are only upserted. */
 async function replaceInventoryBalances(run: ImportRun, rows: Rows): Promise<void> {
   const { db, storeId, work } = run;
   const floors = await readFloors(db);

@@ -1,6 +1,6 @@
 import { firstText } from '#lib/values.ts';
 
-// How this outlet's sales travel, as the last handshake told it.
+// What the last handshake said about sales: whether the feed carries `sales` rows, and the cloud's rollout phase.
 
 let salesNativeOplog = false;
 let commercePhase: string | null = null;
