@@ -3,7 +3,17 @@ import { expect, test, vi } from 'vitest';
 import { toStoredKey } from '#platform/secure-storage.ts';
 import { CART_STORAGE_KEY } from '#stores/cart-store.ts';
 import { DEMO_OUTLETS, DEMO_PEOPLE, demoMemberId } from '#tests/cloud.ts';
-import { addToCart, chooseOutlet, enterPhone, payCash, press, signIn, syncByKey, typePasscode } from '#tests/steps.ts';
+import {
+  addToCart,
+  chooseOutlet,
+  enterPhone,
+  goTo,
+  payCash,
+  press,
+  signIn,
+  syncByKey,
+  typePasscode,
+} from '#tests/steps.ts';
 import { goOffline, useShop } from '#tests/till.ts';
 
 // Each journey downloads an outlet or two, one of them slowly on purpose.
@@ -19,14 +29,6 @@ const wall = (page: Page) => page.getByText('This phone was blocked. Ask the own
 
 const storedCart = (page: Page) =>
   page.evaluate((key) => JSON.parse(localStorage.getItem(key)!).state, CART_STORAGE_KEY);
-
-/** Inside the running page: a reload would lock the till. */
-function goTo(page: Page, path: string): Promise<void> {
-  return page.evaluate((path) => {
-    history.pushState({ depth: 1 }, '', path);
-    dispatchEvent(new PopStateEvent('popstate'));
-  }, path);
-}
 
 async function openSwitchStore(page: Page): Promise<void> {
   await press(page, 'More');

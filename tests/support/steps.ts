@@ -15,12 +15,21 @@ export async function typePasscode(page: Page, passcode: string): Promise<void> 
 export const lockOf = (page: Page, person: DemoPersonKey = 'akosua') =>
   page.getByRole('dialog', { name: DEMO_PEOPLE[person].name });
 
-/** Akosua's lock, as after a reload. */
-export async function unlock(page: Page, passcode = DEMO_PEOPLE.akosua.passcode): Promise<void> {
-  await lockOf(page).waitFor();
+export async function unlockAs(page: Page, person: DemoPersonKey, passcode = DEMO_PEOPLE[person].passcode) {
+  await lockOf(page, person).waitFor();
   await typePasscode(page, passcode);
-  await lockOf(page).waitFor({ state: 'detached' });
+  await lockOf(page, person).waitFor({ state: 'detached' });
 }
+
+/** Akosua's lock, as after a reload. */
+export const unlock = (page: Page, passcode?: string): Promise<void> => unlockAs(page, 'akosua', passcode);
+
+/** Inside the running app, as a link would. `page.goto` loads it again, and it comes back locked. */
+export const goTo = (page: Page, path: string): Promise<void> =>
+  page.evaluate((path) => {
+    history.pushState({ depth: (history.state?.depth ?? 0) + 1 }, '', path);
+    dispatchEvent(new PopStateEvent('popstate'));
+  }, path);
 
 /** Goes as far as the passcode pad. */
 export async function enterPhone(page: Page, person: DemoPersonKey): Promise<void> {

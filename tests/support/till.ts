@@ -1,27 +1,43 @@
+import { copyFileSync, mkdtempSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
 import type { Browser, BrowserContextOptions, Page } from 'playwright-core';
 import { afterAll, afterEach, beforeAll, beforeEach, expect } from 'vitest';
 import { builtPages } from '../../scripts/pages/built-pages.ts';
 import { localAddress, withLocalConfig } from '../../scripts/pages/local-site.ts';
 import { launchBrowser } from './browser.ts';
 import { TEST_PAGES } from './build-pages.ts';
-import { startTestCloud, type TestCloud } from './cloud.ts';
+import { type DemoOutletKey, type DemoPersonKey, startTestCloud, type TestCloud } from './cloud.ts';
+import { deviceAt, enterAs, type SavedDevice, saveDevice } from './signed-in.ts';
+import { unlockAs } from './steps.ts';
 
 /** The built pages and a fresh demo cloud on one address, as `npm start` serves them. */
-export async function startShop(pagesDir = TEST_PAGES): Promise<{ cloud: TestCloud; url: string }> {
-  const cloud = await startTestCloud({ fallback: withLocalConfig(builtPages(pagesDir)) });
+export async function startShop(pagesDir = TEST_PAGES, dataFile = ':memory:') {
+  const cloud = await startTestCloud({ dataFile, fallback: withLocalConfig(builtPages(pagesDir)) });
   return { cloud, url: localAddress(cloud.port) };
 }
 
-export interface Shop {
+export interface Shop<Person extends DemoPersonKey = never> {
   cloud: TestCloud;
   url: string;
   /** A device of its own. For a second tab on it: `page.context().newPage()`. */
   openTill(path?: string, options?: BrowserContextOptions): Promise<Page>;
+  /** This person's device, signed in and unlocked. There is one a person, so open it once in a test. */
+  openAs(person: Person, path?: string, options?: BrowserContextOptions): Promise<Page>;
 }
 
-/** A fresh shop for each test of the file. An uncaught error on any of its pages fails the test. */
-export function useShop(): Shop {
+/**
+ * A fresh shop for each test of the file. An uncaught error on any of its pages fails the test.
+ *
+ * `useShop({ abena: 'adum' })` signs her in and downloads that outlet once for the file. Each test then starts from a
+ * copy of her device and of the cloud: `shop.openAs('abena', '/merchant/devices')`.
+ */
+export function useShop<Person extends DemoPersonKey = never>(
+  signedIn?: Record<Person, DemoOutletKey | null>,
+): Shop<Person> {
   let browser: Browser;
+  let folder: string | undefined;
+  const devices = new Map<Person, SavedDevice>();
   const errors: string[] = [];
   const shop = {
     async openTill(path = '/', options = {}) {
@@ -38,18 +54,42 @@ export function useShop(): Shop {
       await page.goto(path);
       return page;
     },
-  } as Shop;
+    async openAs(person, path = '/', options = {}) {
+      const page = await shop.openTill(path, { storageState: deviceAt(devices.get(person)!, shop.url), ...options });
+      await unlockAs(page, person);
+      return page;
+    },
+  } as Shop<Person>;
 
-  beforeAll(async () => {
-    browser = await launchBrowser();
-  });
-  beforeEach(async () => void Object.assign(shop, await startShop()));
-  afterEach(async () => {
+  async function closeShop(): Promise<void> {
     await Promise.all(browser.contexts().map((context) => context.close()));
     await shop.cloud.close();
     expect(errors.splice(0)).toEqual([]);
+  }
+
+  beforeAll(async () => {
+    browser = await launchBrowser();
+    if (!signedIn) return;
+    folder = mkdtempSync(join(tmpdir(), 'shop-'));
+    Object.assign(shop, await startShop());
+    for (const person of Object.keys(signedIn) as Person[]) {
+      const page = await shop.openTill('/auth/login');
+      await enterAs(page, person, signedIn[person]);
+      devices.set(person, await saveDevice(page));
+    }
+    shop.cloud.cloud.db.run('VACUUM INTO ?', join(folder, 'cloud.db'));
+    await closeShop();
   });
-  afterAll(() => browser?.close());
+  beforeEach(async ({ task }) => {
+    const copy = folder && join(folder, `${task.id}.db`);
+    if (folder && copy) copyFileSync(join(folder, 'cloud.db'), copy);
+    Object.assign(shop, await startShop(TEST_PAGES, copy));
+  });
+  afterEach(closeShop);
+  afterAll(async () => {
+    await browser?.close();
+    if (folder) rmSync(folder, { recursive: true });
+  });
   return shop;
 }
 

@@ -1,0 +1,160 @@
+// Pictures of screens as a demo person sees them, for looking at one's work.
+import { mkdirSync, writeFileSync } from 'node:fs';
+import { parseArgs } from 'node:util';
+import type { Browser, Page, Request } from 'playwright-core';
+import { launchBrowser } from '#tests/browser.ts';
+import { buildPagesInto } from '#tests/build-pages.ts';
+import { enterAs } from '#tests/signed-in.ts';
+import { goTo } from '#tests/steps.ts';
+import { goOffline, startShop } from '#tests/till.ts';
+import { DEMO_OUTLETS, DEMO_PEOPLE, type DemoOutletKey, type DemoPersonKey } from '../cloud/demo/business.ts';
+
+const HELP = `npm run look -- [options] /route ...
+
+Writes one sheet a route to .cache/look/: 1366 and 390 pixels wide, light and dark. Prints the page's errors.
+A route may go on with things to press, by their name: "/store > Choose a customer > New customer".
+"Label=text" fills a field instead.
+
+  --as WHO        owner (default), manager, cashier, agent, a demo first name, or nobody
+  --outlet WHICH  adum (default), tafo, or none for the owner outside any outlet
+  --offline       without a network
+  --fail PATH     the cloud answers 503 to this path, such as "/merchants/*"
+  --height N      of the window, to see a long screen whole
+  --separate      four pictures a route instead of the sheet
+  --no-build      the pages of the last run`;
+
+const PAGES = '.cache/look-pages';
+const OUT = '.cache/look';
+const WIDE = 1366;
+const NARROW = 390;
+const THEMES = ['light', 'dark'];
+const LOADING = '[aria-busy=true], [class*=skeleton], [class*=spinner]';
+const QUIET_MS = 300;
+const PATIENCE_MS = 8000;
+
+const { values: options, positionals: routes } = parseArgs({
+  allowPositionals: true,
+  allowNegative: true,
+  options: {
+    as: { type: 'string', default: 'owner' },
+    outlet: { type: 'string', default: 'adum' },
+    offline: { type: 'boolean' },
+    fail: { type: 'string' },
+    height: { type: 'string', default: '768' },
+    separate: { type: 'boolean' },
+    build: { type: 'boolean', default: true },
+    help: { type: 'boolean' },
+  },
+});
+const person = Object.values(DEMO_PEOPLE).find(({ key, role }) => [key, role].includes(options.as));
+const outlet = options.outlet in DEMO_OUTLETS ? (options.outlet as DemoOutletKey) : null;
+if (options.help || !routes.length || (!person && options.as !== 'nobody') || (!outlet && options.outlet !== 'none')) {
+  console.log(HELP);
+  process.exit(options.help ? 0 : 1);
+}
+
+/** Returns a wait that ends when no request is open and the page has stopped changing. */
+function watchActivity(page: Page): () => Promise<void> {
+  const open = new Set<Request>();
+  page.on('request', (request) => !request.url().includes('socket.io') && open.add(request));
+  page.on('requestfinished', (request) => open.delete(request));
+  page.on('requestfailed', (request) => open.delete(request));
+  return async () => {
+    for (let before = '', end = Date.now() + PATIENCE_MS; Date.now() < end; await page.waitForTimeout(QUIET_MS)) {
+      const now = await page.evaluate(() => document.body.innerHTML);
+      const loading = await page.locator(LOADING).filter({ visible: true }).count();
+      if (now === before && open.size === 0 && !loading) return;
+      before = now;
+    }
+    console.log('  still loading');
+  };
+}
+
+async function act(page: Page, step: string): Promise<void> {
+  const [name = '', text] = step.split('=');
+  if (text !== undefined) return page.getByLabel(name).filter({ visible: true }).last().fill(text);
+  const roles = ['button', 'tab', 'link', 'menuitem', 'option', 'radio', 'checkbox', 'switch'] as const;
+  const control = roles.map((role) => page.getByRole(role, { name })).reduce((all, each) => all.or(each));
+  await ((await control.count()) ? control : page.getByText(name).filter({ visible: true })).first().click();
+}
+
+async function shoot(page: Page, settle: () => Promise<void>): Promise<Map<string, Buffer>> {
+  const shots = new Map<string, Buffer>();
+  for (const width of [WIDE, NARROW]) {
+    await resize(page, width);
+    await settle();
+    const overflows = await page.evaluate(() => document.documentElement.scrollWidth > innerWidth);
+    if (overflows) console.log(`  wider than the window at ${width}`);
+    for (const theme of THEMES) {
+      await page.evaluate((theme) => document.documentElement.setAttribute('data-theme', theme), theme);
+      shots.set(`${width}-${theme}`, await page.screenshot({ animations: 'disabled' }));
+    }
+  }
+  return shots;
+}
+
+const resize = (page: Page, width: number) => page.setViewportSize({ width, height: Number(options.height) });
+
+async function contactSheet(browser: Browser, shots: Map<string, Buffer>): Promise<Buffer> {
+  const sheet = await browser.newPage();
+  const images = [...shots.values()].map((shot) => `<img src="data:image/png;base64,${shot.toString('base64')}">`);
+  const grid = 'display:inline-grid;grid:auto auto/auto-flow;gap:12px;margin:0;background:#888';
+  await sheet.setContent(`<!doctype html><body style="${grid}">${images.join('')}`);
+  return sheet
+    .locator('body')
+    .screenshot()
+    .finally(() => sheet.close());
+}
+
+async function lookAt(browser: Browser, page: Page, route: string, settle: () => Promise<void>): Promise<void> {
+  const [path = '', ...steps] = route.split(/\s+>\s+/);
+  console.log(route);
+  await resize(page, WIDE);
+  await goTo(page, path);
+  await settle();
+  const landed = new URL(page.url()).pathname;
+  if (landed !== path.split('?')[0]) console.log(`  led to ${landed}`);
+  try {
+    for (const step of steps) await act(page, step).then(settle);
+  } catch (error) {
+    console.log(`  ${String(error).split('\n').slice(0, 3).join(' ').slice(0, 200)}`);
+    process.exitCode = 1;
+  }
+  const shots = await shoot(page, settle);
+  const words = [options.as, route, options.offline && 'offline', options.fail && 'failing'].filter(Boolean);
+  const name = words.join(' ').toLowerCase().match(/\w+/g)?.join('-').slice(0, 120);
+  for (const [suffix, picture] of options.separate ? shots : [['', await contactSheet(browser, shots)] as const]) {
+    const file = `${OUT}/${name}${suffix && `-${suffix}`}.png`;
+    writeFileSync(file, picture);
+    console.log(`  ${file}`);
+  }
+  // What the steps opened would cover the next route.
+  for (const _ of steps) await page.keyboard.press('Escape');
+}
+
+if (options.build) buildPagesInto(PAGES);
+mkdirSync(OUT, { recursive: true });
+const [browser, { cloud, url }] = await Promise.all([launchBrowser(), startShop(PAGES)]);
+try {
+  const page = await browser.newPage({ baseURL: url, reducedMotion: 'reduce' });
+  const settle = watchActivity(page);
+  page.on('pageerror', (error) => {
+    console.log(`  uncaught: ${error.stack ?? error.message}`);
+    process.exitCode = 1;
+  });
+  page.on('console', (message) => {
+    if (message.type() !== 'error' || message.text().includes('ERR_INTERNET_DISCONNECTED')) return;
+    const source = message.text().startsWith('Failed to load resource') ? message.location().url : '';
+    console.log(`  error: ${message.text().slice(0, 400)} ${source.replace(url, '')}`);
+  });
+  await page.goto('/auth/login');
+  if (person) await enterAs(page, person.key as DemoPersonKey, outlet);
+  await settle();
+  if (options.offline) await goOffline(page);
+  if (options.fail) await cloud.addRule({ when: { path: options.fail }, times: 0, do: { status: 503 } });
+  page.setDefaultTimeout(PATIENCE_MS * 2);
+  for (const route of routes) await lookAt(browser, page, route, settle);
+} finally {
+  await browser.close();
+  await cloud.close();
+}
