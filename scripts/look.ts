@@ -145,6 +145,8 @@ try {
   page.on('console', (message) => {
     if (message.type() !== 'error' || message.text().includes('ERR_INTERNET_DISCONNECTED')) return;
     const source = message.text().startsWith('Failed to load resource') ? message.location().url : '';
+    // The cloud's way of asking a member of two outlets which one they mean.
+    if (source.endsWith('/auth/login-passcode')) return;
     console.log(`  error: ${message.text().slice(0, 400)} ${source.replace(url, '')}`);
   });
   await page.goto('/auth/login');

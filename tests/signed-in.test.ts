@@ -17,7 +17,8 @@ test.each([1, 2])('copy %i of a signed-in till sells and syncs without downloadi
 
 test('each person has their own device, which opens on the address asked for', async () => {
   const owner = await shop.openAs('abena', '/store');
-  await owner.getByText(DEMO_OUTLETS.tafo.name).first().waitFor();
+  await owner.getByRole('article').first().waitFor();
+  expect((await syncByKey(owner)).headers()['x-store-id']).toBe(DEMO_OUTLETS.tafo.id);
   const rep = await shop.openAs('yaw', '/profile');
   expect(new URL(rep.url()).pathname).toBe('/profile');
 });
