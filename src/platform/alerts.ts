@@ -54,10 +54,9 @@ export function answerActionSheet(button: ActionSheetButton | undefined): void {
 
 export const showAlert = showActionSheet;
 
+/** A notice with "OK" alone, for good news and for failures alike: the title says which. */
 export const showInfo = (title: string, message?: string, onOk?: () => void): void =>
   showActionSheet(title, message, [{ text: 'OK', onPress: onOk }]);
-
-export const showError = showInfo;
 
 interface ConfirmOptions {
   confirmText?: string;

@@ -1,10 +1,8 @@
 // The page's address and the ways to change it. Without a window the address lives in memory.
 import { create } from 'zustand';
+import { type Href, type Path, type RouteParams, uncheckedPath } from './href.ts';
 
-export type RouteParams = Record<string, string | number | boolean | null | undefined>;
-
-/** May carry its group: "/(tabs)/orders". Params fill the `[name]` segments; the rest become the query. */
-export type Href = string | { pathname: string; params?: RouteParams };
+export { type Href, type Path, type RouteParams, uncheckedPath };
 
 export interface Address {
   pathname: string;
@@ -30,7 +28,9 @@ function withParams(search: string, params: RouteParams): string {
   return query.size ? `?${query}` : '';
 }
 
-export function parseHref(href: Href): Pick<Address, 'pathname' | 'search'> {
+export function parseHref(
+  href: string | { pathname: string; params?: RouteParams },
+): Pick<Address, 'pathname' | 'search'> {
   const { pathname: text, params = {} } = typeof href === 'string' ? { pathname: href } : href;
   const rest = { ...params };
   const path = barePath(text).replace(/\[(\w+)\]/g, (_, name: string) => {
@@ -39,6 +39,11 @@ export function parseHref(href: Href): Pick<Address, 'pathname' | 'search'> {
   });
   // One leading slash, so that no address can name another site.
   return { pathname: path.replace(/^[/\\]*/, '/'), search: withParams(/\?[^#]*/.exec(text)?.[0] ?? '', rest) };
+}
+
+export function pathOf(href: Href): Path {
+  const { pathname, search } = parseHref(href);
+  return uncheckedPath(pathname + search);
 }
 
 const page = globalThis.window?.history ? window : null;
@@ -69,7 +74,7 @@ export const router = {
   /** Changes the query in place; null or undefined removes a parameter. */
   setParams(params: RouteParams): void {
     const { pathname, search } = useAddress.getState();
-    go(pathname + withParams(search, params), 0);
+    go(uncheckedPath(pathname + withParams(search, params)), 0);
   },
 };
 

@@ -1,9 +1,10 @@
 import { create } from 'zustand';
+import type { Path } from '#platform/navigation.ts';
 
 export interface SetupTask {
   label: string;
   description: string;
-  route: string;
+  route: Path;
   count?: number;
 }
 

@@ -4,7 +4,6 @@ export {
   hideActionSheet,
   showActionSheet,
   showAlert,
-  showError,
   showInfo,
 } from '#platform/alerts.ts';
 export * from '#platform/toast.ts';

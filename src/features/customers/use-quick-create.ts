@@ -3,7 +3,7 @@ import * as v from 'valibot';
 import { findCountryByCode, GHANA } from '#lib/dial-codes.ts';
 import { normalizePhoneDigits, type PhoneValue, phoneValueFromTypedText, toE164 } from '#lib/phone.ts';
 import { isRecord } from '#lib/values.ts';
-import { showError } from '#platform/alerts.ts';
+import { showInfo } from '#platform/alerts.ts';
 import { getStoreMembershipRole } from '#services/auth/permissions/membership-role.ts';
 import { assignCreateOwnership } from '#services/customers/book-scope.ts';
 import { looksLikePhone } from '#services/customers/customer-list.ts';
@@ -54,7 +54,7 @@ export function useQuickCreate(storeId: string, onCreated: (customer: Customer) 
     initial: draftFromSearch(''),
     schema: DraftSchema,
     failure: FAILED,
-    onError: (message) => showError(FAILED, message),
+    onError: (message) => showInfo(FAILED, message),
     async onSubmit(draft) {
       const customer = await saveDraft(storeId, draft);
       setOpen(false);

@@ -1,10 +1,10 @@
 // What a screen needs to know where it is and to go elsewhere.
 import { createContext, use, useCallback, useEffect } from 'react';
-import { type Href, parseHref, router } from '#platform/navigation.ts';
+import { type Href, type Path, pathOf, router } from '#platform/navigation.ts';
 import { safeGoBack } from '#services/navigation/safe-back.ts';
 import type { Route } from './routing/route-table.ts';
 
-export { type Href, router } from '#platform/navigation.ts';
+export { type Href, type Path, pathOf, router } from '#platform/navigation.ts';
 
 export const RouteContext = createContext<Route | null>(null);
 
@@ -19,11 +19,11 @@ export function useRoute(): Route {
 export const useRouteParams = (): Route['params'] => useRoute().params;
 
 /** Back; where there is nothing to go back to, to `fallback` or else to the workspace's home. */
-export const useSafeBackHandler = (fallback?: string): (() => void) =>
+export const useSafeBackHandler = (fallback?: Path): (() => void) =>
   useCallback(() => safeGoBack({ fallback }), [fallback]);
 
 export function Redirect({ href }: { href: Href }): null {
-  const { pathname, search } = parseHref(href);
-  useEffect(() => router.replace(pathname + search), [pathname, search]);
+  const path = pathOf(href);
+  useEffect(() => router.replace(path), [path]);
   return null;
 }

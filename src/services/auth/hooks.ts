@@ -1,6 +1,7 @@
 import { createHooks } from '#lib/hooks.ts';
 import { createSignal } from '#lib/signal.ts';
-import { showError } from '#platform/alerts.ts';
+import { showInfo } from '#platform/alerts.ts';
+import type { Path } from '#platform/navigation.ts';
 import type { ConvergenceContext } from '#services/sync/download/convergence-warning.ts';
 
 /** What ended a session. Only the first two give up the user's open cart and parked tills. */
@@ -30,7 +31,7 @@ interface ReportableError {
 
 export const authHooks = createHooks({
   /** Replaces the current route. */
-  navigate: (_route: string): void => {},
+  navigate: (_route: Path): void => {},
   /** Takes cart and parked tills off the screen, keeping or wiping what is stored as `keepWork` says. */
   releaseTill: async (_end: SessionEnd): Promise<void> => {},
   /** The outlet that the cart belongs to. */
@@ -40,7 +41,7 @@ export const authHooks = createHooks({
   syncNow: async (): Promise<unknown> => undefined,
   /** Syncs until nothing is left to send or fetch, for a few seconds at most. */
   converge: async (_storeId: string, _context: ConvergenceContext): Promise<Convergence | null> => null,
-  showReportableError: (report: ReportableError): void => showError('Error', report.message),
+  showReportableError: (report: ReportableError): void => showInfo('Error', report.message),
 });
 
 /** For whatever else holds something of one session: workspace mode, the sign-up wizard, printers, sockets. */

@@ -2,7 +2,7 @@
 import { attemptSync } from '#lib/attempt.ts';
 import { nowMs } from '#lib/time.ts';
 import { isRecord } from '#lib/values.ts';
-import { barePath } from '#platform/navigation.ts';
+import { barePath, type Path, uncheckedPath } from '#platform/navigation.ts';
 import { tabStorage } from '#platform/storage.ts';
 import { isWithin } from './paths.ts';
 
@@ -24,7 +24,7 @@ const LANDING_PATHS = [
 ];
 
 interface DeepLinkIntent {
-  path: string;
+  path: Path;
   at: number;
   arrivedAt?: number;
   attempts?: number;
@@ -44,17 +44,17 @@ function read(now: number): DeepLinkIntent | null {
   if (!isRecord(stored)) return null;
   const { path, at } = stored;
   if (typeof path === 'string' && isRestorableDeepLink(path) && typeof at === 'number') {
-    if (now - at <= DEEP_LINK_INTENT_TTL_MS) return { ...stored, path, at };
+    if (now - at <= DEEP_LINK_INTENT_TTL_MS) return { ...stored, path: uncheckedPath(path), at };
   }
   clearDeepLinkIntent();
   return null;
 }
 
 export function captureInitialDeepLink(path: string, now = nowMs()): void {
-  if (isRestorableDeepLink(path)) write({ path, at: now });
+  if (isRestorableDeepLink(path)) write({ path: uncheckedPath(path), at: now });
 }
 
-export const peekDeepLinkIntent = (now = nowMs()): string | null => read(now)?.path ?? null;
+export const peekDeepLinkIntent = (now = nowMs()): Path | null => read(now)?.path ?? null;
 
 export const deepLinkArrivedAt = (now = nowMs()): number | null => read(now)?.arrivedAt ?? null;
 
@@ -74,14 +74,14 @@ export function recordDeepLinkRestore(now = nowMs()): boolean {
 }
 
 interface RestoreInput {
-  intent: string | null;
+  intent: Path | null;
   pathname: string;
   inAuthFlow: boolean;
   arrivedAt: number | null;
   nowMs?: number;
 }
 
-type DeepLinkRestore = { action: 'arrived' | 'clear' } | { action: 'go'; href: string };
+type DeepLinkRestore = { action: 'arrived' | 'clear' } | { action: 'go'; href: Path };
 
 export function resolveDeepLinkRestore(input: RestoreInput): DeepLinkRestore | null {
   const { intent, pathname, arrivedAt } = input;

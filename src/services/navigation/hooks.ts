@@ -1,5 +1,5 @@
 import { createHooks } from '#lib/hooks.ts';
-import { router } from '#platform/navigation.ts';
+import { type Path, router } from '#platform/navigation.ts';
 import { isFieldWorkspace, type WorkspaceMode } from '#stores/workspace-mode-store.ts';
 import { OUTLET_PICKER_HREF, REGISTER_HREF, TILL_HOME_HREF } from './paths.ts';
 
@@ -15,8 +15,8 @@ interface OutletToEnter {
 export const navigationHooks = createHooks({
   enterOutletAndNavigate: async (_outlet: OutletToEnter): Promise<void> => router.replace(OUTLET_PICKER_HREF),
   /** Where the signed-in member starts at this outlet. */
-  resolveWorkspaceLanding: async (_storeId: string): Promise<string> =>
+  resolveWorkspaceLanding: async (_storeId: string): Promise<Path> =>
     isFieldWorkspace() ? TILL_HOME_HREF : REGISTER_HREF,
   /** The stop hub, while a sales rep is visiting a named customer. */
-  activeStopHref: (): string | null => null,
+  activeStopHref: (): Path | null => null,
 });

@@ -1,6 +1,6 @@
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
 import { insertRow } from '#db/rows.ts';
-import { router, useAddress } from '#platform/navigation.ts';
+import { router, uncheckedPath, useAddress } from '#platform/navigation.ts';
 import { keyValueStorage } from '#platform/storage.ts';
 import { useAuthStore } from '#stores/auth-store.ts';
 import { readWorkspaceMode, useWorkspaceModeStore, WORKSPACE_MODE_STORAGE_KEY } from '#stores/workspace-mode-store.ts';
@@ -128,14 +128,14 @@ describe('Back', () => {
     ['/merchant/team', undefined, '/merchant'],
     ['/merchant', undefined, '/merchant'],
   ])('without history, from %s with the fallback %s, leads to %s', (from, fallback, to) => {
-    router.replace(from);
-    safeGoBack({ fallback });
+    router.replace(uncheckedPath(from));
+    safeGoBack({ fallback: fallback === undefined ? undefined : uncheckedPath(fallback) });
     expect(address()).toBe(to);
   });
 
   test('takes the fallback when the step back leads nowhere', () => {
     vi.useFakeTimers();
-    router.push('/product/7');
+    router.push({ pathname: '/product/[id]', params: { id: 7 } });
     safeGoBack({ fallback: '/products' });
     expect(address()).toBe('/product/7');
     vi.advanceTimersByTime(280);

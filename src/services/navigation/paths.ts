@@ -1,3 +1,5 @@
+import type { Path } from '#platform/navigation.ts';
+
 export const REGISTER_HREF = '/(tabs)/store';
 export const TILL_HOME_HREF = '/(tabs)/home';
 export const CONTROL_CENTRE_HOME_HREF = '/merchant';
@@ -12,7 +14,7 @@ type Role = string | null | undefined;
 export const isMerchantHomeRole = (role: Role): boolean => MERCHANT_HOME_ROLES.includes(role ?? '');
 export const isTillRole = (role: Role): boolean => TILL_ROLES.includes(role ?? '');
 
-export const resolveNoOutletLanding = (role: Role): string =>
+export const resolveNoOutletLanding = (role: Role): Path =>
   !role || isMerchantHomeRole(role) ? CONTROL_CENTRE_HOME_HREF : OUTLET_PICKER_HREF;
 
 /** The sign-up and outlet screens on which a signed-in user may stay. */

@@ -1,5 +1,5 @@
 // A Back that never strands anybody: not on a blank page, not outside the workspace they are in.
-import { router, useAddress } from '#platform/navigation.ts';
+import { type Path, router, useAddress } from '#platform/navigation.ts';
 import { useAuthStore } from '#stores/auth-store.ts';
 import { useWorkspaceModeStore, type WorkspaceMode } from '#stores/workspace-mode-store.ts';
 import { navigationHooks } from './hooks.ts';
@@ -19,17 +19,17 @@ const SETTLE_MS = 280;
 interface HomeContext {
   pathname: string;
   workspaceMode: WorkspaceMode;
-  activeStopHref: string | null;
+  activeStopHref: Path | null;
   isAuthenticated: boolean;
   hasSelectedStore: boolean;
   role?: string | null;
-  unauthenticatedLanding: string;
+  unauthenticatedLanding: Path;
 }
 
 const isAuthPath = (path: string) =>
   isWithin(path, '/auth') || isAuthOnboardingScreen(normalizeNavPath(path).split('/').at(-1));
 
-export function resolveContextualHomeHref(context: HomeContext): string {
+export function resolveContextualHomeHref(context: HomeContext): Path {
   if (isWithin(context.pathname, CONTROL_CENTRE_HOME_HREF)) return CONTROL_CENTRE_HOME_HREF;
   if (!context.isAuthenticated) return context.unauthenticatedLanding;
   if (isAuthPath(context.pathname)) return resolveNoOutletLanding(context.role);
@@ -37,7 +37,7 @@ export function resolveContextualHomeHref(context: HomeContext): string {
   return context.hasSelectedStore ? TILL_HOME_HREF : resolveNoOutletLanding(context.role);
 }
 
-function getContextualHomeHref(): string {
+function getContextualHomeHref(): Path {
   const { isAuthenticated, selectedStore, user } = useAuthStore.getState();
   return resolveContextualHomeHref({
     pathname: useAddress.getState().pathname,
@@ -50,12 +50,12 @@ function getContextualHomeHref(): string {
   });
 }
 
-export const pickBackFallback = (currentPath: string, fallback: string | undefined, contextualHome: string) =>
-  [fallback?.trim(), contextualHome].find((href) => href && !pathsMatch(href, currentPath)) ?? null;
+export const pickBackFallback = (currentPath: string, fallback: Path | undefined, contextualHome: Path) =>
+  [fallback, contextualHome].find((href) => href?.trim() && !pathsMatch(href, currentPath)) ?? null;
 
 let settleTimer: ReturnType<typeof setTimeout> | undefined;
 
-export function safeGoBack({ fallback }: { fallback?: string } = {}): void {
+export function safeGoBack({ fallback }: { fallback?: Path } = {}): void {
   const from = useAddress.getState();
   const destination = pickBackFallback(from.pathname, fallback, getContextualHomeHref());
   const fallBack = (): void => {

@@ -1,7 +1,7 @@
 // What a screen calls to print a sale. It stays light: the printer service loads with the first receipt.
 import { getRow } from '#db/rows.ts';
 import { errorMessage } from '#lib/values.ts';
-import { showError } from '#platform/alerts.ts';
+import { showInfo } from '#platform/alerts.ts';
 import { showErrorToast } from '#platform/toast.ts';
 import {
   buildReceiptAppInfo,
@@ -39,7 +39,7 @@ async function deliver(
   sale: PrintableSale,
   options: PrintOptions,
   print: (receipt: ReceiptData, options: PrintOptions) => Promise<PrintResult>,
-  complain = (message: string) => showError('Print Error', message),
+  complain = (message: string) => showInfo('Print Error', message),
 ): Promise<boolean> {
   try {
     const { receipt, timezone } = await receiptOf(sale);

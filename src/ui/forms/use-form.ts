@@ -2,7 +2,7 @@ import { useEffect, useEffectEvent, useId, useRef, useState } from 'react';
 // Types only: a form without a schema, such as those of the sign-in, does not load the library.
 import type { BaseIssue, GenericSchema } from 'valibot';
 import { asRecord, errorMessage, firstText, isRecord } from '#lib/values.ts';
-import { showError } from '#platform/alerts.ts';
+import { showInfo } from '#platform/alerts.ts';
 import { useAction } from './use-action.ts';
 
 /** A sentence for each field that is wrong. Inside a list the key is a path: `lines.0.quantity`. */
@@ -67,7 +67,7 @@ export function useForm<Values extends object, Output = Values>(options: FormOpt
     // With no field on screen to carry the error, the submit would fail in silence.
     if (first) first.focus();
     else if (options.onError) options.onError(message);
-    else showError('Error', message);
+    else showInfo('Error', message);
   });
 
   const { run, busy } = useAction(async () => {

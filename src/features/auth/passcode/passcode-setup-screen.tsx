@@ -1,7 +1,7 @@
 import { useEffect, useState } from 'react';
 import { Redirect, router } from '#features/shell/navigation.tsx';
 import { errorMessage } from '#lib/values.ts';
-import { acknowledge, confirm, showError } from '#platform/alerts.ts';
+import { acknowledge, confirm, showInfo } from '#platform/alerts.ts';
 import { isOnline } from '#platform/network.ts';
 import { findOwnMembershipId } from '#services/auth/staff/own-membership.ts';
 import { staffService } from '#services/auth/staff/staff-service.ts';
@@ -31,12 +31,12 @@ const WORDS = {
 
 async function savePasscode(passcode: string): Promise<void> {
   const { user, selectedStore } = useAuthStore.getState();
-  if (!user?.username || !user.id) return showError('Error', 'User information not found');
-  if (!selectedStore) return showError('Error', 'Store details are still loading. Please try again.');
-  if (!(await isOnline())) return showError('Connect to the internet', 'Go online to register your offline passcode.');
+  if (!user?.username || !user.id) return showInfo('Error', 'User information not found');
+  if (!selectedStore) return showInfo('Error', 'Store details are still loading. Please try again.');
+  if (!(await isOnline())) return showInfo('Connect to the internet', 'Go online to register your offline passcode.');
   const memberId = await findOwnMembershipId(selectedStore.id, user.id);
   if (!memberId) {
-    return showError(
+    return showInfo(
       'Membership Not Found',
       'We could not locate your store membership. Sync your store and try again.',
     );
@@ -74,7 +74,7 @@ export function PasscodeSetupScreen() {
     if (!full || mismatch) return;
     if (mode === 'create') return setMode('confirm');
     await savePasscode(entries.create).catch((error) =>
-      showError('Error', errorMessage(error, 'Failed to save passcode. Please try again.')),
+      showInfo('Error', errorMessage(error, 'Failed to save passcode. Please try again.')),
     );
   });
 

@@ -1,6 +1,6 @@
 import { useEffect, useState } from 'react';
 import { errorMessage } from '#lib/values.ts';
-import { showError } from '#platform/alerts.ts';
+import { showInfo } from '#platform/alerts.ts';
 import { router } from '#platform/navigation.ts';
 import { readPendingStoreLogin } from '#services/auth/sign-in/pending-store-login.ts';
 import { holdGuard } from '#services/navigation/guard-hold.ts';
@@ -37,7 +37,7 @@ export function useSignIn() {
 
   async function run(message: string, work: () => Promise<void>): Promise<void> {
     setProgress(message);
-    await work().catch((error) => showError('Error', errorMessage(error)));
+    await work().catch((error) => showInfo('Error', errorMessage(error)));
     setProgress(null);
   }
 

@@ -1,6 +1,6 @@
 import { useEffect, useRef, useState } from 'react';
 import { settlePasscodeRotation } from '#features/auth/passcode/forced-change.ts';
-import { router } from '#platform/navigation.ts';
+import { type Path, router } from '#platform/navigation.ts';
 import { whileRouting } from '#services/navigation/guard-hold.ts';
 import type { OutletEntryProgress } from '#services/outlets/entry/enter-outlet.ts';
 import { type SnapshotNotice, selectStore } from '#services/outlets/selection/select-store.ts';
@@ -16,7 +16,7 @@ const AUTO_CONTINUE_MS = 1500;
 export interface Opening {
   store: StoreChoice;
   progress?: OutletEntryProgress;
-  done?: { notice: SnapshotNotice; href: string };
+  done?: { notice: SnapshotNotice; href: Path };
 }
 
 /** Undefined while it loads. */

@@ -1,7 +1,7 @@
 import { create } from 'zustand';
 import { withTimeoutOr } from '#lib/async.ts';
 import { attempt } from '#lib/attempt.ts';
-import { followHistory, useAddress } from '#platform/navigation.ts';
+import { followHistory, uncheckedPath, useAddress } from '#platform/navigation.ts';
 import { checkAuth } from '#services/auth/session/restore.ts';
 import { captureInitialDeepLink } from '#services/navigation/deep-link.ts';
 import { primeUnauthenticatedLanding } from '#services/navigation/unauthenticated-landing.ts';
@@ -31,7 +31,7 @@ async function restoreSession(): Promise<void> {
 export async function boot(): Promise<void> {
   followHistory();
   rememberOpeningAddress();
-  preloadRoute(useAddress.getState().pathname);
+  preloadRoute(uncheckedPath(useAddress.getState().pathname));
   // On a new device the answer takes the database. The sign-in needs it for "Back" only, so it is drawn first.
   if (isAuthRoute(currentRoute())) setTimeout(primeUnauthenticatedLanding, LANDING_DELAY_MS);
   else primeUnauthenticatedLanding();

@@ -1,4 +1,5 @@
 // One model serves the rail, the wide side navigation and the drawer.
+import type { Path } from '#platform/navigation.ts';
 import { normalizeNavPath } from '#services/navigation/paths.ts';
 import type { NavIconName } from './nav-icons.tsx';
 
@@ -7,7 +8,7 @@ export interface DrawerOption {
   label: string;
   icon: NavIconName;
   /** None on an option that only holds children. */
-  href?: string;
+  href?: Path;
   /** Active where the path contains one of these. */
   matchRoutes?: string[];
   badgeCount?: number;

@@ -1,4 +1,5 @@
 // What the menu of an outlet offers, and to whom.
+import type { Path } from '#platform/navigation.ts';
 import { canManageFieldActivities } from '#services/auth/permissions/field-grants.ts';
 import type { PermissionCheck } from '#services/auth/permissions/role-table.ts';
 import { normalizeNavPath, SWITCH_STORE_HREF } from '#services/navigation/paths.ts';
@@ -7,7 +8,7 @@ import { mayOpen } from '../routing/route-rights.ts';
 import type { DrawerOption, DrawerSection } from './menu-model.ts';
 import type { NavIconName } from './nav-icons.tsx';
 
-export const COLLECTIONS_ROUTES = { debts: '/payment-follow-up-report', cheques: '/cheques-report' };
+export const COLLECTIONS_ROUTES = { debts: '/payment-follow-up-report', cheques: '/cheques-report' } as const;
 
 export const PARTNERS_ROUTES = {
   home: '/partners',
@@ -18,14 +19,14 @@ export const PARTNERS_ROUTES = {
   approvals: '/partners/approvals',
   sales: '/partners/sales',
   tillPreview: '/partners/till-preview',
-};
+} as const;
 
 export const PAYOUTS_ROUTES = {
   holds: '/escrow-payout-report',
   history: '/escrow-history-report',
   attention: '/escrow-attention-report',
   activity: '/escrow-activity-report',
-};
+} as const;
 
 const TILL_PATHS = ['/store', '/orders', '/sales', '/customers', '/settings', '/serve'];
 
@@ -50,7 +51,7 @@ const link = (
   key: string,
   label: string,
   icon: NavIconName,
-  href: string,
+  href: Path,
   more?: Partial<DrawerOption>,
 ): DrawerOption => ({
   key,

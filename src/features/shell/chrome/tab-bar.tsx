@@ -1,5 +1,6 @@
 import { type PointerEvent, useRef } from 'react';
 import { useSync } from '#features/sync/use-sync.ts';
+import type { Path } from '#platform/navigation.ts';
 import { useNetworkStatus } from '#platform/use-network-status.ts';
 import { navigationHooks } from '#services/navigation/hooks.ts';
 import { pullNow } from '#services/sync/engine/pull-now.ts';
@@ -16,7 +17,7 @@ const SWIPE_TRIGGER_DISTANCE = 50;
 const SWIPE_MAX_DRIFT = 30;
 
 interface Tab {
-  path: string;
+  path: Path;
   label: string;
   icon: NavIconName;
   prominent?: boolean;

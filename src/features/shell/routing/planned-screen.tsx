@@ -1,4 +1,5 @@
 import { usePermission } from '#features/auth/use-permission.ts';
+import type { Path } from '#platform/navigation.ts';
 import { SIGN_IN_ROUTE } from '#services/auth/hooks.ts';
 import { isBareTeamMemberRole } from '#services/auth/permissions/jobs.ts';
 import { OUTLET_PICKER_HREF, pathsMatch, REGISTER_HREF, TILL_HOME_HREF } from '#services/navigation/paths.ts';
@@ -10,7 +11,7 @@ import { signOut } from '../sign-out.ts';
 import { plannedScreenTitle } from './planned-screens.ts';
 import { isTabRoute } from './route-table.ts';
 
-function useWayOn(): { title: string; href: string } {
+function useWayOn(): { title: string; href: Path } {
   const { isAuthenticated, selectedStore } = useAuthStore();
   const inField = useWorkspaceModeStore(isFieldWorkspace);
   const { role } = usePermission();

@@ -1,8 +1,10 @@
 import { describe, expect, test } from 'vitest';
-import { type Href, parseHref } from '#platform/navigation.ts';
+import { parseHref } from '#platform/navigation.ts';
 import { landingFor } from './guard-rules.ts';
 import { keepScreens } from './kept-screens.ts';
 import { createRouteTable, type Route, type RouteLoader } from './route-table.ts';
+
+type AnyHref = Parameters<typeof parseHref>[0];
 
 const FILES =
   `(auth)/index index +not-found (tabs)/_layout (tabs)/store (tabs)/orders (tabs)/bayloft/_layout (tabs)/bayloft/index
@@ -11,10 +13,10 @@ const FILES =
 const match = createRouteTable(
   FILES.map((name): [string, RouteLoader] => [name, async () => ({ default: () => name })]),
 );
-const at = (href: Href, depth = 0) => match({ ...parseHref(href), depth });
+const at = (href: AnyHref, depth = 0) => match({ ...parseHref(href), depth });
 
 describe('the route table', () => {
-  test.each<[Href, string, number, Route['params']]>([
+  test.each<[AnyHref, string, number, Route['params']]>([
     ['/index.html', '', 0, {}],
     ['/(tabs)/orders/?stage=new#top', '(tabs)/orders', 1, { stage: 'new' }],
     ['/store', '(tabs)/store', 1, {}],

@@ -15,7 +15,7 @@ const CALM: IndicatorInput = {
   setupTasks: [],
   anomaly: null,
 };
-const setupTasks = [{ label: 'Add products', description: '', route: '/products' }];
+const setupTasks = [{ label: 'Add products', description: '', route: '/products' as const }];
 
 test.each<[Partial<IndicatorInput>, string, string, string | null]>([
   [{ isSyncing: true, isOnline: false }, 'syncing', 'Syncing', null],

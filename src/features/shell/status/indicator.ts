@@ -1,4 +1,5 @@
 // The most urgent thing to know about this device and its outlet, as one colour and one glyph.
+import type { Path } from '#platform/navigation.ts';
 import { type QueueCounts, resolveSyncQueueKind, syncQueueHeadline } from '#services/sync/health/queue-kind.ts';
 import type { Attention } from '#stores/attention-store.ts';
 import {
@@ -38,10 +39,10 @@ export interface Indicator {
   label: string;
   detailMessage: string;
   /** What a press opens. */
-  actionHref: string | null;
+  actionHref: Path | null;
 }
 
-const indicator = (kind: Indicator['kind'], detailMessage: string, actionHref: string | null = null): Indicator => ({
+const indicator = (kind: Indicator['kind'], detailMessage: string, actionHref: Path | null = null): Indicator => ({
   kind,
   ...LOOKS[kind],
   detailMessage,

@@ -1,6 +1,6 @@
 import { useCallback, useEffect, useMemo, useState } from 'react';
 import { localDataEvents } from '#db/events.ts';
-import { showError } from '#platform/alerts.ts';
+import { showInfo } from '#platform/alerts.ts';
 import { shouldScopeRegisterToVanInventory } from '#services/field/van-stock.ts';
 import {
   type CatalogScope,
@@ -46,7 +46,7 @@ export function useCatalog() {
       } catch (error) {
         console.error('[POSScreen] loadProducts() FAILED ✗', error);
         setFailedScope(scope);
-        if (showErrorAlert) showError('Error', 'Failed to load products. Please try again.');
+        if (showErrorAlert) showInfo('Error', 'Failed to load products. Please try again.');
       }
     },
     [scope],

@@ -2,6 +2,7 @@ import { singleFlight } from '#lib/async.ts';
 import { attemptSync } from '#lib/attempt.ts';
 import { firstText } from '#lib/values.ts';
 import { acknowledge } from '#platform/alerts.ts';
+import type { Path } from '#platform/navigation.ts';
 import { authHooks, SIGN_IN_ROUTE } from '../hooks.ts';
 import { ensureActiveServerSession, isServerSessionUsable } from './server-session.ts';
 import { invalidateSession } from './sign-out.ts';
@@ -10,12 +11,12 @@ interface SessionExpiryOptions {
   reason?: string;
   /** For the log. */
   source?: string;
-  redirectTo?: string;
+  redirectTo?: Path;
   showAlert?: boolean;
 }
 
 /** Says why the user was signed out, where somebody is looking, and then leaves for the sign-in screen. */
-export function announceSignOut(notice: { title: string; text: string } | null, route = SIGN_IN_ROUTE): void {
+export function announceSignOut(notice: { title: string; text: string } | null, route: Path = SIGN_IN_ROUTE): void {
   const leave = () =>
     attemptSync('[SessionExpiry] Failed to navigate after invalidation', () => authHooks.navigate(route));
   if (!notice || globalThis.document?.hidden) leave();

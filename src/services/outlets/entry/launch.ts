@@ -1,7 +1,7 @@
 // Opens an outlet under the launch overlay and takes the member into it.
 import { throwIfAborted } from '#lib/abort.ts';
 import { attempt } from '#lib/attempt.ts';
-import { router } from '#platform/navigation.ts';
+import { type Path, router } from '#platform/navigation.ts';
 import { catchUpStore } from '#services/sync/download/download-store.ts';
 import {
   beginOutletLaunch,
@@ -26,7 +26,7 @@ export async function enterOutletAndNavigate(launch: OutletLaunch): Promise<void
   const { storeId, storeName, onProgress } = launch;
   beginOutletLaunch(storeId, 'Checking this device…');
   const signal = outletLaunchSignal();
-  function land(href: string): void {
+  function land(href: Path): void {
     throwIfAborted(signal);
     router.replace(href);
     succeedOutletLaunch();

@@ -1,7 +1,7 @@
 // Where a member goes once an outlet is open.
 import { withTimeoutOr } from '#lib/async.ts';
 import { SECOND_MS } from '#lib/time.ts';
-import { router } from '#platform/navigation.ts';
+import { type Path, router } from '#platform/navigation.ts';
 import { isOnline } from '#platform/network.ts';
 import { useAuthStore } from '#stores/auth-store.ts';
 import { hydrateOwnerSetupFromServer } from '../setup/hydrate.ts';
@@ -14,11 +14,11 @@ const MIGRATION_WAITING_HREF = '/(auth)/store-migration-waiting';
 /** On a weak line the held records decide, and the refresh ends behind the till. */
 const HYDRATE_WAIT_MS = 4 * SECOND_MS;
 
-export const deviceWallHref = (storeId: string, storeName?: string | null): string =>
+export const deviceWallHref = (storeId: string, storeName?: string | null): Path =>
   `/(auth)/device-auth?storeId=${encodeURIComponent(storeId)}&storeName=${encodeURIComponent(storeName ?? '')}`;
 
 /** The wizard or the waiting room while the outlet lacks set-up. Never without the cloud: it could not be mended. */
-export async function resolveSetupRoute(storeId: string, { hydrate = true } = {}): Promise<string | null> {
+export async function resolveSetupRoute(storeId: string, { hydrate = true } = {}): Promise<Path | null> {
   const { user, authMode } = useAuthStore.getState();
   if (!user || authMode === 'offline' || authMode === 'reauth_required' || !(await isOnline())) return null;
   if (hydrate) await withTimeoutOr(hydrateOwnerSetupFromServer(storeId), HYDRATE_WAIT_MS, null);
@@ -33,7 +33,7 @@ interface PostEntryOptions extends LandingOptions {
   hydrate?: boolean;
 }
 
-export const resolvePostStoreEntryRoute = async (storeId: string, options: PostEntryOptions = {}): Promise<string> =>
+export const resolvePostStoreEntryRoute = async (storeId: string, options: PostEntryOptions = {}): Promise<Path> =>
   (await resolveSetupRoute(storeId, options)) ?? resolveWorkspaceLanding(storeId, options);
 
 export async function navigateAfterStoreEntry(storeId: string, options: PostEntryOptions = {}): Promise<void> {

@@ -1,4 +1,5 @@
 import { withUnbrickRetry } from '#db/unbrick.ts';
+import type { Path } from '#platform/navigation.ts';
 import { canEnterFieldWorkspaceFromPermissions } from '#services/auth/permissions/field-grants.ts';
 import { loadCachedPermissions } from '#services/auth/permissions/grants.ts';
 import { isBareTeamMemberRole } from '#services/auth/permissions/jobs.ts';
@@ -32,7 +33,7 @@ export async function chooseWorkspace(storeId: string, asked: LandingOptions) {
   return { memberRole, workspaceMode };
 }
 
-export async function resolveWorkspaceLanding(storeId: string, options: LandingOptions = {}): Promise<string> {
+export async function resolveWorkspaceLanding(storeId: string, options: LandingOptions = {}): Promise<Path> {
   const { memberRole, workspaceMode } = await chooseWorkspace(storeId, options);
   return workspaceMode === 'field' || isBareTeamMemberRole(memberRole) ? TILL_HOME_HREF : REGISTER_HREF;
 }

@@ -1,9 +1,11 @@
 // What follows a tap on an outlet: sign-in, the questions, and outlet entry.
+
 import { isDbBusyError } from '#db/errors.ts';
 import { unbrickLocalSqlite } from '#db/unbrick.ts';
 import { attempt } from '#lib/attempt.ts';
 import { errorMessage } from '#lib/values.ts';
 import { confirm, showAlert } from '#platform/alerts.ts';
+import type { Path } from '#platform/navigation.ts';
 import { isOnline } from '#platform/network.ts';
 import { handleApiError } from '#services/auth/handle-api-error.ts';
 import { OfflinePasscodeError } from '#services/auth/passcodes/offline-passcode-error.ts';
@@ -33,7 +35,7 @@ export interface SnapshotNotice {
 
 /** Where to go now, after the notice where there is one. */
 export interface Selection {
-  href: string;
+  href: Path;
   notice?: SnapshotNotice;
 }
 

@@ -1,5 +1,5 @@
 import { useState } from 'react';
-import { router, useAddress } from '#platform/navigation.ts';
+import { router, uncheckedPath, useAddress } from '#platform/navigation.ts';
 import {
   AnchoredMenu,
   Button,
@@ -50,7 +50,7 @@ const askAboutPasscode = () =>
 
 function turnTo(page: string): void {
   const { pathname, search } = useAddress.getState();
-  router.push({ pathname: pathname + search, params: { page } });
+  router.push({ pathname: uncheckedPath(pathname + search), params: { page } });
 }
 
 export default function Layers() {
