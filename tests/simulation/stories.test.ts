@@ -1,6 +1,8 @@
 // Short days, told step by step: what has cost shops money elsewhere, and what the random days have found here.
+
 import { afterEach, beforeAll, beforeEach, describe, expect, test } from 'vitest';
 import { HOUR_MS, MINUTE_MS, SECOND_MS } from '#lib/time.ts';
+import { loosePayment } from '#tests/loose-payment.ts';
 import { demoCustomerId } from '../../cloud/demo/business.ts';
 import { audit, readOpening } from './audit.ts';
 import { bundlePage } from './bundle.ts';
@@ -85,7 +87,9 @@ test('an order is sent unpaid and paid offline, and the page is reloaded before 
   const cartItems = [{ productId, quantity: 2, unit_price_cents: 1000 }];
   const metadata = { store_id: storeId, customer_id: KOFI.id, total_cents: 2000, applyStoreCredit: false, cartItems };
   const { transactionId: id = '' } = await shop.time.finish(
-    a.page.paymentService.processPayment({ method: 'on_account', amount: 2000, currency: 'GHS', metadata }),
+    a.page.paymentService.processPayment(
+      loosePayment({ method: 'on_account', amount: 2000, currency: 'GHS', metadata }),
+    ),
   );
   const lines = [{ productId, quantity: 2, size: 1, priceCents: 1000, cents: 2000, taxCents: 0 }];
   const money = {

@@ -1,15 +1,22 @@
 // How a sale is handed over. Its JSON holds each of these fields in both spellings, because the cloud reads both.
-import { asRecord, firstText, type JsonRecord, statusWord } from '#lib/values.ts';
+import { asRecord, firstText, statusWord } from '#lib/values.ts';
 
 export type FulfillmentMode = 'take_now' | 'deliver_later';
 
-interface DeliveryChoice {
+type DeliveryChoice = {
   fulfillmentMode?: string | null;
   /** "floor", "warehouse", or "agent_bag" for a sales rep's van. */
   fulfillmentSourceType?: string | null;
   fulfillmentSourceLocationId?: string | null;
   expectedDeliveryAt?: string | null;
-}
+};
+
+export type DeliverySourcePatch = DeliveryChoice & {
+  fulfillment_mode?: string;
+  fulfillment_source_type?: string;
+  fulfillment_source_location_id?: string | null;
+  expected_delivery_at?: string;
+};
 
 interface DeliveryFields {
   fulfillment_mode: FulfillmentMode;
@@ -29,7 +36,7 @@ export function resolveFulfillmentForSale(sale: { fulfillmentMode?: string | nul
 }
 
 /** A location of null is written, to clear the stored one; the other fields only when they hold something. */
-export function buildDeliverySourcePatch(choice: DeliveryChoice): JsonRecord {
+export function buildDeliverySourcePatch(choice: DeliveryChoice): DeliverySourcePatch {
   const { fulfillmentMode, fulfillmentSourceType, fulfillmentSourceLocationId, expectedDeliveryAt } = choice;
   return {
     ...(fulfillmentMode && { fulfillmentMode, fulfillment_mode: fulfillmentMode }),

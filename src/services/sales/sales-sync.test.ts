@@ -9,6 +9,7 @@ import { downloadAndBootstrapStore } from '#services/sync/download/download-stor
 import { DEMO_OUTLETS, DEMO_PEOPLE, demoProductId, useTestCloud } from '#tests/cloud.ts';
 import { useTestDatabase } from '#tests/database.ts';
 import { resetDevice, type TestDevice } from '#tests/device.ts';
+import { loosePayment } from '#tests/loose-payment.ts';
 import { resetSession, signInAs } from '#tests/session.ts';
 import { wireSales } from '../../start/sales.ts';
 import { wireSyncEngine } from '../../start/sync.ts';
@@ -51,23 +52,25 @@ beforeEach(async () => {
 /** Three olonkas of 2.5 kg, for 10000 after a coupon. */
 async function sell(method: PaymentMethodId, amount: number, metadata: JsonRecord = {}): Promise<string> {
   const line = { product_id: GARI, name: 'Gari', quantity: 3, conversion_factor: 2.5, price_cents: 3400 };
-  const result = await paymentService.processPayment({
-    method,
-    amount,
-    currency: 'GHS',
-    metadata: {
-      store_id: storeId,
-      cashier_id: DEMO_PEOPLE.akosua.id,
-      customer_id: customer.id,
-      subtotal_cents: tax.preTaxAmount,
-      tax_cents: tax.taxAmount,
-      total_cents: 10000,
-      coupon_discount_cents: 200,
-      tax_breakdown: buildTaxBreakdownSnapshot(tax.components),
-      cartItems: [line],
-      ...metadata,
-    },
-  });
+  const result = await paymentService.processPayment(
+    loosePayment({
+      method,
+      amount,
+      currency: 'GHS',
+      metadata: {
+        store_id: storeId,
+        cashier_id: DEMO_PEOPLE.akosua.id,
+        customer_id: customer.id,
+        subtotal_cents: tax.preTaxAmount,
+        tax_cents: tax.taxAmount,
+        total_cents: 10000,
+        coupon_discount_cents: 200,
+        tax_breakdown: buildTaxBreakdownSnapshot(tax.components),
+        cartItems: [line],
+        ...metadata,
+      },
+    }),
+  );
   expect(result).toMatchObject({ success: true });
   return result.transactionId!;
 }

@@ -1,5 +1,7 @@
 // Sales of every tender, with tax, packs, coupons and store credit; voids; cheques.
+
 import { sumBy } from '#lib/values.ts';
+import { loosePayment } from '#tests/loose-payment.ts';
 import { DEMO_PEOPLE, demoUnitId } from '../../../cloud/demo/business.ts';
 import type { Sale, SaleLine } from '../books.ts';
 import { GOODS, newId, pickCustomer, pickSale, short } from '../picks.ts';
@@ -86,7 +88,7 @@ const sell =
       told: `sells ${short(saleId)} (${way}${customer ? `, ${short(customer.id)}` : ''}): ${goods}`,
       async act() {
         const request = { saleId, method: tender, amount, currency: 'GHS', metadata };
-        const result = await page.paymentService.processPayment(request);
+        const result = await page.paymentService.processPayment(loosePayment(request));
         if (!result.success) throw new Error(result.message);
       },
       proof: ['SELECT 1 FROM transactions WHERE id = ?', saleId],

@@ -4,6 +4,7 @@ import { errorMessage } from '#lib/values.ts';
 import { showAlert } from '#platform/alerts.ts';
 import type { Customer } from '#services/customers/types.ts';
 import type { FulfillmentMode } from '#services/sales/delivery-fields.ts';
+import type { PaymentMetadata, SaleLinePayload } from '#services/sales/payments/checkout-metadata.ts';
 import type { PaymentMethodId } from '#services/sales/payments/methods.ts';
 import { setCheckout } from '#services/till/cart/prices.ts';
 import {
@@ -15,7 +16,7 @@ import { type CashThenCheque, type Payment, refused, type TenderOutcome } from '
 import { buildCheckoutFields, withCoupon } from '#services/till/checkout/sale-metadata.ts';
 import { stockRefusal } from '#services/till/checkout/stock-check.ts';
 import { resolvePaymentEntryStep, type TenderPolicy, tendersForSale } from '#services/till/checkout/tender-list.ts';
-import type { CompletedSaleRecord, PaymentMetadata, SaleLinePayload } from '#services/till/checkout/types.ts';
+import type { CompletedSaleRecord } from '#services/till/checkout/types.ts';
 import { setTillPaymentCloser } from '#services/till/session/pause.ts';
 import { isTillPaymentProcessing, setTillPaymentProcessing, useCartStore } from '#stores/cart-store.ts';
 import { isFieldWorkspace } from '#stores/workspace-mode-store.ts';

@@ -5,8 +5,8 @@ import {
   PARTNER_DEALS_NEED_INTERNET,
   previewPosCouponTotals,
 } from '#services/partners/pos-terms.ts';
+import type { PaymentMetadata, SaleLinePayload } from '#services/sales/payments/checkout-metadata.ts';
 import type { AppliedCoupon } from '#services/till/checkout/sale-metadata.ts';
-import type { PaymentMetadata, SaleLinePayload } from '#services/till/checkout/types.ts';
 
 /** A coupon holds for the sale that the cloud saw: another customer or another sum drops it. */
 export function usePartnerCoupon(metadata: PaymentMetadata, items: SaleLinePayload[]) {

@@ -1,7 +1,9 @@
-// Reads a sale out of the checkout's metadata, whose keys come in snake case or camel case.
+// Reads a sale out of a request's metadata. Stored and foreign requests may lack keys, or spell them in camel case.
+
 import { wholeCents } from '#lib/money.ts';
 import { asRecord, asRecords, firstNumber, firstText, isRecord, type JsonRecord } from '#lib/values.ts';
 import type { LocalSaleLine, PriceSource } from '../transactions/types.ts';
+import type { GivenTenderKeys } from './tender-keys.ts';
 import type { ChequeInput, PaymentRequest } from './types.ts';
 
 const PRICE_SOURCES: readonly PriceSource[] = ['price_book', 'public', 'agreed'];
@@ -93,6 +95,8 @@ export function readCheckoutContext(request: PaymentRequest) {
     paymentRef: text('payment_ref', 'reference'),
     notes: text('notes', 'note', 'comments'),
     agreedPriceApproval: isRecord(given.agreed_price_approval) ? given.agreed_price_approval : null,
+    tender: given as GivenTenderKeys,
+    /** To be stored with the sale. */
     metadata,
   };
 }

@@ -6,9 +6,9 @@ import { setNetworkOnline } from '#platform/network.ts';
 import { useCartStore } from '#stores/cart-store.ts';
 import type { CartItem } from '#stores/cart-types.ts';
 import { useSyncAttentionStore } from '#stores/sync-attention-store.ts';
+import { loosePayment } from '#tests/loose-payment.ts';
 import { useStockedOutlet } from '#tests/stocked-outlet.ts';
 import { salesService } from '../records/sales-service.ts';
-import type { PaymentMethodId } from './methods.ts';
 import { paymentService } from './payment-service.ts';
 import { persistStorePosPaymentOverride } from './policy.ts';
 
@@ -37,13 +37,15 @@ const credit = { customer_id: 'ama', applyStoreCredit: true };
 
 /** For a sale of 10000. */
 const pay = (method: string, amount: number, metadata: JsonRecord = {}, saleId?: string) =>
-  paymentService.processPayment({
-    method: method as PaymentMethodId,
-    amount,
-    currency: 'GHS',
-    saleId,
-    metadata: { store_id: 'adum', total_cents: 10000, cartItems: [line, null], ...metadata },
-  });
+  paymentService.processPayment(
+    loosePayment({
+      method,
+      amount,
+      currency: 'GHS',
+      saleId,
+      metadata: { store_id: 'adum', total_cents: 10000, cartItems: [line, null], ...metadata },
+    }),
+  );
 
 const ledger = async () =>
   (

@@ -1,4 +1,5 @@
 // The one way in which the till takes money. No tender throws: a refusal is a result with the cashier's text.
+
 import { newSyncUuid } from '#lib/ids.ts';
 import { nowMs } from '#lib/time.ts';
 import { asRecord, errorMessage } from '#lib/values.ts';
@@ -11,6 +12,7 @@ import { recordChequeTenderForExistingSale } from './ledger-entries.ts';
 import { type PaymentMethodId, UNAVAILABLE_LINES_MESSAGE } from './methods.ts';
 import { persistSale, type Tender } from './persist-sale.ts';
 import { resolveStoreLedgerChequeEnabled } from './policy.ts';
+import type { GivenTenderKeys } from './tender-keys.ts';
 import {
   PAID_BY_STORE_CREDIT,
   settleByCheque,
@@ -125,7 +127,7 @@ async function processPayment(request: PaymentRequest): Promise<PaymentResult> {
   recordMeaningfulActivity();
 
   const { method } = request;
-  const { settleWithStoreCredit, recordTenderRemainder } = asRecord(request.metadata);
+  const { settleWithStoreCredit, recordTenderRemainder }: GivenTenderKeys = asRecord(request.metadata);
   if (settleWithStoreCredit === true) return take(request, storeCredit(method));
   if (recordTenderRemainder === true) return take(request, remainder(method));
   const offline = [CASH, ON_ACCOUNT, CHEQUE].find((handling) => handling.method === method);

@@ -2,7 +2,7 @@
 import { nonNegativeCents } from '#lib/money.ts';
 import { asRecord, type JsonRecord } from '#lib/values.ts';
 import { codBookingDebitIdForSale } from '#services/customers/ledger-ids.ts';
-import { buildDeliverySourcePatch } from '../delivery-fields.ts';
+import { buildDeliverySourcePatch, type DeliverySourcePatch } from '../delivery-fields.ts';
 import type { LocalSaleInput } from '../transactions/types.ts';
 import { type CheckoutContext, readCheque } from './checkout-context.ts';
 import { chequeTaken, debit, type LedgerEntry, payment, pendingCheque, storeCreditSpent } from './ledger-entries.ts';
@@ -22,9 +22,23 @@ export interface Checkout {
   customer: CreditStanding;
 }
 
+/** What the service itself works out and stores with the sale. Amounts are cents. */
+type SettledKeys = DeliverySourcePatch & {
+  creditApplied?: number;
+  applyStoreCredit?: boolean;
+  isPartial?: true;
+  debtAmount?: number;
+  creditDeposit?: number;
+  isOnAccount?: true;
+  isCoD?: true;
+  source?: JsonRecord;
+  cheque_details?: LedgerEntry['chequeDetails'];
+  chequeDetails?: undefined;
+};
+
 export interface Settlement extends Pick<LocalSaleInput, 'paymentStatus' | 'amountReceivedCents' | 'changeDueCents'> {
   /** Merged into the checkout's metadata. */
-  metadata: JsonRecord;
+  metadata: SettledKeys;
   ledger: LedgerEntry[];
   /** Replaces the tender's usual success message. */
   message?: string;
@@ -37,7 +51,7 @@ const planOf = (tender: PaymentMethodId, { context, customer }: Checkout) =>
     ...customer,
     tender,
     saleTotalCents: context.totalCents,
-    applyCredit: metadataRequestsStoreCredit(context.metadata),
+    applyCredit: metadataRequestsStoreCredit(context.tender),
   });
 
 const DO_NOT_ADD_UP = 'The amounts of this payment do not add up to the sale. Nothing was recorded.';
@@ -49,13 +63,13 @@ function assertCreditHeld({ balanceCents, named }: CreditStanding, cents: number
 }
 
 export function settleInCash({ saleId, context, customer }: Checkout): Settlement {
-  const { metadata, amountReceivedCents, changeDueCents } = context;
-  const creditApplied = nonNegativeCents(metadata.creditApplied);
+  const { tender, amountReceivedCents, changeDueCents } = context;
+  const creditApplied = nonNegativeCents(tender.creditApplied);
   const over = amountReceivedCents + creditApplied - context.totalCents;
   // Worked out here, so that a part payment can't lose its debt.
   const debtAmount = Math.max(0, -over);
-  const debtCleared = nonNegativeCents(metadata.debtCleared);
-  const creditDeposit = metadata.changeToCredit && debtAmount === 0 ? nonNegativeCents(metadata.newCredit) : 0;
+  const debtCleared = nonNegativeCents(tender.debtCleared);
+  const creditDeposit = tender.changeToCredit && debtAmount === 0 ? nonNegativeCents(tender.newCredit) : 0;
   if (!customer.named && debtAmount + creditApplied > 0)
     throw new Error('Partial payments are not allowed for this customer');
   const kept = debtCleared + creditDeposit;
@@ -81,7 +95,7 @@ function bookAsDebt(
   checkout: Checkout,
   tender: 'on_account' | 'cod',
   debt: Pick<LedgerEntry, 'id' | 'notes'>,
-  flags: JsonRecord,
+  flags: SettledKeys,
 ): Settlement {
   const { paidByCredit, creditAppliedCents, accountDebtCents } = planOf(tender, checkout);
   const ledger = [
@@ -115,17 +129,16 @@ export function settleOnDelivery(checkout: Checkout): Settlement {
 
 /** After cash, and maybe store credit, a cheque covers only the balance. */
 function sharesOfChequeSale(checkout: Checkout) {
-  const { metadata, totalCents } = checkout.context;
-  const cash = nonNegativeCents(metadata.splitCashReceivedCents);
-  if (cash === 0 && metadata.isPartial !== true) {
+  const { tender, totalCents } = checkout.context;
+  const cash = nonNegativeCents(tender.splitCashReceivedCents);
+  if (cash === 0 && tender.isPartial !== true) {
     // The cheque is already written: if the store credit has shrunk, refuse rather than book a larger cheque.
-    if (metadataRequestsStoreCredit(metadata))
-      assertCreditHeld(checkout.customer, totalCents - checkout.request.amount);
+    if (metadataRequestsStoreCredit(tender)) assertCreditHeld(checkout.customer, totalCents - checkout.request.amount);
     const plan = planOf('cheque', checkout);
     return { cash, credit: plan.creditAppliedCents, cheque: plan.tenderCents, paidByCredit: plan.paidByCredit };
   }
   const cheque = Math.min(totalCents, nonNegativeCents(checkout.request.amount));
-  const credit = nonNegativeCents(metadata.creditApplied ?? totalCents - cash - cheque);
+  const credit = nonNegativeCents(tender.creditApplied ?? totalCents - cash - cheque);
   return { cash, credit, cheque, paidByCredit: false };
 }
 

@@ -1,19 +1,25 @@
 import type { JsonRecord } from '#lib/values.ts';
+import type { CheckoutMetadata } from './checkout-metadata.ts';
 import type { PaymentMethodId } from './methods.ts';
+import type { TenderKeys } from './tender-keys.ts';
 
-export interface PaymentRequest {
-  method: PaymentMethodId;
+interface TenderRequest<Method extends PaymentMethodId> {
+  method: Method;
   /** Of this tender, in cents: the cash that was handed over, or the cheque's part of a split. */
   amount: number;
   currency: string;
   email?: string;
   phone?: string;
   mobileMoneyConfig?: { provider: string };
-  /** The sale's outlet, people, totals, lines (`cartItems`) and the tender's own keys; see `checkout-context.ts`. */
-  metadata: JsonRecord;
+  metadata: CheckoutMetadata & TenderKeys[Method];
   /** The id that the sale shall have. A checkout that keeps it can repeat its request without selling twice. */
   saleId?: string;
 }
+
+/** The method decides which keys the metadata must have. */
+export type PaymentRequest<Method extends PaymentMethodId = PaymentMethodId> = {
+  [Each in Method]: TenderRequest<Each>;
+}[Method];
 
 export interface PaymentResult {
   success: boolean;

@@ -1,21 +1,30 @@
 // One sale at the moment of payment, and the one way in which a tender sends it off.
+
 import { nowMs } from '#lib/time.ts';
-import { errorMessage, type JsonRecord } from '#lib/values.ts';
+import { errorMessage } from '#lib/values.ts';
 import type { Customer } from '#services/customers/types.ts';
 import type { FulfillmentMode } from '#services/sales/delivery-fields.ts';
+import type {
+  CheckoutFields,
+  CheckoutMetadata,
+  PaymentMetadata,
+  SaleLinePayload,
+} from '#services/sales/payments/checkout-metadata.ts';
 import type { PaymentMethodId } from '#services/sales/payments/methods.ts';
 import { paymentService } from '#services/sales/payments/payment-service.ts';
 import { planTenderStoreCredit } from '#services/sales/payments/store-credit-plan.ts';
+import type { TenderKeys } from '#services/sales/payments/tender-keys.ts';
+import type { PaymentRequest } from '#services/sales/payments/types.ts';
 import { isNamedCustomer } from './customer-rules.ts';
 import { saleIdOfCart } from './open-sale.ts';
-import { type CompletedSaleRecord, type PaymentMetadata, SALE_CALC_VERSION, type SaleLinePayload } from './types.ts';
+import { type CompletedSaleRecord, type ReceiptKeys, SALE_CALC_VERSION } from './types.ts';
 
 export interface Payment {
   /** What the lines add up to. The charge, after any coupon, is the metadata's `total_cents`. */
   amount: number;
   currency: string;
   metadata: PaymentMetadata;
-  checkoutFields: JsonRecord;
+  checkoutFields: CheckoutFields;
   items: SaleLinePayload[];
   customer: Customer | null;
   fulfillmentMode: FulfillmentMode;
@@ -95,13 +104,15 @@ const FAILURES: Record<PaymentMethodId, Failures> = {
   },
 };
 
-interface Tender {
-  method: PaymentMethodId;
+/** Refuses a key that `Known` lacks. The compiler's own check does not see one that came in by a spread. */
+type Only<Known, Given> = Given & Record<Exclude<keyof Given, keyof Known>, never>;
+
+interface Tender<Method = PaymentMethodId, Keys = unknown, Receipt = ReceiptKeys> {
+  method: Method;
   amount: number;
   /** For the payment service. */
-  keys: JsonRecord;
-  /** For the receipt. */
-  receipt: JsonRecord;
+  keys: Keys;
+  receipt: Receipt;
   status?: CompletedSaleRecord['status'];
 }
 
@@ -129,16 +140,25 @@ function recordOf(payment: Payment, tender: Tender, id: string, reference?: stri
 }
 
 /** The service writes the sale, its stock and its ledger rows in one transaction: nothing is left to do here. */
-export async function send(payment: Payment, tender: Tender): Promise<TenderOutcome> {
+export async function send<
+  Method extends PaymentMethodId,
+  Keys extends TenderKeys[Method],
+  Receipt extends ReceiptKeys,
+>(
+  payment: Payment,
+  tender: Tender<Method, Only<TenderKeys[Method], Keys>, Only<ReceiptKeys, Receipt>>,
+): Promise<TenderOutcome> {
   const failures = FAILURES[tender.method];
   try {
-    const { success, transactionId, reference, message } = await paymentService.processPayment({
+    const sale: CheckoutMetadata = { ...payment.metadata, cartItems: payment.items, ...payment.checkoutFields };
+    const request = {
       saleId: saleIdOfCart(),
       method: tender.method,
       amount: tender.amount,
       currency: payment.currency,
-      metadata: { ...payment.metadata, cartItems: payment.items, ...payment.checkoutFields, ...tender.keys },
-    });
+      metadata: { ...sale, ...tender.keys },
+    } satisfies PaymentRequest<Method> as PaymentRequest;
+    const { success, transactionId, reference, message } = await paymentService.processPayment(request);
     if (!success || !transactionId) return refused(message || failures.refused, failures.dialogTitles?.refused);
     return { kind: 'sold', record: recordOf(payment, tender, transactionId, reference) };
   } catch (error) {

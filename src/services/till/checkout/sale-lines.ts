@@ -1,8 +1,8 @@
+import type { SaleLinePayload } from '#services/sales/payments/checkout-metadata.ts';
 import { decomposeLine, type TaxSettings } from '#services/sales/tax.ts';
 import type { CartItem, PartnerPricing } from '#stores/cart-types.ts';
 import { cartLinePartnerPriceLabel } from '../cart/line-view.ts';
 import { cartLineTotalCents } from '../cart/totals.ts';
-import type { SaleLinePayload } from './types.ts';
 
 /** The tax is taken out of the line's total, not out of each unit. */
 export function toSaleLine(line: CartItem, tax: TaxSettings, pricing: PartnerPricing | null): SaleLinePayload {

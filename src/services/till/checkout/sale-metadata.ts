@@ -1,7 +1,8 @@
 // What a sale says about itself besides its lines and its tender.
-import { firstNumber, firstText, type JsonRecord } from '#lib/values.ts';
+import { firstNumber, firstText } from '#lib/values.ts';
 import type { Customer } from '#services/customers/types.ts';
 import { buildDeliverySourcePatch } from '#services/sales/delivery-fields.ts';
+import type { CheckoutFields, PaymentMetadata } from '#services/sales/payments/checkout-metadata.ts';
 import { buildTaxBreakdownSnapshot, proportionalReturnTax, type TaxSettings } from '#services/sales/tax.ts';
 import type { AuthUser } from '#stores/auth-store.ts';
 import type { CartState } from '#stores/cart-store.ts';
@@ -9,7 +10,6 @@ import type { LiveSale } from '#stores/cart-types.ts';
 import { mergePartnerBookSaleMetadata } from '../cart/line-view.ts';
 import { cartTotalCents, getTaxBreakdown } from '../cart/totals.ts';
 import { isNamedCustomer } from './customer-rules.ts';
-import type { PaymentMetadata } from './types.ts';
 
 type StaffName = Partial<Pick<AuthUser, 'first_name' | 'last_name' | 'username'>>;
 
@@ -27,7 +27,7 @@ interface SaleParts {
 export function buildPaymentMetadata({ storeId, cashier, customer, cart, tax }: SaleParts): PaymentMetadata {
   const total = cartTotalCents(cart.items);
   const { taxCents, snapshot } = getTaxBreakdown(cart.items, tax);
-  const metadata = {
+  const metadata: PaymentMetadata = {
     store_id: storeId,
     cashier_id: cashier?.id ?? '',
     cashier_name: resolveStaffDisplayName(cashier),
@@ -71,8 +71,7 @@ export function withCoupon(metadata: PaymentMetadata, coupon: AppliedCoupon | nu
   };
 }
 
-/** Who buys, and how the goods get to them: stored with the sale and printed on its receipt. */
-export function buildCheckoutFields(customer: Customer | null, sale: Omit<LiveSale, 'items'>): JsonRecord {
+export function buildCheckoutFields(customer: Customer | null, sale: Omit<LiveSale, 'items'>): CheckoutFields {
   const { fulfillmentMode, fulfillSourceType, fulfillSourceLocationId } = sale.checkout;
   const van = fulfillmentMode === 'take_now' ? sale.activeVisit?.bagLocationId : null;
   const delivery = buildDeliverySourcePatch({

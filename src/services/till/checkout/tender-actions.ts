@@ -20,6 +20,8 @@ const preChecked =
 const hasNobodyToDeliverTo = (payment: Payment): boolean =>
   payment.fulfillmentMode === 'deliver_later' && !isNamedCustomer(payment.customer);
 
+const HANDED_OVER = { fulfillmentStatus: 'delivered', fulfillment_status: 'delivered' } as const;
+
 export const payCash = preChecked(async (payment, cash: CashResult) => {
   if (hasNobodyToDeliverTo(payment)) return { kind: 'needs_customer' };
   const { customer } = payment;
@@ -34,7 +36,7 @@ export const payCash = preChecked(async (payment, cash: CashResult) => {
       return { kind: 'needs_cheque', split: { cashReceived: amountReceived, creditApplied, chequeAmount: newCredit } };
     }
   }
-  const handedOver = !isNamedCustomer(customer) && { fulfillmentStatus: 'delivered', fulfillment_status: 'delivered' };
+  const handedOver = !isNamedCustomer(customer) && HANDED_OVER;
   const keys = { ...amounts, isPartial, ...handedOver };
   const creditDeposit = !isPartial && cash.changeToCredit ? newCredit : 0;
   return send(payment, {
@@ -87,26 +89,36 @@ export const payByCheque = preChecked(async (payment, { form, banksCount, split 
   });
 });
 
-function book(payment: Payment, method: 'on_account' | 'cod', flags: object): Outcome {
-  const plan = planFor(payment, method);
-  return send(payment, {
-    method,
-    amount: chargeOf(payment),
-    keys: { ...flags, applyStoreCredit: payment.applyCredit },
-    receipt: { ...flags, creditApplied: plan.creditAppliedCents },
-    status: plan.paidByCredit ? 'completed' : 'pending',
-  });
+/** A sale that is paid later stays pending, unless store credit covers it. */
+function booking(payment: Payment, method: 'on_account' | 'cod') {
+  const { creditAppliedCents, paidByCredit } = planFor(payment, method);
+  return { creditApplied: creditAppliedCents, status: paidByCredit ? 'completed' : 'pending' } as const;
 }
 
 export const chargeOnAccount = preChecked(async (payment) => {
   if (!isNamedCustomer(payment.customer)) return refused('Select a named customer to charge On account.');
   if (!(await withinCreditLimit(payment, payment.customer, chargeOf(payment)))) return { kind: 'stopped' };
-  return book(payment, 'on_account', { isOnAccount: true });
+  const { creditApplied, status } = booking(payment, 'on_account');
+  return send(payment, {
+    method: 'on_account',
+    amount: chargeOf(payment),
+    keys: { isOnAccount: true, applyStoreCredit: payment.applyCredit },
+    receipt: { isOnAccount: true, creditApplied },
+    status,
+  });
 });
 
 export const bookCashOnDelivery = preChecked(async (payment) => {
   if (!isNamedCustomer(payment.customer)) return { kind: 'needs_customer' };
-  return book(payment, 'cod', { fulfillmentMode: 'deliver_later', fulfillment_mode: 'deliver_later', isCoD: true });
+  const { creditApplied, status } = booking(payment, 'cod');
+  const flags = { fulfillmentMode: 'deliver_later', fulfillment_mode: 'deliver_later', isCoD: true } as const;
+  return send(payment, {
+    method: 'cod',
+    amount: chargeOf(payment),
+    keys: { ...flags, applyStoreCredit: payment.applyCredit },
+    receipt: { ...flags, creditApplied },
+    status,
+  });
 });
 
 export type GatewayTender = 'card' | 'mobile_money';
