@@ -76,6 +76,13 @@ test('a silent job for a printer that is gone falls back to the dialog once, and
   await expect.poll(machine.windows).toHaveLength(1);
 });
 
+test('a document too long for a data address is printed all the same', async () => {
+  const { page, machine } = await start();
+  const report = `<p>GH₵</p><!-- ${'₵'.repeat(300_000)} -->`;
+  expect(await page.evaluate((report) => desktopHostAPI!.printHtml(report, 'Report'), report)).toBe(true);
+  expect(await machine.printJobs()).toHaveLength(1);
+});
+
 test('the customer display shows the cart as text, and says when its monitor goes', async () => {
   const { page, machine } = await start();
   const push = (state: CustomerDisplayState) =>

@@ -16,15 +16,21 @@ export interface CollectInput {
 /** What the customer owes; store credit is no due. */
 export const customerDueCents = nonNegativeCents;
 
+/** What a cheque lacks, by field, in the order of the form. */
+export function chequeProblems(cheque: Omit<CollectInput, 'amountCents' | 'tender'>): Record<string, string> {
+  const noBank = cheque.banksCount === 0 ? 'No banks for this country. Ask Overdeck to add them.' : 'Select a bank';
+  return {
+    ...(!firstText(cheque.chequeNumber) && { chequeNumber: 'Enter the cheque number' }),
+    ...(!cheque.bankCode && { bankCode: noBank }),
+    ...(!firstText(cheque.chequeDate) && { chequeDate: 'Select the cheque date' }),
+    ...(!firstText(cheque.dueDate) && { dueDate: 'Select the due date' }),
+  };
+}
+
 function firstProblem(input: CollectInput): string | null {
   if (!(Number(input.amountCents) > 0)) return 'Enter an amount. It can be less than Due, or a deposit when not owing.';
   if (input.tender !== 'cheque' || !input.chequeEnabled) return null;
-  if (!firstText(input.chequeNumber)) return 'Enter the cheque number';
-  if (!input.bankCode) {
-    return input.banksCount === 0 ? 'No banks for this country. Ask Overdeck to add them.' : 'Select a bank';
-  }
-  if (!firstText(input.chequeDate)) return 'Select the cheque date';
-  return firstText(input.dueDate) ? null : 'Select the due date';
+  return Object.values(chequeProblems(input))[0] ?? null;
 }
 
 export function validateCollectInput(input: CollectInput): { ok: true } | { ok: false; message: string } {

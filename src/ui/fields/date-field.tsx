@@ -1,11 +1,66 @@
+import { useRef, useState } from 'react';
+import { Icon } from '../controls/icon.tsx';
 import { cx } from '../cx.ts';
 import styles from './date-field.module.css';
 import { TextField, type TextFieldProps } from './text-field.tsx';
+import { completeYear, readTypedDay, shapeTypedDay, showDay } from './typed-day.ts';
 
-/** A calendar day as `2026-03-31`, or the empty text; `min` and `max` in the same form. */
-export const DatePickerField = (props: TextFieldProps) => (
-  <TextField type="date" placeholder="Select date" max="9999-12-31" {...props} />
-);
+/**
+ * Typed and shown day first: the browser's own date input follows its language, and may read 03/04 as March.
+ * The value is `2026-03-31`, or empty while the text is no day; `min` and `max`, in that form, limit the calendar.
+ */
+export function DatePickerField({ value, onChange, min, max = '9999-12-31', ...field }: Omit<TextFieldProps, 'ref'>) {
+  const input = useRef<HTMLInputElement>(null);
+  const [draft, setDraft] = useState<{ text: string; finished?: boolean } | null>(null);
+  // A value set from outside replaces what was typed.
+  const typed = draft && readTypedDay(draft.text) === value ? draft : null;
+  const text = typed?.text ?? showDay(value);
+
+  function write(next: string, finished = false): void {
+    const day = readTypedDay(next);
+    setDraft(finished && day ? null : { text: next, finished });
+    if (day !== value) onChange(day);
+  }
+  const finish = () => typed && write(completeYear(text), true);
+
+  const calendar = (
+    <span className={styles.calendar}>
+      <Icon name="calendar-outline" />
+      <input
+        type="date"
+        aria-hidden
+        tabIndex={-1}
+        disabled={field.disabled || field.readOnly}
+        {...{ value, min, max }}
+        onClick={(event) => event.currentTarget.showPicker?.()}
+        onKeyDown={() => input.current?.focus()}
+        onChange={(event) => write(showDay(event.target.value), true)}
+      />
+    </span>
+  );
+
+  return (
+    <TextField
+      inputMode="numeric"
+      placeholder="DD/MM/YYYY"
+      selectOnFocus
+      {...field}
+      ref={input}
+      suffix={calendar}
+      value={text}
+      error={typed?.finished && text ? 'Enter a date as DD/MM/YYYY' : field.error}
+      onChange={(next) => write(shapeTypedDay(next, text))}
+      onBlur={(event) => {
+        finish();
+        field.onBlur?.(event);
+      }}
+      onKeyDown={(event) => {
+        if (event.key === 'Enter') finish();
+        field.onKeyDown?.(event);
+      }}
+    />
+  );
+}
 
 export interface DayRange {
   from: string;

@@ -7,13 +7,17 @@ import { useBoxSize } from '../hooks/use-box-size.ts';
 import { useResponsive } from '../hooks/use-responsive.ts';
 import { useTypeScale } from '../theme/text-size.ts';
 import styles from './data-table.module.css';
+import { KeyValueList } from './key-value.tsx';
 import { ListPlaceholder } from './list-placeholder.tsx';
 import { isRowPress, walkRows } from './row-events.ts';
 import { type Column, cellContent, columnWidths, nextSort, type Sort, sortRows } from './table-columns.ts';
+import { GroupHead, type Groups, groupedLines, type Line } from './table-groups.ts';
+import { GroupTitle, type Selection, Tick, withKeys } from './table-parts.tsx';
 import { useVirtualRows } from './use-virtual-rows.ts';
 import { Drawn, idOrIndex, lastKeyOf, type RowsProps, VirtualList } from './virtual-list.tsx';
 
 const STANDARD_TEXT_PX = 16;
+const TICK_COLUMN_PX = 48;
 
 interface DataTableProps<Row> extends RowsProps<Row> {
   columns: readonly Column<Row>[];
@@ -31,29 +35,91 @@ interface DataTableProps<Row> extends RowsProps<Row> {
   onSortChange?: (sort: Sort) => void;
   /** Below 768 px, a `ListRow` or a card in place of each row. */
   renderCard?: (row: Row) => ReactNode;
+  /** A checkbox on each row, and one for all. */
+  selection?: Selection<Row>;
+  groups?: Groups<Row>;
+}
+
+/** The rows in the order shown, with the heads of their groups between them. */
+interface LinesProps<Row> extends DataTableProps<Row> {
+  lines: readonly Line<Row>[] | null | undefined;
+  keyOf(line: Line<Row>, index: number): string;
+  onFold?: (head: GroupHead) => void;
+  /** The checkbox for all rows, folded ones too. */
+  tickAll: ReactNode;
 }
 
 export function DataTable<Row>(props: DataTableProps<Row>) {
-  const { columns, rows, renderCard, onSortChange, emptyTitle = 'No rows' } = props;
+  const { columns, rows, groups, selection, renderCard, onSortChange, emptyTitle = 'No rows' } = props;
+  const { keyExtractor = idOrIndex } = props;
   const { isMobile } = useResponsive();
   const [ownSort, setOwnSort] = useState(props.defaultSort);
+  const [folded, setFolded] = useState<ReadonlySet<string>>(new Set());
   const sort = onSortChange ? props.sort : ownSort;
   const sortable = !onSortChange && columns.find(({ key }) => key === sort?.key)?.sortable;
-  const sorted = useMemo(
-    () => (rows && sort && sortable ? sortRows(rows, sort, sortable) : rows),
-    [rows, sort, sortable],
-  );
+  const lines = useMemo(() => {
+    const sorted = (some: readonly Row[]) => (sort && sortable ? sortRows(some, sort, sortable) : some);
+    return rows && (groups ? groupedLines(rows, groups, folded, sorted) : sorted(rows));
+  }, [rows, sort, sortable, groups, folded]);
 
-  if (isMobile && renderCard) {
-    return <VirtualList {...props} rows={sorted} renderRow={renderCard} empty={props.empty ?? emptyTitle} surface />;
+  const keyOf = (line: Line<Row>, index: number) =>
+    line instanceof GroupHead ? `group:${line.key}` : String(keyExtractor(line, index));
+  const onFold = groups?.collapsible
+    ? (head: GroupHead) => setFolded(withKeys(folded, [head.key], head.open))
+    : undefined;
+  const tickAll = selection && <Tick selection={selection} keys={rows?.map(keyOf) ?? []} label="Select all" />;
+  const shared = { ...props, lines, keyOf, onFold, tickAll, emptyTitle };
+
+  if (isMobile && renderCard) return <Cards {...shared} renderCard={renderCard} />;
+  return <Table {...shared} sort={sort} onSortChange={onSortChange ?? setOwnSort} />;
+}
+
+const hasTotal = ({ total }: { total?: ReactNode }): boolean => total !== undefined;
+
+function Cards<Row>(props: LinesProps<Row> & { renderCard(row: Row): ReactNode }) {
+  const { lines, keyOf, selection, renderCard, visibleColumns } = props;
+  const totals = props.columns.filter((column) => hasTotal(column) && (visibleColumns?.includes(column.key) ?? true));
+  const filled = Boolean(lines?.length);
+
+  function renderLine(line: Line<Row>, index: number): ReactNode {
+    if (line instanceof GroupHead) return <GroupTitle head={line} onFold={props.onFold} />;
+    if (!selection) return renderCard(line);
+    return (
+      <div className={styles.card}>
+        <Tick selection={selection} keys={[keyOf(line, index)]} label={`Select ${selection.nameOf(line)}`} />
+        <div>{renderCard(line)}</div>
+      </div>
+    );
   }
+
   return (
-    <Table {...props} rows={sorted} emptyTitle={emptyTitle} sort={sort} onSortChange={onSortChange ?? setOwnSort} />
+    <>
+      {selection && filled && (
+        <div className={styles.card}>
+          {props.tickAll}
+          <span className="muted">{selection.keys.size} selected</span>
+        </div>
+      )}
+      <VirtualList
+        {...props}
+        surface
+        rows={lines}
+        keyExtractor={keyOf}
+        renderRow={renderLine}
+        empty={props.empty ?? props.emptyTitle}
+      />
+      {totals.length > 0 && filled && (
+        <section aria-label="Total" className={styles.totals}>
+          Total
+          <KeyValueList items={totals.map(({ label, total }) => ({ label, value: total }))} />
+        </section>
+      )}
+    </>
   );
 }
 
-function Table<Row>(props: DataTableProps<Row>) {
-  const { columns, visibleColumns, rows, keyExtractor = idOrIndex, onRowPress, selectedKey } = props;
+function Table<Row>(props: LinesProps<Row>) {
+  const { columns, visibleColumns, lines, keyOf, selection, onRowPress, selectedKey } = props;
   const [boxRef, { width }] = useBoxSize();
   const textScale = Math.max(1, useTypeScale().md / STANDARD_TEXT_PX);
   const shown = useMemo(
@@ -64,13 +130,17 @@ function Table<Row>(props: DataTableProps<Row>) {
       ),
     [columns, visibleColumns, width, textScale],
   );
-  const widths = columnWidths(shown, width, textScale);
-  const needed = sumBy(widths, (columnWidth) => columnWidth);
+  const tickWidth = selection ? TICK_COLUMN_PX * textScale : 0;
+  const widths = columnWidths(shown, width - tickWidth, textScale);
+  const tracks = selection ? [tickWidth, ...widths] : widths;
+  const needed = sumBy(tracks, (px) => px);
   const tooWide = width > 0 && needed > width;
   const sideways = useSidewaysScroll(tooWide);
-  const count = rows?.length ?? 0;
+  const count = lines?.length ?? 0;
+  const totalled = count > 0 && shown.some(hasTotal);
+  const lastKey = lastKeyOf({ rows: lines, keyExtractor: keyOf });
   const options = { rowHeight: 54, ...props };
-  const { listRef, indexes, measure, spaceBefore, spaceAfter } = useVirtualRows(count, options, lastKeyOf(props));
+  const { listRef, indexes, measure, spaceBefore, spaceAfter } = useVirtualRows(count, options, lastKey);
 
   const pressable = onRowPress !== undefined;
   const renderCells = useCallback(
@@ -94,13 +164,18 @@ function Table<Row>(props: DataTableProps<Row>) {
       <div ref={boxRef} className={styles.box}>
         <table
           className={cx(styles.table, tooWide && styles.sideways)}
-          style={{ '--columns': widths.map((px) => `${px}px`).join(' ') } as CSSProperties}
+          style={{ '--columns': tracks.map((px) => `${px}px`).join(' ') } as CSSProperties}
           aria-label={props.label}
-          aria-rowcount={count + 1}
+          aria-rowcount={count + (totalled ? 2 : 1)}
           onKeyDown={walkRows}
         >
           <thead {...sideways}>
             <tr aria-rowindex={1}>
+              {selection && (
+                <th scope="col" className={styles.tickCell} style={{ width: tickWidth }}>
+                  {props.tickAll}
+                </th>
+              )}
               {shown.map((column, index) => (
                 <HeadCell
                   key={column.key}
@@ -115,43 +190,71 @@ function Table<Row>(props: DataTableProps<Row>) {
           <tbody ref={listRef} {...sideways}>
             <Space height={spaceBefore} />
             {indexes.map((index) => {
-              const row = rows?.[index] as Row;
-              const key = keyExtractor(row, index);
+              const row = lines?.[index] as Line<Row>;
+              const key = keyOf(row, index);
+              if (row instanceof GroupHead) {
+                return (
+                  <tr key={key} ref={measure} data-index={index} aria-rowindex={index + 2}>
+                    <td colSpan={tracks.length} className={styles.groupCell}>
+                      <GroupTitle head={row} onFold={props.onFold} />
+                    </td>
+                  </tr>
+                );
+              }
               return (
                 <tr
                   key={key}
                   ref={measure}
                   data-index={index}
                   data-selected={key === selectedKey || undefined}
+                  data-ticked={selection?.keys.has(key) || undefined}
                   aria-current={key === selectedKey || undefined}
                   aria-rowindex={index + 2}
                   className={cx(pressable && styles.pressable)}
                   onClick={onRowPress && ((event) => isRowPress(event) && onRowPress(row))}
                 >
+                  {selection && (
+                    <td className={styles.tickCell}>
+                      <Tick selection={selection} keys={[key]} label={`Select ${selection.nameOf(row)}`} />
+                    </td>
+                  )}
                   <Drawn render={renderCells} row={row} index={index} />
                 </tr>
               );
             })}
             <Space height={spaceAfter} />
           </tbody>
+          {totalled && (
+            <tfoot {...sideways}>
+              <tr aria-rowindex={count + 2}>
+                {selection && <td />}
+                {shown.map(({ key, align, total }, index) => (
+                  <td key={key} data-align={align}>
+                    {total ?? (index === 0 && 'Total')}
+                  </td>
+                ))}
+              </tr>
+            </tfoot>
+          )}
         </table>
       </div>
       {count === 0 && (
-        <ListPlaceholder loading={!rows} empty={props.empty ?? <p className={styles.empty}>{props.emptyTitle}</p>} />
+        <ListPlaceholder loading={!lines} empty={props.empty ?? <p className={styles.empty}>{props.emptyTitle}</p>} />
       )}
     </div>
   );
 }
 
-/** A head sticks only outside the box that scrolls sideways, so head and body are two such boxes, kept in step. */
+/** A head sticks only outside the box that scrolls sideways, so head, body and totals are a box each, kept in step. */
 function useSidewaysScroll(enabled: boolean) {
   const offset = useRef(0);
   function onScroll({ currentTarget: moved }: UIEvent) {
-    const other = moved.nextElementSibling ?? moved.previousElementSibling;
     // The one that followed reports too; handing that back would stop a flick.
-    if (!other || Math.abs(moved.scrollLeft - offset.current) < 1) return;
+    if (Math.abs(moved.scrollLeft - offset.current) < 1) return;
     offset.current = moved.scrollLeft;
-    other.scrollLeft = moved.scrollLeft;
+    for (const other of moved.parentElement?.children ?? []) {
+      if (other !== moved) other.scrollLeft = moved.scrollLeft;
+    }
   }
   return enabled ? { tabIndex: 0, onScroll } : undefined;
 }

@@ -14,6 +14,8 @@ export interface Column<Row> {
   render?: (row: Row) => ReactNode;
   /** Makes the header sort: by the field, or by what the function gives. */
   sortable?: boolean | ((row: Row) => SortValue);
+  /** Its figure in a last row, which the table has once a column gives one. The first column says "Total". */
+  total?: ReactNode;
   /** Left out while the table is narrower than this. */
   hideBelow?: number;
 }

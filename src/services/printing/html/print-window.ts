@@ -1,7 +1,7 @@
 // Printing through the system's dialog: from a small window in a browser, through the bridge in the desktop host.
+import { htmlDocument, trustedHtml } from '#lib/html.ts';
 import { showInfo } from '#platform/alerts.ts';
-import { getDesktopHostApi } from '#platform/runtime.ts';
-import { htmlDocument } from './roll-page.ts';
+import { PrintWindowBlockedError, printDocument } from '#platform/print-document.ts';
 
 interface WindowKind {
   features: string;
@@ -65,33 +65,29 @@ const LABEL_WINDOW: WindowKind = {
 
 function pageOf(kind: WindowKind, html: string, title: string): string {
   const toolbar = `<div class="toolbar"><button id="print">${kind.printLabel}</button><button id="close">${kind.closeLabel}</button></div>`;
-  return htmlDocument(title, SHARED_STYLES + kind.styles, `${toolbar}<main>${html}</main>`);
+  return htmlDocument(title, SHARED_STYLES + kind.styles, trustedHtml(`${toolbar}<main>${html}</main>`));
 }
 
-function openWindow(kind: WindowKind, page: string): boolean {
-  const popup = window.open('', '_blank', kind.features);
-  if (!popup) {
-    showInfo(kind.whenBlocked);
-    return false;
-  }
-  popup.document.write(page);
-  popup.document.close();
-  // Wired from here: the window inherits the page's ban on inline scripts.
+/** Wired from here: the window inherits the page's ban on inline scripts. */
+function wireToolbar(popup: Window): void {
   const printButton = popup.document.getElementById('print');
   printButton?.addEventListener('click', () => popup.print());
   printButton?.focus();
   popup.document.getElementById('close')?.addEventListener('click', () => popup.close());
   popup.addEventListener('keydown', (event) => event.key === 'Escape' && popup.close());
-  return true;
 }
 
-/** The desktop host refuses new windows, and shows its own dialog. False when the browser blocked the window. */
+/** False when the browser blocked the window. */
 async function present(kind: WindowKind, html: string, title: string): Promise<boolean> {
-  const page = pageOf(kind, html, title);
-  const host = getDesktopHostApi();
-  if (!host?.printHtml) return openWindow(kind, page);
-  if (await host.printHtml(page, { jobName: title })) return true;
-  throw new Error('Desktop print dialog was cancelled or failed');
+  const preview = { features: kind.features, wire: wireToolbar };
+  try {
+    await printDocument(pageOf(kind, html, title), { jobName: title, preview });
+    return true;
+  } catch (error) {
+    if (!(error instanceof PrintWindowBlockedError)) throw error;
+    showInfo(kind.whenBlocked);
+    return false;
+  }
 }
 
 export const printReceiptViaWindow = (html: string, title = 'Receipt'): Promise<boolean> =>

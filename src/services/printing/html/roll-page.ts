@@ -1,6 +1,6 @@
 // A job as a web page that looks like the paper, for printers that take no ESC/POS.
 import { attemptSync } from '#lib/attempt.ts';
-import { escapeHtml } from '#lib/html.ts';
+import { type Html, html, htmlDocument } from '#lib/html.ts';
 import { qrDataUrl } from '#lib/qr.ts';
 import { PAPER_CONFIG, type PaperSize } from '../escpos/paper.ts';
 import { type PrintedLine, readJob } from '../escpos/read.ts';
@@ -8,11 +8,6 @@ import { type PrintedLine, readJob } from '../escpos/read.ts';
 const QR_PIXELS = 160;
 /** The width of a character of the common monospace fonts, in em, rounded up. */
 const CHARACTER_WIDTH = 0.605;
-
-export const htmlDocument = (title: string, styles: string, body: string): string =>
-  `<!DOCTYPE html><html lang="en"><head><meta charset="utf-8">` +
-  `<meta name="viewport" content="width=device-width, initial-scale=1">` +
-  `<title>${escapeHtml(title)}</title><style>${styles}</style></head><body>${body}</body></html>`;
 
 // The type is sized from the width that is there, so a full line never wraps. The page is also shown inside the
 // print window, whose own padding then takes the place of the roll's.
@@ -37,22 +32,26 @@ function rollStyles(paperSize: PaperSize): string {
     .roll img { display: block; margin: 16px auto; break-inside: avoid; }`;
 }
 
-function lineHtml({ text, align, ...styles }: PrintedLine): string {
-  if (/^(={24,}|-{24,})$/.test(text)) return text.startsWith('=') ? '<hr>' : '<hr class="dashed">';
+function lineHtml({ text, align, ...styles }: PrintedLine): Html {
+  if (/^(={24,}|-{24,})$/.test(text)) return text.startsWith('=') ? html`<hr>` : html`<hr class="dashed">`;
   // A label padded to a column lines up with its neighbours only at the left.
   const side = text.includes(':  ') ? 'left' : align;
   const marks = Object.entries(styles).flatMap(([name, on]) => (on ? name : []));
-  return `<p class="${[side, ...marks].join(' ')}">${escapeHtml(text)}</p>`;
+  return html`<p class="${[side, ...marks].join(' ')}">${text}</p>`;
 }
 
-function qrHtml(text: string, label: string): string {
+function qrHtml(text: string, label: string): Html | null {
   const source = attemptSync('[WebPrint] QR code left out:', () => qrDataUrl(text));
-  return source ? `<img alt="${escapeHtml(label)}" width="${QR_PIXELS}" height="${QR_PIXELS}" src="${source}">` : '';
+  return source ? html`<img alt="${label}" width="${QR_PIXELS}" height="${QR_PIXELS}" src="${source}">` : null;
 }
 
 export function escposToHtml(job: string, paperSize: PaperSize = '80mm', qrLabel = 'QR'): string {
   const { lines, qrPayloads } = readJob(job);
   const beforeFeed = lines.slice(0, lines.findLastIndex((line) => line.text) + 1);
   const content = [...beforeFeed.map(lineHtml), ...qrPayloads.map((text) => qrHtml(text, qrLabel))];
-  return htmlDocument('Receipt', rollStyles(paperSize), `<div class="roll">${content.join('\n')}</div>`);
+  return htmlDocument(
+    'Receipt',
+    rollStyles(paperSize),
+    html`<div class="roll">${content.map((part) => [part, '\n'])}</div>`,
+  );
 }
