@@ -16,6 +16,7 @@ import { invitationRoutes } from './members/invitation-routes.ts';
 import { staffRoutes } from './members/staff-routes.ts';
 import { merchantRoutes } from './merchants/merchant-routes.ts';
 import { paymentRoutes } from './payments/payment-routes.ts';
+import { salesExportRoutes } from './reports/sales-export.ts';
 import { consignmentRoutes } from './stock/consignments.ts';
 import { stockRoutes } from './stock/stock-routes.ts';
 import { transferRoutes } from './stock/transfers.ts';
@@ -50,4 +51,5 @@ export const ROUTES: Routes = {
   ...stockRoutes,
   ...consignmentRoutes,
   ...transferRoutes,
+  ...salesExportRoutes,
 };

@@ -1,0 +1,20 @@
+import { expect, test } from 'vitest';
+import { useTestCloud } from '#tests/cloud.ts';
+
+const cloud = useTestCloud();
+
+test('the sales export holds the days asked for, and needs the right to export', async () => {
+  const owner = await cloud.signIn('abena');
+  const path = `/analytics/export/sales?store_id=${owner.storeId}`;
+  const linesOf = async (query: string): Promise<string[]> =>
+    (await owner.succeed('GET', path + query)).split('\n').slice(1);
+  const all = await linesOf('');
+  expect(all).toHaveLength((await cloud.rows('sales', { store_id: owner.storeId })).length);
+
+  const day = all[all.length >> 1]?.slice(1, 11);
+  const ofDay = await linesOf(`&start_date=${day}&end_date=${day}`);
+  expect(ofDay).toEqual(all.filter((line) => line.startsWith(`"${day}"`)));
+  expect(ofDay.length).toBeLessThan(all.length);
+
+  expect((await (await cloud.signIn('akosua')).call('GET', path)).status).toBe(403);
+});
