@@ -104,7 +104,9 @@ export function deviceRecord(cloud: Cloud, device: Device) {
     updatedAt: device.updated_at,
     allowedStoreIds: textList(details?.allowed_store_ids),
     metadata,
-    lastUsedBy: details?.last_used_by ? displayName(cloud, details.last_used_by) : null,
+    lastUsedBy: details?.last_used_by
+      ? { id: details.last_used_by, name: displayName(cloud, details.last_used_by) }
+      : null,
     addedBy: device.registered_by ? displayName(cloud, device.registered_by) : null,
   };
 }

@@ -23,6 +23,10 @@ export const formatDateOnly = (value: DateInput): string => formatOrKeep(value, 
 export const formatDisplayDate = (value: DateInput): string =>
   formatOrKeep(value, (date) => `${dayText(date)} ${timeText(date)}`);
 
+/** 05 Mar 2024, 14:07, in local time. What is no date comes back as it is. */
+export const formatDayAndTime = (value: DateInput): string =>
+  formatOrKeep(value, (date) => `${dayText(date).replaceAll('-', ' ')}, ${timeText(date).slice(0, 5)}`);
+
 /** 2024-03-05: the day on this device's calendar. */
 export const localDateString = (date: Date): string =>
   `${date.getFullYear()}-${twoDigits(date.getMonth() + 1)}-${twoDigits(date.getDate())}`;

@@ -1,3 +1,4 @@
+import type { CSSProperties } from 'react';
 import { cx } from '../cx.ts';
 import type { Tone } from '../theme/tones.ts';
 import styles from './badge.module.css';
@@ -17,11 +18,12 @@ export interface StatusBadgeProps {
   showDot?: boolean;
   icon?: IconName;
   className?: string;
+  style?: CSSProperties;
 }
 
-export function StatusBadge({ label, tone = 'neutral', showDot, icon, className }: StatusBadgeProps) {
+export function StatusBadge({ label, tone = 'neutral', showDot, icon, className, style }: StatusBadgeProps) {
   return (
-    <span className={cx(styles.badge, TONES[tone], showDot && styles.badgeDot, className)}>
+    <span className={cx(styles.badge, TONES[tone], showDot && styles.badgeDot, className)} style={style}>
       {icon && <Icon name={icon} size={15} />}
       {label}
     </span>

@@ -27,6 +27,7 @@ const VARIANTS = {
   outline: styles.btnOutline,
   ghost: styles.btnGhost,
   danger: styles.btnDanger,
+  dangerSoft: styles.btnDangerSoft,
 };
 const SIZES = { sm: styles.btnSm, md: undefined, lg: styles.btnLg, next: styles.btnNext, chrome: styles.btnChrome };
 

@@ -13,6 +13,10 @@ export interface ListRowProps {
   title: ReactNode;
   titleBadge?: ReactNode;
   subtitle?: ReactNode;
+  /** A second line about it, where one won't do. */
+  detail?: ReactNode;
+  /** Out of use: blocked, archived. */
+  muted?: boolean;
   /** An avatar, an icon, a tick box. */
   leading?: ReactNode;
   /** The figure at the right. With `fullValue` it is the short form, shown only where the full one doesn't fit. */
@@ -48,6 +52,7 @@ export function ListRow(props: ListRowProps) {
         {titleBadge}
       </span>
       {subtitle && <span className={styles.meta}>{subtitle}</span>}
+      {props.detail && <span className={styles.meta}>{props.detail}</span>}
     </>
   );
   return (
@@ -58,6 +63,7 @@ export function ListRow(props: ListRowProps) {
       className={cx(
         styles.row,
         props.variant === 'card' && styles.card,
+        props.muted && styles.muted,
         props.dense && styles.dense,
         onPress && styles.pressable,
         props.className,

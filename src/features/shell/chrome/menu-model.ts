@@ -11,6 +11,8 @@ export interface DrawerOption {
   href?: Path;
   /** Active where the path contains one of these. */
   matchRoutes?: string[];
+  /** For a menu that knows by itself where it is. */
+  active?: boolean;
   badgeCount?: number;
   children?: DrawerOption[];
 }
@@ -49,6 +51,7 @@ const KEY_RULES: Record<string, (path: string) => boolean> = {
 
 /** `path` carries its group: "/(tabs)/orders". */
 export function isOptionActive(option: DrawerOption, path: string): boolean {
+  if (option.active !== undefined) return option.active;
   const { key, matchRoutes = [], children = [] } = option;
   // The suppliers belong to the inventory, whatever their address says.
   if (key === 'warehouse' && path.includes('/warehouse/suppliers')) return false;

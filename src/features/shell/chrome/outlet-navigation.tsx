@@ -6,11 +6,11 @@ import { pullNow } from '#services/sync/engine/pull-now.ts';
 import { useAttentionStore } from '#stores/attention-store.ts';
 import { useAuthStore } from '#stores/auth-store.ts';
 import { isFieldWorkspace, useWorkspaceModeStore } from '#stores/workspace-mode-store.ts';
-import { Avatar, cx, Icon, Tooltip } from '#ui/index.ts';
+import { Icon, Tooltip } from '#ui/index.ts';
 import { router, useRoute } from '../navigation.tsx';
 import { NavAttentionBanner } from '../status/nav-attention-banner.tsx';
 import { WorkspaceStatusGlyph } from '../status/workspace-status-glyph.tsx';
-import { sideMenuFooterHint, sideMenuFooterLabel } from './menu-footer.ts';
+import { NavigationHeader, NavigationPerson } from './navigation-ends.tsx';
 import { buildRetailDrawerSections } from './retail-menu.ts';
 import styles from './side-navigation.module.css';
 import { SideNavigation } from './side-navigation.tsx';
@@ -32,50 +32,6 @@ function useMenu() {
 
 const useOutletName = () => useAuthStore((state) => state.selectedStore?.name.trim() || 'Outlet');
 
-interface PartProps {
-  collapsed: boolean;
-  onPress(): void;
-}
-
-function OutletHeader({ collapsed, onPress }: PartProps) {
-  const name = useOutletName();
-  return (
-    <Tooltip text={name} side="right" disabled={!collapsed}>
-      <button
-        type="button"
-        aria-label={collapsed ? 'Expand navigation' : 'Collapse navigation'}
-        className={cx(styles.item, styles.outlet)}
-        onClick={onPress}
-      >
-        <span className={styles.initial}>{[...name][0]?.toUpperCase()}</span>
-        {!collapsed && <span className={styles.label}>{name}</span>}
-        {!collapsed && <Icon name="chevron-back-outline" size={18} />}
-      </button>
-    </Tooltip>
-  );
-}
-
-function Person({ collapsed, onPress }: PartProps) {
-  const user = useAuthStore((state) => state.user);
-  const { name, username, jobTitle } = sideMenuFooterLabel(useOutletName(), user, usePermission().role);
-  return (
-    <button
-      type="button"
-      aria-label={`Profile: ${username}`}
-      className={cx(styles.item, styles.person)}
-      onClick={onPress}
-    >
-      <Avatar name={[user?.first_name, user?.last_name].join(' ').trim() || username} seed={user?.id} size={40} />
-      {!collapsed && (
-        <span className={cx(styles.label, 'clip')}>
-          {name}
-          <small className="muted clip">{sideMenuFooterHint(jobTitle, username)}</small>
-        </span>
-      )}
-    </button>
-  );
-}
-
 interface OutletNavigationProps {
   collapsed?: boolean;
   onToggle(): void;
@@ -87,6 +43,8 @@ interface OutletNavigationProps {
 /** The menu of the open outlet: a rail, a column or the drawer's content. */
 export function OutletNavigation({ collapsed = false, onToggle, onOpenProfile, onChosen }: OutletNavigationProps) {
   const menu = useMenu();
+  const name = useOutletName();
+  const { role } = usePermission();
   const { segments } = useRoute();
   const task = useAttentionStore((state) => state.setupTasks[0]);
   return (
@@ -100,14 +58,14 @@ export function OutletNavigation({ collapsed = false, onToggle, onOpenProfile, o
       }}
       header={
         <>
-          <OutletHeader collapsed={collapsed} onPress={onToggle} />
+          <NavigationHeader name={name} collapsed={collapsed} onPress={onToggle} />
           {task && !collapsed && <NavAttentionBanner task={task} />}
         </>
       }
       footer={
         <>
           <WorkspaceStatusGlyph />
-          <Person collapsed={collapsed} onPress={onOpenProfile} />
+          <NavigationPerson name={name} role={role} collapsed={collapsed} onPress={onOpenProfile} />
         </>
       }
     >

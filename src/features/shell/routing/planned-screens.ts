@@ -19,7 +19,7 @@ const PLANNED: Record<string, string> = {
   '(tabs)/bayloft/': 'places opening receive transfer returns count movements ledger low-stock suppliers',
   'merchant/': `index profile archive catalogs add-product products bulk price-update price-book price-books
     price-books/[bookId] classify gallery insights suppliers suppliers/new suppliers/[supplierId] catalog-listings
-    outlet-assets team roles devices device-support institutions warehouses warehouses/create outlets outlets/create
+    outlet-assets team roles device-support institutions warehouses warehouses/create outlets outlets/create
     outlets/[storeId] reports reports/[id] sourcing sourcing/purchases sourcing/store/[id] merchant-hub
     merchant-hub/assets demo-hub demo-hub/outlets demo-hub/assets`,
   'partners/': `index create members invitations benefit-cards benefits approvals sales till-preview [id] [id]/edit

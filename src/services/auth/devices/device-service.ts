@@ -70,9 +70,9 @@ export const deviceService = {
     };
   },
 
-  async listDevices(storeId: string | null | undefined): Promise<StoreDevice[]> {
+  async listDevices(storeId: string | null | undefined, signal?: AbortSignal): Promise<StoreDevice[]> {
     if (!storeId) return [];
-    const reply = await ifOffered('listing', () => apiClient.get(devices(storeId)));
+    const reply = await ifOffered('listing', () => apiClient.get(devices(storeId), undefined, { signal }));
     const list = asRecords(reply?.devices).map(normalizeStoreDevice);
     if (reply) await saveLocalSnapshot(storeId, list);
     return list;

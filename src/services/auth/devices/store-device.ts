@@ -1,5 +1,5 @@
 import { nowIso } from '#lib/time.ts';
-import { firstText, isRecord, type JsonRecord } from '#lib/values.ts';
+import { asRecord, firstText, isRecord, type JsonRecord } from '#lib/values.ts';
 
 export interface StoreDevice {
   /** Of the record. */
@@ -21,7 +21,7 @@ export interface StoreDevice {
   updatedAt: string | null;
   allowedStoreIds: string[];
   metadata: JsonRecord | null;
-  lastUsedBy: unknown;
+  lastUsedBy: { name: string } | null;
   addedBy: unknown;
   displayName: string | null;
   hardwareLabel: string | null;
@@ -31,6 +31,7 @@ export function normalizeStoreDevice(given: JsonRecord): StoreDevice {
   const deviceId = firstText(given.deviceId, given.id) ?? 'unknown';
   const parts = deviceId.split('_');
   const fingerprint = firstText(given.fingerprint) ?? parts.slice(0, 2).join('_');
+  const lastUser = firstText(asRecord(given.lastUsedBy).name);
   const allowed: unknown[] = Array.isArray(given.allowedStoreIds) ? given.allowedStoreIds : [];
   return {
     id: firstText(given.id) ?? deviceId,
@@ -49,7 +50,7 @@ export function normalizeStoreDevice(given: JsonRecord): StoreDevice {
     updatedAt: firstText(given.updatedAt),
     allowedStoreIds: allowed.filter((id) => typeof id === 'string'),
     metadata: isRecord(given.metadata) ? given.metadata : null,
-    lastUsedBy: given.lastUsedBy ?? null,
+    lastUsedBy: lastUser ? { name: lastUser } : null,
     addedBy: given.addedBy ?? null,
     displayName: firstText(given.displayName),
     hardwareLabel: firstText(given.hardwareLabel),

@@ -1,0 +1,1 @@
+export { MerchantShell as default } from '#features/merchant/shell/merchant-shell.tsx';

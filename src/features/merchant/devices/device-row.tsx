@@ -1,0 +1,62 @@
+import { useCloudWrite } from '#features/shared/use-cloud-write.ts';
+import { formatDayAndTime } from '#lib/dates.ts';
+import { parseTimeMs } from '#lib/time.ts';
+import { deviceService } from '#services/auth/devices/device-service.ts';
+import type { StoreDevice } from '#services/auth/devices/store-device.ts';
+import { ApiError, apiErrorMessage } from '#services/cloud/api-error.ts';
+import { devicesQuery } from '#services/merchant/queries.ts';
+import { Button, ListRow, showInfo } from '#ui/index.ts';
+import { MerchantStatusPill } from '../kit/index.ts';
+
+const refuseOwnDevice = () => showInfo('Not allowed', "You can't block the phone you're using.");
+
+function showFailure(error: unknown): void {
+  if (error instanceof ApiError && error.reason === 'cannot_block_current_device') refuseOwnDevice();
+  else showInfo('Action failed', apiErrorMessage(error, 'Unable to update this device.'));
+}
+
+function lastSeen({ lastSeenAt }: StoreDevice): string {
+  if (!lastSeenAt) return 'Never seen';
+  return parseTimeMs(lastSeenAt) === null ? 'Unknown' : formatDayAndTime(lastSeenAt);
+}
+
+interface DeviceRowProps {
+  storeId: string;
+  device: StoreDevice;
+  isOwn: boolean;
+  disabled: boolean;
+}
+
+export function DeviceRow({ storeId, device, isOwn, disabled }: DeviceRowProps) {
+  const blocked = device.status === 'blocked';
+  const title = device.hardwareLabel ?? 'Device';
+  const action = blocked ? 'Unblock' : 'Block';
+  const toggle = useCloudWrite(
+    () => deviceService.updateStatus(storeId, device.deviceId, blocked ? 'active' : 'blocked'),
+    {
+      refreshes: [devicesQuery],
+      onError: showFailure,
+    },
+  );
+  return (
+    <ListRow
+      title={title}
+      titleBadge={isOwn && <MerchantStatusPill label="This phone" />}
+      subtitle={device.lastUsedBy?.name ?? 'No account yet'}
+      detail={lastSeen(device)}
+      muted={blocked}
+      trailing={
+        <Button
+          size="sm"
+          variant={blocked ? 'primary' : 'dangerSoft'}
+          style={{ minWidth: 88 }}
+          title={action}
+          aria-label={`${action} ${title}`}
+          loading={toggle.busy}
+          disabled={disabled}
+          onPress={isOwn && !blocked ? refuseOwnDevice : toggle.run}
+        />
+      }
+    />
+  );
+}

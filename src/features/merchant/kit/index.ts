@@ -1,0 +1,9 @@
+// What the workspace's screens add to the app's kit. Start a screen with `MerchantPage` or `MerchantOutletPage`.
+export { MerchantShell } from '../shell/merchant-shell.tsx';
+export * from '../shell/nav-items.ts';
+export * from '../shell/shell-context.ts';
+export * from './cards.tsx';
+export * from './illustrations.tsx';
+export * from './merchant-page.tsx';
+export * from './pieces.tsx';
+export * from './theme.ts';

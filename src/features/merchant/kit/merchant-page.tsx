@@ -1,0 +1,40 @@
+import { Fragment, type ReactNode } from 'react';
+import { PermissionGate } from '#features/shared/permission-gate.tsx';
+import { useRoute } from '#features/shell/navigation.tsx';
+import { rightOfPath } from '#features/shell/routing/route-rights.ts';
+import { ListSkeleton, Page, type PageProps } from '#ui/index.ts';
+import { sectionForMerchantPath, titleForMerchantPath } from '../shell/nav-items.ts';
+import { useMerchantOutletPicker } from '../use-outlet-picker.ts';
+import { MerchantOutletPickerChips } from './pieces.tsx';
+
+/** A `Page` that takes its title and eyebrow from the menu, unless it is given its own. */
+export function MerchantPage(props: PageProps) {
+  const { pathname } = useRoute();
+  return <Page eyebrow={sectionForMerchantPath(pathname)} title={titleForMerchantPath(pathname)} {...props} />;
+}
+
+interface OutletPageProps extends Omit<PageProps, 'children'> {
+  /** `storeId` is null for a business without outlets. */
+  children(storeId: string | null): ReactNode;
+}
+
+/** A page about one outlet at a time: chips to choose it, and the route's right checked again at the chosen one. */
+export function MerchantOutletPage({ children, ...page }: OutletPageProps) {
+  const { outlets, storeId, setManagedStoreId, loading } = useMerchantOutletPicker();
+  const right = rightOfPath(useRoute().pathname);
+  // No actions and no footer: they would work before the right is known.
+  const { subtitle, toolbar, actions, footer, onRefresh, ...heading } = page;
+  const frame = (state: ReactNode) => <MerchantPage {...heading}>{state}</MerchantPage>;
+  const content = (
+    <MerchantPage {...page}>
+      <MerchantOutletPickerChips scrolls outlets={outlets} selectedId={storeId} onSelect={setManagedStoreId} />
+      {loading && !storeId ? <ListSkeleton /> : <Fragment key={storeId}>{children(storeId)}</Fragment>}
+    </MerchantPage>
+  );
+  if (!right || !storeId) return content;
+  return (
+    <PermissionGate right={right} storeId={storeId} frame={frame}>
+      {content}
+    </PermissionGate>
+  );
+}

@@ -1,0 +1,116 @@
+import { type CSSProperties, type ReactNode, use } from 'react';
+import {
+  Button,
+  FilterChip,
+  HorizontalCarouselScrollView,
+  Icon,
+  type IconName,
+  PageHeader,
+  PageMenuContext,
+  Row,
+  Stack,
+  StatusBadge,
+  Text,
+  type Tone,
+  useThemeStore,
+} from '#ui/index.ts';
+import { MERCHANT_RADIUS, merchantGradientColors } from './theme.ts';
+
+export interface MerchantPageHeaderProps {
+  eyebrow?: string;
+  title: string;
+  subtitle?: string;
+  right?: ReactNode;
+}
+
+export function MerchantPageHeader({ right, style, ...text }: MerchantPageHeaderProps & { style?: CSSProperties }) {
+  return (
+    <div style={style}>
+      <PageHeader {...text} menu={use(PageMenuContext)} actions={right} />
+    </div>
+  );
+}
+
+interface PillProps {
+  label: string;
+  tone?: Tone;
+  backgroundColor?: string;
+  color?: string;
+  style?: CSSProperties;
+}
+
+export function MerchantStatusPill({ label, tone, backgroundColor, color, style }: PillProps) {
+  return <StatusBadge label={label} tone={tone} style={{ backgroundColor, color, ...style }} />;
+}
+
+interface GradientButtonProps {
+  label: string;
+  onPress(): void;
+  disabled?: boolean;
+  loading?: boolean;
+  icon?: IconName;
+  iconPosition?: 'start' | 'end';
+  compact?: boolean;
+  style?: CSSProperties;
+}
+
+export function MerchantGradientButton(props: GradientButtonProps) {
+  const { label, icon, iconPosition = 'end', compact, style, ...button } = props;
+  const dark = useThemeStore((theme) => theme.mode === 'dark');
+  const glyph = icon && <Icon name={icon} size={compact ? 16 : 18} />;
+  const fill =
+    button.disabled || button.loading
+      ? { background: 'var(--primary-disabled)', opacity: 0.7 }
+      : { background: `linear-gradient(to right, ${merchantGradientColors(dark).join()}) border-box` };
+  const shape = { minHeight: compact ? 40 : 48, fontSize: compact ? 'var(--font-sm)' : undefined };
+  return (
+    <Button
+      {...button}
+      size={compact ? 'sm' : 'md'}
+      style={{ ...fill, ...shape, paddingInline: 18, borderRadius: MERCHANT_RADIUS.button, ...style }}
+    >
+      {iconPosition === 'start' && glyph}
+      {label}
+      {iconPosition === 'end' && glyph}
+    </Button>
+  );
+}
+
+interface ChipsProps {
+  outlets: readonly { id: string; name: string }[];
+  selectedId: string | null;
+  onSelect(id: string): void;
+  label?: string;
+  /** One line that scrolls sideways, without the label above it. */
+  scrolls?: boolean;
+  style?: CSSProperties;
+}
+
+/** Draws nothing for a single outlet, so a screen can always place it. */
+export function MerchantOutletPickerChips({
+  outlets,
+  selectedId,
+  onSelect,
+  label = 'Outlet',
+  scrolls,
+  style,
+}: ChipsProps) {
+  if (outlets.length < 2) return null;
+  const chips = outlets.map(({ id, name }) => (
+    <FilterChip key={id} label={name} selected={id === selectedId} onPress={() => onSelect(id)} />
+  ));
+  return (
+    <Stack role="group" aria-label={label} gap="sm" style={style}>
+      {scrolls ? (
+        <HorizontalCarouselScrollView>{chips}</HorizontalCarouselScrollView>
+      ) : (
+        <>
+          <Text variant="sm" weight="semiBold">
+            {label}
+          </Text>
+          <Row wrap>{chips}</Row>
+        </>
+      )}
+    </Stack>
+  );
+}

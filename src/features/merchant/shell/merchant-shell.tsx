@@ -1,0 +1,77 @@
+import { type ReactNode, useMemo, useState } from 'react';
+import { PermissionGate } from '#features/shared/permission-gate.tsx';
+import frame from '#features/shell/chrome/tabs-layout.module.css';
+import { ProfileModal } from '#features/shell/profile-modal.tsx';
+import { GateContext, type GateProps } from '#features/shell/routing/route-gate.tsx';
+import { activeStoreId, useAuthStore } from '#stores/auth-store.ts';
+import { IconButton, ListSkeleton, Modal, PageMenuContext, useMinWidth } from '#ui/index.ts';
+import { MerchantPage } from '../kit/merchant-page.tsx';
+import { MerchantPageHeader, type MerchantPageHeaderProps } from '../kit/pieces.tsx';
+import { useMerchantOutletPicker } from '../use-outlet-picker.ts';
+import { MerchantNavigation } from './merchant-navigation.tsx';
+import styles from './merchant-shell.module.css';
+import { MERCHANT_SHELL_WIDE_BREAKPOINT } from './nav-items.ts';
+import { useMerchantShellStore } from './preferences.ts';
+import { MerchantShellProvider } from './shell-context.ts';
+
+const inPage = (state: ReactNode) => <MerchantPage>{state}</MerchantPage>;
+
+/** Asks at the same outlet as the menu. Rights belong to outlets, so for a user without any only the cloud can refuse. */
+function BusinessGate(props: GateProps) {
+  const picker = useMerchantOutletPicker();
+  const openStoreId = useAuthStore(activeStoreId);
+  const storeId = picker.storeId ?? openStoreId;
+  if (picker.loading && !picker.storeId) return inPage(<ListSkeleton />);
+  return storeId ? <PermissionGate {...props} storeId={storeId} frame={inPage} /> : props.children;
+}
+
+/** The frame around every screen under /merchant. */
+export function MerchantShell({ children }: { children?: ReactNode }) {
+  const wide = useMinWidth(MERCHANT_SHELL_WIDE_BREAKPOINT);
+  const { railCollapsed, toggleRailCollapsed } = useMerchantShellStore();
+  const [header, setPageHeader] = useState<MerchantPageHeaderProps | null>(null);
+  const shell = useMemo(() => ({ setPageHeader }), []);
+  const [open, setOpen] = useState<'drawer' | 'profile' | null>(null);
+  const close = () => setOpen(null);
+  const openProfile = () => setOpen('profile');
+
+  const drawerButton = useMemo(
+    () =>
+      !wide && (
+        <span className={frame.drawerButton}>
+          <IconButton icon="menu-outline" iconSize={24} label="Open app drawer" onPress={() => setOpen('drawer')} />
+        </span>
+      ),
+    [wide],
+  );
+
+  return (
+    <MerchantShellProvider value={shell}>
+      <div className={frame.frame}>
+        {wide && (
+          <MerchantNavigation collapsed={railCollapsed} onToggle={toggleRailCollapsed} onOpenProfile={openProfile} />
+        )}
+        <div className={frame.screens}>
+          <PageMenuContext value={drawerButton}>
+            {header && (
+              <div className={styles.header}>
+                <MerchantPageHeader {...header} />
+              </div>
+            )}
+            <GateContext value={BusinessGate}>{children}</GateContext>
+          </PageMenuContext>
+        </div>
+      </div>
+      <Modal
+        visible={open === 'drawer'}
+        onClose={close}
+        placement="full"
+        aria-label="App drawer"
+        className={frame.drawer}
+      >
+        <MerchantNavigation onToggle={close} onChosen={close} onOpenProfile={openProfile} />
+      </Modal>
+      <ProfileModal visible={open === 'profile'} onClose={close} />
+    </MerchantShellProvider>
+  );
+}
