@@ -1,18 +1,42 @@
+import * as v from 'valibot';
 import { getRow } from '#db/rows.ts';
 import type { Row } from '#db/schema/index.ts';
 import { isFlagOn } from '#lib/values.ts';
 import { apiClient } from '../cloud/api-client.ts';
 import { hasApiStatus } from '../cloud/api-error.ts';
 import { apiPath, withQuery } from '../cloud/api-request.ts';
+import { checked, listOf, numeric } from '../cloud/reply.ts';
 import { listLocalSellableProducts, type ProductListRow } from './product-list.ts';
-import { enrichLocalSellOptions, type SellOptions } from './sell-options.ts';
+import { enrichLocalSellOptions, type SellOption, type SellOptions } from './sell-options.ts';
 
 export const isProductRowActive = (product: { is_active?: unknown }): boolean => isFlagOn(product.is_active);
 
+// The cloud answers with the device's own row types, so only what a sale is priced by is checked.
+const discount = { discount_price_cents: v.nullish(numeric), discount_percentage: v.nullish(numeric) };
+
+const CloudProduct = v.pipe(
+  v.looseObject({ id: v.string(), price_cents: v.nullish(numeric), cost_cents: v.nullish(numeric), ...discount }),
+  v.transform((row) => row as unknown as ProductListRow),
+);
+
+const CloudSellOption = v.pipe(
+  v.looseObject({
+    uom_id: v.string(),
+    conversion_factor: v.nullish(numeric, 1),
+    sell_price_cents: v.nullish(numeric, null),
+    ...discount,
+  }),
+  v.transform((unit) => unit as unknown as SellOption),
+);
+
+const CloudSellOptions = v.object({
+  sell_options: listOf(CloudSellOption),
+  default_sell_option: v.nullish(CloudSellOption, null),
+});
+
 async function fetchProducts(storeId: string): Promise<ProductListRow[]> {
   try {
-    const reply = await apiClient.get<ProductListRow[]>(withQuery('/products', { store_id: storeId }));
-    const all = Array.isArray(reply) ? reply : [];
+    const all = await checked(listOf(CloudProduct), apiClient.get(withQuery('/products', { store_id: storeId })));
     const active = all.filter(isProductRowActive);
     if (active.length < all.length) {
       console.log('[productService] Filtered inactive products from API response:', all.length - active.length);
@@ -46,7 +70,7 @@ async function searchProducts(storeId: string, query: string): Promise<ProductLi
 /** The cloud's record; the device's when the cloud doesn't know the product yet. */
 async function getProduct(storeId: string, productId: string): Promise<ProductListRow> {
   try {
-    const product = await apiClient.get<ProductListRow | null>(apiPath`/products/${productId}`);
+    const product = await checked(v.nullable(CloudProduct), apiClient.get(apiPath`/products/${productId}`));
     if (!product?.id) throw new Error('Product not found');
     return product;
   } catch (error) {
@@ -64,7 +88,7 @@ async function getSellOptions(productId: string, storeId?: string | null): Promi
     console.warn('[productService] Local sell options lookup failed, falling back to API:', error);
     return null;
   });
-  if (!product) return apiClient.get<SellOptions>(apiPath`/products/${productId}/sell-options`);
+  if (!product) return checked(CloudSellOptions, apiClient.get(apiPath`/products/${productId}/sell-options`));
 
   const [enriched] = await enrichLocalSellOptions(storeId ?? product.store_id, [product]).catch((error) => {
     console.warn('[productService] Local sell-option enrichment failed; keeping catalog row offline:', error);

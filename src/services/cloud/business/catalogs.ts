@@ -1,7 +1,9 @@
+import * as v from 'valibot';
 import type { JsonRecord } from '#lib/values.ts';
 import { apiClient } from '../api-client.ts';
 import { apiPath, withQuery } from '../api-request.ts';
-import type { ProductListing } from './listings.ts';
+import { checked, flag, listOf, numeric, numericOrNull, textOrNull } from '../reply.ts';
+import { audience, ProductListing } from './listings.ts';
 import { type PageOptions, pageQuery } from './page-query.ts';
 
 export interface MerchantCatalog {
@@ -15,28 +17,27 @@ export interface MerchantCatalog {
   productCountKnown?: boolean;
 }
 
-interface CatalogProduct {
-  id: string;
-  name: string;
-  sku: string | null;
-  barcode: string | null;
-  base_price_cents: number;
-  is_active: boolean;
-  catalog_id: string | null;
-  sellable_unit_count: number;
-  listings: ProductListing[];
-  stock_quantity?: number;
-  uom_name?: string | null;
-}
+const CatalogProduct = v.looseObject({
+  id: v.string(),
+  name: v.string(),
+  sku: textOrNull,
+  barcode: textOrNull,
+  base_price_cents: numeric,
+  is_active: flag,
+  catalog_id: textOrNull,
+  sellable_unit_count: v.nullish(numeric, 0),
+  listings: listOf(ProductListing),
+  stock_quantity: v.nullish(numeric),
+  uom_name: textOrNull,
+});
 
-interface CatalogProductPage {
-  products: CatalogProduct[];
-  total: number;
-}
+const CatalogProductPage = v.looseObject({ products: listOf(CatalogProduct), total: numeric });
 
-export interface BusinessCatalogPage extends CatalogProductPage {
-  stores: { id: string; name: string; target: string }[];
-}
+const BusinessCatalogPage = v.looseObject({
+  ...CatalogProductPage.entries,
+  stores: listOf(v.looseObject({ id: v.string(), name: v.string(), target: audience })),
+});
+export type BusinessCatalogPage = v.InferOutput<typeof BusinessCatalogPage>;
 
 interface CatalogDetailFilter extends PageOptions {
   categoryId?: string | null;
@@ -45,17 +46,18 @@ interface CatalogDetailFilter extends PageOptions {
   placeholderPrice?: boolean;
 }
 
-export interface PriceCorrection {
-  id: string;
-  product_id: string;
-  product_name: string;
-  unit_name: string | null;
-  unit_price_cents: number;
-  old_price_cents: number | null;
-  kind: string;
-  status: string;
-  store_name: string | null;
-}
+const PriceCorrection = v.looseObject({
+  id: v.string(),
+  product_id: v.string(),
+  product_name: textOrNull,
+  unit_name: textOrNull,
+  unit_price_cents: numeric,
+  old_price_cents: numericOrNull,
+  kind: v.string(),
+  status: v.string(),
+  store_name: textOrNull,
+});
+export type PriceCorrection = v.InferOutput<typeof PriceCorrection>;
 
 const catalogPath = (merchantId: string, catalogId: string) => apiPath`/merchants/${merchantId}/catalogs/${catalogId}`;
 
@@ -66,26 +68,35 @@ export const getCatalogDetail = (merchantId: string, catalogId: string) =>
   apiClient.get<MerchantCatalog & { counts?: { products?: number } }>(catalogPath(merchantId, catalogId));
 
 export const listCatalogProducts = (merchantId: string, catalogId: string, page: PageOptions = {}) =>
-  apiClient.get<CatalogProductPage>(withQuery(`${catalogPath(merchantId, catalogId)}/products`, pageQuery(page)));
+  checked(
+    CatalogProductPage,
+    apiClient.get(withQuery(`${catalogPath(merchantId, catalogId)}/products`, pageQuery(page))),
+  );
 
 export const listCatalogDetailProducts = (merchantId: string, catalogId: string, filter: CatalogDetailFilter = {}) =>
-  apiClient.get<CatalogProductPage>(
-    withQuery(`${catalogPath(merchantId, catalogId)}/detail/products`, {
-      ...pageQuery(filter),
-      category_id: filter.categoryId,
-      sold_at_store_id: filter.soldAtStoreId,
-      not_sold: filter.notSold ? 1 : null,
-      placeholder_price: filter.placeholderPrice ? 1 : null,
-    }),
+  checked(
+    CatalogProductPage,
+    apiClient.get(
+      withQuery(`${catalogPath(merchantId, catalogId)}/detail/products`, {
+        ...pageQuery(filter),
+        category_id: filter.categoryId,
+        sold_at_store_id: filter.soldAtStoreId,
+        not_sold: filter.notSold ? 1 : null,
+        placeholder_price: filter.placeholderPrice ? 1 : null,
+      }),
+    ),
   );
 
 /** The products of the whole business, each with its listing at every outlet. */
 export const getBusinessCatalog = (merchantId: string, filter: PageOptions & { catalogId?: string | null } = {}) =>
-  apiClient.get<BusinessCatalogPage>(
-    withQuery(apiPath`/merchants/${merchantId}/catalog`, {
-      ...pageQuery(filter),
-      catalog_id: filter.catalogId?.trim(),
-    }),
+  checked(
+    BusinessCatalogPage,
+    apiClient.get(
+      withQuery(apiPath`/merchants/${merchantId}/catalog`, {
+        ...pageQuery(filter),
+        catalog_id: filter.catalogId?.trim(),
+      }),
+    ),
   );
 
 export const createCatalogProductMaster = (
@@ -100,7 +111,10 @@ export const deleteCatalogProductMaster = (merchantId: string, productId: string
   apiClient.delete(apiPath`/merchants/${merchantId}/products/${productId}`, typed);
 
 export const getMerchantPriceCorrections = (merchantId: string) =>
-  apiClient.get<{ items: PriceCorrection[] }>(apiPath`/merchants/${merchantId}/price-corrections`);
+  checked(
+    v.looseObject({ items: listOf(PriceCorrection) }),
+    apiClient.get(apiPath`/merchants/${merchantId}/price-corrections`),
+  );
 
 export const acknowledgeMerchantPriceCorrections = (merchantId: string) =>
   apiClient.post(apiPath`/merchants/${merchantId}/price-corrections/acknowledge`);

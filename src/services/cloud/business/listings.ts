@@ -1,47 +1,49 @@
-import type { JsonRecord } from '#lib/values.ts';
+import * as v from 'valibot';
+import { normalizeStoreTargets } from '#lib/store-targets.ts';
 import { apiClient } from '../api-client.ts';
 import { apiPath, withQuery } from '../api-request.ts';
+import { checked, flag, listOf, numeric, numericOrNull, textOrNull } from '../reply.ts';
 import { type PageOptions, pageQuery } from './page-query.ts';
 
-interface MarketplaceFlags {
+const marketplaceFlags = {
   /** The outlet's own choice; null where it inherits. */
-  marketplace_override?: boolean | null;
-  marketplace_enabled: boolean | null;
-}
+  marketplace_override: v.nullish(flag),
+  marketplace_enabled: v.nullish(flag, null),
+};
 
-export interface ProductListing extends MarketplaceFlags {
-  store_id: string;
-  store_name: string;
-  store_target: string;
-  is_active: boolean;
-  is_listed: boolean;
-  price_cents: number | null;
-  effective_price_cents: number;
-}
+export const audience = v.pipe(v.optional(v.unknown(), null), v.transform(normalizeStoreTargets));
 
-interface OutletUnit extends MarketplaceFlags {
-  uom_id: string;
-  display_name: string;
-  is_active: boolean;
-  sell_price_cents: number | null;
-  master_sell_price_cents: number | null;
-}
+const outlet = { store_id: v.string(), store_name: textOrNull, store_target: audience };
 
-interface OutletSellOptions {
-  store_id: string;
-  store_name: string;
-  store_target: string;
-  units: OutletUnit[];
-}
+export const ProductListing = v.looseObject({
+  ...outlet,
+  ...marketplaceFlags,
+  is_active: flag,
+  is_listed: flag,
+  price_cents: numericOrNull,
+  effective_price_cents: numeric,
+});
+export type ProductListing = v.InferOutput<typeof ProductListing>;
 
-interface OutletCatalogProduct extends JsonRecord {
-  id: string;
-  name: string;
-  sku: string | null;
-  price_cents: number;
-  is_listed: boolean;
-  listing_price_cents: number | null;
-}
+const OutletUnit = v.looseObject({
+  ...marketplaceFlags,
+  uom_id: v.string(),
+  display_name: textOrNull,
+  is_active: flag,
+  sell_price_cents: numericOrNull,
+  master_sell_price_cents: numericOrNull,
+});
+
+const OutletSellOptions = v.looseObject({ ...outlet, units: listOf(OutletUnit) });
+
+const OutletCatalogProduct = v.looseObject({
+  id: v.string(),
+  name: v.string(),
+  sku: textOrNull,
+  price_cents: numeric,
+  is_listed: flag,
+  listing_price_cents: numericOrNull,
+});
 
 interface ShelfLabel {
   id: string;
@@ -58,21 +60,31 @@ export const fetchOutletCatalogListings = (
   outletId: string,
   filter: PageOptions & { shelfLabelId?: string | null } = {},
 ) =>
-  apiClient.get<{ products: OutletCatalogProduct[]; total: number }>(
-    withQuery(apiPath`/merchants/${merchantId}/outlets/${outletId}/catalog-listings`, {
-      ...pageQuery(filter),
-      shelf_label_id: filter.shelfLabelId,
-    }),
+  checked(
+    v.looseObject({ products: listOf(OutletCatalogProduct), total: numeric }),
+    apiClient.get(
+      withQuery(apiPath`/merchants/${merchantId}/outlets/${outletId}/catalog-listings`, {
+        ...pageQuery(filter),
+        shelf_label_id: filter.shelfLabelId,
+      }),
+    ),
   );
 
 export const updateProductCatalogListings = (
   merchantId: string,
   productId: string,
   listings: { store_id: string; is_active: boolean; price_cents?: number | null }[],
-) => apiClient.put<{ listings: ProductListing[] }>(`${productPath(merchantId, productId)}/listings`, listings);
+) =>
+  checked(
+    v.looseObject({ listings: listOf(ProductListing) }),
+    apiClient.put(`${productPath(merchantId, productId)}/listings`, listings),
+  );
 
 export const getProductStoreSellOptions = (merchantId: string, productId: string) =>
-  apiClient.get<{ stores: OutletSellOptions[] }>(`${productPath(merchantId, productId)}/sell-options`);
+  checked(
+    v.looseObject({ stores: listOf(OutletSellOptions) }),
+    apiClient.get(`${productPath(merchantId, productId)}/sell-options`),
+  );
 
 export const updateProductStoreSellOptions = (
   merchantId: string,
@@ -85,7 +97,10 @@ export const updateProductStoreSellOptions = (
     sell_price_cents: number | null;
   }[],
 ) =>
-  apiClient.put<{ units: OutletUnit[] }>(productPath(merchantId, productId) + apiPath`/sell-options/${storeId}`, units);
+  checked(
+    v.looseObject({ units: listOf(OutletUnit) }),
+    apiClient.put(productPath(merchantId, productId) + apiPath`/sell-options/${storeId}`, units),
+  );
 
 export const getBusinessShelfLabels = (merchantId: string) =>
   apiClient.get<{ shelf_labels: ShelfLabel[] }>(labelsPath(merchantId));
