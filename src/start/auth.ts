@@ -1,17 +1,12 @@
 import { platformHooks } from '#platform/hooks.ts';
-import { router } from '#platform/navigation.ts';
 import { getOdStaffToken } from '#services/auth/console-session.ts';
 import { authHooks } from '#services/auth/hooks.ts';
 import { noticeForbidden } from '#services/auth/permissions/permission-notice.ts';
 import { renewRejectedToken } from '#services/auth/session/server-session.ts';
 import { invalidateSessionAndPrompt } from '#services/auth/session/session-expiry.ts';
-import { signOutOnAppQuit } from '#services/auth/session/shutdown.ts';
 import { watchSession } from '#services/auth/session/watch-session.ts';
 import { scrubPinFromBrowserLocation } from '#services/auth/sign-in/pending-store-login.ts';
 import { apiHooks } from '#services/cloud/hooks.ts';
-import { loginFailureHooks } from '#services/cloud/login-failure.ts';
-import { desktopHooks } from '#services/desktop/hooks.ts';
-import { triggerForegroundSync } from '#services/outbox/triggers.ts';
 
 /** What the API client needs of the session. Tests of a signed-in device wire this alone. */
 export function wireApiToSession(): void {
@@ -22,14 +17,11 @@ export function wireApiToSession(): void {
 export function wireAuth(): void {
   scrubPinFromBrowserLocation();
   wireApiToSession();
-  loginFailureHooks.hang({
+  apiHooks.hang({
     runLoginConnectivityProbes: async () =>
       (await import('#services/auth/sign-in/connectivity-probes.ts')).runLoginConnectivityProbes(),
   });
-  desktopHooks.hang({ signOutOnQuit: signOutOnAppQuit });
   authHooks.hang({
-    navigate: router.replace,
-    syncNow: () => triggerForegroundSync(),
     converge: async (...args) => (await import('#services/sync/download/convergence.ts')).converge(...args),
   });
   watchSession();

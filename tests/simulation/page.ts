@@ -7,7 +7,6 @@ import { authHooks } from '#services/auth/hooks.ts';
 import { type Fetch, setApiFetch } from '#services/cloud/transport.ts';
 import { converge } from '#services/sync/download/convergence.ts';
 import { wireApiToSession } from '../../src/start/auth.ts';
-import { wireSales } from '../../src/start/sales.ts';
 import { wireSyncEngine } from '../../src/start/sync.ts';
 
 export { sharedDb as db } from '#db/connection.ts';
@@ -47,6 +46,5 @@ export function wire({ now, randomBytes, database, fetch }: Surroundings): void 
   setApiFetch(fetch);
   wireApiToSession();
   wireSyncEngine();
-  wireSales();
   authHooks.hang({ converge });
 }

@@ -1,4 +1,5 @@
 import { registerActionSheet } from '#platform/alerts.ts';
+import { router } from '#platform/navigation.ts';
 import { secureStorage } from '#platform/secure-storage.ts';
 import { authHooks, type SessionEnd } from '#services/auth/hooks.ts';
 import { clearSessionPolicyActivity } from '#services/auth/session/activity.ts';
@@ -11,6 +12,8 @@ import { useOnlineReconnectStore } from '#stores/online-reconnect-store.ts';
 import { useSessionLockStore } from '#stores/session-lock-store.ts';
 import { DEMO_OUTLETS, DEMO_PEOPLE, type DemoOutletKey, type DemoPersonKey } from '../../cloud/demo/business.ts';
 import { wireApiToSession } from '../../src/start/auth.ts';
+
+const replaceAddress = router.replace;
 
 /** An unsigned access token, good for an hour unless `payload` says otherwise. */
 export function sessionToken(payload: object = {}): string {
@@ -30,10 +33,11 @@ export function resetSession() {
   useOnlineReconnectStore.getState().dismiss();
   invalidateUserStoresCache();
   clearSessionPolicyActivity();
-  authHooks.hang({
-    navigate: (route) => seen.routes.push(route),
-    releaseTill: async (end) => void seen.ends.push(end),
-  });
+  router.replace = (href) => {
+    if (typeof href === 'string') seen.routes.push(href);
+    replaceAddress(href);
+  };
+  authHooks.hang({ releaseTill: async (end) => void seen.ends.push(end) });
   registerActionSheet((request) => {
     if (!request) return;
     seen.alerts.push(request.title);

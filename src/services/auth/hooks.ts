@@ -1,8 +1,7 @@
 import { createHooks } from '#lib/hooks.ts';
 import { createSignal } from '#lib/signal.ts';
 import { showInfo } from '#platform/alerts.ts';
-import type { Path } from '#platform/navigation.ts';
-import type { ConvergenceContext } from '#services/sync/download/convergence-warning.ts';
+import type { ConvergenceContext } from './session/convergence-warning.ts';
 
 /** What ended a session. Only the first two give up the user's open cart and parked tills. */
 export type SessionEndCause =
@@ -30,15 +29,10 @@ interface ReportableError {
 }
 
 export const authHooks = createHooks({
-  /** Replaces the current route. */
-  navigate: (_route: Path): void => {},
   /** Takes cart and parked tills off the screen, keeping or wiping what is stored as `keepWork` says. */
   releaseTill: async (_end: SessionEnd): Promise<void> => {},
-  /** The outlet that the cart belongs to. */
-  tillStoreId: async (): Promise<string | null> => null,
   /** Empties the live sale and gives the cart to this outlet. Parked tills stay. */
   bindTillToStore: async (_storeId: string): Promise<void> => {},
-  syncNow: async (): Promise<unknown> => undefined,
   /** Syncs until nothing is left to send or fetch, for a few seconds at most. */
   converge: async (_storeId: string, _context: ConvergenceContext): Promise<Convergence | null> => null,
   showReportableError: (report: ReportableError): void => showInfo('Error', report.message),

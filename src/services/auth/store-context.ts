@@ -1,6 +1,6 @@
+import { router } from '#platform/navigation.ts';
 import { secureStorage } from '#platform/secure-storage.ts';
 import { activeStoreId } from '#stores/auth-store.ts';
-import { authHooks } from './hooks.ts';
 
 export class StoreContextError extends Error {
   override name = 'StoreContextError';
@@ -23,6 +23,6 @@ export async function ensureStoreSelected(): Promise<string> {
   const storeId = await getStoreId();
   if (storeId) return storeId;
   console.warn('[StoreContext] No store selected, redirecting to store selection');
-  authHooks.navigate('/(auth)/store-selection');
+  router.replace('/(auth)/store-selection');
   throw new StoreContextError();
 }

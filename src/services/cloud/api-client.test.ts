@@ -1,4 +1,4 @@
-import { afterEach, describe, expect, test, vi } from 'vitest';
+import { afterEach, describe, expect, onTestFinished, test, vi } from 'vitest';
 import { sleep } from '#lib/async.ts';
 import { setClock } from '#lib/time.ts';
 import { secureStorage } from '#platform/secure-storage.ts';
@@ -8,6 +8,7 @@ import { ApiError } from './api-error.ts';
 import { apiPath, withQuery } from './api-request.ts';
 import { apiHooks } from './hooks.ts';
 import { getApiRateLimitWaitMs } from './rate-limit.ts';
+import { apiRequestFailed, salesRepsOutletRefused } from './signals.ts';
 
 const NOW = Date.parse('2026-03-02T09:00:00Z');
 const json = (status: number, body: unknown = {}, headers = {}) => Response.json(body, { status, headers });
@@ -32,7 +33,10 @@ async function signedIn(cloud: FakeCloud) {
     logError: vi.fn(),
     flagSalesRepsOutletUnavailableFromApi: vi.fn(),
   };
-  apiHooks.hang(hooks);
+  const { logError, flagSalesRepsOutletUnavailableFromApi, ...hung } = hooks;
+  apiHooks.hang(hung);
+  onTestFinished(apiRequestFailed.subscribe(logError));
+  onTestFinished(salesRepsOutletRefused.subscribe(flagSalesRepsOutletUnavailableFromApi));
   await secureStorage.setUserId('ama');
   await secureStorage.setAuthToken('old');
   await secureStorage.setRefreshToken('refresh');

@@ -12,6 +12,7 @@ import {
 } from './api-request.ts';
 import { apiHooks } from './hooks.ts';
 import { buildStoreProtocolHeaders } from './protocol-headers.ts';
+import { apiRequestFailed, salesRepsOutletRefused } from './signals.ts';
 import { type Answer, exchange } from './transport.ts';
 
 const SESSION_EXPIRED = 'Your session expired. Please sign in again to continue syncing changes.';
@@ -65,7 +66,7 @@ async function exchangeWithRefresh(request: ApiRequest): Promise<Answer> {
 async function reactToRefusal(request: ApiRequest, refusal: ApiError): Promise<void> {
   const { skipSessionInvalidation, suppressPermissionDenied } = request.options;
   const forbidden = refusal.statusCode === 403;
-  if (forbidden && refusal.code === 'SALES_REPS_OUTLET_UNAVAILABLE') apiHooks.flagSalesRepsOutletUnavailableFromApi();
+  if (forbidden && refusal.code === 'SALES_REPS_OUTLET_UNAVAILABLE') salesRepsOutletRefused.emit();
   if (isAuthExempt(request)) return;
   if (forbidden && !suppressPermissionDenied) apiHooks.forbidden(routeKeyOf(request), asRecord(refusal.payload));
   // A 401 for any other token than the stored one says nothing about the present session.
@@ -108,7 +109,7 @@ function withMethod(method: ApiMethod) {
       const error = thrown instanceof ApiError ? thrown : new ApiError(errorMessage(thrown));
       if (!isExpected(error, path, options)) {
         console.error('[ApiClient] Fetch error:', error.name, error.message, method, path);
-        apiHooks.logError(error, 'API Request', { path, method });
+        apiRequestFailed.emit({ error, path, method });
       }
       throw error;
     }

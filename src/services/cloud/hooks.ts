@@ -1,5 +1,13 @@
 import { createHooks } from '#lib/hooks.ts';
 import type { JsonRecord } from '#lib/values.ts';
+import type { LoginSupportCode } from './support-codes.ts';
+
+export interface LoginDiagnosis {
+  userTitle: string;
+  userMessage: string;
+  supportCode: LoginSupportCode;
+  supportDetailsLine?: string | null;
+}
 
 export const apiHooks = createHooks({
   /**
@@ -10,8 +18,5 @@ export const apiHooks = createHooks({
   invalidateSessionAndPrompt: async (_options: { reason: string; source: string }): Promise<void> => {},
   /** A 403 that the caller did not ask to keep quiet. The listener knows which refusals need no notice. */
   forbidden: (_routeKey: string, _body: JsonRecord): void => {},
-  flagSalesRepsOutletUnavailableFromApi: (): void => {},
-  /** For the data-usage meter; lengths are in characters. */
-  recordHttpExchange: (_path: string, _sent: number, _received: number): void => {},
-  logError: (_error: unknown, _area: string, _context: { path: string; method: string }): void => {},
+  runLoginConnectivityProbes: async (): Promise<LoginDiagnosis | null> => null,
 });

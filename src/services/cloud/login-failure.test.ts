@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest';
 import { ApiError } from './api-error.ts';
-import { getLoginFailureDetails, loginFailureHooks } from './login-failure.ts';
+import { apiHooks } from './hooks.ts';
+import { getLoginFailureDetails } from './login-failure.ts';
 
 const withReason = (reason: string) => new ApiError('No answer', undefined, undefined, undefined, reason);
 const NON_JSON = 'Server returned non-JSON response (404).';
@@ -17,12 +18,12 @@ test.each([
   [new ApiError(NON_JSON, 404), 'SIGN_IN_UNAVAILABLE', true],
   [new ApiError(NON_JSON, 404, undefined, {}), 'SIGN_IN_UNAVAILABLE', false],
 ])('%s is %s, unless the connection is probed (%s)', async (error, supportCode, probed) => {
-  loginFailureHooks.hang({ runLoginConnectivityProbes: () => Promise.reject(new Error('chunk missing')) });
+  apiHooks.hang({ runLoginConnectivityProbes: () => Promise.reject(new Error('chunk missing')) });
   const isCredentialIssue = supportCode === 'BAD_PASSCODE';
   expect(await getLoginFailureDetails(error)).toMatchObject({ supportCode, isCredentialIssue });
 
   const report = { userTitle: 'T', userMessage: 'M.', supportCode: 'CORS_BLOCKED', supportDetailsLine: 'D' } as const;
-  loginFailureHooks.hang({ runLoginConnectivityProbes: async () => report });
+  apiHooks.hang({ runLoginConnectivityProbes: async () => report });
   const { message } = await getLoginFailureDetails(error);
   expect(message === 'M. If this keeps happening, tell support: CORS_BLOCKED.\n\nSupport details: D').toBe(probed);
 });

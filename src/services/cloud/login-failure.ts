@@ -1,7 +1,7 @@
-import { createHooks } from '#lib/hooks.ts';
 import { errorMessage } from '#lib/values.ts';
 import { API_ERROR_REASON, ApiError, hasApiStatus, TOO_MANY_ATTEMPTS_MESSAGE } from './api-error.ts';
 import { isConnectivityFailure, isServerError, isServerUnreachableError, mentionsTimeout } from './api-failures.ts';
+import { apiHooks, type LoginDiagnosis } from './hooks.ts';
 import { type LoginSupportCode, withSupportCode } from './support-codes.ts';
 
 export interface LoginFailureDetails {
@@ -13,17 +13,6 @@ export interface LoginFailureDetails {
   supportCode: LoginSupportCode;
   supportDetailsLine: string | null;
 }
-
-interface LoginDiagnosis {
-  userTitle: string;
-  userMessage: string;
-  supportCode: LoginSupportCode;
-  supportDetailsLine?: string | null;
-}
-
-export const loginFailureHooks = createHooks({
-  runLoginConnectivityProbes: async (): Promise<LoginDiagnosis | null> => null,
-});
 
 const diagnosis = (supportCode: LoginSupportCode, userTitle: string, userMessage: string): LoginDiagnosis => ({
   supportCode,
@@ -64,7 +53,7 @@ function tooManyTries(error: unknown): LoginDiagnosis {
 
 async function probeConnectivity(): Promise<LoginDiagnosis | null> {
   try {
-    return await loginFailureHooks.runLoginConnectivityProbes();
+    return await apiHooks.runLoginConnectivityProbes();
   } catch (error) {
     console.warn('[ApiClient] Connectivity probe failed:', error);
     return null;

@@ -3,7 +3,7 @@ import { withLocalDb } from '#db/connection.ts';
 import { withDbTransaction } from '#db/transaction.ts';
 import type { LocalDb } from '#db/types.ts';
 import { firstNumber } from '#lib/values.ts';
-import { lastBootstrapKey } from '#services/sync/download/local-status.ts';
+import { lastBootstrapKey } from './bootstrap-metadata.ts';
 
 // Each outlet runs a numbered version of the rules by which its data is synced.
 

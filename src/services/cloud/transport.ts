@@ -12,8 +12,8 @@ import {
   TOO_MANY_ATTEMPTS_MESSAGE,
 } from './api-error.ts';
 import { type ApiRequest, isAuthExempt } from './api-request.ts';
-import { apiHooks } from './hooks.ts';
 import { isApiRateLimited, skippedDuringCooldown, startCooldown } from './rate-limit.ts';
+import { httpExchanged } from './signals.ts';
 
 const TAG = '[ApiClient]';
 const TIMEOUT_MS = 15 * SECOND_MS;
@@ -65,7 +65,7 @@ async function download(request: ApiRequest): Promise<{ response: Response; text
 
 function meter({ path, body }: ApiRequest, text: string): void {
   try {
-    apiHooks.recordHttpExchange(path, body?.length ?? 0, text.length);
+    httpExchanged.emit({ path, sent: body?.length ?? 0, received: text.length });
   } catch (error) {
     console.warn(`${TAG} Could not record data usage:`, error);
   }

@@ -6,7 +6,7 @@ import { nowIso } from '#lib/time.ts';
 import { assertCanMutateOffline } from '#services/auth/session/offline-read-only.ts';
 import { enqueue } from '#services/outbox/enqueue.ts';
 import { requestSync } from '#services/outbox/triggers.ts';
-import { setAllocationsStatusForCreditTransaction } from '#services/sales/allocations/allocation-status.ts';
+import { setAllocationsStatusForCreditTransaction } from './allocation-status.ts';
 import {
   applyChequeStatus,
   type ChequeStatusActor,

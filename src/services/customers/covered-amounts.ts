@@ -1,7 +1,7 @@
 // How much of a sale is paid or booked, and where that money goes when the sale changes or is cancelled.
 import { nonNegativeCents, wholeCents } from '#lib/money.ts';
+import { normalizeTransactionPaymentStatus } from '#lib/payment-status.ts';
 import { statusWord, sumBy } from '#lib/values.ts';
-import { normalizeTransactionPaymentStatus } from '#services/sales/records/money-status.ts';
 import { creditRowBalanceAmount, type LedgerAmount } from './cheque-details.ts';
 import { isCodMethod, isOnAccountMethod } from './cod-rules.ts';
 

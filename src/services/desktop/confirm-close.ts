@@ -1,6 +1,7 @@
 import { withTimeoutOr } from '#lib/async.ts';
+import { signOutOnAppQuit } from '#services/auth/session/shutdown.ts';
 import { getSummary } from '#services/outbox/summary.ts';
-import { desktopHooks } from './hooks.ts';
+import { flushTillPersist } from '#services/till/session/persistence.ts';
 import { isPendingSaleGuardActive } from './pending-sale.ts';
 import { useDesktopHostQuitConfirmStore } from './quit-confirm-store.ts';
 import { buildQuitConfirmReasons, type QuitConfirmReason, summarizeQuitQueue } from './quit-reasons.ts';
@@ -21,7 +22,7 @@ async function readReasons(salePending: boolean): Promise<QuitConfirmReason[] | 
 }
 
 async function mayQuit(): Promise<boolean> {
-  await desktopHooks.flushTillPersist();
+  await flushTillPersist();
   const salePending = isPendingSaleGuardActive();
   const reading = readReasons(salePending);
   const known = salePending
@@ -44,6 +45,6 @@ export async function confirmClose(): Promise<boolean> {
     console.warn(`${TAG} confirmClose failed, allowing close:`, error);
     return true;
   });
-  if (quit) await desktopHooks.signOutOnQuit().catch((error) => console.warn(`${TAG} Sign-out failed:`, error));
+  if (quit) await signOutOnAppQuit().catch((error) => console.warn(`${TAG} Sign-out failed:`, error));
   return quit;
 }

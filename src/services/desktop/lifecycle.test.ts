@@ -1,7 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { sleep } from '#lib/async.ts';
 import { confirmClose } from './confirm-close.ts';
-import { desktopHooks } from './hooks.ts';
 import { installDesktopHostLifecycle } from './lifecycle.ts';
 import { setPendingSaleGuard } from './pending-sale.ts';
 import { useDesktopHostQuitConfirmStore } from './quit-confirm-store.ts';
@@ -9,10 +8,13 @@ import type { OutboxCounts } from './quit-reasons.ts';
 
 const getSummary = vi.hoisted(() => vi.fn<() => Promise<OutboxCounts>>());
 vi.mock('#services/outbox/summary.ts', () => ({ getSummary }));
+const signOutOnQuit = vi.hoisted(() => vi.fn(async () => {}));
+vi.mock('#services/auth/session/shutdown.ts', () => ({ signOutOnAppQuit: signOutOnQuit }));
+const flushTillPersist = vi.hoisted(() => vi.fn());
+vi.mock('#services/till/session/persistence.ts', () => ({ flushTillPersist }));
 
 const dialog = useDesktopHostQuitConfirmStore.getState;
 const labels = () => dialog().reasons.map(({ label }) => label);
-const signOutOnQuit = vi.fn(async () => {});
 
 function close(outbox: OutboxCounts, { countedAfterMs = 0, sale = false } = {}) {
   setPendingSaleGuard(sale);
@@ -23,7 +25,6 @@ function close(outbox: OutboxCounts, { countedAfterMs = 0, sale = false } = {}) 
 beforeEach(() => {
   vi.useFakeTimers();
   signOutOnQuit.mockClear();
-  desktopHooks.hang({ signOutOnQuit, flushTillPersist: async () => {} });
 });
 afterEach(() => void vi.unstubAllGlobals());
 
@@ -67,7 +68,7 @@ test('a count left over from an earlier question does not close the window on an
 });
 
 test('a till that cannot be saved does not trap the user', async () => {
-  desktopHooks.hang({ flushTillPersist: () => Promise.reject(new Error('disk full')) });
+  flushTillPersist.mockRejectedValueOnce(new Error('disk full'));
   expect(await close({ pending: 1 })).toBe(true);
   expect(signOutOnQuit).toHaveBeenCalledOnce();
 });

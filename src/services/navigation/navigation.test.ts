@@ -2,11 +2,14 @@ import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
 import { insertRow } from '#db/rows.ts';
 import { router, uncheckedPath, useAddress } from '#platform/navigation.ts';
 import { keyValueStorage } from '#platform/storage.ts';
+import {
+  navigateAfterMemberships,
+  OFFLINE_OUTLET_DOWNLOAD_MESSAGE,
+} from '#services/outlets/entry/after-memberships.ts';
 import { useAuthStore } from '#stores/auth-store.ts';
 import { readWorkspaceMode, useWorkspaceModeStore, WORKSPACE_MODE_STORAGE_KEY } from '#stores/workspace-mode-store.ts';
 import { useTestDatabase } from '#tests/database.ts';
 import { resetDevice } from '#tests/device.ts';
-import { navigateAfterMemberships, OFFLINE_OUTLET_DOWNLOAD_MESSAGE } from './after-memberships.ts';
 import {
   captureInitialDeepLink,
   clearDeepLinkIntent,

@@ -1,6 +1,7 @@
 // Of many unsent edits of one customer or order, only the newest intent needs to reach the cloud.
+
+import { parseStage, stageRank } from '#lib/fulfillment-stage.ts';
 import { asRecord, firstText, type JsonRecord } from '#lib/values.ts';
-import { parseStage, stageRank } from '#services/sales/fulfillment-stage.ts';
 import { CUSTOMER_SUPERSEDED } from './enqueue.ts';
 import { FRESH_START, markSuperseded, patchOutboxRows, withOutboxWrite } from './marks.ts';
 import { countOutboxRows, selectOutboxRows } from './queries.ts';

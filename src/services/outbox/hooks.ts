@@ -1,10 +1,15 @@
 import type { LocalDb } from '#db/types.ts';
 import { createHooks } from '#lib/hooks.ts';
+import type { SyncCycleResult } from './cycle-result.ts';
 
 /** With nothing hung on its hook, a repair that touches money fails, and its row stays where a person sees it. */
 const notWired = (name: string) => () => Promise.reject(new Error(`${name} is not available`));
 
 interface OutboxHooks {
+  /** The engine calls rooms that ask for syncs themselves; through this hook the circle stays out of the imports. */
+  loadEngine(): Promise<{
+    runSyncCycle(trigger: string, options: { userRequested: boolean }): Promise<SyncCycleResult>;
+  }>;
   /** Throws while the device may make no changes. Runs inside the writer's transaction, so it must read on `db`. */
   assertCanMutateOffline(db?: LocalDb): Promise<void>;
   /** Undoes a return that the cloud has refused for good. */
@@ -18,6 +23,7 @@ interface OutboxHooks {
 }
 
 export const outboxHooks = createHooks<OutboxHooks>({
+  loadEngine: notWired('The sync engine'),
   assertCanMutateOffline: async () => {},
   compensateRejectedReturn: notWired('Undoing a return'),
   reconcilePaymentAllocationAfterPushReject: notWired('Reversing an allocation'),

@@ -3,6 +3,7 @@ import { setAppState } from '#db/app-state.ts';
 import { insertRow, upsertRow } from '#db/rows.ts';
 import { withDbTransaction } from '#db/transaction.ts';
 import { MINUTE_MS, nowIso, nowMs, setClock, toIso } from '#lib/time.ts';
+import { sweepOrphanedLocalWrites } from '#services/sales/transactions/outbox-sweep.ts';
 import { useSyncAttentionStore } from '#stores/sync-attention-store.ts';
 import { useTestDatabase } from '#tests/database.ts';
 import { resetDevice } from '#tests/device.ts';
@@ -21,7 +22,6 @@ import { escalateExhaustedPushRows, reclaimServerFaultRows, reclaimStuckProcessi
 import { isLocalSchemaFaultStuck, reclaimLocalSchemaFaultRows } from './schema-faults.ts';
 import { enqueueStoreSettingsSync } from './store-settings.ts';
 import { getSummary } from './summary.ts';
-import { sweepOrphanedLocalWrites } from './sweep.ts';
 import type { OutboxRow } from './types.ts';
 
 const db = useTestDatabase();

@@ -1,5 +1,6 @@
 // Rows that failed on a missing local column or table are held until a schema repair has run.
 import { getAppState } from '#db/app-state.ts';
+import { getAppStateValues, setAppStateEntries } from '#db/app-state-values.ts';
 import { withLocalDb } from '#db/connection.ts';
 import {
   SCHEMA_FAULT_ATTENTION_RAISED_KEY as ATTENTION_RAISED,
@@ -16,7 +17,6 @@ import {
 } from '#db/schema-faults.ts';
 import { nowIso, nowMs, parseTimeMs } from '#lib/time.ts';
 import { firstNumber } from '#lib/values.ts';
-import { getAppStateValues, setAppStateEntries } from '#services/sync/health/state-values.ts';
 import { useSyncAttentionStore } from '#stores/sync-attention-store.ts';
 import { updateOutboxWhere } from './marks.ts';
 import { countOutboxRows } from './queries.ts';

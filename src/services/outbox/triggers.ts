@@ -1,10 +1,11 @@
 // How the rest of the app asks for a sync. Light on purpose: the engine is loaded when it is first needed.
+
 import { afterCommit } from '#db/transaction.ts';
 import type { LocalDb } from '#db/types.ts';
 import { MINUTE_MS, nowMs, SECOND_MS, toIso } from '#lib/time.ts';
-import { engineHooks } from '#services/sync/engine/hooks.ts';
-import { isScheduleRunning } from '#services/sync/engine/schedule.ts';
 import { type SyncCycleResult, skippedResult } from './cycle-result.ts';
+import { outboxHooks } from './hooks.ts';
+import { isScheduleRunning } from './schedule.ts';
 import { syncEvents } from './sync-events.ts';
 import { isSyncPaused } from './sync-pause.ts';
 
@@ -20,7 +21,7 @@ export async function triggerForegroundSync(
   const name = trigger === 'visibility' ? 'manual' : trigger;
   if (isSyncPaused()) return skippedResult(name, 'Sync paused');
   lastForegroundSyncAt = nowMs();
-  const { runSyncCycle } = await engineHooks.loadEngine();
+  const { runSyncCycle } = await outboxHooks.loadEngine();
   return runSyncCycle(name, { userRequested });
 }
 

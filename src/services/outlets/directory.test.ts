@@ -1,12 +1,13 @@
 import { beforeEach, expect, test } from 'vitest';
 import { secureStorage } from '#platform/secure-storage.ts';
+import { getStoreOwner } from '#services/auth/staff/store-owner.ts';
 import { downloadAndBootstrapStore } from '#services/sync/download/download-store.ts';
 import { DEMO_OUTLETS, DEMO_PEOPLE, useTestCloud } from '#tests/cloud.ts';
 import { useTestDatabase } from '#tests/database.ts';
 import { resetDevice } from '#tests/device.ts';
 import { resetSession, signInAs } from '#tests/session.ts';
 import { createStore } from './create-store.ts';
-import { getAuthorizedDevices, getLocalStore, getStore, getStoreOwner, listCachedStores } from './directory.ts';
+import { getAuthorizedDevices, getLocalStore, getStore, listCachedStores } from './directory.ts';
 import { joinStoreByCode } from './join-store.ts';
 
 useTestDatabase();

@@ -9,7 +9,7 @@ import { requireToken } from '#services/auth/session/require-token.ts';
 import { apiClient } from '#services/cloud/api-client.ts';
 import { hasApiStatus } from '#services/cloud/api-error.ts';
 import { apiPath } from '#services/cloud/api-request.ts';
-import { type BootstrapMetadata, getBootstrapMetadata } from '#services/sync/download/local-status.ts';
+import { type BootstrapMetadata, getBootstrapMetadata } from '#services/cloud/bootstrap-metadata.ts';
 
 export interface CachedStoreSummary {
   id: string;
@@ -69,12 +69,6 @@ export const listCachedStores = (): Promise<CachedStoreSummary[]> =>
 export async function getLocalStore(storeId: string): Promise<LocalStore | null> {
   const store = await getRow('stores', storeId).catch(orElse(null, 'Failed to get local store:'));
   return store && { ...store, is_active: isFlagOn(store.is_active), target: normalizeStoreTargets(store.target) };
-}
-
-export function getStoreOwner(storeId: string): Promise<Row<'users'> | null> {
-  const sql = `SELECT u.* FROM store_members m JOIN users u ON u.id = m.user_id
-    WHERE m.store_id = ? AND m.role = 'owner' ORDER BY m.rowid LIMIT 1`;
-  return withLocalDb((db) => db.first<Row<'users'>>(sql, [storeId])).catch(orElse(null, 'Failed to get store owner'));
 }
 
 export async function getStore(storeId: string, { skipSessionInvalidation = false } = {}): Promise<CloudStore> {

@@ -2,7 +2,7 @@
 import { nonNegativeCents } from '#lib/money.ts';
 import { asRecord, firstText } from '#lib/values.ts';
 import { isDesktopHost } from '#platform/runtime.ts';
-import { getStoreOwner } from '#services/outlets/directory.ts';
+import { getStoreOwner } from '#services/auth/staff/store-owner.ts';
 
 export const WALK_IN_RECEIPT_NAME = 'Walk-in Customer';
 

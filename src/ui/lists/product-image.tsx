@@ -2,7 +2,7 @@ import { type CSSProperties, memo, type ReactNode, useEffect, useState } from 'r
 import { Icon } from '../controls/icon.tsx';
 import { Spinner } from '../controls/progress.tsx';
 import { cx } from '../cx.ts';
-import { imageHooks } from './image-hooks.ts';
+import { imageHooks } from './hooks.ts';
 import styles from './product-image.module.css';
 
 export const PRODUCT_IMAGE_SIZES = {

@@ -1,5 +1,5 @@
 import { signOut } from '#features/shell/sign-out.ts';
-import type { SignInStoreEntry } from '#services/navigation/way-in.ts';
+import type { SignInStoreEntry } from '#services/outlets/entry/way-in.ts';
 import { ListRow, Stack, StatusBadge } from '#ui/index.ts';
 import { OtherWay, StepHeading } from '../frame/auth-page.tsx';
 import { StatusLine } from '../frame/status-line.tsx';

@@ -5,12 +5,12 @@ import { router } from '#platform/navigation.ts';
 import { readPendingStoreLogin } from '#services/auth/sign-in/pending-store-login.ts';
 import { holdGuard } from '#services/navigation/guard-hold.ts';
 import { CONTROL_CENTRE_HOME_HREF, OUTLET_PICKER_HREF } from '#services/navigation/paths.ts';
-import type { SignInStoreEntry } from '#services/navigation/way-in.ts';
+import type { SignInStoreEntry } from '#services/outlets/entry/way-in.ts';
 import { useAuthStore } from '#stores/auth-store.ts';
 import { settlePasscodeRotation } from '../passcode/forced-change.ts';
 import { attemptSignIn, type Credentials, type Refusal } from './attempts.ts';
 
-export const loadWayIn = () => import('#services/navigation/way-in.ts');
+export const loadWayIn = () => import('#services/outlets/entry/way-in.ts');
 
 function openOutletPicker(): void {
   const offline = readPendingStoreLogin()?.offline ? '1' : undefined;

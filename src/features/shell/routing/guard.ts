@@ -1,4 +1,5 @@
 // Keeps the address in step with who is signed in, and returns them to the address the app was opened on.
+
 import { attempt } from '#lib/attempt.ts';
 import { router, useAddress } from '#platform/navigation.ts';
 import {
@@ -10,9 +11,9 @@ import {
   resolveDeepLinkRestore,
 } from '#services/navigation/deep-link.ts';
 import { useGuardHolds } from '#services/navigation/guard-hold.ts';
-import { navigationHooks } from '#services/navigation/hooks.ts';
 import { REGISTER_HREF, resolveNoOutletLanding } from '#services/navigation/paths.ts';
 import { navigateToUnauthenticatedLanding } from '#services/navigation/unauthenticated-landing.ts';
+import { resolveWorkspaceLanding } from '#services/navigation/workspace-landing.ts';
 import { activeStoreId, useAuthStore } from '#stores/auth-store.ts';
 import { isOutletLaunchActive, useOutletLaunchStore } from '#stores/outlet-launch-store.ts';
 import { awaitsConsole, type Landing, landingFor } from './guard-rules.ts';
@@ -24,7 +25,7 @@ async function goToWorkspace(): Promise<void> {
   const storeId = useAuthStore.getState().selectedStore?.id;
   if (!storeId) return;
   const href = await attempt('[RootLayoutNav] Could not resolve the workspace landing', () =>
-    navigationHooks.resolveWorkspaceLanding(storeId),
+    resolveWorkspaceLanding(storeId),
   );
   const { isAuthenticated, selectedStore } = useAuthStore.getState();
   if (isAuthenticated && selectedStore?.id === storeId && useAddress.getState() === from) {

@@ -1,7 +1,7 @@
 import { useEffect } from 'react';
 import { showInfoToast } from '#platform/toast.ts';
 import { useNetworkStatus } from '#platform/use-network-status.ts';
-import { isTransientCriticalConvergenceWarning } from '#services/sync/download/convergence-warning.ts';
+import { isTransientCriticalConvergenceWarning } from '#services/auth/session/convergence-warning.ts';
 import { pullNow } from '#services/sync/engine/pull-now.ts';
 import { setOfflineRecoveryMessage, useAuthStore } from '#stores/auth-store.ts';
 import { Banner, Button } from '#ui/index.ts';

@@ -1,7 +1,7 @@
 import { useCallback, useEffect, useMemo, useState } from 'react';
 import { localDataEvents } from '#db/events.ts';
 import { showInfo } from '#platform/alerts.ts';
-import { shouldScopeRegisterToVanInventory } from '#services/field/van-stock.ts';
+import { shouldScopeRegisterToVanInventory } from '#services/inventory/van-stock.ts';
 import {
   type CatalogScope,
   catalogScopeKey,

@@ -11,7 +11,7 @@ import { secureStorage } from '#platform/secure-storage.ts';
 import { apiClient } from '#services/cloud/api-client.ts';
 import { ApiError, hasApiStatus } from '#services/cloud/api-error.ts';
 import { apiPath } from '#services/cloud/api-request.ts';
-import { clearDeviceSyncPause } from '#services/sync/engine/device-pause.ts';
+import { clearDeviceSyncPause } from '#services/outbox/device-pause.ts';
 import { type DeviceAuthStatus, markDeviceBlocked, useAuthStore } from '#stores/auth-store.ts';
 import { requireToken } from '../session/require-token.ts';
 import { failureText, trackedAction } from '../session/tracked-action.ts';

@@ -2,12 +2,14 @@ import { singleFlight } from '#lib/async.ts';
 import { attempt, attemptSync } from '#lib/attempt.ts';
 import { asRecord } from '#lib/values.ts';
 import { acknowledge } from '#platform/alerts.ts';
+import { router } from '#platform/navigation.ts';
 import { ApiError, hasApiStatus } from '#services/cloud/api-error.ts';
 import { payloadStoreId } from '#services/outbox/entity.ts';
 import { markFailed } from '#services/outbox/marks.ts';
 import { selectOutboxRows } from '#services/outbox/queries.ts';
 import { sqlSendable } from '#services/outbox/rules.ts';
-import { authHooks, SIGN_IN_ROUTE } from '../hooks.ts';
+import { triggerForegroundSync } from '#services/outbox/triggers.ts';
+import { SIGN_IN_ROUTE } from '../hooks.ts';
 import { withdrawAccess } from '../permissions/grants.ts';
 import { describeSessionEnd } from './session-cleanup.ts';
 import { forceLogout } from './sign-out.ts';
@@ -59,7 +61,7 @@ export const drainSyncThenLogout = singleFlight(async (loss: MembershipLoss): Pr
   const storeId = loss.storeId ?? currentStoreId;
   console.warn(`${TAG} Draining before sign-out`, reason);
 
-  await attempt(`${TAG} drain sync failed (continuing to logout)`, authHooks.syncNow);
+  await attempt(`${TAG} drain sync failed (continuing to logout)`, triggerForegroundSync);
   if (userId && storeId) {
     await attempt(`${TAG} failed to freeze leftover queue`, () => freezeUnsentWork(userId, storeId));
     await withdrawAccess(storeId, userId, reason);
@@ -70,5 +72,5 @@ export const drainSyncThenLogout = singleFlight(async (loss: MembershipLoss): Pr
   const { title, text } = NOTICES[reason];
   if (loss.showAlert ?? true) await acknowledge(title, loss.message || text);
   await attempt(`${TAG} logout failed`, () => forceLogout('membership-lost', title));
-  attemptSync(`${TAG} navigate to login failed`, () => authHooks.navigate(SIGN_IN_ROUTE));
+  attemptSync(`${TAG} navigate to login failed`, () => router.replace(SIGN_IN_ROUTE));
 });

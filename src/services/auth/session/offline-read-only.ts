@@ -6,7 +6,7 @@ import { attempt } from '#lib/attempt.ts';
 import { HOUR_MS, MINUTE_MS, nowMs, parseTimeMs } from '#lib/time.ts';
 import { isOnline } from '#platform/network.ts';
 import { secureStorage } from '#platform/secure-storage.ts';
-import { successfulSyncFreshnessKeys } from '#services/sync/health/state-keys.ts';
+import { successfulSyncFreshnessKeys } from '#services/outbox/state-keys.ts';
 import { useSyncAttentionStore } from '#stores/sync-attention-store.ts';
 
 export const OFFLINE_READONLY_CAP_HOURS = 24;

@@ -3,14 +3,11 @@ import { attempt } from '#lib/attempt.ts';
 import { SECOND_MS } from '#lib/time.ts';
 import { isOnline } from '#platform/network.ts';
 import { secureStorage } from '#platform/secure-storage.ts';
-import {
-  type ConvergenceContext,
-  getTransientCriticalConvergenceWarning,
-} from '#services/sync/download/convergence-warning.ts';
-import { getBootstrapMetadata } from '#services/sync/download/local-status.ts';
+import { getBootstrapMetadata } from '#services/cloud/bootstrap-metadata.ts';
 import type { AuthStoreState } from '#stores/auth-store.ts';
 import { authHooks } from '../hooks.ts';
 import { loadSelectedStore } from '../selected-store.ts';
+import { type ConvergenceContext, getTransientCriticalConvergenceWarning } from './convergence-warning.ts';
 
 /** After this the sync goes on behind the till. A reload may have come mid-sale, with no word yet that the cloud is up. */
 const CONVERGENCE_WAIT_MS: Record<ConvergenceContext, number> = {

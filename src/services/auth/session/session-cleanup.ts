@@ -3,6 +3,7 @@ import { secureStorage } from '#platform/secure-storage.ts';
 import { keyValueStorage } from '#platform/storage.ts';
 import { withSyncPaused } from '#services/outbox/sync-pause.ts';
 import { useAuthStore } from '#stores/auth-store.ts';
+import { useCartStore } from '#stores/cart-store.ts';
 import { useOnlineReconnectStore } from '#stores/online-reconnect-store.ts';
 import { usePermissionDeniedStore } from '#stores/permission-denied-store.ts';
 import { useSessionLockStore } from '#stores/session-lock-store.ts';
@@ -76,7 +77,7 @@ export function clearSessionStateForUserSwitch(previousUserId: string, nextUserI
 }
 
 export async function clearSessionStateOnStoreSwitch(storeId: string): Promise<void> {
-  if ((await authHooks.tillStoreId()) === storeId) return;
+  if (useCartStore.getState().storeId === storeId) return;
   console.info('[SessionCleanup] Store switch', storeId);
   await withSyncPaused(async () => {
     await authHooks.bindTillToStore(storeId);

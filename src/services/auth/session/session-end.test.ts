@@ -5,7 +5,10 @@ import { setNetworkOnline } from '#platform/network.ts';
 import { secureStorage } from '#platform/secure-storage.ts';
 import { keyValueStorage } from '#platform/storage.ts';
 import { ApiError } from '#services/cloud/api-error.ts';
+import { skippedResult } from '#services/outbox/cycle-result.ts';
+import { outboxHooks } from '#services/outbox/hooks.ts';
 import { useAuthStore } from '#stores/auth-store.ts';
+import { useCartStore } from '#stores/cart-store.ts';
 import { useSessionLockStore } from '#stores/session-lock-store.ts';
 import { DEMO_OUTLETS, DEMO_PEOPLE, useTestCloud } from '#tests/cloud.ts';
 import { useTestDatabase } from '#tests/database.ts';
@@ -116,9 +119,10 @@ test('a start with an expired token waits for a slow renewal', async () => {
 });
 
 test('a lost membership whose upload is slow does not sign the next cashier out', async () => {
-  authHooks.hang({ syncNow: () => signInAs('yaw') });
+  const runSyncCycle = vi.fn(async () => skippedResult('manual', undefined));
+  runSyncCycle.mockImplementationOnce(() => signInAs('yaw').then(() => skippedResult('manual', undefined)));
+  outboxHooks.hang({ loadEngine: async () => ({ runSyncCycle }) });
   await drainSyncThenLogout({ reason: 'suspended' });
-  authHooks.hang({ syncNow: async () => {} });
   expect([auth().user?.id, seen.alerts]).toEqual([yaw.id, []]);
 });
 
@@ -159,7 +163,8 @@ test("a lost membership freezes all of that person's work at that outlet, and no
 
 test('only a change of outlet takes the cart to it', async () => {
   const bindTillToStore = vi.fn(async () => {});
-  authHooks.hang({ tillStoreId: async () => adum.id, bindTillToStore });
+  useCartStore.setState({ storeId: adum.id });
+  authHooks.hang({ bindTillToStore });
   await clearSessionStateOnStoreSwitch(adum.id);
   await clearSessionStateOnStoreSwitch(tafo.id);
   expect([bindTillToStore.mock.calls, seen.ends]).toEqual([[[tafo.id]], []]);

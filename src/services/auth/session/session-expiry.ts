@@ -2,8 +2,8 @@ import { singleFlight } from '#lib/async.ts';
 import { attemptSync } from '#lib/attempt.ts';
 import { firstText } from '#lib/values.ts';
 import { acknowledge } from '#platform/alerts.ts';
-import type { Path } from '#platform/navigation.ts';
-import { authHooks, SIGN_IN_ROUTE } from '../hooks.ts';
+import { type Path, router } from '#platform/navigation.ts';
+import { SIGN_IN_ROUTE } from '../hooks.ts';
 import { ensureActiveServerSession, isServerSessionUsable } from './server-session.ts';
 import { invalidateSession } from './sign-out.ts';
 
@@ -17,8 +17,7 @@ interface SessionExpiryOptions {
 
 /** Says why the user was signed out, where somebody is looking, and then leaves for the sign-in screen. */
 export function announceSignOut(notice: { title: string; text: string } | null, route: Path = SIGN_IN_ROUTE): void {
-  const leave = () =>
-    attemptSync('[SessionExpiry] Failed to navigate after invalidation', () => authHooks.navigate(route));
+  const leave = () => attemptSync('[SessionExpiry] Failed to navigate after invalidation', () => router.replace(route));
   if (!notice || globalThis.document?.hidden) leave();
   else void acknowledge(notice.title, notice.text).then(leave);
 }

@@ -4,9 +4,9 @@ import { waitForDbTurnSlot, waitForLocalWriteIdle } from '#db/turns.ts';
 import { attempt } from '#lib/attempt.ts';
 import { isOnline } from '#platform/network.ts';
 import { withSyncPaused } from '#services/outbox/sync-pause.ts';
+import { triggerForegroundSync } from '#services/outbox/triggers.ts';
 import { activeStoreId, useAuthStore } from '#stores/auth-store.ts';
 import { useSessionLockStore } from '#stores/session-lock-store.ts';
-import { authHooks } from '../hooks.ts';
 import { OfflinePasscodeError } from '../passcodes/offline-passcode-error.ts';
 import { verifyOfflinePasscode } from '../passcodes/verify.ts';
 import { lookupStoreMembershipRole } from '../permissions/membership-role.ts';
@@ -35,7 +35,7 @@ export function runUnlockAgainstLocalDb<T>(
 
 /** An expired token never signs anybody out here: the till goes on offline. */
 async function recoverSessionAfterVerifiedUnlock(): Promise<void> {
-  if ((await isOnline()) && isServerSessionUsable(await ensureActiveServerSession())) await authHooks.syncNow();
+  if ((await isOnline()) && isServerSessionUsable(await ensureActiveServerSession())) await triggerForegroundSync();
 }
 
 /** Lifts the session lock for the signed-in user's own passcode. It does not wait for the network. */

@@ -3,6 +3,7 @@ import { firstText, isFlagOn } from '#lib/values.ts';
 import { isOnline } from '#platform/network.ts';
 import { apiClient } from '#services/cloud/api-client.ts';
 import { API_ERROR_REASON, ApiError } from '#services/cloud/api-error.ts';
+import { triggerForegroundSync } from '#services/outbox/triggers.ts';
 import {
   activeStoreId,
   requireOnlineLogin,
@@ -11,7 +12,6 @@ import {
   useAuthStore,
 } from '#stores/auth-store.ts';
 import { useOnlineReconnectStore } from '#stores/online-reconnect-store.ts';
-import { authHooks } from '../hooks.ts';
 import { verifyOfflinePasscode } from '../passcodes/verify.ts';
 import { membershipRefusalReason } from '../permissions/permission-notice.ts';
 import {
@@ -77,7 +77,7 @@ export async function reconnectOnlineWithPasscode(passcode: string): Promise<voi
     requiresPasscodeRotation: isFlagOn(reply.passcode?.requires_rotation),
   });
   useOnlineReconnectStore.getState().dismiss();
-  void attempt('[AuthStore] Sync after online reconnect failed', authHooks.syncNow);
+  void attempt('[AuthStore] Sync after online reconnect failed', triggerForegroundSync);
 }
 
 function worksWithoutServerSession(): boolean {

@@ -1,14 +1,16 @@
-import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
+import { afterEach, beforeEach, describe, expect, onTestFinished, test, vi } from 'vitest';
 import { getAppState } from '#db/app-state.ts';
 import { getRow } from '#db/rows.ts';
 import { getOrCreateDeviceId } from '#platform/device-identity.ts';
 import { useAddress } from '#platform/navigation.ts';
 import { secureStorage } from '#platform/secure-storage.ts';
-import { authHooks, storeSwitched } from '#services/auth/hooks.ts';
+import { storeSwitched } from '#services/auth/hooks.ts';
 import { loadCachedPermissions, saveCachedPermissions } from '#services/auth/permissions/grants.ts';
+import { resolveWorkspaceLanding } from '#services/navigation/workspace-landing.ts';
 import { isSyncPaused } from '#services/outbox/sync-pause.ts';
 import { isBootstrapInProgress } from '#services/sync/download/download-store.ts';
 import { setAuthMode, useAuthStore } from '#stores/auth-store.ts';
+import { useCartStore } from '#stores/cart-store.ts';
 import { dismissOutletLaunch, useOutletLaunchStore } from '#stores/outlet-launch-store.ts';
 import { useWorkspaceModeStore } from '#stores/workspace-mode-store.ts';
 import { DEMO_OUTLETS, DEMO_PEOPLE, type DemoPersonKey, useTestCloud } from '#tests/cloud.ts';
@@ -21,7 +23,6 @@ import { recheckStoreSetup } from '../setup/recheck.ts';
 import { enterOutlet, REAUTH_AFTER_CACHED_OPEN } from './enter-outlet.ts';
 import { enterOutletAndNavigate } from './launch.ts';
 import { resolvePostStoreEntryRoute } from './post-entry.ts';
-import { resolveWorkspaceLanding } from './workspace-landing.ts';
 
 const db = useTestDatabase();
 const cloud = useTestCloud();
@@ -163,7 +164,7 @@ describe('a switch', () => {
   test('rebinds requests, session, rights and the till', async () => {
     const { userId } = await launchAs('kwabena');
     // As in the app, where the till follows the selected store by itself.
-    authHooks.hang({ tillStoreId: async () => useAuthStore.getState().currentStoreId });
+    onTestFinished(useAuthStore.subscribe(({ currentStoreId }) => useCartStore.setState({ storeId: currentStoreId })));
     const switched = vi.fn();
     storeSwitched.subscribe(switched);
     await enterOutlet({ storeId: tafo, userId });

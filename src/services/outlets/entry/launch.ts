@@ -2,6 +2,7 @@
 import { throwIfAborted } from '#lib/abort.ts';
 import { attempt } from '#lib/attempt.ts';
 import { type Path, router } from '#platform/navigation.ts';
+import { chooseWorkspace, type LandingOptions } from '#services/navigation/workspace-landing.ts';
 import { catchUpStore } from '#services/sync/download/download-store.ts';
 import {
   beginOutletLaunch,
@@ -13,7 +14,6 @@ import {
 import { enterOutlet, type OutletEntryOptions } from './enter-outlet.ts';
 import { outletOpenFailure } from './open-failure.ts';
 import { deviceWallHref, resolvePostStoreEntryRoute } from './post-entry.ts';
-import { chooseWorkspace, type LandingOptions } from './workspace-landing.ts';
 
 interface OutletLaunch extends Omit<OutletEntryOptions, 'signal'>, LandingOptions {
   storeName?: string | null;

@@ -3,10 +3,10 @@ import { withTimeoutOr } from '#lib/async.ts';
 import { SECOND_MS } from '#lib/time.ts';
 import { type Path, router } from '#platform/navigation.ts';
 import { isOnline } from '#platform/network.ts';
+import { type LandingOptions, resolveWorkspaceLanding } from '#services/navigation/workspace-landing.ts';
 import { useAuthStore } from '#stores/auth-store.ts';
 import { hydrateOwnerSetupFromServer } from '../setup/hydrate.ts';
 import { getHeldMigrationStatus, syncOwnerWizardCompletion } from '../setup/migration-status.ts';
-import { type LandingOptions, resolveWorkspaceLanding } from './workspace-landing.ts';
 
 const OWNER_WIZARD_HREF = '/(auth)/owner-setup-wizard';
 const MIGRATION_WAITING_HREF = '/(auth)/store-migration-waiting';

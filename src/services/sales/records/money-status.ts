@@ -1,26 +1,11 @@
 // Where a sale's money is: has the buyer paid, and has it reached the outlet?
+
 import { nonNegativeCents } from '#lib/money.ts';
+import { PAYMENT_STATUS_WORDS } from '#lib/payment-status.ts';
 import { statusWord } from '#lib/values.ts';
 import { isSalePartPaid, PART_PAID_MONEY_LABEL, type SaleMoney } from '../part-paid.ts';
 
 type Text = string | null | undefined;
-
-export const PAYMENT_STATUS_WORDS = {
-  completed: ['completed', 'success', 'successful', 'succeeded', 'paid', 'settled'],
-  processing: ['processing', 'in_progress', 'in-progress'],
-  failed: ['failed', 'declined', 'error'],
-  partially_refunded: ['partially_refunded', 'partial_refund', 'partial-refund'],
-  refunded: ['refunded'],
-  cancelled: ['cancelled', 'canceled', 'voided'],
-};
-
-export type PaymentStatus = keyof typeof PAYMENT_STATUS_WORDS | 'pending';
-
-export function normalizeTransactionPaymentStatus(status: Text): PaymentStatus {
-  const word = statusWord(status);
-  const match = Object.entries(PAYMENT_STATUS_WORDS).find(([, words]) => words.includes(word));
-  return (match?.[0] as PaymentStatus | undefined) ?? 'pending';
-}
 
 const METHOD_ALIASES = new Map([
   ['cash_on_delivery', 'cod'],

@@ -4,9 +4,9 @@
 import { jsonOrEmpty } from '#db/json-sql.ts';
 import type { LocalDb, SqlValue } from '#db/types.ts';
 import type { DateInput } from '#lib/dates.ts';
+import { PAYMENT_STATUS_WORDS } from '#lib/payment-status.ts';
 import { parseTimeMs } from '#lib/time.ts';
 import { IS_RETURN } from '../transactions/returns-sql.ts';
-import { PAYMENT_STATUS_WORDS } from './money-status.ts';
 import { ORDER_COLUMNS } from './to-record.ts';
 import type { SalesRecordQuery } from './types.ts';
 

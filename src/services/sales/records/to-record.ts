@@ -1,15 +1,14 @@
 // Rows of either table of sales, as the one record that screens show.
 import type { Row } from '#db/schema/index.ts';
+import { laterFulfillmentStatus } from '#lib/fulfillment-stage.ts';
+import { normalizeTransactionPaymentStatus, type PaymentStatus } from '#lib/payment-status.ts';
 import { asRecord, firstNumber, firstText, isFlagOn, statusWord } from '#lib/values.ts';
-import { laterFulfillmentStatus } from '../fulfillment-stage.ts';
 import { creditAppliedCentsFromMetadata, saleBalanceDueCents } from '../part-paid.ts';
 import { originFromVisitId } from '../sale-origin.ts';
 import { visitIdFromLedgerRow } from '../visit-id.ts';
 import {
   moneyStatusLabelFor,
   normalizePaymentMethod,
-  normalizeTransactionPaymentStatus,
-  type PaymentStatus,
   resolveStoreFundsState,
   storeFundsStatusToState,
 } from './money-status.ts';

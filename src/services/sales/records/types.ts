@@ -1,9 +1,10 @@
 import type { Row } from '#db/schema/index.ts';
 import type { DateInput } from '#lib/dates.ts';
+import type { PaymentStatus } from '#lib/payment-status.ts';
 import type { JsonRecord } from '#lib/values.ts';
 import type { OrderQueueScope } from '../order-queue-scope.ts';
 import type { SaleOrigin } from '../sale-origin.ts';
-import type { PaymentStatus, StoreFundsState } from './money-status.ts';
+import type { StoreFundsState } from './money-status.ts';
 import type { SaleChannel } from './sale-metadata.ts';
 
 export interface SalesRecordQuery extends OrderQueueScope {

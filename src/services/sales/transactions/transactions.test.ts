@@ -1,11 +1,11 @@
 import { expect, test } from 'vitest';
 import { getRow, insertRow, updateRow } from '#db/rows.ts';
 import { asRecord } from '#lib/values.ts';
+import { saveSyncedTransaction } from '#services/sync/apply/synced-transaction.ts';
 import { milkSale, useStockedOutlet } from '#tests/stocked-outlet.ts';
 import { assignTransaction } from './assign-sale.ts';
 import { recordLocalSale } from './record-sale.ts';
 import { restoreNulledCashierIds } from './restore-cashiers.ts';
-import { saveSyncedTransaction } from './server-copy.ts';
 import { getTransaction, getTransactionsByCustomer } from './stored-sale.ts';
 import type { LocalSaleInput } from './types.ts';
 import { requeueTransaction } from './upload.ts';

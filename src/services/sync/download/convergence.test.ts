@@ -1,11 +1,11 @@
 import { expect, test } from 'vitest';
+import { isTransientCriticalConvergenceWarning } from '#services/auth/session/convergence-warning.ts';
 import { skippedResult } from '#services/outbox/cycle-result.ts';
+import { outboxHooks } from '#services/outbox/hooks.ts';
 import { useTestDatabase } from '#tests/database.ts';
 import { resetDevice } from '#tests/device.ts';
 import { queueUnsent, STORE } from '#tests/pulled-rows.ts';
-import { engineHooks } from '../engine/hooks.ts';
 import { ensureCriticalConvergence, getCriticalConvergenceWarning } from './convergence.ts';
-import { isTransientCriticalConvergenceWarning } from './convergence-warning.ts';
 
 useTestDatabase();
 
@@ -21,7 +21,7 @@ test.each([
   ['a missing table', throwing('no such table: sales'), false, { reason: 'local_schema_unavailable' }, false],
 ])('after %s', async (_, runSyncCycle, leavesRow, expected, isClearedByNextSync) => {
   resetDevice();
-  engineHooks.hang({ loadEngine: async () => ({ runSyncCycle }) });
+  outboxHooks.hang({ loadEngine: async () => ({ runSyncCycle }) });
   if (leavesRow) await queueUnsent('customers', 'ama');
   const result = await ensureCriticalConvergence(STORE, { maxAttempts: 0 });
   expect(result).toMatchObject({ attempts: 1, ...expected });

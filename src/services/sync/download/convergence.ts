@@ -4,9 +4,12 @@ import { isLocalSchemaFaultError } from '#db/schema-faults.ts';
 import { sleep } from '#lib/async.ts';
 import { nowIso, nowMs } from '#lib/time.ts';
 import { isOnline } from '#platform/network.ts';
+import {
+  type ConvergenceContext,
+  getTransientCriticalConvergenceWarning,
+} from '#services/auth/session/convergence-warning.ts';
 import { getSummary } from '#services/outbox/summary.ts';
 import { triggerForegroundSync } from '#services/outbox/triggers.ts';
-import { type ConvergenceContext, getTransientCriticalConvergenceWarning } from './convergence-warning.ts';
 
 const PAUSE_BETWEEN_ATTEMPTS_MS = 750;
 

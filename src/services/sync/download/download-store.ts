@@ -15,6 +15,12 @@ import { isOnline } from '#platform/network.ts';
 import { secureStorage } from '#platform/secure-storage.ts';
 import { getCurrentUser } from '#services/auth/account/profile.ts';
 import { ApiError } from '#services/cloud/api-error.ts';
+import {
+  type BootstrapMetadata,
+  getBootstrapMetadata,
+  lastBootstrapKey,
+  saveBootstrapMetadata,
+} from '#services/cloud/bootstrap-metadata.ts';
 import { withEnginePaused, withSyncPaused } from '#services/outbox/sync-pause.ts';
 import { triggerForegroundSync } from '#services/outbox/triggers.ts';
 import { useSyncAttentionStore } from '#stores/sync-attention-store.ts';
@@ -24,13 +30,7 @@ import { flushOutboundBeforeBootstrap } from '../push/flush.ts';
 import { clearSyncRecoveryState } from '../recovery/recovery-state.ts';
 import { importStoreSnapshot, SNAPSHOT_TABLES } from './import/import-snapshot.ts';
 import type { DownloadingUser } from './import/members.ts';
-import {
-  type BootstrapMetadata,
-  getBootstrapMetadata,
-  isBootstrapFresh,
-  lastBootstrapKey,
-  saveBootstrapMetadata,
-} from './local-status.ts';
+import { isBootstrapFresh } from './local-status.ts';
 import { repairPlaceholderMerchantIfNeeded } from './merchant-repair.ts';
 import { type DownloadProgress, reportProgressTo } from './progress.ts';
 import { normalizeBootstrapData, type StoreBootstrapData } from './snapshot.ts';

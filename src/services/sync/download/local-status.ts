@@ -1,39 +1,19 @@
 // Whether an outlet is saved on this device, and how old that copy is.
+
 import { getAppState } from '#db/app-state.ts';
 import { isDbBusyError } from '#db/errors.ts';
 import { getRow } from '#db/rows.ts';
 import { MINUTE_MS, nowMs, parseTimeMs } from '#lib/time.ts';
-import { asRecord, firstText } from '#lib/values.ts';
-import { secureStorage } from '#platform/secure-storage.ts';
+import { type BootstrapMetadata, getBootstrapMetadata, lastBootstrapKey } from '#services/cloud/bootstrap-metadata.ts';
 
 const DEFAULT_INTERVAL_MINUTES = 60;
 const MIN_INTERVAL_MINUTES = 15;
-
-export interface BootstrapMetadata {
-  version: string;
-  generatedAt?: string | null;
-  downloadedAt?: string;
-  counts?: { products?: number; customers?: number; transactions?: number };
-}
 
 /** An outlet can be opened offline when it is `available` and has `metadata`: a row alone may be a stub. */
 export interface LocalStoreStatus {
   available: boolean;
   metadata: BootstrapMetadata | null;
 }
-
-export const getBootstrapMetadataKey = (storeId: string): string => `store_bootstrap_metadata:${storeId}`;
-
-export const lastBootstrapKey = (storeId: string): string => `bootstrap:last_time:${storeId}`;
-
-export async function getBootstrapMetadata(storeId: string): Promise<BootstrapMetadata | null> {
-  const stored = asRecord(await secureStorage.getItem(getBootstrapMetadataKey(storeId)));
-  const version = firstText(stored.version);
-  return version ? { ...stored, version } : null;
-}
-
-export const saveBootstrapMetadata = (storeId: string, metadata: BootstrapMetadata): Promise<void> =>
-  secureStorage.setItem(getBootstrapMetadataKey(storeId), JSON.stringify(metadata));
 
 export async function getLocalStoreStatus(storeId: string, { throwOnBusy = false } = {}): Promise<LocalStoreStatus> {
   try {

@@ -2,9 +2,9 @@
 import { MINUTE_MS, nowMs, parseTimeMs } from '#lib/time.ts';
 import { getCachedNetworkStatus } from '#platform/network.ts';
 import type { BackgroundSyncConfig, SyncCadence } from '#services/outbox/cycle-result.ts';
+import { getBackgroundSyncConfig } from '#services/outbox/schedule.ts';
 import { socketService } from '../socket/socket-service.ts';
 import { breakerWaitMs } from './circuit-breaker.ts';
-import { getBackgroundSyncConfig } from './schedule.ts';
 
 const MINUTES = { online: 5, partition: 2, offline: 15, overnight: 30 };
 const NIGHT = { from: 22, until: 5 };

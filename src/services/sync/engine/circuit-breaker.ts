@@ -1,8 +1,9 @@
 // After repeated failures the automatic triggers hold back, longer each time, until a cycle succeeds.
+
 import { randomFraction } from '#lib/ids.ts';
 import { MINUTE_MS, nowMs, SECOND_MS } from '#lib/time.ts';
 import { clamp } from '#lib/values.ts';
-import { engineHooks } from './hooks.ts';
+import { addDebugEvent } from '../signals.ts';
 
 const FAILURE_WINDOW_MS = 5 * MINUTE_MS;
 const OPEN_THRESHOLD = 3;
@@ -39,7 +40,7 @@ export function recordBreakerFailure(): void {
   breaker.backoffLevel += 1;
   const { failures, backoffLevel: level } = breaker;
   console.warn(`[backgroundSync] Circuit breaker OPEN. Failures: ${failures}. Backoff: ${waitMs}ms (base ${baseMs}ms)`);
-  engineHooks.addDebugEvent('sync:circuit_breaker', `OPEN for ${wholeSeconds(waitMs)}s`, {
+  addDebugEvent('sync:circuit_breaker', `OPEN for ${wholeSeconds(waitMs)}s`, {
     failures,
     level,
     baseMs,
@@ -54,5 +55,5 @@ export function openBreakerForRateLimit(askedWaitMs: number): void {
   breaker.backoffUntil = nowMs() + waitMs;
   breaker.backoffLevel = Math.max(1, breaker.backoffLevel);
   console.warn(`[backgroundSync] Rate limited — circuit OPEN for ${wholeSeconds(waitMs)}s`);
-  engineHooks.addDebugEvent('sync:rate_limited', `OPEN for ${wholeSeconds(waitMs)}s`, { waitMs });
+  addDebugEvent('sync:rate_limited', `OPEN for ${wholeSeconds(waitMs)}s`, { waitMs });
 }

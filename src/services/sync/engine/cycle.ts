@@ -13,7 +13,7 @@ import { countOutboxRows } from '#services/outbox/queries.ts';
 import { escalateExhaustedPushRows, reclaimServerFaultRows } from '#services/outbox/reclaim.ts';
 import { SQL_OPEN } from '#services/outbox/rules.ts';
 import { reclaimLocalSchemaFaultRows } from '#services/outbox/schema-faults.ts';
-import { sweepOrphanedLocalWrites } from '#services/outbox/sweep.ts';
+import { sweepOrphanedLocalWrites } from '#services/sales/transactions/outbox-sweep.ts';
 import { useAuthStore } from '#stores/auth-store.ts';
 import { pullDuringCycle } from '../pull/pull.ts';
 import { autoResolveRefusedAllocationCreates } from '../push/allocation-refusals.ts';

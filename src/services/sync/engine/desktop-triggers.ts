@@ -1,8 +1,10 @@
 // The desktop window also syncs when it gets the focus and when the computer wakes.
+
 import { attempt } from '#lib/attempt.ts';
 import type { PowerEvent } from '#platform/bridge/payloads.ts';
 import { getDesktopHostApi } from '#platform/runtime.ts';
 import { useSessionLockStore } from '#stores/session-lock-store.ts';
+import { addBreadcrumb } from '../signals.ts';
 import { socketService } from '../socket/socket-service.ts';
 import { engineHooks } from './hooks.ts';
 import { EVENT_THROTTLE_MS, syncByItself } from './page-triggers.ts';
@@ -25,12 +27,12 @@ const POWER: Record<PowerEvent, () => unknown> = {
 };
 
 function onPowerEvent(event: PowerEvent): void {
-  engineHooks.addBreadcrumb({ category: 'lifecycle', message: `desktop-host-${event}` });
+  addBreadcrumb({ category: 'lifecycle', message: `desktop-host-${event}` });
   void attempt(`${TAG} Failed to handle ${event}`, POWER[event]);
 }
 
 function onOnline(): void {
-  engineHooks.addBreadcrumb({ category: 'network', message: 'desktop-host-online' });
+  addBreadcrumb({ category: 'network', message: 'desktop-host-online' });
   fire('desktop-online');
 }
 

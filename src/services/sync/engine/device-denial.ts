@@ -1,7 +1,7 @@
+import { router } from '#platform/navigation.ts';
 import { rememberDeviceBlocked } from '#services/auth/devices/device-authorization.ts';
-import { authHooks } from '#services/auth/hooks.ts';
+import { noteDeviceSyncDenial } from '#services/outbox/device-pause.ts';
 import { activeStoreId, markDeviceBlocked } from '#stores/auth-store.ts';
-import { noteDeviceSyncDenial } from './device-pause.ts';
 
 /** The cloud has refused this device: automatic syncs stop, and a blocked device is sent to its own screen. */
 export function handleDeviceSyncDenial(reason: string): void {
@@ -11,5 +11,5 @@ export function handleDeviceSyncDenial(reason: string): void {
   const storeId = activeStoreId();
   if (!storeId) return;
   void rememberDeviceBlocked(storeId);
-  authHooks.navigate(`/(auth)/device-auth?storeId=${encodeURIComponent(storeId)}`);
+  router.replace(`/(auth)/device-auth?storeId=${encodeURIComponent(storeId)}`);
 }

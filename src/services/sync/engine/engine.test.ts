@@ -4,12 +4,14 @@ import { toIso } from '#lib/time.ts';
 import { getCachedNetworkStatus } from '#platform/network.ts';
 import { secureStorage } from '#platform/secure-storage.ts';
 import { clearTokens, storeTokens } from '#services/auth/session/tokens.ts';
+import { clearDeviceSyncPause } from '#services/outbox/device-pause.ts';
 import { enqueue } from '#services/outbox/enqueue.ts';
 import { listOpenQueueItems } from '#services/outbox/queries.ts';
 import { getSummary } from '#services/outbox/summary.ts';
 import { withSyncPaused } from '#services/outbox/sync-pause.ts';
 import { isSyncInProgress, requestSync, triggerForegroundSync } from '#services/outbox/triggers.ts';
 import { useAuthStore } from '#stores/auth-store.ts';
+import { useCartStore } from '#stores/cart-store.ts';
 import { useSyncAttentionStore } from '#stores/sync-attention-store.ts';
 import { useTestDatabase } from '#tests/database.ts';
 import { resetDevice, type SentRequest, type TestDevice } from '#tests/device.ts';
@@ -19,7 +21,6 @@ import { wireSyncEngine } from '../../../start/sync.ts';
 import { readLastSuccessfulSyncAt } from '../pull/pull-cursor.ts';
 import { computeSyncCadence } from './cadence.ts';
 import { jitteredBackoffMs, openBreakerForRateLimit, resetBreaker } from './circuit-breaker.ts';
-import { clearDeviceSyncPause } from './device-pause.ts';
 import { engineHooks } from './hooks.ts';
 import { WATCHDOG_MS } from './run-cycle.ts';
 import { startSync } from './start-sync.ts';
@@ -200,7 +201,7 @@ test('a sign-in without the cloud is not taken for a session that has expired', 
 test('the daily purge waits for the open sale, and runs once a day', async () => {
   const queueOldRow = () => queueChange('products', 'p1', {}, { sync_status: 'synced', synced_at: toIso(0) });
   const rowsAfterCycle = async (cartHasItems: boolean) => {
-    engineHooks.hang({ cartHasItems: () => cartHasItems });
+    useCartStore.setState({ items: cartHasItems ? [{} as never] : [] });
     await automaticSync();
     return (await getSummary()).synced;
   };

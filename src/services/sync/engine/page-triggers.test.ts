@@ -1,12 +1,13 @@
 // @vitest-environment happy-dom
+
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { sleep } from '#lib/async.ts';
 import { skippedResult } from '#services/outbox/cycle-result.ts';
+import { clearDeviceSyncPause, noteDeviceSyncDenial } from '#services/outbox/device-pause.ts';
+import { outboxHooks } from '#services/outbox/hooks.ts';
 import { isSyncPaused } from '#services/outbox/sync-pause.ts';
 import { useAuthStore } from '#stores/auth-store.ts';
 import { useSessionLockStore } from '#stores/session-lock-store.ts';
-import { clearDeviceSyncPause, noteDeviceSyncDenial } from './device-pause.ts';
-import { engineHooks } from './hooks.ts';
 import { registerBackgroundSync, unregisterBackgroundSync } from './page-triggers.ts';
 
 const runSyncCycle = vi.fn(async (trigger: string) => skippedResult(trigger, 'test'));
@@ -19,7 +20,7 @@ async function become(state: DocumentVisibilityState): Promise<void> {
 
 beforeEach(async () => {
   vi.useFakeTimers({ toFake: ['setInterval', 'clearInterval', 'Date'] });
-  engineHooks.hang({ loadEngine: async () => ({ runSyncCycle }) });
+  outboxHooks.hang({ loadEngine: async () => ({ runSyncCycle }) });
   await become('visible');
   useAuthStore.setState({ isAuthenticated: true });
   useSessionLockStore.getState().unlock();

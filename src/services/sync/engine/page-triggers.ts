@@ -6,12 +6,12 @@ import { subscribeToNetworkStatus } from '#platform/network.ts';
 import { getRuntimeTarget } from '#platform/runtime.ts';
 import { getSingleInstanceManager } from '#platform/tabs/single-instance.ts';
 import { shouldReleaseSqliteHandleOnHidden, shouldRunVisibilitySync } from '#services/auth/session/visibility-rules.ts';
+import { clearDeviceSyncPause, isDeviceSyncPaused } from '#services/outbox/device-pause.ts';
+import { startSchedule, stopSchedule } from '#services/outbox/schedule.ts';
 import { isSyncPaused, pauseSync, resumeSync } from '#services/outbox/sync-pause.ts';
 import { isSyncInProgress, triggerThrottledSync } from '#services/outbox/triggers.ts';
 import { useAuthStore } from '#stores/auth-store.ts';
 import { useSessionLockStore } from '#stores/session-lock-store.ts';
-import { clearDeviceSyncPause, isDeviceSyncPaused } from './device-pause.ts';
-import { startSchedule, stopSchedule } from './schedule.ts';
 
 const POLL_MS = 30 * SECOND_MS;
 /** Focus, network and power events come in bursts. */

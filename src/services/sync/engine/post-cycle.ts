@@ -1,23 +1,27 @@
 // What follows a cycle. No step can fail the cycle or stop the steps after it.
+
 import { getAppState, setAppState } from '#db/app-state.ts';
-import { attempt, attemptSync } from '#lib/attempt.ts';
+import { attempt } from '#lib/attempt.ts';
 import { DAY_MS, MINUTE_MS, nowIso, nowMs, parseTimeMs, toIso } from '#lib/time.ts';
 import { refreshEffectivePermissions } from '#services/auth/permissions/grants.ts';
 import { flushSecurityAuditQueue } from '#services/auth/security-audit-queue.ts';
+import { isTransientCriticalConvergenceWarning } from '#services/auth/session/convergence-warning.ts';
 import type { SyncCycleResult } from '#services/outbox/cycle-result.ts';
 import { purgeSynced } from '#services/outbox/purge.ts';
+import { SYNC_STATE_KEYS } from '#services/outbox/state-keys.ts';
 import { getSummary, publishQueueSummaryToEvents } from '#services/outbox/summary.ts';
 import { refreshPosPaymentPolicyFromApi } from '#services/sales/payments/policy.ts';
+import { restoreNulledCashierIds } from '#services/sales/transactions/restore-cashiers.ts';
 import { useAuthStore } from '#stores/auth-store.ts';
+import { useCartStore } from '#stores/cart-store.ts';
 import {
   isAutoClearableSyncAttention,
   shouldClearResolvedSyncAttention,
   useSyncAttentionStore,
 } from '#stores/sync-attention-store.ts';
-import { isTransientCriticalConvergenceWarning } from '../download/convergence-warning.ts';
-import { auditRecordOf, logSyncAudit } from '../health/audit.ts';
-import { SYNC_STATE_KEYS } from '../health/state-keys.ts';
+import { logSyncAudit } from '../health/audit.ts';
 import { writeLastSuccessfulSyncAt } from '../pull/pull-cursor.ts';
+import { addBreadcrumb, syncCycleEnded } from '../signals.ts';
 import { engineHooks } from './hooks.ts';
 
 const KEEP_SYNCED_FOR_MS = 7 * DAY_MS;
@@ -37,12 +41,12 @@ export async function clearResolvedSyncWarnings(result: SyncCycleResult): Promis
 
 /** Never in the middle of a sale. */
 export async function purgeSyncedQueueDaily(): Promise<void> {
-  if (attemptSync('[backgroundSync] Failed to read the cart', engineHooks.cartHasItems)) return;
+  if (useCartStore.getState().items.length > 0) return;
   const lastPurge = parseTimeMs(await getAppState(SYNC_STATE_KEYS.LAST_PURGE_AT));
   if (lastPurge !== null && Math.abs(nowMs() - lastPurge) < DAY_MS) return;
   const purged = await purgeSynced(toIso(nowMs() - KEEP_SYNCED_FOR_MS), { maxSyncedRows: KEEP_SYNCED_ROWS });
   await setAppState(SYNC_STATE_KEYS.LAST_PURGE_AT, nowIso());
-  if (purged > 0) engineHooks.addBreadcrumb({ category: 'sync', message: 'purge-synced-queue', data: { purged } });
+  if (purged > 0) addBreadcrumb({ category: 'sync', message: 'purge-synced-queue', data: { purged } });
 }
 
 let lastCalls: { at: number; storeId: string | null } | null = null;
@@ -61,7 +65,7 @@ async function stampSuccess(result: SyncCycleResult, storeId: string | null): Pr
   useSyncAttentionStore.getState().setLastSyncAt(nowMs());
   await step('Failed to persist last successful sync timestamp', () => writeLastSuccessfulSyncAt(storeId));
   await step('Failed to clear resolved sync warnings', () => clearResolvedSyncWarnings(result));
-  if (result.pullRan) await step('Failed to restore nulled cashier ids', engineHooks.restoreNulledCashierIds);
+  if (result.pullRan) await step('Failed to restore nulled cashier ids', restoreNulledCashierIds);
 }
 
 async function refreshRules(storeId: string | null): Promise<void> {
@@ -78,13 +82,9 @@ export async function runPostCycleTasks(
   result: SyncCycleResult,
   { storeId, userRequested }: { storeId: string | null; userRequested: boolean },
 ): Promise<void> {
-  const { status, processed, succeeded, failed, trigger, timestamp, pullSuccess } = result;
+  const { status, processed, succeeded, failed, trigger, pullSuccess } = result;
   const mayCall = claimFollowUpCalls(result, storeId, userRequested);
   await step('Failed to write the sync audit', () => logSyncAudit(result));
-  if (mayCall) {
-    const metrics = { ...auditRecordOf(result), timestamp, deviceTimestamp: timestamp };
-    void step('Failed to send sync metrics', () => engineHooks.logSyncMetrics(metrics));
-  }
   if (status === 'success') {
     await stampSuccess(result, storeId);
     void step('Failed to send security events', flushSecurityAuditQueue);
@@ -95,12 +95,11 @@ export async function runPostCycleTasks(
     await engineHooks.verifyAfterSyncCycle({ pullSuccess, storeId });
   });
   await step('Daily sync_queue purge failed', purgeSyncedQueueDaily);
-  engineHooks.addBreadcrumb({
+  addBreadcrumb({
     category: 'sync',
     message: 'sync-cycle-end',
     data: { status, processed, succeeded, failed, trigger },
   });
-  if (mayCall) void step('Health heartbeat failed', () => engineHooks.reportSyncHealthHeartbeat(result));
-  void step('Pending-upload backup after cycle failed', () => engineHooks.backupPendingUploadsAfterSyncCycle(status));
+  syncCycleEnded.emit({ result, storeId, mayCall });
   await step('Failed to publish the outbox summary', publishQueueSummaryToEvents);
 }

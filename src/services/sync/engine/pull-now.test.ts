@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import { skippedResult } from '#services/outbox/cycle-result.ts';
+import { outboxHooks } from '#services/outbox/hooks.ts';
 import { useSyncAttentionStore } from '#stores/sync-attention-store.ts';
-import { engineHooks } from './hooks.ts';
 import { pullNow } from './pull-now.ts';
 
 test.each([
@@ -9,7 +9,7 @@ test.each([
   ['failed', { pullError: 'HTTP 503' }, 'sync_failed'],
   ['fetched', { pullSuccess: true, pullRan: true }, null],
 ])('after a manual pull that %s (%j) the warning is %s', async (_, outcome, reason) => {
-  engineHooks.hang({
+  outboxHooks.hang({
     loadEngine: async () => ({ runSyncCycle: async () => skippedResult('manual', undefined, outcome) }),
   });
   useSyncAttentionStore.getState().markPendingPull('push_received');

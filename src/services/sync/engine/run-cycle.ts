@@ -1,15 +1,22 @@
 // The engine's door: which requests get a cycle, one at a time, and what each outcome means for the next request.
+
 import { withTimeoutOr } from '#lib/async.ts';
-import { attempt } from '#lib/attempt.ts';
 import { MINUTE_MS } from '#lib/time.ts';
 import { errorMessage } from '#lib/values.ts';
 import { deviceDenialReason } from '#services/auth/devices/device-denial.ts';
 import { getApiRateLimitWaitMs } from '#services/cloud/rate-limit.ts';
 import { devicePausedOutcome, type SyncCycleResult, skippedResult } from '#services/outbox/cycle-result.ts';
+import {
+  clearDeviceSyncPause,
+  deviceSyncPauseReason,
+  isBypassTrigger,
+  shouldSkipAutomaticSync,
+} from '#services/outbox/device-pause.ts';
 import { syncEvents } from '#services/outbox/sync-events.ts';
 import { isEnginePaused } from '#services/outbox/sync-pause.ts';
 import { useSyncAttentionStore } from '#stores/sync-attention-store.ts';
 import { scheduleCustomerProfileHydrate } from '../pull/profile-hydrate.ts';
+import { addDebugEvent } from '../signals.ts';
 import { computeSyncCadence } from './cadence.ts';
 import {
   breakerWaitMs,
@@ -20,13 +27,6 @@ import {
 } from './circuit-breaker.ts';
 import { type CycleRequest, executeSyncCycle } from './cycle.ts';
 import { handleDeviceSyncDenial } from './device-denial.ts';
-import {
-  clearDeviceSyncPause,
-  deviceSyncPauseReason,
-  isBypassTrigger,
-  shouldSkipAutomaticSync,
-} from './device-pause.ts';
-import { engineHooks } from './hooks.ts';
 import { getSyncLeaderState } from './leader.ts';
 import { shouldFollowUpUserPull } from './manual-pull.ts';
 
@@ -63,7 +63,6 @@ function noteOutcome({ status, errorMessage, serverTimestamp }: SyncCycleResult)
     clearDeviceSyncPause();
     resetBreaker();
     syncEvents.recordSyncSuccess(serverTimestamp);
-    void attempt(`${TAG} Failed to send queued diagnostic reports`, engineHooks.flushDiagnosticOutbox);
   }
 }
 
@@ -75,7 +74,7 @@ async function executeUnderWatchdog(request: Omit<CycleRequest, 'signal'>): Prom
   stop.abort();
   const { trigger } = request;
   const message = `Sync cycle watchdog timed out after ${WATCHDOG_MS}ms`;
-  engineHooks.addDebugEvent('sync:watchdog', message, { trigger, timeout: WATCHDOG_MS });
+  addDebugEvent('sync:watchdog', message, { trigger, timeout: WATCHDOG_MS });
   return skippedResult(trigger, message, { status: 'failed', durationMs: WATCHDOG_MS });
 }
 

@@ -1,4 +1,6 @@
 // One row for each cycle, and the last cycle's figures in `app_state`.
+
+import { setAppStateEntries } from '#db/app-state-values.ts';
 import { withLocalDb } from '#db/connection.ts';
 import { insertRow } from '#db/rows.ts';
 import type { Row } from '#db/schema/index.ts';
@@ -7,8 +9,7 @@ import type { LocalDb } from '#db/types.ts';
 import { newSyncUuid } from '#lib/ids.ts';
 import { asRecord, firstNumber, firstText } from '#lib/values.ts';
 import type { SyncCycleResult } from '#services/outbox/cycle-result.ts';
-import { SYNC_STATE_KEYS as KEYS } from './state-keys.ts';
-import { setAppStateEntries } from './state-values.ts';
+import { SYNC_STATE_KEYS as KEYS } from '#services/outbox/state-keys.ts';
 
 const KEPT_ROWS = 500;
 const NEWEST_FIRST = 'ORDER BY julianday(created_at) DESC, rowid DESC';

@@ -1,11 +1,12 @@
 // Names a waiting change the way a person knows it: whose sale, which product. An id is never shown as a name.
+
+import { type FulfillmentStage, parseStage } from '#lib/fulfillment-stage.ts';
 import { isSyncUuid } from '#lib/ids.ts';
 import { formatCurrency } from '#lib/money.ts';
 import { quantityText } from '#lib/quantity.ts';
 import { asRecord, asRecords, firstNumber, firstText, type JsonRecord } from '#lib/values.ts';
 import { isCustomerRemovalPayload } from '#services/customers/upload-payloads.ts';
 import { stageTextOf } from '#services/outbox/compaction.ts';
-import { type FulfillmentStage, parseStage } from '#services/sales/fulfillment-stage.ts';
 
 /** What the local tables know of the record; the payload goes first. */
 export interface QueuedFacts {

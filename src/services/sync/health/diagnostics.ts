@@ -1,12 +1,12 @@
+import { getAppStateValues } from '#db/app-state-values.ts';
 import { withLocalDb } from '#db/connection.ts';
 import { SCHEMA_LAST_HEAL_AT_KEY } from '#db/schema-faults.ts';
 import { parseTimeMs } from '#lib/time.ts';
 import { firstNumber } from '#lib/values.ts';
 import { SQL_WAITING } from '#services/outbox/rules.ts';
 import { countSchemaFaultDeadLetters, readSchemaFaultLedger } from '#services/outbox/schema-faults.ts';
+import { SYNC_STATE_KEYS as KEYS } from '#services/outbox/state-keys.ts';
 import { getSummary, openRowCount } from '#services/outbox/summary.ts';
-import { SYNC_STATE_KEYS as KEYS } from './state-keys.ts';
-import { getAppStateValues } from './state-values.ts';
 
 const readRowFigures = () =>
   withLocalDb(async (db) => ({

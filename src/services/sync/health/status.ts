@@ -1,4 +1,6 @@
 // What the sync screens show: what waits to go up, what is known of what comes down, and the last cycles.
+
+import { getAppStateValues } from '#db/app-state-values.ts';
 import { withLocalDb } from '#db/connection.ts';
 import { nowIso } from '#lib/time.ts';
 import { asRecord } from '#lib/values.ts';
@@ -6,15 +8,18 @@ import { secureStorage } from '#platform/secure-storage.ts';
 import { isCustomerRemovalPayload } from '#services/customers/upload-payloads.ts';
 import { getProcessingDiagnostics } from '#services/outbox/reclaim.ts';
 import { SQL_OPEN } from '#services/outbox/rules.ts';
+import {
+  SYNC_STATE_KEYS as KEYS,
+  lastPullAtKeyForStore,
+  lastSuccessfulSyncAtKeyForStore,
+} from '#services/outbox/state-keys.ts';
 import { getSummary } from '#services/outbox/summary.ts';
-import { countUnconfirmedLocalOrphans } from '#services/outbox/sweep.ts';
 import type { OutboxRow } from '#services/outbox/types.ts';
+import { countUnconfirmedLocalOrphans } from '#services/sales/transactions/outbox-sweep.ts';
 import { serverSnapshotOf } from '../review/review-list.ts';
 import { listRecentSyncActivity } from './audit.ts';
 import { type QueuedFacts, summarizeQueuedChange } from './change-summary.ts';
 import { lookUpQueuedFacts } from './queued-facts.ts';
-import { SYNC_STATE_KEYS as KEYS, lastPullAtKeyForStore, lastSuccessfulSyncAtKeyForStore } from './state-keys.ts';
-import { getAppStateValues } from './state-values.ts';
 import {
   blockedUploadCopy,
   explainStoppedUpload,

@@ -1,8 +1,9 @@
 // Reads the outlet's change feed, page by page, from where it stood.
+
 import { asRecord, asRecords, errorMessage, firstText, isRecord, type JsonRecord } from '#lib/values.ts';
 import { ApiError } from '#services/cloud/api-error.ts';
 import { STOCK_AUTHORITY_CAPABILITY } from '#services/cloud/protocol-headers.ts';
-import { engineHooks } from '../engine/hooks.ts';
+import { addDebugEvent } from '../signals.ts';
 import { pullHooks } from './hooks.ts';
 import {
   coerceOplogCursor,
@@ -70,7 +71,7 @@ async function readFeed(run: PullRun): Promise<PullEnd> {
   let cursor = await getOplogCursor(run.storeId);
   let serverCounts: unknown;
   let wasRefused = false;
-  engineHooks.addDebugEvent('pull:oplog:start', `cursor=${cursor}`, { device_id: run.deviceId, protocol: 'oplog' });
+  addDebugEvent('pull:oplog:start', `cursor=${cursor}`, { device_id: run.deviceId, protocol: 'oplog' });
   for (let pages = 0; pages < MAX_PAGES_PER_PULL; pages++) {
     const page = await requestPage(run, cursor);
     if (await isPageUnwanted(run)) return PAGE_DISCARDED;
@@ -105,7 +106,7 @@ async function readFeed(run: PullRun): Promise<PullEnd> {
 function reportFailure(error: unknown): never {
   const message = errorMessage(error, 'oplog pull failed');
   console.warn('[backgroundSync] Oplog pull failed:', message);
-  engineHooks.addDebugEvent(FEED_IS_UNAVAILABLE.test(message) ? 'pull:oplog:unavailable' : 'pull:oplog:error', message);
+  addDebugEvent(FEED_IS_UNAVAILABLE.test(message) ? 'pull:oplog:unavailable' : 'pull:oplog:error', message);
   throw error;
 }
 

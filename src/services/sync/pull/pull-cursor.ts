@@ -3,7 +3,11 @@ import { deleteAppState, getAppState, setAppState } from '#db/app-state.ts';
 import { withDbTransaction } from '#db/transaction.ts';
 import type { LocalDb } from '#db/types.ts';
 import { HOUR_MS, MINUTE_MS, nowIso, nowMs, parseTimeMs, toIso } from '#lib/time.ts';
-import { lastPullAtKeyForStore, lastSuccessfulSyncAtKeyForStore, SYNC_STATE_KEYS } from '../health/state-keys.ts';
+import {
+  lastPullAtKeyForStore,
+  lastSuccessfulSyncAtKeyForStore,
+  SYNC_STATE_KEYS,
+} from '#services/outbox/state-keys.ts';
 
 export const FUTURE_CURSOR_TOLERANCE_MINUTES = 2;
 export const CURSOR_SAFETY_WINDOW_HOURS = 336;

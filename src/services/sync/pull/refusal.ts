@@ -1,6 +1,6 @@
 // The cloud no longer holds the changes that this device asks for, and wants it to download the outlet again.
+
 import { firstText, type JsonRecord } from '#lib/values.ts';
-import { engineHooks } from '../engine/hooks.ts';
 import { attemptLongOfflineBootstrap } from '../recovery/long-offline.ts';
 import {
   createBootstrapRequiredState,
@@ -9,6 +9,7 @@ import {
   type SyncRecoveryState,
   setSyncRecoveryState,
 } from '../recovery/recovery-state.ts';
+import { addDebugEvent } from '../signals.ts';
 import type { PullEnd, PullTarget } from './pull-run.ts';
 
 interface Recovery {
@@ -44,7 +45,7 @@ export async function beginRecovery(
 ): Promise<PullEnd | null> {
   const [code, message] = [firstText(answer.code), firstText(answer.message)];
   console.warn('[backgroundSync] Oplog feed requires bootstrap', { code, message });
-  engineHooks.addDebugEvent('pull:oplog:bootstrap_required', message ?? code ?? 'bootstrap_required', {
+  addDebugEvent('pull:oplog:bootstrap_required', message ?? code ?? 'bootstrap_required', {
     code,
     cursor,
     retention_days: answer.retention_days,

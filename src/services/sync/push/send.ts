@@ -7,7 +7,7 @@ import { ApiError } from '#services/cloud/api-error.ts';
 import { STOCK_AUTHORITY_CAPABILITY } from '#services/cloud/protocol-headers.ts';
 import { withoutLocalQueueKeys } from '#services/outbox/parent-wait.ts';
 import type { OutboxRow } from '#services/outbox/types.ts';
-import { engineHooks } from '../engine/hooks.ts';
+import { addDebugEvent } from '../signals.ts';
 import { pushBatchesIsolatingFailures, pushTimeoutMs, splitPushBatches } from './batches.ts';
 import type { PushResponse } from './types.ts';
 
@@ -33,7 +33,7 @@ export async function pushOperations(rows: readonly OutboxRow[]): Promise<PushRe
   if (!(await secureStorage.getAuthToken())) throw new ApiError(SESSION_EXPIRED_MESSAGE, 401);
   const metadata = getDeviceMetadata();
   const device = { id: await getOrCreateDeviceId(), appVersion: APP_VERSION, platform: metadata.platform, metadata };
-  engineHooks.addDebugEvent('push:start', `count=${rows.length}`, {
+  addDebugEvent('push:start', `count=${rows.length}`, {
     storeId: await secureStorage.getCurrentStoreId(),
     deviceId: device.id,
     ids: rows.map((row) => row.id),
@@ -45,10 +45,10 @@ export async function pushOperations(rows: readonly OutboxRow[]): Promise<PushRe
       const options = { skipSessionInvalidation: true, timeoutMs: pushTimeoutMs(operations) };
       return apiClient.post('/sync/push', body, undefined, options);
     });
-    engineHooks.addDebugEvent('push:ok', `applied=${response.results.length}`);
+    addDebugEvent('push:ok', `applied=${response.results.length}`);
     return response;
   } catch (error) {
-    engineHooks.addDebugEvent('push:error', errorMessage(error, 'push failed'));
+    addDebugEvent('push:error', errorMessage(error, 'push failed'));
     throw error;
   }
 }

@@ -8,10 +8,10 @@ import { secureStorage } from '#platform/secure-storage.ts';
 import { isSessionTokenExpired } from '#services/auth/session/session-token.ts';
 import { triggerThrottledSync } from '#services/outbox/triggers.ts';
 import { activeStoreId } from '#stores/auth-store.ts';
+import { addBreadcrumb, addDebugEvent } from '../signals.ts';
 import { persistCatchupCursor, readCatchupCursor } from './catchup-cursor.ts';
 import { RealtimeEventEmitter } from './emitter.ts';
 import { RELAYED_EVENTS } from './events.ts';
-import { socketHooks } from './hooks.ts';
 import { askServer, registerDevice } from './registration.ts';
 
 type SocketState = 'disconnected' | 'connecting' | 'authenticated';
@@ -26,7 +26,7 @@ const SYNC_THROTTLE_MS = 5 * SECOND_MS;
 type Timer = ReturnType<typeof setTimeout>;
 
 const breadcrumb = (message: string, data?: JsonRecord, level: 'info' | 'warning' = 'info') =>
-  socketHooks.addBreadcrumb({ category: 'socket', message, level, data });
+  addBreadcrumb({ category: 'socket', message, level, data });
 
 const logFailure = (what: string) => (error: unknown) => console.warn(`${TAG} ${what}:`, error);
 
@@ -181,7 +181,7 @@ class SocketService extends RealtimeEventEmitter {
     if (!since || !socket.connected) return;
     socket.emit('sync:request', { since });
     const data = { cursor: since, storeId: this.#storeId };
-    socketHooks.addDebugEvent({ title: 'socket:last_sync:hydrated', body: `cursor=${since}`, data });
+    addDebugEvent('socket:last_sync:hydrated', `cursor=${since}`, data);
   }
 
   /** A socket misses events while it is down, so every return is followed by a pull over HTTP. */
@@ -209,7 +209,7 @@ class SocketService extends RealtimeEventEmitter {
     page?.addEventListener('visibilitychange', onVisibility);
     const stopWatchingNetwork = subscribeToNetworkStatus(({ isOnline }) => {
       if (!isOnline) return;
-      socketHooks.addBreadcrumb({ category: 'network', message: 'online', level: 'info' });
+      addBreadcrumb({ category: 'network', message: 'online', level: 'info' });
       void this.recoverFromWake('online');
     });
     return () => {

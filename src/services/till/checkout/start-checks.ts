@@ -1,9 +1,9 @@
 import type { Customer } from '#services/customers/types.ts';
-import { evaluateFieldSellGate, FIELD_NAMED_CUSTOMER_MESSAGE } from '#services/field/sell-gate.ts';
 import { UNAVAILABLE_LINES_MESSAGE } from '#services/sales/payments/methods.ts';
 import type { LiveSale } from '#stores/cart-types.ts';
 import { NO_LONGER_SOLD } from '../cart/pricing.ts';
 import { DELIVER_LATER_NEEDS_CUSTOMER_MESSAGE, isNamedCustomer } from './customer-rules.ts';
+import { evaluateFieldSellGate, FIELD_NAMED_CUSTOMER_MESSAGE } from './field-sell-gate.ts';
 import type { PayOptions, Refusal } from './types.ts';
 
 export interface StartFacts extends PayOptions {

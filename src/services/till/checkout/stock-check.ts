@@ -3,12 +3,12 @@ import { attempt } from '#lib/attempt.ts';
 import { roundQuantity } from '#lib/quantity.ts';
 import { sumBy } from '#lib/values.ts';
 import { getLocalFloorStockByProductIds } from '#services/catalog/product-list.ts';
-import { FIELD_STOCK_EMPTY_MESSAGE } from '#services/field/sell-gate.ts';
-import { listLocalBagStock } from '#services/field/van-stock.ts';
+import { listLocalBagStock } from '#services/inventory/van-stock.ts';
 import { ignoresStock, useCartStore } from '#stores/cart-store.ts';
 import type { CartItem } from '#stores/cart-types.ts';
 import { groupCartItemsByProduct } from '../cart/line-view.ts';
 import { applyLiveStock } from '../cart/quantities.ts';
+import { FIELD_STOCK_EMPTY_MESSAGE } from './field-sell-gate.ts';
 import type { Refusal } from './types.ts';
 
 /** In base units. */

@@ -1,6 +1,6 @@
 import { attempt } from '#lib/attempt.ts';
-import { getActiveVisit } from '#services/field/active-visit.ts';
-import { listLocalBagStock } from '#services/field/van-stock.ts';
+import { getActiveVisit } from '#services/customers/active-visit.ts';
+import { listLocalBagStock } from '#services/inventory/van-stock.ts';
 import { effectiveCartCustomerId, liveTillHasWork, replaceLiveTill, useCartStore } from '#stores/cart-store.ts';
 import type { LiveSale } from '#stores/cart-types.ts';
 import {

@@ -1,6 +1,6 @@
 // The fallback timer: while sync is registered, a cycle is requested at this interval.
 import { MINUTE_MS, nowIso, SECOND_MS } from '#lib/time.ts';
-import type { BackgroundSyncConfig } from '#services/outbox/cycle-result.ts';
+import type { BackgroundSyncConfig } from './cycle-result.ts';
 
 const MIN_INTERVAL_MS = 30 * SECOND_MS;
 

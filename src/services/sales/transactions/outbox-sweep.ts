@@ -1,7 +1,7 @@
 // A safety check: a sale that was rung up here, is unsent and has no outbox row is queued again.
 import { withLocalDb } from '#db/connection.ts';
 import { singleFlight } from '#lib/async.ts';
-import { requeueTransaction } from '#services/sales/transactions/upload.ts';
+import { requeueTransaction } from './upload.ts';
 
 const TAG = '[outboxSweep]';
 const SALES_PER_PASS = 25;

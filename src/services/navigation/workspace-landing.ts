@@ -3,10 +3,10 @@ import type { Path } from '#platform/navigation.ts';
 import { canEnterFieldWorkspaceFromPermissions } from '#services/auth/permissions/field-grants.ts';
 import { loadCachedPermissions } from '#services/auth/permissions/grants.ts';
 import { isBareTeamMemberRole } from '#services/auth/permissions/jobs.ts';
-import { REGISTER_HREF, TILL_HOME_HREF } from '#services/navigation/paths.ts';
-import { loadWorkspaceJobRole, resolveOutletWorkspaceMode } from '#services/navigation/workspace-mode.ts';
 import { useAuthStore } from '#stores/auth-store.ts';
 import { useWorkspaceModeStore, type WorkspaceMode } from '#stores/workspace-mode-store.ts';
+import { REGISTER_HREF, TILL_HOME_HREF } from './paths.ts';
+import { loadWorkspaceJobRole, resolveOutletWorkspaceMode } from './workspace-mode.ts';
 
 export interface LandingOptions {
   /** By default the signed-in member. */

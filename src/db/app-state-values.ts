@@ -1,9 +1,9 @@
-import { deleteAppState } from '#db/app-state.ts';
-import { withLocalDb } from '#db/connection.ts';
-import { listOf, SQL_LIST } from '#db/json-sql.ts';
-import { upsertRows } from '#db/rows.ts';
-import { withDbTransaction } from '#db/transaction.ts';
-import type { LocalDb } from '#db/types.ts';
+import { deleteAppState } from './app-state.ts';
+import { withLocalDb } from './connection.ts';
+import { listOf, SQL_LIST } from './json-sql.ts';
+import { upsertRows } from './rows.ts';
+import { withDbTransaction } from './transaction.ts';
+import type { LocalDb } from './types.ts';
 
 /** Many `app_state` values in one read; a key that is not set is absent. */
 export async function getAppStateValues(

@@ -1,4 +1,4 @@
-import { firstText, statusWord } from '#lib/values.ts';
+import { firstText, statusWord } from './values.ts';
 
 /** An order only moves forward through these. */
 export const STAGE_ORDER = ['placed', 'processing', 'packing', 'packed', 'shipped', 'delivered'] as const;

@@ -1,11 +1,15 @@
 import { router } from '#platform/navigation.ts';
 import { isOnline } from '#platform/network.ts';
-import { isSavedHere } from '#services/outlets/entry/saved-copy.ts';
+import { CONTROL_CENTRE_HOME_HREF, OUTLET_PICKER_HREF } from '#services/navigation/paths.ts';
+import {
+  type MerchantMembership,
+  resolvePostLoginDestination,
+  type StoreMembershipSummary,
+} from '#services/navigation/post-login.ts';
+import { workspaceModeForMemberRole } from '#services/navigation/workspace-mode.ts';
 import { getLocalStoreStatus } from '#services/sync/download/local-status.ts';
-import { navigationHooks } from './hooks.ts';
-import { CONTROL_CENTRE_HOME_HREF, OUTLET_PICKER_HREF } from './paths.ts';
-import { type MerchantMembership, resolvePostLoginDestination, type StoreMembershipSummary } from './post-login.ts';
-import { workspaceModeForMemberRole } from './workspace-mode.ts';
+import { enterOutletAndNavigate } from './launch.ts';
+import { isSavedHere } from './saved-copy.ts';
 
 export const OFFLINE_OUTLET_DOWNLOAD_MESSAGE = 'Connect to the internet to download this shop.';
 
@@ -20,7 +24,7 @@ async function enterOnlyOutlet(store: StoreMembershipSummary, { userId, onProgre
   const saved = isSavedHere(await getLocalStoreStatus(store.id));
   if (!saved && !(await isOnline())) throw new Error(OFFLINE_OUTLET_DOWNLOAD_MESSAGE);
   onProgress?.(saved ? 'Opening outlet…' : 'Downloading…');
-  await navigationHooks.enterOutletAndNavigate({
+  await enterOutletAndNavigate({
     storeId: store.id,
     storeName: store.name,
     userId,

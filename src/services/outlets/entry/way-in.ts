@@ -10,19 +10,19 @@ import { isOnline } from '#platform/network.ts';
 import { SQL_MAY_WORK } from '#services/auth/passcodes/local-users.ts';
 import { getUserStores } from '#services/auth/user-stores.ts';
 import { listMyMerchants } from '#services/cloud/business/profile.ts';
-import { enterOutletAndNavigate } from '#services/outlets/entry/launch.ts';
-import { STORE_OPEN_BUSY_HINT } from '#services/outlets/entry/open-failure.ts';
-import { getLocalStoreStatus } from '#services/sync/download/local-status.ts';
-import { useAuthStore } from '#stores/auth-store.ts';
-import { dismissOutletLaunch } from '#stores/outlet-launch-store.ts';
-import { navigateAfterMemberships } from './after-memberships.ts';
 import {
   type MerchantMembership,
   resolvePostLoginDestination,
   type StoreMembershipSummary,
   toStoreMembershipSummaries,
-} from './post-login.ts';
-import { workspaceModeForMemberRole } from './workspace-mode.ts';
+} from '#services/navigation/post-login.ts';
+import { workspaceModeForMemberRole } from '#services/navigation/workspace-mode.ts';
+import { getLocalStoreStatus } from '#services/sync/download/local-status.ts';
+import { useAuthStore } from '#stores/auth-store.ts';
+import { dismissOutletLaunch } from '#stores/outlet-launch-store.ts';
+import { navigateAfterMemberships } from './after-memberships.ts';
+import { enterOutletAndNavigate } from './launch.ts';
+import { STORE_OPEN_BUSY_HINT } from './open-failure.ts';
 
 export interface SignInStoreEntry extends StoreMembershipSummary {
   /** Whether a downloaded copy is on this device. */

@@ -1,7 +1,7 @@
 import { withDbTransaction } from '#db/transaction.ts';
 import { nowIso } from '#lib/time.ts';
 import type { JsonRecord } from '#lib/values.ts';
-import { applySyncedTransactionRows } from '#services/sync/apply/tables/sales.ts';
+import { applySyncedTransactionRows } from './tables/sales.ts';
 
 /** Keeps the cloud's copy of one transaction. The caller has made sure that no change of it is still unsent. */
 export const saveSyncedTransaction = (transaction: JsonRecord, items: JsonRecord[]): Promise<void> =>

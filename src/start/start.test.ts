@@ -1,0 +1,30 @@
+// @vitest-environment happy-dom
+import { globSync, readFileSync } from 'node:fs';
+import { beforeEach, expect, test, vi } from 'vitest';
+
+beforeEach(() => void vi.resetModules());
+
+async function start() {
+  (await import('#tests/device.ts')).resetDevice();
+  (await import('./index.ts')).wireApp();
+}
+
+test('the app starts with every hook hung, but for exactly those that are awaited', async () => {
+  await start();
+  const { unhungHooks } = await import('#lib/hooks.ts');
+  const { AWAITED_HOOKS } = await import('./missing-hooks.ts');
+  expect(unhungHooks().toSorted()).toEqual(AWAITED_HOOKS.toSorted());
+}, 60_000);
+
+test('the app does not start without its read-only guard', async () => {
+  vi.doMock('./sync.ts', () => ({ wireSyncEngine() {} }));
+  await expect(start()).rejects.toThrow(/assertCanMutateOffline/);
+  vi.doUnmock('./sync.ts');
+}, 60_000);
+
+test('hooks are declared only where the start looks for them', () => {
+  const declaring = globSync('src/**/*.{ts,tsx}').filter((file) =>
+    /= createHooks\b[<(]/.test(readFileSync(file, 'utf8')),
+  );
+  expect(declaring.filter((file) => !/^src.(db|platform|services|ui)\b.*[/\\]hooks\.ts$/.test(file))).toEqual([]);
+});
