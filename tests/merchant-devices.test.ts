@@ -1,28 +1,20 @@
 import type { Page } from 'playwright-core';
 import { expect, test } from 'vitest';
 import { DEMO_OUTLETS, DEMO_PEOPLE } from '#tests/cloud.ts';
-import { chooseOutlet, lockOf, press, sees, signIn, typePasscode, unlock } from '#tests/steps.ts';
+import { press, sees } from '#tests/steps.ts';
 import { goOffline, goOnline, useShop } from '#tests/till.ts';
 
-const shop = useShop();
+const shop = useShop({ akosua: 'adum', abena: 'adum' });
 const rowOf = (page: Page, text: string) => page.getByRole('listitem').filter({ hasText: text });
 
-test('the owner blocks a till but not her own device; a failure keeps the list, and offline nothing can be changed', async () => {
-  const till = await shop.openTill('/auth/login');
-  await signIn(till, 'akosua');
-  await till.goto('/merchant/devices');
-  await unlock(till);
-  await sees(till, 'You do not have permission to manage store devices. Ask a manager or owner.');
-  expect(await till.getByRole('button', { name: /^(Devices|Block)/ }).count()).toBe(0);
+test('a cashier who types the address is refused, and the menu does not offer it', async () => {
+  const page = await shop.openAs('akosua', '/merchant/devices');
+  await sees(page, 'You do not have permission to manage store devices. Ask a manager or owner.');
+  expect(await page.getByRole('button', { name: /^(Devices|Block)/ }).count()).toBe(0);
+});
 
-  const page = await shop.openTill('/auth/login');
-  await signIn(page, 'abena');
-  await press(page, 'Go to a till');
-  await chooseOutlet(page, 'adum');
-  await page.goto('/merchant/devices');
-  await lockOf(page, 'abena').waitFor();
-  await typePasscode(page, DEMO_PEOPLE.abena.passcode);
-
+test('the owner blocks a till but not her own device; a failure keeps the list; offline nothing changes', async () => {
+  const page = await shop.openAs('abena', '/merchant/devices');
   await rowOf(page, 'This phone').getByRole('button').click();
   await sees(page, "You can't block the phone you're using.");
   await press(page, 'OK');

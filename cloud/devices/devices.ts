@@ -81,10 +81,17 @@ export function admitDevice(cloud: Cloud, actor: Actor, deviceId: string | null,
 export const lastSeenAt = (cloud: Cloud, device: Device): string | null =>
   cloud.db.get('device_details', device.id)?.last_seen_at ?? device.last_seen_at;
 
+/** A browser reports its whole user agent, by which nobody would know their till. */
+function hardwareLabelOf(reported: string | null): string | null {
+  if (!reported?.startsWith('Mozilla/')) return reported;
+  const system = ['Android', 'iPhone', 'iPad', 'Windows', 'Mac', 'Linux'].find((name) => reported.includes(name));
+  return system ? `Browser on ${system}` : 'Browser';
+}
+
 export function deviceRecord(cloud: Cloud, device: Device) {
   const details = cloud.db.get('device_details', device.id);
   const metadata = asRecord(device.metadata);
-  const hardwareLabel = firstText(metadata.modelName, metadata.deviceName, metadata.osName);
+  const hardwareLabel = hardwareLabelOf(firstText(metadata.modelName, metadata.deviceName, metadata.osName));
   return {
     id: device.id,
     deviceId: device.device_id,

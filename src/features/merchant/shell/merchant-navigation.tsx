@@ -44,7 +44,7 @@ export function MerchantNavigation({ collapsed = false, onToggle, onOpenProfile,
   const { merchantId, storeId } = useMerchantOutletPicker();
   const { can, role } = usePermission(storeId);
   const name = useMerchantIdentity(merchantId) ?? 'Control Centre';
-  const hasOpenOutlet = useAuthStore((state) => state.selectedStore !== null);
+  const openOutlet = useAuthStore((state) => state.selectedStore);
   const outletCount = useCloudQuery(chromeHintsQuery, {}).data?.outletCount ?? 0;
   const { menuModePreference, setMenuModePreference } = useMerchantShellStore();
   const full = resolveMerchantChromeMode({ outletCount, preference: menuModePreference }).effectiveMode === 'full';
@@ -57,7 +57,8 @@ export function MerchantNavigation({ collapsed = false, onToggle, onOpenProfile,
     title,
     options: items.map((item) => ({ ...item, active: item.key === activeKey })),
   }));
-  const waysOn = outletCount > 0 ? [hasOpenOutlet ? TO_REGISTER : TO_OUTLET, full ? FEWER : MORE] : [];
+  const toTill = openOutlet ? { ...TO_REGISTER, hint: openOutlet.name } : TO_OUTLET;
+  const withOutlets = (option: DrawerOption) => ({ options: outletCount > 0 ? [{ ...option, active: false }] : [] });
 
   function select({ href }: DrawerOption) {
     if (!href) return setMenuModePreference(full ? 'simple' : 'full');
@@ -68,7 +69,7 @@ export function MerchantNavigation({ collapsed = false, onToggle, onOpenProfile,
   return (
     <div className={collapsed ? styles.rail : styles.wide}>
       <SideNavigation
-        sections={[...sections, { options: waysOn.map((option) => ({ ...option, active: false })) }]}
+        sections={[withOutlets(toTill), ...sections, withOutlets(full ? FEWER : MORE)]}
         path={pathname}
         collapsed={collapsed}
         onSelect={select}

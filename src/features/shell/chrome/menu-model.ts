@@ -6,6 +6,8 @@ import type { NavIconName } from './nav-icons.tsx';
 export interface DrawerOption {
   key: string;
   label: string;
+  /** A second line under the label. */
+  hint?: string;
   icon: NavIconName;
   /** None on an option that only holds children. */
   href?: Path;

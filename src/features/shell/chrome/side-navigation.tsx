@@ -26,7 +26,12 @@ function OptionRow({ option, path, collapsed, nested, children, ...button }: Row
       className={cx(styles.item, nested && styles.nested)}
     >
       <NavIcon name={option.icon} size={nested ? 16 : 20} focused={active} />
-      {!collapsed && <span className={cx(styles.label, 'clip')}>{option.label}</span>}
+      {!collapsed && (
+        <span className={cx(styles.label, 'clip')}>
+          {option.label}
+          {option.hint && <small className="muted clip">{option.hint}</small>}
+        </span>
+      )}
       {option.badgeCount ? <CountBadge count={option.badgeCount} corner={collapsed} /> : null}
       {children}
     </button>
