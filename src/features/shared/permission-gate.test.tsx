@@ -9,6 +9,15 @@ Object.assign(globalThis, { IS_REACT_ACT_ENVIRONMENT: true });
 const access = vi.hoisted(() => ({ loading: false, unresolved: false, can: (): boolean => true }));
 vi.mock('#features/auth/use-permission.ts', () => ({ usePermission: () => access }));
 
+let ran = false;
+
+function Screen() {
+  useEffect(() => {
+    ran = true;
+  }, []);
+  return <button type="button">Block</button>;
+}
+
 test.each([
   { loading: true, unresolved: false, held: true, runs: false, refuses: false },
   { loading: false, unresolved: true, held: false, runs: false, refuses: false },
@@ -16,13 +25,7 @@ test.each([
   { loading: false, unresolved: false, held: true, runs: true, refuses: false },
 ])('loading $loading, unresolved $unresolved, held $held', async ({ held, runs, refuses, ...progress }) => {
   Object.assign(access, progress, { can: () => held });
-  let ran = false;
-  function Screen() {
-    useEffect(() => {
-      ran = true;
-    }, []);
-    return <button type="button">Block</button>;
-  }
+  ran = false;
   const page = document.createElement('div');
   await act(async () =>
     createRoot(page).render(
