@@ -33,6 +33,8 @@ function start(): void {
 }
 
 app.commandLine.appendSwitch('disk-cache-size', String(DESKTOP_HOST_HTTP_CACHE_MAX_BYTES));
+// Else localStorage reaches the disk up to a minute late.
+app.commandLine.appendSwitch('enable-aggressive-domstorage-flushing');
 if (!IS_DEVELOPMENT) registerAppScheme();
 
 if (app.requestSingleInstanceLock()) {

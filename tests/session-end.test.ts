@@ -119,6 +119,7 @@ test('a second tab follows the first out of the session and into the next', asyn
 
   await second.getByRole('button', { name: /^Profile/ }).click();
   await press(second, 'Sign Out');
+  await press(second, 'Clear and sign out');
   await first.waitForURL('/auth/login');
   await signIn(second, 'akosua');
   await findsAnEmptyTill(second);

@@ -67,6 +67,10 @@ export function registerIpcHandlers(): void {
   }));
   handleRequest(IPC_CHANNELS.APP_GET_ENV, getEnv);
   handleRequest(IPC_CHANNELS.APP_GET_HTTP_CACHE_STATS, readHttpCacheStats);
+  handleRequest(IPC_CHANNELS.APP_FLUSH_STORAGE, () => {
+    session.defaultSession.flushStorageData();
+    return { ok: true };
+  });
   handleRequest(IPC_CHANNELS.APP_OPEN_EXTERNAL, openExternal);
   handleRequest(IPC_CHANNELS.APP_PENDING_UPLOADS_BACKUP_WRITE, writeBackup);
   handleRequest(IPC_CHANNELS.APP_PENDING_UPLOADS_BACKUP_READ, readBackup);

@@ -51,6 +51,7 @@ const api: DesktopHostApi = {
   onPowerMonitorEvent: (callback) => listen(IPC_CHANNELS.APP_POWER_MONITOR, callback),
   onBeforeClose: (callback) => listen(IPC_CHANNELS.APP_BEFORE_CLOSE, () => answerClose(callback)),
   notifyCloseGuardReady: request(IPC_CHANNELS.APP_CLOSE_GUARD_READY),
+  flushStorage: request(IPC_CHANNELS.APP_FLUSH_STORAGE),
   onMenuAction: (callback) => listen(IPC_CHANNELS.APP_MENU_ACTION, callback),
   log: (level, source, message) => ipcRenderer.send(IPC_CHANNELS.APP_LOG, { level, source, message }),
   writePendingUploadsBackup: request(IPC_CHANNELS.APP_PENDING_UPLOADS_BACKUP_WRITE),

@@ -26,7 +26,9 @@ function isHeldByLiveProcess(lockFile: string): boolean {
 class App extends EventEmitter {
   readonly isPackaged = settings.isPackaged;
   readonly windows = new Set<{ requestClose(): boolean }>();
-  readonly commandLine = { appendSwitch: (name: string, value: string) => this.#switches.push(`--${name}=${value}`) };
+  readonly commandLine = {
+    appendSwitch: (name: string, value?: string) => this.#switches.push(value ? `--${name}=${value}` : `--${name}`),
+  };
   readonly #switches: string[] = [];
   readonly #ready = Promise.withResolvers<void>();
   #isQuitting = false;

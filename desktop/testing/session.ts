@@ -69,6 +69,9 @@ class Session extends EventEmitter {
   setPermissionCheckHandler(): void {}
   setDevicePermissionHandler(): void {}
 
+  // Chromium can't be asked for this from outside.
+  flushStorageData(): void {}
+
   async getCacheSize(): Promise<number> {
     const folder = join(PROFILE_FOLDER, 'Default', 'Cache');
     const files = await Promise.all(

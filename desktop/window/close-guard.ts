@@ -1,4 +1,4 @@
-import { app, type BrowserWindow } from 'electron';
+import { app, type BrowserWindow, session } from 'electron';
 import { IPC_CHANNELS } from '#platform/bridge/channels.ts';
 import { handleRequest } from '../bridge/requests.ts';
 import { log } from '../diagnostics/file-log.ts';
@@ -76,6 +76,7 @@ export function attachCloseGuard(window: BrowserWindow): void {
     event.preventDefault();
     askPage(window, () => {
       closeApproved = true;
+      session.defaultSession.flushStorageData();
       if (isQuitting) app.quit();
       else if (!window.isDestroyed()) window.close();
     });

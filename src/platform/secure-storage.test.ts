@@ -12,11 +12,12 @@ test("signing out forgets the session, but not the device or the user's outlet",
   await secureStorage.setCurrentStoreId('osu');
   await secureStorage.setItem('device_auth:osu:d1', 'yes');
   await secureStorage.clear();
-  expect(keyValueStorage.keys().sort()).toEqual([
-    'vuno_secure_current_store_id__ama',
-    'vuno_secure_device_auth__osu__d1',
-    'vuno_secure_device_label',
-  ]);
+  expect(
+    keyValueStorage
+      .keys()
+      .filter((key) => key.startsWith('vuno_secure_'))
+      .sort(),
+  ).toEqual(['vuno_secure_current_store_id__ama', 'vuno_secure_device_auth__osu__d1', 'vuno_secure_device_label']);
   expect(await secureStorage.getCurrentStoreId()).toBeNull();
 });
 

@@ -1,4 +1,5 @@
 import { parseJson } from '#lib/values.ts';
+import { durableStorage } from './durable-storage.ts';
 import { platformHooks } from './hooks.ts';
 import { keyValueStorage } from './storage.ts';
 
@@ -43,9 +44,14 @@ export const isStoreInUserCache = (storeId: string, storeIds: readonly string[])
 
 const getStoreIdsKey = (userId: string): string => STORAGE_KEYS.CURRENT_STORE_IDS_PREFIX + userId;
 
+/** A device that forgot itself or its outlets could not open offline. Tokens stay out of the database. */
+const DURABLE_KEYS = /^(device_(id|fingerprint|label)$|device_auth:|current_store_ids?_)/;
+
+const storageOf = (key: string) => (DURABLE_KEYS.test(key) ? durableStorage : keyValueStorage);
+
 function read(key: string): string | null {
   try {
-    return keyValueStorage.getItem(toStoredKey(key));
+    return storageOf(key).getItem(toStoredKey(key));
   } catch (error) {
     console.error(`${TAG} Failed to read ${key}:`, error);
     return null;
@@ -55,8 +61,8 @@ function read(key: string): string | null {
 /** Null removes the entry. */
 function write(key: string, value: string | null): void {
   try {
-    if (value === null) keyValueStorage.removeItem(toStoredKey(key));
-    else keyValueStorage.setItem(toStoredKey(key), value);
+    if (value === null) storageOf(key).removeItem(toStoredKey(key));
+    else storageOf(key).setItem(toStoredKey(key), value);
   } catch (error) {
     console.error(`${TAG} Failed to write ${key}:`, error);
     throw error;

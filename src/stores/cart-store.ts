@@ -33,7 +33,13 @@ export const EMPTY_CART_CHECKOUT: CartCheckout = {
   fulfillSourceLocationId: null,
 };
 
-const NO_SALE: LiveSale = { items: [], checkout: EMPTY_CART_CHECKOUT, pendingOrder: null, activeVisit: null };
+const NO_SALE: LiveSale = {
+  saleId: null,
+  items: [],
+  checkout: EMPTY_CART_CHECKOUT,
+  pendingOrder: null,
+  activeVisit: null,
+};
 
 /** Agreed lines name their approver, so a sale that comes back from storage brings its approval along. */
 function approvalOf(items: CartItem[]): AgreedPriceApproval | null {
@@ -45,7 +51,8 @@ function approvalOf(items: CartItem[]): AgreedPriceApproval | null {
 
 const withApproval = (sale: LiveSale) => ({ ...sale, agreedPriceApproval: approvalOf(sale.items) });
 
-export const liveSaleOf = ({ items, checkout, pendingOrder, activeVisit }: LiveSale): LiveSale => ({
+export const liveSaleOf = ({ saleId, items, checkout, pendingOrder, activeVisit }: LiveSale): LiveSale => ({
+  saleId,
   items,
   checkout,
   pendingOrder,

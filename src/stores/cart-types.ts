@@ -74,6 +74,8 @@ export interface CartActiveVisit {
 
 /** All that belongs to one sale in the making: what is parked, and what comes back after a restart. */
 export interface LiveSale {
+  /** The id that the sale will be recorded under, given with the first line. */
+  saleId: string | null;
   items: CartItem[];
   checkout: CartCheckout;
   pendingOrder: CartPendingOrder | null;

@@ -28,7 +28,14 @@ const parseCheckout = (stored: JsonRecord): CartCheckout => ({
   fulfillSourceLocationId: storedText(stored.fulfillSourceLocationId) ?? null,
 });
 
-export const parseStoredSale = ({ items, checkout, pendingOrder: order, activeVisit }: JsonRecord): LiveSale => ({
+export const parseStoredSale = ({
+  saleId,
+  items,
+  checkout,
+  pendingOrder: order,
+  activeVisit,
+}: JsonRecord): LiveSale => ({
+  saleId: storedText(saleId) ?? null,
   items: asRecords(items).filter(isLine),
   checkout: parseCheckout(asRecord(checkout)),
   pendingOrder: isRecord(order)

@@ -4,6 +4,7 @@ import { showErrorToast } from '#platform/toast.ts';
 import { type SessionEndCause, SIGN_IN_ROUTE } from '#services/auth/hooks.ts';
 import { logout } from '#services/auth/session/sign-out.ts';
 import { whileRouting } from '#services/navigation/guard-hold.ts';
+import { mayDropSalesAtSignOut } from '#services/till/session/sign-out-check.ts';
 
 /** A sign-out that fails says so and leaves the user where they are. */
 async function leave(cause: SessionEndCause): Promise<void> {
@@ -17,7 +18,9 @@ async function leave(cause: SessionEndCause): Promise<void> {
   }
 }
 
-export const signOut = (): Promise<void> => leave('logout');
+export async function signOut(): Promise<void> {
+  if (await mayDropSalesAtSignOut()) await leave('logout');
+}
 
 /** Anybody may press "Log out" on a locked till, so the cashier's cart and parked tills wait for them. */
 export const signOutFromLock = (): Promise<void> => leave('left-locked');

@@ -50,6 +50,8 @@ export interface DesktopHostApi {
   /** The callback says whether the window may close; one that fails lets it close. */
   onBeforeClose(callback: () => boolean | Promise<boolean>): () => void;
   notifyCloseGuardReady(): Promise<Ok>;
+  /** Has the page's storage written to disk now. */
+  flushStorage(): Promise<Ok>;
   onMenuAction: Listen<MenuActionMessage>;
   log(level: string, source: string, message: string): void;
   writePendingUploadsBackup(contents: string): Promise<Outcome<{ path: string }>>;

@@ -23,6 +23,7 @@ export const IPC_CHANNELS = {
   APP_BEFORE_CLOSE: 'app:before-close',
   APP_CLOSE_GUARD_READY: 'app:close-guard-ready',
   APP_CONFIRM_CLOSE: 'app:confirm-close',
+  APP_FLUSH_STORAGE: 'app:flush-storage',
   APP_LOG: 'app:log',
   APP_PENDING_UPLOADS_BACKUP_WRITE: 'app:pending-uploads-backup-write',
   APP_PENDING_UPLOADS_BACKUP_READ: 'app:pending-uploads-backup-read',

@@ -1,4 +1,7 @@
 // What this device remembers of an outlet's last download.
+import { getAppState, setAppState } from '#db/app-state.ts';
+import type { LocalDb } from '#db/types.ts';
+import { attempt } from '#lib/attempt.ts';
 import { asRecord, firstText } from '#lib/values.ts';
 import { secureStorage } from '#platform/secure-storage.ts';
 
@@ -14,10 +17,13 @@ export const getBootstrapMetadataKey = (storeId: string): string => `store_boots
 export const lastBootstrapKey = (storeId: string): string => `bootstrap:last_time:${storeId}`;
 
 export async function getBootstrapMetadata(storeId: string): Promise<BootstrapMetadata | null> {
-  const stored = asRecord(await secureStorage.getItem(getBootstrapMetadataKey(storeId)));
+  const key = getBootstrapMetadataKey(storeId);
+  const saved = await attempt('[StoreService] Failed to read the download mark', () => getAppState(key));
+  // Earlier versions kept the mark in the page's storage.
+  const stored = asRecord(saved ?? (await secureStorage.getItem(key)));
   const version = firstText(stored.version);
   return version ? { ...stored, version } : null;
 }
 
-export const saveBootstrapMetadata = (storeId: string, metadata: BootstrapMetadata): Promise<void> =>
-  secureStorage.setItem(getBootstrapMetadataKey(storeId), JSON.stringify(metadata));
+export const saveBootstrapMetadata = (storeId: string, metadata: BootstrapMetadata, db: LocalDb): Promise<void> =>
+  setAppState(getBootstrapMetadataKey(storeId), JSON.stringify(metadata), db);

@@ -1,7 +1,9 @@
 import { create } from 'zustand';
 import { withTimeoutOr } from '#lib/async.ts';
 import { attempt } from '#lib/attempt.ts';
+import { restoreDurableStorage } from '#platform/durable-storage.ts';
 import { followHistory, uncheckedPath, useAddress } from '#platform/navigation.ts';
+import { secureStorage } from '#platform/secure-storage.ts';
 import { checkAuth } from '#services/auth/session/restore.ts';
 import { captureInitialDeepLink } from '#services/navigation/deep-link.ts';
 import { primeUnauthenticatedLanding } from '#services/navigation/unauthenticated-landing.ts';
@@ -22,6 +24,13 @@ function rememberOpeningAddress(): void {
   if (!isAuthRoute(currentRoute())) captureInitialDeepLink(pathname + search);
 }
 
+/** What a power cut took from the page's storage is put back before a session reads it. The sign-in need not wait. */
+async function restoreStorage(): Promise<void> {
+  const restore = () => attempt('[RootLayout] Could not restore the storage', restoreDurableStorage);
+  if (await secureStorage.getUserId()) await withTimeoutOr(restore(), AUTH_TIMEOUT_MS, undefined);
+  else setTimeout(restore, LANDING_DELAY_MS);
+}
+
 async function restoreSession(): Promise<void> {
   const checked = attempt('[RootLayout] Auth check failed', checkAuth).then(() => true);
   if (!(await withTimeoutOr(checked, AUTH_TIMEOUT_MS, false))) console.warn('[RootLayout] Auth check timed out');
@@ -37,6 +46,7 @@ export async function boot(): Promise<void> {
   else primeUnauthenticatedLanding();
   followSession();
   const pageReady = waitForPage();
+  await restoreStorage();
   await restoreSession();
   startNavigationGuard();
   useBoot.setState({ authReady: true });

@@ -7,7 +7,7 @@ import { showInfoToast } from '#platform/toast.ts';
 import type { TaxSettings } from '#services/sales/tax.ts';
 import { partnerPricingSettled } from '#services/till/cart/partner-sync.ts';
 import { shouldRequireNamedFieldCustomer } from '#services/till/checkout/field-sell-gate.ts';
-import { closeOpenSale, dropCartIfSold, saleIdOfCart } from '#services/till/checkout/open-sale.ts';
+import { closeOpenSale, dropCartIfSold, dropSoldParkedTills } from '#services/till/checkout/open-sale.ts';
 import { toSaleLine } from '#services/till/checkout/sale-lines.ts';
 import { buildPaymentMetadata } from '#services/till/checkout/sale-metadata.ts';
 import { startRefusal } from '#services/till/checkout/start-checks.ts';
@@ -16,6 +16,7 @@ import { CASH_ONLY, loadTenderPolicy } from '#services/till/checkout/tender-list
 import type { CompletedSaleRecord, PayOptions, Refusal } from '#services/till/checkout/types.ts';
 import { activeStoreId, useAuthStore } from '#stores/auth-store.ts';
 import { useCartStore } from '#stores/cart-store.ts';
+import { useSessionLockStore } from '#stores/session-lock-store.ts';
 import { isFieldWorkspace, useWorkspaceModeStore } from '#stores/workspace-mode-store.ts';
 import { useCartCustomer } from '../cart/use-cart-customer.ts';
 import { useOutletTax } from '../cart/use-outlet-tax.ts';
@@ -27,7 +28,8 @@ const NO_TAX: TaxSettings = { taxRate: 0, taxEnabled: false };
 
 async function dropSoldCart(): Promise<boolean> {
   const dropped = await attempt('[registerSale] Could not look for the last sale', dropCartIfSold);
-  if (dropped) showInfoToast('The last sale was saved. Do not charge it again.');
+  const droppedParked = await attempt('[registerSale] Could not look for the paused sales', dropSoldParkedTills);
+  if (dropped || droppedParked) showInfoToast('The last sale was saved. Do not charge it again.');
   return dropped === true;
 }
 
@@ -51,7 +53,12 @@ export function useRegisterSale() {
   const [showCustomerModal, setShowCustomerModal] = useState(false);
   const opening = useRef(false);
 
-  useEffect(() => void dropSoldCart(), []);
+  const locked = useSessionLockStore((session) => session.isLocked);
+
+  // Not behind the lock, where nobody would read the message.
+  useEffect(() => {
+    if (!locked) void dropSoldCart();
+  }, [locked]);
   // Another tab may sell or pause the cart while the sheet is open here.
   if (payOptions && cart.items.length === 0) setPayOptions(null);
 
@@ -96,8 +103,6 @@ export function useRegisterSale() {
     policy.reload();
     await partnerPricingSettled();
     if ((await dropSoldCart()) || !passes(await stockRefusal(storeId ?? '', user?.id ?? ''))) return;
-    // Noted now, since the browser takes a moment to bring it to disk.
-    saleIdOfCart();
     setPayOptions({ ...options, initialMethod: options.initialMethod ?? (cashEnabled ? 'cash' : undefined) });
   }
 

@@ -117,6 +117,8 @@ async function download(
   if (data?.store.id !== storeId) throw new ApiError('The server sent no data for this store. Please try again.');
 
   report.stage('importing');
+  const { version, generatedAt, counts, media } = data;
+  const metadata = { version: version ?? generatedAt ?? nowIso(), generatedAt, counts, downloadedAt: nowIso() };
   const store = await withDbTransaction(
     async (db) => {
       await importStoreSnapshot(db, data, user, (step) => {
@@ -125,6 +127,7 @@ async function download(
       });
       report.stage('finalizing');
       await stampDownload(db, data);
+      await saveBootstrapMetadata(storeId, metadata, db);
       await db.exec('PRAGMA optimize = 0x10002');
       return getRow('stores', storeId, db);
     },
@@ -132,9 +135,6 @@ async function download(
   );
   if (!store) throw new Error(`Attempted to activate unknown store ${storeId}`);
 
-  const { version, generatedAt, counts, media } = data;
-  const metadata = { version: version ?? generatedAt ?? nowIso(), generatedAt, counts, downloadedAt: nowIso() };
-  await saveBootstrapMetadata(storeId, metadata);
   useSyncAttentionStore.getState().setLastSyncAt(nowMs());
   report.stage('completed');
   return { status: 'updated', store, metadata, media };

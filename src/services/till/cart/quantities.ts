@@ -1,3 +1,4 @@
+import { newSyncUuid } from '#lib/ids.ts';
 import { recordMeaningfulActivity } from '#services/auth/session/activity.ts';
 import type { SellOption } from '#services/catalog/sell-options.ts';
 import { ignoresStock, useCartStore } from '#stores/cart-store.ts';
@@ -44,7 +45,11 @@ export function addToCart({ product, sellOption, quantityToAdd }: Addition): boo
   if (quantity <= (existing?.quantity ?? 0)) return false;
 
   if (existing) updateQuantity(existing.id, quantity);
-  else useCartStore.setState({ items: [...items, withQuantity(candidate, quantity)] });
+  else
+    useCartStore.setState({
+      items: [...items, withQuantity(candidate, quantity)],
+      ...(items.length === 0 && { saleId: newSyncUuid() }),
+    });
   return true;
 }
 

@@ -20,6 +20,7 @@ const line = (quantity: number, stock_quantity: number | null, id = 'milk'): Car
   withQuantity(buildCartLine({ id, name: id, price_cents: 333, stock_quantity }, null), quantity);
 
 const cart = (changes: Partial<LiveSale> = {}): LiveSale => ({
+  saleId: null,
   items: [line(1, 5)],
   checkout: EMPTY_CART_CHECKOUT,
   pendingOrder: null,

@@ -1,0 +1,51 @@
+// A closed tab or context still brings its storage to disk. Only a killed browser shows what a power cut leaves.
+import { mkdtempSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { type BrowserContext, chromium, type Page } from 'playwright-core';
+import { onTestFinished } from 'vitest';
+import { launchOptions } from './browser.ts';
+
+export interface PoweredDevice {
+  /** Starts the browser on the profile as it was left. */
+  switchOn(path?: string): Promise<Page>;
+  /** Kills every process of the browser at once. */
+  cutPower(): Promise<void>;
+  /** Closes the browser in good order. */
+  shutDown(): Promise<void>;
+}
+
+/** A device with a profile on disk, for the length of the test that calls this. */
+export function poweredDevice(baseURL: string): PoweredDevice {
+  const profile = mkdtempSync(join(tmpdir(), 'till-profile-'));
+  let context: BrowserContext | undefined;
+  const device: PoweredDevice = {
+    async switchOn(path = '/') {
+      const viewport = { width: 1366, height: 768 };
+      context = await chromium.launchPersistentContext(profile, {
+        ...launchOptions(),
+        baseURL,
+        viewport,
+        reducedMotion: 'reduce',
+      });
+      context.setDefaultTimeout(30_000);
+      const page = await context.newPage();
+      await page.goto(path);
+      return page;
+    },
+    async cutPower() {
+      const session = await context!.browser()!.newBrowserCDPSession();
+      const { processInfo } = await session.send('SystemInfo.getProcessInfo');
+      const gone = context!.waitForEvent('close');
+      // Playwright starts the browser as the leader of its own process group.
+      process.kill(-processInfo.find(({ type }) => type === 'browser')!.id, 'SIGKILL');
+      await gone;
+    },
+    shutDown: async () => context?.close(),
+  };
+  onTestFinished(async () => {
+    await device.shutDown();
+    rmSync(profile, { recursive: true, force: true, maxRetries: 5 });
+  });
+  return device;
+}
