@@ -39,6 +39,14 @@ test('a cashier finds a customer, and adds one, by keyboard alone', async () => 
   await chosen(page).toBe('Abena Owusu');
 });
 
+test('a search that was given up is gone the next time', async () => {
+  const page = await open();
+  await page.keyboard.type('gar');
+  await page.keyboard.press('Escape');
+  await openPicker(page);
+  expect(await page.getByRole('dialog').getByRole('searchbox').inputValue()).toBe('');
+});
+
 test('balances follow the ledger, and a long book is drawn only where it is seen', async () => {
   const page = await open();
   await page.getByText('Credit ₵22.00').waitFor();

@@ -138,3 +138,18 @@ test('arrow keys move through tabs, segments and choices', async () => {
   await page.getByRole('radio', { name: 'Take now' }).press('ArrowLeft');
   await page.getByRole('radio', { name: 'Deliver later', checked: true }).waitFor();
 });
+
+test.each(['light', 'dark'])("a field's border stands out 3:1 from its ground when %s", async (theme) => {
+  const page = await kit.open(`only=fields&theme=${theme}`);
+  const colours = await page.getByLabel('Payment terms').evaluate((field) => {
+    const { borderTopColor, backgroundColor } = getComputedStyle(field.parentElement ?? field);
+    return [borderTopColor, backgroundColor];
+  });
+  const lights = colours.map((colour) => {
+    const [r = 0, g = 0, b = 0] = (colour.match(/\d+/g) ?? []).map(
+      (part) => ((Number(part) / 255 + 0.055) / 1.055) ** 2.4,
+    );
+    return 0.2126 * r + 0.7152 * g + 0.0722 * b + 0.05;
+  });
+  expect(Math.max(...lights) / Math.min(...lights)).toBeGreaterThanOrEqual(3);
+});

@@ -34,19 +34,20 @@ test('a sale is rung up, paused and resumed by keyboard alone, offline, and outl
   const { keyboard } = page;
   await goOffline(page);
   await addToCart(page, 'Gari, loose');
-  await keyboard.press('q');
+  await page.getByRole('button', { name: 'Qty Gari, loose' }).press('Space');
   await page.getByRole('textbox', { name: 'Qty Gari, loose' }).fill('2.5');
   await keyboard.press('Enter');
   await expectTotal(page, '35.00');
 
   await keyboard.press('h');
+  await page.getByText('Sale paused.').waitFor();
   await expectTotal(page, '₵0.00');
   await scan(page, 'NP-110');
   await expectTotal(page, '620.00');
   await keyboard.press('+');
   await expectTotal(page, '1,240.00');
 
-  await keyboard.press('r');
+  await page.getByRole('button', { name: 'Paused sales, 1' }).press('Space');
   await page.getByRole('dialog', { name: 'Paused sales' }).waitFor();
   await keyboard.press('1');
   await expectTotal(page, '35.00');

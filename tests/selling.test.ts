@@ -144,7 +144,7 @@ test('in the sheet: a customer is named for a part payment, a delivery asks for 
 
   await addToCart(page, RICE);
   await openPayment(page);
-  await page.keyboard.press('u');
+  await sheet.getByRole('button', { name: /^Change customer/ }).click();
   await pick('Select Customer', 'Kofi Asante');
   await sheet.getByRole('switch', { name: 'Apply credit' }).click();
   await page.keyboard.type('25', { delay: 100 });

@@ -20,9 +20,12 @@ interface CustomerQuickSelectProps {
   title?: string;
 }
 
-/** Picks the customer of a sale, or adds one, without leaving the sale. */
-export function CustomerQuickSelect(props: CustomerQuickSelectProps) {
-  const { visible, storeId, onClose, excludeDefault = false, title = 'Select Customer' } = props;
+/** Picks the customer of a sale, or adds one, without leaving the sale. Each opening starts afresh. */
+export const CustomerQuickSelect = (props: CustomerQuickSelectProps) =>
+  props.visible ? <OpenPicker {...props} /> : null;
+
+function OpenPicker(props: CustomerQuickSelectProps) {
+  const { storeId, onClose, excludeDefault = false, title = 'Select Customer' } = props;
   const [text, setText] = useState('');
   const form = useQuickCreate(storeId, choose);
   const draft = form.isOpen ? form.values : null;
@@ -31,7 +34,6 @@ export function CustomerQuickSelect(props: CustomerQuickSelectProps) {
   function choose(customer: Customer) {
     props.onSelect(customer);
     onClose();
-    setText('');
   }
 
   const footer = draft ? (
@@ -45,7 +47,7 @@ export function CustomerQuickSelect(props: CustomerQuickSelectProps) {
 
   return (
     <Sheet
-      visible={visible}
+      visible
       onClose={onClose}
       onSubmit={form.submit}
       busy={form.busy}

@@ -4,6 +4,7 @@ import { attempt } from '#lib/attempt.ts';
 import { nowMs } from '#lib/time.ts';
 import { errorMessage } from '#lib/values.ts';
 import { recordPrinterDiag } from './diagnostics.ts';
+import { paperOf } from './escpos/paper.ts';
 import { rasterizeEscposQr } from './escpos/qr-raster.ts';
 import { printerEvents } from './events.ts';
 import { AUTO_CONNECT_CONFIG } from './settings.ts';
@@ -109,7 +110,8 @@ const send = (printer: Printer, job: string): Promise<void> =>
     ensure(connection?.status === 'connected' && connection.link, 'Printer not connected');
     const drawsQrItself = transportOf(printer) === 'desktop-host-system';
     try {
-      await connection.link.send(drawsQrItself ? job : rasterizeEscposQr(job, printer.paperSize), printer);
+      const paperSize = paperOf(printer);
+      await connection.link.send(drawsQrItself ? job : rasterizeEscposQr(job, paperSize), { ...printer, paperSize });
       connection.consecutiveFailures = 0;
       connection.lastHealthCheck = nowMs();
     } catch (error) {

@@ -5,7 +5,7 @@ import { nowMs, SECOND_MS } from '#lib/time.ts';
 import { errorMessage } from '#lib/values.ts';
 import { isDesktopHost } from '#platform/runtime.ts';
 import { printerConnectionManager as connections } from './connections.ts';
-import type { PaperSize } from './escpos/paper.ts';
+import { paperOf } from './escpos/paper.ts';
 import { applyPrintHardwareCommands, buildCashDrawerKickPayload, getProfileById } from './escpos/profiles.ts';
 import { formatTestReceipt, generateTestPayload } from './escpos/sample-pages.ts';
 import { printerEvents } from './events.ts';
@@ -34,8 +34,6 @@ const TAG = '[PrinterService]';
 const NO_PRINTER = 'No printer configured';
 const COPY_PAUSE_MS = 500;
 const QUEUE_RETRY_MS = 30 * SECOND_MS;
-/** Pocket printers take narrow paper, whatever their record says. */
-const NARROW_PRINTER = /wari|58|pt-210|mtp|goojprt|bluetooth/i;
 
 let isWatching = false;
 let printerOfQueue: string | undefined;
@@ -151,9 +149,6 @@ async function print(payload: string, options: PrintOptions = {}): Promise<Print
   }
 }
 
-const receiptPaperOf = ({ name, paperSize }: Printer): PaperSize =>
-  paperSize === '58mm' || NARROW_PRINTER.test(name) ? '58mm' : '80mm';
-
 /** Without a printer, the receipt goes to the print dialog. */
 async function printReceipt(receipt: ReceiptData, options: PrintOptions = {}): Promise<PrintResult> {
   const printer = findPrinter(options.printerId);
@@ -162,14 +157,15 @@ async function printReceipt(receipt: ReceiptData, options: PrintOptions = {}): P
     return printToPDF(receipt, options);
   }
   const { id: printerId, profileId, scaleFactor } = printer;
-  const { escpos } = formatReceipt(receipt, receiptPaperOf(printer), { ...options, profileId, scaleFactor });
+  const { escpos } = formatReceipt(receipt, paperOf(printer), { ...options, profileId, scaleFactor });
   return print(escpos, { ...options, printerId });
 }
 
 async function printTestPage(printerId?: string): Promise<PrintResult> {
   const printer = findPrinter(printerId);
   ensure(printer, NO_PRINTER);
-  const { id, name, profileId, paperSize } = printer;
+  const { id, name, profileId } = printer;
+  const paperSize = paperOf(printer);
   const page = profileId ? generateTestPayload(profileId, paperSize) : formatTestReceipt(paperSize, name);
   return print(page, { printerId: id, queueIfOffline: false });
 }

@@ -24,6 +24,8 @@ test.each([
 
 test.each([
   ['on_account', {}, ['5000 charged to customer account']],
+  ['on_account', { creditApplied: 2200 }, ['Store credit applied: 2200', '2800 charged to customer account']],
+  ['on_account', { creditApplied: 5000 }, ['Store credit applied: 5000']],
   ['on_account', { debtAmount: 2000 }, ['2000 added to customer debit']],
   ['cash', { isPartial: true, newCredit: 300, changeToCredit: true }, ['300 added to customer debit']],
   [
@@ -45,6 +47,7 @@ test.each([
   [{ fulfillmentStatus: 'delivered' }, 'Sales Receipt'],
   [{ fulfillmentStatus: 'delivered', customerName: 'Ama' }, 'Order Receipt'],
   [{ fulfillmentStatus: 'not_required', customerName: 'Ama' }, 'Sales Receipt'],
+  [{ fulfillmentMode: 'deliver_later', customerName: 'Ama' }, 'Order Receipt'],
   [{ fulfillment_status: 'placed' }, 'Order Receipt'],
 ])('a sale with %j has a %s', (metadata, title) => {
   expect(buildReceiptType({ metadata })).toBe(title);

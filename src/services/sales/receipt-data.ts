@@ -3,6 +3,8 @@ import { nonNegativeCents } from '#lib/money.ts';
 import { asRecord, firstText } from '#lib/values.ts';
 import { isDesktopHost } from '#platform/runtime.ts';
 import { getStoreOwner } from '#services/auth/staff/store-owner.ts';
+import { isDeliverLaterMode } from './delivery-fields.ts';
+import { saleBalanceDueCents } from './part-paid.ts';
 
 export const WALK_IN_RECEIPT_NAME = 'Walk-in Customer';
 
@@ -85,7 +87,9 @@ export function buildReceiptType(sale: ReceiptSale, isProforma = false): string 
   const stage = firstText(meta.fulfillmentStatus, meta.fulfillment_status) ?? 'not_required';
   // The till marks a walk-in's sale as delivered; that alone does not make it an order.
   const isCounterSale = stage === 'not_required' || (stage === 'delivered' && buildReceiptCustomerInfo(sale).isWalkIn);
-  const isOrder = !isCounterSale || sale.payment_method === 'cod' || ORDER_KEYS.some((key) => firstText(meta[key]));
+  const comesLater =
+    sale.payment_method === 'cod' || isDeliverLaterMode(firstText(meta.fulfillmentMode, meta.fulfillment_mode));
+  const isOrder = !isCounterSale || comesLater || ORDER_KEYS.some((key) => firstText(meta[key]));
   const given = firstText(meta.receiptType, meta.receipt_type, meta.documentType, meta.document_type);
   return given ?? (isOrder ? 'Order Receipt' : 'Sales Receipt');
 }
@@ -110,9 +114,11 @@ export function getReceiptAccountMovements(sale: ReceiptSale): ReceiptAccountMov
   const debited = nonNegativeCents(meta.debtAmount) || (meta.isPartial === true ? newCredit : 0);
   // On a part payment `newCredit` is the debt, whatever the switch for the change was left at.
   const deposit = meta.changeToCredit && meta.isPartial !== true ? newCredit : 0;
-  const charged = !debited && sale.payment_method === 'on_account' ? nonNegativeCents(sale.total_amount_cents) : 0;
+  const creditApplied = nonNegativeCents(meta.creditApplied);
+  const isCharged = !debited && sale.payment_method === 'on_account';
+  const charged = isCharged ? saleBalanceDueCents(sale.total_amount_cents, 0, creditApplied) : 0;
   const movements: ReceiptAccountMovement[] = [
-    { kind: 'store_credit_applied', amountCents: nonNegativeCents(meta.creditApplied) },
+    { kind: 'store_credit_applied', amountCents: creditApplied },
     { kind: 'credited', amountCents: nonNegativeCents(meta.creditDeposit) || deposit },
     { kind: 'debit_cleared', amountCents: nonNegativeCents(meta.debtCleared) },
     { kind: 'debited', amountCents: debited },

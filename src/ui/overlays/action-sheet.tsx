@@ -13,7 +13,7 @@ function ActionSheet({ title, message, buttons }: ActionSheetRequest) {
     <Modal
       visible
       role="alertdialog"
-      placement="bottom"
+      placement="sheet"
       className={styles.alert}
       onClose={() => answerActionSheet(cancel)}
     >

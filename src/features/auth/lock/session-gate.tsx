@@ -6,6 +6,7 @@ import { useOnlineReconnectStore } from '#stores/online-reconnect-store.ts';
 import { useSessionLockStore } from '#stores/session-lock-store.ts';
 import { fullName } from '../wording.ts';
 import { SessionLockOverlay } from './session-lock-overlay.tsx';
+import { useLockKeys } from './use-lock-keys.ts';
 
 /** Asks for the passcode while the till is locked, or when it is back online without a server session. */
 export function SessionGate() {
@@ -13,6 +14,7 @@ export function SessionGate() {
   const storeName = useAuthStore((state) => state.selectedStore?.name);
   const isLocked = useSessionLockStore((state) => state.isLocked);
   const { isOpen, dismiss } = useOnlineReconnectStore();
+  useLockKeys(user !== null && !isLocked);
   if (!user || !(isLocked || isOpen)) return null;
 
   const variant = isLocked ? 'lock' : 'reconnect';

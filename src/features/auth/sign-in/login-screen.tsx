@@ -1,6 +1,6 @@
 import { lazy, type SubmitEvent, Suspense, useEffect, useRef, useState } from 'react';
 import { attempt } from '#lib/attempt.ts';
-import { formatPhoneForDisplay, getDefaultPhoneValue, type PhoneValue, toE164 } from '#lib/phone.ts';
+import { formatPhoneForDisplay, getDefaultPhoneValue, type PhoneValue, parseE164, toE164 } from '#lib/phone.ts';
 import { router } from '#platform/navigation.ts';
 import {
   Button,
@@ -143,7 +143,7 @@ function PasscodeStep({ phone, hint, progress, onSubmit, onChangePhone, onForgot
   return (
     <>
       <StepHeading title="Enter passcode" centred>
-        <span className="num">{formatPhoneForDisplay(phone)}</span> ·{' '}
+        <span className="num">{formatPhoneForDisplay(parseE164(toE164(phone)))}</span> ·{' '}
         <LinkButton disabled={busy} onPress={onChangePhone}>
           Change
         </LinkButton>

@@ -11,12 +11,11 @@ import { ConfirmModal } from '#ui/index.ts';
 import { RegisterSaleModals } from '../checkout/register-sale-modals.tsx';
 import { useRegisterSale } from '../checkout/use-register-sale.ts';
 import { AgreedPriceFlow } from '../pricing/agreed-price-flow.tsx';
-import type { ShortcutId } from '../shortcuts/chords.ts';
 import { KeysSheet } from '../shortcuts/keys-sheet.tsx';
 import { useOpenCashDrawerShortcut } from '../shortcuts/use-cash-drawer.ts';
 import { useShortcut } from '../shortcuts/use-shortcut.ts';
 import { currentLineOf, moveCurrentLine, stepCurrentLine } from './current-line.ts';
-import { usePauseTillAction } from './pause-till.tsx';
+import { usePauseTillShortcut } from './pause-till.tsx';
 import { type QuantityQuestion, QuantitySheet } from './quantity-sheet.tsx';
 import { useCartCustomer } from './use-cart-customer.ts';
 import { usePriceUpdateToast } from './use-price-update-toast.ts';
@@ -49,28 +48,23 @@ export const lineQuantityQuestion = (line: CartItem): QuantityQuestion => ({
   onAnswer: (quantity) => updateQuantity(line.id, quantity),
 });
 
-function useLineShortcut(id: ShortcutId, act: (line: CartItem) => void): void {
-  useShortcut(id, () => {
-    const line = currentLineOf(useCartStore.getState().items);
-    if (line) act(line);
-  });
+function removeCurrentLine(): void {
+  const line = currentLineOf(useCartStore.getState().items);
+  if (line) removeFromCart(line.id);
 }
 
 function useCartKeys(actions: CartActions): void {
   const hasLines = useCartStore((cart) => cart.items.length > 0);
   useShortcut('primaryContinue', actions.pay, { enabled: hasLines });
-  useShortcut('dynamicPricing', actions.agreePrices, { enabled: hasLines });
   useShortcut('clearCart', actions.askToClear, { enabled: hasLines });
   useShortcut('previousLine', () => moveCurrentLine(-1), { enabled: hasLines });
   useShortcut('nextLine', () => moveCurrentLine(1), { enabled: hasLines });
-  useShortcut('chooseCustomer', actions.chooseCustomer);
   useShortcut('showKeys', actions.showKeys);
   useOpenCashDrawerShortcut();
-  useShortcut('pauseTill', usePauseTillAction().pause);
+  usePauseTillShortcut();
   useShortcut('increaseLine', () => stepCurrentLine(1));
   useShortcut('decreaseLine', () => stepCurrentLine(-1));
-  useLineShortcut('removeLine', (line) => removeFromCart(line.id));
-  useLineShortcut('typeLineQuantity', (line) => actions.askQuantity(lineQuantityQuestion(line)));
+  useShortcut('removeLine', removeCurrentLine);
 }
 
 function ClearCartDialog({ onClose }: { onClose(): void }) {

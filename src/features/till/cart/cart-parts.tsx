@@ -5,7 +5,7 @@ import type { Customer } from '#services/customers/types.ts';
 import { WALK_IN_CUSTOMER_NAME } from '#services/customers/walk-in-rules.ts';
 import { cartTotalCents, getTaxBreakdown } from '#services/till/cart/totals.ts';
 import { useCartStore } from '#stores/cart-store.ts';
-import { Avatar, Banner, Button, Icon, IconButton, KeyHint, Pressable, Tooltip, Total } from '#ui/index.ts';
+import { Avatar, Banner, Button, Icon, IconButton, Pressable, Tooltip, Total } from '#ui/index.ts';
 import { useOfflineSalesLock } from '../checkout/use-offline-sales-lock.ts';
 import { useShortcutLabel } from '../shortcuts/use-shortcut.ts';
 import { useTillCurrency } from '../use-till-currency.ts';
@@ -44,7 +44,6 @@ export function CartCustomer() {
     cart.checkout.fulfillmentMode === 'deliver_later' ? 'Deliver later' : undefined,
   );
   const currency = useTillCurrency();
-  const key = useShortcutLabel('chooseCustomer');
   const name = customer ? getCustomerDisplayName(customer) : WALK_IN_CUSTOMER_NAME;
   return (
     <Pressable className={styles.customer} onPress={useCartActions().chooseCustomer}>
@@ -59,7 +58,6 @@ export function CartCustomer() {
         <b>{name}</b>
         <small>{customer ? standingOf(customer, [handover, partnerName], currency) : 'Choose a customer'}</small>
       </span>
-      <KeyHint>{key}</KeyHint>
       <Icon name="chevron-forward" size={16} />
     </Pressable>
   );

@@ -1,10 +1,11 @@
 import { router } from '#platform/navigation.ts';
-import { showErrorToast } from '#platform/toast.ts';
+import { showErrorToast, showInfoToast } from '#platform/toast.ts';
 import { canPauseTill, type PauseRefusal, pauseLiveTill } from '#services/till/session/pause.ts';
 import { useCartStore } from '#stores/cart-store.ts';
 import { PARKED_TILL_CAP, useParkedTillStore } from '#stores/parked-till-store.ts';
 import { IconButton, Tooltip } from '#ui/index.ts';
 import { REGISTER_ROUTE } from '../layout.ts';
+import { type ShortcutOptions, useShortcut } from '../shortcuts/use-shortcut.ts';
 import { useCartCustomer } from './use-cart-customer.ts';
 
 const REFUSALS: Partial<Record<PauseRefusal, string>> = {
@@ -13,7 +14,7 @@ const REFUSALS: Partial<Record<PauseRefusal, string>> = {
 };
 
 /** Parks the sale under its customer's name, and leaves the cashier at an empty register. */
-export function usePauseTillAction() {
+function usePauseTillAction() {
   const { customer } = useCartCustomer();
   const allowedByCart = useCartStore(canPauseTill);
   const allowedByParked = useParkedTillStore(canPauseTill);
@@ -27,15 +28,22 @@ export function usePauseTillAction() {
   return { pause, enabled: allowedByCart && allowedByParked };
 }
 
-/** It only looks disabled: a cashier who can't pause should learn why. */
+/** A key can be hit by mistake, and the cart must not vanish without a word. */
+export function usePauseTillShortcut(options?: ShortcutOptions): void {
+  const { pause } = usePauseTillAction();
+  useShortcut('pauseTill', () => pause().ok && showInfoToast('Sale paused.'), options);
+}
+
+/** With something to pause it only looks disabled: a cashier who can't pause should learn why. */
 export function PauseTillButton({ className }: { className?: string }) {
   const { pause, enabled } = usePauseTillAction();
+  const isEmpty = useCartStore((cart) => cart.items.length === 0);
   return (
     <Tooltip text="Pause this sale">
       <IconButton
         icon="pause-outline"
         label="Pause sale"
-        aria-disabled={!enabled}
+        aria-disabled={!enabled && isEmpty}
         className={className}
         style={enabled ? undefined : { opacity: 0.45 }}
         onPress={pause}

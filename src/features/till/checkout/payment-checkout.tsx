@@ -2,8 +2,7 @@ import { type ComponentType, useRef } from 'react';
 import { CustomerQuickSelect } from '#features/customers/customer-quick-select.tsx';
 import { type PaymentStep, paymentTenderLabel } from '#services/till/checkout/tender-list.ts';
 import { Icon, Modal, ModalCloseButton, Pressable } from '#ui/index.ts';
-import { PauseTillButton, usePauseTillAction } from '../cart/pause-till.tsx';
-import { useShortcut } from '../shortcuts/use-shortcut.ts';
+import { PauseTillButton, usePauseTillShortcut } from '../cart/pause-till.tsx';
 import styles from './payment-checkout.module.css';
 import { SaleParty } from './sale-party.tsx';
 import { CashTenderPanel } from './steps/cash-tender-panel.tsx';
@@ -34,7 +33,7 @@ function OpenCheckout(input: CheckoutInput) {
   const { step, tender, processing, picking } = checkout;
   const Step = STEPS[step];
   const tools = useRef<HTMLDivElement>(null);
-  useShortcut('pauseTill', usePauseTillAction().pause, {
+  usePauseTillShortcut({
     inDialog: true,
     within: tools,
     allowInEditable: step === 'cash',

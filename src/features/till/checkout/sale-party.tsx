@@ -1,11 +1,9 @@
 // Who buys, how their account stands, and when they get the goods.
-import { useRef } from 'react';
 import { getCustomerDisplayName } from '#features/customers/party-display.ts';
 import { formatCurrency } from '#lib/money.ts';
 import { WALK_IN_CUSTOMER_NAME } from '#services/customers/walk-in-rules.ts';
 import { customerOwesCents, storeCreditAvailableCents } from '#services/sales/payments/store-credit-plan.ts';
 import { Avatar, Icon, Pressable, Segmented, Switch } from '#ui/index.ts';
-import { useShortcut } from '../shortcuts/use-shortcut.ts';
 import { CouponControl } from './coupon-control.tsx';
 import styles from './payment-checkout.module.css';
 import type { Checkout } from './use-checkout.ts';
@@ -47,16 +45,9 @@ export function SaleParty({ checkout }: { checkout: Checkout }) {
   const { payment, named, credit, processing, split } = checkout;
   const { customer } = payment;
   const name = customer ? getCustomerDisplayName(customer) : WALK_IN_CUSTOMER_NAME;
-  const party = useRef<HTMLDivElement>(null);
   const pickCustomer = () => processing || checkout.setPicking('any');
-  // The amount field has no use for a letter.
-  useShortcut('chooseCustomer', pickCustomer, {
-    inDialog: true,
-    within: party,
-    allowInEditable: checkout.step === 'cash',
-  });
   return (
-    <div ref={party} className={styles.party}>
+    <div className={styles.party}>
       <Pressable
         className={styles.customer}
         aria-label={`Change customer: ${name}`}

@@ -10,7 +10,7 @@ import { useCartStore } from '#stores/cart-store.ts';
 import { clearParkedTill, type ParkedTillSession, sessionsFor, useParkedTillStore } from '#stores/parked-till-store.ts';
 import { cx, EmptyState, Icon, IconButton, KeyHint, ListRow, Pressable, Sheet } from '#ui/index.ts';
 import { useCartCustomer } from '../cart/use-cart-customer.ts';
-import { usePaymentDigitShortcuts, useShortcut } from '../shortcuts/use-shortcut.ts';
+import { usePaymentDigitShortcuts } from '../shortcuts/use-shortcut.ts';
 import { useTillCurrency } from '../use-till-currency.ts';
 import styles from './register.module.css';
 
@@ -80,7 +80,6 @@ export function PausedSalesButton() {
     useShallow((tills) => sessionsFor(userId && storeId ? { userId, storeId } : null, tills)),
   );
   const [open, setOpen] = useState(false);
-  useShortcut('pausedSales', () => setOpen(true));
   return (
     <>
       <Pressable

@@ -1,6 +1,7 @@
 import { type KeyboardEvent, useRef } from 'react';
 import { SearchField } from '#ui/index.ts';
 import { stepCurrentLine } from '../cart/current-line.ts';
+import { useTypingGoesTo } from '../shortcuts/typing.ts';
 import { useShortcut, useShortcutLabel } from '../shortcuts/use-shortcut.ts';
 
 interface ProductSearchProps {
@@ -24,6 +25,7 @@ export function ProductSearch({ value, onChange, onMove, onPick }: ProductSearch
     field.current?.select();
   }
   useShortcut('focusSearch', focus, { waitForScan: false });
+  useTypingGoesTo(field, onChange);
   // With nothing left to clear, Escape hands the keys back to the sale.
   useShortcut('clearSearchOrBack', () => (value ? onChange('') : field.current?.blur()));
 

@@ -2,6 +2,8 @@
 
 export const SCAN_MAX_GAP_MS = 80;
 
+export const SCAN_MIN_LENGTH = 4;
+
 /** From so many fast keys on it is no person. */
 const BURST_KEYS = 3;
 
@@ -32,7 +34,7 @@ export function createScanReader() {
       buffer = '';
     },
     read(key: string, at: number, options: ScanOptions = {}): ScanStep {
-      const { minLength = 4, maxDelay = SCAN_MAX_GAP_MS, suffix = 'Enter', prefix = '' } = options;
+      const { minLength = SCAN_MIN_LENGTH, maxDelay = SCAN_MAX_GAP_MS, suffix = 'Enter', prefix = '' } = options;
       if (at - lastKeyAt > maxDelay) buffer = '';
       lastKeyAt = at;
       if (key !== suffix && key !== 'Enter') {

@@ -19,17 +19,13 @@ export const DEFAULT_SHORTCUT_BINDINGS = {
   pauseTill: 'KeyH',
 };
 
-/** The rest of what a cashier does to a sale. "The line" is the one that was touched last. */
+/** The rest of what a cashier does to a sale; no letters, which begin a search. "The line" is the one that was touched last. */
 const FIXED_BINDINGS = {
-  chooseCustomer: 'KeyU',
-  pausedSales: 'KeyR',
-  dynamicPricing: 'KeyD',
   clearCart: 'Shift+Delete',
   previousLine: 'ArrowUp',
   nextLine: 'ArrowDown',
   increaseLine: 'Plus',
   decreaseLine: 'Minus',
-  typeLineQuantity: 'KeyQ',
   removeLine: 'Delete',
   showKeys: 'Question',
 };
@@ -39,6 +35,8 @@ const BINDINGS = { ...DEFAULT_SHORTCUT_BINDINGS, ...FIXED_BINDINGS };
 export type ShortcutId = keyof typeof BINDINGS;
 
 export const chordOf = (id: ShortcutId): string => BINDINGS[id];
+
+export const isBoundChord = (chord: string): boolean => Object.values(BINDINGS).includes(chord);
 
 export const worksInTextFields = (id: ShortcutId): boolean => id === 'clearSearchOrBack' || id === 'openCashDrawer';
 

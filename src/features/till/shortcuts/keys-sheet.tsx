@@ -10,10 +10,7 @@ const keysOf = (...ids: ShortcutId[]) => ids.map((id) => formatChordLabel(chordO
 const SALE: Keys = {
   'Pick a cart line': keysOf('previousLine', 'nextLine'),
   'One more, one less': keysOf('increaseLine', 'decreaseLine'),
-  'Type the quantity': keysOf('typeLineQuantity'),
   'Remove the line': keysOf('removeLine'),
-  'Choose a customer': keysOf('chooseCustomer'),
-  'Dynamic Pricing': keysOf('dynamicPricing'),
   'Pause this sale': keysOf('pauseTill'),
   'Clear cart': keysOf('clearCart'),
   'Take payment': keysOf('primaryContinue'),
@@ -25,7 +22,6 @@ const REGISTER: Keys = {
   'Add it': ['Enter'],
   'Choose its unit': ['Shift+Enter'],
   'Clear the search, then leave it': keysOf('clearSearchOrBack'),
-  'Paused sales': keysOf('pausedSales'),
   'Open cart': keysOf('openCart'),
 };
 
@@ -57,6 +53,8 @@ export function KeysSheet({ onClose }: { onClose(): void }) {
   const till: Keys = {
     ...(useCanOpenCashDrawer() && { 'Open cash drawer (No Sale)': keysOf('openCashDrawer') }),
     'Force sync now': keysOf('forceSync'),
+    'Session lock (instant)': ['Ctrl+`'],
+    'Session lock (hold)': ['` (hold 3s)'],
   };
   return (
     <Sheet visible title="Keys" width={720} onClose={onClose}>

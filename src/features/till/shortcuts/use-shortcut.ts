@@ -3,8 +3,9 @@ import { useSessionLockStore } from '#stores/session-lock-store.ts';
 import { hasOpenLayer } from '#ui/index.ts';
 import { SCAN_MAX_GAP_MS } from './barcode-scanner.ts';
 import { chordFromKeyboardEvent, chordOf, formatChordLabel, type ShortcutId, worksInTextFields } from './chords.ts';
+import { isIn, isInTextField, isLetter, WORD_MAX_GAP_MS } from './typing.ts';
 
-interface ShortcutOptions {
+export interface ShortcutOptions {
   enabled?: boolean;
   allowInEditable?: boolean;
   /** For a dialog's own keys. A screen's keys rest while anything lies over it. */
@@ -14,12 +15,6 @@ interface ShortcutOptions {
   /** A character waits a moment, in case it is part of a scan, unless this is false. */
   waitForScan?: boolean;
 }
-
-const TYPING =
-  'input, textarea, select, [contenteditable=""], [contenteditable="true"], [data-pos-ignore-shortcuts="true"]';
-
-const isIn = (target: EventTarget | null, selector: string) =>
-  target instanceof Element && target.closest(selector) !== null;
 
 export function isInOtherDialog(target: EventTarget | null, within: ShortcutOptions['within']): boolean {
   const dialog = within && target instanceof Element && target.closest('[role=dialog], [role=alertdialog]');
@@ -46,8 +41,25 @@ globalThis.window?.addEventListener(
   true,
 );
 
-/** A character counts only when no other follows at a scanner's pace, nor the Enter that ends a run of them. */
-function unlessScanned(run: () => void, removed: AbortSignal): void {
+// Letters that no field takes are a name typed in the wrong place; the amount field takes none.
+let strayLetters: number[] = [];
+let belongsToWord = false;
+globalThis.window?.addEventListener(
+  'keydown',
+  (event) => {
+    const { key, target, timeStamp } = event;
+    if (key === 'Shift' || key === ' ') return;
+    const isStray = isLetter(event) && (!isInTextField(target) || isIn(target, '[inputmode=none]'));
+    const followsLetter = timeStamp - (strayLetters.at(-1) ?? -Infinity) <= WORD_MAX_GAP_MS;
+    belongsToWord = key === 'Enter' ? strayLetters.length > 1 : isStray && followsLetter;
+    strayLetters = isStray ? [...strayLetters.slice(-1), timeStamp] : [];
+  },
+  true,
+);
+globalThis.window?.addEventListener('pointerdown', () => (strayLetters = []), true);
+
+/** A character counts only when no other follows within `waitMs`, nor the Enter that ends a run of them. */
+function unlessFollowed(waitMs: number, run: () => void, removed: AbortSignal): void {
   const standsAlone = !followsCharacter;
   const waiting = new AbortController();
   function settle(counts: boolean): void {
@@ -59,7 +71,7 @@ function unlessScanned(run: () => void, removed: AbortSignal): void {
     if (key.length === 1) settle(false);
     if (key === 'Enter') settle(standsAlone);
   }
-  const timer = setTimeout(settle, SCAN_MAX_GAP_MS, true);
+  const timer = setTimeout(settle, waitMs, true);
   window.addEventListener('keydown', onNextKey, { capture: true, signal: waiting.signal });
 }
 
@@ -71,14 +83,16 @@ function useShortcuts(ids: readonly ShortcutId[], handler: (index: number) => vo
     const id = ids[index];
     if (!id || event.defaultPrevented || event.isComposing || useSessionLockStore.getState().isLocked) return;
     if (options.inDialog ? isInOtherDialog(event.target, options.within) : hasOpenLayer()) return;
-    if (isIn(event.target, TYPING) && !(options.allowInEditable ?? worksInTextFields(id))) return;
+    if (isInTextField(event.target) && !(options.allowInEditable ?? worksInTextFields(id))) return;
     if (pressesFocusedControl(event)) return;
 
     event.preventDefault();
+    if (belongsToWord) return;
     // A key that is held down must not walk on through the payment, or empty the cart.
     if (event.repeat && !event.key.startsWith('Arrow')) return;
     const mayBeScanned = event.key.length === 1 && !event.ctrlKey && !event.metaKey && options.waitForScan !== false;
-    if (mayBeScanned) unlessScanned(() => run(index), signal);
+    const waitMs = isLetter(event) && !options.inDialog ? WORD_MAX_GAP_MS : SCAN_MAX_GAP_MS;
+    if (mayBeScanned) unlessFollowed(waitMs, () => run(index), signal);
     else run(index);
   });
   const { enabled = true } = options;

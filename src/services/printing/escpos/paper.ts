@@ -8,3 +8,9 @@ export type PaperSize = keyof typeof PAPER_CONFIG;
 /** Amounts end a little short of the edge, where many printers would start a new line. */
 export const getPrintableWidth = (columns: number): number =>
   columns <= 32 ? Math.max(24, columns - 2) : Math.max(32, columns - 1);
+
+const NARROW_PRINTER = /wari|58|pt-210|mtp|goojprt|bluetooth/i;
+
+/** The paper for text and pictures alike. Narrow printers are often stored as 80 mm; their names give them away. */
+export const paperOf = ({ name, paperSize }: { name: string; paperSize: PaperSize }): PaperSize =>
+  NARROW_PRINTER.test(name) ? '58mm' : paperSize;

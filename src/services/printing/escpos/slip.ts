@@ -1,7 +1,7 @@
 import { ESCPOS } from './commands.ts';
 import { getPrintableWidth, PAPER_CONFIG, type PaperSize } from './paper.ts';
 import type { PrinterCommands } from './profiles.ts';
-import { printable, spread } from './text.ts';
+import { spread, wrap } from './text.ts';
 
 type MaybeText = string | false | null | undefined;
 
@@ -26,16 +26,22 @@ export class Slip {
   }
 
   #between(on: string, text: string, off: string): this {
-    return this.#add(on).lines(text).#add(off);
+    const columns = on.includes(ESCPOS.DOUBLE_SIZE) ? this.columns / 2 : this.columns;
+    return this.#add(on).#write(text, columns).#add(off);
+  }
+
+  #write(text: MaybeText, columns: number): this {
+    if (text) for (const line of wrap(text, columns)) this.#add(line).blank();
+    return this;
   }
 
   align(side: 'left' | 'center' | 'right'): this {
     return this.#add(this.#commands[side]);
   }
 
-  /** One line for each text that is not empty. */
+  /** A line for each text that is not empty, or more where it is too long. */
   lines(...texts: MaybeText[]): this {
-    for (const text of texts) if (text) this.#add(printable(text)).blank();
+    for (const text of texts) this.#write(text, this.columns);
     return this;
   }
 

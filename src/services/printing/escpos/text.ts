@@ -14,6 +14,22 @@ export function truncate(text: string, columns: number): string {
   return characters.length > columns ? `${characters.slice(0, columns - 2).join('')}..` : characters.join('');
 }
 
+/** Breaks at spaces and keeps the indent, where a printer would break in the middle of a word. */
+export function wrap(text: string, columns: number): string[] {
+  const [indent = '', ...words] = printable(text).split(/(?<= )(?=[^ ])/);
+  const margin = indent.trim() ? '' : indent;
+  const lines: string[] = [];
+  let line = indent;
+  for (const word of words) {
+    if (line.trim() && columnsOf(line + word.trimEnd()) > columns) {
+      lines.push(line.trimEnd());
+      line = margin;
+    }
+    line += word;
+  }
+  return [...lines, line];
+}
+
 /** The two texts at the two ends of a line, at least one space apart. */
 export const spread = (left: string, right: string, columns: number): string =>
   left + ' '.repeat(Math.max(1, columns - columnsOf(left) - columnsOf(right))) + right;

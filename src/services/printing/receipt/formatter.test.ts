@@ -167,3 +167,18 @@ test.each([
 ])('tidies the address %j', (given, line) => {
   expect(formatReceiptAddress(given)).toBe(line);
 });
+
+test.each(['standard', 'compact', 'detailed', 'merchant'] as const)(
+  'a %s receipt shows what a coupon took off',
+  (template) => {
+    const receipt = cashReceipt({ total_amount_cents: 118_800, metadata: { coupon_discount_cents: 13_200 } });
+    expect(linesOf(receipt, { template }).join('\n')).toContain('Before discount: GH₵1,320.00\nDiscount: -GH₵132.00');
+  },
+);
+
+test('breaks long lines between words, and sooner where the letters are twice as wide', () => {
+  const receipt = cashReceipt();
+  receipt.store = { name: 'Adwoa Konadu Provisions', location: '14 Market Road, Kumasi, Ashanti Region' };
+  const { plainText } = formatReceipt(receipt, '58mm', { template: 'detailed' });
+  expect(plainText).toContain('Adwoa Konadu\nProvisions\n14 Market Road, Kumasi, Ashanti\nRegion\n');
+});

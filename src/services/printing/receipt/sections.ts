@@ -74,6 +74,14 @@ export function writeItemsTable(slip: Slip, { items, money }: Receipt): void {
   }
 }
 
+/** A coupon comes off the whole sale, so the lines above add up to more than the total. */
+export function writeDiscount(slip: Slip, { transaction, items, money }: Receipt): void {
+  const discount = wholeCents(asRecord(transaction.metadata).coupon_discount_cents);
+  if (discount <= 0) return;
+  slip.total('Before discount:', money(sumBy(items, (item) => item.subtotal_cents)));
+  slip.total('Discount:', money(-discount));
+}
+
 export function writeTaxLines(slip: Slip, receipt: Receipt, label = 'Tax:'): void {
   const { tax_breakdown, metadata } = receipt.transaction;
   const components = asRecords(asRecord(tax_breakdown ?? asRecord(metadata).tax_breakdown).components);

@@ -14,6 +14,7 @@ import {
   writeAppInfo,
   writeCustomerAndType,
   writeDeliveryAndTotal,
+  writeDiscount,
   writeEvat,
   writeItemsTable,
   writePaymentInfo,
@@ -40,7 +41,8 @@ function standard(slip: Slip, receipt: Receipt): string {
   slip.lines(`Date: ${receipt.date}`, `TXN#: ${sale.id.slice(0, 12).toUpperCase()}`);
   slip.lines(labelled('CASHIER ', sale.cashier_name)).rule();
   writeItemsTable(slip, receipt);
-  slip.rule().total('Subtotal:', preTaxSubtotal(receipt));
+  writeDiscount(slip.rule(), receipt);
+  slip.total('Subtotal:', preTaxSubtotal(receipt));
   writeTaxLines(slip, receipt);
   writeDeliveryAndTotal(slip, receipt);
   writePaymentInfo(slip, receipt);
@@ -60,7 +62,7 @@ function compact(slip: Slip, receipt: Receipt): string {
     slip.total(`  ${getDisplayQuantity(item)}x${money(item.unit_price_cents)}`, money(item.subtotal_cents));
     slip.lines(...itemNotes(item));
   }
-  slip.rule();
+  writeDiscount(slip.rule(), receipt);
   writeTaxLines(slip, receipt);
   slip.bold(slip.row('TOTAL', money(sale.total_amount_cents)));
   slip.lines(sale.payment_method.toUpperCase() + (labelled(' | Change: ', changeGiven(receipt)) ?? ''));
@@ -94,7 +96,8 @@ function detailed(slip: Slip, receipt: Receipt): string {
     slip.bold(item.product_name).lines(...details);
     slip.total('  Subtotal:', money(item.subtotal_cents)).blank();
   }
-  slip.rule().total('Items Subtotal:', preTaxSubtotal(receipt));
+  writeDiscount(slip.rule(), receipt);
+  slip.total('Items Subtotal:', preTaxSubtotal(receipt));
   writeTaxLines(slip, receipt, 'Tax/VAT:');
   slip.rule('=').heading(slip.row('GRAND TOTAL:', money(sale.total_amount_cents)));
 
@@ -131,7 +134,7 @@ function merchant(slip: Slip, receipt: Receipt): string {
     slip.lines(`  ${getDisplayQuantity(item)}x ${truncate(item.product_name, slip.columns - 8)}`);
     slip.lines(labelled('    ', getUnitDescriptor(item)));
   }
-  slip.rule();
+  writeDiscount(slip.rule(), receipt);
   writeTaxLines(slip, receipt);
   slip.bold(slip.row('TOTAL:', receipt.money(sale.total_amount_cents)));
   slip.lines(`Payment: ${sale.payment_method.toUpperCase()}`, ...accountNotes(receipt));

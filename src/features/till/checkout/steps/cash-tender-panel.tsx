@@ -1,4 +1,4 @@
-import { type KeyboardEvent, type RefObject, useEffect, useLayoutEffect, useRef } from 'react';
+import { type CSSProperties, type KeyboardEvent, type RefObject, useEffect, useLayoutEffect, useRef } from 'react';
 import { formatAmount, formatCurrency, formatMoneyInput, getCurrencySymbol } from '#lib/money.ts';
 import { looksLikeBarcode, type QuickAmount, quickAmountKey } from '#services/till/checkout/cash-tender.ts';
 import { payCash } from '#services/till/checkout/tender-actions.ts';
@@ -100,6 +100,7 @@ export function CashTenderPanel({ checkout }: StepProps) {
 
   // An amount that nobody typed stands selected, so that the first digit replaces it.
   const suggested = typed === null ? formatAmount(result.amountReceived) : null;
+  const shown = suggested ?? formatMoneyInput(typed ?? '');
   useLayoutEffect(() => {
     if (suggested && document.activeElement === field.current) field.current?.select();
   }, [suggested]);
@@ -133,6 +134,8 @@ export function CashTenderPanel({ checkout }: StepProps) {
           label="Amount received"
           labelAt="hidden"
           size="big"
+          className={styles.received}
+          style={{ '--characters': (shown || formatAmount(cash.due)).length } as CSSProperties}
           align="end"
           prefix={<span className="eyebrow">Received {getCurrencySymbol(currency)}</span>}
           // The sheet has its own keypad, which the device's would cover.
@@ -141,7 +144,7 @@ export function CashTenderPanel({ checkout }: StepProps) {
           selectOnFocus
           readOnly={processing}
           placeholder={formatAmount(cash.due)}
-          value={suggested ?? formatMoneyInput(typed ?? '')}
+          value={shown}
           onChange={(text) => cash.type(applyKeypadKey(text, ''))}
           onKeyDown={stepThroughQuickAmounts}
         />
