@@ -64,7 +64,6 @@ test('the till is locked by its two keys, and a toast keeps clear of the lock', 
   await page.keyboard.press('Control+Backquote');
   const firstKey = await edgesOf(lockOf(page).getByRole('button').first());
   expect((await edgesOf(toast)).bottom).toBeLessThan(firstKey.top);
-  await page.screenshot({ path: '.cache/lock.png' }); //SHOT
 });
 
 test('a ninth sale is told why it cannot be paused', async () => {
@@ -93,11 +92,17 @@ test('the amount and the button stay in sight on a phone on its side, and at the
       [1366, 768],
     ] as const) {
       await page.setViewportSize({ width, height });
-      await page.screenshot({ path: `.cache/pay-${textSize}-${width}.png` }); //SHOT
       const sheet = await edgesOf(page.getByRole('dialog', { name: 'Payment' }));
       const button = await edgesOf(page.getByRole('button', { name: 'Complete sale' }));
       const hidden = await amount.evaluate((field) => field.scrollWidth - field.clientWidth);
       expect.soft([button.bottom <= sheet.bottom, hidden], `${textSize} at ${width}`).toEqual([true, 0]);
     }
   }
+});
+
+test('the passcode step shows the number without its trunk zero', async () => {
+  const page = await shop.openTill('/auth/login');
+  await page.getByRole('textbox', { name: 'Mobile number' }).fill('024 481 2703');
+  await page.keyboard.press('Enter');
+  await sees(page, '+233 244 812 703');
 });

@@ -103,6 +103,22 @@ test('a stray Enter answers no question; a pressed answer does', async () => {
   await expect.poll(() => layers(page)).toBe(0);
 });
 
+test.each([
+  [390, 'at the bottom'],
+  [768, 'in the middle'],
+])('at %i px a question stands %s', async (width, place) => {
+  const page = await kit.open('only=layers');
+  await page.setViewportSize({ width, height: 800 });
+  await press(page, 'Sheet');
+  await press(page, 'Discard');
+  async function placeOfAlert() {
+    const { y = 0, height = 0 } = (await page.getByRole('alertdialog').boundingBox()) ?? {};
+    if (Math.abs(y + height / 2 - 400) < 1) return 'in the middle';
+    return Math.abs(y + height - 800) < 1 ? 'at the bottom' : 'elsewhere';
+  }
+  await expect.poll(placeOfAlert).toBe(place);
+});
+
 test('a menu works by keyboard, and a pressed tooltip leaves by itself', async () => {
   const page = await kit.open('only=layers');
   await page.getByRole('button', { name: 'Menu' }).press('Enter');

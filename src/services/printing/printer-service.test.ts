@@ -323,3 +323,11 @@ describe('transports', () => {
     expect(requestDevice).toHaveBeenCalledOnce();
   });
 });
+
+test('draws the QR code for the same paper as the text', async () => {
+  add('narrow', { name: 'Shop XP-58' });
+  await within(5000, service.printReceipt({ ...cashReceipt(), fiscal: { id: 'abc', mode: 'simulator' } }));
+  const [text = '', image = ''] = (paper.narrow ?? '').split('\x1dv0');
+  expect(text).toContain(`\n${'='.repeat(32)}\n`);
+  expect(image.charCodeAt(1) * 8).toBe(384);
+});

@@ -117,7 +117,7 @@ interface Tender<Method = PaymentMethodId, Keys = unknown, Receipt = ReceiptKeys
 }
 
 function recordOf(payment: Payment, tender: Tender, id: string, reference?: string): CompletedSaleRecord {
-  const { store_id, cashier_id, cashier_name, tax_cents, tax_breakdown } = payment.metadata;
+  const { store_id, cashier_id, cashier_name, tax_cents, tax_breakdown, coupon_discount_cents } = payment.metadata;
   return {
     id,
     store_id,
@@ -133,7 +133,7 @@ function recordOf(payment: Payment, tender: Tender, id: string, reference?: stri
     status: tender.status ?? 'completed',
     items: payment.items,
     synced: false,
-    metadata: { ...payment.checkoutFields, ...tender.receipt },
+    metadata: { coupon_discount_cents, ...payment.checkoutFields, ...tender.receipt },
     customer_email: payment.customer?.email,
     customer_phone: payment.customer?.phone,
   };

@@ -199,7 +199,8 @@ test.each([
 test('a coupon lowers the charge and its tax', async () => {
   const payment = await sale('kojo');
   const metadata = withCoupon(payment.metadata, { code: 'HOTEL', discountCents: 4000, validation: null });
-  const { id } = recordOf(await cash({ ...payment, metadata }, 6000));
+  const { id, metadata: onReceipt } = recordOf(await cash({ ...payment, metadata }, 6000));
+  expect(onReceipt.coupon_discount_cents).toBe(4000);
   expect(await getRow('transactions', id)).toMatchObject({ total_cents: 6000, tax_cents: 1000, subtotal_cents: 5000 });
   expect(await balanceOf('kojo')).toBe(0);
 });

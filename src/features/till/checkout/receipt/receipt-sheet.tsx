@@ -46,6 +46,7 @@ function useCloseOnTyping(close: () => void): void {
 function Sums({ transaction: sale, currency }: Pick<ReceiptSheetProps, 'transaction' | 'currency'>) {
   const money = (cents: number) => formatCurrency(cents, currency);
   const sums = [
+    ['Discount', -nonNegativeCents(sale.metadata.coupon_discount_cents)],
     ['Total', sale.total_amount_cents],
     ['Tax included', sale.tax_cents],
     ['Cash received', nonNegativeCents(sale.metadata.amountReceived)],
@@ -55,7 +56,7 @@ function Sums({ transaction: sale, currency }: Pick<ReceiptSheetProps, 'transact
       <dl>
         {sums.map(
           ([label, cents]) =>
-            cents > 0 && (
+            cents !== 0 && (
               <div key={label}>
                 <dt>{label}</dt>
                 <dd className="num">{money(cents)}</dd>
