@@ -40,7 +40,7 @@ export interface CompletedSaleRecord {
   status: 'completed' | 'pending';
   items: SaleLinePayload[];
   synced: false;
-  metadata: CheckoutFields & ReceiptKeys;
+  metadata: CheckoutFields & ReceiptKeys & { coupon_discount_cents?: number };
   customer_email?: string | null;
   customer_phone?: string | null;
 }
