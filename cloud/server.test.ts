@@ -33,6 +33,14 @@ test('the API answers at the root and under /api, for any origin; what it lacks 
   expect(preflight.headers.get('Access-Control-Allow-Headers')).toBe('x-store-id');
 });
 
+test('a snapshot travels compressed', async () => {
+  const cloud = await start();
+  const { headers, storeId } = await cloud.signIn();
+  const response = await fetch(`${cloud.apiUrl}/stores/${storeId}/bootstrap`, { headers });
+  expect(response.headers.get('Content-Encoding')).toBe('gzip');
+  expect((await response.json()).store.id).toBe(storeId);
+});
+
 test('with a fallback, only /api is the API', async () => {
   const { url } = await start({ fallback: (_, response) => response.end('page') });
   const texts = await Promise.all(

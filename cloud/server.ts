@@ -1,7 +1,9 @@
 import { once } from 'node:events';
 import { createServer, type RequestListener, type Server } from 'node:http';
 import type { AddressInfo } from 'node:net';
-import { getRequestListener } from '@hono/node-server';
+import { getRequestListener, type HttpBindings } from '@hono/node-server';
+import { Hono } from 'hono';
+import { compress } from 'hono/compress';
 import { API_PREFIX, createApi } from './api.ts';
 import { Cloud } from './core/cloud.ts';
 import { type Seed, seedCloud } from './demo/seed.ts';
@@ -44,15 +46,15 @@ const KEEP_ALIVE_MS = 75_000;
 const api = createApi(ROUTES);
 
 function nodeListener(handle: RunningCloud['fetch'], fallback?: RequestListener): RequestListener {
-  const serveApi = getRequestListener(
-    (request, { outgoing }) =>
-      handle(request).catch((error) => {
-        if (!(error instanceof ConnectionDropped)) throw error;
-        outgoing.destroy();
-        return new Response();
-      }),
-    { overrideGlobalObjects: false },
+  // Only on the socket: the test switches and callers in this process read an answer as it is.
+  const overSocket = new Hono<{ Bindings: HttpBindings }>().use(compress()).all('*', ({ req, env }) =>
+    handle(req.raw).catch((error) => {
+      if (!(error instanceof ConnectionDropped)) throw error;
+      env.outgoing.destroy();
+      return new Response();
+    }),
   );
+  const serveApi = getRequestListener(overSocket.fetch, { overrideGlobalObjects: false });
   return (request, response) => {
     if (fallback && !request.url?.startsWith(`${API_PREFIX}/`)) fallback(request, response);
     else void serveApi(request, response);

@@ -3,11 +3,13 @@ import { extname } from 'node:path';
 import { getRequestListener } from '@hono/node-server';
 import { serveStatic } from '@hono/node-server/serve-static';
 import { Hono } from 'hono';
+import { compress } from 'hono/compress';
 
 /** Serves a build. A path that names no file is a route of the app and gets the start page. */
 export function builtPages(root: string): RequestListener {
   const startPage = serveStatic({ root, path: 'index.html' });
   const app = new Hono()
+    .use(compress())
     .use((c, next) => {
       c.header('Cache-Control', c.req.path.startsWith('/assets/') ? 'max-age=31536000, immutable' : 'no-cache');
       return next();

@@ -1,0 +1,25 @@
+import { once } from 'node:events';
+import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
+import { createServer } from 'node:http';
+import type { AddressInfo } from 'node:net';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { expect, onTestFinished, test } from 'vitest';
+import { builtPages } from './built-pages.ts';
+
+test('pages, scripts and the database engine travel compressed', async () => {
+  const root = mkdtempSync(join(tmpdir(), 'pages-'));
+  const content = 'till '.repeat(1000);
+  for (const name of ['index.html', 'app.js', 'sqlite.wasm']) writeFileSync(join(root, name), content);
+  const server = createServer(builtPages(root)).listen(0, '127.0.0.1');
+  onTestFinished(() => {
+    server.close();
+    rmSync(root, { recursive: true });
+  });
+  await once(server, 'listening');
+
+  for (const path of ['/orders', '/app.js', '/sqlite.wasm']) {
+    const response = await fetch(`http://127.0.0.1:${(server.address() as AddressInfo).port}${path}`);
+    expect([response.headers.get('Content-Encoding'), await response.text()], path).toEqual(['gzip', content]);
+  }
+});
