@@ -8,7 +8,7 @@ import { save } from '../core/rows.ts';
 import { readToken, signToken } from '../core/signing.ts';
 import { wire } from '../core/wire.ts';
 import { activeActor, activeMemberships, noAccess } from '../members/access.ts';
-import { displayName } from '../members/members.ts';
+import { confirmMember, displayName } from '../members/members.ts';
 import { storeByCode } from '../stores/outlets.ts';
 import { createUser, setPassword, userByPhone, userWith } from './accounts.ts';
 import { phoneKey, RESEND_AFTER_MS, redeemCode, sendCode } from './one-time-codes.ts';
@@ -19,6 +19,7 @@ const VERIFICATION_LIFE_MS = 30 * MINUTE_MS;
 
 function signIn(cloud: Cloud, userId: string, storeId: string | null) {
   const actor = storeId ? activeActor(cloud, storeId, userId) : null;
+  if (actor) confirmMember(cloud, actor.member);
   return {
     ...startSession(cloud, userId, storeId),
     user: wire(cloud.db, 'users', { id: userId }),

@@ -41,6 +41,9 @@ export const role_packs = table({
 /** What a member holds beyond the job. The id is the member's. */
 export const member_grants = table({ id: key, pack_ids: json.default('[]'), role_ids: json.default('[]') });
 
+/** Members added by the phone of an existing account, until they sign in at that outlet. The id is the member's. */
+export const unconfirmed_members = table({ id: key, created_at });
+
 export const invitations = table({
   id: key,
   store_id: text,
@@ -156,6 +159,7 @@ export const customer_delete_recommendations = table({
 /** What was handed over at the till. The id is the sale's. */
 export const sale_tenders = table({
   id: key,
+  take_now: flag.default(0), // as first recorded: a later push can give any sale a delivery stage
   tender_cents: cents.default(0),
   store_credit_cents: cents.default(0),
   till_status: text, // the payment status that the sale was rung up with

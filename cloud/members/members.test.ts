@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { DEMO_OUTLETS, DEMO_PEOPLE, demoId, demoMemberId, useTestCloud } from '#tests/cloud.ts';
+import { DEMO_OUTLETS, DEMO_PEOPLE, demoId, demoMemberId, type TestTill, useTestCloud } from '#tests/cloud.ts';
 
 const cloud = useTestCloud();
 const { adum, tafo } = DEMO_OUTLETS;
@@ -67,4 +67,33 @@ test("an invitation is the invitee's to accept, once; the outlet's code alone br
     role: 'manager',
   });
   expect(joined.membership.role).toBe('team_member');
+});
+
+/** Whose passcode records the till gets: in the staff list, and in a snapshot. */
+async function passcodesSentTo(till: TestTill): Promise<string[][]> {
+  const answers = [await till.succeed('GET', `/stores/${till.storeId}/staff`), await till.snapshot()];
+  return answers.map(({ members }) => members.flatMap(({ passcode }: any) => passcode?.user_id ?? []));
+}
+
+test("whoever joins by the outlet's code gets no passcode record but their own", async () => {
+  const { id, passcode } = DEMO_PEOPLE.yaw;
+  await (await cloud.signIn('yaw')).succeed('POST', '/stores/join', { storeCode: tafo.code, passcode });
+  const [joiner, manager] = [await cloud.signIn('yaw', 'tafo'), await cloud.signIn('kwabena', 'tafo')];
+  expect(await passcodesSentTo(joiner)).toEqual([[id], [id]]);
+  expect((await joiner.snapshot()).etag).not.toBe((await manager.snapshot()).etag);
+});
+
+test('an outlet that adds a known phone gets that passcode record only once its user has signed in there', async () => {
+  const { id, phone } = DEMO_PEOPLE.yaw;
+  const owner = await cloud.signIn('abena', 'tafo');
+  const hired = await owner.succeed('POST', `/stores/${tafo.id}/staff/create-member`, {
+    firstName: 'Y',
+    phone,
+    role: 'cashier',
+  });
+  expect(hired.passcode).toBeNull();
+  expect((await passcodesSentTo(owner)).flat()).not.toContain(id);
+
+  await cloud.signIn('yaw', 'tafo');
+  for (const sent of await passcodesSentTo(owner)) expect(sent).toContain(id);
 });

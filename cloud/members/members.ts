@@ -3,7 +3,7 @@ import { firstText, type JsonRecord } from '#lib/values.ts';
 import type { Cloud } from '../core/cloud.ts';
 import { requireOneOf } from '../core/input.ts';
 import { conflict } from '../core/refusal.ts';
-import { create, save } from '../core/rows.ts';
+import { create, remove, save } from '../core/rows.ts';
 import type { Patch, Row } from '../core/tables.ts';
 import { wire } from '../core/wire.ts';
 import { type Actor, isOwner, membershipOf, missingRight } from './access.ts';
@@ -27,9 +27,24 @@ export function memberRecord(cloud: Cloud, member: Member): JsonRecord {
   };
 }
 
-export function passcodeRecord(cloud: Cloud, member: Member): JsonRecord | null {
-  const passcode = member.status === 'active' && cloud.db.get('user_passcodes', member.user_id);
+export const holdsJob = ({ role }: Member): boolean => role !== 'team_member';
+
+/**
+ * Six digits are quickly found from their hash. So a colleague's goes neither to somebody who merely knows the outlet's
+ * code, nor to an outlet that merely knows the colleague's phone number.
+ */
+export function passcodeRecord(cloud: Cloud, member: Member, reader: Member): JsonRecord | null {
+  const mayRead = member.id === reader.id || (holdsJob(reader) && !cloud.db.get('unconfirmed_members', member.id));
+  const passcode = mayRead && member.status === 'active' && cloud.db.get('user_passcodes', member.user_id);
   return passcode ? wire(cloud.db, 'user_passcodes', passcode) : null;
+}
+
+/** The member has signed in at the outlet, so its tills may now hold their passcode record. */
+export function confirmMember(cloud: Cloud, member: Member): void {
+  if (!cloud.db.get('unconfirmed_members', member.id)) return;
+  remove(cloud, 'unconfirmed_members', { id: member.id });
+  // Changes the snapshot's version, or tills would be told that they have everything.
+  changeMember(cloud, member, {});
 }
 
 /** The job that a request names. Nobody hands out more than they hold, and an outlet has one owner. */

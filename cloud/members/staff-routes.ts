@@ -36,9 +36,9 @@ const MAX_AUDIT_EVENTS = 20;
 
 const NOT_SUSPENDED = { status: 'active', suspended_at: null, suspended_by: null, suspension_reason: null };
 
-const withPasscode = ({ cloud }: Call, member: Member) => ({
+const withPasscode = ({ cloud }: Call, reader: Actor, member: Member) => ({
   member: memberRecord(cloud, member),
-  passcode: passcodeRecord(cloud, member),
+  passcode: passcodeRecord(cloud, member, reader.member),
 });
 
 function colleagueOf(call: Call): { actor: Actor; member: Member } {
@@ -74,8 +74,9 @@ function hire(call: Call, names: { first_name: string; last_name: string | null 
   if (!known) setPasscode(cloud, user.id, requirePasscode(body, 'passcode'), actor.userId);
   const invited = { invited_by: actor.userId, invited_at: cloud.nowIso() };
   const member = addMember(cloud, { store_id: actor.store.id, user_id: user.id, role, ...invited });
+  if (known) save(cloud, 'unconfirmed_members', { id: member.id });
   settleFieldStock(cloud, actor.store, member, body.field_stock);
-  return { ...withPasscode(call, member), reusedExistingUser: known !== undefined };
+  return { ...withPasscode(call, actor, member), reusedExistingUser: known !== undefined };
 }
 
 function saveGrants({ cloud, body }: Call, actor: Actor, member: Member): void {
@@ -130,9 +131,12 @@ export const staffRoutes: Routes = {
 
   'GET /stores/:storeId/staff': (call) => {
     const shown = isFlagOn(call.query.include_suspended) ? ['active', 'suspended'] : ['active'];
-    const members = call.cloud.db.where('store_members', { store_id: actorOf(call).store.id, deleted_at: null });
+    const actor = actorOf(call);
+    const members = call.cloud.db.where('store_members', { store_id: actor.store.id, deleted_at: null });
     return {
-      members: members.filter(({ status }) => shown.includes(status)).map((member) => withPasscode(call, member)),
+      members: members
+        .filter(({ status }) => shown.includes(status))
+        .map((member) => withPasscode(call, actor, member)),
     };
   },
 
@@ -162,14 +166,14 @@ export const staffRoutes: Routes = {
     const { actor, member } = passcodeHolderOf(call);
     const passcode = requirePasscode(call.body, 'passcode');
     setPasscode(call.cloud, member.user_id, passcode, actor.userId, isFlagOn(call.body.requireRotation));
-    return withPasscode(call, member);
+    return withPasscode(call, actor, member);
   },
 
   'POST /stores/:storeId/staff/:memberId/passcode/reminder': (call) => {
     const { actor, member } = colleagueOf(call);
     const { user_id } = found(call.cloud.db.get('user_passcodes', member.user_id), 'Passcode');
     save(call.cloud, 'user_passcodes', { user_id, requires_rotation: true, updated_by: actor.userId });
-    return withPasscode(call, member);
+    return withPasscode(call, actor, member);
   },
 
   'DELETE /stores/:storeId/staff/:memberId': (call) => {

@@ -192,3 +192,18 @@ describe('orders', () => {
     expect([(await akua()).credit_balance_cents, await riceStock()]).toEqual([-1000, 240]);
   });
 });
+
+test.each([
+  { what: 'a take-now sale keeps its amounts, even after it was relabelled an order', mode: 'take_now', bags: 3 },
+  { what: 'an order can be edited', mode: 'deliver_later', bags: 1 },
+])('$what', async ({ mode, bags }) => {
+  const till = await cloud.signIn();
+  await till.push(
+    sale('s', 3, { metadata: { fulfillmentMode: mode } }),
+    sale('s', 3, { metadata: { fulfillmentMode: 'deliver_later' } }),
+    sale('s', 1),
+  );
+  for (const table of ['transactions', 'sales']) {
+    expect(await cloud.row(table, 's')).toMatchObject({ total_cents: bags * 3200, items: [{ quantity: bags }] });
+  }
+});

@@ -11,7 +11,7 @@ import { totalsOf } from '../customers/customers.ts';
 import { saveLines } from './lines.ts';
 import { assertReturnable, isReturn, returnedSaleId } from './returns.ts';
 import { refreshSale } from './sale-state.ts';
-import { laterStage, stageMetadata } from './stages.ts';
+import { laterStage, stageMetadata, stageRank } from './stages.ts';
 
 type Transaction = Row<'transactions'>;
 
@@ -37,6 +37,9 @@ const SHARED_WITH_SALE = [
 ];
 
 const AMOUNTS = ['subtotal_cents', 'tax_cents', 'total_cents', 'total_amount_cents'];
+
+/** What in the metadata says how much a transaction is worth, or turns a sale into a return. */
+const AMOUNT_KEYS = ['type', 'tax_breakdown', 'creditApplied', 'discount_cents', 'discountCents'];
 
 const SOURCE_KEYS = [
   'creditApplied',
@@ -84,6 +87,7 @@ function recordTender(cloud: Cloud, { id, total_cents, payment_method, payment_s
     id,
     tender_cents,
     store_credit_cents,
+    take_now: stageRank(stageOf(details)) < 0,
     till_status: payment_status === 'pending' ? 'pending' : 'completed',
   });
 }
@@ -179,14 +183,17 @@ export function saveTransaction(cloud: Cloud, store: Row<'stores'>, upload: Uplo
   // A return that was refused and then undone on its device has nothing left to tell.
   if (!before && !isSale && isVoid) return;
 
-  const metadata = mergeMetadata(before?.metadata, sent.metadata);
+  // Only an order can be edited. Goods that were handed over are corrected by a void or a return.
+  const isHandedOver = cloud.db.get('sale_tenders', sent.id)?.take_now === 1;
+  const sentMetadata = isHandedOver ? omit(asRecord(sent.metadata), AMOUNT_KEYS) : sent.metadata;
+  const metadata = mergeMetadata(before?.metadata, sentMetadata);
   const stage = laterStage(cloud.db.get('sales', sent.id)?.fulfillment_status, stageOf(metadata));
   const isFixed = before && (!isSale || before.payment_status === 'cancelled');
   let after = save(
     cloud,
     'transactions',
     {
-      ...omit(sent, isFixed ? [...AMOUNTS, 'deleted_at', 'payment_ref'] : ['deleted_at']),
+      ...omit(sent, ['deleted_at', ...(isFixed || isHandedOver ? AMOUNTS : []), ...(isFixed ? ['payment_ref'] : [])]),
       store_id: store.id,
       customer_id: sent.customer_id === undefined ? undefined : survivorId(cloud, firstText(sent.customer_id)),
       payment_status: isVoid ? 'cancelled' : (before?.payment_status ?? firstText(sent.payment_status) ?? 'completed'),
@@ -194,7 +201,7 @@ export function saveTransaction(cloud: Cloud, store: Row<'stores'>, upload: Uplo
     },
     { above: before && firstNumber(sent.version) },
   );
-  const linesChanged = !isFixed && saveLines(cloud, after, lines, isSale);
+  const linesChanged = !isFixed && !isHandedOver && saveLines(cloud, after, lines, isSale);
   if (before && linesChanged) after = save(cloud, 'transactions', { id: after.id }, { touch: true });
 
   if (isSale) {

@@ -8,8 +8,8 @@ import { Refusal } from '../core/refusal.ts';
 import { hasColumn, type Row } from '../core/tables.ts';
 import { wire, wireSql } from '../core/wire.ts';
 import { admitDevice, deviceIdOf } from '../devices/devices.ts';
-import { actorOf } from '../members/access.ts';
-import { memberRecord, passcodeRecord } from '../members/members.ts';
+import { type Actor, actorOf } from '../members/access.ts';
+import { holdsJob, memberRecord, passcodeRecord } from '../members/members.ts';
 import { storeRecord } from '../stores/outlets.ts';
 import { privateAudience, type Reader } from './feed.ts';
 import { capabilityDrift } from './handshake.ts';
@@ -124,11 +124,13 @@ function sendFeedOnlyRows(cloud: Cloud, reader: Reader): void {
   }
 }
 
-function versionOf(cloud: Cloud, store: Store): string {
+function versionOf(cloud: Cloud, { store, member }: Actor): string {
   const sql = `SELECT position FROM change_log WHERE audience IN ${OF_OUTLET} ORDER BY position DESC LIMIT 1`;
   const passcodes =
     'SELECT sum(version) FROM user_passcodes WHERE user_id IN (SELECT user_id FROM store_members WHERE store_id = ?)';
-  return `${Math.max(cloud.db.number(sql, outletParams(store)), cloud.log.floor)}-${cloud.db.number(passcodes, store.id)}`;
+  // A snapshot without the colleagues' passcodes must not pass for the whole one.
+  const reader = holdsJob(member) ? '' : `-${member.id}`;
+  return `${Math.max(cloud.db.number(sql, outletParams(store)), cloud.log.floor)}-${cloud.db.number(passcodes, store.id)}${reader}`;
 }
 
 export function snapshot(call: Call): Response {
@@ -146,7 +148,7 @@ export function snapshot(call: Call): Response {
   if (drift) throw new Refusal(403, drift.upgrade_message, { reason: drift.kind, message: drift.upgrade_message });
 
   cloud.logChanges();
-  const version = versionOf(cloud, store);
+  const version = versionOf(cloud, actor);
   if (call.header('If-None-Match')?.replaceAll('"', '') === version) return new Response(null, { status: 304 });
 
   const lists = LISTS.map((list) => readList(cloud, store, list));
@@ -164,7 +166,10 @@ export function snapshot(call: Call): Response {
     store: storeRecord(cloud, store.id),
     merchant: wire(cloud.db, 'merchants', { id: store.merchant_id ?? '' }),
     settings: wire(cloud.db, 'store_settings', { store_id: store.id }),
-    members: members.map((member) => ({ ...memberRecord(cloud, member), passcode: passcodeRecord(cloud, member) })),
+    members: members.map((member) => ({
+      ...memberRecord(cloud, member),
+      passcode: passcodeRecord(cloud, member, actor.member),
+    })),
     media: mediaOf(cloud, store),
     syncMetadata: [],
     syncQueue: [],

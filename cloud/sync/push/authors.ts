@@ -31,20 +31,28 @@ function actorAt(
   return { userId: member.user_id, store, member, rights: hadRights ? rightsOf(cloud.db, member) : [] };
 }
 
+/** Anybody can join by the outlet's code, so a member without any right counts no more than one who has left. */
+const isAtWork = (actor: Actor | undefined): boolean => actor?.member.status === 'active' && actor.rights.length > 0;
+
 export function actorFor(cloud: Cloud, caller: Actor, operation: Operation, isShared = false): Actor {
   const author = readToken(cloud, 'author', operation.authorToken);
   const [authorId, authorStoreId] = [firstText(author?.sub), firstText(author?.store_id)];
   const storeId = namedOutletId(operation) ?? (isShared ? authorStoreId : null) ?? caller.store.id;
   const businessOf = (id: string | null) => cloud.db.get('stores', id)?.merchant_id;
-  const at = (id: string | null, userId: string | null) => actorAt(cloud, id, userId, operation.madeAt);
-  const nearby = (id: string | null, userId: string | null) =>
-    isShared && businessOf(id) === businessOf(storeId) ? at(id, userId) : undefined;
+  const nearby = (id: string | null) => (isShared && businessOf(id) === businessOf(storeId) ? id : null);
+
+  function callerAt(id: string | null): Actor | undefined {
+    const actor = actorAt(cloud, id, caller.userId, operation.madeAt);
+    return isAtWork(actor) ? actor : undefined;
+  }
+  // The sender chooses `madeAt`, so the row of an author who has left needs a caller who still works there.
+  function authorAt(id: string | null): Actor | undefined {
+    const actor = actorAt(cloud, id, authorId, operation.madeAt);
+    return isAtWork(actor) || callerAt(id) ? actor : undefined;
+  }
 
   const actor =
-    at(storeId, authorId) ??
-    nearby(authorStoreId, authorId) ??
-    at(storeId, caller.userId) ??
-    nearby(caller.store.id, caller.userId);
+    authorAt(storeId) ?? authorAt(nearby(authorStoreId)) ?? callerAt(storeId) ?? callerAt(nearby(caller.store.id));
   if (!actor)
     throw waitFor('store_session_mismatch', 'This change belongs to another outlet. Sign in there to send it.');
   return actor;

@@ -11,7 +11,7 @@ import {
   demoUnitId,
   useTestCloud,
 } from '#tests/cloud.ts';
-import { movement, operation, RICE, sale } from '../../testing/operations.ts';
+import { ledgerRow, movement, operation, RICE, sale } from '../../testing/operations.ts';
 
 const cloud = useTestCloud();
 const { adum, tafo } = DEMO_OUTLETS;
@@ -113,6 +113,35 @@ describe('whose row it is', () => {
       body: { reason: 'revoked' },
     });
     expect(await manager.push({ ...sale('late'), outbox_author_token })).toMatchObject([{ success: true }]);
+  });
+
+  test('a dismissed cashier sends nothing to her old outlet from another, with or without her old token', async () => {
+    const [cashier, owner] = [await cloud.signIn(), await cloud.signIn('abena')];
+    const { outbox_author_token } = await cashier.snapshot();
+    await cashier.push(sale('s'));
+    await owner.succeed('DELETE', `/stores/${adum.id}/staff/${demoMemberId('akosua')}`);
+    const hired = { firstName: 'Akosua', phone: DEMO_PEOPLE.akosua.phone, role: 'cashier' };
+    await owner.succeed('POST', `/stores/${tafo.id}/staff/create-member`, hired);
+
+    const rows = [sale('s', 1, { payment_status: 'cancelled' }), ledgerRow('payment', -5000), movement(-40)];
+    const backdated = rows.map((row) => ({ ...row, outbox_author_token, client_timestamp: '2020-01-01T00:00:00Z' }));
+    const results = await (await cloud.signIn('akosua', 'tafo')).push(...rows, ...backdated);
+    expect(results.map(({ reason }) => reason)).toEqual(Array(6).fill('store_session_mismatch'));
+    expect([(await cloud.row('sales', 's')).lifecycle_status, await floorStock()]).toEqual(['completed', 240]);
+  });
+
+  test("joining by the outlet's code is not enough to send rows there", async () => {
+    await (await cloud.signIn()).succeed('POST', '/stores/join', {
+      storeCode: tafo.code,
+      passcode: DEMO_PEOPLE.akosua.passcode,
+    });
+    const results = await (await cloud.signIn('akosua', 'tafo')).push(movement(-5, { store_id: tafo.id }));
+    expect(results).toMatchObject([{ success: false, retriable: true }]);
+  });
+
+  test("a sale cannot name another outlet's customer", async () => {
+    const results = await (await cloud.signIn()).push(sale('s', 1, { customer_id: demoCustomerId('adjoa') }));
+    expect(results).toMatchObject([{ code: 'PERMISSION_DENIED' }]);
   });
 });
 

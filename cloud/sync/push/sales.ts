@@ -1,5 +1,6 @@
 import { asRecord, asRecords, firstText } from '#lib/values.ts';
 import { conflict } from '../../core/refusal.ts';
+import { survivorId } from '../../core/rows.ts';
 import { cancelOrder } from '../../sales/cancellation.ts';
 import { updateFulfilment } from '../../sales/fulfilment.ts';
 import type { Sale } from '../../sales/sale-state.ts';
@@ -18,6 +19,7 @@ export const transactions: EntityHandler = {
     const sent = asRecord(payload.transaction ?? payload);
     const id = firstText(sent.id) ?? rowIdOf(work);
     ownRow(work, 'transactions', id);
+    ownRow(work, 'customers', survivorId(cloud, firstText(sent.customer_id)));
     saveTransaction(cloud, actor.store, {
       transaction: { ...sent, id },
       lines: asRecords(payload.items ?? sent.items),
