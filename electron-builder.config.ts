@@ -1,9 +1,10 @@
 import type { Configuration } from 'electron-builder';
+import { assertReleaseAddresses } from './scripts/desktop/release-addresses.ts';
 import { APP_CONFIG } from './src/platform/app-config.ts';
 
+assertReleaseAddresses(process.env);
 const channel = process.env.DESKTOP_UPDATE_CHANNEL || 'latest';
-const feed = process.env.DESKTOP_UPDATE_URL || 'https://downloads.tavo.example/desktop';
-if (!feed.startsWith('https://')) throw new Error('DESKTOP_UPDATE_URL must be an HTTPS address.');
+const feed = process.env.DESKTOP_UPDATE_URL;
 
 export default {
   appId: APP_CONFIG.appId,

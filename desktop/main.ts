@@ -1,13 +1,14 @@
-import { app } from 'electron';
+import { app, dialog } from 'electron';
 import { registerIpcHandlers } from './bridge/handlers.ts';
 import { attachDisplayListeners, closeCustomerDisplay } from './customer-display/display-window.ts';
 import { initMainProcessSentry } from './diagnostics/error-reports.ts';
-import { initLog } from './diagnostics/file-log.ts';
+import { getLogPath, initLog, log } from './diagnostics/file-log.ts';
 import { DESKTOP_HOST_HTTP_CACHE_MAX_BYTES, IS_DEVELOPMENT } from './environment.ts';
 import { forwardPowerEvents } from './power.ts';
 import { registerAppScheme, serveAppScheme } from './session/app-scheme.ts';
 import { installSessionRules } from './session/rules.ts';
 import { registerUpdateHandlers } from './updater.ts';
+import { messageOf } from './values.ts';
 import { loadAppIcon } from './window/app-icon.ts';
 import { registerCloseGuardHandlers } from './window/close-guard.ts';
 import { getMainWindow } from './window/current.ts';
@@ -32,6 +33,17 @@ function start(): void {
   });
 }
 
+/** A process without a window would keep the single-instance lock, and every later start would do nothing. */
+function exitAfterFailedStart(error: unknown): void {
+  log('error', 'main', 'Start failed:', error);
+  const logPath = getLogPath();
+  dialog.showErrorBox(
+    'Tavo POS could not start',
+    `${messageOf(error)}${logPath ? `\n\nDetails are in ${logPath}` : ''}`,
+  );
+  app.exit(1);
+}
+
 app.commandLine.appendSwitch('disk-cache-size', String(DESKTOP_HOST_HTTP_CACHE_MAX_BYTES));
 // Else localStorage reaches the disk up to a minute late.
 app.commandLine.appendSwitch('enable-aggressive-domstorage-flushing');
@@ -44,7 +56,7 @@ if (app.requestSingleInstanceLock()) {
     closeCustomerDisplay();
     if (process.platform !== 'darwin') app.quit();
   });
-  void app.whenReady().then(start);
+  void app.whenReady().then(start).catch(exitAfterFailedStart);
 } else {
   app.quit();
 }

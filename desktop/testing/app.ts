@@ -81,10 +81,10 @@ class App extends EventEmitter {
     else this.emit('window-all-closed');
   }
 
-  exit(): void {
+  exit(code = 0): void {
     if (this.#isExiting) return;
     this.#isExiting = true;
-    void stopChromium().then(() => process.exit(0));
+    void stopChromium().then(() => process.exit(code));
   }
 }
 

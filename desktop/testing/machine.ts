@@ -41,6 +41,8 @@ export const shell = { openExternal: async (url: string) => handOver(url), showI
 export const openBoxes: { options: MessageBoxOptions; answer(response: number): void }[] = [];
 
 export const dialog = {
+  showErrorBox: (title: string, content: string) => console.error(`[Stand-in] ${title}: ${content}`),
+
   /** With nobody at the controls, a box is dismissed at once. */
   showMessageBox(_window: unknown, options: MessageBoxOptions): Promise<{ response: number }> {
     console.info(`[Stand-in] ${options.title}: ${options.message} ${options.detail ?? ''}`);

@@ -1,0 +1,23 @@
+type Settings = Record<string, string | undefined>;
+
+const protocolOf = (address: string | undefined): string => URL.parse(address ?? '')?.protocol ?? '';
+
+/** An installer keeps its addresses for good: without them the till could neither sign in nor be mended by an update. */
+export function assertReleaseAddresses({ API_URL, VITE_API_ENDPOINT, DESKTOP_UPDATE_URL }: Settings): void {
+  const missing = [
+    !/^https?:$/.test(protocolOf(API_URL || VITE_API_ENDPOINT)) &&
+      'Set API_URL to the address of the cloud, or the till cannot sign in.',
+    protocolOf(DESKTOP_UPDATE_URL) !== 'https:' &&
+      'Set DESKTOP_UPDATE_URL to the HTTPS address of the release feed, or the till cannot update.',
+  ].filter(Boolean);
+  if (missing.length > 0) throw new Error(['No installer was made.', ...missing].join('\n'));
+}
+
+if (import.meta.main) {
+  try {
+    assertReleaseAddresses(process.env);
+  } catch (error) {
+    console.error((error as Error).message);
+    process.exit(1);
+  }
+}
