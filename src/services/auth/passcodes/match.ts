@@ -8,7 +8,7 @@ import { SQL_MAY_WORK } from './local-users.ts';
 import type { PasscodeIdentity, PasscodeLockScope } from './lockout.ts';
 import { SQL_LOGIN_PHONE } from './login-phones.ts';
 import { OfflinePasscodeError } from './offline-passcode-error.ts';
-import { hashPasscode } from './stored-passcode.ts';
+import { matchesHash } from './stored-passcode.ts';
 
 export interface OfflinePasscodeQuery extends PasscodeIdentity {
   passcode: string;
@@ -110,9 +110,7 @@ function accepts(row: Credential, passcode: string): boolean {
     console.warn('[offlinePasscode] Unsupported algorithm', row.algorithm);
     return false;
   }
-  return (
-    row.passcode_salt !== '' && hashPasscode(row.passcode_salt, passcode) === row.passcode_hash.trim().toLowerCase()
-  );
+  return matchesHash(row, passcode);
 }
 
 function withoutOutlet(row: Credential): OfflinePasscodeMatch {

@@ -1,4 +1,6 @@
 import { withLocalDb } from '#db/connection.ts';
+import { deleteRow, getRow } from '#db/rows.ts';
+import { withDbTransaction } from '#db/transaction.ts';
 import type { LocalDb } from '#db/types.ts';
 import { randomHex, sha256Hex } from '#lib/ids.ts';
 import { nowIso } from '#lib/time.ts';
@@ -13,6 +15,10 @@ export interface PasscodeMeta {
 export const isSixDigits = (passcode: string): boolean => /^\d{6}$/.test(passcode);
 
 export const hashPasscode = (salt: string, passcode: string): string => sha256Hex(`${salt}:${passcode}`);
+
+export const matchesHash = (stored: { passcode_salt: string; passcode_hash: string }, passcode: string): boolean =>
+  stored.passcode_salt !== '' &&
+  hashPasscode(stored.passcode_salt, passcode) === stored.passcode_hash.trim().toLowerCase();
 
 /** For a passcode that the server has just accepted. Only its salted hash is kept. */
 export async function storePasscode(
@@ -35,6 +41,17 @@ export async function storePasscode(
       meta?.last_rotated_at ?? null,
       nowIso(),
     ],
+  );
+}
+
+/** For a passcode that the server has just refused. A mistyped one matches no hash and deletes nothing. */
+export async function forgetRefusedPasscode(userId: string, passcode: string): Promise<void> {
+  await withDbTransaction(
+    async (db) => {
+      const stored = await getRow('user_passcodes', userId, db);
+      if (stored && matchesHash(stored, passcode)) await deleteRow('user_passcodes', userId, db);
+    },
+    { changed: ['user_passcodes'] },
   );
 }
 

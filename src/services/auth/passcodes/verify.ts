@@ -1,5 +1,6 @@
 import { withLocalDb } from '#db/connection.ts';
 import { withUnbrickRetryBudget } from '#db/unbrick.ts';
+import type { AuthUser } from '#stores/auth-store.ts';
 import {
   clearPasscodeLock,
   getPasscodeLockRemainingMs,
@@ -29,6 +30,22 @@ export async function verifyOfflinePasscode(query: OfflinePasscodeQuery): Promis
     if (error instanceof OfflinePasscodeError && error.code === 'invalid') {
       refuseWhileLocked(recordPasscodeFailure(lockKey));
     }
+    throw error;
+  }
+}
+
+/**
+ * Checks the signed-in user's passcode, and returns the refusal in place of throwing it: the passcode may have been
+ * changed elsewhere, so the cloud can overrule it. A lockout that is already running is thrown, and nothing overrules it.
+ */
+export async function findLocalRefusal(user: AuthUser, passcode: string): Promise<OfflinePasscodeError | null> {
+  const query = { passcode, userId: user.id, phone: user.phone, username: user.username };
+  refuseWhileLocked(getPasscodeLockRemainingMs(passcodeLockKey('sign-in', query)));
+  try {
+    await verifyOfflinePasscode(query);
+    return null;
+  } catch (error) {
+    if (error instanceof OfflinePasscodeError) return error;
     throw error;
   }
 }

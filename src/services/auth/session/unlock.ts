@@ -1,16 +1,24 @@
+import { withLocalDb } from '#db/connection.ts';
 import { createDbBusyError, isDbBusyError } from '#db/errors.ts';
 import { exclusiveHeldMs, forceReleaseExclusiveWriter, isExclusiveDbAccessActive } from '#db/exclusive.ts';
+import { getRow } from '#db/rows.ts';
 import { waitForDbTurnSlot, waitForLocalWriteIdle } from '#db/turns.ts';
 import { attempt } from '#lib/attempt.ts';
 import { isOnline } from '#platform/network.ts';
+import { hasApiStatus } from '#services/cloud/api-error.ts';
 import { withSyncPaused } from '#services/outbox/sync-pause.ts';
 import { triggerForegroundSync } from '#services/outbox/triggers.ts';
-import { activeStoreId, useAuthStore } from '#stores/auth-store.ts';
+import { type AuthUser, activeStoreId, useAuthStore } from '#stores/auth-store.ts';
 import { useSessionLockStore } from '#stores/session-lock-store.ts';
 import { OfflinePasscodeError } from '../passcodes/offline-passcode-error.ts';
-import { verifyOfflinePasscode } from '../passcodes/verify.ts';
+import { findLocalRefusal } from '../passcodes/verify.ts';
 import { lookupStoreMembershipRole } from '../permissions/membership-role.ts';
-import { ensureActiveServerSession, isServerSessionUsable } from './server-session.ts';
+import { type LoginResponse, requestLogin, requestMemberLogin } from '../sign-in/credentials.ts';
+import { explainRefusal, resumeServerSession } from '../sign-in/reconnect.ts';
+import { ensureActiveServerSession, isServerSessionUsable, revokeServerSession } from './server-session.ts';
+
+/** On a dead line, this is how long a mistyped passcode keeps the cashier waiting. */
+const CLOUD_CHECK_TIMEOUT_MS = 4000;
 
 export const SESSION_UNLOCK_BUSY_HINT =
   'This device is still finishing a save. We reset the local connection — tap Unlock again.';
@@ -38,19 +46,55 @@ async function recoverSessionAfterVerifiedUnlock(): Promise<void> {
   if ((await isOnline()) && isServerSessionUsable(await ensureActiveServerSession())) await triggerForegroundSync();
 }
 
-/** Lifts the session lock for the signed-in user's own passcode. It does not wait for the network. */
+/** By membership where there is one: a member may have no phone number, or have changed it elsewhere. */
+async function askCloud(user: AuthUser, passcode: string): Promise<LoginResponse> {
+  const storeId = activeStoreId();
+  const member = await withLocalDb((db) =>
+    db.first<{ id: string }>('SELECT id FROM store_members WHERE user_id = ? AND store_id = ? AND deleted_at IS NULL', [
+      user.id,
+      storeId,
+    ]),
+  );
+  const options = { timeoutMs: CLOUD_CHECK_TIMEOUT_MS };
+  return member
+    ? requestMemberLogin(member.id, passcode, options)
+    : requestLogin({ phone: user.phone ?? '', passcode, storeId }, options);
+}
+
+/** The device's hash may be of a passcode that was changed elsewhere. The cloud's refusal deletes that hash. */
+async function lockAgainIfOutdated(user: AuthUser, passcode: string): Promise<void> {
+  if (!(await isOnline())) return;
+  try {
+    const { token, refresh_token } = await askCloud(user, passcode);
+    await revokeServerSession(token, refresh_token);
+  } catch (error) {
+    if (!hasApiStatus(error, 401)) throw error;
+    const isForgotten = (await getRow('user_passcodes', user.id)) === null;
+    if (isForgotten && useAuthStore.getState().user?.id === user.id) useSessionLockStore.getState().lock();
+  }
+}
+
+/** Lifts the session lock for the signed-in user's own passcode. Only one that the device refuses waits for the cloud. */
 export async function unlockSession(passcode: string): Promise<void> {
   const { user } = useAuthStore.getState();
   if (!user) throw new Error('Current cashier details are unavailable. Sign in from the login screen.');
-  await runUnlockAgainstLocalDb(async () => {
-    await verifyOfflinePasscode({ passcode, userId: user.id, phone: user.phone, username: user.username });
-    if ((await lookupStoreMembershipRole(activeStoreId(), user.id)).ended) {
+  const refusal = await runUnlockAgainstLocalDb(async () => {
+    const refusal = await findLocalRefusal(user, passcode);
+    if (!refusal && (await lookupStoreMembershipRole(activeStoreId(), user.id)).ended) {
       throw new OfflinePasscodeError(
         'Your account may not have access right now. Please contact your store owner.',
         'not-found',
       );
     }
+    return refusal;
   });
+  if (refusal) {
+    if (!(await isOnline())) throw refusal;
+    const reply = await askCloud(user, passcode).catch((error) => explainRefusal(error, user.id, refusal));
+    await resumeServerSession(reply, passcode);
+  }
   useSessionLockStore.getState().unlock();
+  if (refusal) return;
+  void attempt('[SessionLock] Failed to check the passcode with the cloud', () => lockAgainIfOutdated(user, passcode));
   void attempt('[SessionLock] Failed to recover the server session', recoverSessionAfterVerifiedUnlock);
 }

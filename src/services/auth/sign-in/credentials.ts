@@ -2,14 +2,15 @@
 import { withLocalDb } from '#db/connection.ts';
 import { getRow } from '#db/rows.ts';
 import { attempt } from '#lib/attempt.ts';
-import { firstText } from '#lib/values.ts';
+import { firstText, type JsonRecord } from '#lib/values.ts';
 import { secureStorage } from '#platform/secure-storage.ts';
 import { apiClient } from '#services/cloud/api-client.ts';
-import { apiPath } from '#services/cloud/api-request.ts';
+import { hasApiStatus } from '#services/cloud/api-error.ts';
+import { type ApiRequestOptions, apiPath } from '#services/cloud/api-request.ts';
 import type { AuthUser } from '#stores/auth-store.ts';
 import { findLocalUserIdsByPhone, saveSignedInUser } from '../passcodes/login-phones.ts';
 import { endOfflineMembership } from '../passcodes/seed.ts';
-import type { PasscodeMeta } from '../passcodes/stored-passcode.ts';
+import { forgetRefusedPasscode, type PasscodeMeta } from '../passcodes/stored-passcode.ts';
 import { membershipRefusalReason } from '../permissions/permission-notice.ts';
 import { revokeServerSession } from '../session/server-session.ts';
 import { clearSessionStateForUserSwitch } from '../session/session-cleanup.ts';
@@ -68,31 +69,60 @@ export async function storeAuthData(reply: LoginResponse, { loginPhone }: { logi
   );
 }
 
-/** Somebody whom the server turns away for their membership must not get in by "Try Offline". */
-async function postCredentials(path: string, body: object, closeOfflineDoor: (reason: string) => Promise<void>) {
+/** Whoever the server refuses, for their passcode or their membership, must not get in by "Try Offline". */
+async function postCredentials(
+  path: string,
+  body: JsonRecord & { passcode: string },
+  findLocally: () => Promise<{ userIds: string[]; storeId: string | null }>,
+  options?: ApiRequestOptions,
+): Promise<LoginResponse> {
   try {
-    return await apiClient.post<LoginResponse>(path, body);
+    return await apiClient.post<LoginResponse>(path, body, undefined, options);
   } catch (error) {
     const reason = membershipRefusalReason(error);
-    if (reason) await attempt('[AuthService] Failed to end offline access', () => closeOfflineDoor(reason));
+    if (!reason && !hasApiStatus(error, 401)) throw error;
+    await attempt('[AuthService] Failed to end offline access', async () => {
+      const { userIds, storeId } = await findLocally();
+      if (!reason) for (const userId of userIds) await forgetRefusedPasscode(userId, body.passcode);
+      else if (userIds[0]) await endOfflineMembership(userIds[0], storeId, reason);
+    });
     throw error;
   }
 }
 
-/** Stores nothing: the caller decides whether the session is the one it wanted. */
-export function requestLogin({ phone, passcode, storeId }: PasscodeCredentials): Promise<LoginResponse> {
-  return postCredentials('/auth/login-passcode', { phone, passcode, storeId: storeId || undefined }, async (reason) => {
-    const [userId] = await withLocalDb((db) => findLocalUserIdsByPhone(db, phone));
-    if (userId) await endOfflineMembership(userId, storeId || null, reason);
+/** Stores no session: the caller decides whether it is the one it wanted. */
+export function requestLogin(
+  { phone, passcode, storeId }: PasscodeCredentials,
+  options?: ApiRequestOptions,
+): Promise<LoginResponse> {
+  const findLocally = async () => ({
+    userIds: await withLocalDb((db) => findLocalUserIdsByPhone(db, phone)),
+    storeId: storeId || null,
   });
+  return postCredentials(
+    '/auth/login-passcode',
+    { phone, passcode, storeId: storeId || undefined },
+    findLocally,
+    options,
+  );
 }
 
-/** Stores nothing, like `requestLogin`. */
-export async function requestMemberLogin(memberId: string, passcode: string): Promise<LoginResponse> {
-  const reply = await postCredentials('/auth/store/store-login', { member_id: memberId, passcode }, async (reason) => {
+/** Stores no session, like `requestLogin`. */
+export async function requestMemberLogin(
+  memberId: string,
+  passcode: string,
+  options?: ApiRequestOptions,
+): Promise<LoginResponse> {
+  const findLocally = async () => {
     const member = await getRow('store_members', memberId);
-    if (member) await endOfflineMembership(member.user_id, member.store_id, reason);
-  });
+    return { userIds: member ? [member.user_id] : [], storeId: member?.store_id ?? null };
+  };
+  const reply = await postCredentials(
+    '/auth/store/store-login',
+    { member_id: memberId, passcode },
+    findLocally,
+    options,
+  );
   return {
     ...reply,
     user: { ...reply.user, username: reply.user.username || `member-${memberId}`, phone: reply.user.phone ?? '' },

@@ -1,9 +1,10 @@
-import { beforeEach, expect, test } from 'vitest';
+import { beforeEach, describe, expect, test } from 'vitest';
 import { setNetworkOnline } from '#platform/network.ts';
 import { secureStorage } from '#platform/secure-storage.ts';
 import { checkOpenOutletMembership } from '#services/navigation/member-status.ts';
 import { setUser, useAuthStore } from '#stores/auth-store.ts';
 import { useOnlineReconnectStore } from '#stores/online-reconnect-store.ts';
+import { useSessionLockStore } from '#stores/session-lock-store.ts';
 import { DEMO_OUTLETS, DEMO_PEOPLE, demoMemberId, useTestCloud } from '#tests/cloud.ts';
 import { useTestDatabase } from '#tests/database.ts';
 import { resetDevice } from '#tests/device.ts';
@@ -124,6 +125,50 @@ test('a passcode that was reset stops working offline', async () => {
   const { verification_token } = await verifyPasscodeReset(akosua.phone, await cloud.lastCode(akosua.phone));
   await resetPasscode({ phone: akosua.phone, verificationToken: verification_token!, newPasscode: '135790' });
   expect(await offlineOutcome(akosua, akosua.passcode)).toBe('not-found');
+});
+
+describe('a passcode that the owner has replaced', () => {
+  const NEW = '135790';
+  const lock = useSessionLockStore.getState;
+
+  beforeEach(async () => {
+    await signInAs('akosua');
+    await asOwner('PATCH', '/passcode', { passcode: NEW });
+  });
+
+  test.each([
+    ['by phone', (passcode: string) => login(akosua.phone, passcode)],
+    ['on a shared till', (passcode: string) => storeLogin(demoMemberId('akosua'), passcode)],
+  ])('stops working offline once the cloud has refused it %s; a typing error deletes nothing', async (_, signIn) => {
+    await expect(signIn('000000')).rejects.toMatchObject({ statusCode: 401 });
+    expect(await offlineOutcome(akosua, akosua.passcode)).toBe('signed in');
+    await expect(signIn(akosua.passcode)).rejects.toMatchObject({ statusCode: 401 });
+    expect(await offlineOutcome(akosua, akosua.passcode)).toBe('not-found');
+  });
+
+  test.each([
+    ['the lock', unlockSession],
+    ['the reconnect prompt', reconnectOnlineWithPasscode],
+  ])('gives way to the new one at %s, even at the last try before a lockout', async (_, enter) => {
+    for (const wrong of ['000000', '111111']) await expect(enter(wrong)).rejects.toMatchObject({ code: 'invalid' });
+    await enter(NEW);
+    expect(await offlineOutcome(akosua, akosua.passcode)).toBe('invalid');
+    expect(await offlineOutcome(akosua, NEW)).toBe('signed in');
+  });
+
+  test('opens the lock only until the cloud has answered', async () => {
+    lock().lock();
+    await unlockSession(akosua.passcode);
+    await expect.poll(() => lock().isLocked, { timeout: 10_000 }).toBe(true);
+    await expect(unlockSession(akosua.passcode)).rejects.toThrow('Incorrect passcode.');
+    await unlockSession(NEW);
+    expect(lock().isLocked).toBe(false);
+  });
+
+  test('is no way around a running lockout', async () => {
+    for (const wrong of ['000000', '111111', '222222']) await expect(unlockSession(wrong)).rejects.toThrow();
+    await expect(unlockSession(NEW)).rejects.toMatchObject({ code: 'locked' });
+  });
 });
 
 test('a suspended cashier whom the server has refused cannot get in offline either, until she is let back', async () => {

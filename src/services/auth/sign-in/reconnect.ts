@@ -12,7 +12,8 @@ import {
   useAuthStore,
 } from '#stores/auth-store.ts';
 import { useOnlineReconnectStore } from '#stores/online-reconnect-store.ts';
-import { verifyOfflinePasscode } from '../passcodes/verify.ts';
+import type { OfflinePasscodeError } from '../passcodes/offline-passcode-error.ts';
+import { findLocalRefusal } from '../passcodes/verify.ts';
 import { membershipRefusalReason } from '../permissions/permission-notice.ts';
 import {
   ensureActiveServerSession,
@@ -22,7 +23,7 @@ import {
 } from '../session/server-session.ts';
 import { announceSignOut } from '../session/session-expiry.ts';
 import { forceLogout } from '../session/sign-out.ts';
-import { requestLogin } from './credentials.ts';
+import { type LoginResponse, requestLogin } from './credentials.ts';
 import { adoptLogin } from './login.ts';
 
 const OUT_OF_REACH: unknown[] = [
@@ -38,9 +39,16 @@ async function turnAway(userId: string, text: string): Promise<void> {
   announceSignOut({ title: 'Access Ended', text });
 }
 
-async function explainRefusal(error: unknown, userId: string): Promise<never> {
+/** Throws what the user should read when the cloud did not accept the signed-in user's passcode. */
+export async function explainRefusal(
+  error: unknown,
+  userId: string,
+  localRefusal: OfflinePasscodeError | null,
+): Promise<never> {
   if (!(error instanceof ApiError)) throw error;
   if (membershipRefusalReason(error)) await turnAway(userId, error.message);
+  // The device's own refusal carries the lockout's countdown.
+  else if (localRefusal && localRefusal.code !== 'not-found') throw localRefusal;
   if (error.statusCode === 401) throw new Error('Incorrect passcode.');
   if (OUT_OF_REACH.includes(error.reason)) {
     throw new Error('Could not reach Tavo yet. Keep selling and try again in a moment.');
@@ -50,24 +58,32 @@ async function explainRefusal(error: unknown, userId: string): Promise<never> {
 
 /** Gives a session that began offline, or has lost its tokens, a server session, without leaving the till. */
 export async function reconnectOnlineWithPasscode(passcode: string): Promise<void> {
-  const { user, selectedStore } = useAuthStore.getState();
+  const { user } = useAuthStore.getState();
   const phone = firstText(user?.phone);
   if (!phone) throw new Error('This till does not have a saved phone number. Sign in from the login screen once.');
   if (!user?.id) throw new Error('Current cashier details are unavailable. Sign in from the login screen.');
   const storeId = activeStoreId();
 
-  await verifyOfflinePasscode({ passcode, phone, username: user.username, userId: user.id });
-  const reply = await requestLogin({ phone, passcode, storeId }).catch((error) => explainRefusal(error, user.id));
-  // Whoever is at the till now, which after a slow answer may be nobody.
-  if (reply.user.id !== useAuthStore.getState().user?.id) {
+  const localRefusal = await findLocalRefusal(user, passcode);
+  const reply = await requestLogin({ phone, passcode, storeId }).catch((error) =>
+    explainRefusal(error, user.id, localRefusal),
+  );
+  await resumeServerSession(reply, passcode);
+}
+
+/** Continues the signed-in user's work on the session in `reply`, and stores the passcode's hash. */
+export async function resumeServerSession(reply: LoginResponse, passcode: string): Promise<void> {
+  // Read only now: during a slow request the user may have signed out or changed.
+  const { user, selectedStore } = useAuthStore.getState();
+  if (reply.user.id !== user?.id) {
     void attempt('[AuthStore] Failed to revoke the other session', () =>
       revokeServerSession(reply.token, reply.refresh_token),
     );
     throw new Error('That passcode belongs to a different account. Ask that person to sign in.');
   }
 
-  await adoptLogin({ ...reply, store: reply.store ?? selectedStore }, passcode, phone);
-  await switchStoreContext(storeId, selectedStore?.merchant_id);
+  await adoptLogin({ ...reply, store: reply.store ?? selectedStore }, passcode, user.phone ?? undefined);
+  await switchStoreContext(activeStoreId(), selectedStore?.merchant_id);
   useAuthStore.setState({
     user: reply.user,
     isAuthenticated: true,
