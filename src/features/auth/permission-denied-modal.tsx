@@ -7,7 +7,7 @@ import styles from './permission-denied-modal.module.css';
 export function PermissionDeniedModal() {
   const { visible, title, message, permission, hint, hide } = usePermissionDeniedStore();
   const isAuthenticated = useAuthStore((state) => state.isAuthenticated);
-  // The next user must not find it waiting.
+  // Closed at sign-out, or the next user would see it.
   useEffect(() => (isAuthenticated ? hide : undefined), [isAuthenticated, hide]);
 
   return (

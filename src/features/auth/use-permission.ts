@@ -15,7 +15,7 @@ export interface PermissionHandle extends Access {
   can: PermissionCheck;
   canAny(pairs: readonly PermissionPair[]): boolean;
   canAll(pairs: readonly PermissionPair[]): boolean;
-  /** Runs `onAllowed`, or says why not. While the answer is unknown it refuses without a word. */
+  /** Runs `onAllowed`, or says why not. While the permission is unknown it does nothing. */
   guard(resource: string, action: string, onAllowed?: () => void): boolean;
 }
 

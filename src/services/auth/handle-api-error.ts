@@ -39,7 +39,7 @@ function explain(error: unknown): string {
   return errorMessage(error, 'An unexpected error occurred');
 }
 
-/** Where a screen hands a failed call: it ends a lost membership or an expired session, and shows anything else. */
+/** Handles a screen's failed call: ends a lost membership or an expired session, and shows anything else. */
 export function handleApiError(error: unknown, context: string | ApiErrorContext = {}): void {
   const { message, screen, action, storeId }: ApiErrorContext =
     typeof context === 'string' ? { message: context } : context;

@@ -88,7 +88,7 @@ export async function getUserStores({ force = false } = {}): Promise<UserStoreEn
   inFlight = request;
   try {
     const stores = await request;
-    // An overtaken request still answers its callers, but its list may be another user's by now.
+    // A superseded request still resolves for its callers, but is not cached: the user may have changed.
     if (inFlight === request) cached = { stores, at: nowMs() };
     return stores;
   } finally {
@@ -96,7 +96,7 @@ export async function getUserStores({ force = false } = {}): Promise<UserStoreEn
   }
 }
 
-/** The last list, whatever its age; asks nobody. */
+/** Returns the cached list, however old, without a request. */
 export const peekCachedUserStores = (): UserStoreEntry[] | null => cached?.stores ?? null;
 
 export function invalidateUserStoresCache(): void {

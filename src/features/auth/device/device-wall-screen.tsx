@@ -15,7 +15,7 @@ import { OtherWay } from '../frame/auth-page.tsx';
 
 const RECHECK_MS = 15_000;
 
-/** Not back when the blocked outlet is the open one: its till lies there, and leads here again. */
+/** Does not go back when the blocked outlet is the open one: its till would redirect here again. */
 async function chooseAnotherStore(storeId: string | undefined): Promise<void> {
   const { user, selectedStore } = useAuthStore.getState();
   if (selectedStore && selectedStore.id !== storeId) return safeGoBack({ fallback: CONTROL_CENTRE_HOME_HREF });
@@ -33,7 +33,7 @@ export function DeviceWallScreen() {
   useEffect(() => {
     if (!storeId || !userId) return;
     if (!walled) {
-      // The whole entry, for the outlet may not be downloaded, and after a reload nobody has asked about the device.
+      // Runs the full outlet entry: the outlet may not be downloaded, and after a reload the device is unchecked.
       void attempt('[DeviceWall] Could not open the outlet', () => enterOutletAndNavigate({ storeId, userId }));
       return;
     }

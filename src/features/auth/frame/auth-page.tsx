@@ -29,5 +29,5 @@ export function StepHeading({ title, centred, children }: { title: string; centr
   );
 }
 
-/** The quiet other way, under the step's main action. */
+/** A secondary link under the step's main action. */
 export const OtherWay = (props: PressableProps) => <Pressable {...props} className={styles.other} />;

@@ -3,7 +3,7 @@ import { cx, useBoxSize, usePrefersReducedMotion } from '#ui/index.ts';
 import styles from './hero-banner.module.css';
 import { floatParticles } from './particles.ts';
 
-/** Slow light and floating specks. It says nothing, and stands still for those who ask for less motion. */
+/** Slow light and floating specks. Decorative only, and still when reduced motion is preferred. */
 export function LoginHeroBanner({ compact, fill }: { compact?: boolean; fill?: boolean }) {
   const [box, { width, height }] = useBoxSize();
   const canvas = useRef<HTMLCanvasElement>(null);

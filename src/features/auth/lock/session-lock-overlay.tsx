@@ -20,7 +20,7 @@ interface SessionLockOverlayProps {
   onDismiss(): void;
 }
 
-/** A screen that loads underneath would take the focus, and the passcode with it into its search field. */
+/** Keeps the focus here, or a screen loading underneath would get the passcode typed into its search field. */
 function useInertApp(): void {
   useLayoutEffect(() => {
     const app = document.getElementById('root');

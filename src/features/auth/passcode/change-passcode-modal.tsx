@@ -12,7 +12,7 @@ const FIELDS: [keyof SecretChange, label: string, placeholder: string][] = [
   ['confirmation', 'Confirm New Passcode', 'Confirm new passcode'],
 ];
 
-/** Only a successful change leads out of it. */
+/** Can't be dismissed: it closes only after a successful change. */
 function ChangePasscodeModal({ currentPasscode, onSuccess }: { currentPasscode: string; onSuccess(): void }) {
   const [revealed, setRevealed] = useState(false);
   const form = useForm({

@@ -25,7 +25,7 @@ export async function settlePasscodeRotation(currentPasscode: string): Promise<b
   return true;
 }
 
-/** A session that ends meanwhile takes the question with it. */
+/** Closes the dialog if the session ends while it is open. */
 async function askForNewPasscode(currentPasscode: string): Promise<void> {
   const { promise, resolve } = Promise.withResolvers<void>();
   const unsubscribe = useAuthStore.subscribe(({ user }) => user || resolve());

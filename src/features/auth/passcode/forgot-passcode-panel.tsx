@@ -18,7 +18,7 @@ const WORDS: Record<Step['name'], [title: string, line: string]> = {
   'confirm-pin': ['Confirm new passcode', 'Enter the same 6-digit passcode again.'],
 };
 
-/** Answers why no code is coming, or null. */
+/** Returns why the code could not be sent, or null when it was. */
 async function sendCode(phone: string): Promise<string | null> {
   if (!(await isOnline())) {
     return 'Connect to the internet to reset your passcode, or ask a manager to reset it in Staff.';

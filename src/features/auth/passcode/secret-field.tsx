@@ -4,7 +4,7 @@ import { IconButton, TextField, type TextFieldProps } from '#ui/index.ts';
 interface SecretFieldProps extends TextFieldProps {
   /** Takes six digits at most, and nothing else. */
   passcode?: boolean;
-  /** Left out, the field has its own eye. */
+  /** When omitted, the field has its own show/hide button. */
   revealed?: boolean;
 }
 

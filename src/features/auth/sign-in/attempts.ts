@@ -76,7 +76,7 @@ async function tryOnline(credentials: Credentials): Promise<SignInOutcome> {
   }
 }
 
-/** "wrong-passcode" has been said in a dialog, "refused" in an alert. */
+/** The user has already been told: in a dialog for "wrong-passcode", in an alert for "refused". */
 async function tryOffline(
   credentials: Credentials,
   refuse: Refuse,

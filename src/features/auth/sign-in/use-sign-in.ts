@@ -26,7 +26,7 @@ export function useSignIn() {
   /** Offered when the outlet did not open by itself. */
   const stores = isAuthenticated ? listed : [];
 
-  // The guard would lead into an outlet that has not been downloaded.
+  // The route guard would otherwise open an outlet that has not been downloaded.
   const underWay = progress !== null || stores.length > 0;
   useEffect(() => (underWay ? holdGuard() : undefined), [underWay]);
 

@@ -51,7 +51,7 @@ export async function resetPasscode(reset: {
 
 interface OnboardingAnswers {
   firstName: string;
-  /** Empty keeps the account's passcode. */
+  /** An empty string keeps the account's passcode. */
   passcode: string;
   countryCode?: string;
   accountKind?: 'personal' | 'business';

@@ -18,7 +18,7 @@ export async function refreshProfileFromServer(): Promise<AuthUser | null> {
     skipSessionInvalidation: true,
   });
   const user = reply?.user;
-  // A late answer must not put its user into the next one's session.
+  // A late reply must not write the previous user's profile into the next user's session.
   if (!user || (await secureStorage.getUserId()) !== askedFor) return null;
   await attempt('[AuthService] Failed to persist recovered user identity:', () => storeIdentity(user));
   await attempt('[AuthService] Failed to mirror refreshed profile locally:', () =>
@@ -46,7 +46,7 @@ export async function getCurrentUser(): Promise<AuthUser | null> {
   );
 }
 
-/** Unlike other mirrors this one also empties what the user has emptied. */
+/** Unlike `upsertLocalUserRow`, this also clears the fields that the user has cleared. */
 function mirrorProfile(user: AuthUser): Promise<void> {
   const row = {
     id: user.id,

@@ -99,7 +99,7 @@ export async function recallDeviceAuth(storeId: string): Promise<DeviceAuthStatu
   return deviceAuthStatus;
 }
 
-/** For a block heard in the refusal of another request: it must hold offline too. */
+/** Stores a block that another request's refusal reported, so that it also applies offline. */
 export async function rememberDeviceBlocked(storeId: string): Promise<void> {
   markDeviceBlocked();
   const blocked = { isAuthorized: false, status: 'blocked', reason: 'device_blocked' };

@@ -118,7 +118,7 @@ export const deviceService = {
     return signedIn(() => apiClient.patch(`${devices(storeId)}/policy`, body));
   },
 
-  /** Answers how many automatically labelled, long unseen devices were removed. */
+  /** Returns how many automatically labelled, long unseen devices were removed. */
   async cleanupAutoDevices(storeId: string, scope = 'store'): Promise<number> {
     const reply = await signedIn(() => apiClient.post(`${devices(storeId)}/cleanup-auto`, { scope }));
     return firstNumber(asRecord(reply).deleted) ?? 0;

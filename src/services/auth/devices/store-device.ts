@@ -2,7 +2,7 @@ import { nowIso } from '#lib/time.ts';
 import { asRecord, firstText, isRecord, type JsonRecord } from '#lib/values.ts';
 
 export interface StoreDevice {
-  /** Of the record. */
+  /** The id of the record, not of the device. */
   id: string;
   /** A random part, the platform id and the label, joined by underscores. */
   deviceId: string;

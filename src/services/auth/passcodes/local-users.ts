@@ -27,7 +27,7 @@ interface LocalStoreMemberRow {
   user_id: string;
   role: string;
   status?: Text;
-  /** JSON text. */
+  /** A JSON string. */
   permissions?: Text;
   invited_by?: Text;
   invited_at?: Text;
@@ -42,7 +42,7 @@ export const SQL_MAY_WORK = `(m.is_active = 1 AND m.status = 'active' AND m.dele
 
 const activeFlag = (flag: Flag): number => Number(Boolean(flag ?? true));
 
-/** What the row does not say is kept as it was. */
+/** Fields missing from `row` keep their stored values. */
 export async function upsertLocalUserRow(db: LocalDb, row: LocalUserRow): Promise<void> {
   const updatedAt = row.updated_at ?? nowIso();
   await db.run(

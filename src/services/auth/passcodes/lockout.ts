@@ -89,7 +89,7 @@ function readLockState(key: string): PasscodeLockState {
 export const getPasscodeLockRemainingMs = (key: string | null, now = nowMs()): number =>
   key ? lockRemainingMs(readLockState(key), now) : 0;
 
-/** Answers how long the entry is locked after this failure. */
+/** Returns how long the entry is locked after this failure. */
 export function recordPasscodeFailure(key: string | null, now = nowMs()): number {
   if (!key) return 0;
   const state = applyLockFailure(readLockState(key), now);

@@ -81,7 +81,7 @@ const CREDENTIALS = `
 
 const notFound = (message: string) => new OfflinePasscodeError(message, 'not-found');
 
-/** Whose passcodes may be tried. Settled before any is compared, so that "not found" tells nothing about one. */
+/** Selects the candidates before any hash is compared, so that "not found" reveals nothing about a passcode. */
 async function findCredentials(db: LocalDb, query: OfflinePasscodeQuery): Promise<Credential[]> {
   const { storeId, memberId, username, userId, phone } = query;
   const filter = userId ? [storeId, memberId, null, userId] : [storeId, memberId, username, null];
@@ -144,7 +144,7 @@ async function atOutlet(db: LocalDb, row: Credential): Promise<OfflinePasscodeMa
     ...match,
     store: {
       ...(stored ?? { id: row.store_id, name: '', currency_code: 'GHS', tax_rate: 0, is_active: true }),
-      // Whoever stands here gets an owner's rights, so it is never guessed.
+      // `owner_id` grants an owner's rights, so it is never guessed.
       owner_id: stored?.owner_id ?? (row.member_role === 'owner' ? row.user_id : null),
     },
     member: {

@@ -11,7 +11,7 @@ import { saveSignedInUser } from './login-phones.ts';
 import { isSixDigits, type PasscodeMeta, storePasscode } from './stored-passcode.ts';
 
 interface MembershipSeed {
-  /** The outlet's. */
+  /** The outlet's id. */
   id: string;
   name?: string | null;
   membershipId?: string | null;
@@ -77,7 +77,7 @@ export async function seedOfflineMembershipsForUser(userId: string, stores: Memb
   );
 }
 
-/** The server has refused the user at this outlet, or without one at all of them. The device now does too. */
+/** Blocks offline sign-in at an outlet where the server refused the user; with a null `storeId`, at every outlet. */
 export async function endOfflineMembership(userId: string, storeId: string | null, reason?: string): Promise<void> {
   await withDbTransaction(
     (db) =>

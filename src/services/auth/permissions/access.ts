@@ -27,7 +27,7 @@ export interface Access {
   role: RoleKey | null;
   grantCache: EffectivePermissions | null;
   loading: boolean;
-  /** The database could not say. That is no denial, and no notice is shown for it. */
+  /** The database lookup failed. This is not a denial, so no notice is shown. */
   unresolved: boolean;
 }
 
@@ -52,13 +52,13 @@ export function accessAllows({ grantCache, role }: Access, resource: string, act
   return held ? odStaffAllowsAction(held.canWrite, action) : effectiveCan(grantCache, role, resource, action);
 }
 
-/** Grants of a job that the user has since been taken off. */
+/** True for cached grants that belong to a job the user no longer has. */
 function isOutdated(grants: EffectivePermissions, { role, changedAt }: MemberRoleLookup): boolean {
   const otherJob = roleForCapabilityFallback(grants.role) !== roleForCapabilityFallback(role);
   return otherJob && (parseTimeMs(changedAt) ?? 0) > (parseTimeMs(grants.fetchedAt) ?? 0);
 }
 
-/** From what the device holds. `fresh` are grants that the server has just sent. */
+/** Works out the access from local data. `fresh` are grants that the server has just sent. */
 async function resolveAccess(
   subject: AccessSubject,
   { previousRole, fresh }: { previousRole?: RoleKey | null; fresh?: EffectivePermissions | null } = {},
@@ -116,7 +116,7 @@ export function watchAccess(subject: AccessSubject, online: boolean, listener: (
   ];
   if (online && storeId && userId && !getOdStaffSession()) {
     asksServer = true;
-    // An answer arrives through `grantsChanged`; without one, what the device holds stands.
+    // The reply arrives through `grantsChanged`. If none comes, the local result stays.
     const refresh = refreshEffectivePermissions(storeId, userId).catch(() => null);
     void withTimeoutOr(refresh, FIRST_GRANTS_WAIT_MS, null).then((grants) => {
       asksServer = false;

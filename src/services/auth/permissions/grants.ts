@@ -52,7 +52,7 @@ export async function withdrawAccess(storeId: string, userId: string, reason?: s
 }
 
 async function fetchGrants(storeId: string, userId: string): Promise<EffectivePermissions> {
-  // The server answers for the bearer of the token, whoever the caller had in mind.
+  // The server returns the permissions of the token's user, who may not be the user asked about.
   if ((await secureStorage.getUserId()) !== userId || !(await secureStorage.getAuthToken())) {
     throw new Error('Not authenticated');
   }
@@ -88,7 +88,7 @@ export function refreshEffectivePermissions(storeId: string, userId: string): Pr
   return request;
 }
 
-/** A list from the server decides alone; the built-in table speaks only where there is none. */
+/** Uses the server's permission list where there is one, else the built-in role table. */
 export function effectiveCan(
   grants: EffectivePermissions | null,
   role: MaybeRole,

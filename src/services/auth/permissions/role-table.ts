@@ -1,4 +1,4 @@
-/** Any other text can stand in a membership too; it holds no built-in permission. */
+/** A membership may name any other role too; such a role has no built-in permissions. */
 export type RoleKey =
   | 'owner'
   | 'admin'

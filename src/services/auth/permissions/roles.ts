@@ -23,7 +23,7 @@ export const shouldDenyCatalogWrite = (
   input: CheckProgress & { canWrite: boolean; membershipRole?: MaybeRole },
 ): boolean => isSettled(input) && !input.canWrite && !isCatalogWriterRole(input.membershipRole);
 
-/** An unknown answer is no denial: the notice waits until the check has settled. */
+/** "Not allowed" is shown only once the check has finished, never while the permission is still unknown. */
 export const shouldFirePermissionGuard = (
   input: CheckProgress & { userId: string | null | undefined; allowed: boolean },
 ): boolean => Boolean(input.userId) && isSettled(input) && !input.allowed;

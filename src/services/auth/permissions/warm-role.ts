@@ -5,7 +5,7 @@ interface WarmRoleState {
   /** From a settled lookup in the local database. */
   sqliteRole?: MaybeRole;
   busy?: boolean;
-  /** What the check last settled on, for this same user and outlet. */
+  /** The result of the last finished check for this user and outlet. */
   previousRole?: MaybeRole;
   cachedGrantRole?: MaybeRole;
   peekedStoreRole?: MaybeRole;
@@ -15,7 +15,7 @@ interface WarmRoleState {
   userId?: string | null;
 }
 
-/** The best role that the sources at hand give, each of which may be missing on an offline till. */
+/** Picks the role from the most reliable source available. On an offline till any of them may be missing. */
 export function resolvePermissionRoleFromWarmState(state: WarmRoleState): RoleKey | null {
   const { busy, previousRole, cachedGrantRole, peekedStoreRole, accountRole } = state;
   if (state.sqliteRole) return roleForCapabilityFallback(state.sqliteRole);

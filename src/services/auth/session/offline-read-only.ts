@@ -1,4 +1,4 @@
-// A device that has not synced for a day no longer knows stock, prices or who may sell, so it only shows.
+// A device that has not synced for a day no longer knows stock, prices or who may sell, so it becomes read-only.
 import { withLocalDb } from '#db/connection.ts';
 import { listOf, SQL_LIST } from '#db/json-sql.ts';
 import type { LocalDb } from '#db/types.ts';

@@ -9,7 +9,7 @@ import { authHooks } from '../hooks.ts';
 import { loadSelectedStore } from '../selected-store.ts';
 import { type ConvergenceContext, getTransientCriticalConvergenceWarning } from './convergence-warning.ts';
 
-/** After this the sync goes on behind the till. A reload may have come mid-sale, with no word yet that the cloud is up. */
+/** How long to wait before the sync continues in the background. A reload may come mid-sale, with the cloud down. */
 const CONVERGENCE_WAIT_MS: Record<ConvergenceContext, number> = {
   login: 8 * SECOND_MS,
   'store-select': 8 * SECOND_MS,
@@ -43,11 +43,11 @@ export async function restoreUserStoreState(userId: string | null): Promise<Outl
   return { selectedStore: row ?? null, currentStoreId, cachedStoreIds };
 }
 
-/** Signing in alone leaves a bare row of the outlet, with nothing to sell. */
+/** A `stores` row is no proof of a download: sign-in creates one too, without any products. */
 export const isOutletDownloaded = async (storeId: string | null): Promise<boolean> =>
   storeId !== null && (await getBootstrapMetadata(storeId)) !== null;
 
-/** Brings the outlet up to date before work begins; answers the auth store's fields that tell how it went. */
+/** Brings the outlet up to date before work begins; returns the result as fields of the auth store. */
 export async function runCriticalConvergence(storeId: string | null, context: ConvergenceContext) {
   const stillRunning = { warning: getTransientCriticalConvergenceWarning(context), lastCriticalConvergenceAt: null };
   const outcome =

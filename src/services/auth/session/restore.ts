@@ -14,7 +14,7 @@ import { ensureActiveServerSession } from './server-session.ts';
 import { SIGNED_OUT } from './session-cleanup.ts';
 import { enforceLoginAfterUncleanShutdown } from './shutdown.ts';
 
-/** Only an expired token waits. Long enough for a slow line, short enough to end before the splash gives up. */
+/** How long the start waits to renew an expired token: enough for a slow line, less than the splash's timeout. */
 const RENEWAL_WAIT_MS = 6 * SECOND_MS;
 
 async function readStoredSession(): Promise<Partial<AuthStoreState>> {

@@ -34,7 +34,7 @@ const tradeRefreshToken = singleFlight(async (): Promise<ServerSessionState | 'r
   const sent = await secureStorage.getRefreshToken();
   if (!sent) return 'missing';
   const reply = await requestTokens(sent);
-  // A sign-out, a sign-in or another tab came between: the answer is about a session that is no longer ours.
+  // A sign-out, a sign-in or another tab replaced the token meanwhile; storing the reply would undo that.
   if ((await secureStorage.getRefreshToken()) !== sent) return (await hasUsableToken()) ? 'active' : 'missing';
   if (reply === 'refused') {
     console.warn('[AuthService] Refresh session is no longer valid');
@@ -61,12 +61,12 @@ export const isServerSessionUsable = (state: ServerSessionState): boolean =>
 
 let rejectedToken: string | null = null;
 
-/** The cloud has refused a token that looks good, and no refresh helped: it counts as none from now on. */
+/** Marks an unexpired token that the cloud refused and no refresh replaced, so that it is treated as missing. */
 export function noteTokenRejected(token: string | null): void {
   rejectedToken = token;
 }
 
-/** For the API client after a 401. A refusal leaves the access token, by which the client knows whom to prompt. */
+/** For the API client after a 401. Keeps a refused access token, or the client would not end the session. */
 export async function renewRejectedToken(): Promise<boolean> {
   const token = await secureStorage.getAuthToken();
   const outcome = await tradeRefreshToken();

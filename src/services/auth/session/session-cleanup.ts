@@ -40,7 +40,7 @@ function removeEphemeralKeys(): void {
   });
 }
 
-/** Ask before anything of the session is removed. */
+/** Call this before any of the session's state is cleared. */
 export async function describeSessionEnd(cause: SessionEndCause): Promise<SessionEnd> {
   return {
     cause,

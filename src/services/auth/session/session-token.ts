@@ -6,7 +6,7 @@ const EXPIRY_MARGIN_MS = MINUTE_MS;
 
 type Token = string | null | undefined;
 
-/** The signature is the server's to check; the device only reads. */
+/** Decodes the token without verifying its signature, which only the server can do. */
 function decodePayload(token: Token): JsonRecord {
   const encoded = token?.split('.')[1];
   if (!encoded) return {};

@@ -54,7 +54,7 @@ async function signOutAfterCrash(): Promise<void> {
   await forceLogout('crash', 'Please sign in again.');
 }
 
-/** The rule for a page that has just loaded. */
+/** Decides after a page load what happens to the stored session. */
 export const applyStartUpRule = (): Promise<void> =>
   attempt(
     `${TAG} enforceLoginAfterUncleanShutdown failed`,

@@ -11,7 +11,7 @@ import { clearSessionStateOnLogout, describeSessionEnd, SIGNED_OUT } from './ses
 import { clearTokens, readTokens } from './tokens.ts';
 import { failureText, trackedAction } from './tracked-action.ts';
 
-/** On a slow network the request goes on alone; neither the next cashier nor a quit waits for it. */
+/** After this the request continues in the background, so a slow network delays neither the next cashier nor a quit. */
 const REVOKE_WAIT_MS = 1.5 * SECOND_MS;
 
 async function revokeStoredSession(): Promise<void> {

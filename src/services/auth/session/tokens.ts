@@ -41,7 +41,7 @@ export async function storeIdentity(user: { id: string; username: string }): Pro
   await Promise.all([secureStorage.setUserId(user.id), secureStorage.setUsername(user.username)]);
 }
 
-/** Runs a request that answers a new access token. An answer that outlives its session is not stored. */
+/** Runs a request that returns a new access token. The token is dropped if the session ended meanwhile. */
 export async function withTokenRenewal<T extends { token?: string } | null>(request: () => Promise<T>): Promise<T> {
   const userId = await secureStorage.getUserId();
   const reply = await request();

@@ -28,7 +28,7 @@ export function sessionUnlockFailure(error: unknown): { message: string; countsA
   return { message: error instanceof Error ? error.message : 'Incorrect passcode.', countsAsWrongPin: true };
 }
 
-/** Clears the database for `work`, so that a hung writer cannot keep the cashier out. */
+/** Frees the database connection for `work`, so that a hung writer cannot keep the cashier out. */
 export function runUnlockAgainstLocalDb<T>(
   work: () => Promise<T>,
   { waitMs = 4000, writeWaitMs = 8000 } = {},
@@ -41,7 +41,7 @@ export function runUnlockAgainstLocalDb<T>(
   });
 }
 
-/** An expired token never signs anybody out here: the till goes on offline. */
+/** An expired token does not sign the user out here: the till keeps working offline. */
 async function recoverSessionAfterVerifiedUnlock(): Promise<void> {
   if ((await isOnline()) && isServerSessionUsable(await ensureActiveServerSession())) await triggerForegroundSync();
 }

@@ -1,6 +1,6 @@
 import type { RuntimeTarget } from '#platform/runtime.ts';
 
-/** The first sync after a return waits for the unlock, which needs the database to itself. */
+/** When the page becomes visible again, sync waits for the unlock, which needs the database to itself. */
 export const shouldRunVisibilitySync = (page: {
   visible: boolean;
   syncPaused: boolean;

@@ -48,7 +48,7 @@ function watchMembership(): void {
   });
 }
 
-/** The clock covers a server that comes back while the network never left, and a prompt that was put off. */
+/** The timer covers what no network event reports: a server that recovers, and a prompt that was dismissed. */
 function watchForTheServer(): void {
   const offer = () => void attempt('[AuthStore] Could not offer to reconnect', offerOnlineReconnect);
   subscribeToNetworkStatus(offer);

@@ -40,7 +40,7 @@ async function probeUrl(url: string, mode: RequestMode = 'cors'): Promise<Probe>
   const signal = AbortSignal.timeout(PROBE_TIMEOUT_MS);
   try {
     const { ok, type, status } = await fetch(url, { mode, signal, cache: 'no-store', credentials: 'omit' });
-    // A foreign site's answer is unreadable, but that it came is all we ask.
+    // A cross-origin response can't be read; getting one at all proves the connection.
     const arrived = mode === 'no-cors' && (type === 'opaque' || status === 0);
     return { outcome: ok || arrived ? 'ok' : 'http_error', status, ms: nowMs() - started };
   } catch {

@@ -36,7 +36,7 @@ const apiSilentAndInternet =
   ({ apiHealth, generalInternet }: ConnectivityFindings): boolean =>
     (apiHealth === 'fail' || apiHealth === 'timeout') && outcomes.includes(generalInternet);
 
-/** The first that fits holds. */
+/** The first matching rule wins. */
 const RULES: (ConnectivityVerdict & { when(found: ConnectivityFindings): boolean })[] = [
   {
     when: (found) => !found.phoneLooksOnline,

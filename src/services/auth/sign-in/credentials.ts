@@ -48,7 +48,7 @@ interface SharedTillMembers {
   members: { id: string; displayName: string; role: string }[];
 }
 
-/** Makes the reply this device's session, in place of whoever's it held. */
+/** Stores the reply as this device's session, replacing any earlier one. */
 export async function storeAuthData(reply: LoginResponse, { loginPhone }: { loginPhone?: string } = {}): Promise<void> {
   const previousUserId = await secureStorage.getUserId();
   const previous = await readTokens();

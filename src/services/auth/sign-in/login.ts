@@ -38,7 +38,7 @@ import {
 const SESSION_ENDED = 'Your session expired. Please sign in again.';
 const ROTATION_NOTICE = 'Passcode rotation required soon. Ask an owner to rotate when you are back online.';
 
-/** The user in a refusal that asks which outlet is meant. */
+/** Reads the user from the 409 reply that asks for a choice of outlet. */
 export function userFromPasscodeStoreChoice(error: unknown): AuthUser | null {
   const user = asRecord(asRecord(asRecord(error).payload).user);
   const [id, username] = [firstText(user.id), firstText(user.username)];
@@ -52,7 +52,7 @@ const loginFailed = (error: unknown): Partial<AuthStoreState> => ({
   error: hasApiStatus(error, 409) ? null : errorMessage(error, 'Login failed'),
 });
 
-/** The last step of every way in. */
+/** The last step of every kind of sign-in. */
 function beginSession(session: Partial<AuthStoreState> & Pick<AuthStoreState, 'requiresPasscodeRotation'>): void {
   useSessionLockStore.getState().unlock();
   seedMeaningfulActivity();
@@ -83,7 +83,7 @@ export async function adoptLogin(reply: LoginResponse, passcode: string, loginPh
   clearPasscodeLocksFor({ memberId: membershipId, phone: loginPhone ?? user.phone, username: user.username });
 }
 
-/** Adopts the reply and answers the outlet fields of the new session. */
+/** Stores the reply and returns the outlet fields of the new session. */
 async function prepareOnlineSession(
   reply: LoginResponse,
   passcode: string,
@@ -111,7 +111,7 @@ export function login(phone: string, passcode: string, storeId?: string | null):
   return trackedAction(async () => {
     const reply = await requestLogin({ phone, passcode, storeId });
     const session = await prepareOnlineSession(reply, passcode, { phone, storeId });
-    // An outlet that is new here comes whole by download, after the device check.
+    // An outlet that is not on this device yet needs no sync: it is downloaded after the device check.
     const catchesUp = !session.requiresPasscodeRotation && (await isOutletDownloaded(session.currentStoreId));
     const convergence = await runCriticalConvergence(catchesUp ? session.currentStoreId : null, 'login');
     // The sync may have ended the session.

@@ -31,7 +31,7 @@ function normalized(given: Given): PendingStoreLogin {
   };
 }
 
-/** What is already held always wins. */
+/** Never overwrites values that are already pending. */
 function mergePendingStoreLogin(given: Given): void {
   const merged = normalized({
     phone: held?.phone || given.phone,
@@ -68,7 +68,7 @@ export function clearPendingStoreLogin(): void {
   takePageGlobal();
 }
 
-/** True when the address held something that had to go. */
+/** Returns true when sensitive values were removed from the address. */
 export function scrubPinFromBrowserLocation(): boolean {
   if (typeof window === 'undefined' || !window.history?.replaceState) return false;
   const { location, history } = window;

@@ -32,7 +32,7 @@ const OUT_OF_REACH: unknown[] = [
   API_ERROR_REASON.NETWORK_TIMEOUT,
 ];
 
-/** Somebody who got in offline before the device knew of their suspension. What they sold stays in the outbox. */
+/** Signs out a user who signed in offline before the device knew of their suspension. Their sales stay queued. */
 async function turnAway(userId: string, text: string): Promise<void> {
   if (useAuthStore.getState().user?.id !== userId) return;
   await forceLogout('membership-lost', text);
@@ -115,7 +115,7 @@ export async function offerOnlineReconnect(): Promise<void> {
   if (state === 'missing' && !(await serverAnswers())) return;
   if (!worksWithoutServerSession()) return;
   if (isServerSessionUsable(state)) {
-    // The notice that asked for the passcode has nothing left to ask.
+    // The session works again, so remove the "enter your passcode" notice.
     if (useAuthStore.getState().authMode === 'reauth_required') setOfflineRecoveryMessage(null);
     setAuthMode('online');
   }

@@ -21,7 +21,7 @@ export interface StaffMember {
   hasPasscode: boolean;
   requiresRotation: boolean;
   lastRotatedAt: string | null;
-  /** Of the passcode, like `updatedBy`. */
+  /** Refers to the passcode, as `updatedBy` does. */
   updatedAt: string | null;
   updatedBy: string | null;
   passcodeVersion: number | null;

@@ -43,7 +43,7 @@ const REVOKED = { is_active: 0, status: 'revoked' } as const;
 const staff = (storeId: string): string => apiPath`/stores/${storeId}/staff`;
 const one = (storeId: string, memberId: string): string => apiPath`/stores/${storeId}/staff/${memberId}`;
 
-/** The server has accepted the change by now, and it stands whatever happens to the local copy. */
+/** The server has already accepted the change, so a failure to update the local copy must not fail the call. */
 async function mirror(work: (db: LocalDb) => Promise<unknown>): Promise<void> {
   await attempt('[StaffService] Failed to mirror the change locally', () =>
     withDbTransaction(work, { changed: ['store_members', 'users', 'user_passcodes'] }),
