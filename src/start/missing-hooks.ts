@@ -9,9 +9,7 @@ export const AWAITED_HOOKS = [
   'runLocalDataIntegrity',
   'runIntegrityAfterSyncCycle',
   'verifyAfterSyncCycle',
-  'reconcilePostSync',
   'refreshCatalogFromServer',
-  'legacyLocalToSales',
   'enqueueSyncDeadLetterSupportReports',
   'showReportableError',
   // Returns, and payments shared out over sales

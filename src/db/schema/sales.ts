@@ -1,4 +1,5 @@
 import { cents, flag, index, integer, json, key, NOW, real, table, text, time, versioned } from './declare.ts';
+import { ONLINE_SALE_WITHOUT_STAGE } from './index-conditions.ts';
 
 /**
  * A sale or a return as the till recorded it; written by checkout, returns and voids, and from the cloud. Outbox:
@@ -122,6 +123,7 @@ export const sales = table({
   index('idx_sales_customer', 'customer_id, placed_at'),
   index('idx_sales_batch', 'fulfillment_batch_id'),
   index('idx_sales_unsynced', 'store_id', 'synced = 0'),
+  index('idx_sales_online_without_stage', 'store_id', ONLINE_SALE_WITHOUT_STAGE),
 );
 
 /**

@@ -16,3 +16,11 @@ export function setCommerceSalesAggregatePhase(phase: string | null | undefined)
 }
 
 export const getCommerceSalesAggregatePhase = (): string | null => commercePhase;
+
+export const shouldRunSalesHealersFromFlags = (flags: {
+  salesNativeOplog?: unknown;
+  commercePhase?: unknown;
+}): boolean => flags.salesNativeOplog !== true;
+
+/** A feed that carries `sales` rows settles their synced flag itself. Missing sales are made either way. */
+export const shouldRunSalesHealers = (): boolean => shouldRunSalesHealersFromFlags({ salesNativeOplog, commercePhase });

@@ -3,6 +3,7 @@ import { jsonOrEmpty } from '#db/json-sql.ts';
 
 export const IS_RETURN = `${jsonOrEmpty('t.metadata')} ->> 'type' IS 'return'`;
 
-/** Neither cancelled here nor refused by the cloud. */
-export const IS_STANDING_RETURN = `t.deleted_at IS NULL AND ${IS_RETURN}
-  AND t.payment_status IS NOT 'cancelled' AND instr(COALESCE(t.notes, ''), '[rejected:') = 0`;
+/** Cancelled here, or refused by the cloud. */
+export const IS_CALLED_OFF = `(t.payment_status IS 'cancelled' OR instr(COALESCE(t.notes, ''), '[rejected:') > 0)`;
+
+export const IS_STANDING_RETURN = `t.deleted_at IS NULL AND ${IS_RETURN} AND NOT ${IS_CALLED_OFF}`;

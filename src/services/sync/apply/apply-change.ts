@@ -7,6 +7,7 @@ import type { LocalDb } from '#db/types.ts';
 import { nowIso } from '#lib/time.ts';
 import { errorMessage, firstNumber, type JsonRecord } from '#lib/values.ts';
 import { secureStorage } from '#platform/secure-storage.ts';
+import { legacyLocalToSales } from '#services/sales/projection/legacy-local-to-sales.ts';
 import type { Applier, ApplyContext } from './applier.ts';
 import type { SyncChange } from './change.ts';
 import {
@@ -17,7 +18,6 @@ import {
   quarantineUnknownSyncChange,
   recordDeferredChanges,
 } from './dead-letters.ts';
-import { applyHooks } from './hooks.ts';
 import { writeIsolatingFailures } from './isolate-failures.ts';
 import { readLocalWork } from './local-work.ts';
 import { readStored, textOf, valuesOf } from './stored-rows.ts';
@@ -141,7 +141,7 @@ async function projectMissingSales(db: LocalDb, transactionIds: string[]): Promi
     [listOf(transactionIds)],
   );
   for (const { id, store_id } of missing) {
-    await withSavepoint(db, () => applyHooks.legacyLocalToSales(db, store_id, id)).catch((error) =>
+    await withSavepoint(db, () => legacyLocalToSales(db, store_id, id)).catch((error) =>
       console.warn('[backgroundSync] missing-sale materialize from transaction failed', id, error),
     );
   }

@@ -1,5 +1,4 @@
 import type { Row } from '#db/schema/index.ts';
-import type { LocalDb } from '#db/types.ts';
 import { createHooks } from '#lib/hooks.ts';
 
 export type ExhaustedLetter = Pick<
@@ -8,12 +7,5 @@ export type ExhaustedLetter = Pick<
 >;
 
 export const applyHooks = createHooks({
-  /** Makes the missing `sales` rows of one transaction, or of the whole outlet; returns how many it wrote. */
-  legacyLocalToSales: async (
-    _db: LocalDb,
-    _storeId: string,
-    _transactionId?: string,
-    _options?: { repairProjection: boolean },
-  ): Promise<number> => 0,
   enqueueSyncDeadLetterSupportReports: async (_letters: ExhaustedLetter[]): Promise<void> => {},
 });

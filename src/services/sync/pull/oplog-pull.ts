@@ -3,8 +3,8 @@
 import { asRecord, asRecords, errorMessage, firstText, isRecord, type JsonRecord } from '#lib/values.ts';
 import { ApiError } from '#services/cloud/api-error.ts';
 import { STOCK_AUTHORITY_CAPABILITY } from '#services/cloud/protocol-headers.ts';
+import { setLastPullServerCounts } from '../healers/server-counts.ts';
 import { addDebugEvent } from '../signals.ts';
-import { pullHooks } from './hooks.ts';
 import {
   coerceOplogCursor,
   compareOplogCursors,
@@ -95,11 +95,7 @@ async function readFeed(run: PullRun): Promise<PullEnd> {
     if (page.hasMore !== true) break;
   }
 
-  if (isRecord(serverCounts)) {
-    await pullHooks
-      .reconcilePostSync(run.storeId, serverCounts)
-      .catch((error) => console.warn('[backgroundSync] oplog reconcilePostSync failed (non-fatal)', error));
-  }
+  if (isRecord(serverCounts)) setLastPullServerCounts(serverCounts, run.storeId);
   return { ok: true };
 }
 

@@ -1,6 +1,7 @@
 import { listOf, SQL_LIST } from '#db/json-sql.ts';
 import type { LocalDb } from '#db/types.ts';
 import { asRecord, firstNumber, firstText, type JsonRecord, statusWord, sumBy } from '#lib/values.ts';
+import { lifecycleOfStage, SQL_SALE_IS_UNDONE } from '#services/sales/projection/stages.ts';
 import { resolveIncomingSaleFulfillmentStatus, shouldSkipSaleApply } from '#services/sales/server-sale-rules.ts';
 import { visitIdFromLedgerRow } from '#services/sales/visit-id.ts';
 import { type Applier, type ApplyContext, mirror } from '../applier.ts';
@@ -33,21 +34,16 @@ export async function applySyncedTransactionRows(db: LocalDb, rows: Rows, now: s
   await writeCarriedLines(db, 'transaction_items', rows, now);
 }
 
-const OPEN_STAGES = ['placed', 'pending', 'processing', 'packing', 'assigned', 'packed', 'shipped'];
-
-function lifecycleOf(stage: string): string | null {
-  if (stage === 'delivered' || stage === 'fulfilled') return 'completed';
-  return OPEN_STAGES.includes(stage) ? 'open' : null;
-}
-
 function mirrorFulfillmentIntoSales(db: LocalDb, transactions: Rows, now: string): Promise<void> {
   const staged = transactions.flatMap(({ id, metadata, updated_at, created_at }) => {
     const { fulfillmentStatus, fulfillment_status } = asRecord(metadata);
     const stage = firstText(fulfillmentStatus, fulfillment_status);
-    return stage ? [{ id, stage, lifecycle: lifecycleOf(statusWord(stage)), at: updated_at ?? created_at ?? now }] : [];
+    return stage
+      ? [{ id, stage, lifecycle: lifecycleOfStage(statusWord(stage)), at: updated_at ?? created_at ?? now }]
+      : [];
   });
   const sql = `UPDATE sales SET fulfillment_status = ?1, lifecycle_status = COALESCE(?2, lifecycle_status), updated_at = ?3
-    WHERE id = ?4 AND lower(trim(COALESCE(fulfillment_status, ''))) <> lower(?1)`;
+    WHERE id = ?4 AND NOT ${SQL_SALE_IS_UNDONE} AND lower(trim(COALESCE(fulfillment_status, ''))) <> lower(?1)`;
   return runForEach(db, sql, staged, ['stage', 'lifecycle', 'at', 'id']);
 }
 
@@ -69,6 +65,7 @@ async function settlePaidMarks(db: LocalDb, sales: Rows, now: string): Promise<v
 
 const STORED_SALE = [
   'version',
+  'source',
   'fulfillment_status',
   'cashier_id',
   'delivery_settlement',
@@ -83,6 +80,8 @@ async function upsertSalesFromSync(db: LocalDb, rows: Rows, now: string): Promis
   const stage = (sale: JsonRecord) => resolveIncomingSaleFulfillmentStatus(sale, storedOf(sale)?.fulfillment_status);
   const { newer = [], older = [] } = Object.groupBy(rows, (sale) => {
     const local = storedOf(sale);
+    // A row that was made up here has its transaction's version, which says nothing about the cloud's sale.
+    if (asRecord(local?.source).local_backfill === true) return 'newer';
     return local && shouldSkipSaleApply(local.version, version(sale), local.fulfillment_status, stage(sale))
       ? 'older'
       : 'newer';
@@ -150,7 +149,7 @@ export const SALE_APPLIERS: Applier[] = [
   }),
   lines('order_items'),
   mirror('transactions', {
-    touches: ['transaction_items', 'sales'],
+    touches: ['transaction_items', 'sales', 'sale_items', 'sale_returns'],
     findHeld,
     async write(rows, { db, now }) {
       await applySyncedTransactionRows(db, rows, now);
