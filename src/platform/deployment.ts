@@ -32,5 +32,11 @@ export const BUILD_SETTINGS = {
   ),
   productionHealthUrl: String(import.meta.env?.VITE_PRODUCTION_HEALTH_URL || 'https://api.tavo.example/healthz'),
   stagingHealthUrl: String(import.meta.env?.VITE_STAGING_HEALTH_URL || 'https://api.dev.tavo.example/healthz'),
+  /** Where pictures are served and taken in. Left empty, the API's own `/media` routes do both. */
+  imageCdnUrl: String(import.meta.env?.VITE_IMAGE_CDN_URL ?? ''),
+  imageUploadUrl: String(import.meta.env?.VITE_IMAGE_UPLOAD_URL ?? ''),
+  /** Both for an upload whose permit names none. */
+  imageCdnPublicKey: String(import.meta.env?.VITE_IMAGE_CDN_PUBLIC_KEY ?? ''),
+  imageRootFolder: String(import.meta.env?.VITE_IMAGE_ROOT_FOLDER ?? ''),
   geocoderUrl: String(import.meta.env?.VITE_GEOCODER_URL || 'https://nominatim.openstreetmap.org'),
 };

@@ -35,7 +35,7 @@ export const GHANA_CHEQUE_BANKS: readonly ChequeBank[] = [
   { code: 'umb', name: 'Universal Merchant Bank' },
 ];
 
-const validBanks = (banks: unknown): ChequeBank[] =>
+export const validBanks = (banks: unknown): ChequeBank[] =>
   asRecords(banks).flatMap((bank) => {
     const [code, name] = [firstText(bank.code), firstText(bank.name)];
     return code && name ? [{ code, name }] : [];

@@ -1,0 +1,9 @@
+import { DEFAULT_STORE_TIMEZONE } from '#lib/time-zone.ts';
+import { loadStoreTimezone } from '#services/reports/store-timezone.ts';
+import { useLocalQuery } from './use-local-query.ts';
+
+/** The outlet's time zone; the default until it is read, and when it cannot be. */
+export function useStoreTimezone(storeId: string | null | undefined): string {
+  const zone = useLocalQuery(['store_settings'], async () => storeId && loadStoreTimezone(storeId), [storeId]);
+  return (storeId && !zone.error && zone.data) || DEFAULT_STORE_TIMEZONE;
+}

@@ -1,0 +1,52 @@
+import { MONTHS } from '../dates.ts';
+import { parseTimeMs } from '../time.ts';
+import { wallClock } from '../time-zone.ts';
+
+export type StoreTimestamp = string | number | Date | null | undefined;
+
+const WITH_OFFSET = /^(\d{4}-\d\d-\d\d)[T ](\d\d:\d\d:\d\d(?:\.\d+)?)\s*(?:Z|([+-]\d\d)(?::?(\d\d))?)$/i;
+
+/** "2025-02-03 14:05:00 +0100" as strict ISO 8601; null without an offset. */
+export function normalizeStoreTimestamp(text: string): string | null {
+  const match = WITH_OFFSET.exec(text.trim());
+  if (!match) return null;
+  const [, date, time, hours, minutes = '00'] = match;
+  return `${date}T${time}${hours ? `${hours}:${minutes}` : 'Z'}`;
+}
+
+export function parseStoreInstant(value: unknown): Date | null {
+  if (value instanceof Date) return Number.isNaN(value.getTime()) ? null : value;
+  if (typeof value === 'number') return parseStoreInstant(new Date(value));
+  const text = String(value ?? '').trim();
+  const ms = parseTimeMs(normalizeStoreTimestamp(text) ?? text);
+  return ms === null ? null : new Date(ms);
+}
+
+export const storeInstantMillis = (value: unknown): number => parseStoreInstant(value)?.getTime() ?? Number.NaN;
+
+/** Newest first; what is no time comes last. */
+export function compareStoreInstantsDesc(a: unknown, b: unknown): number {
+  const millis = (value: unknown) => parseStoreInstant(value)?.getTime() ?? Number.NEGATIVE_INFINITY;
+  const [first, second] = [millis(a), millis(b)];
+  return first === second ? 0 : second - first;
+}
+
+/** 03 Feb 2025. The month names are our own: en-GB writes "Sept". */
+export function formatBusinessDate(ymd: string): string {
+  const [year, month, day = ''] = ymd.split('-');
+  return `${day.padStart(2, '0')} ${MONTHS[Number(month) - 1]} ${year}`;
+}
+
+export function formatStoreDate(value: StoreTimestamp, timeZone?: string | null): string {
+  if (value == null || value === '') return 'N/A';
+  const instant = parseStoreInstant(value);
+  return instant ? formatBusinessDate(wallClock(instant, timeZone).date) : String(value);
+}
+
+/** 03 Feb 2025, 14:05 */
+export function formatStoreDateTime(value: StoreTimestamp, timeZone?: string | null): string {
+  const instant = parseStoreInstant(value);
+  if (!instant) return String(value ?? '');
+  const { date, time } = wallClock(instant, timeZone);
+  return `${formatBusinessDate(date)}, ${time.slice(0, 5)}`;
+}
