@@ -6,6 +6,7 @@ import { useAddress } from '#platform/navigation.ts';
 import { secureStorage } from '#platform/secure-storage.ts';
 import { storeSwitched } from '#services/auth/hooks.ts';
 import { loadCachedPermissions, saveCachedPermissions } from '#services/auth/permissions/grants.ts';
+import * as downloadMark from '#services/cloud/bootstrap-metadata.ts';
 import { resolveWorkspaceLanding } from '#services/navigation/workspace-landing.ts';
 import { isSyncPaused } from '#services/outbox/sync-pause.ts';
 import { isBootstrapInProgress } from '#services/sync/download/download-store.ts';
@@ -134,7 +135,7 @@ describe('a saved outlet', () => {
   test('opens after one reset of a storage connection that hangs', async () => {
     const seat = await withOldCopy();
     device.setOnline(false);
-    vi.spyOn(secureStorage, 'getItem').mockReturnValueOnce(new Promise(() => {}));
+    vi.spyOn(downloadMark, 'getBootstrapMetadata').mockReturnValueOnce(new Promise(() => {}));
     await enterOutlet(seat);
     expect(useAuthStore.getState().selectedStore?.id).toBe(adum);
   });
