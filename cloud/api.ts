@@ -54,6 +54,8 @@ async function readForm(request: Request): Promise<JsonRecord> {
 async function readBody(request: Request): Promise<JsonRecord> {
   if (request.headers.get('Content-Type')?.startsWith('multipart/form-data')) return readForm(request);
   const text = (await readBytes(request, MAX_BODY_BYTES)).toString();
+  // Error reports are lines of JSON, not one value.
+  if (routePath(request).startsWith('/errors/')) return { text };
   const body = text ? parseJson(text) : {};
   if (body === undefined) throw new Refusal(400, 'This request is not JSON.');
   // The few calls that send a bare list find it under `items`.

@@ -23,6 +23,7 @@ import { transferRoutes } from './stock/transfers.ts';
 import { countryRoutes } from './stores/countries.ts';
 import { newOutletRoutes } from './stores/new-outlet-routes.ts';
 import { storeRoutes } from './stores/store-routes.ts';
+import { supportRoutes } from './support/support-routes.ts';
 import { syncRoutes } from './sync/sync-routes.ts';
 
 /** Every call that the cloud answers. Where two paths fit, the first one listed holds. */
@@ -37,6 +38,7 @@ export const ROUTES: Routes = {
   ...invitationRoutes,
   ...deviceRoutes,
   ...syncRoutes,
+  ...supportRoutes,
   ...catalogRoutes,
   ...businessCatalogRoutes,
   ...listingRoutes,

@@ -30,6 +30,21 @@ export const identity_documents = table({
   status: text.default('pending'),
 });
 
+export const diagnostic_reports = table({
+  id: key,
+  client_report_id: text,
+  store_id: text,
+  user_id: text,
+  client_note: text.orNull,
+  device_id: text.orNull,
+  platform: text,
+  app_version: text.orNull,
+  payload: json,
+  created_at,
+}).with(index('idx_diagnostic_reports_client', 'client_report_id'));
+
+export const error_reports = table({ id: key, event: json, created_at });
+
 export const role_packs = table({
   id: key,
   merchant_id: text,

@@ -58,3 +58,7 @@ export const sumBy = <T>(items: readonly T[], pick: (item: T) => number): number
 export function chunk<T>(items: readonly T[], size: number): T[][] {
   return Array.from({ length: Math.ceil(items.length / size) }, (_, i) => items.slice(i * size, (i + 1) * size));
 }
+
+/** The first `length` characters, with "…" after them when there were more. */
+export const truncate = (text: string, length: number): string =>
+  text.length > length ? `${text.slice(0, length)}…` : text;

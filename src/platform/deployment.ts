@@ -21,6 +21,8 @@ export const BUILD_SETTINGS = {
   apiEndpoint: String(import.meta.env?.VITE_API_ENDPOINT || 'https://api.tavo.example'),
   /** Hosts under this domain are development deployments. */
   devDomain: String(import.meta.env?.VITE_DEV_DOMAIN || 'dev.tavo.example'),
+  /** Used where the runtime configuration names no error server. */
+  errorReportsDsn: String(import.meta.env?.VITE_SENTRY_DSN ?? ''),
   idleLogoutHours: String(import.meta.env?.VITE_POS_IDLE_LOGOUT_HOURS ?? ''),
   reloadPasscodeLock: String(import.meta.env?.VITE_POS_RELOAD_PASSCODE_LOCK ?? ''),
   /** The origins from which the back-office console may embed the page. */

@@ -5,11 +5,22 @@ import { wireDevice } from './device.ts';
 import { assertHooksHung } from './missing-hooks.ts';
 import { wireOutlets } from './outlets.ts';
 import { wirePrinting } from './printing.ts';
+import { wireSupport } from './support.ts';
 import { wireSyncEngine } from './sync.ts';
 import { wireTill } from './till.ts';
 
 /** A room joins the app with a file beside this one and a line here. They are wired in this order. */
-const ROOMS = [wireAppearance, wireDatabase, wireAuth, wireDevice, wireOutlets, wireTill, wireSyncEngine, wirePrinting];
+const ROOMS = [
+  wireAppearance,
+  wireDatabase,
+  wireAuth,
+  wireSupport,
+  wireDevice,
+  wireOutlets,
+  wireTill,
+  wireSyncEngine,
+  wirePrinting,
+];
 
 /** Runs once, before the first screen. */
 export function wireApp(): void {

@@ -10,8 +10,6 @@ export const AWAITED_HOOKS = [
   'runIntegrityAfterSyncCycle',
   'verifyAfterSyncCycle',
   'refreshCatalogFromServer',
-  'enqueueSyncDeadLetterSupportReports',
-  'showReportableError',
   // Returns, and payments shared out over sales
   'compensateRejectedReturn',
   'reconcilePaymentAllocationAfterPushReject',

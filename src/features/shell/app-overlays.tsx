@@ -22,7 +22,10 @@ function overlay<Name extends string>(name: Name, load: () => Promise<Record<NoI
 }
 
 /** These weigh on the sign-in page. */
-const ALWAYS = [overlay('DesktopHostQuitConfirmModal', () => import('#features/desktop/quit-confirm-modal.tsx'))];
+const ALWAYS = [
+  overlay('ReportableErrorModal', () => import('#features/support/reportable-error-modal.tsx')),
+  overlay('DesktopHostQuitConfirmModal', () => import('#features/desktop/quit-confirm-modal.tsx')),
+];
 
 const SIGNED_IN = [
   overlay('WorkspaceWatchers', () => import('#features/outlets/workspace-watchers.ts')),

@@ -1,4 +1,5 @@
 import { Component, type ReactNode } from 'react';
+import { captureObservabilityException } from '#services/support/observability.ts';
 import { Button, EmptyState, Row } from '#ui/index.ts';
 import { CentredPage } from './waiting-page.tsx';
 
@@ -31,6 +32,10 @@ export class ErrorBoundary extends Component<ErrorBoundaryProps> {
 
   static getDerivedStateFromError() {
     return { failed: true };
+  }
+
+  override componentDidCatch(error: unknown) {
+    captureObservabilityException(error, { source: 'error-boundary' });
   }
 
   override componentDidUpdate(previous: ErrorBoundaryProps) {

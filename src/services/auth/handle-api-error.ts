@@ -1,7 +1,7 @@
 import { attempt } from '#lib/attempt.ts';
 import { errorMessage } from '#lib/values.ts';
 import { ApiError } from '#services/cloud/api-error.ts';
-import { authHooks } from './hooks.ts';
+import { showReportableError } from '#stores/reportable-error-store.ts';
 import { drainSyncThenLogout, isMembershipLossReason, type MembershipLossReason } from './session/membership-loss.ts';
 import { invalidateSessionAndPrompt } from './session/session-expiry.ts';
 
@@ -53,6 +53,6 @@ export function handleApiError(error: unknown, context: string | ApiErrorContext
       const reason = refusal.message || 'Your session expired. Please sign in again.';
       return invalidateSessionAndPrompt({ reason, source: 'handle-api-error' });
     }
-    return authHooks.showReportableError({ message: message || explain(error), error, screen, action });
+    return showReportableError({ message: message || explain(error), error, screen, action });
   });
 }

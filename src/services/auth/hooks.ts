@@ -1,6 +1,5 @@
 import { createHooks } from '#lib/hooks.ts';
 import { createSignal } from '#lib/signal.ts';
-import { showInfo } from '#platform/alerts.ts';
 import type { ConvergenceContext } from './session/convergence-warning.ts';
 
 /** What ended a session. Only the first two give up the user's open cart and parked tills. */
@@ -21,13 +20,6 @@ export interface Convergence {
   warning: string | null;
 }
 
-interface ReportableError {
-  message: string;
-  error: unknown;
-  screen?: string;
-  action?: string;
-}
-
 export const authHooks = createHooks({
   /** Takes cart and parked tills off the screen, keeping or wiping what is stored as `keepWork` says. */
   releaseTill: async (_end: SessionEnd): Promise<void> => {},
@@ -35,7 +27,6 @@ export const authHooks = createHooks({
   bindTillToStore: async (_storeId: string): Promise<void> => {},
   /** Syncs until nothing is left to send or fetch, for a few seconds at most. */
   converge: async (_storeId: string, _context: ConvergenceContext): Promise<Convergence | null> => null,
-  showReportableError: (report: ReportableError): void => showInfo('Error', report.message),
 });
 
 /** For whatever else holds something of one session: workspace mode, the sign-up wizard, printers, sockets. */

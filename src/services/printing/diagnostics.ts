@@ -1,5 +1,7 @@
 // The last things that went wrong with printers, kept for support.
+import { createSignal } from '#lib/signal.ts';
 import { nowIso } from '#lib/time.ts';
+import { truncate } from '#lib/values.ts';
 
 type Detail = Record<string, string | number | boolean | null | undefined>;
 
@@ -14,10 +16,11 @@ interface PrinterDiagEvent {
 const KEPT_EVENTS = 40;
 const LONGEST_TEXT = 200;
 
+export const printerFailed = createSignal<PrinterDiagEvent>('[PrinterDiag]');
+
 let events: PrinterDiagEvent[] = [];
 
-const shortened = (value: Detail[string]) =>
-  typeof value === 'string' && value.length > LONGEST_TEXT ? `${value.slice(0, LONGEST_TEXT)}…` : value;
+const shortened = (value: Detail[string]) => (typeof value === 'string' ? truncate(value, LONGEST_TEXT) : value);
 
 const tidy = (detail: Detail): Detail =>
   Object.fromEntries(
@@ -28,6 +31,7 @@ export function recordPrinterDiag(level: PrinterDiagEvent['level'], code: string
   const event = { at: nowIso(), level, code, message, detail: detail && tidy(detail) };
   events = [...events, event].slice(-KEPT_EVENTS);
   console[level === 'success' ? 'info' : level](`[PrinterDiag] ${code}: ${message}`, event.detail);
+  if (level === 'error') printerFailed.emit(event);
 }
 
 export const getPrinterDiagEvents = (): PrinterDiagEvent[] => [...events];

@@ -52,6 +52,7 @@ function toOutboundItem(row: OutboxRow, facts?: QueuedFacts) {
     detail: [summary.detail, blockedUploadCopy(described) ?? plainError].filter(Boolean).join('\n') || null,
     retryCount: row.retry_count,
     lastError: plainError ?? row.last_error,
+    rawError: row.last_error,
     createdAt: row.created_at,
     updatedHint: summary.detail,
     hold: explainStoppedUpload(described),

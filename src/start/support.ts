@@ -1,0 +1,34 @@
+import { secureStorage } from '#platform/secure-storage.ts';
+import { apiRequestFailed } from '#services/cloud/signals.ts';
+import { printerFailed } from '#services/printing/diagnostics.ts';
+import { loggingService } from '#services/support/logging-service.ts';
+import {
+  addObservabilityBreadcrumb,
+  initObservability,
+  setObservabilityUserContext,
+} from '#services/support/observability.ts';
+import { applyHooks } from '#services/sync/apply/hooks.ts';
+import { syncBreadcrumbs, syncCycleEnded } from '#services/sync/signals.ts';
+import { useAuthStore } from '#stores/auth-store.ts';
+
+function wireErrorReports(): void {
+  initObservability();
+  syncBreadcrumbs.subscribe(addObservabilityBreadcrumb);
+  useAuthStore.subscribe(async ({ currentStoreId: storeId }, before) => {
+    if (storeId === before.currentStoreId) return;
+    setObservabilityUserContext({ storeId, deviceId: await secureStorage.getDeviceId() });
+  });
+}
+
+export function wireSupport(): void {
+  wireErrorReports();
+  apiRequestFailed.subscribe(({ error, path, method }) =>
+    loggingService.logError(error, 'API Request', { endpoint: path, method }),
+  );
+  printerFailed.subscribe(({ code, message, detail }) => loggingService.logError(message, `Printer:${code}`, detail));
+  syncCycleEnded.subscribe(async (cycle) => (await import('#services/support/cycle-reports.ts')).reportCycle(cycle));
+  applyHooks.hang({
+    enqueueSyncDeadLetterSupportReports: async (letters) =>
+      (await import('#services/support/diagnostic-reports.ts')).enqueueSyncDeadLetterSupportReports(letters),
+  });
+}
