@@ -87,7 +87,10 @@ const EVENTS: Partial<Record<TableName, (change: Seen, context: Context) => Clou
 
   customers: ({ data, stamp, changed }, { all }) => {
     // A device that hears of the ledger row adds it to the balance itself.
-    const isToldByLedger = all.some(({ table, row }) => table === 'credit_transactions' && row.customer_id === data.id);
+    const isToldByLedger = all.some(
+      ({ table, row, before }) =>
+        table === 'credit_transactions' && [row.customer_id, before?.customer_id].includes(String(data.id)),
+    );
     return [
       [
         'customer:update',

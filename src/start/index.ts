@@ -6,7 +6,7 @@ import { assertHooksHung } from './missing-hooks.ts';
 import { wireOutlets } from './outlets.ts';
 import { wirePrinting } from './printing.ts';
 import { wireSupport } from './support.ts';
-import { wireSyncEngine } from './sync.ts';
+import { wireHealers, wireSyncEngine } from './sync.ts';
 import { wireTill } from './till.ts';
 
 /** A room joins the app with a file beside this one and a line here. They are wired in this order. */
@@ -19,6 +19,7 @@ const ROOMS = [
   wireOutlets,
   wireTill,
   wireSyncEngine,
+  wireHealers,
   wirePrinting,
 ];
 

@@ -6,10 +6,7 @@ import.meta.glob('../{db,platform,services,ui}/**/hooks.ts', { eager: true });
 /** Hooks whose provider is not built yet. Whoever builds one hangs it, or imports it plainly, and takes it off. */
 export const AWAITED_HOOKS = [
   // The healers and their reports
-  'runLocalDataIntegrity',
-  'runIntegrityAfterSyncCycle',
   'verifyAfterSyncCycle',
-  'refreshCatalogFromServer',
   // Returns, and payments shared out over sales
   'compensateRejectedReturn',
   'reconcilePaymentAllocationAfterPushReject',

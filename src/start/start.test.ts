@@ -17,7 +17,7 @@ test('the app starts with every hook hung, but for exactly those that are awaite
 }, 60_000);
 
 test('the app does not start without its read-only guard', async () => {
-  vi.doMock('./sync.ts', () => ({ wireSyncEngine() {} }));
+  vi.doMock('./sync.ts', () => ({ wireSyncEngine() {}, wireHealers() {} }));
   await expect(start()).rejects.toThrow(/assertCanMutateOffline/);
   vi.doUnmock('./sync.ts');
 }, 60_000);

@@ -1,7 +1,30 @@
+import { dbHooks } from '#db/hooks.ts';
+import { sleep } from '#lib/async.ts';
+import { SECOND_MS } from '#lib/time.ts';
 import { assertCanMutateOffline } from '#services/auth/session/offline-read-only.ts';
 import { outboxHooks } from '#services/outbox/hooks.ts';
+import { isSyncPaused } from '#services/outbox/sync-pause.ts';
+import { engineHooks } from '#services/sync/engine/hooks.ts';
 
 /** What sync needs to run. Tests of a syncing device wire this. */
 export function wireSyncEngine(): void {
   outboxHooks.hang({ assertCanMutateOffline, loadEngine: () => import('#services/sync/engine/run-cycle.ts') });
+}
+
+const loadHealers = () => import('#services/sync/healers/integrity.ts');
+
+/** The first screen gets the database before the healers do. */
+const HEAL_AFTER_OPEN_MS = 5 * SECOND_MS;
+
+export function wireHealers(): void {
+  dbHooks.hang({
+    async runLocalDataIntegrity(trigger) {
+      await sleep(HEAL_AFTER_OPEN_MS);
+      // Paused, the device is being downloaded or repaired, or its hidden tab has let go of the file.
+      if (!isSyncPaused()) await (await loadHealers()).runLocalDataIntegrity({ trigger });
+    },
+  });
+  engineHooks.hang({
+    runIntegrityAfterSyncCycle: async (cycle) => (await loadHealers()).runIntegrityAfterSyncCycle(cycle),
+  });
 }

@@ -4,6 +4,7 @@ import { availableParallelism, loadavg } from 'node:os';
 import { resolve } from 'node:path';
 import { parseArgs } from 'node:util';
 import { errorMessage } from '#lib/values.ts';
+import { quietCycles } from './healing.ts';
 import { memory } from './memory.ts';
 import { printFigure } from './report.ts';
 import { buildSite, setUp } from './rig.ts';
@@ -21,6 +22,7 @@ const STEPS = [
   scrolling,
   tapping,
   cashSales,
+  quietCycles,
   feedPage,
   memory,
   pushing,

@@ -1,5 +1,5 @@
 // The end of the day: the line is good again, and the tills are left to themselves until nothing moves.
-import { SECOND_MS } from '#lib/time.ts';
+import { MINUTE_MS, SECOND_MS } from '#lib/time.ts';
 import type { OutboxRow } from '#services/outbox/types.ts';
 import type { Shop } from './shop.ts';
 import type { Till } from './till.ts';
@@ -41,7 +41,7 @@ async function waitForQuiet({ time, tills, cloud }: Shop): Promise<OutboxRow[][]
 }
 
 export async function closeTheDay(shop: Shop): Promise<void> {
-  const { time, tills, problems } = shop;
+  const { time, tills } = shop;
   time.note('-', 'the line is good again');
   for (const till of tills) {
     till.line.mend();
@@ -49,6 +49,13 @@ export async function closeTheDay(shop: Shop): Promise<void> {
   }
   await shop.everybodyDone();
 
+  await emptyOutboxes(shop);
+  // A healer fetches the outlet at most every five minutes, and not while something waits in the outbox.
+  if (tills.some((till) => till.isDamaged)) await time.pass(6 * MINUTE_MS);
+}
+
+async function emptyOutboxes(shop: Shop): Promise<void> {
+  const { time, tills, problems } = shop;
   const outboxes = await waitForQuiet(shop);
   if (outboxes.flat().length === 0) return;
   for (const [index, till] of tills.entries()) {

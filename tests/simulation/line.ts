@@ -1,5 +1,5 @@
 // The network between one till and the cloud, and everything that can go wrong on it.
-import { asRecord, asRecords, type JsonRecord } from '#lib/values.ts';
+import { asRecord, asRecords, firstText, type JsonRecord } from '#lib/values.ts';
 import type { Fetch } from '#services/cloud/transport.ts';
 import type { RunningCloud } from '../../cloud/server.ts';
 import type { Dice, Timeline } from './timeline.ts';
@@ -52,6 +52,8 @@ function describe(body: JsonRecord, answer: JsonRecord): string {
 
 export class Line {
   isUp = true;
+  /** As the till last named itself. */
+  deviceId: string | null = null;
   /** The records of which a change was refused here, and which may therefore end up in Review. */
   readonly refused = new Set<unknown>();
   #faults: { fault: Fault; onlyPushes: boolean }[] = [];
@@ -115,6 +117,7 @@ export class Line {
         init.signal?.addEventListener('abort', () => reject(init.signal?.reason));
 
         const body = asRecord(init.body);
+        this.deviceId = firstText(body.device_id, this.deviceId);
         const fault = this.#takeFault(body);
         const [there = 300, back = 300] = entryOf(DELAYS, fault) ?? [];
         const what = `  ${new URL(url).pathname.replace(/[\da-f-]{36}/, '…')}${fault ? ` [${fault}]` : ''}`;

@@ -28,9 +28,12 @@ export { queueTransaction } from '#services/sales/transactions/upload.ts';
 export { voidTransaction } from '#services/sales/transactions/void-sale.ts';
 export { downloadAndBootstrapStore } from '#services/sync/download/download-store.ts';
 export { startSync } from '#services/sync/engine/start-sync.ts';
+export { initializeRealtimeSyncHandlers } from '#services/sync/events/handlers.ts';
 export { getSyncRecoveryState } from '#services/sync/recovery/recovery-state.ts';
 export { resolveReviewKeepDevice, resolveReviewKeepServer } from '#services/sync/review/decisions.ts';
+export { socketService } from '#services/sync/socket/socket-service.ts';
 export { useAuthStore } from '#stores/auth-store.ts';
+export { wireHealers } from '../../src/start/sync.ts';
 
 export interface Surroundings {
   now(): number;

@@ -1,5 +1,6 @@
 import type { Room } from './room.ts';
 import { customers } from './rooms/customers.ts';
+import { drift } from './rooms/drift.ts';
 import { mishaps } from './rooms/mishaps.ts';
 import { selling } from './rooms/selling.ts';
 import { stock } from './rooms/stock.ts';
@@ -10,6 +11,7 @@ export const ROOMS: Room[] = [
   customers,
   stock,
   mishaps,
+  drift, // for the healers to find
 ];
 
 function merged<T>(tableOf: (room: Room) => Record<string, T> | undefined): Map<string, T> {

@@ -51,7 +51,8 @@ export function drawSchedule(seed: number, length: number): Schedule {
     seed: dice.seed(),
     thenWaitMs: dice.between(0, dice.pick(WAITS_MS)),
   }));
-  return { seed, tills, pageSize: dice.pick([200, 200, 7]), steps };
+  const [pageSize, hearsEvents, heals] = [dice.pick([200, 200, 7]), dice.chance(0.7), dice.chance(0.5)];
+  return { seed, tills: tills.map((till) => ({ ...till, hearsEvents, heals })), pageSize, steps };
 }
 
 export interface Outcome {

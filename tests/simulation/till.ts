@@ -8,6 +8,7 @@ import { nodeDriver } from '#tests/node-driver.ts';
 import { DEMO_OUTLETS, DEMO_PEOPLE, type DemoOutletKey, type DemoPersonKey } from '../../cloud/demo/business.ts';
 import type { RunningCloud } from '../../cloud/server.ts';
 import { Line } from './line.ts';
+import { relayEvents } from './socket.ts';
 import type { Appointment, Dice, Timeline } from './timeline.ts';
 
 export type Page = typeof import('./page.ts');
@@ -40,6 +41,9 @@ export interface TillSetup {
   outlet: DemoOutletKey;
   /** How far its clock is ahead. */
   skewMs: number;
+  hearsEvents?: boolean;
+  /** Healers would hide a fault of the feed or of an event, so some days go without. */
+  heals?: boolean;
 }
 
 export interface Surroundings {
@@ -69,6 +73,8 @@ export class Till {
   readonly line: Line;
   /** What its pages have logged as warnings and errors. */
   readonly complaints: string[] = [];
+  readonly heals: boolean;
+  isDamaged = false;
   page!: Page;
   #life = { isAlive: false };
   #skewMs: number;
@@ -80,6 +86,7 @@ export class Till {
 
   constructor(setup: TillSetup, around: Surroundings) {
     this.name = setup.name;
+    this.heals = setup.heals ?? false;
     this.storeId = DEMO_OUTLETS[setup.outlet].id;
     this.userId = DEMO_PEOPLE[setup.person].id;
     this.line = new Line({ ...around, name: setup.name });
@@ -152,6 +159,10 @@ export class Till {
       fetch: this.line.fetchFor(() => life.isAlive),
     });
     this.page.setNetworkOnline(this.line.isUp);
+    if (this.heals) this.page.wireHealers();
+    if (!this.#setup.hearsEvents) return;
+    this.page.initializeRealtimeSyncHandlers();
+    relayEvents(this, this.#around, () => life.isAlive);
   }
 
   async #signIn(): Promise<void> {

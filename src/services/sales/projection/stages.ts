@@ -25,8 +25,10 @@ export function lifecycleOfStage(stage: string): string | null {
   return OPEN_STAGES.includes(stage) ? 'open' : null;
 }
 
-/** Over `sales`. Its transaction's metadata still says "delivered", which must not bring it back to life. */
-export const SQL_SALE_IS_UNDONE = `lifecycle_status IN ('voided', 'cancelled', 'returned')`;
+/** The transaction of such a sale still says "delivered", which must not bring it back to life. */
+export const UNDONE_LIFECYCLES = ['voided', 'cancelled', 'returned'];
+
+export const SQL_SALE_IS_UNDONE = `lifecycle_status IN ('${UNDONE_LIFECYCLES.join("', '")}')`;
 
 /** A field of the metadata of the transaction `t`, under either spelling; null when it is blank. */
 export const metadataTextSql = (...names: string[]): string =>

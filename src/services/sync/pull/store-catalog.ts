@@ -3,7 +3,7 @@ import { deleteAppState, getAppState, setAppState } from '#db/app-state.ts';
 import { getRow, updateRow } from '#db/rows.ts';
 import { withDbTransaction } from '#db/transaction.ts';
 import { asRecord, firstText } from '#lib/values.ts';
-import { pullHooks } from './hooks.ts';
+import { catalogDownloadKey, refreshCatalogFromServer } from '../healers/catalog-refresh.ts';
 
 export const storeCatalogNameKey = (storeId: string): string => `store_catalog_name:${storeId}`;
 
@@ -21,7 +21,7 @@ async function applyStoreCatalogSnapshot(storeId: string, catalogId: string | nu
       await updateRow('stores', storeId, { catalog_id: catalogId }, db);
       if (!catalogId) await deleteAppState(nameKey, db);
       else if (name) await setAppState(nameKey, name, db);
-      if (switched) await setAppState(`catalog_switch_bootstrap:${storeId}`, '1', db);
+      if (switched) await setAppState(catalogDownloadKey(storeId), '1', db);
     },
     { changed: ['stores'], source: 'background-sync', reason: 'pull:store-catalog' },
   );
@@ -34,7 +34,7 @@ export async function applyStoreCatalogFromPull(block: unknown): Promise<void> {
   if (!storeId) return;
   try {
     const switched = await applyStoreCatalogSnapshot(storeId, firstText(catalog_id), firstText(catalog_name));
-    if (switched) await pullHooks.refreshCatalogFromServer(storeId, { force: true });
+    if (switched) await refreshCatalogFromServer(storeId, { force: true });
   } catch (error) {
     console.warn('[backgroundSync] Store catalog snapshot was not applied', error);
   }

@@ -7,7 +7,11 @@ function seatOf(state: AuthStoreState): string | null {
 }
 
 async function follow(): Promise<void> {
-  const { socketService } = await import('./socket-service.ts');
+  const [{ socketService }, handlers] = await Promise.all([
+    import('./socket-service.ts'),
+    import('../events/handlers.ts'),
+  ]);
+  handlers.initializeRealtimeSyncHandlers();
   if (seatOf(useAuthStore.getState())) await socketService.connect();
   else socketService.disconnect();
 }

@@ -1,4 +1,6 @@
+import type { LocalDataSource } from '#db/events.ts';
 import { listOf, SQL_LIST } from '#db/json-sql.ts';
+import { withDbTransaction } from '#db/transaction.ts';
 import type { LocalDb } from '#db/types.ts';
 import { nowIso } from '#lib/time.ts';
 import type { JsonRecord } from '#lib/values.ts';
@@ -25,6 +27,16 @@ async function retireProducts(db: LocalDb, products: readonly JsonRecord[]): Pro
 /** Takes a product out of sale at every outlet on the device. */
 export const writeRetiredCatalogProductLocal = (db: LocalDb, productId: string, at = nowIso()): Promise<void> =>
   retireProducts(db, [{ id: productId, deleted_at: at }]);
+
+export async function applyRetiredCatalogProductLocally(
+  productId: string,
+  source: LocalDataSource,
+  reason = 'product:retire',
+): Promise<void> {
+  if (!productId) return;
+  const changed = [products.table, ...products.touches];
+  await withDbTransaction((db) => writeRetiredCatalogProductLocal(db, productId), { changed, source, reason });
+}
 
 const either = (name: string, olderName: string) => (row: JsonRecord) =>
   row[name] === undefined ? row[olderName] : row[name];

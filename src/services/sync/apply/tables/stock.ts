@@ -4,16 +4,8 @@ import { listOf, SQL_LIST } from '#db/json-sql.ts';
 import type { LocalDb } from '#db/types.ts';
 import { firstNumber, type JsonRecord } from '#lib/values.ts';
 import { floorLocationMatchSql, readStockAuthority } from '#services/inventory/floor-stock.ts';
-import {
-  type Applier,
-  type ApplyContext,
-  deleteRows,
-  keyFrom,
-  mapped,
-  markDeleted,
-  mirror,
-  nothingHeld,
-} from '../applier.ts';
+import { type Applier, type ApplyContext, deleteRows, keyFrom, markDeleted, mirror, nothingHeld } from '../applier.ts';
+import { confirmStock } from '../confirmed-stock.ts';
 import type { UnsentMovement } from '../local-work.ts';
 import { applyMappedRows } from '../mapped-row.ts';
 import { shouldApplyInventoryPullUpdate } from '../stock-staleness.ts';
@@ -188,7 +180,10 @@ export const STOCK_APPLIERS: Applier[] = [
   balances,
   mirror('inventory_adjustments', {
     findHeld: nothingHeld,
-    write: mapped('inventory_adjustments', { skipOnUpdate: ['applies_balance'] }),
+    async write(rows, { db, now }) {
+      await applyMappedRows(db, 'inventory_adjustments', rows, { skipOnUpdate: ['applies_balance'] }, now);
+      for (const storeId of valuesOf(rows, 'store_id')) await confirmStock(db, storeId);
+    },
     remove: deleteRows('inventory_adjustments'),
   }),
 ];

@@ -1,0 +1,64 @@
+// Customers and their accounts.
+import { getRow, updateRow } from '#db/rows.ts';
+import type { LocalDb } from '#db/types.ts';
+import { nowIso } from '#lib/time.ts';
+import { asRecord, firstNumber, firstText, type JsonRecord } from '#lib/values.ts';
+import { resolveAndValidateCreditTransactionScope } from '#services/customers/credit-scope.ts';
+import { countOutboxRows, hasPending } from '#services/outbox/queries.ts';
+import { SQL_OPEN } from '#services/outbox/rules.ts';
+import { writeServerRows } from '../apply/apply-change.ts';
+import { carriedColumns, currentStoreId, isOvertaken, leaveToPull, note, TAG, writeEvent } from './handling.ts';
+
+const CUSTOMER_COLUMNS = [
+  ...['name', 'email', 'phone', 'address', 'town', 'notes', 'is_default', 'is_active'],
+  ...['total_purchases_cents', 'credit_balance_cents', 'total_visits', 'last_purchase_at'],
+  ...['institution_id', 'department_id', 'created_by', 'primary_owner_id'],
+];
+
+const UNSENT_LEDGER_ROWS = `entity_type = 'credit_transactions' AND ${SQL_OPEN}
+  AND entity_id IN (SELECT id FROM credit_transactions WHERE customer_id = ?)`;
+
+export async function onCustomerUpdate(event: JsonRecord): Promise<void> {
+  const id = firstText(event.customerId, event.id);
+  note('customer:update', `id=${id ?? 'missing'} v=${event.version}`);
+  if (!id) return console.warn(`${TAG} customer:update missing id payload`);
+  const columns = carriedColumns('customers', CUSTOMER_COLUMNS, asRecord(event.changes));
+  if (Object.keys(columns).length === 0) return;
+  await writeEvent('customer:update', async (db) => {
+    if (await hasPending('customers', id, db))
+      return leaveToPull('Skipping socket customer update; local outbox still open');
+    const [stored, version] = [await getRow('customers', id, db), firstNumber(event.version) ?? 0];
+    if (stored && version <= (stored.version ?? 0)) return [];
+    // The cloud's balance lacks what was recorded here and is not sent.
+    if ((await countOutboxRows(UNSENT_LEDGER_ROWS, [id], db)) > 0) delete columns.credit_balance_cents;
+    await updateRow('customers', id, { ...columns, version, updated_at: firstText(event.timestamp) ?? nowIso() }, db);
+    console.info(`${TAG} Updated customer`, id);
+    return ['customers'];
+  });
+}
+
+/** Moves the balance by the difference from the stored row, so a row that comes again, or by the feed, counts once. */
+export async function applyPeerCreditTransaction(db: LocalDb, row: JsonRecord, storeId: string): Promise<boolean> {
+  if (!row.id || !row.customer_id || !storeId) return false;
+  await writeServerRows(db, 'credit_transactions', [{ ...row, store_id: storeId, type: row.type ?? 'payment' }]);
+  return true;
+}
+
+export async function onCreditUpdate(event: JsonRecord): Promise<void> {
+  const row = asRecord(event.changes);
+  const [id, customerId] = [firstText(row.id), firstText(row.customer_id)];
+  note('credit:update', `id=${event.id ?? 'missing'} customer=${event.customerId ?? customerId ?? 'missing'}`);
+  if (!id || !customerId) return;
+  await writeEvent('credit:update', async (db) => {
+    if (await hasPending('credit_transactions', id, db)) {
+      return leaveToPull('Skipping socket credit apply; local outbox still open');
+    }
+    const customer = await getRow('customers', customerId, db);
+    if (!customer || isOvertaken(await getRow('credit_transactions', id, db), row.version)) return [];
+    const stores = new Set((await db.all<{ id: string }>('SELECT id FROM stores')).map((store) => store.id));
+    const contextStoreId = await currentStoreId();
+    const scope = resolveAndValidateCreditTransactionScope({ ...row, contextStoreId, customer }, stores);
+    if (!scope.ok) return void console.warn(`${TAG} Skipping credit:update with invalid scope`, scope.error);
+    return (await applyPeerCreditTransaction(db, row, scope.storeId)) ? ['customers', 'credit_transactions'] : [];
+  });
+}

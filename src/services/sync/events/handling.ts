@@ -1,0 +1,79 @@
+// What all handlers of the cloud's events share: when one may write, and the pull that follows every event.
+import { localDataEvents } from '#db/events.ts';
+import { coerceValue } from '#db/schema/coerce.ts';
+import type { TableName } from '#db/schema/index.ts';
+import { tableOf } from '#db/schema/index.ts';
+import { withDbTransaction } from '#db/transaction.ts';
+import type { LocalDb } from '#db/types.ts';
+import { SECOND_MS } from '#lib/time.ts';
+import { firstNumber, type JsonRecord } from '#lib/values.ts';
+import { secureStorage } from '#platform/secure-storage.ts';
+import { isEnginePaused, isSyncPaused } from '#services/outbox/sync-pause.ts';
+import { isSyncInProgress, requestSync, triggerThrottledSync } from '#services/outbox/triggers.ts';
+import { addDebugEvent } from '../signals.ts';
+import { socketService } from '../socket/socket-service.ts';
+
+export const TAG = '[RealtimeSync]';
+
+const PULL_AFTER_MS = 300;
+const PULL_THROTTLE_MS = 5 * SECOND_MS;
+
+export const note = (title: string, body: string, data?: object): void =>
+  addDebugEvent(`socket:${title}`, body, { deviceId: socketService.getDeviceId(), ...data });
+
+export const currentStoreId = (): Promise<string | null> => secureStorage.getCurrentStoreId().catch(() => null);
+
+let pullTimer: ReturnType<typeof setTimeout> | undefined;
+
+/** The feed has the last word, whether or not the event was written. A burst of events shares one pull. */
+export function schedulePullAfterSocketEvent(reason: string): void {
+  clearTimeout(pullTimer);
+  pullTimer = setTimeout(() => {
+    console.info(`${TAG} Triggering pull after socket event`, reason);
+    addDebugEvent('socket:pull', reason);
+    triggerThrottledSync(PULL_THROTTLE_MS, 'manual').catch((error) =>
+      console.warn(`${TAG} Pull after socket failed`, error),
+    );
+  }, PULL_AFTER_MS);
+}
+
+/** A cycle may be applying older rows or newer ones; a pause means a download, or a tab that has let go of the file. */
+export function mayWrite(): boolean {
+  if (isSyncPaused() || isEnginePaused()) return false;
+  if (!isSyncInProgress()) return true;
+  console.info(`${TAG} Sync in progress, skipping direct write`);
+  // The cycle may have read the feed already, and the throttle would drop the pull: the sale would wait for the poll.
+  requestSync();
+  return false;
+}
+
+export const announce = (reason: string, tables: readonly string[]): void =>
+  localDataEvents.emit({ tables, source: 'realtime-sync', reason: `socket:${reason}` });
+
+/** Events are written in the order they came, each whole or not at all. `write` returns the tables it changed. */
+export async function writeEvent(
+  event: string,
+  write: (db: LocalDb) => Promise<readonly TableName[] | undefined>,
+): Promise<void> {
+  if (!mayWrite()) return;
+  const tables = await withDbTransaction(async (db) => (mayWrite() ? write(db) : []), { label: `socket:${event}` });
+  announce(event, tables ?? []);
+}
+
+/** Logs why an event is left to the pull. */
+export const leaveToPull = (why: string, facts?: object): undefined => void console.info(`${TAG} ${why}`, facts ?? '');
+
+/** An event that was slow on the line, and that a pull has overtaken. */
+export const isOvertaken = (stored: { version?: number | null } | null, ...versions: unknown[]): boolean =>
+  (firstNumber(...versions) || Infinity) < (stored?.version ?? 0);
+
+/** Those of `columns` that the event carries, as they are stored. Null gives a column that takes none its default. */
+export function carriedColumns(table: TableName, columns: readonly string[], changes: JsonRecord) {
+  const carried = Object.entries(tableOf(table).columns)
+    .filter(([name]) => columns.includes(name) && changes[name] !== undefined)
+    .map(([name, { spec }]) => {
+      const fallback = spec.kind === 'flag' ? 0 : typeof spec.default === 'symbol' ? undefined : spec.default;
+      return [name, coerceValue(spec.kind, changes[name]) ?? fallback ?? (spec.nullable ? null : undefined)] as const;
+    });
+  return Object.fromEntries(carried.filter(([, value]) => value !== undefined));
+}

@@ -1,0 +1,67 @@
+// The feed moves a balance only by its ledger rows. One that the cloud holds without them comes this way.
+import { sharedDb } from '#db/connection.ts';
+import { listOf, SQL_LIST } from '#db/json-sql.ts';
+import type { LocalDb } from '#db/types.ts';
+import { asRecord, firstNumber, firstText } from '#lib/values.ts';
+import { selectOutboxRows } from '#services/outbox/queries.ts';
+import { sqlOutboxStillSending } from '#services/outbox/rules.ts';
+import { ALLOCATION_TABLES } from '../apply/tables/ledger.ts';
+import { applyServerCreditSnapshot } from '../download/snapshot-refresh.ts';
+import { differs, type RefreshOptions, type RefreshOutcome, refreshFromSnapshot } from './refresh.ts';
+import type { ServerCounts } from './server-counts.ts';
+
+const CREDIT_OUTBOX_TYPES = ['customers', 'credit_transactions', ...ALLOCATION_TABLES];
+
+/** Two ranges of the index, so that customers who owe nothing are not read. */
+const balancesSql = (sign: string) =>
+  `SELECT credit_balance_cents AS cents FROM customers WHERE store_id = ?1 AND credit_balance_cents ${sign} 0 AND deleted_at IS NULL`;
+
+export async function detectServerCreditDrift(db: LocalDb, storeId: string, counts?: ServerCounts | null) {
+  const local = await db.first<{ sum: number; due: number }>(
+    `SELECT total(cents) AS sum, total(cents > 0) AS due FROM (${balancesSql('>')} UNION ALL ${balancesSql('<')})`,
+    [storeId],
+  );
+  const [localCreditBalanceSum, localCustomersWithDue] = [local?.sum ?? 0, local?.due ?? 0];
+  const serverCreditBalanceSum = firstNumber(counts?.customers_credit_balance_sum);
+  const serverCustomersWithDue = firstNumber(counts?.customers_with_due);
+  return {
+    localCreditBalanceSum,
+    localCustomersWithDue,
+    serverCreditBalanceSum,
+    serverCustomersWithDue,
+    serverBalanceMismatch: differs(serverCreditBalanceSum, localCreditBalanceSum),
+    serverDueCountMismatch: differs(serverCustomersWithDue, localCustomersWithDue),
+  };
+}
+
+/** A row whose outlet can't be told counts as this one's. */
+async function isSendingCredit(storeId: string): Promise<boolean> {
+  const rows = await selectOutboxRows(`entity_type IN ${SQL_LIST} AND ${sqlOutboxStillSending()}`, [
+    listOf(CREDIT_OUTBOX_TYPES),
+  ]);
+  return rows.some(({ entity_id, payload }) => {
+    const records = [asRecord(payload), asRecord(asRecord(payload).data)];
+    const named = firstText(...records.flatMap((record) => [record.store_id, record.storeId, record.tenant_id]));
+    return entity_id.startsWith(`${storeId}:`) || (named ?? storeId) === storeId;
+  });
+}
+
+export function refreshCreditFromServer(storeId: string, options: RefreshOptions = {}): Promise<RefreshOutcome> {
+  let drift: Awaited<ReturnType<typeof detectServerCreditDrift>> | undefined;
+  return refreshFromSnapshot(storeId, options, {
+    stampKey: 'local_integrity:last_server_credit_refresh',
+    hasUnsentWork: () => isSendingCredit(storeId),
+    async hasDrifted() {
+      drift = await detectServerCreditDrift(sharedDb, storeId, options.serverCounts);
+      return drift.serverBalanceMismatch || drift.serverDueCountMismatch;
+    },
+    async write(snapshot) {
+      const { customers, credit_transactions: entries } = snapshot;
+      if (customers.length === 0) return null;
+      const applied = await applyServerCreditSnapshot(storeId, customers, entries, snapshot);
+      const facts = { storeId, applied, creditTransactions: entries.length, drift };
+      console.info('[serverCreditRefresh] Applied server credit snapshot', facts);
+      return applied;
+    },
+  });
+}

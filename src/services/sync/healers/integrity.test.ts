@@ -1,0 +1,216 @@
+// The healers against the local cloud.
+import { beforeEach, expect, onTestFinished, test, vi } from 'vitest';
+import { getAppState } from '#db/app-state.ts';
+import { sharedDb } from '#db/connection.ts';
+import { type LocalDataEvent, localDataEvents } from '#db/events.ts';
+import { getRow, insertRow } from '#db/rows.ts';
+import type { SqlParams } from '#db/types.ts';
+import { recordCreditTransaction } from '#services/customers/ledger.ts';
+import { DEMO_OUTLETS, type DemoOutletKey, demoProductId, useTestCloud } from '#tests/cloud.ts';
+import { useTestDatabase } from '#tests/database.ts';
+import { resetDevice } from '#tests/device.ts';
+import { column } from '#tests/pulled-rows.ts';
+import { resetSession, signInAs } from '#tests/session.ts';
+import { save } from '../../../../cloud/core/rows.ts';
+import { downloadAndBootstrapStore } from '../download/download-store.ts';
+import { setOplogChangefeedCapability } from '../pull/oplog-cursor.ts';
+import { pullDuringCycle } from '../pull/pull.ts';
+import {
+  countLocalSellableListings,
+  localSellableMembershipDigest,
+  localSellableValueDigest,
+} from './catalog-drift.ts';
+import { catalogDownloadKey, refreshCatalogFromServer } from './catalog-refresh.ts';
+import { refreshCreditFromServer } from './credit-refresh.ts';
+import { getLastLocalIntegrityReport, runIntegrityAfterSyncCycle, runLocalDataIntegrity } from './integrity.ts';
+import { getLastPullServerCounts } from './server-counts.ts';
+import { refreshBalancesFromServer } from './stock-refresh.ts';
+
+const db = useTestDatabase();
+const cloud = useTestCloud();
+const rice = demoProductId('NP-101');
+const SNAPSHOT = '/stores/*/bootstrap';
+let storeId: string;
+
+beforeEach(() => {
+  resetDevice(cloud.apiUrl);
+  resetSession();
+  setOplogChangefeedCapability(true);
+});
+
+async function open(outlet: DemoOutletKey = 'adum') {
+  ({ storeId } = await signInAs('abena', outlet));
+  await downloadAndBootstrapStore(storeId);
+}
+
+/** The ids of the reconcilers that healed something. */
+async function cycle(): Promise<string[]> {
+  const { pullSuccess } = await pullDuringCycle();
+  const { results = [] } = (await runIntegrityAfterSyncCycle({ pullSuccess, storeId })) ?? {};
+  expect(results.filter(({ error }) => error)).toEqual([]);
+  return results.filter(({ healed }) => healed > 0).map(({ id }) => id);
+}
+
+const aDebtor = async () =>
+  (await db.first<{ id: string; cents: number }>(
+    'SELECT id, credit_balance_cents AS cents FROM customers WHERE store_id = ? AND credit_balance_cents > 500',
+    [storeId],
+  ))!;
+
+const queue = (entity_type: string, entity_id: string, payload = '{}') =>
+  insertRow('sync_queue', { id: entity_id, entity_type, entity_id, operation: 'update', payload });
+
+test.each<DemoOutletKey>(['adum', 'tafo'])(
+  'a sound copy of %s is left alone, and no table read whole',
+  async (outlet) => {
+    await open(outlet);
+    await runLocalDataIntegrity({ trigger: 'startup' });
+    expect(await cycle()).toEqual([]);
+    expect(await cloud.requests(SNAPSHOT)).toHaveLength(1);
+    expect([await countLocalSellableListings(db, storeId), await localSellableMembershipDigest(db, storeId)]).toEqual([
+      getLastPullServerCounts()?.products,
+      getLastPullServerCounts()?.products_id_digest,
+    ]);
+
+    await db.exec('DELETE FROM sqlite_stat1; ANALYZE sqlite_schema');
+    const spies = (['all', 'first', 'run'] as const).map((method) => vi.spyOn(sharedDb, method));
+    await runIntegrityAfterSyncCycle({ pullSuccess: true, storeId });
+    const statements = spies.flatMap((spy) => [...spy.mock.calls] as [string, SqlParams][]);
+    for (const spy of spies) spy.mockRestore();
+    const steps: string[] = [];
+    for (const [sql, params] of statements) {
+      steps.push(
+        ...(await db.all<{ detail: string }>(`EXPLAIN QUERY PLAN ${sql}`, params)).map(({ detail }) => detail),
+      );
+    }
+    const isWide =
+      /^SCAN (?!CONSTANT|s$|.*(_unsynced|_without_stage)$)|^SEARCH (?!ss ).*\((store_id|location_id)=\?\)$/;
+    expect(steps.length).toBeGreaterThan(10);
+    expect(steps.filter((step) => isWide.test(step))).toEqual([]);
+  },
+);
+
+test('a balance that the cloud holds without ledger rows reaches the till', async () => {
+  await open();
+  const { id, cents } = await aDebtor();
+  const setInCloud = (credit_balance_cents: number) =>
+    cloud.cloud.write(() => save(cloud.cloud, 'customers', { id, credit_balance_cents }));
+  setInCloud(cents + 1234);
+  const heard: LocalDataEvent[] = [];
+  onTestFinished(localDataEvents.subscribe((event) => heard.push(event)));
+  expect(await cycle()).toEqual(['server_credit_authority']);
+  expect((await getRow('customers', id))?.credit_balance_cents).toBe(cents + 1234);
+  expect(heard.at(-1)).toMatchObject({
+    reason: 'local-integrity:post_sync',
+    tables: ['customers', 'credit_transactions'],
+  });
+
+  setInCloud(cents);
+  expect(await cycle(), 'within five minutes').toEqual([]);
+  await runLocalDataIntegrity({ trigger: 'manual' });
+  expect((await getRow('customers', id))?.credit_balance_cents).toBe(cents);
+});
+
+test('a payment holds the credit refresh off while it is sent, and outlives it in Review', async () => {
+  await open();
+  const { id, cents } = await aDebtor();
+  await recordCreditTransaction(id, storeId, -500, 'payment');
+  expect(await refreshCreditFromServer(storeId, { force: true })).toMatchObject({ skipReason: 'pending_outbox' });
+  await db.run(`UPDATE sync_queue SET sync_status = 'failed', retry_policy_reason = 'needs_review'`);
+  expect(await cycle()).toEqual(['server_credit_authority']);
+  expect((await getRow('customers', id))?.credit_balance_cents).toBe(cents - 500);
+  expect(
+    await column('SELECT id FROM credit_transactions WHERE id IN (SELECT entity_id FROM sync_queue)'),
+  ).toHaveLength(1);
+});
+
+test.each<[DemoOutletKey, string, string, string]>([
+  ['adum', 'inventory_balances', 'quantity_base', 'server_balances_authority'],
+  ['tafo', 'inventory', 'quantity', 'server_inventory_authority'],
+])("miscounted stock at %s is set to the cloud's", async (outlet, table, quantity, reconciler) => {
+  await open(outlet);
+  const read = () => column(`SELECT total(${quantity}) FROM ${table} WHERE product_id = '${rice}'`);
+  const before = await read();
+  await db.run(`UPDATE ${table} SET ${quantity} = ${quantity} + 3 WHERE product_id = ? AND store_id = ?`, [
+    rice,
+    storeId,
+  ]);
+  expect(await cycle()).toEqual([reconciler]);
+  expect(await read()).toEqual(before);
+});
+
+test('a missing snapshot does not wipe the floor', async () => {
+  await open();
+  const before = await column('SELECT count(*) FROM inventory_balances');
+  await cloud.addRule({ when: { path: SNAPSHOT }, do: { status: 404, body: {} } });
+  expect(await refreshBalancesFromServer(storeId, { force: true })).toMatchObject({
+    skipReason: 'empty_server_snapshot',
+  });
+  expect(await column('SELECT count(*) FROM inventory_balances')).toEqual(before);
+});
+
+test('at start stock follows a movement that it missed, but none that the cloud has vouched for', async () => {
+  await open('tafo');
+  const stock = async () => (await getRow('inventory', { product_id: rice, store_id: storeId }))?.quantity;
+  const move = (id: string, quantity_after: number) => {
+    const movement = { id, product_id: rice, store_id: storeId, adjustment_type: 'sale', quantity_after };
+    return insertRow('inventory_adjustments', { ...movement, created_at: '2099-01-01T00:00:00.000Z' });
+  };
+  const counted = await stock();
+  await move('from a fast clock', 999);
+  await cycle();
+  await runLocalDataIntegrity({ trigger: 'startup' });
+  expect(await stock()).toBe(counted);
+  await move('missed', 4);
+  await runLocalDataIntegrity({ trigger: 'startup' });
+  expect(await stock()).toBe(4);
+  const skipped = (await getLastLocalIntegrityReport())?.results.filter(
+    (it) => it.skipReason === 'not_scheduled_for_startup',
+  );
+  expect(skipped).toHaveLength(4);
+});
+
+test('a listing that was lost comes back, and a lost product costs one download', async () => {
+  await open();
+  await cycle();
+  const sound = await localSellableValueDigest(db, storeId);
+  await db.run('UPDATE store_products SET is_active = 0 WHERE product_id = ?', [rice]);
+  await db.run('DELETE FROM products WHERE id = ?', [rice]);
+  localDataEvents.emit({ tables: ['store_products'], source: 'local-write', reason: 'test' });
+  expect(await localSellableValueDigest(db, storeId)).not.toBe(sound);
+  expect(await cycle()).toEqual(['server_catalog_authority']);
+  expect(await localSellableValueDigest(db, storeId)).toBe(sound);
+  await cycle();
+  expect(await cloud.requests(SNAPSHOT)).toHaveLength(2);
+  expect(await getAppState(catalogDownloadKey(storeId))).toBeNull();
+});
+
+test('an envelope spares an outlet price that is set while it is on its way', async () => {
+  await open();
+  const key = { store_id: storeId, product_id: rice, uom_id: 'bag' };
+  const envelope = { listings: [], sell_options: [], complete: true, as_of: '2026-01-01T00:00:00.000Z' };
+  const refresh = (fetchEnvelope: () => Promise<unknown>) =>
+    refreshCatalogFromServer(storeId, { force: true, fetchEnvelope });
+  expect(await refresh(async () => ({ ...envelope, complete: false }))).toMatchObject({
+    skipReason: 'incomplete_envelope',
+  });
+  await refresh(async () => {
+    await insertRow('store_product_sell_options', { ...key, sell_price_cents: 777 });
+    await queue('store_product_sell_options', `${storeId}:${rice}:bag`);
+    return envelope;
+  });
+  expect(await getRow('store_product_sell_options', key)).toMatchObject({ is_active: 1, sell_price_cents: 777 });
+  const onSale = `SELECT product_id FROM store_products WHERE is_active AND store_id = '${DEMO_OUTLETS.adum.id}'`;
+  expect(await column(onSale)).toEqual([rice]);
+});
+
+test('a reconciler that fails stops no other, and an orphan is confirmed unless the outbox names it', async () => {
+  await open();
+  for (const id of ['orphan', 'queued']) await insertRow('transactions', { id, store_id: storeId });
+  await queue('transactions', `${storeId}:queued`);
+  await cloud.addRule({ when: { path: SNAPSHOT }, do: { status: 403, body: { error: 'No' } } });
+  const { results } = await runLocalDataIntegrity({ trigger: 'manual' });
+  expect(results.filter(({ error }) => error).map(({ id }) => id)).toContain('server_credit_authority');
+  expect(await column('SELECT id FROM transactions WHERE synced = 0')).toEqual(['queued']);
+  expect(await getRow('sales', 'orphan')).not.toBeNull();
+});

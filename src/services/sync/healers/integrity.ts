@@ -1,0 +1,106 @@
+// One pass of all reconcilers. It holds no transaction, so a sale gets its turn between any two statements.
+import { getAppState, setAppState } from '#db/app-state.ts';
+import { getLocalDb } from '#db/connection.ts';
+import { localDataEvents } from '#db/events.ts';
+import { attempt } from '#lib/attempt.ts';
+import { nowMs, toIso } from '#lib/time.ts';
+import { errorMessage, isRecord, parseJson, sumBy } from '#lib/values.ts';
+import { isOnline } from '#platform/network.ts';
+import { isDesktopHost } from '#platform/runtime.ts';
+import { secureStorage } from '#platform/secure-storage.ts';
+import { getApiRateLimitWaitMs } from '#services/cloud/rate-limit.ts';
+import {
+  type IntegrityTrigger,
+  RECONCILERS,
+  type Reconciler,
+  type ReconcilerResult,
+  type RunContext,
+} from './reconcilers.ts';
+import { fetchServerCounts, getLastPullServerCounts, type ServerCounts } from './server-counts.ts';
+
+const TAG = '[localDataIntegrity]';
+const REPORT_KEY = 'local_integrity:last_report';
+
+export interface IntegrityReport {
+  trigger: IntegrityTrigger;
+  storeId: string | null;
+  runtime: 'desktop-host' | 'pwa';
+  startedAt: string;
+  durationMs: number;
+  results: ReconcilerResult[];
+  tablesTouched: string[];
+  totalHealed: number;
+  serverCounts: ServerCounts | null;
+}
+
+async function runOne(reconciler: Reconciler, context: RunContext): Promise<ReconcilerResult> {
+  const { id, label, triggers, shouldRun } = reconciler;
+  const nothing = { id, label, healed: 0, skipped: false };
+  if (triggers && !triggers.includes(context.trigger)) {
+    return { ...nothing, skipped: true, skipReason: `not_scheduled_for_${context.trigger}` };
+  }
+  if (shouldRun?.() === false) return { ...nothing, skipped: true, skipReason: 'capability_gated' };
+  try {
+    return { ...nothing, healed: await reconciler.run(context) };
+  } catch (error) {
+    console.warn(`${TAG} ${id} failed`, error);
+    return { ...nothing, error: errorMessage(error) };
+  }
+}
+
+/** Without a `storeId` it is the open outlet's pass; with null, nobody's. */
+export async function runLocalDataIntegrity(pass: {
+  trigger: IntegrityTrigger;
+  storeId?: string | null;
+  serverCounts?: ServerCounts | null;
+}): Promise<IntegrityReport> {
+  const startedMs = nowMs();
+  const { trigger, storeId = await secureStorage.getCurrentStoreId().catch(() => null) } = pass;
+  const { serverCounts = trigger === 'post_sync' ? getLastPullServerCounts(undefined, storeId) : null } = pass;
+  const db = await getLocalDb();
+  const results: ReconcilerResult[] = [];
+  for (const reconciler of RECONCILERS) {
+    results.push(await runOne(reconciler, { db, storeId, trigger, serverCounts, priorResults: [...results] }));
+  }
+
+  const report: IntegrityReport = {
+    trigger,
+    storeId,
+    runtime: isDesktopHost() ? 'desktop-host' : 'pwa',
+    startedAt: toIso(startedMs),
+    durationMs: nowMs() - startedMs,
+    results,
+    tablesTouched: [...new Set(RECONCILERS.flatMap(({ tables }, index) => (results[index]?.healed ? tables : [])))],
+    totalHealed: sumBy(results, ({ healed }) => healed),
+    serverCounts,
+  };
+  if (report.totalHealed > 0) {
+    console.info(`${TAG} Healed local drift`, { ...report, results: results.filter(({ healed }) => healed > 0) });
+    localDataEvents.emit({
+      tables: report.tablesTouched,
+      source: 'background-sync',
+      reason: `local-integrity:${trigger}`,
+    });
+  }
+  await attempt(`${TAG} Failed to persist integrity report`, () => setAppState(REPORT_KEY, JSON.stringify(report)));
+  return report;
+}
+
+export async function runIntegrityAfterSyncCycle(cycle: {
+  pullSuccess: boolean;
+  storeId: string | null;
+}): Promise<IntegrityReport | null> {
+  const { pullSuccess, storeId } = cycle;
+  if (!storeId) return null;
+  if (pullSuccess) return runLocalDataIntegrity({ trigger: 'post_sync', storeId });
+  const canAsk = (await isOnline()) && getApiRateLimitWaitMs() === 0 && (await secureStorage.getAuthToken());
+  if (!canAsk) return null;
+  const failure = `${TAG} GET /sync/counts failed; skipping post_sync heal`;
+  const serverCounts = await attempt(failure, () => fetchServerCounts(storeId));
+  return serverCounts ? runLocalDataIntegrity({ trigger: 'post_sync', storeId, serverCounts }) : null;
+}
+
+export async function getLastLocalIntegrityReport(): Promise<IntegrityReport | null> {
+  const report = parseJson(await getAppState(REPORT_KEY));
+  return isRecord(report) ? (report as unknown as IntegrityReport) : null;
+}

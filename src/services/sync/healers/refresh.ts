@@ -1,0 +1,85 @@
+// What the refreshers share: when one may overwrite the device's rows with the cloud's.
+import { getAppState, setAppState } from '#db/app-state.ts';
+import { sharedDb } from '#db/connection.ts';
+import { MINUTE_MS, nowIso, nowMs, parseTimeMs } from '#lib/time.ts';
+import { firstNumber } from '#lib/values.ts';
+import { isOnline } from '#platform/network.ts';
+import type { StoreBootstrapData } from '../download/snapshot.ts';
+import { getBootstrapData } from '../download/snapshot-request.ts';
+import { getOplogCursor } from '../pull/oplog-cursor.ts';
+import type { ServerCounts } from './server-counts.ts';
+
+const REFRESH_EVERY_MS = 5 * MINUTE_MS;
+
+/** Sums of fractional quantities differ in their last digits with the order of adding. */
+const TOLERANCE = 1e-4;
+
+type SkipReason =
+  | 'no_store'
+  | 'offline'
+  | 'pending_outbox'
+  | 'no_drift'
+  | 'throttled'
+  | 'empty_server_snapshot'
+  | 'incomplete_envelope';
+
+export interface RefreshOutcome {
+  applied: number;
+  skipped: boolean;
+  skipReason?: SkipReason;
+}
+
+export interface RefreshOptions {
+  serverCounts?: ServerCounts | null;
+  /** Refresh without drift, and however recently it was done. */
+  force?: boolean;
+}
+
+export const skipped = (skipReason: SkipReason): RefreshOutcome => ({ applied: 0, skipped: true, skipReason });
+
+/** A figure that the cloud left out differs from nothing; one that is no number differs from everything. */
+export const differs = (server: unknown, local: number): boolean =>
+  server != null && Math.abs((firstNumber(server) ?? Infinity) - local) > TOLERANCE;
+
+export async function isThrottled(stampKey: string): Promise<boolean> {
+  const at = parseTimeMs(await getAppState(stampKey));
+  return at !== null && nowMs() - at < REFRESH_EVERY_MS;
+}
+
+export const stamp = (stampKey: string): Promise<void> => setAppState(stampKey, nowIso());
+
+/** Differs once anything has been sent or fetched. */
+async function syncPosition(storeId: string): Promise<string> {
+  const sent = await sharedDb.first(`SELECT count(*) AS count FROM sync_queue WHERE sync_status = 'synced'`);
+  return JSON.stringify([sent, await getOplogCursor(storeId)]);
+}
+
+interface SnapshotRefresher {
+  stampKey: string;
+  hasUnsentWork(): Promise<boolean>;
+  hasDrifted(): Promise<boolean>;
+  /** Returns the rows written; null for a snapshot that lacks them. */
+  write(snapshot: StoreBootstrapData): Promise<number | null>;
+}
+
+export async function refreshFromSnapshot(
+  storeId: string,
+  { force }: RefreshOptions,
+  refresher: SnapshotRefresher,
+): Promise<RefreshOutcome> {
+  if (!storeId) return skipped('no_store');
+  if (!(await isOnline())) return skipped('offline');
+  if (await refresher.hasUnsentWork()) return skipped('pending_outbox');
+  if (!force && !(await refresher.hasDrifted())) return skipped('no_drift');
+  if (!force && (await isThrottled(refresher.stampKey))) return skipped('throttled');
+
+  const position = await syncPosition(storeId);
+  const snapshot = await getBootstrapData(storeId);
+  if (snapshot?.store.id !== storeId) return skipped('empty_server_snapshot');
+  // A download can take minutes. What was exchanged meanwhile is not in it, and the feed would not bring it again.
+  if ((await syncPosition(storeId)) !== position) return skipped('pending_outbox');
+  const applied = await refresher.write(snapshot);
+  if (applied === null) return skipped('empty_server_snapshot');
+  if (applied > 0) await stamp(refresher.stampKey);
+  return { applied, skipped: false };
+}

@@ -1,0 +1,81 @@
+// The checks that compare the device with the cloud's figures. Loaded after the first cycle, not at start.
+import { localDataEvents } from '#db/events.ts';
+import type { TableName } from '#db/schema/index.ts';
+import { isBalancesCanonical } from '#services/inventory/stock-authority.ts';
+import { confirmStock } from '../apply/confirmed-stock.ts';
+import { downloadMissingCatalog, refreshCatalogFromServer } from './catalog-refresh.ts';
+import { refreshCreditFromServer } from './credit-refresh.ts';
+import type { RunContext } from './reconcilers.ts';
+import type { RefreshOptions, RefreshOutcome } from './refresh.ts';
+import { refreshBalancesFromServer, refreshFloorInventoryFromServer } from './stock-refresh.ts';
+
+type Context = RunContext & { storeId: string };
+
+interface Comparison {
+  /** What it compares of the cloud's counts, and of the device. */
+  figures: string[];
+  reads: TableName[];
+  refresh(storeId: string, options: RefreshOptions): Promise<RefreshOutcome>;
+  onAgreement?(context: Context): Promise<void>;
+}
+
+/** Comparing means reading a whole table, so it is done again only once either side has changed. */
+function compareWhenChanged({ figures, reads, refresh, onAgreement }: Comparison) {
+  let agreedOn: string | null = null;
+  localDataEvents.subscribe(({ tables, reason }) => {
+    if (!reason.startsWith('local-integrity:') && reads.some((table) => tables.includes(table))) agreedOn = null;
+  });
+  return async (context: Context): Promise<number> => {
+    const { storeId, serverCounts, trigger } = context;
+    const force = trigger === 'manual';
+    const theirs = figures.map((name) => serverCounts?.[name]);
+    const state = JSON.stringify([storeId, theirs]);
+    if (!force && state === agreedOn) return 0;
+    const { applied, skipped, skipReason } = await refresh(storeId, { serverCounts, force });
+    if (skipped && skipReason !== 'no_drift') return 0;
+    agreedOn = state;
+    if (!skipped || theirs.every((figure) => figure != null)) await onAgreement?.(context);
+    return applied;
+  };
+}
+
+const onAgreement = ({ db, storeId }: Context) => confirmStock(db, storeId);
+
+export const credit = compareWhenChanged({
+  figures: ['customers_credit_balance_sum', 'customers_with_due'],
+  reads: ['customers', 'credit_transactions'],
+  refresh: refreshCreditFromServer,
+});
+
+const compareInventory = compareWhenChanged({
+  figures: ['inventory', 'inventory_quantity_sum'],
+  reads: ['inventory', 'inventory_adjustments'],
+  refresh: refreshFloorInventoryFromServer,
+  onAgreement,
+});
+
+const compareBalances = compareWhenChanged({
+  figures: ['inventory_balances_floor_count', 'inventory_balances_floor_quantity_sum'],
+  reads: ['inventory_balances', 'inventory_locations', 'inventory_adjustments'],
+  refresh: refreshBalancesFromServer,
+  onAgreement,
+});
+
+// Not `products`: every sale changes that table, and a product that stops selling changes the cloud's figures too.
+const compareCatalog = compareWhenChanged({
+  figures: ['products', 'products_id_digest'],
+  reads: ['store_products', 'stores'],
+  refresh: refreshCatalogFromServer,
+});
+
+export const inventory = async (context: Context): Promise<number> =>
+  (await isBalancesCanonical(context.storeId)) ? 0 : compareInventory(context);
+
+export const balances = async (context: Context): Promise<number> =>
+  (await isBalancesCanonical(context.storeId)) ? compareBalances(context) : 0;
+
+export async function catalog(context: Context): Promise<number> {
+  const applied = await compareCatalog(context);
+  await downloadMissingCatalog(context.storeId);
+  return applied;
+}

@@ -1,0 +1,81 @@
+// Floor stock that has drifted from the cloud's, at outlets of either stock authority.
+import { sharedDb } from '#db/connection.ts';
+import type { LocalDb } from '#db/types.ts';
+import { firstNumber } from '#lib/values.ts';
+import { findFloorLocationId } from '#services/inventory/floor-stock.ts';
+import { countLedgerInventoryMismatch } from '#services/inventory/ledger-reconcile.ts';
+import { countOutboxRows } from '#services/outbox/queries.ts';
+import { SQL_OPEN, sqlOutboxStillSending } from '#services/outbox/rules.ts';
+import { applyServerBalancesSnapshot, applyServerInventorySnapshot } from '../download/snapshot-refresh.ts';
+import { differs, type RefreshOptions, type RefreshOutcome, refreshFromSnapshot } from './refresh.ts';
+import type { ServerCounts } from './server-counts.ts';
+
+async function measure(db: LocalDb, column: string, from: string, key: string | null) {
+  const sql = `SELECT count(*) AS count, total(${column}) AS sum FROM ${from}`;
+  return (await db.first<{ count: number; sum: number }>(sql, [key])) ?? { count: 0, sum: 0 };
+}
+
+const hasMovement = async (storeId: string, state: string): Promise<boolean> =>
+  (await countOutboxRows(`entity_type = 'inventory' AND ${state} AND instr(entity_id, ?) = 1`, [`${storeId}:`])) > 0;
+
+export async function detectServerInventoryDrift(db: LocalDb, storeId: string, counts?: ServerCounts | null) {
+  const local = await measure(db, 'quantity', 'inventory WHERE store_id = ? AND deleted_at IS NULL', storeId);
+  const serverQuantitySum = firstNumber(counts?.inventory_quantity_sum);
+  return {
+    // It reads every movement, and counts only where the cloud gives no sum.
+    ledgerMismatch: serverQuantitySum === null ? await countLedgerInventoryMismatch(db, storeId) : 0,
+    localInventoryRows: local.count,
+    localQuantitySum: local.sum,
+    serverInventoryRows: counts?.inventory ?? null,
+    serverQuantitySum,
+    serverCountMismatch: differs(counts?.inventory, local.count),
+    serverQuantityMismatch: differs(serverQuantitySum, local.sum),
+  };
+}
+
+export function refreshFloorInventoryFromServer(
+  storeId: string,
+  options: RefreshOptions = {},
+): Promise<RefreshOutcome> {
+  let drift: Awaited<ReturnType<typeof detectServerInventoryDrift>> | undefined;
+  return refreshFromSnapshot(storeId, options, {
+    stampKey: 'local_integrity:last_server_inventory_refresh',
+    hasUnsentWork: () => hasMovement(storeId, sqlOutboxStillSending()),
+    async hasDrifted() {
+      drift = await detectServerInventoryDrift(sharedDb, storeId, options.serverCounts);
+      return drift.serverCountMismatch || drift.serverQuantityMismatch || drift.ledgerMismatch > 0;
+    },
+    async write(snapshot) {
+      if (snapshot.inventory.length === 0) return null;
+      const rows = await applyServerInventorySnapshot(storeId, snapshot);
+      console.info('[serverInventoryRefresh] Applied server inventory snapshot', { storeId, rows, drift });
+      return rows;
+    },
+  });
+}
+
+export async function detectServerBalancesDrift(db: LocalDb, storeId: string, counts?: ServerCounts | null) {
+  const floorId = await findFloorLocationId(db, storeId);
+  const local = await measure(db, 'quantity_base', 'inventory_balances WHERE location_id = ?', floorId);
+  const [rows, sum] = [counts?.inventory_balances_floor_count, counts?.inventory_balances_floor_quantity_sum];
+  return {
+    localFloorRows: local.count,
+    localFloorQuantitySum: local.sum,
+    serverFloorRows: firstNumber(rows),
+    serverFloorQuantitySum: firstNumber(sum),
+    serverCountMismatch: differs(rows, local.count),
+    serverQuantityMismatch: differs(sum, local.sum),
+  };
+}
+
+export const refreshBalancesFromServer = (storeId: string, options: RefreshOptions = {}): Promise<RefreshOutcome> =>
+  refreshFromSnapshot(storeId, options, {
+    stampKey: `local_integrity:last_server_balances_refresh:${storeId}`,
+    // Also for a movement in Review: the writer would refuse, and the outlet be downloaded in vain at every cycle.
+    hasUnsentWork: () => hasMovement(storeId, SQL_OPEN),
+    async hasDrifted() {
+      const drift = await detectServerBalancesDrift(sharedDb, storeId, options.serverCounts);
+      return drift.serverCountMismatch || drift.serverQuantityMismatch;
+    },
+    write: (snapshot) => applyServerBalancesSnapshot(storeId, snapshot.inventory_balances),
+  });

@@ -1,0 +1,38 @@
+import { expect, test } from 'vitest';
+import { addToCart, payCash, syncByKey } from '#tests/steps.ts';
+import { useShop } from '#tests/till.ts';
+
+const shop = useShop({ akosua: 'adum', kwabena: 'adum' });
+
+const RICE = 'Perfumed rice 1 kg';
+
+test('a sale on one till shows on the other by the events alone, and counts once on both', async () => {
+  const [seller, other] = [await shop.openAs('akosua'), await shop.openAs('kwabena')];
+  const stockOn = async (page: typeof other) => {
+    await page.getByRole('searchbox', { name: 'Search products' }).fill(RICE);
+    const label = await page
+      .getByRole('button', { name: `Add ${RICE}` })
+      .first()
+      .getAttribute('aria-label');
+    return Number(label?.match(/, (\d+)[^,]* in stock/)?.[1]);
+  };
+  await expect.poll(() => shop.cloud.cloud.online.size).toBe(2);
+  const before = await stockOn(other);
+  await addToCart(seller, RICE);
+  // From here on its pulls bring nothing.
+  await (await syncByKey(other)).response();
+  await other.route('**/sync/pull', (route) => route.fulfill({ json: { changes: [] } }));
+
+  await payCash(seller);
+  const paidAt = performance.now();
+  await expect.poll(() => stockOn(other)).toBe(before - 1);
+  console.info(`The other till showed the sale after ${Math.round(performance.now() - paidAt)} ms`);
+
+  await other.unroute('**/sync/pull');
+  for (const page of [seller, other]) {
+    await page.getByRole('searchbox', { name: 'Search products' }).blur();
+    await (await syncByKey(page)).response();
+    expect(await stockOn(page)).toBe(before - 1);
+  }
+  expect(await shop.cloud.requests('/stores/*/bootstrap')).toEqual([]);
+});
