@@ -16,6 +16,7 @@ import { invitationRoutes } from './members/invitation-routes.ts';
 import { staffRoutes } from './members/staff-routes.ts';
 import { merchantRoutes } from './merchants/merchant-routes.ts';
 import { paymentRoutes } from './payments/payment-routes.ts';
+import { releaseRoutes } from './releases/release-routes.ts';
 import { salesExportRoutes } from './reports/sales-export.ts';
 import { consignmentRoutes } from './stock/consignments.ts';
 import { stockRoutes } from './stock/stock-routes.ts';
@@ -54,4 +55,5 @@ export const ROUTES: Routes = {
   ...consignmentRoutes,
   ...transferRoutes,
   ...salesExportRoutes,
+  ...releaseRoutes,
 };

@@ -40,5 +40,9 @@ export const BUILD_SETTINGS = {
   /** Both for an upload whose permit names none. */
   imageCdnPublicKey: String(import.meta.env?.VITE_IMAGE_CDN_PUBLIC_KEY ?? ''),
   imageRootFolder: String(import.meta.env?.VITE_IMAGE_ROOT_FOLDER ?? ''),
+  /** The hosts of the download page and the installers, and which of them serves this build. */
+  downloadHost: String(import.meta.env?.VITE_DOWNLOAD_HOST || 'https://pos.tavo.example'),
+  previewDownloadHost: String(import.meta.env?.VITE_PREVIEW_DOWNLOAD_HOST || 'https://pos.dev.tavo.example'),
+  updateChannel: String(import.meta.env?.VITE_UPDATE_CHANNEL || 'production'),
   geocoderUrl: String(import.meta.env?.VITE_GEOCODER_URL || 'https://nominatim.openstreetmap.org'),
 };

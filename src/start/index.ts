@@ -5,6 +5,7 @@ import { wireDevice } from './device.ts';
 import { assertHooksHung } from './missing-hooks.ts';
 import { wireOutlets } from './outlets.ts';
 import { wirePrinting } from './printing.ts';
+import { wireRescue } from './rescue.ts';
 import { wireSupport } from './support.ts';
 import { wireHealers, wireSyncEngine } from './sync.ts';
 import { wireTill } from './till.ts';
@@ -20,6 +21,7 @@ const ROOMS = [
   wireTill,
   wireSyncEngine,
   wireHealers,
+  wireRescue,
   wirePrinting,
 ];
 

@@ -1,9 +1,9 @@
 import { authHooks } from '#services/auth/hooks.ts';
-import { guardOpenSales } from '#services/desktop/pending-sale.ts';
 import { outboxHooks } from '#services/outbox/hooks.ts';
 import { startPartnerPricingSync } from '#services/till/cart/partner-sync.ts';
 import { repointLiveCartAndParked } from '#services/till/session/customer-merge.ts';
 import { bindTillToStore, followTillOwner, releaseTill } from '#services/till/session/ownership.ts';
+import { guardOpenSales } from '#services/till/session/pending-sale.ts';
 import { watchTillStorage } from '#services/till/session/persistence.ts';
 
 export function wireTill(): void {

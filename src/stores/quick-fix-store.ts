@@ -19,6 +19,11 @@ interface QuickFixState {
   autoDismissed: boolean;
   /** Outlives a reload of this tab, so that a refresh that did not help is not offered twice. */
   refreshAttempted: boolean;
+  /** Counts the openings, so that what is left of one never closes the next. */
+  opening: number;
+  /** While an action runs nothing hides the assistant: it is what keeps the till from being used. */
+  running: boolean;
+  setRunning(running: boolean): void;
   open(kind: QuickFixKind, options?: { auto?: boolean }): void;
   dismiss(): void;
   resetAutoEpisode(): void;
@@ -32,15 +37,19 @@ export const useQuickFixStore = create<QuickFixState>((set, get) => ({
   kind: 'manual',
   autoDismissed: false,
   refreshAttempted: tabStorage.getItem(REFRESH_FLAG) === '1',
+  opening: 0,
+  running: false,
+  setRunning: (running) => set({ running }),
   open(kind, options) {
     if (options?.auto && get().autoDismissed) return;
-    set({ visible: true, kind, autoDismissed: false });
+    set({ visible: true, kind, autoDismissed: false, opening: get().opening + 1 });
   },
   dismiss: () =>
     set(({ kind, autoDismissed }) => ({ visible: false, autoDismissed: autoDismissed || kind !== 'manual' })),
   resetAutoEpisode() {
     tabStorage.removeItem(REFRESH_FLAG);
-    set({ visible: false, kind: 'manual', autoDismissed: false, refreshAttempted: false });
+    set({ autoDismissed: false, refreshAttempted: false });
+    if (!get().running) set({ visible: false, kind: 'manual' });
   },
   markRefreshAttempted() {
     tabStorage.setItem(REFRESH_FLAG, '1');

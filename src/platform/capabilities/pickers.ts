@@ -4,7 +4,7 @@ const PICTURE_TYPES = 'image/jpeg,image/png,image/webp,image/gif,image/heic,imag
 const DEFAULT_PHOTO_QUALITY = 0.85;
 
 /** Opens the system's file dialog; null when it is closed without a choice. */
-function pickFile(accept: string): Promise<File | null> {
+export function pickFile(accept: string): Promise<File | null> {
   return new Promise((resolve) => {
     const input = Object.assign(document.createElement('input'), { type: 'file', accept, hidden: true });
     const finish = () => {

@@ -1,8 +1,8 @@
 import { withTimeoutOr } from '#lib/async.ts';
 import { signOutOnAppQuit } from '#services/auth/session/shutdown.ts';
 import { getSummary } from '#services/outbox/summary.ts';
+import { isPendingSaleGuardActive } from '#services/till/session/pending-sale.ts';
 import { flushTillPersist } from '#services/till/session/persistence.ts';
-import { isPendingSaleGuardActive } from './pending-sale.ts';
 import { useDesktopHostQuitConfirmStore } from './quit-confirm-store.ts';
 import { buildQuitConfirmReasons, type QuitConfirmReason, summarizeQuitQueue } from './quit-reasons.ts';
 

@@ -1,8 +1,8 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { sleep } from '#lib/async.ts';
+import { setPendingSaleGuard } from '#services/till/session/pending-sale.ts';
 import { confirmClose } from './confirm-close.ts';
 import { installDesktopHostLifecycle } from './lifecycle.ts';
-import { setPendingSaleGuard } from './pending-sale.ts';
 import { useDesktopHostQuitConfirmStore } from './quit-confirm-store.ts';
 import type { OutboxCounts } from './quit-reasons.ts';
 

@@ -28,6 +28,7 @@ import { isOplogCursorString, setOplogCursor } from '../pull/oplog-cursor.ts';
 import { advancePullCursor, endPullRewind, writeLastSuccessfulSyncAt } from '../pull/pull-cursor.ts';
 import { flushOutboundBeforeBootstrap } from '../push/flush.ts';
 import { clearSyncRecoveryState } from '../recovery/recovery-state.ts';
+import { restoreIntoNewDatabase } from '../rescue/restore.ts';
 import { importStoreSnapshot, SNAPSHOT_TABLES } from './import/import-snapshot.ts';
 import type { DownloadingUser } from './import/members.ts';
 import { isBootstrapFresh } from './local-status.ts';
@@ -99,6 +100,8 @@ async function download(
   const fresh = (await isBootstrapFresh(storeId, force)) && (await readSavedCopy(storeId));
   if (fresh) return fresh;
 
+  // First, so that the import counts the unsent sales into stock and balances.
+  await restoreIntoNewDatabase();
   if (!skipPreSync) {
     report.stage('presync');
     // What can't be sent now stays on the device, so the download goes on either way.

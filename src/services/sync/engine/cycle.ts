@@ -19,6 +19,7 @@ import { pullDuringCycle } from '../pull/pull.ts';
 import { autoResolveRefusedAllocationCreates } from '../push/allocation-refusals.ts';
 import { type PushOutcome, pushCycleStatus, pushOutbox } from '../push/push.ts';
 import { SESSION_EXPIRED_MESSAGE } from '../push/send.ts';
+import { restoreIntoNewDatabase } from '../rescue/restore.ts';
 import { reconcileDefaultCustomerRemovalRows } from '../review/customer-removals.ts';
 import { computeSyncCadence } from './cadence.ts';
 import { runPostCycleTasks } from './post-cycle.ts';
@@ -120,6 +121,7 @@ export async function executeSyncCycle(request: CycleRequest): Promise<SyncCycle
 
   const startedAt = nowMs();
   const storeId = await secureStorage.getCurrentStoreId();
+  await restoreIntoNewDatabase();
   const queueDepthBefore = await countOpenRows();
   const outcome = (await reasonNotToRun(storeId)) ?? (await exchange(request));
   const result = skippedResult(trigger, undefined, {

@@ -1,0 +1,135 @@
+import { useState } from 'react';
+import { getQuickFixBody, getQuickFixFooterHint, getRecoveryRuntime } from '#services/support/repair/texts.ts';
+import { type QuickFixKind, useQuickFixStore } from '#stores/quick-fix-store.ts';
+import { useSessionLockStore } from '#stores/session-lock-store.ts';
+import { Button, Icon, Modal, Spinner, Text } from '#ui/index.ts';
+import styles from './quick-fix-assistant.module.css';
+
+const SUCCESS_SHOWN_MS = 1200;
+const TRY_AGAIN = 'Something went wrong. Tap the button again.';
+
+const LABELS: Partial<Record<QuickFixKind, string>> = {
+  upgrade_outlet: 'Upgrade this outlet',
+  refresh_device: 'Refresh outlet data',
+  wait_for_owner: 'Ask an owner or manager',
+  update_app: 'Update the app',
+  repair_device: 'Repair this device',
+  storage_failed: 'Repair this device',
+};
+
+/** How the last action ended, and in which opening: a later one starts afresh. */
+interface Outcome {
+  opening: number;
+  error?: string;
+}
+
+function useQuickFix() {
+  const [progress, setProgress] = useState('');
+  const [outcome, setOutcome] = useState<Outcome | null>(null);
+  const opening = useQuickFixStore((state) => state.opening);
+
+  function finish(error?: string) {
+    const { opening, setRunning } = useQuickFixStore.getState();
+    setOutcome({ opening, error });
+    setRunning(false);
+    if (error) return;
+    setTimeout(() => {
+      const now = useQuickFixStore.getState();
+      if (now.opening === opening) now.resetAutoEpisode();
+    }, SUCCESS_SHOWN_MS);
+  }
+
+  async function run() {
+    const { kind, running, setRunning } = useQuickFixStore.getState();
+    if (running || kind === 'wait_for_owner') return;
+    setOutcome(null);
+    setProgress('Starting fix…');
+    setRunning(true);
+    try {
+      const { runQuickFixAction } = await import('#services/support/repair/quick-fix.ts');
+      const result = await runQuickFixAction(kind, (_phase, text) => setProgress(text));
+      if (!result.reloading) finish(result.ok ? undefined : result.error || TRY_AGAIN);
+    } catch (error) {
+      console.error('[QuickFixAssistant] The fix failed:', error);
+      finish(TRY_AGAIN);
+    }
+  }
+
+  const current = outcome?.opening === opening ? outcome : null;
+  return { run, progress, error: current?.error, succeeded: current !== null && !current.error };
+}
+
+export function QuickFixAssistant() {
+  const { visible, kind, running, dismiss, resetAutoEpisode } = useQuickFixStore();
+  const isLocked = useSessionLockStore((state) => state.isLocked);
+  const { run, progress, error, succeeded } = useQuickFix();
+  const [runtime] = useState(getRecoveryRuntime);
+  const hint = getQuickFixFooterHint(runtime);
+  const label = LABELS[kind] ?? 'Check and fix';
+  const waitsForOwner = kind === 'wait_for_owner';
+  const subline = waitsForOwner ? 'No action needed on this device' : 'Tap once · then wait';
+  // Closing a fix that worked must not silence the next trouble.
+  const close = succeeded ? resetAutoEpisode : dismiss;
+
+  return (
+    <Modal
+      visible={visible && !isLocked}
+      onClose={close}
+      busy={running}
+      closeOnBackdrop={false}
+      aria-label="Quick Fix Assistant"
+      className={styles.card}
+    >
+      <span className={styles.sign} data-fixed={succeeded}>
+        <Icon name={succeeded ? 'checkmark' : 'construct-outline'} size={28} />
+      </span>
+      <Text as="h2" variant="lg" weight="bold">
+        Quick Fix Assistant
+      </Text>
+      <Text as="p" tone="neutral">
+        {getQuickFixBody(kind, runtime)}
+      </Text>
+      <Button
+        size="lg"
+        fullWidth
+        className={styles.action}
+        aria-label={label}
+        aria-disabled={running || succeeded}
+        disabled={waitsForOwner && !running}
+        onPress={() => void run()}
+      >
+        {running ? (
+          <span className={styles.progress}>
+            <Spinner />
+            {progress || 'Please wait…'}
+          </span>
+        ) : (
+          <span className={styles.lines}>
+            {succeeded ? 'Fixed' : label}
+            <small>{succeeded ? 'You can keep working' : subline}</small>
+          </span>
+        )}
+      </Button>
+      <span className="sr" role="status">
+        {(running || succeeded) && progress}
+      </span>
+      {hint && (
+        <Text as="p" variant="sm" tone="muted">
+          {hint}
+        </Text>
+      )}
+      {error && (
+        <Text as="p" variant="sm" tone="danger" role="alert">
+          {error}
+        </Text>
+      )}
+      <Button
+        title="I’ll do this later"
+        variant="ghost"
+        aria-label="Close Quick Fix Assistant"
+        disabled={running}
+        onPress={close}
+      />
+    </Modal>
+  );
+}

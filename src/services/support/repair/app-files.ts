@@ -1,0 +1,32 @@
+import { errorMessage } from '#lib/values.ts';
+import { isDesktopHost } from '#platform/runtime.ts';
+import { ACTIVE_SALE_BLOCKS_UPDATE, backUpBeforeUpdate, FINISH_THE_SALE } from '#services/updates/before-update.ts';
+import { clearAttention, failed, type OnProgress, type QuickFixResult, reporterFor, TAG } from './steps.ts';
+import { getRecoveryRuntime, updateStillNeeded } from './texts.ts';
+
+/** Nobody is signed out. False when there was nothing to install, so that the page stays. */
+export async function loadNewestAppFiles(): Promise<boolean> {
+  if (!isDesktopHost()) return (await import('#services/updates/pwa-update-service.ts')).pwaUpdateService.applyUpdate();
+  const { desktopHostUpdateService } = await import('#services/updates/desktop-update-service.ts');
+  return desktopHostUpdateService.applyUpdate().catch((error) => {
+    if (errorMessage(error) !== ACTIVE_SALE_BLOCKS_UPDATE) throw error;
+    throw new Error(`${FINISH_THE_SALE.title}. ${FINISH_THE_SALE.message}`);
+  });
+}
+
+export async function refreshWebAppFiles(): Promise<boolean> {
+  await backUpBeforeUpdate(`${TAG} Pending-upload backup failed before forced update:`);
+  return loadNewestAppFiles();
+}
+
+export async function updateAppAndWait(onProgress?: OnProgress): Promise<QuickFixResult> {
+  const report = reporterFor(onProgress);
+  report('updating_app', 'Getting the latest update…');
+  try {
+    if (!(await refreshWebAppFiles())) return failed(report, updateStillNeeded());
+    clearAttention();
+    return { ok: true, reloading: true, runtime: getRecoveryRuntime() };
+  } catch (error) {
+    return failed(report, error, 'Could not update the app. Try again.');
+  }
+}

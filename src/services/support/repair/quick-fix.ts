@@ -1,0 +1,74 @@
+// The action behind each kind of quick fix.
+import { secureStorage } from '#platform/secure-storage.ts';
+import { mapDeviceActionToQuickFixKind } from '#services/cloud/quick-fix.ts';
+import { healthFromHandshakeResponse } from '#services/sync/handshake/device-health.ts';
+import { refreshOutletAfterProtocolChange, upgradeOutletProtocol } from '#services/sync/protocol-upgrade.ts';
+import { openQuickFixAssistant, type QuickFixKind } from '#stores/quick-fix-store.ts';
+import { useSyncAttentionStore } from '#stores/sync-attention-store.ts';
+import { updateAppAndWait } from './app-files.ts';
+import { fixDeviceAndWait } from './fix-device.ts';
+import { saveMySalesBeforeWipe } from './offline-data.ts';
+import {
+  failed,
+  isAppTooOld,
+  type OnProgress,
+  type QuickFixResult,
+  reporterFor,
+  shakeHands,
+  succeeded,
+} from './steps.ts';
+import { getRecoveryRuntime } from './texts.ts';
+
+export const resolveManualQuickFixKind = (kind: QuickFixKind | '' | null): QuickFixKind =>
+  !kind || kind === 'manual' ? 'refresh_device' : kind;
+
+async function diagnose(): Promise<QuickFixKind> {
+  const handshake = await shakeHands();
+  const { recommended_action: action } = healthFromHandshakeResponse(handshake.response, {
+    localCapabilityFailed: handshake.reason === 'local_capability_failed',
+    missing: handshake.localCapability?.missing,
+  });
+  if (action === 'none' && isAppTooOld(handshake)) return 'update_app';
+  return resolveManualQuickFixKind(mapDeviceActionToQuickFixKind(action));
+}
+
+async function upgradeOutlet(report: OnProgress): Promise<QuickFixResult> {
+  const storeId = await secureStorage.getCurrentStoreId();
+  if (!storeId) return failed(report, 'Select an outlet first.');
+  const outcome = await upgradeOutletProtocol(storeId, (text) => report('updating_app', text));
+  return outcome.ok ? succeeded(report) : failed(report, outcome.error);
+}
+
+async function refreshOutlet(report: OnProgress): Promise<QuickFixResult> {
+  const storeId = await secureStorage.getCurrentStoreId();
+  if (!storeId) return fixDeviceAndWait(report);
+  const saved = await saveMySalesBeforeWipe(report);
+  const outcome = saved.ok
+    ? await refreshOutletAfterProtocolChange(storeId, (text) => report('checking', text))
+    : saved;
+  return outcome.ok ? succeeded(report) : failed(report, outcome.error);
+}
+
+export async function runQuickFixAction(kind: QuickFixKind, onProgress?: OnProgress): Promise<QuickFixResult> {
+  const report = reporterFor(onProgress);
+  switch (kind === 'manual' ? await diagnose() : kind) {
+    case 'wait_for_owner':
+      return { ok: true, runtime: getRecoveryRuntime() };
+    case 'update_app':
+      return updateAppAndWait(report);
+    case 'upgrade_outlet':
+      return upgradeOutlet(report);
+    case 'refresh_device':
+      return refreshOutlet(report);
+    default:
+      return fixDeviceAndWait(report);
+  }
+}
+
+/** After a manual pull: opens the assistant when it is the device that holds sync up. */
+export function promptReloadIfDeviceUpdateRequired(): boolean {
+  const { reason } = useSyncAttentionStore.getState();
+  if (reason !== 'client_upgrade_required' && reason !== 'schema_drift') return false;
+  openQuickFixAssistant(reason === 'schema_drift' ? 'repair_device' : 'update_app');
+  return true;
+}

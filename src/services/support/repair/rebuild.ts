@@ -1,0 +1,40 @@
+import { reinitializeLocalDbAfterWipe } from '#db/connection.ts';
+import type { LocalDb } from '#db/types.ts';
+import { sleep } from '#lib/async.ts';
+import { resetUnauthenticatedLandingCache } from '#services/navigation/unauthenticated-landing.ts';
+import { withSyncPaused } from '#services/outbox/sync-pause.ts';
+import { isSyncInProgress } from '#services/outbox/triggers.ts';
+import { restorePendingUploadsBackupIfNeeded } from '#services/sync/rescue/restore.ts';
+import { wipeKeepingUnsentWork } from '#services/sync/rescue/wipe.ts';
+import { assertNoOpenSale, SYNC_IN_PROGRESS } from '../free-space.ts';
+import { TAG } from './steps.ts';
+
+const POLL_MS = 100;
+const CYCLE_PATIENCE_MS = 30_000;
+
+/** A cycle that ran on across the wipe would leave its cursor, and marks for rows it sent, in the new database. */
+export function withTillAtRest<T>(before: string, work: () => Promise<T>): Promise<T> {
+  return withSyncPaused(async () => {
+    assertNoOpenSale(before);
+    for (let waited = 0; isSyncInProgress(); waited += POLL_MS) {
+      if (waited >= CYCLE_PATIENCE_MS) throw new Error(SYNC_IN_PROGRESS);
+      await sleep(POLL_MS);
+    }
+    return work();
+  });
+}
+
+interface RebuildOptions {
+  assertMayWipe?(db: LocalDb): Promise<void>;
+  onWiped?(): void;
+}
+
+/** Leaves a new database that holds nothing but the unsent work of the old one. */
+export async function rebuildDatabase({ assertMayWipe, onWiped }: RebuildOptions = {}): Promise<void> {
+  await wipeKeepingUnsentWork(assertMayWipe);
+  resetUnauthenticatedLandingCache();
+  onWiped?.();
+  await reinitializeLocalDbAfterWipe();
+  const { ok, error } = await restorePendingUploadsBackupIfNeeded();
+  if (!ok) console.warn(`${TAG} Silent restore after wipe failed`, error);
+}

@@ -1,0 +1,68 @@
+import { getRuntimeTarget, type RuntimeTarget } from '#platform/runtime.ts';
+import type { QuickFixKind } from '#stores/quick-fix-store.ts';
+
+export type RecoveryRuntime = RuntimeTarget | 'native';
+
+export const UNSENT_SALES =
+  'This device still has sales that have not uploaded yet. Wait for Sync to finish, then try again.';
+export const OUTLET_DATA_MISSING =
+  'This device did not finish downloading outlet data. Try again when you have a connection.';
+export const DONE = 'Done. You can keep working.';
+
+const WORDS = {
+  native: {
+    label: 'phone app',
+    place: 'this phone',
+    update: 'It is downloaded and the app restarts.',
+    byHand: 'Update the app from the store, then try again.',
+    hint: 'If this doesn’t finish, close the app completely and open it again.',
+  },
+  'web-desktop-host': {
+    label: 'desktop app',
+    place: 'this desktop app',
+    update: 'It is installed and the desktop app restarts.',
+    byHand: 'Quit the desktop app, reopen it, then try again.',
+    hint: 'If this doesn’t finish, quit the desktop app and open it again.',
+  },
+  'web-browser': {
+    label: 'browser app',
+    place: 'this browser',
+    update: 'It is fetched and this page reloads.',
+    byHand: 'Close the tab, reopen the app, then try again.',
+    hint: null,
+  },
+};
+
+export const getRecoveryRuntime = (): RecoveryRuntime => getRuntimeTarget();
+
+export const getRecoveryRuntimeLabel = (runtime = getRecoveryRuntime()): string => WORDS[runtime].label;
+
+export const getQuickFixFooterHint = (runtime = getRecoveryRuntime()): string | null => WORDS[runtime].hint;
+
+export const updateStillNeeded = (): string =>
+  `This device still needs an app update. ${WORDS[getRecoveryRuntime()].byHand}`;
+
+export function getQuickFixBody(kind: QuickFixKind, runtime: RecoveryRuntime): string {
+  const { label, place, update } = WORDS[runtime];
+  const repair = `Unsent work is backed up first, then the data on ${place} is cleared and the outlet is downloaded again.`;
+  const bodies: Record<QuickFixKind, string> = {
+    manual: `This checks the ${label} against the cloud and fixes what is out of step. Unsent work is backed up first.`,
+    update_app: `The ${label} needs a newer version to keep syncing. ${update} Unsent work is backed up first.`,
+    device_update: `This device has fallen out of step with the cloud. ${repair}`,
+    repair_device: `This device’s saved data needs a repair. ${repair}`,
+    storage_failed: `This device could not save its data. ${repair}`,
+    download_failed: `The outlet did not open properly. ${repair}`,
+    upgrade_outlet: 'This outlet is due for an upgrade. Waiting sales are sent first, then its data is refreshed here.',
+    refresh_device:
+      'This device’s copy of the outlet is out of date. Unsent work is kept while it is downloaded again.',
+    wait_for_owner: 'This outlet needs an upgrade that only an owner or manager can start, from their own sign-in.',
+  };
+  return bodies[kind];
+}
+
+export function formatClearOfflineDataWarning({ totalUnsyncedChanges }: { totalUnsyncedChanges: number }): string {
+  const warning = `This removes offline outlet data saved on ${WORDS[getRecoveryRuntime()].place} and refreshes the app. Sign in again if asked, then open each outlet from Control Centre (or Select outlet) to download fresh data.`;
+  return totalUnsyncedChanges > 0
+    ? `${warning}\n\nAny uploads that have not reached the cloud yet are backed up automatically before this refresh.`
+    : warning;
+}

@@ -1,0 +1,116 @@
+// Puts a pack's rows back. All of them or none: a sale without its outbox rows would lose its stock movements.
+import { introspectLocalSchema } from '#db/introspection.ts';
+import { getRow, insertRow, placeholders } from '#db/rows.ts';
+import { withDbTransaction } from '#db/transaction.ts';
+import type { LocalDb, SqlValue } from '#db/types.ts';
+import { nowIso } from '#lib/time.ts';
+import { firstText, isRecord, type JsonRecord, parseJson } from '#lib/values.ts';
+import { resolveAndValidateCreditTransactionScope } from '#services/customers/credit-scope.ts';
+import { listOpenQueueItems } from '#services/outbox/queries.ts';
+import { checksumOf, type QueueEntry, RELATED, type RescuePack, UnusablePackError } from './pack.ts';
+
+export interface ImportCounts {
+  queueInserted: number;
+  queueSkipped: number;
+  relatedInserted: number;
+}
+
+export const NOTHING_IMPORTED: ImportCounts = { queueInserted: 0, queueSkipped: 0, relatedInserted: 0 };
+
+/** Their rows are movements that add up, so a newer one replaces no older one. */
+const ADDITIVE_TYPES = ['inventory', 'inventory_adjustments'];
+
+/** A pending row with one of these would be neither sent nor shown in Review. The cloud judges it afresh. */
+const PARKING_REASONS = ['needs_review', 'non_retriable'];
+
+const quoted = (name: string) => `"${name.replaceAll('"', '""')}"`;
+
+const toSqlValue = (value: unknown) =>
+  (typeof value === 'object' && value !== null ? JSON.stringify(value) : value) as SqlValue;
+
+const payloadText = ({ payload }: QueueEntry) => String(toSqlValue(payload || '{}'));
+
+async function withResolvedStore(row: JsonRecord, storeId: string, db: LocalDb): Promise<JsonRecord | null> {
+  const customer = await getRow('customers', firstText(row.customer_id) ?? '', db);
+  const scope = resolveAndValidateCreditTransactionScope({ ...row, contextStoreId: storeId, customer }, null);
+  if (scope.ok) return { ...row, store_id: scope.storeId, tenant_id: undefined };
+  console.warn('[EmergencyRescue] Skipping credit row with invalid scope', row.id, scope.error);
+  return null;
+}
+
+async function insertRelated(pack: RescuePack, db: LocalDb): Promise<number> {
+  const { tables } = await introspectLocalSchema(db, { includeTables: RELATED.map(({ table }) => table) });
+  let inserted = 0;
+  for (const { table } of RELATED) {
+    for (const given of pack.related[table] ?? []) {
+      const row = table === 'credit_transactions' ? await withResolvedStore(given, pack.storeId, db) : given;
+      // The pack may be older than an update that dropped or renamed a column.
+      const columns = Object.keys(tables[table]?.columns ?? {}).filter((column) => row?.[column] !== undefined);
+      if (!row || columns.length === 0) continue;
+      const sql = `INSERT OR IGNORE INTO ${quoted(table)} (${columns.map(quoted)}) VALUES (${placeholders(columns)})`;
+      const values = columns.map((column) => toSqlValue(row[column]));
+      inserted += (await db.run(sql, values)).changes;
+    }
+  }
+  return inserted;
+}
+
+async function insertQueue(queue: QueueEntry[], db: LocalDb): Promise<number> {
+  // Read beforehand: a sale and its void, both in the pack, must not shut each other out.
+  const replacing = (await listOpenQueueItems(db)).filter(
+    (row) => !ADDITIVE_TYPES.includes(row.entity_type) && !queue.some((entry) => entry.id === row.id),
+  );
+  const changedSince = new Set(replacing.map((row) => `${row.entity_type}/${row.entity_id}`));
+  let inserted = 0;
+  for (const entry of queue) {
+    const { id, entity_type, entity_id, operation, retry_policy_reason: reason } = entry;
+    if (!id || !entity_type || !entity_id || !operation) continue;
+    if (changedSince.has(`${entity_type}/${entity_id}`) || (await getRow('sync_queue', id, db))) continue;
+    const wasSent = entry.sync_status === 'processing' || entry.last_error || entry.retry_count;
+    await insertRow(
+      'sync_queue',
+      {
+        id,
+        entity_type,
+        entity_id,
+        operation,
+        payload: payloadText(entry),
+        client_timestamp: entry.client_timestamp ?? nowIso(),
+        conflict_resolution: entry.conflict_resolution,
+        // The cloud may hold it already; without a note the row would pass for one that never left the device.
+        last_error: wasSent ? 'Restored from a backup' : null,
+        last_server_version: entry.last_server_version,
+        last_conflict_at: entry.last_conflict_at,
+        retry_policy_reason: reason && !PARKING_REASONS.includes(reason) ? reason : null,
+        created_by_user_id: entry.created_by_user_id,
+        outbox_author_token: entry.outbox_author_token,
+        created_at: entry.created_at ?? nowIso(),
+      },
+      db,
+    );
+    inserted += 1;
+  }
+  return inserted;
+}
+
+export async function importRescuePack(
+  pack: RescuePack,
+  storeId: string,
+  { skipChecksum = false } = {},
+): Promise<ImportCounts> {
+  if (pack.storeId !== storeId) throw new UnusablePackError('This backup is for another store.');
+  if (!skipChecksum && checksumOf(pack) !== pack.checksum) {
+    throw new UnusablePackError('Backup checksum failed — the file may be corrupted or edited.');
+  }
+  if (!pack.queue.every((entry) => isRecord(parseJson(payloadText(entry))))) {
+    throw new UnusablePackError('This backup is damaged: one of its uploads cannot be read. Nothing was restored.');
+  }
+  return withDbTransaction(
+    async (db) => {
+      const relatedInserted = await insertRelated(pack, db);
+      const queueInserted = await insertQueue(pack.queue, db);
+      return { queueInserted, queueSkipped: pack.queue.length - queueInserted, relatedInserted };
+    },
+    { changed: [...RELATED.map(({ table }) => table), 'sync_queue'], label: 'rescue:import-queue' },
+  );
+}

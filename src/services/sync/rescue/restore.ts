@@ -1,0 +1,87 @@
+import { attempt } from '#lib/attempt.ts';
+import { errorMessage } from '#lib/values.ts';
+import { enqueueSecurityAuditEvent } from '#services/auth/security-audit-queue.ts';
+import { getStoreId } from '#services/auth/store-context.ts';
+import { clearCopies, inRescueTurn, noteCopiesOf, readCopiesNote, writeCopiesNote } from './copies-note.ts';
+import { type ImportCounts, importRescuePack, NOTHING_IMPORTED } from './import-pack.ts';
+import { UnusablePackError } from './pack.ts';
+import { type BackupSource, type FoundPack, findCloudCopy, findDeviceCopy, TAG } from './places.ts';
+import { finishTillHandOver } from './till-hand-over.ts';
+
+export interface RestoreResult extends ImportCounts {
+  ok: boolean;
+  skipped: boolean;
+  restored: boolean;
+  source?: BackupSource;
+  error?: string;
+}
+
+const SKIPPED: RestoreResult = { ok: true, skipped: true, restored: false, ...NOTHING_IMPORTED };
+
+async function takeIn({ pack, source }: FoundPack, storeId: string): Promise<RestoreResult> {
+  const counts = pack.queue.length > 0 ? await importRescuePack(pack, storeId) : null;
+  await noteCopiesOf(storeId);
+  await clearCopies();
+  if (!counts) return SKIPPED;
+
+  const { queueInserted, queueSkipped, relatedInserted } = counts;
+  void attempt(`${TAG} Could not record the restore`, () =>
+    enqueueSecurityAuditEvent({
+      action: 'pending_backup_restore',
+      entityType: 'pending_upload_backup',
+      entityId: storeId,
+      payload: { source, queue_inserted: queueInserted, queue_skipped: queueSkipped },
+      flush: true,
+    }),
+  );
+  console.info(`${TAG} Restored pending uploads`, { source, ...counts });
+  return { ok: true, skipped: false, restored: queueInserted + relatedInserted > 0, source, ...counts };
+}
+
+function ofStore(found: FoundPack | null, storeId: string | null): FoundPack | null {
+  if (!found || found.pack.storeId === storeId) return found;
+  console.warn(`${TAG} The copy on this device is for another store`, found.pack.storeId);
+  return null;
+}
+
+export function restorePendingUploadsBackupIfNeeded(givenStoreId?: string | null): Promise<RestoreResult> {
+  return inRescueTurn(async () => {
+    let found: FoundPack | null = null;
+    try {
+      await finishTillHandOver();
+      const storeId = givenStoreId ?? (await getStoreId());
+      if (!storeId) return SKIPPED;
+      found = ofStore(await findDeviceCopy(), storeId) ?? (await findCloudCopy(storeId));
+      return found ? await takeIn(found, storeId) : SKIPPED;
+    } catch (failure) {
+      const error = errorMessage(failure, 'Could not restore pending-upload backup');
+      return { ...SKIPPED, ok: false, skipped: false, source: found?.source, error };
+    }
+  });
+}
+
+/** The caller holds the rescue turn. */
+export async function takeInDeviceCopy(): Promise<void> {
+  if (await readCopiesNote()) return;
+  await finishTillHandOver();
+  try {
+    // The outbox serves all outlets, so this installation's own copy is taken whichever of them is open.
+    const copy = await findDeviceCopy();
+    const found = copy?.source === 'local' ? copy : ofStore(copy, await getStoreId());
+    if (found) await takeIn(found, found.pack.storeId);
+    if (copy) return;
+  } catch (error) {
+    if (!(error instanceof UnusablePackError)) throw error;
+    console.error(`${TAG} The copy on this device cannot be restored:`, error);
+  }
+  await writeCopiesNote({ storeIds: [], digest: null });
+}
+
+/**
+ * Gives a new database what the one before it had not sent. It comes before every cycle and download, so a
+ * repair that was cut short is finished at the next start.
+ */
+export const restoreIntoNewDatabase = (): Promise<void> =>
+  attempt(`${TAG} Restore failed; the copies stay for the next try:`, async () => {
+    if (!(await readCopiesNote())) await inRescueTurn(takeInDeviceCopy);
+  });

@@ -1,0 +1,63 @@
+import { clearLocalDatabaseStorage } from '#db/connection.ts';
+import { withExclusiveDbAccess } from '#db/exclusive.ts';
+import { withDbTransaction } from '#db/transaction.ts';
+import type { LocalDb } from '#db/types.ts';
+import { getStoreId } from '#services/auth/store-context.ts';
+import { listOpenQueueItems } from '#services/outbox/queries.ts';
+import { sweepOrphanedLocalWrites } from '#services/sales/transactions/outbox-sweep.ts';
+import { NO_STORE } from './backup.ts';
+import { clearCopies, inRescueTurn, noteCopiesOf, readCopiesNote } from './copies-note.ts';
+import { buildRescuePack } from './pack.ts';
+import { writeDeviceCopies } from './places.ts';
+import { takeInDeviceCopy } from './restore.ts';
+import { beginTillHandOver } from './till-hand-over.ts';
+
+export const BACKUP_FAILED =
+  'We could not back up pending uploads yet, so this device was left unchanged. Free up space or try again — then tap Repair this device.';
+
+/** A sale that has lost its outbox row would not be in the pack. */
+async function queueEveryUnsentSale(): Promise<void> {
+  for (;;) {
+    const { failed, deferred } = await sweepOrphanedLocalWrites({ force: true });
+    if (failed > 0) throw new Error(BACKUP_FAILED);
+    if (deferred === 0) return;
+  }
+}
+
+/** An empty pack is written too: it keeps the restore from taking an old one that the cloud may still hold. */
+async function saveWhatIsUnsent(storeId: string | null, hasOlderCopies: boolean, db: LocalDb): Promise<void> {
+  const hasUnsent = (await listOpenQueueItems(db)).length > 0;
+  if (hasUnsent && !storeId) throw new Error(NO_STORE);
+  if (storeId && (hasUnsent || hasOlderCopies)) {
+    const isSaved = await writeDeviceCopies(await buildRescuePack(storeId, db));
+    if (hasUnsent && !isSaved) throw new Error(BACKUP_FAILED);
+  }
+  await beginTillHandOver(db);
+}
+
+/**
+ * Deletes the database once all that is unsent lies safely beside it. Nothing can be written between the last look
+ * at the outbox, where `assertMayWipe` has its say, and the wipe. When it throws, nothing was deleted.
+ */
+export function wipeKeepingUnsentWork(assertMayWipe?: (db: LocalDb) => Promise<void>): Promise<void> {
+  return inRescueTurn(async () => {
+    await takeInDeviceCopy();
+    await queueEveryUnsentSale();
+    const storeId = await getStoreId();
+    if ((await listOpenQueueItems()).length === 0) await clearCopies();
+    else if (storeId) await noteCopiesOf(storeId);
+    const hasOlderCopies = Boolean((await readCopiesNote())?.storeIds.length);
+
+    await withExclusiveDbAccess(async (db) => {
+      // The transaction keeps the file from other tabs, and fails at its end if the access was lost meanwhile.
+      await withDbTransaction(
+        async (db) => {
+          await assertMayWipe?.(db);
+          await saveWhatIsUnsent(storeId, hasOlderCopies, db);
+        },
+        { db, label: 'rescue:before-wipe' },
+      );
+      await clearLocalDatabaseStorage();
+    });
+  });
+}

@@ -1,0 +1,25 @@
+// What protects a sale from an update.
+import { isPendingSaleGuardActive } from '#services/till/session/pending-sale.ts';
+
+/** A code, not a text: the screens show `FINISH_THE_SALE` for it. */
+export const ACTIVE_SALE_BLOCKS_UPDATE = 'ACTIVE_SALE_BLOCKS_UPDATE';
+
+export const FINISH_THE_SALE = {
+  title: 'Finish the sale first',
+  message: 'An open cart or checkout is in progress. Complete or clear it before installing the update.',
+};
+
+export function assertNoSaleBlocksUpdate(isCompulsory: boolean | undefined): void {
+  if (!isCompulsory && isPendingSaleGuardActive()) throw new Error(ACTIVE_SALE_BLOCKS_UPDATE);
+}
+
+/** An update leaves the database alone, so it goes on without the backup too; a failure is logged as `warning`. */
+export async function backUpBeforeUpdate(warning: string): Promise<void> {
+  try {
+    const { backupPendingUploadsBeforeUpdate } = await import('#services/sync/rescue/backup.ts');
+    const { ok, error } = await backupPendingUploadsBeforeUpdate();
+    if (!ok) console.warn(warning, error);
+  } catch (error) {
+    console.warn(warning, error);
+  }
+}

@@ -1,0 +1,125 @@
+// Updates that a phone app takes without an installer. Elsewhere they are simply not enabled.
+import { createSignal } from '#lib/signal.ts';
+import { DAY_MS, MINUTE_MS, nowMs } from '#lib/time.ts';
+import { errorMessage, firstNumber } from '#lib/values.ts';
+import { getNativePlatform } from '#platform/native.ts';
+import { keyValueStorage } from '#platform/storage.ts';
+import { APP_VERSION } from '#platform/version.ts';
+import { signOutBeforeAppUpdate } from '#services/auth/session/shutdown.ts';
+import { backUpBeforeUpdate } from './before-update.ts';
+import { TAG } from './channel.ts';
+
+const LAST_CHECK_KEY = 'last_update_check';
+const NOT_ENABLED = 'Updates not available in development mode';
+const KB = 1024;
+
+export interface UpdateCheckResult {
+  updateAvailable: boolean;
+  currentVersion: string;
+  /** The client's own answer. */
+  updateInfo?: unknown;
+  error?: string;
+}
+
+const NO_UPDATE: UpdateCheckResult = { updateAvailable: false, currentVersion: APP_VERSION };
+
+const found = createSignal<UpdateCheckResult>(TAG);
+let isChecking = false;
+
+function enabledClient() {
+  const client = getNativePlatform()?.overTheAir;
+  return client?.isEnabled ? client : null;
+}
+
+export const isUpdatesEnabled = (): boolean => enabledClient() !== null;
+
+export const addUpdateListener = found.subscribe;
+
+export async function checkForUpdates(): Promise<UpdateCheckResult> {
+  const client = enabledClient();
+  if (isChecking) return { ...NO_UPDATE, error: 'Update check already in progress' };
+  if (!client) return { ...NO_UPDATE, error: NOT_ENABLED };
+  isChecking = true;
+  try {
+    const updateInfo = await client.check();
+    const result = { ...NO_UPDATE, updateAvailable: updateInfo.isAvailable, updateInfo };
+    if (result.updateAvailable) found.emit(result);
+    return result;
+  } catch (error) {
+    return { ...NO_UPDATE, error: errorMessage(error, 'Failed to check for updates') };
+  } finally {
+    isChecking = false;
+  }
+}
+
+export async function checkWithThrottle(minutes = 60): Promise<UpdateCheckResult> {
+  try {
+    const last = firstNumber(keyValueStorage.getItem(LAST_CHECK_KEY));
+    const since = last === null ? Infinity : Math.abs(nowMs() - last) / MINUTE_MS;
+    if (since < minutes) {
+      console.info(`${TAG} Skipping check, last check was ${since.toFixed(1)} mins ago`);
+      return NO_UPDATE;
+    }
+    const result = await checkForUpdates();
+    if (!result.error) keyValueStorage.setItem(LAST_CHECK_KEY, String(nowMs()));
+    return result;
+  } catch (error) {
+    return { ...NO_UPDATE, error: errorMessage(error, 'Failed to check with throttle') };
+  }
+}
+
+export function startBackgroundUpdateCheck(intervalMs = DAY_MS): () => void {
+  const check = () => void checkWithThrottle(intervalMs / MINUTE_MS);
+  check();
+  return getNativePlatform()?.onForeground(check) ?? (() => {});
+}
+
+export async function downloadAndInstallUpdate(): Promise<{ success: boolean; error?: string }> {
+  const client = enabledClient();
+  if (!client) return { success: false, error: NOT_ENABLED };
+  try {
+    if (!(await client.check()).isAvailable) return { success: false, error: 'No updates available' };
+    if (!(await client.fetch()).isNew) return { success: false, error: 'Update already installed' };
+    // Last, because it empties the till: not for an update that never comes.
+    await signOutBeforeAppUpdate();
+    return { success: true };
+  } catch (error) {
+    return { success: false, error: errorMessage(error, 'Failed to download update') };
+  }
+}
+
+export async function checkAndDownloadUpdate() {
+  const { updateAvailable, error } = await checkForUpdates();
+  const download = updateAvailable ? await downloadAndInstallUpdate() : { success: false, error };
+  return { updateAvailable, downloaded: download.success, readyToReload: download.success, error: download.error };
+}
+
+export async function reloadApp(): Promise<void> {
+  await backUpBeforeUpdate(`${TAG} Pending-upload backup failed before reload; continuing:`);
+  try {
+    const client = getNativePlatform()?.overTheAir;
+    if (!client) throw new Error(NOT_ENABLED);
+    await client.reload();
+  } catch (error) {
+    console.error(`${TAG} Could not reload:`, error);
+    throw error;
+  }
+}
+
+export function getCurrentUpdateInfo() {
+  const { isEmergencyLaunch = false, manifest = null } = getNativePlatform()?.overTheAir ?? {};
+  return { isAvailable: isUpdatesEnabled(), currentVersion: APP_VERSION, isEmergencyLaunch, manifest };
+}
+
+export function getUpdateStatusMessage(): string {
+  const client = enabledClient();
+  if (!client) return 'Running in development mode';
+  return client.isEmergencyLaunch
+    ? 'Emergency launch mode - Updates unavailable'
+    : `Version ${APP_VERSION} - Up to date`;
+}
+
+export function formatUpdateSize(bytes?: number | null): string {
+  if (!bytes) return 'Unknown size';
+  return bytes < KB * KB ? `${(bytes / KB).toFixed(1)} KB` : `${(bytes / KB / KB).toFixed(1)} MB`;
+}

@@ -1,0 +1,34 @@
+export type UpdatePhase = 'idle' | 'checking' | 'available' | 'downloading' | 'downloaded' | 'error';
+
+export interface UpdateInfo {
+  updateAvailable: boolean;
+  currentVersion: string;
+  latestVersion: string;
+  forceUpdate: boolean;
+  releaseNotes?: string;
+  /** On the desktop only. */
+  phase?: UpdatePhase;
+  downloadPercent?: number;
+}
+
+export interface UpdateProgress {
+  /** From 0 to 1. */
+  progress: number;
+  downloadedBytes: number;
+  totalBytes: number;
+}
+
+export interface ApplyOptions {
+  requiredUpdate?: boolean;
+  onProgress?(progress: UpdateProgress): void;
+}
+
+export interface UpdateAdapter {
+  name: string;
+  /** Returns the function that stops them. */
+  startBackgroundChecks(intervalMs?: number): () => void;
+  checkForUpdate(): Promise<UpdateInfo>;
+  onUpdateAvailable(listener: (info: UpdateInfo) => void): () => void;
+  /** True when a reload or an install has begun. Throws the text for the user, or `ACTIVE_SALE_BLOCKS_UPDATE`. */
+  applyUpdate(options?: ApplyOptions): Promise<boolean>;
+}
