@@ -9,7 +9,9 @@ const RICE = 'Perfumed rice 1 kg';
 test('a sale on one till shows on the other by the events alone, and counts once on both', async () => {
   const [seller, other] = [await shop.openAs('akosua'), await shop.openAs('kwabena')];
   const stockOn = async (page: typeof other) => {
-    await page.getByRole('searchbox', { name: 'Search products' }).fill(RICE);
+    const search = page.getByRole('searchbox', { name: 'Search products' });
+    await search.fill(RICE);
+    await search.blur();
     const label = await page
       .getByRole('button', { name: `Add ${RICE}` })
       .first()
@@ -30,7 +32,6 @@ test('a sale on one till shows on the other by the events alone, and counts once
 
   await other.unroute('**/sync/pull');
   for (const page of [seller, other]) {
-    await page.getByRole('searchbox', { name: 'Search products' }).blur();
     await (await syncByKey(page)).response();
     expect(await stockOn(page)).toBe(before - 1);
   }
