@@ -60,9 +60,9 @@ export function reconcileAllFloorInventoryFromLedger(
 }
 
 /** Products without a stock row are not counted. */
-export async function countLedgerInventoryMismatch(db: LocalDb, storeId: string): Promise<number> {
+export async function countLedgerInventoryMismatch(db: LocalDb, storeId: string, afterRowid = 0): Promise<number> {
   const sql = `SELECT count(*) AS count FROM (${NEWEST_MOVEMENTS_SQL}) WHERE stored <> quantity`;
-  return (await db.first<{ count: number }>(sql, [storeId, 0]))?.count ?? 0;
+  return (await db.first<{ count: number }>(sql, [storeId, afterRowid]))?.count ?? 0;
 }
 
 /** A balance that was written after the movement, by the cloud for instance, wins. */

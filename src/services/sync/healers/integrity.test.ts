@@ -12,6 +12,7 @@ import { resetDevice } from '#tests/device.ts';
 import { column } from '#tests/pulled-rows.ts';
 import { resetSession, signInAs } from '#tests/session.ts';
 import { save } from '../../../../cloud/core/rows.ts';
+import { movement } from '../../../../cloud/testing/operations.ts';
 import { downloadAndBootstrapStore } from '../download/download-store.ts';
 import { setOplogChangefeedCapability } from '../pull/oplog-cursor.ts';
 import { pullDuringCycle } from '../pull/pull.ts';
@@ -137,6 +138,15 @@ test.each<[DemoOutletKey, string, string, string]>([
   ]);
   expect(await cycle()).toEqual([reconciler]);
   expect(await read()).toEqual(before);
+});
+
+test("a pull that brings no counts is not compared with the last one's", async () => {
+  await open();
+  await cycle();
+  await (await cloud.signIn('kwabena')).push(movement(-2));
+  await cloud.addRule({ when: { path: '/sync/pull' }, do: { status: 503, body: { error: 'oplog_unavailable' } } });
+  expect(await cycle()).toEqual([]);
+  expect(await cloud.requests(SNAPSHOT)).toHaveLength(1);
 });
 
 test('a missing snapshot does not wipe the floor', async () => {

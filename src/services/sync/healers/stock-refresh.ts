@@ -6,6 +6,7 @@ import { findFloorLocationId } from '#services/inventory/floor-stock.ts';
 import { countLedgerInventoryMismatch } from '#services/inventory/ledger-reconcile.ts';
 import { countOutboxRows } from '#services/outbox/queries.ts';
 import { SQL_OPEN, sqlOutboxStillSending } from '#services/outbox/rules.ts';
+import { lastConfirmedMovement } from '../apply/confirmed-stock.ts';
 import { applyServerBalancesSnapshot, applyServerInventorySnapshot } from '../download/snapshot-refresh.ts';
 import { differs, type RefreshOptions, type RefreshOutcome, refreshFromSnapshot } from './refresh.ts';
 import type { ServerCounts } from './server-counts.ts';
@@ -22,8 +23,11 @@ export async function detectServerInventoryDrift(db: LocalDb, storeId: string, c
   const local = await measure(db, 'quantity', 'inventory WHERE store_id = ? AND deleted_at IS NULL', storeId);
   const serverQuantitySum = firstNumber(counts?.inventory_quantity_sum);
   return {
-    // It reads every movement, and counts only where the cloud gives no sum.
-    ledgerMismatch: serverQuantitySum === null ? await countLedgerInventoryMismatch(db, storeId) : 0,
+    // It counts only where the cloud gives no sum.
+    ledgerMismatch:
+      serverQuantitySum === null
+        ? await countLedgerInventoryMismatch(db, storeId, await lastConfirmedMovement(db, storeId))
+        : 0,
     localInventoryRows: local.count,
     localQuantitySum: local.sum,
     serverInventoryRows: counts?.inventory ?? null,

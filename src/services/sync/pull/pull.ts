@@ -5,6 +5,7 @@ import { secureStorage } from '#platform/secure-storage.ts';
 import { deviceDenialReason } from '#services/auth/devices/device-denial.ts';
 import { handleDeviceSyncDenial } from '../engine/device-denial.ts';
 import { decideManualPull } from '../engine/manual-pull.ts';
+import { clearLastPullServerCounts } from '../healers/server-counts.ts';
 import { isOplogChangefeedCapable } from './oplog-cursor.ts';
 import { pullOplogChanges } from './oplog-pull.ts';
 import { repairSalesProjectionAfterPull } from './projection-repair.ts';
@@ -58,6 +59,8 @@ async function pullCurrentStore(userRequested: boolean, signal?: AbortSignal): P
   const storeId = await secureStorage.getCurrentStoreId();
   if (!storeId)
     return skipped(decideManualPull({ userRequested, hasActiveStore: false, bootstrapRefreshed: false }).reason);
+  // The last pull's counts are older than what this one brings. Taken for drift, they would cost a download.
+  clearLastPullServerCounts();
   const outcome = await pullOperations({ storeId, deviceId: await getOrCreateDeviceId(), signal }, userRequested);
   if (outcome.ok && outcome.processed > 0) await repairSalesProjectionAfterPull(storeId);
   return outcome;
