@@ -1,3 +1,4 @@
+import { wireAllocations } from './allocations.ts';
 import { wireAppearance } from './appearance.ts';
 import { wireAuth } from './auth.ts';
 import { wireDatabase } from './database.ts';
@@ -20,6 +21,7 @@ const ROOMS = [
   wireOutlets,
   wireTill,
   wireSyncEngine,
+  wireAllocations,
   wireHealers,
   wireRescue,
   wirePrinting,

@@ -7,13 +7,8 @@ import.meta.glob('../{db,platform,services,ui}/**/hooks.ts', { eager: true });
 export const AWAITED_HOOKS = [
   // The healers and their reports
   'verifyAfterSyncCycle',
-  // Returns, and payments shared out over sales
+  // Returns
   'compensateRejectedReturn',
-  'reconcilePaymentAllocationAfterPushReject',
-  'reconcilePaymentBalanceAllocationAfterPushReject',
-  'keepLocalAllocationAsCustomerCredit',
-  'discardLocalPaymentAllocationForServerWins',
-  'refreshSalePaidStateForAllocations',
   // The picture cache
   'getCachedImageUriSync',
   'retainVisibleImageUrl',

@@ -6,6 +6,7 @@ import { setClock } from '#lib/time.ts';
 import { authHooks } from '#services/auth/hooks.ts';
 import { type Fetch, setApiFetch } from '#services/cloud/transport.ts';
 import { converge } from '#services/sync/download/convergence.ts';
+import { wireAllocations } from '../../src/start/allocations.ts';
 import { wireApiToSession } from '../../src/start/auth.ts';
 import { wireSyncEngine } from '../../src/start/sync.ts';
 
@@ -21,6 +22,8 @@ export { voidCustomerTransaction } from '#services/customers/purchases.ts';
 export { recordInventoryAdjustment } from '#services/inventory/movements.ts';
 export { listOpenQueueItems } from '#services/outbox/queries.ts';
 export { triggerForegroundSync } from '#services/outbox/triggers.ts';
+export { recordCustomerSettlement } from '#services/sales/allocations/customer-payments.ts';
+export { resolveDefaultAllocationLines } from '#services/sales/allocations/debt-lines.ts';
 export { paymentService } from '#services/sales/payments/payment-service.ts';
 export { assignTransaction } from '#services/sales/transactions/assign-sale.ts';
 export { getTransaction } from '#services/sales/transactions/stored-sale.ts';
@@ -49,5 +52,6 @@ export function wire({ now, randomBytes, database, fetch }: Surroundings): void 
   setApiFetch(fetch);
   wireApiToSession();
   wireSyncEngine();
+  wireAllocations();
   authHooks.hang({ converge });
 }

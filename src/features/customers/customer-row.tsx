@@ -1,8 +1,8 @@
+import { customerBalancePillLabel } from '#services/customers/balance-words.ts';
 import type { Customer } from '#services/customers/types.ts';
 import { Avatar, cx, Icon, KeyHint, ListRow, StatusBadge, Text } from '#ui/index.ts';
 import styles from './customer-quick-select.module.css';
 import {
-  customerBalancePillLabel,
   getCustomerDepartmentLabel,
   getCustomerDisplayName,
   getCustomerEmployerLabel,

@@ -1,5 +1,4 @@
 // How a customer is named and described in a list.
-import { formatCurrency } from '#lib/money.ts';
 import type { Customer } from '#services/customers/types.ts';
 
 export const isInstitutionParty = (customer: Customer): boolean => customer.party_type === 'institution';
@@ -14,6 +13,3 @@ export const getCustomerEmployerLabel = (customer: Customer): string | null =>
 
 export const getCustomerDepartmentLabel = ({ department_name, institution_is_branch }: Customer): string | null =>
   department_name && `${institution_is_branch ? 'Branch' : 'Department'}: ${department_name}`;
-
-export const customerBalancePillLabel = (balanceCents: number, currencyCode: string): string =>
-  `${balanceCents > 0 ? 'Owes' : 'Credit'} ${formatCurrency(Math.abs(balanceCents), currencyCode)}`;

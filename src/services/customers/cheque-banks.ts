@@ -1,7 +1,7 @@
 import { normalizeDefaultCountry } from '#lib/phone-keys.ts';
 import { asRecords, firstText, statusWord } from '#lib/values.ts';
 
-interface ChequeBank {
+export interface ChequeBank {
   code: string;
   name: string;
 }
@@ -51,4 +51,13 @@ export function banksForStoreCountry(
   const banks = listed.length === 0 && country === 'GH' ? GHANA_CHEQUE_BANKS : listed;
   if (banks.length === 0) return [];
   return [...banks.filter(({ code }) => statusWord(code) !== CHEQUE_BANK_OTHER_CODE), CHEQUE_BANK_OTHER];
+}
+
+export const filterBanksByQuery = (banks: readonly ChequeBank[], query: string): ChequeBank[] =>
+  banks.filter(({ code, name }) => [name, code].some((text) => text.toLowerCase().includes(statusWord(query))));
+
+/** A cheque may have been taken with the built-in list, before the cloud's came. An unknown bank shows its code. */
+export function chequeBankName(banks: readonly ChequeBank[], bankCode: string | null | undefined): string | null {
+  const bank = [...banks, ...GHANA_CHEQUE_BANKS].find(({ code }) => statusWord(code) === statusWord(bankCode));
+  return bank?.name ?? firstText(bankCode);
 }

@@ -2,7 +2,8 @@
 import { withLocalDb } from '#db/connection.ts';
 import type { LocalDb } from '#db/types.ts';
 import { attempt } from '#lib/attempt.ts';
-import { firstNumber, isFlagOn } from '#lib/values.ts';
+import { dollarsToCents } from '#lib/money.ts';
+import { firstNumber, firstText, isFlagOn, statusWord } from '#lib/values.ts';
 
 export type CreditLimitVerdict =
   { action: 'allow' } | { action: 'warn' | 'block'; projectedDue: number; limitCents: number };
@@ -39,3 +40,24 @@ export async function businessCreditVerdict(
   );
   return standing ? evaluateBusinessCreditLimit({ ...standing, deltaCents }) : { action: 'allow' };
 }
+
+export const canManageBusinessCredit = (role: string | null | undefined, allowed: boolean): boolean =>
+  allowed && ['owner', 'admin', 'manager', 'merchant_admin'].includes(statusWord(role));
+
+/** Typed in major units, returned in cents. Null is no limit. */
+export function parseCreditLimitInput(text: string): number | null {
+  const major = Number(text.replace(/[^\d.]/g, ''));
+  return text.trim() && Number.isFinite(major) ? dollarsToCents(major) : null;
+}
+
+export function parseTermsDaysInput(text: string): number | null {
+  const days = Number(text.replace(/\D/g, ''));
+  return text.trim() && Number.isFinite(days) ? days : null;
+}
+
+/** Names the customers who already have a typed phone number. */
+export const formatOutletPhoneLabels = (entries: readonly { name?: string | null; kind?: string | null }[]): string =>
+  entries
+    .filter(({ name }) => firstText(name))
+    .map(({ name, kind }) => `${firstText(name)} (${kind === 'business' ? 'business' : 'personal'})`)
+    .join(' · ');

@@ -2,7 +2,7 @@ import type { LocalDb } from '#db/types.ts';
 import { createHooks } from '#lib/hooks.ts';
 
 interface CustomerHooks {
-  /** Runs inside the cheque's transaction. Until it is hung, these sales read as paid once the cloud says so. */
+  /** Runs inside the cheque's transaction. */
   refreshSalePaidStateForAllocations(storeId: string, saleIds: string[], db: LocalDb): Promise<void>;
 }
 

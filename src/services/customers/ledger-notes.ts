@@ -1,5 +1,5 @@
 // Notes on ledger rows that are read back.
-import { statusWord } from '#lib/values.ts';
+import { firstText, statusWord } from '#lib/values.ts';
 
 export const STORE_CREDIT_APPLIED_NOTE_PREFIX = 'Store credit applied to sale';
 export const COD_SHORT_SUPPLY_NOTE = 'CoD short supply: not delivered';
@@ -8,3 +8,25 @@ export const storeCreditAppliedNote = (saleId: string): string => `${STORE_CREDI
 
 export const isStoreCreditAppliedDebit = (row: { type?: unknown; notes?: unknown }): boolean =>
   statusWord(row.type) === 'debit' && statusWord(row.notes).startsWith(STORE_CREDIT_APPLIED_NOTE_PREFIX.toLowerCase());
+
+export const PAYMENT_IDEMPOTENCY_NOTE_PREFIX = 'pay_key:';
+export const ADDED_TO_CREDIT_NOTE = 'added_to_credit';
+export const USE_CREDIT_NOTE_PREFIX = 'use_credit:';
+
+export const joinNotes = (...parts: unknown[]): string =>
+  parts
+    .map((part) => firstText(part))
+    .filter(Boolean)
+    .join(' · ');
+
+export const paymentIdempotencyNote = (key: string, userNotes?: string | null): string =>
+  joinNotes(PAYMENT_IDEMPOTENCY_NOTE_PREFIX + key.trim(), userNotes);
+
+/** For money that paid no sale and left the customer in credit. */
+export const addedToCreditNote = (key: string, userNotes?: string | null): string =>
+  joinNotes(ADDED_TO_CREDIT_NOTE, key.trim() && paymentIdempotencyNote(key), userNotes);
+
+export const isUseCreditSettlementNote = (notes: unknown): boolean =>
+  statusWord(notes).startsWith(USE_CREDIT_NOTE_PREFIX);
+
+export const isAddedToCreditNote = (notes: unknown): boolean => statusWord(notes).startsWith(ADDED_TO_CREDIT_NOTE);

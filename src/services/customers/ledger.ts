@@ -9,9 +9,10 @@ import { nowIso } from '#lib/time.ts';
 import { assertCanMutateOffline } from '#services/auth/session/offline-read-only.ts';
 import { enqueue } from '#services/outbox/enqueue.ts';
 import { requestSync } from '#services/outbox/triggers.ts';
-import { type BookScope, viewerBookSql } from './book-scope.ts';
+import type { BookScope } from './book-scope.ts';
 import { type ChequeDetails, creditRowBalanceAmount, serializeChequeDetails } from './cheque-details.ts';
 import { queueCustomerUpdate } from './customer-outbox.ts';
+import { queryStoreOutstandingCredit } from './debtors.ts';
 import type { CreditTransaction, CreditTransactionType } from './types.ts';
 
 interface CreditTransactionOptions {
@@ -94,10 +95,5 @@ export function getCreditHistory(
 }
 
 /** What the customers in the viewer's book owe together. Store credit of others doesn't lower it. */
-export async function getTotalOutstandingCredit(storeId: string, scope?: BookScope, db?: LocalDb): Promise<number> {
-  const book = viewerBookSql(scope);
-  const sql = `SELECT SUM(c.credit_balance_cents) AS cents FROM customers c
-    WHERE c.store_id = ? AND c.credit_balance_cents > 0 AND ${book.sql}`;
-  const row = await withLocalDb((db) => db.first<{ cents: number | null }>(sql, [storeId, ...book.params]), db);
-  return row?.cents ?? 0;
-}
+export const getTotalOutstandingCredit = async (storeId: string, scope?: BookScope, db?: LocalDb): Promise<number> =>
+  (await queryStoreOutstandingCredit(storeId, scope, db)).outstandingCents;

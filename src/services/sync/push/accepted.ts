@@ -8,6 +8,11 @@ import { nowIso } from '#lib/time.ts';
 import { queueRecordId } from '#services/outbox/entity.ts';
 import { markAccepted } from '#services/outbox/marks.ts';
 import { requeueIfAheadOfTheirTurn } from '#services/outbox/overtaking.ts';
+import { hasPending } from '#services/outbox/queries.ts';
+import {
+  adoptServerPaymentAllocationRow,
+  adoptServerPaymentBalanceAllocationRow,
+} from '#services/sales/allocations/repairs.ts';
 import { adoptCustomerAfterPush } from './adopt-customer.ts';
 import { adoptServerStock, newestStockFigures } from './adopt-stock.ts';
 import { adoptServerCodShortSupplyRow } from './short-supply.ts';
@@ -16,6 +21,11 @@ import type { Answered } from './types.ts';
 const FIELD_TABLES = ['agent_visits', 'agent_visit_activities', 'agent_duty_sessions'] as const;
 
 const ofType = (answers: Answered[], entityType: string) => answers.filter(({ row }) => row.entity_type === entityType);
+
+const SHARE_ADOPTERS: Record<string, typeof adoptServerPaymentAllocationRow | undefined> = {
+  payment_allocations: adoptServerPaymentAllocationRow,
+  payment_balance_allocations: adoptServerPaymentBalanceAllocationRow,
+};
 
 const savedAt = ({ result }: Answered) => result.server_timestamp ?? nowIso();
 
@@ -58,6 +68,12 @@ export async function recordAccepted(accepted: Answered[], db: LocalDb): Promise
     await adopt('server inventory', (db) => adoptServerStock(figure, db));
   for (const answer of ofType(accepted, 'customers'))
     await adopt('customer', (db) => adoptCustomerAfterPush(answer, db));
+  for (const { row, result } of accepted) {
+    const [adoptShare, server] = [SHARE_ADOPTERS[row.entity_type], result.server_row];
+    // A later change of the share that is still to go up would be undone by this older answer.
+    if (!adoptShare || !server || (await hasPending(row.entity_type, row.entity_id, db))) continue;
+    await adopt('allocation', (db) => adoptShare(server, db));
+  }
   for (const { result } of ofType(accepted, 'credit_transactions')) {
     if (result.server_row) await adopt('short supply', (db) => adoptServerCodShortSupplyRow(result.server_row, db));
   }

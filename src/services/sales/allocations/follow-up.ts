@@ -1,0 +1,147 @@
+// The outlet's list of money still to come in: which orders are on it, how they read, and who owes what.
+import { firstText, statusWord, sumBy } from '#lib/values.ts';
+import {
+  type CustomerOutstandingRow,
+  filterCustomerOutstandingRows,
+  summarizeCustomerOutstandingRows,
+} from '#services/customers/debtors.ts';
+import { isSalePartPaid, PART_PAID_MONEY_LABEL, type SaleMoney } from '../part-paid.ts';
+import type { LinkedLedgers } from './linked-ledger.ts';
+import { paymentFollowUpDueCents, type SaleTicket } from './ticket-due.ts';
+
+type Text = string | null | undefined;
+
+export const PAYMENT_FOLLOW_UP_STATUS_KEYS = [
+  'new',
+  'processing',
+  'packing',
+  'packed',
+  'out_for_delivery',
+  'delivered',
+] as const;
+export const PAYMENT_FOLLOW_UP_DEFAULT_STATUSES: readonly string[] = PAYMENT_FOLLOW_UP_STATUS_KEYS;
+export const PAYMENT_FOLLOW_UP_QUICK_DATE_PRESETS = ['today', 'thisWeek', 'thisMonth', 'lastMonth'] as const;
+export const PAYMENT_FOLLOW_UP_DEFAULT_DATE_PRESET = 'all';
+export const PAYMENT_FOLLOW_UP_DATE_PRESETS = ['all', ...PAYMENT_FOLLOW_UP_QUICK_DATE_PRESETS] as const;
+export const PAYMENT_FOLLOW_UP_EMPTY_COPY =
+  'No customers owe money at this outlet for the current filters. Each line is a customer Due (same as the customer page). Open Filters to widen the date or statuses for order history.';
+
+interface PaymentState {
+  buyerPaid: boolean;
+  paymentStatus?: Text;
+}
+
+export interface FollowUpTicket extends SaleTicket {
+  customerId?: Text;
+  customerName?: Text;
+  customerPhone?: Text;
+}
+
+export const isPaymentFollowUpTicket = (order: PaymentState): boolean =>
+  !order.buyerPaid || ['failed', 'processing'].includes(statusWord(order.paymentStatus));
+
+export const filterPaymentFollowUpQueueOrders = <T extends PaymentState>(orders: readonly T[]): T[] =>
+  orders.filter(isPaymentFollowUpTicket);
+
+export const paymentFollowUpStatusFilter = (statuses: readonly string[]): string[] => [
+  ...(statuses.length > 0 ? statuses : PAYMENT_FOLLOW_UP_DEFAULT_STATUSES),
+];
+
+export const togglePaymentStatusFilter = (statuses: readonly string[], status: string): string[] =>
+  statuses.includes(status) ? statuses.filter((each) => each !== status) : [...statuses, status];
+
+export const shouldShowPaymentPhoneDetail = (isSplit: boolean, selection: unknown): boolean =>
+  !isSplit && Boolean(selection);
+
+const METHOD_LABELS = new Map([
+  ['cod', 'Cash on delivery'],
+  ['mobile_money', 'Mobile Money'],
+  ['mobile-money', 'Mobile Money'],
+  ['on_account', 'On account'],
+  ['on-account', 'On account'],
+  ['cheque', 'Cheque'],
+  ['card', 'Card'],
+  ['cash', 'Cash'],
+  ['', '—'],
+]);
+
+export const formatPaymentFollowUpMethodLabel = (method: Text): string =>
+  METHOD_LABELS.get(statusWord(method)) ?? statusWord(method).replaceAll('_', ' ');
+
+function known(label: Text, ...blanks: string[]): string | null {
+  const text = firstText(label);
+  return text && !['N/A', ...blanks].includes(text) ? text : null;
+}
+
+export const paymentFollowUpTicketSubtitle = (labels: { methodLabel?: Text; dateLabel?: Text }): string =>
+  [known(labels.methodLabel), known(labels.dateLabel, '—')].filter(Boolean).join(' · ');
+
+export function paymentFollowUpListSubtitle(labels: { institutionName?: Text; methodLabel?: Text; dueLabel?: Text }) {
+  const due = known(labels.dueLabel, '—');
+  return [firstText(labels.institutionName), known(labels.methodLabel), due && `Due ${due}`]
+    .filter(Boolean)
+    .join(' · ');
+}
+
+export function paymentFollowUpTrailingMeta(
+  order: PaymentState &
+    SaleMoney & {
+      deliverySettlement?: Text;
+      deliveryPaymentStatus?: Text;
+      shippingCents?: number;
+      moneyStatusLabel?: Text;
+    },
+): { label: string; tone: 'danger' | 'warning' } {
+  const status = statusWord(order.paymentStatus);
+  if (status === 'failed') return { label: 'Failed', tone: 'danger' };
+  if (status === 'processing') return { label: 'Processing', tone: 'danger' };
+  const collectsFee = order.deliverySettlement === 'store_collect' && (order.shippingCents ?? 0) > 0;
+  if (collectsFee && order.deliveryPaymentStatus === 'unpaid') return { label: 'Fee unpaid', tone: 'warning' };
+  const isPartPaid = isSalePartPaid({ ...order, buyerPaymentStatus: order.buyerPaid ? 'paid' : status });
+  return {
+    label: isPartPaid ? PART_PAID_MONEY_LABEL : (firstText(order.moneyStatusLabel) ?? 'Unpaid'),
+    tone: 'warning',
+  };
+}
+
+interface FollowUpRange {
+  tickets: readonly FollowUpTicket[];
+  ledger: LinkedLedgers;
+  allTime: boolean;
+}
+
+/** Over all time it is the Due of the customer's page; in a date range, what that range's tickets still owe. */
+export const paymentFollowUpCustomerDueCents = (input: FollowUpRange & { customerDueCents: number }): number =>
+  input.allTime
+    ? input.customerDueCents
+    : sumBy(input.tickets, (ticket) => paymentFollowUpDueCents(ticket, input.ledger));
+
+export function buildPaymentFollowUpCustomerRows(
+  input: FollowUpRange & {
+    customers: readonly (Omit<CustomerOutstandingRow, 'dueCents'> & { customerDueCents: number })[];
+    search?: string;
+  },
+): CustomerOutstandingRow[] {
+  const customers = new Map(input.customers.map((customer) => [customer.customerId, customer]));
+  const ticketsOf = Map.groupBy(input.tickets, (ticket) => firstText(ticket.customerId) ?? '');
+  ticketsOf.delete('');
+  const rows = [...new Set([...customers.keys(), ...ticketsOf.keys()])].map((customerId) => {
+    const [customer, tickets = []] = [customers.get(customerId), ticketsOf.get(customerId)];
+    return {
+      customerId,
+      name: firstText(customer?.name, tickets[0]?.customerName) ?? 'Customer',
+      phone: customer?.phone ?? tickets[0]?.customerPhone ?? null,
+      dueCents: paymentFollowUpCustomerDueCents({
+        ...input,
+        tickets,
+        customerDueCents: customer?.customerDueCents ?? 0,
+      }),
+      isActive: customer?.isActive ?? true,
+    };
+  });
+  const owing = rows.filter((row) => row.dueCents > 0);
+  owing.sort((a, b) => b.dueCents - a.dueCents || a.name.localeCompare(b.name));
+  return filterCustomerOutstandingRows(owing, input.search ?? '');
+}
+
+export const paymentFollowUpHeaderSummary = summarizeCustomerOutstandingRows;

@@ -1,0 +1,124 @@
+// All that the customer's account says about one sale: its ledger rows, the shares of payments, and store credit.
+import { withLocalDb } from '#db/connection.ts';
+import { listOf, SQL_LIST } from '#db/json-sql.ts';
+import type { Row } from '#db/schema/index.ts';
+import type { LocalDb } from '#db/types.ts';
+import { attempt } from '#lib/attempt.ts';
+import { nonNegativeCents, wholeCents } from '#lib/money.ts';
+import { statusWord, sumBy } from '#lib/values.ts';
+import {
+  chequeStatus,
+  creditRowBalanceAmount,
+  type LedgerAmount,
+  parseChequeDetails,
+} from '#services/customers/cheque-details.ts';
+import { isStoreCreditAppliedDebit } from '#services/customers/ledger-notes.ts';
+
+export type LinkedRow = LedgerAmount & { notes?: unknown };
+
+export interface SaleLinkedLedger {
+  rows: LinkedRow[];
+  /** Money that has reached the sale. A payment that is both linked and allocated counts once. */
+  collectedCents: number;
+  balanceCents: number;
+  /** Store credit, and shares of payments that are not among `rows`. */
+  allocatedOutsideLedgerCents: number;
+  creditSettledCents: number;
+}
+
+export type LinkedLedgers = ReadonlyMap<string, SaleLinkedLedger>;
+
+/** The live rows of one sale, shares of every status. */
+export interface SaleAccount {
+  rows: Row<'credit_transactions'>[];
+  shares: Row<'payment_allocations'>[];
+  credits: Row<'use_credit_allocations'>[];
+}
+
+export const distinctIds = (ids: Iterable<string | null | undefined>): string[] =>
+  [...new Set(ids)].filter((id): id is string => Boolean(id));
+
+export const centsWithStatus = (shares: readonly { status: string; amount_cents: number }[], status: string): number =>
+  sumBy(shares, (share) => (statusWord(share.status) === status ? nonNegativeCents(share.amount_cents) : 0));
+
+export const isDebit = (row: LinkedRow): boolean =>
+  statusWord(row.type) === 'debit' && wholeCents(row.amount_cents) > 0;
+
+/** Store credit that is spent at the till is written as a debit too, but pays the sale instead of booking it. */
+export const isBookingDebit = (row: LinkedRow): boolean => isDebit(row) && !isStoreCreditAppliedDebit(row);
+
+export const creditSpentAtTillCents = (rows: readonly LinkedRow[]): number =>
+  sumBy(rows.filter(isStoreCreditAppliedDebit), (row) => nonNegativeCents(row.amount_cents));
+
+const countedCents = (row: LinkedRow): number =>
+  wholeCents(creditRowBalanceAmount({ ...row, cheque_details: parseChequeDetails(row.cheque_details) }));
+
+export const linkedLedgerBalanceCentsFromRows = (rows: readonly LinkedRow[] = []): number => sumBy(rows, countedCents);
+
+export const linkedCollectionCentsFromRows = (rows: readonly LinkedRow[] = []): number =>
+  sumBy(rows, (row) =>
+    ['payment', 'mobile_money', 'cheque'].includes(statusWord(row.type)) ? Math.abs(countedCents(row)) : 0,
+  );
+
+export const chequeCentsOtherThan = (rows: readonly LinkedRow[], ...statuses: string[]): number =>
+  sumBy(rows, (row) =>
+    statusWord(row.type) === 'cheque' && !statuses.includes(chequeStatus(row.cheque_details) ?? '')
+      ? Math.abs(wholeCents(row.amount_cents))
+      : 0,
+  );
+
+/** Bounced cheques too: their money is still to come. */
+export const openChequeCents = (rows?: readonly LinkedRow[] | null): number =>
+  chequeCentsOtherThan(rows ?? [], 'cleared');
+
+/** Linked rows that no share of the sale stands for. */
+export const rowsWithoutShares = ({ rows, shares }: SaleAccount) =>
+  rows.filter((row) => !shares.some((share) => share.credit_transaction_id === row.id));
+
+/** Any number of sales in three statements. Returns a lookup that answers for every id. */
+export function readSaleAccounts(saleIds: readonly string[], db?: LocalDb): Promise<(saleId: string) => SaleAccount> {
+  return withLocalDb(async (db) => {
+    const read = async <T>(table: string, column: keyof T & string) => {
+      const sql = `SELECT * FROM ${table} WHERE ${column} IN ${SQL_LIST} AND deleted_at IS NULL`;
+      return Map.groupBy(await db.all<T>(sql, [listOf(saleIds)]), (row): unknown => row[column]);
+    };
+    const rows = await read<Row<'credit_transactions'>>('credit_transactions', 'transaction_id');
+    const shares = await read<Row<'payment_allocations'>>('payment_allocations', 'sale_id');
+    const credits = await read<Row<'use_credit_allocations'>>('use_credit_allocations', 'sale_id');
+    return (id: string) => ({ rows: rows.get(id) ?? [], shares: shares.get(id) ?? [], credits: credits.get(id) ?? [] });
+  }, db);
+}
+
+export const readSaleAccount = async (saleId: string, db?: LocalDb): Promise<SaleAccount> =>
+  (await readSaleAccounts([saleId], db))(saleId);
+
+export function linkedLedgerOf(account: SaleAccount): SaleLinkedLedger {
+  const { rows, shares, credits } = account;
+  const creditSettledCents = centsWithStatus(credits, 'applied');
+  const outside = shares.filter((share) => !rows.some((row) => row.id === share.credit_transaction_id));
+  return {
+    rows: rows.map(({ amount_cents, type, cheque_details, notes }) => ({ amount_cents, type, cheque_details, notes })),
+    collectedCents: centsWithStatus(shares, 'applied') + linkedCollectionCentsFromRows(rowsWithoutShares(account)),
+    balanceCents: linkedLedgerBalanceCentsFromRows(rows),
+    allocatedOutsideLedgerCents: creditSettledCents + centsWithStatus(outside, 'applied'),
+    creditSettledCents,
+  };
+}
+
+/** For lists, so it never fails. A sale that the account knows nothing of is absent. */
+export async function loadSaleLinkedLedgerBySale(
+  saleIds: Iterable<string | null | undefined>,
+  db?: LocalDb,
+): Promise<Map<string, SaleLinkedLedger>> {
+  const ids = distinctIds(saleIds);
+  if (ids.length === 0) return new Map();
+  const accountOf = await attempt('[delivery-sale] Could not read linked ledger rows', () => readSaleAccounts(ids, db));
+  if (!accountOf) return new Map();
+  const ledgers = ids.map((id) => [id, linkedLedgerOf(accountOf(id))] as const);
+  return new Map(ledgers.filter(([, of]) => of.rows.length + of.collectedCents + of.creditSettledCents > 0));
+}
+
+export async function loadLinkedCreditPaidCentsBySale(saleIds: Iterable<string>): Promise<Map<string, number>> {
+  const ledgers = [...(await loadSaleLinkedLedgerBySale(saleIds))];
+  return new Map(ledgers.filter(([, of]) => of.collectedCents > 0).map(([id, of]) => [id, of.collectedCents]));
+}

@@ -1,0 +1,72 @@
+// The ledger row that takes the undelivered part of a cash-on-delivery order off the customer's debt.
+import { getRow, insertRow, updateRow } from '#db/rows.ts';
+import type { Row } from '#db/schema/index.ts';
+import { withDbTransaction } from '#db/transaction.ts';
+import type { LocalDb } from '#db/types.ts';
+import { wholeCents } from '#lib/money.ts';
+import { nowIso } from '#lib/time.ts';
+import { statusWord, sumBy } from '#lib/values.ts';
+import { assertCanMutateOffline } from '#services/auth/session/offline-read-only.ts';
+import { codShortSupplyTargetCents } from '#services/customers/covered-amounts.ts';
+import { moveBalance } from '#services/customers/ledger.ts';
+import { codShortSupplyCreditIdForSale } from '#services/customers/ledger-ids.ts';
+import { COD_SHORT_SUPPLY_NOTE } from '#services/customers/ledger-notes.ts';
+import { enqueue } from '#services/outbox/enqueue.ts';
+import { requestSync } from '#services/outbox/triggers.ts';
+import { isDebit, readSaleAccount, type SaleAccount } from './linked-ledger.ts';
+import { isCodSale } from './ticket-due.ts';
+
+/** `unbookedCents` is what the credit has still to grow by; below 0 when the short supply has shrunk. */
+export function planShortSupply(sale: Row<'sales'> | null, { rows }: SaleAccount) {
+  if (!sale?.customer_id || !sale.store_id || !isCodSale(sale.payment_method)) return null;
+  const debitCents = sumBy(rows.filter(isDebit), (row) => wholeCents(row.amount_cents));
+  if (debitCents <= 0 || statusWord(sale.lifecycle_status) === 'cancelled') return null;
+  const id = codShortSupplyCreditIdForSale(sale.id);
+  const existing = rows.find((row) => row.id === id);
+  const target = codShortSupplyTargetCents({
+    debitCents,
+    shortSupplyGoodsCents: sale.short_supply_goods_cents,
+    shortSupplyShippingCents: sale.short_supply_shipping_cents,
+  });
+  return {
+    entry: { id, customer_id: sale.customer_id, store_id: sale.store_id, amount_cents: 0 - target },
+    exists: existing !== undefined,
+    unbookedCents: target + wholeCents(existing?.amount_cents),
+  };
+}
+
+const readPlan = async (saleId: string, db?: LocalDb) =>
+  planShortSupply(await getRow('sales', saleId, db), await readSaleAccount(saleId, db));
+
+/** Returns the cents by which the credit moved. */
+export async function reconcileCodShortSupplyCredit(saleId: string, db?: LocalDb): Promise<number> {
+  if (!(await readPlan(saleId, db))?.unbookedCents) return 0;
+  const write = async (db: LocalDb) => {
+    await assertCanMutateOffline(db);
+    const plan = await readPlan(saleId, db);
+    if (!plan?.unbookedCents) return 0;
+    const now = nowIso();
+    const entry = {
+      ...plan.entry,
+      transaction_id: saleId,
+      type: 'adjustment',
+      notes: COD_SHORT_SUPPLY_NOTE,
+      created_at: now,
+      updated_at: now,
+    };
+    const changes = { amount_cents: entry.amount_cents, updated_at: now };
+    if (plan.exists) await updateRow('credit_transactions', entry.id, changes, db);
+    else await insertRow('credit_transactions', entry, db);
+    await moveBalance(entry.customer_id, -plan.unbookedCents, now, db);
+    const operation = plan.exists ? 'update' : 'create';
+    await enqueue({ entityType: 'credit_transactions', entityId: entry.id, operation, payload: entry }, db);
+    requestSync(db);
+    return plan.unbookedCents;
+  };
+  return withDbTransaction(write, {
+    db,
+    changed: ['customers', 'credit_transactions'],
+    reason: 'credit-transaction',
+    label: `reconcileCodShortSupplyCredit:${saleId}`,
+  });
+}

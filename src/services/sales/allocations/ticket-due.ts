@@ -1,0 +1,83 @@
+// What is still to be collected on a sale, from its own figures and its linked ledger.
+import { nonNegativeCents } from '#lib/money.ts';
+import { statusWord } from '#lib/values.ts';
+import { isOnAccountMethod } from '#services/customers/cod-rules.ts';
+import { saleBalanceDueCents } from '../part-paid.ts';
+import {
+  creditSpentAtTillCents,
+  isBookingDebit,
+  type LinkedLedgers,
+  type LinkedRow,
+  linkedLedgerBalanceCentsFromRows,
+  openChequeCents,
+  type SaleLinkedLedger,
+} from './linked-ledger.ts';
+
+type Cents = number | null | undefined;
+
+interface TicketMoney {
+  totalCents?: Cents;
+  amountPaidCents?: Cents;
+  creditAppliedCents?: Cents;
+  paymentMethod?: string | null;
+  storeFundsReceived?: boolean;
+}
+
+export interface SaleTicket extends TicketMoney {
+  id: string;
+}
+
+// Narrower than the ledger's `isOnAccountMethod` and `isCodMethod`.
+export const isOnAccountSale = (method: unknown): boolean =>
+  ['on_account', 'on-account', 'account'].includes(statusWord(method));
+
+export const isCodSale = (method: unknown): boolean =>
+  ['cod', 'cash_on_delivery', 'cash-on-delivery'].includes(statusWord(method));
+
+export function saleTicketGoodsDueCents(
+  sale: TicketMoney & {
+    linkedCollectedCents?: Cents;
+    linkedLedgerRows?: readonly LinkedRow[];
+    allocatedOutsideLedgerCents?: Cents;
+  },
+): number {
+  if (sale.storeFundsReceived) return 0;
+  const rows = sale.linkedLedgerRows ?? [];
+  const spentAtTill = creditSpentAtTillCents(rows);
+  // The cloud adds collections to the amount paid, so the two overlap.
+  const paid = Math.max(nonNegativeCents(sale.amountPaidCents), nonNegativeCents(sale.linkedCollectedCents));
+  const credit = Math.max(nonNegativeCents(sale.creditAppliedCents), spentAtTill);
+  const due = saleBalanceDueCents(sale.totalCents, paid, credit);
+  if (!isOnAccountMethod(sale.paymentMethod)) return due;
+  const booked = linkedLedgerBalanceCentsFromRows(rows) - spentAtTill;
+  const ledgerOpen = booked - nonNegativeCents(sale.allocatedOutsideLedgerCents);
+  return Math.min(nonNegativeCents(sale.totalCents), Math.max(due, ledgerOpen));
+}
+
+export const goodsDueWithLedger = (ticket: TicketMoney, ledger?: SaleLinkedLedger): number =>
+  saleTicketGoodsDueCents({
+    ...ticket,
+    linkedCollectedCents: ledger?.collectedCents,
+    linkedLedgerRows: ledger?.rows,
+    allocatedOutsideLedgerCents: ledger?.allocatedOutsideLedgerCents,
+  });
+
+export function followUpDueCents(ticket: TicketMoney, ledger?: SaleLinkedLedger): number {
+  const settled = nonNegativeCents(ledger?.creditSettledCents);
+  const cheques = openChequeCents(ledger?.rows);
+  if (cheques > 0) return Math.max(0, Math.min(nonNegativeCents(ticket.totalCents), cheques) - settled);
+
+  const rows = ledger?.rows ?? [];
+  const credit = Math.max(nonNegativeCents(ticket.creditAppliedCents), settled + creditSpentAtTillCents(rows));
+  const credited = { ...ticket, creditAppliedCents: credit };
+  if (isOnAccountSale(ticket.paymentMethod)) return goodsDueWithLedger(credited, ledger);
+  if (!ledger || !isCodSale(ticket.paymentMethod) || !rows.some(isBookingDebit)) {
+    return saleTicketGoodsDueCents(credited);
+  }
+  // Once synced, the amount paid holds the shares too: each may come off only once.
+  const amountPaidCents = Math.max(nonNegativeCents(ticket.amountPaidCents), ledger.collectedCents + settled);
+  return saleTicketGoodsDueCents({ ...ticket, amountPaidCents, creditAppliedCents: credit - settled });
+}
+
+export const paymentFollowUpDueCents = (ticket: SaleTicket, ledgers: LinkedLedgers): number =>
+  followUpDueCents(ticket, ledgers.get(ticket.id));

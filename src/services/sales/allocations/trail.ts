@@ -1,0 +1,92 @@
+// Which payments paid a sale, and where a payment went.
+import { withLocalDb } from '#db/connection.ts';
+import { listOf, SQL_LIST } from '#db/json-sql.ts';
+import type { LocalDb, SqlParams } from '#db/types.ts';
+import { EARLIER_BALANCE_LINE_ID } from './lines.ts';
+
+export interface LegacySalePayment {
+  creditTransactionId: string;
+  amountCents: number;
+  paymentCreatedAt: string;
+  paymentType: string;
+  recordedByLabel: string | null;
+}
+
+export interface SalePaymentApplication extends LegacySalePayment {
+  allocationId: string;
+  status: string;
+}
+
+export interface PaymentShare {
+  saleId: string;
+  orderRef: string | null;
+  amountCents: number;
+  status: string;
+}
+
+const all = <T>(sql: string, params: SqlParams, db?: LocalDb) => withLocalDb((db) => db.all<T>(sql, params), db);
+
+const paymentColumns = (recorder: string) => `payment.id AS creditTransactionId,
+  payment.created_at AS paymentCreatedAt, payment.type AS paymentType,
+  COALESCE((SELECT NULLIF(trim(COALESCE(NULLIF(trim(concat_ws(' ', first_name, last_name)), ''), username, email, phone)), '')
+    FROM users WHERE id = ${recorder}), ${recorder}) AS recordedByLabel`;
+
+export async function loadAppliedAllocationCentsBySale(saleIds: Iterable<string>, db?: LocalDb) {
+  const sums = await all<{ sale_id: string; cents: number }>(
+    `SELECT sale_id, MAX(0, SUM(amount_cents)) AS cents FROM payment_allocations
+     WHERE sale_id IN ${SQL_LIST} AND deleted_at IS NULL AND lower(status) = 'applied' GROUP BY sale_id`,
+    [listOf(saleIds)],
+    db,
+  );
+  return new Map(sums.map(({ sale_id, cents }) => [sale_id, cents]));
+}
+
+export const sumAppliedAllocationsForSale = async (saleId: string, db?: LocalDb): Promise<number> =>
+  (await loadAppliedAllocationCentsBySale([saleId], db)).get(saleId) ?? 0;
+
+export async function creditTransactionIdsWithAllocations(saleId: string, db?: LocalDb): Promise<Set<string>> {
+  const sql = 'SELECT credit_transaction_id AS id FROM payment_allocations WHERE sale_id = ? AND deleted_at IS NULL';
+  return new Set((await all<{ id: string }>(sql, [saleId], db)).map(({ id }) => id));
+}
+
+/** Shares of every status, the oldest payment first. */
+export const listSalePaymentApplications = (saleId: string): Promise<SalePaymentApplication[]> =>
+  all(
+    `SELECT share.id AS allocationId, share.amount_cents AS amountCents, lower(trim(share.status)) AS status,
+       ${paymentColumns('share.recorded_by')}
+     FROM payment_allocations share JOIN credit_transactions payment ON payment.id = share.credit_transaction_id
+     WHERE share.sale_id = ? AND share.deleted_at IS NULL AND payment.deleted_at IS NULL
+     ORDER BY payment.created_at, share.created_at`,
+    [saleId],
+  );
+
+/** Money that was booked on the sale without a share. */
+export const listLegacySaleLinkedLedgerPayments = (saleId: string): Promise<LegacySalePayment[]> =>
+  all(
+    `SELECT abs(payment.amount_cents) AS amountCents, ${paymentColumns('payment.recorded_by')}
+     FROM credit_transactions payment
+     WHERE transaction_id = ?1 AND deleted_at IS NULL AND amount_cents < 0
+       AND type IN ('payment', 'mobile_money', 'cheque')
+       AND id NOT IN (SELECT credit_transaction_id FROM payment_allocations WHERE sale_id = ?1 AND deleted_at IS NULL)
+     ORDER BY created_at`,
+    [saleId],
+  );
+
+export const listCreditTransactionAllocations = (paymentId: string): Promise<PaymentShare[]> =>
+  all(
+    `SELECT saleId, orderRef, amount_cents AS amountCents, lower(trim(status)) AS status FROM (
+       SELECT sale_id AS saleId, (SELECT NULLIF(trim(payment_ref), '') FROM transactions WHERE id = sale_id) AS orderRef,
+         amount_cents, status, created_at
+       FROM payment_allocations WHERE credit_transaction_id = ?1 AND deleted_at IS NULL
+       UNION ALL SELECT ?2, NULL, amount_cents, status, created_at
+       FROM payment_balance_allocations WHERE credit_transaction_id = ?1 AND deleted_at IS NULL
+     ) ORDER BY created_at`,
+    [paymentId, EARLIER_BALANCE_LINE_ID],
+  );
+
+/** Deleted shares count: the payment was split once. */
+export async function creditTransactionHasAllocationRows(paymentId: string): Promise<boolean> {
+  const sql = `SELECT 1 FROM payment_allocations WHERE credit_transaction_id = ?1
+    UNION SELECT 1 FROM payment_balance_allocations WHERE credit_transaction_id = ?1`;
+  return (await all(sql, [paymentId])).length > 0;
+}
