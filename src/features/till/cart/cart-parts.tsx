@@ -1,6 +1,7 @@
 // What stands around the lines, in the panel as on the cart screen.
-import { customerBalancePillLabel, getCustomerDisplayName } from '#features/customers/party-display.ts';
+import { getCustomerDisplayName } from '#features/customers/party-display.ts';
 import { formatCurrency } from '#lib/money.ts';
+import { customerBalancePillLabel } from '#services/customers/balance-words.ts';
 import type { Customer } from '#services/customers/types.ts';
 import { WALK_IN_CUSTOMER_NAME } from '#services/customers/walk-in-rules.ts';
 import { cartTotalCents, getTaxBreakdown } from '#services/till/cart/totals.ts';
