@@ -15,7 +15,10 @@ import { mediaRoutes } from './media/media-routes.ts';
 import { invitationRoutes } from './members/invitation-routes.ts';
 import { staffRoutes } from './members/staff-routes.ts';
 import { merchantRoutes } from './merchants/merchant-routes.ts';
+import { escrowRoutes } from './payments/escrow-routes.ts';
+import { gatewayRoutes } from './payments/gateway-routes.ts';
 import { paymentRoutes } from './payments/payment-routes.ts';
+import { walletRoutes } from './payments/wallet-routes.ts';
 import { releaseRoutes } from './releases/release-routes.ts';
 import { salesExportRoutes } from './reports/sales-export.ts';
 import { consignmentRoutes } from './stock/consignments.ts';
@@ -51,6 +54,9 @@ export const ROUTES: Routes = {
   ...customerRoutes,
   ...institutionRoutes,
   ...paymentRoutes,
+  ...gatewayRoutes,
+  ...walletRoutes,
+  ...escrowRoutes,
   ...stockRoutes,
   ...consignmentRoutes,
   ...transferRoutes,

@@ -26,6 +26,8 @@ export const DEFAULT_SETTINGS = {
   retention_days: 30,
   oplog_changefeed: true,
   provider_refunds: true,
+  wallet_outcomes: false,
+  payout_outcome: 'paid',
   /** The published release: `version`, `minSupportedVersion`, `forceUpdate`, `releaseNotes` and so on. */
   release: null as object | null,
 };

@@ -181,6 +181,46 @@ export const sale_tenders = table({
   settled: flag.default(0), // a till said later that it is paid
 });
 
+/** A card or wallet payment. The id is its reference. */
+export const charges = table({
+  id: key,
+  store_id: text,
+  user_id: text,
+  method: text,
+  amount_cents: cents,
+  status: text.default('pending'), // success, failed, abandoned
+  flagged: flag.default(0), // paid twice
+  sale_id: text.orNull, // the sale that it pays, or will make
+  customer_id: text.orNull,
+  checkout: json, // what the sale is made from
+  idempotency_key: text.orNull,
+  answer: text.orNull, // how the wallet will answer,
+  due_ms: integer, // and when; without an answer the charge is abandoned then
+  created_at,
+  updated_at: time.default(NOW),
+}).with(index('idx_charges_key', 'idempotency_key'), index('idx_charges_sale', 'sale_id'));
+
+/** The id is made anew with every change, so that a batch can tell whether it was shown this account. */
+export const payout_profiles = table({
+  store_id: key,
+  profile_id: text,
+  account_name: text,
+  account_number: text,
+  mobile_network: text,
+});
+
+export const payouts = table({
+  id: key,
+  store_id: text,
+  kind: text, // goods, collect, batch
+  status: text.default('queued'),
+  amount_cents: cents,
+  items: json, // [{type, id, amount_cents}]
+  actor_id: text,
+  idempotency_key: text.orNull,
+  created_at,
+});
+
 /** The id is the location's. */
 export const warehouse_details = table({
   id: key,

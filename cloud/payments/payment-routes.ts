@@ -1,6 +1,9 @@
-import { asRecord } from '#lib/values.ts';
+import { asRecord, firstText } from '#lib/values.ts';
 import type { Routes } from '../core/call.ts';
+import { conflict, found } from '../core/refusal.ts';
+import { save } from '../core/rows.ts';
 import { actorOf } from '../members/access.ts';
+import { isCalledOff, refreshSale } from '../sales/sale-state.ts';
 
 const POLICY = {
   defaults: ['cash'],
@@ -28,5 +31,21 @@ export const paymentRoutes: Routes = {
       allowed_methods: allowed,
       ledger_enabled: chosenFrom(POLICY.ledger_enabled, choice.ledger_enabled) ?? POLICY.ledger_enabled,
     };
+  },
+
+  'POST /payments/sales/:saleId/settle-cash': (call) => {
+    const { cloud, params, body } = call;
+    const { store } = actorOf(call, 'payments:process');
+    const sale = found(cloud.db.find('sales', { id: params.saleId, store_id: store.id }), 'Sale');
+    const { id } = sale;
+    if (isCalledOff(sale)) throw conflict('This sale was cancelled.', 'SALE_CANCELLED');
+    if (sale.buyer_payment_status === 'paid' && sale.payment_method !== 'cash')
+      throw conflict('This sale is paid already.', 'SALE_ALREADY_PAID');
+    save(cloud, 'transactions', { id, payment_method: 'cash', payment_ref: firstText(body.payment_ref) ?? undefined });
+    save(cloud, 'sales', { id, payment_method: 'cash' });
+    const tillStatus = cloud.db.get('sale_tenders', id)?.till_status ?? 'pending';
+    save(cloud, 'sale_tenders', { id, settled: true, till_status: tillStatus });
+    refreshSale(cloud, id);
+    return { success: true };
   },
 };

@@ -12,6 +12,8 @@ import {
   deliverLaterLockedByHub,
   isNamedCustomer,
 } from '#services/till/checkout/customer-rules.ts';
+import { FINISH_CARD_PAYMENT, verifyCard } from '#services/till/checkout/gateway-actions.ts';
+import { chargeOfCart } from '#services/till/checkout/open-sale.ts';
 import { type CashThenCheque, type Payment, refused, type TenderOutcome } from '#services/till/checkout/payment.ts';
 import { buildCheckoutFields, withCoupon } from '#services/till/checkout/sale-metadata.ts';
 import { stockRefusal } from '#services/till/checkout/stock-check.ts';
@@ -59,7 +61,8 @@ export function useCheckout(input: CheckoutInput) {
   const metadata = withCoupon(input.metadata, coupon.applied);
   const credit = useStoreCredit(customer, metadata.total_cents);
   const tenders = tendersForSale(policy, named, fulfillmentMode);
-  const tender = tenders.some(({ id }) => id === chosen) ? chosen : null;
+  // A charge that is under way can be finished even if the outlet has stopped taking its tender.
+  const tender = tenders.some(({ id }) => id === chosen) || chosen === chargeOfCart()?.method ? chosen : null;
   const payment: Payment = {
     amount: input.amount,
     currency: input.currency,
@@ -101,9 +104,24 @@ export function useCheckout(input: CheckoutInput) {
     setPicking('to_deliver');
   }
 
+  function askToVerify(): void {
+    showAlert('Complete Payment', FINISH_CARD_PAYMENT, [
+      { text: 'Verify Payment', onPress: () => void run(verifyCard) },
+      { text: 'Close', style: 'cancel' },
+    ]);
+  }
+
   function follow(outcome: TenderOutcome): void {
     if (outcome.kind === 'needs_customer') askForNamedCustomer();
     if (outcome.kind === 'needs_cheque') enter('cheque', outcome.split);
+    if (outcome.kind === 'already_paid') {
+      enter(outcome.method);
+      showAlert(
+        'Already paid',
+        'The earlier payment went through. Do not take another: finish the sale with that one.',
+      );
+    }
+    if (outcome.kind === 'needs_verifying') askToVerify();
     if (outcome.kind === 'refused') {
       setError(outcome.message);
       if (outcome.dialogTitle) showAlert(outcome.dialogTitle, outcome.message);

@@ -7,7 +7,14 @@ import { showInfoToast } from '#platform/toast.ts';
 import type { TaxSettings } from '#services/sales/tax.ts';
 import { partnerPricingSettled } from '#services/till/cart/partner-sync.ts';
 import { shouldRequireNamedFieldCustomer } from '#services/till/checkout/field-sell-gate.ts';
-import { closeOpenSale, dropCartIfSold, dropSoldParkedTills } from '#services/till/checkout/open-sale.ts';
+import { settleLeftCharges } from '#services/till/checkout/left-charges.ts';
+import {
+  chargeOfCart,
+  closeOpenSale,
+  dropCartIfSold,
+  dropSoldParkedTills,
+  saleIdOfCart,
+} from '#services/till/checkout/open-sale.ts';
 import { toSaleLine } from '#services/till/checkout/sale-lines.ts';
 import { buildPaymentMetadata } from '#services/till/checkout/sale-metadata.ts';
 import { startRefusal } from '#services/till/checkout/start-checks.ts';
@@ -24,6 +31,8 @@ import { useTillCurrency } from '../use-till-currency.ts';
 import { useReceipt } from './receipt/use-receipt.ts';
 import { useOfflineSalesLock } from './use-offline-sales-lock.ts';
 
+const LEFT_CHARGES_EVERY_MS = 20_000;
+
 const NO_TAX: TaxSettings = { taxRate: 0, taxEnabled: false };
 
 async function dropSoldCart(): Promise<boolean> {
@@ -32,6 +41,9 @@ async function dropSoldCart(): Promise<boolean> {
   if (dropped || droppedParked) showInfoToast('The last sale was saved. Do not charge it again.');
   return dropped === true;
 }
+
+const linesOf = (lines: CompletedSaleRecord['items']): string =>
+  lines.map((line) => `${line.product_id}:${line.base_quantity}`).join();
 
 export type RegisterSale = ReturnType<typeof useRegisterSale>;
 
@@ -59,6 +71,14 @@ export function useRegisterSale() {
   useEffect(() => {
     if (!locked) void dropSoldCart();
   }, [locked]);
+  useEffect(() => {
+    if (locked || !storeId) return;
+    const settle = () =>
+      void attempt('[registerSale] Could not look for open charges', () => settleLeftCharges(storeId));
+    settle();
+    const timer = setInterval(settle, LEFT_CHARGES_EVERY_MS);
+    return () => clearInterval(timer);
+  }, [locked, storeId]);
   // Another tab may sell or pause the cart while the sheet is open here.
   if (payOptions && cart.items.length === 0) setPayOptions(null);
 
@@ -102,7 +122,13 @@ export function useRegisterSale() {
   async function prepareAndShow(options: PayOptions): Promise<void> {
     policy.reload();
     await partnerPricingSettled();
-    if ((await dropSoldCart()) || !passes(await stockRefusal(storeId ?? '', user?.id ?? ''))) return;
+    if (await dropSoldCart()) return;
+    // A cart that an older version stored has no id yet.
+    saleIdOfCart();
+    // The stock is not looked at again: the cloud may have taken it for this very sale.
+    const charge = chargeOfCart();
+    if (charge) return setPayOptions({ initialMethod: charge.method });
+    if (!passes(await stockRefusal(storeId ?? '', user?.id ?? ''))) return;
     setPayOptions({ ...options, initialMethod: options.initialMethod ?? (cashEnabled ? 'cash' : undefined) });
   }
 
@@ -115,8 +141,14 @@ export function useRegisterSale() {
   }
 
   function handlePaymentSuccess(record: CompletedSaleRecord): void {
+    const cartHasChanged = chargeOfCart() !== null && linesOf(record.items) !== linesOf(transactionItems);
     closeOpenSale();
     showReceipt(record);
+    if (cartHasChanged)
+      showAlert(
+        'The cart changed after the charge',
+        'Only what is on the receipt was paid for. Ring up the rest again.',
+      );
   }
 
   return {

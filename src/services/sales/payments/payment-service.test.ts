@@ -88,6 +88,7 @@ test.each<[string, number, JsonRecord, string[], number, string]>([
   ['cheque', 0, { ...credit, customer_id: 'esi' }, ['debit 10000'], -10000, 'Paid out'],
   ['card', 10000, { ...credit, customer_id: 'esi', settleWithStoreCredit: true }, ['debit 10000'], -10000, 'Paid out'],
   ['card', 7000, { ...credit, recordTenderRemainder: true }, ['debit 3000'], 0, 'Paid out'],
+  ['card', 6000, { ...credit, recordTenderRemainder: true }, ['debit 3000', 'debit 1000'], 1000, 'Partial'],
 ])(
   '%s of %d with %j writes %j, once however often it is asked',
   async (method, amount, metadata, rows, balance, label) => {
@@ -156,7 +157,7 @@ test.each<[string, number, JsonRecord, string]>([
     'do not add up',
   ],
   ['cash', 12000, { customer_id: 'walk-in', changeToCredit: true, newCredit: 2000 }, 'Named customer required'],
-  ['card', 10000, {}, 'require internet'],
+  ['card', 10000, {}, 'Email is required for card payments'],
   ['gold', 10000, {}, 'Unsupported payment method: gold'],
 ])('%s of %d with %j is refused: %s', (method, amount, metadata, text) =>
   expectRefusal(pay(method, amount, metadata), text),

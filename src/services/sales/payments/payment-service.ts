@@ -8,8 +8,18 @@ import { recordMeaningfulActivity } from '#services/auth/session/activity.ts';
 import { getOfflineSalesBlockMessage, isOfflineSalesBlocked } from '#services/auth/session/offline-read-only.ts';
 import { useCartStore } from '#stores/cart-store.ts';
 import { checkoutStoreId } from './checkout-context.ts';
+import { initiateDirectReceive, settleSaleWithCash, verifyMomoRegistration } from './direct-receive.ts';
+import * as escrow from './escrow.ts';
+import {
+  failed,
+  processCardPayment,
+  processMobileMoneyPayment,
+  resolveVerifyOutcome,
+  verifyPayment,
+} from './gateway.ts';
 import { recordChequeTenderForExistingSale } from './ledger-entries.ts';
 import { type PaymentMethodId, UNAVAILABLE_LINES_MESSAGE } from './methods.ts';
+import * as online from './online-methods.ts';
 import { persistSale, type Tender } from './persist-sale.ts';
 import { resolveStoreLedgerChequeEnabled } from './policy.ts';
 import type { GivenTenderKeys } from './tender-keys.ts';
@@ -35,8 +45,6 @@ interface Handling extends Tender {
 }
 
 const NEEDS_INTERNET = 'No internet connection. Card and Mobile Money payments require internet.';
-
-const failed = (message: string): PaymentResult => ({ success: false, status: 'failed', message });
 
 async function assertChequesAllowed(request: PaymentRequest): Promise<void> {
   const storeId = checkoutStoreId(request);
@@ -133,8 +141,9 @@ async function processPayment(request: PaymentRequest): Promise<PaymentResult> {
   const offline = [CASH, ON_ACCOUNT, CHEQUE].find((handling) => handling.method === method);
   if (offline) return take(request, offline);
 
-  // No payment gateway is connected, so card and mobile money are out of reach even with a network.
-  if (!(await isOnline()) || method === 'card' || method === 'mobile_money') return failed(NEEDS_INTERNET);
+  if (!(await online.hasInternetConnection())) return failed(NEEDS_INTERNET);
+  if (method === 'card') return processCardPayment(request);
+  if (method === 'mobile_money') return processMobileMoneyPayment(request);
   return method === 'cod' ? take(request, COD) : failed(`Unsupported payment method: ${method}`);
 }
 
@@ -149,4 +158,15 @@ export const paymentService = {
   persistCodSale: (saleId: string, request: PaymentRequest) => persistSale(saleId, request, COD),
   persistOnAccountSale: (saleId: string, request: PaymentRequest) => persistSale(saleId, request, ON_ACCOUNT),
   recordChequeTenderForExistingSale,
+  ...online,
+  getOfflinePaymentMethods: online.buildOfflineMethods,
+  processCardPayment,
+  processMobileMoneyPayment,
+  verifyPayment,
+  resolveVerifyOutcome,
+  verifyMomoRegistration,
+  initiateDirectReceive,
+  settleSaleWithCash,
+  ...escrow,
+  createPayoutBatchIdempotencyKey: newSyncUuid,
 };

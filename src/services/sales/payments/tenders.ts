@@ -180,14 +180,26 @@ export function settleByStoreCredit(checkout: Checkout): Settlement {
   };
 }
 
-/** The gateway has collected what store credit did not cover. */
+/**
+ * The gateway has collected what store credit did not cover. If the credit has shrunk since, the money is taken and
+ * the sale can't be refused: what is missing is owed, as after a part payment in cash.
+ */
 export function settleRemainder(checkout: Checkout): Settlement {
   const { tenderCents, creditAppliedCents } = planOf(checkout.request.method, checkout);
   const collected = nonNegativeCents(checkout.request.amount);
+  const debtAmount = Math.max(0, tenderCents - collected);
+  if (debtAmount > 0 && !checkout.customer.named) throw new Error(DO_NOT_ADD_UP);
   return {
     paymentStatus: 'completed',
     amountReceivedCents: Math.min(collected, tenderCents || collected),
-    metadata: { creditApplied: creditAppliedCents, applyStoreCredit: creditAppliedCents > 0 },
-    ledger: [storeCreditSpent(creditAppliedCents, checkout.saleId)],
+    metadata: {
+      creditApplied: creditAppliedCents,
+      applyStoreCredit: creditAppliedCents > 0,
+      ...(debtAmount > 0 && { isPartial: true, debtAmount }),
+    },
+    ledger: [
+      storeCreditSpent(creditAppliedCents, checkout.saleId),
+      debit(debtAmount, `Partial payment for transaction ${checkout.saleId}`),
+    ],
   };
 }

@@ -4,6 +4,7 @@ import { getRow } from '#db/rows.ts';
 import { attempt } from '#lib/attempt.ts';
 import { newSyncUuid } from '#lib/ids.ts';
 import { getDesktopHostApi } from '#platform/runtime.ts';
+import { forgetCharge, type OpenCharge, openChargeOf } from '#services/sales/payments/open-charges.ts';
 import { clearLiveSale, isTillPaymentProcessing, useCartStore } from '#stores/cart-store.ts';
 import { clearParkedTill, sessionsFor } from '#stores/parked-till-store.ts';
 import { tillContext } from '../session/pause.ts';
@@ -15,8 +16,14 @@ export function saleIdOfCart(): string {
   return saleId;
 }
 
+export const CART_SUBJECT = 'cart:';
+
+/** The card or wallet charge that was started for the cart, and whose sale is not finished. */
+export const chargeOfCart = (): OpenCharge | null => openChargeOf(CART_SUBJECT + useCartStore.getState().saleId);
+
 /** The sale is recorded: the till is free for the next customer, who may well buy the same. */
 export function closeOpenSale(): void {
+  forgetCharge(CART_SUBJECT + useCartStore.getState().saleId);
   clearLiveSale();
   void attempt('[registerSale] Could not flush the storage', () => getDesktopHostApi()?.flushStorage());
 }

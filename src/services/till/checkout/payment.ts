@@ -46,6 +46,10 @@ export type TenderOutcome =
   /** The cashier has been told why already. */
   | { kind: 'stopped' }
   | { kind: 'needs_customer' }
+  /** A card has been charged: the customer pays in the gateway's window, and then the cashier verifies. */
+  | { kind: 'needs_verifying' }
+  /** An earlier charge has paid for the sale, which is finished on that tender's step. */
+  | { kind: 'already_paid'; method: PaymentMethodId }
   | { kind: 'needs_cheque'; split: CashThenCheque };
 
 export const refused = (message: string, dialogTitle?: string): TenderOutcome => ({
@@ -55,6 +59,12 @@ export const refused = (message: string, dialogTitle?: string): TenderOutcome =>
 });
 
 export const chargeOf = (payment: Payment): number => payment.metadata.total_cents;
+
+export const checkoutMetadataOf = (payment: Payment): CheckoutMetadata => ({
+  ...payment.metadata,
+  cartItems: payment.items,
+  ...payment.checkoutFields,
+});
 
 export const planFor = (payment: Payment, tender: PaymentMethodId) =>
   planTenderStoreCredit({
@@ -116,7 +126,12 @@ interface Tender<Method = PaymentMethodId, Keys = unknown, Receipt = ReceiptKeys
   status?: CompletedSaleRecord['status'];
 }
 
-function recordOf(payment: Payment, tender: Tender, id: string, reference?: string): CompletedSaleRecord {
+export function recordOf(
+  payment: Payment,
+  tender: Pick<Tender, 'method' | 'receipt' | 'status'>,
+  id: string,
+  reference?: string,
+): CompletedSaleRecord {
   const { store_id, cashier_id, cashier_name, tax_cents, tax_breakdown, coupon_discount_cents } = payment.metadata;
   return {
     id,
@@ -150,13 +165,12 @@ export async function send<
 ): Promise<TenderOutcome> {
   const failures = FAILURES[tender.method];
   try {
-    const sale: CheckoutMetadata = { ...payment.metadata, cartItems: payment.items, ...payment.checkoutFields };
     const request = {
       saleId: saleIdOfCart(),
       method: tender.method,
       amount: tender.amount,
       currency: payment.currency,
-      metadata: { ...sale, ...tender.keys },
+      metadata: { ...checkoutMetadataOf(payment), ...tender.keys },
     } satisfies PaymentRequest<Method> as PaymentRequest;
     const { success, transactionId, reference, message } = await paymentService.processPayment(request);
     if (!success || !transactionId) return refused(message || failures.refused, failures.dialogTitles?.refused);

@@ -13,11 +13,12 @@ import { useSyncAttentionStore } from '#stores/sync-attention-store.ts';
 import { useStockedOutlet } from '#tests/stocked-outlet.ts';
 import { buildCartLine, withQuantity } from '../cart/line.ts';
 import { type CashEntry, settleCash } from './cash-tender.ts';
+import { chargeCard } from './gateway-actions.ts';
 import { closeOpenSale, dropCartIfSold } from './open-sale.ts';
 import { chargeOf, type Payment, planFor, type TenderOutcome } from './payment.ts';
 import { toSaleLine } from './sale-lines.ts';
 import { buildCheckoutFields, buildPaymentMetadata, withCoupon } from './sale-metadata.ts';
-import { bookCashOnDelivery, chargeOnAccount, payByCheque, payCash, payThroughGateway } from './tender-actions.ts';
+import { bookCashOnDelivery, chargeOnAccount, completeWithCredit, payByCheque, payCash } from './tender-actions.ts';
 
 const { db, stock } = useStockedOutlet();
 const tax = resolveStoreTaxConfig({ country_code: 'GH' });
@@ -116,7 +117,7 @@ test.each([
   ['on account', 'rich', chargeOnAccount, 'completed', -10000, 98],
   ['on delivery', 'kojo', bookCashOnDelivery, 'pending', 10000, 100],
   ['by cheque', 'saver', (p: Payment) => payByCheque(p, { form, banksCount: 1, split: null }), 'completed', 7000, 98],
-  ['by card', 'rich', (p: Payment) => payThroughGateway(p, 'card'), 'completed', -10000, 98],
+  ['by card', 'rich', (p: Payment) => completeWithCredit(p, 'card'), 'completed', -10000, 98],
 ])('%s for %s', async (_, customer, action, status, balance, floor) => {
   expect(recordOf(await action(await sale(customer))).status).toBe(status);
   expect([await balanceOf(customer), (await stock()).floor]).toEqual([balance, floor]);
@@ -133,12 +134,12 @@ const refusals: [string, () => Promise<TenderOutcome>][] = [
     'Select a bank',
     async () => payByCheque(await sale('kojo'), { form: { ...form, bankCode: '' }, banksCount: 1, split: null }),
   ],
-  ['Payment configuration not loaded', async () => payThroughGateway(await sale(), 'card')],
+  ['Payment configuration not loaded', async () => chargeCard(await sale(), 'ama@example.com')],
   [
     'No internet connection. Card payments require internet.',
     async () => {
       setNetworkOnline(false);
-      return payThroughGateway(await sale(), 'card');
+      return chargeCard(await sale(), 'ama@example.com');
     },
   ],
   [

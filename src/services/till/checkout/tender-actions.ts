@@ -1,23 +1,29 @@
 // What completing each tender does. None throws: the outcome says what the sheet is to do next.
-import { isOnline } from '#platform/network.ts';
+
 import { validateCollectInput } from '#services/customers/collect-rules.ts';
 import { pendingCheque } from '#services/sales/payments/ledger-entries.ts';
+import { makeWayForPayment } from '#services/sales/payments/open-charges.ts';
 import type { ChequeInput } from '#services/sales/payments/types.ts';
 import type { CashResult } from './cash-tender.ts';
 import { isNamedCustomer } from './customer-rules.ts';
+import { chargeOfCart } from './open-sale.ts';
 import { type CashThenCheque, chargeOf, type Payment, planFor, refused, send, type TenderOutcome } from './payment.ts';
 import { preCheckProblem, SALE_CHANGED_MESSAGE, withinCreditLimit } from './pre-checks.ts';
 
 type Outcome = Promise<TenderOutcome>;
 
-const preChecked =
+export const preChecked =
   <Args extends unknown[]>(action: (payment: Payment, ...args: Args) => Outcome) =>
   async (payment: Payment, ...args: Args): Outcome => {
     const problem = await preCheckProblem(payment);
-    return problem ? refused(problem) : action(payment, ...args);
+    if (problem) return refused(problem);
+    const charge = chargeOfCart();
+    const way = charge && (await makeWayForPayment(charge.subject));
+    if (charge && way === 'paid') return { kind: 'already_paid', method: charge.method };
+    return way === 'kept' ? { kind: 'stopped' } : action(payment, ...args);
   };
 
-const hasNobodyToDeliverTo = (payment: Payment): boolean =>
+export const hasNobodyToDeliverTo = (payment: Payment): boolean =>
   payment.fulfillmentMode === 'deliver_later' && !isNamedCustomer(payment.customer);
 
 const HANDED_OVER = { fulfillmentStatus: 'delivered', fulfillment_status: 'delivered' } as const;
@@ -121,25 +127,13 @@ export const bookCashOnDelivery = preChecked(async (payment) => {
   });
 });
 
-export type GatewayTender = 'card' | 'mobile_money';
-
-export const GATEWAY_OFFLINE_MESSAGES: Record<GatewayTender, string> = {
-  card: 'No internet connection. Card payments require internet.',
-  mobile_money: 'No internet connection. Card and Mobile Money payments require internet.',
-};
-
-/** No payment gateway is connected, so these tenders complete only where store credit covers the sale. */
-export const payThroughGateway = preChecked(async (payment, method: GatewayTender) => {
+/** Store credit covers the sale, so neither card nor wallet is charged. */
+export const completeWithCredit = preChecked(async (payment, method: 'card' | 'mobile_money') => {
   if (hasNobodyToDeliverTo(payment)) return { kind: 'needs_customer' };
-  const plan = planFor(payment, method);
-  if (plan.paidByCredit) {
-    return send(payment, {
-      method,
-      amount: chargeOf(payment),
-      keys: { applyStoreCredit: true, settleWithStoreCredit: true },
-      receipt: { creditApplied: plan.creditAppliedCents },
-    });
-  }
-  if (!(await isOnline())) return refused(GATEWAY_OFFLINE_MESSAGES[method]);
-  return refused('Payment configuration not loaded', 'Error');
+  return send(payment, {
+    method,
+    amount: chargeOf(payment),
+    keys: { applyStoreCredit: true, settleWithStoreCredit: true },
+    receipt: { creditApplied: planFor(payment, method).creditAppliedCents },
+  });
 });

@@ -22,6 +22,9 @@ export type ReceiptKeys = Partial<
   cheque_details?: ReturnType<typeof pendingCheque>;
   splitCashReceivedCents?: number;
   balanceByCheque?: true;
+  customerEmail?: string;
+  customerPhone?: string;
+  store_funds_status?: 'in_escrow';
 };
 
 /** A sale that has just been saved, as its receipt shows it. */

@@ -1,47 +1,117 @@
+import { useState } from 'react';
+import { DirectReceivePrompt } from '#features/sales/payments/direct-receive-prompt.tsx';
+import { errorMessage } from '#lib/values.ts';
+import { openSecureAddress } from '#platform/open-address.ts';
 import { useNetworkStatus } from '#platform/use-network-status.ts';
-import { planFor } from '#services/till/checkout/payment.ts';
+import { MOMO_OFFLINE_MESSAGE } from '#services/sales/payments/direct-receive.ts';
+import type { CardCharge } from '#services/sales/payments/open-charges.ts';
 import {
-  GATEWAY_OFFLINE_MESSAGES,
-  type GatewayTender,
-  payThroughGateway,
-} from '#services/till/checkout/tender-actions.ts';
+  CARD_OFFLINE_MESSAGE,
+  chargeCard,
+  FINISH_CARD_PAYMENT,
+  finishMobileMoneySale,
+  verifyCard,
+} from '#services/till/checkout/gateway-actions.ts';
+import { CART_SUBJECT, chargeOfCart } from '#services/till/checkout/open-sale.ts';
+import { chargeOf, planFor } from '#services/till/checkout/payment.ts';
+import { completeWithCredit } from '#services/till/checkout/tender-actions.ts';
 import { paymentTenderLabel } from '#services/till/checkout/tender-list.ts';
-import { Banner } from '#ui/index.ts';
-import { AmountDue, NextButton, PlainStep, type StepProps } from './step-parts.tsx';
+import { useCartStore } from '#stores/cart-store.ts';
+import { Banner, Button, TextField } from '#ui/index.ts';
+import { AmountDue, Figure, NextButton, PlainStep, StepError, type StepProps } from './step-parts.tsx';
+import styles from './steps.module.css';
 
-const COVERED: Record<GatewayTender, string> = {
+const COVERED = {
   card: 'Store credit covers this sale. No card is needed.',
   mobile_money: 'Store credit covers this sale. No MoMo prompt.',
 };
 
-function Obstacle({ tender }: { tender: GatewayTender }) {
-  return useNetworkStatus().isOnline ? (
-    <Banner tone="warning">{`${paymentTenderLabel(tender)} payments are not set up on this till.`}</Banner>
-  ) : (
-    <Banner icon="cloud-offline-outline">{GATEWAY_OFFLINE_MESSAGES[tender]}</Banner>
-  );
-}
+const OfflineNotice = ({ text }: { text: string }) =>
+  !useNetworkStatus().isOnline && <Banner icon="cloud-offline-outline">{text}</Banner>;
 
-/** Without a gateway only store credit can pay here, and the cashier learns so before asking for a card. */
-function GatewayStep({ checkout, tender }: StepProps & { tender: GatewayTender }) {
-  const { paidByCredit, creditAppliedCents } = planFor(checkout.payment, tender);
-  const complete = () => checkout.run((payment) => payThroughGateway(payment, tender));
-  const next = (
-    <NextButton
-      checkout={checkout}
-      title={paidByCredit ? 'Complete with credit' : 'Choose another method'}
-      autoFocus
-      onPress={paidByCredit ? complete : checkout.back}
-    />
-  );
+function CoveredByCredit({ checkout, tender }: StepProps & { tender: keyof typeof COVERED }) {
+  const complete = () => checkout.run((payment) => completeWithCredit(payment, tender));
+  const next = <NextButton checkout={checkout} title="Complete with credit" autoFocus onPress={complete} />;
   return (
     <PlainStep checkout={checkout} foot={next}>
-      <AmountDue checkout={checkout} label={paymentTenderLabel(tender)} credit={creditAppliedCents} />
-      {paidByCredit ? <Banner tone="success">{COVERED[tender]}</Banner> : <Obstacle tender={tender} />}
+      <AmountDue checkout={checkout} label={paymentTenderLabel(tender)} credit={chargeOf(checkout.payment)} />
+      <Banner tone="success">{COVERED[tender]}</Banner>
     </PlainStep>
   );
 }
 
-export const CardStep = ({ checkout }: StepProps) => <GatewayStep checkout={checkout} tender="card" />;
+function OpenCardCharge({ checkout, charge }: StepProps & { charge: CardCharge }) {
+  const { authorizationUrl: address, amountCents, currency, reference } = charge;
+  const reopen = () => address && openSecureAddress(address).catch((error) => checkout.setError(errorMessage(error)));
+  const foot = (
+    <>
+      <NextButton checkout={checkout} title="Verify Payment" autoFocus onPress={() => checkout.run(verifyCard)} />
+      {address && <Button title="Open checkout window" variant="outline" onPress={reopen} />}
+    </>
+  );
+  return (
+    <PlainStep checkout={checkout} foot={foot}>
+      <Figure label="Card" note="waiting for payment" cents={amountCents} currency={currency} />
+      <Banner>{FINISH_CARD_PAYMENT}</Banner>
+      <OfflineNotice text={CARD_OFFLINE_MESSAGE} />
+      <p className="muted">Reference {reference}</p>
+    </PlainStep>
+  );
+}
 
-export const MobileMoneyStep = ({ checkout }: StepProps) => <GatewayStep checkout={checkout} tender="mobile_money" />;
+export function CardStep({ checkout }: StepProps) {
+  const [email, setEmail] = useState(checkout.payment.customer?.email ?? '');
+  const { paidByCredit, creditAppliedCents } = planFor(checkout.payment, 'card');
+  const charge = chargeOfCart();
+  if (charge?.method === 'card') return <OpenCardCharge checkout={checkout} charge={charge} />;
+  if (paidByCredit) return <CoveredByCredit checkout={checkout} tender="card" />;
+  const pay = () => checkout.run((payment) => chargeCard(payment, email));
+  return (
+    <PlainStep checkout={checkout} foot={<NextButton checkout={checkout} title="Charge card" onPress={pay} />}>
+      <AmountDue checkout={checkout} label="Card" credit={creditAppliedCents} />
+      <OfflineNotice text={CARD_OFFLINE_MESSAGE} />
+      <TextField
+        label="Email"
+        type="email"
+        hint="The card's receipt goes to this address."
+        autoComplete="off"
+        autoFocus
+        value={email}
+        onChange={setEmail}
+      />
+    </PlainStep>
+  );
+}
+
+export function MobileMoneyStep({ checkout }: StepProps) {
+  const { payment, named } = checkout;
+  const { metadata, customer } = payment;
+  const saleId = useCartStore((cart) => cart.saleId);
+  const plan = planFor(payment, 'mobile_money');
+  if (plan.paidByCredit && chargeOfCart()?.method !== 'mobile_money')
+    return <CoveredByCredit checkout={checkout} tender="mobile_money" />;
+  return (
+    <div className={styles.wallet}>
+      <OfflineNotice text={MOMO_OFFLINE_MESSAGE} />
+      <StepError checkout={checkout} />
+      <DirectReceivePrompt
+        compact
+        subject={CART_SUBJECT + saleId}
+        memo={payment}
+        amountCents={plan.tenderCents}
+        saleTotalCents={plan.partialCredit ? chargeOf(payment) : undefined}
+        currency={payment.currency}
+        storeId={metadata.store_id}
+        customerId={named ? customer?.id : null}
+        visitId={metadata.visit_id}
+        items={payment.items}
+        taxCents={metadata.tax_cents}
+        fulfillmentMode={payment.fulfillmentMode}
+        customerPhone={customer?.phone}
+        isNamedCustomer={named}
+        onPaid={(paid) => checkout.run(() => finishMobileMoneySale(paid))}
+        onCancel={checkout.back}
+      />
+    </div>
+  );
+}

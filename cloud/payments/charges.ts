@@ -1,0 +1,188 @@
+// What becomes of a card or wallet charge: a new sale, a payment on an order, or money on a customer's account.
+
+import { newSyncUuid } from '#lib/ids.ts';
+import { roundQuantity } from '#lib/quantity.ts';
+import { asRecord, asRecords, clamp, firstNumber, firstText, type JsonRecord } from '#lib/values.ts';
+import type { Cloud } from '../core/cloud.ts';
+import { omit, pick } from '../core/input.ts';
+import { conflict, found } from '../core/refusal.ts';
+import { create, save, survivorId } from '../core/rows.ts';
+import type { Patch, Row } from '../core/tables.ts';
+import { balanceOf, saveLedgerRow } from '../customers/ledger.ts';
+import type { Actor } from '../members/access.ts';
+import { isCalledOff, moneyOf, refreshSale, type Sale } from '../sales/sale-state.ts';
+import { saveTransaction } from '../sales/transactions.ts';
+import { requireLocation } from '../stock/locations.ts';
+import { moveStock } from '../stock/movements.ts';
+
+export type Charge = Row<'charges'>;
+
+const WALLET_ANSWERS_MS = 3000;
+const WALLET_LAPSES_MS = 5 * 60_000;
+
+export const CHARGE_MESSAGES: Record<string, string> = {
+  pending: 'Waiting for the customer to approve',
+  success: 'Payment received',
+  failed: 'The customer did not approve the payment.',
+  abandoned: 'The payment timed out.',
+};
+
+/** For tests, a number's last digit says how its wallet behaves. */
+export const walletDigit = (cloud: Cloud, phone: string): string =>
+  cloud.settings.wallet_outcomes ? phone.slice(-1) : '';
+
+export const storeCreditOf = (cloud: Cloud, customerId: string | null): number =>
+  customerId ? Math.max(0, -balanceOf(cloud, customerId)) : 0;
+
+export const dueOn = (cloud: Cloud, sale: Sale): number =>
+  isCalledOff(sale) || sale.buyer_payment_status === 'paid'
+    ? 0
+    : Math.max(0, sale.total_cents - moneyOf(cloud, sale.id).received);
+
+export function customerIdOf(cloud: Cloud, { store }: Actor, id: unknown): string | null {
+  const given = survivorId(cloud, firstText(id));
+  if (!given) return null;
+  const customer = cloud.db.get('customers', given);
+  if (!customer) throw conflict('This customer has not synced yet. Sync, then try again.', 'CUSTOMER_MISSING');
+  return found(customer.store_id === store.id && customer, 'Customer').id;
+}
+
+function writeLedger(cloud: Cloud, charge: Charge, type: string, amount_cents: number, notes: string) {
+  const { customer_id, store_id, sale_id: transaction_id, user_id: recorded_by } = charge;
+  const visit_id = firstText(asRecord(charge.checkout).visit_id);
+  const row = { customer_id, store_id, transaction_id, recorded_by, visit_id, type, amount_cents, notes };
+  return saveLedgerRow(cloud, { ...row, id: newSyncUuid() });
+}
+
+function takeStock(cloud: Cloud, store: Row<'stores'>, charge: Charge, lines: JsonRecord[], vanId?: string): void {
+  const location = requireLocation(cloud, store, vanId);
+  for (const line of lines) {
+    const product_id = firstText(line.product_id);
+    if (!product_id || !cloud.db.get('products', product_id)) continue;
+    moveStock(cloud, location, {
+      product_id,
+      quantity_change: roundQuantity(-(firstNumber(line.base_quantity, line.quantity) ?? 0)),
+      adjustment_type: 'sale',
+      reason: `Sale ${charge.sale_id}`,
+      adjusted_by: charge.user_id,
+      reference_type: 'sale',
+      reference_id: charge.sale_id,
+    });
+  }
+}
+
+function makeSale(cloud: Cloud, charge: Charge, id: string): void {
+  const { store_id, user_id, customer_id, amount_cents } = charge;
+  const store = found(cloud.db.get('stores', store_id), 'Outlet');
+  const { cartItems, ...checkout } = asRecord(charge.checkout);
+  const lines = asRecords(cartItems).map((line) => omit(line, ['id']));
+  const total_cents = firstNumber(checkout.total_cents) ?? amount_cents;
+  // The credit may have been spent while the customer was deciding. What is missing then is owed.
+  const creditApplied = clamp(total_cents - amount_cents, 0, storeCreditOf(cloud, customer_id));
+  const debtAmount = total_cents - amount_cents - creditApplied;
+  const isLater = checkout.fulfillmentMode === 'deliver_later';
+  const ownVan = { store_id, location_type: 'agent_bag', assigned_user_id: user_id, deleted_at: null };
+  const van = checkout.visit_id && !isLater ? cloud.db.find('inventory_locations', ownVan) : undefined;
+  const isWalkIn = !customer_id || cloud.db.get('customers', customer_id)?.is_default === 1;
+  const metadata = {
+    ...checkout,
+    ...(debtAmount > 0 && { isPartial: true, debtAmount }),
+    creditApplied,
+    discount_cents: checkout.coupon_discount_cents,
+    amountReceivedCents: amount_cents,
+    fulfillmentStatus: isLater ? 'placed' : isWalkIn ? 'delivered' : 'not_required',
+    source: {
+      type: 'pos',
+      platform: 'pos',
+      channel: checkout.visit_id ? 'field' : 'in_store',
+      fulfillment_mode: isLater ? 'deliver_later' : 'take_now',
+      ...pick(checkout, ['visit_id', 'fulfillment_source_type', 'fulfillment_source_location_id']),
+      ...(van && { fulfillment_source_type: 'agent_bag', fulfillment_source_location_id: van.id }),
+    },
+  };
+  const transaction = {
+    ...pick(checkout, ['subtotal_cents', 'tax_cents', 'visit_id', 'partner_id', 'price_book_id', 'notes']),
+    id,
+    tenant_id: store_id,
+    cashier_id: user_id,
+    user_id,
+    customer_id,
+    total_cents,
+    total_amount_cents: total_cents,
+    payment_method: charge.method,
+    payment_ref: charge.id,
+    metadata,
+  };
+  // The money is taken, so the sale is made even if the outlet has closed since the charge.
+  saveTransaction(cloud, { ...store, is_active: 1 }, { transaction, lines, idempotencyKey: charge.idempotency_key });
+  if (!isLater) takeStock(cloud, store, charge, lines, van?.id);
+  if (creditApplied > 0) writeLedger(cloud, charge, 'debit', creditApplied, `Store credit applied to sale ${id}`);
+  if (debtAmount > 0) writeLedger(cloud, charge, 'debit', debtAmount, `Partial payment for transaction ${id}`);
+}
+
+const creditAccount = (cloud: Cloud, charge: Charge) =>
+  writeLedger(cloud, charge, 'mobile_money', -charge.amount_cents, `Mobile money payment ${charge.id}`);
+
+function payOrder(cloud: Cloud, charge: Charge, sale: Sale): void {
+  const { id, store_id, customer_id } = sale;
+  const due = dueOn(cloud, sale);
+  const amount_cents = Math.min(due, charge.amount_cents);
+  if (charge.amount_cents > due) save(cloud, 'charges', { id: charge.id, flagged: true });
+  const entries = cloud.db.where('credit_transactions', { transaction_id: id, type: 'debit', deleted_at: null });
+  if (customer_id && entries.some(({ notes }) => !notes?.startsWith('Store credit applied'))) {
+    const credit_transaction_id = creditAccount(cloud, { ...charge, customer_id }).id;
+    const allocation = { store_id, customer_id, credit_transaction_id, sale_id: id, amount_cents };
+    if (amount_cents > 0) create(cloud, 'payment_allocations', { ...allocation, recorded_by: charge.user_id });
+  } else {
+    const { tender_cents = 0, till_status = 'pending' } = cloud.db.get('sale_tenders', id) ?? {};
+    save(cloud, 'sale_tenders', { id, till_status, tender_cents: tender_cents + amount_cents });
+  }
+  refreshSale(cloud, id);
+}
+
+function book(cloud: Cloud, charge: Charge): void {
+  const { sale_id: id, store_id } = charge;
+  if (!id) return void (charge.customer_id && charge.method === 'mobile_money' && creditAccount(cloud, charge));
+  const order = cloud.db.get('sales', id);
+  if (order) payOrder(cloud, charge, order);
+  else makeSale(cloud, charge, id);
+  if (charge.method !== 'mobile_money') return;
+  save(cloud, 'sales', { id, store_funds_status: 'in_escrow', store_funds_received_at: null });
+  const changes = { store_id, payment_ref: charge.id, storeFundsStatus: 'in_escrow' };
+  cloud.announce({
+    audience: store_id,
+    event: 'transaction:updated',
+    payload: { id, timestamp: cloud.nowIso(), changes },
+  });
+}
+
+/** The charge as it stands now: one whose time has come gets its answer, once. */
+export function currentCharge(cloud: Cloud, reference: string | undefined): Charge {
+  const charge = found(cloud.db.get('charges', reference), 'Payment');
+  if (charge.status !== 'pending' || cloud.now() < charge.due_ms) return charge;
+  const ended = save(cloud, 'charges', { id: charge.id, status: charge.answer ?? 'abandoned' });
+  if (ended.status === 'success') book(cloud, ended);
+  return found(cloud.db.get('charges', reference), 'Payment');
+}
+
+/** Asks the wallet, which answers whether or not the till is still listening. */
+export function chargeWallet(cloud: Cloud, phone: string, charge: Patch<'charges'>): Charge {
+  const digit = walletDigit(cloud, phone);
+  const waitMs = digit === '3' ? WALLET_LAPSES_MS : ['1', '5'].includes(digit) ? 0 : WALLET_ANSWERS_MS;
+  const { id } = create(cloud, 'charges', {
+    ...charge,
+    id: `MM-${newSyncUuid().slice(0, 13).toUpperCase()}`,
+    method: 'mobile_money',
+    answer: digit === '3' ? null : digit === '2' ? 'failed' : 'success',
+    flagged: digit === '5',
+    due_ms: cloud.now() + waitMs,
+  });
+  setTimeout(() => {
+    try {
+      if (cloud.db.isOpen && cloud.db.get('charges', id)) cloud.write(() => currentCharge(cloud, id));
+    } catch (error) {
+      console.error(`[cloud] The charge ${id} could not be settled:`, error);
+    }
+  }, waitMs + 20).unref();
+  return currentCharge(cloud, id);
+}

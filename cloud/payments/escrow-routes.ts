@@ -1,0 +1,182 @@
+// Wallet and marketplace money is held until the outlet pays it out. What is held is what came in, less the payouts
+// that have not failed.
+
+import { newSyncUuid } from '#lib/ids.ts';
+import { parseTimeMs } from '#lib/time.ts';
+import { asRecord, asRecords, firstNumber, firstText, type JsonRecord, parseJson, sumBy } from '#lib/values.ts';
+import type { Call, Routes } from '../core/call.ts';
+import type { Cloud } from '../core/cloud.ts';
+import { requireOneOf, requireText } from '../core/input.ts';
+import { conflict, invalid, Refusal } from '../core/refusal.ts';
+import { create, save } from '../core/rows.ts';
+import type { Row } from '../core/tables.ts';
+import { type Actor, actorOf } from '../members/access.ts';
+
+type Payout = Row<'payouts'>;
+
+/** By the payout's status: the escrow's, and that of the sale's funds. */
+const STANDING: Record<string, [escrow: string, funds: string]> = {
+  held: ['held_in_escrow', 'in_escrow'],
+  paid: ['released', 'received'],
+  failed: ['release_failed', 'failed_payout'],
+};
+
+function standingOf(payout_status: string) {
+  const [escrow_status, store_funds_status] = STANDING[payout_status] ?? ['release_queued', 'payout_queued'];
+  return { payout_status, escrow_status, store_funds_status };
+}
+
+const itemsOf = (payout: Payout): JsonRecord[] => asRecords(parseJson(payout.items));
+
+const payoutsOf = (cloud: Cloud, store_id: string, id: string): Payout[] =>
+  cloud.db.where('payouts', { store_id }).filter((payout) => itemsOf(payout).some((item) => item.id === id));
+
+const walletPayments = (cloud: Cloud, store_id: string, sale_id: string | null) =>
+  cloud.db.where('charges', { store_id, sale_id, method: 'mobile_money', status: 'success' });
+
+function collectedCents(cloud: Cloud, store_id: string, type: unknown, id: string): number {
+  if (type === 'collect')
+    return walletPayments(cloud, store_id, null).find((each) => each.id === id)?.amount_cents ?? 0;
+  const sale = cloud.db.find('sales', { id, store_id });
+  if (!sale || !['in_escrow', 'failed_payout'].includes(sale.store_funds_status)) return 0;
+  return sumBy(walletPayments(cloud, store_id, id), (each) => each.amount_cents) || sale.total_cents;
+}
+
+function holdsOf(cloud: Cloud, { store }: Actor, chosen: unknown) {
+  const distinct = new Map(asRecords(chosen).map((item) => [requireText(item, 'id'), item.type]));
+  if (distinct.size === 0) throw invalid('items', 'Choose what to pay out.');
+  return [...distinct].map(([id, type]) => {
+    const standing = payoutsOf(cloud, store.id, id).filter(({ status }) => status !== 'failed');
+    const out = sumBy(standing.flatMap(itemsOf), (item) => (item.id === id ? Number(item.amount_cents) : 0));
+    const amount_cents = Math.max(0, collectedCents(cloud, store.id, type, id) - out);
+    const reason = out > 0 ? 'This is paid out or under way.' : 'No money is held for this.';
+    return { type, id, amount_cents, eligible: amount_cents > 0, ...(amount_cents === 0 && { reason }) };
+  });
+}
+
+function profileOf(cloud: Cloud, storeId: string) {
+  const profile = cloud.db.get('payout_profiles', storeId);
+  if (!profile) return null;
+  const { profile_id: id, account_name, account_number, mobile_network } = profile;
+  const masked_account_number = `******${account_number.slice(-4)}`;
+  return { id, account_name, masked_account_number, mobile_network, verification_status: 'verified' };
+}
+
+function follow(cloud: Cloud, payout: Payout): Payout {
+  const { store_funds_status, ...escrow } = standingOf(payout.status);
+  const store_funds_received_at = payout.status === 'paid' ? cloud.nowIso() : null;
+  for (const { id } of itemsOf(payout).filter(({ type }) => type !== 'collect')) {
+    save(cloud, 'sales', { id, store_funds_status, store_funds_received_at });
+    if (cloud.db.get('orders', String(id))) save(cloud, 'orders', { id, ...escrow });
+  }
+  return payout;
+}
+
+function payOut(cloud: Cloud, actor: Actor, kind: string, chosen: unknown, idempotency_key?: string): Payout {
+  const { store } = actor;
+  if (cloud.db.get('merchants', store.merchant_id)?.kyc_status !== 'approved')
+    throw new Refusal(403, 'Verify the business before paying out.', { code: 'merchant_kyc_required' });
+  if (!profileOf(cloud, store.id)) throw conflict('Add a payout account first.', 'PAYOUT_PROFILE_MISSING');
+  const items = holdsOf(cloud, actor, chosen);
+  const reason = items.find(({ eligible }) => !eligible)?.reason;
+  if (reason) throw conflict(reason, 'PAYOUT_NOT_HELD');
+  const amount_cents = sumBy(items, (item) => item.amount_cents);
+  const payout = { store_id: store.id, actor_id: actor.userId, kind, items, amount_cents, idempotency_key };
+  return follow(cloud, create(cloud, 'payouts', payout));
+}
+
+const payOutOne = (type: string) => (call: Call) => {
+  payOut(call.cloud, actorOf(call, 'payments:payout'), type, [{ type, id: call.params.id }]);
+  return { success: true, escrow_status: 'release_queued' };
+};
+
+function submitBatch(call: Call): Payout {
+  const { cloud, body } = call;
+  const actor = actorOf(call, 'payments:payout');
+  const idempotency_key = requireText(body, 'idempotency_key');
+  const known = cloud.db.find('payouts', { store_id: actor.store.id, idempotency_key });
+  if (known) return known;
+  const batch = payOut(cloud, actor, 'batch', body.items, idempotency_key);
+  const isAsShown =
+    body.expected_payout_profile_id === profileOf(cloud, actor.store.id)?.id &&
+    firstNumber(body.expected_amount_cents) === batch.amount_cents;
+  if (!isAsShown) throw conflict('The payout account or the amount has changed. Review it again.', 'PAYOUT_CHANGED');
+  return batch;
+}
+
+export const escrowRoutes: Routes = {
+  'GET /stores/:storeId/payout-profile': (call) => ({
+    payout_profile: profileOf(call.cloud, actorOf(call, 'settings:read', 'payments:payout').store.id),
+  }),
+
+  'PUT /stores/:storeId/payout-profile': (call) => {
+    const { cloud, body } = call;
+    const { store } = actorOf(call, 'settings:update');
+    save(cloud, 'payout_profiles', {
+      store_id: store.id,
+      profile_id: newSyncUuid(),
+      account_name: requireText(body, 'account_name'),
+      account_number: firstText(body.account_number) ?? undefined,
+      mobile_network: requireOneOf(body, 'mobile_network', ['mtn-gh', 'vodafone-gh', 'tigo-gh']),
+    });
+    return { payout_profile: profileOf(cloud, store.id) };
+  },
+
+  'GET /payments/collect-escrow': (call) => {
+    const { cloud, query } = call;
+    const { store } = actorOf(call, 'payments:process', 'payments:view_history', 'payments:payout');
+    const isInRange = (at: string) =>
+      at >= (query.start_date ?? '') && (!query.end_date || at.slice(0, query.end_date.length) <= query.end_date);
+    const payments = walletPayments(cloud, store.id, null)
+      .filter(({ created_at, customer_id }) => customer_id && isInRange(created_at))
+      .map(({ id, amount_cents, customer_id, checkout, created_at, updated_at }) => {
+        const customer = cloud.db.get('customers', customer_id);
+        return {
+          payment_ref: id,
+          amount_cents,
+          customer_id,
+          customer_name: customer?.name ?? null,
+          customer_phone: customer?.phone ?? null,
+          visit_id: firstText(asRecord(checkout).visit_id),
+          ...standingOf(payoutsOf(cloud, store.id, id).at(-1)?.status ?? 'held'),
+          created_at,
+          updated_at,
+        };
+      });
+    return { success: true, payments };
+  },
+
+  'POST /payments/sales/:id/payout': payOutOne('goods'),
+  'POST /payments/refs/:id/payout': payOutOne('collect'),
+
+  'POST /payments/escrow/payout-batches/preview': (call) => {
+    const actor = actorOf(call, 'payments:payout');
+    const items = holdsOf(call.cloud, actor, call.body.items);
+    const preview = {
+      payout_profile: profileOf(call.cloud, actor.store.id),
+      amount_cents: sumBy(items, (item) => item.amount_cents),
+      currency: actor.store.currency_code,
+      item_count: items.filter(({ eligible }) => eligible).length,
+      items,
+    };
+    return { success: true, preview };
+  },
+
+  'POST /payments/escrow/payout-batches': (call) => {
+    const batch = submitBatch(call);
+    const { id, status, amount_cents, created_at } = batch;
+    return { success: true, batch: { id, status, amount_cents, created_at, item_count: itemsOf(batch).length } };
+  },
+
+  'POST /payments/escrow/payout-batches/reconcile': (call) => {
+    const { cloud, body } = call;
+    const { store } = actorOf(call, 'payments:view_history', 'payments:payout');
+    const newestMs = cloud.now() - (firstNumber(body.min_age_seconds) ?? 0) * 1000;
+    for (const { id, status, created_at } of cloud.db.where('payouts', { store_id: store.id })) {
+      if (status === 'paid' || status === 'failed' || (parseTimeMs(created_at) ?? 0) > newestMs) continue;
+      const next = status === 'queued' ? 'processing' : cloud.settings.payout_outcome;
+      follow(cloud, save(cloud, 'payouts', { id, status: next }));
+    }
+    return { success: true };
+  },
+};

@@ -1,0 +1,89 @@
+// In place of a gateway: a card is paid or declined on a page of the cloud's own.
+
+import { html, htmlDocument } from '#lib/html.ts';
+import { newSyncUuid } from '#lib/ids.ts';
+import { formatCurrency } from '#lib/money.ts';
+import { asRecord, asRecords, firstNumber } from '#lib/values.ts';
+import { type Call, type OpenCall, open, type Routes } from '../core/call.ts';
+import { requireOneOf, requirePhone, requirePositive, requireText } from '../core/input.ts';
+import { found, invalid } from '../core/refusal.ts';
+import { create, save } from '../core/rows.ts';
+import { activeActor, actorOf, requireRight } from '../members/access.ts';
+import { CHARGE_MESSAGES, type Charge, chargeWallet, currentCharge, customerIdOf } from './charges.ts';
+
+const CARD_LAPSES_MS = 30 * 60_000;
+
+const PAGE_STYLES = `body { max-width: 22rem; margin: 15vh auto; font: 18px system-ui; text-align: center }
+  button { width: 100%; margin-top: 12px; padding: 14px; font: inherit }`;
+
+function initiate(call: Call) {
+  const { cloud, body } = call;
+  const checkout = asRecord(body.metadata);
+  const actor = actorOf({ ...call, body: checkout }, 'payments:process');
+  const method = requireOneOf(body, 'method', ['card', 'mobile_money']);
+  const amount_cents = Math.round(requirePositive(body, 'amount_cents'));
+  if (asRecords(checkout.cartItems).length === 0) throw invalid('metadata', 'The sale has no lines.');
+  // Where store credit pays the rest, the till records the sale.
+  const makesSale = amount_cents >= (firstNumber(checkout.total_cents) ?? 0);
+  const id = newSyncUuid();
+  const customer_id = customerIdOf(cloud, actor, checkout.customer_id);
+  const sale_id = makesSale ? id : null;
+  const charge = { store_id: actor.store.id, user_id: actor.userId, amount_cents, checkout, sale_id };
+  if (method === 'mobile_money') {
+    const payer = makesSale ? customer_id : null;
+    return { payment: { reference: chargeWallet(cloud, requirePhone(body), { ...charge, customer_id: payer }).id } };
+  }
+  requireText(body, 'email');
+  create(cloud, 'charges', { ...charge, id, customer_id, method, due_ms: cloud.now() + CARD_LAPSES_MS });
+  const authorization_url = `http://localhost:${new URL(cloud.mediaUrl).port}/api/payments/checkout/${id}`;
+  return { payment: { reference: id, authorization_url, access_code: id } };
+}
+
+function cardCharge({ cloud, params }: OpenCall): Charge {
+  const charge = currentCharge(cloud, params.reference);
+  return found(charge.method === 'card' && charge, 'Payment');
+}
+
+function checkoutPage(call: OpenCall): Response {
+  const { id, status, store_id, amount_cents } = cardCharge(call);
+  const store = call.cloud.db.get('stores', store_id);
+  const buttons = html`<form method="post">
+    <button formaction="/api/payments/checkout/${id}/pay">Pay</button>
+    <button formaction="/api/payments/checkout/${id}/decline">Decline</button>
+  </form>`;
+  const body = html`<p>${store?.name ?? ''}</p>
+    <h1>${formatCurrency(amount_cents, store?.currency_code)}</h1>
+    ${status === 'pending' ? buttons : html`<p>${CHARGE_MESSAGES[status] ?? status}</p>`}
+    <p><small>A stand-in for the card gateway. No money moves.</small></p>`;
+  const headers = { 'Content-Type': 'text/html; charset=utf-8', 'Cache-Control': 'no-store' };
+  return new Response(htmlDocument('Card payment', PAGE_STYLES, body), { headers });
+}
+
+const decide = (answer: string) =>
+  open((call) => {
+    const { id, status } = cardCharge(call);
+    if (status === 'pending') save(call.cloud, 'charges', { id, answer, due_ms: 0 });
+    return checkoutPage(call);
+  });
+
+export const gatewayRoutes: Routes = {
+  'GET /payments/config': () => ({
+    paystack_public_key: 'pk_local',
+    callbackUrl: null,
+    channels: ['card', 'mobile_money'],
+    default_provider: 'local',
+    providers: ['local'],
+  }),
+
+  'POST /payments/initiate': initiate,
+
+  'GET /payments/verify/:reference': ({ cloud, params, caller }) => {
+    const { status, store_id, sale_id } = currentCharge(cloud, params.reference);
+    requireRight(activeActor(cloud, store_id, caller.userId), 'payments:process');
+    return { status, pending: status === 'pending', message: CHARGE_MESSAGES[status], sale_id };
+  },
+
+  'GET /payments/checkout/:reference': open(checkoutPage),
+  'POST /payments/checkout/:reference/pay': decide('success'),
+  'POST /payments/checkout/:reference/decline': decide('failed'),
+};

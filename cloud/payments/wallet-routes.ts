@@ -1,0 +1,102 @@
+import { newSyncUuid } from '#lib/ids.ts';
+import { customerPhonesMatch } from '#lib/phone-keys.ts';
+import { asRecords, firstNumber, firstText } from '#lib/values.ts';
+import type { Call, Routes } from '../core/call.ts';
+import { pick, requireOneOf, requirePhone, requirePositive } from '../core/input.ts';
+import { conflict, found, invalid, Refusal } from '../core/refusal.ts';
+import { readToken, signToken } from '../core/signing.ts';
+import { actorOf } from '../members/access.ts';
+import {
+  CHARGE_MESSAGES,
+  type Charge,
+  chargeWallet,
+  currentCharge,
+  customerIdOf,
+  dueOn,
+  storeCreditOf,
+  walletDigit,
+} from './charges.ts';
+
+const PROOF_LASTS_MS = 300_000;
+
+function walletOf(call: Call) {
+  const actor = actorOf(call, 'payments:process');
+  const phone = requirePhone(call.body);
+  const channel = requireOneOf(call.body, 'channel', ['mtn', 'vodafone', 'airteltigo']);
+  const amount_cents = Math.round(requirePositive(call.body, 'amount_cents'));
+  return { actor, phone, amount_cents, checked: [actor.store.id, phone, channel, amount_cents].join() };
+}
+
+function answerOf({ id, status, flagged, sale_id }: Charge) {
+  const isPaid = status === 'success';
+  const isPending = status === 'pending';
+  const isFlagged = isPaid && flagged === 1;
+  return {
+    success: isPaid || isPending,
+    status: isFlagged ? 'double_payment_flagged' : isPaid ? 'paid' : isPending ? 'pending' : 'failed',
+    pending: isPending,
+    double_payment_flagged: isFlagged,
+    store_funds_status: isPaid ? 'in_escrow' : undefined,
+    payment_ref: id,
+    sale_id,
+    message: CHARGE_MESSAGES[status],
+  };
+}
+
+function receive(call: Call) {
+  const { cloud, body } = call;
+  const { actor, phone, amount_cents, checked } = walletOf(call);
+  const store_id = actor.store.id;
+  const idempotency_key = firstText(body.idempotency_key);
+  // Before the proof: a repeat gets its answer however late it comes.
+  const known = idempotency_key && cloud.db.find('charges', { store_id, idempotency_key });
+  if (known) return answerOf(currentCharge(cloud, known.id));
+
+  const proof = readToken(cloud, 'wallet', body.registration_proof);
+  if (!proof) throw conflict('The name check has expired. Check the wallet name again.', 'PROOF_EXPIRED');
+  if (proof.checked !== checked) throw conflict('Check the wallet name again for this payment.', 'PROOF_MISMATCH');
+  if (!proof.active) throw invalid('phone', 'This wallet is not active.');
+
+  const orderId = firstText(body.sale_id);
+  const order = orderId && found(cloud.db.find('sales', { id: orderId, store_id }), 'Sale');
+  const cartItems = order ? [] : asRecords(body.items);
+  const customer_id = order ? order.customer_id : customerIdOf(cloud, actor, body.customer_id);
+  const total_cents = Math.max(amount_cents, Math.round(firstNumber(body.sale_total_cents) ?? 0));
+  if (order && amount_cents > dueOn(cloud, order)) throw conflict('This is more than the sale still owes.', 'OVER_DUE');
+  if (!order && cartItems.length === 0 && !customer_id) throw invalid('customer_id', 'Choose a customer first.');
+  if (!order && total_cents - amount_cents > storeCreditOf(cloud, customer_id))
+    throw conflict("The customer's store credit has changed. Sync, then try again.", 'STORE_CREDIT_CHANGED');
+
+  const checkout = {
+    ...pick(body, ['visit_id', 'notes', 'tax_cents', 'subtotal_cents']),
+    cartItems,
+    total_cents,
+    fulfillmentMode: body.fulfillment_mode,
+    customerPhone: phone,
+  };
+  const sale_id = orderId ?? (cartItems.length > 0 ? newSyncUuid() : null);
+  const charge = { store_id, user_id: actor.userId, amount_cents, sale_id, customer_id, checkout, idempotency_key };
+  const answer = answerOf(chargeWallet(cloud, phone, charge));
+  if (walletDigit(cloud, phone) !== '7') return answer;
+  return Response.json({ error: 'The gateway did not answer.' }, { status: 504 });
+}
+
+export const walletRoutes: Routes = {
+  'POST /payments/direct-receive/verify-number': (call) => {
+    const { cloud } = call;
+    const { actor, phone, checked } = walletOf(call);
+    const digit = walletDigit(cloud, phone);
+    if (digit === '6') throw new Refusal(400, 'This number is not registered for mobile money.');
+    const active = digit !== '4';
+    const customers = cloud.db.where('customers', { store_id: actor.store.id, deleted_at: null });
+    const owner = customers.find((customer) => customerPhonesMatch(customer.phone, phone));
+    return {
+      name: (owner?.name ?? 'Kwabena Owusu').toUpperCase(),
+      status: active ? 'active' : 'inactive',
+      registration_proof: signToken(cloud, 'wallet', { checked, active }, cloud.now() + PROOF_LASTS_MS),
+      expires_in_ms: PROOF_LASTS_MS,
+    };
+  },
+
+  'POST /payments/direct-receive': receive,
+};

@@ -1,0 +1,116 @@
+// A charge is written to disk before the customer can pay it, and stays until its end is known. So a lost answer, a
+// closed sheet or a power cut leads back to that charge, and not to a second one.
+import { newSyncUuid } from '#lib/ids.ts';
+import { formatCurrency } from '#lib/money.ts';
+import { nowMs } from '#lib/time.ts';
+import { asRecord } from '#lib/values.ts';
+import { confirm } from '#platform/alerts.ts';
+import { durableStorage } from '#platform/durable-storage.ts';
+import { type DirectReceiveRequest, initiateDirectReceive } from './direct-receive.ts';
+import { verifyPayment } from './gateway.ts';
+import type { PaymentResult } from './types.ts';
+
+const STORAGE_KEY = 'pos-open-charges';
+const GIVEN_UP = 'given-up:';
+/** The cloud's clock may be behind this device's. */
+const PROOF_MARGIN_MS = 60_000;
+
+interface Charge {
+  /** What is being paid: a cart, an order, an account. Each has at most one open charge. */
+  subject: string;
+  storeId: string;
+  amountCents: number;
+  currency: string;
+  /** What the caller needs to finish the sale as it was charged. */
+  memo?: unknown;
+}
+
+export interface CardCharge extends Charge {
+  method: 'card';
+  reference: string;
+  email: string;
+  authorizationUrl: string | null;
+}
+
+export interface WalletCharge extends Charge {
+  method: 'mobile_money';
+  request: DirectReceiveRequest;
+  proofExpiresAt: number;
+  /** Absent until the cloud's answer has arrived. */
+  reference?: string;
+  saleId?: string;
+  /** The money was taken, but the cloud holds it for a second payment of the sale. */
+  flagged?: boolean;
+}
+
+export type OpenCharge = CardCharge | WalletCharge;
+
+const stored = () => asRecord(durableStorage.getJson(STORAGE_KEY)) as Record<string, OpenCharge>;
+
+export const openCharges = (): OpenCharge[] => Object.values(stored());
+
+export const openChargeOf = (subject: string): OpenCharge | null => stored()[subject] ?? null;
+
+export const noteCharge = (charge: OpenCharge): void =>
+  durableStorage.setJson(STORAGE_KEY, { ...stored(), [charge.subject]: charge });
+
+export function forgetCharge(subject: string): void {
+  const { [subject]: charge, ...others } = stored();
+  if (charge) durableStorage.setJson(STORAGE_KEY, others);
+}
+
+/** Throws when the charge is not on disk: then the customer must not be asked to pay it. */
+export async function keepCharge(charge: OpenCharge): Promise<void> {
+  noteCharge(charge);
+  try {
+    await durableStorage.saved();
+  } catch (cause) {
+    forgetCharge(charge.subject);
+    throw new Error('Could not save this payment on the device. Nothing was charged.', { cause });
+  }
+}
+
+export const isGivenUp = ({ subject }: OpenCharge): boolean => subject.startsWith(GIVEN_UP);
+
+export const isFlagged = (charge: OpenCharge): boolean => charge.method === 'mobile_money' && charge.flagged === true;
+
+export const describeCharge = ({ method, amountCents, currency }: OpenCharge): string =>
+  `${method === 'card' ? 'card' : 'mobile money'} payment of ${formatCurrency(amountCents, currency)}`;
+
+/** The cloud has read the request and turned it down, so nothing stands under its key. */
+export const wasTurnedDown = ({ status, data }: PaymentResult): boolean =>
+  status === 'network_error' && [400, 409, 422].includes(Number(data?.statusCode));
+
+/** How the charge stands. Unlike sending it again, this never prompts the customer. */
+export async function askAboutCharge(charge: OpenCharge): Promise<PaymentResult['status']> {
+  if (isFlagged(charge)) return 'double_payment_flagged';
+  if (charge.method === 'card' || charge.reference) return (await verifyPayment(charge.reference ?? '')).status;
+  // With its proof expired, a repeat can only bring the first answer or a refusal.
+  if (nowMs() < charge.proofExpiresAt + PROOF_MARGIN_MS) return 'pending';
+  const result = await initiateDirectReceive(charge.request);
+  if (result.reference && result.status === 'pending') return (await verifyPayment(result.reference)).status;
+  if (wasTurnedDown(result)) return 'failed';
+  return result.data ? result.status : 'network_error';
+}
+
+/**
+ * To be asked before any other payment for the subject. A charge whose end is unknown is given up only on the
+ * cashier's word, and is still watched afterwards.
+ */
+export async function makeWayForPayment(subject: string): Promise<'clear' | 'paid' | 'kept'> {
+  const charge = openChargeOf(subject);
+  if (!charge) return 'clear';
+  const status = await askAboutCharge(charge);
+  if (status === 'completed') return 'paid';
+  if (status !== 'failed') {
+    const standing =
+      status === 'double_payment_flagged'
+        ? 'was captured and needs review.'
+        : 'may still go through. Make sure that the customer has cancelled it.';
+    const message = `A ${describeCharge(charge)} ${standing} Another payment could charge them twice.`;
+    if (!(await confirm('Earlier payment still open', message, { confirmText: 'Take another payment' }))) return 'kept';
+    noteCharge({ ...charge, subject: GIVEN_UP + newSyncUuid() });
+  }
+  forgetCharge(subject);
+  return 'clear';
+}

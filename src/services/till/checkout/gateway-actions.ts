@@ -1,0 +1,110 @@
+// Card and mobile money at the till. A charge keeps the sale as it was charged, and is finished from that.
+import { getRow } from '#db/rows.ts';
+import { attempt } from '#lib/attempt.ts';
+import { nonNegativeCents } from '#lib/money.ts';
+import { asRecord, firstText } from '#lib/values.ts';
+import { isSecureAddress, openSecureAddress } from '#platform/open-address.ts';
+import { requestSync } from '#services/outbox/triggers.ts';
+import type { DirectReceivePaid } from '#services/sales/payments/momo-flow.ts';
+import { type CardCharge, forgetCharge, keepCharge, type OpenCharge } from '#services/sales/payments/open-charges.ts';
+import { paymentService } from '#services/sales/payments/payment-service.ts';
+import { CART_SUBJECT, chargeOfCart, saleIdOfCart } from './open-sale.ts';
+import {
+  chargeOf,
+  checkoutMetadataOf,
+  type Payment,
+  planFor,
+  recordOf,
+  refused,
+  type TenderOutcome,
+} from './payment.ts';
+import { SALE_CHANGED_MESSAGE } from './pre-checks.ts';
+import { hasNobodyToDeliverTo, preChecked } from './tender-actions.ts';
+
+export const CARD_OFFLINE_MESSAGE = 'No internet connection. Card payments require internet.';
+export const FINISH_CARD_PAYMENT = 'Finish the payment in the secure checkout window, then tap Verify Payment.';
+
+const NOT_SAVED = 'Payment received, but the sale was not saved. Do not charge again.';
+
+const paymentOf = (charge: OpenCharge) => charge.memo as Payment;
+
+export const chargeCard = preChecked(async (payment, typedEmail: string) => {
+  if (hasNobodyToDeliverTo(payment)) return { kind: 'needs_customer' };
+  const email = typedEmail.trim();
+  if (!email.includes('@')) return refused('Please enter a valid email address', 'Invalid Email');
+  if (!(await paymentService.hasInternetConnection())) return refused(CARD_OFFLINE_MESSAGE);
+  if (!(await paymentService.getPaystackConfig())) return refused('Payment configuration not loaded', 'Error');
+
+  const { currency, customer } = payment;
+  const amountCents = planFor(payment, 'card').tenderCents;
+  const subject = CART_SUBJECT + saleIdOfCart();
+  const metadata = { ...checkoutMetadataOf(payment), customerEmail: customer?.email || email };
+  const result = await paymentService.processPayment({
+    method: 'card',
+    amount: amountCents,
+    currency,
+    email,
+    metadata,
+  });
+  const { reference } = result;
+  if (!result.success || !reference) return refused(result.message || 'Card payment failed');
+  const authorizationUrl = firstText(result.data?.authorizationUrl);
+  if (authorizationUrl && !isSecureAddress(authorizationUrl))
+    return refused('The checkout window is not secure, so it was not opened. Nothing was charged.');
+
+  const about = { subject, storeId: metadata.store_id, amountCents, currency, memo: payment };
+  await keepCharge({ ...about, method: 'card', reference, email, authorizationUrl });
+  // The step has a button that opens it again, and says so when that fails.
+  if (authorizationUrl) await attempt('Card payment error:', () => openSecureAddress(authorizationUrl));
+  return { kind: 'needs_verifying' };
+});
+
+/** The cloud has made the sale, unless store credit pays a part: that sale is recorded here. */
+export async function finishCardSale(charge: CardCharge): Promise<TenderOutcome> {
+  const { reference, email, amountCents, currency } = charge;
+  const payment = paymentOf(charge);
+  const hasCredit = amountCents < chargeOf(payment);
+  const id = hasCredit ? charge.subject.slice(CART_SUBJECT.length) : reference;
+  if (hasCredit) {
+    const keys = { applyStoreCredit: true, recordTenderRemainder: true, payment_ref: reference } as const;
+    const metadata = { ...checkoutMetadataOf(payment), ...keys };
+    const request = { saleId: id, method: 'card', amount: amountCents, currency, email, metadata } as const;
+    const saved = await paymentService.processTenderRemainderSale(request);
+    if (!saved.success) return refused([NOT_SAVED, saved.message].filter(Boolean).join(' '));
+  }
+  requestSync();
+  const settled = hasCredit ? asRecord((await getRow('transactions', id))?.metadata) : {};
+  const debtAmount = nonNegativeCents(settled.debtAmount);
+  const receipt = {
+    customerEmail: payment.customer?.email || email,
+    creditApplied: nonNegativeCents(settled.creditApplied),
+    ...(debtAmount > 0 && { isPartial: true, debtAmount, amountReceived: amountCents }),
+  };
+  const record = recordOf(payment, { method: 'card', receipt }, id, reference);
+  return { kind: 'sold', record: { ...record, customer_email: email } };
+}
+
+/** Only a definite failure ends the charge. After anything else it can be verified again. */
+export async function verifyCard(): Promise<TenderOutcome> {
+  const charge = chargeOfCart();
+  if (charge?.method !== 'card') return refused(SALE_CHANGED_MESSAGE);
+  const { status, message } = await paymentService.verifyPayment(charge.reference);
+  if (status === 'completed') return finishCardSale(charge);
+  if (status === 'failed') forgetCharge(charge.subject);
+  return refused(message || 'Payment verification failed');
+}
+
+/** The cloud has made the sale with the payment. */
+export async function finishMobileMoneySale({ saleId, paymentRef }: DirectReceivePaid): Promise<TenderOutcome> {
+  const charge = chargeOfCart();
+  if (charge?.method !== 'mobile_money') return refused(SALE_CHANGED_MESSAGE);
+  const payment = paymentOf(charge);
+  const { phone } = charge.request;
+  const receipt = {
+    customerPhone: payment.customer?.phone || phone,
+    creditApplied: chargeOf(payment) - charge.amountCents,
+    store_funds_status: 'in_escrow',
+  } as const;
+  const record = recordOf(payment, { method: 'mobile_money', receipt }, saleId || paymentRef, paymentRef);
+  return { kind: 'sold', record: { ...record, customer_phone: phone } };
+}

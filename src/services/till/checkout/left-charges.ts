@@ -1,0 +1,45 @@
+// A customer can still pay a charge after its cart was cleared, or after the cashier took another tender.
+import { singleFlight } from '#lib/async.ts';
+import { acknowledge } from '#platform/alerts.ts';
+import { isOnline } from '#platform/network.ts';
+import { requestSync } from '#services/outbox/triggers.ts';
+import {
+  askAboutCharge,
+  describeCharge,
+  forgetCharge,
+  isFlagged,
+  isGivenUp,
+  type OpenCharge,
+  openCharges,
+} from '#services/sales/payments/open-charges.ts';
+import { isTillPaymentProcessing, useCartStore } from '#stores/cart-store.ts';
+import { useParkedTillStore } from '#stores/parked-till-store.ts';
+import { finishCardSale } from './gateway-actions.ts';
+import { CART_SUBJECT } from './open-sale.ts';
+
+function isLeft(charge: OpenCharge): boolean {
+  if (!charge.subject.startsWith(CART_SUBJECT)) return isGivenUp(charge);
+  const carts = [useCartStore.getState(), ...useParkedTillStore.getState().sessions.map(({ cart }) => cart)];
+  return !carts.some(({ saleId, items }) => items.length > 0 && CART_SUBJECT + saleId === charge.subject);
+}
+
+async function settle(charge: OpenCharge): Promise<void> {
+  const status = await askAboutCharge(charge);
+  if (status === 'pending' || status === 'network_error' || isTillPaymentProcessing()) return;
+  if (status !== 'failed' && !isFlagged(charge)) {
+    if (charge.method === 'card' && !isGivenUp(charge) && (await finishCardSale(charge)).kind !== 'sold') return;
+    requestSync();
+    const meaning = isGivenUp(charge)
+      ? 'after another payment was started for that sale. If the customer paid twice, ask a manager to refund one.'
+      : 'for a sale that was cleared from the till. The sale is saved: do not charge it again.';
+    const reference = charge.reference ? ` Reference: ${charge.reference}` : '';
+    await acknowledge('An earlier payment went through', `A ${describeCharge(charge)} came in ${meaning}${reference}`);
+  }
+  forgetCharge(charge.subject);
+}
+
+/** Saves the sales of those that were paid, and tells the cashier. */
+export const settleLeftCharges = singleFlight(async (storeId: string): Promise<void> => {
+  if (!(await isOnline())) return;
+  for (const charge of openCharges()) if (charge.storeId === storeId && isLeft(charge)) await settle(charge);
+});
