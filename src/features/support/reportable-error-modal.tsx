@@ -13,7 +13,13 @@ function ErrorDialog() {
     }
   });
   return (
-    <Modal visible role="alertdialog" aria-label={`${title}. ${issue.message}`} className={styles.error} onClose={hide}>
+    <Modal
+      visible
+      role="alertdialog"
+      aria-label={`${title}. ${issue.message}`}
+      className={styles.notice}
+      onClose={hide}
+    >
       <span className={styles.mark} data-tone="danger">
         <Icon name="alert-circle-outline" size={32} />
       </span>

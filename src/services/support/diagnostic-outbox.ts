@@ -27,6 +27,7 @@ export interface QueuedReport {
 }
 
 const OUTBOX_KEY = 'support:diagnostic_outbox';
+const LAST_TICKET_KEY = 'support:last_ticket';
 const bundleKey = (id: string) => `support:diagnostic_bundle:${id}`;
 
 /**
@@ -44,6 +45,9 @@ const changeOutbox = (change: (reports: QueuedReport[]) => QueuedReport[]) =>
   keyValueStorage.setJson(OUTBOX_KEY, change(readOutbox()));
 
 export const getDiagnosticOutboxCount = async (): Promise<number> => readOutbox().length;
+
+/** So that a report which went up later has a number to quote too. */
+export const getLastTicket = (): string | null => keyValueStorage.getItem(LAST_TICKET_KEY);
 
 export const findQueuedReport = (id: string): QueuedReport | undefined =>
   readOutbox().find((report) => report.clientReportId === id);
@@ -98,6 +102,7 @@ export const flushDiagnosticOutbox = singleFlight(async () => {
     }
     sent += 1;
     changeOutbox((reports) => reports.filter((each) => each.clientReportId !== id));
+    if (tickets[id]) keyValueStorage.setItem(LAST_TICKET_KEY, tickets[id]);
     if (!report.bundle)
       await attempt('[Diagnostics] Failed to delete a sent bundle', () => deleteAppState(bundleKey(id)));
   }

@@ -12,6 +12,7 @@ import { cx, Modal, PageMenuContext, useResponsive } from '#ui/index.ts';
 import { Redirect, useRoute } from '../navigation.tsx';
 import { ProfileModal } from '../profile-modal.tsx';
 import { SessionNotice } from '../status/session-notice.tsx';
+import { SyncAnomalyBanner } from '../status/sync-anomaly-banner.tsx';
 import { DrawerButton, DrawerProvider } from './drawer-context.tsx';
 import { OutletNavigation } from './outlet-navigation.tsx';
 import { bareTeamMemberMustLeavePath } from './retail-menu.ts';
@@ -65,6 +66,7 @@ export function TabsLayout({ children }: { children?: ReactNode }) {
         {hasSideNavigation && <RestingNavigation onOpenProfile={openProfile} />}
         <div key={`${userId}:${storeId}`} className={styles.screens}>
           <SessionNotice />
+          <SyncAnomalyBanner />
           <PageMenuContext value={DRAWER_BUTTON}>{children}</PageMenuContext>
         </div>
         {!hasSideNavigation && <CustomTabBar withoutTill={withoutTill} />}

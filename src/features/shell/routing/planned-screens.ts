@@ -1,7 +1,7 @@
 // Screens that the app leads to. One that has no file under app/ yet is answered with a plain page.
 
 const PLANNED: Record<string, string> = {
-  '': `cart checkout invitations categories customer/[id] packing/[id] printer-settings sync
+  '': `cart checkout invitations categories customer/[id] packing/[id] printer-settings
     product/[id] product/[id]/units product/create`,
   'auth/': 'welcome login signup',
   '(auth)/': `account-complete account-summary bootstrap business-verification country device-auth email first-name
@@ -19,13 +19,13 @@ const PLANNED: Record<string, string> = {
   '(tabs)/bayloft/': 'places opening receive transfer returns count movements ledger low-stock suppliers',
   'merchant/': `index profile archive catalogs add-product products bulk price-update price-book price-books
     price-books/[bookId] classify gallery insights suppliers suppliers/new suppliers/[supplierId] catalog-listings
-    outlet-assets team roles device-support institutions warehouses warehouses/create outlets outlets/create
+    outlet-assets team roles institutions warehouses warehouses/create outlets outlets/create
     outlets/[storeId] reports reports/[id] sourcing sourcing/purchases sourcing/store/[id] merchant-hub
     merchant-hub/assets demo-hub demo-hub/outlets demo-hub/assets`,
   'partners/': `index create members invitations benefit-cards benefits approvals sales till-preview [id] [id]/edit
     [id]/benefit-card [id]/sub-partner/create`,
   'settings/': `institutions business business-catalog merchant-catalogs merchant-suppliers outlet-assets add-branch
-    attention sync-review sync-status data-usage identity keyboard-shortcuts`,
+    attention data-usage identity keyboard-shortcuts`,
   'store/': `branding assets field-plan open-visits today-roster field-ledger field-stock rep-customers
     cover-customers recommended-deletes`,
 };
@@ -48,7 +48,6 @@ const TITLES: Record<string, string> = {
   '/payment-follow-up-report': 'Outstanding',
   '/settings/attention': 'Review',
   '/settings/identity': 'Photo ID',
-  '/settings/sync-review': 'Needs review',
   '/store': 'Register',
   '/store/cover-customers': 'Assignment',
   '/store/field-plan': 'Field Activities',

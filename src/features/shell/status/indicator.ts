@@ -55,8 +55,8 @@ const namesOf = (flags: Record<string, unknown>) => Object.keys(flags).filter((n
 
 /** Why sync needs a look; null when it needs none. */
 function syncConcern(input: IndicatorInput): string | null {
-  const headline = syncQueueHeadline(resolveSyncQueueKind({ ...input, deviceUpdate: false }), input.summary);
-  if (headline) return `${headline}. Open Sync for details.`;
+  const kind = resolveSyncQueueKind({ ...input, deviceUpdate: false });
+  if (kind !== 'healthy') return `${syncQueueHeadline(kind, input.summary)}. Open Sync for details.`;
   if (input.anomaly === 'uploads') return 'Uploads need attention. Open Sync for details.';
   if (input.anomaly) return 'Location stock is still catching up. Open Sync for details.';
   if (input.needsPasscode) return SYNC_NEEDED;

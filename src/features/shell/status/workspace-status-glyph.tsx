@@ -1,6 +1,6 @@
 import type { CSSProperties } from 'react';
 import { router } from '#platform/navigation.ts';
-import { ATTENTION_REVIEW_ROUTE } from '#services/sync/health/queue-kind.ts';
+import { ATTENTION_REVIEW_ROUTE } from '#services/sync/health/attention-items.ts';
 import { cx, Icon, Tooltip, toneColor, toneInk, useLongPress } from '#ui/index.ts';
 import styles from './status.module.css';
 import { useWorkspaceStatusIndicator } from './use-workspace-status-indicator.ts';

@@ -1,11 +1,8 @@
 import type { SyncQueueSummary } from '#services/outbox/types.ts';
 
-export const ATTENTION_REVIEW_ROUTE = '/settings/attention';
-
 export type QueueCounts = Pick<SyncQueueSummary, 'pending' | 'processing' | 'failed' | 'needsReview'>;
 
-type WaitingKind = 'review' | 'retry' | 'pending';
-type SyncQueueKind = WaitingKind | 'offline' | 'device_update' | 'syncing' | 'healthy';
+export type SyncQueueKind = 'review' | 'retry' | 'pending' | 'offline' | 'device_update' | 'syncing' | 'healthy';
 
 export function resolveSyncQueueKind(state: {
   isOnline: boolean;
@@ -22,14 +19,53 @@ export function resolveSyncQueueKind(state: {
   return pending + processing > 0 ? 'pending' : 'healthy';
 }
 
-const changes = (count: number, one: string, many: string) =>
+/** "1 change needs …", "2 changes need …". */
+export const countChanges = (count: number, one: string, many = one): string =>
   count === 1 ? `1 change ${one}` : `${count} changes ${many}`;
 
-/** Null for the kinds in which nothing waits in the outbox for a look. */
-export function syncQueueHeadline(kind: SyncQueueKind, summary: QueueCounts): string | null {
-  if (kind === 'review') return changes(summary.needsReview, 'needs your choice', 'need your choice');
-  if (kind === 'retry') return changes(summary.failed, 'is still uploading', 'are still uploading');
-  if (kind === 'pending')
-    return changes(summary.pending + summary.processing, 'waiting to upload', 'waiting to upload');
-  return null;
-}
+const WORDING: Record<SyncQueueKind, { headline(summary: QueueCounts): string; detail: string }> = {
+  offline: {
+    headline: () => "You're offline — sales still save on this device.",
+    detail: 'Changes will upload when you reconnect.',
+  },
+  device_update: {
+    headline: () => 'This device needs a refresh to keep syncing.',
+    detail: 'Tap Fix device in advanced settings if this persists.',
+  },
+  syncing: { headline: () => 'Syncing now…', detail: 'You can keep selling while this runs.' },
+  review: {
+    headline: ({ needsReview }) => countChanges(needsReview, 'needs your choice', 'need your choice'),
+    detail: 'Open review to pick which version to keep.',
+  },
+  retry: {
+    headline: ({ failed }) => countChanges(failed, 'is still uploading', 'are still uploading'),
+    detail: 'We will keep retrying. Tap Sync now to try immediately.',
+  },
+  pending: {
+    headline: ({ pending, processing }) => countChanges(pending + processing, 'waiting to upload'),
+    detail: 'Uploads usually finish in the background.',
+  },
+  healthy: { headline: () => 'All caught up', detail: 'Your sales and stock are up to date on this device.' },
+};
+
+export const syncQueueHeadline = (kind: SyncQueueKind, summary: QueueCounts): string => WORDING[kind].headline(summary);
+
+export const syncQueueDetail = (kind: SyncQueueKind): string => WORDING[kind].detail;
+
+export const syncQueueBadgeCount = ({ needsReview, failed, pending, processing }: QueueCounts): number =>
+  needsReview || failed || pending + processing;
+
+export const syncQueueShowBadge = (kind: SyncQueueKind): boolean => kind !== 'healthy' && kind !== 'syncing';
+
+const ENTITY_LABELS: Partial<Record<string, string>> = {
+  transactions: 'Sale',
+  inventory: 'Stock move',
+  inventory_adjustments: 'Stock move',
+  agent_visits: 'Visit',
+  agent_duty_sessions: 'Duty day',
+  orders: 'Order',
+  customers: 'Customer',
+  products: 'Product',
+};
+
+export const entityTypeLabel = (type: string): string => ENTITY_LABELS[type] ?? type.replaceAll('_', ' ');

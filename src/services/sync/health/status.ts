@@ -72,6 +72,17 @@ export async function listOutboundStatusItems(
   return { items: rows.map((row, index) => toOutboundItem(row, facts[index])), truncated };
 }
 
+/** The outlet's sales that exist only on this device. */
+export async function sumUnsentSales(storeId: string | null): Promise<{ count: number; cents: number }> {
+  const sql = `SELECT COUNT(*) AS count, total(total_cents) AS cents FROM transactions
+    WHERE +store_id = ? AND total_cents >= 0 AND id IN (
+      SELECT substr(entity_id, instr(entity_id, ':') + 1) FROM sync_queue
+      WHERE ${SQL_OPEN} AND entity_type = 'transactions' AND operation = 'create')`;
+  return (
+    (await withLocalDb((db) => db.first<{ count: number; cents: number }>(sql, [storeId]))) ?? { count: 0, cents: 0 }
+  );
+}
+
 interface PullSignal {
   hasPendingPullSignal?: boolean;
   pendingPullReason?: string | null;

@@ -36,7 +36,7 @@ export const canDropBlockedCustomerDelete = (row: BlockedRow): boolean => isRemo
 export const STAGE_ALREADY_REACHED = /fulfillment_superseded|fulfillment_already_applied/i;
 const OFF_LISTING = /OFF_CATALOG_LISTING/;
 const OFF_ORIGIN = /origin_listing_skipped|OFF_CATALOG_ORIGIN/;
-const TECHNICAL =
+export const TECHNICAL =
   /is not defined|undefined is not|cannot read|typeerror|referenceerror|syntaxerror|econn|etimedout|42p0|42703|push_aborted|null is not|unexpected token|json/i;
 const NEEDS_CHOICE = 'This needs a choice under Review before it can upload.';
 
@@ -104,7 +104,7 @@ export function blockedUploadCopy(row: BlockedRow): string | null {
   return offCatalog?.paragraph ?? plainLanguagePushError(row.lastError, row.retryPolicyReason) ?? stopped;
 }
 
-interface StoppedUploadAction {
+export interface StoppedUploadAction {
   id: 'send_again' | 'dont_send' | 'update_phone' | 'drop_removal';
   label: string;
   hint: string;
@@ -119,7 +119,7 @@ interface StoppedUpload {
   actions: StoppedUploadAction[];
 }
 
-const SEND_AGAIN: StoppedUploadAction = {
+export const SEND_AGAIN: StoppedUploadAction = {
   id: 'send_again',
   label: 'Try sending again',
   hint: 'Send what is on this phone.',
@@ -137,7 +137,7 @@ const ONLINE_HAS_IT: StoppedUploadAction = {
   confirmAction: 'Don’t send',
 };
 
-const LEAVE_IT_HERE: StoppedUploadAction = {
+export const LEAVE_IT_HERE: StoppedUploadAction = {
   id: 'dont_send',
   label: 'Leave it on this phone',
   hint: 'Online will not get this update.',

@@ -3,7 +3,8 @@ import { asRecord, firstText, isRecord, type JsonRecord, parseJson } from '#lib/
 import { queueRecordId } from '#services/outbox/entity.ts';
 import { SQL_NEEDS_REVIEW } from '#services/outbox/rules.ts';
 import type { OutboxOperation, OutboxRow, RetryReason } from '#services/outbox/types.ts';
-import { rowsById } from '../health/queued-facts.ts';
+import { summarizeQueuedChange } from '../health/change-summary.ts';
+import { lookUpQueuedFacts, rowsById } from '../health/queued-facts.ts';
 import { isOrphanPaymentReviewItem } from './orphan-payment.ts';
 import { lookUpOrphanPayment, type OrphanPaymentDetails } from './orphan-payment-card.ts';
 
@@ -19,6 +20,8 @@ export interface NeedsReviewItem {
   localPayload: JsonRecord | null;
   serverSnapshot: JsonRecord | null;
   entityLabel: string;
+  /** The change as the list of waiting uploads names it. */
+  summary?: { title: string; detail: string | null };
   orphanPayment?: OrphanPaymentDetails;
 }
 
@@ -91,5 +94,11 @@ export async function listNeedsReview(limit = 20): Promise<NeedsReviewItem[]> {
     ORDER BY COALESCE(last_conflict_at, client_timestamp) DESC LIMIT ?`;
   const rows = await withLocalDb((db) => db.all<OutboxRow>(sql, [limit]));
   const customers = await rowsById('customers', rows.map(customerIdOf));
-  return Promise.all(rows.map((row) => toItem(row, customers.get(customerIdOf(row)))));
+  const facts = await lookUpQueuedFacts(rows);
+  return Promise.all(
+    rows.map(async (row, index) => ({
+      ...(await toItem(row, customers.get(customerIdOf(row)))),
+      summary: summarizeQueuedChange(row.entity_type, row.operation, row.payload, facts[index]),
+    })),
+  );
 }

@@ -1,0 +1,1 @@
+export { DeviceSupportScreen as default } from '#features/support/device-support-screen.tsx';

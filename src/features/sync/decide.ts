@@ -1,0 +1,70 @@
+// What the buttons of the sync screens do: ask, act, and say so when it fails.
+import { errorMessage } from '#lib/values.ts';
+import type { OutboundStatusItem } from '#services/sync/health/status.ts';
+import { dropLocalCustomerRemoval } from '#services/sync/review/customer-removals.ts';
+import {
+  discardOutboundUpload,
+  resolveReviewKeepDevice,
+  resolveReviewKeepServer,
+} from '#services/sync/review/decisions.ts';
+import type { SyncReviewChoice } from '#services/sync/review/explain.ts';
+import { openQuickFixAssistant } from '#stores/quick-fix-store.ts';
+import { confirm, showInfo } from '#ui/index.ts';
+
+export interface Question {
+  confirmTitle: string;
+  confirmBody: string;
+  confirmAction: string;
+  destructive?: boolean;
+}
+
+async function act(work: () => unknown): Promise<void> {
+  try {
+    await work();
+  } catch (error) {
+    showInfo('That did not work', errorMessage(error));
+  }
+}
+
+export async function askThenAct(question: Question, work: () => unknown): Promise<void> {
+  const { confirmTitle, confirmBody, confirmAction: confirmText, destructive } = question;
+  if (await confirm(confirmTitle, confirmBody, { confirmText, destructive })) await act(work);
+}
+
+export const RESOLUTIONS: Record<SyncReviewChoice['id'], (id: string) => unknown> = {
+  keep_device: resolveReviewKeepDevice,
+  send_again: resolveReviewKeepDevice,
+  keep_server: resolveReviewKeepServer,
+  dont_send: resolveReviewKeepServer,
+  drop_removal: dropLocalCustomerRemoval,
+  update_phone: () => openQuickFixAssistant('update_app'),
+};
+
+export const uploadActions = {
+  onRetryUpload: ({ id }: OutboundStatusItem) => act(() => resolveReviewKeepDevice(id)),
+
+  onDropCustomerDelete: ({ id, entityLabel }: OutboundStatusItem) =>
+    askThenAct(
+      {
+        confirmTitle: 'Drop this upload?',
+        confirmBody: `This phone will stop trying to remove ${entityLabel}. They stay online.`,
+        confirmAction: 'Drop upload',
+        destructive: true,
+      },
+      () => dropLocalCustomerRemoval(id),
+    ),
+
+  onDiscardUpload: ({ id, entityLabel }: OutboundStatusItem) =>
+    askThenAct(
+      {
+        confirmTitle: 'Discard this upload?',
+        confirmBody: `Online will never get this change (${entityLabel}). This cannot be undone.`,
+        confirmAction: 'Discard',
+        destructive: true,
+      },
+      async () => {
+        if (await discardOutboundUpload(id)) return;
+        showInfo('Not discarded', 'Sales and orders are never discarded, nor is a change that is being sent.');
+      },
+    ),
+};

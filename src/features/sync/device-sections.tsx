@@ -1,0 +1,138 @@
+// What the status screen says of the device itself: the rescue file, and its storage.
+import { useLocalQuery } from '#features/shared/use-local-query.ts';
+import { getOrCreateDeviceId } from '#platform/device-identity.ts';
+import { describeStoragePersistence, getStoragePersistenceSnapshot } from '#platform/storage-persistence.ts';
+import {
+  formatBytes,
+  formatCacheUsageLines,
+  getDeviceStorageSnapshot,
+  getDeviceStorageWarnings,
+} from '#services/support/device-storage.ts';
+import { clearSyncedQueueNow, freeUpDeviceSpace } from '#services/support/free-space.ts';
+import { countChanges } from '#services/sync/health/queue-kind.ts';
+import { exportAndShareRescuePack, pickAndImportRescuePack } from '#services/sync/rescue/rescue-file.ts';
+import {
+  Banner,
+  Button,
+  Card,
+  KeyValueList,
+  LoadState,
+  Row,
+  Section,
+  Stack,
+  showInfo,
+  showInfoToast,
+  showSuccessToast,
+  Text,
+  useAction,
+} from '#ui/index.ts';
+import { askThenAct } from './decide.ts';
+
+async function saveRescueFile(): Promise<void> {
+  const result = await exportAndShareRescuePack();
+  if (!result.ok) showInfo('Could not save the file', result.error);
+  else if (result.empty) showInfoToast('Nothing waits to upload, so there is nothing to save.');
+  else showSuccessToast(countChanges(result.pack.queue.length, 'saved to a file'));
+}
+
+async function restoreRescueFile(): Promise<void> {
+  const { ok, error } = await pickAndImportRescuePack();
+  if (ok) showSuccessToast('Restored. What was missing will upload with the next sync.');
+  else if (error !== 'No file selected') showInfo('Could not restore the file', error);
+}
+
+export function RescueSection({ canRestore }: { canRestore: boolean }) {
+  const save = useAction(saveRescueFile);
+  return (
+    <Section title="Rescue file">
+      <Card>
+        <Stack>
+          <Text variant="sm" tone="muted">
+            A copy of everything that waits to upload. Save one before this device is repaired or replaced.
+          </Text>
+          <Row wrap>
+            <Button
+              variant="secondary"
+              icon="download-outline"
+              title="Save a copy"
+              loading={save.busy}
+              onPress={save.run}
+            />
+            {canRestore && <Button variant="ghost" title="Restore from a file" onPress={restoreRescueFile} />}
+          </Row>
+        </Stack>
+      </Card>
+    </Section>
+  );
+}
+
+const readStorage = async () => ({
+  snapshot: await getDeviceStorageSnapshot(),
+  protection: describeStoragePersistence((await getStoragePersistenceSnapshot()).state),
+  deviceId: await getOrCreateDeviceId(),
+});
+
+const clearHistory = () =>
+  askThenAct(
+    {
+      confirmTitle: 'Clear the sent history?',
+      confirmBody: 'This removes only the record of changes that are already online.',
+      confirmAction: 'Clear history',
+    },
+    async () => showSuccessToast(countChanges(await clearSyncedQueueNow(), 'cleared from the history')),
+  );
+
+const freeSpace = () =>
+  askThenAct(
+    {
+      confirmTitle: 'Free up space?',
+      confirmBody: 'Settled sales older than 180 days leave this device. They stay online.',
+      confirmAction: 'Free up space',
+    },
+    async () =>
+      showSuccessToast(`Old sales removed from this device: ${(await freeUpDeviceSpace()).trimmedTransactions}`),
+  );
+
+export function DeviceStorageSection({ canManage }: { canManage: boolean }) {
+  const storage = useLocalQuery([], readStorage, []);
+  const { run, busy } = useAction(async (tidy: () => Promise<void>) => {
+    await tidy();
+    storage.reload();
+  });
+  return (
+    <Section title="This device">
+      <Card>
+        <LoadState of={storage}>
+          {({ snapshot, protection, deviceId }) => (
+            <Stack>
+              <KeyValueList
+                items={[
+                  { label: 'Device ID', value: deviceId },
+                  { label: 'Offline data', value: formatBytes(snapshot.dbBytesApprox) },
+                  { label: 'Products', value: snapshot.productCount },
+                  { label: 'Sales', value: snapshot.saleCount },
+                ]}
+              />
+              {[...formatCacheUsageLines(snapshot), protection].map((line) => (
+                <Text key={line} variant="sm" tone="muted">
+                  {line}
+                </Text>
+              ))}
+              {getDeviceStorageWarnings(snapshot).map((warning) => (
+                <Banner key={warning} tone="warning">
+                  {warning}
+                </Banner>
+              ))}
+              {canManage && (
+                <Row wrap>
+                  <Button variant="secondary" title="Free up space" loading={busy} onPress={() => run(freeSpace)} />
+                  <Button variant="ghost" title="Clear sent history" onPress={() => run(clearHistory)} />
+                </Row>
+              )}
+            </Stack>
+          )}
+        </LoadState>
+      </Card>
+    </Section>
+  );
+}

@@ -1,0 +1,133 @@
+import type { ReactNode } from 'react';
+import { usePermission } from '#features/auth/use-permission.ts';
+import { entityTypeLabel, explainSyncReviewItem } from '#services/sync/review/explain.ts';
+import { canDecideOrphanPayment, resolveOrphanPayment } from '#services/sync/review/orphan-payment.ts';
+import { type OrphanPaymentDetails, orphanPaymentCard } from '#services/sync/review/orphan-payment-card.ts';
+import type { NeedsReviewItem } from '#services/sync/review/review-list.ts';
+import { useAuthStore } from '#stores/auth-store.ts';
+import { Avatar, Card, Grid, Pressable, Row, Stack, showInfoToast, Text, useAction } from '#ui/index.ts';
+import { askThenAct, type Question, RESOLUTIONS } from './decide.ts';
+import styles from './sync.module.css';
+import { shortTimeText } from './time-text.ts';
+import { useSyncAccess } from './use-sync-access.ts';
+
+interface Offer extends Question {
+  label: string;
+  hint: string;
+  value?: string | null;
+  allowed: boolean;
+  work(): unknown;
+}
+
+interface DecisionProps {
+  title: string;
+  about: (string | null)[];
+  offers: Offer[];
+  /** Shown when one of the offers is not this user's to take. */
+  notAllowed: string;
+  children: ReactNode;
+}
+
+function Decision({ title, about, offers, notAllowed, children }: DecisionProps) {
+  const { run, busy } = useAction((offer: Offer) => askThenAct(offer, offer.work));
+  return (
+    <Card>
+      <Stack role="group" aria-label={title}>
+        <Row gap="md">
+          <Avatar name={title} size={36} />
+          <div className={styles.grow}>
+            <Text as="h2" weight="semiBold" lines={2}>
+              {title}
+            </Text>
+            <Text as="p" variant="sm" tone="muted">
+              {about.filter(Boolean).join(' · ')}
+            </Text>
+          </div>
+        </Row>
+        <div className={styles.prose}>{children}</div>
+        <Grid min={240}>
+          {offers.map((offer) => (
+            <Pressable
+              key={offer.label}
+              className={styles.choice}
+              disabled={!offer.allowed}
+              aria-disabled={busy}
+              onPress={() => run(offer)}
+            >
+              {offer.value && (
+                <Text variant="lg" weight="bold" numeric lines={2}>
+                  {offer.value}
+                </Text>
+              )}
+              <Text weight="semiBold">{offer.label}</Text>
+              <Text variant="sm" tone="neutral">
+                {offer.hint}
+              </Text>
+            </Pressable>
+          ))}
+        </Grid>
+        {offers.some((offer) => !offer.allowed) && (
+          <Text as="p" variant="sm" tone="muted">
+            {notAllowed}
+          </Text>
+        )}
+      </Stack>
+    </Card>
+  );
+}
+
+function OrphanPaymentCard({ id, payment }: { id: string; payment: OrphanPaymentDetails }) {
+  const { role } = usePermission();
+  const userId = useAuthStore((state) => state.user?.id);
+  const card = orphanPaymentCard(payment);
+  const offers = card.choices.map((choice): Offer => {
+    const texts = choice === 'keep_as_credit' ? card.keepAsCredit : card.tryAgain;
+    async function work() {
+      if (!(await resolveOrphanPayment(id, choice, { role, userId }))) showInfoToast('This was already decided.');
+    }
+    return { ...texts, confirmAction: texts.label, allowed: canDecideOrphanPayment(role), work };
+  });
+  return (
+    <Decision title={card.title} about={['Payment']} offers={offers} notAllowed={card.notAllowed}>
+      {card.body}
+    </Decision>
+  );
+}
+
+function ChangeCard({ item }: { item: NeedsReviewItem }) {
+  const { canManageQueue } = useSyncAccess();
+  const { title, subtitle, whatHappened, details, choices } = explainSyncReviewItem(item);
+  const offers = choices.map((choice) => ({
+    ...choice,
+    destructive: choice.id === 'dont_send',
+    // Giving up what exists nowhere else is a discard.
+    allowed: choice.id !== 'dont_send' || canManageQueue,
+    work: () => RESOLUTIONS[choice.id](item.id),
+  }));
+  // A sale has no name, and some records carry only an id: the upload's summary says which one it is.
+  const unnamed = title.startsWith('This ') || title.endsWith('…') ? item.summary : undefined;
+  const time = shortTimeText(item.lastConflictAt ?? item.updatedAt);
+  return (
+    <Decision
+      title={unnamed?.title ?? title}
+      about={[entityTypeLabel(item.entityType), subtitle ?? unnamed?.detail ?? null, time]}
+      offers={offers}
+      notAllowed="An owner or manager can stop this from being sent."
+    >
+      <p>{whatHappened}</p>
+      {details && (
+        <Text as="p" tone="neutral">
+          {details}
+        </Text>
+      )}
+    </Decision>
+  );
+}
+
+export function ReviewCard({ item }: { item: NeedsReviewItem }) {
+  return item.orphanPayment ? (
+    <OrphanPaymentCard id={item.id} payment={item.orphanPayment} />
+  ) : (
+    <ChangeCard item={item} />
+  );
+}

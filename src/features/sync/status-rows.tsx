@@ -1,0 +1,131 @@
+import type { SyncActivityEntry } from '#services/sync/health/audit.ts';
+import type { OutboundStatusItem } from '#services/sync/health/status.ts';
+import {
+  canDiscardBlockedOutbound,
+  canDropBlockedCustomerDelete,
+  canRetryBlockedOutbound,
+} from '#services/sync/health/stopped-uploads.ts';
+import { Button, Row, Stack, Text, type Tone, useAction } from '#ui/index.ts';
+import styles from './sync.module.css';
+import { timeText } from './time-text.ts';
+
+const TONES: Partial<Record<string, Tone>> = {
+  failed: 'danger',
+  processing: 'warning',
+  partial: 'warning',
+  pending: 'primary',
+  success: 'success',
+};
+
+const Status = ({ value }: { value: string }) => (
+  <Text variant="xs" weight="bold" tone={TONES[value] ?? 'muted'} uppercase>
+    {value}
+  </Text>
+);
+
+const Failure = ({ message }: { message: string | null }) =>
+  message && (
+    <Text variant="sm" tone="danger" lines={3} className={styles.prose}>
+      {message}
+    </Text>
+  );
+
+type Handler = (item: OutboundStatusItem) => unknown;
+
+interface UploadRowProps {
+  item: OutboundStatusItem;
+  canManageQueue: boolean;
+  /** A button without its handler is left out. */
+  onRetryUpload?: Handler;
+  onDropCustomerDelete?: Handler;
+  onDiscardUpload?: Handler;
+}
+
+export function OutboundUploadRow({ item, canManageQueue, ...handlers }: UploadRowProps) {
+  const { run } = useAction((handler: Handler) => handler(item));
+  const retry = canRetryBlockedOutbound(item) && handlers.onRetryUpload;
+  const drop = canDropBlockedCustomerDelete(item) && handlers.onDropCustomerDelete;
+  const discard = canDiscardBlockedOutbound({ ...item, canManageQueue }) && handlers.onDiscardUpload;
+  return (
+    <Stack gap={2} className={styles.entry}>
+      <Status value={item.syncStatus} />
+      <Text weight="semiBold" lines={2}>
+        {item.entityLabel}
+      </Text>
+      {item.detail && (
+        <Text variant="sm" tone="neutral" lines={6} className={styles.prose}>
+          {item.detail}
+        </Text>
+      )}
+      <Text variant="sm" tone="muted">
+        Queued {timeText(item.createdAt)}
+      </Text>
+      {item.retryCount > 0 && (
+        <Text variant="sm" tone="muted">
+          Retries: {item.retryCount}
+        </Text>
+      )}
+      <Failure message={item.lastError} />
+      {(retry || drop || discard) && (
+        <Row wrap style={{ marginTop: 'var(--space-sm)' }}>
+          {retry && (
+            <Button
+              size="sm"
+              variant="secondary"
+              icon="refresh-outline"
+              title="Retry upload"
+              aria-label="Retry this upload"
+              onPress={() => run(retry)}
+            />
+          )}
+          {drop && (
+            <Button
+              size="sm"
+              variant="dangerSoft"
+              icon="trash-outline"
+              title="Drop this upload"
+              onPress={() => run(drop)}
+            />
+          )}
+          {discard && (
+            <Button
+              size="sm"
+              variant="dangerSoft"
+              icon="close-outline"
+              title="Discard"
+              aria-label="Discard this upload"
+              onPress={() => run(discard)}
+            />
+          )}
+        </Row>
+      )}
+    </Stack>
+  );
+}
+
+export function SyncActivityRow({ item }: { item: SyncActivityEntry }) {
+  const { trigger, processed, succeeded, failed, durationMs } = item;
+  const counts = [
+    processed !== null && `processed ${processed}`,
+    succeeded !== null && `ok ${succeeded}`,
+    failed !== null && `failed ${failed}`,
+    durationMs !== null && `${durationMs} ms`,
+  ];
+  return (
+    <Stack gap={2} className={styles.entry}>
+      <Row justify="space-between">
+        <Status value={item.outcome} />
+        {trigger && (
+          <Text variant="sm" tone="muted">
+            {trigger.charAt(0).toUpperCase() + trigger.slice(1)}
+          </Text>
+        )}
+      </Row>
+      <Text numeric>{timeText(item.timestamp)}</Text>
+      <Text variant="sm" tone="muted">
+        {counts.filter(Boolean).join(' · ') || '—'}
+      </Text>
+      <Failure message={item.errorMessage} />
+    </Stack>
+  );
+}

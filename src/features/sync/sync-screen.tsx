@@ -1,0 +1,184 @@
+import { useLocalQuery } from '#features/shared/use-local-query.ts';
+import { router, useSafeBackHandler } from '#features/shell/navigation.tsx';
+import { useNetworkStatus } from '#platform/use-network-status.ts';
+import { openRowCount } from '#services/outbox/summary.ts';
+import type { SyncActivityEntry } from '#services/sync/health/audit.ts';
+import {
+  countChanges,
+  entityTypeLabel,
+  resolveSyncQueueKind,
+  syncQueueDetail,
+  syncQueueHeadline,
+} from '#services/sync/health/queue-kind.ts';
+import { getOwnerSyncStatusSnapshot, type OutboundStatusItem, sumUnsentSales } from '#services/sync/health/status.ts';
+import { SYNC_REVIEW_INTRO } from '#services/sync/review/explain.ts';
+import { listNeedsReview } from '#services/sync/review/review-list.ts';
+import { useAuthStore } from '#stores/auth-store.ts';
+import {
+  getPendingPullUserMessage,
+  isDeviceUpdateAttention,
+  openDeviceSyncRecoveryWizard,
+  useSyncAttentionStore,
+} from '#stores/sync-attention-store.ts';
+import {
+  Banner,
+  Button,
+  CountBadge,
+  EmptyState,
+  IconButton,
+  ListRow,
+  LoadState,
+  Panel,
+  Text,
+  Total,
+  VirtualList,
+  WorkPage,
+} from '#ui/index.ts';
+import { uploadActions } from './decide.ts';
+import { ReviewCard } from './review-card.tsx';
+import { OutboundUploadRow } from './status-rows.tsx';
+import { SyncNowButton } from './sync-now-button.tsx';
+import { shortTimeText } from './time-text.ts';
+import { useSyncAccess } from './use-sync-access.ts';
+
+const SHOWN_CYCLES = 8;
+
+async function readSync(storeId: string | null) {
+  const [status, review, sales] = await Promise.all([
+    getOwnerSyncStatusSnapshot(),
+    listNeedsReview(),
+    sumUnsentSales(storeId),
+  ]);
+  const waiting = status.outbound.filter((upload) => !review.some(({ id }) => id === upload.id));
+  return { ...status, review, sales, waiting, waitingCount: openRowCount(status.summary) - review.length };
+}
+
+type Sync = Awaited<ReturnType<typeof readSync>>;
+
+/** Cycles that come and go don't change it: a title that flickers can't be read. */
+function useHeading(sync: Sync | undefined) {
+  const { isOnline } = useNetworkStatus();
+  const { hasPendingPull, reason } = useSyncAttentionStore();
+  if (!sync) return { title: 'Sync' };
+  const { summary, pull } = sync;
+  if (summary.needsReview > 0) return { title: syncQueueHeadline('review', summary), subtitle: SYNC_REVIEW_INTRO };
+  const deviceUpdate = hasPendingPull && isDeviceUpdateAttention(reason);
+  const kind = resolveSyncQueueKind({ isOnline, isSyncing: false, deviceUpdate, summary });
+  if (kind !== 'healthy') return { title: syncQueueHeadline(kind, summary), subtitle: syncQueueDetail(kind) };
+  const lastSync = pull.lastSuccessfulSyncAt ? `Last sync ${shortTimeText(pull.lastSuccessfulSyncAt)}. ` : '';
+  return { title: 'Everything is saved online', subtitle: `${lastSync}Nothing needs your choice.` };
+}
+
+function DownloadNotice() {
+  const { hasPendingPull, reason, upgradeMessage } = useSyncAttentionStore();
+  const message = hasPendingPull && reason !== 'offline' && getPendingPullUserMessage(reason, upgradeMessage);
+  if (!message) return null;
+  const fix = <Button size="sm" variant="secondary" title="Fix device" onPress={openDeviceSyncRecoveryWizard} />;
+  return (
+    <Banner tone="warning" action={isDeviceUpdateAttention(reason) && fix}>
+      {message}
+    </Banner>
+  );
+}
+
+function cycleText({ outcome, succeeded }: SyncActivityEntry): string {
+  if (succeeded) return countChanges(succeeded, 'sent');
+  return outcome === 'success' ? 'Checked for updates' : 'Could not finish';
+}
+
+function RecentCycles({ activity }: { activity: SyncActivityEntry[] }) {
+  const cycles = activity.filter(({ outcome }) => outcome !== 'skipped');
+  // Of the cycles that sent nothing, only the newest is news.
+  const worthTelling = cycles.filter(({ succeeded }, index) => succeeded || index === 0).slice(0, SHOWN_CYCLES);
+  return (
+    <VirtualList
+      surface
+      label="Recent syncs"
+      rows={worthTelling}
+      empty={<EmptyState icon="time-outline" title="No sync yet" />}
+      renderRow={(cycle) => <ListRow title={cycleText(cycle)} note={shortTimeText(cycle.timestamp)} />}
+    />
+  );
+}
+
+function WaitingUpload({ item, canManageQueue }: { item: OutboundStatusItem; canManageQueue: boolean }) {
+  if (!item.willUpload) return <OutboundUploadRow item={item} canManageQueue={canManageQueue} {...uploadActions} />;
+  return (
+    <ListRow
+      title={item.entityLabel}
+      subtitle={item.updatedHint ?? entityTypeLabel(item.entityType)}
+      detail={`Queued ${shortTimeText(item.createdAt)}`}
+      note={item.syncStatus === 'failed' && 'Retrying'}
+      noteTone="warning"
+    />
+  );
+}
+
+function WaitingPanel({ sync }: { sync: Sync | undefined }) {
+  const { canManageQueue } = useSyncAccess();
+  const currency = useAuthStore((state) => state.selectedStore?.currency_code);
+  const count = sync?.waitingCount ?? 0;
+  const sales = sync?.sales.count ?? 0;
+  return (
+    <Panel
+      title={<>Waiting to upload {count > 0 && <CountBadge count={count} max={9999} />}</>}
+      footer={
+        <>
+          {sales > 0 && (
+            <Total
+              label="Safe here"
+              note={sales === 1 ? '1 sale' : `${sales} sales`}
+              cents={sync?.sales.cents}
+              currency={currency}
+            />
+          )}
+          <SyncNowButton size="next" fullWidth variant={count > 0 ? 'primary' : 'secondary'} />
+        </>
+      }
+    >
+      {sync?.waiting.map((item) => (
+        <WaitingUpload key={item.id} item={item} canManageQueue={canManageQueue} />
+      ))}
+      {sync?.outboundTruncated && <Text tone="muted">and {count - sync.waiting.length} more</Text>}
+      {sync && count <= 0 && (
+        <EmptyState
+          icon="checkmark"
+          title={sync.review.length > 0 ? 'Nothing else waits' : 'Nothing waits'}
+          description="New sales go up by themselves."
+        />
+      )}
+    </Panel>
+  );
+}
+
+export function SyncScreen() {
+  const storeId = useAuthStore((state) => state.selectedStore?.id ?? null);
+  const sync = useLocalQuery(['sync_queue', 'audit_logs'], () => readSync(storeId), [storeId]);
+  return (
+    <WorkPage
+      {...useHeading(sync.data)}
+      keepSubtitle
+      follow="after"
+      onBack={useSafeBackHandler()}
+      actions={
+        <IconButton
+          icon="information-circle-outline"
+          label="Sync status"
+          onPress={() => router.push('/settings/sync-status')}
+        />
+      }
+      panel={<WaitingPanel sync={sync.data} />}
+    >
+      <DownloadNotice />
+      <LoadState of={sync}>
+        {({ review, activity }) =>
+          review.length > 0 ? (
+            review.map((item) => <ReviewCard key={item.id} item={item} />)
+          ) : (
+            <RecentCycles activity={activity} />
+          )
+        }
+      </LoadState>
+    </WorkPage>
+  );
+}

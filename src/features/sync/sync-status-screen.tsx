@@ -1,0 +1,170 @@
+import { useLocalQuery } from '#features/shared/use-local-query.ts';
+import { router, useSafeBackHandler } from '#features/shell/navigation.tsx';
+import { errorMessage } from '#lib/values.ts';
+import { shareText } from '#platform/share.ts';
+import { collectSupportEnvironment, formatSupportEnvironmentLines } from '#services/support/environment.ts';
+import { getSyncLeaderStatusSnapshot, SECONDARY_TAB_SYNC_MESSAGE } from '#services/sync/engine/leader.ts';
+import { describeParityRepairState, getAnomalyBannerMessage } from '#services/sync/health/anomaly-rules.ts';
+import { useSyncAnomalyStore } from '#services/sync/health/anomaly-store.ts';
+import { syncQueueHeadline } from '#services/sync/health/queue-kind.ts';
+import { buildOwnerSyncShareText } from '#services/sync/health/share-text.ts';
+import { getOwnerSyncStatusSnapshot, type OwnerSyncStatus } from '#services/sync/health/status.ts';
+import { useAuthStore } from '#stores/auth-store.ts';
+import { openQuickFixAssistant } from '#stores/quick-fix-store.ts';
+import { getPendingPullUserMessage, useSyncAttentionStore } from '#stores/sync-attention-store.ts';
+import {
+  Banner,
+  Button,
+  Card,
+  EmptyState,
+  Grid,
+  KeyValueList,
+  LoadState,
+  Page,
+  Row,
+  Section,
+  Stack,
+  showErrorToast,
+  Text,
+  useAction,
+} from '#ui/index.ts';
+import { uploadActions } from './decide.ts';
+import { DeviceStorageSection, RescueSection } from './device-sections.tsx';
+import { OutboundUploadRow, SyncActivityRow } from './status-rows.tsx';
+import { SyncNowButton } from './sync-now-button.tsx';
+import { SyncStatusIcon } from './sync-status-icon.tsx';
+import { timeText } from './time-text.ts';
+import { useSyncAccess } from './use-sync-access.ts';
+
+const SHOWN_CYCLES = 10;
+
+async function shareStatus(status: OwnerSyncStatus): Promise<void> {
+  const { selectedStore: store } = useAuthStore.getState();
+  try {
+    const environmentLines = formatSupportEnvironmentLines(await collectSupportEnvironment());
+    const text = buildOwnerSyncShareText(status, { storeId: store?.id, storeName: store?.name, environmentLines });
+    await shareText('Tavo POS Sync Status', text);
+  } catch (error) {
+    showErrorToast(errorMessage(error, 'Could not share the status'));
+  }
+}
+
+function Notices({ summary }: Pick<OwnerSyncStatus, 'summary'>) {
+  const { isAnomalyActive, anomalyDetails, resolutionState } = useSyncAnomalyStore();
+  const review = (
+    <Button size="sm" variant="secondary" title="Review" onPress={() => router.push('/settings/sync-review')} />
+  );
+  return (
+    <>
+      {summary.needsReview > 0 && (
+        <Banner tone="warning" action={review}>
+          {syncQueueHeadline('review', summary)}
+        </Banner>
+      )}
+      {isAnomalyActive && (
+        <Banner icon="sync-outline" title={getAnomalyBannerMessage(anomalyDetails)}>
+          {describeParityRepairState(resolutionState)}
+        </Banner>
+      )}
+      {getSyncLeaderStatusSnapshot() === 'secondary' && <Banner>{SECONDARY_TAB_SYNC_MESSAGE}</Banner>}
+    </>
+  );
+}
+
+function Overview({ status }: { status: OwnerSyncStatus }) {
+  const { summary, pull } = status;
+  const share = useAction(() => shareStatus(status));
+  return (
+    <Section title="How it stands">
+      <Card>
+        <Stack>
+          <KeyValueList
+            items={[
+              { label: 'Last successful sync', value: timeText(pull.lastSuccessfulSyncAt) },
+              { label: 'Waiting', value: summary.pending + summary.processing },
+              { label: 'Failed', value: summary.failed, tone: summary.failed > 0 ? 'danger' : undefined },
+            ]}
+          />
+          {pull.lastFailureMessage && (
+            <Text variant="sm" tone="danger">
+              {pull.lastFailureMessage}
+            </Text>
+          )}
+          <Text variant="sm" tone="muted">
+            {pull.note}
+          </Text>
+          <Row wrap>
+            <SyncNowButton />
+            <Button variant="secondary" title="Quick Fix" onPress={openQuickFixAssistant} />
+            <Button variant="ghost" icon="share-outline" title="Share" loading={share.busy} onPress={share.run} />
+          </Row>
+        </Stack>
+      </Card>
+    </Section>
+  );
+}
+
+function Details({ status }: { status: OwnerSyncStatus }) {
+  const { canManageQueue, canManageStorage } = useSyncAccess();
+  const { outbound, activity } = status;
+  return (
+    <Grid min={400} gap="group" align="start">
+      <Stack gap="group">
+        <Overview status={status} />
+        <Section title="Waiting to upload" hint={status.outboundTruncated ? `The first ${outbound.length}` : undefined}>
+          <Card>
+            {outbound.length === 0 && <Text tone="muted">Nothing waits on this device.</Text>}
+            {outbound.map((item) => (
+              <OutboundUploadRow key={item.id} item={item} canManageQueue={canManageQueue} {...uploadActions} />
+            ))}
+          </Card>
+        </Section>
+      </Stack>
+      <Stack gap="group">
+        <RescueSection canRestore={canManageQueue} />
+        <DeviceStorageSection canManage={canManageStorage} />
+        <Section title="Recent activity">
+          <Card>
+            {activity.length === 0 && <Text tone="muted">This device has not synced yet.</Text>}
+            {activity.slice(0, SHOWN_CYCLES).map((item) => (
+              <SyncActivityRow key={item.id} item={item} />
+            ))}
+          </Card>
+        </Section>
+      </Stack>
+    </Grid>
+  );
+}
+
+function OutletStatus() {
+  const { hasPendingPull, reason, upgradeMessage } = useSyncAttentionStore();
+  const signal = {
+    hasPendingPullSignal: hasPendingPull,
+    pendingPullReason: reason,
+    pendingPullMessage: getPendingPullUserMessage(reason, upgradeMessage),
+  };
+  const status = useLocalQuery(
+    ['sync_queue', 'audit_logs'],
+    () => getOwnerSyncStatusSnapshot(signal),
+    Object.values(signal),
+  );
+  return (
+    <LoadState of={status}>
+      {(status) => (
+        <>
+          <Notices summary={status.summary} />
+          <Details status={status} />
+        </>
+      )}
+    </LoadState>
+  );
+}
+
+export function SyncStatusScreen() {
+  const { canView } = useSyncAccess();
+  return (
+    <Page title="Sync status" onBack={useSafeBackHandler()} actions={<SyncStatusIcon />}>
+      {canView ? <OutletStatus /> : <EmptyState icon="storefront-outline" title="Open an outlet to see its sync" />}
+    </Page>
+  );
+}

@@ -1,0 +1,169 @@
+// A change that waits for a choice, in words for a shop owner: what it is, what happened, what can be done.
+import { firstText } from '#lib/values.ts';
+import { isCustomerMergedReview, isCustomerRemovalPayload } from '#services/customers/upload-payloads.ts';
+import { SALE_ENTITY_TYPES } from '#services/outbox/entity.ts';
+import {
+  explainStoppedUpload,
+  LEAVE_IT_HERE,
+  SEND_AGAIN,
+  type StoppedUploadAction,
+  TECHNICAL,
+} from '../health/stopped-uploads.ts';
+import { compareCustomer } from './customer-comparison.ts';
+import type { NeedsReviewItem } from './review-list.ts';
+import { compareGoods, type Difference, nameOf, nameOrNull, sentencesOf, sidesOf } from './sides.ts';
+
+export const SYNC_REVIEW_INTRO =
+  'Sometimes the same thing is changed on two phones. We fix most of those for you. These ones need you to choose.';
+
+export interface SyncReviewChoice extends Omit<StoppedUploadAction, 'id'> {
+  id: StoppedUploadAction['id'] | 'keep_device' | 'keep_server';
+  /** What the one field in dispute will be after this choice. */
+  value?: string | null;
+}
+
+export interface SyncReviewExplanation {
+  kind: 'generic' | 'conflict' | 'return_refused' | 'permission' | 'visit' | 'merged' | 'technical' | 'refused';
+  title: string;
+  subtitle: string | null;
+  whatHappened: string;
+  details: string | null;
+  choices: SyncReviewChoice[];
+}
+
+type Story = Pick<SyncReviewExplanation, 'kind' | 'whatHappened'>;
+
+const LABELS: Partial<Record<string, string>> = {
+  products: 'Product',
+  inventory: 'Stock',
+  inventory_adjustments: 'Stock',
+  customers: 'Customer',
+  transactions: 'Sale',
+  orders: 'Order',
+  agent_visits: 'Shop visit',
+  agent_visit_activities: 'Visit note',
+};
+
+export const entityTypeLabel = (entityType: string): string => LABELS[entityType] ?? 'Change';
+
+const GOODS = ['products', 'inventory', 'inventory_adjustments'];
+const RETURN_REFUSED = /already returned|over_return|return was rejected/i;
+const PERMISSION_REFUSED = /permission denied|not allowed to upload|cannot hard-delete|recommend delete/i;
+const OUTRANKS_COMPARISON =
+  /already saved|do not have permission|cannot delete customers|did not save online|already returned/i;
+
+const keepDevice = (subject: string): SyncReviewChoice => ({
+  id: 'keep_device',
+  label: 'Keep what I did here',
+  hint: 'Send this phone’s change and use it on your other phones too.',
+  confirmTitle: 'Keep this phone’s change?',
+  confirmBody: `The change you made to ${subject} on this phone will replace the saved version.`,
+  confirmAction: 'Keep this change',
+});
+
+const keepServer = (subject: string): SyncReviewChoice => ({
+  id: 'keep_server',
+  label: 'Use the saved version',
+  hint: 'Undo the change on this phone. Keep what is already saved online.',
+  confirmTitle: 'Use the saved version?',
+  confirmBody: `This phone will forget its change to ${subject} and keep the version that is already saved.`,
+  confirmAction: 'Use saved version',
+});
+
+function titleOf(item: NeedsReviewItem): string {
+  const { local, saved } = sidesOf(item);
+  const label = nameOrNull(item.entityLabel);
+  if (item.entityType === 'agent_visits') {
+    const named = /^(shop )?visit$/i.test(label ?? '') ? null : label?.replace(/^visit at /i, '');
+    const customer = firstText(item.localPayload?.customer_name, item.serverSnapshot?.customer_name, named);
+    return customer ? `Visit at ${customer}` : 'Shop visit';
+  }
+  if (item.entityType === 'customers') {
+    return nameOf(local) ?? nameOf(saved) ?? label ?? `Customer ${item.entityId.slice(0, 8)}`.trim();
+  }
+  return label ?? `This ${entityTypeLabel(item.entityType).toLowerCase()}`;
+}
+
+const isRemoval = ({ entityType, operation, localPayload }: NeedsReviewItem) =>
+  entityType === 'customers' && isCustomerRemovalPayload(operation, localPayload ?? {});
+
+function storyOf(item: NeedsReviewItem): Story {
+  const error = item.lastError ?? '';
+  const story = (kind: Story['kind'], whatHappened: string) => ({ kind, whatHappened });
+  if (RETURN_REFUSED.test(error)) {
+    return story('return_refused', 'These items were already returned, so this return was not accepted.');
+  }
+  if (PERMISSION_REFUSED.test(error)) {
+    const why = isRemoval(item)
+      ? 'This phone cannot delete customers.'
+      : 'You do not have permission to save this change.';
+    return story('permission', why);
+  }
+  if (item.entityType === 'agent_visits' && /already have an active visit/i.test(error)) {
+    return story('visit', 'Another visit was still open, so this one could not start online.');
+  }
+  if (item.entityType === 'agent_visits' && /cannot reopen|ended visit/i.test(error)) {
+    return story('visit', 'The visit ended on another phone.');
+  }
+  if (item.entityType === 'customers' && isCustomerMergedReview(error)) {
+    return story('merged', 'This customer is already saved under another record.');
+  }
+  if (TECHNICAL.test(error))
+    return story('technical', 'This change did not save online because of a technical problem.');
+  if (item.retryPolicyReason === 'version_conflict' || /another device|version conflict/i.test(error)) {
+    return story('conflict', 'This was also changed on another phone.');
+  }
+  if (sidesOf(item).saved) return story('generic', 'This phone and the saved version do not agree.');
+  const noun = entityTypeLabel(item.entityType) === 'Sale' && item.operation === 'create' ? 'sale' : 'change';
+  return story('refused', `This ${noun} did not save online. It is safe on this phone.`);
+}
+
+/** Where online has no version of its own, the question is only whether to go on sending. */
+function choicesWithoutSavedVersion(item: NeedsReviewItem, { kind }: Story): SyncReviewChoice[] {
+  if (kind === 'return_refused') return [LEAVE_IT_HERE, SEND_AGAIN];
+  // Money that online has never heard of is not given up.
+  if (item.operation === 'create' && [...SALE_ENTITY_TYPES, 'orders'].includes(item.entityType)) return [SEND_AGAIN];
+  const stopped = explainStoppedUpload({
+    ...item,
+    willUpload: false,
+    neverArrived: true,
+    customerRemoval: isRemoval(item),
+  });
+  return stopped?.actions ?? [SEND_AGAIN];
+}
+
+function choicesOf(
+  item: NeedsReviewItem,
+  story: Story,
+  subject: string,
+  differences: Difference[],
+): SyncReviewChoice[] {
+  if (story.kind === 'merged') return [keepServer(subject)];
+  if (!['conflict', 'generic', 'visit'].includes(story.kind)) return choicesWithoutSavedVersion(item, story);
+  const [only, another] = differences.filter(({ local, saved }) => local && saved);
+  const disputed = another ? undefined : only;
+  return [
+    { ...keepDevice(subject), value: disputed?.local },
+    { ...keepServer(subject), value: disputed?.saved },
+  ];
+}
+
+export function explainSyncReviewItem(item: NeedsReviewItem): SyncReviewExplanation {
+  const { local, saved } = sidesOf(item);
+  const [title, story] = [titleOf(item), storyOf(item)];
+  const customer = item.entityType === 'customers' ? compareCustomer(item.operation, local, saved) : null;
+  const goods = GOODS.includes(item.entityType) ? compareGoods(item.localPayload, item.serverSnapshot) : [];
+  const differences = customer?.differences ?? goods;
+  const comparisonLeads =
+    !OUTRANKS_COMPARISON.test(story.whatHappened) && (customer?.isSpecific || story.kind === 'generic');
+  const cloudsReason = story.kind === 'refused' && firstText(item.lastError?.replace(/^Needs review:/i, ''));
+  return {
+    kind: story.kind,
+    title,
+    subtitle: customer?.subtitle ?? null,
+    whatHappened: (comparisonLeads && customer?.headline) || story.whatHappened,
+    details:
+      [sentencesOf(differences), cloudsReason && `Online said: ${cloudsReason}`].filter(Boolean).join('\n') || null,
+    choices: choicesOf(item, story, title.replace(/^This /, 'this '), differences),
+  };
+}

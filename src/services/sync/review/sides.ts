@@ -1,0 +1,73 @@
+// The two sides of a change that waits for a choice: this phone's, and the one saved online.
+import { centsToDollars } from '#lib/money.ts';
+import { asRecord, firstNumber, firstText, isRecord, type JsonRecord } from '#lib/values.ts';
+import type { NeedsReviewItem } from './review-list.ts';
+
+export type Side = JsonRecord | null;
+
+/** One field in which the sides differ. */
+export interface Difference {
+  word: string;
+  sentence: string;
+  local?: string | null;
+  saved?: string | null;
+}
+
+export function sidesOf({ localPayload, serverSnapshot }: NeedsReviewItem): { local: Side; saved: Side } {
+  const { client, server } = asRecord(localPayload?.conflict_hint);
+  return {
+    local: localPayload && { ...asRecord(client), ...localPayload },
+    saved: serverSnapshot ?? (isRecord(server) ? server : null),
+  };
+}
+
+const BARE_ID = /^[0-9a-f]{8,}…?$/i;
+const KIND_AND_ID = /^(visit|product|stock|customer|sale|order)\b.*\b[0-9a-f]{6,}…?$/i;
+
+/** Null for a label that is only an id. */
+export function nameOrNull(label: unknown): string | null {
+  const text = firstText(label);
+  return text && !BARE_ID.test(text) && !KIND_AND_ID.test(text) ? text : null;
+}
+
+export const nameOf = (side: Side): string | null =>
+  nameOrNull(firstText(side?.name, side?.customer_name, side?.business_name));
+
+export function moneyText(value: unknown): string | null {
+  const cents = firstNumber(value);
+  return cents === null ? null : `₵${centsToDollars(cents).toFixed(2)}`;
+}
+
+export function bothDiffer(
+  word: string,
+  local: string | null,
+  saved: string | null,
+  quoted = false,
+): Difference | null {
+  if (!local || !saved || local === saved) return null;
+  const show = (text: string) => (quoted ? `“${text}”` : text);
+  return {
+    word,
+    local,
+    saved,
+    sentence: `On this phone the ${word} is ${show(local)}. The saved version is ${show(saved)}.`,
+  };
+}
+
+function compareFigure(word: string, local: string | null, saved: string | null): Difference | null {
+  if (local && !saved) return { word, local, sentence: `On this phone the ${word} is ${local}.` };
+  if (saved && !local) return { word, saved, sentence: `The saved version’s ${word} is ${saved}.` };
+  return bothDiffer(word, local, saved);
+}
+
+const stockText = (side: Side) => String(side?.quantity_after ?? side?.quantity ?? side?.stock_quantity ?? '') || null;
+
+export const compareGoods = (local: Side, saved: Side): Difference[] =>
+  [
+    bothDiffer('name', firstText(local?.name), firstText(saved?.name), true),
+    compareFigure('price', moneyText(local?.price_cents), moneyText(saved?.price_cents)),
+    compareFigure('stock', stockText(local), stockText(saved)),
+  ].filter((difference) => difference !== null);
+
+export const sentencesOf = (differences: Difference[]): string | null =>
+  differences.map(({ sentence }) => sentence).join('\n') || null;
