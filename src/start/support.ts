@@ -8,6 +8,7 @@ import {
   setObservabilityUserContext,
 } from '#services/support/observability.ts';
 import { applyHooks } from '#services/sync/apply/hooks.ts';
+import { engineHooks } from '#services/sync/engine/hooks.ts';
 import { syncBreadcrumbs, syncCycleEnded } from '#services/sync/signals.ts';
 import { useAuthStore } from '#stores/auth-store.ts';
 
@@ -27,6 +28,10 @@ export function wireSupport(): void {
   );
   printerFailed.subscribe(({ code, message, detail }) => loggingService.logError(message, `Printer:${code}`, detail));
   syncCycleEnded.subscribe(async (cycle) => (await import('#services/support/cycle-reports.ts')).reportCycle(cycle));
+  engineHooks.hang({
+    verifyAfterSyncCycle: async (cycle) =>
+      (await import('#services/sync/health/anomaly-detection.ts')).verifyAfterSyncCycle(cycle),
+  });
   applyHooks.hang({
     enqueueSyncDeadLetterSupportReports: async (letters) =>
       (await import('#services/support/diagnostic-reports.ts')).enqueueSyncDeadLetterSupportReports(letters),

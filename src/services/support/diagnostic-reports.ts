@@ -5,11 +5,11 @@ import { nowIso } from '#lib/time.ts';
 import { asRecord, firstText, type JsonRecord } from '#lib/values.ts';
 import { isOnline } from '#platform/network.ts';
 import { secureStorage } from '#platform/secure-storage.ts';
-import { APP_VERSION } from '#platform/version.ts';
 import { getUserStores } from '#services/auth/user-stores.ts';
 import { getReceiptPlatformLabel } from '#services/sales/receipt-data.ts';
 import { MAX_DEAD_LETTER_REPLAYS } from '#services/sync/apply/dead-letters.ts';
 import type { ExhaustedLetter } from '#services/sync/apply/hooks.ts';
+import { updateService } from '#services/updates/update-service.ts';
 import { useAuthStore } from '#stores/auth-store.ts';
 import {
   appendReport,
@@ -49,7 +49,7 @@ async function queueReport(storeId: string, note: string | null, bundle: JsonRec
     bundle,
     deviceId: firstText(asRecord(bundle.device).deviceId),
     platform: getReceiptPlatformLabel(),
-    appVersion: APP_VERSION,
+    appVersion: updateService.getVersionInfo().version,
     createdAt: nowIso(),
     attempts: 0,
     lastAttemptAt: null,

@@ -19,6 +19,7 @@ import {
   type OwnerSyncStatus,
 } from '#services/sync/health/status.ts';
 import { useAuthStore } from '#stores/auth-store.ts';
+import { getDeviceStorageSnapshot } from './device-storage.ts';
 import { collectSupportEnvironment } from './environment.ts';
 import { buildDiagnosticTriage } from './triage.ts';
 
@@ -93,6 +94,7 @@ export async function buildDiagnosticsBundle({ note, storeId, storeName }: Bundl
     device: await section(readDevice),
     supportEnvironment,
     persistence,
+    storage: await section(getDeviceStorageSnapshot),
     printing: await section(readPrinting),
     sync: {
       status:

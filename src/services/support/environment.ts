@@ -4,7 +4,7 @@ import { truncate } from '#lib/values.ts';
 import { getDeviceIdentity, getOrCreateDeviceId } from '#platform/device-identity.ts';
 import { getCachedNetworkStatus } from '#platform/network.ts';
 import { getDesktopHostApi, getRuntimeTarget, isDesktopHost } from '#platform/runtime.ts';
-import { APP_VERSION, BUILD_NUMBER } from '#platform/version.ts';
+import { updateService } from '#services/updates/update-service.ts';
 
 type Maybe<T = string> = T | null;
 
@@ -74,14 +74,7 @@ function readScreen(): Maybe {
 
 /** Never fails: what can't be read is null. */
 export async function collectSupportEnvironment(extra: Partial<SupportEnvironment> = {}): Promise<SupportEnvironment> {
-  const { version, ...build } = {
-    version: APP_VERSION,
-    buildNumber: BUILD_NUMBER,
-    channel: null,
-    runtimeVersion: null,
-    updateId: null,
-    isEmbeddedLaunch: null,
-  };
+  const { version, ...build } = updateService.getVersionInfo();
   const host = attemptSync(UNREAD, () => getDesktopHostApi()?.versions);
   const dates = attemptSync(UNREAD, () => new Intl.DateTimeFormat().resolvedOptions());
   const network = getCachedNetworkStatus();

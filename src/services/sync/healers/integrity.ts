@@ -9,6 +9,7 @@ import { isOnline } from '#platform/network.ts';
 import { isDesktopHost } from '#platform/runtime.ts';
 import { secureStorage } from '#platform/secure-storage.ts';
 import { getApiRateLimitWaitMs } from '#services/cloud/rate-limit.ts';
+import { useSyncAnomalyStore } from '../health/anomaly-store.ts';
 import {
   type IntegrityTrigger,
   RECONCILERS,
@@ -92,6 +93,8 @@ export async function runIntegrityAfterSyncCycle(cycle: {
 }): Promise<IntegrityReport | null> {
   const { pullSuccess, storeId } = cycle;
   if (!storeId) return null;
+  const { isAnomalyActive, setResolutionState } = useSyncAnomalyStore.getState();
+  if (isAnomalyActive) setResolutionState('in_progress');
   if (pullSuccess) return runLocalDataIntegrity({ trigger: 'post_sync', storeId });
   const canAsk = (await isOnline()) && getApiRateLimitWaitMs() === 0 && (await secureStorage.getAuthToken());
   if (!canAsk) return null;

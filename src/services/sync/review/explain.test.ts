@@ -1,0 +1,80 @@
+import { expect, test } from 'vitest';
+import { explainSyncReviewItem } from './explain.ts';
+import type { NeedsReviewItem } from './review-list.ts';
+
+const explain = (item: Partial<NeedsReviewItem>) =>
+  explainSyncReviewItem({
+    id: 'row',
+    entityType: 'customers',
+    entityId: 'abcdef1234567890',
+    operation: 'update',
+    lastError: 'Needs review: it was changed on another device',
+    retryPolicyReason: 'needs_review',
+    lastConflictAt: null,
+    updatedAt: '',
+    localPayload: {},
+    serverSnapshot: null,
+    entityLabel: 'abcdef123456',
+    ...item,
+  });
+
+test.each([
+  [{ phone: '1' }, { phone: '2' }, 'This phone changed the phone number.'],
+  [{ name: 'A', town: 'Tafo' }, { name: 'B' }, 'This phone changed the name and the town.'],
+  [
+    { name: 'A', credit_balance_cents: 1 },
+    { name: 'B', town: 'Tafo', credit_balance_cents: 2 },
+    'This phone changed the name, the town, and the credit.',
+  ],
+  [{ is_active: 0, phone: '1' }, { phone: '2' }, 'This phone removed this customer.'],
+  [{}, { deleted_at: 'x' }, 'The saved version removed this customer.'],
+  [{ latitude: 6.0003, longitude: 1 }, { latitude: 6, longitude: 1 }, 'This phone changed the shop location.'],
+  [{ latitude: 6.0001, longitude: 1 }, { latitude: 6, longitude: 1 }, 'This was also changed on another phone.'],
+])('customer %j against %j', (localPayload, serverSnapshot, whatHappened) => {
+  expect(explain({ localPayload, serverSnapshot })).toMatchObject({ whatHappened });
+});
+
+test('a refusal outranks the comparison, and an id is never a name', () => {
+  const refused = explain({
+    lastError: 'Permission denied',
+    localPayload: { phone: '1' },
+    serverSnapshot: { phone: '2' },
+  });
+  expect(refused).toMatchObject({
+    title: 'Customer abcdef12',
+    subtitle: '1',
+    whatHappened: 'You do not have permission to save this change.',
+  });
+  expect(explain({ entityType: 'products', entityLabel: 'Product abcdef12…' }).title).toBe('This product');
+  expect(explain({ entityType: 'agent_visits', entityLabel: 'Shop visit' }).title).toBe('Shop visit');
+});
+
+test('each choice shows the price that it leads to', () => {
+  const { details, choices } = explain({
+    entityType: 'products',
+    localPayload: { price_cents: 15500 },
+    serverSnapshot: { price_cents: 15800 },
+  });
+  expect(details).toBe('On this phone the price is ₵155.00. The saved version is ₵158.00.');
+  expect(choices).toMatchObject([
+    { id: 'keep_device', value: '₵155.00' },
+    { id: 'keep_server', value: '₵158.00' },
+  ]);
+});
+
+test.each<[Partial<NeedsReviewItem>, string[]]>([
+  [{ entityType: 'transactions', operation: 'create', lastError: 'No.' }, ['send_again']],
+  [
+    {
+      entityType: 'transactions',
+      operation: 'create',
+      lastError: 'Permission denied',
+      retryPolicyReason: 'non_retriable',
+    },
+    ['send_again'],
+  ],
+  [{ entityType: 'credit_transactions', operation: 'create', lastError: 'No.' }, ['send_again', 'dont_send']],
+  [{ operation: 'delete', lastError: 'cannot hard-delete', retryPolicyReason: 'non_retriable' }, ['drop_removal']],
+])('what online does not have offers no saved version: %j', (item, ids) => {
+  expect(explain(item).choices.map(({ id }) => id)).toEqual(ids);
+});
