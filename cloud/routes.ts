@@ -10,6 +10,7 @@ import type { Routes } from './core/call.ts';
 import { customerRoutes } from './customers/customer-routes.ts';
 import { institutionRoutes } from './customers/institution-routes.ts';
 import { deviceRoutes } from './devices/device-routes.ts';
+import { fiscalRoutes } from './fiscal/fiscal-routes.ts';
 import { fileRoutes } from './media/files.ts';
 import { mediaRoutes } from './media/media-routes.ts';
 import { invitationRoutes } from './members/invitation-routes.ts';
@@ -57,6 +58,7 @@ export const ROUTES: Routes = {
   ...gatewayRoutes,
   ...walletRoutes,
   ...escrowRoutes,
+  ...fiscalRoutes,
   ...stockRoutes,
   ...consignmentRoutes,
   ...transferRoutes,

@@ -7,6 +7,7 @@ import { compress } from 'hono/compress';
 import { API_PREFIX, createApi } from './api.ts';
 import { Cloud } from './core/cloud.ts';
 import { type Seed, seedCloud } from './demo/seed.ts';
+import { startStamping } from './fiscal/stamping.ts';
 import { followMediaUrl } from './media/files.ts';
 import { attachSockets } from './realtime/sockets.ts';
 import { ROUTES } from './routes.ts';
@@ -93,8 +94,10 @@ export async function startCloud(options: CloudOptions = {}): Promise<RunningClo
   const fetch = cloud.isForTests ? withMisbehaviour(cloud, behave) : behave;
   httpServer.on('request', nodeListener(fetch, options.fallback));
   const sockets = attachSockets(cloud, httpServer);
+  const stopStamping = startStamping(cloud);
 
   async function close(): Promise<void> {
+    stopStamping();
     const closed = sockets.close();
     httpServer.closeAllConnections();
     await closed;

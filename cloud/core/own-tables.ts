@@ -59,6 +59,23 @@ export const member_grants = table({ id: key, pack_ids: json.default('[]'), role
 /** Members added by the phone of an existing account, until they sign in at that outlet. The id is the member's. */
 export const unconfirmed_members = table({ id: key, created_at });
 
+/** The id is the outlet's. No authority is ever called from here, so the security key itself is not kept. */
+export const fiscal_credentials = table({
+  id: key,
+  mode: text,
+  tin: text.orNull,
+  branch: text.orNull,
+  has_key: flag.default(0),
+});
+
+export const credit_notes = table({
+  id: key,
+  sale_id: text,
+  amount_cents: cents,
+  tax_cents: cents,
+  reason: text.orNull,
+});
+
 export const invitations = table({
   id: key,
   store_id: text,

@@ -25,6 +25,7 @@ export const tableOf = (name: TableName): Table => TABLES[name];
 export const hasColumn = (table: TableName, column: string): boolean => Object.hasOwn(tableOf(table).columns, column);
 
 const CLOUD_INDEXES: Partial<Record<TableName, Table['indexes']>> = {
+  fiscal_events: [index('idx_cloud_fiscal_status', 'status')],
   inventory_adjustments: [index('idx_cloud_movements_reference', 'reference_id')],
   product_price_tiers: [index('idx_cloud_tiers_product', 'product_id')],
   store_products: [index('idx_cloud_listings_product', 'product_id')],

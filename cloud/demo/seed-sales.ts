@@ -7,6 +7,7 @@ import { found } from '../core/refusal.ts';
 import { create, save } from '../core/rows.ts';
 import type { Patch } from '../core/tables.ts';
 import { saveLedgerRow } from '../customers/ledger.ts';
+import { stamp } from '../fiscal/stamping.ts';
 import { refreshSale } from '../sales/sale-state.ts';
 import { stageMetadata } from '../sales/stages.ts';
 import { saveTransaction } from '../sales/transactions.ts';
@@ -106,6 +107,8 @@ function record(
   };
   const transaction = { cashier_id: cashierId, payment_status: 'completed', ...fields, ...amounts, id, metadata };
   saveTransaction(cloud, found(cloud.db.get('stores', storeId), 'Outlet'), { transaction, lines });
+  for (const document of cloud.db.where('fiscal_events', { status: 'queued' }))
+    stamp(cloud, document, key === 'drinks');
   if (!locationId) return;
   const kind = total_cents < 0 ? 'return' : 'sale';
   for (const { product_id, base_quantity } of lines) {

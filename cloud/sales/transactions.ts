@@ -8,6 +8,7 @@ import { conflict } from '../core/refusal.ts';
 import { save, survivorId } from '../core/rows.ts';
 import type { Row } from '../core/tables.ts';
 import { totalsOf } from '../customers/customers.ts';
+import { issueForTransaction } from '../fiscal/documents.ts';
 import { saveLines } from './lines.ts';
 import { assertReturnable, isReturn, returnedSaleId } from './returns.ts';
 import { refreshSale } from './sale-state.ts';
@@ -211,6 +212,7 @@ export function saveTransaction(cloud: Cloud, store: Row<'stores'>, upload: Uplo
     followReturn(cloud, after);
   }
   followPurchases(cloud, before, after);
+  if (!before && !isVoid) issueForTransaction(cloud, after, lines.length);
   // The till that voided it second has taken the sale off figures that may have been without it already.
   const customer = isVoid && before?.payment_status === 'cancelled' && cloud.db.get('customers', after.customer_id);
   if (customer) save(cloud, 'customers', { id: customer.id }, { touch: true });

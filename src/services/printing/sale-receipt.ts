@@ -1,8 +1,9 @@
 // What a screen calls to print a sale. It stays light: the printer service loads with the first receipt.
 import { getRow } from '#db/rows.ts';
-import { errorMessage } from '#lib/values.ts';
+import { asRecord, errorMessage, firstText } from '#lib/values.ts';
 import { showInfo } from '#platform/alerts.ts';
 import { showErrorToast } from '#platform/toast.ts';
+import { loadReceiptFiscalOptions, noteStampPrinted } from '#services/sales/fiscal/receipt-stamp.ts';
 import {
   buildReceiptAppInfo,
   buildReceiptCustomerInfo,
@@ -35,6 +36,12 @@ async function receiptOf(sale: PrintableSale): Promise<{ receipt: ReceiptData; t
   return { receipt, timezone: settings?.timezone };
 }
 
+function documentOf({ id, store_id: storeId, metadata }: PrintableSale) {
+  const { type, originalTransactionId } = asRecord(metadata);
+  if (type !== 'return') return { storeId, saleId: id };
+  return { storeId, saleId: firstText(originalTransactionId) ?? id, returnId: id };
+}
+
 async function deliver(
   sale: PrintableSale,
   options: PrintOptions,
@@ -43,8 +50,12 @@ async function deliver(
 ): Promise<boolean> {
   try {
     const { receipt, timezone } = await receiptOf(sale);
-    const result = await print(receipt, { timezone, ...options });
+    // A receipt that prints by itself follows its sale at once: there is no stamp to ask for yet.
+    const stamp = await loadReceiptFiscalOptions(documentOf(sale), { askCloud: options.mayAsk !== false });
+    const printOptions = { timezone, ...stamp, ...options };
+    const result = await print(receipt, printOptions);
     showPrintResultFeedback(result);
+    if (result.success && !result.queued) void noteStampPrinted(printOptions.fiscal);
     return result.success;
   } catch (error) {
     console.error('[PrinterService] Print error:', error);

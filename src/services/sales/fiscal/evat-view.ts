@@ -7,8 +7,12 @@ import { asRecord, asRecords, firstNumber, firstText, isFlagOn, statusWord } fro
 export const EVAT_PENDING_BANNER = 'EVAT STAMP PENDING — GRA QR not ready';
 export const EVAT_SIMULATOR_BANNER = 'SIMULATOR — not a GRA invoice';
 export const EVAT_BLOCK_TITLE = 'EVAT RECEIPT INFORMATION';
+export const EVAT_PREVIEW_PENDING_HINT = 'Tap to preview QR';
+export const EVAT_PREVIEW_QR_HINT = 'Tap to preview pending';
 
-export type FiscalEventFields = Partial<Row<'fiscal_events'>>;
+export type FiscalEventFields = Partial<Omit<Row<'fiscal_events'>, 'reprint_needed'>> & {
+  reprint_needed?: boolean | number;
+};
 
 export interface EvatReceiptView {
   kind: 'off' | 'pending' | 'stamped';
@@ -141,6 +145,11 @@ export function resolveEvatReceiptView(
     qrPayload: stamp.qr_payload || null,
   };
 }
+
+export type SimulatorPreviewDisplay = 'qr' | 'pending';
+
+export const nextSimulatorPreviewDisplay = (shown: SimulatorPreviewDisplay): SimulatorPreviewDisplay =>
+  shown === 'qr' ? 'pending' : 'qr';
 
 /** Paper has no toggle: a preview prints as stamped. */
 export const evatPrintedLines = (view: EvatReceiptView): string[] =>

@@ -1,0 +1,59 @@
+// One fiscal document for each sale, return and credit note of an outlet that has a fiscal mode.
+
+import { seededUuid } from '#lib/ids.ts';
+import { asRecord, type JsonRecord } from '#lib/values.ts';
+import type { Cloud } from '../core/cloud.ts';
+import { omit } from '../core/input.ts';
+import { save } from '../core/rows.ts';
+import type { Patch, Row } from '../core/tables.ts';
+import { isReturn, returnedSaleId } from '../sales/returns.ts';
+
+export type FiscalDocument = Row<'fiscal_events'>;
+
+export const FISCAL_MODES = ['simulator', 'sandbox', 'live'];
+
+export function fiscalModeOf(cloud: Cloud, storeId: string): string | null {
+  const { fiscal_mode } = asRecord(cloud.db.get('store_settings', storeId)?.tax_configuration);
+  return FISCAL_MODES.find((mode) => mode === fiscal_mode) ?? null;
+}
+
+/** The simulator works through its queue; the authority, which is not there, never answers. */
+export const waitingStatus = (mode: string): string => (mode === 'simulator' ? 'queued' : 'sent');
+
+export const fiscalRecord = (document: FiscalDocument): JsonRecord => ({
+  ...omit(document, ['version', 'deleted_at']),
+  reprint_needed: Boolean(document.reprint_needed),
+});
+
+const documentId = (sourceId: string | null) => seededUuid(`tavo:fiscal:${sourceId}`);
+
+const NUMBER_PREFIXES = { sale: 'INV', refund: 'REF', credit_note: 'CRN' };
+
+interface NewDocument extends Patch<'fiscal_events'> {
+  store_id: string;
+  mode: string;
+  doc_type: keyof typeof NUMBER_PREFIXES;
+  sale_id: string | null;
+}
+
+/** `sourceId` is the id of the sale, return or credit note. */
+export function issueDocument(cloud: Cloud, sourceId: string, fields: NewDocument): FiscalDocument {
+  const serial = cloud.db.number('SELECT count(*) + 1 FROM fiscal_events WHERE store_id = ?', fields.store_id);
+  return save(cloud, 'fiscal_events', {
+    ...fields,
+    id: documentId(sourceId),
+    status: waitingStatus(fields.mode),
+    invoice_number: `${NUMBER_PREFIXES[fields.doc_type]}-${String(serial).padStart(6, '0')}`,
+    original_invoice_number: cloud.db.get('fiscal_events', documentId(fields.sale_id))?.invoice_number,
+  });
+}
+
+export function issueForTransaction(cloud: Cloud, transaction: Row<'transactions'>, line_item_count: number): void {
+  const { id, store_id } = transaction;
+  const mode = fiscalModeOf(cloud, store_id);
+  if (!mode) return;
+  const about = isReturn(transaction)
+    ? ({ doc_type: 'refund', sale_id: returnedSaleId(transaction), return_id: id } as const)
+    : ({ doc_type: 'sale', sale_id: id } as const);
+  issueDocument(cloud, id, { ...about, store_id, mode, line_item_count });
+}

@@ -1,0 +1,80 @@
+// The device's copy of the fiscal documents. The cloud makes and stamps them; nothing here moves a status.
+import * as v from 'valibot';
+import { withLocalDb } from '#db/connection.ts';
+import { upsertRow } from '#db/rows.ts';
+import type { LocalDb, SqlParams } from '#db/types.ts';
+import { nowIso } from '#lib/time.ts';
+import { firstNumber, firstText } from '#lib/values.ts';
+import { flag } from '#services/cloud/reply.ts';
+
+const read = <T>(reader: (value: unknown) => T) => v.pipe(v.optional(v.unknown(), null), v.transform(reader));
+const textOr = (fallback: string) => read((value) => firstText(value) ?? fallback);
+const optionalText = read(firstText);
+
+export const fiscalEventSchema = v.object({
+  id: v.pipe(v.union([v.string(), v.number()]), v.transform(String)),
+  store_id: textOr(''),
+  doc_type: textOr('sale'),
+  sale_id: optionalText,
+  return_id: optionalText,
+  credit_note_id: optionalText,
+  invoice_number: optionalText,
+  original_invoice_number: optionalText,
+  status: textOr('queued'),
+  mode: textOr('simulator'),
+  sdc_id: optionalText,
+  receipt_number: optionalText,
+  internal_data: optionalText,
+  signature: optionalText,
+  mrc: optionalText,
+  stamped_at: optionalText,
+  line_item_count: read(firstNumber),
+  qr_payload: optionalText,
+  reprint_needed: flag,
+  last_error: optionalText,
+});
+
+export type FiscalEvent = v.InferOutput<typeof fiscalEventSchema>;
+
+/** Columns that `event` leaves out keep what they hold: a bare change of status must not wipe a stamp. */
+export async function upsertLocalFiscalEvent(
+  event: { [Column in keyof FiscalEvent]?: unknown },
+  db?: LocalDb,
+): Promise<void> {
+  const whole = v.parse(fiscalEventSchema, event);
+  const given = Object.entries({ ...whole, reprint_needed: Number(whole.reprint_needed) }).filter(
+    ([column]) => event[column as keyof FiscalEvent] !== undefined,
+  );
+  await upsertRow('fiscal_events', { ...Object.fromEntries(given), updated_at: nowIso(), deleted_at: null }, db);
+}
+
+async function loadEvents(sql: string, params: SqlParams): Promise<FiscalEvent[]> {
+  return v.parse(v.array(fiscalEventSchema), await withLocalDb((db) => db.all(sql, params)));
+}
+
+const OF_OUTLET = 'FROM fiscal_events WHERE store_id = ? AND deleted_at IS NULL';
+const NEWEST_FIRST = 'ORDER BY updated_at DESC, rowid DESC';
+
+export const loadLocalFiscalEventsForSale = (storeId: string, saleId: string): Promise<FiscalEvent[]> =>
+  loadEvents(`SELECT * ${OF_OUTLET} AND sale_id = ? ${NEWEST_FIRST}`, [storeId, saleId]);
+
+export const loadReprintNeededEvents = (storeId: string): Promise<FiscalEvent[]> =>
+  loadEvents(`SELECT * ${OF_OUTLET} AND reprint_needed = 1 AND status = 'stamped' ${NEWEST_FIRST} LIMIT 40`, [storeId]);
+
+/** An event may count in two of them. */
+export interface TillFiscalBadge {
+  reprintNeeded: number;
+  pending: number;
+  failed: number;
+}
+
+const BADGE_SQL = `
+  SELECT COUNT(*) FILTER (WHERE reprint_needed = 1) AS reprintNeeded,
+         COUNT(*) FILTER (WHERE status IN ('queued', 'sent')) AS pending,
+         COUNT(*) FILTER (WHERE status IN ('failed', 'callback_needed')) AS failed
+  ${OF_OUTLET}`;
+
+export async function loadTillFiscalBadge(storeId: string): Promise<TillFiscalBadge> {
+  const badge = await withLocalDb((db) => db.first<TillFiscalBadge>(BADGE_SQL, [storeId]));
+  return badge ?? { reprintNeeded: 0, pending: 0, failed: 0 };
+}

@@ -1,0 +1,109 @@
+// What the till asks of the cloud about fiscal documents.
+import * as v from 'valibot';
+import { attempt } from '#lib/attempt.ts';
+import { asRecord, firstNumber } from '#lib/values.ts';
+import { isOnline } from '#platform/network.ts';
+import { apiClient } from '#services/cloud/api-client.ts';
+import { ApiError, hasApiStatus } from '#services/cloud/api-error.ts';
+import { type ApiRequestOptions, apiPath } from '#services/cloud/api-request.ts';
+import { checked, flag, listOf, textOrNull } from '#services/cloud/reply.ts';
+import { type FiscalEvent, fiscalEventSchema, loadLocalFiscalEventsForSale, upsertLocalFiscalEvent } from './events.ts';
+import { cacheOutletFiscalMode, type FiscalMode, normalizeFiscalMode } from './outlet-mode.ts';
+
+const eventsReply = v.looseObject({ events: listOf(fiscalEventSchema) });
+
+async function fetchEventsOfSale(storeId: string, saleId: string): Promise<FiscalEvent[]> {
+  const { events } = await checked(eventsReply, apiClient.get(apiPath`/stores/${storeId}/fiscal/sales/${saleId}`));
+  // The newest is written last, so that the device lists them as the cloud does.
+  for (const event of events.toReversed()) await upsertLocalFiscalEvent({ ...event, store_id: storeId });
+  return events;
+}
+
+/** The cloud's list where it can be had, else the device's. */
+export async function refreshFiscalEventsForSale(storeId: string, saleId: string): Promise<FiscalEvent[]> {
+  const fetched =
+    (await isOnline()) && (await attempt('[Fiscal] Refresh failed:', () => fetchEventsOfSale(storeId, saleId)));
+  return fetched && fetched.length > 0 ? fetched : loadLocalFiscalEventsForSale(storeId, saleId);
+}
+
+const eventReply = v.looseObject({ event: v.nullish(fiscalEventSchema, null) });
+
+/** Answers the document as it stands afterwards, and writes nothing on the device. */
+export async function actOnFiscalEvent(
+  storeId: string,
+  eventId: string,
+  action: 'retry' | 'callback' | 'reprint-done',
+  options?: ApiRequestOptions,
+): Promise<FiscalEvent | null> {
+  const path = apiPath`/stores/${storeId}/fiscal/events/${eventId}/${action}`;
+  return (await checked(eventReply, apiClient.post(path, {}, undefined, options))).event;
+}
+
+/** Whoever lacks the right may still reprint; the slip then stays on the list. */
+export async function markFiscalReprintDone(storeId: string, eventId: string): Promise<void> {
+  try {
+    const event = await actOnFiscalEvent(storeId, eventId, 'reprint-done', { suppressPermissionDenied: true });
+    if (event) await upsertLocalFiscalEvent({ ...event, store_id: storeId });
+  } catch (error) {
+    if (!hasApiStatus(error, 403)) throw error;
+  }
+}
+
+interface NewCreditNote {
+  storeId: string;
+  saleId: string;
+  amountCents: number;
+  reason?: string;
+  /** Kept while the form is open: another try after a lost answer must not make a second document. */
+  idempotencyKey: string;
+}
+
+export async function createFiscalCreditNote(note: NewCreditNote): Promise<void> {
+  await apiClient.post(
+    apiPath`/stores/${note.storeId}/fiscal/credit-notes`,
+    { sale_id: note.saleId, amount_cents: note.amountCents, reason: note.reason },
+    { 'Idempotency-Key': note.idempotencyKey },
+  );
+}
+
+const credentialsSchema = v.object({
+  mode: v.pipe(v.optional(v.unknown(), null), v.transform(normalizeFiscalMode)),
+  tin: textOrNull,
+  branch: textOrNull,
+  has_key: flag,
+  enabled: flag,
+});
+
+export type FiscalCredentials = v.InferOutput<typeof credentialsSchema>;
+
+export interface FiscalCredentialsBody {
+  enabled: boolean;
+  mode: FiscalMode;
+  tin?: string | null;
+  branch?: string | null;
+  /** Switches off although documents are still open. */
+  confirm_disable?: boolean;
+  /** Goes to the cloud only, and never comes back. */
+  security_key?: string;
+}
+
+async function readCredentials(storeId: string, reply: Promise<unknown>): Promise<FiscalCredentials | null> {
+  const { credentials } = await checked(v.looseObject({ credentials: v.nullish(credentialsSchema, null) }), reply);
+  await cacheOutletFiscalMode(storeId, credentials?.mode);
+  return credentials;
+}
+
+const credentialsPath = (storeId: string) => apiPath`/stores/${storeId}/fiscal/credentials`;
+
+export const getFiscalCredentials = (storeId: string) =>
+  readCredentials(storeId, apiClient.get(credentialsPath(storeId)));
+
+export const putFiscalCredentials = (storeId: string, body: FiscalCredentialsBody) =>
+  readCredentials(storeId, apiClient.put(credentialsPath(storeId), body));
+
+/** Callers react to the codes FISCAL_PENDING_EVENTS, which tells how many are `pending`, and VOID_WHOLE_SALE_FORBIDDEN. */
+export function fiscalApiError(error: unknown): { code?: string; message: string; pending?: number } {
+  const message = (error instanceof Error && error.message) || 'Fiscal request failed';
+  if (!(error instanceof ApiError)) return { message };
+  return { message, code: error.code ?? undefined, pending: firstNumber(asRecord(error.payload).pending) ?? undefined };
+}

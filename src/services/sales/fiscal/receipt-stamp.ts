@@ -1,0 +1,104 @@
+// Which of a sale's fiscal documents a receipt carries.
+import { attempt } from '#lib/attempt.ts';
+import { isFlagOn, statusWord } from '#lib/values.ts';
+import { currentUserCan } from '#services/auth/permissions/access.ts';
+import { type FiscalEventFields, isFiscalStamped } from './evat-view.ts';
+import { type FiscalEvent, loadLocalFiscalEventsForSale } from './events.ts';
+import { markFiscalReprintDone, refreshFiscalEventsForSale } from './fiscal-service.ts';
+import { type FiscalMode, getOutletFiscalMode, isGhanaEvatOn, normalizeFiscalMode } from './outlet-mode.ts';
+
+export interface ReceiptKind {
+  receiptType?: string | null;
+  returnId?: string | null;
+  creditNoteId?: string | null;
+}
+
+interface ReceiptOfSale extends ReceiptKind {
+  storeId: string;
+  saleId: string;
+}
+
+export type FiscalPrintArtifact = FiscalEvent & { mode: FiscalMode };
+
+function docTypeOf({ receiptType, returnId, creditNoteId }: ReceiptKind): string {
+  const type = statusWord(receiptType);
+  if (creditNoteId || type.includes('credit')) return 'credit_note';
+  return returnId || /return|refund/.test(type) ? 'refund' : 'sale';
+}
+
+/** `events` come newest first. */
+export function pickFiscalEventForReceipt<Event extends FiscalEventFields>(
+  events: readonly Event[],
+  kind: ReceiptKind = {},
+): Event | null {
+  const having = (column: keyof FiscalEventFields, value?: string | null) =>
+    value ? events.find((event) => event[column] === value) : undefined;
+  return (
+    having('credit_note_id', kind.creditNoteId) ??
+    having('return_id', kind.returnId) ??
+    having('doc_type', docTypeOf(kind)) ??
+    having('doc_type', 'sale') ??
+    events[0] ??
+    null
+  );
+}
+
+/** A refund's slip waits for its own stamp: that of the sale, or of an earlier refund, would be a false one. */
+function ownEvent(events: readonly FiscalEvent[], kind: ReceiptKind): FiscalEvent | null {
+  const isAnother = (own: string | null, wanted?: string | null) => own && wanted && own !== wanted;
+  const fitting = events.filter(
+    ({ doc_type, return_id, credit_note_id }) =>
+      doc_type === docTypeOf(kind) &&
+      !isAnother(return_id, kind.returnId) &&
+      !isAnother(credit_note_id, kind.creditNoteId),
+  );
+  return pickFiscalEventForReceipt(fitting, kind);
+}
+
+export const loadLocalFiscalEventForSale = async (storeId: string, saleId: string, kind: ReceiptKind = {}) =>
+  ownEvent(await loadLocalFiscalEventsForSale(storeId, saleId), kind);
+
+export const normalizeFiscalPrintArtifact = (event: FiscalEvent, outletMode?: string | null): FiscalPrintArtifact => ({
+  ...event,
+  mode: normalizeFiscalMode(event.mode || outletMode) ?? 'simulator',
+});
+
+/** Asks the cloud only while the device lacks the stamp. */
+export async function loadFiscalArtifactForReceipt(receipt: ReceiptOfSale): Promise<FiscalPrintArtifact | null> {
+  const { storeId, saleId } = receipt;
+  const outletMode = await getOutletFiscalMode(storeId);
+  const local = await loadLocalFiscalEventForSale(storeId, saleId, receipt);
+  const isReady = local?.status === 'stamped' && local.qr_payload;
+  const event = isReady ? local : ownEvent(await refreshFiscalEventsForSale(storeId, saleId), receipt);
+  return event && normalizeFiscalPrintArtifact(event, outletMode);
+}
+
+/** On a line that is up but dead, the customer does not wait longer than this for a stamp. */
+const STAMP_WAIT_MS = 2000;
+
+async function waitForStamp(receipt: ReceiptOfSale): Promise<void> {
+  const patience = Promise.withResolvers<void>();
+  const timer = setTimeout(patience.resolve, STAMP_WAIT_MS);
+  await Promise.race([attempt('[Fiscal] No stamp:', () => loadFiscalArtifactForReceipt(receipt)), patience.promise]);
+  clearTimeout(timer);
+}
+
+/** What a receipt's print options say about E-VAT. */
+export async function loadReceiptFiscalOptions(receipt: ReceiptOfSale, { askCloud = true } = {}) {
+  const { storeId, saleId } = receipt;
+  const [evatEnabled, fiscalMode] = await Promise.all([isGhanaEvatOn(storeId), getOutletFiscalMode(storeId)]);
+  if (askCloud && fiscalMode) await waitForStamp(receipt);
+  const event = await loadLocalFiscalEventForSale(storeId, saleId, receipt);
+  return { evatEnabled, fiscalMode, fiscal: event && normalizeFiscalPrintArtifact(event, fiscalMode) };
+}
+
+export const FISCAL_ACTION_PERMISSION = ['settings', 'update'] as const;
+
+/** A stamped slip is on paper: takes it off the reprint list, where the user may. Never fails. */
+export async function noteStampPrinted(event: FiscalEventFields | null | undefined): Promise<void> {
+  const { id, store_id, reprint_needed } = event ?? {};
+  if (!id || !store_id || !isFiscalStamped(event) || !isFlagOn(reprint_needed)) return;
+  await attempt('[Fiscal] Could not mark the reprint:', async () => {
+    if (await currentUserCan(...FISCAL_ACTION_PERMISSION, store_id)) await markFiscalReprintDone(store_id, id);
+  });
+}
