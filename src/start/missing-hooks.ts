@@ -13,8 +13,6 @@ export const AWAITED_HOOKS = [
   'releaseVisibleImageUrl',
   // Field visits
   'activeStopHref',
-  // The customer display
-  'installCustomerDisplayMirror',
 ];
 
 /** A till without, say, its read-only guard would go on selling and nobody would notice. */

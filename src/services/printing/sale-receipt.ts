@@ -19,7 +19,7 @@ import type { PrintOptions, PrintResult } from './types.ts';
 
 type PrintableSale = ReceiptTransaction & ReceiptSale & { store_id: string; items: readonly ReceiptItem[] };
 
-async function receiptOf(sale: PrintableSale): Promise<{ receipt: ReceiptData; timezone?: string | null }> {
+export async function receiptOf(sale: PrintableSale): Promise<{ receipt: ReceiptData; timezone?: string | null }> {
   const [{ generateStoreInfo }, store, settings] = await Promise.all([
     import('./receipt/formatter.ts'),
     getRow('stores', sale.store_id),

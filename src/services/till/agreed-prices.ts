@@ -20,14 +20,24 @@ export function dynamicPriceWalkInReason(customer: { id: string; is_default?: un
   return named && !customer?.is_default ? null : DYNAMIC_PRICE_WALK_IN_REASON;
 }
 
+/** How long somebody else's passcode holds: a sheet left open must not stay an approval for the whole day. */
+export const APPROVAL_LIFE_MS = 120_000;
+
+export const shouldSkipDynamicPriceApproval = (facts: {
+  hasPermission: boolean;
+  grantsKnown: boolean;
+  selfIsListedApprover: boolean;
+}): boolean => facts.hasPermission || (!facts.grantsKnown && facts.selfIsListedApprover);
+
 export interface Approver {
   memberId: string;
+  userId: string;
   label: string;
   role: string;
 }
 
 const APPROVERS_SQL = `
-  SELECT m.id AS memberId, LOWER(TRIM(m.role)) AS role,
+  SELECT m.id AS memberId, u.id AS userId, LOWER(TRIM(m.role)) AS role,
          COALESCE(NULLIF(TRIM(COALESCE(u.first_name, '') || ' ' || COALESCE(u.last_name, '')), ''), u.username, 'Manager') AS label
   FROM store_members m JOIN users u ON u.id = m.user_id AND u.is_active = 1
   WHERE m.store_id = ? AND LOWER(TRIM(m.role)) IN ('owner', 'manager') AND ${SQL_MAY_WORK}

@@ -103,10 +103,10 @@ export function PasscodeField(props: PasscodeFieldProps) {
   const onKeyDown = useEffectEvent((event: KeyboardEvent) => {
     if (!hears(event) || event.repeat || event.ctrlKey || event.metaKey || event.altKey) return;
     if (event.key === 'Enter' && !comesFrom(event, 'button, a')) onEnter?.(value);
-    const deletes = event.key === 'Backspace';
+    const deletes = event.key === 'Backspace' || event.key === 'Delete';
     if (!deletes && !/^\d$/.test(event.key)) return;
     event.preventDefault();
-    setActiveKey(event.key.toLowerCase());
+    setActiveKey(deletes ? 'backspace' : event.key);
     playPasscodeKeyClick(deletes ? 'delete' : 'digit');
     if (deletes) remove();
     else add(event.key);

@@ -1,7 +1,9 @@
 import { useState } from 'react';
+import { CustomerDisplaySwitch } from '#features/settings/customer-display-switch.tsx';
 import { Redirect, useSafeBackHandler } from '#features/shell/navigation.tsx';
 import { formatPhoneForDisplay, parseE164 } from '#lib/phone.ts';
 import { SIGN_IN_ROUTE } from '#services/auth/hooks.ts';
+import { isCustomerDisplaySupported } from '#services/till/customer-display.ts';
 import { type AuthUser, useAuthStore } from '#stores/auth-store.ts';
 import { Avatar, FormScreenLayout, Row, Stack, StatusBadge, Tabs, Text } from '#ui/index.ts';
 import { fullName } from '../wording.ts';
@@ -44,6 +46,7 @@ export function ProfileScreen() {
       {tab === 'details' && <DetailsForm user={user} />}
       {tab === 'passcode' && <SecretForm secret={PASSCODE} />}
       {tab === 'password' && <SecretForm secret={PASSWORD} />}
+      {tab === 'device' && isCustomerDisplaySupported() && <CustomerDisplaySwitch />}
       {tab === 'device' && <DeviceSection />}
     </FormScreenLayout>
   );

@@ -25,7 +25,7 @@ const PLANNED: Record<string, string> = {
   'partners/': `index create members invitations benefit-cards benefits approvals sales till-preview [id] [id]/edit
     [id]/benefit-card [id]/sub-partner/create`,
   'settings/': `institutions business business-catalog merchant-catalogs merchant-suppliers outlet-assets add-branch
-    attention data-usage identity keyboard-shortcuts`,
+    attention data-usage identity`,
   'store/': `branding assets field-plan open-visits today-roster field-ledger field-stock rep-customers
     cover-customers recommended-deletes`,
 };

@@ -12,6 +12,7 @@ const ROUTE_RIGHTS: [paths: string[], right: Right][] = [
   [['/inventory', '/warehouse/suppliers'], needs('inventory', 'read', 'see stock')],
   [['/bayloft'], needs('inventory', 'adjust', 'adjust stock')],
   [['/warehouse', '/merchant/warehouses'], needs('warehouse', 'read', 'see warehouses')],
+  [['/merchant/reports/fiscal_inbox'], needs('reports', 'view_financial', 'see the fiscal inbox')],
   [['/reports', '/merchant/reports', '/merchant/insights'], needs('reports', 'view_sales', 'see reports')],
   [
     ['/escrow-payout-report', '/escrow-history-report', '/escrow-attention-report', '/escrow-activity-report'],

@@ -1,22 +1,45 @@
-import { useState } from 'react';
+import { useEffect, useState } from 'react';
 import { usePermission } from '#features/auth/use-permission.ts';
-import { approvalBy, DYNAMIC_PRICING_PERMISSION } from '#services/till/agreed-prices.ts';
+import { useLocalQuery } from '#features/shared/use-local-query.ts';
+import {
+  APPROVAL_LIFE_MS,
+  approvalBy,
+  DYNAMIC_PRICING_PERMISSION,
+  listApprovers,
+  shouldSkipDynamicPriceApproval,
+} from '#services/till/agreed-prices.ts';
 import { useCartStore } from '#stores/cart-store.ts';
 import type { AgreedPriceApproval } from '#stores/cart-types.ts';
 import { ApprovalSheet } from './approval-sheet.tsx';
-import { PricingSheet } from './pricing-sheet.tsx';
+import { type Bargain, PricingSheet } from './pricing-sheet.tsx';
 
 /** Prices for this customer and this sale. Whoever may not set them fetches somebody who may. */
 export function AgreedPriceFlow({ onClose }: { onClose(): void }) {
-  const { can, loading } = usePermission();
+  const { can, loading, grantCache } = usePermission();
   const cashierId = useCartStore((cart) => cart.userId);
   const storeId = useCartStore((cart) => cart.storeId);
+  const approvers = useLocalQuery(['store_members'], async () => (storeId ? listApprovers(storeId) : []), [storeId]);
   const [given, setGiven] = useState<AgreedPriceApproval>();
-  if (loading || !cashierId || !storeId) return null;
-  const approval = given ?? (can(...DYNAMIC_PRICING_PERMISSION) ? approvalBy(cashierId) : null);
+  // Held here, so that what was typed is still there after a second approval.
+  const [bargain, setBargain] = useState<Bargain>({ drafts: {}, targetCents: null });
+
+  useEffect(() => {
+    if (!given) return;
+    const lapse = setTimeout(() => setGiven(undefined), APPROVAL_LIFE_MS);
+    return () => clearTimeout(lapse);
+  }, [given]);
+
+  if (loading || approvers.loading || !cashierId || !storeId) return null;
+  const managers = approvers.data ?? [];
+  const needsNobody = shouldSkipDynamicPriceApproval({
+    hasPermission: can(...DYNAMIC_PRICING_PERMISSION),
+    grantsKnown: grantCache !== null,
+    selfIsListedApprover: managers.some(({ userId }) => userId === cashierId),
+  });
+  const approval = given ?? (needsNobody ? approvalBy(cashierId) : null);
   return approval ? (
-    <PricingSheet approval={approval} onClose={onClose} />
+    <PricingSheet approval={approval} bargain={bargain} onChange={setBargain} onClose={onClose} />
   ) : (
-    <ApprovalSheet storeId={storeId} onApproved={setGiven} onClose={onClose} />
+    <ApprovalSheet storeId={storeId} managers={managers} onApproved={setGiven} onClose={onClose} />
   );
 }

@@ -1,64 +1,98 @@
 import { useState } from 'react';
-import { useLocalQuery } from '#features/shared/use-local-query.ts';
 import { errorMessage } from '#lib/values.ts';
-import { approveWithPasscode, listApprovers } from '#services/till/agreed-prices.ts';
+import { type Approver, approveWithPasscode } from '#services/till/agreed-prices.ts';
 import type { AgreedPriceApproval } from '#stores/cart-types.ts';
-import { Choices, PasscodeField, Sheet, Stack, Text } from '#ui/index.ts';
+import { Avatar, IconButton, ModalTitle, PasscodeField, Pressable, Row, Sheet, Text, useAction } from '#ui/index.ts';
+import styles from './approval-sheet.module.css';
 
 const GUIDANCE = 'Someone who can set dynamic prices enters their passcode. Your sale stays on your account.';
 const NOBODY = 'Nobody on this outlet can approve dynamic pricing.';
 
 interface ApprovalSheetProps {
   storeId: string;
+  managers: Approver[];
   onApproved(approval: AgreedPriceApproval): void;
   onClose(): void;
 }
 
-export function ApprovalSheet({ storeId, onApproved, onClose }: ApprovalSheetProps) {
-  const approvers = useLocalQuery(['store_members'], () => listApprovers(storeId), [storeId]).data;
+export function ApprovalSheet({ storeId, managers, onApproved, onClose }: ApprovalSheetProps) {
   const [chosenId, setChosenId] = useState<string>();
   const [passcode, setPasscode] = useState('');
   const [error, setError] = useState<string>();
-  const memberId = chosenId ?? approvers?.[0]?.memberId;
+  const approver = managers.find(({ memberId }) => memberId === chosenId) ?? managers[0];
 
-  async function check(digits: string) {
+  const check = useAction(async (digits: string) => {
     try {
-      if (memberId) onApproved(await approveWithPasscode(storeId, memberId, digits));
+      if (approver) onApproved(await approveWithPasscode(storeId, approver.memberId, digits));
     } catch (failure) {
       setError(errorMessage(failure));
       setPasscode('');
     }
+  });
+
+  function type(digits: string) {
+    setPasscode(digits);
+    setError(undefined);
+  }
+
+  function choose(memberId: string) {
+    setChosenId(memberId);
+    type('');
   }
 
   return (
-    <Sheet visible title="Dynamic Pricing" subtitle="Approval needed" width={420} onClose={onClose}>
-      <Stack gap="md">
+    <Sheet visible width={420} onClose={onClose}>
+      <div className={styles.panel}>
+        <IconButton icon="close" label="Close Dynamic Pricing" className={styles.close} onPress={onClose} />
+        <header>
+          <span className="eyebrow">Approval needed</span>
+          <ModalTitle>Dynamic Pricing</ModalTitle>
+        </header>
         <Text
           variant="sm"
-          style={{ minHeight: '2lh' }}
+          className={styles.guidance}
           tone={error ? 'danger' : 'muted'}
           role={error ? 'alert' : undefined}
         >
-          {error ?? (approvers?.length === 0 ? NOBODY : GUIDANCE)}
+          {error ?? (approver ? GUIDANCE : NOBODY)}
         </Text>
-        {approvers && memberId && (
+        {approver && (
           <>
-            <Choices
-              label="Approver"
-              layout="strip"
-              options={approvers.map((approver) => ({ id: approver.memberId, label: approver.label }))}
-              value={memberId}
-              onChange={setChosenId}
-            />
+            <span className="eyebrow">Approver</span>
+            <Row
+              role="group"
+              aria-label="Approver"
+              gap={4}
+              align="start"
+              justify="safe center"
+              className={styles.approvers}
+            >
+              {managers.map(({ memberId, label }) => (
+                <Pressable
+                  key={memberId}
+                  aria-pressed={memberId === approver.memberId}
+                  disabled={check.busy}
+                  onPress={() => choose(memberId)}
+                >
+                  <Avatar name={label} size={44} />
+                  <Text variant="xs" lines={2}>
+                    {label}
+                  </Text>
+                </Pressable>
+              ))}
+            </Row>
+            <Text variant="sm" weight="semiBold">{`${approver.label} · ${approver.role}`}</Text>
             <PasscodeField
+              compact
               value={passcode}
-              error={Boolean(error) && !passcode}
-              onChange={setPasscode}
-              onComplete={check}
+              error={Boolean(error)}
+              disabled={check.busy}
+              onChange={type}
+              onComplete={check.run}
             />
           </>
         )}
-      </Stack>
+      </div>
     </Sheet>
   );
 }

@@ -1,33 +1,55 @@
-import { useRef, useState } from 'react';
+import { useRef } from 'react';
 import { useLocalQuery } from '#features/shared/use-local-query.ts';
 import { formatCurrency } from '#lib/money.ts';
+import { sumBy } from '#lib/values.ts';
 import { showWarningToast } from '#platform/toast.ts';
 import { loadUnitCosts } from '#services/till/agreed-prices.ts';
-import { getCartLineUnitLabel } from '#services/till/cart/line-view.ts';
 import { applyAgreedPrices } from '#services/till/cart/prices.ts';
-import { dropAgreedPrice, withUnitPrice } from '#services/till/cart/pricing.ts';
+import { withUnitPrice } from '#services/till/cart/pricing.ts';
 import { cartTotalCents } from '#services/till/cart/totals.ts';
+import {
+  givenAwayCents,
+  mergePriceDraftsIntoLines,
+  type PriceDrafts,
+  spreadTargetTotalAcrossLines,
+} from '#services/till/price-arithmetic.ts';
 import { useCartStore } from '#stores/cart-store.ts';
 import type { AgreedPriceApproval, CartItem } from '#stores/cart-types.ts';
-import { Button, MoneyField, Row, Sheet, Stack, Text, Total } from '#ui/index.ts';
+import { Button, MoneyField, Sheet, Stack, Total } from '#ui/index.ts';
 import { useScanIntoField } from '../shortcuts/use-scan-into-field.ts';
 import { useTillCurrency } from '../use-till-currency.ts';
+import { PriceLine, priorCentsOf } from './price-line.tsx';
+import styles from './pricing-sheet.module.css';
 
-const priorCentsOf = (line: CartItem): number => dropAgreedPrice(line).price_cents;
+/** The target lies over the typed prices, so that each of its digits starts from them afresh. */
+export interface Bargain {
+  drafts: PriceDrafts;
+  targetCents: number | null;
+}
 
-export function PricingSheet({ approval, onClose }: { approval: AgreedPriceApproval; onClose(): void }) {
+interface PricingSheetProps {
+  approval: AgreedPriceApproval;
+  bargain: Bargain;
+  onChange(bargain: Bargain): void;
+  onClose(): void;
+}
+
+export function PricingSheet({ approval, bargain, onChange, onClose }: PricingSheetProps) {
+  const { drafts, targetCents } = bargain;
   const items = useCartStore((cart) => cart.items);
   const currency = useTillCurrency();
   const costs = useLocalQuery([], () => loadUnitCosts(items), [items]).data;
-  /** Null: the field is empty, and the line keeps its price. */
-  const [typed, setTyped] = useState<Record<string, number | null>>({});
-  const centsOf = (line: CartItem) => typed[line.id] ?? line.price_cents;
-  const total = cartTotalCents(items.map((line) => withUnitPrice(line, centsOf(line))));
-  const givenAway = cartTotalCents(items.map(dropAgreedPrice)) - total;
 
-  const rows = useRef<HTMLDivElement>(null);
-  useScanIntoField(rows, typed, (before) => {
-    setTyped(before);
+  const lines = items.map(({ id, quantity, price_cents }) => ({ id, quantity, unitPriceCents: price_cents }));
+  const prices = spreadTargetTotalAcrossLines(mergePriceDraftsIntoLines(lines, drafts), targetCents ?? 0);
+  const centsOf = (line: CartItem) => prices[line.id] ?? line.price_cents;
+  const costOf = (line: CartItem) => costs?.get(line.id) ?? null;
+  const total = cartTotalCents(items.map((line) => withUnitPrice(line, centsOf(line))));
+  const givenAway = sumBy(items, (line) => givenAwayCents(priorCentsOf(line), centsOf(line), line.quantity));
+
+  const fields = useRef<HTMLDivElement>(null);
+  useScanIntoField(fields, bargain, (before) => {
+    onChange(before);
     showWarningToast('That looks like a barcode, not a price.');
   });
 
@@ -38,7 +60,7 @@ export function PricingSheet({ approval, onClose }: { approval: AgreedPriceAppro
         id: line.id,
         unitPriceCents: centsOf(line),
         priorUnitPriceCents: priorCentsOf(line),
-        unitCostCents: costs?.get(line.id) ?? null,
+        unitCostCents: costOf(line),
       }));
     if (agreed.length > 0) applyAgreedPrices(agreed, approval);
     onClose();
@@ -56,33 +78,37 @@ export function PricingSheet({ approval, onClose }: { approval: AgreedPriceAppro
     </Stack>
   );
   return (
-    <Sheet visible title="Dynamic Pricing" width={560} footer={footer} onSubmit={apply} onClose={onClose}>
-      <Stack ref={rows} gap="md">
-        {items.map((line, index) => (
-          <Row key={line.id} gap="md">
-            <Stack gap={0} grow>
-              <Text weight="semiBold" lines={2}>
-                {line.name}
-              </Text>
-              <Text variant="sm" tone="muted" numeric>
-                {`${line.quantity} ${getCartLineUnitLabel(line) ?? ''} × ${formatCurrency(priorCentsOf(line), currency)}`}
-                {centsOf(line) < (costs?.get(line.id) ?? 0) && <b className="bad"> Below cost</b>}
-              </Text>
-            </Stack>
-            <div style={{ flex: '0 0 148px' }}>
-              <MoneyField
-                label={`Unit price of ${line.name}`}
-                labelAt="hidden"
-                autoFocus={index === 0}
-                selectOnFocus
-                currency={currency}
-                value={line.id in typed ? (typed[line.id] ?? null) : line.price_cents}
-                onChange={(cents) => setTyped({ ...typed, [line.id]: cents })}
-              />
-            </div>
-          </Row>
-        ))}
-      </Stack>
+    <Sheet visible title="Dynamic Pricing" width={900} footer={footer} onSubmit={apply} onClose={onClose}>
+      <div ref={fields} className={styles.columns}>
+        <div>
+          {items.map((line, index) => (
+            <PriceLine
+              key={line.id}
+              line={line}
+              cents={centsOf(line)}
+              isBlank={drafts[line.id] === null && !targetCents}
+              costCents={costOf(line)}
+              currency={currency}
+              autoFocus={index === 0}
+              onChange={(cents) => onChange({ drafts: { ...prices, [line.id]: cents }, targetCents: null })}
+            />
+          ))}
+        </div>
+        <div className={styles.target}>
+          <MoneyField
+            label="Target total"
+            hint={
+              targetCents && targetCents !== total
+                ? `The nearest these lines come is ${formatCurrency(total, currency)}.`
+                : 'Lowers every line by the same share.'
+            }
+            selectOnFocus
+            currency={currency}
+            value={targetCents}
+            onChange={(cents) => onChange({ drafts, targetCents: cents })}
+          />
+        </div>
+      </div>
     </Sheet>
   );
 }

@@ -1,44 +1,27 @@
-/** Ctrl, Alt and Shift in this order, then a key code, joined by "+". */
-export const DEFAULT_SHORTCUT_BINDINGS = {
-  focusSearch: 'Slash',
-  openCart: 'KeyC',
-  clearSearchOrBack: 'Escape',
-  primaryContinue: 'Enter',
-  printReceipt: 'KeyP',
-  selectPayment1: 'Digit1',
-  selectPayment2: 'Digit2',
-  selectPayment3: 'Digit3',
-  selectPayment4: 'Digit4',
-  selectPayment5: 'Digit5',
-  selectPayment6: 'Digit6',
-  selectPayment7: 'Digit7',
-  selectPayment8: 'Digit8',
-  selectPayment9: 'Digit9',
-  forceSync: 'Ctrl+Shift+KeyS',
-  openCashDrawer: 'F8',
-  pauseTill: 'KeyH',
-};
+// A chord is Ctrl, Alt and Shift in this order, then a key code, joined by "+". Ctrl stands for Command too.
 
-/** The rest of what a cashier does to a sale; no letters, which begin a search. "The line" is the one that was touched last. */
-const FIXED_BINDINGS = {
-  clearCart: 'Shift+Delete',
-  previousLine: 'ArrowUp',
-  nextLine: 'ArrowDown',
-  increaseLine: 'Plus',
-  decreaseLine: 'Minus',
-  removeLine: 'Delete',
-  showKeys: 'Question',
-};
+const MODIFIERS = { Ctrl: /^(ctrl|control|cmd|meta|command|cmdorctrl)$/i, Alt: /^(alt|option)$/i, Shift: /^shift$/i };
 
-const BINDINGS = { ...DEFAULT_SHORTCUT_BINDINGS, ...FIXED_BINDINGS };
+const NAMED_KEYS = { Slash: /^(\/|slash)$/i, Escape: /^esc(ape)?$/i, Enter: /^(enter|return)$/i };
 
-export type ShortcutId = keyof typeof BINDINGS;
+function keyCodeOf(part: string): string {
+  const named = Object.entries(NAMED_KEYS).find(([, spelling]) => spelling.test(part))?.[0];
+  if (named) return named;
+  if (/^(digit)?\d$/i.test(part)) return `Digit${part.slice(-1)}`;
+  if (/^(key)?[a-z]$/i.test(part)) return `Key${part.slice(-1).toUpperCase()}`;
+  return ['Space', 'Tab', 'Backspace'].find((code) => code.toLowerCase() === part.toLowerCase()) ?? part;
+}
 
-export const chordOf = (id: ShortcutId): string => BINDINGS[id];
+/** Empty for anything without a key. */
+export function normalizeChord(text: unknown): string {
+  const parts = typeof text === 'string' ? text.split('+').map((part) => part.trim()) : [];
+  const key = parts.findLast((part) => part && !Object.values(MODIFIERS).some((spelling) => spelling.test(part)));
+  const held = Object.entries(MODIFIERS).filter(([, spelling]) => parts.some((part) => spelling.test(part)));
+  return key ? [...held.map(([name]) => name), keyCodeOf(key)].join('+') : '';
+}
 
-export const isBoundChord = (chord: string): boolean => Object.values(BINDINGS).includes(chord);
-
-export const worksInTextFields = (id: ShortcutId): boolean => id === 'clearSearchOrBack' || id === 'openCashDrawer';
+export const isBindableChord = (chord: string): boolean =>
+  !/^$|(^|\+)(Control|Alt|Shift|Meta)(Left|Right)$/.test(normalizeChord(chord));
 
 type KeyPress = Pick<KeyboardEvent, 'key' | 'code' | 'ctrlKey' | 'metaKey' | 'altKey' | 'shiftKey'>;
 
@@ -54,7 +37,7 @@ const KEY_BY_CHARACTER: Record<string, string> = {
 
 export function chordFromKeyboardEvent(press: KeyPress): string {
   const ctrl = press.ctrlKey || press.metaKey;
-  const key = KEY_BY_CHARACTER[press.key] ?? (press.code || press.key).replace(/^Numpad(?=\d)/, 'Digit');
+  const key = KEY_BY_CHARACTER[press.key] ?? (press.code?.replace(/^Numpad(?=\d)/, 'Digit') || keyCodeOf(press.key));
   const ignoresShift = /^(Key.|Digit.|Plus|Minus|Slash|Question)$/.test(key) && !ctrl && !press.altKey;
   return [ctrl && 'Ctrl', press.altKey && 'Alt', press.shiftKey && !ignoresShift && 'Shift', key]
     .filter(Boolean)
@@ -73,4 +56,4 @@ const KEY_LABELS: Record<string, string> = {
 };
 
 export const formatChordLabel = (chord: string): string =>
-  chord.replace(/\w+$/, (key) => KEY_LABELS[key] ?? key.replace(/^(Key|Digit)/, ''));
+  normalizeChord(chord).replace(/\w+$/, (key) => KEY_LABELS[key] ?? key.replace(/^(Key|Digit)/, '')) || '—';

@@ -1,36 +1,39 @@
-import { KeyHint, Row, Sheet, Text } from '#ui/index.ts';
-import { chordOf, formatChordLabel, type ShortcutId } from './chords.ts';
+import { router } from '#platform/navigation.ts';
+import { Button, KeyHint, Row, Sheet, Text } from '#ui/index.ts';
+import type { ShortcutId } from './actions.ts';
+import { chordOf } from './bindings.ts';
+import { formatChordLabel } from './chords.ts';
 import styles from './keys-sheet.module.css';
-import { useCanOpenCashDrawer } from './use-cash-drawer.ts';
+import { useOpenCashDrawerAction } from './use-cash-drawer.ts';
 
 type Keys = Record<string, string[]>;
 
 const keysOf = (...ids: ShortcutId[]) => ids.map((id) => formatChordLabel(chordOf(id)));
 
-const SALE: Keys = {
+const saleKeys = (): Keys => ({
   'Pick a cart line': keysOf('previousLine', 'nextLine'),
   'One more, one less': keysOf('increaseLine', 'decreaseLine'),
   'Remove the line': keysOf('removeLine'),
   'Pause this sale': keysOf('pauseTill'),
   'Clear cart': keysOf('clearCart'),
   'Take payment': keysOf('primaryContinue'),
-};
+});
 
-const REGISTER: Keys = {
+const registerKeys = (): Keys => ({
   'Search products': keysOf('focusSearch'),
   'Move through what is found': ['↑', '↓'],
   'Add it': ['Enter'],
   'Choose its unit': ['Shift+Enter'],
   'Clear the search, then leave it': keysOf('clearSearchOrBack'),
   'Open cart': keysOf('openCart'),
-};
+});
 
-const PAYMENT: Keys = {
+const paymentKeys = (): Keys => ({
   'Pick a quick amount': ['↑', '↓'],
   'Choose a method': ['Alt+1…9'],
   'Complete the sale': keysOf('primaryContinue'),
   'Print the receipt': keysOf('printReceipt'),
-};
+});
 
 function KeyGroup({ title, keys }: { title: string; keys: Keys }) {
   return (
@@ -51,17 +54,22 @@ function KeyGroup({ title, keys }: { title: string; keys: Keys }) {
 
 export function KeysSheet({ onClose }: { onClose(): void }) {
   const till: Keys = {
-    ...(useCanOpenCashDrawer() && { 'Open cash drawer (No Sale)': keysOf('openCashDrawer') }),
+    ...(useOpenCashDrawerAction().canOpen && { 'Open cash drawer (No Sale)': keysOf('openCashDrawer') }),
     'Force sync now': keysOf('forceSync'),
     'Session lock (instant)': ['Ctrl+`'],
     'Session lock (hold)': ['` (hold 3s)'],
   };
+  function changeKeys() {
+    onClose();
+    router.push('/settings/keyboard-shortcuts');
+  }
+  const actions = <Button variant="secondary" size="sm" title="Change keys" onPress={changeKeys} />;
   return (
-    <Sheet visible title="Keys" width={720} onClose={onClose}>
+    <Sheet visible title="Keys" actions={actions} width={720} onClose={onClose}>
       <div className={styles.groups}>
-        <KeyGroup title="At the register" keys={REGISTER} />
-        <KeyGroup title="In the sale" keys={SALE} />
-        <KeyGroup title="Taking payment" keys={PAYMENT} />
+        <KeyGroup title="At the register" keys={registerKeys()} />
+        <KeyGroup title="In the sale" keys={saleKeys()} />
+        <KeyGroup title="Taking payment" keys={paymentKeys()} />
         <KeyGroup title="The till" keys={till} />
       </div>
     </Sheet>

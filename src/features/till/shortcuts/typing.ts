@@ -4,7 +4,8 @@ import { flushSync } from 'react-dom';
 import { useSessionLockStore } from '#stores/session-lock-store.ts';
 import { hasOpenLayer } from '#ui/index.ts';
 import { SCAN_MAX_GAP_MS, SCAN_MIN_LENGTH } from './barcode-scanner.ts';
-import { chordFromKeyboardEvent, isBoundChord } from './chords.ts';
+import { isBoundChord } from './bindings.ts';
+import { chordFromKeyboardEvent } from './chords.ts';
 
 /** Letters this close together are a word. */
 export const WORD_MAX_GAP_MS = 350;

@@ -1,8 +1,10 @@
 import { type RefObject, useEffect, useEffectEvent } from 'react';
 import { useSessionLockStore } from '#stores/session-lock-store.ts';
 import { hasOpenLayer } from '#ui/index.ts';
+import { PAYMENT_DIGITS, type ShortcutId, worksInTextFields } from './actions.ts';
 import { SCAN_MAX_GAP_MS } from './barcode-scanner.ts';
-import { chordFromKeyboardEvent, chordOf, formatChordLabel, type ShortcutId, worksInTextFields } from './chords.ts';
+import { chordOf, useShortcutBindings } from './bindings.ts';
+import { chordFromKeyboardEvent, formatChordLabel } from './chords.ts';
 import { isIn, isInTextField, isLetter, WORD_MAX_GAP_MS } from './typing.ts';
 
 export interface ShortcutOptions {
@@ -28,6 +30,13 @@ globalThis.window?.addEventListener('keydown', ({ key }) => (focusCameByTab ||= 
 
 const pressesFocusedControl = ({ key, target }: KeyboardEvent) =>
   key === 'Enter' && focusCameByTab && isIn(target, 'button, a');
+
+/** Whatever a character is bound to, a field that takes it comes first: an "o" in a name must not open the drawer. */
+function typesIntoField(event: KeyboardEvent): boolean {
+  const { key, target, ctrlKey, metaKey, altKey } = event;
+  if ((key.length !== 1 && key !== 'Backspace') || ctrlKey || metaKey || altKey || !isInTextField(target)) return false;
+  return !(isLetter(event) && isIn(target, '[inputmode=none]'));
+}
 
 let lastCharacterAt = -Infinity;
 let followsCharacter = false;
@@ -84,7 +93,7 @@ function useShortcuts(ids: readonly ShortcutId[], handler: (index: number) => vo
     if (!id || event.defaultPrevented || event.isComposing || useSessionLockStore.getState().isLocked) return;
     if (options.inDialog ? isInOtherDialog(event.target, options.within) : hasOpenLayer()) return;
     if (isInTextField(event.target) && !(options.allowInEditable ?? worksInTextFields(id))) return;
-    if (pressesFocusedControl(event)) return;
+    if (pressesFocusedControl(event) || typesIntoField(event)) return;
 
     event.preventDefault();
     if (belongsToWord) return;
@@ -108,10 +117,8 @@ function useShortcuts(ids: readonly ShortcutId[], handler: (index: number) => vo
 export const useShortcut = (id: ShortcutId, handler: () => void, options: ShortcutOptions = {}): void =>
   useShortcuts([id], () => handler(), options);
 
-const PAYMENT_DIGITS = ([1, 2, 3, 4, 5, 6, 7, 8, 9] as const).map((digit) => `selectPayment${digit}` as const);
-
 export const usePaymentDigitShortcuts = (handler: (index: number) => void, options: ShortcutOptions = {}): void =>
   useShortcuts(PAYMENT_DIGITS, handler, { inDialog: true, ...options });
 
 /** What to print on the control that the key presses. */
-export const useShortcutLabel = (id: ShortcutId): string => formatChordLabel(chordOf(id));
+export const useShortcutLabel = (id: ShortcutId): string => formatChordLabel(useShortcutBindings()[id]);

@@ -1,5 +1,7 @@
 import { useEffect, useEffectEvent, useRef, useState } from 'react';
 import { flushSync } from 'react-dom';
+import { EvatReceiptBlock } from '#features/sales/fiscal/evat-receipt-block.tsx';
+import { useFiscalPrintArtifact } from '#features/sales/fiscal/use-fiscal-print-artifact.ts';
 import { formatCurrency, nonNegativeCents } from '#lib/money.ts';
 import { digitalReceiptPrimaryLabel, digitalReceiptSecondaryLabel } from '#services/printing/capabilities.ts';
 import {
@@ -10,7 +12,8 @@ import {
 import { paymentTenderLabel } from '#services/till/checkout/tender-list.ts';
 import type { CompletedSaleRecord } from '#services/till/checkout/types.ts';
 import { Button, Icon, Modal, ModalTitle, Money } from '#ui/index.ts';
-import { chordFromKeyboardEvent, chordOf } from '../../shortcuts/chords.ts';
+import { chordOf } from '../../shortcuts/bindings.ts';
+import { chordFromKeyboardEvent } from '../../shortcuts/chords.ts';
 import { useShortcut, useShortcutLabel } from '../../shortcuts/use-shortcut.ts';
 import { SaleLines } from '../sale-lines.tsx';
 import { onSinglePress } from '../single-press.ts';
@@ -35,7 +38,8 @@ const READ_CHANGE_MS = 400;
 function useCloseOnTyping(close: () => void): void {
   const onKeyDown = useEffectEvent((event: KeyboardEvent) => {
     const typing = /^\S$/.test(event.key) && !event.ctrlKey && !event.metaKey && !event.altKey;
-    if (typing && chordFromKeyboardEvent(event) !== chordOf('printReceipt')) flushSync(close);
+    const ownKeys = [chordOf('printReceipt'), chordOf('primaryContinue')];
+    if (typing && !ownKeys.includes(chordFromKeyboardEvent(event))) flushSync(close);
   });
   useEffect(() => {
     window.addEventListener('keydown', onKeyDown, true);
@@ -75,6 +79,7 @@ export function ReceiptSheet(props: ReceiptSheetProps) {
   const { transaction: sale, currency, isPrinting, digitalReceiptMode: digital, onClose } = props;
   const actions = useRef<HTMLDivElement>(null);
   const [shownAt] = useState(() => performance.now());
+  const fiscal = useFiscalPrintArtifact(sale.id, { sale });
   const change = nonNegativeCents(sale.metadata.change);
   const print = digital ? props.onSharePdf : props.onPrint;
   const lead = change > 0 ? 'Change' : sale.payment_method === 'cod' ? 'Order total' : 'Total';
@@ -106,8 +111,11 @@ export function ReceiptSheet(props: ReceiptSheetProps) {
           currency={currency}
         />
       </header>
-      <SaleLines lines={sale.items} currency={currency} className={styles.lines} />
-      <Sums transaction={sale} currency={currency} />
+      <div className={styles.paper}>
+        <SaleLines lines={sale.items} currency={currency} className={styles.lines} />
+        <Sums transaction={sale} currency={currency} />
+        <EvatReceiptBlock view={fiscal.view} />
+      </div>
       <div ref={actions} className={styles.actions}>
         <Button
           variant="secondary"

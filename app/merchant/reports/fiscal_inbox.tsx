@@ -1,0 +1,1 @@
+export { FiscalInboxScreen as default } from '#features/sales/fiscal/fiscal-inbox-screen.tsx';

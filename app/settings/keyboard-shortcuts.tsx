@@ -1,0 +1,1 @@
+export { KeyboardShortcutsScreen as default } from '#features/till/shortcuts/editor-screen.tsx';

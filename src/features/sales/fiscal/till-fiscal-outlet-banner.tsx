@@ -1,0 +1,54 @@
+import { usePermission } from '#features/auth/use-permission.ts';
+import { useLocalQuery } from '#features/shared/use-local-query.ts';
+import { showInfoToast, showSuccessToast, showWarningToast } from '#platform/toast.ts';
+import { loadTillFiscalBadge } from '#services/sales/fiscal/events.ts';
+import { FISCAL_ACTION_PERMISSION } from '#services/sales/fiscal/receipt-stamp.ts';
+import { useAuthStore } from '#stores/auth-store.ts';
+import { Banner, Button, useAction } from '#ui/index.ts';
+
+async function reprint(storeId: string, mark: boolean): Promise<void> {
+  try {
+    const { reprintStampedSlips } = await import('#services/printing/stamped-slips.ts');
+    const { waiting, printed } = await reprintStampedSlips(storeId, { mark });
+    if (waiting === 0) showInfoToast('No stamped slips waiting to reprint.');
+    else if (printed === 0) showWarningToast('Could not reprint stamped slips. Check the printer.');
+    else showSuccessToast(`Reprinted ${printed} EVAT slip${printed === 1 ? '' : 's'}`);
+  } catch (error) {
+    console.error('[Fiscal] Reprint failed:', error);
+    showWarningToast('Could not reprint stamped EVAT slips.');
+  }
+}
+
+/** The open outlet's stamping trouble as this device knows it. Draws nothing while there is none. */
+export function TillFiscalOutletBanner() {
+  const storeId = useAuthStore((state) => state.selectedStore?.id);
+  const { can } = usePermission();
+  const badge = useLocalQuery(['fiscal_events'], async () => (storeId ? loadTillFiscalBadge(storeId) : null), [
+    storeId,
+  ]);
+  const { run, busy } = useAction(async () => {
+    if (storeId) await reprint(storeId, can(...FISCAL_ACTION_PERMISSION));
+    badge.reload();
+  });
+  if (!badge.data || badge.loading || badge.error) return null;
+
+  const { reprintNeeded, pending, failed } = badge.data;
+  const parts = Object.entries({ reprint: reprintNeeded, pending, failed })
+    .filter(([, count]) => count > 0)
+    .map(([word, count]) => `${count} ${word}`);
+  if (parts.length === 0) return null;
+  const action = reprintNeeded > 0 && (
+    <Button
+      variant="secondary"
+      size="sm"
+      title={busy ? 'Reprinting…' : 'Reprint stamped slips'}
+      disabled={busy}
+      onPress={run}
+    />
+  );
+  return (
+    <Banner tone="warning" icon="receipt-outline" title="EVAT · this outlet" action={action}>
+      {`${parts.join(' · ')}. This is not the merchant inbox.`}
+    </Banner>
+  );
+}

@@ -1,0 +1,27 @@
+import { expect, test } from 'vitest';
+import { agreedPriceSliderBounds, marginPercent, spreadTargetTotalAcrossLines } from './price-arithmetic.ts';
+
+test.each([
+  ['2x500 1x1000', 1500, [375, 750]],
+  ['3x333 1x1', 500, [166, 1]],
+  ['1x100 1x100 1x100', 100, [34, 33, 33]],
+  ['0.5x1000 0x70', 400, [800, 70]],
+  ['2x500 1x1000', 2500, [500, 1000]],
+  ['2x500', 0, [500]],
+])('%s for a total of %i', (cart, target, prices) => {
+  const lines = cart.split(' ').map((line, at) => {
+    const [quantity = 0, unitPriceCents = 0] = line.split('x').map(Number);
+    return { id: `line-${at}`, quantity, unitPriceCents };
+  });
+  expect(Object.values(spreadTargetTotalAcrossLines(lines, target))).toEqual(prices);
+});
+
+test.each([
+  [1000, 750, 750, 25],
+  [1000, 1200, 1000, -20],
+  [1000, null, 0, null],
+  [0, 600, 0, null],
+])('a price of %i at a cost of %s slides down to %i, with a margin of %s', (price, cost, minCents, margin) => {
+  expect(agreedPriceSliderBounds(price, cost)).toEqual({ minCents, maxCents: price });
+  expect(marginPercent(price, cost)).toBe(margin);
+});

@@ -1,0 +1,53 @@
+// The sums behind agreed prices, in whole cents.
+import { sumBy } from '#lib/values.ts';
+
+export interface PricingLine {
+  id: string;
+  quantity: number;
+  unitPriceCents: number;
+}
+
+/** Null where the cost is unknown, and at a price of nothing. */
+export const marginPercent = (priceCents: number, costCents: number | null): number | null =>
+  costCents !== null && costCents > 0 && priceCents > 0 ? ((priceCents - costCents) / priceCents) * 100 : null;
+
+export const isBelowCost = (priceCents: number, costCents: number | null): boolean =>
+  costCents !== null && priceCents < costCents;
+
+export const givenAwayCents = (priorCents: number, agreedCents: number, quantity: number): number =>
+  quantity > 0 ? Math.max(0, Math.round((priorCents - agreedCents) * quantity)) : 0;
+
+const lineTotal = (line: PricingLine): number => line.quantity * line.unitPriceCents;
+
+/** New unit prices by line id. It only lowers; what rounding leaves over goes to the largest line. */
+export function spreadTargetTotalAcrossLines(
+  lines: readonly PricingLine[],
+  targetCents: number,
+): Record<string, number> {
+  const total = sumBy(lines, lineTotal);
+  const pricesOf = (priced: readonly PricingLine[]) =>
+    Object.fromEntries(priced.map((line) => [line.id, line.unitPriceCents]));
+  if (!(targetCents > 0 && targetCents < total)) return pricesOf(lines);
+
+  const lowered = lines.map((line) => {
+    const share = Math.round(lineTotal(line) * (targetCents / total));
+    return line.quantity > 0 ? { ...line, unitPriceCents: Math.round(share / line.quantity) } : line;
+  });
+  const largest = lines.reduce((most, line) => (lineTotal(line) > lineTotal(most) ? line : most));
+  const correction = Math.round((targetCents - sumBy(lowered, lineTotal)) / largest.quantity);
+  const prices = pricesOf(lowered);
+  return { ...prices, [largest.id]: Math.max(0, (prices[largest.id] ?? 0) + correction) };
+}
+
+/** Typed unit prices by line id. Null is a field without a digit. */
+export type PriceDrafts = Record<string, number | null>;
+
+/** A slip of the finger leaves the line as it is; only a typed 0 gives it away. */
+export const mergePriceDraftsIntoLines = (lines: readonly PricingLine[], drafts: PriceDrafts): PricingLine[] =>
+  lines.map((line) => ({ ...line, unitPriceCents: drafts[line.id] ?? line.unitPriceCents }));
+
+/** From the cost up to the public price. */
+export function agreedPriceSliderBounds(publicCents: number, costCents: number | null) {
+  const maxCents = Math.max(0, Math.round(publicCents));
+  return { minCents: Math.min(maxCents, Math.max(0, Math.round(costCents ?? 0))), maxCents };
+}
