@@ -1,0 +1,36 @@
+// What it is worth when an order is packed with less than was ordered. The device and the cloud reckon alike.
+import { roundQuantity } from './quantity.ts';
+import { asRecords, clamp, firstNumber, firstText, sumBy } from './values.ts';
+
+interface OrderedLine {
+  id: string;
+  quantity: number;
+  selected_quantity: number | null;
+  subtotal_cents: number;
+}
+
+/** A line that `decided` does not name is supplied in full. */
+export function planShortSupply(totalCents: number, ordered: readonly OrderedLine[], decided: unknown) {
+  const decisions = new Map(asRecords(decided).map((line) => [line.itemId, line]));
+  const lines = ordered.map((line) => {
+    const asked = line.selected_quantity ?? line.quantity;
+    const decision = decisions.get(line.id);
+    const supplied = clamp(firstNumber(decision?.fulfilledSelectedQuantity) ?? asked, 0, asked);
+    const missing = roundQuantity(asked - supplied);
+    const columns = {
+      id: line.id,
+      fulfilled_selected_quantity: supplied,
+      unavailable_selected_quantity: missing,
+      short_reason: missing > 0 ? (firstText(decision?.shortReason) ?? 'unavailable') : null,
+    };
+    return { columns, missingCents: missing > 0 ? (line.subtotal_cents * missing) / asked : 0 };
+  });
+  // As a share of the total, so that tax and discount shrink with the goods.
+  const share = sumBy(lines, (line) => line.missingCents) / (sumBy(ordered, (line) => line.subtotal_cents) || 1);
+  return {
+    lines: lines.map(({ columns }) => columns),
+    shortCents: Math.round(totalCents * share),
+    isShort: lines.some(({ columns }) => columns.unavailable_selected_quantity > 0),
+    anythingShips: lines.length === 0 || lines.some(({ columns }) => columns.fulfilled_selected_quantity > 0),
+  };
+}

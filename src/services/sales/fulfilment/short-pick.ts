@@ -1,0 +1,138 @@
+// Records how much of each line is really supplied. An order is decided once, before its stock is taken.
+import { getRow, updateRow } from '#db/rows.ts';
+import { withDbTransaction } from '#db/transaction.ts';
+import type { LocalDb } from '#db/types.ts';
+import { planShortSupply } from '#lib/short-supply.ts';
+import { nowIso } from '#lib/time.ts';
+import { assertCanMutateOffline } from '#services/auth/session/offline-read-only.ts';
+import { apiClient } from '#services/cloud/api-client.ts';
+import { apiPath } from '#services/cloud/api-request.ts';
+import { isOnAccountMethod } from '#services/customers/cod-rules.ts';
+import { recordCreditTransaction } from '#services/customers/ledger.ts';
+import { codShortSupplyCreditIdForSale } from '#services/customers/ledger-ids.ts';
+import { recordInventoryAdjustment } from '#services/inventory/movements.ts';
+import { reconcileCodShortSupplyCredit } from '@@SHORT';
+import { readDeliveryFieldsFromSource } from '../delivery-fields.ts';
+import { salesService } from '../records/sales-service.ts';
+import type { SalesDetail } from '../records/types.ts';
+import { detailsOf, inBothStyles, ORDER_TABLES, readOrderRows, writeOrderChange } from './order-rows.ts';
+
+export interface ShortPickLine {
+  itemId: string;
+  fulfilledSelectedQuantity: number;
+  shortReason?: string | null;
+}
+
+interface ShortPick {
+  saleId: string;
+  storeId: string;
+  actorId: string | null;
+  lines: readonly ShortPickLine[];
+  isMarketplace: boolean;
+  online: boolean;
+}
+
+export interface ShortPickQuote {
+  isMarketplace: boolean;
+  isShort: boolean;
+  /** When nothing does, the order is cancelled. */
+  anythingShips: boolean;
+  prepaid: boolean;
+  refundCents: number;
+  remainingDueCents: number;
+}
+
+type Plan = ReturnType<typeof planShortSupply>;
+
+export const buildFullSupplyLines = (
+  items: readonly { id: string; quantity: number; selectedQuantity?: number | null }[],
+): ShortPickLine[] => items.map((item) => ({ itemId: item.id, fulfilledSelectedQuantity: item.selectedQuantity ?? item.quantity }));
+
+async function readUndecided({ storeId, saleId }: ShortPick, db?: LocalDb): Promise<SalesDetail> {
+  const sale = await salesService.getSaleDetail(storeId, saleId, db);
+  if (!sale) throw new Error('Sale not found');
+  if (sale.items.some((item) => item.fulfilledSelectedQuantity !== null))
+    throw new Error('This order already has a short-pick decision.');
+  return sale;
+}
+
+/** What was charged to the customer's account for goods that they will not get. */
+async function creditAccount(db: LocalDb, sale: SalesDetail, { shortCents }: Plan, recordedBy: string | null) {
+  if (!isOnAccountMethod(sale.paymentMethod)) return reconcileCodShortSupplyCredit(sale.id, db);
+  const id = codShortSupplyCreditIdForSale(sale.id);
+  if (!sale.customerId || shortCents === 0 || (await getRow('credit_transactions', id, db))) return;
+  const entry = { id, transactionId: sale.id, notes: 'Short supply: not delivered', recordedBy };
+  return recordCreditTransaction(sale.customerId, sale.storeId, -shortCents, 'adjustment', entry, db);
+}
+
+/** A batch may have taken the whole order's stock before anybody looked at the shelf. */
+async function putBackMissingGoods(db: LocalDb, sale: SalesDetail, plan: Plan, adjustedBy: string | null) {
+  const details = detailsOf(await readOrderRows(sale.id, db));
+  const source = readDeliveryFieldsFromSource(details);
+  if (!source.stock_captured_at) return;
+  for (const [index, { productId, conversionFactor }] of sale.items.entries()) {
+    const delta = (plan.lines[index]?.unavailable_selected_quantity ?? 0) * conversionFactor;
+    if (!productId || delta === 0) continue;
+    const movement = {
+      storeId: sale.storeId,
+      productId,
+      delta,
+      adjustedBy,
+      locationId: source.fulfillment_source_location_id,
+      skipFloorInventory: details.fulfillment_source_type !== 'floor',
+      reason: 'Short supply: not packed',
+      referenceType: 'sale',
+      referenceId: sale.id,
+    };
+    await recordInventoryAdjustment({ ...movement, adjustmentType: 'correction' }, { db });
+  }
+}
+
+async function record(db: LocalDb, pick: ShortPick, sale: SalesDetail, plan: Plan): Promise<void> {
+  const { saleId, actorId, isMarketplace } = pick;
+  const at = nowIso();
+  for (const line of plan.lines) {
+    await updateRow('sale_items', line.id, { ...line, updated_at: at }, db);
+    await updateRow('order_items', line.id, { ...line, updated_at: at }, db);
+  }
+  const short = { short_supply_goods_cents: plan.shortCents };
+  const details = { shortPick: { lines: pick.lines, decidedBy: actorId, decidedAt: at } };
+  const change = { at, details, sale: short, order: isMarketplace ? short : undefined, upload: !isMarketplace };
+  await writeOrderChange(db, await readOrderRows(saleId, db), change);
+  if (!isMarketplace && plan.isShort) {
+    await creditAccount(db, sale, plan, actorId);
+    await putBackMissingGoods(db, sale, plan, actorId);
+  }
+  if (plan.anythingShips) return;
+
+  // The cloud draws the same conclusion from the lines.
+  await writeOrderChange(db, await readOrderRows(saleId, db), {
+    at,
+    details: inBothStyles({ fulfillmentStatus: 'cancelled' }),
+    sale: { fulfillment_status: 'cancelled', lifecycle_status: 'cancelled' },
+    order: { fulfillment_status: 'cancelled', status: 'cancelled' },
+    upload: false,
+  });
+  await updateRow('transactions', saleId, { payment_status: 'cancelled' }, db);
+}
+
+export async function commitShortPick(pick: ShortPick): Promise<{ quote: ShortPickQuote }> {
+  const { saleId, storeId, lines, isMarketplace } = pick;
+  if (isMarketplace && !pick.online) throw new Error('Connect to short-pick a marketplace order.');
+  await assertCanMutateOffline();
+  const asked = isMarketplace ? await readUndecided(pick) : null;
+  if (asked) await apiClient.post(apiPath`/orders/${saleId}/short-pick`, { store_id: storeId, lines });
+
+  const decide = async (db: LocalDb) => {
+    const sale = asked ?? (await readUndecided(pick, db));
+    const plan = planShortSupply(sale.totalCents, sale.itemRows, lines);
+    await record(db, pick, sale, plan);
+    const left = sale.totalCents - plan.shortCents - (sale.buyerPaid ? sale.totalCents : (sale.amountReceivedCents ?? 0));
+    // On account the customer was credited instead.
+    const refundCents = isOnAccountMethod(sale.paymentMethod) ? 0 : Math.max(0, -left);
+    const { isShort, anythingShips } = plan;
+    return { isMarketplace, isShort, anythingShips, prepaid: sale.buyerPaid, refundCents, remainingDueCents: Math.max(0, left) };
+  };
+  const changed = [...ORDER_TABLES, 'sale_items', 'order_items'] as const;
+  return { quote: await withDbTransaction(decide, { changed, reason: 'short-pick', label: `commitShortPick:${saleId}` }) };
+}

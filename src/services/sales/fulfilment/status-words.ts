@@ -1,0 +1,47 @@
+// What a fulfilment status is called, and which of the marks stands for it.
+import { statusWord } from '#lib/values.ts';
+
+type Status = string | null | undefined;
+
+export const FULFILLMENT_VISUALS = {
+  new: { label: 'New', hint: 'Awaiting batch & assign', icon: 'flash' },
+  approved: { label: 'Approved', hint: 'Batched for warehouse pick', icon: 'sync' },
+  processing: { label: 'Processing', hint: 'Batched for warehouse pick', icon: 'sync' },
+  packing: { label: 'Packing', hint: 'At packing station — verify items', icon: 'cube' },
+  packed: { label: 'Packed', hint: 'Packed — confirm delivery date next', icon: 'archive' },
+  ready_for_delivery: { label: 'Ready for delivery', hint: 'Packed and waiting for delivery schedule', icon: 'checkmark-done' },
+  out_for_delivery: { label: 'Out for delivery', hint: 'Delivery date locked — out on the route', icon: 'bicycle' },
+  delivered: { label: 'Delivered', hint: 'Order completed and closed', icon: 'checkmark-circle' },
+  closed: { label: 'Closed', hint: 'Order completed and closed', icon: 'checkmark-circle' },
+  cancelled: { label: 'Cancelled', hint: 'Order cancelled', icon: 'close-circle' },
+  others: { label: 'Other', hint: 'Other status', icon: 'ellipse' },
+} as const;
+
+export type FulfillmentVisualKey = keyof typeof FULFILLMENT_VISUALS;
+
+const ALIASES = new Map<string, FulfillmentVisualKey>([
+  ['placed', 'new'],
+  ['pending', 'new'],
+  ['assigned', 'processing'],
+  ['ready', 'ready_for_delivery'],
+  ['shipped', 'out_for_delivery'],
+  ['fulfilled', 'delivered'],
+  ['canceled', 'cancelled'],
+  ['other', 'others'],
+]);
+
+const wordOf = (status: Status): string => statusWord(status, 'placed').replaceAll('-', '_');
+
+const keyOf = (word: string): FulfillmentVisualKey | undefined =>
+  Object.hasOwn(FULFILLMENT_VISUALS, word) ? (word as FulfillmentVisualKey) : ALIASES.get(word);
+
+export function fulfillmentStatusLabel(status: Status): string {
+  const word = wordOf(status);
+  const key = keyOf(word);
+  return key ? FULFILLMENT_VISUALS[key].label : word.charAt(0).toUpperCase() + word.slice(1).replaceAll('_', ' ');
+}
+
+export function resolveFulfillmentVisualKey(status: Status): FulfillmentVisualKey {
+  const word = wordOf(status);
+  return word === 'not_required' ? 'delivered' : (keyOf(word) ?? 'new');
+}

@@ -1,0 +1,100 @@
+// Carries out one step of a ticket.
+import { nowIso } from '#lib/time.ts';
+import { dispatchOrder, markOrderDelivered } from '../delivery.ts';
+import { sendOrderStatus } from '../order-api.ts';
+import { confirmMarketplaceCodPayment, settleOutstandingSalePayment } from '../settlement.ts';
+import { commitShortPick, type ShortPickLine } from '../short-pick.ts';
+import type { StockSource } from '../stock-capture.ts';
+import { type TransitionOutcome, writeSaleTransition } from '../transition.ts';
+import { loadFulfilmentTicket } from './load-tickets.ts';
+import { checkTicketCommand, STEP_NOT_AVAILABLE, shouldNotifyPickupReadyOnPacked } from './steps.ts';
+import type { FulfilmentTicket, TicketBlock, TicketCommand, TicketEffect, TicketOutcome, TicketViewer } from './types.ts';
+
+interface CommandRequest {
+  ticketId: string;
+  storeId: string;
+  command: TicketCommand;
+  viewer: TicketViewer;
+  /** The next three are for an order that is packed from a van. */
+  fulfillmentVisitId?: string | null;
+  stockLocationId?: string | null;
+  stockSourceType?: StockSource['sourceType'];
+}
+
+const stepOf = (ticket: FulfilmentTicket, request: CommandRequest) => ({
+  saleId: ticket.id,
+  storeId: ticket.storeId,
+  actorId: request.viewer.userId,
+  isPos: ticket.authority.kind === 'local',
+  fulfillmentVisitId: request.fulfillmentVisitId,
+  stockSource: { locationId: request.stockLocationId, sourceType: request.stockSourceType },
+});
+
+function effectsOf({ stage }: FulfilmentTicket, outcome: TransitionOutcome): TicketEffect[] {
+  const effects: TicketEffect[] = [
+    outcome.applied ? { kind: 'stage_advanced', from: stage, to: outcome.to } : { kind: 'stage_unchanged', stage: outcome.stage },
+  ];
+  if (outcome.enqueued) effects.push({ kind: 'queued_for_sync' });
+  if (outcome.stockCaptured) effects.push({ kind: 'stock_captured' });
+  return effects;
+}
+
+async function confirmGoods(ticket: FulfilmentTicket, request: CommandRequest, lines?: readonly ShortPickLine[]) {
+  const step = stepOf(ticket, request);
+  const effects: TicketEffect[] = [];
+  if (lines && ticket.lines.every((line) => line.fulfilledSelectedQuantity === null)) {
+    const { quote } = await commitShortPick({ ...step, lines, isMarketplace: !step.isPos, online: request.viewer.online });
+    const { anythingShips, prepaid, refundCents, remainingDueCents } = quote;
+    if (quote.isShort) effects.push({ kind: 'short_picked', anythingShips, prepaid, refundCents, remainingDueCents });
+    if (!anythingShips) return effects;
+  }
+  const update = {
+    store_id: step.storeId,
+    status: 'processing',
+    fulfillment_status: 'packed',
+    notify_pickup_ready: shouldNotifyPickupReadyOnPacked(ticket),
+  };
+  const isSent = !step.isPos && (await sendOrderStatus(step.saleId, update));
+  const outcome = await writeSaleTransition({ ...step, stage: 'packed', push: { kind: isSent ? 'none' : 'outbox' } });
+  return [...effects, ...effectsOf(ticket, outcome)];
+}
+
+async function settle({ id, storeId, money }: FulfilmentTicket, method: string, viewer: TicketViewer): Promise<TicketEffect[]> {
+  if (money.kind === 'owing' && money.origin === 'marketplace') {
+    await confirmMarketplaceCodPayment(id, storeId);
+    return [{ kind: 'payment_recorded', cents: money.outstandingCents }];
+  }
+  const settled = await settleOutstandingSalePayment({ saleId: id, storeId, collectType: method, recordedBy: viewer.userId });
+  return [{ kind: 'payment_recorded', cents: settled.amountCents }];
+}
+
+async function carryOut(ticket: FulfilmentTicket, request: CommandRequest): Promise<TicketEffect[] | TicketBlock> {
+  const { command, viewer } = request;
+  const step = stepOf(ticket, request);
+  switch (command.type) {
+    case 'confirm_goods':
+      return confirmGoods(ticket, request, command.lines);
+    case 'settle':
+      return settle(ticket, command.method, viewer);
+    case 'dispatch': {
+      const expectedAt = ticket.handover.kind === 'delivery' ? ticket.handover.expectedAt : null;
+      return effectsOf(ticket, await dispatchOrder({ ...step, expectedDeliveryAt: expectedAt ?? nowIso() }));
+    }
+    case 'complete': {
+      const { canFulfil, permissionsReady, jobRole: role } = viewer;
+      const result = await markOrderDelivered({ ...step, canFulfil, permissionsReady, role, codOverrideReason: command.codOverrideReason });
+      if (result.status === 'delivered') return effectsOf(ticket, result.transition);
+      return { reason: ticket.codDelivery || result.canOverride ? 'cod_unpaid' : 'out_of_order', message: result.message };
+    }
+  }
+}
+
+export async function applyTicketCommand(request: CommandRequest): Promise<TicketOutcome> {
+  const { ticketId: saleId, storeId, command, viewer } = request;
+  const ticket = await loadFulfilmentTicket({ storeId, saleId, viewer });
+  if (!ticket) return { status: 'rejected', reason: STEP_NOT_AVAILABLE, ticket, effects: [] };
+  const done = checkTicketCommand(ticket, command, viewer) ?? (await carryOut(ticket, request));
+  if (!Array.isArray(done)) return { status: 'rejected', reason: done, ticket, effects: [] };
+  const status = done.every(({ kind }) => kind === 'stage_unchanged') ? 'noop' : 'applied';
+  return { status, effects: done, ticket: await loadFulfilmentTicket({ storeId, saleId, viewer }) };
+}
