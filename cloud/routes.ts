@@ -22,6 +22,8 @@ import { paymentRoutes } from './payments/payment-routes.ts';
 import { walletRoutes } from './payments/wallet-routes.ts';
 import { releaseRoutes } from './releases/release-routes.ts';
 import { salesExportRoutes } from './reports/sales-export.ts';
+import { batchRoutes } from './sales/batch-routes.ts';
+import { orderRoutes } from './sales/order-routes.ts';
 import { consignmentRoutes } from './stock/consignments.ts';
 import { stockRoutes } from './stock/stock-routes.ts';
 import { transferRoutes } from './stock/transfers.ts';
@@ -59,6 +61,8 @@ export const ROUTES: Routes = {
   ...walletRoutes,
   ...escrowRoutes,
   ...fiscalRoutes,
+  ...orderRoutes,
+  ...batchRoutes,
   ...stockRoutes,
   ...consignmentRoutes,
   ...transferRoutes,

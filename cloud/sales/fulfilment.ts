@@ -4,8 +4,11 @@ import { pick } from '../core/input.ts';
 import { conflict } from '../core/refusal.ts';
 import { save } from '../core/rows.ts';
 import { isCalledOff, refreshSale, type Sale } from './sale-state.ts';
+import { decideShortPick } from './short-pick.ts';
 import { laterStage, stageMetadata, stageRank } from './stages.ts';
 import { mergeMetadata } from './transactions.ts';
+
+export const FULFIL = 'orders:fulfill';
 
 const DELIVERY_FIELDS = ['shipping_cents', 'delivery_settlement', 'delivery_payment_status'];
 
@@ -41,7 +44,7 @@ export function updateFulfilment(cloud: Cloud, sale: Sale, sent: JsonRecord): bo
 
   const transaction = cloud.db.get('transactions', id);
   const order = cloud.db.get('orders', id);
-  const details = { ...asRecord(sent.metadata), ...datesInBothStyles(sent) };
+  const details: JsonRecord = { ...asRecord(sent.metadata), ...datesInBothStyles(sent) };
   const metadata = { ...mergeMetadata(transaction?.metadata, details), ...stageMetadata(stage) };
   const above = firstNumber(sent.version);
 
@@ -64,6 +67,7 @@ export function updateFulfilment(cloud: Cloud, sale: Sale, sent: JsonRecord): bo
     metadata: sent.metadata ? mergeMetadata(order?.metadata, sent.metadata) : undefined,
   };
   const savedOrder = order && save(cloud, 'orders', orderChanges, { above });
+  if (details.shortPick) decideShortPick(cloud, sale, details.shortPick);
   refreshSale(cloud, id);
   return (
     savedSale.version !== sale.version ||

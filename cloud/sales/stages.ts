@@ -1,4 +1,4 @@
-const STAGES = ['placed', 'processing', 'packing', 'packed', 'shipped', 'delivered'];
+export const STAGES = ['placed', 'processing', 'packing', 'packed', 'shipped', 'delivered'];
 
 const OTHER_NAMES: Record<string, string> = { pending: 'placed', assigned: 'processing', fulfilled: 'delivered' };
 

@@ -1,6 +1,7 @@
 import { asRecord, asRecords, firstText } from '#lib/values.ts';
 import { conflict } from '../../core/refusal.ts';
 import { survivorId } from '../../core/rows.ts';
+import { evenOutCalledOffStock } from '../../sales/called-off-stock.ts';
 import { cancelOrder } from '../../sales/cancellation.ts';
 import { updateFulfilment } from '../../sales/fulfilment.ts';
 import type { Sale } from '../../sales/sale-state.ts';
@@ -25,6 +26,7 @@ export const transactions: EntityHandler = {
       lines: asRecords(payload.items ?? sent.items),
       idempotencyKey: firstText(payload.idempotency_key),
     });
+    evenOutCalledOffStock(cloud, id);
   },
 };
 

@@ -1,5 +1,6 @@
 import { firstText } from '#lib/values.ts';
 import { pick, requireNumber, requireText } from '../../core/input.ts';
+import { evenOutCalledOffStock } from '../../sales/called-off-stock.ts';
 import { floorId, requireLocation } from '../../stock/locations.ts';
 import { isLegacyOutlet, moveStock, roundQuantity, stockAt } from '../../stock/movements.ts';
 import { type EntityHandler, notAllowed } from './operation.ts';
@@ -25,6 +26,7 @@ export const inventory: EntityHandler = {
       adjustment_type: firstText(payload.adjustment_type) ?? 'manual',
       created_at: payload.timestamp,
     });
+    evenOutCalledOffStock(cloud, movement.reference_id);
     if (cloud.db.get('products', product_id)?.deleted_at) return undefined;
 
     // The device adopts the figure, so a movement that comes again is told the stock as it is now.

@@ -1,4 +1,20 @@
 // Conditions of partial indexes. SQLite takes such an index only for a query that uses the very same words.
+import { jsonOrEmpty } from '../json-sql.ts';
 
 export const ONLINE_SALE_WITHOUT_STAGE = `lower(COALESCE(fulfillment_status, 'not_required')) = 'not_required'
   AND (lower(origin_platform) = 'marketplace' OR lower(channel) IN ('online_b2c', 'online_b2b'))`;
+
+/** An order, as against a sale that was handed over at the till. `details` is the JSON with its delivery fields. */
+export function isOrderSql({ stage, isOnline, details }: { stage: string; isOnline: string; details: string }): string {
+  const field = (snake: string, camel: string) =>
+    `COALESCE(${[snake, camel, `source.${snake}`].map((path) => `${details} ->> '$.${path}'`).join(', ')}, '')`;
+  return `${stage} <> 'not_required' AND (NOT ${stage} IN ('delivered', 'fulfilled') OR ${isOnline}
+    OR lower(${field('fulfillment_mode', 'fulfillmentMode')}) = 'deliver_later'
+    OR ${field('expected_delivery_at', 'expectedDeliveryAt')} <> '')`;
+}
+
+export const SALE_IS_ORDER = isOrderSql({
+  stage: 'fulfillment_status',
+  isOnline: "channel <> 'in_store'",
+  details: jsonOrEmpty('source'),
+});

@@ -7,7 +7,6 @@ import { sqliteOrderableTimestamp } from '#db/timestamps.ts';
 import { withDbTransaction } from '#db/transaction.ts';
 import type { LocalDb } from '#db/types.ts';
 import type { FulfillmentStage } from '#lib/fulfillment-stage.ts';
-import { randomHex } from '#lib/ids.ts';
 import { nowIso } from '#lib/time.ts';
 import { inBothStyles, ORDER_TABLES, readOrderRows, writeOrderChange } from './order-rows.ts';
 import { writeSaleTransition } from './transition.ts';
@@ -15,12 +14,6 @@ import { writeSaleTransition } from './transition.ts';
 export type FulfillmentBatch = Row<'fulfillment_batches'>;
 
 export const BATCH_TABLES = ['fulfillment_batches', 'fulfillment_batch_items'] as const;
-
-/** The time in UTC, two random digits and two letters of the outlet: 2612211845-3F-MA. */
-export function newBatchCode(outletName: string | null | undefined, at: string): string {
-  const letters = (outletName || 'ST').replace(/[^a-z0-9]/gi, '').slice(0, 2).padEnd(2, 'X');
-  return `${at.replace(/\D/g, '').slice(2, 12)}-${randomHex(1)}-${letters}`.toUpperCase();
-}
 
 export type SaleSyncState = 'all_synced' | 'all_unsynced' | 'mixed' | 'unknown';
 

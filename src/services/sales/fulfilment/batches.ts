@@ -5,6 +5,7 @@ import { getRow } from '#db/rows.ts';
 import { withDbTransaction } from '#db/transaction.ts';
 import { isAtOrPast, parseStage } from '#lib/fulfillment-stage.ts';
 import { newSyncUuid } from '#lib/ids.ts';
+import { newBatchCode } from '#lib/order-reference.ts';
 import { nowIso } from '#lib/time.ts';
 import { assertCanMutateOffline } from '#services/auth/session/offline-read-only.ts';
 import { apiClient } from '#services/cloud/api-client.ts';
@@ -18,7 +19,6 @@ import {
   type FulfillmentBatch,
   getSaleSyncState,
   listLocalFulfillmentBatches,
-  newBatchCode,
   saleIdsOfBatch,
   storeBatch,
 } from './batch-rows.ts';

@@ -2,6 +2,7 @@
 // so that each query is written once. The sale is always `t`, its marketplace order `o`.
 
 import { jsonOrEmpty } from '#db/json-sql.ts';
+import { isOrderSql } from '#db/schema/index-conditions.ts';
 import type { LocalDb, SqlValue } from '#db/types.ts';
 import type { DateInput } from '#lib/dates.ts';
 import { PAYMENT_STATUS_WORDS } from '#lib/payment-status.ts';
@@ -76,15 +77,6 @@ export async function sourceOf(db: LocalDb, storeId: string): Promise<SaleSource
 
 const isDelivered = (source: SaleSource): string => oneOf(source.stage, ['delivered', 'fulfilled']);
 
-/** An order, as against a sale that was handed over at the till. */
-function isInQueue(source: SaleSource): string {
-  const field = (snake: string, camel: string) =>
-    `COALESCE(${[snake, camel, `source.${snake}`].map((path) => `${source.details} ->> '$.${path}'`).join(', ')}, '')`;
-  return `${source.stage} <> 'not_required' AND (NOT ${isDelivered(source)} OR ${source.isOnline}
-    OR lower(${field('fulfillment_mode', 'fulfillmentMode')}) = 'deliver_later'
-    OR ${field('expected_delivery_at', 'expectedDeliveryAt')} <> '')`;
-}
-
 export interface Filter {
   where: string;
   params: SqlValue[];
@@ -109,7 +101,7 @@ export function salesFilter(query: SalesRecordQuery, source: SaleSource): Filter
     source.isSale,
     query.excludeSettledClean && `NOT (${isDelivered(source)} AND ${source.isPaid} AND ${source.hasFunds})`,
     query.excludeCancelled && `NOT ${source.isCancelled}`,
-    query.fulfilmentQueueOnly && isInQueue(source),
+    query.fulfilmentQueueOnly && isOrderSql(source),
   ];
   return { where: terms.filter(Boolean).join(' AND '), params };
 }

@@ -115,5 +115,5 @@ export function buildTicket(
       remainingDueCents: outstandingCentsOf({ ...input, authority }),
     },
   };
-  return { ...facts, ...deriveTicketActions(facts, viewer), cancelEligible: evaluateOrderCancelEligibility(record, viewer.jobRole).eligible };
+  return { ...facts, ...deriveTicketActions(facts, viewer), cancelEligible: evaluateOrderCancelEligibility(record, viewer).eligible };
 }

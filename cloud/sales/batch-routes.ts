@@ -1,0 +1,126 @@
+// Pick batches. Their steps move orders forward, and leave later and cancelled ones where they are.
+import { newSyncUuid } from '#lib/ids.ts';
+import { newBatchCode } from '#lib/order-reference.ts';
+import { firstText } from '#lib/values.ts';
+import type { Call, Routes } from '../core/call.ts';
+import type { Cloud } from '../core/cloud.ts';
+import { requireText, textList } from '../core/input.ts';
+import { conflict, found, invalid, Refusal } from '../core/refusal.ts';
+import { remove, save } from '../core/rows.ts';
+import type { Row } from '../core/tables.ts';
+import { type Actor, actorOf, membershipOf } from '../members/access.ts';
+import { FULFIL, updateFulfilment } from './fulfilment.ts';
+import { isCalledOff, type Sale } from './sale-state.ts';
+import { isOpenStage, laterStage } from './stages.ts';
+
+type Batch = Row<'fulfillment_batches'>;
+
+const salesOf = (cloud: Cloud, { id }: Batch): Sale[] =>
+  cloud.db.all<Sale>(
+    'SELECT sale.* FROM fulfillment_batch_items item JOIN sales sale ON sale.id = item.sale_id WHERE item.batch_id = ?',
+    id,
+  );
+
+function batchRecord(cloud: Cloud, batch: Batch) {
+  const { synced, ...record } = batch;
+  const sales = salesOf(cloud, batch);
+  const isOver = sales.every((sale) => isCalledOff(sale) || !isOpenStage(sale.fulfillment_status));
+  return { ...record, status: isOver ? 'closed' : batch.status, order_count: sales.length };
+}
+
+function detailOf(cloud: Cloud, batch: Batch) {
+  return {
+    batch: batchRecord(cloud, batch),
+    items: salesOf(cloud, batch).map((sale) => ({
+      sale_id: sale.id,
+      status: sale.fulfillment_status,
+      customer_name: cloud.db.get('customers', sale.customer_id)?.name ?? null,
+      total_cents: sale.total_cents,
+    })),
+    pick_lines: cloud.db.all(
+      `SELECT line.product_id, line.product_name, total(COALESCE(line.base_quantity, line.quantity)) AS total_base_qty,
+         count(DISTINCT sale.id) AS order_count
+       FROM fulfillment_batch_items item JOIN sales sale ON sale.id = item.sale_id
+       JOIN sale_items line ON line.sale_id = sale.id AND line.deleted_at IS NULL
+       WHERE item.batch_id = ? AND sale.lifecycle_status NOT IN ('cancelled', 'voided')
+       GROUP BY COALESCE(line.product_id, line.product_name) ORDER BY line.product_name`,
+      batch.id,
+    ),
+  };
+}
+
+const batchOf = (call: Call, ...rights: string[]): Batch =>
+  found(call.cloud.db.find('fulfillment_batches', { id: call.params.batchId, store_id: actorOf(call, ...rights).store.id }), 'Batch');
+
+function assignmentOf({ cloud, body }: Call, actor: Actor) {
+  const assigned_to = requireText(body, 'assigned_to');
+  if (membershipOf(cloud, actor.store.id, assigned_to)?.status !== 'active')
+    throw invalid('assigned_to', 'Choose somebody who works at this outlet.');
+  if (assigned_to !== actor.userId && ['cashier', 'agent'].includes(actor.member.role))
+    throw new Refusal(403, 'You can only assign orders to yourself.');
+  const user = cloud.db.get('users', assigned_to);
+  const assigned_to_name = [user?.first_name, user?.last_name].filter(Boolean).join(' ');
+  return { assigned_to, assigned_to_name, assigned_to_username: user?.username, assigned_at: cloud.nowIso() };
+}
+
+function bringAlong(cloud: Cloud, batch: Batch): void {
+  const { id, code } = batch;
+  const details = { fulfillmentBatchId: id, fulfillment_batch_id: id, fulfillmentBatchCode: code, fulfillment_batch_code: code };
+  for (const sale of salesOf(cloud, batch)) {
+    if (isCalledOff(sale)) continue;
+    const fulfillment_status = laterStage(sale.fulfillment_status, batch.status);
+    updateFulfilment(cloud, sale, { fulfillment_status, fulfillment_batch_id: id, metadata: details, source: details });
+  }
+}
+
+/** A batch that a device made offline brings its own id and code, and may come again. */
+function createBatch(call: Call) {
+  const { cloud, body } = call;
+  const actor = actorOf(call, FULFIL);
+  const { store } = actor;
+  const sale_ids = [...new Set(textList(body.sale_ids))];
+  if (sale_ids.length === 0) throw invalid('sale_ids', 'Choose at least one order.');
+  if (sale_ids.some((id) => cloud.db.get('sales', id)?.store_id !== store.id))
+    throw new Refusal(404, 'Some orders were not found.', { code: 'sales_not_found' });
+  const id = firstText(body.id) ?? newSyncUuid();
+  const known = cloud.db.get('fulfillment_batches', id);
+  if (known && known.store_id !== store.id) throw conflict('This batch belongs to another outlet.');
+
+  const code = firstText(body.code) ?? newBatchCode(store.name, cloud.nowIso());
+  const batch = save(cloud, 'fulfillment_batches', { id, store_id: store.id, code, created_by: actor.userId, ...assignmentOf(call, actor) });
+  for (const sale_id of sale_ids) {
+    remove(cloud, 'fulfillment_batch_items', { sale_id });
+    save(cloud, 'fulfillment_batch_items', { batch_id: id, sale_id });
+  }
+  bringAlong(cloud, batch);
+  return { batch: batchRecord(cloud, batch), sale_ids };
+}
+
+const markAs = (stage: string) => (call: Call) => {
+  const { id, status } = batchOf(call, FULFIL);
+  const batch = save(call.cloud, 'fulfillment_batches', { id, status: laterStage(status, stage) });
+  bringAlong(call.cloud, batch);
+  return detailOf(call.cloud, batch);
+};
+
+export const batchRoutes: Routes = {
+  'POST /stores/:storeId/fulfillment-batches': createBatch,
+
+  'GET /stores/:storeId/fulfillment-batches': (call) => {
+    const { cloud, query } = call;
+    const all = cloud.db.where('fulfillment_batches', { store_id: actorOf(call).store.id });
+    const isAsked = (status: string) => (query.status ? status === query.status : query.active === '0' || status !== 'closed');
+    return { batches: all.map((batch) => batchRecord(cloud, batch)).filter(({ status }) => isAsked(status)) };
+  },
+
+  'GET /stores/:storeId/fulfillment-batches/:batchId': (call) => detailOf(call.cloud, batchOf(call)),
+
+  'POST /stores/:storeId/fulfillment-batches/:batchId/mark-picked': markAs('packing'),
+
+  'POST /stores/:storeId/fulfillment-batches/:batchId/mark-packed': markAs('packed'),
+
+  'PATCH /stores/:storeId/fulfillment-batches/:batchId/reassign': (call) => {
+    const patch = { id: batchOf(call, FULFIL).id, ...assignmentOf(call, actorOf(call)) };
+    return detailOf(call.cloud, save(call.cloud, 'fulfillment_batches', patch));
+  },
+};

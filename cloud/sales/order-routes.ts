@@ -1,0 +1,88 @@
+// The steps of one order that are asked for online.
+import { DAY_MS, parseTimeMs, toIso } from '#lib/time.ts';
+import { firstText, type JsonRecord } from '#lib/values.ts';
+import type { Call, Routes } from '../core/call.ts';
+import type { Cloud } from '../core/cloud.ts';
+import { pick, requireOneOf, requireText } from '../core/input.ts';
+import { conflict, found, invalid } from '../core/refusal.ts';
+import { save } from '../core/rows.ts';
+import { actorOf, isOwnerOrManager } from '../members/access.ts';
+import { FULFIL, updateFulfilment } from './fulfilment.ts';
+import { isCalledOff, moneyOf, type Sale } from './sale-state.ts';
+import { hasShortPickDecision } from './short-pick.ts';
+import { laterStage, STAGES } from './stages.ts';
+
+const CONFIRMATION_LIFE_MS = 7 * DAY_MS;
+
+const ECHOED = [
+  'status',
+  'expected_delivery_at',
+  'escrow_status',
+  'payout_status',
+  'buyer_confirmation_required',
+  'buyer_confirmed_at',
+  'buyer_confirmed_by',
+  'delivery_confirmation_status',
+  'delivery_confirmation_expires_at',
+];
+
+function openSaleOf(call: Call): Sale {
+  const sale = found(call.cloud.db.find('sales', { id: call.params.saleId, store_id: actorOf(call, FULFIL).store.id }), 'Order');
+  if (isCalledOff(sale)) throw conflict('This order was cancelled.', 'ORDER_CANCELLED');
+  return sale;
+}
+
+function moveTo(cloud: Cloud, sale: Sale, stage: string, details: JsonRecord) {
+  const { id } = sale;
+  updateFulfilment(cloud, sale, { ...details, fulfillment_status: laterStage(sale.fulfillment_status, stage) });
+  const moved = found(cloud.db.get('sales', id), 'Order');
+  return { order: { ...pick(cloud.db.get('orders', id) ?? {}, ECHOED), ...pick(moved, ['id', 'version', 'fulfillment_status']) } };
+}
+
+/** Refuses while cash on delivery is owed; answers the metadata of an override that lets it through. */
+function passDeliveryGate(call: Call, sale: Sale): JsonRecord | undefined {
+  const owed = sale.total_cents - sale.short_supply_goods_cents - moneyOf(call.cloud, sale.id).received;
+  const isDue = sale.payment_method === 'cod' && sale.buyer_payment_status !== 'paid' && owed > 0;
+  if (!isDue || sale.fulfillment_status === 'delivered') return undefined;
+  const actor = actorOf(call);
+  if (call.body.cod_override_reason === undefined)
+    throw conflict("This cash-on-delivery order isn't fully paid yet. Collect the payment first.", 'COD_UNPAID_DELIVERY');
+  if (!isOwnerOrManager(actor))
+    throw conflict('Only a manager or owner can mark an unpaid cash-on-delivery order as delivered.', 'COD_OVERRIDE_NOT_ALLOWED');
+  const reason = firstText(call.body.cod_override_reason) ?? '';
+  if (reason.length < 3 || reason.length > 500) throw conflict('Enter a reason for the override.', 'COD_OVERRIDE_REASON_REQUIRED');
+  const decided = { decided_by: actor.userId, decided_role: actor.member.role, decided_at: call.cloud.nowIso() };
+  return { cod_delivery_override: { reason, owed_cents: owed, ...decided } };
+}
+
+export const orderRoutes: Routes = {
+  'PATCH /orders/:saleId/dispatch': (call) => {
+    const { cloud, body } = call;
+    const sale = openSaleOf(call);
+    const expected_delivery_at = requireText(body, 'expected_delivery_at');
+    if (parseTimeMs(expected_delivery_at) === null) throw invalid('expected_delivery_at', 'Choose a delivery date.');
+    if (cloud.db.get('orders', sale.id)?.delivery_confirmation_status === 'not_generated') {
+      save(cloud, 'orders', {
+        id: sale.id,
+        buyer_confirmation_required: true,
+        delivery_confirmation_status: 'pending',
+        delivery_confirmation_expires_at: toIso(cloud.now() + CONFIRMATION_LIFE_MS),
+      });
+    }
+    return moveTo(cloud, sale, 'shipped', { expected_delivery_at });
+  },
+
+  'PATCH /orders/:saleId/status': (call) => {
+    const sale = openSaleOf(call);
+    const stage = requireOneOf(call.body, 'fulfillment_status', STAGES);
+    const metadata = stage === 'delivered' ? passDeliveryGate(call, sale) : undefined;
+    return moveTo(call.cloud, sale, stage, { ...pick(call.body, ['expected_delivery_at', 'delivered_at']), metadata });
+  },
+
+  'POST /orders/:saleId/short-pick': (call) => {
+    const sale = openSaleOf(call);
+    if (hasShortPickDecision(call.cloud, sale.id)) throw conflict('This order already has a short-pick decision.');
+    updateFulfilment(call.cloud, sale, { metadata: { shortPick: { lines: call.body.lines, decidedBy: call.caller.userId } } });
+    return { success: true };
+  },
+};

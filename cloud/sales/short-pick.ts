@@ -1,0 +1,27 @@
+// An order that is packed with less than was ordered. The device books the money; the first decision stands.
+import { planShortSupply } from '#lib/short-supply.ts';
+import { asRecord } from '#lib/values.ts';
+import type { Cloud } from '../core/cloud.ts';
+import { save } from '../core/rows.ts';
+import type { Sale } from './sale-state.ts';
+import { stageMetadata } from './stages.ts';
+
+const linesOf = (cloud: Cloud, saleId: string) => cloud.db.where('sale_items', { sale_id: saleId, deleted_at: null });
+
+export const hasShortPickDecision = (cloud: Cloud, saleId: string): boolean =>
+  linesOf(cloud, saleId).some((line) => line.fulfilled_selected_quantity !== null);
+
+export function decideShortPick(cloud: Cloud, { id, total_cents }: Sale, decision: unknown): void {
+  if (hasShortPickDecision(cloud, id)) return;
+  const { lines, shortCents, anythingShips } = planShortSupply(total_cents, linesOf(cloud, id), asRecord(decision).lines);
+  for (const line of lines) {
+    save(cloud, 'sale_items', line);
+    if (cloud.db.get('order_items', line.id)) save(cloud, 'order_items', line);
+  }
+  const changes = { id, short_supply_goods_cents: shortCents, ...(!anythingShips && { fulfillment_status: 'cancelled' }) };
+  save(cloud, 'sales', { ...changes, ...(!anythingShips && { lifecycle_status: 'cancelled' }) }, { touch: true });
+  if (cloud.db.get('orders', id)) save(cloud, 'orders', { ...changes, ...(!anythingShips && { status: 'cancelled' }) });
+  if (anythingShips) return;
+  const metadata = { ...asRecord(cloud.db.get('transactions', id)?.metadata), ...stageMetadata('cancelled') };
+  save(cloud, 'transactions', { id, payment_status: 'cancelled', metadata });
+}
