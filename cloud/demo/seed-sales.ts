@@ -168,6 +168,7 @@ function seedSale(cloud: Cloud, time: Timeline, { key, customer, method, from, s
       fulfillmentMode: fulfillment_mode,
       amountReceivedCents: isOwed ? 0 : key === 'kofi-cash' ? KOFI_GAVE_CENTS : total,
       changeDueCents: 0,
+      stock_captured_at: stage && from ? cloud.nowIso() : undefined,
       cheque_details,
       expectedDeliveryAt: method === 'cod' ? toIso(time.daysAgo(-1)) : undefined,
     },

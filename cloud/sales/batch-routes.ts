@@ -50,7 +50,10 @@ function detailOf(cloud: Cloud, batch: Batch) {
 }
 
 const batchOf = (call: Call, ...rights: string[]): Batch =>
-  found(call.cloud.db.find('fulfillment_batches', { id: call.params.batchId, store_id: actorOf(call, ...rights).store.id }), 'Batch');
+  found(
+    call.cloud.db.find('fulfillment_batches', { id: call.params.batchId, store_id: actorOf(call, ...rights).store.id }),
+    'Batch',
+  );
 
 function assignmentOf({ cloud, body }: Call, actor: Actor) {
   const assigned_to = requireText(body, 'assigned_to');
@@ -65,7 +68,12 @@ function assignmentOf({ cloud, body }: Call, actor: Actor) {
 
 function bringAlong(cloud: Cloud, batch: Batch): void {
   const { id, code } = batch;
-  const details = { fulfillmentBatchId: id, fulfillment_batch_id: id, fulfillmentBatchCode: code, fulfillment_batch_code: code };
+  const details = {
+    fulfillmentBatchId: id,
+    fulfillment_batch_id: id,
+    fulfillmentBatchCode: code,
+    fulfillment_batch_code: code,
+  };
   for (const sale of salesOf(cloud, batch)) {
     if (isCalledOff(sale)) continue;
     const fulfillment_status = laterStage(sale.fulfillment_status, batch.status);
@@ -87,7 +95,13 @@ function createBatch(call: Call) {
   if (known && known.store_id !== store.id) throw conflict('This batch belongs to another outlet.');
 
   const code = firstText(body.code) ?? newBatchCode(store.name, cloud.nowIso());
-  const batch = save(cloud, 'fulfillment_batches', { id, store_id: store.id, code, created_by: actor.userId, ...assignmentOf(call, actor) });
+  const batch = save(cloud, 'fulfillment_batches', {
+    id,
+    store_id: store.id,
+    code,
+    created_by: actor.userId,
+    ...assignmentOf(call, actor),
+  });
   for (const sale_id of sale_ids) {
     remove(cloud, 'fulfillment_batch_items', { sale_id });
     save(cloud, 'fulfillment_batch_items', { batch_id: id, sale_id });
@@ -109,7 +123,8 @@ export const batchRoutes: Routes = {
   'GET /stores/:storeId/fulfillment-batches': (call) => {
     const { cloud, query } = call;
     const all = cloud.db.where('fulfillment_batches', { store_id: actorOf(call).store.id });
-    const isAsked = (status: string) => (query.status ? status === query.status : query.active === '0' || status !== 'closed');
+    const isAsked = (status: string) =>
+      query.status ? status === query.status : query.active === '0' || status !== 'closed';
     return { batches: all.map((batch) => batchRecord(cloud, batch)).filter(({ status }) => isAsked(status)) };
   },
 

@@ -27,7 +27,10 @@ const ECHOED = [
 ];
 
 function openSaleOf(call: Call): Sale {
-  const sale = found(call.cloud.db.find('sales', { id: call.params.saleId, store_id: actorOf(call, FULFIL).store.id }), 'Order');
+  const sale = found(
+    call.cloud.db.find('sales', { id: call.params.saleId, store_id: actorOf(call, FULFIL).store.id }),
+    'Order',
+  );
   if (isCalledOff(sale)) throw conflict('This order was cancelled.', 'ORDER_CANCELLED');
   return sale;
 }
@@ -36,7 +39,12 @@ function moveTo(cloud: Cloud, sale: Sale, stage: string, details: JsonRecord) {
   const { id } = sale;
   updateFulfilment(cloud, sale, { ...details, fulfillment_status: laterStage(sale.fulfillment_status, stage) });
   const moved = found(cloud.db.get('sales', id), 'Order');
-  return { order: { ...pick(cloud.db.get('orders', id) ?? {}, ECHOED), ...pick(moved, ['id', 'version', 'fulfillment_status']) } };
+  return {
+    order: {
+      ...pick(cloud.db.get('orders', id) ?? {}, ECHOED),
+      ...pick(moved, ['id', 'version', 'fulfillment_status']),
+    },
+  };
 }
 
 /** Refuses while cash on delivery is owed; answers the metadata of an override that lets it through. */
@@ -46,11 +54,18 @@ function passDeliveryGate(call: Call, sale: Sale): JsonRecord | undefined {
   if (!isDue || sale.fulfillment_status === 'delivered') return undefined;
   const actor = actorOf(call);
   if (call.body.cod_override_reason === undefined)
-    throw conflict("This cash-on-delivery order isn't fully paid yet. Collect the payment first.", 'COD_UNPAID_DELIVERY');
+    throw conflict(
+      "This cash-on-delivery order isn't fully paid yet. Collect the payment first.",
+      'COD_UNPAID_DELIVERY',
+    );
   if (!isOwnerOrManager(actor))
-    throw conflict('Only a manager or owner can mark an unpaid cash-on-delivery order as delivered.', 'COD_OVERRIDE_NOT_ALLOWED');
+    throw conflict(
+      'Only a manager or owner can mark an unpaid cash-on-delivery order as delivered.',
+      'COD_OVERRIDE_NOT_ALLOWED',
+    );
   const reason = firstText(call.body.cod_override_reason) ?? '';
-  if (reason.length < 3 || reason.length > 500) throw conflict('Enter a reason for the override.', 'COD_OVERRIDE_REASON_REQUIRED');
+  if (reason.length < 3 || reason.length > 500)
+    throw conflict('Enter a reason for the override.', 'COD_OVERRIDE_REASON_REQUIRED');
   const decided = { decided_by: actor.userId, decided_role: actor.member.role, decided_at: call.cloud.nowIso() };
   return { cod_delivery_override: { reason, owed_cents: owed, ...decided } };
 }
@@ -82,7 +97,9 @@ export const orderRoutes: Routes = {
   'POST /orders/:saleId/short-pick': (call) => {
     const sale = openSaleOf(call);
     if (hasShortPickDecision(call.cloud, sale.id)) throw conflict('This order already has a short-pick decision.');
-    updateFulfilment(call.cloud, sale, { metadata: { shortPick: { lines: call.body.lines, decidedBy: call.caller.userId } } });
+    updateFulfilment(call.cloud, sale, {
+      metadata: { shortPick: { lines: call.body.lines, decidedBy: call.caller.userId } },
+    });
     return { success: true };
   },
 };

@@ -13,12 +13,20 @@ export const hasShortPickDecision = (cloud: Cloud, saleId: string): boolean =>
 
 export function decideShortPick(cloud: Cloud, { id, total_cents }: Sale, decision: unknown): void {
   if (hasShortPickDecision(cloud, id)) return;
-  const { lines, shortCents, anythingShips } = planShortSupply(total_cents, linesOf(cloud, id), asRecord(decision).lines);
+  const { lines, shortCents, anythingShips } = planShortSupply(
+    total_cents,
+    linesOf(cloud, id),
+    asRecord(decision).lines,
+  );
   for (const line of lines) {
     save(cloud, 'sale_items', line);
     if (cloud.db.get('order_items', line.id)) save(cloud, 'order_items', line);
   }
-  const changes = { id, short_supply_goods_cents: shortCents, ...(!anythingShips && { fulfillment_status: 'cancelled' }) };
+  const changes = {
+    id,
+    short_supply_goods_cents: shortCents,
+    ...(!anythingShips && { fulfillment_status: 'cancelled' }),
+  };
   save(cloud, 'sales', { ...changes, ...(!anythingShips && { lifecycle_status: 'cancelled' }) }, { touch: true });
   if (cloud.db.get('orders', id)) save(cloud, 'orders', { ...changes, ...(!anythingShips && { status: 'cancelled' }) });
   if (anythingShips) return;

@@ -6,7 +6,9 @@ export const formatShortOrderReference = (id: string): string =>
 
 /** A pick batch's code: the time in UTC, two random digits and two letters of the outlet: 2612211845-3F-MA. */
 export function newBatchCode(outletName: string | null | undefined, at: string): string {
-  const letters = (outletName || 'ST').replace(/[^a-z0-9]/gi, '').slice(0, 2).padEnd(2, 'X');
+  const letters = (outletName || 'ST')
+    .replace(/[^a-z0-9]/gi, '')
+    .slice(0, 2)
+    .padEnd(2, 'X');
   return `${at.replace(/\D/g, '').slice(2, 12)}-${randomHex(1)}-${letters}`.toUpperCase();
 }
-

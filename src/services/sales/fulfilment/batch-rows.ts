@@ -37,7 +37,10 @@ export function storeBatch(batch: FulfillmentBatch, saleIds: readonly string[], 
   const store = async (db: LocalDb) => {
     await upsertRow('fulfillment_batches', batch, db);
     if (saleIds.length === 0) return;
-    await db.run(`DELETE FROM fulfillment_batch_items WHERE batch_id = ? OR sale_id IN ${SQL_LIST}`, [batch.id, listOf(saleIds)]);
+    await db.run(`DELETE FROM fulfillment_batch_items WHERE batch_id = ? OR sale_id IN ${SQL_LIST}`, [
+      batch.id,
+      listOf(saleIds),
+    ]);
     await db.run('INSERT INTO fulfillment_batch_items (batch_id, sale_id) SELECT DISTINCT ?, value FROM json_each(?)', [
       batch.id,
       listOf(saleIds),

@@ -43,8 +43,18 @@ const Batch = v.pipe(
   v.transform((batch) => ({ ...batch, synced: 1 })),
 );
 
-const Item = v.looseObject({ sale_id: v.string(), status: textOrNull, customer_name: textOrNull, total_cents: numericOrNull });
-const PickLine = v.looseObject({ product_id: textOrNull, product_name: textOrNull, total_base_qty: numeric, order_count: numeric });
+const Item = v.looseObject({
+  sale_id: v.string(),
+  status: textOrNull,
+  customer_name: textOrNull,
+  total_cents: numericOrNull,
+});
+const PickLine = v.looseObject({
+  product_id: textOrNull,
+  product_name: textOrNull,
+  total_base_qty: numeric,
+  order_count: numeric,
+});
 const Detail = v.looseObject({ batch: Batch, items: listOf(Item), pick_lines: listOf(PickLine) });
 const Created = v.looseObject({ batch: Batch, sale_ids: listOf(v.string()) });
 
@@ -126,7 +136,8 @@ async function makeBatch(request: BatchRequest): Promise<CreatedBatch> {
     const { batch, sale_ids } = await checked(Created, apiClient.post(batchesPath(storeId), body));
     return { batch, sale_ids: sale_ids.length > 0 ? sale_ids : saleIds };
   } catch (error) {
-    if (isSalesNotFound(error) && (await getSaleSyncState(storeId, saleIds)) === 'all_unsynced') return makeOnDevice(request);
+    if (isSalesNotFound(error) && (await getSaleSyncState(storeId, saleIds)) === 'all_unsynced')
+      return makeOnDevice(request);
     throw error;
   }
 }
@@ -141,7 +152,9 @@ export async function createFulfillmentBatch(request: BatchRequest): Promise<Cre
   const failure = `[fulfillment-batch] ${created.createdLocally ? 'local ' : ''}stock capture skipped/failed`;
   for (const saleId of created.sale_ids) {
     // Packing the order tries again.
-    await captureDeliverySaleStock({ saleId, storeId, cashierId }).catch((error) => console.warn(failure, saleId, error));
+    await captureDeliverySaleStock({ saleId, storeId, cashierId }).catch((error) =>
+      console.warn(failure, saleId, error),
+    );
   }
   return created;
 }
@@ -167,7 +180,9 @@ async function publish({ id, store_id, code, status, assigned_to }: FulfillmentB
 export async function publishDeviceBatches(storeId: string): Promise<void> {
   for (const batch of await listLocalFulfillmentBatches(storeId)) {
     if (batch.synced) continue;
-    await publish(batch).catch((error) => console.warn('[fulfillment-batch] Could not upload batch', batch.code, error));
+    await publish(batch).catch((error) =>
+      console.warn('[fulfillment-batch] Could not upload batch', batch.code, error),
+    );
   }
 }
 
@@ -212,7 +227,11 @@ async function deviceBatch(batchId: string): Promise<FulfillmentBatch | null> {
 
 async function keepReply(reply: Promise<unknown>, stage?: keyof typeof STEP_PATHS): Promise<BatchDetail> {
   const detail = await checked(Detail, reply);
-  await keep(detail.batch, detail.items.map((item) => item.sale_id), stage);
+  await keep(
+    detail.batch,
+    detail.items.map((item) => item.sale_id),
+    stage,
+  );
   return detail;
 }
 

@@ -26,12 +26,18 @@ export interface BulkAction {
   icon: (typeof ICONS)[BulkActionId];
 }
 
-const action = (id: BulkActionId, label: string, kind: BulkAction['kind'] = 'primary') => ({ id, label, kind, icon: ICONS[id] });
+const action = (id: BulkActionId, label: string, kind: BulkAction['kind'] = 'primary') => ({
+  id,
+  label,
+  kind,
+  icon: ICONS[id],
+});
 
 export const normalizeFulfillmentStatus = parseStage;
 
 export const isBatchableRecord = (order: Order): boolean =>
-  !order.fulfillmentBatchId && ['placed', 'pending', 'processing', 'assigned'].includes(statusWord(order.fulfillmentStatus));
+  !order.fulfillmentBatchId &&
+  ['placed', 'pending', 'processing', 'assigned'].includes(statusWord(order.fulfillmentStatus));
 
 export const uniqueBatchIds = (orders: readonly Order[]): string[] => [
   ...new Set(orders.flatMap((order) => order.fulfillmentBatchId || [])),
@@ -44,11 +50,16 @@ function assignmentActions(orders: readonly Order[]): BulkAction[] {
   const batches = uniqueBatchIds(orders).length;
   return [
     orders.every(isBatchableRecord) && action('batch_assign', `Batch & assign (${orders.length})`),
-    allBatched && allAt('processing') && action('mark_picked', batches > 1 ? `Mark picked (${batches} batches)` : 'Mark picked'),
+    allBatched &&
+      allAt('processing') &&
+      action('mark_picked', batches > 1 ? `Mark picked (${batches} batches)` : 'Mark picked'),
     allAt('packing') && action('pack', 'Pack'),
     allAt('packed') && action('lock_delivery', 'Lock delivery'),
     allAt('shipped') && action('mark_delivered', 'Mark delivered'),
-    allBatched && batches === 1 && allAt('processing', 'packing', 'packed') && action('reassign', 'Reassign', 'secondary'),
+    allBatched &&
+      batches === 1 &&
+      allAt('processing', 'packing', 'packed') &&
+      action('reassign', 'Reassign', 'secondary'),
   ].filter((each) => each !== false);
 }
 

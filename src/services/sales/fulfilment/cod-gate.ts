@@ -11,7 +11,7 @@ import {
   decideCodDelivery,
 } from '#services/customers/cod-rules.ts';
 import { findOutboxAuthorToken } from '#services/outbox/author-token.ts';
-import { codDeliveryRemainingCents } from '@@OPEN';
+import { codDeliveryRemainingCents } from '../allocations/open-amounts.ts';
 
 export interface CodContext {
   role?: string | null;
@@ -33,7 +33,11 @@ export class CodDeliveryBlockedError extends Error {
   }
 }
 
-export async function checkCodDelivery(saleId: string, cod: CodContext = {}, db?: LocalDb): Promise<CodDeliveryDecision> {
+export async function checkCodDelivery(
+  saleId: string,
+  cod: CodContext = {},
+  db?: LocalDb,
+): Promise<CodDeliveryDecision> {
   const owedCents = await codDeliveryRemainingCents(saleId, db);
   return decideCodDelivery({ owedCents, canOverride: codOverrideAllowed(cod), overrideReason: cod.overrideReason });
 }

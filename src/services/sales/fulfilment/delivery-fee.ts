@@ -5,7 +5,11 @@ import { asRecord } from '#lib/values.ts';
 type Cents = number | null | undefined;
 
 export const DELIVERY_SETTLEMENT_OPTIONS = [
-  { id: 'courier_direct', label: 'Customer → courier', hint: 'Customer pays the courier directly. Store only tracks the amount.' },
+  {
+    id: 'courier_direct',
+    label: 'Customer → courier',
+    hint: 'Customer pays the courier directly. Store only tracks the amount.',
+  },
   { id: 'store_absorb', label: 'Store absorbs', hint: 'Store comps delivery. Customer is not charged.' },
   { id: 'store_collect', label: 'Customer → store', hint: 'Store collects the fee (may pay courier later).' },
 ] as const;
@@ -28,14 +32,16 @@ export const isDeliverySettlement = (value: unknown): value is DeliverySettlemen
 export const isDeliveryPaymentStatus = (value: unknown): value is DeliveryPaymentStatus =>
   typeof value === 'string' && Object.hasOwn(PAYMENT_STATUS_LABELS, value);
 
-export const normalizeDeliverySettlement = (value: unknown): DeliverySettlement => (isDeliverySettlement(value) ? value : 'unset');
+export const normalizeDeliverySettlement = (value: unknown): DeliverySettlement =>
+  isDeliverySettlement(value) ? value : 'unset';
 
 export const normalizeDeliveryPaymentStatus = (value: unknown): DeliveryPaymentStatus =>
   isDeliveryPaymentStatus(value) ? value : 'not_applicable';
 
 export const deliverySettlementLabel = (value: unknown): string => deliverySettlementOption(value)?.label ?? 'Not set';
 
-export const deliveryPaymentStatusLabel = (value: unknown): string => PAYMENT_STATUS_LABELS[normalizeDeliveryPaymentStatus(value)];
+export const deliveryPaymentStatusLabel = (value: unknown): string =>
+  PAYMENT_STATUS_LABELS[normalizeDeliveryPaymentStatus(value)];
 
 export function paymentStatusForSettlement(settlement: unknown, current?: unknown): DeliveryPaymentStatus {
   if (settlement === 'store_collect') return current === 'collected' ? current : 'unpaid';
@@ -45,7 +51,11 @@ export function paymentStatusForSettlement(settlement: unknown, current?: unknow
 export const merchandiseTotalCents = (sale: { subtotalCents: Cents; taxCents: Cents; discountCents?: Cents }): number =>
   Math.max(0, (sale.subtotalCents ?? 0) + (sale.taxCents ?? 0) - (sale.discountCents ?? 0));
 
-export const storeCollectableDeliveryCents = (fee: { settlement: unknown; paymentStatus: unknown; shippingCents: Cents }): number =>
+export const storeCollectableDeliveryCents = (fee: {
+  settlement: unknown;
+  paymentStatus: unknown;
+  shippingCents: Cents;
+}): number =>
   fee.settlement === 'store_collect' && fee.paymentStatus !== 'collected' ? nonNegativeCents(fee.shippingCents) : 0;
 
 export interface DeliveryPricingPolicy {

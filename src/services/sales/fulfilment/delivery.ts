@@ -18,7 +18,8 @@ import { type TransitionOutcome, type TransitionRequest, writeSaleTransition } f
 export const NO_FULFIL_PERMISSION_MESSAGE = 'You do not have permission to fulfil orders.';
 const CALLED_OFF_MESSAGE = 'This order was cancelled.';
 
-interface OrderStep extends Pick<TransitionRequest, 'saleId' | 'storeId' | 'actorId' | 'stockSource' | 'fulfillmentVisitId'> {
+interface OrderStep
+  extends Pick<TransitionRequest, 'saleId' | 'storeId' | 'actorId' | 'stockSource' | 'fulfillmentVisitId'> {
   /** A till order; any other belongs to the cloud. */
   isPos: boolean;
 }
@@ -32,7 +33,9 @@ export async function dispatchOrder(step: OrderStep & { expectedDeliveryAt: stri
 
   const echo = await requestDispatch(saleId, storeId, expectedDeliveryAt).catch((error) => {
     if (!isUnanswered(error)) throw error;
-    throw new Error('Dispatch requires an internet connection so the buyer confirmation code can be generated securely.');
+    throw new Error(
+      'Dispatch requires an internet connection so the buyer confirmation code can be generated securely.',
+    );
   });
   return writeSaleTransition({
     ...request,
@@ -63,7 +66,15 @@ const unpaid = ({ message, canOverride, owedCents }: CodRefusal) =>
   ({ status: 'blocked', message, canOverride, owedCents }) as const;
 
 export async function markOrderDelivered(request: DeliveryRequest): Promise<DeliveryResult> {
-  const { saleId, storeId, role = null, canFulfil, permissionsReady, codOverrideReason, deliveredAt = nowIso() } = request;
+  const {
+    saleId,
+    storeId,
+    role = null,
+    canFulfil,
+    permissionsReady,
+    codOverrideReason,
+    deliveredAt = nowIso(),
+  } = request;
   if (!canFulfil) return refused(NO_FULFIL_PERMISSION_MESSAGE);
   await assertCanMutateOffline();
   if (isCalledOff(await readOrderRows(saleId))) return refused(CALLED_OFF_MESSAGE);
@@ -124,7 +135,9 @@ export async function markOrdersDelivered({
 export function bulkDeliveredSummary({ delivered, skipped }: BulkDelivery): { title: string; message: string } | null {
   const [first] = skipped;
   if (!first) return null;
-  const reason = skipped.every(({ message }) => message === first.message) ? first.message : COD_UNPAID_DELIVERY_MESSAGE;
+  const reason = skipped.every(({ message }) => message === first.message)
+    ? first.message
+    : COD_UNPAID_DELIVERY_MESSAGE;
   const codes = skipped.map(({ code }) => code).join(', ');
   return {
     title: delivered.length > 0 ? 'Some orders were not delivered' : 'Not delivered',

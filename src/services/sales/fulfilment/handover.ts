@@ -4,7 +4,8 @@ import { type FulfillmentMode, isDeliverLaterMode } from '../delivery-fields.ts'
 
 type Text = string | null | undefined;
 
-export const isMarketplaceChannel = (channel: Text): boolean => channel === 'marketplace_b2c' || channel === 'marketplace_b2b';
+export const isMarketplaceChannel = (channel: Text): boolean =>
+  channel === 'marketplace_b2c' || channel === 'marketplace_b2b';
 
 export function fulfillmentModeFromSource(saleOrMetadata: unknown): FulfillmentMode {
   const own = asRecord(saleOrMetadata);

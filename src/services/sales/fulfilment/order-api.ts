@@ -48,7 +48,11 @@ export interface StatusUpdate {
   cod_override_reason?: string;
 }
 
-export async function requestDispatch(saleId: string, store_id: string, expected_delivery_at: string): Promise<RemoteEcho> {
+export async function requestDispatch(
+  saleId: string,
+  store_id: string,
+  expected_delivery_at: string,
+): Promise<RemoteEcho> {
   const reply = apiClient.patch(apiPath`/orders/${saleId}/dispatch`, { store_id, expected_delivery_at });
   return (await checked(EchoReply, reply)).order ?? {};
 }

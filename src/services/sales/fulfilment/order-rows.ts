@@ -66,7 +66,8 @@ export function inBothStyles(fields: JsonRecord): JsonRecord {
   return Object.fromEntries([...given, ...snake]);
 }
 
-const merged = (stored: unknown, details: JsonRecord = {}): string => JSON.stringify({ ...asRecord(stored), ...details });
+const merged = (stored: unknown, details: JsonRecord = {}): string =>
+  JSON.stringify({ ...asRecord(stored), ...details });
 
 async function queueChange(db: LocalDb, { id, sale, transaction, order }: OrderRows, change: OrderChange) {
   const { at, details = {} } = change;
@@ -90,7 +91,8 @@ async function queueChange(db: LocalDb, { id, sale, transaction, order }: OrderR
 export async function writeOrderChange(db: LocalDb, rows: OrderRows, change: OrderChange): Promise<void> {
   const { id, sale, transaction, order } = rows;
   const { details, upload, at: updated_at } = change;
-  if (transaction) await updateRow('transactions', id, { metadata: merged(transaction.metadata, details), updated_at }, db);
+  if (transaction)
+    await updateRow('transactions', id, { metadata: merged(transaction.metadata, details), updated_at }, db);
   if (sale) {
     const source = merged(sale.source, details);
     await updateRow('sales', id, { ...change.sale, source, updated_at, synced: upload ? 0 : undefined }, db);

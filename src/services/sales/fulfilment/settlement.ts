@@ -6,11 +6,24 @@ import { nowIso } from '#lib/time.ts';
 import { firstText, statusWord } from '#lib/values.ts';
 import { assertCanMutateOffline } from '#services/auth/session/offline-read-only.ts';
 import { COD_CHEQUE_NOT_CLEARED_MESSAGE, COD_ON_ACCOUNT_NOT_AVAILABLE_MESSAGE } from '#services/customers/cod-rules.ts';
-import { customerDueCents } from '#services/customers/collect-rules.ts';
 import { recordCreditTransaction } from '#services/customers/ledger.ts';
 import { codCollectCreditIdForSale } from '#services/customers/ledger-ids.ts';
 import { isWalkInCustomer } from '#services/customers/walk-in-rules.ts';
-//@@IMPORTS
+import { recordCustomerPaymentWithAllocations } from '../allocations/customer-payments.ts';
+import { resolveDefaultAllocationLines } from '../allocations/debt-lines.ts';
+import type { AllocationLine } from '../allocations/lines.ts';
+import {
+  codDeliveryRemainingCents,
+  getOutstandingSalePaymentCents,
+  isSaleCalledOff,
+  isSaleSettled,
+  loadSettlementSale,
+  openLinkedBookingDebtCents,
+  type SettlementSale,
+} from '../allocations/open-amounts.ts';
+import { reconcileCodShortSupplyCredit } from '../allocations/short-supply-credit.ts';
+import { isCodSale, isOnAccountSale } from '../allocations/ticket-due.ts';
+import { settleSaleWithCash } from '../payments/direct-receive.ts';
 import { getTransaction } from '../transactions/stored-sale.ts';
 import { queueTransaction } from '../transactions/upload.ts';
 
@@ -49,13 +62,20 @@ async function writePaid(db: LocalDb, saleId: string, changes: { notes?: string 
     store_funds_status: 'received',
     buyer_paid_at: at,
     store_funds_received_at: at,
-    lifecycle_status: ['delivered', 'fulfilled'].includes(statusWord(sale.fulfillment_status)) ? 'completed' : undefined,
+    lifecycle_status: ['delivered', 'fulfilled'].includes(statusWord(sale.fulfillment_status))
+      ? 'completed'
+      : undefined,
     updated_at: at,
   };
   await updateRow('sales', saleId, paid, db);
 }
 
-export function markSalePaymentReceivedLocally(saleId: string, storeId: string, { notes }: { notes?: string | null } = {}, db?: LocalDb) {
+export function markSalePaymentReceivedLocally(
+  saleId: string,
+  storeId: string,
+  { notes }: { notes?: string | null } = {},
+  db?: LocalDb,
+) {
   const mark = async (db: LocalDb) => {
     await assertCanMutateOffline(db);
     await writePaid(db, saleId, { notes });
@@ -73,8 +93,8 @@ export const applyServerCashSettlementLocally = (saleId: string, notes?: string 
 
 export async function confirmMarketplaceCodPayment(saleId: string, storeId: string): Promise<void> {
   await assertCanMutateOffline();
-  const result = await settleSaleWithCash(@@ARGS);
-  if (!result.success) throw new Error(result.error ?? 'Could not confirm the payment.');
+  const result = await settleSaleWithCash(saleId, storeId);
+  if (!result.success) throw new Error(result.message ?? 'Could not confirm the payment.');
   await applyServerCashSettlementLocally(saleId);
 }
 
@@ -86,41 +106,55 @@ async function freeCollectId(db: LocalDb, saleId: string): Promise<string> {
   }
 }
 
-async function collectCodAndMarkSalePaid(db: LocalDb, sale: SettlementSale, input: Settlement, outstanding: number, ledgerNotes: string) {
+async function collectCodAndMarkSalePaid(
+  db: LocalDb,
+  sale: SettlementSale,
+  input: Settlement,
+  outstanding: number,
+  ledgerNotes: string,
+) {
   const { storeId, notes, recordedBy } = input;
-  const customer = isCod(sale) && sale.customer_id ? await getRow('customers', sale.customer_id, db) : null;
+  const customer =
+    isCodSale(sale.payment_method) && sale.customer_id ? await getRow('customers', sale.customer_id, db) : null;
   const isBooked = customer && !isWalkInCustomer(customer);
   const collect = isBooked ? Math.min(outstanding, await openLinkedBookingDebtCents(sale.id, {}, db)) : 0;
   const type = input.collectType === 'mobile_money' ? 'mobile_money' : 'payment';
   const entry = { notes: firstText(notes) ?? ledgerNotes, recordedBy, transactionId: sale.id };
   const collected =
     customer && collect > 0
-      ? await recordCreditTransaction(customer.id, storeId, -collect, type, { ...entry, id: await freeCollectId(db, sale.id) }, db)
+      ? await recordCreditTransaction(
+          customer.id,
+          storeId,
+          -collect,
+          type,
+          { ...entry, id: await freeCollectId(db, sale.id) },
+          db,
+        )
       : null;
   await markSalePaymentReceivedLocally(sale.id, storeId, { notes }, db);
   return collected;
 }
 
-const isCod = (sale: SettlementSale) => ['cod', 'cash_on_delivery', 'cash-on-delivery'].includes(statusWord(sale.payment_method));
-
-const isOnAccount = (sale: SettlementSale) => ['on_account', 'on-account', 'account'].includes(statusWord(sale.payment_method));
-
 async function loadPayableSale(db: LocalDb, saleId: string): Promise<SettlementSale> {
   await assertCanMutateOffline(db);
   const sale = await loadSettlementSale(saleId, db);
   if (!sale) throw new Error('Sale not found');
-  if (sale.payment_status === 'cancelled') throw new Error('This order was cancelled.');
+  if (isSaleCalledOff(sale)) throw new Error('This order was cancelled.');
   return sale;
 }
 
 export function confirmPosCodPaymentLocally(saleId: string): Promise<void> {
   const confirm = async (db: LocalDb) => {
     const sale = await loadPayableSale(db, saleId);
-    const storeId = ((await getRow('sales', saleId, db)) ?? (await getRow('transactions', saleId, db)))?.store_id;
-    if (!storeId) throw new Error('Sale not found');
     await reconcileCodShortSupplyCredit(saleId, db);
     const outstanding = await getOutstandingSalePaymentCents(saleId, db);
-    await collectCodAndMarkSalePaid(db, sale, { saleId, storeId }, outstanding, 'CoD collected from Orders');
+    await collectCodAndMarkSalePaid(
+      db,
+      sale,
+      { saleId, storeId: sale.store_id },
+      outstanding,
+      'CoD collected from Orders',
+    );
   };
   return withDbTransaction(confirm, { ...SETTLED, label: `confirmPosCodPayment:${saleId}` });
 }
@@ -131,28 +165,52 @@ const ACCOUNT_NOTES = {
   payment: 'Payment recorded from Outstanding',
 };
 
-async function payOntoAccount(db: LocalDb, sale: SettlementSale, input: Settlement, amountCents: number, outstanding: number) {
+async function payOntoAccount(
+  db: LocalDb,
+  sale: SettlementSale,
+  input: Settlement,
+  amountCents: number,
+  outstanding: number,
+) {
   const { saleId, storeId, chequeDetails, recordedBy } = input;
   const customer = sale.customer_id && (await getRow('customers', sale.customer_id, db));
   if (!customer) throw new Error('On-account sales require a customer to update Due');
   const tender = input.collectType === 'mobile_money' ? 'mobile_money' : 'payment';
   const type = chequeDetails ? 'cheque' : tender;
   const cheque = chequeDetails
-    ? { ...chequeDetails, amount_cents: amountCents, photo_url: chequeDetails.photo_url || null, status: 'pending' as const }
+    ? {
+        ...chequeDetails,
+        amount_cents: amountCents,
+        photo_url: chequeDetails.photo_url || null,
+        status: 'pending' as const,
+      }
     : null;
-  //@@PAY
+  const lines = input.allocationLines?.length
+    ? input.allocationLines
+    : await resolveDefaultAllocationLines(storeId, customer.id, amountCents, { prioritizeSaleId: saleId }, db);
+  const notes = firstText(input.notes) ?? ACCOUNT_NOTES[type];
+  const payment = { customerId: customer.id, storeId, amountCents, notes, recordedBy, chequeDetails: cheque };
+  const creditTransaction = await recordCustomerPaymentWithAllocations(
+    { ...payment, type, allocationLines: lines },
+    db,
+  );
   const isMoney = type !== 'cheque';
   const share = lines.find((line) => line.saleId === saleId)?.amountCents ?? 0;
-  return { creditPaymentRecorded: isMoney, amountCents, fullySettled: isMoney && share >= outstanding, creditTransaction };
+  return {
+    creditPaymentRecorded: isMoney,
+    amountCents,
+    fullySettled: isMoney && share >= outstanding,
+    creditTransaction,
+  };
 }
 
 async function settle(db: LocalDb, input: Settlement) {
   const { saleId } = input;
   const sale = await loadPayableSale(db, saleId);
-  const onAccount = isOnAccount(sale);
+  const onAccount = isOnAccountSale(sale.payment_method);
   if (input.settlementMethod === 'on_account' && !onAccount) throw new Error(COD_ON_ACCOUNT_NOT_AVAILABLE_MESSAGE);
   if (isSaleSettled(sale)) throw new Error('This sale is already marked as paid');
-  if (isCod(sale)) await reconcileCodShortSupplyCredit(saleId, db);
+  if (isCodSale(sale.payment_method)) await reconcileCodShortSupplyCredit(saleId, db);
 
   const outstanding = await getOutstandingSalePaymentCents(saleId, db);
   const amount = Math.round(input.amountCents ?? outstanding);
@@ -162,9 +220,22 @@ async function settle(db: LocalDb, input: Settlement) {
 
   const facts = { paymentMethod: statusWord(sale.payment_method, 'unknown'), customerId: sale.customer_id };
   if (onAccount) return { ...facts, ...(await payOntoAccount(db, sale, input, amount, outstanding)) };
-  if (outstanding > 0 && amount < outstanding) throw new Error('Enter the full outstanding amount to confirm this payment.');
-  const creditTransaction = await collectCodAndMarkSalePaid(db, sale, input, outstanding, 'CoD collected from Outstanding');
-  return { ...facts, creditPaymentRecorded: creditTransaction !== null, amountCents: outstanding, fullySettled: true, creditTransaction };
+  if (outstanding > 0 && amount < outstanding)
+    throw new Error('Enter the full outstanding amount to confirm this payment.');
+  const creditTransaction = await collectCodAndMarkSalePaid(
+    db,
+    sale,
+    input,
+    outstanding,
+    'CoD collected from Outstanding',
+  );
+  return {
+    ...facts,
+    creditPaymentRecorded: creditTransaction !== null,
+    amountCents: outstanding,
+    fullySettled: true,
+    creditTransaction,
+  };
 }
 
 /** On account, a payment that is shared out over the customer's orders, this one first; else the whole outstanding amount. */

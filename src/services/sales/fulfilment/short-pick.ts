@@ -11,7 +11,7 @@ import { isOnAccountMethod } from '#services/customers/cod-rules.ts';
 import { recordCreditTransaction } from '#services/customers/ledger.ts';
 import { codShortSupplyCreditIdForSale } from '#services/customers/ledger-ids.ts';
 import { recordInventoryAdjustment } from '#services/inventory/movements.ts';
-import { reconcileCodShortSupplyCredit } from '@@SHORT';
+import { reconcileCodShortSupplyCredit } from '../allocations/short-supply-credit.ts';
 import { readDeliveryFieldsFromSource } from '../delivery-fields.ts';
 import { salesService } from '../records/sales-service.ts';
 import type { SalesDetail } from '../records/types.ts';
@@ -46,7 +46,8 @@ type Plan = ReturnType<typeof planShortSupply>;
 
 export const buildFullSupplyLines = (
   items: readonly { id: string; quantity: number; selectedQuantity?: number | null }[],
-): ShortPickLine[] => items.map((item) => ({ itemId: item.id, fulfilledSelectedQuantity: item.selectedQuantity ?? item.quantity }));
+): ShortPickLine[] =>
+  items.map((item) => ({ itemId: item.id, fulfilledSelectedQuantity: item.selectedQuantity ?? item.quantity }));
 
 async function readUndecided({ storeId, saleId }: ShortPick, db?: LocalDb): Promise<SalesDetail> {
   const sale = await salesService.getSaleDetail(storeId, saleId, db);
@@ -127,12 +128,22 @@ export async function commitShortPick(pick: ShortPick): Promise<{ quote: ShortPi
     const sale = asked ?? (await readUndecided(pick, db));
     const plan = planShortSupply(sale.totalCents, sale.itemRows, lines);
     await record(db, pick, sale, plan);
-    const left = sale.totalCents - plan.shortCents - (sale.buyerPaid ? sale.totalCents : (sale.amountReceivedCents ?? 0));
+    const left =
+      sale.totalCents - plan.shortCents - (sale.buyerPaid ? sale.totalCents : (sale.amountReceivedCents ?? 0));
     // On account the customer was credited instead.
     const refundCents = isOnAccountMethod(sale.paymentMethod) ? 0 : Math.max(0, -left);
     const { isShort, anythingShips } = plan;
-    return { isMarketplace, isShort, anythingShips, prepaid: sale.buyerPaid, refundCents, remainingDueCents: Math.max(0, left) };
+    return {
+      isMarketplace,
+      isShort,
+      anythingShips,
+      prepaid: sale.buyerPaid,
+      refundCents,
+      remainingDueCents: Math.max(0, left),
+    };
   };
   const changed = [...ORDER_TABLES, 'sale_items', 'order_items'] as const;
-  return { quote: await withDbTransaction(decide, { changed, reason: 'short-pick', label: `commitShortPick:${saleId}` }) };
+  return {
+    quote: await withDbTransaction(decide, { changed, reason: 'short-pick', label: `commitShortPick:${saleId}` }),
+  };
 }

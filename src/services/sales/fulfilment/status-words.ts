@@ -9,7 +9,11 @@ export const FULFILLMENT_VISUALS = {
   processing: { label: 'Processing', hint: 'Batched for warehouse pick', icon: 'sync' },
   packing: { label: 'Packing', hint: 'At packing station — verify items', icon: 'cube' },
   packed: { label: 'Packed', hint: 'Packed — confirm delivery date next', icon: 'archive' },
-  ready_for_delivery: { label: 'Ready for delivery', hint: 'Packed and waiting for delivery schedule', icon: 'checkmark-done' },
+  ready_for_delivery: {
+    label: 'Ready for delivery',
+    hint: 'Packed and waiting for delivery schedule',
+    icon: 'checkmark-done',
+  },
   out_for_delivery: { label: 'Out for delivery', hint: 'Delivery date locked — out on the route', icon: 'bicycle' },
   delivered: { label: 'Delivered', hint: 'Order completed and closed', icon: 'checkmark-circle' },
   closed: { label: 'Closed', hint: 'Order completed and closed', icon: 'checkmark-circle' },

@@ -34,7 +34,8 @@ interface CaptureRequest extends StockSource {
 
 function packedQuantity(line: SaleItemRow): number {
   const supplied = firstNumber(line.fulfilled_selected_quantity);
-  const base = supplied === null ? firstNumber(line.base_quantity, line.quantity) : supplied * (line.conversion_factor || 1);
+  const base =
+    supplied === null ? firstNumber(line.base_quantity, line.quantity) : supplied * (line.conversion_factor || 1);
   return roundQuantity(Math.abs(base ?? 0));
 }
 

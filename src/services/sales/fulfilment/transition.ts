@@ -44,7 +44,8 @@ export interface TransitionRequest {
 }
 
 export type TransitionOutcome = { stockCaptured: boolean } & (
-  { applied: true; to: FulfillmentStage; enqueued: boolean } | { applied: false; stage: FulfillmentStage; enqueued: false }
+  | { applied: true; to: FulfillmentStage; enqueued: boolean }
+  | { applied: false; stage: FulfillmentStage; enqueued: false }
 );
 
 export const isDeliveryDateLocked = (details: JsonRecord | null): boolean =>

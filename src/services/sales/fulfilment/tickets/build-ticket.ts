@@ -2,8 +2,9 @@
 import type { Row } from '#db/schema/index.ts';
 import { nonNegativeCents } from '#lib/money.ts';
 import { formatShortOrderReference } from '#lib/order-reference.ts';
-import { firstText, statusWord } from '#lib/values.ts';
+import { firstText } from '#lib/values.ts';
 import { codOverrideAllowed, isCodPaymentMethodName } from '#services/customers/cod-rules.ts';
+import { isOnAccountSale } from '../../allocations/ticket-due.ts';
 import { readDeliveryFieldsFromSource } from '../../delivery-fields.ts';
 import type { SalesDetail, SalesRecord } from '../../records/types.ts';
 import { evaluateOrderCancelEligibility } from '../cancel-eligibility.ts';
@@ -11,7 +12,14 @@ import { isMarketplaceChannel } from '../handover.ts';
 import { stageOfStatus } from '../order-rows.ts';
 import { isDeliveryDateLocked } from '../transition.ts';
 import { deriveTicketActions } from './steps.ts';
-import type { FulfilmentTicket, TicketAuthority, TicketCodDelivery, TicketFacts, TicketMoney, TicketViewer } from './types.ts';
+import type {
+  FulfilmentTicket,
+  TicketAuthority,
+  TicketCodDelivery,
+  TicketFacts,
+  TicketMoney,
+  TicketViewer,
+} from './types.ts';
 
 type Cents = number | null | undefined;
 
@@ -38,10 +46,14 @@ export function parseTicketMoney(input: MoneyInput): TicketMoney {
   const isCod = isCodPaymentMethodName(record.paymentMethod);
   const isMarketplace = authority.kind === 'marketplace';
   if (record.buyerPaid && !(isCod && (codRemainingCents ?? 0) > 0))
-    return { kind: 'settled', via: isMarketplace ? 'prepaid_marketplace' : 'local', method: record.paymentMethod || null };
+    return {
+      kind: 'settled',
+      via: isMarketplace ? 'prepaid_marketplace' : 'local',
+      method: record.paymentMethod || null,
+    };
   const owing = { kind: 'owing', outstandingCents: outstandingCentsOf(input) } as const;
   if (isMarketplace) return { ...owing, origin: 'marketplace', onlineRequired: true, canConfirmPayment: isCod };
-  const onAccount = ['on_account', 'on-account', 'account'].includes(statusWord(record.paymentMethod));
+  const onAccount = isOnAccountSale(record.paymentMethod);
   return { ...owing, origin: 'pos', options: [{ method: 'cash' }, { method: 'mobile_money', momoHint }], onAccount };
 }
 
@@ -62,17 +74,24 @@ export function codDeliveryFor(input: {
 }
 
 export function buildTicket(
-  input: Omit<MoneyInput, 'authority'> & { detail: SalesDetail | null; localOrderRow?: TicketOrderRow | null; viewer: TicketViewer },
+  input: Omit<MoneyInput, 'authority'> & {
+    detail: SalesDetail | null;
+    localOrderRow?: TicketOrderRow | null;
+    viewer: TicketViewer;
+  },
 ): FulfilmentTicket {
   const { record, detail, localOrderRow, viewer } = input;
-  const { id, storeId, cashierId, visitId, saleChannel, metadata, fulfillmentStatus, customerPhone, customerId } = record;
+  const { id, storeId, cashierId, visitId, saleChannel, metadata, fulfillmentStatus, customerPhone, customerId } =
+    record;
   const authority: TicketAuthority = isMarketplaceChannel(saleChannel)
     ? { kind: 'marketplace', orderId: id, prepaid: record.buyerPaid }
     : { kind: 'local' };
   const { fulfillment_mode, stock_captured_at } = readDeliveryFieldsFromSource(metadata);
   const isDeliverLater = fulfillment_mode === 'deliver_later';
   const expectedAt = localOrderRow?.expected_delivery_at ?? record.expectedDeliveryAt;
-  const deferred = stock_captured_at ? ({ kind: 'captured', at: stock_captured_at } as const) : ({ kind: 'deferred' } as const);
+  const deferred = stock_captured_at
+    ? ({ kind: 'captured', at: stock_captured_at } as const)
+    : ({ kind: 'deferred' } as const);
   const money = parseTicketMoney({ ...input, authority });
 
   const facts: TicketFacts = {
@@ -91,7 +110,9 @@ export function buildTicket(
     note: record.notes,
     authority,
     handover:
-      isDeliverLater || expectedAt ? { kind: 'delivery', expectedAt, dateLocked: isDeliveryDateLocked(metadata) } : { kind: 'pickup' },
+      isDeliverLater || expectedAt
+        ? { kind: 'delivery', expectedAt, dateLocked: isDeliveryDateLocked(metadata) }
+        : { kind: 'pickup' },
     stage: stageOfStatus(fulfillmentStatus),
     goods: isDeliverLater ? deferred : { kind: 'not_required' },
     money,
@@ -115,5 +136,9 @@ export function buildTicket(
       remainingDueCents: outstandingCentsOf({ ...input, authority }),
     },
   };
-  return { ...facts, ...deriveTicketActions(facts, viewer), cancelEligible: evaluateOrderCancelEligibility(record, viewer).eligible };
+  return {
+    ...facts,
+    ...deriveTicketActions(facts, viewer),
+    cancelEligible: evaluateOrderCancelEligibility(record, viewer).eligible,
+  };
 }

@@ -8,7 +8,14 @@ import type { StockSource } from '../stock-capture.ts';
 import { type TransitionOutcome, writeSaleTransition } from '../transition.ts';
 import { loadFulfilmentTicket } from './load-tickets.ts';
 import { checkTicketCommand, STEP_NOT_AVAILABLE, shouldNotifyPickupReadyOnPacked } from './steps.ts';
-import type { FulfilmentTicket, TicketBlock, TicketCommand, TicketEffect, TicketOutcome, TicketViewer } from './types.ts';
+import type {
+  FulfilmentTicket,
+  TicketBlock,
+  TicketCommand,
+  TicketEffect,
+  TicketOutcome,
+  TicketViewer,
+} from './types.ts';
 
 interface CommandRequest {
   ticketId: string;
@@ -32,7 +39,9 @@ const stepOf = (ticket: FulfilmentTicket, request: CommandRequest) => ({
 
 function effectsOf({ stage }: FulfilmentTicket, outcome: TransitionOutcome): TicketEffect[] {
   const effects: TicketEffect[] = [
-    outcome.applied ? { kind: 'stage_advanced', from: stage, to: outcome.to } : { kind: 'stage_unchanged', stage: outcome.stage },
+    outcome.applied
+      ? { kind: 'stage_advanced', from: stage, to: outcome.to }
+      : { kind: 'stage_unchanged', stage: outcome.stage },
   ];
   if (outcome.enqueued) effects.push({ kind: 'queued_for_sync' });
   if (outcome.stockCaptured) effects.push({ kind: 'stock_captured' });
@@ -43,7 +52,12 @@ async function confirmGoods(ticket: FulfilmentTicket, request: CommandRequest, l
   const step = stepOf(ticket, request);
   const effects: TicketEffect[] = [];
   if (lines && ticket.lines.every((line) => line.fulfilledSelectedQuantity === null)) {
-    const { quote } = await commitShortPick({ ...step, lines, isMarketplace: !step.isPos, online: request.viewer.online });
+    const { quote } = await commitShortPick({
+      ...step,
+      lines,
+      isMarketplace: !step.isPos,
+      online: request.viewer.online,
+    });
     const { anythingShips, prepaid, refundCents, remainingDueCents } = quote;
     if (quote.isShort) effects.push({ kind: 'short_picked', anythingShips, prepaid, refundCents, remainingDueCents });
     if (!anythingShips) return effects;
@@ -59,12 +73,21 @@ async function confirmGoods(ticket: FulfilmentTicket, request: CommandRequest, l
   return [...effects, ...effectsOf(ticket, outcome)];
 }
 
-async function settle({ id, storeId, money }: FulfilmentTicket, method: string, viewer: TicketViewer): Promise<TicketEffect[]> {
+async function settle(
+  { id, storeId, money }: FulfilmentTicket,
+  method: string,
+  viewer: TicketViewer,
+): Promise<TicketEffect[]> {
   if (money.kind === 'owing' && money.origin === 'marketplace') {
     await confirmMarketplaceCodPayment(id, storeId);
     return [{ kind: 'payment_recorded', cents: money.outstandingCents }];
   }
-  const settled = await settleOutstandingSalePayment({ saleId: id, storeId, collectType: method, recordedBy: viewer.userId });
+  const settled = await settleOutstandingSalePayment({
+    saleId: id,
+    storeId,
+    collectType: method,
+    recordedBy: viewer.userId,
+  });
   return [{ kind: 'payment_recorded', cents: settled.amountCents }];
 }
 
@@ -82,9 +105,18 @@ async function carryOut(ticket: FulfilmentTicket, request: CommandRequest): Prom
     }
     case 'complete': {
       const { canFulfil, permissionsReady, jobRole: role } = viewer;
-      const result = await markOrderDelivered({ ...step, canFulfil, permissionsReady, role, codOverrideReason: command.codOverrideReason });
+      const result = await markOrderDelivered({
+        ...step,
+        canFulfil,
+        permissionsReady,
+        role,
+        codOverrideReason: command.codOverrideReason,
+      });
       if (result.status === 'delivered') return effectsOf(ticket, result.transition);
-      return { reason: ticket.codDelivery || result.canOverride ? 'cod_unpaid' : 'out_of_order', message: result.message };
+      return {
+        reason: ticket.codDelivery || result.canOverride ? 'cod_unpaid' : 'out_of_order',
+        message: result.message,
+      };
     }
   }
 }

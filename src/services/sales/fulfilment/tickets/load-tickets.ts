@@ -2,7 +2,7 @@ import { withLocalDb } from '#db/connection.ts';
 import { listOf, SQL_LIST } from '#db/json-sql.ts';
 import { statusWord } from '#lib/values.ts';
 import { isCodPaymentMethodName } from '#services/customers/cod-rules.ts';
-import { codCollectCapCentsBySale, codDeliveryRemainingCentsBySale } from '@@OPEN2';
+import { codCollectCapCentsBySale, codDeliveryRemainingCentsBySale } from '../../allocations/open-amounts.ts';
 import { salesService } from '../../records/sales-service.ts';
 import type { SalesDetail, SalesRecord } from '../../records/types.ts';
 import { buildTicket, type TicketOrderRow } from './build-ticket.ts';
@@ -53,12 +53,17 @@ export async function loadFulfilmentQueue(query: {
   });
   if (records.length === 0) return [];
   const details = await Promise.allSettled(records.map(({ id }) => salesService.getSaleDetail(storeId, id)));
-  return ticketsOf(records, details.map((detail) => (detail.status === 'fulfilled' ? detail.value : null)), viewer);
+  return ticketsOf(
+    records,
+    details.map((detail) => (detail.status === 'fulfilled' ? detail.value : null)),
+    viewer,
+  );
 }
 
 /** Null for a sale that is not here, cancelled or voided. */
 export async function loadFulfilmentTicket(query: { storeId: string; saleId: string; viewer: TicketViewer }) {
   const detail = await salesService.getSaleDetail(query.storeId, query.saleId);
-  if (!detail || statusWord(detail.fulfillmentStatus) === 'cancelled' || detail.paymentStatus === 'cancelled') return null;
+  if (!detail || statusWord(detail.fulfillmentStatus) === 'cancelled' || detail.paymentStatus === 'cancelled')
+    return null;
   return (await ticketsOf([detail], [detail], query.viewer))[0] ?? null;
 }

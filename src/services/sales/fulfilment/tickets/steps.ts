@@ -22,9 +22,12 @@ export const shouldNotifyPickupReadyOnPacked = ({ authority, handover }: TicketF
   authority.kind === 'marketplace' && handover.kind === 'pickup';
 
 function viewerBlock(viewer: TicketViewer, { resource }: TicketAction['requires']): TicketBlock | null {
-  if (!viewer.deviceWritable) return { reason: 'read_only_device', message: 'Device is read-only until sync catches up.' };
-  if (viewer.permissionsReady === false || (resource === 'orders' ? viewer.canFulfil : viewer.canTakePayment)) return null;
-  const message = resource === 'orders' ? 'You need permission to fulfil orders.' : 'You need permission to take payment.';
+  if (!viewer.deviceWritable)
+    return { reason: 'read_only_device', message: 'Device is read-only until sync catches up.' };
+  if (viewer.permissionsReady === false || (resource === 'orders' ? viewer.canFulfil : viewer.canTakePayment))
+    return null;
+  const message =
+    resource === 'orders' ? 'You need permission to fulfil orders.' : 'You need permission to take payment.';
   return { reason: 'needs_permission', message };
 }
 
@@ -37,15 +40,21 @@ const codBlock = ({ codDelivery }: TicketFacts): TicketBlock | null =>
 function preference({ codDelivery, money }: TicketFacts): TicketCommand['type'][] {
   // Cash on delivery is collected at the door; an account may be settled any time after.
   if (codDelivery) return ['confirm_goods', 'dispatch', 'settle', 'complete'];
-  if (money.kind === 'owing' && money.origin === 'pos' && money.onAccount) return ['confirm_goods', 'dispatch', 'complete', 'settle'];
+  if (money.kind === 'owing' && money.origin === 'pos' && money.onAccount)
+    return ['confirm_goods', 'dispatch', 'complete', 'settle'];
   return ['confirm_goods', 'settle', 'dispatch', 'complete'];
 }
 
-export function deriveTicketActions(ticket: TicketFacts, viewer: TicketViewer): Pick<FulfilmentTicket, 'actions' | 'next'> {
+export function deriveTicketActions(
+  ticket: TicketFacts,
+  viewer: TicketViewer,
+): Pick<FulfilmentTicket, 'actions' | 'next'> {
   const { stage, money } = ticket;
   const isDelivery = ticket.handover.kind === 'delivery';
   const isUnconfirmed = money.kind === 'owing' && money.origin === 'marketplace' && !money.canConfirmPayment;
-  const unconfirmed = isUnconfirmed ? outOfOrder('Online payment is not confirmed. Verify it before dispatch or handover.') : null;
+  const unconfirmed = isUnconfirmed
+    ? outOfOrder('Online payment is not confirmed. Verify it before dispatch or handover.')
+    : null;
   const offline = (message: string): TicketBlock | null =>
     ticket.authority.kind === 'marketplace' && !viewer.online ? { reason: 'needs_connection', message } : null;
 
@@ -58,10 +67,20 @@ export function deriveTicketActions(ticket: TicketFacts, viewer: TicketViewer): 
     add({ type: 'confirm_goods' }, ticket.lines.length > 0 ? 'Got everything' : 'Got the items', 'cube-outline', null);
   if (money.kind === 'owing' && !isUnconfirmed) {
     const cheque = money.origin === 'pos' && isWaitingOnCheque(ticket) ? codBlock(ticket) : null;
-    add({ type: 'settle', method: 'cash' }, 'Take payment', 'cash-outline', offline('Connect to confirm this marketplace payment.') ?? cheque);
+    add(
+      { type: 'settle', method: 'cash' },
+      'Take payment',
+      'cash-outline',
+      offline('Connect to confirm this marketplace payment.') ?? cheque,
+    );
   }
   if (isDelivery && stage === 'packed')
-    add({ type: 'dispatch' }, 'Send it out', 'bicycle-outline', unconfirmed ?? offline('Connect so the buyer shipment update can be sent.'));
+    add(
+      { type: 'dispatch' },
+      'Send it out',
+      'bicycle-outline',
+      unconfirmed ?? offline('Connect so the buyer shipment update can be sent.'),
+    );
   if (isAtOrPast(stage, isDelivery ? 'shipped' : 'packed') && stage !== 'delivered') {
     const block = unconfirmed ?? codBlock(ticket);
     if (isDelivery) add({ type: 'complete' }, 'Confirm delivered', 'checkmark-done-outline', block);
@@ -73,7 +92,8 @@ export function deriveTicketActions(ticket: TicketFacts, viewer: TicketViewer): 
 }
 
 function tenderBlock({ money }: FulfilmentTicket, method: string): TicketBlock | null {
-  if (money.kind !== 'owing' || money.origin !== 'pos' || money.options.some((option) => option.method === method)) return null;
+  if (money.kind !== 'owing' || money.origin !== 'pos' || money.options.some((option) => option.method === method))
+    return null;
   if (method !== 'on_account') return outOfOrder('That payment method is not available on this ticket.');
   return outOfOrder(
     money.onAccount
@@ -83,7 +103,11 @@ function tenderBlock({ money }: FulfilmentTicket, method: string): TicketBlock |
 }
 
 /** Null when the command may run. */
-export function checkTicketCommand(ticket: FulfilmentTicket, command: TicketCommand, viewer: TicketViewer): TicketBlock | null {
+export function checkTicketCommand(
+  ticket: FulfilmentTicket,
+  command: TicketCommand,
+  viewer: TicketViewer,
+): TicketBlock | null {
   const step = ticket.actions.find((action) => action.command.type === command.type);
   if (!step) return STEP_NOT_AVAILABLE;
   // The steps are shown while the rights load, but none is taken on trust.
@@ -91,7 +115,12 @@ export function checkTicketCommand(ticket: FulfilmentTicket, command: TicketComm
     return { reason: 'needs_permission', message: 'Your permissions are still loading. Try again in a moment.' };
 
   const { codDelivery } = ticket;
-  if (command.type === 'complete' && codDelivery && command.codOverrideReason !== undefined && step.blocked?.reason === 'cod_unpaid') {
+  if (
+    command.type === 'complete' &&
+    codDelivery &&
+    command.codOverrideReason !== undefined &&
+    step.blocked?.reason === 'cod_unpaid'
+  ) {
     const decision = decideCodDelivery({ ...codDelivery, overrideReason: command.codOverrideReason });
     return decision.ok ? null : { reason: decision.reason, message: decision.message };
   }

@@ -64,7 +64,16 @@ export interface TicketAction {
   blocked: TicketBlock | null;
 }
 
-type Copied = 'id' | 'storeId' | 'cashierId' | 'visitId' | 'saleChannel' | 'metadata' | 'fulfillmentStatus' | 'customerPhone' | 'customerId';
+type Copied =
+  | 'id'
+  | 'storeId'
+  | 'cashierId'
+  | 'visitId'
+  | 'saleChannel'
+  | 'metadata'
+  | 'fulfillmentStatus'
+  | 'customerPhone'
+  | 'customerId';
 
 export interface TicketFacts extends Pick<SalesRecord, Copied> {
   code: string;
@@ -77,7 +86,13 @@ export interface TicketFacts extends Pick<SalesRecord, Copied> {
   goods: { kind: 'captured'; at: string } | { kind: 'deferred' } | { kind: 'not_required' };
   money: TicketMoney;
   lines: TicketLine[];
-  charges: { subtotalCents: number; taxCents: number; shippingCents: number | null; totalCents: number; remainingDueCents: number };
+  charges: {
+    subtotalCents: number;
+    taxCents: number;
+    shippingCents: number | null;
+    totalCents: number;
+    remainingDueCents: number;
+  };
   codDelivery: TicketCodDelivery | null;
 }
 
@@ -97,5 +112,6 @@ export type TicketEffect =
   | { kind: 'payment_recorded' | 'credit_payment_recorded'; cents: number };
 
 export type TicketOutcome = { ticket: FulfilmentTicket | null; effects: TicketEffect[] } & (
-  { status: 'applied' | 'noop' } | { status: 'rejected'; reason: TicketBlock }
+  | { status: 'applied' | 'noop' }
+  | { status: 'rejected'; reason: TicketBlock }
 );

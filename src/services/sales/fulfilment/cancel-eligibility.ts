@@ -1,0 +1,52 @@
+// Whether an order may be cancelled, and by whom.
+import { wholeCents } from '#lib/money.ts';
+import { statusWord } from '#lib/values.ts';
+import type { SalesRecord } from '../records/types.ts';
+
+type Refusal =
+  | 'already_cancelled'
+  | 'not_in_queue'
+  | 'delivered'
+  | 'processing_started'
+  | 'paid'
+  | 'payment_state'
+  | 'paid_no_customer';
+
+export type CancelEligibility = { eligible: true; moneyTaken?: true } | { eligible: false; reason: Refusal };
+
+const NEW = ['', 'placed', 'pending'];
+const UNDER_WAY = [
+  'processing',
+  'assigned',
+  'packing',
+  'packed',
+  'ready',
+  'ready_for_delivery',
+  'shipped',
+  'out_for_delivery',
+];
+const NOBODY = ['walk-in customer', 'walk-in', 'walk-in / unassigned', 'unknown customer'];
+
+const refuse = (reason: Refusal) => ({ eligible: false, reason }) as const;
+
+export function evaluateOrderCancelEligibility(
+  order: SalesRecord,
+  { jobRole }: { jobRole?: string | null } = {},
+): CancelEligibility {
+  const stage = statusWord(order.fulfillmentStatus);
+  if (stage === 'cancelled' || stage === 'canceled') return refuse('already_cancelled');
+  if (stage === 'not_required' || order.saleChannel === 'unknown') return refuse('not_in_queue');
+  if (['delivered', 'fulfilled', 'completed', 'closed'].includes(stage)) return refuse('delivered');
+  const isManaging = ['owner', 'manager'].includes(statusWord(jobRole));
+  if (jobRole && !NEW.includes(stage) && !(isManaging && UNDER_WAY.includes(stage)))
+    return refuse('processing_started');
+  if (statusWord(order.escrowStatus) === 'held_in_escrow') return refuse('paid');
+
+  const hasNoFunds = order.storeFundsState === 'unpaid' || order.storeFundsState === 'not_applicable';
+  if (hasNoFunds && !order.buyerPaid && !order.storeFundsReceived && wholeCents(order.amountReceivedCents) <= 0)
+    return order.paymentStatus === 'pending' ? { eligible: true } : refuse('payment_state');
+  if (order.saleChannel !== 'pos' || !(hasNoFunds || order.storeFundsState === 'paid_out')) return refuse('paid');
+  if (['refunded', 'partially_refunded', 'failed'].includes(order.paymentStatus)) return refuse('payment_state');
+  if (!order.customerId || NOBODY.includes(statusWord(order.customerName))) return refuse('paid_no_customer');
+  return { eligible: true, moneyTaken: true };
+}

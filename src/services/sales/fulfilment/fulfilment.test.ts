@@ -1,0 +1,312 @@
+import { beforeEach, describe, expect, test, vi } from 'vitest';
+import { getRow } from '#db/rows.ts';
+import { asRecord, type JsonRecord } from '#lib/values.ts';
+import { getLocalFloorStockByProductIds } from '#services/catalog/product-list.ts';
+import { apiClient } from '#services/cloud/api-client.ts';
+import { listOpenQueueItems } from '#services/outbox/queries.ts';
+import { triggerForegroundSync } from '#services/outbox/triggers.ts';
+import { downloadAndBootstrapStore } from '#services/sync/download/download-store.ts';
+import { DEMO_OUTLETS, DEMO_PEOPLE, demoProductId, useTestCloud } from '#tests/cloud.ts';
+import { useTestDatabase } from '#tests/database.ts';
+import { resetDevice, type TestDevice } from '#tests/device.ts';
+import { loosePayment } from '#tests/loose-payment.ts';
+import { resetSession, signInAs } from '#tests/session.ts';
+import { wireAllocations } from '../../../start/allocations.ts';
+import { wireSyncEngine } from '../../../start/sync.ts';
+import type { PaymentMethodId } from '../payments/methods.ts';
+import { paymentService } from '../payments/payment-service.ts';
+import { salesService } from '../records/sales-service.ts';
+import { PROJECTED, salesFilter } from '../records/sources.ts';
+import { voidTransaction } from '../transactions/void-sale.ts';
+import { createFulfillmentBatch, listFulfillmentBatches, markBatchPacked, markBatchPicked } from './batches.ts';
+import { bulkDeliveredSummary, dispatchOrder, markOrderDelivered, markOrdersDelivered } from './delivery.ts';
+import { settleOutstandingSalePayment } from './settlement.ts';
+import { captureDeliverySaleStock } from './stock-capture.ts';
+import { applyTicketCommand } from './tickets/commands.ts';
+import { loadFulfilmentQueue } from './tickets/load-tickets.ts';
+import type { TicketCommand, TicketViewer } from './tickets/types.ts';
+import { writeSaleTransition } from './transition.ts';
+
+vi.setConfig({ testTimeout: 60_000, hookTimeout: 60_000 });
+
+const db = useTestDatabase();
+const cloud = useTestCloud();
+
+const storeId = DEMO_OUTLETS.adum.id;
+const actorId = DEMO_PEOPLE.abena.id;
+const GARI = demoProductId('NP-105');
+const IN_STOCK = 180.5;
+const DATE = '2030-01-05T09:00:00.000Z';
+const viewer = {
+  userId: actorId,
+  canFulfil: true,
+  canTakePayment: true,
+  deviceWritable: true,
+  online: true,
+  jobRole: 'owner',
+};
+const owner = { storeId, actorId, role: 'owner', canFulfil: true, isPos: true };
+
+let device: TestDevice;
+let customer: { id: string; credit_balance_cents: number };
+
+async function sync(): Promise<void> {
+  device.setOnline(true);
+  await triggerForegroundSync();
+  await triggerForegroundSync();
+  expect(await listOpenQueueItems()).toEqual([]);
+}
+
+beforeEach(async () => {
+  device = resetDevice(cloud.apiUrl);
+  resetSession();
+  wireSyncEngine();
+  wireAllocations();
+  await signInAs('abena');
+  await downloadAndBootstrapStore(storeId);
+  await sync();
+  customer = (await db.first('SELECT * FROM customers WHERE is_default = 0 ORDER BY name'))!;
+});
+
+/** Four olonkas of 2.5 kg for 10000, to be delivered. */
+async function book(method: PaymentMethodId = 'cash', more: JsonRecord = {}): Promise<string> {
+  const cartItems = [{ product_id: GARI, name: 'Gari', quantity: 4, conversion_factor: 2.5, price_cents: 2500 }];
+  const sums = { subtotal_cents: 10000, tax_cents: 0, total_cents: 10000 };
+  const metadata = {
+    store_id: storeId,
+    cashier_id: actorId,
+    customer_id: customer.id,
+    fulfillmentMode: 'deliver_later',
+    cartItems,
+    ...sums,
+    ...more,
+  };
+  const result = await paymentService.processPayment(
+    loosePayment({ method, amount: 10000, currency: 'GHS', metadata }),
+  );
+  expect(result).toMatchObject({ success: true });
+  return result.transactionId!;
+}
+
+async function expectBothToHold(saleId: string, expected: { stage: string; taken: number; owed?: number }) {
+  await sync();
+  const figures = (stage: unknown, stock: number, balance: number) => ({
+    stage,
+    taken: IN_STOCK - stock,
+    owed: balance - customer.credit_balance_cents,
+  });
+  expect([
+    figures(
+      (await salesService.getSaleDetail(storeId, saleId))?.fulfillmentStatus,
+      (await getLocalFloorStockByProductIds(storeId, [GARI])).get(GARI)!,
+      (await getRow('customers', customer.id))!.credit_balance_cents,
+    ),
+    figures(
+      (await cloud.row('sales', saleId)).fulfillment_status,
+      (await cloud.rows('inventory', { store_id: storeId, product_id: GARI }))[0].quantity,
+      (await cloud.row('customers', customer.id)).credit_balance_cents,
+    ),
+  ]).toEqual([
+    { owed: 0, ...expected },
+    { owed: 0, ...expected },
+  ]);
+}
+
+const run = (ticketId: string, command: TicketCommand, as: Partial<TicketViewer> = {}) =>
+  applyTicketCommand({ ticketId, storeId, command, viewer: { ...viewer, ...as } });
+
+async function batchAndPack(saleId: string, capturePosStock = false) {
+  const created = await createFulfillmentBatch({ storeId, saleIds: [saleId], assignedTo: actorId, capturePosStock });
+  await markBatchPicked(storeId, created.batch.id);
+  await markBatchPacked(storeId, created.batch.id);
+  return created;
+}
+
+const pack = (saleId: string) =>
+  writeSaleTransition({ saleId, storeId, actorId, stage: 'packed', push: { kind: 'outbox' } });
+
+describe('goods leave stock once', () => {
+  test.each<[string, (saleId: string) => Promise<unknown>]>([
+    ['delivered unpacked', async () => {}],
+    ['sent out unpacked', (saleId) => dispatchOrder({ ...owner, saleId, expectedDeliveryAt: DATE })],
+    ['served as a ticket', (saleId) => run(saleId, { type: 'confirm_goods' })],
+    ['in a batch of the device', (saleId) => batchAndPack(saleId)],
+    ['in a batch of the cloud that takes stock at once', (saleId) => sync().then(() => batchAndPack(saleId, true))],
+  ])('%s', async (_, road) => {
+    device.setOnline(false);
+    const saleId = await book();
+    await road(saleId);
+    await markOrderDelivered({ ...owner, saleId });
+    expect(await pack(saleId)).toMatchObject({ applied: false, stage: 'delivered' });
+    await expectBothToHold(saleId, { stage: 'delivered', taken: 10 });
+    expect(asRecord((await cloud.row('transactions', saleId)).metadata).stock_captured_at).toEqual(expect.any(String));
+  });
+
+  test('a capture that fails leaves nothing behind, and the next one takes it all', async () => {
+    const saleId = await book();
+    const depot = await db.first<{ id: string }>(
+      "SELECT id FROM inventory_locations WHERE location_type = 'isolation'",
+    );
+    await expect(captureDeliverySaleStock({ saleId, storeId, locationId: depot?.id })).rejects.toThrow(
+      'Isolation Depot',
+    );
+    await pack(saleId);
+    await expectBothToHold(saleId, { stage: 'packed', taken: 10 });
+  });
+
+  test('a void gives back what was packed, and the order stays where it was', async () => {
+    const saleId = await book();
+    await pack(saleId);
+    await sync();
+    await voidTransaction(saleId);
+    expect(await markOrderDelivered({ ...owner, saleId })).toMatchObject({ status: 'blocked' });
+    await expectBothToHold(saleId, { stage: 'packed', taken: 0 });
+  });
+});
+
+test("a device's batch reaches the cloud with its code, and no step reopens a delivered order", async () => {
+  device.setOnline(false);
+  const [open, done] = [await book(), await book()];
+  const { batch, createdLocally } = await createFulfillmentBatch({
+    storeId,
+    saleIds: [open, done],
+    assignedTo: actorId,
+  });
+  expect([createdLocally, batch.code]).toEqual([true, expect.stringMatching(/^\d{10}-[0-9A-F]{2}-[A-Z]{2}$/)]);
+  await markOrderDelivered({ ...owner, saleId: done });
+  await markBatchPicked(storeId, batch.id);
+  await sync();
+  expect(await listFulfillmentBatches(storeId)).toMatchObject([
+    { id: batch.id, code: batch.code, status: 'packing', order_count: 2 },
+  ]);
+  await markBatchPacked(storeId, batch.id);
+  await expectBothToHold(open, { stage: 'packed', taken: 20 });
+  await expectBothToHold(done, { stage: 'delivered', taken: 20 });
+
+  device.setOnline(false);
+  const mixed = { storeId, saleIds: [open, await book()], assignedTo: actorId };
+  await expect(createFulfillmentBatch(mixed)).rejects.toThrow('Some selected orders have uploaded');
+});
+
+describe('cash on delivery', () => {
+  test.each([
+    [{}, { status: 'blocked', canOverride: true, owedCents: 10000 }],
+    [{ codOverrideReason: 'ok' }, { status: 'blocked', message: 'Enter a reason for the override.' }],
+    [
+      { role: 'cashier', codOverrideReason: 'Regular' },
+      { status: 'blocked', canOverride: false },
+    ],
+    [{ canFulfil: false }, { status: 'blocked', message: 'You do not have permission to fulfil orders.' }],
+  ])('is not handed over unpaid: %o', async (who, result) => {
+    const saleId = await book('cod');
+    expect(await markOrderDelivered({ ...owner, saleId, ...who })).toMatchObject(result);
+    await expectBothToHold(saleId, { stage: 'placed', taken: 0, owed: 10000 });
+  });
+
+  test('a bulk delivery skips it, and an override leaves the debt and its reason', async () => {
+    const [paid, saleId] = [await book(), await book('cod')];
+    const bulk = await markOrdersDelivered({ ...owner, saleIds: [paid, saleId], isPos: () => true });
+    expect(bulkDeliveredSummary(bulk)?.message).toMatch(
+      /^1 marked delivered\. 1 skipped \(\w{6}\): This cash-on-delivery/,
+    );
+    await markOrderDelivered({ ...owner, saleId, codOverrideReason: ' Pays  on Friday ' });
+    await expectBothToHold(saleId, { stage: 'delivered', taken: 20, owed: 10000 });
+    expect(asRecord((await cloud.row('transactions', saleId)).metadata).cod_delivery_override).toMatchObject({
+      reason: 'Pays on Friday',
+      owed_cents: 10000,
+      decided_by: actorId,
+    });
+  });
+
+  test('the cloud asks too, and its refusal is never shown as delivered', async () => {
+    const saleId = await book('cod');
+    await sync();
+    const update = { store_id: storeId, status: 'completed', fulfillment_status: 'delivered' };
+    await expect(apiClient.patch(`/orders/${saleId}/status`, update)).rejects.toMatchObject({
+      code: 'COD_UNPAID_DELIVERY',
+    });
+    const unknown = await book();
+    vi.spyOn(apiClient, 'patch').mockRejectedValueOnce(
+      await sync().then(() => apiClient.get('/orders/none').catch((error) => error)),
+    );
+    expect(await markOrderDelivered({ ...owner, saleId: unknown, isPos: false })).toMatchObject({ status: 'blocked' });
+    await expectBothToHold(unknown, { stage: 'placed', taken: 0, owed: 10000 });
+  });
+});
+
+describe('a ticket', () => {
+  const supplying = async (saleId: string, fulfilledSelectedQuantity: number): Promise<TicketCommand> => {
+    const { items } = (await salesService.getSaleDetail(storeId, saleId))!;
+    return { type: 'confirm_goods', lines: items.map(({ id }) => ({ itemId: id, fulfilledSelectedQuantity })) };
+  };
+
+  test('packed short takes and collects only what is supplied', async () => {
+    const saleId = await book('cod');
+    device.setOnline(false);
+    const packed = await run(saleId, await supplying(saleId, 3));
+    expect(packed.effects[0]).toMatchObject({ kind: 'short_picked', remainingDueCents: 7500 });
+    expect(packed.ticket?.next?.label).toBe('Send it out');
+    expect((await run(saleId, { type: 'dispatch' })).ticket?.next?.label).toBe('Take payment');
+    expect(await run(saleId, { type: 'complete' })).toMatchObject({
+      status: 'rejected',
+      reason: { reason: 'cod_unpaid' },
+    });
+    expect((await run(saleId, { type: 'settle', method: 'cash' })).effects).toEqual([
+      { kind: 'payment_recorded', cents: 7500 },
+    ]);
+    expect((await run(saleId, { type: 'complete' })).ticket?.next).toBeNull();
+    await expectBothToHold(saleId, { stage: 'delivered', taken: 7.5 });
+    expect((await loadFulfilmentQueue({ storeId, viewer })).map(({ id }) => id)).not.toContain(saleId);
+  });
+
+  test.each(['cod', 'on_account'] as const)(
+    'of which nothing ships is cancelled, and leaves no debt: %s',
+    async (method) => {
+      const saleId = await book(method);
+      expect(await run(saleId, await supplying(saleId, 0))).toMatchObject({ status: 'applied', ticket: null });
+      await expectBothToHold(saleId, { stage: 'cancelled', taken: 0 });
+    },
+  );
+
+  test('refuses a step that the viewer may not take, or that is not due', async () => {
+    const saleId = await book('cod');
+    const refusals: [TicketCommand, Partial<TicketViewer>, string][] = [
+      [{ type: 'confirm_goods' }, { canFulfil: false }, 'needs_permission'],
+      [{ type: 'settle', method: 'cash' }, { canTakePayment: false, permissionsReady: false }, 'needs_permission'],
+      [{ type: 'confirm_goods' }, { deviceWritable: false }, 'read_only_device'],
+      [{ type: 'settle', method: 'card' }, {}, 'out_of_order'],
+      [{ type: 'complete', codOverrideReason: 'Regular' }, {}, 'out_of_order'],
+    ];
+    for (const [command, as, reason] of refusals)
+      expect(await run(saleId, command, as)).toMatchObject({ reason: { reason } });
+    await expectBothToHold(saleId, { stage: 'placed', taken: 0, owed: 10000 });
+  });
+});
+
+test('an outstanding sale is settled once, and only an account takes part of it', async () => {
+  const [cod, saleId] = [await book('cod'), await book('on_account')];
+  await expect(settleOutstandingSalePayment({ saleId: cod, storeId, amountCents: 4000 })).rejects.toThrow(
+    'full outstanding',
+  );
+  const twice = await Promise.allSettled([1, 2].map(() => settleOutstandingSalePayment({ saleId: cod, storeId })));
+  expect(twice.map(({ status }) => status)).toEqual(['fulfilled', 'rejected']);
+  expect(await settleOutstandingSalePayment({ saleId, storeId, amountCents: 4000 })).toMatchObject({
+    fullySettled: false,
+  });
+  expect(await settleOutstandingSalePayment({ saleId, storeId })).toMatchObject({
+    amountCents: 6000,
+    fullySettled: true,
+  });
+  await expectBothToHold(saleId, { stage: 'placed', taken: 0 });
+});
+
+test('the queue is read from an index of orders, not from every sale', async () => {
+  for (const window of [{}, { startDate: DATE }]) {
+    const { where, params } = salesFilter({ storeId, fulfilmentQueueOnly: true, ...window }, PROJECTED);
+    const plan = await db.all(
+      `EXPLAIN QUERY PLAN SELECT t.* FROM ${PROJECTED.from} WHERE ${where} ORDER BY t.placed_at DESC`,
+      params,
+    );
+    expect(JSON.stringify(plan)).toContain('idx_sales_orders');
+  }
+});
