@@ -19,6 +19,7 @@ import { getSyncRecoveryState } from '../recovery/recovery-state.ts';
 import { socketService } from '../socket/socket-service.ts';
 import { applyCatchupEvents, onBootstrapRequired, onCatchup } from './catch-up.ts';
 import { onCreditUpdate, onCustomerUpdate } from './customer-events.ts';
+import { onFiscalUpdate } from './fiscal-events.ts';
 import { onInventoryUpdate, onProductDelete, onProductUpdate } from './goods-events.ts';
 import { initializeRealtimeSyncHandlers } from './handlers.ts';
 import { onOrderUpdate, onSaleUpdate, onTransactionCreated, onTransactionUpdated } from './sale-events.ts';
@@ -161,6 +162,19 @@ test('a new marketplace order gets its transaction and sale, which follow it', a
   expect(await getRow('transactions', 't')).toMatchObject({ cashier_id: null, payment_method: 'cod', synced: 1 });
   await onOrderUpdate({ id: 't', timestamp: inMinutes(1), changes: { fulfillmentStatus: 'shipped' } });
   expect(await getRow('sales', 't')).toMatchObject({ origin_platform: 'marketplace', fulfillment_status: 'shipped' });
+});
+
+test("a fiscal event fetches its sale's documents, or is written as it came", async () => {
+  const events = [{ id: 'stamp', store_id, sale_id: 't', status: 'stamped', qr_payload: 'QR' }];
+  await cloud.addRule({ when: { path: '/stores/*/fiscal/sales/t' }, do: { status: 200, body: { events } } });
+  await onFiscalUpdate({ store_id, sale_id: 't' });
+  expect(await getRow('fiscal_events', 'stamp')).toMatchObject({ status: 'stamped', qr_payload: 'QR' });
+  await onFiscalUpdate({ store_id, id: 'bare', status: 'failed' });
+  expect(await getRow('fiscal_events', 'bare')).toMatchObject({
+    status: 'failed',
+    doc_type: 'sale',
+    mode: 'simulator',
+  });
 });
 
 const missed = (count: number) =>

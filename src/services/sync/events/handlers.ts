@@ -8,6 +8,7 @@ import type { RealtimeEvent } from '../socket/events.ts';
 import { socketService } from '../socket/socket-service.ts';
 import { onBootstrapRequired, onCatchup } from './catch-up.ts';
 import { onCreditUpdate, onCustomerUpdate } from './customer-events.ts';
+import { onFiscalUpdate } from './fiscal-events.ts';
 import { onInventoryUpdate, onProductDelete, onProductUpdate } from './goods-events.ts';
 import { schedulePullAfterSocketEvent, TAG } from './handling.ts';
 import { onOrderUpdate, onSaleUpdate, onTransactionCreated, onTransactionUpdated } from './sale-events.ts';
@@ -41,7 +42,6 @@ const ONLY_PULLED: RealtimeEvent[] = [
   'field-plan:update',
   'duty:update',
   'products:bulk_create',
-  'fiscal:update',
 ];
 
 let isInstalled = false;
@@ -67,6 +67,10 @@ export function initializeRealtimeSyncHandlers(): void {
       schedulePullAfterSocketEvent(event);
     });
   }
+  // Out of turn: it asks the cloud, and no sale must wait for that.
+  socketService.on('fiscal:update', (payload) =>
+    onFiscalUpdate(payload).then(() => schedulePullAfterSocketEvent('fiscal:update')),
+  );
   socketService.on('sync:catchup', (payload) => inTurn(() => onCatchup(payload)));
   socketService.on('sync:bootstrap_required', onBootstrapRequired);
   // The cloud's refusal of that cycle stops automatic syncs and tells the user why.
