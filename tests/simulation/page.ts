@@ -8,6 +8,7 @@ import { type Fetch, setApiFetch } from '#services/cloud/transport.ts';
 import { converge } from '#services/sync/download/convergence.ts';
 import { wireAllocations } from '../../src/start/allocations.ts';
 import { wireApiToSession } from '../../src/start/auth.ts';
+import { wireRescue } from '../../src/start/rescue.ts';
 import { wireSyncEngine } from '../../src/start/sync.ts';
 
 export { sharedDb as db } from '#db/connection.ts';
@@ -31,7 +32,10 @@ export { assignTransaction } from '#services/sales/transactions/assign-sale.ts';
 export { getTransaction } from '#services/sales/transactions/stored-sale.ts';
 export { queueTransaction } from '#services/sales/transactions/upload.ts';
 export { voidTransaction } from '#services/sales/transactions/void-sale.ts';
+export { fixDeviceAndWait } from '#services/support/repair/fix-device.ts';
+export { rebuildDatabase, withTillAtRest } from '#services/support/repair/rebuild.ts';
 export { downloadAndBootstrapStore } from '#services/sync/download/download-store.ts';
+export { getLocalStoreStatus } from '#services/sync/download/local-status.ts';
 export { startSync } from '#services/sync/engine/start-sync.ts';
 export { initializeRealtimeSyncHandlers } from '#services/sync/events/handlers.ts';
 export { getSyncRecoveryState } from '#services/sync/recovery/recovery-state.ts';
@@ -55,5 +59,6 @@ export function wire({ now, randomBytes, database, fetch }: Surroundings): void 
   wireApiToSession();
   wireSyncEngine();
   wireAllocations();
+  wireRescue();
   authHooks.hang({ converge });
 }

@@ -2,6 +2,7 @@ import type { Room } from './room.ts';
 import { customers } from './rooms/customers.ts';
 import { drift } from './rooms/drift.ts';
 import { mishaps } from './rooms/mishaps.ts';
+import { repairs } from './rooms/repairs.ts';
 import { selling } from './rooms/selling.ts';
 import { stock } from './rooms/stock.ts';
 
@@ -12,6 +13,7 @@ export const ROOMS: Room[] = [
   stock,
   mishaps,
   drift, // for the healers to find
+  repairs,
 ];
 
 function merged<T>(tableOf: (room: Room) => Record<string, T> | undefined): Map<string, T> {
