@@ -6,8 +6,9 @@ import { loosePayment } from '#tests/loose-payment.ts';
 import { demoCustomerId } from '../../cloud/demo/business.ts';
 import { audit, readOpening } from './audit.ts';
 import { bundlePage } from './bundle.ts';
-import { closeTheDay } from './closing.ts';
+import { closeTheDay, decideReviews } from './closing.ts';
 import { PRODUCTS } from './picks.ts';
+import { clearOfflineData, openOutletAgain } from './rooms/repairs.ts';
 import { Shop } from './shop.ts';
 import { compileProgram, type Program, type Till } from './till.ts';
 import { createDice, type Dice } from './timeline.ts';
@@ -284,5 +285,28 @@ test('a debt counts once when a download shows that its customer was merged, bef
   shop.cloud.cloud.log.expireAllCursors(shop.time.now);
   a.setOnline(true);
   await sync(a, a, a);
+  await expectAllToAgree();
+});
+
+test.each([
+  ['a repair', (till: Till) => till.page.fixDeviceAndWait()],
+  ['clearing offline data', clearOfflineData],
+])('%s is killed a little later each time, with sales that wait in Review', async (_, wipe) => {
+  const park = `UPDATE sync_queue SET sync_status = 'failed', retry_policy_reason = 'needs_review' WHERE synced_at IS NULL`;
+  for (let afterMs = 0, isDone = false; !isDone; afterMs += 15 + afterMs / 10) {
+    a.setOnline(false);
+    for (const deed of ['cash sale', 'sale on account']) await perform(a, deed);
+    await shop.time.finish(a.page.db.run(park));
+    a.setOnline(true);
+    void wipe(a).then(() => {
+      isDone = true;
+    });
+    await shop.time.pass(afterMs);
+    await shop.reload(a);
+    await shop.everybodyDone();
+    await openOutletAgain(shop, a);
+    await shop.time.finish(decideReviews(a));
+    await sync(a, a);
+  }
   await expectAllToAgree();
 });

@@ -1,0 +1,122 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { getAppState, setAppState } from '#db/app-state.ts';
+import { getRow } from '#db/rows.ts';
+import { downloadTextFileInBrowser } from '#platform/download.ts';
+import { listOpenQueueItems } from '#services/outbox/queries.ts';
+import { isSyncPaused } from '#services/outbox/sync-pause.ts';
+import { setPendingSaleGuard } from '#services/till/session/pending-sale.ts';
+import { openQuickFixAssistant, useQuickFixStore } from '#stores/quick-fix-store.ts';
+import { useSyncAttentionStore } from '#stores/sync-attention-store.ts';
+import { useOpenTill } from '#tests/open-till.ts';
+import { fixDeviceAndWait } from './fix-device.ts';
+import { clearOfflineDataAndReload } from './offline-data.ts';
+import { runQuickFixAction } from './quick-fix.ts';
+import { OUTLET_DATA_MISSING, UNSENT_SALES } from './texts.ts';
+
+vi.mock('#platform/download.ts');
+
+const till = useOpenTill();
+const { cloud, db, storeId } = till;
+const reload = vi.fn();
+const HANDSHAKE = { path: '/sync/schema-handshake' };
+
+const wasWiped = async () => (await getAppState('witness')) === null;
+
+beforeEach(async () => {
+  await setAppState('witness', 'here');
+  vi.stubGlobal('location', { reload });
+});
+
+afterEach(() => {
+  vi.unstubAllGlobals();
+  vi.resetAllMocks();
+  setPendingSaleGuard(false);
+});
+
+test('a repair brings the outlet back, with the sale that waited in Review', async () => {
+  const sale = await till.sellRice();
+  await db.run(`UPDATE sync_queue SET sync_status = 'failed', retry_policy_reason = 'needs_review'`);
+  const phases = new Set<string>();
+  expect(await fixDeviceAndWait((phase) => phases.add(phase))).toMatchObject({ ok: true });
+  expect([...phases]).toEqual(['starting', 'checking', 'saving', 'clearing', 'preparing', 'done']);
+  expect([await wasWiped(), isSyncPaused()]).toEqual([true, false]);
+  expect(await getRow('stores', storeId)).not.toBeNull();
+  expect(await getRow('transactions', sale)).toMatchObject({ synced: 0 });
+});
+
+test.each([
+  ['a sale waits', UNSENT_SALES, () => till.sellRice()],
+  ['the cloud is out of reach', OUTLET_DATA_MISSING, () => till.device.setOnline(false)],
+  [
+    'the cloud is being updated',
+    OUTLET_DATA_MISSING,
+    () => cloud.addRule({ when: HANDSHAKE, do: { merge: { capability: { ok: false } } } }),
+  ],
+])('a repair wipes nothing while %s', async (_, error, arrange) => {
+  await arrange();
+  expect(await fixDeviceAndWait()).toMatchObject({ ok: false, error });
+  expect(await wasWiped()).toBe(false);
+});
+
+test('a sale made after the backup stops the repair', async () => {
+  let selling: Promise<string> | undefined;
+  const result = await fixDeviceAndWait((phase) => {
+    if (phase === 'clearing') selling = till.sellRice();
+  });
+  expect(result).toMatchObject({ ok: false, error: UNSENT_SALES });
+  expect(await getRow('transactions', await selling!)).not.toBeNull();
+});
+
+test.each(['repair_device', 'manual'] as const)('"%s" only updates an app that is too old', async (kind) => {
+  await cloud.addRule({ when: HANDSHAKE, do: { merge: { client: { drift: { kind: 'client_schema_outdated' } } } } });
+  expect(await runQuickFixAction(kind)).toMatchObject({ ok: true, reloading: true });
+  expect([await wasWiped(), reload.mock.calls.length]).toEqual([false, 1]);
+});
+
+test.each([
+  ['nothing to install', false, 'This device still needs an app update. Quit the desktop app'],
+  ['an open sale', true, 'Finish the sale first'],
+])('on the desktop an update with %s ends in words', async (_, isSaleOpen, error) => {
+  vi.stubGlobal('desktopHostAPI', {
+    isDesktopHost: true,
+    getEnv: async () => ({}),
+    checkForUpdates: async () => ({ ok: true }),
+  });
+  setPendingSaleGuard(isSaleOpen);
+  const result = await runQuickFixAction('update_app');
+  expect([result.ok, result.reloading, result.error]).toEqual([false, undefined, expect.stringContaining(error)]);
+});
+
+test('clearing offline data without a network hands over a file and keeps the unsent sale', async () => {
+  const sale = await till.sellRice();
+  const queued = (await listOpenQueueItems()).map(({ id }) => id);
+  till.device.setOnline(false);
+  await clearOfflineDataAndReload();
+  expect(vi.mocked(downloadTextFileInBrowser).mock.calls[0]?.[1]).toContain(sale);
+  expect([await wasWiped(), reload.mock.calls.length]).toEqual([true, 1]);
+  expect((await listOpenQueueItems()).map(({ id }) => id)).toEqual(queued);
+});
+
+test.each([
+  ['the outbox cannot be read', () => db.exec('ALTER TABLE sync_queue RENAME TO unreadable'), 'left unchanged'],
+  [
+    'the file cannot be saved',
+    () => vi.mocked(downloadTextFileInBrowser).mockImplementation(() => expect.unreachable('No room')),
+    'No room',
+  ],
+])('offline data stays when %s', async (_, arrange, error) => {
+  await till.sellRice();
+  await arrange();
+  await expect(clearOfflineDataAndReload()).rejects.toThrow(error);
+  expect([await wasWiped(), reload.mock.calls.length]).toEqual([false, 0]);
+});
+
+test('a clean cycle does not take the assistant away while its action runs', () => {
+  openQuickFixAssistant('repair_device');
+  useQuickFixStore.getState().setRunning(true);
+  useSyncAttentionStore.getState().clearPendingPull();
+  expect(useQuickFixStore.getState()).toMatchObject({ visible: true, kind: 'repair_device' });
+  useQuickFixStore.getState().setRunning(false);
+  useSyncAttentionStore.getState().clearPendingPull();
+  expect(useQuickFixStore.getState().visible).toBe(false);
+});

@@ -1,0 +1,160 @@
+import { afterEach, describe, expect, test, vi } from 'vitest';
+import { clearLocalDatabaseStorage } from '#db/connection.ts';
+import { getRow } from '#db/rows.ts';
+import { pickFile } from '#platform/capabilities/pickers.ts';
+import { keyValueStorage } from '#platform/storage.ts';
+import { getPending, listOpenQueueItems, wasNeverSent } from '#services/outbox/queries.ts';
+import { triggerForegroundSync } from '#services/outbox/triggers.ts';
+import { voidTransaction } from '#services/sales/transactions/void-sale.ts';
+import { useOpenTill } from '#tests/open-till.ts';
+import { queueChange } from '#tests/outbox.ts';
+import { backupPendingUploadsAfterSyncCycle, backupPendingUploadsBeforeUpdate } from './backup.ts';
+import { buildRescuePack } from './pack.ts';
+import { pickAndImportRescuePack } from './rescue-file.ts';
+import { restorePendingUploadsBackupIfNeeded } from './restore.ts';
+import { wipeKeepingUnsentWork } from './wipe.ts';
+
+vi.mock('#platform/capabilities/pickers.ts', async (original) => ({ ...(await original()), pickFile: vi.fn() }));
+
+const till = useOpenTill();
+const { cloud, db, storeId } = till;
+const ITEM = 'rescue:pending-uploads';
+
+const afterCycle = (cycleStatus = 'partial') => backupPendingUploadsAfterSyncCycle({ cycleStatus });
+const whatIsQueued = async () =>
+  (await listOpenQueueItems()).map((row) => [row.id, row.payload, row.created_by_user_id, row.outbox_author_token]);
+
+function importFile(content: unknown) {
+  const text = typeof content === 'string' ? content : JSON.stringify(content);
+  vi.mocked(pickFile).mockResolvedValue(new File([text], 'pack.json'));
+  return pickAndImportRescuePack();
+}
+
+afterEach(() => void vi.restoreAllMocks());
+
+describe('the silent backup', () => {
+  test('is written again only for a changed payload, or until the cloud has it', async () => {
+    const id = await queueChange('products', 'rice', { price: 1 });
+    await cloud.addRule({ when: { path: '*/pending-upload-backup' }, do: { status: 400 } });
+    expect(await afterCycle()).toMatchObject({ ok: true, skipped: false, cloudUploaded: false });
+    expect(await afterCycle()).toMatchObject({ skipped: false, cloudUploaded: true, queueCount: 1 });
+    expect(await afterCycle()).toMatchObject({ skipped: true });
+    await db.run(`UPDATE sync_queue SET payload = '{"price":2}' WHERE id = ?`, [id]);
+    expect(await afterCycle()).toMatchObject({ skipped: false });
+  });
+
+  test('comes back from the cloud when the device has lost its copies, and is then made anew', async () => {
+    const sale = await till.sellRice();
+    const queued = await whatIsQueued();
+    await afterCycle();
+    await clearLocalDatabaseStorage();
+    keyValueStorage.removeItem(ITEM);
+    expect(await restorePendingUploadsBackupIfNeeded()).toMatchObject({ restored: true, source: 'cloud' });
+    expect(await whatIsQueued()).toEqual(queued);
+    expect(await getRow('transactions', sale)).toMatchObject({ synced: 0 });
+    expect(await afterCycle()).toMatchObject({ skipped: false });
+  });
+
+  test.each([
+    ['was emptied after the upload', true],
+    ['could not be emptied', false],
+  ])('brings nothing that was sent back from a cloud copy that %s', async (_, isOnline) => {
+    await till.sellRice();
+    await afterCycle();
+    await triggerForegroundSync();
+    till.device.setOnline(isOnline);
+    await wipeKeepingUnsentWork();
+    till.device.setOnline(true);
+    expect(await restorePendingUploadsBackupIfNeeded()).toMatchObject({ ok: true, skipped: true });
+    expect(await whatIsQueued()).toEqual([]);
+  });
+});
+
+describe('after a wipe', () => {
+  test.each([
+    ['a cycle', () => triggerForegroundSync()],
+    ['a backup of the empty outbox', backupPendingUploadsBeforeUpdate],
+    ['another wipe', () => wipeKeepingUnsentWork()],
+  ])('%s loses neither a sale, nor its void, nor a movement of the same product', async (_, comesFirst) => {
+    const before = await till.riceInCloud();
+    const sales = [await till.sellRice(), await till.sellRice(), await till.sellRice()];
+    await voidTransaction(sales[2]!, 'Mistake');
+    await wipeKeepingUnsentWork();
+    await comesFirst();
+    await triggerForegroundSync();
+    expect(await listOpenQueueItems()).toEqual([]);
+    expect(await till.riceInCloud()).toBe(before - 2);
+    for (const id of sales.slice(0, 2)) expect(await cloud.row('transactions', id)).toBeDefined();
+  });
+
+  test('a row from Review is sent again, and is not taken for one that never left', async () => {
+    const state = { sync_status: 'failed', retry_policy_reason: 'needs_review', last_error: 'No' } as const;
+    await queueChange('customers', 'ama', {}, { ...state, retry_count: 3 });
+    await wipeKeepingUnsentWork();
+    await restorePendingUploadsBackupIfNeeded();
+    expect(await getPending(5)).toMatchObject([{ sync_status: 'pending', retry_count: 0 }]);
+    expect(await wasNeverSent('customers', 'ama')).toBe(false);
+  });
+
+  test('an edited copy is refused and kept', async () => {
+    await till.sellRice();
+    await wipeKeepingUnsentWork();
+    keyValueStorage.setItem(ITEM, keyValueStorage.getItem(ITEM)!.replace('"id":"sync_', '"id":"other_'));
+    expect(await restorePendingUploadsBackupIfNeeded()).toMatchObject({
+      ok: false,
+      error: 'Backup checksum failed — the file may be corrupted or edited.',
+    });
+    expect(keyValueStorage.getItem(ITEM)).not.toBeNull();
+  });
+});
+
+test('nothing is wiped when no copy can be written', async () => {
+  const sale = await till.sellRice();
+  vi.spyOn(keyValueStorage, 'setItem').mockImplementation(() => expect.unreachable('full'));
+  await expect(wipeKeepingUnsentWork()).rejects.toThrow('this device was left unchanged');
+  expect(await getRow('transactions', sale)).not.toBeNull();
+});
+
+describe('a rescue file', () => {
+  async function packOfLostSale() {
+    const sale = await till.sellRice();
+    const pack = await buildRescuePack(storeId);
+    await clearLocalDatabaseStorage();
+    return { sale, pack };
+  }
+
+  test('that is damaged, foreign or of another version says so and changes nothing', async () => {
+    const { sale, pack } = await packOfLostSale();
+    const cases: [unknown, string][] = [
+      [JSON.stringify(pack).slice(0, -9), 'Backup file is not valid JSON.'],
+      [[], 'Backup file is empty or invalid.'],
+      [{ ...pack, format: 'other' }, 'This file is not an Tavo POS pending-upload backup.'],
+      [{ ...pack, formatVersion: 0 }, 'Unsupported backup version (0).'],
+      [{ ...pack, queue: {} }, 'Backup is missing store or queue data.'],
+      [{ ...pack, storeId: 'osu' }, 'This backup is for another store.'],
+      [{ ...pack, queue: [...pack.queue, { ...pack.queue[0], id: 'x', payload: '{"cut' }] }, 'This backup is damaged'],
+    ];
+    for (const [file, error] of cases) {
+      expect(await importFile(file)).toMatchObject({ ok: false, error: expect.stringContaining(error) });
+    }
+    expect([await getRow('transactions', sale), await whatIsQueued()]).toEqual([null, []]);
+  });
+
+  test('from before a change of columns is taken once, without what has been changed since', async () => {
+    const { sale, pack } = await packOfLostSale();
+    await queueChange('products', 'rice', { price: 2 }, { sync_status: 'failed' });
+    const credit = { customer_id: 'ama', type: 'payment', amount_cents: 5 };
+    const file = {
+      ...pack,
+      queue: [...pack.queue, { id: 'old-price', entity_type: 'products', entity_id: 'rice', operation: 'update' }],
+      related: {
+        transactions: [{ ...pack.related.transactions![0], 'gone"; --': 1 }],
+        credit_transactions: [{ ...credit, id: 'foreign', store_id: 'osu' }],
+      },
+    };
+    const queueInserted = pack.queue.length;
+    expect(await importFile(file)).toEqual({ ok: true, queueInserted, queueSkipped: 1, relatedInserted: 1 });
+    expect(await getRow('transactions', sale)).not.toBeNull();
+    expect(await importFile(file)).toMatchObject({ ok: true, queueInserted: 0, relatedInserted: 0 });
+  });
+});

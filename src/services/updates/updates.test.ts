@@ -1,0 +1,177 @@
+import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
+import type { HostUpdateState } from '#platform/bridge/payloads.ts';
+import { type NativePlatform, setNativePlatform } from '#platform/native.ts';
+import { signOutBeforeAppUpdate } from '#services/auth/session/shutdown.ts';
+import { setPendingSaleGuard } from '#services/till/session/pending-sale.ts';
+import { useTestCloud } from '#tests/cloud.ts';
+import { resetDevice } from '#tests/device.ts';
+import { getUpdateAdapter } from './adapters.ts';
+import { DesktopHostUpdateService } from './desktop-update-service.ts';
+import { PwaUpdateService } from './pwa-update-service.ts';
+import { evaluateAppReleasePolicy } from './release-policy.ts';
+import { updateService } from './update-service.ts';
+import { checkAppUpdateStatus } from './update-status.ts';
+
+vi.mock('#services/auth/session/shutdown.ts', () => ({ signOutBeforeAppUpdate: vi.fn() }));
+vi.mock('#services/sync/rescue/backup.ts', () => ({ backupPendingUploadsBeforeUpdate: async () => ({ ok: true }) }));
+
+afterEach(() => {
+  vi.useRealTimers();
+  vi.unstubAllGlobals();
+  vi.clearAllMocks();
+  setPendingSaleGuard(false);
+  setNativePlatform(null);
+});
+
+test.each([
+  ['1.31.6', { version: '1.31.6', minSupportedVersion: '1.30.0', forceUpdate: true }, false, false],
+  ['1.31.9', { appVersion: '1.31.10' }, true, false],
+  ['1.31.6', { version: '1.32.0', forceUpdate: true }, true, true],
+  ['1.29.9', { minSupportedVersion: '1.30.0' }, true, true],
+])('the policy for %s with %o', (version, answer, updateAvailable, forceUpdate) => {
+  expect(evaluateAppReleasePolicy(version, answer)).toMatchObject({ updateAvailable, forceUpdate });
+});
+
+describe('a check for updates', () => {
+  const cloud = useTestCloud();
+
+  test('tells what the cloud has published, without a sign-in', async () => {
+    resetDevice(cloud.apiUrl);
+    expect(await checkAppUpdateStatus('1.0.0')).toMatchObject({ status: 'up_to_date', matchedOverdeck: true });
+    await cloud.configure({ release: { version: '1.2.0', releaseNotes: ' Faster ' } });
+    expect((await checkAppUpdateStatus('1.0.0')).message).toMatch(/Current: v1.0.0\nNew: v1.2.0\n\nFaster$/);
+  });
+
+  test.each([
+    ['never answers', () => new Promise(() => {})],
+    ['answers with a page', () => new Response('<html>')],
+  ])('ends when the cloud %s', async (_, answer) => {
+    resetDevice(answer);
+    vi.useFakeTimers();
+    const status = checkAppUpdateStatus();
+    await vi.advanceTimersByTimeAsync(40_000);
+    expect(await status).toMatchObject({ status: 'up_to_date', matchedOverdeck: false });
+  });
+});
+
+describe('in a browser', () => {
+  test('checks that come close together share one request', async () => {
+    const { requests } = resetDevice(() => ({ version: '9.0.0' }));
+    const service = new PwaUpdateService();
+    const heard = vi.fn();
+    service.onUpdateAvailable(heard);
+    await service.checkForUpdate();
+    expect(await service.checkForUpdate()).toMatchObject({ updateAvailable: true, latestVersion: '9.0.0' });
+    expect([requests.length, heard.mock.calls.length]).toEqual([1, 1]);
+  });
+
+  test.each([
+    ['dropped when the server answers', async () => new Response(), 1],
+    ['kept without a network', () => Promise.reject(new TypeError('Failed to fetch')), 0],
+    ['kept when the server fails', async () => new Response('', { status: 502 }), 0],
+  ])('the cached app is %s', async (_, fetch, dropped) => {
+    const [reload, drop] = [vi.fn(), vi.fn()];
+    vi.stubGlobal('fetch', fetch).stubGlobal('location', { reload });
+    vi.stubGlobal('caches', { keys: async () => ['app'], delete: drop });
+    await getUpdateAdapter().applyUpdate();
+    expect([drop.mock.calls.length, reload.mock.calls.length]).toEqual([dropped, 1]);
+  });
+
+  test('an open sale refuses the update before anybody is signed out', async () => {
+    setPendingSaleGuard(true);
+    await expect(getUpdateAdapter().applyUpdate()).rejects.toThrow('ACTIVE_SALE_BLOCKS_UPDATE');
+    expect(signOutBeforeAppUpdate).not.toHaveBeenCalled();
+  });
+});
+
+describe('on the desktop', () => {
+  const [installUpdate, open] = [vi.fn(), vi.fn()];
+  let report: (state: HostUpdateState) => void;
+  let service: DesktopHostUpdateService;
+
+  beforeEach(() => {
+    resetDevice(() => ({}));
+    vi.useFakeTimers();
+    vi.stubGlobal('document', new EventTarget()).stubGlobal('window', Object.assign(new EventTarget(), { open }));
+    vi.stubGlobal('desktopHostAPI', {
+      isDesktopHost: true,
+      installUpdate,
+      getEnv: async () => ({ appVersion: '1.31.6' }),
+      checkForUpdates: async () => ({ ok: true }),
+      onUpdateStatus(listener: typeof report) {
+        report = listener;
+      },
+    });
+    service = new DesktopHostUpdateService();
+    return service.initialize();
+  });
+
+  const downloading = (percent: number) => report({ status: 'downloading', percent, transferred: 0, total: 0 });
+
+  test('an update waits for its download, signs out and installs', async () => {
+    const progress: number[] = [];
+    const beforeInstall = vi.fn();
+    downloading(35);
+    const applied = service.applyUpdate({ beforeInstall, onProgress: (step) => progress.push(step.progress) });
+    downloading(40);
+    expect(beforeInstall).not.toHaveBeenCalled();
+    report({ status: 'downloaded', version: '1.32.0' });
+    expect([await applied, progress]).toEqual([true, [0.35, 0.4, 1]]);
+    expect(beforeInstall).toHaveBeenCalledBefore(installUpdate);
+  });
+
+  test.each([
+    ['the check hangs', () => vi.advanceTimersByTime(40_000), 'Update check timed out'],
+    ['the host fails', () => report({ status: 'error', error: ' ' }), 'Update download failed'],
+    [
+      'a sale was begun meanwhile',
+      () => {
+        setPendingSaleGuard(true);
+        report({ status: 'downloaded', version: '1.32.0' });
+      },
+      'ACTIVE_SALE_BLOCKS_UPDATE',
+    ],
+  ])('nothing is installed when %s', async (_, happen, error) => {
+    report({ status: 'checking' });
+    const applied = service.applyUpdate();
+    happen();
+    await expect(applied).rejects.toThrow(error);
+    expect(installUpdate).not.toHaveBeenCalled();
+  });
+
+  test('with nothing in the feed nobody is signed out, and an outdated app is sent to the download page', async () => {
+    expect(await getUpdateAdapter().applyUpdate()).toBe(false);
+    resetDevice(() => ({ version: '1.32.0' }));
+    await expect(getUpdateAdapter().applyUpdate()).rejects.toThrow('Opened the download page');
+    expect(open.mock.calls[0]?.[0]).toMatch(/\/download\?reinstall=true$/);
+    expect(signOutBeforeAppUpdate).not.toHaveBeenCalled();
+  });
+});
+
+describe('in a phone app', () => {
+  function phoneWith(client: object) {
+    const overTheAir = { isEnabled: true, channel: 'staging', runtimeVersion: '1.31.6', ...client };
+    setNativePlatform({ extra: {}, overTheAir } as NativePlatform);
+  }
+
+  test.each([
+    ['staging', { staging: { runtimeVersion: '1.32.0' } }, 'Runtime version changed - native update required'],
+    ['staging', { preview: { runtimeVersion: '1.31.6', requiresReinstall: true } }, undefined],
+    ['production', { preview: { runtimeVersion: '2.0.0' } }, undefined],
+    ['production', { production: { minSupportedVersion: '9.0.0' } }, expect.stringContaining('below minimum')],
+  ])('the reinstall check on %s with %o', async (channel, manifest, reason) => {
+    resetDevice(() => manifest);
+    phoneWith({ channel });
+    expect(await updateService.checkForReinstall()).toMatchObject({ reason, reinstallRequired: !!reason });
+  });
+
+  test('only a check that worked holds the next one back', async () => {
+    resetDevice();
+    const check = vi.fn().mockRejectedValueOnce(new Error('Offline')).mockResolvedValue({ isAvailable: false });
+    phoneWith({ check });
+    for (const error of ['Offline', undefined, undefined]) {
+      expect((await updateService.checkWithThrottle()).error).toBe(error);
+    }
+    expect(check).toHaveBeenCalledTimes(2);
+  });
+});

@@ -1,0 +1,69 @@
+import type { Page } from 'playwright-core';
+import { expect, test } from 'vitest';
+import { poweredDevice } from '#tests/power-cut.ts';
+import { addToCart, payCash, press, sees, signIn, unlock } from '#tests/steps.ts';
+import { useShop } from '#tests/till.ts';
+
+const shop = useShop();
+const RICE = 'Perfumed rice 1 kg';
+
+const assistant = (page: Page) => page.getByRole('dialog', { name: 'Quick Fix Assistant' });
+const salesInCloud = async () => (await shop.cloud.rows('sales')).length;
+const askForRepair = () =>
+  shop.cloud.addRule({
+    when: { path: '/sync/schema-handshake' },
+    do: { merge: { recommended_action: 'repair_device' } },
+  });
+
+test('a power cut in mid-repair costs neither the refused sale nor the paused one', async () => {
+  const before = await salesInCloud();
+  const device = poweredDevice(shop.url);
+  let page = await device.switchOn('/auth/login');
+  await signIn(page);
+  const result = { success: false, error: 'Refused', needs_review: true };
+  await shop.cloud.addRule({ when: { path: '/sync/push' }, times: 0, do: { result } });
+  await addToCart(page, RICE);
+  await payCash(page);
+  await expect.poll(async () => (await shop.cloud.requests('/sync/push')).length, { timeout: 30_000 }).not.toBe(0);
+  await addToCart(page, RICE);
+  await page.getByRole('button', { name: /^Pause( sale)?$/ }).click();
+  await device.shutDown();
+
+  await askForRepair();
+  page = await device.switchOn();
+  await unlock(page);
+  await assistant(page).waitFor();
+  // The page is stopped at the worst moment: the database is gone, and the backup is not read yet.
+  const wiped = page.waitForEvent('console', (message) => message.text() === 'wiped');
+  await page.evaluate(() => {
+    indexedDB.databases = () => new Promise(() => console.log('wiped'));
+  });
+  await press(page, 'Repair this device');
+  await wiped;
+  await page.keyboard.press('Escape');
+  await sees(page, 'Refreshing this device…');
+  await device.cutPower();
+
+  await shop.cloud.clearRules();
+  page = await device.switchOn('/favicon.ico');
+  // Whether these had reached the disk is chance; take the worst case.
+  await page.evaluate(() => {
+    for (const key of Object.keys(localStorage)) if (/rescue|parked/.test(key)) localStorage.removeItem(key);
+  });
+  await page.goto('/');
+  await unlock(page);
+  await page.getByRole('button', { name: 'Paused sales, 1' }).waitFor();
+  await expect.poll(salesInCloud, { timeout: 60_000 }).toBe(before + 1);
+
+  // One that runs to its end leaves a till that sells.
+  await askForRepair();
+  await page.reload();
+  await unlock(page);
+  await press(page, 'Repair this device');
+  await sees(page, 'Fixed');
+  await assistant(page).waitFor({ state: 'detached' });
+  await page.getByRole('button', { name: 'Paused sales, 1' }).waitFor();
+  await addToCart(page, RICE);
+  await payCash(page);
+  await expect.poll(salesInCloud, { timeout: 60_000 }).toBe(before + 2);
+});
