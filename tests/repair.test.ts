@@ -1,7 +1,7 @@
 import type { Page } from 'playwright-core';
 import { expect, test } from 'vitest';
 import { poweredDevice } from '#tests/power-cut.ts';
-import { addToCart, payCash, press, sees, signIn, unlock } from '#tests/steps.ts';
+import { addToCart, chooseOutlet, payCash, press, sees, signIn, unlock } from '#tests/steps.ts';
 import { useShop } from '#tests/till.ts';
 
 const shop = useShop();
@@ -52,6 +52,7 @@ test('a power cut in mid-repair costs neither the refused sale nor the paused on
   });
   await page.goto('/');
   await unlock(page);
+  await chooseOutlet(page, 'adum');
   await page.getByRole('button', { name: 'Paused sales, 1' }).waitFor();
   await expect.poll(salesInCloud, { timeout: 60_000 }).toBe(before + 1);
 
