@@ -60,6 +60,15 @@ test('a power cut in mid-repair costs neither the refused sale nor the paused on
   await askForRepair();
   await page.reload();
   await unlock(page);
+  await assistant(page).waitFor();
+  const other = await page.context().newPage();
+  await other.goto('/');
+  await page.bringToFront();
+  const waitingTabs = () => page.evaluate(async () => (await navigator.locks.query()).pending?.length ?? 0);
+  await expect.poll(waitingTabs, { timeout: 30_000 }).toBeGreaterThan(0);
+  await press(page, 'Repair this device');
+  await sees(page, 'Close the app’s other tabs');
+  await other.close();
   await press(page, 'Repair this device');
   await sees(page, 'Fixed');
   await assistant(page).waitFor({ state: 'detached' });

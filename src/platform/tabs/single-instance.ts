@@ -78,3 +78,11 @@ export const getSingleInstanceManager = (): SingleInstanceManager => manager;
 
 /** The desktop app has one window and is primary at once. */
 export const initializeSingleInstance = (): Promise<InstanceStatus> => manager.initialize();
+
+/** Every tab holds the primary lock or queues for it. */
+export async function isOpenInOtherTabs(): Promise<boolean> {
+  if (!isWebBrowser() || !navigator.locks) return false;
+  const { held = [], pending = [] } = await navigator.locks.query();
+  const claims = [...held, ...pending].filter(({ name }) => name === PRIMARY_LOCK);
+  return new Set(claims.map(({ clientId }) => clientId)).size > 1;
+}

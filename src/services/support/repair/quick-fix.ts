@@ -3,8 +3,7 @@ import { secureStorage } from '#platform/secure-storage.ts';
 import { mapDeviceActionToQuickFixKind } from '#services/cloud/quick-fix.ts';
 import { healthFromHandshakeResponse } from '#services/sync/handshake/device-health.ts';
 import { refreshOutletAfterProtocolChange, upgradeOutletProtocol } from '#services/sync/protocol-upgrade.ts';
-import { openQuickFixAssistant, type QuickFixKind } from '#stores/quick-fix-store.ts';
-import { useSyncAttentionStore } from '#stores/sync-attention-store.ts';
+import type { QuickFixKind } from '#stores/quick-fix-store.ts';
 import { updateAppAndWait } from './app-files.ts';
 import { fixDeviceAndWait } from './fix-device.ts';
 import { saveMySalesBeforeWipe } from './offline-data.ts';
@@ -63,12 +62,4 @@ export async function runQuickFixAction(kind: QuickFixKind, onProgress?: OnProgr
     default:
       return fixDeviceAndWait(report);
   }
-}
-
-/** After a manual pull: opens the assistant when it is the device that holds sync up. */
-export function promptReloadIfDeviceUpdateRequired(): boolean {
-  const { reason } = useSyncAttentionStore.getState();
-  if (reason !== 'client_upgrade_required' && reason !== 'schema_drift') return false;
-  openQuickFixAssistant(reason === 'schema_drift' ? 'repair_device' : 'update_app');
-  return true;
 }
