@@ -1,10 +1,10 @@
 import type { Page } from 'playwright-core';
 import { expect, test } from 'vitest';
 import { poweredDevice } from '#tests/power-cut.ts';
-import { addToCart, chooseOutlet, payCash, press, sees, signIn, unlock } from '#tests/steps.ts';
-import { useShop } from '#tests/till.ts';
+import { addToCart, chooseOutlet, goTo, payCash, press, sees, signIn, unlock, unlockAs } from '#tests/steps.ts';
+import { goOffline, goOnline, useShop } from '#tests/till.ts';
 
-const shop = useShop();
+const shop = useShop({ abena: 'adum' });
 const RICE = 'Perfumed rice 1 kg';
 
 const assistant = (page: Page) => page.getByRole('dialog', { name: 'Quick Fix Assistant' });
@@ -76,4 +76,21 @@ test('a power cut in mid-repair costs neither the refused sale nor the paused on
   await addToCart(page, RICE);
   await payCash(page);
   await expect.poll(salesInCloud, { timeout: 60_000 }).toBe(before + 2);
+});
+
+test('offline data is cleared without a network: the app still starts, and the unsent sale arrives', async () => {
+  const before = await salesInCloud();
+  const page = await shop.openAs('abena');
+  await goOffline(page);
+  await addToCart(page, RICE);
+  await payCash(page);
+  await goTo(page, '/settings/sync-status');
+  await press(page, 'Clear offline data');
+  await sees(page, 'are backed up automatically');
+  await Promise.all([page.waitForEvent('download'), page.waitForEvent('load'), press(page, 'Clear and reload')]);
+  await page.getByRole('dialog').waitFor();
+
+  await goOnline(page);
+  await unlockAs(page, 'abena');
+  await expect.poll(salesInCloud, { timeout: 90_000 }).toBe(before + 1);
 });

@@ -1,5 +1,6 @@
 // What the status screen says of the device itself: the rescue file, and its storage.
 import { useLocalQuery } from '#features/shared/use-local-query.ts';
+import { ClearOfflineDataButton } from '#features/support/clear-offline-data-button.tsx';
 import { getOrCreateDeviceId } from '#platform/device-identity.ts';
 import { describeStoragePersistence, getStoragePersistenceSnapshot } from '#platform/storage-persistence.ts';
 import {
@@ -127,6 +128,7 @@ export function DeviceStorageSection({ canManage }: { canManage: boolean }) {
                 <Row wrap>
                   <Button variant="secondary" title="Free up space" loading={busy} onPress={() => run(freeSpace)} />
                   <Button variant="ghost" title="Clear sent history" onPress={() => run(clearHistory)} />
+                  <ClearOfflineDataButton />
                 </Row>
               )}
             </Stack>
