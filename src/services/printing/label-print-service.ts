@@ -1,0 +1,71 @@
+// A batch of shelf labels: one job a product on a thermal printer, else all at once through the print dialog.
+import { sleep } from '#lib/async.ts';
+import { clamp } from '#lib/values.ts';
+import { prefersDigitalReceiptDelivery } from './capabilities.ts';
+import { paperOf } from './escpos/paper.ts';
+import { printLabelViaWindow } from './html/print-window.ts';
+import { labelFormatter, type PriceLabel } from './label-formatter.ts';
+import { loadPrinterService } from './triggers.ts';
+import type { PrintOptions, PrintResult } from './types.ts';
+
+interface LabelPrintOptions extends PrintOptions {
+  /** The pause between two products. */
+  productGapMs?: number;
+}
+
+export interface LabelPrintResult {
+  success: boolean;
+  mode: 'thermal' | 'browser';
+  error?: string;
+  printedCount?: number;
+  results?: PrintResult[];
+  queued?: boolean;
+  needsPrinterSetup?: boolean;
+}
+
+async function printInBrowser(labels: readonly PriceLabel[]): Promise<LabelPrintResult> {
+  const mode = 'browser';
+  if (typeof window === 'undefined') return { success: false, mode, error: 'Browser print is only available on web' };
+  const page = labelFormatter.formatPriceLabelsHtml(labels.map((label) => labelFormatter.formatPriceLabel(label)));
+  const opened = await printLabelViaWindow(page, labels.length === 1 ? 'Price label' : 'Price labels');
+  if (!opened) return { success: false, mode, error: 'Please allow popups to print price labels' };
+  return { success: true, mode, printedCount: labels.length };
+}
+
+export async function printPriceLabels(
+  labels: readonly PriceLabel[],
+  { productGapMs = 400, ...options }: LabelPrintOptions = {},
+): Promise<LabelPrintResult> {
+  const mode = 'thermal';
+  if (labels.length === 0) return { success: false, mode, error: 'No products selected' };
+  if (prefersDigitalReceiptDelivery()) return printInBrowser(labels);
+
+  const service = await loadPrinterService();
+  service.initialize();
+  const printer = service.getPrinters().find(({ id }) => id === options.printerId) ?? service.getDefaultPrinter();
+  if (!printer) return { success: false, mode, needsPrinterSetup: true };
+
+  const copies = clamp(Math.floor(options.copies || 1), 1, 99);
+  const queueIfOffline = options.queueIfOffline !== false;
+  const job = { ...options, printerId: printer.id, copies, cutPaper: true, openCashDrawer: false, queueIfOffline };
+  const results: PrintResult[] = [];
+  for (const label of labels) {
+    if (results.length > 0) await sleep(productGapMs);
+    const result = await service.print(labelFormatter.formatPriceLabel(label, paperOf(printer)).escpos, job);
+    results.push(result);
+    if (!result.success && !queueIfOffline) break;
+  }
+  const failed = results.find((result) => !result.success);
+  return {
+    success: !failed,
+    mode,
+    error: failed && (failed.error ?? (queueIfOffline ? 'Some labels failed' : 'Print failed')),
+    queued: results.some((result) => result.queued),
+    printedCount: results.filter((result) => result.success).length,
+    results,
+  };
+}
+
+export const printPriceLabel = (label: PriceLabel, options?: LabelPrintOptions) => printPriceLabels([label], options);
+
+export const labelPrintService = { printPriceLabels, printPriceLabel };

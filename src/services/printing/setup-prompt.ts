@@ -1,0 +1,38 @@
+// A print that finds no printer offers to set one up, and runs again afterwards. Light: any screen may import it.
+import { errorMessage } from '#lib/values.ts';
+import { usePrinterSetupPrompt } from '#stores/printer-setup-store.ts';
+import { loadPrinterService } from './triggers.ts';
+import type { Printer } from './types.ts';
+
+export const requestPrinterSetup = (retry?: () => unknown): void => usePrinterSetupPrompt.getState().open(retry);
+
+export const isMissingPrinterError = (error: unknown): boolean => /no printer configured/i.test(errorMessage(error));
+
+async function storePrinter(): Promise<Printer | null> {
+  const service = await loadPrinterService();
+  service.initialize();
+  return service.getDefaultPrinter();
+}
+
+/** True when there is no printer and the set-up has opened. `retry` reports its own failures. */
+export async function offerPrinterSetupIfMissing(retry?: () => unknown): Promise<boolean> {
+  if (await storePrinter()) return false;
+  requestPrinterSetup(retry);
+  return true;
+}
+
+export async function runPrintOrOfferSetup(print: () => unknown, onError: (error: unknown) => void): Promise<void> {
+  try {
+    await print();
+  } catch (error) {
+    if (isMissingPrinterError(error)) requestPrinterSetup(() => runPrintOrOfferSetup(print, onError));
+    else onError(error);
+  }
+}
+
+/** The printer to print on, connected if it can be. Without one, callers use the print dialog. */
+export async function prepareStorePrinter(): Promise<{ printer: Printer | null }> {
+  const printer = await storePrinter();
+  if (printer) await (await import('./auto-connect.ts')).ensurePrinterConnection();
+  return { printer };
+}
