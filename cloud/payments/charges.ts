@@ -1,8 +1,9 @@
 // What becomes of a card or wallet charge: a new sale, a payment on an order, or money on a customer's account.
 
 import { newSyncUuid } from '#lib/ids.ts';
+import { wholeCents } from '#lib/money.ts';
 import { roundQuantity } from '#lib/quantity.ts';
-import { asRecord, asRecords, clamp, firstNumber, firstText, type JsonRecord } from '#lib/values.ts';
+import { asRecord, asRecords, clamp, firstNumber, firstText, type JsonRecord, sumBy } from '#lib/values.ts';
 import type { Cloud } from '../core/cloud.ts';
 import { omit, pick } from '../core/input.ts';
 import { conflict, found } from '../core/refusal.ts';
@@ -71,6 +72,19 @@ function takeStock(cloud: Cloud, store: Row<'stores'>, charge: Charge, lines: Js
   }
 }
 
+/** A wallet charge brings no breakdown of its own. A coupon has taken its share off each of the lines' taxes. */
+function taxBreakdownOf(lines: JsonRecord[], taxCents: number) {
+  const parts = lines.flatMap((line) => asRecords(asRecord(line.metadata).tax_components));
+  let [partsLeft, taxLeft] = [sumBy(parts, (part) => wholeCents(part.cents)), taxCents];
+  const components = [...new Map(parts.map((part) => [part.code, part])).values()].map((component) => {
+    const own = sumBy(parts, (part) => (part.code === component.code ? wholeCents(part.cents) : 0));
+    const cents = own && Math.round((taxLeft * own) / partsLeft);
+    [partsLeft, taxLeft] = [partsLeft - own, taxLeft - cents];
+    return { ...component, cents };
+  });
+  return { pricing_mode: 'inclusive_flat', components };
+}
+
 function makeSale(cloud: Cloud, charge: Charge, id: string): void {
   const { store_id, user_id, customer_id, amount_cents } = charge;
   const store = found(cloud.db.get('stores', store_id), 'Outlet');
@@ -85,10 +99,11 @@ function makeSale(cloud: Cloud, charge: Charge, id: string): void {
   const van = checkout.visit_id && !isLater ? cloud.db.find('inventory_locations', ownVan) : undefined;
   const isWalkIn = !customer_id || cloud.db.get('customers', customer_id)?.is_default === 1;
   const metadata = {
+    tax_breakdown: taxBreakdownOf(lines, wholeCents(checkout.tax_cents)),
     ...checkout,
     ...(debtAmount > 0 && { isPartial: true, debtAmount }),
     creditApplied,
-    discount_cents: checkout.coupon_discount_cents,
+    discount_cents: Math.max(0, sumBy(lines, (line) => wholeCents(line.subtotal_cents)) - total_cents),
     amountReceivedCents: amount_cents,
     fulfillmentStatus: isLater ? 'placed' : isWalkIn ? 'delivered' : 'not_required',
     source: {

@@ -12,3 +12,31 @@ test("an outlet's tenders are told to its members, and to nobody else", async ()
   });
   expect((await ask(DEMO_OUTLETS.tafo.id)).status).toBe(403);
 });
+
+test('an order on account is paid in part from a wallet, never beyond what it owes, and then in cash', async () => {
+  const till = await cloud.signIn('akosua');
+  await cloud.configure({ wallet_outcomes: true });
+  const [customer_id, sale_id] = ['debtor', 'order'];
+  await cloud.change('customers', 'create', { id: customer_id, name: 'Debtor', phone: '0209998887' });
+  const sale = { id: sale_id, customer_id, total_cents: 9000, payment_method: 'on_account', payment_status: 'pending' };
+  await cloud.change('transactions', 'create', { transaction: sale });
+  const debt = { id: 'debt', customer_id, transaction_id: sale_id, type: 'debit', amount_cents: 9000 };
+  await cloud.change('credit_transactions', 'create', debt);
+
+  async function charge(amount_cents: number, changes = {}) {
+    const wallet = { phone: '0244000001', channel: 'mtn', amount_cents, sale_id };
+    const { registration_proof } = await till.succeed('POST', '/payments/direct-receive/verify-number', wallet);
+    return (await till.call('POST', '/payments/direct-receive', { ...wallet, registration_proof, ...changes })).body;
+  }
+  expect(await charge(4000, { phone: '0244000011' })).toMatchObject({ code: 'PROOF_MISMATCH' });
+  expect(await charge(4000)).toMatchObject({ status: 'paid', sale_id });
+  expect(await charge(5001)).toMatchObject({ code: 'OVER_DUE' });
+  expect(await cloud.row('sales', sale_id)).toMatchObject({
+    buyer_payment_status: 'partially_paid',
+    amount_paid_cents: 4000,
+  });
+  expect(await cloud.row('customers', customer_id)).toMatchObject({ credit_balance_cents: 5000 });
+
+  for (const _ of ['once', 'again']) await till.succeed('POST', `/payments/sales/${sale_id}/settle-cash`, {});
+  expect(await cloud.row('sales', sale_id)).toMatchObject({ payment_method: 'cash', buyer_payment_status: 'paid' });
+});

@@ -1,10 +1,12 @@
 // What can be done to the sale on the till, with its keys and dialogs: the same on the register and the cart screen.
 import { createContext, type ReactNode, use, useState } from 'react';
 import { showWarningToast } from '#platform/toast.ts';
+import type { PaymentMethodId } from '#services/sales/payments/methods.ts';
 import { dynamicPriceWalkInReason } from '#services/till/agreed-prices.ts';
 import { getCartLineMaxQuantity } from '#services/till/cart/line.ts';
 import { getCartLineUnitLabel } from '#services/till/cart/line-view.ts';
 import { removeFromCart, updateQuantity } from '#services/till/cart/quantities.ts';
+import type { TenderPolicy } from '#services/till/checkout/tender-list.ts';
 import { clearCart, ignoresStock, useCartStore } from '#stores/cart-store.ts';
 import type { CartItem } from '#stores/cart-types.ts';
 import { ConfirmModal } from '#ui/index.ts';
@@ -22,6 +24,8 @@ import { usePriceUpdateToast } from './use-price-update-toast.ts';
 
 interface CartActions {
   pay(): void;
+  payWith(method: PaymentMethodId): void;
+  tenderPolicy: TenderPolicy;
   chooseCustomer(): void;
   agreePrices(): void;
   askToClear(): void;
@@ -53,9 +57,9 @@ function removeCurrentLine(): void {
   if (line) removeFromCart(line.id);
 }
 
-function useCartKeys(actions: CartActions): void {
+function useCartKeys(actions: CartActions, onContinue = actions.pay): void {
   const hasLines = useCartStore((cart) => cart.items.length > 0);
-  useShortcut('primaryContinue', actions.pay, { enabled: hasLines });
+  useShortcut('primaryContinue', onContinue, { enabled: hasLines });
   useShortcut('clearCart', actions.askToClear, { enabled: hasLines });
   useShortcut('previousLine', () => moveCurrentLine(-1), { enabled: hasLines });
   useShortcut('nextLine', () => moveCurrentLine(1), { enabled: hasLines });
@@ -86,7 +90,8 @@ function ClearCartDialog({ onClose }: { onClose(): void }) {
   );
 }
 
-export function CartActionsProvider({ children }: { children: ReactNode }) {
+/** `onContinue` is where the Continue key leads, if not to payment. */
+export function CartActionsProvider({ children, onContinue }: { children: ReactNode; onContinue?(): void }) {
   const sale = useRegisterSale();
   const { customer } = useCartCustomer();
   const [dialog, setDialog] = useState<'clear' | 'prices' | 'keys' | QuantityQuestion | null>(null);
@@ -94,6 +99,8 @@ export function CartActionsProvider({ children }: { children: ReactNode }) {
   const close = () => setDialog(null);
   const actions: CartActions = {
     pay: () => sale.openPayment(),
+    payWith: (initialMethod) => sale.openPayment({ initialMethod }),
+    tenderPolicy: sale.tenderPolicy,
     chooseCustomer: () => sale.setShowCustomerModal(true),
     agreePrices() {
       const reason = dynamicPriceWalkInReason(customer, useCartStore.getState());
@@ -105,7 +112,7 @@ export function CartActionsProvider({ children }: { children: ReactNode }) {
     askQuantity: setDialog,
     showsReceipt: sale.showReceiptModal,
   };
-  useCartKeys(actions);
+  useCartKeys(actions, onContinue);
   usePriceUpdateToast();
   return (
     <Actions value={actions}>

@@ -1,4 +1,4 @@
-import { memo, useEffect, useRef } from 'react';
+import { memo, useEffect, useRef, useState } from 'react';
 import { formatCurrency } from '#lib/money.ts';
 import { getCartLineMaxQuantity } from '#services/till/cart/line.ts';
 import { type CartGroup, getCartLineUnitLabel, groupCartItemsByProduct } from '#services/till/cart/line-view.ts';
@@ -14,6 +14,7 @@ import { lineQuantityQuestion, useCartActions } from './cart-actions.tsx';
 import styles from './cart-lines.module.css';
 import { currentLineOf, useCurrentLineId } from './current-line.ts';
 import { CartUnitPrice, PartnerBookLineLabel } from './line-price.tsx';
+import { LineQuantityField } from './line-quantity.tsx';
 import type { QuantityQuestion } from './quantity-sheet.tsx';
 
 function RemoveButton({ label, lines }: { label: string; lines: CartItem[] }) {
@@ -24,7 +25,11 @@ function RemoveButton({ label, lines }: { label: string; lines: CartItem[] }) {
   );
 }
 
+/** A stepper whose figure opens a sheet, or a field; a field alone; a stepper alone. */
+type QuantityBy = 'sheet' | 'field' | 'open-field' | 'steps';
+
 interface LineProps {
+  quantityBy: QuantityBy;
   line: CartItem;
   /** One of several units under a product's heading. */
   inGroup: boolean;
@@ -52,12 +57,35 @@ function LineFacts({ line, inGroup, currency }: Pick<LineProps, 'line' | 'inGrou
   );
 }
 
-const CartLine = memo(function CartLine({ line, inGroup, ceiling, isCurrent, currency, askQuantity }: LineProps) {
+function LineQuantity({ line, ceiling, quantityBy, askQuantity }: LineProps) {
+  const [typing, setTyping] = useState(false);
+  const { name, quantity } = line;
+  if (quantityBy === 'open-field') return <LineQuantityField line={line} ceiling={ceiling} />;
+  if (typing) return <LineQuantityField line={line} ceiling={ceiling} onDone={() => setTyping(false)} />;
+  const down = stepSellQuantity(quantity, -1, line, ceiling);
+  const edit = quantityBy === 'sheet' ? () => askQuantity(lineQuantityQuestion(line)) : () => setTyping(true);
+  return (
+    <Stepper
+      className={styles.stepper}
+      name={name}
+      value={formatSellQuantityValue(quantity)}
+      valueLabel={`Qty ${name}`}
+      bin={quantityBy === 'steps' ? down === 0 : !down}
+      canDecrease={quantityBy !== 'steps' || down !== null}
+      canIncrease={stepSellQuantity(quantity, 1, line, ceiling) !== null}
+      onStep={(direction) => stepCartLine(line, direction)}
+      onPressValue={quantityBy === 'steps' ? undefined : edit}
+    />
+  );
+}
+
+const CartLine = memo(function CartLine(props: LineProps) {
+  const { line, inGroup, isCurrent, currency, quantityBy } = props;
   const box = useRef<HTMLDivElement>(null);
   const { name, quantity } = line;
   // biome-ignore lint/correctness/useExhaustiveDependencies: each change of the quantity brings the line back into sight
   useEffect(() => {
-    if (isCurrent) box.current?.scrollIntoView({ block: 'nearest' });
+    if (isCurrent && quantityBy !== 'steps') box.current?.scrollIntoView({ block: 'nearest' });
   }, [isCurrent, quantity]);
   return (
     <div ref={box} className={cx(styles.line, inGroup && styles.unit, isCurrent && styles.current)}>
@@ -65,18 +93,8 @@ const CartLine = memo(function CartLine({ line, inGroup, ceiling, isCurrent, cur
       <h3 className={styles.name}>{inGroup ? (getCartLineUnitLabel(line) ?? 'Unit') : name}</h3>
       <p className={styles.total}>{formatCurrency(cartLineTotalCents(line), currency)}</p>
       <LineFacts line={line} inGroup={inGroup} currency={currency} />
-      {!inGroup && <RemoveButton label={`Remove ${name}`} lines={[line]} />}
-      <Stepper
-        className={styles.stepper}
-        name={name}
-        value={formatSellQuantityValue(quantity)}
-        valueLabel={`Qty ${name}`}
-        bin={!stepSellQuantity(quantity, -1, line, ceiling)}
-        canDecrease
-        canIncrease={stepSellQuantity(quantity, 1, line, ceiling) !== null}
-        onStep={(direction) => stepCartLine(line, direction)}
-        onPressValue={() => askQuantity(lineQuantityQuestion(line))}
-      />
+      {(!inGroup || quantityBy === 'open-field') && <RemoveButton label={`Remove ${name}`} lines={[line]} />}
+      <LineQuantity {...props} />
     </div>
   );
 });
@@ -108,7 +126,7 @@ function EmptyCart() {
 }
 
 /** The cart's lines by product. They take one or two rows each, as their box allows. */
-export function CartLines() {
+export function CartLines({ quantityBy = 'sheet' }: { quantityBy?: QuantityBy }) {
   const items = useCartStore((cart) => cart.items);
   const ignoreStock = useCartStore(ignoresStock);
   const current = currentLineOf(items, useCurrentLineId());
@@ -116,14 +134,14 @@ export function CartLines() {
   const { askQuantity } = useCartActions();
   if (items.length === 0) return <EmptyCart />;
   return (
-    <ul className={styles.lines} aria-label="Cart lines">
+    <ul className={cx(styles.lines, quantityBy === 'open-field' && styles.dense)} aria-label="Cart lines">
       {groupCartItemsByProduct(items).map((group) => (
         <li key={group.productId}>
           {group.lines.length > 1 && <GroupHeading group={group} currency={currency} />}
           {group.lines.map((line) => (
             <CartLine
               key={line.id}
-              {...{ line, currency, askQuantity }}
+              {...{ line, currency, askQuantity, quantityBy }}
               inGroup={group.lines.length > 1}
               ceiling={getCartLineMaxQuantity(line, group.lines, ignoreStock)}
               isCurrent={line === current}

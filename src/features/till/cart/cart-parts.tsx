@@ -64,8 +64,9 @@ export function CartCustomer() {
   );
 }
 
-/** What it comes to, and the next step. */
-export function CartPay() {
+/** What it comes to, and the next step. With `onCheckout` the Continue key leads there first. */
+export function CartPay({ onCheckout }: { onCheckout?(): void }) {
+  const continueKey = useShortcutLabel('primaryContinue');
   const items = useCartStore((cart) => cart.items);
   const currency = useTillCurrency();
   const tax = useOutletTax();
@@ -79,10 +80,20 @@ export function CartPay() {
         size="next"
         fullWidth
         title="Take payment"
-        keyHint={useShortcutLabel('primaryContinue')}
+        keyHint={onCheckout ? undefined : continueKey}
         disabled={items.length === 0}
         onPress={useCartActions().pay}
       />
+      {onCheckout && (
+        <Button
+          variant="outline"
+          fullWidth
+          title="Review and checkout"
+          keyHint={continueKey}
+          disabled={items.length === 0}
+          onPress={onCheckout}
+        />
+      )}
     </div>
   );
 }

@@ -3,6 +3,7 @@ import { CustomerQuickSelect } from '#features/customers/customer-quick-select.t
 import { type PaymentStep, paymentTenderLabel } from '#services/till/checkout/tender-list.ts';
 import { Icon, Modal, ModalCloseButton, Pressable } from '#ui/index.ts';
 import { PauseTillButton, usePauseTillShortcut } from '../cart/pause-till.tsx';
+import { useShortcut } from '../shortcuts/use-shortcut.ts';
 import styles from './payment-checkout.module.css';
 import { SaleParty } from './sale-party.tsx';
 import { CashTenderPanel } from './steps/cash-tender-panel.tsx';
@@ -38,6 +39,7 @@ function OpenCheckout(input: CheckoutInput) {
     within: tools,
     allowInEditable: step === 'cash',
   });
+  useShortcut('loadOnlinePayments', input.onLoadOnlinePayments, { inDialog: true, within: tools });
   return (
     <>
       <Modal

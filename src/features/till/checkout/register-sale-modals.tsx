@@ -24,6 +24,7 @@ export function RegisterSaleModals({ sale, includeCustomerPicker = true }: Regis
         onCustomerChange={sale.setSelectedCustomer}
         needsNamedCustomer={sale.needsNamedCustomer}
         policy={sale.tenderPolicy}
+        onLoadOnlinePayments={sale.loadOnlinePayments}
         initialMethod={sale.payOptions.initialMethod}
         tenderLocked={sale.payOptions.requireCash}
       />

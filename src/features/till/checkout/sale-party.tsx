@@ -36,7 +36,7 @@ export function PaymentAccountStrip(props: AccountStripProps) {
   );
 }
 
-const MODES = [
+export const FULFILLMENT_MODES = [
   { id: 'take_now', label: 'Take now' },
   { id: 'deliver_later', label: 'Deliver later' },
 ] as const;
@@ -76,7 +76,7 @@ export function SaleParty({ checkout }: { checkout: Checkout }) {
         fullWidth
         className={styles.mode}
         label="Fulfilment"
-        options={MODES}
+        options={FULFILLMENT_MODES}
         value={payment.fulfillmentMode}
         disabled={checkout.modeLocked && payment.fulfillmentMode === 'deliver_later'}
         onChange={checkout.setMode}

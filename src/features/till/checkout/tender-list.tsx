@@ -10,7 +10,7 @@ import styles from './payment-checkout.module.css';
 import { onSinglePress } from './single-press.ts';
 import type { Checkout } from './use-checkout.ts';
 
-const LOOKS: Record<PaymentMethodId, { icon: IconName; hint?: string }> = {
+export const TENDER_LOOKS: Record<PaymentMethodId, { icon: IconName; hint?: string }> = {
   cash: { icon: 'cash-outline', hint: 'Enter amount received' },
   card: { icon: 'card-outline', hint: 'Card details on next step' },
   mobile_money: { icon: 'phone-portrait-outline', hint: 'Mobile money on next step' },
@@ -43,7 +43,7 @@ export function TenderList({ checkout }: { checkout: Checkout }) {
 
   const shared = ({ id, enabled, description }: PaymentMethod) => ({
     'aria-pressed': id === tender,
-    'aria-description': LOOKS[id].hint ?? description,
+    'aria-description': TENDER_LOOKS[id].hint ?? description,
     'aria-disabled': processing,
     disabled: !enabled || (tenderLocked && id !== tender),
   });
@@ -59,7 +59,7 @@ export function TenderList({ checkout }: { checkout: Checkout }) {
           className={cx(styles.tender, method.id === 'cash' && styles.cash)}
           onPress={() => checkout.choose(method.id)}
         >
-          <Icon name={LOOKS[method.id].icon} size={24} />
+          <Icon name={TENDER_LOOKS[method.id].icon} size={24} />
           <span>
             {method.name}
             <small>{method.description}</small>
@@ -75,7 +75,7 @@ export function TenderList({ checkout }: { checkout: Checkout }) {
           className={cx(styles.tender, styles.direct)}
           onClick={onSinglePress(() => checkout.run(bookCashOnDelivery))}
         >
-          {processing ? <Spinner label="Working" /> : <Icon name={LOOKS.cod.icon} size={24} />}
+          {processing ? <Spinner label="Working" /> : <Icon name={TENDER_LOOKS.cod.icon} size={24} />}
           <span>
             Create CoD order
             <small>{isOnline ? 'Goes straight to receipt' : 'Requires internet'}</small>

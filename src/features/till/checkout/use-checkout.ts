@@ -39,6 +39,7 @@ export interface CheckoutInput {
   /** The caller has fixed the tender: changing it means leaving the sheet. */
   tenderLocked?: boolean;
   onCustomerChange(customer: Customer): void;
+  onLoadOnlinePayments(): void;
   onSuccess(record: CompletedSaleRecord): void;
   onClose(): void;
 }

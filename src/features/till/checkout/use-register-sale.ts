@@ -4,6 +4,7 @@ import { useLocalQuery } from '#features/shared/use-local-query.ts';
 import { attempt } from '#lib/attempt.ts';
 import { showAlert, showInfo } from '#platform/alerts.ts';
 import { showInfoToast } from '#platform/toast.ts';
+import { paymentService } from '#services/sales/payments/payment-service.ts';
 import type { TaxSettings } from '#services/sales/tax.ts';
 import { partnerPricingSettled } from '#services/till/cart/partner-sync.ts';
 import { shouldRequireNamedFieldCustomer } from '#services/till/checkout/field-sell-gate.ts';
@@ -140,6 +141,12 @@ export function useRegisterSale() {
     });
   }
 
+  /** For a tender that the outlet has switched on since the last sync. */
+  async function loadOnlinePayments(): Promise<void> {
+    await paymentService.getPaymentMethods(true, { storeId });
+    policy.reload();
+  }
+
   function handlePaymentSuccess(record: CompletedSaleRecord): void {
     const cartHasChanged = chargeOfCart() !== null && linesOf(record.items) !== linesOf(transactionItems);
     closeOpenSale();
@@ -168,6 +175,7 @@ export function useRegisterSale() {
     showPaymentModal: payOptions !== null,
     canStartSale,
     openPayment,
+    loadOnlinePayments,
     closePayment: () => setPayOptions(null),
     handlePaymentSuccess,
     showCustomerModal,

@@ -67,7 +67,14 @@ async function customerWith(balance: number) {
 }
 
 describe('mobile money', () => {
-  const terms: MomoTerms = { amountCents: 10000, currency: 'GHS', storeId, items, fulfillmentMode: 'take_now' };
+  const terms: MomoTerms = {
+    amountCents: 10000,
+    currency: 'GHS',
+    storeId,
+    items,
+    taxCents: items[0]?.tax_cents,
+    fulfillmentMode: 'take_now',
+  };
 
   function open(phone = '0244000000') {
     const flow = createMomoFlow('cart:1', { phone });
@@ -107,6 +114,7 @@ describe('mobile money', () => {
       expect(await soldOnce(paid.saleId)).toMatchObject({
         buyer_payment_status: 'paid',
         store_funds_status: 'in_escrow',
+        tax_breakdown: { components: items[0]?.metadata.tax_components },
       });
   });
 

@@ -1,0 +1,81 @@
+import { useRef, useState } from 'react';
+import { updateQuantity } from '#services/till/cart/quantities.ts';
+import {
+  formatSellQuantityValue,
+  getMinSellQuantity,
+  isPosFractionalQuantitySupported,
+} from '#services/till/sell-quantity.ts';
+import { parseCartQtyInput } from '#services/till/typed-quantity.ts';
+import type { CartItem } from '#stores/cart-types.ts';
+import { TextField } from '#ui/index.ts';
+import { useScanIntoField } from '../shortcuts/use-scan-into-field.ts';
+import styles from './cart-lines.module.css';
+
+interface LineQuantityFieldProps {
+  line: CartItem;
+  ceiling: number | null;
+  /** For a field that was opened in place of the stepper. */
+  onDone?(): void;
+}
+
+/** The cart follows the typing, except below the minimum: the "0" on the way to "0.5" must remove nothing. */
+export function LineQuantityField({ line, ceiling, onDone }: LineQuantityFieldProps) {
+  const field = useRef<HTMLInputElement>(null);
+  /** Both hold only while the line has the quantity that they were made at. */
+  const [draft, setDraft] = useState<{ at: number; text?: string; error?: string } | null>(null);
+  if (draft && draft.at !== line.quantity) setDraft(null);
+  const text = draft?.text ?? formatSellQuantityValue(line.quantity);
+
+  function read(typed: string) {
+    const quantity = parseCartQtyInput(typed, line);
+    const isOver = quantity !== null && ceiling !== null && quantity > ceiling;
+    const isUnder = quantity !== null && quantity < getMinSellQuantity(line);
+    return { quantity, isUnder, error: isOver ? `Max ${formatSellQuantityValue(ceiling)}` : undefined };
+  }
+
+  function type(typed: string): void {
+    const { quantity, isUnder, error } = read(typed);
+    const counts = quantity !== null && !isUnder;
+    setDraft({ at: line.quantity, text: typed, error: counts ? error : draft?.error });
+    if (counts && !error) updateQuantity(line.id, quantity);
+  }
+
+  function commit(): void {
+    if (draft?.text !== undefined) {
+      const { quantity, isUnder, error } = read(draft.text);
+      setDraft(error ? { at: line.quantity, error } : null);
+      if (quantity !== null && !error) updateQuantity(line.id, isUnder ? 0 : quantity);
+    }
+    onDone?.();
+  }
+
+  useScanIntoField(field, line.quantity, (before) => {
+    updateQuantity(line.id, before);
+    setDraft({ at: before, error: 'Not a quantity' });
+  });
+
+  return (
+    <div className={styles.field}>
+      <TextField
+        ref={field}
+        label="Qty"
+        labelAt="hidden"
+        aria-label={`Qty ${line.name}`}
+        inputMode={isPosFractionalQuantitySupported(line) ? 'decimal' : 'numeric'}
+        enterKeyHint="done"
+        autoComplete="off"
+        autoFocus={onDone !== undefined}
+        selectOnFocus
+        value={text}
+        error={draft?.error}
+        onChange={type}
+        onBlur={commit}
+        onKeyDown={(event) => {
+          if (event.key !== 'Enter') return;
+          event.stopPropagation();
+          event.currentTarget.blur();
+        }}
+      />
+    </div>
+  );
+}
