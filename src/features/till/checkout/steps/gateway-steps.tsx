@@ -60,14 +60,18 @@ function OpenCardCharge({ checkout, charge }: StepProps & { charge: CardCharge }
 }
 
 export function CardStep({ checkout }: StepProps) {
+  const { isOnline } = useNetworkStatus();
   const [email, setEmail] = useState(checkout.payment.customer?.email ?? '');
   const { paidByCredit, creditAppliedCents } = planFor(checkout.payment, 'card');
   const charge = chargeOfCart();
   if (charge?.method === 'card') return <OpenCardCharge checkout={checkout} charge={charge} />;
   if (paidByCredit) return <CoveredByCredit checkout={checkout} tender="card" />;
   const pay = () => checkout.run((payment) => chargeCard(payment, email));
+  const next = isOnline
+    ? { title: 'Charge card', onPress: pay }
+    : { title: 'Choose another method', onPress: checkout.back };
   return (
-    <PlainStep checkout={checkout} foot={<NextButton checkout={checkout} title="Charge card" onPress={pay} />}>
+    <PlainStep checkout={checkout} foot={<NextButton checkout={checkout} {...next} />}>
       <AmountDue checkout={checkout} label="Card" credit={creditAppliedCents} />
       <OfflineNotice text={CARD_OFFLINE_MESSAGE} />
       <TextField
