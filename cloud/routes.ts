@@ -2,9 +2,11 @@ import { profileRoutes } from './auth/profile-routes.ts';
 import { signInRoutes } from './auth/sign-in-routes.ts';
 import { businessCatalogRoutes } from './catalog/business-catalog-routes.ts';
 import { catalogRoutes } from './catalog/catalog-routes.ts';
+import { classificationRoutes } from './catalog/classification.ts';
 import { listingRoutes } from './catalog/listing-routes.ts';
 import { priceCorrectionRoutes } from './catalog/price-corrections.ts';
 import { productResetRoutes } from './catalog/product-resets.ts';
+import { sampleProductRoutes } from './catalog/sample-products.ts';
 import { taxonomyRoutes } from './catalog/taxonomy.ts';
 import type { Routes } from './core/call.ts';
 import { customerRoutes } from './customers/customer-routes.ts';
@@ -16,6 +18,7 @@ import { mediaRoutes } from './media/media-routes.ts';
 import { invitationRoutes } from './members/invitation-routes.ts';
 import { staffRoutes } from './members/staff-routes.ts';
 import { merchantRoutes } from './merchants/merchant-routes.ts';
+import { supplierRoutes } from './merchants/suppliers.ts';
 import { escrowRoutes } from './payments/escrow-routes.ts';
 import { gatewayRoutes } from './payments/gateway-routes.ts';
 import { paymentRoutes } from './payments/payment-routes.ts';
@@ -41,6 +44,7 @@ export const ROUTES: Routes = {
   ...newOutletRoutes,
   ...storeRoutes,
   ...merchantRoutes,
+  ...supplierRoutes,
   ...staffRoutes,
   ...invitationRoutes,
   ...deviceRoutes,
@@ -52,6 +56,8 @@ export const ROUTES: Routes = {
   ...productResetRoutes,
   ...priceCorrectionRoutes,
   ...taxonomyRoutes,
+  ...classificationRoutes,
+  ...sampleProductRoutes,
   ...fileRoutes,
   ...mediaRoutes,
   ...customerRoutes,

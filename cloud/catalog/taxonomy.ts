@@ -51,6 +51,8 @@ const leavesOf = (subcategories: typeof SUBCATEGORIES) =>
     })),
   );
 
+export const LEAVES = leavesOf(SUBCATEGORIES);
+
 const field = (label: string, field_type: string, more: { unit?: string; enum_options?: string[] } = {}) => ({
   id: taxonomyId(`field ${label}`),
   key: slugOf(label).replaceAll('-', '_'),
@@ -97,10 +99,10 @@ export const taxonomyRoutes: Routes = {
 
   'GET /platform-catalog/channels/:id/leaves': ({ params }) => ({ leaves: leavesOf(subcategoriesOf(params.id)) }),
 
-  'GET /platform-catalog/leaves': () => ({ leaves: leavesOf(SUBCATEGORIES) }),
+  'GET /platform-catalog/leaves': () => ({ leaves: LEAVES }),
 
   'GET /platform-catalog/subcategories/:id/schema': ({ params: { id = '' } }) => {
-    const parentId = leavesOf(SUBCATEGORIES).find((leaf) => leaf.id === id)?.parent_id;
+    const parentId = LEAVES.find((leaf) => leaf.id === id)?.parent_id;
     const fields = SCHEMAS.get(id) ?? SCHEMAS.get(parentId ?? '');
     return { schema_version: fields ? 1 : 0, fields: fields ?? [] };
   },

@@ -61,6 +61,16 @@ export const stockRoutes: Routes = {
       .map((warehouse) => warehouseRecord(call.cloud, warehouse));
   },
 
+  'GET /merchants/:merchantId/warehouses': (call) => {
+    const { cloud, params } = call;
+    const { merchant_id } = businessActorOf(call, params.merchantId, 'warehouse:read', 'warehouse:create').store;
+    const outlets = `SELECT id, name FROM stores
+      WHERE id IN (SELECT store_id FROM outlet_warehouses WHERE location_id = ?) ORDER BY name`;
+    return cloud.db
+      .where('inventory_locations', { merchant_id, location_type: 'warehouse', deleted_at: null })
+      .map((each) => ({ ...warehouseRecord(cloud, each), assigned_stores: cloud.db.all(outlets, each.id) }));
+  },
+
   'POST /warehouses': (call) => {
     const { cloud, body } = call;
     const named = firstText(body.merchant_id);

@@ -30,3 +30,14 @@ export function createChain(): <T>(work: () => Promise<T>) => Promise<T> {
     return next;
   };
 }
+
+/** Calls `work` with the latest arguments once the calls have stopped for `ms`. */
+export function debounce<Args extends unknown[]>(work: (...args: Args) => void, ms: number) {
+  let timer: ReturnType<typeof setTimeout> | undefined;
+  const cancel = () => clearTimeout(timer);
+  function call(...args: Args): void {
+    cancel();
+    timer = setTimeout(() => work(...args), ms);
+  }
+  return Object.assign(call, { cancel });
+}

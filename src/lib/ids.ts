@@ -15,6 +15,9 @@ export const randomHex = (byteCount: number): string => bytesToHex(randomBytes(b
 /** From 0 up to, but not including, 1. */
 export const randomFraction = (): number => Number.parseInt(randomHex(4), 16) / 2 ** 32;
 
+export const randomBase36 = (length: number): string =>
+  Array.from({ length }, () => Math.floor(randomFraction() * 36).toString(36)).join('');
+
 /** Puts the hyphens of a UUID into 32 hexadecimal digits. */
 export const hyphenateUuid = (hex: string): string =>
   hex.replace(/^(.{8})(.{4})(.{4})(.{4})(.{12})$/, '$1-$2-$3-$4-$5');

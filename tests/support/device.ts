@@ -35,7 +35,7 @@ export function resetDevice(cloud: string | FakeCloud = () => new Response('Not 
       method: init.method!,
       path: url.slice(baseUrl.length),
       headers: new Headers(init.headers),
-      body: init.body ? JSON.parse(String(init.body)) : undefined,
+      body: typeof init.body === 'string' ? JSON.parse(init.body) : (init.body ?? undefined),
     };
     requests.push(request);
     if (typeof cloud === 'string') return fetch(url, init);

@@ -23,6 +23,7 @@ import {
   notAllowed,
   requireRightTo,
   rowIdOf,
+  sentVersionOf,
   type Work,
 } from './operation.ts';
 
@@ -37,8 +38,9 @@ function ownProduct({ cloud, actor }: Work, id: string | null | undefined): Prod
 }
 
 /** A device raises the version before it sends, so it started from the one below. */
-function productEdit({ cloud, payload }: Work, product: Product) {
-  const baseVersion = (firstNumber(payload.version) ?? product.version + 1) - 1;
+function productEdit(work: Work, product: Product) {
+  const { cloud, payload } = work;
+  const baseVersion = (sentVersionOf(work) ?? product.version + 1) - 1;
   return readEdit(cloud, 'products', product, editableFields(cloud, product.id, payload), baseVersion);
 }
 

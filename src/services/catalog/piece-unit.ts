@@ -1,11 +1,11 @@
 import { withLocalDb } from '#db/connection.ts';
-import { insertRow, upsertRow } from '#db/rows.ts';
+import { insertRow } from '#db/rows.ts';
 import { withDbTransaction } from '#db/transaction.ts';
 import { singleFlight } from '#lib/async.ts';
 import { newSyncUuid } from '#lib/ids.ts';
 import { nowIso } from '#lib/time.ts';
 import { enqueue } from '#services/outbox/enqueue.ts';
-import { apiClient } from '../cloud/api-client.ts';
+import { createGlobalUnit } from './global-units.ts';
 
 const PIECE = { name: 'Piece', abbreviation: 'pcs', type: 'count', conversion_factor: 1 };
 
@@ -34,14 +34,10 @@ export const resolvePieceUnitId = singleFlight(async (): Promise<string> => {
   const known = await withLocalDb((db) => db.first<{ id: string }>(FIND_PIECE_SQL));
   if (known) return known.id;
 
-  const created = await apiClient
-    .post<{ id: string }>('/global-units', { ...PIECE, is_active: true })
-    .catch((error) => {
-      console.warn('[default-sell-unit] createGlobalUnit failed, inserting Piece locally', error);
-      return null;
-    });
-  if (!created?.id) return createOnDevice();
-  // Stored at once: until the next pull the product would have a unit without a name.
-  await upsertRow('global_units', { id: created.id, ...PIECE });
-  return created.id;
+  try {
+    return (await createGlobalUnit({ ...PIECE, is_active: true })).id;
+  } catch (error) {
+    console.warn('[default-sell-unit] createGlobalUnit failed, inserting Piece locally', error);
+    return createOnDevice();
+  }
 });

@@ -1,15 +1,23 @@
 import * as v from 'valibot';
 import { getRow } from '#db/rows.ts';
 import type { Row } from '#db/schema/index.ts';
-import { isFlagOn } from '#lib/values.ts';
+import { isFlagOn, isRecord } from '#lib/values.ts';
 import { apiClient } from '../cloud/api-client.ts';
 import { hasApiStatus } from '../cloud/api-error.ts';
 import { apiPath, withQuery } from '../cloud/api-request.ts';
 import { checked, listOf, numeric } from '../cloud/reply.ts';
 import { listLocalSellableProducts, type ProductListRow } from './product-list.ts';
+import { findProductByBarcode, findProductBySku, resolveCreateIdentifiers } from './products/code-lookups.ts';
+import { createProduct } from './products/create-product.ts';
+import { toggleActiveStatus, unlistProduct } from './products/listing-status.ts';
+import { seedSampleProducts } from './products/sample-products.ts';
+import { findSimilarProducts } from './products/similar-products.ts';
+import { updateProduct } from './products/update-product.ts';
 import { enrichLocalSellOptions, type SellOption, type SellOptions } from './sell-options.ts';
 
-export const isProductRowActive = (product: { is_active?: unknown }): boolean => isFlagOn(product.is_active);
+/** Takes a row, or its `is_active`. */
+export const isProductRowActive = (product: unknown): boolean =>
+  isFlagOn(isRecord(product) ? product.is_active : product);
 
 // The cloud answers with the device's own row types, so only what a sale is priced by is checked.
 const discount = { discount_price_cents: v.nullish(numeric), discount_percentage: v.nullish(numeric) };
@@ -105,4 +113,13 @@ export const productService = {
   getSellOptions,
   enrichLocalSellOptions,
   listLocalSellableProducts,
+  findProductBySku,
+  findProductByBarcode,
+  findSimilarProducts,
+  resolveCreateIdentifiers,
+  create: createProduct,
+  update: updateProduct,
+  toggleActiveStatus,
+  unlistProduct,
+  seedSampleProducts,
 };

@@ -39,7 +39,7 @@ async function carriesSessionToken({ headers }: ApiRequest): Promise<boolean> {
   return token !== null && headers.get('Authorization') === bearer(token);
 }
 
-const refreshSession = singleFlight(
+export const refreshSession = singleFlight(
   async () => Boolean(await secureStorage.getRefreshToken()) && apiHooks.refreshSession(),
 );
 

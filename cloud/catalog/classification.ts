@@ -1,0 +1,53 @@
+// Guesses a product's category by the words of its name.
+import type { Routes } from '../core/call.ts';
+import { requireText, textList } from '../core/input.ts';
+import { actorOf } from '../members/access.ts';
+import { LEAVES } from './taxonomy.ts';
+
+/** What people call goods whose category has another name. */
+const OTHER_WORDS: Record<string, string> = {
+  'Soft drinks': 'cola soda fizzy lemonade',
+  'Local drinks': 'sobolo asaana',
+  Biscuits: 'crackers cookies wafers',
+  Seasoning: 'cubes spice stock',
+  Sweets: 'toffee candy chocolate gum',
+  'Washing powder': 'detergent',
+  Diapers: 'nappies',
+};
+
+const stemsOf = (text: string) => (text.toLowerCase().match(/[a-z]{3,}/g) ?? []).map((word) => word.replace(/s$/, ''));
+
+function bestLeaf(productName: string) {
+  const stems = new Set(stemsOf(productName));
+  const [best] = LEAVES.map(({ id, name }) => {
+    const own = stemsOf(name);
+    const hits = own.filter((stem) => stems.has(stem)).length;
+    const byOtherWord = stemsOf(OTHER_WORDS[name] ?? '').some((stem) => stems.has(stem));
+    return { id, name, hits, confidence: Math.max((0.9 * hits) / own.length, byOtherWord ? 0.7 : 0) };
+  }).sort((a, b) => b.confidence - a.confidence || b.hits - a.hits);
+  return best?.confidence ? best : null;
+}
+
+export const classificationRoutes: Routes = {
+  'POST /stores/:storeId/products/classification-suggestions': (call) => {
+    const { cloud, body } = call;
+    const { merchant_id } = actorOf(call, 'products:read').store;
+    const products = body.product_ids
+      ? textList(body.product_ids).flatMap((id) => cloud.db.find('products', { id, merchant_id }) ?? [])
+      : [{ id: null, name: requireText(body, 'product_name') }];
+    const suggestions = products.flatMap(({ id: product_id, name }) => {
+      const leaf = bestLeaf(name);
+      if (!leaf) return [];
+      const reason = `The name suggests ${leaf.name}.`;
+      return { product_id, suggested_taxonomy_leaf_id: leaf.id, confidence: leaf.confidence, reason };
+    });
+    return { suggestions };
+  },
+
+  'POST /stores/:storeId/products/taxonomy-match': (call) => {
+    actorOf(call, 'products:read');
+    const leaf = bestLeaf(requireText(call.body, 'product_name'));
+    const taxonomy_leaf_id = leaf?.id ?? null;
+    return { taxonomy_leaf_id, match: leaf && { taxonomy_leaf_id, confidence: leaf.confidence } };
+  },
+};

@@ -1,0 +1,50 @@
+import * as v from 'valibot';
+import { upsertRow } from '#db/rows.ts';
+import { withDbTransaction } from '#db/transaction.ts';
+import { attempt } from '#lib/attempt.ts';
+import { nowMs } from '#lib/time.ts';
+import { isFlagOn } from '#lib/values.ts';
+import { apiClient } from '../cloud/api-client.ts';
+import { apiPath, withQuery } from '../cloud/api-request.ts';
+import { checked, listOf, textOrNull } from '../cloud/reply.ts';
+
+const GlobalUnit = v.looseObject({
+  id: v.string(),
+  name: v.string(),
+  abbreviation: textOrNull,
+  type: textOrNull,
+  is_active: v.pipe(v.nullish(v.unknown(), true), v.transform(isFlagOn)),
+});
+
+export type GlobalUnit = v.InferOutput<typeof GlobalUnit>;
+
+interface UnitFields {
+  name: string;
+  abbreviation?: string | null;
+  type?: string;
+  conversion_factor?: number;
+  is_active?: boolean;
+}
+
+const UNCACHED = { 'Cache-Control': 'no-cache, no-store, max-age=0', Pragma: 'no-cache' };
+
+export const getGlobalUnits = (signal?: AbortSignal): Promise<GlobalUnit[]> =>
+  checked(listOf(GlobalUnit), apiClient.get(withQuery('/global-units', { cb: nowMs() }), UNCACHED, { signal }));
+
+/** Stored at once: until the next pull, a pack in this unit would have no name and could not be sold. */
+async function keep(unit: GlobalUnit): Promise<GlobalUnit> {
+  const { id, name, abbreviation, type } = unit;
+  const row = { id, name, abbreviation, type, is_active: Number(unit.is_active) };
+  await attempt('[warehouseService] Could not store the unit:', () =>
+    withDbTransaction((db) => upsertRow('global_units', row, db), { changed: ['global_units'], reason: 'unit-save' }),
+  );
+  return unit;
+}
+
+export async function createGlobalUnit(unit: UnitFields): Promise<GlobalUnit> {
+  const Created = v.looseObject({ ...GlobalUnit.entries, name: v.nullish(v.string(), unit.name) });
+  return keep(await checked(Created, apiClient.post('/global-units', unit)));
+}
+
+export const updateGlobalUnit = async (id: string, changes: Partial<UnitFields>): Promise<GlobalUnit> =>
+  keep(await checked(GlobalUnit, apiClient.patch(apiPath`/global-units/${id}`, changes)));

@@ -1,0 +1,99 @@
+// From what a form says about a product to its columns. A field that is left out gives no column.
+import { getRow } from '#db/rows.ts';
+import type { Row } from '#db/schema/index.ts';
+import type { LocalDb } from '#db/types.ts';
+import { parseStoreInstant, storeLocalDayBounds } from '#lib/calendar/index.ts';
+import type { DateInput } from '#lib/dates.ts';
+import { toIso } from '#lib/time.ts';
+import type { JsonRecord } from '#lib/values.ts';
+import { normalizeExpiresOn, normalizeExpiryKind } from './expiry.ts';
+
+export interface ProductFields {
+  name?: string;
+  description?: string | null;
+  shelfLabelId?: string | null;
+  subcategoryId?: string | null;
+  specSchemaVersion?: number | null;
+  specValues?: JsonRecord | null;
+  /** A blank code is made anew. */
+  sku?: string | null;
+  barcode?: string | null;
+  priceCents?: number;
+  costCents?: number | null;
+  baseUomId?: string | null;
+  lowStockThreshold?: number | null;
+  taxExempt?: boolean;
+  expiresOn?: string | null;
+  expiryKind?: string | null;
+  discountPriceCents?: number | null;
+  discountPercentage?: number | null;
+  /** A bare YYYY-MM-DD means that whole day at the outlet. */
+  discountStartDate?: DateInput | null;
+  discountEndDate?: DateInput | null;
+  imageUrl?: string | null;
+  imageThumbnailUrl?: string | null;
+  imagePath?: string | null;
+  imagekitFileId?: string | null;
+}
+
+type Columns = Partial<Row<'products'>>;
+
+const ifGiven = <Value, Result>(value: Value | undefined, read: (value: Value) => Result) =>
+  value === undefined ? undefined : read(value);
+
+function discountBound(value: DateInput | null, edge: 'start' | 'end', timeZone?: string | null): string | null {
+  if (value === null || value === '') return null;
+  const instant = parseStoreInstant(value);
+  // Read as "no date", a mistyped end would let the discount run for ever.
+  if (!instant) throw new Error(`The discount's ${edge} date cannot be read.`);
+  if (typeof value !== 'string' || !/^\d{4}-\d\d-\d\d$/.test(value.trim())) return instant.toISOString();
+  const { startIso, endExclusiveIso } = storeLocalDayBounds(value.trim(), timeZone);
+  return edge === 'start' ? startIso : toIso(Date.parse(endExclusiveIso) - 1);
+}
+
+/** The till reads the discount price alone, so a mere percentage is worked out here. */
+const discountPriceOf = ({ discountPriceCents, discountPercentage }: ProductFields, priceCents: number) =>
+  discountPriceCents == null && discountPercentage
+    ? Math.round((priceCents * (100 - discountPercentage)) / 100)
+    : discountPriceCents;
+
+export const classificationOf = (subcategoryId: string | null | undefined, now: string): Columns => ({
+  taxonomy_leaf_id: subcategoryId || null,
+  classification_status: subcategoryId ? 'manual' : 'pending',
+  classification_source: subcategoryId ? 'manual' : null,
+  classification_confidence: subcategoryId ? 1 : null,
+  classified_at: subcategoryId ? now : null,
+  classification_manual_override: subcategoryId ? 1 : 0,
+  classification_error: null,
+});
+
+/** All but the codes and the classification. */
+export async function productColumns(
+  fields: ProductFields,
+  product: Pick<Row<'products'>, 'store_id' | 'price_cents'>,
+  db: LocalDb,
+): Promise<Columns> {
+  const timeZone = product.store_id && (await getRow('store_settings', product.store_id, db))?.timezone;
+  return {
+    name: fields.name,
+    description: fields.description,
+    shelf_label_id: fields.shelfLabelId,
+    spec_schema_version: ifGiven(fields.specSchemaVersion, (version) => version ?? 1),
+    spec_values: ifGiven(fields.specValues, (values) => JSON.stringify(values ?? {})),
+    price_cents: fields.priceCents,
+    cost_cents: fields.costCents,
+    base_uom_id: fields.baseUomId || undefined,
+    low_stock_threshold: fields.lowStockThreshold,
+    tax_exempt: ifGiven(fields.taxExempt, Number),
+    expires_on: ifGiven(fields.expiresOn, normalizeExpiresOn),
+    expiry_kind: ifGiven(fields.expiryKind, normalizeExpiryKind),
+    discount_price_cents: discountPriceOf(fields, fields.priceCents ?? product.price_cents),
+    discount_percentage: fields.discountPercentage,
+    discount_start_date: ifGiven(fields.discountStartDate, (date) => discountBound(date, 'start', timeZone)),
+    discount_end_date: ifGiven(fields.discountEndDate, (date) => discountBound(date, 'end', timeZone)),
+    image_url: fields.imageUrl,
+    image_thumbnail_url: fields.imageThumbnailUrl,
+    image_path: fields.imagePath,
+    imagekit_file_id: fields.imagekitFileId,
+  };
+}

@@ -1,0 +1,60 @@
+import { getRow, updateRow } from '#db/rows.ts';
+import type { Row } from '#db/schema/index.ts';
+import { withDbTransaction } from '#db/transaction.ts';
+import type { LocalDb } from '#db/types.ts';
+import { nowIso } from '#lib/time.ts';
+import { assertCanMutateOffline } from '#services/auth/session/offline-read-only.ts';
+import { enqueue } from '#services/outbox/enqueue.ts';
+import { requestSync } from '#services/outbox/triggers.ts';
+import { setUnitMainPriceLocal } from '../price-changes.ts';
+import { queueProductUpdate } from '../sync-payloads.ts';
+import { resolveCode } from './code-lookups.ts';
+import { classificationOf, type ProductFields, productColumns } from './product-fields.ts';
+import type { CodeKind } from './save-errors.ts';
+
+type Product = Row<'products'>;
+
+/** A code that stays as it is goes unchecked: a clash that came from elsewhere must not block every other edit. */
+function changedCode(kind: CodeKind, fields: ProductFields, stored: Product, db: LocalDb) {
+  const typed = fields[kind];
+  if (typed === undefined || (stored[kind] && typed?.trim() === stored[kind])) return undefined;
+  const scope = { storeId: stored.store_id, merchantId: stored.merchant_id, excludeProductId: stored.id };
+  return resolveCode(kind, typed, { ...scope, name: fields.name ?? stored.name }, db);
+}
+
+async function changesOf(fields: ProductFields, stored: Product, now: string, db: LocalDb): Promise<Partial<Product>> {
+  const { subcategoryId, imageUrl, imageThumbnailUrl, imagePath, imagekitFileId } = fields;
+  const isReclassified = subcategoryId !== undefined && (subcategoryId || null) !== stored.taxonomy_leaf_id;
+  const hasNewImage = [imageUrl, imageThumbnailUrl, imagePath, imagekitFileId].some((field) => field !== undefined);
+  return {
+    ...(await productColumns(fields, stored, db)),
+    ...(isReclassified && classificationOf(subcategoryId, now)),
+    sku: await changedCode('sku', fields, stored, db),
+    barcode: await changedCode('barcode', fields, stored, db),
+    image_updated_at: hasNewImage ? now : undefined,
+    updated_at: now,
+  };
+}
+
+/** Changes the given fields and no others. Null when the product is gone. */
+export async function updateProduct(fields: ProductFields & { id: string }, db?: LocalDb): Promise<Product | null> {
+  const { id, priceCents } = fields;
+  await assertCanMutateOffline(db);
+  return withDbTransaction(
+    async (db) => {
+      const stored = await getRow('products', id, db);
+      if (!stored || stored.deleted_at) return null;
+      const now = nowIso();
+      await updateRow('products', id, await changesOf(fields, stored, now, db), db);
+      const product = (await getRow('products', id, db)) as Product;
+      await queueProductUpdate(product, db);
+      if (priceCents !== undefined) {
+        const price = { productId: id, priceCents, now, productRowWritten: true };
+        for (const entry of await setUnitMainPriceLocal(db, price)) await enqueue(entry, db);
+      }
+      requestSync(db);
+      return product;
+    },
+    { db, changed: ['products', 'product_uom_stacks'], reason: 'product:update' },
+  );
+}

@@ -1,0 +1,111 @@
+// The volume prices that hold at every outlet and for everybody. An outlet's own and a price book's are left alone.
+import * as v from 'valibot';
+import { withLocalDb } from '#db/connection.ts';
+import { upsertRow } from '#db/rows.ts';
+import type { Row } from '#db/schema/index.ts';
+import { withDbTransaction } from '#db/transaction.ts';
+import type { LocalDb } from '#db/types.ts';
+import { attempt } from '#lib/attempt.ts';
+import { newSyncUuid } from '#lib/ids.ts';
+import { nowIso } from '#lib/time.ts';
+import { assertCanMutateOffline } from '../auth/session/offline-read-only.ts';
+import { apiClient } from '../cloud/api-client.ts';
+import { apiPath } from '../cloud/api-request.ts';
+import { checked, listOf, numeric, numericOrNull } from '../cloud/reply.ts';
+import { enqueue } from '../outbox/enqueue.ts';
+import { requestSync } from '../outbox/triggers.ts';
+
+const TAG = '[warehouseService]';
+
+export interface ProductPriceTier {
+  id?: string;
+  uomId: string;
+  minQuantity: number;
+  /** Null: no upper bound. */
+  maxQuantity: number | null;
+  unitPriceCents: number;
+  channel: 'b2b' | 'b2c' | 'both';
+  displayOrder?: number;
+}
+
+const Tiers = listOf(
+  v.pipe(
+    v.object({
+      id: v.string(),
+      uom_id: v.string(),
+      min_quantity: numeric,
+      max_quantity: numericOrNull,
+      unit_price_cents: numeric,
+      channel: v.fallback(v.picklist(['b2b', 'b2c', 'both']), 'b2b'),
+      display_order: v.nullish(numeric, 0),
+    }),
+    v.transform((row) => ({
+      id: row.id,
+      uomId: row.uom_id,
+      minQuantity: row.min_quantity,
+      maxQuantity: row.max_quantity,
+      unitPriceCents: row.unit_price_cents,
+      channel: row.channel,
+      displayOrder: row.display_order,
+    })),
+  ),
+);
+
+const toColumns = (tier: ProductPriceTier, index: number) => ({
+  id: tier.id,
+  uom_id: tier.uomId,
+  min_quantity: tier.minQuantity,
+  max_quantity: tier.maxQuantity ?? null,
+  unit_price_cents: tier.unitPriceCents,
+  channel: tier.channel,
+  display_order: tier.displayOrder ?? index,
+});
+
+const readTiers = (db: LocalDb, productId: string) =>
+  db.all<Row<'product_price_tiers'>>(
+    `SELECT * FROM product_price_tiers
+     WHERE product_id = ? AND deleted_at IS NULL AND store_id IS NULL AND price_book_id IS NULL
+     ORDER BY display_order, min_quantity`,
+    [productId],
+  );
+
+const tiersPath = (productId: string) => apiPath`/products/${productId}/price-tiers`;
+
+export async function getProductPriceTiers(productId: string): Promise<Required<ProductPriceTier>[]> {
+  const local = await attempt(`${TAG} Local getProductPriceTiers failed, falling back to API:`, async () =>
+    v.parse(Tiers, await withLocalDb((db) => readTiers(db, productId))),
+  );
+  return local ?? checked(Tiers, apiClient.get(tiersPath(productId)));
+}
+
+async function writeTiers(db: LocalDb, product_id: string, tiers: ProductPriceTier[]): Promise<void> {
+  const now = nowIso();
+  const liveIds = (await readTiers(db, product_id)).map(({ id }) => id);
+  async function write(id: string, columns: Partial<Row<'product_price_tiers'>>) {
+    const payload = { ...columns, id, product_id, updated_at: now };
+    const operation = liveIds.includes(id) ? 'update' : 'create';
+    await upsertRow('product_price_tiers', payload, db);
+    await enqueue({ entityType: 'product_price_tiers', entityId: id, operation, payload }, db);
+  }
+
+  for (const id of liveIds) if (!tiers.some((tier) => tier.id === id)) await write(id, { deleted_at: now });
+  for (const tier of tiers.map(toColumns)) {
+    await write(tier.id || newSyncUuid(), { ...tier, store_id: null, deleted_at: null });
+  }
+  requestSync(db);
+}
+
+/** Replaces them all: a tier that is not in the list is deleted, so never pass a list that failed to load. */
+export async function saveProductPriceTiers(productId: string, tiers: ProductPriceTier[]): Promise<{ success: true }> {
+  await assertCanMutateOffline();
+  try {
+    await withDbTransaction((db) => writeTiers(db, productId, tiers), {
+      changed: ['product_price_tiers'],
+      reason: 'price-tiers-save',
+    });
+  } catch (error) {
+    console.warn(`${TAG} Local saveProductPriceTiers failed, falling back to API:`, error);
+    await apiClient.put(tiersPath(productId), { tiers: tiers.map(toColumns) });
+  }
+  return { success: true };
+}

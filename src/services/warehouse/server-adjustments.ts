@@ -1,0 +1,116 @@
+// The stock has moved on the cloud by the time these read the answer. Nothing that goes wrong here may look like a
+// failed move, or the storekeeper would make it again: it is logged, and a sync closes the gap.
+import * as v from 'valibot';
+import { getRow } from '#db/rows.ts';
+import { withDbTransaction } from '#db/transaction.ts';
+import { asRecord, asRecords, firstNumber, firstText, type JsonRecord, statusWord } from '#lib/values.ts';
+import { useAuthStore } from '#stores/auth-store.ts';
+import { apiClient } from '../cloud/api-client.ts';
+import { checked, numericOrNull, textOrNull } from '../cloud/reply.ts';
+import {
+  applyServerLocationBalance,
+  type ConfirmedMovement,
+  recordInventoryAdjustmentLedger,
+} from '../inventory/server-movements.ts';
+import { requestSync } from '../outbox/triggers.ts';
+
+const LEDGER_TYPES = ['sale', 'restock', 'manual', 'transfer', 'consignment', 'correction', 'return', 'received'];
+
+type Movement = ConfirmedMovement & { id: string | null };
+
+/** False when it could not be written. */
+async function mirror({ id, ...movement }: Movement): Promise<boolean> {
+  const { locationId } = movement;
+  try {
+    await withDbTransaction(async (db) => {
+      // A repeated call gets its first answer again, whose balance may be out of date by now.
+      if (id && (await getRow('inventory_adjustments', id, db))) return requestSync(db);
+      if (locationId) await applyServerLocationBalance({ ...movement, locationId, adjustmentId: id }, db);
+      else if (id) await recordInventoryAdjustmentLedger({ ...movement, id }, db);
+    });
+    return true;
+  } catch (error) {
+    console.warn('[warehouseService] ledger write failed', id, error);
+    requestSync();
+    return false;
+  }
+}
+
+function readMovement(row: JsonRecord, adjustedBy: string | null): Movement | null {
+  const [id, productId, storeId] = [firstText(row.id), firstText(row.product_id), firstText(row.store_id)];
+  const adjustmentType = statusWord(row.adjustment_type);
+  if (!id || !productId || !storeId || !LEDGER_TYPES.includes(adjustmentType)) return null;
+  return {
+    id,
+    productId,
+    storeId,
+    adjustmentType,
+    adjustedBy,
+    locationId: firstText(row.location_id),
+    quantityBefore: firstNumber(row.quantity_before) ?? 0,
+    quantityAfter: firstNumber(row.quantity_after) ?? 0,
+    quantityChange: firstNumber(row.quantity_change) ?? 0,
+    reason: firstText(row.reason),
+    referenceType: firstText(row.reference_type),
+    referenceId: firstText(row.reference_id),
+  };
+}
+
+export async function applyServerAdjustmentRows(adjustments: unknown, userId: string | null) {
+  const counts = { applied: 0, failed: 0 };
+  for (const row of asRecords(adjustments)) {
+    const movement = readMovement(row, userId);
+    if (movement) counts[(await mirror(movement)) ? 'applied' : 'failed'] += 1;
+  }
+  return counts;
+}
+
+/** A receive or a shipment. Anything but `success` true is a refusal, which the caller must show as one. */
+export async function moveOnServer(path: string): Promise<{ success: boolean }> {
+  const { success, adjustments } = asRecord(await apiClient.post(path, {}));
+  await applyServerAdjustmentRows(adjustments, useAuthStore.getState().user?.id ?? null);
+  return { success: success === true };
+}
+
+export interface StockAdjustment {
+  product_id: string;
+  store_id?: string | null;
+  location_id?: string | null;
+  location_type?: string;
+  adjustment_type: string;
+  /** Signed, in base units. */
+  quantity_change: number;
+  reason?: string | null;
+}
+
+const figure = v.fallback(numericOrNull, null);
+const orNull = <Schema extends v.GenericSchema>(schema: Schema) => v.fallback(v.nullable(schema), null);
+
+const Adjusted = v.fallback(
+  v.looseObject({
+    adjustment: orNull(v.looseObject({ id: textOrNull })),
+    location_balance: orNull(v.looseObject({ store_id: textOrNull, quantity_before: figure, quantity_after: figure })),
+  }),
+  { adjustment: null, location_balance: null },
+);
+
+/** Give a retry the `idempotencyKey` of the first attempt, and a lost answer cannot move the stock twice. */
+export async function adjustStock(request: StockAdjustment, { idempotencyKey }: { idempotencyKey?: string } = {}) {
+  const headers = idempotencyKey ? { 'Idempotency-Key': idempotencyKey } : undefined;
+  const reply = await checked(Adjusted, apiClient.post('/inventory/adjust', request, headers));
+  const balance = reply.location_balance;
+  if (request.store_id && request.location_id && balance?.quantity_after != null) {
+    await mirror({
+      id: reply.adjustment?.id ?? null,
+      storeId: balance.store_id ?? request.store_id,
+      productId: request.product_id,
+      locationId: request.location_id,
+      quantityBefore: balance.quantity_before ?? 0,
+      quantityAfter: balance.quantity_after,
+      quantityChange: request.quantity_change,
+      adjustmentType: request.adjustment_type,
+      reason: request.reason ?? null,
+    });
+  }
+  return reply;
+}

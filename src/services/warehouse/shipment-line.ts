@@ -1,0 +1,12 @@
+import * as v from 'valibot';
+import { numericOrNull, textOrNull } from '../cloud/reply.ts';
+
+/** What a line of a consignment and a line of a transfer have in common. */
+export const SHIPMENT_LINE = {
+  product_id: v.string(),
+  product_name: textOrNull,
+  sku: textOrNull,
+  uom_id: textOrNull,
+  uom_name: textOrNull,
+  base_quantity: numericOrNull,
+};

@@ -1,0 +1,47 @@
+import * as v from 'valibot';
+import { asRecord, asRecords, firstText } from '#lib/values.ts';
+import { apiClient } from '../cloud/api-client.ts';
+import { apiPath } from '../cloud/api-request.ts';
+import { checked, textOrNull } from '../cloud/reply.ts';
+
+export interface OutletSupplierRow {
+  id: string;
+  vendor_name: string;
+  contact_email: string | null;
+  store_url: string | null;
+  created_at: string;
+}
+
+export interface NewSupplier {
+  merchant_id?: string | null;
+  vendor_name: string;
+  contact_email?: string | null;
+  contact_name?: string | null;
+  contact_phone?: string | null;
+  address?: string | null;
+  description?: string | null;
+  store_url?: string | null;
+}
+
+const Created = v.object({ id: v.string(), name: v.string(), contact_email: textOrNull, created_at: textOrNull });
+
+/** Takes a bare list or one under `data`, and drops what has no id or no name. */
+export function normalizeOutletSupplierRows(reply: unknown): OutletSupplierRow[] {
+  return asRecords(Array.isArray(reply) ? reply : asRecord(reply).data).flatMap((row) => {
+    const [id, vendor_name] = [String(row.id ?? ''), firstText(row.vendor_name, row.name)];
+    if (!id || !vendor_name) return [];
+    const [contact_email, store_url] = [firstText(row.contact_email), firstText(row.store_url)];
+    return { id, vendor_name, contact_email, store_url, created_at: firstText(row.created_at) ?? '' };
+  });
+}
+
+export const getSuppliers = async (signal?: AbortSignal): Promise<OutletSupplierRow[]> =>
+  normalizeOutletSupplierRows(await apiClient.get('/warehouses/outlet-suppliers', undefined, { signal }));
+
+export async function createSupplier(input: NewSupplier): Promise<OutletSupplierRow> {
+  const { merchant_id, vendor_name: name, store_url = null, ...details } = input;
+  if (!merchant_id) throw new Error('merchant_id is required to create a supplier');
+  const path = apiPath`/merchants/${merchant_id}/suppliers`;
+  const { name: vendor_name, ...made } = await checked(Created, apiClient.post(path, { name, ...details }));
+  return { ...made, vendor_name, store_url, created_at: made.created_at ?? '' };
+}

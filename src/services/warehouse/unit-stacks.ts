@@ -1,0 +1,151 @@
+import * as v from 'valibot';
+import { withLocalDb } from '#db/connection.ts';
+import { queryInChunks } from '#db/in-chunks.ts';
+import { getRow, updateRow, upsertRow } from '#db/rows.ts';
+import type { Row } from '#db/schema/index.ts';
+import { withDbTransaction } from '#db/transaction.ts';
+import type { LocalDb } from '#db/types.ts';
+import { attempt } from '#lib/attempt.ts';
+import { newSyncUuid } from '#lib/ids.ts';
+import { nowIso } from '#lib/time.ts';
+import { assertCanMutateOffline } from '../auth/session/offline-read-only.ts';
+import { queueProductUpdate, stackRowToSyncPayload } from '../catalog/sync-payloads.ts';
+import { apiClient } from '../cloud/api-client.ts';
+import { apiPath } from '../cloud/api-request.ts';
+import { checked, flag, listOf, numeric, numericOrNull, textOrNull } from '../cloud/reply.ts';
+import { enqueue } from '../outbox/enqueue.ts';
+import { requestSync } from '../outbox/triggers.ts';
+
+const TAG = '[warehouseService]';
+
+const OFF_UNLESS_SET = [
+  'allow_buying',
+  'allow_selling',
+  'is_default_buy',
+  'is_default_sell',
+  'is_default_pos',
+  'is_default_marketplace',
+  'is_fractional',
+] as const;
+const ON_UNLESS_CLEARED = ['marketplace_enabled', 'pos_enabled', 'warehouse_enabled'] as const;
+const AMOUNTS = ['buy_cost_cents', 'sell_price_cents', 'min_sell_quantity', 'max_sell_quantity'] as const;
+
+/** Reads the device's rows and the cloud's alike. */
+const UomStackRow = v.looseObject({
+  id: v.string(),
+  product_id: v.nullish(v.string(), ''),
+  uom_id: v.string(),
+  /** Base units in one of this unit. */
+  conversion_factor: v.nullish(numeric, 1),
+  display_order: v.nullish(numeric, 0),
+  ...v.entriesFromList([...OFF_UNLESS_SET, ...ON_UNLESS_CLEARED], flag),
+  ...v.entriesFromList(AMOUNTS, numericOrNull),
+  ...v.entriesFromList(['display_name', 'uom_name', 'uom_abbr', 'created_at', 'updated_at', 'deleted_at'], textOrNull),
+});
+
+export type UomStackRow = v.InferOutput<typeof UomStackRow>;
+
+type EntryField = (typeof OFF_UNLESS_SET | typeof ON_UNLESS_CLEARED | typeof AMOUNTS)[number];
+
+export type UomStackEntry = { uom_id: string } & {
+  [Field in EntryField | 'conversion_factor' | 'display_name' | 'display_order']?: UomStackRow[Field] | null;
+};
+
+// A left join: a pack whose unit has not arrived yet must still be read, or the next save would delete it.
+function readStacks(productIds: string[]): Promise<UomStackRow[]> {
+  return queryInChunks(productIds, async (ids, placeholders) => {
+    const sql = `SELECT s.*, u.name AS uom_name, u.abbreviation AS uom_abbr
+      FROM product_uom_stacks s LEFT JOIN global_units u ON u.id = s.uom_id
+      WHERE s.product_id IN (${placeholders}) AND s.deleted_at IS NULL
+      ORDER BY s.product_id, s.display_order, s.conversion_factor, s.created_at`;
+    return v.parse(v.array(UomStackRow), await withLocalDb((db) => db.all(sql, ids)));
+  });
+}
+
+const stackPath = (productId: string) => apiPath`/products/${productId}/uom-stack`;
+
+export function getProductUomStackFromApi(productId: string): Promise<UomStackRow[]> {
+  const reply = apiClient.get(stackPath(productId)).then((rows) => (Array.isArray(rows) ? rows : []));
+  return checked(listOf(UomStackRow), reply);
+}
+
+/** The cloud is asked only when the device has no row. */
+export async function getProductUomStack(productId: string): Promise<UomStackRow[]> {
+  const local = await attempt(`${TAG} Local getProductUomStack failed, falling back to API:`, () =>
+    readStacks([productId]),
+  );
+  return local?.length ? local : getProductUomStackFromApi(productId);
+}
+
+export async function getProductUomStacksLocal(productIds: readonly string[]): Promise<Map<string, UomStackRow[]>> {
+  const ids = [...new Set(productIds.map((id) => id.trim()).filter(Boolean))];
+  const rows = await attempt(`${TAG} getProductUomStacksLocal failed:`, () => readStacks(ids));
+  return Map.groupBy(rows ?? [], (row) => row.product_id);
+}
+
+const columnsOf = (entry: UomStackEntry, isBase: boolean): Partial<Row<'product_uom_stacks'>> => ({
+  uom_id: entry.uom_id,
+  conversion_factor: isBase ? 1 : (entry.conversion_factor ?? 1),
+  display_name: entry.display_name || null,
+  display_order: entry.display_order ?? 0,
+  ...Object.fromEntries([
+    ...OFF_UNLESS_SET.map((name) => [name, entry[name] ? 1 : 0]),
+    ...ON_UNLESS_CLEARED.map((name) => [name, (entry[name] ?? true) ? 1 : 0]),
+    ...AMOUNTS.map((name) => [name, entry[name] ?? null]),
+  ]),
+});
+
+async function writeStack(db: LocalDb, product_id: string, stack: UomStackEntry[], baseUomId?: string | null) {
+  const now = nowIso();
+  const queue = (operation: 'create' | 'update', row: Partial<Row<'product_uom_stacks'>> & { id: string }) =>
+    enqueue({ entityType: 'product_uom_stacks', entityId: row.id, operation, payload: stackRowToSyncPayload(row) }, db);
+
+  if (baseUomId) {
+    // The main price follows the base unit's, or the next edit of the product would put the old one back.
+    const price_cents = stack.find(({ uom_id }) => uom_id === baseUomId)?.sell_price_cents ?? undefined;
+    await updateRow('products', product_id, { base_uom_id: baseUomId, price_cents, updated_at: now }, db);
+    const product = await getRow('products', product_id, db);
+    if (!product) throw new Error('The product is not on this device.');
+    await queueProductUpdate(product, db);
+  }
+
+  const live = await db.all<{ id: string; uom_id: string }>(
+    'SELECT id, uom_id FROM product_uom_stacks WHERE product_id = ? AND deleted_at IS NULL',
+    [product_id],
+  );
+  for (const row of live.filter((row) => !stack.some(({ uom_id }) => uom_id === row.uom_id))) {
+    const removed = { ...row, product_id, deleted_at: now, updated_at: now };
+    await upsertRow('product_uom_stacks', removed, db);
+    await queue('update', removed);
+  }
+  for (const entry of stack) {
+    const knownId = live.find(({ uom_id }) => uom_id === entry.uom_id)?.id;
+    const columns = columnsOf(entry, entry.uom_id === baseUomId);
+    const row = { ...columns, id: knownId ?? newSyncUuid(), product_id, updated_at: now };
+    await upsertRow('product_uom_stacks', { ...row, created_at: knownId ? undefined : now }, db);
+    await queue(knownId ? 'update' : 'create', { ...row, created_at: now });
+  }
+  requestSync(db);
+}
+
+const Saved = v.looseObject({ success: flag, base_uom_id: v.nullish(v.string()) });
+
+/** Replaces the product's units. One transaction, so that the fallback never doubles rows that are queued already. */
+export async function saveProductUomStack(
+  productId: string,
+  stack: UomStackEntry[],
+  baseUomId?: string | null,
+): Promise<v.InferOutput<typeof Saved>> {
+  await assertCanMutateOffline();
+  const base = baseUomId ? { base_uom_id: baseUomId } : {};
+  try {
+    await withDbTransaction((db) => writeStack(db, productId, stack, baseUomId), {
+      changed: ['products', 'product_uom_stacks'],
+      reason: 'unit-stack-save',
+    });
+    return { success: true, ...base };
+  } catch (error) {
+    console.warn(`${TAG} Local saveProductUomStack failed, falling back to API:`, error);
+    return checked(Saved, apiClient.post(stackPath(productId), { stack, ...base }));
+  }
+}

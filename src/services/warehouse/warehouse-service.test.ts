@@ -1,0 +1,114 @@
+import { expect, test } from 'vitest';
+import { readBalance } from '#services/inventory/stock-rows.ts';
+import { DEMO_BUSINESS, demoProductId, demoUnitId } from '#tests/cloud.ts';
+import { useSyncedDevice } from '#tests/synced-device.ts';
+import { productService } from '../catalog/product-service.ts';
+import { getFloorLocationId } from '../inventory/locations.ts';
+import { applyServerAdjustmentRows } from './server-adjustments.ts';
+import { normalizeOutletSupplierRows } from './suppliers.ts';
+import { warehouseService as warehouse } from './warehouse-service.ts';
+
+const { db, cloud, storeId, sync, setOnline, newDevice } = useSyncedDevice();
+const { warehouseId } = DEMO_BUSINESS;
+const [rice, bag, bale] = [demoProductId('NP-101'), demoUnitId('Bag'), demoUnitId('Bale')];
+const stored = () => readBalance(db, rice, warehouseId);
+const recount = { product_id: rice, store_id: storeId, location_id: warehouseId, adjustment_type: 'recount' };
+const breakTable = (table: string) =>
+  db.exec(`CREATE TEMP TRIGGER full_disk BEFORE INSERT ON ${table} BEGIN SELECT RAISE(ABORT, 'disk full'); END`);
+
+test('a delivery and a transfer show on the device at once, and a repeated receive changes nothing', async () => {
+  const [before, floor] = [await stored(), (await getFloorLocationId(storeId)) ?? ''];
+  const supplier = await warehouse.createSupplier({ merchant_id: DEMO_BUSINESS.id, vendor_name: 'Aveyime Mills' });
+  expect(await warehouse.getSuppliers()).toContainEqual(supplier);
+  const line = { product_id: rice, uom_id: bale };
+  const delivery = await warehouse.createConsignment({
+    store_id: storeId,
+    supplier_id: supplier.id,
+    destination_location_id: warehouseId,
+    items: [{ ...line, quantity_ordered: 3, cost_per_unit: 50000 }],
+  });
+  expect(await warehouse.receiveConsignment(delivery.id)).toEqual({ success: true });
+
+  const { id } = await warehouse.createTransfer({
+    source_store_id: storeId,
+    destination_store_id: storeId,
+    source_location_id: warehouseId,
+    destination_location_id: floor,
+    items: [{ ...line, quantity: 1 }],
+  });
+  await warehouse.shipTransfer(id);
+  expect((await warehouse.previewReceiveTransfer(id)).items).toMatchObject([{ quantity_after: 260 }]);
+  await warehouse.receiveTransfer(id);
+  await warehouse.receiveConsignment(delivery.id);
+  expect([await stored(), await readBalance(db, rice, floor)]).toEqual([before + 40, 260]);
+  expect((await warehouse.getTransfers(storeId, { status: 'received' }))[0]).toMatchObject({ id, item_count: 1 });
+  expect((await warehouse.getConsignments(storeId))[0]).toMatchObject({ status: 'received', total_cost: 150000 });
+});
+
+test('a count moves stock once, and is no failure when only the device could not write it', async () => {
+  const before = await stored();
+  await warehouse.adjustStock({ ...recount, quantity_change: 5 }, { idempotencyKey: 'count' });
+  await warehouse.adjustStock({ ...recount, quantity_change: 5 }, { idempotencyKey: 'count' });
+  expect(await stored()).toBe(before + 5);
+
+  await breakTable('inventory_adjustments');
+  const reply = await warehouse.adjustStock({ ...recount, quantity_change: 2 });
+  expect(reply.location_balance?.quantity_after).toBe(before + 7);
+  await db.exec('DROP TRIGGER full_disk');
+  await sync();
+  expect(await stored()).toBe(before + 7);
+});
+
+test('rows that the ledger cannot take are skipped, and so are nameless suppliers', async () => {
+  const row = { id: 'a', product_id: rice, store_id: storeId, adjustment_type: 'Received', quantity_change: '4' };
+  const rows = [row, { ...row, id: 'b', adjustment_type: 'recount' }, { ...row, id: 'c', store_id: ' ' }];
+  expect(await applyServerAdjustmentRows(rows, null)).toEqual({ applied: 1, failed: 0 });
+  expect(normalizeOutletSupplierRows({ data: [{ id: 7, name: ' Ama ' }, { id: 8 }] })).toMatchObject([
+    { id: '7', vendor_name: 'Ama', created_at: '' },
+  ]);
+});
+
+test('units and volume prices saved offline reach a second device, with the new main price', async () => {
+  const sack = await warehouse.createGlobalUnit({ name: 'Half sack', abbreviation: 'hs' });
+  const [base] = await warehouse.getProductUomStack(rice);
+  setOnline(false);
+  const pack = { uom_id: sack.id, conversion_factor: 25, display_order: 1, allow_selling: true, sell_price_cents: 7e4 };
+  await warehouse.saveProductUomStack(
+    rice,
+    [{ ...base, uom_id: bag, conversion_factor: 12, sell_price_cents: 3300 }, pack],
+    bag,
+  );
+  const tier = { uomId: bag, minQuantity: 10, maxQuantity: null, unitPriceCents: 3000, channel: 'both' } as const;
+  await warehouse.saveProductPriceTiers(rice, [tier, { ...tier, minQuantity: 50 }]);
+  await warehouse.saveProductPriceTiers(rice, (await warehouse.getProductPriceTiers(rice)).slice(1));
+
+  async function expectSaved() {
+    expect(await warehouse.getProductUomStack(rice)).toMatchObject([
+      { uom_name: 'Bag', conversion_factor: 1, sell_price_cents: 3300 },
+      { uom_name: 'Half sack', conversion_factor: 25, pos_enabled: true, allow_buying: false },
+    ]);
+    expect(await warehouse.getProductPriceTiers(rice)).toMatchObject([{ minQuantity: 50 }]);
+    expect((await productService.getById(rice))?.price_cents).toBe(3300);
+  }
+  await expectSaved();
+  setOnline(true);
+  await sync();
+  await newDevice('kwabena');
+  await expectSaved();
+});
+
+test('a pack whose unit is missing is still read, and a save that fails half-way goes to the cloud alone', async () => {
+  await db.run('DELETE FROM global_units WHERE id = ?', [bale]);
+  const stack = await warehouse.getProductUomStack(rice);
+  expect(stack.map(({ uom_id }) => uom_id)).toEqual([bag, bale]);
+
+  await breakTable('product_uom_stacks');
+  expect(await warehouse.saveProductUomStack(rice, stack.slice(0, 1), bag)).toEqual({
+    success: true,
+    base_uom_id: bag,
+  });
+  expect(await db.all('SELECT * FROM sync_queue')).toEqual([]);
+  expect((await cloud.rows('product_uom_stacks', { product_id: rice })).filter((row) => !row.deleted_at)).toHaveLength(
+    1,
+  );
+});

@@ -1,0 +1,40 @@
+import * as v from 'valibot';
+import { apiClient } from '../cloud/api-client.ts';
+import { apiPath } from '../cloud/api-request.ts';
+import { checked, flag, listOf, textOrNull } from '../cloud/reply.ts';
+
+const Store = v.looseObject({ id: v.string(), name: textOrNull, merchant_id: textOrNull });
+
+const Warehouse = v.looseObject({
+  id: v.string(),
+  merchant_id: textOrNull,
+  code: textOrNull,
+  name: textOrNull,
+  location_type: textOrNull,
+  is_sellable: flag,
+  is_default: flag,
+  scope_tag: textOrNull,
+});
+
+export type Warehouse = v.InferOutput<typeof Warehouse>;
+
+export interface WarehouseForm {
+  name: string;
+  merchant_id?: string;
+  code?: string | null;
+  address_line1?: string | null;
+  latitude?: number | null;
+  longitude?: number | null;
+}
+
+export const getStores = (signal?: AbortSignal) =>
+  checked(listOf(Store), apiClient.get('/settings/stores', undefined, { signal }));
+
+/** Also asked to find out what somebody may see, so a 401 never ends the session. */
+export const getWarehouses = (options: { suppressPermissionDenied?: boolean; signal?: AbortSignal } = {}) =>
+  checked(listOf(Warehouse), apiClient.get('/warehouses', undefined, { ...options, skipSessionInvalidation: true }));
+
+export const createWarehouse = (form: WarehouseForm) => checked(Warehouse, apiClient.post('/warehouses', form));
+
+export const updateWarehouse = (id: string, changes: Partial<WarehouseForm>) =>
+  checked(Warehouse, apiClient.patch(apiPath`/warehouses/${id}`, changes));
