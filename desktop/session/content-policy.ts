@@ -38,7 +38,7 @@ export function appPolicy(apiUrl: string): string {
     'style-src': [...OWN, "'unsafe-inline'"],
     'img-src': [...OWN, 'data:', 'blob:', 'https:', ...hosts],
     'font-src': [...OWN, 'data:'],
-    'connect-src': [...OWN, 'https:', 'wss:', 'blob:', ...hosts, ...sockets],
+    'connect-src': [...OWN, 'https:', 'wss:', 'blob:', 'data:', ...hosts, ...sockets],
     'media-src': [...OWN, 'blob:'],
     'worker-src': [...OWN, 'blob:'],
     'frame-ancestors': OWN,

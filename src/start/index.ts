@@ -1,6 +1,7 @@
 import { wireAllocations } from './allocations.ts';
 import { wireAppearance } from './appearance.ts';
 import { wireAuth } from './auth.ts';
+import { wireCatalog } from './catalog.ts';
 import { wireDatabase } from './database.ts';
 import { wireDevice } from './device.ts';
 import { assertHooksHung } from './missing-hooks.ts';
@@ -19,6 +20,7 @@ const ROOMS = [
   wireSupport,
   wireDevice,
   wireOutlets,
+  wireCatalog,
   wireTill,
   wireSyncEngine,
   wireAllocations,

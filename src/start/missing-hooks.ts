@@ -7,10 +7,6 @@ import.meta.glob('../{db,platform,services,ui}/**/hooks.ts', { eager: true });
 export const AWAITED_HOOKS = [
   // Returns
   'compensateRejectedReturn',
-  // The picture cache
-  'getCachedImageUriSync',
-  'retainVisibleImageUrl',
-  'releaseVisibleImageUrl',
   // Field visits
   'activeStopHref',
 ];

@@ -4,6 +4,9 @@ import { BUILD_SETTINGS } from '../deployment.ts';
 
 type Path = string | null | undefined;
 
+/** Begins the reference of a photo whose bytes wait in the database. */
+export const KEPT_PHOTO_PREFIX = 'asset:kept-photo:';
+
 export const isHttpUrl = (value: string): boolean => /^https?:\/\//i.test(value);
 
 /** A picture's place on the CDN, with a leading slash. */

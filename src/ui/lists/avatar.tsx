@@ -1,10 +1,8 @@
+import { pendingLocalImagePath } from '#platform/images/image-paths.ts';
 import { cx } from '../cx.ts';
 import styles from './avatar.module.css';
 import { getAvatarPalette, getInitials } from './initials.ts';
 import { type ImageSources, ProductImage } from './product-image.tsx';
-
-/** A picture taken on this device and not uploaded yet. */
-const PENDING_LOCAL_PATH = /^\s*(file|content|ph|asset|blob|data):/i;
 
 export interface AvatarProps extends ImageSources {
   name: string;
@@ -19,7 +17,7 @@ export interface AvatarProps extends ImageSources {
 export function ProductListThumb(props: AvatarProps) {
   const { name, seed, imageUrl, thumbnailUrl, size = 36, borderRadius = Math.round(size * 0.3), className } = props;
   const { background, foreground } = getAvatarPalette(seed || name || 'x');
-  const localPath = props.localPath && PENDING_LOCAL_PATH.test(props.localPath) ? props.localPath.trim() : null;
+  const localPath = pendingLocalImagePath(props.localPath);
   const box = { width: size, height: size, borderRadius };
   const initials = (
     <span

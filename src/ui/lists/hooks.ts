@@ -5,4 +5,5 @@ export const imageHooks = createHooks({
   getCachedImageUriSync: (_url: string): string | null => null,
   retainVisibleImageUrl: (_url: string): void => {},
   releaseVisibleImageUrl: (_url: string): void => {},
+  keptPhotoUrl: async (_reference: string): Promise<string | null> => null,
 });

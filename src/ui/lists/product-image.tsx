@@ -1,4 +1,6 @@
 import { type CSSProperties, memo, type ReactNode, useEffect, useState } from 'react';
+import { attempt } from '#lib/attempt.ts';
+import { KEPT_PHOTO_PREFIX } from '#platform/images/image-paths.ts';
 import { Icon } from '../controls/icon.tsx';
 import { Spinner } from '../controls/progress.tsx';
 import { cx } from '../cx.ts';
@@ -85,6 +87,26 @@ function Picture(props: ProductImageProps) {
   );
 }
 
+/** A photo that waits for its upload is read from the database first. Any other path is shown as it is. */
+function useShowablePath(path: string | null | undefined): string | null | undefined {
+  const isKept = path?.startsWith(KEPT_PHOTO_PREFIX);
+  const [read, setRead] = useState<{ path: string; url?: string | null }>();
+  useEffect(() => {
+    if (!path || !isKept) return;
+    let isCurrent = true;
+    void attempt('[ProductImage] Could not read the photo:', () => imageHooks.keptPhotoUrl(path)).then(
+      (url) => isCurrent && setRead({ path, url }),
+    );
+    return () => {
+      isCurrent = false;
+    };
+  }, [path, isKept]);
+  if (!isKept) return path;
+  return read?.path === path ? read?.url : null;
+}
+
 export const ProductImage = memo(function ProductImage(props: ProductImageProps) {
-  return <Picture key={[props.localPath, props.thumbnailUrl, props.imageUrl].join('\n')} {...props} />;
+  const localPath = useShowablePath(props.localPath);
+  const key = [localPath && props.localPath, props.thumbnailUrl, props.imageUrl].join('\n');
+  return <Picture key={key} {...props} localPath={localPath} />;
 });

@@ -2,6 +2,7 @@ import { memo, useCallback, useState } from 'react';
 import { useShallow } from 'zustand/react/shallow';
 import { formatCurrency } from '#lib/money.ts';
 import { showInfo } from '#platform/alerts.ts';
+import { pendingLocalImagePath } from '#platform/images/image-paths.ts';
 import { resolvePosUnitPriceCents } from '#services/till/cart/pricing.ts';
 import type { RegisterProduct } from '#services/till/register/product.ts';
 import { formatProductTillStockLabel, hasSeveralUnits, productCardState } from '#services/till/register/stock.ts';
@@ -119,6 +120,7 @@ export const ProductCard = memo(function ProductCard({
         onPress={() => actions.add(product)}
       >
         <ProductImage
+          localPath={pendingLocalImagePath(product.image_path)}
           imageUrl={product.image_url}
           thumbnailUrl={product.image_thumbnail_url}
           fit="contain"

@@ -1,0 +1,49 @@
+// The rules by which the service worker keeps pictures for offline use, and the size of what it has kept.
+
+export const CDN_CACHE_NAME = 'tavo-pos-cdn-v1';
+export const CDN_CACHE_MAX_ENTRIES = 400;
+
+export interface CdnCacheMeasurement {
+  bytes: number | null;
+  entries: number;
+  measurable: boolean;
+}
+
+const UNMEASURED: CdnCacheMeasurement = { bytes: null, entries: 0, measurable: false };
+
+export const isImageKitHost = (hostname: string): boolean => /imagekit/i.test(hostname);
+
+export const isImageKitUrl = (url: string): boolean => isImageKitHost(URL.parse(url)?.hostname ?? url);
+
+/** Not a part of a file, not an opaque answer, and not the sign-in page of a hotspot. */
+export const shouldCacheCdnResponse = ({ status, type, headers }: Response): boolean =>
+  status === 200 && (type === 'cors' || type === 'basic') && !/text\/html/i.test(headers.get('content-type') ?? '');
+
+/** The oldest go first. */
+export const cdnKeysToEvict = <Key>(keys: readonly Key[], limit = CDN_CACHE_MAX_ENTRIES): Key[] =>
+  keys.slice(0, Math.max(0, keys.length - limit));
+
+async function sizeOf(cache: Cache, key: Request): Promise<number | null> {
+  const response = await cache.match(key);
+  return response && response.type !== 'opaque' ? (await response.clone().blob()).size : null;
+}
+
+export async function measureCdnCache(storage: CacheStorage | null | undefined): Promise<CdnCacheMeasurement> {
+  if (!storage) return UNMEASURED;
+  try {
+    if (!(await storage.has(CDN_CACHE_NAME))) return { bytes: 0, entries: 0, measurable: true };
+    const cache = await storage.open(CDN_CACHE_NAME);
+    const keys = await cache.keys();
+    let bytes = keys.length === 0 ? 0 : null;
+    for (const key of keys) {
+      const size = await sizeOf(cache, key).catch(() => null);
+      if (size !== null) bytes = (bytes ?? 0) + size;
+    }
+    return { bytes, entries: keys.length, measurable: bytes !== null };
+  } catch {
+    return UNMEASURED;
+  }
+}
+
+export const measureCdnCacheFromWindow = (scope: { caches?: CacheStorage } = globalThis) =>
+  measureCdnCache(scope.caches);
