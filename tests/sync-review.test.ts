@@ -9,11 +9,18 @@ const PATIENT = { timeout: 30_000 };
 
 const syncNow = (page: Page) => page.getByRole('button', { name: 'Sync now' }).click();
 
-test('a sale that the cloud keeps refusing is explained, cannot be thrown away, and arrives once when sent again', async () => {
+test('a conflict shows both sides; a sale that the cloud keeps refusing cannot be thrown away, and arrives once', async () => {
   const page = await shop.openAs('abena', '/store');
   const before = (await shop.cloud.rows('transactions')).length;
   const result = { success: false, error: 'The day is closed.' };
   await shop.cloud.addRule({ when: { entity_type: 'transactions' }, times: 0, do: { result } });
+  const conflict = {
+    success: false,
+    needs_review: true,
+    error: 'Needs review',
+    server_row: { name: 'Efua Mensah', phone: '+233244812799' },
+  };
+  await shop.cloud.addRule({ when: { entity_type: 'customers' }, times: 0, do: { result: conflict } });
   await addToCart(page, 'Gari, loose');
   await payCash(page);
 
@@ -28,11 +35,23 @@ test('a sale that the cloud keeps refusing is explained, cannot be thrown away, 
     .poll(async () => (await shop.cloud.requests('/sync/health/heartbeat')).at(-1)?.body, PATIENT)
     .toMatchObject({ needs_review_count: 1, divergence_kinds: ['pending_errors'] });
 
+  await goTo(page, '/store');
+  await page.getByRole('button', { name: 'Choose a customer' }).click();
+  await press(page, 'New customer');
+  await page.getByRole('textbox', { name: 'Name' }).fill('Efua Mensah');
+  await page.getByRole('textbox', { name: 'Phone' }).fill('0244812711');
+  await press(page, 'Save customer');
+  await page.getByRole('dialog').waitFor({ state: 'detached' });
+
+  await goTo(page, '/sync');
+  await sees(page, 'This phone changed the phone number.');
+  await page.getByRole('button', { name: /244812799.*Use the saved version/ }).click();
+  await press(page, 'Use saved version');
+  await page.getByRole('group', { name: 'Efua Mensah' }).waitFor({ state: 'detached' });
+
   await press(page, 'Sync status');
-  await press(page, 'Discard this upload');
-  await press(page, 'Discard');
-  await sees(page, 'Sales and orders are never discarded');
-  await press(page, 'OK');
+  await sees(page, 'Retry upload');
+  expect(await page.getByRole('button', { name: 'Discard this upload' }).count()).toBe(0);
 
   await shop.cloud.clearRules();
   await press(page, 'Go back');

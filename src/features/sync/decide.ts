@@ -4,6 +4,7 @@ import type { OutboundStatusItem } from '#services/sync/health/status.ts';
 import { dropLocalCustomerRemoval } from '#services/sync/review/customer-removals.ts';
 import {
   discardOutboundUpload,
+  isNeverDiscarded,
   resolveReviewKeepDevice,
   resolveReviewKeepServer,
 } from '#services/sync/review/decisions.ts';
@@ -40,7 +41,7 @@ export const RESOLUTIONS: Record<SyncReviewChoice['id'], (id: string) => unknown
   update_phone: () => openQuickFixAssistant('update_app'),
 };
 
-export const uploadActions = {
+const UPLOAD_ACTIONS = {
   onRetryUpload: ({ id }: OutboundStatusItem) => act(() => resolveReviewKeepDevice(id)),
 
   onDropCustomerDelete: ({ id, entityLabel }: OutboundStatusItem) =>
@@ -64,7 +65,10 @@ export const uploadActions = {
       },
       async () => {
         if (await discardOutboundUpload(id)) return;
-        showInfo('Not discarded', 'Sales and orders are never discarded, nor is a change that is being sent.');
+        showInfo('Not discarded', 'This change is being sent, or has gone up meanwhile.');
       },
     ),
 };
+
+export const actionsFor = ({ entityType }: OutboundStatusItem) =>
+  isNeverDiscarded(entityType) ? { onRetryUpload: UPLOAD_ACTIONS.onRetryUpload } : UPLOAD_ACTIONS;

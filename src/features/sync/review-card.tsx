@@ -5,7 +5,19 @@ import { canDecideOrphanPayment, resolveOrphanPayment } from '#services/sync/rev
 import { type OrphanPaymentDetails, orphanPaymentCard } from '#services/sync/review/orphan-payment-card.ts';
 import type { NeedsReviewItem } from '#services/sync/review/review-list.ts';
 import { useAuthStore } from '#stores/auth-store.ts';
-import { Avatar, Card, Grid, Pressable, Row, Stack, showInfoToast, Text, useAction } from '#ui/index.ts';
+import {
+  Avatar,
+  Card,
+  Grid,
+  Icon,
+  type IconName,
+  Pressable,
+  Row,
+  Stack,
+  showInfoToast,
+  Text,
+  useAction,
+} from '#ui/index.ts';
 import { askThenAct, type Question, RESOLUTIONS } from './decide.ts';
 import styles from './sync.module.css';
 import { shortTimeText } from './time-text.ts';
@@ -19,7 +31,19 @@ interface Offer extends Question {
   work(): unknown;
 }
 
+const ICONS: Partial<Record<string, IconName>> = {
+  transactions: 'receipt-outline',
+  orders: 'bag-check-outline',
+  products: 'pricetag-outline',
+  inventory: 'cube-outline',
+  inventory_adjustments: 'cube-outline',
+  agent_visits: 'location-outline',
+  credit_transactions: 'cash-outline',
+  payment_allocations: 'cash-outline',
+};
+
 interface DecisionProps {
+  entityType: string;
   title: string;
   about: (string | null)[];
   offers: Offer[];
@@ -28,13 +52,19 @@ interface DecisionProps {
   children: ReactNode;
 }
 
-function Decision({ title, about, offers, notAllowed, children }: DecisionProps) {
+function Decision({ entityType, title, about, offers, notAllowed, children }: DecisionProps) {
   const { run, busy } = useAction((offer: Offer) => askThenAct(offer, offer.work));
   return (
     <Card>
       <Stack role="group" aria-label={title}>
         <Row gap="md">
-          <Avatar name={title} size={36} />
+          {entityType === 'customers' ? (
+            <Avatar name={title} size={36} />
+          ) : (
+            <span className={styles.kind}>
+              <Icon name={ICONS[entityType] ?? 'git-compare-outline'} />
+            </span>
+          )}
           <div className={styles.grow}>
             <Text as="h2" weight="semiBold" lines={2}>
               {title}
@@ -88,7 +118,13 @@ function OrphanPaymentCard({ id, payment }: { id: string; payment: OrphanPayment
     return { ...texts, confirmAction: texts.label, allowed: canDecideOrphanPayment(role), work };
   });
   return (
-    <Decision title={card.title} about={['Payment']} offers={offers} notAllowed={card.notAllowed}>
+    <Decision
+      entityType="payment_allocations"
+      title={card.title}
+      about={['Payment']}
+      offers={offers}
+      notAllowed={card.notAllowed}
+    >
       {card.body}
     </Decision>
   );
@@ -109,6 +145,7 @@ function ChangeCard({ item }: { item: NeedsReviewItem }) {
   const time = shortTimeText(item.lastConflictAt ?? item.updatedAt);
   return (
     <Decision
+      entityType={item.entityType}
       title={unnamed?.title ?? title}
       about={[entityTypeLabel(item.entityType), subtitle ?? unnamed?.detail ?? null, time]}
       offers={offers}

@@ -34,7 +34,7 @@ import {
   VirtualList,
   WorkPage,
 } from '#ui/index.ts';
-import { uploadActions } from './decide.ts';
+import { actionsFor } from './decide.ts';
 import { ReviewCard } from './review-card.tsx';
 import { OutboundUploadRow } from './status-rows.tsx';
 import { SyncNowButton } from './sync-now-button.tsx';
@@ -102,7 +102,7 @@ function RecentCycles({ activity }: { activity: SyncActivityEntry[] }) {
 }
 
 function WaitingUpload({ item, canManageQueue }: { item: OutboundStatusItem; canManageQueue: boolean }) {
-  if (!item.willUpload) return <OutboundUploadRow item={item} canManageQueue={canManageQueue} {...uploadActions} />;
+  if (!item.willUpload) return <OutboundUploadRow item={item} canManageQueue={canManageQueue} {...actionsFor(item)} />;
   return (
     <ListRow
       title={item.entityLabel}

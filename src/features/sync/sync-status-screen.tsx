@@ -6,7 +6,7 @@ import { collectSupportEnvironment, formatSupportEnvironmentLines } from '#servi
 import { getSyncLeaderStatusSnapshot, SECONDARY_TAB_SYNC_MESSAGE } from '#services/sync/engine/leader.ts';
 import { describeParityRepairState, getAnomalyBannerMessage } from '#services/sync/health/anomaly-rules.ts';
 import { useSyncAnomalyStore } from '#services/sync/health/anomaly-store.ts';
-import { syncQueueHeadline } from '#services/sync/health/queue-kind.ts';
+import { syncQueueDetail, syncQueueHeadline } from '#services/sync/health/queue-kind.ts';
 import { buildOwnerSyncShareText } from '#services/sync/health/share-text.ts';
 import { getOwnerSyncStatusSnapshot, type OwnerSyncStatus } from '#services/sync/health/status.ts';
 import { useAuthStore } from '#stores/auth-store.ts';
@@ -28,7 +28,7 @@ import {
   Text,
   useAction,
 } from '#ui/index.ts';
-import { uploadActions } from './decide.ts';
+import { actionsFor } from './decide.ts';
 import { DeviceStorageSection, RescueSection } from './device-sections.tsx';
 import { OutboundUploadRow, SyncActivityRow } from './status-rows.tsx';
 import { SyncNowButton } from './sync-now-button.tsx';
@@ -57,11 +57,11 @@ function Notices({ summary }: Pick<OwnerSyncStatus, 'summary'>) {
   return (
     <>
       {summary.needsReview > 0 && (
-        <Banner tone="warning" action={review}>
-          {syncQueueHeadline('review', summary)}
+        <Banner tone="warning" title={syncQueueHeadline('review', summary)} action={review}>
+          {syncQueueDetail('review')}
         </Banner>
       )}
-      {isAnomalyActive && (
+      {isAnomalyActive && !anomalyDetails?.pendingErrorsCount && (
         <Banner icon="sync-outline" title={getAnomalyBannerMessage(anomalyDetails)}>
           {describeParityRepairState(resolutionState)}
         </Banner>
@@ -115,7 +115,7 @@ function Details({ status }: { status: OwnerSyncStatus }) {
           <Card>
             {outbound.length === 0 && <Text tone="muted">Nothing waits on this device.</Text>}
             {outbound.map((item) => (
-              <OutboundUploadRow key={item.id} item={item} canManageQueue={canManageQueue} {...uploadActions} />
+              <OutboundUploadRow key={item.id} item={item} canManageQueue={canManageQueue} {...actionsFor(item)} />
             ))}
           </Card>
         </Section>

@@ -101,12 +101,13 @@ export async function resolveReviewKeepServer(id: string): Promise<void> {
   requestSync();
 }
 
+export const isNeverDiscarded = (entityType: string): boolean => [...SALE_ENTITY_TYPES, 'orders'].includes(entityType);
+
 /** False for what must not be dropped: sales, orders, and rows that are being sent or already settled. */
 export function discardOutboundUpload(id: string): Promise<boolean> {
   return withOutboxWrite(async (db) => {
     const row = await getOpenRow(id, db);
-    if (!row || row.sync_status === 'processing' || [...SALE_ENTITY_TYPES, 'orders'].includes(row.entity_type))
-      return false;
+    if (!row || row.sync_status === 'processing' || isNeverDiscarded(row.entity_type)) return false;
     return deleteRow('sync_queue', id, db);
   });
 }

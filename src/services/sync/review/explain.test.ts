@@ -62,6 +62,15 @@ test('each choice shows the price that it leads to', () => {
   ]);
 });
 
+test('a sale that was voided elsewhere shows both sides', () => {
+  const { choices } = explain({
+    entityType: 'transactions',
+    localPayload: { transaction: { payment_status: 'completed' } },
+    serverSnapshot: { payment_status: 'voided' },
+  });
+  expect(choices.map(({ value }) => value)).toEqual(['completed', 'voided']);
+});
+
 test.each<[Partial<NeedsReviewItem>, string[]]>([
   [{ entityType: 'transactions', operation: 'create', lastError: 'No.' }, ['send_again']],
   [

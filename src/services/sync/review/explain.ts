@@ -1,7 +1,6 @@
 // A change that waits for a choice, in words for a shop owner: what it is, what happened, what can be done.
 import { firstText } from '#lib/values.ts';
 import { isCustomerMergedReview, isCustomerRemovalPayload } from '#services/customers/upload-payloads.ts';
-import { SALE_ENTITY_TYPES } from '#services/outbox/entity.ts';
 import {
   explainStoppedUpload,
   LEAVE_IT_HERE,
@@ -10,8 +9,9 @@ import {
   TECHNICAL,
 } from '../health/stopped-uploads.ts';
 import { compareCustomer } from './customer-comparison.ts';
+import { isNeverDiscarded } from './decisions.ts';
 import type { NeedsReviewItem } from './review-list.ts';
-import { compareGoods, type Difference, nameOf, nameOrNull, sentencesOf, sidesOf } from './sides.ts';
+import { compareDocuments, compareGoods, type Difference, nameOf, nameOrNull, sentencesOf, sidesOf } from './sides.ts';
 
 export const SYNC_REVIEW_INTRO =
   'Sometimes the same thing is changed on two phones. We fix most of those for you. These ones need you to choose.';
@@ -122,7 +122,7 @@ function storyOf(item: NeedsReviewItem): Story {
 function choicesWithoutSavedVersion(item: NeedsReviewItem, { kind }: Story): SyncReviewChoice[] {
   if (kind === 'return_refused') return [LEAVE_IT_HERE, SEND_AGAIN];
   // Money that online has never heard of is not given up.
-  if (item.operation === 'create' && [...SALE_ENTITY_TYPES, 'orders'].includes(item.entityType)) return [SEND_AGAIN];
+  if (item.operation === 'create' && isNeverDiscarded(item.entityType)) return [SEND_AGAIN];
   const stopped = explainStoppedUpload({
     ...item,
     willUpload: false,
@@ -152,8 +152,10 @@ export function explainSyncReviewItem(item: NeedsReviewItem): SyncReviewExplanat
   const { local, saved } = sidesOf(item);
   const [title, story] = [titleOf(item), storyOf(item)];
   const customer = item.entityType === 'customers' ? compareCustomer(item.operation, local, saved) : null;
-  const goods = GOODS.includes(item.entityType) ? compareGoods(item.localPayload, item.serverSnapshot) : [];
-  const differences = customer?.differences ?? goods;
+  const others = GOODS.includes(item.entityType)
+    ? compareGoods(item.localPayload, item.serverSnapshot)
+    : compareDocuments(local, saved);
+  const differences = customer?.differences ?? others;
   const comparisonLeads =
     !OUTRANKS_COMPARISON.test(story.whatHappened) && (customer?.isSpecific || story.kind === 'generic');
   const cloudsReason = story.kind === 'refused' && firstText(item.lastError?.replace(/^Needs review:/i, ''));

@@ -69,5 +69,19 @@ export const compareGoods = (local: Side, saved: Side): Difference[] =>
     compareFigure('stock', stockText(local), stockText(saved)),
   ].filter((difference) => difference !== null);
 
+const wordsOf = (value: unknown) => firstText(value)?.replaceAll('_', ' ') ?? null;
+
+/** For sales, orders, payments and visits: the fields on which their conflicts turn. */
+export function compareDocuments(here: Side, saved: Side): Difference[] {
+  const local = asRecord(here?.transaction ?? here);
+  return [
+    bothDiffer('total', moneyText(local.total_cents), moneyText(saved?.total_cents)),
+    bothDiffer('amount', moneyText(local.amount_cents), moneyText(saved?.amount_cents)),
+    bothDiffer('payment', wordsOf(local.payment_status), wordsOf(saved?.payment_status), true),
+    bothDiffer('delivery stage', wordsOf(local.fulfillment_status), wordsOf(saved?.fulfillment_status), true),
+    bothDiffer('status', wordsOf(local.status), wordsOf(saved?.status), true),
+  ].filter((difference) => difference !== null);
+}
+
 export const sentencesOf = (differences: Difference[]): string | null =>
   differences.map(({ sentence }) => sentence).join('\n') || null;
