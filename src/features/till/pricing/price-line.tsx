@@ -26,7 +26,7 @@ export function PriceLine({ line, cents, isBlank, costCents, currency, autoFocus
   const margin = marginPercent(cents, costCents);
   const facts = [
     `${line.quantity} ${getCartLineUnitLabel(line) ?? ''} × ${formatCurrency(priorCentsOf(line), currency)}`,
-    costCents && `cost ${formatCurrency(costCents, currency)}`,
+    costCents && `cost\u00a0${formatCurrency(costCents, currency)}`,
   ];
   return (
     <div className={styles.line}>

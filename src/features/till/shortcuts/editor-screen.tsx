@@ -66,9 +66,6 @@ export function KeyboardShortcutsScreen() {
 
   return (
     <Page title="Keyboard Shortcuts" maxWidth={760} onBack={useSafeBackHandler('/settings')}>
-      <Banner>
-        Stored on this device only — not synced. Defaults work out of the box; tap a row and press a key to rebind.
-      </Banner>
       <div className={styles.prompt}>
         {capturing && (
           <Banner
@@ -81,6 +78,9 @@ export function KeyboardShortcutsScreen() {
           </Banner>
         )}
       </div>
+      <Banner>
+        Stored on this device only — not synced. Defaults work out of the box; tap a row and press a key to rebind.
+      </Banner>
       {Object.entries(SHORTCUT_CATEGORY_LABELS).map(([category, title]) => (
         <Section key={category} title={title}>
           <Card padded={false}>
