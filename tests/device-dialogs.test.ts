@@ -38,6 +38,24 @@ test('the camera answers the latest request with a photo, and is off afterwards'
   await expect.poll(() => page.evaluate('streams.some((stream) => stream.active)')).toBe(false);
 });
 
+test('a large cut-out picture becomes a JPEG under the cap, on white', async () => {
+  const page = await open();
+  const prepared = await page.evaluate<Record<string, unknown>>(`(async () => {
+    const canvas = new OffscreenCanvas(2000, 1000);
+    const paint = canvas.getContext('2d');
+    const noise = paint.createImageData(1000, 1000);
+    noise.data.forEach((_, at) => (noise.data[at] = Math.random() * 256));
+    paint.putImageData(noise, 1000, 0);
+    const original = await canvas.convertToBlob();
+    const file = await (await fetch((await app.optimiseImageAsset(URL.createObjectURL(original))).uri)).blob();
+    const picture = await createImageBitmap(file);
+    paint.drawImage(picture, 0, 0);
+    const fits = [original, file].map(({ size }) => size <= 400 * 1024);
+    return { fits, type: file.type, shape: [picture.width, picture.height], corner: paint.getImageData(0, 0, 1, 1).data[0] };
+  })()`);
+  expect(prepared).toEqual({ fits: [false, true], type: 'image/jpeg', shape: [1200, 600], corner: 255 });
+});
+
 test('a refused camera says so and offers a picture file', async () => {
   const page = await open();
   await page.evaluate(
