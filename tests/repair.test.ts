@@ -1,8 +1,9 @@
 import type { Page } from 'playwright-core';
 import { expect, test } from 'vitest';
 import { poweredDevice } from '#tests/power-cut.ts';
-import { addToCart, chooseOutlet, goTo, payCash, press, sees, signIn, unlock, unlockAs } from '#tests/steps.ts';
+import { addToCart, chooseOutlet, goTo, payCash, press, sees, signIn, typePasscode, unlock } from '#tests/steps.ts';
 import { goOffline, goOnline, useShop } from '#tests/till.ts';
+import { DEMO_PEOPLE } from '../cloud/demo/business.ts';
 
 const shop = useShop({ abena: 'adum' });
 const RICE = 'Perfumed rice 1 kg';
@@ -87,10 +88,12 @@ test('offline data is cleared without a network: the app still starts, and the u
   await goTo(page, '/settings/sync-status');
   await press(page, 'Clear offline data');
   await sees(page, 'are backed up automatically');
+  await sees(page, 'cannot sell until');
   await Promise.all([page.waitForEvent('download'), page.waitForEvent('load'), press(page, 'Clear and reload')]);
-  await page.getByRole('dialog').waitFor();
+  await sees(page, 'Enter your 6-digit passcode');
 
   await goOnline(page);
-  await unlockAs(page, 'abena');
+  await typePasscode(page, DEMO_PEOPLE.abena.passcode);
+  await chooseOutlet(page, 'adum');
   await expect.poll(salesInCloud, { timeout: 90_000 }).toBe(before + 1);
 });
