@@ -94,6 +94,5 @@ test('offline data is cleared without a network: the app still starts, and the u
 
   await goOnline(page);
   await typePasscode(page, DEMO_PEOPLE.abena.passcode);
-  await chooseOutlet(page, 'adum');
-  await expect.poll(salesInCloud, { timeout: 90_000 }).toBe(before + 1);
+  await expect.poll(salesInCloud, { timeout: 60_000 }).toBe(before + 1);
 });

@@ -51,6 +51,8 @@ export function clearOfflineDataAndReload(): Promise<void> {
         },
       });
     } finally {
+      // No outlet is open any more, so the next page begins at the start.
+      if (isWiped) globalThis.history?.replaceState(null, '', '/');
       // The screens still show the old data, so the page goes even when there is no update to take it away.
       const isLeaving = isWiped && (await attempt(`${TAG} No update after clearing`, loadNewestAppFiles));
       if (isWiped && !isLeaving) location.reload();
