@@ -38,7 +38,7 @@ export interface Cheque {
 
 export class Books {
   readonly sales = new Map<string, Sale>();
-  /** By sale. */
+  /** By sale; one taken on account, by its payment's key. */
   readonly cheques = new Map<string, Cheque>();
   readonly #stockChanges: { storeId: string; productId: string; quantity: number }[] = [];
   readonly #accountChanges: { storeId: string; phone: string; cents: number }[] = [];

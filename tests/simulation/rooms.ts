@@ -1,4 +1,5 @@
 import type { Room } from './room.ts';
+import { collections } from './rooms/collections.ts';
 import { customers } from './rooms/customers.ts';
 import { drift } from './rooms/drift.ts';
 import { mishaps } from './rooms/mishaps.ts';
@@ -10,6 +11,7 @@ import { stock } from './rooms/stock.ts';
 export const ROOMS: Room[] = [
   selling, // sales of every tender, voids, cheques
   customers,
+  collections, // payments and cheques shared out over sales
   stock,
   mishaps,
   drift, // for the healers to find

@@ -35,7 +35,7 @@ const builtInCountries = (): Country[] => [
   { code: 'CM', name: 'Cameroon', currency_code: 'XAF', tax_rate: 19.25, banks: [] },
 ];
 
-const cachedCountries = () =>
+export const cachedCountries = () =>
   attempt(`${TAG} Could not read the saved countries:`, async () => {
     const { countries } = asRecord(await getAppState(CACHE_KEY));
     if (!Array.isArray(countries)) return undefined;

@@ -212,10 +212,12 @@ function audit({ storeId, books, opening, closing, compare }: Reckoning): void {
     compare(`the store credit of ${id} as`, found?.credit_cents ?? 0, sale.creditCents);
     compare(`the void of ${id} as`, found?.payment_status === 'cancelled', sale.isVoid);
     if (sale.isVoid) continue;
+    const shares = [...closing('share').values()].filter((share) => share.sale_id === id && share.status === 'applied');
+    const sharedCents = sumBy(shares, (share) => Number(share.amount_cents));
     compare(
       `the paid state of ${id} as`,
       [order?.buyer_payment_status, order?.amount_paid_cents],
-      paidState(sale, books.clearedCents(id)),
+      paidState(sale, books.clearedCents(id) + sharedCents),
     );
   }
 }

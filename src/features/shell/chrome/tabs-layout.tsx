@@ -1,5 +1,6 @@
 import { type ReactNode, useEffect, useMemo, useState } from 'react';
 import { usePermission } from '#features/auth/use-permission.ts';
+import { useCollectionsDrawerBadge } from '#features/customers/collections/use-collections-badge.ts';
 import { keyValueStorage } from '#platform/storage.ts';
 import { canEnterFieldWorkspace } from '#services/auth/permissions/field-grants.ts';
 import { isBareTeamMemberRole } from '#services/auth/permissions/jobs.ts';
@@ -34,6 +35,12 @@ function useWorkspaceOfJob(userId?: string, storeId?: string): void {
   }, [action, userId, storeId]);
 }
 
+/** A component of its own, so that a new count redraws only the menu. */
+function CollectionsCount() {
+  useCollectionsDrawerBadge();
+  return null;
+}
+
 function RestingNavigation({ onOpenProfile }: { onOpenProfile(): void }) {
   const [wide, setWide] = useState(() => keyValueStorage.getItem(WIDE_KEY) === '1');
   function toggle() {
@@ -66,6 +73,7 @@ export function TabsLayout({ children }: { children?: ReactNode }) {
         {hasSideNavigation && <RestingNavigation onOpenProfile={openProfile} />}
         <div key={`${userId}:${storeId}`} className={styles.screens}>
           <SessionNotice />
+          <CollectionsCount />
           <SyncAnomalyBanner />
           <PageMenuContext value={DRAWER_BUTTON}>{children}</PageMenuContext>
         </div>

@@ -8,13 +8,13 @@ const PLANNED: Record<string, string> = {
     merchant-home otp owner-setup-wizard passcode passcode-setup password phone profile profile-completion ready
     sample-data store-branding store-category store-confirmation store-login store-members
     store-passcode store-setup username waiting-room`,
-  '(tabs)/': `agent-map agents cheques-report customer-lookup customers day-close debtors-report
+  '(tabs)/': `agent-map agents customer-lookup customers day-close debtors-report
     delivery-schedule-report escrow-activity-report escrow-attention-report escrow-history-report escrow-payout-report
     field-agent-no-sale-report field-agent-run-report field-agent-scoreboard-report field-merchandising-gallery
     field-merchandising-report field-own-reports field-stock field-stock-count-report field-target-report
     field-visit-collections help home inventory inventory-adjust inventory-isolation inventory-low-stock
     inventory-reports inventory-returns messages notifications order-history-report orders packing-list-report
-    payment-follow-up-report payment-mix products promotions reports sales serve settings stop-hub store users
+    payment-mix products promotions reports sales serve settings stop-hub store users
     warehouse warehouse/inventory warehouse/suppliers warehouse-list-report bayloft`,
   '(tabs)/bayloft/': 'places opening receive transfer returns count movements ledger low-stock suppliers',
   'merchant/': `index profile archive catalogs add-product products bulk price-update price-book price-books
@@ -45,7 +45,6 @@ const TITLES: Record<string, string> = {
   '/merchant/merchant-hub': 'Manage',
   '/merchant/reports': 'Reports & Analytics',
   '/merchant/roles': 'Role packs',
-  '/payment-follow-up-report': 'Outstanding',
   '/settings/attention': 'Review',
   '/settings/identity': 'Photo ID',
   '/store': 'Register',

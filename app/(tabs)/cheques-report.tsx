@@ -1,0 +1,1 @@
+export { ChequesRoute as default } from '#features/customers/collections/cheques-screen.tsx';

@@ -1,0 +1,1 @@
+export { OutstandingScreen as default } from '#features/customers/collections/outstanding-screen.tsx';

@@ -1,0 +1,172 @@
+import { useState } from 'react';
+import { useLocalQuery } from '#features/shared/use-local-query.ts';
+import { formatCurrency } from '#lib/money.ts';
+import {
+  CHEQUE_FILTER_CHIPS,
+  type ChequeFilter,
+  type ChequeRow,
+  chequeListStatusLabel,
+  countOpenCheques,
+  filterChequeRows,
+  listStoreCheques,
+} from '#services/customers/cheque-queue.ts';
+import { useAuthStore } from '#stores/auth-store.ts';
+import {
+  Avatar,
+  DetailPane,
+  EmptyState,
+  FilterChip,
+  HorizontalCarouselScrollView,
+  ListPane,
+  ListRow,
+  LoadState,
+  MasterDetailShell,
+  moneyFigure,
+  NoResults,
+  PATTERN_B_SPLIT_MIN,
+  Page,
+  PageHeaderActions,
+  SearchField,
+  Sheet,
+  Stack,
+  Text,
+  useMasterDetailSplit,
+  VirtualList,
+} from '#ui/index.ts';
+import { CustomerQuickSelect } from '../customer-quick-select.tsx';
+import { useChequeBanks } from '../payments/use-cheque-banks.ts';
+import { ChequeDetail } from './cheque-detail.tsx';
+import { chequeQueueStatusTone, chequeQueueSubtitle } from './cheque-format.ts';
+import { TakePayment } from './take-payment.tsx';
+
+interface ChequesScreenProps {
+  storeId: string;
+  currencyCode: string;
+  countryCode?: string | null;
+}
+
+function ChequeQueueRow(props: { cheque: ChequeRow; currencyCode: string; selected: boolean; onPress(): void }) {
+  const { cheque, currencyCode, ...row } = props;
+  const [subtitle, status] = [chequeQueueSubtitle(cheque), chequeListStatusLabel(cheque.status)];
+  return (
+    <ListRow
+      {...row}
+      {...moneyFigure(cheque.amountCents, currencyCode)}
+      leading={<Avatar name={cheque.customerName} seed={cheque.customerId} size={36} />}
+      title={cheque.customerName}
+      subtitle={subtitle}
+      note={status}
+      noteTone={chequeQueueStatusTone(cheque.status)}
+      showChevron
+      accessibilityLabel={[
+        cheque.customerName,
+        subtitle,
+        formatCurrency(cheque.amountCents, currencyCode),
+        status,
+      ].join('. ')}
+    />
+  );
+}
+
+export function ChequesScreen({ storeId, currencyCode, countryCode }: ChequesScreenProps) {
+  const cheques = useLocalQuery(['credit_transactions', 'customers'], () => listStoreCheques(storeId), [storeId]);
+  const banks = useChequeBanks(countryCode);
+  const isSplit = useMasterDetailSplit(PATTERN_B_SPLIT_MIN);
+  const [filter, setFilter] = useState<ChequeFilter>('all');
+  const [search, setSearch] = useState('');
+  const [selectedId, setSelectedId] = useState<string>();
+  const [isPicking, setPicking] = useState(false);
+  const [payerId, setPayerId] = useState<string>();
+  const selected = cheques.data?.find(({ id }) => id === selectedId);
+  const detail = selected && <ChequeDetail cheque={selected} banks={banks} currencyCode={currencyCode} />;
+
+  const list = (
+    <ListPane>
+      <LoadState of={cheques} empty="No cheques yet">
+        {(rows) => (
+          <VirtualList
+            label="Cheques"
+            rows={filterChequeRows(rows, filter, search)}
+            empty={<NoResults title="No cheques match" />}
+            renderRow={(cheque) => (
+              <ChequeQueueRow
+                cheque={cheque}
+                currencyCode={currencyCode}
+                selected={cheque.id === selectedId}
+                onPress={() => setSelectedId(cheque.id)}
+              />
+            )}
+          />
+        )}
+      </LoadState>
+    </ListPane>
+  );
+
+  return (
+    <Page
+      scrollable={false}
+      title="Cheques"
+      subtitle={cheques.data && `${countOpenCheques(cheques.data)} open`}
+      toolbar={<SearchField placeholder="Search customer or cheque number" value={search} onChange={setSearch} />}
+      actions={
+        <PageHeaderActions
+          actions={[
+            { key: 'record', label: 'Record cheque', icon: 'add', primary: true, onPress: () => setPicking(true) },
+          ]}
+        />
+      }
+    >
+      <Stack gap="sm">
+        <HorizontalCarouselScrollView role="group" aria-label="Filter cheques">
+          {CHEQUE_FILTER_CHIPS.map(({ id, label }) => (
+            <FilterChip key={id} label={label} selected={id === filter} onPress={() => setFilter(id)} />
+          ))}
+        </HorizontalCarouselScrollView>
+        <Text as="p" variant="sm" tone="muted">
+          Pending cheques do not count in Sales until cleared.
+        </Text>
+      </Stack>
+      <MasterDetailShell
+        splitMinWidth={PATTERN_B_SPLIT_MIN}
+        master={list}
+        hasSelection={Boolean(selected)}
+        detail={<DetailPane>{detail}</DetailPane>}
+        emptyDetail={<EmptyState icon="document-text-outline" title="Select a cheque to see details and next steps." />}
+      />
+      <Sheet
+        visible={!isSplit && Boolean(selected)}
+        placement="full"
+        title="Cheque"
+        onClose={() => setSelectedId(undefined)}
+      >
+        {detail}
+      </Sheet>
+      <CustomerQuickSelect
+        visible={isPicking}
+        title="Whose cheque is it?"
+        storeId={storeId}
+        currencyCode={currencyCode}
+        excludeDefault
+        onSelect={({ id }) => setPayerId(id)}
+        onClose={() => setPicking(false)}
+      />
+      {payerId && (
+        <TakePayment
+          {...{ storeId, currencyCode, countryCode }}
+          customerId={payerId}
+          preferredTender="cheque"
+          onClose={() => setPayerId(undefined)}
+        />
+      )}
+    </Page>
+  );
+}
+
+export function ChequesRoute() {
+  const store = useAuthStore((auth) => auth.selectedStore);
+  return (
+    store && (
+      <ChequesScreen storeId={store.id} currencyCode={store.currency_code || 'GHS'} countryCode={store.country_code} />
+    )
+  );
+}

@@ -1,0 +1,109 @@
+import { type ReactNode, useState } from 'react';
+import { useLocalQuery } from '#features/shared/use-local-query.ts';
+import { formatCurrency } from '#lib/money.ts';
+import {
+  type CustomerOutstandingRow,
+  customerDueListScopeForMembership,
+  filterCustomerOutstandingRows,
+  listCustomerOutstandingRows,
+  summarizeCustomerOutstandingRows,
+} from '#services/customers/debtors.ts';
+import {
+  Avatar,
+  DetailPane,
+  EmptyState,
+  ListPane,
+  ListRow,
+  LoadState,
+  MasterDetailShell,
+  moneyFigure,
+  PATTERN_B_SPLIT_MIN,
+  Page,
+  SearchField,
+  Sheet,
+  useMasterDetailSplit,
+  VirtualList,
+} from '#ui/index.ts';
+
+const NOBODY = 'No customers with outstanding Due in your scope.';
+
+interface OutletDebtorsScreenProps {
+  storeId: string;
+  currencyCode: string;
+  viewerUserId: string | null | undefined;
+  role: string | null;
+  onDismiss?(): void;
+  onSelectCustomer(customerId: string): void;
+  /** For a host that shows the chosen customer beside the list, or over it on a phone. */
+  detail?: {
+    customerId: string | undefined;
+    render(customer: CustomerOutstandingRow): ReactNode;
+    onClose(): void;
+  };
+}
+
+export function OutletDebtorsScreen(props: OutletDebtorsScreenProps) {
+  const { storeId, currencyCode, viewerUserId, role, detail } = props;
+  const scope = customerDueListScopeForMembership({ viewerUserId, role });
+  const debtors = useLocalQuery(
+    ['customers', 'credit_transactions', 'customer_service_covers'],
+    () => listCustomerOutstandingRows(storeId, scope),
+    [storeId, scope?.viewerUserId],
+  );
+  const isSplit = useMasterDetailSplit(PATTERN_B_SPLIT_MIN);
+  const [search, setSearch] = useState('');
+  const rows = filterCustomerOutstandingRows(debtors.data ?? [], search);
+  const { count, dueCents } = summarizeCustomerOutstandingRows(rows);
+  const chosen = debtors.data?.find((row) => row.customerId === detail?.customerId);
+  const shown = chosen && detail?.render(chosen);
+
+  const list = (
+    <ListPane>
+      <LoadState of={debtors} empty={NOBODY}>
+        {() => (
+          <VirtualList
+            label="Customers who owe"
+            rows={rows.map((row) => ({ ...row, id: row.customerId }))}
+            empty={NOBODY}
+            renderRow={({ id, name, phone, dueCents }) => (
+              <ListRow
+                {...moneyFigure(dueCents, currencyCode)}
+                leading={<Avatar name={name} seed={id} size={36} />}
+                title={name}
+                subtitle={phone}
+                showChevron
+                selected={id === chosen?.customerId}
+                onPress={() => props.onSelectCustomer(id)}
+              />
+            )}
+          />
+        )}
+      </LoadState>
+    </ListPane>
+  );
+
+  return (
+    <Page
+      scrollable={false}
+      title="What everyone owes"
+      subtitle={debtors.data && `${count} customers · ${formatCurrency(dueCents, currencyCode)} total Due`}
+      keepSubtitle
+      onBack={props.onDismiss}
+      toolbar={<SearchField placeholder="Search name or phone" value={search} onChange={setSearch} />}
+    >
+      <MasterDetailShell
+        splitMinWidth={PATTERN_B_SPLIT_MIN}
+        master={list}
+        collapseWhenEmpty={!detail}
+        hasSelection={Boolean(chosen)}
+        detail={<DetailPane>{shown}</DetailPane>}
+        emptyDetail={<EmptyState icon="wallet-outline" title="Select a customer to see what is owed." />}
+      />
+      {detail && (
+        <Sheet visible={!isSplit && Boolean(chosen)} placement="full" title="Outstanding" onClose={detail.onClose}>
+          {shown}
+        </Sheet>
+      )}
+    </Page>
+  );
+}

@@ -1,0 +1,78 @@
+import { formatCurrency } from '#lib/money.ts';
+import type { CustomerOutstandingRow } from '#services/customers/debtors.ts';
+import { formatPaymentFollowUpMethodLabel } from '#services/sales/allocations/follow-up.ts';
+import { Button, Card, IconButton, ListRow, Money, Row, Section, Stack, Text } from '#ui/index.ts';
+import { localDay } from '../payments/allocation-cards.tsx';
+import styles from './collections.module.css';
+
+interface CustomerDetailProps {
+  customer: Omit<CustomerOutstandingRow, 'customerId'>;
+  currencyCode: string;
+  historyOrders: readonly { id: string; orderDate: string | null; paymentMethod: string | null; totalCents: number }[];
+  canRecordPayment: boolean;
+  embedded?: boolean;
+  onDismiss?(): void;
+  onRecordPayment(): void;
+  onOpenCustomer(): void;
+  onOpenOrder(orderId: string): void;
+}
+
+export function PaymentFollowUpCustomerDetail(props: CustomerDetailProps) {
+  const { customer, currencyCode, historyOrders, onDismiss } = props;
+  const hasHeader = props.embedded && onDismiss;
+  const name = (
+    <Text as="h2" weight="bold" align={hasHeader ? 'center' : undefined}>
+      {customer.name}
+    </Text>
+  );
+  return (
+    <Stack gap="lg" className={styles.detail}>
+      {hasHeader && (
+        <Row>
+          <IconButton icon="close" label="Close customer" onPress={onDismiss} />
+          <Stack grow>{name}</Stack>
+        </Row>
+      )}
+      <Card>
+        <Stack gap="md">
+          <Stack gap="xs">
+            {!hasHeader && name}
+            {customer.phone && <Text tone="muted">{customer.phone}</Text>}
+            {!customer.isActive && <Text tone="danger">Switched off — balance still owed</Text>}
+          </Stack>
+          <Stack gap={0}>
+            <Text variant="sm" tone="muted">
+              Due
+            </Text>
+            <Money cents={customer.dueCents} currency={currencyCode} tone="warning" lead exact />
+          </Stack>
+          {props.canRecordPayment && (
+            <Button title="Record payment" icon="cash-outline" onPress={props.onRecordPayment} />
+          )}
+          <Button title="Open customer" variant="secondary" onPress={props.onOpenCustomer} />
+        </Stack>
+      </Card>
+      <Section
+        title="Recent orders (history)"
+        hint="Payments reduce the customer's Due and can be split across their open orders."
+      >
+        {historyOrders.length === 0 ? (
+          <Text tone="muted">No recent unpaid tickets for this customer in the current filter.</Text>
+        ) : (
+          <Card padded={false}>
+            {historyOrders.map(({ id, orderDate, paymentMethod, totalCents }) => (
+              <ListRow
+                key={id}
+                dense
+                title={localDay(orderDate)}
+                subtitle={`${formatPaymentFollowUpMethodLabel(paymentMethod)} · ${formatCurrency(totalCents, currencyCode)}`}
+                showChevron
+                onPress={() => props.onOpenOrder(id)}
+              />
+            ))}
+          </Card>
+        )}
+      </Section>
+    </Stack>
+  );
+}

@@ -1,0 +1,114 @@
+import { useState } from 'react';
+import { useLocalQuery } from '#features/shared/use-local-query.ts';
+import { formatCurrency } from '#lib/money.ts';
+import { errorMessage } from '#lib/values.ts';
+import { showErrorToast, showWarningToast } from '#platform/toast.ts';
+import { listUnpaidCustomerOrders } from '#services/sales/allocations/debt-lines.ts';
+import {
+  type AllocationLine,
+  allocationStateFromLines,
+  applyAllocationToggle,
+  buildOldestFirstAllocationLines,
+  canToggleAllocationOrder,
+  linesFromAllocationState,
+  sumAllocationLineCents,
+  validateAllocationLines,
+} from '#services/sales/allocations/lines.ts';
+import { Banner, Button, LoadState, Sheet, Stack, useAction } from '#ui/index.ts';
+import { AllocationCard, WaitingCard } from './allocation-cards.tsx';
+
+interface PickScreenProps {
+  storeId: string;
+  customerId: string;
+  currencyCode: string;
+  paymentCents: number;
+  /** Store credit that pays beside the money. */
+  creditBudgetCents?: number;
+  /** What recording these lines would do, in a sentence. */
+  describe(lines: AllocationLine[]): string;
+  /** The step is busy until this settles, and shows what it throws. */
+  onConfirm(lines: AllocationLine[]): unknown;
+  onBack(): void;
+}
+
+/** Which orders a payment pays. It opens with the oldest ticked. */
+export function PaymentAllocationPickScreen(props: PickScreenProps) {
+  const { storeId, customerId, currencyCode, paymentCents, creditBudgetCents = 0 } = props;
+  const includeCoveredForCredit = creditBudgetCents > 0;
+  const debt = useLocalQuery(
+    [],
+    () => listUnpaidCustomerOrders(storeId, customerId, { includeWaiting: true, includeCoveredForCredit }),
+    [storeId, customerId, includeCoveredForCredit],
+  );
+  const orders = debt.data?.filter((line) => line.pickable) ?? [];
+  const available = paymentCents + creditBudgetCents;
+  const [edited, setEdited] = useState<ReturnType<typeof allocationStateFromLines>>();
+  const { selected, amounts } = edited ?? allocationStateFromLines(buildOldestFirstAllocationLines(orders, available));
+  const lines = linesFromAllocationState(orders, selected, amounts);
+  const allocatedCents = sumAllocationLineCents(lines);
+  // With store credit alone no card is locked.
+  const lockAtCents = paymentCents > 0 ? available : 0;
+
+  function toggle(order: (typeof orders)[number]) {
+    const offer = allocationStateFromLines(buildOldestFirstAllocationLines([order], available - allocatedCents));
+    setEdited({
+      selected: applyAllocationToggle(selected, order.saleId, lockAtCents, allocatedCents),
+      amounts: { ...amounts, [order.saleId]: offer.amounts[order.saleId] ?? '' },
+    });
+  }
+
+  const confirm = useAction(async () => {
+    const remainingBySaleId = new Map(orders.map((order) => [order.saleId, order.remainingCents]));
+    const check = validateAllocationLines({ paymentCents: available, lines, remainingBySaleId });
+    if (!check.ok) return showWarningToast(check.message);
+    try {
+      await props.onConfirm(lines);
+    } catch (error) {
+      showErrorToast(errorMessage(error, 'Payment could not be saved. Try again.'));
+    }
+  });
+
+  const money = (cents: number) => formatCurrency(cents, currencyCode);
+  return (
+    <Sheet
+      visible
+      title="Apply to orders"
+      subtitle={`${money(allocatedCents)} of ${money(available)} applied`}
+      width={480}
+      busy={confirm.busy}
+      onClose={props.onBack}
+      onSubmit={() => debt.data && confirm.run()}
+      footer={
+        <>
+          <Button title="Back" variant="secondary" disabled={confirm.busy} onPress={props.onBack} />
+          <Button title="Record payment" type="submit" disabled={!debt.data} loading={confirm.busy} />
+        </>
+      }
+    >
+      {debt.data && <Banner>{props.describe(lines)}</Banner>}
+      <LoadState of={debt} empty="No unpaid orders. The payment goes on the account.">
+        {(all) => (
+          <Stack gap="sm">
+            {all.map((line) => {
+              if (!line.pickable) return <WaitingCard key={line.lineKey} line={line} currencyCode={currencyCode} />;
+              const isSelected = selected[line.saleId] === true;
+              return (
+                <AllocationCard
+                  key={line.lineKey}
+                  line={line}
+                  currencyCode={currencyCode}
+                  isSelected={isSelected}
+                  isLocked={!canToggleAllocationOrder({ isSelected, paymentCents: lockAtCents, allocatedCents })}
+                  amount={amounts[line.saleId] ?? ''}
+                  payingCents={lines.find(({ saleId }) => saleId === line.saleId)?.amountCents ?? 0}
+                  onToggle={() => toggle(line)}
+                  onAmount={(text) => setEdited({ selected, amounts: { ...amounts, [line.saleId]: text } })}
+                />
+              );
+            })}
+          </Stack>
+        )}
+      </LoadState>
+    </Sheet>
+  );
+}

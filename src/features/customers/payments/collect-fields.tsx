@@ -1,0 +1,120 @@
+import type { ReactNode } from 'react';
+import { formatMoneyInput, getCurrencySymbol } from '#lib/money.ts';
+import { type CollectTender, MOMO_NETWORKS } from '#services/customers/collect-rules.ts';
+import { Grid, Icon, Pressable, SelectField, TextField } from '#ui/index.ts';
+import styles from './payments.module.css';
+
+export const TENDERS = {
+  cash: { label: 'Cash', icon: 'cash-outline' },
+  cheque: { label: 'Cheque', icon: 'document-text-outline' },
+  mobile_money: { label: 'MoMo', icon: 'phone-portrait-outline' },
+} as const;
+
+interface CollectFieldsProps {
+  currencyCode: string;
+  amount: string;
+  onAmountChange(text: string): void;
+  /** At the end of the amount field. */
+  amountAction?: ReactNode;
+  tender: CollectTender;
+  onTenderChange(tender: CollectTender): void;
+  notes: string;
+  onNotesChange(text: string): void;
+  showNotes: boolean;
+  chequeEnabled: boolean;
+  momoEnabled: boolean;
+  isProcessing: boolean;
+  onEnter(): void;
+  /** The chosen tender's own fields. */
+  children?: ReactNode;
+}
+
+export function RecordSalePaymentCollectFields(props: CollectFieldsProps) {
+  const { amount, onAmountChange, tender, isProcessing, onEnter } = props;
+  const offered = { cash: true, cheque: props.chequeEnabled, mobile_money: props.momoEnabled };
+  const tenders = (['cash', 'cheque', 'mobile_money'] as const).filter((id) => offered[id]);
+  return (
+    <>
+      <div className={styles.amount} data-tender={tender}>
+        <TextField
+          label="Amount"
+          aria-label="Payment amount"
+          inputMode="decimal"
+          placeholder="0.00"
+          prefix={getCurrencySymbol(props.currencyCode)}
+          suffix={props.amountAction}
+          autoFocus
+          selectOnFocus
+          readOnly={isProcessing}
+          value={amount}
+          onChange={(text) => onAmountChange(formatMoneyInput(text))}
+          onBlur={() => onAmountChange(formatMoneyInput(amount, true))}
+          onEnter={onEnter}
+        />
+      </div>
+      {tenders.length > 1 && (
+        <div className={styles.tenders}>
+          {tenders.map((id) => (
+            <Pressable
+              key={id}
+              className={styles.tender}
+              data-tender={id}
+              aria-pressed={id === tender}
+              disabled={isProcessing}
+              onPress={() => props.onTenderChange(id)}
+            >
+              <Icon name={TENDERS[id].icon} />
+              {TENDERS[id].label}
+            </Pressable>
+          ))}
+        </div>
+      )}
+      {props.children}
+      {props.showNotes && (
+        <TextField
+          label="Notes (optional)"
+          aria-label="Payment notes"
+          placeholder="Payment reference or notes"
+          readOnly={isProcessing}
+          value={props.notes}
+          onChange={props.onNotesChange}
+          onEnter={onEnter}
+        />
+      )}
+    </>
+  );
+}
+
+export interface MomoValues {
+  network: string;
+  phone: string;
+}
+
+export function MomoCollectFields(props: {
+  values: MomoValues;
+  disabled?: boolean;
+  onChange(changed: Partial<MomoValues>): void;
+}) {
+  const { values, disabled, onChange } = props;
+  return (
+    <Grid>
+      <SelectField
+        label="Network"
+        aria-label="Select MoMo network"
+        placeholder="Select network"
+        options={MOMO_NETWORKS.map(({ code, name }) => ({ id: code as string, label: name }))}
+        disabled={disabled}
+        value={values.network}
+        onChange={(network) => onChange({ network })}
+      />
+      <TextField
+        label="MoMo number"
+        inputMode="tel"
+        placeholder="024 123 4567"
+        disabled={disabled}
+        value={values.phone}
+        onChange={(phone) => onChange({ phone })}
+      />
+    </Grid>
+  );
+}

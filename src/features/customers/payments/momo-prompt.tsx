@@ -1,0 +1,48 @@
+import { useEffect } from 'react';
+import { DirectReceivePrompt, directReceiveSubject } from '#features/sales/payments/direct-receive-prompt.tsx';
+import { showWarningToast } from '#platform/toast.ts';
+import { makeWayForPayment } from '#services/sales/payments/open-charges.ts';
+import type { MomoValues } from './collect-fields.tsx';
+
+export interface MomoPayer {
+  storeId: string;
+  customerId?: string | null;
+  customerPhone?: string | null;
+  saleId?: string;
+  visitId?: string | null;
+}
+
+/** A charge that is still open could go through after the cash was taken. */
+export async function mayTakeOtherTender(payer: MomoPayer): Promise<boolean> {
+  const way = await makeWayForPayment(directReceiveSubject(payer));
+  if (way === 'paid') showWarningToast('An earlier MoMo payment has gone through. Check it before taking more.');
+  return way === 'clear';
+}
+
+interface MomoPromptProps {
+  payer: MomoPayer;
+  amountCents: number;
+  currencyCode: string;
+  wallet: MomoValues;
+  /** While true, the amount and the tender must not change. */
+  onCharging(isCharging: boolean): void;
+  onPaid(): void;
+  onCancel(): void;
+}
+
+/** The cloud records the charge itself; nothing is written to the ledger here. */
+export function MomoPrompt({ payer, wallet, currencyCode, onCharging, ...prompt }: MomoPromptProps) {
+  useEffect(() => () => onCharging(false), [onCharging]);
+  return (
+    <DirectReceivePrompt
+      {...payer}
+      {...prompt}
+      compact
+      currency={currencyCode}
+      isNamedCustomer={Boolean(payer.customerId)}
+      initialPhone={wallet.phone || undefined}
+      initialChannel={wallet.network || undefined}
+      onPhaseChange={(phase) => onCharging(phase === 'waiting' || phase === 'paid')}
+    />
+  );
+}

@@ -1,0 +1,186 @@
+import { useEffect, useState } from 'react';
+import { useLocalQuery } from '#features/shared/use-local-query.ts';
+import { newSyncUuid } from '#lib/ids.ts';
+import { formatCurrency } from '#lib/money.ts';
+import { errorMessage, firstText } from '#lib/values.ts';
+import { showErrorToast } from '#platform/toast.ts';
+import {
+  buildCollectWrite,
+  type CollectType,
+  type CollectWrite,
+  collectFormSnapshot,
+  previewBalanceAfterPayment,
+} from '#services/customers/collect-rules.ts';
+import { getCustomerById } from '#services/customers/customer-list.ts';
+import {
+  useCreditDefaultOn as creditStartsOn,
+  recordPaymentConfirmSentence,
+  storeCreditCents,
+} from '#services/customers/payment-rules.ts';
+import type { CreditTransaction } from '#services/customers/types.ts';
+import { recordCustomerSettlement } from '#services/sales/allocations/customer-payments.ts';
+import { listCustomerDebtLines } from '#services/sales/allocations/debt-lines.ts';
+import {
+  type AllocationLine,
+  splitCreditAndMoneyLines,
+  sumLines,
+  totalUnpaidOrderRemainingCents,
+} from '#services/sales/allocations/lines.ts';
+import { resolveStoreLedgerEnabled } from '#services/sales/payments/policy.ts';
+import { Switch } from '#ui/index.ts';
+import { PaymentAllocationPickScreen } from './allocation-pick-screen.tsx';
+import { CollectSheet } from './collect-sheet.tsx';
+
+export interface RecordedPayment {
+  type: CollectType;
+  amountCents: number;
+  print: boolean;
+  /** Null when only store credit was used, and after a MoMo charge, whose row comes from the cloud. */
+  creditTx: CreditTransaction | null;
+}
+
+interface RecordCustomerPaymentFormProps {
+  customerId: string;
+  storeId: string;
+  currencyCode: string;
+  customerName?: string | null;
+  countryCode?: string | null;
+  preferredTender?: 'cheque';
+  recordedBy?: string | null;
+  visitId?: string | null;
+  /** False where the host prints no account receipt. */
+  canPrint?: boolean;
+  onRecorded(payment: RecordedPayment): void;
+  onCancel(): void;
+}
+
+interface Pending {
+  amountCents: number;
+  write: CollectWrite;
+  print: boolean;
+}
+
+async function loadAccount(storeId: string, customerId: string) {
+  const [customer, methods, debt] = await Promise.all([
+    getCustomerById(customerId),
+    resolveStoreLedgerEnabled(storeId),
+    listCustomerDebtLines(storeId, customerId, { includeCoveredForCredit: true }),
+  ]);
+  return {
+    ...collectFormSnapshot(customer),
+    phone: customer?.phone,
+    balanceCents: customer?.credit_balance_cents ?? 0,
+    openDebtCents: totalUnpaidOrderRemainingCents(debt.pickable),
+    methods,
+  };
+}
+
+/** One payment on a customer's account, as a sheet. It is open while it is mounted. */
+export const RecordCustomerPaymentForm = (props: RecordCustomerPaymentFormProps) => (
+  <OpenForm key={props.customerId} {...props} />
+);
+
+function OpenForm(props: RecordCustomerPaymentFormProps) {
+  const { customerId, storeId, currencyCode, recordedBy, visitId, onRecorded } = props;
+  const [idempotencyKey] = useState(newSyncUuid);
+  const [creditChoice, setCreditChoice] = useState<boolean>();
+  const [pending, setPending] = useState<Pending | null>(null);
+  // Read once: a second attempt to save must split the payment as the first did.
+  const {
+    data: account,
+    loading,
+    error,
+  } = useLocalQuery([], () => loadAccount(storeId, customerId), [storeId, customerId]);
+  useEffect(() => {
+    if (error) showErrorToast(errorMessage(error, 'Customer account is unavailable.'));
+  }, [error]);
+
+  const { balanceCents = 0, openDebtCents = 0, dueCents = 0, methods = [] } = account ?? {};
+  const customerName = firstText(props.customerName, account?.customerName) ?? 'Customer';
+  const creditCents = storeCreditCents(balanceCents);
+  const creditBudgetCents = Math.min(creditCents, openDebtCents);
+  const useCredit = creditBudgetCents > 0 && (creditChoice ?? creditStartsOn({ balanceCents, openDebtCents }));
+
+  const split = ({ amountCents }: Pending, lines: AllocationLine[]) =>
+    splitCreditAndMoneyLines({ useCredit, creditBudgetCents, moneyCents: amountCents, lines });
+
+  function describe(payment: Pending, lines: AllocationLine[]): string {
+    const { amountCents, write } = payment;
+    return recordPaymentConfirmSentence({
+      customerName,
+      currencyCode,
+      creditCents: sumLines(split(payment, lines).creditLines),
+      moneyCents: amountCents,
+      salesCount: lines.length,
+      balanceAfterCents: previewBalanceAfterPayment({ ...write, amountCents, currentBalanceCents: balanceCents }),
+      tenderLabel: write.type === 'cheque' ? 'cheque' : 'cash',
+      moneyMovesBalance: write.type !== 'cheque',
+    });
+  }
+
+  async function record(payment: Pending, lines: AllocationLine[]): Promise<void> {
+    const { amountCents, write, print } = payment;
+    const { creditLines, moneyLines } = split(payment, lines);
+    const { moneyTx } = await recordCustomerSettlement({
+      ...{ idempotencyKey, customerId, storeId, recordedBy, visitId, creditLines },
+      userNotes: write.notes,
+      money: { amountCents, type: write.type, chequeDetails: write.chequeDetails, lines: moneyLines },
+    });
+    onRecorded({ type: write.type, amountCents, print, creditTx: moneyTx });
+  }
+
+  return (
+    <>
+      <CollectSheet
+        visible={!pending}
+        payer={{ storeId, customerId, visitId, customerPhone: account?.phone }}
+        customerName={customerName}
+        currencyCode={currencyCode}
+        countryCode={props.countryCode}
+        balance={{
+          label: creditCents > 0 ? 'Store credit' : 'Due',
+          cents: account && Math.abs(balanceCents),
+          hint:
+            dueCents > 0
+              ? 'Anything above Due stays as store credit.'
+              : 'Nothing is owed. Money is kept as store credit.',
+        }}
+        dueCents={dueCents}
+        initialTender={props.preferredTender}
+        chequeEnabled={methods.includes('cheque')}
+        momoEnabled={methods.includes('mobile_money')}
+        allowsNoAmount={useCredit}
+        loading={loading || !account}
+        canPrint={props.canPrint ?? true}
+        momoWarning="Use the MoMo prompt below. Do not record Hubtel as cash on the ledger."
+        onSave={(input, print) => {
+          const write = buildCollectWrite(input.amountCents > 0 ? input : { ...input, tender: 'cash' });
+          setPending({ amountCents: input.amountCents, write, print });
+        }}
+        onMomoPaid={(amountCents) => onRecorded({ type: 'mobile_money', amountCents, print: false, creditTx: null })}
+        onClose={props.onCancel}
+      >
+        {creditBudgetCents > 0 && (
+          <Switch
+            label="Use store credit"
+            hint={`Marks up to ${formatCurrency(creditBudgetCents, currencyCode)} of open orders as paid. No money changes hands.`}
+            checked={useCredit}
+            onChange={setCreditChoice}
+          />
+        )}
+      </CollectSheet>
+      {pending && (
+        <PaymentAllocationPickScreen
+          storeId={storeId}
+          customerId={customerId}
+          currencyCode={currencyCode}
+          paymentCents={pending.amountCents}
+          creditBudgetCents={useCredit ? creditBudgetCents : 0}
+          describe={(lines) => describe(pending, lines)}
+          onConfirm={(lines) => record(pending, lines)}
+          onBack={() => setPending(null)}
+        />
+      )}
+    </>
+  );
+}

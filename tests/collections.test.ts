@@ -1,0 +1,42 @@
+import { expect, test } from 'vitest';
+import { press, sees } from '#tests/steps.ts';
+import { goOffline, useShop } from '#tests/till.ts';
+
+const shop = useShop({ abena: 'adum' });
+
+test('offline, a payment is recorded once however often it is saved, and a cheque lowers no debt until it clears', async () => {
+  const page = await shop.openAs('abena', '/payment-follow-up-report');
+  await page.getByRole('button', { name: /Mama Adwoa/ }).click();
+  const row = page.getByRole('listitem').filter({ hasText: 'Mama Adwoa' });
+  await expect.poll(() => row.innerText()).toContain('260.00');
+  await goOffline(page);
+
+  await press(page, 'Record payment');
+  await page.getByLabel('Payment amount').pressSequentially('60');
+  await press(page, 'Save');
+  await sees(page, /will owe ₵200\./);
+  await page
+    .getByRole('dialog')
+    .getByRole('button', { name: 'Record payment' })
+    .evaluate((button: HTMLElement) => {
+      button.click();
+      button.click();
+    });
+  await sees(page, 'Payment of ₵60.00 recorded');
+  await expect.poll(() => row.innerText()).toContain('200.00');
+
+  await press(page, 'Record payment');
+  await press(page, 'Full amount');
+  await press(page, 'Cheque');
+  await press(page, 'Save');
+  await sees(page, 'Enter the cheque number');
+  await page.getByLabel('Cheque number').fill('000777');
+  await page.getByRole('combobox', { name: 'Bank' }).click();
+  await page.getByRole('option', { name: 'GCB Bank' }).click();
+  await page.getByRole('textbox', { name: 'Cheque date' }).pressSequentially('01022027');
+  await press(page, 'Save');
+  await sees(page, 'Apply to orders');
+  await page.getByRole('dialog').getByRole('button', { name: 'Record payment' }).click();
+  await sees(page, 'Cheque of ₵200.00 recorded');
+  expect(await row.innerText()).toContain('200.00');
+});
