@@ -3,6 +3,8 @@ import { insertRow } from '#db/rows.ts';
 import { newSyncUuid } from '#lib/ids.ts';
 import { nowIso } from '#lib/time.ts';
 import { listOpenQueueItems } from '#services/outbox/queries.ts';
+import { recordCustomerSettlement } from '#services/sales/allocations/customer-payments.ts';
+import { listCustomerDebtLines } from '#services/sales/allocations/debt-lines.ts';
 import { downloadAndBootstrapStore } from '#services/sync/download/download-store.ts';
 import { setOplogChangefeedCapability } from '#services/sync/pull/oplog-cursor.ts';
 import { pullDuringCycle } from '#services/sync/pull/pull.ts';
@@ -12,6 +14,7 @@ import { DEMO_OUTLETS, useTestCloud } from '#tests/cloud.ts';
 import { useTestDatabase } from '#tests/database.ts';
 import { resetDevice, type TestDevice } from '#tests/device.ts';
 import { resetSession, signInAs } from '#tests/session.ts';
+import { wireAllocations } from '../../start/allocations.ts';
 import { requireCustomer } from './customer-list.ts';
 import { customerService as service } from './customer-service.ts';
 
@@ -127,4 +130,34 @@ test('a second walk-in is folded away on both sides', async () => {
   await service.getOrCreateDefaultCustomer(storeId);
   await syncAndCompare();
   expect(await service.quickSearch(storeId, 'Walk-in')).toHaveLength(1);
+});
+
+test('a sale paid on two tills: the cloud refuses the second share, whose money stays on the account', async () => {
+  wireAllocations();
+  const customerId = await idOf('Mama Adwoa');
+  const before = await balanceOf(customerId);
+  const { saleId, remainingCents } = (await listCustomerDebtLines(storeId, customerId)).pickable.find(
+    (line) => line.kind === 'order',
+  )!;
+  const money = {
+    amountCents: remainingCents,
+    type: 'payment',
+    lines: [{ saleId, amountCents: remainingCents }],
+  } as const;
+  await recordCustomerSettlement({ storeId, customerId, idempotencyKey: 'here', money });
+  const state = () => db.first('SELECT buyer_payment_status, amount_paid_cents FROM sales WHERE id = ?', [saleId]);
+  expect(await state()).toMatchObject({ buyer_payment_status: 'paid' });
+
+  const other = await cloud.signIn();
+  const theirs = { id: newSyncUuid(), store_id: storeId, customer_id: customerId };
+  await other.push({ entity_type: 'credit_transactions', payload: { ...theirs, type: 'payment', amount_cents: -100 } });
+  const share = { ...theirs, id: newSyncUuid(), credit_transaction_id: theirs.id, sale_id: saleId, amount_cents: 100 };
+  await other.push({ entity_type: 'payment_allocations', payload: share });
+
+  await syncAndCompare();
+  expect(await balanceOf(customerId)).toBe(before - remainingCents - 100);
+  expect(await cloud.row('sales', saleId)).toMatchObject({
+    ...(await state())!,
+    buyer_payment_status: 'partially_paid',
+  });
 });

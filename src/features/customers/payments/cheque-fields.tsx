@@ -3,7 +3,7 @@ import { attempt } from '#lib/attempt.ts';
 import type { ChequeBank } from '#services/customers/cheque-banks.ts';
 import { CHEQUE_NUMBER_PLACEHOLDER } from '#services/customers/collect-rules.ts';
 import type { ChequeInput } from '#services/sales/payments/types.ts';
-import { Button, DatePickerField, PhotoField, SelectField, Stack, TextField } from '#ui/index.ts';
+import { DatePickerField, LinkButton, PhotoField, SelectField, Stack, TextField } from '#ui/index.ts';
 import { chequePhotoUrl, pickChequePhotoUri } from './cheque-photo.ts';
 import styles from './payments.module.css';
 
@@ -76,7 +76,7 @@ export function ChequeFields({ form, banks, readOnly, autoFocus, ref }: ChequeFi
         }
       />
       <DatePickerField label="Due date" readOnly={readOnly} {...field('dueDate')} />
-      <Stack gap="xs" className={styles.photo}>
+      <Stack gap="xs" align="start" className={styles.photo}>
         <PhotoField
           label="Photo (optional)"
           src={values.photoUrl}
@@ -84,7 +84,9 @@ export function ChequeFields({ form, banks, readOnly, autoFocus, ref }: ChequeFi
           onPick={([file]) => attach(async () => file)}
           onRemove={() => form.set({ photoUrl: null })}
         />
-        <Button title="Take photo" icon="camera-outline" variant="secondary" disabled={readOnly} onPress={takePhoto} />
+        <LinkButton disabled={readOnly} onPress={takePhoto}>
+          Take photo
+        </LinkButton>
       </Stack>
     </div>
   );
