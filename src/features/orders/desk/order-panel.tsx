@@ -1,0 +1,101 @@
+import { useState } from 'react';
+import { useShortcut } from '#features/till/shortcuts/use-shortcut.ts';
+import { formatStoreDate, formatStoreDateTime } from '#lib/calendar/index.ts';
+import { formatCurrency } from '#lib/money.ts';
+import { type DeskOrder, orderOwing } from '#services/sales/fulfilment/order-desk.ts';
+import type { SaleItemRecord } from '#services/sales/records/types.ts';
+import { AnchoredMenu, Avatar, Button, IconButton, ListRow, type MenuAction, Panel, Stack, Steps, Text, Total, useAction } from '#ui/index.ts';
+import { formatQuantityNumber } from '../line-quantity.ts';
+import { FulfillmentStatusMark } from '../status-mark.tsx';
+import { batchLabel, customerTitle, displayStage, formatOrderDetailTitle, STAGE_STEPS, tenderLabel } from './order-words.ts';
+import styles from './orders.module.css';
+
+function Line({ item, currency }: { item: SaleItemRecord; currency: string }) {
+  const missing = item.unavailableSelectedQuantity;
+  return (
+    <ListRow
+      dense
+      className={styles.line}
+      leading={<Text numeric className={styles.count}>{formatQuantityNumber(item.selectedQuantity)}</Text>}
+      title={item.productName}
+      subtitle={item.selectedUomName}
+      value={formatCurrency(item.subtotalCents, currency)}
+      note={missing > 0 && `${formatQuantityNumber(missing)} short`}
+      noteTone="warning"
+    />
+  );
+}
+
+interface OrderPanelProps {
+  order: DeskOrder;
+  /** The first is the big button, unless another stage is chosen on the stepper. All stand in the menu. */
+  steps: readonly MenuAction[];
+  busy: boolean;
+  currency: string;
+  timeZone: string;
+}
+
+export function OrderPanel({ order, steps, busy, currency, timeZone }: OrderPanelProps) {
+  const stage = displayStage(order);
+  const [chosenStage, setChosenStage] = useState<string | null>(null);
+  const next = steps.find(({ key }) => key === chosenStage) ?? steps[0];
+  const print = useAction(async () => (await import('#services/printing/order-receipt.ts')).reprintOrderReceipt(order));
+  useShortcut('primaryContinue', () => next?.onPress(), { enabled: !busy });
+
+  const { owedCents } = orderOwing(order);
+  const due = stage !== 'delivered' && order.expectedDeliveryAt && `Due ${formatStoreDate(order.expectedDeliveryAt, timeZone)}`;
+  const delivered = order.deliveredAt && `Delivered ${formatStoreDateTime(order.deliveredAt, timeZone)}`;
+  const batch = batchLabel(order);
+  return (
+    <Panel
+      title={formatOrderDetailTitle(order.customerName, order.id)}
+      actions={
+        <>
+          <IconButton icon="print-outline" label="Print receipt" loading={print.busy} onPress={print.run} />
+          {steps.length > 1 && (
+            <AnchoredMenu items={steps} disabled={busy}>
+              <IconButton icon="ellipsis-horizontal" label="More for this order" />
+            </AnchoredMenu>
+          )}
+        </>
+      }
+      top={
+        <Stack gap="sm">
+          <ListRow
+            dense
+            className={styles.line}
+            leading={<Avatar name={customerTitle(order)} seed={order.id} size={36} />}
+            title={order.customerPhone ?? customerTitle(order)}
+            subtitle={[formatStoreDateTime(order.createdAt, timeZone), due || delivered, batch && `Batch ${batch}`].filter(Boolean).join(' · ')}
+          />
+          {stage ? (
+            <Steps
+              label="Stage"
+              steps={STAGE_STEPS.map((step) => ({ ...step, disabled: step.key !== stage && !steps.some(({ key }) => key === step.key) }))}
+              current={stage}
+              onSelect={setChosenStage}
+            />
+          ) : (
+            <FulfillmentStatusMark status="cancelled" style={{ alignSelf: 'start' }} />
+          )}
+        </Stack>
+      }
+      footer={
+        <>
+          <Total
+            label={owedCents > 0 ? 'To collect' : 'Total'}
+            note={[tenderLabel(order), stage && order.moneyStatusLabel].filter(Boolean).join(' · ')}
+            cents={owedCents || order.totalCents}
+            currency={currency}
+          />
+          {next && <Button size="next" title={next.label} keyHint="Enter" loading={busy} onPress={next.onPress} />}
+        </>
+      }
+    >
+      {order.items.map((item) => (
+        <Line key={item.id} item={item} currency={currency} />
+      ))}
+      {order.notes && <Text as="p" variant="sm" tone="muted">{order.notes}</Text>}
+    </Panel>
+  );
+}

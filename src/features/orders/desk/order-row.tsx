@@ -1,0 +1,65 @@
+import { formatStoreDate } from '#lib/calendar/index.ts';
+import { STAGE_ORDER, stageRank } from '#lib/fulfillment-stage.ts';
+import { formatCurrency } from '#lib/money.ts';
+import { orderOwing, orderStatusOf } from '#services/sales/fulfilment/order-desk.ts';
+import { fulfillmentStatusLabel } from '#services/sales/fulfilment/status-words.ts';
+import { PART_PAID_MONEY_LABEL } from '#services/sales/part-paid.ts';
+import type { WithLinkedDue } from '#services/sales/records/linked-money.ts';
+import { saleOriginIconName, saleOriginLabel } from '#services/sales/sale-origin.ts';
+import { Avatar, Checkbox, Icon, ListRow, moneyFigure, Stage, Text } from '#ui/index.ts';
+import { batchLabel, customerTitle, displayStage, tenderLabel } from './order-words.ts';
+import styles from './orders.module.css';
+
+interface OrdersQueueRowProps {
+  order: WithLinkedDue;
+  currency: string;
+  timeZone: string;
+  selected: boolean;
+  batchSelected: boolean;
+  /** On a phone the tick boxes appear with the first long press. */
+  showsTick: boolean;
+  wide: boolean;
+  onPress(): void;
+  onToggleSelect(): void;
+}
+
+export function OrdersQueueRow({ order, currency, timeZone, wide, onToggleSelect, ...props }: OrdersQueueRowProps) {
+  const title = customerTitle(order);
+  const about = [tenderLabel(order), formatStoreDate(order.createdAt, timeZone), batchLabel(order)].filter(Boolean).join(' · ');
+  const { owedCents, partPaid } = orderOwing(order);
+  const owed = owedCents > 0 && `${partPaid ? `${PART_PAID_MONEY_LABEL} · ` : ''}${formatCurrency(owedCents, currency)} owed`;
+  const status = fulfillmentStatusLabel(orderStatusOf(order));
+  const stage = displayStage(order);
+  const progress = stage ? (
+    <Stage label={status} at={stageRank(stage) + 1} of={STAGE_ORDER.length} />
+  ) : (
+    <Text variant="xs" weight="semiBold" tone="danger">{status}</Text>
+  );
+  return (
+    <ListRow
+      className={styles.row}
+      leading={
+        <>
+          {props.showsTick && <Checkbox aria-label={`Select ${title}`} checked={props.batchSelected} onChange={onToggleSelect} />}
+          {(wide || !props.showsTick) && <Avatar name={title} seed={order.id} size={36} />}
+        </>
+      }
+      title={title}
+      titleBadge={order.origin === 'field' && <Icon name={saleOriginIconName('field')} size={16} label={saleOriginLabel('field')} />}
+      subtitle={
+        <>
+          {about}
+          {owed && ' · '}
+          {owed && <Text weight="semiBold" tone={partPaid ? 'warning' : undefined} className={styles.owed}>{owed}</Text>}
+        </>
+      }
+      middle={wide && <span className={styles.stage}>{progress}</span>}
+      note={!wide && progress}
+      {...moneyFigure(order.totalCents, currency)}
+      selected={props.selected || props.batchSelected}
+      accessibilityLabel={[title, about, formatCurrency(order.totalCents, currency), status, owed].filter(Boolean).join(', ')}
+      onPress={props.onPress}
+      onLongPress={onToggleSelect}
+    />
+  );
+}

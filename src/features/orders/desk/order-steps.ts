@@ -1,0 +1,41 @@
+// What can be done with the open order, the most natural step first.
+import { type FulfillmentStage, isAtOrPast } from '#lib/fulfillment-stage.ts';
+import { router } from '#platform/navigation.ts';
+import { showsTicketActions } from '#services/sales/fulfilment/mode.ts';
+import type { DeskOrder } from '#services/sales/fulfilment/order-desk.ts';
+import type { FulfilmentMode } from '#stores/fulfilment-mode-store.ts';
+import type { MenuAction } from '#ui/index.ts';
+import type { OrderViewer } from '../use-order-viewer.ts';
+import { displayStage } from './order-words.ts';
+import type { OrderActions } from './use-order-actions.tsx';
+
+/** Its key is the stage that it leads to, where it leads to one. */
+type Step = MenuAction & { key: FulfillmentStage | 'ticket' | 'pay' | 'reassign' };
+
+export function stepsOf(order: DeskOrder, mode: FulfilmentMode, viewer: OrderViewer, actions: OrderActions): Step[] {
+  const stage = displayStage(order);
+  if (!stage || order.paymentStatus === 'refunded') return [];
+  const before = (mark: FulfillmentStage) => !isAtOrPast(stage, mark);
+  const step = (key: Step['key'], label: string, icon: Step['icon'], onPress: () => void): Step => ({ key, label, icon, onPress });
+
+  const isTeam = !showsTicketActions(mode);
+  const isBatched = !!order.fulfillmentBatchId;
+  const ticket =
+    !isTeam && before('delivered') && step('ticket', 'Ticket', 'receipt-outline', () => router.push({ pathname: '/serve', params: { saleId: order.id } }));
+  const pay =
+    viewer.canTakePayment && order.saleChannel === 'pos' && order.collectableCents > 0 && step('pay', 'Take payment', 'cash-outline', () => actions.takePayment(order));
+  // Cash on delivery is collected at the door, before the goods change hands.
+  const paysFirst = order.paymentMethod === 'cod';
+  return [
+    before('packed') && ticket,
+    isTeam && before('packing') && !isBatched && step('processing', 'Assign', 'people-outline', () => actions.openAssignPicker('single', [order])),
+    isTeam && before('packing') && isBatched && step('packing', 'Mark picked', 'cube-outline', () => actions.markPicked([order])),
+    isTeam && stage === 'packing' && step('packed', 'Pack', 'checkbox-outline', () => router.push('/packing-list-report')),
+    before('shipped') && step('shipped', 'Send out', 'bicycle-outline', () => actions.sendOut(order)),
+    paysFirst && pay,
+    before('delivered') && step('delivered', 'Mark delivered', 'checkmark-done-outline', () => actions.deliver(order)),
+    !paysFirst && pay,
+    isTeam && before('shipped') && isBatched && step('reassign', 'Reassign', 'swap-horizontal-outline', () => actions.openAssignPicker('reassign', [order])),
+    !before('packed') && ticket,
+  ].filter((each) => each !== false);
+}

@@ -1,0 +1,37 @@
+import { formatShortOrderReference } from '#lib/order-reference.ts';
+import { firstText } from '#lib/values.ts';
+import { isOrderCalledOff } from '#services/sales/fulfilment/order-desk.ts';
+import { stageOfStatus } from '#services/sales/fulfilment/order-rows.ts';
+import type { SalesRecord } from '#services/sales/records/types.ts';
+
+export const STAGE_STEPS = [
+  { key: 'placed', label: 'New', icon: 'flash-outline' },
+  { key: 'processing', label: 'Processing', icon: 'sync-outline' },
+  { key: 'packing', label: 'Packing', icon: 'cube-outline' },
+  { key: 'packed', label: 'Packed', icon: 'archive-outline' },
+  { key: 'shipped', label: 'Out for delivery', icon: 'bicycle-outline' },
+  { key: 'delivered', label: 'Delivered', icon: 'checkmark-done-outline' },
+] as const;
+
+const TENDER_LABELS = new Map([
+  ['cash', 'Cash'],
+  ['card', 'Card'],
+  ['mobile_money', 'Mobile Money'],
+  ['cod', 'CoD'],
+  ['on_account', 'On Account'],
+  ['cheque', 'Cheque'],
+]);
+
+export const tenderLabel = ({ paymentMethod }: SalesRecord): string => TENDER_LABELS.get(paymentMethod) ?? paymentMethod;
+
+/** Null for an order that was called off. */
+export const displayStage = (order: SalesRecord) => (isOrderCalledOff(order) ? null : stageOfStatus(order.fulfillmentStatus));
+
+export const customerTitle = (order: SalesRecord): string => firstText(order.customerName) ?? 'Walk-in Customer';
+
+export const batchLabel = (order: SalesRecord) => order.fulfillmentBatchCode ?? order.fulfillmentBatchId?.slice(0, 8);
+
+export function formatOrderDetailTitle(name: string | null, id: string): string {
+  const [customer, reference] = [firstText(name), formatShortOrderReference(id)];
+  return customer ? `${customer} · ${reference}` : `Order ${reference}`;
+}

@@ -1,0 +1,124 @@
+import { useState } from 'react';
+import { useLocalQuery } from '#features/shared/use-local-query.ts';
+import { useStoreTimezone } from '#features/shared/use-store-timezone.ts';
+import { useTillCurrency } from '#features/till/use-till-currency.ts';
+import { businessDateInTimezone } from '#lib/calendar/index.ts';
+import { nowMs } from '#lib/time.ts';
+import { errorMessage } from '#lib/values.ts';
+import { router } from '#platform/navigation.ts';
+import { showErrorToast } from '#platform/toast.ts';
+import { reportExportService } from '#services/reports/report-export.ts';
+import { type BulkActionId, deriveBulkActions } from '#services/sales/fulfilment/bulk-actions.ts';
+import { loadDeskOrder, orderStatusOf, ordersCsv } from '#services/sales/fulfilment/order-desk.ts';
+import type { SalesRecord } from '#services/sales/records/types.ts';
+import { Button, EmptyState, LoadState, NoResults, Panel, Stack, useMinWidth, useResponsive, VirtualList, WorkPage } from '#ui/index.ts';
+import { useFulfilmentMode } from '../use-fulfilment-mode.ts';
+import { useOrderViewer } from '../use-order-viewer.ts';
+import { OrderBulkActionBar } from './bulk-bar.tsx';
+import { DeskMenu } from './desk-menu.tsx';
+import { OrderSearch, StageFilters } from './order-filters.tsx';
+import { OrderPanel } from './order-panel.tsx';
+import { OrdersQueueRow } from './order-row.tsx';
+import { stepsOf } from './order-steps.ts';
+import styles from './orders.module.css';
+import { useOrderActions } from './use-order-actions.tsx';
+import { DESK_TABLES, NO_FILTERS, type OrderFilters, useOrderList } from './use-order-list.ts';
+
+/** From here a row has room for its stage between the name and the amount. */
+const WIDE_ROWS_MIN = 1024;
+
+export function OrdersScreen() {
+  const viewer = useOrderViewer();
+  const { storeId } = viewer;
+  const { mode } = useFulfilmentMode();
+  const { isMobile } = useResponsive();
+  const wide = useMinWidth(WIDE_ROWS_MIN);
+  const place = { currency: useTillCurrency(), timeZone: useStoreTimezone(storeId) };
+  const [filters, setFilters] = useState(NO_FILTERS);
+  const [tickedIds, setTickedIds] = useState<ReadonlySet<string>>(new Set());
+  const [openId, setOpenId] = useState<string | null>(null);
+  const clearSelection = () => setTickedIds(new Set());
+
+  const { desk, rows, countAt, showOlder } = useOrderList(viewer, filters, place.timeZone);
+  const open = useLocalQuery(DESK_TABLES, async () => (openId ? loadDeskOrder(storeId, openId) : null), [storeId, openId]);
+  const actions = useOrderActions({ viewer, ...place, clearSelection });
+  // Only what is in view: a filter must not hide an order that a bulk action would still change.
+  const ticked = rows.filter(({ id }) => tickedIds.has(id));
+  const bulk = deriveBulkActions(
+    ticked.map((order) => ({ ...order, fulfillmentStatus: orderStatusOf(order) })),
+    { canFulfill: viewer.canFulfil, fulfilmentMode: mode },
+  );
+
+  const exportOrders = (orders: readonly SalesRecord[]) =>
+    reportExportService
+      .exportCsv(`orders_${businessDateInTimezone(nowMs(), place.timeZone)}`, ordersCsv(orders, place.timeZone))
+      .catch((error) => showErrorToast(errorMessage(error, 'Could not export the orders')));
+
+  const onBulk: Record<BulkActionId, () => unknown> = {
+    batch_assign: () => actions.openAssignPicker('batch', ticked),
+    reassign: () => actions.openAssignPicker('reassign', ticked),
+    mark_picked: () => actions.markPicked(ticked),
+    pack: () => router.push('/packing-list-report'),
+    lock_delivery: () => router.push('/delivery-schedule-report'),
+    mark_delivered: () => actions.deliverAll(ticked),
+    export: () => exportOrders(ticked),
+  };
+
+  const toggle = (id: string) => setTickedIds((ids) => new Set(ids.has(id) ? [...ids].filter((each) => each !== id) : [...ids, id]));
+  const renderRow = (order: SalesRecord) => (
+    <OrdersQueueRow
+      {...place}
+      order={order}
+      wide={wide}
+      selected={order.id === openId}
+      batchSelected={tickedIds.has(order.id)}
+      showsTick={!isMobile || ticked.length > 0}
+      onPress={() => (isMobile && ticked.length > 0 ? toggle(order.id) : setOpenId(order.id))}
+      onToggleSelect={() => toggle(order.id)}
+    />
+  );
+
+  const filtering = { filters, onChange: (changes: Partial<OrderFilters>) => setFilters({ ...filters, ...changes }) };
+  const isFiltered = JSON.stringify(filters) !== JSON.stringify(NO_FILTERS);
+  const nothing = isFiltered ? (
+    <NoResults title="No orders match" onClear={() => setFilters(NO_FILTERS)} />
+  ) : (
+    <EmptyState icon="reader-outline" title="No orders yet" description="Sales for later delivery and online orders wait here." />
+  );
+  const order = open.data;
+  const panel = order ? (
+    // While another order loads this one is still drawn, and must take no step in its name.
+    <OrderPanel key={order.id} {...place} order={order} steps={stepsOf(order, mode, viewer, actions)} busy={actions.busy || open.loading} />
+  ) : (
+    <Panel>
+      <LoadState of={open}>{() => <EmptyState icon="reader-outline" title="No order open" description="Choose one from the list." />}</LoadState>
+    </Panel>
+  );
+
+  return (
+    <>
+      <WorkPage
+        toolbar={<OrderSearch {...filtering} />}
+        actions={<DeskMenu onExport={() => exportOrders(rows)} />}
+        top={<StageFilters {...filtering} countAt={countAt} />}
+        panel={panel}
+        panelOpen={openId !== null && !open.loading}
+        onPanelClose={() => setOpenId(null)}
+      >
+        <h1 className="sr">Orders</h1>
+        <LoadState of={desk} empty={nothing} isEmpty={() => rows.length === 0}>
+          {({ hasOlder }) => (
+            <Stack gap={0}>
+              <VirtualList surface label="Orders" rows={rows} renderRow={renderRow} />
+              {hasOlder && <Button title="Show older orders" variant="secondary" className={styles.older} onPress={showOlder} />}
+            </Stack>
+          )}
+        </LoadState>
+        {ticked.length > 0 && (
+          <OrderBulkActionBar {...bulk} count={ticked.length} busy={actions.busy} onClear={clearSelection} onAction={(id) => onBulk[id]()} />
+        )}
+      </WorkPage>
+      {actions.dialog}
+    </>
+  );
+}

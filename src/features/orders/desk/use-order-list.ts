@@ -1,0 +1,68 @@
+import { useDeferredValue, useEffect, useMemo, useState } from 'react';
+import { useLocalQuery } from '#features/shared/use-local-query.ts';
+import { storeLocalDayBounds, tillBusinessRange } from '#lib/calendar/index.ts';
+import type { FulfillmentStage } from '#lib/fulfillment-stage.ts';
+import { formatShortOrderReference } from '#lib/order-reference.ts';
+import { loadOrderDesk, repairOrderDesk } from '#services/sales/fulfilment/order-desk.ts';
+import type { SalesRecord } from '#services/sales/records/types.ts';
+import { filterBySaleOrigin, type SaleOrigin } from '#services/sales/sale-origin.ts';
+import type { DayRange } from '#ui/index.ts';
+import { ORDER_DATA } from '../use-new-order-count.ts';
+import type { OrderViewer } from '../use-order-viewer.ts';
+import { batchLabel, customerTitle, displayStage } from './order-words.ts';
+
+export const DESK_TABLES = [...ORDER_DATA, 'customers', 'credit_transactions', 'payment_allocations'] as const;
+
+export const DATE_PRESETS = [
+  { id: 'all', label: 'All time' },
+  { id: 'today', label: 'Today' },
+  { id: 'thisWeek', label: 'This Week' },
+  { id: 'thisMonth', label: 'This Month' },
+  { id: 'lastMonth', label: 'Last Month' },
+  { id: 'custom', label: 'Custom' },
+] as const;
+
+const PAGE_SIZE = 200;
+
+export interface OrderFilters {
+  search: string;
+  origin: 'all' | SaleOrigin;
+  stage: 'all' | FulfillmentStage;
+  preset: (typeof DATE_PRESETS)[number]['id'];
+  days: DayRange;
+}
+
+export const NO_FILTERS: OrderFilters = { search: '', origin: 'all', stage: 'all', preset: 'all', days: { from: '', to: '' } };
+
+function windowOf({ preset, days }: OrderFilters, timeZone: string) {
+  if (preset === 'all') return {};
+  const { start, end } = preset === 'custom' ? { start: days.from, end: days.to } : tillBusinessRange(preset, timeZone);
+  return { startDate: start && storeLocalDayBounds(start, timeZone).startIso, endDate: end && storeLocalDayBounds(end, timeZone).endIso };
+}
+
+const searchTextOf = (order: SalesRecord): string =>
+  [customerTitle(order), order.customerPhone, formatShortOrderReference(order.id), batchLabel(order)].join(' ').toLowerCase();
+
+export function useOrderList({ storeId, scope }: OrderViewer, filters: OrderFilters, timeZone: string) {
+  const [pages, setPages] = useState(1);
+  const search = useDeferredValue(filters.search.trim().toLowerCase());
+  // A search must also find an order that was closed long ago.
+  const query = { storeId, ...scope, ...windowOf(filters, timeZone), limit: search ? undefined : pages * PAGE_SIZE };
+  const desk = useLocalQuery(DESK_TABLES, () => loadOrderDesk(query), [JSON.stringify(query)]);
+
+  const { reload } = desk;
+  const isShown = desk.data !== undefined;
+  useEffect(() => {
+    if (isShown && storeId) void repairOrderDesk(storeId).then(reload);
+  }, [isShown, storeId, reload]);
+
+  const found = useMemo(() => {
+    const words = search.split(/\s+/);
+    const orders = filterBySaleOrigin(desk.data?.orders ?? [], filters.origin);
+    return search ? orders.filter((order) => words.every((word) => searchTextOf(order).includes(word))) : orders;
+  }, [desk.data, filters.origin, search]);
+  const byStage = useMemo(() => Map.groupBy(found, displayStage), [found]);
+  const at = (stage: OrderFilters['stage']) => (stage === 'all' ? found : (byStage.get(stage) ?? []));
+
+  return { desk, rows: at(filters.stage), countAt: (stage: OrderFilters['stage']) => at(stage).length, showOlder: () => setPages(pages + 1) };
+}

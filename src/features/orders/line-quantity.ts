@@ -1,0 +1,19 @@
+import { firstNumber, firstText } from '#lib/values.ts';
+
+export interface LineQuantity {
+  quantity?: number | null;
+  selectedQuantity?: number | null;
+  selectedUomAbbreviation?: string | null;
+  selectedUomName?: string | null;
+}
+
+/** Three decimals at most, unless that would make something look like nothing. */
+export const formatQuantityNumber = (quantity: number): string =>
+  String(Number.isFinite(quantity) ? Number(quantity.toFixed(3)) || quantity : 0);
+
+export function formatLineQuantityWithUnit(line: LineQuantity): string {
+  const unit = firstText(line.selectedUomAbbreviation, line.selectedUomName);
+  const selected = firstNumber(line.selectedQuantity) ?? 0;
+  const number = formatQuantityNumber(unit && selected > 0 ? selected : (line.quantity ?? 0));
+  return unit ? `${number} ${unit}` : number;
+}

@@ -1,0 +1,35 @@
+import { useEffect } from 'react';
+import { useLocalQuery } from '#features/shared/use-local-query.ts';
+import { MINUTE_MS } from '#lib/time.ts';
+import { salesService } from '#services/sales/records/sales-service.ts';
+import { useAttentionStore } from '#stores/attention-store.ts';
+import { useOrderViewer } from './use-order-viewer.ts';
+
+export const ORDER_DATA = ['transactions', 'transaction_items', 'orders', 'order_items', 'sales', 'sale_items'] as const;
+
+const RECOUNT_MS = 5 * MINUTE_MS;
+
+/** The orders in the viewer's queue that nobody has started on. A failed count keeps the last one. */
+export function useNewOrderCount(): number {
+  const { storeId, scope } = useOrderViewer();
+  const { cashierId, includeUnassigned } = scope;
+  const { data = 0, reload } = useLocalQuery(
+    ORDER_DATA,
+    async () => (storeId ? salesService.countNewFulfilmentQueueOrders(storeId, cashierId, includeUnassigned) : 0),
+    [storeId, cashierId, includeUnassigned],
+  );
+  useEffect(() => {
+    const timer = setInterval(reload, RECOUNT_MS);
+    window.addEventListener('focus', reload);
+    return () => {
+      clearInterval(timer);
+      window.removeEventListener('focus', reload);
+    };
+  }, [reload]);
+  return data;
+}
+
+export function useNewOrdersBadge(): void {
+  const newOrders = useNewOrderCount();
+  useEffect(() => useAttentionStore.setState({ newOrders }), [newOrders]);
+}

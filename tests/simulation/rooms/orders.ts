@@ -1,0 +1,83 @@
+// Orders for later delivery, moved on and voided at any till. Their goods leave once, or in the end not at all.
+import { loosePayment } from '#tests/loose-payment.ts';
+import type { Books } from '../books.ts';
+import { GOODS, newId, pickSale, short } from '../picks.ts';
+import type { Plan, Room } from '../room.ts';
+
+interface Order {
+  storeId: string;
+  productId: string;
+  quantity: number;
+  hasLeft: boolean;
+  isVoid: boolean;
+}
+
+class OrderBook extends Map<string, Order> {}
+
+/** Books the change in what the order has taken from the shelf. */
+function change(books: Books, id: string, changes: Partial<Order>): void {
+  const order = books.section(OrderBook).get(id);
+  if (!order) return;
+  const taken = () => (order.hasLeft && !order.isVoid ? order.quantity : 0);
+  const before = taken();
+  Object.assign(order, changes);
+  books.moveStock(order.storeId, order.productId, before - taken());
+}
+
+const bookOrder: Plan = async ({ page, storeId, userId }, dice) => {
+  const saleId = newId(dice);
+  const { productId, priceCents } = dice.pick(GOODS);
+  const quantity = dice.between(1, 4);
+  const amount = quantity * priceCents;
+  const metadata = {
+    store_id: storeId,
+    cashier_id: userId,
+    customer_id: null,
+    fulfillmentMode: 'deliver_later',
+    subtotal_cents: amount,
+    tax_cents: 0,
+    total_cents: amount,
+    cartItems: [{ product_id: productId, quantity, unit_price_cents: priceCents, subtotal_cents: amount }],
+  };
+  return {
+    told: `books order ${short(saleId)}: ${quantity} × ${short(productId)}`,
+    async act() {
+      const result = await page.paymentService.processPayment(loosePayment({ saleId, method: 'cash', amount, currency: 'GHS', metadata }));
+      if (!result.success) throw new Error(result.message);
+    },
+    proof: ['SELECT 1 FROM transactions WHERE id = ?', saleId],
+    book(books) {
+      books.section(OrderBook).set(saleId, { storeId, productId, quantity, hasLeft: false, isVoid: false });
+      books.otherSales.set(saleId, storeId);
+    },
+  };
+};
+
+const moveOrder: Plan = async (till, dice, books) => {
+  const order = await pickSale(till, dice, books.section(OrderBook).keys());
+  if (!order) return null;
+  const { page, storeId, userId: actorId } = till;
+  const stage = dice.pick(['packed', 'shipped', 'delivered'] as const);
+  return {
+    told: `marks order ${short(order.id)} ${stage}`,
+    act: () => page.writeSaleTransition({ saleId: order.id, storeId, actorId, stage, push: { kind: 'outbox' } }),
+    proof: [`SELECT 1 FROM sales WHERE id = ? AND fulfillment_status IN ('packed', 'shipped', 'delivered')`, order.id],
+    book: () => change(books, order.id, { hasLeft: true }),
+  };
+};
+
+const voidOrder: Plan = async (till, dice, books) => {
+  const order = await pickSale(till, dice, books.section(OrderBook).keys());
+  return (
+    order && {
+      told: `voids order ${short(order.id)}`,
+      act: () => till.page.voidTransaction(order.id),
+      proof: [`SELECT 1 FROM transactions WHERE id = ? AND payment_status = 'cancelled'`, order.id],
+      book: () => change(books, order.id, { isVoid: true }),
+    }
+  );
+};
+
+export const orders: Room = {
+  deeds: { 'book order': bookOrder, 'move order': moveOrder, 'move order on': moveOrder, 'void order': voidOrder },
+};
