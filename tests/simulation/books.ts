@@ -38,6 +38,8 @@ export interface Cheque {
 
 export class Books {
   readonly sales = new Map<string, Sale>();
+  /** Sales that another room keeps the books of: the outlet of each. */
+  readonly otherSales = new Map<string, string>();
   /** By sale; one taken on account, by its payment's key. */
   readonly cheques = new Map<string, Cheque>();
   readonly #stockChanges: { storeId: string; productId: string; quantity: number }[] = [];

@@ -25,7 +25,6 @@ export { listOpenQueueItems } from '#services/outbox/queries.ts';
 export { triggerForegroundSync } from '#services/outbox/triggers.ts';
 export { recordCustomerSettlement } from '#services/sales/allocations/customer-payments.ts';
 export { resolveDefaultAllocationLines } from '#services/sales/allocations/debt-lines.ts';
-export { createFulfillmentBatch, markBatchPacked } from '#services/sales/fulfilment/batches.ts';
 export { writeSaleTransition } from '#services/sales/fulfilment/transition.ts';
 export { paymentService } from '#services/sales/payments/payment-service.ts';
 export { assignTransaction } from '#services/sales/transactions/assign-sale.ts';

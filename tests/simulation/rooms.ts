@@ -3,6 +3,7 @@ import { collections } from './rooms/collections.ts';
 import { customers } from './rooms/customers.ts';
 import { drift } from './rooms/drift.ts';
 import { mishaps } from './rooms/mishaps.ts';
+import { orders } from './rooms/orders.ts';
 import { repairs } from './rooms/repairs.ts';
 import { selling } from './rooms/selling.ts';
 import { stock } from './rooms/stock.ts';
@@ -12,6 +13,7 @@ export const ROOMS: Room[] = [
   selling, // sales of every tender, voids, cheques
   customers,
   collections, // payments and cheques shared out over sales
+  orders, // booked for later, packed, delivered, voided
   stock,
   mishaps,
   drift, // for the healers to find

@@ -310,3 +310,24 @@ test.each([
   }
   await expectAllToAgree();
 });
+
+test.each([
+  ['packs it too', 'move order'],
+  ['voids it', 'void order'],
+])('one till packs an order while another, which has not heard, %s', async (_, deed) => {
+  for (const tills of [
+    [a, b],
+    [b, a],
+  ]) {
+    await perform(a, 'book order');
+    await sync(a, b);
+    for (const till of tills) till.page.setNetworkOnline(false);
+    await perform(a, 'move order');
+    await perform(b, deed);
+    for (const till of tills) {
+      till.page.setNetworkOnline(true);
+      await sync(till);
+    }
+  }
+  await expectAllToAgree();
+});

@@ -1,5 +1,9 @@
 import { useState } from 'react';
-import { COD_OVERRIDE_MAX_REASON_LENGTH, COD_OVERRIDE_MIN_REASON_LENGTH, COD_UNPAID_DELIVERY_MESSAGE } from '#services/customers/cod-rules.ts';
+import {
+  COD_OVERRIDE_MAX_REASON_LENGTH,
+  COD_OVERRIDE_MIN_REASON_LENGTH,
+  COD_UNPAID_DELIVERY_MESSAGE,
+} from '#services/customers/cod-rules.ts';
 import { Button, Sheet, Stack, Text, TextField } from '#ui/index.ts';
 
 interface CodOverrideReasonModalProps {
@@ -43,4 +47,5 @@ function ReasonSheet({ owedLabel, busy, onCancel, onSubmit }: CodOverrideReasonM
 }
 
 /** Mounted afresh each time, so that no reason is carried over to another order. */
-export const CodOverrideReasonModal = (props: CodOverrideReasonModalProps) => props.visible && <ReasonSheet {...props} />;
+export const CodOverrideReasonModal = (props: CodOverrideReasonModalProps) =>
+  props.visible && <ReasonSheet {...props} />;

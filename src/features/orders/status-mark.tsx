@@ -1,6 +1,11 @@
 import type { CSSProperties } from 'react';
 import { firstText } from '#lib/values.ts';
-import { FULFILLMENT_VISUALS, type FulfillmentVisualKey, fulfillmentStatusLabel, resolveFulfillmentVisualKey } from '#services/sales/fulfilment/status-words.ts';
+import {
+  FULFILLMENT_VISUALS,
+  type FulfillmentVisualKey,
+  fulfillmentStatusLabel,
+  resolveFulfillmentVisualKey,
+} from '#services/sales/fulfilment/status-words.ts';
 import { cx, Icon, Tooltip } from '#ui/index.ts';
 import styles from './status-mark.module.css';
 
@@ -29,7 +34,12 @@ interface FulfillmentStatusMarkProps {
   style?: CSSProperties;
 }
 
-export function FulfillmentStatusMark({ compact, showLabel = true, variant = 'pill', ...props }: FulfillmentStatusMarkProps) {
+export function FulfillmentStatusMark({
+  compact,
+  showLabel = true,
+  variant = 'pill',
+  ...props
+}: FulfillmentStatusMarkProps) {
   const status = props.statusKey || props.status;
   const key = resolveFulfillmentVisualKey(status);
   const { icon, hint } = FULFILLMENT_VISUALS[key];

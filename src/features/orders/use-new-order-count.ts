@@ -5,7 +5,14 @@ import { salesService } from '#services/sales/records/sales-service.ts';
 import { useAttentionStore } from '#stores/attention-store.ts';
 import { useOrderViewer } from './use-order-viewer.ts';
 
-export const ORDER_DATA = ['transactions', 'transaction_items', 'orders', 'order_items', 'sales', 'sale_items'] as const;
+export const ORDER_DATA = [
+  'transactions',
+  'transaction_items',
+  'orders',
+  'order_items',
+  'sales',
+  'sale_items',
+] as const;
 
 const RECOUNT_MS = 5 * MINUTE_MS;
 

@@ -42,7 +42,9 @@ const bookOrder: Plan = async ({ page, storeId, userId }, dice) => {
   return {
     told: `books order ${short(saleId)}: ${quantity} × ${short(productId)}`,
     async act() {
-      const result = await page.paymentService.processPayment(loosePayment({ saleId, method: 'cash', amount, currency: 'GHS', metadata }));
+      const result = await page.paymentService.processPayment(
+        loosePayment({ saleId, method: 'cash', amount, currency: 'GHS', metadata }),
+      );
       if (!result.success) throw new Error(result.message);
     },
     proof: ['SELECT 1 FROM transactions WHERE id = ?', saleId],

@@ -185,7 +185,8 @@ function paidState({ totalCents, paidCents, creditCents }: Sale, clearedCents: n
 
 function audit({ storeId, books, opening, closing, compare }: Reckoning): void {
   const sales = [...books.sales].filter(([, sale]) => sale.storeId === storeId);
-  compare('a number of sales of', closing('sale').size, opening('sale').size + sales.length);
+  const others = [...books.otherSales.values()].filter((outlet) => outlet === storeId);
+  compare('a number of sales of', closing('sale').size, opening('sale').size + sales.length + others.length);
   for (const [id, sale] of sales) {
     const { tender, totalCents, taxCents } = sale;
     for (const view of ['sale', 'order']) {

@@ -13,7 +13,9 @@ const TITLES = { single: 'Assign', batch: 'Batch & assign', reassign: 'Reassign'
 async function loadAssignees({ storeId, userId, role }: OrderViewer): Promise<Assignee[]> {
   try {
     const members = await staffService.fetchMembersFromServer(storeId).catch(() => staffService.listMembers(storeId));
-    return members.filter((member) => member.status === 'active' && (canAssignOrdersToOtherStaff(role) || member.userId === userId));
+    return members.filter(
+      (member) => member.status === 'active' && (canAssignOrdersToOtherStaff(role) || member.userId === userId),
+    );
   } catch (error) {
     showWarningToast('Could not load staff list');
     throw error;
@@ -39,13 +41,25 @@ export function AssignSheet({ mode, orders, viewer, busy, onClose, onAssign }: A
       busy={busy}
       onClose={onClose}
       onSubmit={() => chosen && onAssign(chosen)}
-      footer={<Button type="submit" title={mode === 'reassign' ? 'Reassign' : 'Assign'} fullWidth loading={busy} disabled={!chosen} />}
+      footer={
+        <Button
+          type="submit"
+          title={mode === 'reassign' ? 'Reassign' : 'Assign'}
+          fullWidth
+          loading={busy}
+          disabled={!chosen}
+        />
+      }
     >
       <LoadState of={members} empty="Nobody to assign to">
         {(all) => (
           <Choices
             label="Assign to"
-            options={all.map((member) => ({ id: member.userId, label: assigneeName(member), meta: member.userId === viewer.userId ? 'You' : undefined }))}
+            options={all.map((member) => ({
+              id: member.userId,
+              label: assigneeName(member),
+              meta: member.userId === viewer.userId ? 'You' : undefined,
+            }))}
             value={chosen?.userId ?? null}
             onChange={setChosenId}
           />

@@ -25,7 +25,8 @@ export interface Assignee {
   username: string;
 }
 
-export const assigneeName = (member: Assignee): string => firstText(member.displayName, member.username) ?? 'staff member';
+export const assigneeName = (member: Assignee): string =>
+  firstText(member.displayName, member.username) ?? 'staff member';
 
 function refuse(title: string, message: string): false {
   showInfo(title, message);
@@ -34,11 +35,18 @@ function refuse(title: string, message: string): false {
 
 /** Says why not, where the orders can't go into one batch now. */
 export async function mayBatch(storeId: string, orders: readonly SalesRecord[]): Promise<boolean> {
-  const state = await getSaleSyncState(storeId, orders.map(({ id }) => id));
-  if (state === 'all_synced' && !(await isOnline())) return refuse('Offline', 'Connect to assign uploaded orders to a pick batch.');
+  const state = await getSaleSyncState(
+    storeId,
+    orders.map(({ id }) => id),
+  );
+  if (state === 'all_synced' && !(await isOnline()))
+    return refuse('Offline', 'Connect to assign uploaded orders to a pick batch.');
   return (
     state !== 'mixed' ||
-    refuse('Mixed selection', 'Some selected orders have uploaded and some are still only on this device. Select orders that are all uploaded, or all still on this device.')
+    refuse(
+      'Mixed selection',
+      'Some selected orders have uploaded and some are still only on this device. Select orders that are all uploaded, or all still on this device.',
+    )
   );
 }
 
@@ -49,7 +57,11 @@ const offerWarehouse = (message: string) =>
   ]);
 
 /** False when it was refused, and the user has been told why. */
-export async function assign({ mode, orders }: Assignment, member: Assignee, { storeId, userId, role }: OrderViewer): Promise<boolean> {
+export async function assign(
+  { mode, orders }: Assignment,
+  member: Assignee,
+  { storeId, userId, role }: OrderViewer,
+): Promise<boolean> {
   const isSelf = member.userId === userId;
   if (!isSelf && !canAssignOrdersToOtherStaff(role)) return refuse('Assign', 'You can only assign orders to yourself.');
   const saleIds = orders.map(({ id }) => id);
@@ -68,16 +80,25 @@ export async function assign({ mode, orders }: Assignment, member: Assignee, { s
     return true;
   }
 
-  const { batch, sale_ids, createdLocally } = await createFulfillmentBatch({ storeId, saleIds, assignedTo: member.userId, cashierId: userId });
+  const { batch, sale_ids, createdLocally } = await createFulfillmentBatch({
+    storeId,
+    saleIds,
+    assignedTo: member.userId,
+    cashierId: userId,
+  });
   const { code } = batch;
   if (mode === 'batch') {
-    showSuccessToast(`Batch ${code} created${createdLocally ? ' on this device' : ''} (${counted(sale_ids.length, 'order')})`);
+    showSuccessToast(
+      `Batch ${code} created${createdLocally ? ' on this device' : ''} (${counted(sale_ids.length, 'order')})`,
+    );
     offerWarehouse(`${code} · Mark picked when ready, or open Warehouse.`);
   } else if (isSelf) {
     showSuccessToast(`Batch ${code} created ${createdLocally ? 'on this device' : '— Processing started'}`);
     offerWarehouse(`${code} · Open Warehouse to pick this batch?`);
   } else {
-    showSuccessToast(`Assigned to ${assigneeName(member)} ${createdLocally ? 'on this device' : `— batch ${code} created`}`);
+    showSuccessToast(
+      `Assigned to ${assigneeName(member)} ${createdLocally ? 'on this device' : `— batch ${code} created`}`,
+    );
   }
   return true;
 }

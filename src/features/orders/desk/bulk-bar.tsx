@@ -1,4 +1,9 @@
-import { type BulkAction, type BulkActionId, getPrimaryBulkAction, getSecondaryBulkActions } from '#services/sales/fulfilment/bulk-actions.ts';
+import {
+  type BulkAction,
+  type BulkActionId,
+  getPrimaryBulkAction,
+  getSecondaryBulkActions,
+} from '#services/sales/fulfilment/bulk-actions.ts';
 import { AnchoredMenu, Button, Row, Stack, Text, useResponsive } from '#ui/index.ts';
 import styles from './orders.module.css';
 
@@ -16,7 +21,14 @@ export function OrderBulkActionBar({ count, actions, hint, busy, onClear, onActi
   const secondary = getSecondaryBulkActions(actions);
   const primary = getPrimaryBulkAction(actions) ?? (isMobile ? secondary[0] : undefined);
   const button = ({ id, label, icon }: BulkAction) => (
-    <Button key={id} title={label} icon={icon} variant={id === primary?.id ? 'primary' : 'secondary'} disabled={busy} onPress={() => onAction(id)} />
+    <Button
+      key={id}
+      title={label}
+      icon={icon}
+      variant={id === primary?.id ? 'primary' : 'secondary'}
+      disabled={busy}
+      onPress={() => onAction(id)}
+    />
   );
   return (
     <Stack gap="xs" className={styles.bulk} role="group" aria-label="Selected orders">
@@ -25,7 +37,10 @@ export function OrderBulkActionBar({ count, actions, hint, busy, onClear, onActi
           <Text weight="bold" numeric>{`${count} selected`}</Text>
           <Button title="Clear" variant="ghost" onPress={onClear} />
           {isMobile && (
-            <AnchoredMenu runSingleItemDirectly={false} items={actions.map(({ id, label, icon }) => ({ key: id, label, icon, onPress: () => onAction(id) }))}>
+            <AnchoredMenu
+              runSingleItemDirectly={false}
+              items={actions.map(({ id, label, icon }) => ({ key: id, label, icon, onPress: () => onAction(id) }))}
+            >
               <Button title="More" aria-label="More bulk actions" variant="ghost" disabled={busy} />
             </AnchoredMenu>
           )}
@@ -33,7 +48,11 @@ export function OrderBulkActionBar({ count, actions, hint, busy, onClear, onActi
         {!isMobile && secondary.map(button)}
         {primary && button(primary)}
       </Row>
-      {hint && <Text variant="sm" tone="muted">{hint}</Text>}
+      {hint && (
+        <Text variant="sm" tone="muted">
+          {hint}
+        </Text>
+      )}
     </Stack>
   );
 }

@@ -8,7 +8,12 @@ const PAGES = [
   { key: 'orders-serve', label: 'Serve', icon: 'receipt-outline', href: '/serve' },
   { key: 'orders-warehouse-list', label: 'Warehouse', icon: 'cube-outline', href: '/warehouse-list-report' },
   { key: 'orders-packing-list', label: 'Packing lists', icon: 'checkbox-outline', href: '/packing-list-report' },
-  { key: 'orders-delivery-schedule', label: 'Delivery schedule', icon: 'calendar-outline', href: '/delivery-schedule-report' },
+  {
+    key: 'orders-delivery-schedule',
+    label: 'Delivery schedule',
+    icon: 'calendar-outline',
+    href: '/delivery-schedule-report',
+  },
   { key: 'orders-history', label: 'Order history', icon: 'time-outline', href: '/order-history-report' },
 ] as const;
 
@@ -23,7 +28,12 @@ export function DeskMenu({ onExport }: { onExport(): void }) {
   if (maySwitch) {
     items.push({ key: 'mode', type: 'separator' });
     for (const { value, accessibilityLabel: label } of FULFILMENT_MODE_OPTIONS)
-      items.push({ key: value, label, icon: value === mode ? 'radio-button-on' : 'radio-button-off', onPress: () => setMode(value) });
+      items.push({
+        key: value,
+        label,
+        icon: value === mode ? 'radio-button-on' : 'radio-button-off',
+        onPress: () => setMode(value),
+      });
   }
   return (
     <AnchoredMenu items={items}>

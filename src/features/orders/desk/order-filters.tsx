@@ -1,7 +1,22 @@
 import { useRef } from 'react';
 import { useShortcut } from '#features/till/shortcuts/use-shortcut.ts';
-import { SALE_ORIGIN_FILTER_ACCESSIBILITY_LABEL, SALE_ORIGIN_FILTERS, saleOriginFilterIconName, saleOriginFilterLabel } from '#services/sales/sale-origin.ts';
-import { DateRangeField, FilterChip, HorizontalCarouselScrollView, IntervalSelect, Row, SearchField, Segmented, Stack, useMinWidth } from '#ui/index.ts';
+import {
+  SALE_ORIGIN_FILTER_ACCESSIBILITY_LABEL,
+  SALE_ORIGIN_FILTERS,
+  saleOriginFilterIconName,
+  saleOriginFilterLabel,
+} from '#services/sales/sale-origin.ts';
+import {
+  DateRangeField,
+  FilterChip,
+  HorizontalCarouselScrollView,
+  IntervalSelect,
+  Row,
+  SearchField,
+  Segmented,
+  Stack,
+  useMinWidth,
+} from '#ui/index.ts';
 import { STAGE_STEPS } from './order-words.ts';
 import { DATE_PRESETS, type OrderFilters } from './use-order-list.ts';
 
@@ -10,7 +25,11 @@ interface FilterProps {
   onChange(changes: Partial<OrderFilters>): void;
 }
 
-const ORIGINS = SALE_ORIGIN_FILTERS.map((id) => ({ id, label: saleOriginFilterLabel(id), icon: saleOriginFilterIconName(id) }));
+const ORIGINS = SALE_ORIGIN_FILTERS.map((id) => ({
+  id,
+  label: saleOriginFilterLabel(id),
+  icon: saleOriginFilterIconName(id),
+}));
 
 const STAGES = [{ key: 'all', label: 'All' }, ...STAGE_STEPS] as const;
 
@@ -20,8 +39,18 @@ const ONE_LINE_MIN = 1280;
 function OriginAndDates({ filters, onChange }: FilterProps) {
   return (
     <>
-      <Segmented label={SALE_ORIGIN_FILTER_ACCESSIBILITY_LABEL} options={ORIGINS} value={filters.origin} onChange={(origin) => onChange({ origin })} />
-      <IntervalSelect label="Date range" options={DATE_PRESETS} selectedId={filters.preset} onSelect={(preset) => onChange({ preset })} />
+      <Segmented
+        label={SALE_ORIGIN_FILTER_ACCESSIBILITY_LABEL}
+        options={ORIGINS}
+        value={filters.origin}
+        onChange={(origin) => onChange({ origin })}
+      />
+      <IntervalSelect
+        label="Date range"
+        options={DATE_PRESETS}
+        selectedId={filters.preset}
+        onSelect={(preset) => onChange({ preset })}
+      />
     </>
   );
 }
@@ -32,7 +61,13 @@ export function OrderSearch(props: FilterProps) {
   return (
     <Row gap="sm" grow>
       <Stack grow>
-        <SearchField ref={field} placeholder="Search orders" keyHint="/" value={props.filters.search} onChange={(search) => props.onChange({ search })} />
+        <SearchField
+          ref={field}
+          placeholder="Search orders"
+          keyHint="/"
+          value={props.filters.search}
+          onChange={(search) => props.onChange({ search })}
+        />
       </Stack>
       {useMinWidth(ONE_LINE_MIN) && <OriginAndDates {...props} />}
     </Row>
@@ -51,7 +86,13 @@ export function StageFilters({ countAt, ...props }: FilterProps & { countAt(stag
       {filters.preset === 'custom' && <DateRangeField value={filters.days} onChange={(days) => onChange({ days })} />}
       <HorizontalCarouselScrollView role="group" aria-label="Stage">
         {STAGES.map(({ key, label }) => (
-          <FilterChip key={key} label={label} count={countAt(key)} selected={filters.stage === key} onPress={() => onChange({ stage: key })} />
+          <FilterChip
+            key={key}
+            label={label}
+            count={countAt(key)}
+            selected={filters.stage === key}
+            onPress={() => onChange({ stage: key })}
+          />
         ))}
       </HorizontalCarouselScrollView>
     </Stack>

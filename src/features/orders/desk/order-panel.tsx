@@ -4,10 +4,30 @@ import { formatStoreDate, formatStoreDateTime } from '#lib/calendar/index.ts';
 import { formatCurrency } from '#lib/money.ts';
 import { type DeskOrder, orderOwing } from '#services/sales/fulfilment/order-desk.ts';
 import type { SaleItemRecord } from '#services/sales/records/types.ts';
-import { AnchoredMenu, Avatar, Button, IconButton, ListRow, type MenuAction, Panel, Stack, Steps, Text, Total, useAction } from '#ui/index.ts';
+import {
+  AnchoredMenu,
+  Avatar,
+  Button,
+  IconButton,
+  ListRow,
+  type MenuAction,
+  Panel,
+  Stack,
+  Steps,
+  Text,
+  Total,
+  useAction,
+} from '#ui/index.ts';
 import { formatQuantityNumber } from '../line-quantity.ts';
 import { FulfillmentStatusMark } from '../status-mark.tsx';
-import { batchLabel, customerTitle, displayStage, formatOrderDetailTitle, STAGE_STEPS, tenderLabel } from './order-words.ts';
+import {
+  batchLabel,
+  customerTitle,
+  displayStage,
+  formatOrderDetailTitle,
+  STAGE_STEPS,
+  tenderLabel,
+} from './order-words.ts';
 import styles from './orders.module.css';
 
 function Line({ item, currency }: { item: SaleItemRecord; currency: string }) {
@@ -16,7 +36,11 @@ function Line({ item, currency }: { item: SaleItemRecord; currency: string }) {
     <ListRow
       dense
       className={styles.line}
-      leading={<Text numeric className={styles.count}>{formatQuantityNumber(item.selectedQuantity)}</Text>}
+      leading={
+        <Text numeric className={styles.count}>
+          {formatQuantityNumber(item.selectedQuantity)}
+        </Text>
+      }
       title={item.productName}
       subtitle={item.selectedUomName}
       value={formatCurrency(item.subtotalCents, currency)}
@@ -43,7 +67,8 @@ export function OrderPanel({ order, steps, busy, currency, timeZone }: OrderPane
   useShortcut('primaryContinue', () => next?.onPress(), { enabled: !busy });
 
   const { owedCents } = orderOwing(order);
-  const due = stage !== 'delivered' && order.expectedDeliveryAt && `Due ${formatStoreDate(order.expectedDeliveryAt, timeZone)}`;
+  const due =
+    stage !== 'delivered' && order.expectedDeliveryAt && `Due ${formatStoreDate(order.expectedDeliveryAt, timeZone)}`;
   const delivered = order.deliveredAt && `Delivered ${formatStoreDateTime(order.deliveredAt, timeZone)}`;
   const batch = batchLabel(order);
   return (
@@ -66,12 +91,17 @@ export function OrderPanel({ order, steps, busy, currency, timeZone }: OrderPane
             className={styles.line}
             leading={<Avatar name={customerTitle(order)} seed={order.id} size={36} />}
             title={order.customerPhone ?? customerTitle(order)}
-            subtitle={[formatStoreDateTime(order.createdAt, timeZone), due || delivered, batch && `Batch ${batch}`].filter(Boolean).join(' · ')}
+            subtitle={[formatStoreDateTime(order.createdAt, timeZone), due || delivered, batch && `Batch ${batch}`]
+              .filter(Boolean)
+              .join(' · ')}
           />
           {stage ? (
             <Steps
               label="Stage"
-              steps={STAGE_STEPS.map((step) => ({ ...step, disabled: step.key !== stage && !steps.some(({ key }) => key === step.key) }))}
+              steps={STAGE_STEPS.map((step) => ({
+                ...step,
+                disabled: step.key !== stage && !steps.some(({ key }) => key === step.key),
+              }))}
               current={stage}
               onSelect={setChosenStage}
             />
@@ -95,7 +125,11 @@ export function OrderPanel({ order, steps, busy, currency, timeZone }: OrderPane
       {order.items.map((item) => (
         <Line key={item.id} item={item} currency={currency} />
       ))}
-      {order.notes && <Text as="p" variant="sm" tone="muted">{order.notes}</Text>}
+      {order.notes && (
+        <Text as="p" variant="sm" tone="muted">
+          {order.notes}
+        </Text>
+      )}
     </Panel>
   );
 }

@@ -25,39 +25,56 @@ interface OrdersQueueRowProps {
 
 export function OrdersQueueRow({ order, currency, timeZone, wide, onToggleSelect, ...props }: OrdersQueueRowProps) {
   const title = customerTitle(order);
-  const about = [tenderLabel(order), formatStoreDate(order.createdAt, timeZone), batchLabel(order)].filter(Boolean).join(' · ');
+  const about = [tenderLabel(order), formatStoreDate(order.createdAt, timeZone), batchLabel(order)]
+    .filter(Boolean)
+    .join(' · ');
   const { owedCents, partPaid } = orderOwing(order);
-  const owed = owedCents > 0 && `${partPaid ? `${PART_PAID_MONEY_LABEL} · ` : ''}${formatCurrency(owedCents, currency)} owed`;
+  const owed =
+    owedCents > 0 && `${partPaid ? `${PART_PAID_MONEY_LABEL} · ` : ''}${formatCurrency(owedCents, currency)} owed`;
   const status = fulfillmentStatusLabel(orderStatusOf(order));
   const stage = displayStage(order);
   const progress = stage ? (
     <Stage label={status} at={stageRank(stage) + 1} of={STAGE_ORDER.length} />
   ) : (
-    <Text variant="xs" weight="semiBold" tone="danger">{status}</Text>
+    <Text variant="xs" weight="semiBold" tone="danger">
+      {status}
+    </Text>
   );
   return (
     <ListRow
       className={styles.row}
       leading={
         <>
-          {props.showsTick && <Checkbox aria-label={`Select ${title}`} checked={props.batchSelected} onChange={onToggleSelect} />}
+          {props.showsTick && (
+            <Checkbox aria-label={`Select ${title}`} checked={props.batchSelected} onChange={onToggleSelect} />
+          )}
           {(wide || !props.showsTick) && <Avatar name={title} seed={order.id} size={36} />}
         </>
       }
       title={title}
-      titleBadge={order.origin === 'field' && <Icon name={saleOriginIconName('field')} size={16} label={saleOriginLabel('field')} />}
+      titleBadge={
+        order.origin === 'field' && (
+          <Icon name={saleOriginIconName('field')} size={16} label={saleOriginLabel('field')} />
+        )
+      }
       subtitle={
         <>
           {about}
           {owed && ' · '}
-          {owed && <Text weight="semiBold" tone={partPaid ? 'warning' : undefined} className={styles.owed}>{owed}</Text>}
+          {owed && (
+            <Text weight="semiBold" tone={partPaid ? 'warning' : undefined} className={styles.owed}>
+              {owed}
+            </Text>
+          )}
         </>
       }
       middle={wide && <span className={styles.stage}>{progress}</span>}
       note={!wide && progress}
       {...moneyFigure(order.totalCents, currency)}
       selected={props.selected || props.batchSelected}
-      accessibilityLabel={[title, about, formatCurrency(order.totalCents, currency), status, owed].filter(Boolean).join(', ')}
+      accessibilityLabel={[title, about, formatCurrency(order.totalCents, currency), status, owed]
+        .filter(Boolean)
+        .join(', ')}
       onPress={props.onPress}
       onLongPress={onToggleSelect}
     />

@@ -16,26 +16,49 @@ export function stepsOf(order: DeskOrder, mode: FulfilmentMode, viewer: OrderVie
   const stage = displayStage(order);
   if (!stage || order.paymentStatus === 'refunded') return [];
   const before = (mark: FulfillmentStage) => !isAtOrPast(stage, mark);
-  const step = (key: Step['key'], label: string, icon: Step['icon'], onPress: () => void): Step => ({ key, label, icon, onPress });
+  const step = (key: Step['key'], label: string, icon: Step['icon'], onPress: () => void): Step => ({
+    key,
+    label,
+    icon,
+    onPress,
+  });
 
   const isTeam = !showsTicketActions(mode);
   const isBatched = !!order.fulfillmentBatchId;
   const ticket =
-    !isTeam && before('delivered') && step('ticket', 'Ticket', 'receipt-outline', () => router.push({ pathname: '/serve', params: { saleId: order.id } }));
+    !isTeam &&
+    before('delivered') &&
+    step('ticket', 'Ticket', 'receipt-outline', () =>
+      router.push({ pathname: '/serve', params: { saleId: order.id } }),
+    );
   const pay =
-    viewer.canTakePayment && order.saleChannel === 'pos' && order.collectableCents > 0 && step('pay', 'Take payment', 'cash-outline', () => actions.takePayment(order));
+    viewer.canTakePayment &&
+    order.saleChannel === 'pos' &&
+    order.collectableCents > 0 &&
+    step('pay', 'Take payment', 'cash-outline', () => actions.takePayment(order));
   // Cash on delivery is collected at the door, before the goods change hands.
   const paysFirst = order.paymentMethod === 'cod';
   return [
     before('packed') && ticket,
-    isTeam && before('packing') && !isBatched && step('processing', 'Assign', 'people-outline', () => actions.openAssignPicker('single', [order])),
-    isTeam && before('packing') && isBatched && step('packing', 'Mark picked', 'cube-outline', () => actions.markPicked([order])),
-    isTeam && stage === 'packing' && step('packed', 'Pack', 'checkbox-outline', () => router.push('/packing-list-report')),
+    isTeam &&
+      before('packing') &&
+      !isBatched &&
+      step('processing', 'Assign', 'people-outline', () => actions.openAssignPicker('single', [order])),
+    isTeam &&
+      before('packing') &&
+      isBatched &&
+      step('packing', 'Mark picked', 'cube-outline', () => actions.markPicked([order])),
+    isTeam &&
+      stage === 'packing' &&
+      step('packed', 'Pack', 'checkbox-outline', () => router.push('/packing-list-report')),
     before('shipped') && step('shipped', 'Send out', 'bicycle-outline', () => actions.sendOut(order)),
     paysFirst && pay,
     before('delivered') && step('delivered', 'Mark delivered', 'checkmark-done-outline', () => actions.deliver(order)),
     !paysFirst && pay,
-    isTeam && before('shipped') && isBatched && step('reassign', 'Reassign', 'swap-horizontal-outline', () => actions.openAssignPicker('reassign', [order])),
+    isTeam &&
+      before('shipped') &&
+      isBatched &&
+      step('reassign', 'Reassign', 'swap-horizontal-outline', () => actions.openAssignPicker('reassign', [order])),
     !before('packed') && ticket,
   ].filter((each) => each !== false);
 }

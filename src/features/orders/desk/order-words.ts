@@ -22,10 +22,12 @@ const TENDER_LABELS = new Map([
   ['cheque', 'Cheque'],
 ]);
 
-export const tenderLabel = ({ paymentMethod }: SalesRecord): string => TENDER_LABELS.get(paymentMethod) ?? paymentMethod;
+export const tenderLabel = ({ paymentMethod }: SalesRecord): string =>
+  TENDER_LABELS.get(paymentMethod) ?? paymentMethod;
 
 /** Null for an order that was called off. */
-export const displayStage = (order: SalesRecord) => (isOrderCalledOff(order) ? null : stageOfStatus(order.fulfillmentStatus));
+export const displayStage = (order: SalesRecord) =>
+  isOrderCalledOff(order) ? null : stageOfStatus(order.fulfillmentStatus);
 
 export const customerTitle = (order: SalesRecord): string => firstText(order.customerName) ?? 'Walk-in Customer';
 

@@ -11,7 +11,18 @@ import { reportExportService } from '#services/reports/report-export.ts';
 import { type BulkActionId, deriveBulkActions } from '#services/sales/fulfilment/bulk-actions.ts';
 import { loadDeskOrder, orderStatusOf, ordersCsv } from '#services/sales/fulfilment/order-desk.ts';
 import type { SalesRecord } from '#services/sales/records/types.ts';
-import { Button, EmptyState, LoadState, NoResults, Panel, Stack, useMinWidth, useResponsive, VirtualList, WorkPage } from '#ui/index.ts';
+import {
+  Button,
+  EmptyState,
+  LoadState,
+  NoResults,
+  Panel,
+  Stack,
+  useMinWidth,
+  useResponsive,
+  VirtualList,
+  WorkPage,
+} from '#ui/index.ts';
 import { useFulfilmentMode } from '../use-fulfilment-mode.ts';
 import { useOrderViewer } from '../use-order-viewer.ts';
 import { OrderBulkActionBar } from './bulk-bar.tsx';
@@ -40,7 +51,10 @@ export function OrdersScreen() {
   const clearSelection = () => setTickedIds(new Set());
 
   const { desk, rows, countAt, showOlder } = useOrderList(viewer, filters, place.timeZone);
-  const open = useLocalQuery(DESK_TABLES, async () => (openId ? loadDeskOrder(storeId, openId) : null), [storeId, openId]);
+  const open = useLocalQuery(DESK_TABLES, async () => (openId ? loadDeskOrder(storeId, openId) : null), [
+    storeId,
+    openId,
+  ]);
   const actions = useOrderActions({ viewer, ...place, clearSelection });
   // Only what is in view: a filter must not hide an order that a bulk action would still change.
   const ticked = rows.filter(({ id }) => tickedIds.has(id));
@@ -64,7 +78,8 @@ export function OrdersScreen() {
     export: () => exportOrders(ticked),
   };
 
-  const toggle = (id: string) => setTickedIds((ids) => new Set(ids.has(id) ? [...ids].filter((each) => each !== id) : [...ids, id]));
+  const toggle = (id: string) =>
+    setTickedIds((ids) => new Set(ids.has(id) ? [...ids].filter((each) => each !== id) : [...ids, id]));
   const renderRow = (order: SalesRecord) => (
     <OrdersQueueRow
       {...place}
@@ -83,15 +98,27 @@ export function OrdersScreen() {
   const nothing = isFiltered ? (
     <NoResults title="No orders match" onClear={() => setFilters(NO_FILTERS)} />
   ) : (
-    <EmptyState icon="reader-outline" title="No orders yet" description="Sales for later delivery and online orders wait here." />
+    <EmptyState
+      icon="reader-outline"
+      title="No orders yet"
+      description="Sales for later delivery and online orders wait here."
+    />
   );
   const order = open.data;
   const panel = order ? (
     // While another order loads this one is still drawn, and must take no step in its name.
-    <OrderPanel key={order.id} {...place} order={order} steps={stepsOf(order, mode, viewer, actions)} busy={actions.busy || open.loading} />
+    <OrderPanel
+      key={order.id}
+      {...place}
+      order={order}
+      steps={stepsOf(order, mode, viewer, actions)}
+      busy={actions.busy || open.loading}
+    />
   ) : (
     <Panel>
-      <LoadState of={open}>{() => <EmptyState icon="reader-outline" title="No order open" description="Choose one from the list." />}</LoadState>
+      <LoadState of={open}>
+        {() => <EmptyState icon="reader-outline" title="No order open" description="Choose one from the list." />}
+      </LoadState>
     </Panel>
   );
 
@@ -100,7 +127,20 @@ export function OrdersScreen() {
       <WorkPage
         toolbar={<OrderSearch {...filtering} />}
         actions={<DeskMenu onExport={() => exportOrders(rows)} />}
-        top={<StageFilters {...filtering} countAt={countAt} />}
+        top={
+          <Stack gap="sm">
+            <StageFilters {...filtering} countAt={countAt} />
+            {ticked.length > 0 && (
+              <OrderBulkActionBar
+                {...bulk}
+                count={ticked.length}
+                busy={actions.busy}
+                onClear={clearSelection}
+                onAction={(id) => onBulk[id]()}
+              />
+            )}
+          </Stack>
+        }
         panel={panel}
         panelOpen={openId !== null && !open.loading}
         onPanelClose={() => setOpenId(null)}
@@ -110,13 +150,12 @@ export function OrdersScreen() {
           {({ hasOlder }) => (
             <Stack gap={0}>
               <VirtualList surface label="Orders" rows={rows} renderRow={renderRow} />
-              {hasOlder && <Button title="Show older orders" variant="secondary" className={styles.older} onPress={showOlder} />}
+              {hasOlder && (
+                <Button title="Show older orders" variant="secondary" className={styles.older} onPress={showOlder} />
+              )}
             </Stack>
           )}
         </LoadState>
-        {ticked.length > 0 && (
-          <OrderBulkActionBar {...bulk} count={ticked.length} busy={actions.busy} onClear={clearSelection} onAction={(id) => onBulk[id]()} />
-        )}
       </WorkPage>
       {actions.dialog}
     </>

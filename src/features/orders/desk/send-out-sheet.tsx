@@ -21,14 +21,27 @@ export function SendOutSheet({ order, viewer, timeZone, onClose }: SendOutSheetP
   const [failure, setFailure] = useState<string | null>(null);
   const form = useForm({
     initial: { day: businessDateInTimezone(Math.max(nowMs(), parseTimeMs(order.expectedDeliveryAt) ?? 0), timeZone) },
-    schema: v.object({ day: v.pipe(v.string(), v.check((day) => day >= today, 'Choose today or a later day')) }),
+    schema: v.object({
+      day: v.pipe(
+        v.string(),
+        v.check((day) => day >= today, 'Choose today or a later day'),
+      ),
+    }),
     onError: setFailure,
     async onSubmit({ day }) {
       const isPos = order.saleChannel === 'pos';
       // Noon, so that it reads as the same day in any nearby time zone.
       const expectedDeliveryAt = toIso(Date.parse(storeLocalDayBounds(day, timeZone).startIso) + 12 * HOUR_MS);
-      await dispatchOrder({ saleId: order.id, storeId: viewer.storeId, actorId: viewer.userId, isPos, expectedDeliveryAt });
-      showSuccessToast(`${isPos ? 'Shipped' : 'Dispatched'} with a proposed delivery date — confirm on Delivery Schedule`);
+      await dispatchOrder({
+        saleId: order.id,
+        storeId: viewer.storeId,
+        actorId: viewer.userId,
+        isPos,
+        expectedDeliveryAt,
+      });
+      showSuccessToast(
+        `${isPos ? 'Shipped' : 'Dispatched'} with a proposed delivery date — confirm on Delivery Schedule`,
+      );
       onClose();
     },
   });

@@ -7,7 +7,12 @@ import { handleApiError } from '#services/auth/handle-api-error.ts';
 import { OfflineReadOnlyError } from '#services/auth/session/offline-read-only.ts';
 import { markBatchPicked } from '#services/sales/fulfilment/batches.ts';
 import { uniqueBatchIds } from '#services/sales/fulfilment/bulk-actions.ts';
-import { bulkDeliveredSummary, markOrderDelivered, markOrdersDelivered, NO_FULFIL_PERMISSION_MESSAGE } from '#services/sales/fulfilment/delivery.ts';
+import {
+  bulkDeliveredSummary,
+  markOrderDelivered,
+  markOrdersDelivered,
+  NO_FULFIL_PERMISSION_MESSAGE,
+} from '#services/sales/fulfilment/delivery.ts';
 import type { DeskOrder } from '#services/sales/fulfilment/order-desk.ts';
 import { settleOutstandingSalePayment } from '#services/sales/fulfilment/settlement.ts';
 import type { SalesRecord } from '#services/sales/records/types.ts';
@@ -56,7 +61,13 @@ export function useOrderActions({ viewer, currency, timeZone, clearSelection }: 
 
   const deliver = (order: SalesRecord, codOverrideReason?: string) =>
     fulfil(async () => {
-      const result = await markOrderDelivered({ ...viewer, actorId, saleId: order.id, isPos: order.saleChannel === 'pos', codOverrideReason });
+      const result = await markOrderDelivered({
+        ...viewer,
+        actorId,
+        saleId: order.id,
+        isPos: order.saleChannel === 'pos',
+        codOverrideReason,
+      });
       if (result.status === 'delivered') {
         close();
         if (result.queued) showInfo('Queued for Sync', 'Order marked as Delivered (will sync when online)');
@@ -81,12 +92,28 @@ export function useOrderActions({ viewer, currency, timeZone, clearSelection }: 
   function drawDialog(): ReactNode {
     switch (dialog?.kind) {
       case 'assign':
-        return <AssignSheet {...dialog} viewer={viewer} busy={busy} onClose={close} onAssign={(member) => assignTo(dialog, member)} />;
+        return (
+          <AssignSheet
+            {...dialog}
+            viewer={viewer}
+            busy={busy}
+            onClose={close}
+            onAssign={(member) => assignTo(dialog, member)}
+          />
+        );
       case 'send-out':
         return <SendOutSheet order={dialog.order} viewer={viewer} timeZone={timeZone} onClose={close} />;
       case 'override': {
         const owedLabel = dialog.owedCents === null ? null : formatCurrency(dialog.owedCents, currency);
-        return <CodOverrideReasonModal visible owedLabel={owedLabel} busy={busy} onCancel={close} onSubmit={(reason) => deliver(dialog.order, reason)} />;
+        return (
+          <CodOverrideReasonModal
+            visible
+            owedLabel={owedLabel}
+            busy={busy}
+            onCancel={close}
+            onSubmit={(reason) => deliver(dialog.order, reason)}
+          />
+        );
       }
       default:
         return null;
@@ -126,7 +153,12 @@ export function useOrderActions({ viewer, currency, timeZone, clearSelection }: 
         async () => {
           const amountCents = order.collectableCents;
           const amount = formatCurrency(amountCents, currency);
-          if (!(await confirm('Take payment', `${amount} in cash from ${customerTitle(order)}.`, { confirmText: 'Cash received' }))) return;
+          if (
+            !(await confirm('Take payment', `${amount} in cash from ${customerTitle(order)}.`, {
+              confirmText: 'Cash received',
+            }))
+          )
+            return;
           await settleOutstandingSalePayment({ saleId: order.id, storeId, amountCents, recordedBy: actorId });
           showSuccessToast(`${amount} received`);
         },

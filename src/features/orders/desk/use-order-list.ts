@@ -32,16 +32,27 @@ export interface OrderFilters {
   days: DayRange;
 }
 
-export const NO_FILTERS: OrderFilters = { search: '', origin: 'all', stage: 'all', preset: 'all', days: { from: '', to: '' } };
+export const NO_FILTERS: OrderFilters = {
+  search: '',
+  origin: 'all',
+  stage: 'all',
+  preset: 'all',
+  days: { from: '', to: '' },
+};
 
 function windowOf({ preset, days }: OrderFilters, timeZone: string) {
   if (preset === 'all') return {};
   const { start, end } = preset === 'custom' ? { start: days.from, end: days.to } : tillBusinessRange(preset, timeZone);
-  return { startDate: start && storeLocalDayBounds(start, timeZone).startIso, endDate: end && storeLocalDayBounds(end, timeZone).endIso };
+  return {
+    startDate: start && storeLocalDayBounds(start, timeZone).startIso,
+    endDate: end && Date.parse(storeLocalDayBounds(end, timeZone).endExclusiveIso) - 1,
+  };
 }
 
 const searchTextOf = (order: SalesRecord): string =>
-  [customerTitle(order), order.customerPhone, formatShortOrderReference(order.id), batchLabel(order)].join(' ').toLowerCase();
+  [customerTitle(order), order.customerPhone, formatShortOrderReference(order.id), batchLabel(order)]
+    .join(' ')
+    .toLowerCase();
 
 export function useOrderList({ storeId, scope }: OrderViewer, filters: OrderFilters, timeZone: string) {
   const [pages, setPages] = useState(1);
@@ -64,5 +75,10 @@ export function useOrderList({ storeId, scope }: OrderViewer, filters: OrderFilt
   const byStage = useMemo(() => Map.groupBy(found, displayStage), [found]);
   const at = (stage: OrderFilters['stage']) => (stage === 'all' ? found : (byStage.get(stage) ?? []));
 
-  return { desk, rows: at(filters.stage), countAt: (stage: OrderFilters['stage']) => at(stage).length, showOlder: () => setPages(pages + 1) };
+  return {
+    desk,
+    rows: at(filters.stage),
+    countAt: (stage: OrderFilters['stage']) => at(stage).length,
+    showOlder: () => setPages(pages + 1),
+  };
 }

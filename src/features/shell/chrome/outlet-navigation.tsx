@@ -1,4 +1,5 @@
 import { usePermission } from '#features/auth/use-permission.ts';
+import { useFulfilmentMode } from '#features/orders/use-fulfilment-mode.ts';
 import { isBareTeamMemberRole } from '#services/auth/permissions/jobs.ts';
 import { isOwnerLikeRole } from '#services/auth/permissions/roles.ts';
 import { peekCachedUserStores } from '#services/auth/user-stores.ts';
@@ -27,6 +28,7 @@ function useMenu() {
     supportsInstitutions: target?.includes('b2b') ?? false,
     can,
     attention: useAttentionStore(),
+    fulfilmentMode: useFulfilmentMode().mode,
   });
 }
 

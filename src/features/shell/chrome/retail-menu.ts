@@ -3,7 +3,9 @@ import type { Path } from '#platform/navigation.ts';
 import { canManageFieldActivities } from '#services/auth/permissions/field-grants.ts';
 import type { PermissionCheck } from '#services/auth/permissions/role-table.ts';
 import { normalizeNavPath, SWITCH_STORE_HREF } from '#services/navigation/paths.ts';
+import { defaultFulfilmentMode, ordersParentMatchRoutes } from '#services/sales/fulfilment/mode.ts';
 import type { Attention } from '#stores/attention-store.ts';
+import type { FulfilmentMode } from '#stores/fulfilment-mode-store.ts';
 import { mayOpen } from '../routing/route-rights.ts';
 import type { DrawerOption, DrawerSection } from './menu-model.ts';
 import type { NavIconName } from './nav-icons.tsx';
@@ -41,6 +43,7 @@ export interface MenuContext {
   supportsInstitutions: boolean;
   can: PermissionCheck;
   attention: Attention;
+  fulfilmentMode?: FulfilmentMode;
 }
 
 type Offered = DrawerOption | false;
@@ -164,7 +167,11 @@ function tillSections(context: MenuContext): DrawerSection[] {
   const hasJob = !isBareTeamMember;
   const daily = [
     hasJob && link('store', 'Register', 'storefront-outline', '/store'),
-    hasJob && link('orders', 'Orders', 'reader-outline', '/orders', { badgeCount: attention.newOrders }),
+    hasJob &&
+      link('orders', 'Orders', 'reader-outline', '/orders', {
+        badgeCount: attention.newOrders,
+        matchRoutes: ordersParentMatchRoutes(context.fulfilmentMode ?? defaultFulfilmentMode()),
+      }),
     hasJob && link('sales', 'Sales', 'nav-sales', '/sales'),
     hasJob && link('customers', 'Customers', 'people-outline', '/customers'),
     mayOpen(COLLECTIONS_ROUTES.debts, can) && collections(attention),

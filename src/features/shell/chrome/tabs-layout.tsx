@@ -1,6 +1,8 @@
 import { type ReactNode, useEffect, useMemo, useState } from 'react';
 import { usePermission } from '#features/auth/use-permission.ts';
 import { useCollectionsDrawerBadge } from '#features/customers/collections/use-collections-badge.ts';
+import { useFulfilmentModeRouteGuard } from '#features/orders/use-fulfilment-mode.ts';
+import { useNewOrdersBadge } from '#features/orders/use-new-order-count.ts';
 import { keyValueStorage } from '#platform/storage.ts';
 import { canEnterFieldWorkspace } from '#services/auth/permissions/field-grants.ts';
 import { isBareTeamMemberRole } from '#services/auth/permissions/jobs.ts';
@@ -58,6 +60,8 @@ export function TabsLayout({ children }: { children?: ReactNode }) {
   const hasSideNavigation = useResponsive().isDesktop && !forceMobileMode;
   const withoutTill = isBareTeamMemberRole(usePermission().role);
   useWorkspaceOfJob(userId, storeId);
+  useFulfilmentModeRouteGuard();
+  useNewOrdersBadge();
 
   const [open, setOpen] = useState<'drawer' | 'profile' | null>(null);
   const close = () => setOpen(null);

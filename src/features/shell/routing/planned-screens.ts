@@ -13,7 +13,7 @@ const PLANNED: Record<string, string> = {
     field-agent-no-sale-report field-agent-run-report field-agent-scoreboard-report field-merchandising-gallery
     field-merchandising-report field-own-reports field-stock field-stock-count-report field-target-report
     field-visit-collections help home inventory inventory-adjust inventory-isolation inventory-low-stock
-    inventory-reports inventory-returns messages notifications order-history-report orders packing-list-report
+    inventory-reports inventory-returns messages notifications order-history-report packing-list-report
     payment-mix products promotions reports sales serve settings stop-hub store users
     warehouse warehouse/inventory warehouse/suppliers warehouse-list-report bayloft`,
   '(tabs)/bayloft/': 'places opening receive transfer returns count movements ledger low-stock suppliers',

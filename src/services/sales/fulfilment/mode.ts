@@ -39,8 +39,6 @@ export const ordersParentMatchRoutes = (mode: FulfilmentMode): string[] => [
     : TEAM_REPORTS.map((report) => `/${report}`)),
 ];
 
-export const collectionsParentMatchRoutes = (): string[] => ['/payment-follow-up-report', '/cheques-report'];
-
 const segmentsOf = (path: string): string[] => path.replace(/\?.*/s, '').split('/').filter(Boolean);
 
 export const isTicketsFulfilmentPath = (path: string): boolean =>

@@ -1,6 +1,6 @@
 // What the order desk lists, and the figures it shows of an order.
 import { withDbTransaction } from '#db/transaction.ts';
-import { attempt } from '#lib/async.ts';
+import { attempt } from '#lib/attempt.ts';
 import { formatStoreDateTime } from '#lib/calendar/index.ts';
 import { buildCsv } from '#lib/csv.ts';
 import { centsToDollars } from '#lib/money.ts';
@@ -8,7 +8,11 @@ import { formatShortOrderReference } from '#lib/order-reference.ts';
 import { statusWord } from '#lib/values.ts';
 import { getOutstandingSalePaymentCents } from '../allocations/open-amounts.ts';
 import { legacyLocalToSales } from '../projection/legacy-local-to-sales.ts';
-import { reconcileOnlineSaleFulfillment, reconcilePosFulfillmentFromMetadata, reconcileSalesSyncedFlag } from '../projection/reconcile-sales.ts';
+import {
+  reconcileOnlineSaleFulfillment,
+  reconcilePosFulfillmentFromMetadata,
+  reconcileSalesSyncedFlag,
+} from '../projection/reconcile-sales.ts';
 import { orderMoneyFigures, type WithLinkedDue, withLinkedPaymentMoney } from '../records/linked-money.ts';
 import { salesService } from '../records/sales-service.ts';
 import type { SalesRecord, SalesRecordQuery } from '../records/types.ts';
@@ -19,7 +23,8 @@ export const isOrderCalledOff = (order: SalesRecord): boolean =>
   order.paymentStatus === 'cancelled' || ['cancelled', 'canceled'].includes(statusWord(order.fulfillmentStatus));
 
 /** A voided order keeps its last stage in the database. */
-export const orderStatusOf = (order: SalesRecord): string | null => (isOrderCalledOff(order) ? 'cancelled' : order.fulfillmentStatus);
+export const orderStatusOf = (order: SalesRecord): string | null =>
+  isOrderCalledOff(order) ? 'cancelled' : order.fulfillmentStatus;
 
 /** Goods that were not supplied are not owed. */
 export function orderOwing(order: WithLinkedDue) {
@@ -33,7 +38,14 @@ export async function loadOrderDesk(query: SalesRecordQuery): Promise<{ orders: 
   const queue = { ...query, fulfilmentQueueOnly: true };
   const newest = await salesService.getSalesRecords(queue);
   const hasOlder = newest.length === query.limit;
-  const open = hasOlder ? await salesService.getSalesRecords({ ...queue, limit: undefined, excludeSettledClean: true, excludeCancelled: true }) : [];
+  const open = hasOlder
+    ? await salesService.getSalesRecords({
+        ...queue,
+        limit: undefined,
+        excludeSettledClean: true,
+        excludeCancelled: true,
+      })
+    : [];
   const all = new Map([...newest, ...open].map((order) => [order.id, order]));
   return { orders: await withLinkedPaymentMoney([...all.values()]), hasOlder };
 }
@@ -49,9 +61,14 @@ export type DeskOrder = NonNullable<Awaited<ReturnType<typeof loadDeskOrder>>>;
 /** They look at every sale, so the desk shows its list first and reads it again afterwards. */
 export async function repairOrderDesk(storeId: string): Promise<void> {
   await attempt('[OrdersScreen] online sale fulfillment reconcile failed', () => reconcileOnlineSaleFulfillment());
-  await attempt('[OrdersScreen] missing-sale materialize failed', () => withDbTransaction((db) => legacyLocalToSales(db, storeId)));
-  await attempt('[OrdersScreen] POS fulfillment reconcile failed', () => reconcilePosFulfillmentFromMetadata(undefined, 'sample'));
-  if (shouldRunSalesHealers()) await attempt('[OrdersScreen] sales.synced reconcile failed', () => reconcileSalesSyncedFlag());
+  await attempt('[OrdersScreen] missing-sale materialize failed', () =>
+    withDbTransaction((db) => legacyLocalToSales(db, storeId)),
+  );
+  await attempt('[OrdersScreen] POS fulfillment reconcile failed', () =>
+    reconcilePosFulfillmentFromMetadata(undefined, 'sample'),
+  );
+  if (shouldRunSalesHealers())
+    await attempt('[OrdersScreen] sales.synced reconcile failed', () => reconcileSalesSyncedFlag());
 }
 
 /** A spreadsheet would run a name that starts like a formula. */

@@ -9,14 +9,23 @@ export type WithLinkedDue<T extends SalesRecord = SalesRecord> = T & { linkedDue
 
 const readsUnpaid = ({ moneyStatusLabel }: SalesRecord): boolean => ['Unpaid', 'On account'].includes(moneyStatusLabel);
 
-export async function withLinkedPaymentMoney<T extends SalesRecord>(records: readonly T[]): Promise<WithLinkedDue<T>[]> {
+export async function withLinkedPaymentMoney<T extends SalesRecord>(
+  records: readonly T[],
+): Promise<WithLinkedDue<T>[]> {
   const ledgers = await loadSaleLinkedLedgerBySale(records.filter(readsUnpaid).map(({ id }) => id));
   return records.map((record) => {
     if (!readsUnpaid(record)) return record;
-    const paid = { amountPaidCents: record.amountReceivedCents, creditAppliedCents: creditAppliedCentsFromMetadata(record.metadata) };
+    const paid = {
+      amountPaidCents: record.amountReceivedCents,
+      creditAppliedCents: creditAppliedCentsFromMetadata(record.metadata),
+    };
     const linkedDueCents = paymentFollowUpDueCents({ ...record, ...paid }, ledgers);
     const isPartPaid = linkedDueCents > 0 && linkedDueCents < record.totalCents;
-    return { ...record, linkedDueCents, moneyStatusLabel: isPartPaid ? PART_PAID_MONEY_LABEL : record.moneyStatusLabel };
+    return {
+      ...record,
+      linkedDueCents,
+      moneyStatusLabel: isPartPaid ? PART_PAID_MONEY_LABEL : record.moneyStatusLabel,
+    };
   });
 }
 

@@ -1,0 +1,60 @@
+import { expect, test } from 'vitest';
+import { deriveBulkActions } from './bulk-actions.ts';
+import { getSuggestedDeliveryChargeCents, parseDeliveryPricingPolicy } from './delivery-fee.ts';
+import { isFulfilmentPathHidden } from './mode.ts';
+import { fulfillmentStatusLabel } from './status-words.ts';
+
+test.each([
+  ['/(tabs)/serve?saleId=1', 'assignment', true],
+  ['/quick-serve/', 'assignment', true],
+  ['/packing/7', 'tickets', true],
+  ['/delivery-schedule-report', 'tickets', true],
+  ['/packing-list', 'tickets', false],
+  ['/orders?from=/serve', 'assignment', false],
+] as const)('%s under %s is hidden: %s', (path, mode, hidden) => {
+  expect(isFulfilmentPathHidden(path, mode)).toBe(hidden);
+});
+
+test.each([
+  [
+    ['placed', 'pending'],
+    ['Batch & assign (2)', 'Export'],
+  ],
+  [
+    ['processing:a', 'assigned:b'],
+    ['Mark picked (2 batches)', 'Export'],
+  ],
+  [
+    ['packing:a', 'packing:a'],
+    ['Pack', 'Reassign', 'Export'],
+  ],
+  [['out_for_delivery'], ['Mark delivered', 'Export']],
+  [['packed', 'shipped'], ['Export']],
+  [['cancelled'], ['Export']],
+])('ticking %j offers %j', (ticked, labels) => {
+  const orders = ticked
+    .map((order) => order.split(':'))
+    .map(([stage, batch]) => ({ fulfillmentStatus: stage ?? null, fulfillmentBatchId: batch ?? null }));
+  expect(deriveBulkActions(orders, { canFulfill: true }).actions.map(({ label }) => label)).toEqual(labels);
+  expect(deriveBulkActions(orders, { canFulfill: false }).actions).toHaveLength(1);
+  expect(deriveBulkActions(orders, { canFulfill: true, fulfilmentMode: 'tickets' }).actions).toHaveLength(1);
+});
+
+test.each([
+  [{ mode: 'free_over_threshold', flat_fee_cents: 1500, free_delivery_threshold_cents: 10000 }, 9999, 1500],
+  [{ mode: 'free_over_threshold', flat_fee_cents: 1500, free_delivery_threshold_cents: 10000 }, 10000, 0],
+  [{ mode: 'free_over_threshold', flat_fee_cents: 1500 }, 10000, 1500],
+  ['{"mode":"flat_rate","flat_fee_cents":1250.4,"free_delivery_threshold_cents":5000}', 10000, 1250],
+  ['not JSON', 10000, 0],
+])('the policy %j asks of goods worth %i a fee of %i', (policy, goods, fee) => {
+  expect(getSuggestedDeliveryChargeCents(parseDeliveryPricingPolicy(policy), goods)).toBe(fee);
+});
+
+test.each([
+  ['Out-For-Delivery', 'Out for delivery'],
+  [null, 'New'],
+  ['not_required', 'Not required'],
+  ['constructor', 'Constructor'],
+])('the status %s reads %s', (status, label) => {
+  expect(fulfillmentStatusLabel(status)).toBe(label);
+});
