@@ -31,6 +31,11 @@ export function OrdersQueueRow({ order, currency, timeZone, wide, onToggleSelect
   const { owedCents, partPaid } = orderOwing(order);
   const owed =
     owedCents > 0 && `${partPaid ? `${PART_PAID_MONEY_LABEL} · ` : ''}${formatCurrency(owedCents, currency)} owed`;
+  const hint = owed && (
+    <Text weight="semiBold" tone={partPaid ? 'warning' : undefined} className={styles.owed}>
+      {owed}
+    </Text>
+  );
   const status = fulfillmentStatusLabel(orderStatusOf(order));
   const stage = displayStage(order);
   const progress = stage ? (
@@ -58,18 +63,17 @@ export function OrdersQueueRow({ order, currency, timeZone, wide, onToggleSelect
         )
       }
       subtitle={
-        <>
-          {about}
-          {owed && ' · '}
-          {owed && (
-            <Text weight="semiBold" tone={partPaid ? 'warning' : undefined} className={styles.owed}>
-              {owed}
-            </Text>
-          )}
-        </>
+        wide && hint ? (
+          <>
+            {about} · {hint}
+          </>
+        ) : (
+          about
+        )
       }
+      detail={!wide && hint}
       middle={wide && <span className={styles.stage}>{progress}</span>}
-      note={!wide && progress}
+      note={!wide && <span className={styles.narrowStage}>{progress}</span>}
       {...moneyFigure(order.totalCents, currency)}
       selected={props.selected || props.batchSelected}
       accessibilityLabel={[title, about, formatCurrency(order.totalCents, currency), status, owed]
