@@ -96,7 +96,9 @@ function RecentCycles({ activity }: { activity: SyncActivityEntry[] }) {
       label="Recent syncs"
       rows={worthTelling}
       empty={<EmptyState icon="time-outline" title="No sync yet" />}
-      renderRow={(cycle) => <ListRow title={cycleText(cycle)} note={shortTimeText(cycle.timestamp)} />}
+      renderRow={(cycle) => (
+        <ListRow title={cycleText(cycle)} subtitle={cycle.errorMessage} note={shortTimeText(cycle.timestamp)} />
+      )}
     />
   );
 }

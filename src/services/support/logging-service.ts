@@ -21,11 +21,13 @@ async function append(compose: () => string): Promise<void> {
 async function postSyncMetrics(payload: object): Promise<void> {
   const token = await secureStorage.getAuthToken();
   if (!token) return;
-  const { ok, status } = await fetch(`${API_BASE_URL}/logs/mobile-sync`, {
+  const { ok, status, body } = await fetch(`${API_BASE_URL}/logs/mobile-sync`, {
     method: 'POST',
     headers: { 'Content-Type': 'application/json', Authorization: `Bearer ${token}` },
     body: JSON.stringify({ event: 'mobile_sync_cycle', payload }),
   });
+  // An answer that nobody reads keeps its request open.
+  await body?.cancel();
   if (ok) return;
   // A late 401 for a token that has been replaced must not sign out whoever works now.
   if (status === 401 && token === (await secureStorage.getAuthToken())) {
