@@ -6,6 +6,7 @@ import type { ChequeInput } from '#services/sales/payments/types.ts';
 import { DatePickerField, LinkButton, PhotoField, SelectField, Stack, TextField } from '#ui/index.ts';
 import { chequePhotoUrl, pickChequePhotoUri } from './cheque-photo.ts';
 import styles from './payments.module.css';
+import { useChequePhotoUpload } from './use-cheque-photo-upload.ts';
 
 export const EMPTY_CHEQUE: ChequeInput = {
   chequeNumber: '',
@@ -32,6 +33,7 @@ interface ChequeFieldsProps {
 export function ChequeFields({ form, banks, readOnly, autoFocus, ref }: ChequeFieldsProps) {
   const { values } = form;
   const [photoError, setPhotoError] = useState<string | null>(null);
+  useChequePhotoUpload(values.photoUrl, (photoUrl) => form.set({ photoUrl }));
   const field = (name: Exclude<keyof ChequeInput, 'photoUrl'>) => ({
     ...form.errorAt(name),
     value: values[name] ?? '',

@@ -4,7 +4,7 @@ import { pickImageFromCamera, pickImageFromGallery } from '#platform/capabilitie
 const LONGEST_SIDE = 900;
 const QUALITY = 0.55;
 
-/** The picture travels inside the cheque’s row, which needs no network, so it is made as small as still reads. */
+/** Until it is uploaded the picture travels inside the cheque’s row, so it is made as small as still reads. */
 export async function chequePhotoUrl(file: Blob): Promise<string> {
   const picture = await createImageBitmap(file);
   const scale = Math.min(1, LONGEST_SIDE / Math.max(picture.width, picture.height));
