@@ -1,4 +1,5 @@
 import { useRef } from 'react';
+import { DrawerButton } from '#features/shell/chrome/drawer-context.tsx';
 import { useShortcut } from '#features/till/shortcuts/use-shortcut.ts';
 import {
   SALE_ORIGIN_FILTER_ACCESSIBILITY_LABEL,
@@ -60,6 +61,7 @@ export function OrderSearch(props: FilterProps) {
   useShortcut('focusSearch', () => field.current?.focus());
   return (
     <Row gap="sm" grow>
+      <DrawerButton />
       <Stack grow>
         <SearchField
           ref={field}
