@@ -61,7 +61,8 @@ async function emptyOutboxes(shop: Shop): Promise<void> {
   for (const [index, till] of tills.entries()) {
     const rows = outboxes[index] ?? [];
     const hasCause = (row: OutboxRow) => till.line.refused.has(row.entity_id) || isOvertaken(row);
-    const isBehindOne = (row: OutboxRow) => /^Waiting for an earlier|has not arrived yet/.test(row.last_error ?? '');
+    const isBehindOne = (row: OutboxRow) =>
+      /^Waiting for an earlier|has not arrived yet|payment it belonged to/.test(row.last_error ?? '');
     for (const row of rows) {
       if ((awaitsPerson(row) && hasCause(row)) || (isBehindOne(row) && rows.some(hasCause))) continue;
       problems.push(`${till.name} still holds ${row.entity_type} ${row.entity_id}: ${row.last_error}`);

@@ -45,6 +45,7 @@ export function CollectSheet(props: CollectSheetProps) {
   const { payer, currencyCode, balance, dueCents, chequeEnabled, momoEnabled, loading } = props;
   const banks = useChequeBanks(props.countryCode);
   const [isCharging, setCharging] = useState(false);
+  const [promptCents, setPromptCents] = useState<number | null>(null);
   const print = useRef(false);
   const offered = (tender: CollectTender) =>
     ({ cash: true, cheque: chequeEnabled, mobile_money: momoEnabled })[tender] ? tender : 'cash';
@@ -61,39 +62,69 @@ export function CollectSheet(props: CollectSheetProps) {
     onError: (message) => showErrorToast(message),
     async onSubmit(typed) {
       const amountCents = parseCollectAmountCents(typed.amount) ?? 0;
-      // The MoMo prompt checks the network and the number itself.
-      const input = { ...typed, amountCents, tender: offered(typed.tender), chequeEnabled, banksCount: banks.length };
+      const momo = { momoEnabled, momoNetwork: typed.network, momoPhone: typed.phone };
+      const input = {
+        ...typed,
+        ...momo,
+        amountCents,
+        tender: offered(typed.tender),
+        chequeEnabled,
+        banksCount: banks.length,
+      };
       const check = validateCollectInput(input);
       if (!check.ok && !(amountCents === 0 && props.allowsNoAmount)) return showWarningToast(check.message);
       if (input.tender === 'mobile_money') return showWarningToast(props.momoWarning);
       if (await mayTakeOtherTender(payer)) await props.onSave(input, print.current);
-      else form.set({ tender: 'mobile_money' });
+      else if (amountCents > 0) setPromptCents(amountCents);
     },
   });
   const { values } = form;
   const tender = offered(values.tender);
   const amountCents = parseCollectAmountCents(values.amount);
-  const locked = form.busy || isCharging;
 
   function save(withReceipt = false) {
-    if (loading || locked) return;
+    if (loading || form.busy) return;
     print.current = withReceipt;
     form.submit();
   }
 
-  const off = loading || isCharging;
   const footer = (
     <>
       <Button title="Cancel" variant="secondary" disabled={form.busy} onPress={props.onClose} />
       {props.canPrint && (
-        <Button title="Save and print" variant="outline" disabled={off || form.busy} onPress={() => save(true)} />
+        <Button title="Save and print" variant="outline" disabled={loading || form.busy} onPress={() => save(true)} />
       )}
-      <Button title="Save" disabled={off} loading={form.busy} onPress={() => save()} />
+      <Button title="Save" disabled={loading} loading={form.busy} onPress={() => save()} />
     </>
   );
-  const fillDue = dueCents > 0 && !locked && (
+  const fillDue = dueCents > 0 && !form.busy && (
     <LinkButton onPress={() => form.set({ amount: formatMajorFromCents(dueCents) })}>Full amount</LinkButton>
   );
+
+  // A step of its own: it needs the sheet's whole height, and its amount must not change under it.
+  if (promptCents) {
+    const back = () => setPromptCents(null);
+    return (
+      <Sheet
+        key="momo"
+        visible
+        title="Mobile money"
+        subtitle={props.customerName}
+        width={480}
+        onClose={isCharging ? props.onClose : back}
+      >
+        <MomoPrompt
+          payer={payer}
+          amountCents={promptCents}
+          currencyCode={currencyCode}
+          wallet={values}
+          onCharging={setCharging}
+          onPaid={() => props.onMomoPaid(promptCents)}
+          onCancel={back}
+        />
+      </Sheet>
+    );
+  }
 
   return (
     <Sheet
@@ -129,24 +160,22 @@ export function CollectSheet(props: CollectSheetProps) {
         showNotes={tender !== 'mobile_money'}
         chequeEnabled={chequeEnabled}
         momoEnabled={momoEnabled}
-        isProcessing={locked}
+        isProcessing={form.busy}
         onEnter={() => save()}
       >
-        {tender === 'cheque' && <ChequeFields form={form} banks={banks} readOnly={locked} />}
-        {tender === 'mobile_money' &&
-          (amountCents ? (
-            <MomoPrompt
-              payer={payer}
-              amountCents={amountCents}
-              currencyCode={currencyCode}
-              wallet={values}
-              onCharging={setCharging}
-              onPaid={() => props.onMomoPaid(amountCents)}
-              onCancel={() => form.set({ tender: 'cash' })}
-            />
-          ) : (
+        {tender === 'cheque' && <ChequeFields form={form} banks={banks} readOnly={form.busy} />}
+        {tender === 'mobile_money' && (
+          <>
             <MomoCollectFields values={values} onChange={form.set} />
-          ))}
+            <Button
+              title="Open MoMo prompt"
+              icon="phone-portrait-outline"
+              variant="outline"
+              disabled={!amountCents}
+              onPress={() => setPromptCents(amountCents)}
+            />
+          </>
+        )}
       </RecordSalePaymentCollectFields>
     </Sheet>
   );

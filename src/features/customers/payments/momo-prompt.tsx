@@ -24,7 +24,7 @@ interface MomoPromptProps {
   amountCents: number;
   currencyCode: string;
   wallet: MomoValues;
-  /** While true, the amount and the tender must not change. */
+  /** While true, no other tender may be offered. */
   onCharging(isCharging: boolean): void;
   onPaid(): void;
   onCancel(): void;
