@@ -91,10 +91,14 @@ export function CollectSheet(props: CollectSheetProps) {
   const footer = (
     <>
       <Button title="Cancel" variant="secondary" disabled={form.busy} onPress={props.onClose} />
-      {props.canPrint && (
+      {props.canPrint && tender !== 'mobile_money' && (
         <Button title="Save and print" variant="outline" disabled={loading || form.busy} onPress={() => save(true)} />
       )}
-      <Button title="Save" disabled={loading} loading={form.busy} onPress={() => save()} />
+      {tender === 'mobile_money' ? (
+        <Button title="MoMo prompt" disabled={!amountCents} onPress={() => setPromptCents(amountCents)} />
+      ) : (
+        <Button title="Save" disabled={loading} loading={form.busy} onPress={() => save()} />
+      )}
     </>
   );
   const fillDue = dueCents > 0 && !form.busy && (
@@ -164,18 +168,7 @@ export function CollectSheet(props: CollectSheetProps) {
         onEnter={() => save()}
       >
         {tender === 'cheque' && <ChequeFields form={form} banks={banks} readOnly={form.busy} />}
-        {tender === 'mobile_money' && (
-          <>
-            <MomoCollectFields values={values} onChange={form.set} />
-            <Button
-              title="Open MoMo prompt"
-              icon="phone-portrait-outline"
-              variant="outline"
-              disabled={!amountCents}
-              onPress={() => setPromptCents(amountCents)}
-            />
-          </>
-        )}
+        {tender === 'mobile_money' && <MomoCollectFields values={values} onChange={form.set} />}
       </RecordSalePaymentCollectFields>
     </Sheet>
   );
