@@ -1,11 +1,17 @@
 import type { ReactNode } from 'react';
+import { formatLineQuantityWithUnit } from '#features/orders/line-quantity.ts';
+import { FulfillmentStatusMark } from '#features/orders/status-mark.tsx';
 import { Button, Card, IconButton, KeyValueList, Row, Section, Stack, StatusBadge, Text } from '#ui/index.ts';
 import styles from './collections.module.css';
 
 interface PaymentDetailBodyProps {
-  order: { quantityTotal: number; items: readonly { id: string; productName: string | null; quantityLabel: string }[] };
-  /** The order's fulfilment status mark. */
-  statusMark: ReactNode;
+  order: {
+    fulfillmentStatus?: string | null;
+    displayStatusKey?: string;
+    displayStatusLabel?: string;
+    quantityTotal: number;
+    items: readonly (Parameters<typeof formatLineQuantityWithUnit>[0] & { id: string; productName: string | null })[];
+  };
   /** The payments made on the order. */
   payments: ReactNode;
   customerLabel: string;
@@ -60,7 +66,11 @@ export function PaymentDetailBody(props: PaymentDetailBodyProps) {
         </Stack>
       </Row>
       <Row>
-        {props.statusMark}
+        <FulfillmentStatusMark
+          status={order.fulfillmentStatus}
+          statusKey={order.displayStatusKey}
+          label={order.displayStatusLabel}
+        />
         <Text variant="sm" tone="muted">{`${order.quantityTotal} qty · ${order.items.length} items`}</Text>
       </Row>
       <Section title="Payment">
@@ -103,7 +113,10 @@ export function PaymentDetailBody(props: PaymentDetailBodyProps) {
       <Section title="Items">
         <Card>
           <KeyValueList
-            items={order.items.map((item) => ({ label: item.productName ?? 'Item', value: item.quantityLabel }))}
+            items={order.items.map((item) => ({
+              label: item.productName ?? 'Item',
+              value: formatLineQuantityWithUnit(item),
+            }))}
           />
         </Card>
       </Section>
