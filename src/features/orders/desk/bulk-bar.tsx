@@ -46,8 +46,9 @@ export function OrderBulkActionBar({ count, actions, hint, busy, onClear, onActi
           )}
         </Row>
         {!isMobile && secondary.map(button)}
-        {primary && button(primary)}
+        {!isMobile && primary && button(primary)}
       </Row>
+      {isMobile && primary && button(primary)}
       {hint && (
         <Text variant="sm" tone="muted">
           {hint}

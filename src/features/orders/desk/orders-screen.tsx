@@ -127,20 +127,7 @@ export function OrdersScreen() {
       <WorkPage
         toolbar={<OrderSearch {...filtering} />}
         actions={<DeskMenu onExport={() => exportOrders(rows)} />}
-        top={
-          <Stack gap="sm">
-            <StageFilters {...filtering} countAt={countAt} />
-            {ticked.length > 0 && (
-              <OrderBulkActionBar
-                {...bulk}
-                count={ticked.length}
-                busy={actions.busy}
-                onClear={clearSelection}
-                onAction={(id) => onBulk[id]()}
-              />
-            )}
-          </Stack>
-        }
+        top={<StageFilters {...filtering} countAt={countAt} />}
         panel={panel}
         panelOpen={openId !== null && !open.loading}
         onPanelClose={() => setOpenId(null)}
@@ -156,6 +143,15 @@ export function OrdersScreen() {
             </Stack>
           )}
         </LoadState>
+        {ticked.length > 0 && (
+          <OrderBulkActionBar
+            {...bulk}
+            count={ticked.length}
+            busy={actions.busy}
+            onClear={clearSelection}
+            onAction={(id) => onBulk[id]()}
+          />
+        )}
       </WorkPage>
       {actions.dialog}
     </>
