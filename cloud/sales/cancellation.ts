@@ -25,7 +25,11 @@ function coveredCents(cloud: Cloud, sale: Sale): number {
     on_account: Math.max(paidOrTotal, charged),
     cod: sale.amount_paid_cents + charged,
   };
-  return Math.min(sale.total_cents, byMethod[sale.payment_method] ?? Math.max(paidOrTotal, atTill));
+  // What was packed short has been given back already.
+  return Math.min(
+    sale.total_cents - sale.short_supply_goods_cents,
+    byMethod[sale.payment_method] ?? Math.max(paidOrTotal, atTill),
+  );
 }
 
 function giveMoneyBack(cloud: Cloud, actor: Actor, sale: Sale, reason: string): void {
