@@ -1,6 +1,7 @@
 // A Sales Rep's book is the customers they own and those they cover. Everybody else sees the whole outlet.
-import { firstText } from '#lib/values.ts';
+import { firstText, isFlagOn } from '#lib/values.ts';
 import { isSalesRepJob } from '#services/auth/permissions/jobs.ts';
+import type { Customer } from './types.ts';
 import { WALK_IN_CUSTOMER_NAME } from './walk-in-rules.ts';
 
 export interface BookScope {
@@ -18,12 +19,24 @@ export interface Condition {
   params: string[];
 }
 
+export const UNCLAIMED_SCOPE_KEY = 'unclaimed';
+
+export const coveringChipKey = (ownerUserId?: string | null): string => `covering:${ownerUserId || 'pool'}`;
+
+export const isCoveringKey = (key: string): boolean => key.startsWith('covering:');
+
+/** Null is the pool. */
+export function coveringKeyOwnerId(key: string): string | null {
+  const ownerId = isCoveringKey(key) ? key.slice('covering:'.length) : '';
+  return ownerId && ownerId !== 'pool' ? ownerId : null;
+}
+
 export const joinConditions = (word: 'AND' | 'OR', conditions: readonly Condition[]): Condition => ({
   sql: `(${conditions.map(({ sql }) => sql).join(` ${word} `)})`,
   params: conditions.flatMap(({ params }) => params),
 });
 
-const ownedBy = (ownerId: string | null): Condition =>
+export const ownedBy = (ownerId: string | null): Condition =>
   ownerId ? { sql: 'c.primary_owner_id = ?', params: [ownerId] } : { sql: 'c.primary_owner_id IS NULL', params: [] };
 
 const UNCLAIMED: Condition = {
@@ -42,9 +55,8 @@ function coveredBy(repId: string, ownerId?: string | null): Condition {
 
 function conditionsOfKey(key: string, repId: string): Condition[] {
   if (key === 'mine') return [ownedBy(repId)];
-  if (key === 'unclaimed') return [UNCLAIMED];
-  const ownerId = /^covering:(.*)$/.exec(key)?.[1];
-  return ownerId === undefined ? [] : [coveredBy(repId, ownerId === 'pool' ? null : ownerId)];
+  if (key === UNCLAIMED_SCOPE_KEY) return [UNCLAIMED];
+  return isCoveringKey(key) ? [coveredBy(repId, coveringKeyOwnerId(key))] : [];
 }
 
 function chosenParts({ ownerBook, coveringOwnerId, coveringScopeKeys = [] }: BookScope, repId: string): Condition[] {
@@ -60,6 +72,27 @@ export function viewerBookSql(scope: BookScope = {}): Condition {
   const chosen = chosenParts(scope, repId);
   const parts = chosen.length > 0 ? chosen : [ownedBy(repId), coveredBy(repId)];
   return joinConditions('AND', [{ sql: 'c.is_default = 0', params: [] }, joinConditions('OR', parts)]);
+}
+
+export type BookCustomer = Pick<Customer, 'id'> &
+  Partial<Pick<Customer, 'store_id' | 'name' | 'is_default' | 'is_active' | 'deleted_at' | 'primary_owner_id'>>;
+
+/** In the pool, where any Sales Rep may claim them. */
+export const isUnclaimedCustomer = (customer: BookCustomer): boolean =>
+  !isFlagOn(customer.is_default) &&
+  isFlagOn(customer.is_active ?? true) &&
+  !customer.deleted_at &&
+  customer.name?.trim() !== WALK_IN_CUSTOMER_NAME &&
+  !firstText(customer.primary_owner_id);
+
+export function isCustomerInSalesRepBook(
+  customer: BookCustomer,
+  repUserId: string | null | undefined,
+  coveredIds: Iterable<string> = [],
+): boolean {
+  const repId = firstText(repUserId);
+  if (!repId || isFlagOn(customer.is_default)) return false;
+  return customer.primary_owner_id === repId || [...coveredIds].includes(customer.id);
 }
 
 /** A Sales Rep owns whom they add; anybody else adds to the picked rep's book, or to the pool. */

@@ -1,4 +1,5 @@
 import { updateChequeStatus } from './cheques.ts';
+import { applyServerCustomerOwnership, claimCustomer } from './claims.ts';
 import { businessCreditVerdict } from './credit-limit.ts';
 import { getCustomerBalanceSnapshots, getCustomerById, getCustomersByStore, quickSearch } from './customer-list.ts';
 import { createCustomer, deleteCustomer, updateCustomer } from './customer-records.ts';
@@ -17,6 +18,8 @@ export const customerService = {
   createCustomer,
   updateCustomer,
   deleteCustomer,
+  claimCustomer,
+  applyServerCustomerOwnership,
   getOrCreateDefaultCustomer,
   getCustomerById,
   getCustomersByStore,

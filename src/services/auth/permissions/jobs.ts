@@ -38,6 +38,12 @@ export const isBareTeamMemberRole = (role: MaybeRole): boolean => role === TEAM_
 
 export const isSalesRepJob = (role: MaybeRole): boolean => role === 'agent';
 
+export const isCashierOrManagerJob = (role: MaybeRole): boolean =>
+  ['cashier', 'manager', 'owner', 'admin'].includes(role ?? '');
+
+/** A Sales Rep may only recommend it. */
+export const canHardDeleteCustomer = (role: MaybeRole): boolean => Boolean(role) && !isSalesRepJob(role);
+
 export function defaultJobAssignment(key?: MaybeRole): { roleKey: RoleKey; packIds: string[] } {
   return { roleKey: key && isStoreJob(key) ? key : 'cashier', packIds: [] };
 }
