@@ -36,7 +36,7 @@ export const recommendCustomerDelete = (storeId: string, customerId: string, rea
 
 export function listCustomerDeleteRecommendations(storeId: string, status = 'pending', signal?: AbortSignal) {
   const path = withQuery(queuePath(storeId), { status: status === 'pending' ? undefined : status });
-  return checked(v.array(CustomerDeleteRecommendation), apiClient.get(path, { signal }).then(rowsOf));
+  return checked(v.array(CustomerDeleteRecommendation), apiClient.get(path, undefined, { signal }).then(rowsOf));
 }
 
 /** The cloud deletes the customer; the sync takes them off this device. */
