@@ -6,3 +6,15 @@ export const escapeCsvValue = (value: CsvValue): string => `"${String(value ?? '
 /** Lines are joined by a line feed, with none after the last and no byte-order mark. */
 export const buildCsv = (headers: readonly string[], rows: readonly (readonly CsvValue[])[]): string =>
   [headers, ...rows].map((row) => row.map(escapeCsvValue).join(',')).join('\n');
+
+/** A typed text that a spreadsheet would run as a formula gets an apostrophe before it. Phones and amounts stay. */
+export function spreadsheetText(value: CsvValue): string {
+  const text = String(value ?? '');
+  return /^\s*[=+\-@]/.test(text) && !/^[+-][\d\s().,/-]*$/.test(text) ? `'${text}` : text;
+}
+
+/** A typed text, quoted only where it has to be. */
+export function csvCell(value: CsvValue): string {
+  const text = spreadsheetText(value);
+  return /[",\r\n]/.test(text) ? escapeCsvValue(text) : text;
+}

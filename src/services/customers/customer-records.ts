@@ -23,7 +23,8 @@ import type { BusinessCreditTerms, Customer, PartyType } from './types.ts';
 export const CUSTOMER_OWED_DELETE_MESSAGE =
   'This customer still owes money. Collect the balance first, or switch them off instead of deleting.';
 
-const MAX_NAME_LENGTH = 255;
+export const MAX_NAME_LENGTH = 255;
+export const NAME_TOO_LONG_MESSAGE = `Customer name is too long (max ${MAX_NAME_LENGTH} characters)`;
 
 type Text = string | null;
 
@@ -42,7 +43,7 @@ interface CustomerFields extends BusinessCreditTerms {
   longitude?: number | null;
 }
 
-interface NewCustomer extends CustomerFields {
+export interface NewCustomer extends CustomerFields {
   store_id: string;
   name: string;
   created_by?: Text;
@@ -56,7 +57,7 @@ interface NewCustomer extends CustomerFields {
 }
 
 /** A field that is absent stays as it is. */
-interface CustomerChanges extends CustomerFields {
+export interface CustomerChanges extends CustomerFields {
   is_active?: boolean | number;
 }
 
@@ -69,8 +70,7 @@ const givenOnly = <T extends object>(fields: T): Partial<T> =>
 
 function assertNamed(name: string | undefined): void {
   if (name?.trim() === '') throw new Error('Customer name cannot be empty');
-  if (name && name.trim().length > MAX_NAME_LENGTH)
-    throw new Error(`Customer name is too long (max ${MAX_NAME_LENGTH} characters)`);
+  if (name && name.trim().length > MAX_NAME_LENGTH) throw new Error(NAME_TOO_LONG_MESSAGE);
 }
 
 /** Each party type keeps only the links that it can have. */

@@ -1,5 +1,5 @@
 import { SQL_LIST } from '#db/json-sql.ts';
-import { insertRow } from '#db/rows.ts';
+import { insertRow, upsertRows } from '#db/rows.ts';
 import type { LocalDb } from '#db/types.ts';
 import { newSyncUuid } from '#lib/ids.ts';
 import { nowIso, parseTimeMs, toIso } from '#lib/time.ts';
@@ -51,7 +51,31 @@ export async function enqueue(entry: OutboxEntry, db?: LocalDb): Promise<string>
   return id;
 }
 
-async function authorOf(entry: OutboxEntry) {
+/** Queues many new rows in one step. Nothing older can be waiting for a new row, so none is looked for. */
+export async function enqueueCreates(
+  entityType: OutboxEntry['entityType'],
+  payloads: readonly { id: string }[],
+  db: LocalDb,
+): Promise<void> {
+  await outboxHooks.assertCanMutateOffline(db);
+  const now = nowIso();
+  const author = await authorOf({});
+  const rows = payloads.map((payload) => ({
+    id: newOutboxRowId(),
+    entity_type: entityType,
+    entity_id: payload.id,
+    operation: 'create',
+    payload: JSON.stringify(payload),
+    client_timestamp: now,
+    sync_status: 'pending',
+    created_by_user_id: author.userId,
+    outbox_author_token: author.token,
+    created_at: now,
+  }));
+  await withOutboxWrite((db) => upsertRows('sync_queue', rows, db), db);
+}
+
+async function authorOf(entry: Partial<OutboxEntry>) {
   const userId = entry.createdByUserId ?? useAuthStore.getState().user?.id ?? null;
   return { userId, token: entry.outboxAuthorToken ?? (await findOutboxAuthorToken(activeStoreId(), userId)) };
 }

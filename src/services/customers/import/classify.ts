@@ -1,0 +1,166 @@
+// Sorting rows into ready, needs review and skipped. A row never changes a customer who is there already.
+import { MAX_NAME_LENGTH, NAME_TOO_LONG_MESSAGE } from '../customer-records.ts';
+import { joinNotes } from '../ledger-notes.ts';
+import {
+  CustomerDuplicateIndex,
+  type DuplicateHit,
+  describeDuplicate,
+  type IndexedCustomer,
+  type MatchSource,
+  nameMatchKey,
+  whoIs,
+} from './duplicate-index.ts';
+import { BLANK_NAME_REASON, type ImportRow, type ImportWarning } from './import-row.ts';
+
+export interface ImportRecord {
+  name: string;
+  phone?: string;
+  email?: string;
+  address?: string;
+  town?: string;
+  notes?: string;
+  is_active?: boolean;
+  latitude?: number;
+  longitude?: number;
+  employer_institution_id?: string;
+  department_id?: string;
+}
+
+type Collision = DuplicateHit & { source: MatchSource };
+
+export interface ImportOutcome extends Pick<ImportRow, 'row' | 'original'> {
+  name: string;
+  status: 'ready' | 'review' | 'skipped';
+  warnings: ImportWarning[];
+  record?: ImportRecord;
+  reason?: string;
+  match?: ReturnType<typeof matchOf>;
+}
+
+interface Known {
+  existing: readonly IndexedCustomer[];
+  storeCountry?: string;
+  knownInstitutionIds?: ReadonlySet<string>;
+  knownDepartmentIds?: ReadonlySet<string>;
+}
+
+type Indexes = Record<MatchSource, CustomerDuplicateIndex>;
+
+const SOURCES = ['existing', 'file'] as const;
+const CONTACTS = ['phone', 'email'] as const;
+
+function matchOf({ source, kind, candidate: { name, phone, email, id, row } }: Collision) {
+  return { source, kind, name, phone: phone ?? null, email: email ?? null, customerId: id, row };
+}
+
+function refusalOf(row: ImportRow, known: Known): string | undefined {
+  const missing = (what: string, id?: string, ids?: ReadonlySet<string>) =>
+    id && ids && !ids.has(id)
+      ? `${what} ID is not on this device. Download Institution reference after Sync now.`
+      : undefined;
+  if (!row.name) return row.skipReason ?? BLANK_NAME_REASON;
+  if (row.name.length > MAX_NAME_LENGTH) return NAME_TOO_LONG_MESSAGE;
+  return (
+    missing('Institution', row.institutionId, known.knownInstitutionIds) ??
+    missing('Department', row.departmentId, known.knownDepartmentIds)
+  );
+}
+
+function repeatReason({ candidate, source, kind }: Collision): string {
+  const who = whoIs(candidate, source);
+  const place = kind === 'name_no_contact' ? ' at the same address' : '';
+  return source === 'existing'
+    ? `Already exists as ${who}${place} — skipped, not merged.`
+    : `Repeats ${who}${place || ' in this file'} — skipped.`;
+}
+
+function collisionsOf(record: ImportRecord, indexes: Indexes): Collision[] {
+  return SOURCES.flatMap((source) => {
+    const index = indexes[source];
+    const found = {
+      phone: index.findPhone(record.phone),
+      email: index.findEmail(record.email),
+      name_no_contact: record.phone || record.email ? undefined : index.findBareAtLocation(record),
+    };
+    return ([...CONTACTS, 'name_no_contact'] as const).flatMap((kind) =>
+      found[kind] ? { source, kind, candidate: found[kind] } : [],
+    );
+  });
+}
+
+function withoutTakenContacts(outcome: ImportOutcome, record: ImportRecord, collisions: Collision[]): ImportOutcome {
+  const kept = { ...record };
+  const warnings = [...outcome.warnings];
+  const lost: string[] = [];
+  for (const collision of collisions) {
+    const field = collision.kind === 'phone' ? 'phone' : 'email';
+    const original = kept[field];
+    if (!original) continue;
+    kept[field] = undefined;
+    warnings.push({ code: 'contact_removed', message: describeDuplicate(collision, collision.source), original });
+    const who = whoIs(collision.candidate, collision.source);
+    lost.push(`${field === 'phone' ? 'Phone' : 'Email'} ${original} (also on ${who})`);
+  }
+  kept.notes = joinNotes(kept.notes, `Not imported: ${lost.join('; ')}`);
+  return { ...outcome, status: 'review', record: kept, warnings };
+}
+
+function classify(source: ImportRow, known: Known, indexes: Indexes): ImportOutcome {
+  const { row, name = '', original, warnings, phone, email, address, town, notes, latitude, longitude } = source;
+  const skipped: ImportOutcome = { row, name, original, warnings, status: 'skipped' };
+  const reason = refusalOf(source, known);
+  if (reason) return { ...skipped, reason };
+
+  const record: ImportRecord = {
+    ...{ name, phone, email, address, town, notes, latitude, longitude },
+    is_active: source.isActive,
+    employer_institution_id: source.institutionId,
+    department_id: source.departmentId,
+  };
+  const collisions = collisionsOf(record, indexes);
+  const same = collisions.find(({ candidate }) => nameMatchKey(candidate.name) === nameMatchKey(name));
+  if (same) return { ...skipped, reason: repeatReason(same), match: matchOf(same) };
+
+  const [conflict] = collisions;
+  if (conflict) {
+    const outcome = withoutTakenContacts(skipped, record, collisions);
+    // With the contact that it keeps, or a later row could be saved with the same one.
+    indexes.file.add({ ...record, ...outcome.record, row });
+    return { ...outcome, reason: describeDuplicate(conflict, conflict.source), match: matchOf(conflict) };
+  }
+
+  const [namesake] = SOURCES.flatMap((from) => {
+    const hit = indexes[from].find(record);
+    return hit ? { code: hit.kind, message: describeDuplicate(hit, from), original: name } : [];
+  });
+  indexes.file.add({ ...record, row });
+  return { ...skipped, status: 'ready', record, warnings: namesake ? [...warnings, namesake] : warnings };
+}
+
+export function classifyCustomerImportRows(rows: readonly ImportRow[], known: Known): ImportOutcome[] {
+  const indexes = {
+    existing: new CustomerDuplicateIndex(known.storeCountry),
+    file: new CustomerDuplicateIndex(known.storeCountry),
+  };
+  for (const customer of known.existing) indexes.existing.add(customer);
+  return rows.map((row) => classify(row, known, indexes));
+}
+
+export function summarizeCustomerImport(outcomes: readonly ImportOutcome[]) {
+  const { ready = [], review = [], skipped = [] } = Object.groupBy(outcomes, ({ status }) => status);
+  return {
+    total: outcomes.length,
+    ready: ready.length,
+    warnings: ready.filter(({ warnings }) => warnings.length > 0).length,
+    review: review.length,
+    skipped: skipped.length,
+  };
+}
+
+export const selectCustomerImportRows = (
+  outcomes: readonly ImportOutcome[],
+  { includeReviewWithoutConflict = false } = {},
+) =>
+  outcomes.flatMap(({ row, status, record }) =>
+    record && (status === 'ready' || includeReviewWithoutConflict) ? { row, record } : [],
+  );

@@ -1,0 +1,95 @@
+// Looking a row up among thousands by phone, e-mail or name.
+import { customerPhoneKey } from '#lib/phone-keys.ts';
+import { statusWord } from '#lib/values.ts';
+
+type Text = string | null | undefined;
+
+export interface IndexedCustomer {
+  name: string;
+  phone?: Text;
+  email?: Text;
+  town?: Text;
+  address?: Text;
+  /** Of a customer of the outlet. */
+  id?: string;
+  /** Of an earlier row of the file. */
+  row?: number;
+}
+
+export type MatchSource = 'existing' | 'file';
+
+export interface DuplicateHit {
+  kind: 'phone' | 'email' | 'name_no_contact' | 'similar_name';
+  candidate: IndexedCustomer;
+}
+
+/** Without case, accents or punctuation: "Efua's Chop-Bar" is "efuas chop bar". */
+export const nameMatchKey = (name: Text): string =>
+  statusWord(name)
+    .normalize('NFKD')
+    .replace(/[\p{M}'’]/gu, '')
+    .replace(/[^\p{L}\p{N}]+/gu, ' ')
+    .trim();
+
+const GENERIC_NAMES = ['', 'customer', 'unknown', 'unknown customer', 'walk in', 'walk in customer', 'cash', 'n a'];
+
+const locationKey = ({ town, address }: IndexedCustomer): string => `${nameMatchKey(town)}|${nameMatchKey(address)}`;
+
+export class CustomerDuplicateIndex {
+  readonly #country: Text;
+  readonly #byPhone = new Map<string, IndexedCustomer>();
+  readonly #byEmail = new Map<string, IndexedCustomer>();
+  // Each name keeps only its firsts, so that a file with one name 20,000 times is as quick as any other.
+  readonly #byName = new Map<string, { first: IndexedCustomer; bareAt: Map<string, IndexedCustomer> }>();
+
+  constructor(country?: Text) {
+    this.#country = country;
+  }
+
+  #phoneKey = (phone: Text): string => customerPhoneKey(phone, this.#country) ?? '';
+  #isBare = ({ phone, email }: IndexedCustomer): boolean => !this.#phoneKey(phone) && !statusWord(email);
+
+  add(customer: IndexedCustomer): void {
+    const keepFirst = (map: Map<string, IndexedCustomer>, key: string) => {
+      if (key && !map.has(key)) map.set(key, customer);
+    };
+    keepFirst(this.#byPhone, this.#phoneKey(customer.phone));
+    keepFirst(this.#byEmail, statusWord(customer.email));
+    const name = nameMatchKey(customer.name);
+    if (GENERIC_NAMES.includes(name)) return;
+    const namesakes = this.#byName.get(name) ?? { first: customer, bareAt: new Map() };
+    this.#byName.set(name, namesakes);
+    if (this.#isBare(customer)) keepFirst(namesakes.bareAt, locationKey(customer));
+  }
+
+  findPhone = (phone: Text) => this.#byPhone.get(this.#phoneKey(phone));
+
+  findEmail = (email: Text) => this.#byEmail.get(statusWord(email));
+
+  findBareAtLocation = (customer: IndexedCustomer) =>
+    this.#byName.get(nameMatchKey(customer.name))?.bareAt.get(locationKey(customer));
+
+  find(customer: IndexedCustomer): DuplicateHit | undefined {
+    const namesakes = this.#byName.get(nameMatchKey(customer.name));
+    const candidates: [DuplicateHit['kind'], IndexedCustomer | undefined][] = [
+      ['phone', this.findPhone(customer.phone)],
+      ['email', this.findEmail(customer.email)],
+      ['name_no_contact', this.#isBare(customer) ? namesakes?.bareAt.values().next().value : undefined],
+      ['similar_name', namesakes?.first],
+    ];
+    return candidates.flatMap(([kind, candidate]) => (candidate ? { kind, candidate } : []))[0];
+  }
+}
+
+export const whoIs = ({ name, row }: IndexedCustomer, source: MatchSource): string =>
+  source === 'existing' ? `existing customer "${name}"` : `row ${row} "${name}"`;
+
+export function describeDuplicate({ kind, candidate }: DuplicateHit, source: MatchSource): string {
+  const party = whoIs(candidate, source) + (source === 'file' ? ' in this file' : '');
+  return {
+    phone: `Phone already used by ${party}.`,
+    email: `Email already used by ${party}.`,
+    name_no_contact: `Same name as ${party}, and neither has a phone or email. Check it is not the same shop.`,
+    similar_name: `Possible duplicate: same name as ${party}. Different contact details — check it is not the same person.`,
+  }[kind];
+}

@@ -1,0 +1,108 @@
+// Cleaning one row. Whatever is dropped or changed leaves a warning, and what has no field goes into the notes.
+import { statusWord } from '#lib/values.ts';
+import { joinNotes } from '../ledger-notes.ts';
+import type { MappedRow } from './mapped-rows.ts';
+import { describePhoneProblem, normalizeImportPhone } from './phone.ts';
+
+export const BLANK_NAME_REASON = 'Name is blank.';
+
+const GHANA_BOUNDS = { south: 4.5, north: 11.5, west: -3.5, east: 1.5 };
+const ACTIVE_WORDS = ['', 'active', 'yes', 'y', 'true', '1', 'enabled', 'open', 'current'];
+const INACTIVE_WORDS = 'inactive no n false 0 disabled closed dormant suspended deactivated archived'.split(' ');
+
+export interface ImportWarning {
+  code: string;
+  message: string;
+  original: string;
+}
+
+export type ImportRow = ReturnType<typeof buildCustomerImportRow>;
+
+export const isImportEmail = (text: string): boolean => /^[^\s@]+@[^\s@]+\.[^\s@]+$/.test(text.trim());
+
+type ImportPin = { latitude?: number; longitude?: number; warning?: ImportWarning };
+
+export function parseImportPin(latitudeText = '', longitudeText = ''): ImportPin {
+  const texts = [latitudeText.trim(), longitudeText.trim()].filter(Boolean);
+  const original = texts.join(', ');
+  const cleared = (code: string, why: string) => ({
+    warning: { code, original, message: `GPS "${original}" ${why} — pin cleared.` },
+  });
+  const [latitude, longitude] = texts.map((text) => Number(text.replace(/^(-?\d+),(\d+)$/, '$1.$2')));
+  if (latitude === undefined) return {};
+  if (longitude === undefined) return cleared('gps_incomplete', 'has only one coordinate');
+  if (![latitude, longitude].every(Number.isFinite) || (latitude === 0 && longitude === 0)) {
+    return cleared('gps_invalid', 'is not a valid pin');
+  }
+  const { south, north, west, east } = GHANA_BOUNDS;
+  const isInside = latitude >= south && latitude <= north && longitude >= west && longitude <= east;
+  return isInside ? { latitude, longitude } : cleared('gps_outside_ghana', 'is outside Ghana');
+}
+
+export function parseImportStatus(original = ''): { isActive: boolean; warning?: ImportWarning } {
+  if (INACTIVE_WORDS.includes(statusWord(original))) return { isActive: false };
+  if (ACTIVE_WORDS.includes(statusWord(original))) return { isActive: true };
+  const message = `Status "${original}" is not Active or Inactive — imported as active.`;
+  return { isActive: true, warning: { code: 'status_unknown', message, original } };
+}
+
+function readPhones({ values, extraPhones, altPhones }: MappedRow) {
+  const warnings: ImportWarning[] = [];
+  const usable = (raws: string[]) =>
+    raws.flatMap((original) => {
+      const { e164, problem } = normalizeImportPhone(original, values.country_code);
+      if (problem)
+        warnings.push({ code: 'phone_unusable', message: describePhoneProblem(problem, original), original });
+      return e164 ?? [];
+    });
+  const mainRaws = values.phone ? [values.phone, ...extraPhones] : extraPhones;
+  const main = usable(mainRaws);
+  const [phone, ...others] = new Set([...main, ...usable(altPhones)]);
+  if (phone && main.length === 0 && mainRaws.length > 0) {
+    const message = `Used alternate phone ${phone} because the main phone was not usable.`;
+    warnings.push({ code: 'phone_alternate_used', message, original: mainRaws.join(' / ') });
+  }
+  return { phone, others, warnings, original: [...mainRaws, ...altPhones].join(' / ') };
+}
+
+function readEmails(original = ''): { email?: string; others: string[]; warning?: ImportWarning } {
+  const [email, ...others] = original.split(/[;,\s]+/).filter(isImportEmail);
+  if (email || !original) return { email, others };
+  const message = `Email "${original}" does not look like an email address — left empty.`;
+  return { others, warning: { code: 'email_invalid', message, original } };
+}
+
+const listed = (heading: string, items: string[]) => items.length > 0 && `${heading} ${items.join(', ')}`;
+
+export function buildCustomerImportRow(mapped: MappedRow) {
+  const { name, email, latitude, longitude, status, ...values } = mapped.values;
+  const phones = readPhones(mapped);
+  const emails = readEmails(email);
+  const pin = parseImportPin(latitude, longitude);
+  const standing = parseImportStatus(status);
+  const sources = mapped.sourceRefs.map(({ label, value }) => `${label} ${value}`);
+  const notes = joinNotes(
+    values.notes,
+    listed('Other phone:', phones.others),
+    listed('Other email:', emails.others),
+    listed('Plus code:', mapped.plusCodes),
+    listed('Source:', sources),
+  );
+  return {
+    row: mapped.row,
+    name,
+    phone: phones.phone,
+    email: emails.email,
+    address: values.address,
+    town: values.town,
+    notes: notes || undefined,
+    isActive: standing.isActive,
+    latitude: pin.latitude,
+    longitude: pin.longitude,
+    institutionId: values.institution_id,
+    departmentId: values.department_id,
+    warnings: [...phones.warnings, ...[emails, pin, standing].flatMap(({ warning }) => warning ?? [])],
+    skipReason: name ? undefined : BLANK_NAME_REASON,
+    original: { name, phone: phones.original, email, latitude, longitude, status },
+  };
+}

@@ -1,0 +1,141 @@
+import { beforeEach, expect, test, vi } from 'vitest';
+import { withLocalDb } from '#db/connection.ts';
+import { upsertRows } from '#db/rows.ts';
+import { listOpenQueueItems } from '#services/outbox/queries.ts';
+import { useTestDatabase } from '#tests/database.ts';
+import { resetDevice } from '#tests/device.ts';
+import { getCustomersByStore } from '../customer-list.ts';
+import { exportCustomersCsv } from '../export.ts';
+import { parseCustomerCsvRecords } from './csv-records.ts';
+import { customerCsvTemplate } from './mapped-rows.ts';
+import { normalizeImportPhone } from './phone.ts';
+import { buildCustomerImportReportCsv } from './report.ts';
+import { importCustomersBatch, importCustomersCsv } from './save.ts';
+import { decodeCsvBytes, sniffCustomerCsv } from './sniff.ts';
+import { validateCustomersCsv } from './validate.ts';
+
+useTestDatabase();
+beforeEach(() => void resetDevice());
+
+const names = async () => (await getCustomersByStore({ store_id: 's' })).customers.map(({ name }) => name);
+
+test('cells keep their quotes, line breaks and stray words, and rows their lines', () => {
+  expect(parseCustomerCsvRecords('a,  "b,""c"""x\r\n"two\rlines",5" pipe\n\nlast\n', ',')).toEqual({
+    records: [
+      { line: 1, cells: ['a', 'b,"c"x'] },
+      { line: 2, cells: ['two\nlines', '5" pipe'] },
+      { line: 4, cells: [''] },
+      { line: 5, cells: ['last'] },
+    ],
+  });
+});
+
+test.each([
+  [' \n', 'Empty CSV file'],
+  ['<!DOCTYPE html><p>', 'web page'],
+  [' [{"name":1}]', 'JSON'],
+  ['PK\x03\x04\0\0', 'not a CSV file'],
+  ['Name\nAma\n"Kofi\nEsi', 'Row 3 opens a quote'],
+  ['Colour,Size\nred,2', 'Missing "Name" column'],
+])('the file %j is refused', async (text, error) => {
+  expect(await importCustomersCsv('s', text)).toEqual({
+    success: 0,
+    failed: 1,
+    errors: [expect.stringContaining(error)],
+  });
+});
+
+test('the header is found under titles, by the declared delimiter, in any encoding', () => {
+  const text = '\uFEFFsep=;\nOur customers, 2026\n\nFull name;Mobile;Tel;\nAmé, K;1;2;';
+  expect(sniffCustomerCsv(decodeCsvBytes(Buffer.from(text, 'utf16le')))).toMatchObject({
+    headerRow: 4,
+    headers: ['Full name', 'Mobile', 'Tel', 'Column 4'],
+    suggestedMapping: ['name', 'phone', 'alt_phone', null],
+    samples: [['Amé, K'], ['1'], ['2'], []],
+  });
+  expect(decodeCsvBytes(Buffer.from('Amé', 'latin1'))).toBe('Amé');
+});
+
+test.each([
+  ['024 481 2717', '', '+233244812717'],
+  ['244812717', '', '+233244812717'],
+  ['+233 0244812717', '', '+233244812717'],
+  ['2.33244812717E+11', '', '+233244812717'],
+  ['08031234567', '+234', '+2348031234567'],
+  ['2.33245E+11', '', 'truncated'],
+  ['024481271', '', 'too_short'],
+  ['02448127171', '', 'too_long'],
+  ['0244000000', '', 'placeholder'],
+  ['8031234567', '', 'no_country_code'],
+  ['N/A', '', 'not_a_number'],
+])('the phone %s (%s) is %s', (raw, country, expected) => {
+  const { e164, problem } = normalizeImportPhone(raw, country);
+  expect(e164 ?? problem).toBe(expected);
+});
+
+test('each bad row says what is wrong, and the good ones are kept', async () => {
+  await upsertRows('customers', [
+    { id: 'k', store_id: 's', name: 'Kofi', phone: '+233244812717' },
+    { id: 'b', store_id: 's', name: 'Bare Shop', town: 'Tafo' },
+  ]);
+  const text = `Name,Phone,Phone 2,Email,Town,Lat,Lng,Status
+KOFI,0244812717
+Esi,0244812717,,esi@x.gh
+Abena,,,esi@x.gh
+,0201234567
+Bare shop,,,,tafo
+Bare shop,,,,Suame
+Ama,123,0551234567 / 0271234567,a@x.gh; b@x.gh,,"5,6037","-0,187",maybe
+Ama,0551234567
+Yaw,,,yaw,,6.5,2,closed`;
+  const { outcomes } = await validateCustomersCsv('s', text);
+  expect(outcomes.map(({ status, reason, warnings }) => [status, reason ?? warnings.map(({ code }) => code)])).toEqual([
+    ['skipped', 'Already exists as existing customer "Kofi" — skipped, not merged.'],
+    ['review', 'Phone already used by existing customer "Kofi".'],
+    ['review', 'Email already used by row 3 "Esi" in this file.'],
+    ['skipped', 'Name is blank.'],
+    ['skipped', 'Already exists as existing customer "Bare Shop" at the same address — skipped, not merged.'],
+    ['ready', ['name_no_contact']],
+    ['ready', ['phone_unusable', 'phone_alternate_used', 'status_unknown']],
+    ['skipped', 'Repeats row 8 "Ama" in this file — skipped.'],
+    ['ready', ['email_invalid', 'gps_outside_ghana']],
+  ]);
+  expect(outcomes[1]?.record).toMatchObject({
+    phone: undefined,
+    notes: 'Not imported: Phone +233244812717 (also on existing customer "Kofi")',
+  });
+  expect(buildCustomerImportReportCsv(outcomes, { onlyIssues: true })).toContain('"5","Skipped","","","","","Name is');
+
+  expect(await importCustomersCsv('s', text)).toMatchObject({ success: 3, failed: 4 });
+  expect((await listOpenQueueItems()).map(({ payload }) => JSON.parse(payload))).toMatchObject([
+    { name: 'Bare shop' },
+    { latitude: 5.6037, notes: 'Other phone: +233271234567 · Other email: b@x.gh', import_source_row: 8 },
+    { name: 'Yaw', is_active: false },
+  ]);
+  expect((await validateCustomersCsv('s', customerCsvTemplate())).stats.total).toBe(0);
+});
+
+test('a row that cannot be queued leaves nothing behind, and a stop keeps what was saved', async () => {
+  vi.spyOn(console, 'error').mockImplementation(() => {});
+  await withLocalDb((db) =>
+    db.exec(`CREATE TRIGGER refuse BEFORE INSERT ON sync_queue WHEN new.payload ->> 'name' = 'B'
+      BEGIN SELECT RAISE(ABORT, 'disk says no'); END`),
+  );
+  const onProgress = vi.fn();
+  const records = [...'ABCDE'].map((name) => ({ store_id: 's', name }));
+  const shouldStop = () => onProgress.mock.calls.length > 0;
+  const batch = await importCustomersBatch(records, {}, { chunkSize: 3, onProgress, shouldStop });
+  expect(batch).toMatchObject({ success: 2, failed: 1, notStarted: 2 });
+  expect(batch.results[1]?.error).toContain('disk says no');
+  expect(await names()).toEqual(['A', 'C']);
+  expect(await listOpenQueueItems()).toHaveLength(2);
+});
+
+test('the export runs no formula and shifts no column, and can be imported elsewhere', async () => {
+  const odd = { name: '=SUM("a")', phone: '+233244812717', email: 'a,b@x.gh', credit_balance_cents: -1250 };
+  await upsertRows('customers', [{ id: 'k', store_id: 'other', created_at: '2026', ...odd }]);
+  const csv = await exportCustomersCsv('other');
+  expect(csv.split('\n')[1]).toBe(`"'=SUM(""a"")",+233244812717,"a,b@x.gh","",0.00,-12.50,0,,Active,"",2026`);
+  await importCustomersCsv('s', csv);
+  expect(await names()).toEqual([odd.name]);
+});

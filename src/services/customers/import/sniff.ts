@@ -1,0 +1,93 @@
+// Finding the header row and the delimiter of a customer list, whatever program wrote it.
+import { CSV_DELIMITERS, type CsvDelimiter, type CsvRecord, parseCustomerCsvRecords } from './csv-records.ts';
+import { type CustomerMapping, columnName, headerScore, suggestCustomerMapping } from './targets.ts';
+
+const HEADER_SEARCH_LINES = 25;
+const SAMPLES_PER_COLUMN = 3;
+const COMMA_BONUS = 0.2;
+const EMPTY = { error: 'Empty CSV file' };
+
+export interface SniffedCsv {
+  headers: string[];
+  headerRow: number;
+  delimiter: CsvDelimiter;
+  rowCount: number;
+  samples: string[][];
+  suggestedMapping: CustomerMapping;
+  records: CsvRecord[];
+}
+
+function otherKindOfFile(start: string): string | null {
+  if (/^<(!doctype|html|head|body|table|meta|\?xml)/i.test(start)) {
+    return 'This looks like a web page, not a CSV. In Excel choose File → Save As → CSV.';
+  }
+  if (/^[{[]/.test(start)) return 'This looks like JSON, not a customer CSV. Use the CSV template.';
+  // Workbooks, pictures and PDFs: read as text, they would make customers with names of noise.
+  return start.startsWith('%PDF') || ['\0', '\x03'].some((control) => start.includes(control))
+    ? 'This is not a CSV file. In Excel choose File → Save As → CSV.'
+    : null;
+}
+
+function findHeader(text: string): { line: number; delimiter: CsvDelimiter } | undefined {
+  let delimiters: readonly CsvDelimiter[] = CSV_DELIMITERS;
+  const candidates = text.split(/\r\n|\r|\n/, HEADER_SEARCH_LINES).flatMap((words, index) => {
+    const declared = CSV_DELIMITERS.find((delimiter) => /^"?sep=(.)"?\s*$/i.exec(words)?.[1] === delimiter);
+    if (declared) delimiters = [declared];
+    if (declared || !words.trim()) return [];
+    return delimiters.map((delimiter) => {
+      const parsed = parseCustomerCsvRecords(words, delimiter);
+      const cells = 'records' in parsed ? (parsed.records[0]?.cells ?? []) : words.split(delimiter);
+      const known = headerScore(cells);
+      const score = known > 0 && delimiter === ',' ? known + COMMA_BONUS : known;
+      return { line: index + 1, delimiter, score, filled: cells.filter((cell) => cell.trim()).length };
+    });
+  });
+  const best = (by: 'score' | 'filled') => candidates.filter((each) => each[by] > 0).sort((a, b) => b[by] - a[by])[0];
+  return best('score') ?? best('filled');
+}
+
+function samplesOf(records: readonly CsvRecord[], column: number): string[] {
+  const samples = new Set<string>();
+  for (const { cells } of records) {
+    const value = cells[column]?.trim();
+    if (value && samples.add(value).size === SAMPLES_PER_COLUMN) break;
+  }
+  return [...samples];
+}
+
+export function sniffCustomerCsv(fileText: string): SniffedCsv | { error: string } {
+  const text = fileText.replace(/^\uFEFF+/, '');
+  const error = otherKindOfFile(text.trimStart().slice(0, 2000));
+  if (error) return { error };
+  const found = findHeader(text);
+  if (!found) return EMPTY;
+
+  const parsed = parseCustomerCsvRecords(text, found.delimiter);
+  if (!('records' in parsed)) {
+    return {
+      error: `Row ${parsed.unclosedQuoteLine} opens a quote (") that is never closed. Fix that cell and try again.`,
+    };
+  }
+  const headers = parsed.records.find(({ line }) => line === found.line)?.cells.map(columnName);
+  if (!headers) return { error: 'Could not find a header row.' };
+  const records = parsed.records.filter(({ line, cells }) => line > found.line && cells.some((cell) => cell.trim()));
+  return {
+    headers,
+    headerRow: found.line,
+    delimiter: found.delimiter,
+    rowCount: records.length,
+    samples: headers.map((_header, column) => samplesOf(records, column)),
+    suggestedMapping: suggestCustomerMapping(headers),
+    records,
+  };
+}
+
+/** Excel's "Unicode text" is UTF-16, and its plain "CSV" on Windows is not UTF-8. */
+export function decodeCsvBytes(bytes: Uint8Array): string {
+  if (bytes[0] === 0xff && bytes[1] === 0xfe) return new TextDecoder('utf-16le').decode(bytes);
+  try {
+    return new TextDecoder('utf-8', { fatal: true }).decode(bytes);
+  } catch {
+    return new TextDecoder('windows-1252').decode(bytes);
+  }
+}

@@ -1,0 +1,67 @@
+// A file's rows held against what the outlet has. Nothing is written, and a bad file is an answer, not an error.
+import { withLocalDb } from '#db/connection.ts';
+import { storeCountryCode } from '../duplicates.ts';
+import { classifyCustomerImportRows, type ImportOutcome, summarizeCustomerImport } from './classify.ts';
+import type { IndexedCustomer } from './duplicate-index.ts';
+import { buildCustomerImportRow } from './import-row.ts';
+import { applyCustomerMapping, MAX_CUSTOMER_IMPORT_ROWS, type MappedRows } from './mapped-rows.ts';
+import { sniffCustomerCsv } from './sniff.ts';
+import { type CustomerMapping, validateCustomerMapping } from './targets.ts';
+
+interface InvalidRecord {
+  /** 0 for the file as a whole. */
+  row: number;
+  error: string;
+  data: { name?: string; phone?: string; email?: string };
+  match?: ImportOutcome['match'];
+}
+
+export type ImportValidation = ReturnType<typeof validationOf>;
+
+const MISSING_NAME =
+  'Missing "Name" column in CSV. Use the template headers (Name, Phone, Email, …) or match a column to Name.';
+
+function validationOf(storeId: string, outcomes: ImportOutcome[], fileError?: string, truncated = false) {
+  const validRecords = outcomes.flatMap(({ status, record }) =>
+    status === 'ready' && record ? { ...record, store_id: storeId } : [],
+  );
+  const invalidRecords: InvalidRecord[] = outcomes
+    .filter(({ status }) => status === 'skipped')
+    .map(({ row, reason = 'Skipped', name, original: { phone, email }, match }) => ({
+      row,
+      error: reason,
+      data: { name, phone, email },
+      match,
+    }));
+  if (fileError) invalidRecords.push({ row: 0, error: fileError, data: {} });
+  const stats = { total: outcomes.length, valid: validRecords.length, invalid: invalidRecords.length };
+  return { validRecords, invalidRecords, outcomes, summary: summarizeCustomerImport(outcomes), truncated, stats };
+}
+
+export async function validateCustomerImportRows(storeId: string, { rows, truncated }: MappedRows) {
+  const known = await withLocalDb(async (db) => {
+    const idsOf = async (sql: string) => new Set((await db.all<{ id: string }>(sql)).map(({ id }) => id));
+    return {
+      knownInstitutionIds: await idsOf('SELECT id FROM institutions WHERE deleted_at IS NULL'),
+      knownDepartmentIds: await idsOf('SELECT id FROM departments WHERE deleted_at IS NULL'),
+      existing: await db.all<IndexedCustomer>(
+        `SELECT id, name, phone, email, town, address FROM customers
+         WHERE store_id = ? AND is_active = 1 AND deleted_at IS NULL`,
+        [storeId],
+      ),
+      storeCountry: await storeCountryCode(storeId, db),
+    };
+  });
+  const outcomes = classifyCustomerImportRows(rows.map(buildCustomerImportRow), known);
+  const stopped = `Stopped at ${MAX_CUSTOMER_IMPORT_ROWS.toLocaleString()} customers. Split the rest into another file.`;
+  return validationOf(storeId, outcomes, truncated ? stopped : undefined, truncated);
+}
+
+export async function validateCustomersCsv(storeId: string, text: string, chosen?: CustomerMapping) {
+  const file = sniffCustomerCsv(text);
+  if ('error' in file) return validationOf(storeId, [], file.error);
+  const mapping = chosen ?? file.suggestedMapping;
+  const issue = validateCustomerMapping(mapping, file.headers).find(({ kind }) => kind !== 'coordinate_pair');
+  if (issue) return validationOf(storeId, [], issue.kind === 'missing_name' ? MISSING_NAME : issue.message);
+  return validateCustomerImportRows(storeId, applyCustomerMapping(file, mapping));
+}
