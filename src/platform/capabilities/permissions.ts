@@ -80,7 +80,7 @@ const toResponse = (status: PermissionState): PermissionResponse => ({
   canAskAgain: status !== 'denied',
 });
 
-async function readCameraPermission(): Promise<PermissionResponse> {
+export async function readCameraPermission(): Promise<PermissionResponse> {
   // Not every browser can be asked about the camera without opening it.
   const permission = await navigator.permissions?.query({ name: 'camera' }).catch(() => undefined);
   return toResponse(permission?.state ?? 'prompt');

@@ -10,6 +10,8 @@ export interface SheetProps extends Omit<ModalProps, 'title' | 'onSubmit'> {
   subtitle?: ReactNode;
   /** Beside the close button. */
   actions?: ReactNode;
+  /** What a screen reader calls the close button. */
+  closeLabel?: string;
   /** Buttons that stay in view while the body scrolls. */
   footer?: ReactNode;
   /** 480 by default. */
@@ -22,7 +24,8 @@ export interface SheetProps extends Omit<ModalProps, 'title' | 'onSubmit'> {
 
 /** A short task: from the bottom on a phone, in the middle elsewhere. */
 export function Sheet(props: SheetProps) {
-  const { title, subtitle, actions, footer, width, flush, onSubmit, placement = 'sheet', children, ...modal } = props;
+  const { title, subtitle, actions, footer, width, flush, onSubmit, placement = 'sheet', children, ...rest } = props;
+  const { closeLabel = 'Close dialog', ...modal } = rest;
 
   function submit(event: SubmitEvent) {
     event.preventDefault();
@@ -38,7 +41,7 @@ export function Sheet(props: SheetProps) {
             {subtitle && <ModalDescription className={styles.subtitle}>{subtitle}</ModalDescription>}
           </div>
           {actions}
-          <ModalCloseButton onPress={modal.onClose} disabled={modal.busy} />
+          <ModalCloseButton label={closeLabel} onPress={modal.onClose} disabled={modal.busy} />
         </div>
       )}
       <div className={cx(styles.body, flush && styles.flush)}>{children}</div>

@@ -17,7 +17,7 @@ const PLANNED: Record<string, string> = {
     payment-mix products promotions reports sales serve settings stop-hub store users
     warehouse warehouse/inventory warehouse/suppliers warehouse-list-report bayloft`,
   '(tabs)/bayloft/': 'places opening receive transfer returns count movements ledger low-stock suppliers',
-  'merchant/': `index profile archive catalogs add-product products bulk price-update price-book price-books
+  'merchant/': `index profile archive catalogs catalogs/[catalogId] add-product products bulk price-update price-book price-books
     price-books/[bookId] classify gallery insights suppliers suppliers/new suppliers/[supplierId] catalog-listings
     outlet-assets team roles institutions warehouses warehouses/create outlets outlets/create
     outlets/[storeId] reports reports/[id] sourcing sourcing/purchases sourcing/store/[id] merchant-hub

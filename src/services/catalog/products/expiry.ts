@@ -1,6 +1,21 @@
+import { dateFromCalendarYmd } from '#lib/calendar/index.ts';
+import { MONTHS } from '#lib/dates.ts';
+import { nowMs } from '#lib/time.ts';
+
 export const EXPIRY_KINDS = ['sell_by', 'best_before', 'expiry', 'use_by'] as const;
 
 export type ExpiryKind = (typeof EXPIRY_KINDS)[number];
+
+export const EXPIRY_KIND_LABELS: Record<ExpiryKind, string> = {
+  sell_by: 'Sell by',
+  best_before: 'Best before',
+  expiry: 'Expiry',
+  use_by: 'Use by',
+};
+
+export type ExpiryTone = 'none' | 'expired' | 'soon' | 'ok';
+
+export const EXPIRING_WITHIN_DAYS = 30;
 
 const ALIASES = new Map([
   ['sellby', 'sell_by'],
@@ -21,3 +36,23 @@ export function normalizeExpiryKind(value: unknown): ExpiryKind | null {
     .replace(/[\s-]+/g, '_');
   return EXPIRY_KINDS.find((kind) => kind === (ALIASES.get(word) ?? word)) ?? null;
 }
+
+export function expiryTone(value: unknown, now = new Date(nowMs())): ExpiryTone {
+  const end = new Date(`${normalizeExpiresOn(value)}T23:59:59`);
+  if (Number.isNaN(end.getTime())) return 'none';
+  if (end < now) return 'expired';
+  const horizon = new Date(now);
+  horizon.setDate(horizon.getDate() + EXPIRING_WITHIN_DAYS);
+  return end <= horizon ? 'soon' : 'ok';
+}
+
+/** "05 Mar 2026", or a dash. */
+export function formatExpiresOn(value: unknown): string {
+  const day = normalizeExpiresOn(value);
+  if (!day) return '—';
+  const date = dateFromCalendarYmd(day);
+  return `${String(date.getDate()).padStart(2, '0')} ${MONTHS[date.getMonth()]} ${date.getFullYear()}`;
+}
+
+export const formatProductExpiry = (value: unknown, kind?: ExpiryKind | null): string =>
+  normalizeExpiresOn(value) ? `${EXPIRY_KIND_LABELS[kind ?? 'expiry']} ${formatExpiresOn(value)}` : '—';

@@ -75,3 +75,5 @@ export const findLeafByPath = (index: ChannelTaxonomyIndex, segments: readonly s
 
 export const findBestLeafForPartialPath = (index: ChannelTaxonomyIndex, segments: readonly string[]) =>
   leavesUnder(index, segments)[0]?.leaf ?? null;
+
+export const leafLabel = (leaf: TaxonomyLeaf): string => leaf.breadcrumb_path || leaf.name;

@@ -3,9 +3,8 @@ import { deleteAppState, getAppState, setAppState } from '#db/app-state.ts';
 import { getRow, updateRow } from '#db/rows.ts';
 import { withDbTransaction } from '#db/transaction.ts';
 import { asRecord, firstText } from '#lib/values.ts';
+import { storeCatalogNameKey } from '#services/catalog/outlet-catalog.ts';
 import { catalogDownloadKey, refreshCatalogFromServer } from '../healers/catalog-refresh.ts';
-
-export const storeCatalogNameKey = (storeId: string): string => `store_catalog_name:${storeId}`;
 
 /** Writes only what differs. True when the outlet has changed its catalog. */
 async function applyStoreCatalogSnapshot(storeId: string, catalogId: string | null, name: string | null) {

@@ -1,0 +1,25 @@
+import { type Href, type Path, pathOf } from '#platform/navigation.ts';
+import { catalogsOrNone, pickDefaultCatalog } from '#services/catalog/outlet-catalog.ts';
+
+type Id = string | null | undefined;
+
+export const STORE_TILL_CREATE_PRODUCT_HREF = '/product/create';
+
+export const catalogProductsHref = (catalogId?: Id): Path =>
+  catalogId ? pathOf({ pathname: '/merchant/catalogs/[catalogId]', params: { catalogId } }) : '/merchant/catalogs';
+
+export const addProductMasterHref = (catalogId: string, merchantId: string): Href => ({
+  pathname: STORE_TILL_CREATE_PRODUCT_HREF,
+  params: { mode: 'master', catalogId, merchantId, from: 'merchant-catalog' },
+});
+
+/** A business with one catalog skips the list. */
+export async function resolveCatalogsEntryHref(merchantId: Id): Promise<Path> {
+  const catalogs = await catalogsOrNone(merchantId);
+  return catalogProductsHref(catalogs.length === 1 ? catalogs[0]?.id : null);
+}
+
+export async function resolveAddProductMasterHref(merchantId: Id): Promise<Href> {
+  const catalog = pickDefaultCatalog(await catalogsOrNone(merchantId));
+  return catalog && merchantId ? addProductMasterHref(catalog.id, merchantId) : catalogProductsHref();
+}

@@ -1,0 +1,104 @@
+import { useState } from 'react';
+import type { JsonRecord } from '#lib/values.ts';
+import type { SpecField } from '#services/catalog/taxonomy/platform-catalog.ts';
+import { DatePickerField, FilterChip, Row, Stack, Switch, Text, TextField } from '#ui/index.ts';
+
+interface ControlProps {
+  field: SpecField;
+  value: unknown;
+  onChange(value: unknown): void;
+}
+
+/** Text that is no number gives null, so that a required field is asked for again and not stored empty. */
+function readNumber(text: string, whole: boolean): number | null {
+  const number = whole ? Number.parseInt(text, 10) : Number(text);
+  return text.trim() !== '' && Number.isFinite(number) ? number : null;
+}
+
+/** Keeps what is being typed ("1.", "-") for as long as it means the value. */
+function SpecNumber({ field, value, onChange }: ControlProps) {
+  const whole = field.field_type === 'integer';
+  const [draft, setDraft] = useState<string | null>(null);
+  return (
+    <TextField
+      label={field.label}
+      labelAt="hidden"
+      inputMode={whole ? 'numeric' : 'decimal'}
+      placeholder={field.placeholder || field.label}
+      value={draft !== null && readNumber(draft, whole) === (value ?? null) ? draft : String(value ?? '')}
+      onBlur={() => setDraft(null)}
+      onChange={(text) => {
+        setDraft(text);
+        onChange(readNumber(text, whole));
+      }}
+    />
+  );
+}
+
+function SpecChips({ field, value, onChange }: ControlProps) {
+  const many = field.field_type === 'multiselect';
+  const chosen: unknown[] = many ? (Array.isArray(value) ? value : []) : [value];
+  const toggled = (option: string) =>
+    chosen.includes(option) ? chosen.filter((each) => each !== option) : [...chosen, option];
+  return (
+    <Row wrap role="group" aria-label={field.label}>
+      {field.enum_options.map((option) => (
+        <FilterChip
+          key={option}
+          label={option}
+          selected={chosen.includes(option)}
+          onPress={() => onChange(many ? toggled(option) : option)}
+        />
+      ))}
+    </Row>
+  );
+}
+
+function SpecControl(props: ControlProps) {
+  const { field, value, onChange } = props;
+  const { field_type: type, label, placeholder } = field;
+  const plain = { label, labelAt: 'hidden', onChange } as const;
+  if (type === 'bool' || type === 'boolean') {
+    return <Switch aria-label={label} checked={Boolean(value)} onChange={onChange} />;
+  }
+  if (['select', 'list', 'multiselect'].includes(type) && field.enum_options.length > 0)
+    return <SpecChips {...props} />;
+  if (['integer', 'number', 'decimal'].includes(type)) return <SpecNumber {...props} />;
+  if (type === 'date') return <DatePickerField {...plain} value={typeof value === 'string' ? value : ''} />;
+  return <TextField {...plain} placeholder={placeholder || label} value={String(value ?? '')} />;
+}
+
+interface DynamicSpecFormProps {
+  fields: readonly SpecField[];
+  values: JsonRecord;
+  onChange(key: string, value: unknown): void;
+  errors?: Record<string, string | undefined>;
+}
+
+/** The fields that a platform category asks of its products. */
+export function DynamicSpecForm({ fields, values, onChange, errors = {} }: DynamicSpecFormProps) {
+  return (
+    <Stack gap="lg">
+      {fields.map((field) => (
+        <Stack key={field.key} gap="xs">
+          <Text variant="sm" weight="semiBold">
+            {field.label}
+            {field.is_required && <Text tone="danger"> *</Text>}
+            {field.unit && ` (${field.unit})`}
+          </Text>
+          <SpecControl field={field} value={values[field.key]} onChange={(value) => onChange(field.key, value)} />
+          {field.help_text && (
+            <Text variant="xs" tone="muted">
+              {field.help_text}
+            </Text>
+          )}
+          {errors[field.key] && (
+            <Text variant="xs" tone="danger" role="alert">
+              {errors[field.key]}
+            </Text>
+          )}
+        </Stack>
+      ))}
+    </Stack>
+  );
+}

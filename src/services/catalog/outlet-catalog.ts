@@ -1,0 +1,55 @@
+// An outlet sells from at most one of its business's catalogs.
+import { getAppState, setAppState } from '#db/app-state.ts';
+import { getRow } from '#db/rows.ts';
+import { attempt } from '#lib/attempt.ts';
+import { firstText } from '#lib/values.ts';
+import { listMerchantCatalogs, type MerchantCatalog } from '../cloud/business/catalogs.ts';
+
+type Text = string | null | undefined;
+
+export const NO_STORE_CATALOG_HEADER = 'This store has no catalog.';
+export const NO_CATALOG_LABEL = 'No catalog';
+export const STORE_HAS_NO_CATALOG_MESSAGE = 'This store has no catalog yet. Ask your owner or manager to set one up.';
+
+export const storeCatalogNameKey = (storeId: string): string => `store_catalog_name:${storeId}`;
+
+const labelOr = (none: string) => (catalogId: Text, name?: Text) => {
+  if (!firstText(catalogId)) return none;
+  return firstText(name) ? `Catalog: ${firstText(name)}` : 'Catalog';
+};
+
+export const formatOutletCatalogHeader = labelOr(NO_STORE_CATALOG_HEADER);
+export const productCatalogLabel = labelOr(NO_CATALOG_LABEL);
+
+export const shouldShowProductCatalogFilter = (catalogCount: number, always = false): boolean =>
+  catalogCount > 1 || always;
+
+export const storeCatalogPromptKind = (mayAssign: boolean): 'assign' | 'ask' => (mayAssign ? 'assign' : 'ask');
+
+export const pickDefaultCatalog = <Catalog extends Pick<MerchantCatalog, 'name' | 'code' | 'is_default'>>(
+  catalogs: readonly Catalog[],
+): Catalog | null =>
+  catalogs.find(({ is_default }) => is_default) ??
+  catalogs.find(({ code }) => code?.toLowerCase() === 'main') ??
+  catalogs.find(({ name }) => name.toLowerCase() === 'main') ??
+  catalogs[0] ??
+  null;
+
+/** None without a business, and when the cloud cannot be asked. */
+export const catalogsOrNone = async (merchantId: Text): Promise<MerchantCatalog[]> =>
+  (merchantId && (await attempt('[catalog] Could not list the catalogs:', () => listMerchantCatalogs(merchantId)))) ||
+  [];
+
+/** The cloud is asked for the name once; after that sync keeps it current. */
+export async function resolveOutletCatalogHeader(storeId: string): Promise<string> {
+  const store = await getRow('stores', storeId);
+  const catalogId = firstText(store?.catalog_id);
+  let name = firstText(await getAppState(storeCatalogNameKey(storeId)));
+  if (catalogId && !name) {
+    const catalogs = await catalogsOrNone(firstText(store?.merchant_id));
+    name = firstText(catalogs.find(({ id }) => id === catalogId)?.name);
+    const keep = async () => name && setAppState(storeCatalogNameKey(storeId), name);
+    await attempt('[catalog] Could not keep the name:', keep);
+  }
+  return formatOutletCatalogHeader(catalogId, name);
+}
