@@ -1,12 +1,14 @@
 import * as v from 'valibot';
-import { upsertRow } from '#db/rows.ts';
+import { insertRow, upsertRow } from '#db/rows.ts';
 import { withDbTransaction } from '#db/transaction.ts';
 import { attempt } from '#lib/attempt.ts';
-import { nowMs } from '#lib/time.ts';
+import { newSyncUuid } from '#lib/ids.ts';
+import { nowIso, nowMs } from '#lib/time.ts';
 import { isFlagOn } from '#lib/values.ts';
 import { apiClient } from '../cloud/api-client.ts';
 import { apiPath, withQuery } from '../cloud/api-request.ts';
 import { checked, listOf, textOrNull } from '../cloud/reply.ts';
+import { enqueue } from '../outbox/enqueue.ts';
 
 const GlobalUnit = v.looseObject({
   id: v.string(),
@@ -48,3 +50,20 @@ export async function createGlobalUnit(unit: UnitFields): Promise<GlobalUnit> {
 
 export const updateGlobalUnit = async (id: string, changes: Partial<UnitFields>): Promise<GlobalUnit> =>
   keep(await checked(GlobalUnit, apiClient.patch(apiPath`/global-units/${id}`, changes)));
+
+/** For when the cloud cannot be asked: the unit goes up with the next sync. */
+export function createUnitOnDevice(fields: Omit<UnitFields, 'is_active'>): Promise<string> {
+  const now = nowIso();
+  const unit = { id: newSyncUuid(), ...fields, created_at: now, updated_at: now };
+  return withDbTransaction(
+    async (db) => {
+      await insertRow('global_units', unit, db);
+      await enqueue(
+        { entityType: 'global_units', entityId: unit.id, operation: 'create', payload: { ...unit, is_active: true } },
+        db,
+      );
+      return unit.id;
+    },
+    { changed: ['global_units'], reason: 'unit-create' },
+  );
+}

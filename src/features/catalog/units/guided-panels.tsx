@@ -1,0 +1,119 @@
+// What the guided set-up shows beside its questions.
+import { normalizeUnitKey } from '#services/catalog/units/unit-catalog.ts';
+import { computeSavingsCents, type Economics, formatCents } from '#services/catalog/units/unit-economics.ts';
+import { QUICK_ADD_CHIP_LABELS } from '#services/catalog/units/unit-presets.ts';
+import { cx, FilterChip, KeyValueList, MetaTitle, Row, Stack, StatusBadge, Text } from '#ui/index.ts';
+import styles from './units.module.css';
+
+const ghs = (cents: number | null) => `GHS ${formatCents(cents)}`;
+
+export function MarginSummaryPanel({ baseUnitLabel, economics }: { baseUnitLabel: string; economics: Economics }) {
+  const { costPerBaseCents, profitPerBaseCents, marginPercent } = economics;
+  if (costPerBaseCents === null) {
+    return (
+      <Text as="p" variant="sm" tone="muted">
+        Add what you pay the supplier to see your cost, profit, and margin.
+      </Text>
+    );
+  }
+  const unit = baseUnitLabel.toLowerCase();
+  const tone = (profitPerBaseCents ?? 0) >= 0 ? 'success' : 'danger';
+  return (
+    <KeyValueList
+      items={[
+        { label: `Cost on one ${unit}`, value: ghs(costPerBaseCents) },
+        { label: `Profit on one ${unit}`, value: ghs(profitPerBaseCents), tone },
+        {
+          label: 'Your margin',
+          value: <StatusBadge tone={tone} label={marginPercent === null ? '—' : `${marginPercent.toFixed(2)}%`} />,
+        },
+      ]}
+    />
+  );
+}
+
+export interface PackagingLayer {
+  kind: 'purchase' | 'middle' | 'base';
+  uomId: string;
+  label: string;
+  conversionFactor: number;
+  priceCents?: number | null;
+  buyCostCents?: number | null;
+}
+
+const HEADINGS = { purchase: 'HOW YOU BUY', middle: 'WAY TO SELL', base: 'ONE ITEM' };
+
+export function PackagingChainPreview(props: {
+  baseUnitLabel: string;
+  basePriceCents: number;
+  layers: readonly PackagingLayer[];
+}) {
+  const { baseUnitLabel, basePriceCents, layers } = props;
+
+  function explain({ kind, label, conversionFactor, priceCents }: PackagingLayer) {
+    const contents = `${conversionFactor} ${baseUnitLabel}s`;
+    if (kind === 'base') return `Smallest unit. All stock is counted in ${baseUnitLabel.toLowerCase()}s.`;
+    if (kind === 'purchase')
+      return (
+        <>
+          Receiving 1 {label} adds <b>+{contents}</b> to stock.
+        </>
+      );
+    const saving = priceCents == null ? 0 : computeSavingsCents(basePriceCents, conversionFactor, priceCents);
+    return (
+      <>
+        Contains <b>{contents}</b>
+        {saving > 0 && `. Saves ${ghs(saving)} vs singles.`}
+      </>
+    );
+  }
+
+  function block(layer: PackagingLayer, position: number) {
+    const { kind, priceCents, buyCostCents } = layer;
+    const figure =
+      kind === 'purchase' && buyCostCents != null ? `Cost ${ghs(buyCostCents)}` : priceCents != null && ghs(priceCents);
+    return (
+      <div key={`${layer.uomId}:${position}`} className={cx(styles.layer, kind !== 'base' && styles.tinted)}>
+        <Row justify="space-between">
+          <MetaTitle as="span">{HEADINGS[kind]}</MetaTitle>
+          <Text weight="semiBold" numeric>
+            {figure}
+          </Text>
+        </Row>
+        <Text as="p" weight="bold">
+          1 x {layer.label}
+        </Text>
+        <Text as="p" variant="sm">
+          {explain(layer)}
+        </Text>
+      </div>
+    );
+  }
+  return <Stack gap="sm">{layers.map(block)}</Stack>;
+}
+
+export function QuickAddUnitChips({
+  onAdd,
+  disabledLabels = [],
+}: {
+  onAdd(label: string): void;
+  disabledLabels?: readonly string[];
+}) {
+  const taken = disabledLabels.map(normalizeUnitKey);
+  return (
+    <Row wrap>
+      <Text variant="sm" tone="muted">
+        Quick add:
+      </Text>
+      {QUICK_ADD_CHIP_LABELS.map((label) => (
+        <FilterChip
+          key={label}
+          icon="add"
+          label={label}
+          disabled={taken.includes(normalizeUnitKey(label))}
+          onPress={() => onAdd(label)}
+        />
+      ))}
+    </Row>
+  );
+}

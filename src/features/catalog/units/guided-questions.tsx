@@ -1,0 +1,213 @@
+import {
+  buysInPacks,
+  centsOf,
+  type GuidedPack,
+  type GuidedSetup,
+  guidedPack,
+  setupFromPreset,
+  sizeOf,
+} from '#services/catalog/units/guided-setup.ts';
+import { computeEconomics } from '#services/catalog/units/unit-economics.ts';
+import { GH_FMCG_PRESETS, getPresetById, guessQuickAddUnit } from '#services/catalog/units/unit-presets.ts';
+import {
+  Button,
+  Card,
+  FilterChip,
+  Grid,
+  IconButton,
+  Row,
+  Section,
+  SelectField,
+  Stack,
+  Switch,
+  TextField,
+} from '#ui/index.ts';
+import { MarginSummaryPanel, PackagingChainPreview, type PackagingLayer, QuickAddUnitChips } from './guided-panels.tsx';
+
+const SUGGESTIONS = {
+  baseUnit: ['Pack', 'Bottle', 'Tin', 'Sachet', 'Piece', 'Box'],
+  purchaseUnit: ['Carton', 'Bag', 'Crate', 'Box', 'Tray', 'Bale'],
+};
+const PRESET_OPTIONS = GH_FMCG_PRESETS.map(({ id, name, category }) => ({ id, label: name, meta: category }));
+const MONEY = { prefix: 'GHS', inputMode: 'decimal', align: 'end' } as const;
+
+export function GuidedQuestions({
+  setup,
+  disabled,
+  onChange,
+}: {
+  setup: GuidedSetup;
+  disabled: boolean;
+  onChange(setup: GuidedSetup): void;
+}) {
+  const packs = setup.sellingUnits;
+  const setPacks = (sellingUnits: GuidedPack[]) => onChange({ ...setup, sellingUnits });
+  const field = (key: Exclude<keyof GuidedSetup, 'sellingUnits'>) => ({
+    value: setup[key],
+    disabled,
+    onChange: (text: string) => onChange({ ...setup, [key]: text }),
+  });
+  const suggestions = (key: keyof typeof SUGGESTIONS) =>
+    !disabled && (
+      <Row wrap>
+        {SUGGESTIONS[key].map((name) => (
+          <FilterChip
+            key={name}
+            label={name}
+            selected={setup[key] === name}
+            onPress={() => field(key).onChange(name)}
+          />
+        ))}
+      </Row>
+    );
+
+  const baseUnitLabel = setup.baseUnit.trim() || 'Item';
+  const basePriceCents = centsOf(setup.basePrice) ?? 0;
+  const purchaseUnit = {
+    conversionFactor: buysInPacks(setup) ? sizeOf(setup.purchaseQty) : 1,
+    buyCostCents: centsOf(setup.purchaseCost),
+  };
+  const layers: PackagingLayer[] = [
+    ...(buysInPacks(setup)
+      ? [{ ...purchaseUnit, kind: 'purchase' as const, uomId: 'purchase', label: setup.purchaseUnit }]
+      : []),
+    ...packs.map(({ key, name, qty, price }) => ({
+      kind: 'middle' as const,
+      uomId: key,
+      label: name,
+      conversionFactor: sizeOf(qty),
+      priceCents: centsOf(price),
+    })),
+    { kind: 'base', uomId: 'base', label: baseUnitLabel, conversionFactor: 1, priceCents: basePriceCents },
+  ];
+
+  function quickAdd(name: string) {
+    const { qty, priceCents } = guessQuickAddUnit(name, {
+      basePriceCents,
+      purchaseQty: sizeOf(setup.purchaseQty),
+      purchaseCostCents: purchaseUnit.buyCostCents,
+    });
+    setPacks([...packs, guidedPack({ name, qty, priceCents: priceCents || null })]);
+  }
+
+  function applyPreset(id: string) {
+    const preset = getPresetById(id);
+    if (preset) onChange(setupFromPreset(preset));
+  }
+
+  function packCard(pack: GuidedPack, index: number) {
+    const set = (changes: Partial<GuidedPack>) => setPacks(packs.with(index, { ...pack, ...changes }));
+    const others = packs.toSpliced(index, 1);
+    return (
+      <Card key={pack.key}>
+        <Stack>
+          <Grid min={150}>
+            <TextField label="Name" disabled={disabled} value={pack.name} onChange={(name) => set({ name })} />
+            <TextField
+              label={`${baseUnitLabel}s inside`}
+              inputMode="decimal"
+              disabled={disabled}
+              value={pack.qty}
+              onChange={(qty) => set({ qty })}
+            />
+            <TextField
+              {...MONEY}
+              label="Sell price"
+              disabled={disabled}
+              value={pack.price}
+              onChange={(price) => set({ price })}
+            />
+          </Grid>
+          <Row wrap justify="space-between">
+            <Row gap="group">
+              <Switch
+                label="POS"
+                disabled={disabled}
+                checked={pack.posEnabled}
+                onChange={(posEnabled) => set({ posEnabled })}
+              />
+              <Switch
+                label="Online"
+                disabled={disabled}
+                checked={pack.marketplaceEnabled}
+                onChange={(marketplaceEnabled) => set({ marketplaceEnabled })}
+              />
+            </Row>
+            <Row>
+              <IconButton
+                icon="arrow-up"
+                label={`Move ${pack.name} up`}
+                disabled={disabled || index === 0}
+                onPress={() => setPacks(others.toSpliced(index - 1, 0, pack))}
+              />
+              <IconButton
+                icon="arrow-down"
+                label={`Move ${pack.name} down`}
+                disabled={disabled || index === others.length}
+                onPress={() => setPacks(others.toSpliced(index + 1, 0, pack))}
+              />
+              <IconButton
+                icon="trash-outline"
+                label={`Delete ${pack.name}`}
+                disabled={disabled}
+                onPress={() => setPacks(others)}
+              />
+            </Row>
+          </Row>
+        </Stack>
+      </Card>
+    );
+  }
+
+  return (
+    <Stack gap="group">
+      {!disabled && (
+        <SelectField
+          label="Start from an example"
+          placeholder="Choose one"
+          options={PRESET_OPTIONS}
+          value={null}
+          onChange={applyPreset}
+        />
+      )}
+      <Section title="1. The smallest unit you sell">
+        <Grid>
+          <TextField label="Base unit" {...field('baseUnit')} />
+          <TextField label="Retail price" {...MONEY} {...field('basePrice')} />
+        </Grid>
+        {suggestions('baseUnit')}
+      </Section>
+      <Section title="2. How you buy it" hint="Leave it empty if you buy singles.">
+        <Grid min={150}>
+          <TextField label="Purchase unit" {...field('purchaseUnit')} />
+          <TextField label={`${baseUnitLabel}s in one`} inputMode="decimal" {...field('purchaseQty')} />
+          <TextField label="Cost of one" {...MONEY} {...field('purchaseCost')} />
+        </Grid>
+        {suggestions('purchaseUnit')}
+        <MarginSummaryPanel
+          baseUnitLabel={baseUnitLabel}
+          economics={computeEconomics({ basePriceCents, purchaseUnit })}
+        />
+      </Section>
+      <Section
+        title="3. Packs you also sell"
+        action={
+          !disabled && (
+            <Button
+              variant="secondary"
+              icon="add"
+              title="Add pack"
+              onPress={() => setPacks([...packs, guidedPack({ name: '' })])}
+            />
+          )
+        }
+      >
+        {packs.map(packCard)}
+        {!disabled && <QuickAddUnitChips disabledLabels={packs.map(({ name }) => name)} onAdd={quickAdd} />}
+      </Section>
+      <Section title="From delivery to shelf">
+        <PackagingChainPreview baseUnitLabel={baseUnitLabel} basePriceCents={basePriceCents} layers={layers} />
+      </Section>
+    </Stack>
+  );
+}

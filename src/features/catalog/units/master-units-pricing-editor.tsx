@@ -1,0 +1,145 @@
+import { type ReactNode, type Ref, useImperativeHandle, useState } from 'react';
+import { useLocalQuery } from '#features/shared/use-local-query.ts';
+import { sleep } from '#lib/async.ts';
+import {
+  type CatalogUnit,
+  guessBaseUnitFromProductName,
+  loadGlobalUnitCatalog,
+  unitNamed,
+} from '#services/catalog/units/unit-catalog.ts';
+import type { UomConfiguratorPayload } from '#services/catalog/units/unit-payload.ts';
+import {
+  draftFromPayload,
+  packDraftOf,
+  resolveUnitsDraft,
+  type UnitsDraft,
+  unitsDraftProblem,
+} from '#services/catalog/units/units-draft.ts';
+import { loadUnitsDraft, persistProductPriceTiers } from '#services/warehouse/unit-setup.ts';
+import { Button, LoadState, Row, Stack, showInfo, Text, useAction } from '#ui/index.ts';
+import { reportLoadFailure, reportSaveFailure } from './unit-alerts.ts';
+import styles from './units.module.css';
+import { UnitsForm } from './units-form.tsx';
+
+const TAG = '[MasterUnitsPricingEditor]';
+const DEMO_SAVE_MS = 300;
+
+export interface UnitsEditorHandle {
+  hasUnsavedChanges: boolean;
+  /** For an owner that draws its own button. */
+  save(): Promise<void>;
+}
+
+interface EditorProps {
+  mode: 'edit' | 'readonly-preview' | 'create';
+  productId?: string;
+  productName?: string;
+  initialBaseUnitName?: string;
+  initialPayload?: UomConfiguratorPayload;
+  demoMode?: boolean;
+  /** Writes the units. The volume prices are written after it. */
+  onSave(payload: UomConfiguratorPayload): Promise<void>;
+  /** Both are written. */
+  onSaved?(base: UnitsDraft['base']): void;
+  onCancel?(): void;
+  /** Places the form and its buttons; by default one under the other. */
+  frame?(form: ReactNode, footer: ReactNode): ReactNode;
+  ref?: Ref<UnitsEditorHandle>;
+}
+
+async function firstDraft(props: EditorProps, catalog: Promise<CatalogUnit[]>): Promise<UnitsDraft> {
+  const { mode, productId, productName = '', initialBaseUnitName = '', initialPayload, demoMode } = props;
+  const startWith = (name: string, sellPriceCents?: number): UnitsDraft => ({
+    base: { ...packDraftOf(unitNamed([], name), { sellPriceCents }), expanded: true },
+    packs: [],
+    otherTiers: [],
+  });
+  if (demoMode) return startWith('Bottle', 2500);
+  if (mode !== 'create' && productId) return loadUnitsDraft(productId, catalog, initialBaseUnitName);
+  if (!initialPayload)
+    return startWith(initialBaseUnitName.trim() || (guessBaseUnitFromProductName(productName) ?? ''));
+  const units = await catalog;
+  return draftFromPayload(initialPayload, (uomId) => units.find(({ id }) => id === uomId)?.name ?? uomId, []);
+}
+
+const stacked = (form: ReactNode, footer: ReactNode) => (
+  <Stack gap="group">
+    {form}
+    <Row justify="flex-end">{footer}</Row>
+  </Stack>
+);
+
+/** A product's base unit, its packs and their volume prices. Give it a `key` where the product may change. */
+export function MasterUnitsPricingEditor(props: EditorProps) {
+  const { mode, productId, demoMode, onSave, onSaved, onCancel, frame = stacked, ref } = props;
+  const [catalogLoad] = useState(() => loadGlobalUnitCatalog(TAG));
+  const catalog = useLocalQuery([], () => catalogLoad, []);
+  const stored = useLocalQuery(
+    [],
+    () => firstDraft(props, catalogLoad).catch((error) => reportLoadFailure(TAG, error)),
+    [mode, productId],
+  );
+  const [edited, setEdited] = useState<UnitsDraft>();
+  const [dirty, setDirty] = useState(false);
+  const draft = edited ?? stored.data;
+  const isReadonly = mode === 'readonly-preview';
+
+  const save = useAction(async () => {
+    if (!draft) return;
+    if (demoMode) return sleep(DEMO_SAVE_MS).then(() => setDirty(false));
+    const problem = unitsDraftProblem(draft);
+    if (problem) return showInfo(problem.title, problem.message);
+    try {
+      const { payload, tiers } = await resolveUnitsDraft(draft);
+      await onSave(payload);
+      if (productId && tiers) await persistProductPriceTiers(productId, tiers);
+      setDirty(false);
+      onSaved?.({ ...draft.base, id: payload.baseUomId });
+    } catch (error) {
+      reportSaveFailure(TAG, error);
+    }
+  });
+  useImperativeHandle(ref, () => ({ hasUnsavedChanges: dirty, save: save.run }));
+
+  const form = (
+    <LoadState of={stored}>
+      {(loaded) => (
+        <Stack gap="lg" inert={save.busy}>
+          <div>
+            <Text as="h2" weight="bold">
+              How you buy and sell it
+            </Text>
+            <Text as="p" variant="sm" tone="muted">
+              Price one item, then add the packs that it comes in.
+            </Text>
+          </div>
+          <UnitsForm
+            draft={edited ?? loaded}
+            catalog={catalog.data}
+            initialRecent={demoMode ? ['Carton', 'Box'] : []}
+            isReadonly={isReadonly}
+            onChange={(next, isEdit = true) => {
+              setEdited(next);
+              if (isEdit) setDirty(true);
+            }}
+          />
+        </Stack>
+      )}
+    </LoadState>
+  );
+  const footer = draft && !isReadonly && (
+    <>
+      <div className={styles.standing} role="status">
+        <Text as="p" weight="semiBold">
+          {dirty ? 'Unsaved changes' : 'Nothing to save'}
+        </Text>
+        <Text as="p" variant="sm" tone="muted">
+          For every outlet without its own price.
+        </Text>
+      </div>
+      {onCancel && <Button size="lg" variant="secondary" title="Cancel" disabled={save.busy} onPress={onCancel} />}
+      <Button size="lg" title="Save units" loading={save.busy} onPress={save.run} />
+    </>
+  );
+  return frame(form, footer);
+}

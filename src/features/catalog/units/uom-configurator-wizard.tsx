@@ -1,0 +1,86 @@
+import { useState } from 'react';
+import { useLocalQuery } from '#features/shared/use-local-query.ts';
+import { getGlobalUnits } from '#services/catalog/global-units.ts';
+import {
+  type GuidedSetup,
+  guidedSetupProblem,
+  resolveGuidedSetup,
+  setupFromPayload,
+} from '#services/catalog/units/guided-setup.ts';
+import { guessBaseUnitFromProductName } from '#services/catalog/units/unit-catalog.ts';
+import type { UomConfiguratorPayload } from '#services/catalog/units/unit-payload.ts';
+import { readUnitSetup } from '#services/warehouse/unit-setup.ts';
+import { Button, FormScreenLayout, LoadState, showInfo, useAction } from '#ui/index.ts';
+import { GuidedQuestions } from './guided-questions.tsx';
+import { reportLoadFailure, reportSaveFailure } from './unit-alerts.ts';
+
+const TAG = '[UomConfiguratorWizard]';
+
+interface WizardProps {
+  mode: 'edit' | 'readonly-preview' | 'create';
+  productId?: string;
+  productName?: string;
+  initialPayload?: UomConfiguratorPayload;
+  onSave(payload: UomConfiguratorPayload): Promise<void>;
+  onCancel(): void;
+}
+
+async function load({ mode, productId, productName = '', initialPayload }: WizardProps) {
+  const catalog = (await getGlobalUnits()).map(({ id, name, abbreviation }) => ({
+    id,
+    name,
+    abbr: abbreviation ?? '',
+  }));
+  if (mode === 'create' || !productId) return { catalog, setup: setupFromPayload(initialPayload, catalog) };
+  const setup = setupFromPayload((await readUnitSetup(productId)).payload, catalog);
+  setup.baseUnit ||= guessBaseUnitFromProductName(productName) ?? '';
+  return { catalog, setup };
+}
+
+/** Sets a product's units up by three questions. It writes nothing: `onSave` does. */
+export function UomConfiguratorWizard(props: WizardProps) {
+  const { mode, productId, onSave, onCancel } = props;
+  const stored = useLocalQuery([], () => load(props).catch((error) => reportLoadFailure(TAG, error)), [
+    mode,
+    productId,
+  ]);
+  const [edited, setEdited] = useState<GuidedSetup>();
+  const isReadonly = mode === 'readonly-preview';
+
+  const save = useAction(async () => {
+    if (!stored.data || isReadonly) return;
+    const setup = edited ?? stored.data.setup;
+    const problem = guidedSetupProblem(setup);
+    if (problem) return showInfo(problem.title, problem.message);
+    try {
+      await onSave(await resolveGuidedSetup(setup, stored.data.catalog));
+    } catch (error) {
+      reportSaveFailure(TAG, error);
+    }
+  });
+
+  return (
+    <FormScreenLayout
+      embedded
+      onSubmit={save.run}
+      footer={
+        <>
+          <Button size="lg" variant="secondary" title="Cancel" disabled={save.busy} onPress={onCancel} />
+          <Button
+            size="lg"
+            type="submit"
+            title="Save units"
+            disabled={!stored.data || isReadonly}
+            loading={save.busy}
+          />
+        </>
+      }
+    >
+      <LoadState of={stored}>
+        {({ setup }) => (
+          <GuidedQuestions setup={edited ?? setup} disabled={isReadonly || save.busy} onChange={setEdited} />
+        )}
+      </LoadState>
+    </FormScreenLayout>
+  );
+}

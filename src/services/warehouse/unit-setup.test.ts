@@ -1,0 +1,73 @@
+import { expect, test, vi } from 'vitest';
+import { demoProductId } from '#tests/cloud.ts';
+import { useSyncedDevice } from '#tests/synced-device.ts';
+import { productService } from '../catalog/product-service.ts';
+import { loadGlobalUnitCatalog, unitNamed } from '../catalog/units/unit-catalog.ts';
+import { packDraftOf, resolveUnitsDraft, type UnitsDraft, unitsDraftProblem } from '../catalog/units/units-draft.ts';
+import { buildVolumeTierDraft } from '../catalog/units/volume-tiers.ts';
+import * as priceTiers from './price-tiers.ts';
+import { loadUnitsDraft, persistProductPriceTiers, persistUomConfiguratorPayload } from './unit-setup.ts';
+
+const { db, cloud, storeId, sync, setOnline, newDevice } = useSyncedDevice();
+const load = (id: string) => loadUnitsDraft(id, loadGlobalUnitCatalog());
+
+async function save(id: string, draft: UnitsDraft) {
+  expect(unitsDraftProblem(draft)).toBeNull();
+  const { payload, tiers } = await resolveUnitsDraft(draft);
+  await persistUomConfiguratorPayload(id, payload);
+  if (tiers) await persistProductPriceTiers(id, tiers);
+}
+
+test.each([true, false])(
+  'a pack in a new unit outlasts the next edit and reaches a second till (online: %s)',
+  async (online) => {
+    setOnline(online);
+    const { id } = await productService.create({ storeId, name: 'Gari', priceCents: 200 });
+    const draft = await load(id);
+    const pack = packDraftOf(unitNamed([], 'Ɔlonka'), { conversionFactor: 12, allowBuying: true });
+    const tiers = [buildVolumeTierDraft({ uomId: pack.id, minQuantity: 5, unitPrice: 28, displayOrder: 0 })];
+    const edited = {
+      ...draft,
+      base: { ...draft.base, sellPrice: '2.50', buyCost: '1.80' },
+      packs: [{ ...pack, volumeEnabled: true, tiers }],
+    };
+    await save(id, edited);
+    await save(id, edited);
+    await save(id, await load(id));
+
+    setOnline(true);
+    await sync();
+    await newDevice('kwabena');
+    expect(await load(id)).toMatchObject({
+      base: { sellPrice: '2.50', buyCost: '1.80' },
+      packs: [{ name: 'Ɔlonka', qty: '12', sellPrice: '30.00', tiers: [{ minQuantity: 5, unitPriceCents: 2800 }] }],
+    });
+    expect(await cloud.rows('global_units', { name: 'Ɔlonka' })).toHaveLength(1);
+  },
+);
+
+test('volume prices that could not be read are not written', async () => {
+  const id = demoProductId('NP-101');
+  const draft = await load(id);
+  const tiers = [buildVolumeTierDraft({ uomId: draft.base.id, minQuantity: 5, unitPrice: 1, displayOrder: 0 })];
+  await persistProductPriceTiers(id, tiers);
+  vi.spyOn(priceTiers, 'getProductPriceTiers').mockRejectedValueOnce(new Error('busy'));
+  await save(id, await load(id));
+  expect((await load(id)).base.tiers).toMatchObject(tiers);
+});
+
+test('a save keeps the unit that the till offers first, until that unit is no longer sold', async () => {
+  const { id } = await productService.create({ storeId, name: 'Gari', priceCents: 200 });
+  await save(id, {
+    ...(await load(id)),
+    packs: [packDraftOf(unitNamed([], 'Bag'), { conversionFactor: 50, allowBuying: true })],
+  });
+  await db.run('UPDATE product_uom_stacks SET is_default_pos = conversion_factor > 1 WHERE product_id = ?', [id]);
+  const offered = async () => (await productService.getSellOptions(id)).default_sell_option?.conversion_factor;
+
+  const draft = await load(id);
+  await save(id, draft);
+  expect(await offered()).toBe(50);
+  await save(id, { ...draft, packs: draft.packs.map((pack) => ({ ...pack, allowSelling: false })) });
+  expect(await offered()).toBe(1);
+});

@@ -1,0 +1,164 @@
+// Between a product's stored units and volume prices, and what the editors of units hold.
+import { attempt } from '#lib/attempt.ts';
+import { productService } from '../catalog/product-service.ts';
+import { validateUomStackBeforeSave } from '../catalog/unit-stack.ts';
+import type { CatalogUnit } from '../catalog/units/unit-catalog.ts';
+import type { SellingUnit, UnitSettings, UomConfiguratorPayload } from '../catalog/units/unit-payload.ts';
+import { draftFromPayload, type UnitsDraft } from '../catalog/units/units-draft.ts';
+import {
+  type PriceTierDraft,
+  VOLUME_TIER_PERSISTED_KEYS,
+  validateProductPriceTiers,
+} from '../catalog/units/volume-tiers.ts';
+import { getProductPriceTiers, saveProductPriceTiers } from './price-tiers.ts';
+import { getProductUomStack, getProductUomStacksLocal, saveProductUomStack, type UomStackRow } from './unit-stacks.ts';
+
+const settingsOf = (row: UomStackRow): Required<UnitSettings> => ({
+  posEnabled: row.pos_enabled,
+  marketplaceEnabled: row.marketplace_enabled,
+  isFractional: row.is_fractional,
+  minSellQuantity: row.min_sell_quantity,
+  maxSellQuantity: row.max_sell_quantity,
+  buyCostCents: row.buy_cost_cents,
+});
+
+export function buildPayloadFromStack(rows: readonly UomStackRow[], baseUomId: string | null): UomConfiguratorPayload {
+  const live = rows.filter((row) => !row.deleted_at).sort((a, b) => a.display_order - b.display_order);
+  const base = live.find((row) => (baseUomId ? row.uom_id === baseUomId : row.conversion_factor === 1));
+  const bought = live.filter((row) => row.allow_buying);
+  const purchase = bought.find((row) => row.is_default_buy) ?? bought[0];
+  return {
+    baseUomId: baseUomId || (base?.uom_id ?? ''),
+    basePriceCents: base?.sell_price_cents ?? 0,
+    baseAdvanced: base && settingsOf(base),
+    purchaseUnit: purchase
+      ? { uomId: purchase.uom_id, conversionFactor: purchase.conversion_factor, buyCostCents: purchase.buy_cost_cents }
+      : null,
+    sellingUnits: live
+      .filter((row) => row !== base)
+      .map((row) => ({
+        uomId: row.uom_id,
+        displayName: row.display_name ?? '',
+        conversionFactor: row.conversion_factor,
+        sellPriceCents: row.sell_price_cents ?? 0,
+        allowBuying: row.allow_buying,
+        allowSelling: row.allow_selling,
+        ...settingsOf(row),
+      })),
+  };
+}
+
+type Unit = Partial<SellingUnit> & Pick<SellingUnit, 'uomId' | 'conversionFactor'>;
+
+const orStored = (given: number | null | undefined, stored: number | null = null) =>
+  given === undefined ? stored : given;
+
+/** What the payload does not speak of stays as in `stored`: a new price must not change the till's default unit. */
+export function buildStackFromPayload(payload: UomConfiguratorPayload, stored: readonly UomStackRow[] = []) {
+  const { baseUomId, purchaseUnit } = payload;
+  const storedRow = (uomId: string) => stored.find((row) => row.uom_id === uomId);
+  const base = {
+    ...payload.baseAdvanced,
+    uomId: baseUomId,
+    conversionFactor: 1,
+    sellPriceCents: payload.basePriceCents,
+  };
+  const units: Unit[] = [base, ...payload.sellingUnits];
+  if (purchaseUnit && !units.some(({ uomId }) => uomId === purchaseUnit.uomId)) {
+    units.push({ ...purchaseUnit, allowSelling: false, posEnabled: false });
+  }
+
+  const rows = units.map((unit, display_order) => {
+    const was = storedRow(unit.uomId);
+    const purchase = unit.uomId === purchaseUnit?.uomId ? purchaseUnit : null;
+    const allow_selling = unit.allowSelling ?? was?.allow_selling ?? true;
+    return {
+      uom_id: unit.uomId,
+      conversion_factor: unit.conversionFactor,
+      display_name: unit.displayName ?? was?.display_name,
+      display_order,
+      allow_selling,
+      allow_buying: purchase !== null || (unit.allowBuying ?? was?.allow_buying ?? unit === base),
+      is_default_buy: unit.uomId === (purchaseUnit?.uomId ?? baseUomId),
+      pos_enabled: unit.posEnabled ?? was?.pos_enabled ?? true,
+      marketplace_enabled: unit.marketplaceEnabled ?? was?.marketplace_enabled ?? true,
+      warehouse_enabled: was?.warehouse_enabled,
+      is_fractional: unit.isFractional ?? was?.is_fractional,
+      min_sell_quantity: orStored(unit.minSellQuantity, was?.min_sell_quantity),
+      max_sell_quantity: orStored(unit.maxSellQuantity, was?.max_sell_quantity),
+      sell_price_cents: allow_selling || unit === base ? unit.sellPriceCents : null,
+      buy_cost_cents: purchase ? purchase.buyCostCents : orStored(unit.buyCostCents, was?.buy_cost_cents),
+    };
+  });
+
+  const sold = rows.filter((row) => row.allow_selling);
+  const defaultOf = (among: typeof rows, flag: 'is_default_sell' | 'is_default_pos' | 'is_default_marketplace') =>
+    among.find((row) => storedRow(row.uom_id)?.[flag]) ?? among[0];
+  const stack = rows.map((row) => ({
+    ...row,
+    is_default_sell: row === defaultOf(sold, 'is_default_sell'),
+    is_default_pos:
+      row ===
+      defaultOf(
+        sold.filter((unit) => unit.pos_enabled),
+        'is_default_pos',
+      ),
+    is_default_marketplace:
+      row ===
+      defaultOf(
+        sold.filter((unit) => unit.marketplace_enabled),
+        'is_default_marketplace',
+      ),
+  }));
+  return { stack, baseUomId };
+}
+
+export async function persistUomConfiguratorPayload(productId: string, payload: UomConfiguratorPayload): Promise<void> {
+  const stored = (await getProductUomStacksLocal([productId])).get(productId);
+  const { stack, baseUomId } = buildStackFromPayload(payload, stored);
+  const problem = validateUomStackBeforeSave(stack, undefined, baseUomId);
+  if (problem) throw new Error(problem);
+  if (new Set(stack.map((row) => row.uom_id)).size < stack.length)
+    throw new Error('Two packs are the same unit. Remove one of them.');
+  await saveProductUomStack(productId, stack, baseUomId);
+}
+
+/** Replaces all of the product's volume prices. */
+export async function persistProductPriceTiers(productId: string, tiers: readonly PriceTierDraft[]): Promise<void> {
+  const problem = validateProductPriceTiers(tiers);
+  if (problem) throw new Error(problem);
+  const saved = (tier: PriceTierDraft) => Object.fromEntries(VOLUME_TIER_PERSISTED_KEYS.map((key) => [key, tier[key]]));
+  await saveProductPriceTiers(
+    productId,
+    tiers.map((tier) => ({ id: tier.id, ...saved(tier) }) as PriceTierDraft),
+  );
+}
+
+/** The base price and cost are the product's own where its base row has none. */
+export async function readUnitSetup(productId: string) {
+  const [rows, product] = await Promise.all([getProductUomStack(productId), productService.getById(productId)]);
+  const payload = buildPayloadFromStack(rows, product?.base_uom_id ?? null);
+  payload.basePriceCents ||= product?.price_cents ?? 0;
+  const buyCostCents = payload.baseAdvanced?.buyCostCents || product?.cost_cents;
+  return { rows, payload: { ...payload, baseAdvanced: { ...payload.baseAdvanced, buyCostCents } } };
+}
+
+/** `catalog` may be slow to come, so it is waited for only when a unit's name is not on the device. */
+export async function loadUnitsDraft(
+  productId: string,
+  catalog: Promise<CatalogUnit[]>,
+  initialBaseName = '',
+): Promise<UnitsDraft> {
+  const { rows, payload } = await readUnitSetup(productId);
+  const tiers = await attempt('[MasterUnitsPricingEditor] price tiers load failed', () =>
+    getProductPriceTiers(productId),
+  );
+  const names = new Map(rows.map((row) => [row.uom_id, row.uom_name || row.display_name]));
+  const known = [payload.baseUomId, ...names.keys()].every((id) => names.get(id)) ? [] : await catalog;
+  const nameOf = (id: string) =>
+    names.get(id) ||
+    known.find((unit) => unit.id === id)?.name ||
+    (id === payload.baseUomId && initialBaseName.trim()) ||
+    id;
+  return draftFromPayload(payload, nameOf, tiers ?? null);
+}
