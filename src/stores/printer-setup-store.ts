@@ -7,7 +7,9 @@ interface PrinterSetupPrompt {
   visible: boolean;
   /** The print that found no printer. */
   retry: (() => unknown) | null;
-  open(retry?: () => unknown): void;
+  /** The same print through the system's dialog, for a shop that has no receipt printer. */
+  byDialog: (() => unknown) | null;
+  open(retry?: () => unknown, byDialog?: () => unknown): void;
   close(): void;
   finish(): void;
 }
@@ -15,8 +17,9 @@ interface PrinterSetupPrompt {
 export const usePrinterSetupPrompt = create<PrinterSetupPrompt>((set, get) => ({
   visible: false,
   retry: null,
-  open: (retry) => set({ visible: true, retry: retry ?? null }),
-  close: () => set({ visible: false, retry: null }),
+  byDialog: null,
+  open: (retry, byDialog) => set({ visible: true, retry: retry ?? null, byDialog: byDialog ?? null }),
+  close: () => set({ visible: false, retry: null, byDialog: null }),
   finish() {
     const { retry, close } = get();
     close();

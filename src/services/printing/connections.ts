@@ -18,6 +18,7 @@ interface Connection {
   link: Link | null;
   lastHealthCheck: number;
   consecutiveFailures: number;
+  error?: string;
 }
 
 interface ConnectionResult {
@@ -44,7 +45,9 @@ function inTurn<T>(printer: Printer, work: () => Promise<T>): Promise<T> {
 }
 
 function announce(printerId: string, status: ConnectionStatus, error?: string): void {
-  printerEvents.emit({ type: 'status_changed', printerId, data: { status, error } });
+  const connection = connections.get(printerId);
+  if (connection) connection.error = error;
+  printerEvents.emitStatusChanged(printerId, status, error);
 }
 
 function store(printer: Printer, status: ConnectionStatus, link: Link | null, consecutiveFailures = 0): void {
@@ -69,7 +72,7 @@ async function open(printer: Printer): Promise<void> {
   if (known && !sharesLink(known.printer)) await closeLink(known);
   store(printer, 'connected', await openLink(printer));
   announce(printer.id, 'connected');
-  printerEvents.emit({ type: 'connection_restored', printerId: printer.id });
+  printerEvents.emitConnectionRestored(printer.id);
   console.info(`${TAG} Successfully connected to:`, printer.name);
 }
 
@@ -108,7 +111,7 @@ const send = (printer: Printer, job: string): Promise<void> =>
   inTurn(printer, async () => {
     const connection = connections.get(printer.id);
     ensure(connection?.status === 'connected' && connection.link, 'Printer not connected');
-    const drawsQrItself = transportOf(printer) === 'desktop-host-system';
+    const { drawsQrItself } = connection.link;
     try {
       const paperSize = paperOf(printer);
       await connection.link.send(drawsQrItself ? job : rasterizeEscposQr(job, paperSize), { ...printer, paperSize });
@@ -144,14 +147,14 @@ async function checkHealth(): Promise<void> {
     if (!lost || connections.get(printerId) !== connection) continue;
     console.warn(`${TAG} Lost connection to:`, name);
     countFailure(connection, 'disconnected');
-    printerEvents.emit({ type: 'connection_lost', printerId, data: { reason: 'Health check failed' } });
+    printerEvents.emitConnectionLost(printerId, 'Health check failed');
     void reconnect(connection);
   }
 }
 
 function getStatus(printerId: string): PrinterStatus {
-  const { status = 'disconnected', lastHealthCheck = 0 } = connections.get(printerId) ?? {};
-  return { printerId, status, isOnline: status === 'connected', lastChecked: lastHealthCheck };
+  const { status = 'disconnected', lastHealthCheck = 0, error } = connections.get(printerId) ?? {};
+  return { printerId, status, isOnline: status === 'connected', lastChecked: lastHealthCheck, errorMessage: error };
 }
 
 export const printerConnectionManager = {
@@ -163,6 +166,12 @@ export const printerConnectionManager = {
 
   getConnectedPrinters: (): Printer[] =>
     [...connections.values()].filter(({ status }) => status === 'connected').map(({ printer }) => printer),
+
+  /** The desktop host closes its ports and sockets when the computer goes to sleep. */
+  async dropHostLinks(): Promise<void> {
+    const held = [...connections.values()].filter(({ printer }) => /^(wifi|serial|usb)$/.test(transportOf(printer)));
+    await Promise.all(held.map(({ printer }) => disconnect(printer)));
+  },
 
   /** For a link that pairing has opened already. */
   markExternallyConnected(printer: Printer, link: Link): void {

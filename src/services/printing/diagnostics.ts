@@ -1,7 +1,9 @@
 // The last things that went wrong with printers, kept for support.
 import { createSignal } from '#lib/signal.ts';
-import { nowIso } from '#lib/time.ts';
+import { nowIso, nowMs } from '#lib/time.ts';
 import { truncate } from '#lib/values.ts';
+import { getRuntimeTarget, isDesktopHost } from '#platform/runtime.ts';
+import { APP_VERSION, BUILD_NUMBER } from '#platform/version.ts';
 
 type Detail = Record<string, string | number | boolean | null | undefined>;
 
@@ -18,7 +20,10 @@ const LONGEST_TEXT = 200;
 
 export const printerFailed = createSignal<PrinterDiagEvent>('[PrinterDiag]');
 
+const newSessionId = (): string => `prt_${nowMs().toString(36)}`;
+
 let events: PrinterDiagEvent[] = [];
+let sessionId = newSessionId();
 
 const shortened = (value: Detail[string]) => (typeof value === 'string' ? truncate(value, LONGEST_TEXT) : value);
 
@@ -35,3 +40,16 @@ export function recordPrinterDiag(level: PrinterDiagEvent['level'], code: string
 }
 
 export const getPrinterDiagEvents = (): PrinterDiagEvent[] => [...events];
+
+export function clearPrinterDiagEvents(): void {
+  events = [];
+  sessionId = newSessionId();
+}
+
+export const getPrinterDiagSnapshot = () => ({
+  sessionId,
+  generatedAt: nowIso(),
+  runtime: { os: 'web', isDesktopHost: isDesktopHost(), target: getRuntimeTarget(), appVersion: APP_VERSION, buildNumber: BUILD_NUMBER },
+  eventCount: events.length,
+  events: events.map((event) => ({ ...event, detail: event.detail ?? null })),
+});

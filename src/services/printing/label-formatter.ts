@@ -49,11 +49,16 @@ function code128(value: string): string {
   return `{C${text.replace(/\d\d/g, (pair) => String.fromCharCode(Number(pair)))}`;
 }
 
-function barcodeOf(value: string): string {
-  const size = ESCPOS.BARCODE_HEIGHT(60) + ESCPOS.BARCODE_WIDTH(2) + ESCPOS.BARCODE_TEXT_BELOW;
-  if (/^\d{13}$/.test(value)) return size + ESCPOS.BARCODE(ESCPOS.EAN13, value);
-  if (/^\d{8}$/.test(value)) return size + ESCPOS.BARCODE(ESCPOS.EAN8, value);
-  return size + ESCPOS.BARCODE(ESCPOS.CODE128, code128(value));
+const barcode = (system: number, data: string, barDots = 2): string =>
+  ESCPOS.BARCODE_HEIGHT(60) + ESCPOS.BARCODE_WIDTH(barDots) + ESCPOS.BARCODE_TEXT_BELOW + ESCPOS.BARCODE(system, data);
+
+function barcodeOf(value: string, paperSize: PaperSize): string {
+  if (/^\d{13}$/.test(value)) return barcode(ESCPOS.EAN13, value);
+  if (/^\d{8}$/.test(value)) return barcode(ESCPOS.EAN8, value);
+  const data = code128(value);
+  // Eleven bars a symbol, start, check and stop included. A printer leaves out a code that is wider than its paper.
+  const bars = 11 * (data.length + 1) + 2;
+  return barcode(ESCPOS.CODE128, data, 2 * bars <= PAPER_CONFIG[paperSize].dotsPerLine ? 2 : 1);
 }
 
 export function formatPriceLabel(label: PriceLabel, paperSize: PaperSize = '58mm'): FormattedLabel {
@@ -69,7 +74,7 @@ export function formatPriceLabel(label: PriceLabel, paperSize: PaperSize = '58mm
     store && ESCPOS.NORMAL_SIZE + shorten(store, columns) + LF,
     ESCPOS.BOLD_ON + name.join(LF) + LF + ESCPOS.BOLD_OFF,
     ESCPOS.DOUBLE_SIZE + printable(price) + LF + ESCPOS.NORMAL_SIZE,
-    encodeValue && LF + barcodeOf(encodeValue) + LF,
+    encodeValue && LF + barcodeOf(encodeValue, paperSize) + LF,
     sku && `${ESCPOS.NORMAL_SIZE}SKU: ${shorten(sku, columns - 5)}${LF}`,
     ESCPOS.FEED_LINES(2) + ESCPOS.CUT_PARTIAL,
   ].join('');

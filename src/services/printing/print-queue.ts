@@ -1,8 +1,10 @@
-// Jobs that wait for their printer. They live in storage alone, so they outlast a reload and all tabs see the same.
+// Jobs that wait for their printer. They live in storage alone, so they outlast a power cut and all tabs see the same.
 import { createChain } from '#lib/async.ts';
+import { attempt } from '#lib/attempt.ts';
 import { newSyncUuid } from '#lib/ids.ts';
 import { DAY_MS, nowMs } from '#lib/time.ts';
 import { errorMessage, isRecord } from '#lib/values.ts';
+import { durableStorage } from '#platform/durable-storage.ts';
 import { keyValueStorage } from '#platform/storage.ts';
 import { printerEvents } from './events.ts';
 import { STORAGE_KEYS } from './settings.ts';
@@ -39,7 +41,7 @@ const isJob = (value: unknown): value is PrintJob => isRecord(value) && typeof v
 
 /** In the order in which they will print. */
 function getAllJobs(): PrintJob[] {
-  const stored = keyValueStorage.getJson(STORAGE_KEYS.PRINT_QUEUE);
+  const stored = durableStorage.getJson(STORAGE_KEYS.PRINT_QUEUE);
   const rank = (job: PrintJob) => RANKS[job.priority ?? 'normal'];
   return (Array.isArray(stored) ? stored.filter(isJob) : [])
     .filter((job) => nowMs() - job.createdAt < MAX_AGE_MS)
@@ -53,17 +55,23 @@ function getStats(): { total: number; pending: number; failed: number } {
 }
 
 function save(jobs: PrintJob[]): void {
-  if (jobs.length > 0) keyValueStorage.setJson(STORAGE_KEYS.PRINT_QUEUE, jobs);
-  else keyValueStorage.removeItem(STORAGE_KEYS.PRINT_QUEUE);
-  printerEvents.emit({ type: 'queue_updated', data: { queueSize: jobs.length, pendingCount: getStats().pending } });
+  if (jobs.length > 0) durableStorage.setJson(STORAGE_KEYS.PRINT_QUEUE, jobs);
+  else durableStorage.removeItem(STORAGE_KEYS.PRINT_QUEUE);
+  printerEvents.emitQueueUpdated(jobs.length, getStats().pending);
 }
 
 /** Throws when the job cannot be kept. */
-function addJob(payload: string, options: JobOptions): PrintJob {
+async function addJob(payload: string, options: JobOptions): Promise<PrintJob> {
   const jobs = getAllJobs();
   if (jobs.length >= MAX_JOBS) throw new Error('The print queue is full. Reconnect the printer, then print again.');
   const job: PrintJob = { ...options, id: newSyncUuid(), payload, status: 'pending', attempts: 0, createdAt: nowMs() };
   save([...jobs, job]);
+  if (keyValueStorage.getItem(STORAGE_KEYS.PRINT_QUEUE)?.includes(job.id)) return job;
+  // The page's storage is full, so all depends on the copy.
+  await durableStorage.saved().catch((error) => {
+    removeJob(job.id);
+    throw error;
+  });
   return job;
 }
 
@@ -83,6 +91,8 @@ async function tryJob(job: PrintJob, print: PrintHandler): Promise<boolean> {
   try {
     if (!(await print(job))) return false;
     removeJob(job.id);
+    // On disk before the next job starts, or a power cut would bring the printed ones back.
+    await attempt('[PrintQueue] Could not save the queue:', durableStorage.saved);
     return true;
   } catch (error) {
     const attempts = job.attempts + 1;

@@ -1,10 +1,10 @@
 // The printers of this device. While there are any, exactly one is the default.
-import { attemptSync } from '#lib/attempt.ts';
 import { nowMs } from '#lib/time.ts';
 import { isRecord } from '#lib/values.ts';
 import { isLikelyThermalName } from '#platform/bridge/queue-classifier.ts';
-import { keyValueStorage } from '#platform/storage.ts';
+import { durableKeyRestored, durableStorage } from '#platform/durable-storage.ts';
 import { printerConnectionManager } from './connections.ts';
+import { printersChanged } from './events.ts';
 import { STORAGE_KEYS } from './settings.ts';
 import { queueNameOf } from './transports/desktop-links.ts';
 import type { DiscoveredPrinter, Printer } from './types.ts';
@@ -21,12 +21,11 @@ function withDefault(list: Printer[], wantedId?: string | null): Printer[] {
 
 function save(list: Printer[], defaultId = getDefaultPrinter()?.id): void {
   printers = withDefault(list, defaultId);
-  attemptSync('[PrinterService] Failed to save printers:', () => {
     const chosen = getDefaultPrinter();
-    keyValueStorage.setJson(STORAGE_KEYS.PRINTERS, printers);
-    if (chosen) keyValueStorage.setItem(STORAGE_KEYS.DEFAULT_PRINTER, chosen.id);
-    else keyValueStorage.removeItem(STORAGE_KEYS.DEFAULT_PRINTER);
-  });
+    durableStorage.setJson(STORAGE_KEYS.PRINTERS, printers);
+    if (chosen) durableStorage.setItem(STORAGE_KEYS.DEFAULT_PRINTER, chosen.id);
+    else durableStorage.removeItem(STORAGE_KEYS.DEFAULT_PRINTER);
+  printersChanged.emit();
 }
 
 /** A receipt printer that was set up as an office printer cuts and opens the drawer only when sent raw bytes. */
@@ -49,13 +48,19 @@ function movedToRawPrinting(printer: Printer): Printer {
   };
 }
 
-const isPrinter = (value: unknown): value is Printer => isRecord(value) && typeof value.id === 'string';
+export const isPrinter = (value: unknown): value is Printer => isRecord(value) && typeof value.id === 'string';
+
+durableKeyRestored.subscribe((key) => {
+  if (key !== STORAGE_KEYS.PRINTERS) return;
+  reloadPrinters();
+  printersChanged.emit();
+});
 
 export function reloadPrinters(): void {
-  const stored = keyValueStorage.getJson(STORAGE_KEYS.PRINTERS);
+  const stored = durableStorage.getJson(STORAGE_KEYS.PRINTERS);
   const loaded = Array.isArray(stored) ? stored.filter(isPrinter) : (printers ?? []);
   const moved = loaded.map(movedToRawPrinting);
-  printers = withDefault(moved, keyValueStorage.getItem(STORAGE_KEYS.DEFAULT_PRINTER));
+  printers = withDefault(moved, durableStorage.getItem(STORAGE_KEYS.DEFAULT_PRINTER));
   if (moved.some((printer, at) => printer !== loaded[at])) save(printers);
 }
 

@@ -1,5 +1,6 @@
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
 import { sleep } from '#lib/async.ts';
+import type { DurableCopy } from '#platform/durable-storage.ts';
 import { cashReceipt, DRAWER_KICK } from '#tests/sample-receipts.ts';
 import type { PrinterFields } from './printer-list.ts';
 // Compiled here, or the first test would spend its time on that.
@@ -26,6 +27,7 @@ const createHost = () => ({
   tcpConnect: vi.fn(async ({ host }) => (switchedOff.has(host) ? Promise.reject(new Error('timeout')) : host)),
   tcpWrite: vi.fn(({ id, data }) => feed(id, data)),
   tcpClose: vi.fn(),
+  onPowerMonitorEvent: vi.fn(),
   printHtml: vi.fn(async (_html: string, _options: object) => true),
   getPrinters: vi.fn(async () => [{ name: 'Office' }]),
   rawPrintList: vi.fn(async () => ({ supported: true, printers: [{ name: 'XP-80' }] })),
@@ -88,7 +90,7 @@ describe('the list of printers', () => {
     expect(defaults()).toEqual([first.id]);
     await service.removePrinter(first.id);
     await service.removePrinter(second.id);
-    expect([...stored]).toEqual([['printing:printers', '[]']]);
+    expect([...stored].filter(([key]) => key.startsWith('printing:'))).toEqual([['printing:printers', '[]']]);
   });
 
   test('moves a receipt printer that was set up as an office printer to raw printing', async () => {
@@ -180,7 +182,7 @@ describe('the queue', () => {
     expect(await service.print('first|', { openCashDrawer: true })).toMatchObject({ success: true, queued: true });
     await service.print('urgent|', { priority: 'high' });
     await loadPage();
-    await within(600_000, (await import('./triggers.ts')).resumePrintQueue());
+    await within(600_000, (await import('./triggers.ts')).resumePrinting());
     expect(service.getQueueStats().pending).toBe(2);
 
     switchedOff.clear();
@@ -219,7 +221,35 @@ describe('the queue', () => {
     vi.spyOn(localStorage, 'setItem').mockImplementation(() => {
       throw new Error('Quota exceeded');
     });
+    const save = vi.fn().mockRejectedValue(new Error('Quota exceeded'));
+    (await import('#platform/durable-storage.ts')).keepDurableCopiesIn({ load: async () => [], save });
     await expect(service.print('job')).rejects.toThrow('Quota exceeded');
+    expect(service.getAllJobs()).toEqual([]);
+  });
+
+  test("neither repeats nor loses a job when a power cut sets the page's storage back", async () => {
+    const disk = new Map<string, DurableCopy>();
+    const useDisk = async () =>
+      (await import('#platform/durable-storage.ts')).keepDurableCopiesIn({
+        load: async () => [...disk.values()],
+        save: async (copies) => void copies.map((copy) => disk.set(copy.key, copy)),
+      });
+    await useDisk();
+    add('till');
+    jammed.add('till');
+    await service.print('printed|');
+    const lastFlush = new Map(stored);
+    jammed.clear();
+    await service.processQueue();
+    jammed.add('till');
+    await within(1, service.print('waiting|'));
+
+    stored = lastFlush;
+    await loadPage();
+    await useDisk();
+    jammed.clear();
+    await within(1000, (await import('./triggers.ts')).resumePrinting());
+    expect(paper.till).toBe('printed|waiting|');
   });
 });
 
@@ -282,6 +312,39 @@ describe('transports', () => {
     host.serialOpen.mockImplementation(() => host.serialWrite.mockReset());
     await service.print('job', { openCashDrawer: true });
     expect(paper).toEqual({ COM3: `${DRAWER_KICK}job` });
+  });
+
+  test('dials anew when the computer wakes', async () => {
+    const { id } = add('till');
+    await service.connect(id);
+    await host.onPowerMonitorEvent.mock.lastCall?.[0]('suspend');
+    expect(service.isConnected(id)).toBe(false);
+    expect(await (await import('./triggers.ts')).forceReconnectPrinter()).toBe(true);
+    expect(host.tcpConnect).toHaveBeenCalledTimes(2);
+  });
+
+  test("keeps the receipt of an unplugged printer from another maker's port", async () => {
+    vi.stubGlobal('navigator', { serial: { getPorts: async () => [allowSerialPort(1)] } });
+    add('', { type: 'usb', metadata: { usbVendorId: 1046 } });
+    expect(await within(100, service.print('job'))).toMatchObject({ queued: true });
+    expect(paper).toEqual({});
+  });
+
+  test('prints to a receipt queue as a page where the system takes no raw bytes', async () => {
+    host.rawPrintList.mockResolvedValue({ supported: false, printers: [], reason: 'not_windows' } as never);
+    host.getPrinters.mockResolvedValue([{ name: 'XP-80' }]);
+    add('XP-80', { name: 'Counter', metadata: { transport: 'desktop-host-raw' } });
+    await service.print('job');
+    expect(host.printHtml.mock.lastCall?.[1]).toMatchObject({ deviceName: 'XP-80', silent: true });
+  });
+
+  test('connects at the start with two attempts a minute apart, and no more', async () => {
+    add('till');
+    switchedOff.add('till');
+    await within(59_000, (await import('./triggers.ts')).resumePrinting());
+    expect(host.tcpConnect).toHaveBeenCalledTimes(1);
+    await vi.advanceTimersByTimeAsync(600_000);
+    expect(host.tcpConnect).toHaveBeenCalledTimes(2);
   });
 
   test('opens a serial port again after a write that stalled', async () => {

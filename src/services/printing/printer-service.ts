@@ -3,14 +3,16 @@ import { sleep } from '#lib/async.ts';
 import { attempt } from '#lib/attempt.ts';
 import { nowMs, SECOND_MS } from '#lib/time.ts';
 import { errorMessage } from '#lib/values.ts';
-import { isDesktopHost } from '#platform/runtime.ts';
+import { getDesktopHostApi, isDesktopHost } from '#platform/runtime.ts';
 import { printerConnectionManager as connections } from './connections.ts';
+import { printerDiscovery } from './discovery/discovery.ts';
 import { paperOf } from './escpos/paper.ts';
 import { applyPrintHardwareCommands, buildCashDrawerKickPayload, getProfileById } from './escpos/profiles.ts';
 import { formatTestReceipt, generateTestPayload } from './escpos/sample-pages.ts';
 import { printerEvents } from './events.ts';
 import { printToPDF } from './html/dialog.ts';
 import { printReceiptViaWindow } from './html/print-window.ts';
+import * as pairing from './pairing/pair.ts';
 import { type PrintJob, printQueue } from './print-queue.ts';
 import {
   addPrinter,
@@ -44,9 +46,8 @@ function initialize(force = false): void {
   connections.startHealthMonitoring();
   if (isWatching) return;
   isWatching = true;
-  printerEvents.onAll((event) => {
-    if (event.type === 'connection_restored' && event.printerId !== printerOfQueue) void processQueue();
-  });
+  printerEvents.on('connection_restored', ({ printerId }) => printerId !== printerOfQueue && processQueue());
+  getDesktopHostApi()?.onPowerMonitorEvent?.((event) => event === 'suspend' && connections.dropHostLinks());
 }
 
 async function connect(printerId?: string): Promise<boolean> {
@@ -72,6 +73,7 @@ async function sendCopies(
   const jobId = `job_${started}`;
   const copies = Math.max(1, options.copies ?? 1);
   const first = applyPrintHardwareCommands(payload, getProfileById(printer.profileId).commands, options);
+  printerEvents.emitPrintStarted(printerId, jobId);
   try {
     for (let copy = 1; copy <= copies; copy++) {
       if (copy > 1) await sleep(COPY_PAUSE_MS);
@@ -79,16 +81,12 @@ async function sendCopies(
       onCopy(copies - copy);
     }
   } catch (error) {
-    printerEvents.emit({
-      type: 'print_failed',
-      printerId,
-      data: { jobId, error: errorMessage(error, 'Print failed') },
-    });
+    printerEvents.emitPrintFailed(printerId, jobId, errorMessage(error, 'Print failed'));
     throw error;
   }
   const duration = nowMs() - started;
   await updatePrinter(printerId, { lastPrintTime: nowMs() });
-  printerEvents.emit({ type: 'print_completed', printerId, data: { jobId, duration } });
+  printerEvents.emitPrintCompleted(printerId, jobId, duration);
   return { success: true, jobId, printerId, duration };
 }
 
@@ -121,10 +119,10 @@ async function processQueue(): Promise<void> {
   retryQueueLater();
 }
 
-function queueOrFail(payload: string, options: PrintOptions, failure: unknown): PrintResult {
+async function queueOrFail(payload: string, options: PrintOptions, failure: unknown): Promise<PrintResult> {
   if (options.queueIfOffline === false) throw failure;
   const { printerId, priority, copies, openCashDrawer, cutPaper } = options;
-  const job = printQueue.addJob(payload, { printerId, priority, metadata: { copies, openCashDrawer, cutPaper } });
+  const job = await printQueue.addJob(payload, { printerId, priority, metadata: { copies, openCashDrawer, cutPaper } });
   retryQueueLater();
   return { success: true, queued: true, jobId: job.id };
 }
@@ -143,7 +141,8 @@ async function print(payload: string, options: PrintOptions = {}): Promise<Print
     });
   } catch (error) {
     const other = getPrinters().find(({ id, enabled }) => id !== printer.id && enabled && connections.isConnected(id));
-    if (!other) return queueOrFail(payload, rest, error);
+    // A test page from another printer would say that this one works.
+    if (!other || options.onlyThisPrinter) return queueOrFail(payload, rest, error);
     console.warn(`${TAG} Trying fallback printer:`, other.name);
     return print(payload, { ...rest, printerId: other.id });
   }
@@ -167,7 +166,7 @@ async function printTestPage(printerId?: string): Promise<PrintResult> {
   const { id, name, profileId } = printer;
   const paperSize = paperOf(printer);
   const page = profileId ? generateTestPayload(profileId, paperSize) : formatTestReceipt(paperSize, name);
-  return print(page, { printerId: id, queueIfOffline: false });
+  return print(page, { printerId: id, queueIfOffline: false, onlyThisPrinter: true });
 }
 
 async function openCashDrawer(printerId?: string): Promise<PrintResult> {
@@ -188,6 +187,10 @@ export const enhancedPrinterService = {
   addPrinterManual,
   updatePrinter,
   removePrinter,
+  ...pairing,
+  startDiscovery: printerDiscovery.startDiscovery,
+  stopDiscovery: printerDiscovery.stopDiscovery,
+  testWiFiPrinter: printerDiscovery.testWiFiPrinter,
 
   /** Without an id, the default printer. */
   connect,

@@ -1,6 +1,7 @@
 import { afterEach, expect, test, vi } from 'vitest';
 import { updateRow } from '#db/rows.ts';
 import { useToastStore } from '#platform/toast.ts';
+import { usePrinterSetupPrompt } from '#stores/printer-setup-store.ts';
 import { cashReceipt, DRAWER_KICK } from '#tests/sample-receipts.ts';
 import { useStockedOutlet } from '#tests/stocked-outlet.ts';
 import { enhancedPrinterService } from './printer-service.ts';
@@ -9,14 +10,16 @@ import { printSaleReceipt } from './sale-receipt.ts';
 useStockedOutlet();
 afterEach(() => vi.unstubAllGlobals());
 
-test('opens the print dialog of a till without a printer only when asked', async () => {
+test('a till without a printer offers the set-up, or the print dialog, only when asked', async () => {
   const printHtml = vi.fn(async () => true);
   vi.stubGlobal('desktopHostAPI', { isDesktopHost: true, printHtml });
   const { transaction, items } = cashReceipt();
   const sale = { ...transaction, items, store_id: 'adum' };
 
   expect(await printSaleReceipt(sale, { automatic: true })).toBe(false);
-  expect(await printSaleReceipt(sale)).toBe(true);
+  expect(usePrinterSetupPrompt.getState().visible).toBe(false);
+  expect(await printSaleReceipt(sale)).toBe(false);
+  await usePrinterSetupPrompt.getState().byDialog?.();
   expect(printHtml).toHaveBeenCalledOnce();
 });
 

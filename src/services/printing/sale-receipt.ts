@@ -14,6 +14,7 @@ import {
 import { prefersDigitalReceiptDelivery } from './capabilities.ts';
 import { showPrintResultFeedback } from './feedback.ts';
 import type { ReceiptData, ReceiptItem, ReceiptOptions, ReceiptTransaction } from './receipt/types.ts';
+import { requestPrinterSetup } from './setup-prompt.ts';
 import { hasPrinter, loadPrinterService } from './triggers.ts';
 import type { PrintOptions, PrintResult } from './types.ts';
 
@@ -82,14 +83,19 @@ interface SaleReceiptOptions extends ReceiptOptions {
 }
 
 /**
- * On the default printer, or through the dialog where there is none. A cash sale opens the drawer.
+ * On the default printer, after offering to set one up where there is none. A cash sale opens the drawer.
  * Tells the user how it went, and never throws.
  */
 export async function printSaleReceipt(
   sale: PrintableSale,
   { reprint = false, automatic = false, ...options }: SaleReceiptOptions = {},
 ): Promise<boolean> {
-  if (prefersDigitalReceiptDelivery() || !hasPrinter()) return !automatic && printSaleReceiptByDialog(sale, options);
+  const byDialog = () => printSaleReceiptByDialog(sale, options);
+  if (prefersDigitalReceiptDelivery()) return !automatic && byDialog();
+  if (!hasPrinter()) {
+    if (!automatic) requestPrinterSetup(() => printSaleReceipt(sale, { ...options, reprint }), byDialog);
+    return false;
+  }
   const openCashDrawer = sale.payment_method === 'cash' && !reprint;
   const printOptions = { ...options, openCashDrawer, cutPaper: true, mayAsk: !automatic };
   return deliver(sale, printOptions, toPrinter, automatic ? showErrorToast : undefined);

@@ -1,12 +1,13 @@
 // What the rest of the app sets off. Printing loads only when there is something for it to do.
+import { attempt } from '#lib/attempt.ts';
 import { asRecords, errorMessage } from '#lib/values.ts';
-import { keyValueStorage } from '#platform/storage.ts';
+import { durableStorage, restoreDurableStorage } from '#platform/durable-storage.ts';
 import { showPrintResultFeedback } from './feedback.ts';
 import { STORAGE_KEYS } from './settings.ts';
 
 export const loadPrinterService = async () => (await import('./printer-service.ts')).enhancedPrinterService;
 
-export const hasPrinter = (): boolean => asRecords(keyValueStorage.getJson(STORAGE_KEYS.PRINTERS)).length > 0;
+export const hasPrinter = (): boolean => asRecords(durableStorage.getJson(STORAGE_KEYS.PRINTERS)).length > 0;
 
 /** On the default printer; tells the user how it went. */
 export async function printTestPage(): Promise<void> {
@@ -18,10 +19,15 @@ export async function printTestPage(): Promise<void> {
 
 /** True when the default printer is connected afterwards. */
 export async function forceReconnectPrinter(): Promise<boolean> {
-  return hasPrinter() && (await loadPrinterService()).connect();
+  return hasPrinter() && (await import('./auto-connect.ts')).forceReconnectPrinter();
 }
 
-/** Prints the jobs that were waiting when the page was closed. */
-export async function resumePrintQueue(): Promise<void> {
-  if (keyValueStorage.getItem(STORAGE_KEYS.PRINT_QUEUE)) await (await loadPrinterService()).processQueue();
+/** Connects the default printer, and prints the jobs that were waiting when the page was closed. */
+export async function resumePrinting(): Promise<void> {
+  if (!hasPrinter()) return;
+  const [service, autoConnect] = await Promise.all([loadPrinterService(), import('./auto-connect.ts')]);
+  // After a power cut the page's own storage may still list jobs that are on paper.
+  await attempt('[PrinterService] Could not restore the print queue:', restoreDurableStorage);
+  autoConnect.initializePrinterAutoConnect();
+  await service.processQueue();
 }

@@ -3,7 +3,7 @@ import type { ReceiptOptions } from './receipt/types.ts';
 
 type PrinterType = 'bluetooth' | 'wifi' | 'usb' | 'serial' | 'device';
 
-interface PrinterMetadata {
+export interface PrinterMetadata {
   capabilities?: object;
   transport?: 'web-serial' | 'desktop-host-serial' | 'desktop-host-raw' | 'desktop-host-system';
   /** The name of the system's print queue. */
@@ -16,7 +16,14 @@ interface PrinterMetadata {
   usbProductId?: number;
   connectionType?: 'usb' | 'bluetooth_spp';
   migratedFrom?: 'desktop-host-system';
+  /** These describe a printer inside a handheld terminal. */
   driverKey?: string;
+  vendor?: string;
+  model?: string;
+  paperSize?: PaperSize;
+  cashDrawerSupport?: boolean;
+  detectionConfidence?: 'high' | 'medium' | 'low';
+  notes?: string;
 }
 
 export interface Printer {
@@ -44,6 +51,30 @@ export interface DiscoveredPrinter extends Pick<Printer, 'name' | 'type' | 'addr
   capabilities?: Pick<PrinterMetadata, 'transport' | 'systemName' | 'kind'>;
 }
 
+interface PrinterCapabilities extends NonNullable<DiscoveredPrinter['capabilities']> {
+  paperSizes: PaperSize[];
+  supportsQRCode: boolean;
+  supportsBarcode: boolean;
+  supportsImage: boolean;
+  supportsCashDrawer: boolean;
+  supportsCutter: boolean;
+  maxCharactersPerLine: number;
+  isDefaultSystemPrinter?: boolean;
+}
+
+/** What a search for printers reports. */
+export interface FoundPrinter extends DiscoveredPrinter {
+  id: string;
+  source: 'cached' | 'ble_scan' | 'manual' | 'desktop_host_raw' | 'desktop_host_system';
+  signalStrength?: 'excellent' | 'good' | 'fair' | 'poor' | 'unknown';
+  rssi?: number;
+  lastSeen: number;
+  serviceUUIDs?: string[];
+  /** False for another kind of Bluetooth device. */
+  isPrinter: boolean;
+  capabilities?: PrinterCapabilities;
+}
+
 export type ConnectionStatus = 'connected' | 'connecting' | 'disconnected' | 'error';
 
 export interface PrinterStatus {
@@ -62,6 +93,8 @@ export interface PrintOptions extends ReceiptOptions {
   queueIfOffline?: boolean;
   /** False: a printer that only the browser's device chooser could connect counts as out of reach. */
   mayAsk?: boolean;
+  /** No other printer stands in when this one fails. */
+  onlyThisPrinter?: boolean;
   priority?: PrintPriority;
   copies?: number;
   openCashDrawer?: boolean;

@@ -22,6 +22,12 @@ export async function openRawQueue(printer: Printer): Promise<Link> {
   const listQueues = () => attempt('[Connection] Failed to list RAW queues:', () => host.rawPrintList?.());
   const isOurs = (queue: { name: string }) => queue.name === systemName;
   const listed = await listQueues();
+  if (listed?.reason === 'not_windows') {
+    // macOS and Linux take no raw bytes from the host, but the same queue prints the job as a page.
+    const known = (await host.getPrinters()).some(isOurs);
+    ensure(known, `This computer no longer lists the printer ${systemName}`);
+    return openSystemPrinter({ name: systemName });
+  }
   if (listed?.supported && listed.queueCount && !listed.printers.some(isOurs)) {
     console.warn('[Connection] RAW queue not in current list:', systemName);
   }
@@ -48,11 +54,12 @@ export async function openRawQueue(printer: Printer): Promise<Link> {
 }
 
 /** An office printer, which gets the job as a page and without a dialog. */
-export async function openSystemPrinter(): Promise<Link> {
+export async function openSystemPrinter({ name }: Pick<Printer, 'name'>): Promise<Link> {
   const host = getDesktopHostApi();
   ensure(host?.printHtml, 'Desktop print bridge is unavailable');
   return {
-    async send(job, { name, paperSize }) {
+    drawsQrItself: true,
+    async send(job, { paperSize }) {
       const printed = await host.printHtml(escposToHtml(job, paperSize), {
         jobName: `POS Receipt - ${name}`,
         deviceName: name,
@@ -98,10 +105,12 @@ export async function openTcp(printer: Printer): Promise<Link> {
 
 export const HOST_HAS_NO_SERIAL = /desktop_host_serial_unavailable|serial port library not installed/i;
 
-export const serialPathOf = ({ metadata, address }: Printer): string | undefined =>
+type SerialTarget = Pick<Printer, 'address' | 'metadata'>;
+
+export const serialPathOf = ({ metadata, address }: SerialTarget): string | undefined =>
   metadata?.path || (/^(COM\d|\/dev\/)/i.test(address) ? address : undefined);
 
-async function findSerialPath(host: DesktopHostApi, { metadata = {} }: Printer): Promise<string> {
+async function findSerialPath(host: DesktopHostApi, { metadata = {} }: SerialTarget): Promise<string> {
   const { supported, ports } = await host.serialListPorts();
   ensure(supported || ports.length > 0, 'desktop_host_serial_unavailable');
   const is = (hex: string | null | undefined, id?: number) => Number.parseInt(hex ?? '', 16) === id;
@@ -109,12 +118,13 @@ async function findSerialPath(host: DesktopHostApi, { metadata = {} }: Printer):
   const own = ports.find(
     (port) => is(port.vendorId, usbVendorId) && (!usbProductId || is(port.productId, usbProductId)),
   );
-  const path = (own ?? ports[0])?.path;
+  // Another maker's port may be a scale or a display, which would swallow the receipt.
+  const path = (usbVendorId ? own : ports[0])?.path;
   ensure(path, 'No USB/serial ports found. Plug in the printer and try again.');
   return path;
 }
 
-export async function openDesktopSerial(host: DesktopHostApi, printer: Printer): Promise<Link> {
+export async function openDesktopSerial(host: DesktopHostApi, printer: SerialTarget): Promise<Link> {
   const path = serialPathOf(printer) ?? (await findSerialPath(host, printer));
   const open = () => host.serialOpen({ path, baudRate: printer.metadata?.baudRate ?? DEFAULT_BAUD_RATE });
   await open();

@@ -5,6 +5,8 @@ export interface Link {
   /** Throws unless the whole job went out. */
   send(job: string, printer: Printer): Promise<void>;
   isAlive(): boolean | Promise<boolean>;
+  /** It takes the job as a page, so QR codes need not become bitmaps. */
+  drawsQrItself?: boolean;
   close?(): Promise<unknown>;
 }
 

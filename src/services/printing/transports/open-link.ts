@@ -34,7 +34,7 @@ async function openBluetooth(): Promise<Link> {
   };
 }
 
-const webSerialLink = (port: SerialPort): Link => ({
+export const webSerialLink = (port: SerialPort): Link => ({
   send: async (job) => ensure(await webSerialPrinter.printEscPos(port, job), 'Serial print write failed'),
   isAlive: () => webSerialPrinter.isConnected(port),
   close: () => webSerialPrinter.disconnect(port),
@@ -43,8 +43,10 @@ const webSerialLink = (port: SerialPort): Link => ({
 async function openWebSerial({ metadata = {} }: Printer): Promise<Link> {
   ensure(webSerialPrinter.isSupported(), 'Web Serial API is not supported in this browser');
   const { usbVendorId, usbProductId, baudRate } = metadata;
-  const own = usbVendorId ? await webSerialPrinter.findAuthorizedPort(usbVendorId, usbProductId) : null;
-  const port = own ?? (await webSerialPrinter.getPairedPrinters())[0];
+  const allowed = await webSerialPrinter.getPairedPrinters();
+  const port = usbVendorId
+    ? await webSerialPrinter.findAuthorizedPort(usbVendorId, usbProductId)
+    : (allowed.find((one) => !one.getInfo().usbVendorId) ?? allowed[0]);
   ensure(port, 'No authorized serial ports found. Please pair the printer again (USB cable → Select port).');
   ensure(await webSerialPrinter.connect(port, baudRate), 'Failed to connect to Serial printer');
   return webSerialLink(port);
@@ -52,7 +54,8 @@ async function openWebSerial({ metadata = {} }: Printer): Promise<Link> {
 
 async function openSerial(printer: Printer): Promise<Link> {
   const host = getDesktopHostApi();
-  if (!host?.serialOpen) return openWebSerial(printer);
+  // A Bluetooth port has no ids by which the host could find it.
+  if (!host?.serialOpen || printer.metadata?.connectionType === 'bluetooth_spp') return openWebSerial(printer);
   return openDesktopSerial(host, printer).catch((error) => {
     if (serialPathOf(printer) && !HOST_HAS_NO_SERIAL.test(errorMessage(error))) throw error;
     console.warn('[Connection] Desktop serial unavailable, falling back to Web Serial:', error);

@@ -33,7 +33,7 @@ interface Bluetooth {
 
 const TAG = '[WebBluetooth]';
 
-const PRINTER_SERVICES = [
+export const PRINTER_SERVICES = [
   '000018f0-0000-1000-8000-00805f9b34fb',
   '49535343-fe7d-4ae5-8fa9-9fafd205e455',
   '0000ff00-0000-1000-8000-00805f9b34fb',
@@ -158,13 +158,19 @@ function disconnect(): void {
   if (gatt?.connected) gatt.disconnect();
 }
 
+const print = (bytes: Iterable<number>): Promise<boolean> => inOrder(() => write([...bytes]));
+const printText = (text: string): Promise<boolean> => print(new TextEncoder().encode(text));
+
 export const webBluetoothPrinter = {
   isSupported: (): boolean => Boolean(bluetooth()?.requestDevice),
   requestPrinter,
   connect,
   disconnect,
   isConnected,
-  printEscPos: (job: string): Promise<boolean> => inOrder(() => write(toBytes(job))),
+  print,
+  printText,
+  printEscPos: (job: string): Promise<boolean> => print(toBytes(job)),
+  testPrint: () => printText('\n--- TEST PRINT ---\nTavo POS Web Bluetooth\nConnection successful!\n\n\n\n'),
   getDeviceInfo: () => device && { name: device.name ?? 'Unknown', id: device.id },
   onDisconnect: dropped.subscribe,
 };

@@ -23,7 +23,7 @@ interface Serial {
 
 const TAG = '[WebSerial]';
 /** Makers of receipt printers, and of the USB chips inside them. */
-const PRINTER_USB_VENDORS = [0x1a86, 0x0416, 0x0483, 0x1504, 0x067b, 0x10c4, 0x0403, 0x4348, 0x28e9];
+export const PRINTER_USB_VENDORS = [0x1a86, 0x0416, 0x0483, 0x1504, 0x067b, 0x10c4, 0x0403, 0x4348, 0x28e9];
 const CHUNK_BYTES = 512;
 const CHUNK_PAUSE_MS = 5;
 /** A printer without paper stops reading, and the write would wait for ever. */
@@ -80,7 +80,7 @@ async function printEscPos(port: SerialPort, job: string): Promise<boolean> {
   }
 }
 
-async function findAuthorizedPort(vendorId: number, productId?: number): Promise<SerialPort | null> {
+async function findAuthorizedPort(vendorId?: number, productId?: number): Promise<SerialPort | null> {
   const isWanted = ({ usbVendorId, usbProductId }: ReturnType<SerialPort['getInfo']>) =>
     usbVendorId === vendorId && (productId === undefined || usbProductId === productId);
   return (await getPairedPrinters()).find((port) => isWanted(port.getInfo())) ?? null;

@@ -1,0 +1,1 @@
+export { AddPrinterScreen as default } from '#features/printing/legacy/add-printer-screen.tsx';

@@ -1,0 +1,1 @@
+export { PrinterSettingsScreen as default } from '#features/printing/settings/settings-screen.tsx';

@@ -1,0 +1,40 @@
+import { formatDayAndTime } from '#lib/dates.ts';
+import { printerAdvice } from '#services/printing/advice.ts';
+import { Button, IconButton, ListRow, Row, Section, useAction, VirtualList } from '#ui/index.ts';
+import { usePrinter } from '../use-printer.ts';
+import { askToClearQueue, retryQueue } from './printer-actions.ts';
+
+/** What waits to be printed. Draws nothing while the queue is empty. */
+export function QueueSection() {
+  const { jobs, printers, pendingJobs, retryJob, cancelJob } = usePrinter();
+  const retry = useAction(retryQueue);
+  if (jobs.length === 0) return null;
+  const actions = pendingJobs > 0 && (
+    <Row gap="sm">
+      <Button variant="ghost" size="sm" title="Clear queue" onPress={askToClearQueue} />
+      <Button variant="secondary" size="sm" title="Retry all" loading={retry.busy} onPress={retry.run} />
+    </Row>
+  );
+  return (
+    <Section title={`Print queue (${jobs.length})`} action={actions}>
+      <VirtualList
+        surface
+        label="Print queue"
+        rows={jobs}
+        renderRow={({ id, printerId, createdAt, status, error }) => (
+          <ListRow
+            title={formatDayAndTime(new Date(createdAt).toISOString())}
+            subtitle={`${status === 'failed' ? 'Failed on' : 'Waiting for'} ${printers.find((one) => one.id === printerId)?.name ?? 'the default printer'}`}
+            detail={error && printerAdvice(error)}
+            trailing={
+              <Row gap="xs">
+                {status === 'failed' && <Button variant="secondary" size="sm" title="Retry" onPress={() => retryJob(id)} />}
+                <IconButton icon="trash-outline" label="Cancel this print" onPress={() => cancelJob(id)} />
+              </Row>
+            }
+          />
+        )}
+      />
+    </Section>
+  );
+}

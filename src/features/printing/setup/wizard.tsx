@@ -1,0 +1,101 @@
+import { useState } from 'react';
+import { printerAdvice } from '#services/printing/advice.ts';
+import { getPlatformPrintCapabilities, methodDescription, methodLabel } from '#services/printing/capabilities.ts';
+import { enhancedPrinterService as service } from '#services/printing/printer-service.ts';
+import type { Printer } from '#services/printing/types.ts';
+import { Banner, Button, Icon, ListRow, Sheet, Stack, Text, useAction } from '#ui/index.ts';
+import { NetworkStep } from './network-step.tsx';
+import type { Pairing } from './pairing.ts';
+import { SystemStep } from './system-step.tsx';
+import { TestStep } from './test-step.tsx';
+import { UsbStep } from './usb-step.tsx';
+
+interface PrinterSetupWizardProps {
+  visible: boolean;
+  /** One that is added already: the set-up begins at its test page. */
+  printer?: Printer;
+  onCancel(): void;
+  onComplete(): void;
+  onUseDialog?(): void;
+}
+
+const METHODS = [
+  ['usb_serial', 'hardware-chip-outline'],
+  ['wifi_tcp', 'wifi'],
+  ['bluetooth_ble', 'bluetooth'],
+  ['bluetooth_spp', 'link-outline'],
+  ['desktop_host_system', 'desktop-outline'],
+] as const;
+
+type Method = (typeof METHODS)[number][0];
+
+export const PrinterSetupWizard = (props: PrinterSetupWizardProps) => (props.visible ? <OpenWizard {...props} /> : null);
+
+function OpenWizard({ printer: known, onCancel, onComplete, onUseDialog }: PrinterSetupWizardProps) {
+  const [method, setMethod] = useState<Method | null>(null);
+  const [printer, setPrinter] = useState(known ?? null);
+  const [problem, setProblem] = useState<string | null>(null);
+
+  const { run: pair, busy } = useAction(async (connect: () => Promise<Printer | null>) => {
+    setProblem(null);
+    try {
+      service.initialize();
+      const paired = await connect();
+      if (paired) setPrinter(paired);
+      else setProblem('No printer was selected. Turn the printer on, then choose it from the list.');
+    } catch (error) {
+      setProblem(printerAdvice(error));
+    }
+  });
+
+  function choose(next: Method | null): void {
+    setProblem(null);
+    if (next === 'bluetooth_ble') void pair(service.pairBluetoothPrinter);
+    else if (next === 'bluetooth_spp') void pair(() => service.pairUsbSerialPrinter({ usbOnly: false }));
+    else setMethod(next);
+  }
+
+  function complete(): void {
+    void service.processQueue();
+    onComplete();
+  }
+
+  if (printer) return <TestStep printer={printer} printsAtOnce={!known} onClose={onCancel} onDone={complete} />;
+
+  const notice = problem && <Banner tone="danger">{problem}</Banner>;
+  const pairing: Pairing = { pair, busy, notice, onBack: () => choose(null), onClose: onCancel };
+  if (method === 'usb_serial') return <UsbStep {...pairing} />;
+  if (method === 'wifi_tcp') return <NetworkStep {...pairing} />;
+  if (method === 'desktop_host_system') return <SystemStep {...pairing} />;
+
+  const { methods, notices } = getPlatformPrintCapabilities();
+  return (
+    <Sheet
+      visible
+      title="Set up a printer"
+      subtitle={busy ? 'Connecting…' : 'How is it connected?'}
+      onClose={onCancel}
+      footer={onUseDialog && <Button variant="secondary" fullWidth title="Use the print dialog instead" onPress={onUseDialog} />}
+    >
+      <Stack gap="sm">
+        {notice}
+        {METHODS.filter(([id]) => methods[id]).map(([id, icon]) => (
+          <ListRow
+            key={id}
+            variant="card"
+            leading={<Icon name={icon} size={22} />}
+            title={methodLabel(id)}
+            subtitle={methodDescription(id)}
+            showChevron
+            onPress={() => choose(id)}
+          />
+        ))}
+        {notices.map((text) => (
+          <Text key={text} as="p" variant="xs" tone="muted">
+            {text}
+          </Text>
+        ))}
+      </Stack>
+    </Sheet>
+  );
+}

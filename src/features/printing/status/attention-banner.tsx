@@ -1,0 +1,55 @@
+import { useState } from 'react';
+import { SECOND_MS } from '#lib/time.ts';
+import { router } from '#platform/navigation.ts';
+import { forceReconnectPrinter, loadPrinterService } from '#services/printing/triggers.ts';
+import { Button, Icon, IconButton, showSuccessToast, showWarningToast, Text, useAction } from '#ui/index.ts';
+import styles from './status.module.css';
+import { receipts, useDefaultPrinter } from './use-default-printer.ts';
+
+async function reconnect(): Promise<void> {
+  const warn = (message: string) => showWarningToast(message, { duration: 'long' });
+  try {
+    if (!(await forceReconnectPrinter())) return warn('Could not connect. Check the printer is on, then try again.');
+    await (await loadPrinterService()).processQueue();
+    showSuccessToast('Printer connected — printing queued receipts…');
+  } catch (error) {
+    console.warn('[PrinterAttentionBanner] reconnect failed:', error);
+    warn('Connection failed. Open Printer Settings for help.');
+  }
+}
+
+function adviceOf(queued: number, name: string): string {
+  if (queued > 0) return `Turn on ${name || 'your printer'} or tap Reconnect — queued receipts print automatically.`;
+  if (name) return `${name} is offline. Turn it on, then reconnect before the next sale.`;
+  return 'Your default printer is offline. Turn it on, then reconnect.';
+}
+
+/** Only while receipts wait or the default printer is offline. Dismissed, it returns when that changes. */
+export function PrinterAttentionBanner() {
+  const { status, name, queued, refresh } = useDefaultPrinter(12 * SECOND_MS, '[PrinterAttentionBanner] refresh failed:');
+  const [dismissed, setDismissed] = useState<string | null>(null);
+  const again = useAction(() => reconnect().then(refresh));
+  const situation = queued > 0 ? `queued:${queued}` : status === 'disconnected' && `offline:${name}`;
+  // The same trouble on another day is news again.
+  if (dismissed && !situation && status === 'connected') setDismissed(null);
+  if (!situation || situation === dismissed) return null;
+
+  return (
+    <div role="alert" className={styles.banner}>
+      <Icon name={queued > 0 ? 'documents-outline' : 'print-outline'} />
+      <div className={styles.words}>
+        <Text as="div" weight="bold" lines={1}>
+          {queued > 0 ? `${receipts(queued)} waiting to print` : 'Printer not connected'}
+        </Text>
+        <Text as="div" lines={2}>
+          {adviceOf(queued, name)}
+        </Text>
+      </div>
+      <div className={styles.controls}>
+        <Button variant="secondary" size="sm" title="Reconnect" aria-label="Reconnect printer" loading={again.busy} onPress={again.run} />
+        <IconButton icon="settings-outline" label="Open printer settings" onPress={() => router.push('/printer-settings')} />
+        <IconButton icon="close" label="Dismiss printer alert" onPress={() => setDismissed(situation)} />
+      </div>
+    </div>
+  );
+}

@@ -1,0 +1,45 @@
+import { useCallback, useEffect, useState } from 'react';
+import { watchPrinters } from '#services/printing/events.ts';
+import { hasPrinter, loadPrinterService } from '#services/printing/triggers.ts';
+
+export interface DefaultPrinterState {
+  status: 'connecting' | 'connected' | 'disconnected' | 'error' | 'no_printer';
+  name: string;
+  queued: number;
+}
+
+/** A till without a printer never loads the printer service. */
+async function read(): Promise<DefaultPrinterState> {
+  const service = hasPrinter() ? await loadPrinterService() : null;
+  service?.initialize();
+  const printer = service?.getDefaultPrinter();
+  if (!service || !printer) return { status: 'no_printer', name: '', queued: 0 };
+  const online = printer.type === 'device' || service.isConnected(printer.id);
+  return { status: online ? 'connected' : 'disconnected', name: printer.name, queued: service.getQueueStats().pending };
+}
+
+/** How the default printer stands. Another tab sends no events, so it is also read every `everyMs`. */
+export function useDefaultPrinter(everyMs: number, failureLabel: string) {
+  const [state, setState] = useState<DefaultPrinterState>({ status: 'connecting', name: '', queued: 0 });
+  const setStatus = useCallback((status: DefaultPrinterState['status']) => setState((now) => ({ ...now, status })), []);
+  const refresh = useCallback(
+    () =>
+      read().then(setState, (error) => {
+        console.warn(failureLabel, error);
+        setStatus('error');
+      }),
+    [failureLabel, setStatus],
+  );
+  useEffect(() => {
+    void refresh();
+    const timer = setInterval(refresh, everyMs);
+    const unwatch = watchPrinters(refresh);
+    return () => {
+      clearInterval(timer);
+      unwatch();
+    };
+  }, [refresh, everyMs]);
+  return { ...state, refresh, setStatus };
+}
+
+export const receipts = (count: number): string => `${count} receipt${count === 1 ? '' : 's'}`;

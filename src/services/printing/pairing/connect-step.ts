@@ -1,0 +1,63 @@
+// From what the user picked or typed in the set-up to a connected default printer.
+import { errorMessage } from '#lib/values.ts';
+import { recordPrinterDiag } from '../diagnostics.ts';
+import type { PaperSize } from '../escpos/paper.ts';
+import { enhancedPrinterService as service } from '../printer-service.ts';
+import { ensure } from '../transports/link.ts';
+import type { Printer } from '../types.ts';
+import type { UsbCandidate } from './usb-candidates.ts';
+import { getUsbTestConfigs } from './usb-configs.ts';
+
+async function pairCandidate(candidate?: UsbCandidate): Promise<Printer | null> {
+  const { profileId, paperSize, baudRate } = getUsbTestConfigs(candidate?.source ?? 'web_serial_paired')[0];
+  const choose = () => service.pairUsbSerialPrinter({ usbOnly: true, paperSize, profileId });
+  if (!candidate) return choose();
+  const { source, path, systemName, vendorId, productId } = candidate;
+  const name = candidate.label.replace(/\s*—\s*(recommended|already allowed)$/i, '').trim();
+  const options = { name, profileId, paperSize, baudRate, vendorId, productId };
+  if (source === 'desktop_host_raw' && systemName) return service.pairDesktopHostRawPrinter({ ...options, systemName });
+  if (source === 'desktop_host' && path) return service.pairDesktopHostSerialPrinter({ ...options, path });
+  return (await service.pairAuthorizedWebSerialPrinter(options)) ?? choose();
+}
+
+/** Without a candidate the browser's chooser opens. Throws what the user should read. */
+export async function connectUsbPrinter(candidate?: UsbCandidate): Promise<Printer> {
+  const { source, path, systemName, rawKind, vendorId, productId, recommended } = candidate ?? {};
+  const chosen = { source, path, systemName, rawKind, vendorId, productId, recommended };
+  recordPrinterDiag('info', 'usb.connect.start', 'Connecting to USB printer', chosen);
+  const printer = await pairCandidate(candidate).catch((error) => {
+    recordPrinterDiag('error', 'usb.connect.error', errorMessage(error));
+    throw error;
+  });
+  if (!printer) {
+    recordPrinterDiag('warn', 'usb.connect.no_selection', 'No USB printer selected from list');
+    throw new Error('No printer was selected. Tap “Choose from list” or check the cable.');
+  }
+  const { id: printerId, name, address, metadata = {} } = printer;
+  const { transport, baudRate, kind } = metadata;
+  const paired = { printerId, name, address, transport, baudRate, systemName: metadata.systemName, kind };
+  recordPrinterDiag('success', 'usb.connect.ok', 'USB printer connected', paired);
+  return printer;
+}
+
+interface NetworkPrinter {
+  name: string;
+  address: string;
+  port: number;
+  paperSize: PaperSize;
+}
+
+/** Only a printer that answers is saved. */
+export async function connectNetworkPrinter(fields: NetworkPrinter): Promise<Printer> {
+  const { address, port, paperSize } = fields;
+  const known = service.getPrinters().find((printer) => printer.address === address && printer.port === port);
+  // Many take one connection only.
+  if (known) await service.disconnect(known.id);
+  ensure(
+    await service.testWiFiPrinter(address, port),
+    `No printer answers at ${address}:${port}. Check that it is on and on this network. To print its address, hold its feed button while you switch it on.`,
+  );
+  const settings = { ...fields, profileId: `xprinter_${paperSize}`, isDefault: true };
+  const updated = known && (await service.updatePrinter(known.id, settings));
+  return updated ?? service.addPrinterManual({ ...settings, type: 'wifi', enabled: true });
+}
