@@ -1,12 +1,14 @@
 import { once } from 'node:events';
+import { mkdtempSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
 import { type AddressInfo, createServer, type Socket } from 'node:net';
+import { join, resolve } from 'node:path';
 import type { Page } from 'playwright-core';
 import { expect, onTestFinished, test } from 'vitest';
-import { STORAGE_KEYS } from '#services/printing/settings.ts';
 import { DEMO_OUTLETS } from '#tests/cloud.ts';
 import { DESKTOP_ORIGIN, startDesktop } from '#tests/desktop.ts';
+import { openPseudoTerminal } from '#tests/pseudo-terminal.ts';
 import { DRAWER_KICK } from '#tests/sample-receipts.ts';
-import { addToCart, openPayment, payCash, signIn } from '#tests/steps.ts';
+import { addToCart, openPayment, payCash, press, sees, signIn } from '#tests/steps.ts';
 import { goOffline, useShop } from '#tests/till.ts';
 
 const shop = useShop();
@@ -35,47 +37,103 @@ async function sellRiceAndPrint(page: Page): Promise<void> {
   await openPayment(page);
   await page.getByRole('button', { name: 'Complete sale' }).click();
   await page.getByRole('button', { name: 'Print receipt' }).click();
+  await sees(page, 'Set up a printer');
 }
 
 test('a browser without a printer or a network prints through its own dialog', async () => {
   const page = await shop.openTill('/auth/login');
   await signIn(page);
   await goOffline(page);
-  const [popup] = await Promise.all([page.waitForEvent('popup'), sellRiceAndPrint(page)]);
+  await sellRiceAndPrint(page);
+  const [popup] = await Promise.all([page.waitForEvent('popup'), press(page, 'Use the print dialog instead')]);
   await popup.getByText(DEMO_OUTLETS.adum.name).waitFor();
   expect(await popup.locator('main').innerText()).toMatch(
     /SALES RECEIPT\s+Date: \d\d \w+ \d{4}\n.*Perfumed rice 1 kg +1 x GH₵32.00 GH₵32.00/s,
   );
 });
 
-test('the desktop prints by its dialog, then over the network, and catches up on what the printer missed', async () => {
+test('the desktop sets a network printer up at the first receipt, and catches up on what it missed', async () => {
   const printer = await startNetworkPrinter();
   const { page, machine } = await startDesktop({ cloud: shop.cloud });
   await page.goto(`${DESKTOP_ORIGIN}/auth/login`);
   await signIn(page);
 
   await sellRiceAndPrint(page);
+  await press(page, 'Use the print dialog instead');
   await expect.poll(machine.printJobs).toMatchObject([{ file: expect.stringContaining('.pdf') }]);
-  await page.getByRole('button', { name: 'Done' }).click();
 
-  const record = { id: 'counter', name: 'Counter', type: 'wifi', address: '127.0.0.1', paperSize: '80mm' };
-  await page.evaluate(({ key, printers }) => localStorage.setItem(key, JSON.stringify(printers)), {
-    key: STORAGE_KEYS.PRINTERS,
-    printers: [{ ...record, port: printer.port }],
-  });
-  await addToCart(page, RICE);
-  await payCash(page, '50');
-  await expect.poll(printer.slips).toEqual([expect.stringMatching(/Perfumed rice 1 kg.*Change: +GHS18.00/s)]);
+  await page.getByRole('button', { name: 'Print receipt' }).click();
+  await page.getByRole('button', { name: /^Wi‑Fi/ }).click();
+  await page.getByLabel('IP address').pressSequentially('127.000.000.001');
+  await page.keyboard.press('Enter');
+  await sees(page, 'No printer answers at 127.0.0.1:9100');
+  await page.getByLabel('Port', { exact: true }).fill(String(printer.port));
+  await page.keyboard.press('Enter');
+  await sees(page, 'Did the test page print clearly?');
+  await press(page, 'Yes, finish');
+  await expect.poll(printer.slips).toEqual([expect.stringContaining('TEST PRINT'), expect.stringContaining(RICE)]);
+  await page.getByRole('button', { name: 'Done' }).click();
 
   printer.switchOff();
   await addToCart(page, OIL);
   await payCash(page);
-  await page.getByText('Your receipt was saved').waitFor();
+  await sees(page, '1 receipt waiting to print');
+  await printer.switchOn();
+  await press(page, 'Reconnect printer');
+  await expect.poll(() => printer.slips()[2]).toContain(OIL);
+  await page.getByRole('button', { name: 'Printer status: connected', exact: true }).waitFor();
+
+  printer.switchOff();
+  await addToCart(page, RICE);
+  await payCash(page, '50');
+  await press(page, 'Open printer settings');
+  await sees(page, 'Waiting for Receipt printer');
   await printer.switchOn();
   await page.reload();
-  await expect.poll(() => printer.slips()[1]).toContain(OIL);
+  await expect.poll(() => printer.slips()[3]).toMatch(/Perfumed rice 1 kg.*Change: +GHS18.00/s);
 
   await machine.chooseMenuItem('Print Test Receipt');
-  await expect.poll(() => printer.slips()[2]).toContain('PRINTER TEST');
-  expect(printer.slips().map((slip) => slip.startsWith(DRAWER_KICK))).toEqual([true, false, false]);
+  await expect.poll(() => printer.slips()[4]).toContain('TEST PRINT');
+  expect(printer.slips().map((slip) => slip.startsWith(DRAWER_KICK))).toEqual([false, true, false, false, false]);
+});
+
+/** Makes Linux list `path` as a USB adapter. Answers the host's environment. */
+function plugInAsUsb(path: string): Record<string, string> {
+  const folder = mkdtempSync(resolve('.cache/usb-'));
+  onTestFinished(() => rmSync(folder, { recursive: true }));
+  const device = join(folder, 'ttyUSB0');
+  symlinkSync(path, device);
+  const listing = `P: /devices/usb1\nN: ttyUSB0\nE: DEVNAME=${device}\nE: ID_VENDOR_ID=1a86\nE: ID_MODEL_ID=7523\n`;
+  writeFileSync(join(folder, 'udevadm'), `#!/bin/sh\necho '${listing}'\n`, { mode: 0o755 });
+  return { PATH: `${folder}:${process.env.PATH}` };
+}
+
+test('the desktop pairs a serial printer, and says what to do when its cable is pulled', async ({ skip }) => {
+  skip(process.platform !== 'linux');
+  const printer = await openPseudoTerminal().catch((error) => skip(`No pseudo-terminal here: ${error.message}`));
+  onTestFinished(printer.unplug);
+  const slips = () => Buffer.from(printer.received).toString('latin1').split(CUT).slice(0, -1);
+  const { page, machine } = await startDesktop({ cloud: shop.cloud, env: plugInAsUsb(printer.path) });
+  await page.goto(`${DESKTOP_ORIGIN}/auth/login`);
+  await signIn(page);
+
+  await press(page, 'Printer status: no_printer');
+  await press(page, 'Add printer');
+  await sees(page, 'How is it connected?');
+  await page.getByRole('button', { name: /^USB cable/ }).click();
+  await sees(page, 'Found 1 USB connection.');
+  await page.getByRole('button', { name: /— recommended/ }).click();
+  await press(page, 'No, try another');
+  await expect.poll(slips).toHaveLength(2);
+  await press(page, 'Yes, finish');
+  await page.getByText('Connected', { exact: true }).waitFor();
+
+  await machine.power('suspend');
+  await sees(page, 'Disconnected');
+  await machine.power('resume');
+  await page.getByText('Connected', { exact: true }).waitFor();
+
+  printer.unplug();
+  await press(page, 'Test');
+  await page.getByRole('alertdialog').getByText('Check its cable and power').waitFor();
 });

@@ -10,7 +10,13 @@ const TEXTS = {
 };
 const SHOWN_MS = 3500;
 
-export function PrinterSupportCopyButton({ variant = 'card', style }: { variant?: 'card' | 'compact'; style?: CSSProperties }) {
+export function PrinterSupportCopyButton({
+  variant = 'card',
+  style,
+}: {
+  variant?: 'card' | 'compact';
+  style?: CSSProperties;
+}) {
   const [state, setState] = useState<keyof typeof TEXTS>('idle');
   const copy = useAction(async () => {
     setState('idle');

@@ -38,6 +38,7 @@ const SIGNED_IN = [
   overlay('OutletLaunchOverlay', () => import('./outlet-launch-overlay.tsx')),
   overlay('MultiInstanceWarning', () => import('#features/shared/multi-instance-warning.tsx')),
   overlay('WebCameraCaptureHost', () => import('#features/shared/web-camera-capture.tsx')),
+  overlay('PrinterSetupPromptHost', () => import('#features/printing/setup/prompt-host.tsx')),
 ];
 
 export function AppOverlays() {

@@ -49,7 +49,13 @@ export function clearPrinterDiagEvents(): void {
 export const getPrinterDiagSnapshot = () => ({
   sessionId,
   generatedAt: nowIso(),
-  runtime: { os: 'web', isDesktopHost: isDesktopHost(), target: getRuntimeTarget(), appVersion: APP_VERSION, buildNumber: BUILD_NUMBER },
+  runtime: {
+    os: 'web',
+    isDesktopHost: isDesktopHost(),
+    target: getRuntimeTarget(),
+    appVersion: APP_VERSION,
+    buildNumber: BUILD_NUMBER,
+  },
   eventCount: events.length,
   events: events.map((event) => ({ ...event, detail: event.detail ?? null })),
 });

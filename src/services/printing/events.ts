@@ -66,7 +66,8 @@ export const printerEvents = {
 
   emitStatusChanged: (printerId: string, status: ConnectionStatus, error?: string) =>
     emit({ type: 'status_changed', printerId, data: { status, error } }),
-  emitConnectionLost: (printerId: string, reason: string) => emit({ type: 'connection_lost', printerId, data: { reason } }),
+  emitConnectionLost: (printerId: string, reason: string) =>
+    emit({ type: 'connection_lost', printerId, data: { reason } }),
   emitConnectionRestored: (printerId: string) => emit({ type: 'connection_restored', printerId }),
   emitPrintStarted: (printerId: string, jobId: string) => emit({ type: 'print_started', printerId, data: { jobId } }),
   emitPrintCompleted: (printerId: string, jobId: string, duration: number) =>

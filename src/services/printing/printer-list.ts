@@ -21,10 +21,10 @@ function withDefault(list: Printer[], wantedId?: string | null): Printer[] {
 
 function save(list: Printer[], defaultId = getDefaultPrinter()?.id): void {
   printers = withDefault(list, defaultId);
-    const chosen = getDefaultPrinter();
-    durableStorage.setJson(STORAGE_KEYS.PRINTERS, printers);
-    if (chosen) durableStorage.setItem(STORAGE_KEYS.DEFAULT_PRINTER, chosen.id);
-    else durableStorage.removeItem(STORAGE_KEYS.DEFAULT_PRINTER);
+  const chosen = getDefaultPrinter();
+  durableStorage.setJson(STORAGE_KEYS.PRINTERS, printers);
+  if (chosen) durableStorage.setItem(STORAGE_KEYS.DEFAULT_PRINTER, chosen.id);
+  else durableStorage.removeItem(STORAGE_KEYS.DEFAULT_PRINTER);
   printersChanged.emit();
 }
 

@@ -229,12 +229,12 @@ describe('the queue', () => {
 
   test("neither repeats nor loses a job when a power cut sets the page's storage back", async () => {
     const disk = new Map<string, DurableCopy>();
-    const useDisk = async () =>
+    const attachDisk = async () =>
       (await import('#platform/durable-storage.ts')).keepDurableCopiesIn({
         load: async () => [...disk.values()],
         save: async (copies) => void copies.map((copy) => disk.set(copy.key, copy)),
       });
-    await useDisk();
+    await attachDisk();
     add('till');
     jammed.add('till');
     await service.print('printed|');
@@ -246,7 +246,7 @@ describe('the queue', () => {
 
     stored = lastFlush;
     await loadPage();
-    await useDisk();
+    await attachDisk();
     jammed.clear();
     await within(1000, (await import('./triggers.ts')).resumePrinting());
     expect(paper.till).toBe('printed|waiting|');

@@ -4,7 +4,8 @@ import { usePrinterSetupPrompt } from '#stores/printer-setup-store.ts';
 import { loadPrinterService } from './triggers.ts';
 import type { Printer } from './types.ts';
 
-export const requestPrinterSetup = (retry?: () => unknown, byDialog?: () => unknown): void => usePrinterSetupPrompt.getState().open(retry, byDialog);
+export const requestPrinterSetup = (retry?: () => unknown, byDialog?: () => unknown): void =>
+  usePrinterSetupPrompt.getState().open(retry, byDialog);
 
 export const isMissingPrinterError = (error: unknown): boolean => /no printer configured/i.test(errorMessage(error));
 

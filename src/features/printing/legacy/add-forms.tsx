@@ -59,8 +59,18 @@ export function DevicePrinterForm({ onAdd, onClose }: AddFormProps) {
     <Sheet visible title="Built-in printer" onClose={onClose} onSubmit={form.submit} footer={ADD}>
       <Stack gap="md">
         <TextField label="Printer name" autoFocus {...form.field('name')} />
-        <SelectField label="Driver" options={DRIVERS} value={form.values.driverKey} onChange={(driverKey) => form.set({ driverKey })} />
-        <Segmented label="Paper width" options={PAPER_OPTIONS} value={form.values.paperSize} onChange={(paperSize) => form.set({ paperSize })} />
+        <SelectField
+          label="Driver"
+          options={DRIVERS}
+          value={form.values.driverKey}
+          onChange={(driverKey) => form.set({ driverKey })}
+        />
+        <Segmented
+          label="Paper width"
+          options={PAPER_OPTIONS}
+          value={form.values.paperSize}
+          onChange={(paperSize) => form.set({ paperSize })}
+        />
       </Stack>
     </Sheet>
   );

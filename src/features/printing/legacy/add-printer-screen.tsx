@@ -26,12 +26,15 @@ function linesOf({ type, address, port, paperSize, metadata }: Printer): string[
   const paper = `${paperSize} paper`;
   if (type !== 'device') return [type === 'wifi' ? `${address}:${port}` : address, paper];
   const model = metadata?.model || 'Integrated device printer';
-  return metadata ? [model, `${metadata.vendor} • ${paper}`, CONFIDENCE[metadata.detectionConfidence ?? 'low']] : [model, paper];
+  return metadata
+    ? [model, `${metadata.vendor} • ${paper}`, CONFIDENCE[metadata.detectionConfidence ?? 'low']]
+    : [model, paper];
 }
 
 async function sendTest(printer: Printer): Promise<void> {
   try {
-    if (await service.testPrinter(printer)) showInfo('Success', 'Printer test successful! Check your printer for the test receipt.');
+    if (await service.testPrinter(printer))
+      showInfo('Success', 'Printer test successful! Check your printer for the test receipt.');
     else showInfo('Test Failed', 'Could not print test receipt. Please check your printer connection.');
   } catch (error) {
     showInfo('Error', errorMessage(error, 'Failed to test printer'));
@@ -55,7 +58,8 @@ export function AddPrinterScreen() {
       showInfo('Error', failed);
     }
   }
-  const add = (kind: keyof typeof ADDED) => (fields: PrinterFields) => change(() => service.addPrinter(fields), ADDED[kind]);
+  const add = (kind: keyof typeof ADDED) => (fields: PrinterFields) =>
+    change(() => service.addPrinter(fields), ADDED[kind]);
 
   const scan = useAction(async () => {
     try {
@@ -74,19 +78,36 @@ export function AddPrinterScreen() {
   }
 
   async function remove(printer: Printer): Promise<void> {
-    if (await confirmRemoval(printer)) change(() => service.removePrinter(printer.id), ['Printer removed', 'Failed to remove printer']);
+    if (await confirmRemoval(printer))
+      change(() => service.removePrinter(printer.id), ['Printer removed', 'Failed to remove printer']);
   }
 
   return (
     <Page title="Add Printer" maxWidth={720} onBack={() => safeGoBack()}>
       <Stack gap="md">
-        <Banner action={<Button variant="secondary" size="sm" title="Printers" onPress={() => router.push('/printer-settings')} />}>
+        <Banner
+          action={
+            <Button variant="secondary" size="sm" title="Printers" onPress={() => router.push('/printer-settings')} />
+          }
+        >
           Sales do not print on this list. Set up the receipt printer under Printers.
         </Banner>
         <Row wrap gap="sm">
-          <Button variant="secondary" icon="bluetooth" title="Bluetooth" disabled={!webBluetoothPrinter.isSupported()} loading={scan.busy} onPress={scan.run} />
+          <Button
+            variant="secondary"
+            icon="bluetooth"
+            title="Bluetooth"
+            disabled={!webBluetoothPrinter.isSupported()}
+            loading={scan.busy}
+            onPress={scan.run}
+          />
           <Button variant="secondary" icon="wifi" title="WiFi" onPress={() => setForm('wifi')} />
-          <Button variant="secondary" icon="phone-portrait-outline" title="Built-in" onPress={() => setForm('device')} />
+          <Button
+            variant="secondary"
+            icon="phone-portrait-outline"
+            title="Built-in"
+            onPress={() => setForm('device')}
+          />
         </Row>
         {printers.length === 0 && <EmptyState icon="print-outline" title="No printers configured" />}
         {printers.map((printer) => (
@@ -100,9 +121,19 @@ export function AddPrinterScreen() {
                 ))}
               </PrinterHeading>
               <Row wrap gap="sm">
-                <Button variant="secondary" size="sm" title="Test" disabled={test.busy} onPress={() => test.run(printer)} />
-                {!printer.isDefault && <Button variant="ghost" size="sm" title="Set Default" onPress={() => makeDefault(printer)} />}
-                {printer.type !== 'device' && <Button variant="dangerSoft" size="sm" title="Remove" onPress={() => remove(printer)} />}
+                <Button
+                  variant="secondary"
+                  size="sm"
+                  title="Test"
+                  disabled={test.busy}
+                  onPress={() => test.run(printer)}
+                />
+                {!printer.isDefault && (
+                  <Button variant="ghost" size="sm" title="Set Default" onPress={() => makeDefault(printer)} />
+                )}
+                {printer.type !== 'device' && (
+                  <Button variant="dangerSoft" size="sm" title="Remove" onPress={() => remove(printer)} />
+                )}
               </Row>
             </Stack>
           </Card>

@@ -7,7 +7,8 @@ import type { Printer } from '#services/printing/types.ts';
 import { confirm, showErrorToast, showInfo, showInfoToast, showSuccessToast } from '#ui/index.ts';
 import { confirmRemoval } from '../printer-parts.tsx';
 
-const NOT_CONNECTED = 'Could not connect. Make sure the printer is turned on, plugged in or paired, and on the same network.';
+const NOT_CONNECTED =
+  'Could not connect. Make sure the printer is turned on, plugged in or paired, and on the same network.';
 
 export async function toggleConnection({ id, name }: Printer): Promise<void> {
   try {

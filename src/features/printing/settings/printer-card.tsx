@@ -5,7 +5,18 @@ import { getProfileById } from '#services/printing/escpos/profiles.ts';
 import { setDefaultPrinter } from '#services/printing/printer-list.ts';
 import { transportOf } from '#services/printing/transports/open-link.ts';
 import type { Printer } from '#services/printing/types.ts';
-import { Card, IconButton, type OverflowAction, OverflowActionRow, Row, Stack, StatusBadge, Text, Tooltip, useAction } from '#ui/index.ts';
+import {
+  Card,
+  IconButton,
+  type OverflowAction,
+  OverflowActionRow,
+  Row,
+  Stack,
+  StatusBadge,
+  Text,
+  Tooltip,
+  useAction,
+} from '#ui/index.ts';
 import { PrinterHeading } from '../printer-parts.tsx';
 import { usePrinterStatus } from '../use-printer.ts';
 import { askToRemove, sendTestPage, toggleConnection } from './printer-actions.ts';
@@ -29,20 +40,46 @@ export function PrinterCard({ printer, onSetup, onSettings }: PrinterCardProps) 
   const drawer = useOpenCashDrawerAction();
   const connected = Boolean(status?.isOnline);
   const builtIn = printer.type === 'device';
-  const hasDrawer = Boolean(getProfileById(printer.profileId).commands.openDrawer) && transportOf(printer) !== 'desktop-host-system';
+  const hasDrawer =
+    Boolean(getProfileById(printer.profileId).commands.openDrawer) && transportOf(printer) !== 'desktop-host-system';
 
   const actions: (OverflowAction | false)[] = [
     { id: 'setup', label: 'Setup', icon: 'construct-outline', onPress: onSetup },
     { id: 'settings', label: 'Settings', icon: 'options-outline', onPress: onSettings },
     { id: 'test', label: 'Test', icon: 'receipt-outline', busy: test.busy, onPress: test.run },
-    drawer.canOpen && hasDrawer && { id: 'drawer', label: 'Drawer', icon: 'cash-outline', busy: drawer.busy, onPress: () => drawer.openDrawer(id) },
-    !isDefault && { id: 'default', label: 'Set Default', icon: 'star-outline', tone: 'warning', onPress: () => setDefaultPrinter(id) },
-    !builtIn && { id: 'remove', label: 'Remove', icon: 'trash-outline', tone: 'danger', onPress: () => askToRemove(printer) },
+    drawer.canOpen &&
+      hasDrawer && {
+        id: 'drawer',
+        label: 'Drawer',
+        icon: 'cash-outline',
+        busy: drawer.busy,
+        onPress: () => drawer.openDrawer(id),
+      },
+    !isDefault && {
+      id: 'default',
+      label: 'Set Default',
+      icon: 'star-outline',
+      tone: 'warning',
+      onPress: () => setDefaultPrinter(id),
+    },
+    !builtIn && {
+      id: 'remove',
+      label: 'Remove',
+      icon: 'trash-outline',
+      tone: 'danger',
+      onPress: () => askToRemove(printer),
+    },
   ];
   const linkWord = connected ? 'Disconnect' : 'Reconnect';
   const linkButton = !builtIn && (
     <Tooltip text={linkWord}>
-      <IconButton variant="framed" icon={connected ? 'link' : 'unlink'} label={`${linkWord} ${name}`} loading={link.busy} onPress={link.run} />
+      <IconButton
+        variant="framed"
+        icon={connected ? 'link' : 'unlink'}
+        label={`${linkWord} ${name}`}
+        loading={link.busy}
+        onPress={link.run}
+      />
     </Tooltip>
   );
 
@@ -54,7 +91,11 @@ export function PrinterCard({ printer, onSetup, onSettings }: PrinterCardProps) 
             {whereItIs(printer)}
           </Text>
           <Row wrap gap="sm">
-            <StatusBadge showDot label={connected ? 'Connected' : 'Disconnected'} tone={connected ? 'success' : 'warning'} />
+            <StatusBadge
+              showDot
+              label={connected ? 'Connected' : 'Disconnected'}
+              tone={connected ? 'success' : 'warning'}
+            />
             <Text tone="muted">
               {paperOf(printer)}
               {scaleFactor !== 1 && ` · ${scaleFactor.toFixed(1)}x`}

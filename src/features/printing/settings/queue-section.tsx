@@ -28,7 +28,9 @@ export function QueueSection() {
             detail={error && printerAdvice(error)}
             trailing={
               <Row gap="xs">
-                {status === 'failed' && <Button variant="secondary" size="sm" title="Retry" onPress={() => retryJob(id)} />}
+                {status === 'failed' && (
+                  <Button variant="secondary" size="sm" title="Retry" onPress={() => retryJob(id)} />
+                )}
                 <IconButton icon="trash-outline" label="Cancel this print" onPress={() => cancelJob(id)} />
               </Row>
             }

@@ -16,14 +16,24 @@ const MOST = 2;
 export const PrinterSettingsModal = ({ visible, printer, ...rest }: PrinterSettingsModalProps) =>
   visible && printer ? <ScalingSheet key={printer.id} printer={printer} {...rest} /> : null;
 
-function ScalingSheet({ printer, onClose, onSave }: Pick<PrinterSettingsModalProps, 'onClose' | 'onSave'> & { printer: Printer }) {
+function ScalingSheet({
+  printer,
+  onClose,
+  onSave,
+}: Pick<PrinterSettingsModalProps, 'onClose' | 'onSave'> & { printer: Printer }) {
   const [scaleFactor, setScaleFactor] = useState(printer.scaleFactor ?? 1);
   function save(): void {
     onSave(printer.id, { scaleFactor });
     onClose();
   }
   return (
-    <Sheet visible title="Printer Settings" subtitle={printer.name} onClose={onClose} footer={<Button fullWidth title="Save Settings" onPress={save} />}>
+    <Sheet
+      visible
+      title="Printer Settings"
+      subtitle={printer.name}
+      onClose={onClose}
+      footer={<Button fullWidth title="Save Settings" onPress={save} />}
+    >
       <Stack gap="sm">
         <Text as="h3" weight="bold" tone="strong">
           Print Scaling

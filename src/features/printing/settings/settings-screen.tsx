@@ -27,24 +27,44 @@ export function PrinterSettingsScreen() {
     </>
   );
   return (
-    <Page title="Printers" subtitle="For receipts and labels on this device" maxWidth={720} onBack={() => safeGoBack()} actions={actions}>
+    <Page
+      title="Printers"
+      subtitle="For receipts and labels on this device"
+      maxWidth={720}
+      onBack={() => safeGoBack()}
+      actions={actions}
+    >
       <Stack gap="group">
         {digitalOnly && <Banner>{notices.join(' ')}</Banner>}
         {printers.length === 0 ? (
-          <EmptyState icon="print-outline" title="No printers configured" description="With a receipt printer, every sale prints by itself.">
+          <EmptyState
+            icon="print-outline"
+            title="No printers configured"
+            description="With a receipt printer, every sale prints by itself."
+          >
             {!digitalOnly && <Button icon="add" title="Add printer" onPress={add} />}
           </EmptyState>
         ) : (
           <Stack gap="md">
             {printers.map((printer) => (
-              <PrinterCard key={printer.id} printer={printer} onSetup={() => setSetup({ printer })} onSettings={() => setScaling(printer)} />
+              <PrinterCard
+                key={printer.id}
+                printer={printer}
+                onSetup={() => setSetup({ printer })}
+                onSettings={() => setScaling(printer)}
+              />
             ))}
           </Stack>
         )}
         <QueueSection />
         <PrinterSupportCopyButton />
       </Stack>
-      <QuickPrinterSwitcher visible={switching} onClose={() => setSwitching(false)} onConfigurePrinter={setScaling} onAddPrinter={add} />
+      <QuickPrinterSwitcher
+        visible={switching}
+        onClose={() => setSwitching(false)}
+        onConfigurePrinter={setScaling}
+        onAddPrinter={add}
+      />
       <PrinterSettingsModal visible printer={scaling} onClose={() => setScaling(null)} onSave={updatePrinter} />
       <PrinterSetupWizard visible={setup !== null} printer={setup?.printer} onCancel={endSetup} onComplete={endSetup} />
     </Page>

@@ -14,7 +14,12 @@ interface QuickPrinterSwitcherProps {
 }
 
 /** Picks the default printer. */
-export function QuickPrinterSwitcher({ visible, onClose, onConfigurePrinter, onAddPrinter }: QuickPrinterSwitcherProps) {
+export function QuickPrinterSwitcher({
+  visible,
+  onClose,
+  onConfigurePrinter,
+  onAddPrinter,
+}: QuickPrinterSwitcherProps) {
   const { printers, isConnected, setDefaultPrinter, connect } = usePrinter();
   const [switchingId, setSwitchingId] = useState<string | null>(null);
 
@@ -37,7 +42,13 @@ export function QuickPrinterSwitcher({ visible, onClose, onConfigurePrinter, onA
   function endOf(printer: Printer) {
     if (printer.id === switchingId) return <Spinner label="Switching" />;
     if (printer.isDefault) return <Icon name="checkmark" label="Default printer" />;
-    return <IconButton icon="options-outline" label={`Settings of ${printer.name}`} onPress={() => onConfigurePrinter(printer)} />;
+    return (
+      <IconButton
+        icon="options-outline"
+        label={`Settings of ${printer.name}`}
+        onPress={() => onConfigurePrinter(printer)}
+      />
+    );
   }
 
   return (
@@ -75,7 +86,13 @@ export function QuickPrinterSwitcher({ visible, onClose, onConfigurePrinter, onA
 
 const BUTTON_SIZES = { small: 32, normal: 40, large: 48 };
 
-export function PrinterSwitcherButton({ onPress, size = 'normal' }: { onPress(): void; size?: keyof typeof BUTTON_SIZES }) {
+export function PrinterSwitcherButton({
+  onPress,
+  size = 'normal',
+}: {
+  onPress(): void;
+  size?: keyof typeof BUTTON_SIZES;
+}) {
   const { defaultPrinter, isConnected } = usePrinter();
   const side = BUTTON_SIZES[size];
   return (
@@ -87,7 +104,11 @@ export function PrinterSwitcherButton({ onPress, size = 'normal' }: { onPress():
       onPress={onPress}
     >
       {defaultPrinter && (
-        <i className={styles.dot} style={{ width: side / 4, height: side / 4 }} data-tone={isConnected(defaultPrinter.id) ? 'success' : 'warning'} />
+        <i
+          className={styles.dot}
+          style={{ width: side / 4, height: side / 4 }}
+          data-tone={isConnected(defaultPrinter.id) ? 'success' : 'warning'}
+        />
       )}
     </IconButton>
   );

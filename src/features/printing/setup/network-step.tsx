@@ -9,8 +9,7 @@ const BAD_ADDRESS = 'Enter the address as the printer shows it, such as 192.168.
 const BAD_PORT = 'Enter a port from 1 to 65535. Most printers use 9100.';
 
 // Printers pad their address with zeros, which a computer would read as octal.
-const withoutPadding = (address: string) =>
-  /^[\d.]+$/.test(address) ? address.replace(/\b0+(?=\d)/g, '') : address;
+const withoutPadding = (address: string) => (/^[\d.]+$/.test(address) ? address.replace(/\b0+(?=\d)/g, '') : address);
 
 const schema = v.object({
   name: v.pipe(v.string(), v.trim(), v.nonEmpty('Enter a name')),
@@ -54,7 +53,12 @@ export function NetworkStep({ pair, busy, notice, onBack, onClose }: Pairing) {
         />
         <TextField label="Port" inputMode="numeric" {...form.field('port')} />
         <TextField label="Printer name" maxLength={60} {...form.field('name')} />
-        <Segmented label="Paper width" options={PAPER_OPTIONS} value={form.values.paperSize} onChange={(paperSize) => form.set({ paperSize })} />
+        <Segmented
+          label="Paper width"
+          options={PAPER_OPTIONS}
+          value={form.values.paperSize}
+          onChange={(paperSize) => form.set({ paperSize })}
+        />
       </Stack>
     </Sheet>
   );

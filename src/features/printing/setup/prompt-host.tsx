@@ -11,7 +11,10 @@ export function PrinterSetupPromptHost() {
   // A print that waits must not pass to the next person who signs in.
   useEffect(() => close, [close]);
   useEffect(
-    () => getDesktopHostApi()?.onMenuAction(({ action }) => action === 'open-printer-setup' && router.push('/printer-settings')),
+    () =>
+      getDesktopHostApi()?.onMenuAction(
+        ({ action }) => action === 'open-printer-setup' && router.push('/printer-settings'),
+      ),
     [],
   );
   if (!visible) return null;

@@ -34,7 +34,11 @@ export function SystemStep({ pair, notice, onBack, onClose }: Pairing) {
         ))}
         {queues.length === 0 && isDiscovering && <ListSkeleton />}
         {queues.length === 0 && !isDiscovering && (
-          <EmptyState icon="print-outline" title="No printers found" description="Add the printer in this computer’s settings, then rescan." />
+          <EmptyState
+            icon="print-outline"
+            title="No printers found"
+            description="Add the printer in this computer’s settings, then rescan."
+          />
         )}
       </Stack>
     </Sheet>

@@ -46,7 +46,12 @@ export function TestStep({ printer, printsAtOnce, onClose, onDone }: TestStepPro
   const printed = outcome !== null && !outcome.problem;
   const footer = printed ? (
     <>
-      <Button variant="secondary" title="No, try another" loading={test.busy} onPress={() => test.run((at + 1) % configs.length)} />
+      <Button
+        variant="secondary"
+        title="No, try another"
+        loading={test.busy}
+        onPress={() => test.run((at + 1) % configs.length)}
+      />
       <Button title="Yes, finish" disabled={test.busy} onPress={onDone} />
     </>
   ) : (

@@ -31,7 +31,11 @@ export function UsbStep({ pair, busy, notice, onBack, onClose }: Pairing) {
               <Text role="status" weight="semiBold">
                 {busy ? 'Connecting…' : statusLine}
               </Text>
-              {busy ? <Spinner /> : <Button variant="ghost" size="sm" icon="refresh" title="Rescan" onPress={search.reload} />}
+              {busy ? (
+                <Spinner />
+              ) : (
+                <Button variant="ghost" size="sm" icon="refresh" title="Rescan" onPress={search.reload} />
+              )}
             </Row>
             {[...candidates, ...selectableQueues].map((candidate) => (
               <ListRow

@@ -29,7 +29,8 @@ const METHODS = [
 
 type Method = (typeof METHODS)[number][0];
 
-export const PrinterSetupWizard = (props: PrinterSetupWizardProps) => (props.visible ? <OpenWizard {...props} /> : null);
+export const PrinterSetupWizard = (props: PrinterSetupWizardProps) =>
+  props.visible ? <OpenWizard {...props} /> : null;
 
 function OpenWizard({ printer: known, onCancel, onComplete, onUseDialog }: PrinterSetupWizardProps) {
   const [method, setMethod] = useState<Method | null>(null);
@@ -75,7 +76,11 @@ function OpenWizard({ printer: known, onCancel, onComplete, onUseDialog }: Print
       title="Set up a printer"
       subtitle={busy ? 'Connecting…' : 'How is it connected?'}
       onClose={onCancel}
-      footer={onUseDialog && <Button variant="secondary" fullWidth title="Use the print dialog instead" onPress={onUseDialog} />}
+      footer={
+        onUseDialog && (
+          <Button variant="secondary" fullWidth title="Use the print dialog instead" onPress={onUseDialog} />
+        )
+      }
     >
       <Stack gap="sm">
         {notice}

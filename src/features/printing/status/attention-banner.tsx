@@ -26,7 +26,10 @@ function adviceOf(queued: number, name: string): string {
 
 /** Only while receipts wait or the default printer is offline. Dismissed, it returns when that changes. */
 export function PrinterAttentionBanner() {
-  const { status, name, queued, refresh } = useDefaultPrinter(12 * SECOND_MS, '[PrinterAttentionBanner] refresh failed:');
+  const { status, name, queued, refresh } = useDefaultPrinter(
+    12 * SECOND_MS,
+    '[PrinterAttentionBanner] refresh failed:',
+  );
   const [dismissed, setDismissed] = useState<string | null>(null);
   const again = useAction(() => reconnect().then(refresh));
   const situation = queued > 0 ? `queued:${queued}` : status === 'disconnected' && `offline:${name}`;
@@ -46,8 +49,19 @@ export function PrinterAttentionBanner() {
         </Text>
       </div>
       <div className={styles.controls}>
-        <Button variant="secondary" size="sm" title="Reconnect" aria-label="Reconnect printer" loading={again.busy} onPress={again.run} />
-        <IconButton icon="settings-outline" label="Open printer settings" onPress={() => router.push('/printer-settings')} />
+        <Button
+          variant="secondary"
+          size="sm"
+          title="Reconnect"
+          aria-label="Reconnect printer"
+          loading={again.busy}
+          onPress={again.run}
+        />
+        <IconButton
+          icon="settings-outline"
+          label="Open printer settings"
+          onPress={() => router.push('/printer-settings')}
+        />
         <IconButton icon="close" label="Dismiss printer alert" onPress={() => setDismissed(situation)} />
       </div>
     </div>

@@ -2,7 +2,17 @@ import { useEffect, useEffectEvent, useId } from 'react';
 import { SECOND_MS } from '#lib/time.ts';
 import { router } from '#platform/navigation.ts';
 import { forceReconnectPrinter, loadPrinterService } from '#services/printing/triggers.ts';
-import { CountBadge, Icon, Pressable, Spinner, showInfoToast, showSuccessToast, showWarningToast, Tooltip, useLongPress } from '#ui/index.ts';
+import {
+  CountBadge,
+  Icon,
+  Pressable,
+  Spinner,
+  showInfoToast,
+  showSuccessToast,
+  showWarningToast,
+  Tooltip,
+  useLongPress,
+} from '#ui/index.ts';
 import styles from './status.module.css';
 import { type DefaultPrinterState, receipts, useDefaultPrinter } from './use-default-printer.ts';
 
@@ -54,7 +64,11 @@ async function reconnect(): Promise<number | null> {
 }
 
 /** The printer in the till's header. A tap reconnects or explains; a long press opens the settings. */
-export function PrinterStatusIndicator({ onStatusChange, size = 'medium', showQueueBadge = true }: PrinterStatusIndicatorProps) {
+export function PrinterStatusIndicator({
+  onStatusChange,
+  size = 'medium',
+  showQueueBadge = true,
+}: PrinterStatusIndicatorProps) {
   const printer = useDefaultPrinter(15 * SECOND_MS, '[PrinterIndicator] Error checking printer:');
   const { status, name, queued, refresh, setStatus } = printer;
   const hintId = useId();

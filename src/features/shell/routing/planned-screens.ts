@@ -1,7 +1,7 @@
 // Screens that the app leads to. One that has no file under app/ yet is answered with a plain page.
 
 const PLANNED: Record<string, string> = {
-  '': `invitations categories customer/[id] packing/[id] printer-settings
+  '': `invitations categories customer/[id] packing/[id]
     product/[id] product/create`,
   'auth/': 'welcome login signup',
   '(auth)/': `account-complete account-summary bootstrap business-verification country device-auth email first-name

@@ -1,4 +1,6 @@
 import { useCallback, useEffect, useLayoutEffect, useMemo, useRef, useState } from 'react';
+import { PrinterAttentionBanner } from '#features/printing/status/attention-banner.tsx';
+import { PrinterStatusIndicator } from '#features/printing/status/status-indicator.tsx';
 import { DrawerButton } from '#features/shell/chrome/drawer-context.tsx';
 import { MINUTE_MS, nowMs } from '#lib/time.ts';
 import { clamp } from '#lib/values.ts';
@@ -160,6 +162,7 @@ export function Goods() {
   return (
     <div className={styles.goods}>
       <h1 className="sr">Register</h1>
+      <PrinterAttentionBanner />
       <div ref={top} className={styles.top}>
         <DrawerButton />
         <ProductSearch
@@ -169,6 +172,7 @@ export function Goods() {
           onPick={pick}
         />
         <PausedSalesButton />
+        <PrinterStatusIndicator />
       </div>
       <Shelves names={shelves} value={shelf} onChange={openShelf} />
       <div className={styles.progress}>

@@ -40,7 +40,9 @@ export async function isBluetoothEnabled(): Promise<boolean> {
   const known = new Promise<string>((resolve) => {
     stop = bleCentral.onStateChange((state) => state !== 'Unknown' && resolve(state));
   });
-  const state = await attempt('[Discovery] Bluetooth state error:', () => withTimeoutOr(known, ADAPTER_WAIT_MS, 'Unknown'));
+  const state = await attempt('[Discovery] Bluetooth state error:', () =>
+    withTimeoutOr(known, ADAPTER_WAIT_MS, 'Unknown'),
+  );
   stop();
   return state === 'PoweredOn';
 }

@@ -70,7 +70,9 @@ export function ofSystemPrinter(queue: SystemPrinter): FoundPrinter | null {
 /** Null for a device without a name or a printer's service. */
 export function ofAdvertisement({ id, rssi, serviceUUIDs, ...device }: Advertisement): FoundPrinter | null {
   const name = device.name?.trim() || device.localName?.trim() || '';
-  const offersPrinting = serviceUUIDs?.some((uuid) => PRINTER_SERVICES.some((known) => uuid.toLowerCase().includes(known)));
+  const offersPrinting = serviceUUIDs?.some((uuid) =>
+    PRINTER_SERVICES.some((known) => uuid.toLowerCase().includes(known)),
+  );
   if (!name && !offersPrinting) return null;
   const isPrinter = matchesPrinterPatterns(name);
   return {

@@ -35,7 +35,8 @@ const desktopAdapter: PrinterAdapter = {
 const webAdapter: PrinterAdapter = {
   id: 'web-printer-adapter',
   printHtml: async (html, jobName = DEFAULT_TITLE) =>
-    (await attempt('[WebPrinterAdapter] Print failed:', () => printDocument(html, { jobName }).then(() => true))) ?? false,
+    (await attempt('[WebPrinterAdapter] Print failed:', () => printDocument(html, { jobName }).then(() => true))) ??
+    false,
   getSystemPrinters: async () => [],
   getRawSystemPrinters: async () => noQueues('not_desktop_host'),
   printRawEscPos: async () => refused('not_desktop_host'),

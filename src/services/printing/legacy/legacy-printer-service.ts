@@ -149,6 +149,7 @@ export const legacyPrinterService = {
   printToDevicePrinter,
   runDevicePrinterSelfTest: printToDevicePrinter,
   fallbackPrint: async (text: string): Promise<boolean> =>
-    (await attempt('Fallback print failed:', () => adapter.printHtml(escposToHtml(text), 'POS Fallback Print'))) ?? false,
+    (await attempt('Fallback print failed:', () => adapter.printHtml(escposToHtml(text), 'POS Fallback Print'))) ??
+    false,
   generatePDFReceipt: (receipt: ReceiptData): Promise<string> => enhancedPrinterService.generatePDF(receipt),
 };

@@ -11,9 +11,14 @@ import { printable, spread } from '../escpos/text.ts';
 import type { ReceiptData } from '../receipt/types.ts';
 import { customerLines, formatDate, formatTime, getAppInfoLine, labelled, moneyWriter } from '../receipt/wording.ts';
 
-const cutTo = (text: string, length: number): string => (text.length > length ? `${text.slice(0, length - 3)}...` : text);
+const cutTo = (text: string, length: number): string =>
+  text.length > length ? `${text.slice(0, length - 3)}...` : text;
 
-export function generateReceiptESCPOS(receipt: ReceiptData, paperSize: PaperSize, profileId = 'escpos_standard'): string {
+export function generateReceiptESCPOS(
+  receipt: ReceiptData,
+  paperSize: PaperSize,
+  profileId = 'escpos_standard',
+): string {
   const { store, transaction: sale, items, customer, app, receiptType } = receipt;
   const { commands } = getProfileById(profileId);
   const width = paperSize === '80mm' ? 48 : 30;
@@ -25,7 +30,9 @@ export function generateReceiptESCPOS(receipt: ReceiptData, paperSize: PaperSize
   const [double, single] = ['='.repeat(width), '-'.repeat(width)];
 
   const isWalkIn = !customer || customer.isWalkIn;
-  const buyer = isWalkIn ? [firstText(customer?.name) ?? WALK_IN_RECEIPT_NAME] : customerLines({ ...customer, id: undefined });
+  const buyer = isWalkIn
+    ? [firstText(customer?.name) ?? WALK_IN_RECEIPT_NAME]
+    : customerLines({ ...customer, id: undefined });
   const zone = resolveStoreTimezone(undefined);
   const when = `${formatDate(sale.transaction_date, zone)}, ${formatTime(sale.transaction_date, zone)}`;
   const goods = items.flatMap((item) => {

@@ -39,7 +39,14 @@ async function release(isSame: (printer: Printer) => unknown): Promise<Printer |
 async function keep(known: Printer | undefined, route: Route, options: PairOptions): Promise<Printer> {
   const { profileId = 'xprinter_80mm', paperSize = paperOfProfile(profileId), isDefault = true } = options;
   const name = options.name || known?.name || route.name;
-  const fields = { ...route, name, profileId, paperSize, isDefault, metadata: { ...known?.metadata, ...route.metadata } };
+  const fields = {
+    ...route,
+    name,
+    profileId,
+    paperSize,
+    isDefault,
+    metadata: { ...known?.metadata, ...route.metadata },
+  };
   const updated = known && (await updatePrinter(known.id, fields));
   return updated ?? addPrinterManual({ ...fields, characterSet: 'utf8', enabled: true });
 }
@@ -54,7 +61,9 @@ async function pairBrowserPort(port: SerialPort, options: PortOptions, whenRefus
   const { portId: address, name } = webSerialPrinter.getPortInfo(port);
   const hasIds = ({ metadata }: Printer) =>
     usbVendorId && metadata?.usbVendorId === usbVendorId && metadata.usbProductId === usbProductId;
-  const known = await release((printer) => printer.type === 'serial' && (printer.address === address || hasIds(printer)));
+  const known = await release(
+    (printer) => printer.type === 'serial' && (printer.address === address || hasIds(printer)),
+  );
   ensure(await webSerialPrinter.connect(port, options.baudRate), whenRefused);
   const metadata: PrinterMetadata = {
     usbVendorId,
@@ -63,7 +72,11 @@ async function pairBrowserPort(port: SerialPort, options: PortOptions, whenRefus
     baudRate: webSerialPrinter.getConnectionInfo(port)?.baudRate ?? options.baudRate,
     connectionType: usbVendorId ? 'usb' : 'bluetooth_spp',
   };
-  const printer = await keep(known, { name: options.name || name, type: 'serial', address, metadata }, { ...options, name: undefined });
+  const printer = await keep(
+    known,
+    { name: options.name || name, type: 'serial', address, metadata },
+    { ...options, name: undefined },
+  );
   return connected(printer, webSerialLink(port));
 }
 
@@ -91,7 +104,9 @@ export async function pairDesktopHostSerialPrinter(options: PortOptions & { path
   const host = getDesktopHostApi();
   ensure(host?.serialOpen, 'Desktop USB printing is not available. Try Chrome/Edge or reinstall the desktop app.');
   const { path, baudRate = DEFAULT_BAUD_RATE, vendorId: usbVendorId, productId: usbProductId } = options;
-  const known = await release(({ type, address, metadata }) => type === 'serial' && [address, metadata?.path].includes(path));
+  const known = await release(
+    ({ type, address, metadata }) => type === 'serial' && [address, metadata?.path].includes(path),
+  );
   const route: Route = {
     name: `USB Printer (${path})`,
     type: 'serial',

@@ -97,14 +97,30 @@ function ofHostPort(port: SerialPortInfo): UsbCandidate {
   const ids = { vendorId: readUsbId(port.vendorId), productId: readUsbId(port.productId) };
   const recommended = port.likelyXPrinter || isPrinterVendor(ids.vendorId);
   const { label, detail } = formatUsbPortLabel({ ...port, ...ids, recommended });
-  return { id: `desktop-host:${path}`, label: marked(label, recommended), detail, recommended, source: 'desktop_host', path, ...ids };
+  return {
+    id: `desktop-host:${path}`,
+    label: marked(label, recommended),
+    detail,
+    recommended,
+    source: 'desktop_host',
+    path,
+    ...ids,
+  };
 }
 
 function ofQueue(systemName: string, queue: RawPrinter): UsbCandidate {
   const { label, detail } = formatRawQueueLabel(queue);
   const recommended = Boolean(queue.likelyThermal);
   const id = `desktop-host-raw:${systemName}`;
-  return { id, label: marked(label, recommended), detail, recommended, source: 'desktop_host_raw', systemName, rawKind: 'queue' };
+  return {
+    id,
+    label: marked(label, recommended),
+    detail,
+    recommended,
+    source: 'desktop_host_raw',
+    systemName,
+    rawKind: 'queue',
+  };
 }
 
 function ofAllowedPort(port: SerialPort): UsbCandidate {
@@ -134,7 +150,9 @@ function verdictOn(found: Omit<UsbDiscovery, keyof Verdict>): Verdict {
     return { status: 'found', statusLine, helpSteps: GENERAL_STEPS };
   }
   const lacksDriver = found.rawQueueState === 'none' && !found.desktopHostSerialSupported;
-  const nothing = lacksDriver ? 'No Windows printer queue found for this USB printer yet.' : 'No USB printer detected yet.';
+  const nothing = lacksDriver
+    ? 'No Windows printer queue found for this USB printer yet.'
+    : 'No USB printer detected yet.';
   const others = 'No recommended receipt printer found yet — you can choose a Windows printer.';
   const statusLine = found.selectableQueues.length > 0 ? others : nothing;
   return { status: 'none', statusLine, helpSteps: lacksDriver ? DRIVER_STEPS : GENERAL_STEPS };

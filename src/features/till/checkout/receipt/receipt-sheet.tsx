@@ -39,6 +39,8 @@ function useCloseOnTyping(close: () => void): void {
   const onKeyDown = useEffectEvent((event: KeyboardEvent) => {
     const typing = /^\S$/.test(event.key) && !event.ctrlKey && !event.metaKey && !event.altKey;
     const ownKeys = [chordOf('printReceipt'), chordOf('primaryContinue')];
+    // A field can only belong to a dialog above the receipt, such as the printer set-up.
+    if (event.target instanceof HTMLInputElement && event.target.closest('[role=dialog]')) return;
     if (typing && !ownKeys.includes(chordFromKeyboardEvent(event))) flushSync(close);
   });
   useEffect(() => {
