@@ -103,3 +103,9 @@ export function forceReconnectPrinter(): Promise<boolean> {
 }
 
 export const getPrinterConnectionState = (): PrinterConnectionState => ({ ...state });
+
+export const printerAutoConnect = {
+  getCurrentPrinter: (): Printer | null => state.currentPrinter,
+  isCurrentlyConnected: (): boolean => state.isConnected || service.isConnected(state.currentPrinter?.id ?? ''),
+  needsUserGesture: (): boolean => state.needsUserGesture,
+};

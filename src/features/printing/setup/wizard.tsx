@@ -4,6 +4,7 @@ import { getPlatformPrintCapabilities, methodDescription, methodLabel } from '#s
 import { enhancedPrinterService as service } from '#services/printing/printer-service.ts';
 import type { Printer } from '#services/printing/types.ts';
 import { Banner, Button, Icon, ListRow, Sheet, Stack, Text, useAction } from '#ui/index.ts';
+import styles from '../printing.module.css';
 import { NetworkStep } from './network-step.tsx';
 import type { Pairing } from './pairing.ts';
 import { SystemStep } from './system-step.tsx';
@@ -90,7 +91,7 @@ function OpenWizard({ printer: known, onCancel, onComplete, onUseDialog }: Print
             variant="card"
             leading={<Icon name={icon} size={22} />}
             title={methodLabel(id)}
-            subtitle={methodDescription(id)}
+            subtitle={<span className={styles.description}>{methodDescription(id)}</span>}
             showChevron
             onPress={() => choose(id)}
           />

@@ -56,9 +56,10 @@ const LABEL_WINDOW: WindowKind = {
     .price-label { width: 54mm; min-height: 34mm; padding: 3mm; border: 1px dashed #ccc; background: #fff;
       text-align: center; }
     .store, .sku { color: #666; font-size: 10px; }
+    .store, .sku { overflow: hidden; text-overflow: ellipsis; white-space: nowrap; }
     .name { font-size: 13px; font-weight: 700; line-height: 1.2; overflow-wrap: anywhere; }
     .price { font-size: 22px; font-weight: 800; letter-spacing: 0.5px; }
-    .barcode-text { font: 11px monospace; letter-spacing: 2px; }
+    .barcode-text { font: 11px monospace; letter-spacing: 2px; overflow-wrap: anywhere; }
     @media screen { main { max-width: 220px; margin: 0 auto; } .price-label { margin-bottom: 8px; } }
     @media print { .label-break { break-after: page; } }`,
 };

@@ -78,7 +78,9 @@ type PortNames = Partial<Pick<SerialPortInfo, 'friendlyName' | 'manufacturer' | 
 
 export function formatUsbPortLabel(port: PortNames & { vendorId?: number; recommended?: boolean }) {
   const vendor = VENDOR_LABELS.get(port.vendorId);
-  let label = (firstText(port.friendlyName, port.manufacturer, vendor) ?? 'USB printer')
+  // Outside Windows a port has no name but its path.
+  const friendlyName = port.friendlyName?.startsWith('/') ? null : port.friendlyName;
+  let label = (firstText(friendlyName, port.manufacturer, vendor) ?? 'USB printer')
     .replace(/\(COM\d+\)/gi, '')
     .replace(/(USB[- ]?Serial|QinHeng|CH340).*/i, 'USB printer')
     .trim();
