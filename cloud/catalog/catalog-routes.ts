@@ -9,7 +9,7 @@ import { create, remove, save } from '../core/rows.ts';
 import { queryWire, wire, wireRows } from '../core/wire.ts';
 import { actorOf, businessActorOf } from '../members/access.ts';
 import { SELLABLE_SQL, setListing } from './listings.ts';
-import { changeProduct, editableFields, ensureUnit, saveUnitRow } from './products.ts';
+import { changeProduct, createProduct, editableFields, ensureUnit, saveUnitRow } from './products.ts';
 
 const TIER_FIELDS = ['uom_id', 'min_quantity', 'max_quantity', 'unit_price_cents', 'channel', 'display_order'];
 
@@ -47,6 +47,30 @@ export const catalogRoutes: Routes = {
       ...product,
       shelf_label_name: db.get('product_categories', firstText(product.shelf_label_id))?.name ?? null,
     }));
+  },
+
+  /** A master belongs to an outlet of its catalog: the caller's where that is one. A known id changes nothing. */
+  'POST /merchants/:merchantId/catalogs/:catalogId/products': (call) => {
+    const { cloud, body, params } = call;
+    const actor = businessActorOf(call, params.merchantId, 'products:create');
+    const { merchant_id } = actor.store;
+    const catalog_id = found(cloud.db.find('catalogs', { id: params.catalogId, merchant_id }), 'Catalog').id;
+    const id = firstText(body.id) ?? newSyncUuid();
+    if (!cloud.db.get('products', id)) {
+      const outlets = cloud.db.where('stores', { catalog_id, deleted_at: null });
+      const home = outlets.find((store) => store.id === body.origin_store_id) ?? outlets[0] ?? actor.store;
+      const uom_id = firstText(body.base_uom_id) ?? ensureUnit(cloud, { name: 'Piece', abbreviation: 'pcs' }).id;
+      const { price_cents } = createProduct(cloud, home, id, { ...body, catalog_id, base_uom_id: uom_id });
+      saveUnitRow(cloud, newSyncUuid(), {
+        product_id: id,
+        uom_id,
+        sell_price_cents: price_cents,
+        is_default_sell: 1,
+        is_default_pos: 1,
+      });
+    }
+    found(cloud.db.find('products', { id, merchant_id }), 'Product');
+    return { ...wire(cloud.db, 'products', { id }), uom_stacks: unitRowsOf(cloud, id) };
   },
 
   'GET /products/:productId': (call) => {

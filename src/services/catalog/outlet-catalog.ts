@@ -1,5 +1,6 @@
 // An outlet sells from at most one of its business's catalogs.
 import { getAppState, setAppState } from '#db/app-state.ts';
+import { withLocalDb } from '#db/connection.ts';
 import { getRow } from '#db/rows.ts';
 import { attempt } from '#lib/attempt.ts';
 import { firstText } from '#lib/values.ts';
@@ -52,4 +53,16 @@ export async function resolveOutletCatalogHeader(storeId: string): Promise<strin
     await attempt('[catalog] Could not keep the name:', keep);
   }
   return formatOutletCatalogHeader(catalogId, name);
+}
+
+export async function readOutletCatalog(storeId: string) {
+  const store = await getRow('stores', storeId);
+  return { catalogId: firstText(store?.catalog_id) ?? '', merchantId: firstText(store?.merchant_id) };
+}
+
+/** The other outlets on this device that can list a product of the catalog, by default the outlet's own. */
+export function listOutletsSharingCatalog(storeId: string | null, catalogId: string | null) {
+  const sql = `SELECT id, name FROM stores WHERE id IS NOT ?1 AND deleted_at IS NULL
+    AND catalog_id = COALESCE(?2, (SELECT catalog_id FROM stores WHERE id = ?1)) ORDER BY name`;
+  return withLocalDb((db) => db.all<{ id: string; name: string }>(sql, [storeId, catalogId]));
 }

@@ -1,4 +1,4 @@
-import { type InputEvent, useState } from 'react';
+import { useState } from 'react';
 import { dollarsToCents, formatAmount, formatMoneyInput, getCurrencySymbol } from '#lib/money.ts';
 import { TextField, type TextFieldProps } from './text-field.tsx';
 import { caretAfterGrouping, cleanTypedNumber, typedNumberValue } from './typed-number.ts';
@@ -47,8 +47,8 @@ function readCents(text: string): number | null {
 }
 
 /** Regroups the text before React does, which would throw the caret to the end. */
-function groupInPlace({ currentTarget: input }: InputEvent<HTMLInputElement>): void {
-  const formatted = formatMoneyInput(cleanTypedNumber(input.value, 2));
+export function regroupInPlace(input: HTMLInputElement, group: (typed: string) => string): void {
+  const formatted = group(input.value);
   const caret = caretAfterGrouping(input.value, input.selectionStart ?? input.value.length, formatted);
   input.value = formatted;
   input.setSelectionRange(caret, caret);
@@ -67,7 +67,9 @@ export function MoneyField({ currency, ...props }: NumericProps & { currency?: s
       selectOnFocus
       {...props}
       {...handlers}
-      onInput={groupInPlace}
+      onInput={({ currentTarget }) =>
+        regroupInPlace(currentTarget, (typed) => formatMoneyInput(cleanTypedNumber(typed, 2)))
+      }
       value={draft === null ? resting : formatMoneyInput(draft)}
     />
   );

@@ -2,7 +2,7 @@
 
 const PLANNED: Record<string, string> = {
   '': `invitations categories customer/[id] packing/[id]
-    product/[id] product/create`,
+    product/[id]`,
   'auth/': 'welcome login signup',
   '(auth)/': `account-complete account-summary bootstrap business-verification country device-auth email first-name
     merchant-home otp owner-setup-wizard passcode passcode-setup password phone profile profile-completion ready

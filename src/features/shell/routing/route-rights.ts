@@ -39,6 +39,7 @@ const ROUTE_RIGHTS: [paths: string[], right: Right][] = [
   [['/merchant/devices'], needs('devices', 'manage', 'manage store devices')],
   [['/merchant/institutions'], needs('customers', 'update', 'manage buyer institutions')],
   [['/merchant/price-books'], needs('price_books', 'read', 'see price books')],
+  [['/product/create'], needs('products', 'create', 'add products')],
   [['/merchant/bulk'], needs('products', 'import', 'import products')],
   [['/merchant/price-update', '/merchant/classify'], needs('products', 'update', 'change products')],
 ];

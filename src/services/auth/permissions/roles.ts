@@ -1,4 +1,4 @@
-import type { MaybeRole, RoleKey } from './role-table.ts';
+import type { MaybeRole, PermissionPair, RoleKey } from './role-table.ts';
 
 export const isOwnerLikeRole = (role: MaybeRole): boolean =>
   role === 'owner' || role === 'admin' || role === 'merchant_admin';
@@ -22,6 +22,19 @@ const isSettled = ({ loading, unresolved }: CheckProgress): boolean => !loading 
 export const shouldDenyCatalogWrite = (
   input: CheckProgress & { canWrite: boolean; membershipRole?: MaybeRole },
 ): boolean => isSettled(input) && !input.canWrite && !isCatalogWriterRole(input.membershipRole);
+
+/** Either of them lets somebody write product masters. */
+export const CATALOG_MASTER_WRITE_CHECKS: readonly PermissionPair[] = [
+  ['products', 'create'],
+  ['products', 'update'],
+];
+
+export const shouldOfferCatalogWriteCta = (
+  loading: boolean,
+  canWrite: boolean,
+  unresolved = false,
+  role: MaybeRole = null,
+): boolean => !shouldDenyCatalogWrite({ loading, unresolved, canWrite, membershipRole: role });
 
 /** "Not allowed" is shown only once the check has finished, never while the permission is still unknown. */
 export const shouldFirePermissionGuard = (

@@ -1,0 +1,178 @@
+import { useState } from 'react';
+import { useLocalQuery } from '#features/shared/use-local-query.ts';
+import { categoryService } from '#services/catalog/category-service.ts';
+import { listOutletsSharingCatalog } from '#services/catalog/outlet-catalog.ts';
+import { isProductRowActive, productService } from '#services/catalog/product-service.ts';
+import { Banner, Checkbox, FormGroup, Grid, IconButton, Stack, Switch, Text, TextArea, TextField } from '#ui/index.ts';
+import { ProductCategoryField } from '../form/product-category-field.tsx';
+import { ProductCategoryWizardModal } from '../form/product-category-wizard-modal.tsx';
+import { ProductExpiryFields } from '../form/product-expiry-fields.tsx';
+import { ProductTaxonomyFields } from '../form/product-taxonomy-fields.tsx';
+import { BarcodeScannerModal } from '../scanner/barcode-scanner-modal.tsx';
+import { CreateProductCatalogField } from './catalog-field.tsx';
+import { PhotoSlot } from './photo-slot.tsx';
+import type { ProductForm, ProductHome, SetProductForm } from './product-form.ts';
+import { CREATE_PRODUCT_SIMILAR_NAME_MIN_CHARS } from './wizard-rules.ts';
+
+interface AboutStepProps {
+  form: ProductForm;
+  set: SetProductForm;
+  home: ProductHome;
+  /** Once the product is saved, its catalog and outlets are no longer changed here. */
+  savedId?: string;
+}
+
+const heldBy = (name: string | null) => (name === null ? null : `Already used on ${name || 'another product'}.`);
+
+function SimilarProducts({ form, home, savedId }: AboutStepProps) {
+  const query = form.name.trim();
+  const { data } = useLocalQuery(
+    ['products'],
+    () => productService.findSimilarProducts({ ...home, query, excludeProductId: savedId }),
+    [query, home.storeId, home.merchantId, savedId],
+  );
+  if (query.length < CREATE_PRODUCT_SIMILAR_NAME_MIN_CHARS || !data?.length) return null;
+  return (
+    <Banner title="You already have similar products">
+      {data.map((product) => (
+        <Text as="p" key={product.id}>
+          {[product.name, product.sku, !isProductRowActive(product) && 'Inactive'].filter(Boolean).join(' · ')}
+        </Text>
+      ))}
+    </Banner>
+  );
+}
+
+function OtherOutlets({ form, set, home, savedId }: AboutStepProps) {
+  const { isMaster, storeId } = home;
+  const catalogId = isMaster ? form.catalogId : null;
+  const outlets = useLocalQuery(['stores'], () => listOutletsSharingCatalog(storeId, catalogId), [
+    storeId,
+    catalogId,
+  ]).data;
+  const chosen = form.alsoListAtStoreIds;
+  if (!outlets?.length) return null;
+  return (
+    <FormGroup title="Also sell it at">
+      {outlets.map(({ id, name }) => (
+        <Checkbox
+          key={id}
+          label={name}
+          checked={chosen.includes(id)}
+          disabled={Boolean(savedId)}
+          onChange={(on) => set({ alsoListAtStoreIds: on ? [...chosen, id] : chosen.filter((other) => other !== id) })}
+        />
+      ))}
+    </FormGroup>
+  );
+}
+
+export function AboutStep(props: AboutStepProps) {
+  const { form, set, home, savedId } = props;
+  const { storeId } = home;
+  const [dialog, setDialog] = useState<'scanner' | 'category' | null>(null);
+  const shelfLabels = useLocalQuery(
+    ['product_categories'],
+    async () => (storeId ? categoryService.getAll(storeId) : []),
+    [storeId],
+  );
+  const close = () => setDialog(null);
+  const setBarcode = (barcode: string) => set({ barcode, barcodeConflictName: null });
+
+  return (
+    <Stack gap="group">
+      <CreateProductCatalogField
+        {...home}
+        mode={home.isMaster ? 'merchant' : 'store'}
+        catalogId={form.catalogId}
+        locked={Boolean(savedId)}
+        onCatalogId={(catalogId) => set({ catalogId, alsoListAtStoreIds: [] })}
+      />
+      <Stack>
+        <TextField
+          autoFocus
+          label="Product name"
+          placeholder="Tomato paste 400 g"
+          value={form.name}
+          onChange={(name) => set({ name })}
+        />
+        <SimilarProducts {...props} />
+      </Stack>
+      <Grid align="start">
+        <TextField
+          label="Barcode"
+          hint="Scan it, or leave it blank for a new one."
+          error={heldBy(form.barcodeConflictName)}
+          value={form.barcode}
+          onChange={setBarcode}
+          // A scanner ends with Enter, which must not leave the step.
+          onEnter={() => setBarcode(form.barcode.trim())}
+          suffix={<IconButton icon="barcode-outline" label="Scan barcode" onPress={() => setDialog('scanner')} />}
+        />
+        <TextField
+          label="SKU"
+          hint="Leave it blank for a new one."
+          error={heldBy(form.skuConflictName)}
+          value={form.sku}
+          onChange={(sku) => set({ sku, skuConflictName: null })}
+        />
+      </Grid>
+      <PhotoSlot photo={form.photo} home={home} onChange={(photo) => set({ photo })} />
+      <TextArea
+        label="Description"
+        rows={2}
+        value={form.description}
+        onChange={(description) => set({ description })}
+      />
+      {storeId && (
+        <ProductTaxonomyFields
+          shelfLabels={shelfLabels.data ?? []}
+          value={form.taxonomy}
+          onChange={(taxonomy) => set({ taxonomy })}
+        />
+      )}
+      <ProductCategoryField valueLabel={form.categoryLabel} onPress={() => setDialog('category')} />
+      <ProductExpiryFields
+        kind={form.expiryKind}
+        expiresOn={form.expiresOn}
+        onKindChange={(expiryKind) => set({ expiryKind })}
+        onExpiresOnChange={(expiresOn) => set({ expiresOn })}
+      />
+      <TextField
+        label="Low stock from"
+        hint="You are warned when this many are left."
+        inputMode="numeric"
+        placeholder="10"
+        value={form.lowStockThreshold}
+        onChange={(lowStockThreshold) => set({ lowStockThreshold })}
+      />
+      <Switch
+        label="Tax exempt"
+        hint="No tax is charged on this product."
+        checked={form.taxExempt}
+        onChange={(taxExempt) => set({ taxExempt })}
+      />
+      <OtherOutlets {...props} />
+
+      <BarcodeScannerModal
+        visible={dialog === 'scanner'}
+        onClose={close}
+        onScan={(code) => {
+          setBarcode(code);
+          close();
+        }}
+      />
+      <ProductCategoryWizardModal
+        visible={dialog === 'category'}
+        storeId={storeId}
+        productName={form.name}
+        initialClassifier={form.taxonomy}
+        onClose={close}
+        onSave={({ label, ...category }) => {
+          set({ taxonomy: { ...form.taxonomy, ...category }, categoryLabel: label });
+          close();
+        }}
+      />
+    </Stack>
+  );
+}

@@ -1,0 +1,116 @@
+import { getCurrencySymbol } from '#lib/money.ts';
+import { pluralUnitLabel } from '#services/catalog/units/unit-labels.ts';
+import { persistUomConfiguratorPayload } from '#services/warehouse/unit-setup.ts';
+import { useAuthStore } from '#stores/auth-store.ts';
+import { Choices, NumberField, Stack, useMinWidth, WizardFrame } from '#ui/index.ts';
+import { useStoreTaxPreview } from '../form/use-store-tax-preview.ts';
+import { MasterUnitsPricingEditor } from '../units/master-units-pricing-editor.tsx';
+import { AboutStep } from './about-step.tsx';
+import { ProductSimplePricingStep } from './pricing-step.tsx';
+import { ProductSummary } from './product-summary.tsx';
+import { useCreateProduct } from './use-create-product.ts';
+import {
+  CREATE_PRODUCT_STAGE_CHIPS,
+  CREATE_PRODUCT_WAYS_TO_SELL_CHIPS,
+  createProductNextLabel,
+  createProductStageTitle,
+  FULL_NEXT_LABEL_MIN_WIDTH,
+  shouldShowWaysToSellEditor,
+  waysToSellRequiresChoice,
+} from './wizard-rules.ts';
+
+const WAYS_TO_SELL = CREATE_PRODUCT_WAYS_TO_SELL_CHIPS.map(({ id, label, body }) => ({ id, label, meta: body }));
+
+const STOCK_CHOICES = [
+  { id: 'now', label: 'Add stock now', meta: 'Count what is on the shelf.' },
+  { id: 'later', label: 'Add later', meta: 'Receive or count it another time.' },
+] as const;
+
+export function CreateProductScreen() {
+  const { home, step, form, set, editor, next, product, goTo, leave, onUnitsSaved } = useCreateProduct();
+  const store = useAuthStore((auth) => auth.selectedStore);
+  const taxPreview = useStoreTaxPreview(store);
+  const width = useMinWidth(FULL_NEXT_LABEL_MIN_WIDTH) ? undefined : 0;
+  const isUndecided = step === 'uom' && waysToSellRequiresChoice(form.waysToSell);
+
+  return (
+    <WizardFrame
+      title="New product"
+      steps={CREATE_PRODUCT_STAGE_CHIPS}
+      current={step}
+      heading={createProductStageTitle(step)}
+      nextLabel={createProductNextLabel(step, form.addStockNow && Boolean(form.openingStock), width)}
+      nextDisabled={isUndecided}
+      busy={next.busy}
+      summary={<ProductSummary form={form} step={step} isSaved={Boolean(product)} />}
+      onBack={leave}
+      onStep={goTo}
+      onNext={next.run}
+    >
+      {step === 'about' && <AboutStep form={form} set={set} home={home} savedId={product?.id} />}
+      {step === 'pricing' && (
+        <ProductSimplePricingStep
+          productName={form.name}
+          productSku={form.sku}
+          price={form.price}
+          cost={form.cost}
+          selectedUnit={form.unit}
+          taxPreview={store ? taxPreview : undefined}
+          taxExempt={form.taxExempt}
+          currencyCode={store?.currency_code ?? undefined}
+          currencySymbol={getCurrencySymbol(store?.currency_code)}
+          disabled={next.busy}
+          onPriceChange={(price) => set({ price })}
+          onCostChange={(cost) => set({ cost })}
+          onSelectedUnitChange={(unit) => set({ unit })}
+        />
+      )}
+      {step === 'uom' && (
+        <Stack gap="group">
+          <Choices
+            label="Ways to sell"
+            options={WAYS_TO_SELL}
+            value={form.waysToSell}
+            disabled={next.busy}
+            onChange={(waysToSell) => set({ waysToSell })}
+          />
+          {product && shouldShowWaysToSellEditor(form.waysToSell) && (
+            <MasterUnitsPricingEditor
+              ref={editor}
+              mode="edit"
+              productId={product.id}
+              initialBaseUnitName={form.unit?.name}
+              frame={(units) => units}
+              onSave={(payload) => persistUomConfiguratorPayload(product.id, payload)}
+              onSaved={onUnitsSaved}
+            />
+          )}
+        </Stack>
+      )}
+      {step === 'stock' && (
+        <Stack gap="group">
+          <Choices
+            label="Opening stock"
+            options={STOCK_CHOICES}
+            value={form.addStockNow ? 'now' : 'later'}
+            disabled={next.busy}
+            onChange={(choice) => set({ addStockNow: choice === 'now' })}
+          />
+          {form.addStockNow && (
+            <NumberField
+              autoFocus
+              size="big"
+              decimals={3}
+              label="Quantity in stock"
+              suffix={pluralUnitLabel(form.unit?.name ?? '')}
+              hint="Count single items, also those inside packs."
+              value={form.openingStock}
+              disabled={next.busy}
+              onChange={(openingStock) => set({ openingStock })}
+            />
+          )}
+        </Stack>
+      )}
+    </WizardFrame>
+  );
+}

@@ -1,0 +1,123 @@
+import { type ComponentProps, type InputEvent, useEffect, useEffectEvent } from 'react';
+import { useLocalQuery } from '#features/shared/use-local-query.ts';
+import { formatMoneyInput } from '#lib/money.ts';
+import {
+  parseMoneyAmount,
+  parseOptionalCostCents,
+  parseRequiredPriceCents,
+} from '#services/catalog/units/typed-amounts.ts';
+import { type CatalogUnit, loadGlobalUnitCatalog, pickDefaultBaseUnit } from '#services/catalog/units/unit-catalog.ts';
+import { computeUnitMargin } from '#services/catalog/units/unit-economics.ts';
+import { Card, Grid, Row, regroupInPlace, Stack, StatusBadge, Text, TextField, useMinWidth } from '#ui/index.ts';
+import { TaxBreakdownDisplay } from '../form/tax-breakdown-display.tsx';
+import { BaseUnitPicker } from '../units/unit-picker.tsx';
+import { CREATE_PRODUCT_PATTERN_SPLIT_MIN } from './wizard-rules.ts';
+
+interface PricingStepProps {
+  productName: string;
+  productSku?: string;
+  price: string;
+  cost: string;
+  selectedUnit: CatalogUnit | null;
+  taxPreview?: Pick<ComponentProps<typeof TaxBreakdownDisplay>, 'taxRate' | 'taxEnabled' | 'components'>;
+  taxExempt?: boolean;
+  currencyCode?: string;
+  currencySymbol?: string;
+  disabled?: boolean;
+  onPriceChange(text: string): void;
+  onCostChange(text: string): void;
+  onSelectedUnitChange(unit: CatalogUnit): void;
+}
+
+/** Groups the thousands and keeps the decimals. A text with two points stays as it is, to be corrected. */
+function groupTyped(typed: string): string {
+  const [whole = '', ...decimals] = typed.replace(/[^\d.]/g, '').split('.');
+  return decimals.length > 1 ? typed : [formatMoneyInput(whole), ...decimals].join('.');
+}
+
+function MarginBadge({ price, cost, selectedUnit, currencySymbol }: PricingStepProps) {
+  const margin = computeUnitMargin(parseMoneyAmount(price), (parseOptionalCostCents(cost).cents ?? 0) / 100);
+  if (!margin) return <StatusBadge label="Margin not set" />;
+  const profit = `${currencySymbol}${margin.profit.toFixed(2)} / ${selectedUnit?.name.toLowerCase() ?? 'unit'}`;
+  return (
+    <StatusBadge
+      tone={margin.profit < 0 ? 'danger' : 'success'}
+      label={`Margin ${margin.marginPct.toFixed(2)}% · ${profit}`}
+    />
+  );
+}
+
+export function ProductSimplePricingStep(props: PricingStepProps) {
+  const { productName, productSku, selectedUnit, taxPreview, taxExempt, disabled, onSelectedUnitChange } = props;
+  const { currencyCode = 'GHS', currencySymbol = '₵' } = props;
+  const catalog = useLocalQuery([], () => loadGlobalUnitCatalog(), []);
+  const offerDefault = useEffectEvent(
+    (units: CatalogUnit[]) => selectedUnit ?? onSelectedUnitChange(pickDefaultBaseUnit(units, productName)),
+  );
+  useEffect(() => {
+    if (catalog.data) offerDefault(catalog.data);
+  }, [catalog.data]);
+
+  const Pair = useMinWidth(CREATE_PRODUCT_PATTERN_SPLIT_MIN) ? Grid : Stack;
+  const priceCents = parseRequiredPriceCents(props.price);
+  const moneyField = (name: string, value: string, onChange: (text: string) => void) =>
+    ({
+      label: `${name} (${currencySymbol})`,
+      'aria-label': name,
+      inputMode: 'decimal',
+      placeholder: '0.00',
+      align: 'end',
+      size: 'big',
+      value,
+      disabled,
+      onInput: ({ currentTarget }: InputEvent<HTMLInputElement>) => regroupInPlace(currentTarget, groupTyped),
+      onChange: (typed: string) => onChange(groupTyped(typed)),
+    }) as const;
+
+  return (
+    <Stack>
+      <Text as="p" tone="muted">
+        What a customer pays for one unit. Cost is optional.
+      </Text>
+      <Card>
+        <Stack gap="lg">
+          <Row justify="space-between" wrap>
+            <Text as="h3" weight="bold">
+              {productName.trim() || 'New product'}
+            </Text>
+            {productSku?.trim() && <StatusBadge label={`SKU ${productSku.trim()}`} />}
+          </Row>
+          <BaseUnitPicker
+            value={selectedUnit}
+            catalog={catalog.data ?? []}
+            loading={catalog.loading}
+            disabled={disabled}
+            onChange={onSelectedUnitChange}
+          />
+          <Pair {...(Pair === Grid && { min: 150 })}>
+            <TextField autoFocus {...moneyField('Selling price', props.price, props.onPriceChange)} />
+            <TextField {...moneyField('Cost price', props.cost, props.onCostChange)} />
+          </Pair>
+          <Row>
+            <MarginBadge {...props} currencySymbol={currencySymbol} />
+          </Row>
+          {taxPreview && priceCents !== null ? (
+            <TaxBreakdownDisplay
+              {...taxPreview}
+              displayPriceCents={priceCents}
+              taxExempt={taxExempt}
+              currencyCode={currencyCode}
+            />
+          ) : (
+            <Text as="p" variant="sm" tone="muted">
+              Tax is added from your outlet settings once you enter a price.
+            </Text>
+          )}
+        </Stack>
+      </Card>
+      <Text as="p" variant="sm" tone="muted">
+        Cartons and boxes are optional. You can add them later from the product page.
+      </Text>
+    </Stack>
+  );
+}

@@ -1,0 +1,47 @@
+import { KeyValueList, ProductImage, Row, Stack, StatusBadge, Text } from '#ui/index.ts';
+import type { ProductForm } from './product-form.ts';
+import {
+  createProductBarcodePreview,
+  createProductCategoryPreview,
+  createProductCostPreview,
+  createProductOpeningStockPreview,
+  createProductPersistHint,
+  createProductPricePreview,
+  createProductSkuPreview,
+  createProductWaysToSellPreview,
+  type WizardStep,
+} from './wizard-rules.ts';
+
+export function ProductSummary({ form, step, isSaved }: { form: ProductForm; step: WizardStep; isSaved: boolean }) {
+  const hint = createProductPersistHint(step, isSaved);
+  return (
+    <Stack>
+      <Row gap="md">
+        <ProductImage imageUrl={form.photo?.uri} style={{ width: 64, height: 64, flex: 'none' }} borderRadius={12} />
+        <Text variant="lg" weight="bold" lines={3} tone={form.name.trim() ? undefined : 'muted'}>
+          {form.name.trim() || 'New product'}
+        </Text>
+      </Row>
+      <KeyValueList
+        items={[
+          { label: 'SKU', value: createProductSkuPreview(form.sku) },
+          { label: 'Barcode', value: createProductBarcodePreview(form.barcode) },
+          { label: 'Price', value: createProductPricePreview(form.price) },
+          { label: 'Cost', value: createProductCostPreview(form.cost) },
+          { label: 'Category', value: createProductCategoryPreview(form.categoryLabel) },
+          { label: 'Ways to sell', value: createProductWaysToSellPreview(form.waysToSell) },
+          { label: 'Opening stock', value: createProductOpeningStockPreview(form.addStockNow, form.openingStock ?? 0) },
+        ]}
+      />
+      <Row>
+        {isSaved ? (
+          <StatusBadge tone="success" icon="checkmark" label={hint} />
+        ) : (
+          <Text variant="sm" tone="muted">
+            {hint}
+          </Text>
+        )}
+      </Row>
+    </Stack>
+  );
+}

@@ -1,0 +1,66 @@
+import { expect, test, vi } from 'vitest';
+import { readOutletCatalog } from '#services/catalog/outlet-catalog.ts';
+import { productService } from '#services/catalog/product-service.ts';
+import { unitNamed } from '#services/catalog/units/unit-catalog.ts';
+import { persistUomConfiguratorPayload, readUnitSetup } from '#services/warehouse/unit-setup.ts';
+import { demoUnitId } from '#tests/cloud.ts';
+import { useSyncedDevice } from '#tests/synced-device.ts';
+import { EMPTY_PRODUCT_FORM, type ProductForm } from './product-form.ts';
+import { newSaveProgress, saveProduct } from './save-product.ts';
+
+const { db, cloud, storeId, sync } = useSyncedDevice();
+
+async function openWizard(isMaster = false) {
+  const { catalogId, merchantId } = await readOutletCatalog(storeId);
+  const form = { ...EMPTY_PRODUCT_FORM, name: 'Shito 250 g', price: '18', unit: unitNamed([], 'Tin'), catalogId };
+  const progress = newSaveProgress();
+  const set = (changes: Partial<ProductForm>) => Object.assign(form, changes);
+  const context = { isMaster, storeId, merchantId, mayWriteCatalog: true, progress, set };
+  return { form, progress, save: (changes: Partial<ProductForm> = {}) => saveProduct(set(changes), context) };
+}
+
+test('back on Pricing, a new price and base unit change the same product and keep its packs', async () => {
+  const { form, progress, save } = await openWizard();
+  await save({ lowStockThreshold: '0' });
+  const id = progress.product?.id ?? '';
+  const carton = { uomId: demoUnitId('Carton'), displayName: 'Carton', conversionFactor: 12, sellPriceCents: 20000 };
+  await persistUomConfiguratorPayload(id, { ...(await readUnitSetup(id)).payload, sellingUnits: [carton] });
+  progress.hasPacks = true;
+  await save({ price: '19', unit: unitNamed([], 'Bottle') });
+
+  await sync();
+  expect(await cloud.rows('products', { name: form.name })).toMatchObject([
+    { id, sku: form.sku, price_cents: 1900, low_stock_threshold: 0 },
+  ]);
+  const { sell_options } = await productService.getSellOptions(id, storeId);
+  expect(sell_options.map((unit) => [unit.uom_name, unit.sell_price_cents])).toEqual([
+    ['Bottle', 1900],
+    ['Carton', 20000],
+  ]);
+
+  await db.run("UPDATE products SET deleted_at = '2026-01-01' WHERE id = ?", [id]);
+  await expect(save()).rejects.toThrow('Failed to save product details.');
+});
+
+test('a master is made once, however often the save is tried', async () => {
+  const { form, progress, save } = await openWizard(true);
+  vi.spyOn(productService, 'create').mockRejectedValueOnce(new Error('The disk is full.'));
+  await expect(save({ taxExempt: true })).rejects.toThrow('disk');
+  // As after an answer that was lost, with the master pulled meanwhile.
+  progress.master = undefined;
+  await sync();
+  await save();
+  await sync();
+  expect(await cloud.rows('products', { name: form.name })).toMatchObject([
+    { id: progress.product?.id, tax_exempt: true },
+  ]);
+  expect(await cloud.rows('product_uom_stacks', { product_id: progress.masterId, deleted_at: null })).toHaveLength(1);
+});
+
+test('nothing is saved with a taken code, or at an outlet without a catalog', async () => {
+  const { progress, save } = await openWizard();
+  await expect(save({ sku: 'np-101' })).rejects.toMatchObject({ code: 'SKU_EXISTS' });
+  await db.run('UPDATE stores SET catalog_id = NULL');
+  await expect(save({ sku: '' })).rejects.toMatchObject({ title: 'This store has no catalog' });
+  expect(progress.product).toBeUndefined();
+});

@@ -1,0 +1,179 @@
+// The save behind the Pricing step. It can run again and again, and always comes to one product.
+import type { Row } from '#db/schema/index.ts';
+import { newSyncUuid } from '#lib/ids.ts';
+import { asRecords, firstText, type JsonRecord } from '#lib/values.ts';
+import { catalogsOrNone, readOutletCatalog, STORE_HAS_NO_CATALOG_MESSAGE } from '#services/catalog/outlet-catalog.ts';
+import { productService } from '#services/catalog/product-service.ts';
+import { fetchSubcategorySchema } from '#services/catalog/taxonomy/platform-catalog.ts';
+import { validateSpecForm } from '#services/catalog/taxonomy/spec-values.ts';
+import { parseOptionalCostCents, parseRequiredPriceCents } from '#services/catalog/units/typed-amounts.ts';
+import { type CatalogUnit, resolveCatalogUnitId } from '#services/catalog/units/unit-catalog.ts';
+import { buildDefaultBaseStackPayload } from '#services/catalog/units/unit-payload.ts';
+import { createCatalogProductMaster } from '#services/cloud/business/catalogs.ts';
+import { persistUomConfiguratorPayload, readUnitSetup } from '#services/warehouse/unit-setup.ts';
+import { attachPhoto } from './attach-photo.ts';
+import type { ProductForm, ProductHome, SetProductForm } from './product-form.ts';
+
+export const SAVE_FAILED = 'Failed to save product details.';
+const DEFAULT_LOW_STOCK = 10;
+
+/** Stops the save with an alert of its own title. */
+export class SaveRefused extends Error {
+  readonly title: string;
+
+  constructor(title: string, message: string, options?: ErrorOptions) {
+    super(message, options);
+    this.title = title;
+  }
+}
+
+/** What earlier attempts have achieved. The save writes to it as it goes, so that a failure loses nothing. */
+export interface SaveProgress {
+  /** Chosen beforehand: after a lost answer the cloud knows the master again, and makes no second one. */
+  masterId: string;
+  master?: { id: string; storeId: string | null; uomStacks: JsonRecord[] };
+  product?: Row<'products'>;
+  attachedPhoto?: string;
+  /** The units editor has saved. */
+  hasPacks?: boolean;
+}
+
+export const newSaveProgress = (): SaveProgress => ({ masterId: newSyncUuid() });
+
+interface SaveContext extends ProductHome {
+  mayWriteCatalog: boolean;
+  progress: SaveProgress;
+  set: SetProductForm;
+}
+
+async function resolveCatalog(form: ProductForm, { isMaster, storeId, merchantId, mayWriteCatalog }: SaveContext) {
+  if (isMaster && merchantId && form.catalogId) return { merchantId, catalogId: form.catalogId };
+  if (!storeId) throw new SaveRefused('Store Not Ready', 'Determine store context failed.');
+  const outlet = await readOutletCatalog(storeId);
+  if (outlet.catalogId) return { merchantId: outlet.merchantId ?? merchantId, catalogId: outlet.catalogId };
+  const advice = mayWriteCatalog
+    ? 'Create a catalog or assign an existing one before saving this product.'
+    : STORE_HAS_NO_CATALOG_MESSAGE;
+  throw new SaveRefused('This store has no catalog', advice);
+}
+
+async function checkSpecs({ subcategoryId, specValues }: ProductForm['taxonomy']): Promise<void> {
+  if (!subcategoryId) return;
+  const [missing] = Object.values(validateSpecForm((await fetchSubcategorySchema(subcategoryId)).fields, specValues));
+  if (missing) throw new SaveRefused('Validation Error', missing);
+}
+
+function fieldsOf(form: ProductForm, baseUomId: string) {
+  const threshold = Number.parseInt(form.lowStockThreshold, 10);
+  return {
+    ...form.taxonomy,
+    name: form.name.trim(),
+    description: firstText(form.description),
+    sku: form.sku,
+    barcode: form.barcode,
+    priceCents: parseRequiredPriceCents(form.price) ?? 0,
+    costCents: parseOptionalCostCents(form.cost).cents,
+    baseUomId,
+    lowStockThreshold: Number.isNaN(threshold) ? DEFAULT_LOW_STOCK : threshold,
+    taxExempt: form.taxExempt,
+    expiresOn: form.expiresOn || null,
+    expiryKind: form.expiryKind,
+  };
+}
+
+type Draft = ReturnType<typeof fieldsOf> & {
+  merchantId: string | null;
+  catalogId: string;
+  alsoListAtStoreIds: string[];
+};
+
+async function createMaster(merchantId: string, draft: Draft, { storeId, progress }: SaveContext) {
+  const made = await createCatalogProductMaster(merchantId, draft.catalogId, {
+    id: progress.masterId,
+    name: draft.name,
+    price_cents: draft.priceCents,
+    description: draft.description,
+    sku: draft.sku,
+    barcode: draft.barcode,
+    shelf_label_id: draft.shelfLabelId,
+    taxonomy_leaf_id: draft.subcategoryId,
+    spec_values: draft.specValues,
+    cost_cents: draft.costCents,
+    base_uom_id: draft.baseUomId,
+    expires_on: draft.expiresOn,
+    expiry_kind: draft.expiryKind,
+    also_list_at_store_ids: draft.alsoListAtStoreIds,
+    origin_store_id: storeId,
+  });
+  return { id: String(made.id), storeId: firstText(made.store_id), uomStacks: asRecords(made.uom_stacks) };
+}
+
+async function create(draft: Draft, context: SaveContext) {
+  const { isMaster, progress } = context;
+  if (isMaster && draft.merchantId) progress.master ??= await createMaster(draft.merchantId, draft, context);
+  const { master } = progress;
+  // The catalog may have been given an outlet since the master was made.
+  const storeId =
+    master?.storeId ??
+    context.storeId ??
+    (await catalogsOrNone(draft.merchantId)).find(({ id }) => id === draft.catalogId)?.assigned_stores[0]?.id;
+  if (!storeId)
+    throw new SaveRefused(
+      'No outlet for catalog',
+      'Assign this catalog to an outlet (Outlet assets), then add products again.',
+    );
+  return productService.create({
+    ...draft,
+    ...master,
+    storeId,
+    stockQuantity: 0,
+    listAtStore: !isMaster,
+    skipSyncEnqueue: Boolean(master),
+  });
+}
+
+/** The form has passed its rules. Throws `SaveRefused`, a code conflict, or whatever a write threw. */
+export async function saveProduct(form: ProductForm & { unit: CatalogUnit }, context: SaveContext): Promise<void> {
+  const { progress, storeId } = context;
+  const catalog = await resolveCatalog(form, context);
+  const excludeProductId = progress.product?.id ?? progress.master?.id ?? progress.masterId;
+  const codes = await productService
+    .resolveCreateIdentifiers({
+      storeId,
+      merchantId: catalog.merchantId,
+      name: form.name.trim(),
+      sku: form.sku,
+      barcode: form.barcode,
+      excludeProductId,
+    })
+    .catch((error) => {
+      throw error?.message ? error : new SaveRefused('Error', 'Could not save SKU or barcode.', { cause: error });
+    });
+  context.set(codes);
+  await checkSpecs(form.taxonomy);
+
+  const fields = fieldsOf({ ...form, ...codes }, await resolveCatalogUnitId(form.unit));
+  const earlier = progress.product;
+  // Read before the update, while the stored base unit is still the old one.
+  const withPacks = earlier && progress.hasPacks ? (await readUnitSetup(earlier.id)).payload : null;
+  const product = earlier
+    ? await productService.update({ ...fields, id: earlier.id })
+    : await create({ ...fields, ...catalog, alsoListAtStoreIds: form.alsoListAtStoreIds }, context);
+  if (!product) throw new Error(SAVE_FAILED);
+  progress.product = product;
+
+  const photoKey = form.photo?.mediaAssetId ?? form.photo?.uri;
+  if (form.photo && photoKey !== progress.attachedPhoto && (await attachPhoto(product, form.photo)))
+    progress.attachedPhoto = photoKey;
+
+  const packs = withPacks?.sellingUnits.filter(({ uomId }) => uomId !== fields.baseUomId) ?? [];
+  const single = buildDefaultBaseStackPayload(fields);
+  await persistUomConfiguratorPayload(product.id, {
+    ...single,
+    sellingUnits: packs,
+    purchaseUnit: packs.some(({ uomId }) => uomId === withPacks?.purchaseUnit?.uomId)
+      ? (withPacks?.purchaseUnit ?? null)
+      : single.purchaseUnit,
+    baseAdvanced: { buyCostCents: fields.costCents },
+  });
+}

@@ -1,0 +1,171 @@
+import { useCallback, useRef, useState } from 'react';
+import { usePermission } from '#features/auth/use-permission.ts';
+import { useRouteParams, useSafeBackHandler } from '#features/shell/navigation.tsx';
+import { acknowledge } from '#platform/alerts.ts';
+import { CATALOG_MASTER_WRITE_CHECKS, shouldOfferCatalogWriteCta } from '#services/auth/permissions/roles.ts';
+import { resolveCode } from '#services/catalog/products/code-lookups.ts';
+import {
+  type CodeKind,
+  classifyProductSaveError,
+  USE_NEW_SKU_ACTION_LABEL,
+} from '#services/catalog/products/save-errors.ts';
+import type { Problem } from '#services/catalog/units/unit-payload.ts';
+import type { PackDraft } from '#services/catalog/units/units-draft.ts';
+import { recordInventoryAdjustment } from '#services/inventory/movements.ts';
+import { persistUomConfiguratorPayload, readUnitSetup } from '#services/warehouse/unit-setup.ts';
+import { useAuthStore } from '#stores/auth-store.ts';
+import { confirm, confirmLeave, showAlert, showInfo, showSuccessToast, useAction } from '#ui/index.ts';
+import { catalogProductsHref } from '../catalog-links.ts';
+import type { UnitsEditorHandle } from '../units/master-units-pricing-editor.tsx';
+import { EMPTY_PRODUCT_FORM, type ProductHome, type SetProductForm } from './product-form.ts';
+import { newSaveProgress, SAVE_FAILED, SaveRefused, saveProduct } from './save-product.ts';
+import {
+  nextCreateWizardStep,
+  productPersistsOnStep,
+  shouldShowWaysToSellEditor,
+  validateAboutProductFields,
+  validatePricingFields,
+  type WizardStep,
+} from './wizard-rules.ts';
+
+const TAG = '[CreateProductWizard]';
+
+/** The wizard's answers, its step, and what Next does on each. */
+export function useCreateProduct() {
+  const params = useRouteParams();
+  const store = useAuthStore((auth) => auth.selectedStore);
+  const access = usePermission();
+  const home: ProductHome = {
+    isMaster: params.mode === 'master',
+    storeId: store?.id ?? null,
+    merchantId: params.merchantId || (store?.merchant_id ?? null),
+  };
+  const [step, setStep] = useState<WizardStep>('about');
+  const [form, setForm] = useState({ ...EMPTY_PRODUCT_FORM, catalogId: params.catalogId ?? '' });
+  const set: SetProductForm = useCallback((changes) => setForm((now) => ({ ...now, ...changes })), []);
+  const [progress] = useState(newSaveProgress);
+  const editor = useRef<UnitsEditorHandle>(null);
+  const isFinished = useRef(false);
+
+  const origin = params.fromWizard
+    ? '/(auth)/owner-setup-wizard'
+    : params.from === 'warehouse'
+      ? '/(tabs)/warehouse/inventory'
+      : '/(tabs)/products';
+  const goBack = useSafeBackHandler(home.isMaster ? catalogProductsHref(form.catalogId) : origin);
+  const advance = () => setStep(nextCreateWizardStep(step) ?? step);
+
+  function finish() {
+    // Leaving takes a moment, in which one more press would add the stock again.
+    isFinished.current = true;
+    showSuccessToast(`${form.name.trim()} added`);
+    goBack();
+  }
+
+  async function takeNewSku() {
+    set({ sku: await resolveCode('sku', null, { ...home, name: form.name }), skuConflictName: null });
+  }
+
+  function report({ title, message, kind }: Problem & { kind?: CodeKind | null }) {
+    if (!kind) return showInfo(title, message);
+    const change = { text: kind === 'sku' ? 'Change SKU' : 'Change barcode', onPress: () => setStep('about') };
+    showAlert(
+      title,
+      message,
+      kind === 'sku' ? [{ text: USE_NEW_SKU_ACTION_LABEL, onPress: takeNewSku }, change] : [change],
+    );
+  }
+
+  function reportFailure(error: unknown) {
+    if (error instanceof SaveRefused) return report(error);
+    const failure = classifyProductSaveError(error, SAVE_FAILED);
+    if (failure.kind) set({ [`${failure.kind}ConflictName`]: failure.existingName ?? '' });
+    else console.error(`${TAG} Save error:`, error);
+    report(failure);
+  }
+
+  async function confirmDetails() {
+    const { unit } = form;
+    const saves = productPersistsOnStep(step);
+    const problem =
+      validateAboutProductFields(form) ??
+      (saves ? validatePricingFields({ ...form, baseUnitName: unit?.name ?? '' }) : null);
+    if (problem) return report(problem);
+    if (saves && unit) {
+      const mayWriteCatalog = shouldOfferCatalogWriteCta(
+        false,
+        access.canAny(CATALOG_MASTER_WRITE_CHECKS),
+        false,
+        access.role,
+      );
+      await saveProduct({ ...form, unit }, { ...home, mayWriteCatalog, progress, set });
+    }
+    advance();
+  }
+
+  async function confirmWaysToSell(productId: string) {
+    // The editor moves on through `onUnitsSaved`.
+    if (shouldShowWaysToSellEditor(form.waysToSell)) return editor.current?.save();
+    const { payload } = await readUnitSetup(productId);
+    if (payload.sellingUnits.length > 0) {
+      const answers = { confirmText: 'Remove packs', destructive: true };
+      if (!(await confirm('Sell in one size?', 'The packs that you saved will be removed.', answers))) return;
+      await persistUomConfiguratorPayload(productId, { ...payload, sellingUnits: [], purchaseUnit: null });
+    }
+    advance();
+  }
+
+  async function confirmOpeningStock(productId: string, storeId: string) {
+    const delta = form.addStockNow ? form.openingStock : 0;
+    if (delta === null || delta < 0)
+      return showInfo('Invalid Quantity', 'Please enter a valid stock level (0 or greater).');
+    const cause = { reason: 'Opening stock', adjustmentType: 'received', referenceType: 'opening' } as const;
+    try {
+      if (delta > 0)
+        await recordInventoryAdjustment({
+          storeId,
+          productId,
+          delta,
+          ...cause,
+          adjustedBy: useAuthStore.getState().user?.id ?? null,
+        });
+    } catch (error) {
+      console.error(`${TAG} Failed to update stock:`, error);
+      await acknowledge('Error', 'Stock adjustment failed. Product was created.');
+    }
+    finish();
+  }
+
+  const next = useAction(async () => {
+    const { product } = progress;
+    if (isFinished.current) return;
+    try {
+      if (step === 'about' || step === 'pricing') await confirmDetails();
+      else if (product)
+        await (step === 'uom'
+          ? confirmWaysToSell(product.id)
+          : confirmOpeningStock(product.id, product.store_id ?? ''));
+    } catch (error) {
+      reportFailure(error);
+    }
+  });
+
+  const unlessEditsAreKept = (go: () => void) => confirmLeave(editor.current?.hasUnsavedChanges ?? false, go);
+  return {
+    home,
+    step,
+    form,
+    set,
+    editor,
+    next,
+    product: progress.product,
+    goTo: (to: WizardStep) => unlessEditsAreKept(() => setStep(to)),
+    leave: () => (progress.product ? unlessEditsAreKept(goBack) : confirmLeave(form.name.trim() !== '', goBack)),
+    /** The editor may have changed the base unit and its price, which Pricing would put back. */
+    onUnitsSaved({ id, name, sellPrice, buyCost }: PackDraft) {
+      progress.hasPacks = true;
+      set({ unit: { id, name, abbr: '' }, price: sellPrice, cost: buyCost });
+      advance();
+    },
+  };
+}
