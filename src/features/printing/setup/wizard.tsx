@@ -91,7 +91,8 @@ function OpenWizard({ printer: known, onCancel, onComplete, onUseDialog }: Print
             variant="card"
             leading={<Icon name={icon} size={22} />}
             title={methodLabel(id)}
-            subtitle={<span className={styles.description}>{methodDescription(id)}</span>}
+            subtitle={methodDescription(id)}
+            className={styles.method}
             showChevron
             onPress={() => choose(id)}
           />
