@@ -4,13 +4,13 @@ import { DEMO_PEOPLE } from '#tests/cloud.ts';
 import { addToCart, goTo, payCash, press, sees, unlockAs } from '#tests/steps.ts';
 import { useShop } from '#tests/till.ts';
 
-const shop = useShop({ abena: 'adum' });
+const shop = useShop({ abena: 'adum', kwabena: 'adum' });
 const PATIENT = { timeout: 30_000 };
 
 const syncNow = (page: Page) => page.getByRole('button', { name: 'Sync now' }).click();
 
-test('a conflict shows both sides; a sale that the cloud keeps refusing cannot be thrown away, and arrives once', async () => {
-  const page = await shop.openAs('abena', '/store');
+test('a manager sees both sides of a conflict; a sale that the cloud keeps refusing cannot be thrown away, and arrives once', async () => {
+  const page = await shop.openAs('kwabena', '/store');
   const before = (await shop.cloud.rows('transactions')).length;
   const result = { success: false, error: 'The day is closed.' };
   await shop.cloud.addRule({ when: { entity_type: 'transactions' }, times: 0, do: { result } });

@@ -4,6 +4,9 @@ import type { Row } from './schema/index.ts';
 import type { LocalDb } from './types.ts';
 import { PUT_APP_STATE_SQL } from './version-stamp.ts';
 
+/** What is kept under such a key exists nowhere else, so a repair carries it into the new database. */
+export const UNSENT_PREFIX = 'unsent:';
+
 // Not LIKE: an underscore in a prefix would match any letter.
 const HAS_PREFIX = 'substr(key, 1, length(?1)) = ?1';
 

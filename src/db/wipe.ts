@@ -2,9 +2,9 @@ import { keyValueStorage } from '#platform/storage.ts';
 import { resetLocalSchemaBaselineState } from './baseline.ts';
 import { databaseDriver } from './driver/index.ts';
 
-/** Keys that describe the data go with it. The session and the look of the app stay. */
+/** Keys that describe the data go with it. The session, the look of the app and unsent security events stay. */
 function belongsToData(key: string): boolean {
-  if (key.startsWith('vuno_secure_') || /theme|quick-fix-refresh/.test(key)) return false;
+  if (key.startsWith('vuno_secure_') || /theme|quick-fix-refresh|security_audit_queue/.test(key)) return false;
   return /^pos:|^sync|cursor|vuno/.test(key);
 }
 

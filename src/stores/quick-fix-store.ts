@@ -42,7 +42,9 @@ export const useQuickFixStore = create<QuickFixState>((set, get) => ({
   setRunning: (running) => set({ running }),
   open(kind, options) {
     if (options?.auto && get().autoDismissed) return;
-    set({ visible: true, kind, autoDismissed: false, opening: get().opening + 1 });
+    // The same opening goes on, and keeps the error that it shows.
+    if (options?.auto && get().visible) set({ kind });
+    else set({ visible: true, kind, autoDismissed: false, opening: get().opening + 1 });
   },
   dismiss: () =>
     set(({ kind, autoDismissed }) => ({ visible: false, autoDismissed: autoDismissed || kind !== 'manual' })),

@@ -1,4 +1,5 @@
 import { useLocalQuery } from '#features/shared/use-local-query.ts';
+import { BesideRail } from '#features/shell/chrome/tabs-layout.tsx';
 import { router, useSafeBackHandler } from '#features/shell/navigation.tsx';
 import { useNetworkStatus } from '#platform/use-network-status.ts';
 import { openRowCount } from '#services/outbox/summary.ts';
@@ -153,7 +154,7 @@ function WaitingPanel({ sync }: { sync: Sync | undefined }) {
   );
 }
 
-export function SyncScreen() {
+function SyncPage() {
   const storeId = useAuthStore((state) => state.selectedStore?.id ?? null);
   const sync = useLocalQuery(['sync_queue', 'audit_logs'], () => readSync(storeId), [storeId]);
   return (
@@ -184,3 +185,9 @@ export function SyncScreen() {
     </WorkPage>
   );
 }
+
+export const SyncScreen = () => (
+  <BesideRail>
+    <SyncPage />
+  </BesideRail>
+);

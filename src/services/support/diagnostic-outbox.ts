@@ -1,6 +1,6 @@
 // Diagnostic reports wait here until the cloud has them. None is ever given up.
 import * as v from 'valibot';
-import { deleteAppState, getAppState, setAppState } from '#db/app-state.ts';
+import { deleteAppState, getAppState, setAppState, UNSENT_PREFIX } from '#db/app-state.ts';
 import { singleFlight } from '#lib/async.ts';
 import { attempt } from '#lib/attempt.ts';
 import { MINUTE_MS, nowIso, nowMs, parseTimeMs, SECOND_MS } from '#lib/time.ts';
@@ -28,7 +28,7 @@ export interface QueuedReport {
 
 const OUTBOX_KEY = 'support:diagnostic_outbox';
 const LAST_TICKET_KEY = 'support:last_ticket';
-const bundleKey = (id: string) => `support:diagnostic_bundle:${id}`;
+const bundleKey = (id: string) => `${UNSENT_PREFIX}diagnostic_bundle:${id}`;
 
 /**
  * The page's storage is small and the cart lives in it, so bundles beyond this many characters go to the database.

@@ -52,12 +52,30 @@ function RestingNavigation({ onOpenProfile }: { onOpenProfile(): void }) {
   return <OutletNavigation collapsed={!wide} onToggle={toggle} onOpenProfile={onOpenProfile} />;
 }
 
+function useHasSideNavigation(): boolean {
+  const forceMobileMode = useAppSettingsStore((settings) => settings.forceMobileMode);
+  return useResponsive().isDesktop && !forceMobileMode;
+}
+
+/** For a screen outside the tabs that the rail leads to: where there is a rail, it stays. */
+export function BesideRail({ children }: { children: ReactNode }) {
+  const hasOutlet = useAuthStore((state) => state.selectedStore !== null);
+  const hasRail = useHasSideNavigation() && hasOutlet;
+  const [showsProfile, setShowsProfile] = useState(false);
+  return (
+    <div className={styles.frame}>
+      {hasRail && <RestingNavigation onOpenProfile={() => setShowsProfile(true)} />}
+      <div className={styles.screens}>{children}</div>
+      <ProfileModal visible={showsProfile} onClose={() => setShowsProfile(false)} />
+    </div>
+  );
+}
+
 export function TabsLayout({ children }: { children?: ReactNode }) {
   const route = useRoute();
   const userId = useAuthStore((state) => state.user?.id);
   const storeId = useAuthStore((state) => state.selectedStore?.id);
-  const forceMobileMode = useAppSettingsStore((settings) => settings.forceMobileMode);
-  const hasSideNavigation = useResponsive().isDesktop && !forceMobileMode;
+  const hasSideNavigation = useHasSideNavigation();
   const withoutTill = isBareTeamMemberRole(usePermission().role);
   useWorkspaceOfJob(userId, storeId);
   useFulfilmentModeRouteGuard();

@@ -26,7 +26,7 @@ const Registered = v.fallback(v.nullable(v.object({ image: v.object({ id: v.stri
 const WRITE = { changed: IMAGE_TABLES, reason: 'product-image:uploaded' };
 
 /** Where the photo stands now: it may have been moved while it waited. */
-async function placeOf(item: ImageUploadItem, db?: LocalDb) {
+export async function placeOf(item: ImageUploadItem, db?: LocalDb) {
   const row = item.imageId ? await getProductImageById(item.imageId, db) : null;
   const order = row?.display_order ?? (item.makePrimary ? 0 : item.displayOrder);
   return { row, order, isPrimary: row ? order === 0 : item.makePrimary };

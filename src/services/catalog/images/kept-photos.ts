@@ -13,8 +13,8 @@ export async function keepPhoto(bytes: Uint8Array, db: LocalDb): Promise<string>
 }
 
 /** As Base64; null when it is gone. A path may come from the cloud, so no other key is ever read. */
-export const readKeptPhoto = async (reference: string): Promise<string | null> =>
-  reference.startsWith(KEPT_PHOTO_PREFIX) ? getAppState(reference) : null;
+export const readKeptPhoto = async (reference: string, db?: LocalDb): Promise<string | null> =>
+  reference.startsWith(KEPT_PHOTO_PREFIX) ? getAppState(reference, db) : null;
 
 /** Something that an `<img>` can show. */
 export async function keptPhotoUrl(reference: string): Promise<string | null> {

@@ -212,6 +212,7 @@ export const imageUploadQueue = {
   retry,
   resume,
   processQueue,
+  isSending: (): boolean => running !== null,
   addListener: events.subscribe,
   /** The getters answer from memory: a screen awaits this once before it asks them. */
   load: (): Promise<void> => attempt(`${TAG} Failed to load queue:`, () => editUploads((items) => items)),

@@ -2,6 +2,7 @@ import { reinitializeLocalDbAfterWipe } from '#db/connection.ts';
 import type { LocalDb } from '#db/types.ts';
 import { sleep } from '#lib/async.ts';
 import { isOpenInOtherTabs } from '#platform/tabs/single-instance.ts';
+import { imageUploadQueue } from '#services/catalog/images/upload-queue.ts';
 import { resetUnauthenticatedLandingCache } from '#services/navigation/unauthenticated-landing.ts';
 import { withSyncPaused } from '#services/outbox/sync-pause.ts';
 import { isSyncInProgress } from '#services/outbox/triggers.ts';
@@ -13,13 +14,16 @@ import { TAG } from './steps.ts';
 const POLL_MS = 100;
 const CYCLE_PATIENCE_MS = 30_000;
 
-/** A cycle that ran on across the wipe would leave its cursor, and marks for rows it sent, in the new database. */
+/**
+ * A cycle that ran on across the wipe would leave its cursor, and marks for rows it sent, in the new database. A photo
+ * on its way would miss its entry there, and be taken for deleted.
+ */
 export function withTillAtRest<T>(before: string, work: () => Promise<T>): Promise<T> {
   return withSyncPaused(async () => {
     assertNoOpenSale(before);
     // Another tab could sell or sync while the database goes, and can't be paused from here.
     if (await isOpenInOtherTabs()) throw new Error(`Close the app’s other tabs before ${before}.`);
-    for (let waited = 0; isSyncInProgress(); waited += POLL_MS) {
+    for (let waited = 0; isSyncInProgress() || imageUploadQueue.isSending(); waited += POLL_MS) {
       if (waited >= CYCLE_PATIENCE_MS) throw new Error(SYNC_IN_PROGRESS);
       await sleep(POLL_MS);
     }

@@ -2,12 +2,20 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { getAppState, setAppState } from '#db/app-state.ts';
 import { getRow } from '#db/rows.ts';
 import { downloadTextFileInBrowser } from '#platform/download.ts';
+import { keyValueStorage } from '#platform/storage.ts';
+import { enqueueSecurityAuditEvent, flushSecurityAuditQueue } from '#services/auth/security-audit-queue.ts';
+import { productImageService } from '#services/catalog/images/image-service.ts';
+import { imageUploadQueue } from '#services/catalog/images/upload-queue.ts';
 import { listOpenQueueItems } from '#services/outbox/queries.ts';
 import { isSyncPaused } from '#services/outbox/sync-pause.ts';
+import { keepCharge, openCharges } from '#services/sales/payments/open-charges.ts';
 import { setPendingSaleGuard } from '#services/till/session/pending-sale.ts';
 import { openQuickFixAssistant, useQuickFixStore } from '#stores/quick-fix-store.ts';
 import { useSyncAttentionStore } from '#stores/sync-attention-store.ts';
+import { demoProductId } from '#tests/cloud.ts';
 import { useOpenTill } from '#tests/open-till.ts';
+import { flushDiagnosticOutbox } from '../diagnostic-outbox.ts';
+import { submitDiagnosticReport } from '../diagnostic-reports.ts';
 import { fixDeviceAndWait } from './fix-device.ts';
 import { clearOfflineDataAndReload } from './offline-data.ts';
 import { runQuickFixAction } from './quick-fix.ts';
@@ -95,6 +103,30 @@ test('clearing offline data without a network hands over a file and keeps the un
   expect(vi.mocked(downloadTextFileInBrowser).mock.calls[0]?.[1]).toContain(sale);
   expect([await wasWiped(), reload.mock.calls.length]).toEqual([true, 1]);
   expect((await listOpenQueueItems()).map(({ id }) => id)).toEqual(queued);
+});
+
+test('a wipe keeps what waits outside the outbox: a photo, an open charge, a report, a security event', async () => {
+  const productId = demoProductId('NP-105');
+  till.device.setOnline(false);
+  const localUri = URL.createObjectURL(new Blob([new Uint8Array(2000).fill(0xff).fill(0xd8, 1, 2)]));
+  await productImageService.add({ productId, storeId, localUri });
+  const charge = { subject: 'cart', storeId, amountCents: 900, currency: 'GHS', reference: 'r', email: '' };
+  await keepCharge({ ...charge, method: 'card', authorizationUrl: null });
+  // With the page's share used up, the next report's bundle goes to the database.
+  const large = { clientReportId: 'large', storeId, attempts: 0, bundle: { filler: 'x'.repeat(100_000) } };
+  keyValueStorage.setJson('support:diagnostic_outbox', [large]);
+  await submitDiagnosticReport({ storeId, note: 'Slow' });
+  await enqueueSecurityAuditEvent({ action: 'session_lockout', entityType: 'session' });
+
+  await clearOfflineDataAndReload();
+  expect([await wasWiped(), openCharges()]).toMatchObject([true, [charge]]);
+  till.device.setOnline(true);
+  await imageUploadQueue.resume();
+  expect(await cloud.rows('product_images', { product_id: productId })).toHaveLength(1);
+  await flushDiagnosticOutbox();
+  expect(await cloud.rows('diagnostic_reports', { client_note: 'Slow' })).toMatchObject([{ payload: { triage: {} } }]);
+  await flushSecurityAuditQueue();
+  expect(JSON.stringify(await cloud.requests('/stores/*/audit-events'))).toContain('session_lockout');
 });
 
 test.each([

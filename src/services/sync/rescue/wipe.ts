@@ -32,7 +32,9 @@ async function saveWhatIsUnsent(storeId: string | null, hasOlderCopies: boolean,
     const isSaved = await writeDeviceCopies(await buildRescuePack(storeId, db));
     if (hasUnsent && !isSaved) throw new Error(BACKUP_FAILED);
   }
-  await beginTillHandOver(db);
+  await beginTillHandOver(db).catch((cause) => {
+    throw new Error(BACKUP_FAILED, { cause });
+  });
 }
 
 /**
