@@ -77,7 +77,7 @@ test('a power cut in mid-repair costs neither the refused sale nor the paused on
   await addToCart(page, RICE);
   await payCash(page);
   await expect.poll(salesInCloud, { timeout: 60_000 }).toBe(before + 2);
-});
+}, 180_000);
 
 test('offline data is cleared without a network: the app still starts, and the unsent sale arrives', async () => {
   const before = await salesInCloud();

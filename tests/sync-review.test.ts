@@ -1,5 +1,6 @@
 import type { Page } from 'playwright-core';
 import { expect, test } from 'vitest';
+import { ANOMALY_PROMPT_GRACE_MS } from '#services/sync/health/anomaly-rules.ts';
 import { DEMO_PEOPLE } from '#tests/cloud.ts';
 import { addToCart, goTo, payCash, press, sees, unlockAs } from '#tests/steps.ts';
 import { useShop } from '#tests/till.ts';
@@ -35,7 +36,11 @@ test('a manager sees both sides of a conflict; a sale that the cloud keeps refus
     .poll(async () => (await shop.cloud.requests('/sync/health/heartbeat')).at(-1)?.body, PATIENT)
     .toMatchObject({ needs_review_count: 1, divergence_kinds: ['pending_errors'] });
 
+  // After its grace, the till itself says so.
+  await page.clock.setSystemTime(Date.now() + ANOMALY_PROMPT_GRACE_MS);
+  await syncNow(page);
   await goTo(page, '/store');
+  await sees(page, 'Some uploads on this till need attention. Sales still work.');
   await page.getByRole('button', { name: 'Choose a customer' }).click();
   await press(page, 'New customer');
   await page.getByRole('textbox', { name: 'Name' }).fill('Efua Mensah');

@@ -70,5 +70,8 @@ const UPLOAD_ACTIONS = {
     ),
 };
 
+/** A discard would leave a payment's order paid on this device alone. Review gives that link up properly. */
 export const actionsFor = ({ entityType }: OutboundStatusItem) =>
-  isNeverDiscarded(entityType) ? { onRetryUpload: UPLOAD_ACTIONS.onRetryUpload } : UPLOAD_ACTIONS;
+  isNeverDiscarded(entityType) || entityType === 'payment_allocations'
+    ? { onRetryUpload: UPLOAD_ACTIONS.onRetryUpload }
+    : UPLOAD_ACTIONS;

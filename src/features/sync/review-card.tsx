@@ -141,7 +141,10 @@ function ChangeCard({ item }: { item: NeedsReviewItem }) {
     work: () => RESOLUTIONS[choice.id](item.id),
   }));
   // A sale has no name, and some records carry only an id: the upload's summary says which one it is.
-  const unnamed = title.startsWith('This ') || title.endsWith('…') ? item.summary : undefined;
+  const unnamed =
+    title.startsWith('This ') || title.endsWith('…') || title.startsWith(`${item.entityType} `)
+      ? item.summary
+      : undefined;
   const time = shortTimeText(item.lastConflictAt ?? item.updatedAt);
   return (
     <Decision

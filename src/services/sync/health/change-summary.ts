@@ -125,15 +125,45 @@ const sale: Summarize = (payload, facts) => {
   };
 };
 
+/** A sale's stock movement gives the sale's id as its reason. */
+const withoutIds = (text: string | null) =>
+  text
+    ?.split(' ')
+    .filter((word) => !isSyncUuid(word))
+    .join(' ');
+
 const stock: Summarize = (payload, facts) => {
   const before = firstNumber(payload.quantity_before, facts.quantityBefore);
   const after = firstNumber(payload.quantity_after, facts.quantityAfter);
   const move = before !== null && after !== null && `${quantityText(before)} → ${quantityText(after)}`;
   return {
     title: usable(payload.product_name, payload.name, facts.productName) ?? 'Stock change',
-    detail: join(move, humanised(payload.reason, facts.reason)),
+    detail: join(move, humanised(withoutIds(usable(payload.reason, facts.reason)))),
   };
 };
+
+const LEDGER_ENTRIES: Labels = {
+  payment: 'Payment from',
+  mobile_money: 'Payment from',
+  cheque: 'Cheque from',
+  debit: 'Debt of',
+  credit: 'Credit for',
+};
+
+function moneyOf(opening: string, payload: JsonRecord, facts: QueuedFacts, note: string | null = null): ChangeSummary {
+  const cents = firstNumber(payload.amount_cents);
+  return {
+    title: `${opening} ${usable(facts.customerName) ?? 'a customer'}`,
+    detail: join(cents !== null && amount(Math.abs(cents)), note),
+  };
+}
+
+const partOfProduct =
+  (part: string): Summarize =>
+  (payload, facts) => ({
+    title: `${part} of ${usable(facts.productName) ?? 'a product'}`,
+    detail: amount(payload.price_cents),
+  });
 
 const SUMMARIES: Partial<Record<string, Summarize>> = {
   transactions: sale,
@@ -167,6 +197,17 @@ const SUMMARIES: Partial<Record<string, Summarize>> = {
     const name = usable(payload.customer_name, facts.customerName);
     return { title: name ? `Visit at ${name}` : 'Shop visit', detail: usable(payload.town, facts.customerTown) };
   },
+  credit_transactions: (payload, facts) =>
+    moneyOf(LEDGER_ENTRIES[String(payload.type)] ?? 'Balance change for', payload, facts),
+  payment_allocations: (payload, facts) => moneyOf('Payment from', payload, facts, 'Put towards an order'),
+  payment_balance_allocations: (payload, facts) =>
+    moneyOf('Payment from', payload, facts, 'Put towards the earlier balance'),
+  use_credit_allocations: (payload, facts) => moneyOf('Credit used by', payload, facts),
+  store_products: partOfProduct('Listing'),
+  store_product_sell_options: partOfProduct('Outlet price'),
+  product_uom_stacks: partOfProduct('Unit'),
+  product_price_tiers: partOfProduct('Price tier'),
+  product_images: partOfProduct('Photo'),
   agent_duty_sessions: () => ({ title: 'Duty day', detail: null }),
   agent_visit_activities: (payload) => ({
     title: 'Visit note',

@@ -37,6 +37,7 @@ test.each([
   ],
   ['orders', { fulfillment_status: 'not_required', status: 'open' }, 'Order', 'Open'],
   ['customers', { is_active: 0 }, 'Customer', 'Removed on this device. The name was not kept with this upload.'],
+  ['inventory', { reason: 'Sale 013429ae-3fe0-4861-b4df-68dd0ea75d5a' }, 'Stock change', 'Sale'],
   ['store_settings', {}, 'Store Settings', null],
 ])('a waiting change of %s in words', (entityType, payload, title, detail) => {
   expect(summarizeQueuedChange(entityType, 'update', payload)).toEqual({ title, detail });

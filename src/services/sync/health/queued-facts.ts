@@ -40,7 +40,7 @@ function namedIds(row: OutboxRow): Partial<Record<'customer' | 'product' | 'sale
     case 'agent_visits':
       return { visit: id, customer: firstText(payload.customer_id) };
     default:
-      return {};
+      return { customer: firstText(payload.customer_id), product: firstText(payload.product_id) };
   }
 }
 

@@ -32,6 +32,14 @@ test.each([
   expect(await listNeedsReview()).toMatchObject([{ entityLabel }]);
 });
 
+test('a refused debt payment says whose it is and how much', async () => {
+  await insertRow('customers', shop);
+  await queueChange('credit_transactions', 'p1', { customer_id: 'c1', type: 'payment', amount_cents: -38500 }, parked);
+  expect(await listNeedsReview()).toMatchObject([
+    { summary: { title: 'Payment from Corner Shop', detail: '₵385.00' } },
+  ]);
+});
+
 test('keeping this device’s version sends it above the cloud’s', async () => {
   const id = await queueChange('products', 'p1', { version: 2 }, { ...parked, last_server_version: 7 });
   await resolveReviewKeepDevice(id);
