@@ -26,6 +26,8 @@ import { walletRoutes } from './payments/wallet-routes.ts';
 import { releaseRoutes } from './releases/release-routes.ts';
 import { salesExportRoutes } from './reports/sales-export.ts';
 import { batchRoutes } from './sales/batch-routes.ts';
+import { bookingRoutes } from './sales/booking-routes.ts';
+import { issueRoutes } from './payments/issue-routes.ts';
 import { orderRoutes } from './sales/order-routes.ts';
 import { consignmentRoutes } from './stock/consignments.ts';
 import { stockRoutes } from './stock/stock-routes.ts';
@@ -68,6 +70,8 @@ export const ROUTES: Routes = {
   ...escrowRoutes,
   ...fiscalRoutes,
   ...orderRoutes,
+  ...bookingRoutes,
+  ...issueRoutes,
   ...batchRoutes,
   ...stockRoutes,
   ...consignmentRoutes,

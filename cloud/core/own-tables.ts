@@ -301,3 +301,6 @@ export const shipment_lines = table({
 
 /** The id is the file's path. */
 export const media_files = table({ id: key, mime_type: text, base64: text });
+
+/** The id is that of the flagged charge. */
+export const issue_resolutions = table({ id: key, user_id: text, reason: text, idempotency_key: text, created_at });

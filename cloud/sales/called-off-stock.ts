@@ -1,5 +1,5 @@
 // One till may pack an order while another voids or cancels it, neither knowing of the other. Whatever arrives first,
-// an order that was called off ends up having taken nothing.
+// an order that was called off ends up having taken nothing. So does a sale that was voided here and returned there.
 import { seededUuid } from '#lib/ids.ts';
 import type { Cloud } from '../core/cloud.ts';
 import { floorId } from '../stock/locations.ts';
@@ -7,14 +7,24 @@ import { moveStock, roundQuantity } from '../stock/movements.ts';
 import { returnState } from './returns.ts';
 import { isCalledOff } from './sale-state.ts';
 
-export function evenOutCalledOffStock(cloud: Cloud, saleId: string | null): void {
+const BY_SHELF = `SELECT product_id, COALESCE(location_id, ?) AS location, round(sum(quantity_change), 6) AS change
+  FROM inventory_adjustments WHERE reference_id = ? GROUP BY 1, 2 HAVING change <> 0`;
+
+/** Returned goods are restocked under the return's own name, and maybe in isolation. The floor takes the difference. */
+const WITH_RETURNS = `SELECT product_id, ? AS location, round(sum(quantity_change), 6) AS change
+  FROM inventory_adjustments WHERE reference_id IN (
+    WITH sale (id) AS (SELECT ?)
+    SELECT id FROM sale UNION SELECT r.id FROM sale JOIN sale_returns r ON r.sale_id = sale.id AND r.status = 'completed')
+  GROUP BY 1 HAVING change <> 0`;
+
+/** `metReturn`: a till has taken goods of this sale back, whether or not its return was accepted. */
+export function evenOutCalledOffStock(cloud: Cloud, saleId: string | null, metReturn = false): void {
   const sale = cloud.db.get('sales', saleId);
-  if (!sale || !isCalledOff(sale) || cloud.db.get('sale_tenders', sale.id)?.take_now !== 0) return;
-  // Goods that came back with a return were restocked under the return's own name.
-  if (returnState(cloud, sale.id)) return;
+  if (!sale || !isCalledOff(sale)) return;
+  const hasReturns = metReturn || returnState(cloud, sale.id) !== null;
+  if (!hasReturns && cloud.db.get('sale_tenders', sale.id)?.take_now !== 0) return;
   const uneven = cloud.db.all<{ product_id: string; location: string; change: number }>(
-    `SELECT product_id, COALESCE(location_id, ?) AS location, round(sum(quantity_change), 6) AS change
-     FROM inventory_adjustments WHERE reference_id = ? GROUP BY 1, 2 HAVING change <> 0`,
+    hasReturns ? WITH_RETURNS : BY_SHELF,
     floorId(sale.store_id),
     sale.id,
   );

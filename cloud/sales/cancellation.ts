@@ -12,7 +12,7 @@ import { stageMetadata, stageRank } from './stages.ts';
 import { recountPurchases } from './transactions.ts';
 
 /** What the customer has paid for the order or been charged for it, at most its total. */
-function coveredCents(cloud: Cloud, sale: Sale): number {
+export function coveredCents(cloud: Cloud, sale: Sale): number {
   const { received } = moneyOf(cloud, sale.id);
   const charged = cloud.db.number(
     "SELECT sum(amount_cents) FROM credit_transactions WHERE transaction_id = ? AND type = 'debit' AND deleted_at IS NULL",

@@ -7,6 +7,8 @@ import { pick, requireOneOf, requireText } from '../core/input.ts';
 import { conflict, found, invalid } from '../core/refusal.ts';
 import { save } from '../core/rows.ts';
 import { actorOf, isOwnerOrManager } from '../members/access.ts';
+import { cancelOrder } from './cancellation.ts';
+import { RETURN_REASONS } from './returns.ts';
 import { FULFIL, updateFulfilment } from './fulfilment.ts';
 import { isCalledOff, moneyOf, type Sale } from './sale-state.ts';
 import { hasShortPickDecision } from './short-pick.ts';
@@ -93,6 +95,14 @@ export const orderRoutes: Routes = {
     const metadata = stage === 'delivered' ? passDeliveryGate(call, sale) : undefined;
     return moveTo(call.cloud, sale, stage, { ...pick(call.body, ['expected_delivery_at', 'delivered_at']), metadata });
   },
+
+  'POST /orders/:saleId/cancel': (call) => {
+    const actor = actorOf(call, 'orders:cancel');
+    const sale = found(call.cloud.db.find('sales', { id: call.params.saleId, store_id: actor.store.id }), 'Order');
+    return { success: true, ...cancelOrder(call.cloud, actor, sale, requireText(call.body, 'reason', 3, 200)) };
+  },
+
+  'GET /returns/reasons/list': () => RETURN_REASONS,
 
   'POST /orders/:saleId/short-pick': (call) => {
     const sale = openSaleOf(call);

@@ -8,6 +8,7 @@ import { assertHooksHung } from './missing-hooks.ts';
 import { wireOutlets } from './outlets.ts';
 import { wirePrinting } from './printing.ts';
 import { wireRescue } from './rescue.ts';
+import { wireReturns } from './returns.ts';
 import { wireSupport } from './support.ts';
 import { wireHealers, wireSyncEngine } from './sync.ts';
 import { wireTill } from './till.ts';
@@ -24,6 +25,7 @@ const ROOMS = [
   wireTill,
   wireSyncEngine,
   wireAllocations,
+  wireReturns,
   wireHealers,
   wireRescue,
   wirePrinting,

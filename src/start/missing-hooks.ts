@@ -5,8 +5,6 @@ import.meta.glob('../{db,platform,services,ui}/**/hooks.ts', { eager: true });
 
 /** Hooks whose provider is not built yet. Whoever builds one hangs it, or imports it plainly, and takes it off. */
 export const AWAITED_HOOKS = [
-  // Returns
-  'compensateRejectedReturn',
   // Field visits
   'activeStopHref',
 ];

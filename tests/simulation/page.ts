@@ -9,6 +9,7 @@ import { converge } from '#services/sync/download/convergence.ts';
 import { wireAllocations } from '../../src/start/allocations.ts';
 import { wireApiToSession } from '../../src/start/auth.ts';
 import { wireRescue } from '../../src/start/rescue.ts';
+import { wireReturns } from '../../src/start/returns.ts';
 import { wireSyncEngine } from '../../src/start/sync.ts';
 
 export { sharedDb as db } from '#db/connection.ts';
@@ -58,6 +59,7 @@ export function wire({ now, randomBytes, database, fetch }: Surroundings): void 
   wireApiToSession();
   wireSyncEngine();
   wireAllocations();
+  wireReturns();
   wireRescue();
   authHooks.hang({ converge });
 }

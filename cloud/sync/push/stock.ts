@@ -1,4 +1,4 @@
-import { firstText } from '#lib/values.ts';
+import { asRecord, firstText } from '#lib/values.ts';
 import { pick, requireNumber, requireText } from '../../core/input.ts';
 import { evenOutCalledOffStock } from '../../sales/called-off-stock.ts';
 import { floorId, requireLocation } from '../../stock/locations.ts';
@@ -26,7 +26,8 @@ export const inventory: EntityHandler = {
       adjustment_type: firstText(payload.adjustment_type) ?? 'manual',
       created_at: payload.timestamp,
     });
-    evenOutCalledOffStock(cloud, movement.reference_id);
+    const returnedSaleId = firstText(asRecord(payload.metadata).originalTransactionId);
+    evenOutCalledOffStock(cloud, returnedSaleId ?? movement.reference_id, returnedSaleId !== null);
     if (cloud.db.get('products', product_id)?.deleted_at) return undefined;
 
     // The device adopts the figure, so a movement that comes again is told the stock as it is now.

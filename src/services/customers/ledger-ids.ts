@@ -11,3 +11,6 @@ export const codShortSupplyCreditIdForSale = (saleId: string): string => seededU
 
 export const voidReversalIdForSale = (saleId: string, movement: string): string =>
   seededUuid(`tavo:void-reversal:${saleId}:${movement}`);
+
+/** The row by which a return lowers what is owed on its sale. */
+export const returnClearedDebtId = (returnId: string): string => seededUuid(`tavo:return-cleared-debt:${returnId}`);

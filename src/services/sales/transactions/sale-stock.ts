@@ -100,6 +100,8 @@ async function quantitiesReturned(db: LocalDb, saleId: string): Promise<Quantiti
   );
   return sumByProduct(
     returns
+      // The customer left with as much as they brought.
+      .filter(({ metadata }) => asRecord(metadata).refundMethod !== 'replacement')
       .flatMap(({ metadata }) => asRecords(asRecord(metadata).returnedItems))
       .map((line) => [
         firstText(line.productId, line.product_id),

@@ -9,6 +9,9 @@ import { markAllocationParentMissing } from '#services/outbox/parent-wait.ts';
 import { healLocalPlaceholderIds } from '#services/outbox/placeholder-ids.ts';
 import { isServerFaultPushError, namesServerFaultCode } from '#services/outbox/server-fault.ts';
 import type { OutboxRow, RetryReason } from '#services/outbox/types.ts';
+import { isTerminalReturnRejection } from '#services/sales/returns/codes.ts';
+import { saleMirrorEntityIds } from '#services/outbox/pending-sale.ts';
+import { hasOpenOutbox } from '#services/outbox/queries.ts';
 import { STAGE_ALREADY_REACHED } from '../health/stopped-uploads.ts';
 import { ALLOCATION_DECIDER_UNVERIFIED_REASON, markOrphanDecisionNeedsDecider } from '../review/orphan-payment.ts';
 import { classifyAllocationRefusal, closeRefusedAllocation } from './allocation-refusals.ts';
@@ -20,20 +23,6 @@ export const STORE_SESSION_MISMATCH_PARK_MESSAGE =
   'This change belongs to another store. Sign in to that store to send it.';
 
 const ALLOCATION_TYPES = ['payment_allocations', 'payment_balance_allocations', 'use_credit_allocations'];
-
-const TERMINAL_RETURN_REJECTION_CODES = [
-  'OVER_RETURN',
-  'SALE_INELIGIBLE_FULFILLMENT',
-  'SALE_VOIDED',
-  'SALE_FULLY_REFUNDED',
-  'MISSING_ORIGINAL_LINE',
-  'INVALID_AMOUNT',
-  'INELIGIBLE_SALE',
-  'PERMISSION_DENIED',
-  'SALE_NOT_FOUND',
-  'NO_ITEMS',
-  'INSUFFICIENT_FLOOR_STOCK',
-];
 
 /** Sending the same again can't help. */
 const FINAL =
@@ -63,8 +52,17 @@ function waitOf(answer: Answered): { message: string; parkMessage?: string } | n
 }
 
 function isReturnRefusedForGood({ row, result }: Answered): boolean {
-  if (row.entity_type !== 'transactions' || !TERMINAL_RETURN_REJECTION_CODES.includes(result.code ?? '')) return false;
+  if (row.entity_type !== 'transactions' || !isTerminalReturnRejection(result.code)) return false;
   return asRecord(asRecord(asRecord(row.payload).transaction).metadata).type === 'return';
+}
+
+/** The cloud can't know a sale that is still in the outbox. The refund was paid out, so the return must wait for it. */
+async function waitOfReturn(answer: Answered, db: LocalDb) {
+  if (answer.result.code !== 'SALE_NOT_FOUND' || !isReturnRefusedForGood(answer)) return null;
+  const { payment_ref, store_id } = asRecord(asRecord(answer.row.payload).transaction);
+  const isUnsent = await hasOpenOutbox(['transactions'], saleMirrorEntityIds(String(payment_ref), String(store_id)), db);
+  const parkMessage = 'Needs review: the sale of this return has not reached the server.';
+  return isUnsent ? { message: 'Waiting for the sale to sync', parkMessage } : null;
 }
 
 const undoReturn = (row: OutboxRow, code: string, error: string) =>
@@ -118,7 +116,7 @@ export async function recordRefusal(answer: Answered, fallbackError: string, db:
     await markOrphanDecisionNeedsDecider(row.id, db);
     return { excused: false, error };
   }
-  const wait = !isServerFault(answer) && !isInvalidLocalId(answer) && waitOf(answer);
+  const wait = !isServerFault(answer) && !isInvalidLocalId(answer) && (waitOf(answer) ?? (await waitOfReturn(answer, db)));
   if (wait) {
     const outcome = await markAllocationParentMissing(row.id, firstText(result.error) ?? wait.message, wait, db);
     return { excused: outcome === 'retry', error };

@@ -1,0 +1,155 @@
+// Changing the lines of a booked order before anybody has started on it.
+import { newSyncUuid } from '#lib/ids.ts';
+import { isWholeQuantity, roundQuantity } from '#lib/quantity.ts';
+import { asRecord, asRecords, firstNumber, firstText, isFlagOn, type JsonRecord, sumBy } from '#lib/values.ts';
+import { SELLABLE_SQL } from '../catalog/listings.ts';
+import type { Call, Routes } from '../core/call.ts';
+import type { Cloud } from '../core/cloud.ts';
+import { pick, requirePositive, requireText } from '../core/input.ts';
+import { conflict, found } from '../core/refusal.ts';
+import { save } from '../core/rows.ts';
+import type { Row } from '../core/tables.ts';
+import { saveLedgerRow } from '../customers/ledger.ts';
+import { type Actor, actorOf, missingRight } from '../members/access.ts';
+import { coveredCents } from './cancellation.ts';
+import { saveLines } from './lines.ts';
+import { isCalledOff, refreshSale, type Sale } from './sale-state.ts';
+import { recountPurchases } from './transactions.ts';
+
+const RIGHT = 'orders:update';
+
+const refuse = (code: string, sentence: string) => conflict(`${code}: ${sentence}`, code);
+
+const SELL_UNITS = `SELECT t.id AS product_id, t.name AS product_name, t.tax_exempt, stack.conversion_factor,
+    COALESCE(own.sell_price_cents, stack.sell_price_cents, round(t.price_cents * stack.conversion_factor)) AS unit_price_cents,
+    stack.min_sell_quantity, stack.max_sell_quantity, stack.is_fractional, stack.uom_id AS selected_uom_id,
+    COALESCE(stack.display_name, unit.name) AS selected_uom_name, unit.abbreviation AS selected_uom_abbreviation
+  FROM products t JOIN product_uom_stacks stack ON stack.product_id = t.id AND stack.deleted_at IS NULL
+  LEFT JOIN global_units unit ON unit.id = stack.uom_id
+  LEFT JOIN store_product_sell_options own ON own.store_id = @store AND own.product_id = t.id AND own.uom_id = stack.uom_id
+  WHERE ${SELLABLE_SQL} AND stack.allow_selling AND stack.pos_enabled AND COALESCE(own.is_active, 1)
+  ORDER BY t.name, stack.conversion_factor`;
+
+const sellUnitsOf = (cloud: Cloud, store: Row<'stores'>) =>
+  cloud.db.all<JsonRecord>(SELL_UNITS, { store: store.id, catalog: store.catalog_id });
+
+/** Without a unit: the product's smallest. */
+const unitOf = (units: JsonRecord[], line: JsonRecord) =>
+  units.find(
+    (unit) =>
+      unit.product_id === line.product_id && unit.selected_uom_id === (line.selected_uom_id ?? unit.selected_uom_id),
+  );
+
+const linesOf = (cloud: Cloud, sale: Sale, units: JsonRecord[]): JsonRecord[] =>
+  cloud.db.where('transaction_items', { transaction_id: sale.id, deleted_at: null }).map((line) => ({
+    ...pick(unitOf(units, line) ?? {}, ['min_sell_quantity', 'max_sell_quantity', 'is_fractional', 'tax_exempt']),
+    ...line,
+  }));
+
+const TOTALS = ['subtotal_cents', 'tax_cents', 'total_cents'];
+
+function bookingOf(call: Call): { actor: Actor; sale: Sale } {
+  const actor = actorOf(call, RIGHT);
+  const sale = found(call.cloud.db.find('sales', { id: call.params.saleId, store_id: actor.store.id }), 'Booked order');
+  const isTheirs = actor.member.role === 'agent' ? sale.visit_id && sale.cashier_id === actor.userId : !sale.visit_id;
+  if (!isTheirs) throw missingRight(RIGHT);
+  if (isCalledOff(sale) || sale.channel !== 'in_store' || !['placed', 'pending'].includes(sale.fulfillment_status))
+    throw refuse('BOOKING_NOT_EDITABLE', 'Only an order that nobody has started on can be changed.');
+  if (call.cloud.db.get('customers', sale.customer_id)?.is_default !== 0)
+    throw refuse('BOOKING_NEEDS_CUSTOMER', 'Only the order of a named customer can be changed.');
+  return { actor, sale };
+}
+
+/** The outlet's taxes inside an amount that includes them. */
+function taxesIn(cloud: Cloud, storeId: string, grossCents: number) {
+  const config = asRecord(cloud.db.get('store_settings', storeId)?.tax_configuration);
+  const parts = asRecords(config.taxes_enabled ? config.components : []).filter((part) => part.enabled !== false);
+  const rateOf = (part: JsonRecord) => firstNumber(part.rate_percent) ?? 0;
+  const components = parts.map((part) => ({
+    ...pick(part, ['code', 'name', 'rate_percent']),
+    cents: Math.round((grossCents * rateOf(part)) / (100 + sumBy(parts, rateOf))),
+  }));
+  return { components, cents: sumBy(components, ({ cents }) => cents) };
+}
+
+/** A booked line keeps its price; an added one takes today's. */
+function priceLine(cloud: Cloud, sale: Sale, sent: JsonRecord, line: JsonRecord | undefined) {
+  if (!line) throw refuse('BOOKING_PRODUCT_UNAVAILABLE', 'One of these products is not sold here.');
+  const quantity = requirePositive(sent, 'quantity');
+  const isAllowed =
+    (isFlagOn(line.is_fractional) || isWholeQuantity(quantity)) &&
+    quantity <= (firstNumber(line.max_sell_quantity) || Infinity);
+  if (!isAllowed && quantity !== line.quantity)
+    throw refuse('BOOKING_QUANTITY', `${line.product_name} is not sold in this quantity.`);
+  const subtotal_cents = Math.round(quantity * Number(line.unit_price_cents));
+  const taxedCents = isFlagOn(line.tax_exempt) ? 0 : subtotal_cents;
+  const taxes = taxesIn(cloud, sale.store_id, taxedCents);
+  return {
+    ...line,
+    id: requireText(sent, 'id'),
+    quantity,
+    selected_quantity: quantity,
+    base_quantity: roundQuantity(quantity * Number(line.conversion_factor)),
+    subtotal_cents,
+    taxedCents,
+    tax_cents: taxes.cents,
+    metadata: { tax_components: taxes.components },
+  };
+}
+
+function moveAccount(cloud: Cloud, actor: Actor, sale: Sale, nextCents: number) {
+  const covered = coveredCents(cloud, sale);
+  const to_debt_cents = covered > 0 ? Math.max(0, nextCents - sale.total_cents) : 0;
+  const to_store_credit_cents = Math.max(0, covered - nextCents);
+  const amount_cents = to_debt_cents - to_store_credit_cents;
+  if (amount_cents !== 0) {
+    saveLedgerRow(cloud, {
+      ...pick(sale, ['customer_id', 'store_id']),
+      id: newSyncUuid(),
+      transaction_id: sale.id,
+      amount_cents,
+      type: amount_cents > 0 ? 'debit' : 'adjustment',
+      notes: 'Order changed',
+      recorded_by: actor.userId,
+    });
+  }
+  return { to_debt_cents, to_store_credit_cents };
+}
+
+export const bookingRoutes: Routes = {
+  'GET /orders/:saleId/booking-edit-context': (call) => {
+    const { actor, sale } = bookingOf(call);
+    const products = sellUnitsOf(call.cloud, actor.store);
+    return { items: linesOf(call.cloud, sale, products), products, totals: pick(sale, TOTALS) };
+  },
+
+  'PATCH /orders/:saleId/booking': (call) => {
+    const { cloud, body } = call;
+    const { actor, sale } = bookingOf(call);
+    const { id } = sale;
+    if (body.customer_confirmed !== true) throw refuse('BOOKING_NOT_CONFIRMED', 'The customer must agree to the change.');
+    const units = sellUnitsOf(cloud, actor.store);
+    const booked = linesOf(cloud, sale, units);
+    const sentLines = new Map(asRecords(body.items).map((sent) => [firstText(sent.id), sent]));
+    const lines = [...sentLines].map(([lineId, sent]) =>
+      priceLine(cloud, sale, sent, booked.find((line) => line.id === lineId) ?? unitOf(units, sent)),
+    );
+    if (lines.length === 0) throw refuse('BOOKING_EMPTY', 'Keep at least one item, or cancel the order.');
+
+    const fixedCents = sale.total_cents - sumBy(booked, (line) => Number(line.subtotal_cents));
+    const total_cents = Math.max(0, sumBy(lines, (line) => line.subtotal_cents) + fixedCents);
+    const taxedCents = Math.max(0, sumBy(lines, (line) => line.taxedCents) + Math.min(0, fixedCents));
+    const { components, cents: tax_cents } = taxesIn(cloud, sale.store_id, taxedCents);
+    const totals = { subtotal_cents: total_cents - tax_cents - sale.shipping_cents, tax_cents, total_cents };
+    const tax_breakdown = { pricing_mode: 'inclusive_flat', components };
+
+    const moved = moveAccount(cloud, actor, sale, total_cents);
+    const metadata = { ...asRecord(cloud.db.get('transactions', id)?.metadata), tax_breakdown };
+    const changes = { id, ...totals, total_amount_cents: total_cents, metadata };
+    saveLines(cloud, save(cloud, 'transactions', changes, { touch: true }), lines, true);
+    save(cloud, 'sales', { id, ...totals, tax_breakdown }, { touch: true });
+    refreshSale(cloud, id);
+    recountPurchases(cloud, sale.customer_id);
+    return { ...moved, items: linesOf(cloud, sale, units), totals, version: cloud.db.get('sales', id)?.version };
+  },
+};

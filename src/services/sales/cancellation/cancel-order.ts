@@ -1,0 +1,119 @@
+// The device only marks an order cancelled. Its money and stock are given back by the cloud, and arrive with a sync.
+import { withDbTransaction } from '#db/transaction.ts';
+import type { LocalDb } from '#db/types.ts';
+import { newSyncUuid } from '#lib/ids.ts';
+import { nowIso } from '#lib/time.ts';
+import { asRecord } from '#lib/values.ts';
+import { assertCanMutateOffline } from '#services/auth/session/offline-read-only.ts';
+import { apiClient } from '#services/cloud/api-client.ts';
+import { ApiError } from '#services/cloud/api-error.ts';
+import { apiPath } from '#services/cloud/api-request.ts';
+import { type CancelMoneyPlan, planCancelMoney } from '#services/customers/covered-amounts.ts';
+import { enqueue } from '#services/outbox/enqueue.ts';
+import { requestSync } from '#services/outbox/triggers.ts';
+import { readSaleAccount } from '../allocations/linked-ledger.ts';
+import { evaluateOrderCancelEligibility } from '../fulfilment/cancel-eligibility.ts';
+import { inBothStyles, ORDER_TABLES, readOrderRows, stageOf, writeOrderChange } from '../fulfilment/order-rows.ts';
+import type { SalesRecord } from '../records/types.ts';
+import { type CancelResult, orderCancelRefusalMessage, validateCancelReason } from './cancel-words.ts';
+
+export const ORDER_CANCEL_ENTITY_TYPE = 'order_cancellations';
+export const ORDER_CANCEL_PAYLOAD_TYPE = 'order_cancel';
+
+export class OrderCancelError extends Error {
+  override name = 'OrderCancelError';
+  readonly code: string;
+
+  constructor(message: string, code: string) {
+    super(message);
+    this.code = code;
+  }
+}
+
+interface CancelInput {
+  saleId: string;
+  storeId: string;
+  reason: string;
+  marketplace: boolean;
+  online: boolean;
+}
+
+export const canShowCancelOrder = (offer: { canCancel: boolean; record?: SalesRecord | null; jobRole?: string | null }) =>
+  offer.canCancel && !!offer.record && evaluateOrderCancelEligibility(offer.record, offer).eligible;
+
+const needsConnection = () => new OrderCancelError('Connect to cancel a marketplace order.', 'needs_connection');
+
+function refusalOf(code: unknown): OrderCancelError | null {
+  const message = orderCancelRefusalMessage(code);
+  return message ? new OrderCancelError(message, String(code)) : null;
+}
+
+async function cancelInCloud({ saleId, storeId, reason }: CancelInput): Promise<boolean> {
+  try {
+    const reply = await apiClient.post(apiPath`/orders/${saleId}/cancel`, { store_id: storeId, reason });
+    return asRecord(reply).alreadyCancelled === true;
+  } catch (error) {
+    if (!(error instanceof ApiError)) throw error;
+    throw refusalOf(asRecord(error.payload).code) ?? (error.statusCode ? error : needsConnection());
+  }
+}
+
+/** True when it was cancelled before. */
+async function cancelHere(db: LocalDb, { saleId, storeId, reason, marketplace }: CancelInput): Promise<boolean> {
+  const rows = await readOrderRows(saleId, db);
+  const lifecycle = rows.sale?.lifecycle_status;
+  if (!marketplace) {
+    // A sync may have moved the order on while the reason was being typed.
+    if (lifecycle === 'cancelled') return true;
+    if (lifecycle === 'voided') throw refusalOf('SALE_VOIDED');
+    if (stageOf(rows) === 'delivered') throw refusalOf('DELIVERED_USE_RETURNS');
+  }
+  const at = nowIso();
+  await writeOrderChange(db, rows, {
+    at,
+    details: inBothStyles({ fulfillmentStatus: 'cancelled', cancelReason: reason, cancelledAt: at }),
+    sale: { lifecycle_status: 'cancelled', fulfillment_status: 'cancelled' },
+    order: { status: 'cancelled', fulfillment_status: 'cancelled' },
+    upload: false,
+  });
+  if (!marketplace) {
+    await db.run('UPDATE sales SET synced = 0 WHERE id = ?', [saleId]);
+    const ids = { store_id: storeId, sale_id: saleId, saleId, order_id: saleId };
+    const payload = { type: ORDER_CANCEL_PAYLOAD_TYPE, ...ids, reason, cancelled_at: at, idempotency_key: newSyncUuid() };
+    const entry = { entityId: saleId, payload, clientTimestamp: at, assertPolicy: false };
+    await enqueue({ ...entry, entityType: ORDER_CANCEL_ENTITY_TYPE, operation: 'create' }, db);
+  }
+  requestSync(db);
+  return false;
+}
+
+export async function cancelUnpaidOrder(input: CancelInput): Promise<CancelResult> {
+  const checked = validateCancelReason(input.reason);
+  if (!checked.ok) throw new OrderCancelError(checked.message, 'invalid_reason');
+  await assertCanMutateOffline();
+  const cancel = { ...input, reason: checked.reason };
+  if (cancel.marketplace && !cancel.online) throw needsConnection();
+
+  const wasCancelledThere = cancel.marketplace && (await cancelInCloud(cancel));
+  const wasCancelledHere = await withDbTransaction((db) => cancelHere(db, cancel), {
+    changed: ORDER_TABLES,
+    reason: 'order-cancel',
+    label: 'fulfilment:cancelOrder',
+  });
+  const queued = !cancel.marketplace && !wasCancelledHere;
+  return { alreadyCancelled: wasCancelledThere || wasCancelledHere, queued, waitingForConnection: queued && !cancel.online };
+}
+
+/** Null when the cancellation gives nothing back. */
+export async function loadOrderCancelMoneyPreview(saleId: string): Promise<CancelMoneyPlan | null> {
+  const { sale, transaction } = await readOrderRows(saleId);
+  const plan = planCancelMoney({
+    paymentMethod: sale?.payment_method ?? transaction?.payment_method,
+    paymentStatus: transaction?.payment_status,
+    buyerPaymentStatus: sale?.buyer_payment_status,
+    amountPaidCents: sale?.amount_paid_cents,
+    totalCents: sale?.total_cents ?? transaction?.total_amount_cents ?? transaction?.total_cents,
+    ledgerRows: (await readSaleAccount(saleId)).rows,
+  });
+  return plan.returnedCents > 0 ? plan : null;
+}

@@ -1,0 +1,61 @@
+// A void as the till makes it: the sale, its stock and the customer's account in one transaction.
+import { getRow } from '#db/rows.ts';
+import type { Row } from '#db/schema/index.ts';
+import { withDbTransaction } from '#db/transaction.ts';
+import type { LocalDb } from '#db/types.ts';
+import { nonNegativeCents } from '#lib/money.ts';
+import { asRecord, sumBy } from '#lib/values.ts';
+import { isCodMethod, isOnAccountMethod } from '#services/customers/cod-rules.ts';
+import { type VoidLedgerReversal, voidCustomerTransaction } from '#services/customers/purchases.ts';
+import { isWalkInCustomer } from '#services/customers/walk-in-rules.ts';
+import { creditSpentAtTillCents, isBookingDebit } from '../allocations/linked-ledger.ts';
+import { creditAppliedCentsFromMetadata } from '../part-paid.ts';
+import { loadReturnedMoney } from '../returns/returned-so-far.ts';
+import { voidTransaction } from '../transactions/void-sale.ts';
+
+type Sale = Row<'transactions'>;
+
+const ROWS_OF_SALE = `SELECT * FROM credit_transactions WHERE customer_id = ?1 AND deleted_at IS NULL
+  AND (transaction_id = ?2 OR (transaction_id IS NULL AND instr(notes, ?2) > 0))`;
+
+/** For a sale of another till whose ledger rows have not arrived here yet. */
+function debtByTender(sale: Sale, creditCents: number): number {
+  if (isOnAccountMethod(sale.payment_method) || isCodMethod(sale.payment_method)) return sale.total_cents - creditCents;
+  const { debtAmount, cheque_details, changeToCredit, newCredit } = asRecord(sale.metadata);
+  // With `changeToCredit`, `newCredit` is change left on the account, and no debt.
+  return nonNegativeCents(debtAmount ?? asRecord(cheque_details).amount_cents ?? (changeToCredit ? 0 : newCredit));
+}
+
+async function reversalOf(db: LocalDb, sale: Sale): Promise<VoidLedgerReversal> {
+  const metadata = asRecord(sale.metadata);
+  const rows = await db.all<Row<'credit_transactions'>>(ROWS_OF_SALE, [sale.customer_id, sale.id]);
+  const credit = Math.max(creditAppliedCentsFromMetadata(metadata), creditSpentAtTillCents(rows));
+  const debits = rows.filter(isBookingDebit);
+  const booked = debits.length > 0 ? sumBy(debits, (row) => row.amount_cents) : debtByTender(sale, credit);
+  // Short supply, a smaller booking and returned goods have each taken their part off already.
+  const adjusted = sumBy(rows, (row) => (row.type === 'adjustment' ? row.amount_cents : 0));
+  const { refundedCents, storeCreditCents } = await loadReturnedMoney(sale.id, db);
+  const unrefunded = sale.total_cents - refundedCents;
+  const creditApplied = Math.max(0, Math.min(credit - storeCreditCents, unrefunded));
+  const debt = booked + adjusted - Math.max(0, storeCreditCents - credit);
+  return {
+    saleId: sale.id,
+    newCredit: Math.min(debt, unrefunded - creditApplied),
+    debtCleared: nonNegativeCents(metadata.debtCleared) + nonNegativeCents(metadata.creditDeposit),
+    creditApplied,
+  };
+}
+
+export function voidSaleWithAccount(saleId: string): Promise<void> {
+  const work = async (db: LocalDb) => {
+    // The cloud gives back the money and stock of a cancelled order; a void on top would do so again.
+    if ((await getRow('sales', saleId, db))?.lifecycle_status === 'cancelled') throw new Error('This order was cancelled.');
+    await voidTransaction(saleId, undefined, db);
+    const sale = await getRow('transactions', saleId, db);
+    const customer = sale?.customer_id && (await getRow('customers', sale.customer_id, db));
+    if (!sale || !customer) return;
+    const reversal = isWalkInCustomer(customer) ? { saleId } : await reversalOf(db, sale);
+    await voidCustomerTransaction(customer.id, sale.store_id, sale.total_cents, reversal, db);
+  };
+  return withDbTransaction(work, { label: `voidSaleWithAccount:${saleId}` });
+}

@@ -1,0 +1,51 @@
+// By which tender the money of a return goes back.
+import { statusWord } from '#lib/values.ts';
+import type { SaleSnapshot } from './snapshot.ts';
+
+export const isProviderTender = (method: unknown): boolean =>
+  ['card', 'momo', 'mobile_money', 'paystack', 'hubtel'].includes(statusWord(method));
+
+export interface RefundRequest {
+  requestedRefundMethod?: string | null;
+  /** Only false counts: the provider is known to make no refunds. */
+  providerSupported?: boolean;
+  allowOverride?: boolean;
+  refundFailed?: boolean;
+}
+
+export interface RefundTender {
+  method: string;
+  status: 'pending' | 'needs_override' | 'completed' | 'finance_review';
+  originalTender: string;
+  /** The payment provider has still to make the refund. */
+  needsProvider: boolean;
+  override?: true;
+  escrowPath: ReturnType<typeof resolveEscrowRefundPath>;
+}
+
+export function resolveEscrowRefundPath(sale: SaleSnapshot): 'standard' | 'escrow_reversal' | 'finance_review' {
+  const [funds, escrow] = [statusWord(sale.storeFundsStatus), statusWord(sale.escrowStatus)];
+  if (funds === 'in_escrow' || escrow === 'held' || escrow === 'held_in_escrow') return 'escrow_reversal';
+  const isPaidOut = statusWord(sale.payoutStatus) === 'paid' || (funds === 'received' && escrow === 'released');
+  return isPaidOut ? 'finance_review' : 'standard';
+}
+
+export function resolveRefundTender({ sale, ...options }: RefundRequest & { sale: SaleSnapshot }): RefundTender {
+  const originalTender = statusWord(sale.paymentMethod, 'cash');
+  const request = statusWord(options.requestedRefundMethod, 'original');
+  const escrowPath = resolveEscrowRefundPath(sale);
+  const common = { originalTender, escrowPath, needsProvider: false };
+  const settled = (method: string): RefundTender => ({ ...common, method, status: 'completed' });
+
+  if (escrowPath === 'finance_review') return { ...common, method: 'finance_review', status: 'finance_review' };
+  if (request === 'replacement') return settled('replacement');
+  if (isProviderTender(originalTender)) {
+    const isUnsupported = options.providerSupported === false;
+    const mayOverride = options.allowOverride && (isUnsupported || options.refundFailed);
+    if (mayOverride && ['cash', 'store_credit'].includes(request)) return { ...settled(request), override: true };
+    const status = isUnsupported ? 'needs_override' : 'pending';
+    return { ...common, method: originalTender, status, needsProvider: !isUnsupported };
+  }
+  if (['store_credit', 'credit'].includes(originalTender)) return settled('store_credit');
+  return settled(request === 'original' ? originalTender : request);
+}

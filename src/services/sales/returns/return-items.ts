@@ -1,0 +1,141 @@
+import { getRow, insertRow, upsertRows } from '#db/rows.ts';
+import type { Row } from '#db/schema/index.ts';
+import { withDbTransaction } from '#db/transaction.ts';
+import type { LocalDb } from '#db/types.ts';
+import { newSyncUuid } from '#lib/ids.ts';
+import { nowIso } from '#lib/time.ts';
+import { assertCanMutateOffline } from '#services/auth/session/offline-read-only.ts';
+import { isOnAccountMethod } from '#services/customers/cod-rules.ts';
+import { recordCreditTransaction } from '#services/customers/ledger.ts';
+import { returnClearedDebtId } from '#services/customers/ledger-ids.ts';
+import { isWalkInCustomer } from '#services/customers/walk-in-rules.ts';
+import { lineRow } from '../transactions/sale-rows.ts';
+import { SALE_TABLES, type TransactionWithItems } from '../transactions/stored-sale.ts';
+import { queueTransaction } from '../transactions/upload.ts';
+import { allocateCents, quoteReturn, type RequestedReturnItem, type ReturnQuote } from './quote.ts';
+import { moveReturnStock } from './return-stock.ts';
+import {
+  assertReturnWithinLimits,
+  loadReturnableSale,
+  quoteBasisOf,
+  type ReturnableSale,
+  refreshOriginalReturnStatus,
+} from './returned-so-far.ts';
+
+export interface NewReturn {
+  id?: string;
+  storeId: string;
+  saleId: string;
+  cashierId: string | null;
+  items: readonly RequestedReturnItem[];
+  /** By default the sale's own tender. */
+  refundMethod?: string;
+  reason: string;
+}
+
+/** New goods for old ones leave what is owed as it is. */
+const clearedCentsOf = (quote: ReturnQuote) =>
+  quote.tender.method === 'replacement' ? 0 : quote.outstandingReductionCents;
+
+function returnRow(input: NewReturn, sale: ReturnableSale, quote: ReturnQuote, saleVersion?: number): TransactionWithItems {
+  const [id, now] = [input.id ?? newSyncUuid(), nowIso()];
+  const { tender, lines, totalRefundCents, merchandiseRefundCents } = quote;
+  // Money that goes back "on account" is store credit.
+  const refundMethod = isOnAccountMethod(tender.method) ? 'store_credit' : tender.method;
+  const taxCents = allocateCents(quote.taxCreditCents, totalRefundCents, merchandiseRefundCents);
+  const metadata = {
+    type: 'return',
+    originalTransactionId: sale.id,
+    returnedItems: lines.map((line) => ({ ...line, quantity: line.returnQuantity })),
+    refundMethod,
+    refundStatus: tender.status,
+    escrowPath: tender.escrowPath,
+    outstandingReductionCents: clearedCentsOf(quote),
+    reason: input.reason,
+    saleVersion,
+  };
+  const row: Row<'transactions'> = {
+    id,
+    store_id: sale.storeId,
+    cashier_id: input.cashierId,
+    customer_id: sale.customerId,
+    visit_id: null,
+    partner_id: null,
+    price_book_id: null,
+    subtotal_cents: taxCents - totalRefundCents,
+    tax_cents: 0 - taxCents,
+    total_cents: 0 - totalRefundCents,
+    total_amount_cents: 0 - totalRefundCents,
+    payment_method: refundMethod,
+    payment_status: 'completed',
+    payment_ref: sale.id,
+    notes: `Return: ${input.reason}`,
+    metadata: JSON.stringify(metadata),
+    synced: 0,
+    upload_intent: 1,
+    version: 1,
+    created_at: now,
+    updated_at: now,
+    deleted_at: null,
+  };
+  const items = lines.map((line) =>
+    lineRow(
+      { transactionId: id, createdAt: now, updatedAt: now },
+      {
+        ...line,
+        quantity: -line.returnQuantity,
+        baseQuantity: -line.baseQuantity,
+        subtotalCents: 0 - line.refundCents,
+        taxCents: 0 - line.taxCents,
+        metadata: { originalItemId: line.itemId, condition: line.condition, reasonCode: line.reasonCode },
+      },
+    ),
+  );
+  return { ...row, items };
+}
+
+async function creditAccount(db: LocalDb, row: TransactionWithItems, saleId: string, clearedCents: number) {
+  const customer = row.customer_id ? await getRow('customers', row.customer_id, db) : null;
+  const creditCents = row.payment_method === 'store_credit' ? -row.total_cents : 0;
+  if (!customer || isWalkInCustomer(customer)) {
+    if (creditCents > 0) throw new Error('Store credit needs a named customer. Choose another refund.');
+    return;
+  }
+  const entries = [
+    { cents: creditCents, id: row.id, transactionId: row.id, notes: `Store credit for return ${row.id}` },
+    { cents: clearedCents, id: returnClearedDebtId(row.id), transactionId: saleId, notes: 'Returned goods, no longer owed' },
+  ];
+  for (const { cents, ...entry } of entries) {
+    const options = { ...entry, recordedBy: row.cashier_id, skipCustomerSync: true };
+    if (cents > 0) await recordCreditTransaction(customer.id, row.store_id, -cents, 'adjustment', options, db);
+  }
+}
+
+/**
+ * The return, its stock, its ledger rows and their outbox entries: all or none. It is quoted again in here, since
+ * another return may have come in while the dialog was open; the answer is what was recorded.
+ */
+export function returnItems(input: NewReturn): Promise<ReturnQuote> {
+  const record = async (db: LocalDb) => {
+    await assertCanMutateOffline(db);
+    const sale = await loadReturnableSale(input.storeId, input.saleId, db);
+    if (!sale) throw new Error('Original sale not found');
+    assertReturnWithinLimits(sale, input.items);
+    const quote = quoteReturn({
+      ...quoteBasisOf(sale),
+      requestedItems: input.items,
+      requestedRefundMethod: input.refundMethod,
+    });
+    if (!quote.ok) throw new Error(quote.message);
+
+    const row = returnRow(input, sale, quote, (await getRow('sales', sale.id, db))?.version);
+    await insertRow('transactions', row, db);
+    await upsertRows('transaction_items', row.items, db);
+    await queueTransaction(db, row, { operation: 'create', idempotencyKey: row.id });
+    await moveReturnStock(db, row, 'record');
+    await creditAccount(db, row, sale.id, clearedCentsOf(quote));
+    await refreshOriginalReturnStatus(sale.id, db);
+    return quote;
+  };
+  return withDbTransaction(record, { changed: SALE_TABLES, reason: 'return-items', label: `returnItems:${input.saleId}` });
+}

@@ -1,0 +1,53 @@
+// The movements of a return, forwards when it is recorded and backwards when the cloud refuses it.
+import type { Row } from '#db/schema/index.ts';
+import type { LocalDb } from '#db/types.ts';
+import { asRecord, asRecords, firstNumber, firstText, type JsonRecord } from '#lib/values.ts';
+import { getIsolationLocationId } from '#services/inventory/locations.ts';
+import { recordInventoryAdjustment, type StockMovementInput } from '#services/inventory/movements.ts';
+import { destinationOf } from './quote.ts';
+
+type Return = Row<'transactions'>;
+
+export const returnedSaleIdOf = (row: Return): string =>
+  firstText(asRecord(row.metadata).originalTransactionId, row.payment_ref) ?? '';
+
+async function shelfFor(db: LocalDb, storeId: string, condition: string) {
+  if (condition === 'sellable') return {};
+  const locationId = await getIsolationLocationId(storeId, db);
+  // Without a place of their own, damaged goods would go back on sale.
+  if (!locationId) throw new Error('The Isolation Depot is not on this device yet. Sync, then try again.');
+  return { locationId, skipFloorInventory: true };
+}
+
+const baseQuantityOf = (line: JsonRecord): number =>
+  Math.abs(firstNumber(line.baseQuantity, line.base_quantity, line.returnQuantity, line.quantity) ?? 0);
+
+export async function moveReturnStock(db: LocalDb, row: Return, way: 'record' | 'undo'): Promise<void> {
+  const { returnedItems, refundMethod } = asRecord(row.metadata);
+  const isUndo = way === 'undo';
+  const about = { ...(isUndo && { compensatedReturnId: row.id }), originalTransactionId: returnedSaleIdOf(row) };
+  const common = { storeId: row.store_id, adjustedBy: row.cashier_id, referenceType: 'return', referenceId: row.id };
+
+  for (const line of asRecords(returnedItems)) {
+    const productId = firstText(line.productId, line.product_id);
+    const delta = baseQuantityOf(line) * (isUndo ? -1 : 1);
+    if (!productId || delta === 0) continue;
+    const move = (movement: Omit<StockMovementInput, 'storeId' | 'productId'>) =>
+      recordInventoryAdjustment({ ...common, productId, ...movement }, { db });
+    const condition = firstText(line.condition) ?? 'sellable';
+    await move({
+      ...(await shelfFor(db, row.store_id, condition)),
+      delta,
+      adjustmentType: isUndo ? 'correction' : 'return',
+      reason: isUndo ? `Compensate rejected return ${row.id}` : `Return ${row.id}`,
+      metadata: { ...about, condition, destination: destinationOf(condition) },
+    });
+    if (refundMethod !== 'replacement') continue;
+    await move({
+      delta: -delta,
+      adjustmentType: isUndo ? 'correction' : 'sale',
+      reason: isUndo ? `Compensate rejected replacement ${row.id}` : `Replacement ${row.id}`,
+      metadata: { ...about, action: isUndo ? 'reversal_replacement_outbound' : 'replacement_outbound' },
+    });
+  }
+}

@@ -1,0 +1,126 @@
+// What has come back of a sale, and what still may.
+import { withLocalDb } from '#db/connection.ts';
+import { jsonOrEmpty, listOf, SQL_LIST } from '#db/json-sql.ts';
+import { getRow, updateRow } from '#db/rows.ts';
+import type { Row } from '#db/schema/index.ts';
+import { withDbTransaction } from '#db/transaction.ts';
+import type { LocalDb } from '#db/types.ts';
+import { nonNegativeCents } from '#lib/money.ts';
+import { roundQuantity } from '#lib/quantity.ts';
+import { nowIso } from '#lib/time.ts';
+import { asRecord, firstNumber, firstText, sumBy } from '#lib/values.ts';
+import { isSaleCalledOff } from '../allocations/open-amounts.ts';
+import { creditAppliedCentsFromMetadata, saleBalanceDueCents, saleCoveredCents } from '../part-paid.ts';
+import { salesService } from '../records/sales-service.ts';
+import type { SalesDetail } from '../records/types.ts';
+import { IS_CALLED_OFF, IS_RETURN } from '../transactions/returns-sql.ts';
+import { QUANTITY_TOLERANCE, type QuoteRequest, remainingSelectedQty } from './quote.ts';
+
+/** Goods come back after they were sold; a week's room is for tills whose clocks are wrong. It lets the index serve. */
+const RETURNS_OF_SALE = `SELECT t.* FROM transactions sold JOIN transactions t ON t.store_id = sold.store_id
+    AND t.created_at >= date(sold.created_at, '-7 days')
+  WHERE sold.id = ?1 AND t.total_cents <= 0 AND (t.total_cents < 0 OR ${IS_RETURN})
+    AND ?1 IN (t.payment_ref, ${jsonOrEmpty('t.metadata')} ->> 'originalTransactionId')
+    AND t.deleted_at IS NULL AND NOT ${IS_CALLED_OFF}`;
+
+const standingReturnsOf = (saleId: string, db?: LocalDb) =>
+  withLocalDb((db) => db.all<Row<'transactions'>>(RETURNS_OF_SALE, [saleId]), db);
+
+/** By the id of the sold line, or by "product:<id>" for a return that names none. In the unit that was sold. */
+export async function getLocalReturnedQuantities(
+  saleId: string,
+  { db, excludeReturnId }: { db?: LocalDb; excludeReturnId?: string } = {},
+): Promise<Map<string, number>> {
+  const ids = (await standingReturnsOf(saleId, db)).map(({ id }) => id).filter((id) => id !== excludeReturnId);
+  const sql = `SELECT * FROM transaction_items WHERE transaction_id IN ${SQL_LIST} AND deleted_at IS NULL`;
+  const returned = new Map<string, number>();
+  for (const line of await withLocalDb((db) => db.all<Row<'transaction_items'>>(sql, [listOf(ids)]), db)) {
+    const key = firstText(asRecord(line.metadata).originalItemId, line.product_id && `product:${line.product_id}`);
+    const quantity = Math.abs(firstNumber(line.quantity) ?? 0);
+    if (key && quantity) returned.set(key, roundQuantity((returned.get(key) ?? 0) + quantity));
+  }
+  return returned;
+}
+
+export async function loadReturnedMoney(saleId: string, db?: LocalDb) {
+  const returns = await standingReturnsOf(saleId, db);
+  return {
+    refundedCents: sumBy(returns, (row) => Math.abs(row.total_cents)),
+    storeCreditCents: sumBy(returns, (row) => (row.payment_method === 'store_credit' ? Math.abs(row.total_cents) : 0)),
+    clearedCents: sumBy(returns, (row) => nonNegativeCents(asRecord(row.metadata).outstandingReductionCents)),
+  };
+}
+
+export async function loadReturnableSale(storeId: string, saleId: string, db?: LocalDb) {
+  const sale = await salesService.getSaleDetail(storeId, saleId, db);
+  if (!sale) return null;
+  const returned = await getLocalReturnedQuantities(saleId, { db });
+  const items = sale.items.map((item) => {
+    const returnedQuantity = returned.get(item.id) ?? returned.get(`product:${item.productId}`) ?? 0;
+    // What was packed short never left the shop.
+    const supplied = Math.abs(item.fulfilledSelectedQuantity ?? item.selectedQuantity);
+    return { ...item, returnedQuantity, returnableQuantity: remainingSelectedQty(supplied, returnedQuantity) };
+  });
+  return { ...sale, items, returnedMoney: await loadReturnedMoney(saleId, db) };
+}
+
+export type ReturnableSale = NonNullable<Awaited<ReturnType<typeof loadReturnableSale>>>;
+
+export type ReturnableLine = ReturnableSale['items'][number];
+
+/** Cash in the drawer reads as "paid out" too, but only money that went through the platform has a payout. */
+const hadPayout = (sale: SalesDetail) => sale.saleChannel.startsWith('marketplace') || sale.paymentMethod === 'mobile_money';
+
+/** All that a quote needs to know of the sale and its earlier returns. */
+export function quoteBasisOf(sale: ReturnableSale): QuoteRequest {
+  const received = sale.buyerPaid ? sale.totalCents : sale.amountReceivedCents;
+  const unsupplied = (sale.shortSupplyGoodsCents ?? 0) + (sale.shortSupplyShippingCents ?? 0);
+  const totalCents = Math.max(0, sale.totalCents - unsupplied);
+  return {
+    sale: {
+      ...sale,
+      totalCents,
+      amountPaidCents: saleCoveredCents(totalCents, received, creditAppliedCentsFromMetadata(sale.metadata)),
+      storeFundsStatus: sale.storeFundsState,
+      payoutStatus: hadPayout(sale) ? sale.payoutStatus : null,
+    },
+    priorReturnedByLine: Object.fromEntries(sale.items.map((item) => [item.id, item.returnedQuantity])),
+    alreadyRefundedCents: sale.returnedMoney.refundedCents,
+    alreadyClearedCents: sale.returnedMoney.clearedCents,
+  };
+}
+
+export function assertReturnWithinLimits(
+  sale: ReturnableSale,
+  lines: readonly { itemId?: string | null; returnQuantity: number }[],
+): void {
+  for (const { id, productName, returnableQuantity } of sale.items) {
+    const asked = sumBy(lines, (line) => (line.itemId === id ? line.returnQuantity : 0));
+    if (asked > returnableQuantity + QUANTITY_TOLERANCE)
+      throw new Error(`Cannot return ${asked} of ${productName}: only ${returnableQuantity} remaining`);
+  }
+}
+
+function stateOf(sale: Row<'sales'>, { items }: ReturnableSale) {
+  const isPaid = saleBalanceDueCents(sale.total_cents, sale.amount_paid_cents, creditAppliedCentsFromMetadata(sale.source)) === 0;
+  const lifecycle_status = isPaid ? 'completed' : 'open';
+  if (items.every((item) => item.returnedQuantity === 0))
+    return { buyer_payment_status: isPaid ? 'paid' : 'partially_paid', lifecycle_status };
+  return items.every((item) => item.returnedQuantity >= item.selectedQuantity - QUANTITY_TOLERANCE)
+    ? { buyer_payment_status: 'refunded', lifecycle_status: 'returned' }
+    : { buyer_payment_status: 'partially_refunded', lifecycle_status };
+}
+
+/** Nothing is uploaded: the cloud works the same state out from the same returns. */
+export function refreshOriginalReturnStatus(saleId: string, db?: LocalDb): Promise<void> {
+  const refresh = async (db: LocalDb) => {
+    const row = await getRow('sales', saleId, db);
+    const sale = row && !isSaleCalledOff(row) && (await loadReturnableSale(row.store_id, saleId, db));
+    if (!sale) return;
+    const [state, updated_at] = [stateOf(row, sale), nowIso()];
+    const payment_status = state.buyer_payment_status.endsWith('refunded') ? state.buyer_payment_status : 'completed';
+    await updateRow('sales', saleId, { ...state, updated_at }, db);
+    await updateRow('transactions', saleId, { payment_status, updated_at }, db);
+  };
+  return withDbTransaction(refresh, { db, changed: ['sales', 'transactions'], reason: 'return-status' });
+}

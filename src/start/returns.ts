@@ -1,0 +1,8 @@
+import { outboxHooks } from '#services/outbox/hooks.ts';
+
+export function wireReturns(): void {
+  outboxHooks.hang({
+    compensateRejectedReturn: async (...args) =>
+      (await import('#services/sales/returns/compensate.ts')).compensateRejectedReturn(...args),
+  });
+}
