@@ -127,7 +127,8 @@ export const bookingRoutes: Routes = {
     const { cloud, body } = call;
     const { actor, sale } = bookingOf(call);
     const { id } = sale;
-    if (body.customer_confirmed !== true) throw refuse('BOOKING_NOT_CONFIRMED', 'The customer must agree to the change.');
+    if (body.customer_confirmed !== true)
+      throw refuse('BOOKING_NOT_CONFIRMED', 'The customer must agree to the change.');
     const units = sellUnitsOf(cloud, actor.store);
     const booked = linesOf(cloud, sale, units);
     const sentLines = new Map(asRecords(body.items).map((sent) => [firstText(sent.id), sent]));

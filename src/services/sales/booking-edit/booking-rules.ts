@@ -9,7 +9,12 @@ import type { ResolvedTaxConfig } from '../tax-config.ts';
 
 type Text = string | null | undefined;
 
-export function isEditablePosOrder(order: SalesRecord | null, userId: Text, jobRole: Text, canUpdate: boolean): boolean {
+export function isEditablePosOrder(
+  order: SalesRecord | null,
+  userId: Text,
+  jobRole: Text,
+  canUpdate: boolean,
+): boolean {
   if (!order || !userId || !jobRole || !canUpdate) return false;
   const isTheirs = isSalesRepJob(jobRole) ? !!order.visitId && order.cashierId === userId : !order.visitId;
   return (
@@ -30,7 +35,11 @@ export function computeRepBookingEditTotals(order: {
 }) {
   const lines = order.lines.filter(({ quantity }) => Number.isFinite(quantity) && quantity > 0);
   const gross = sumBy(lines, (line) => Math.round(line.quantity * line.unitPriceCents));
-  const items = lines.map((line) => ({ quantity: line.quantity, price_cents: line.unitPriceCents, tax_exempt: line.taxExempt }));
+  const items = lines.map((line) => ({
+    quantity: line.quantity,
+    price_cents: line.unitPriceCents,
+    tax_exempt: line.taxExempt,
+  }));
   const tax = order.taxConfig;
   const taxCents = tax?.taxEnabled ? calculateCartTax(items, tax.taxRate, tax.components) : 0;
   return { subtotalCents: gross - taxCents, taxCents, totalCents: Math.max(0, gross + order.fixedCents) };
@@ -50,7 +59,11 @@ export function bookingEditMoneyPreview(edit: {
   const { toDebtCents: debt, toStoreCreditCents: credit } = accountMoveForTotalChange({ ...edit, coveredCents });
   const name = firstText(edit.customerName) ?? 'the customer';
   if (debt > 0)
-    return { kind: 'debt', cents: debt, text: `${edit.formatMoney(debt)} will be added to ${name}'s outstanding balance` };
+    return {
+      kind: 'debt',
+      cents: debt,
+      text: `${edit.formatMoney(debt)} will be added to ${name}'s outstanding balance`,
+    };
   if (credit <= 0) return null;
   return { kind: 'credit', cents: credit, text: `${edit.formatMoney(credit)} will go to ${name}'s store credit` };
 }

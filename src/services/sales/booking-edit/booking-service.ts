@@ -111,7 +111,10 @@ async function adopt(db: LocalDb, orderId: string, { items, totals }: v.InferOut
     ['transaction_items', 'transaction_id'],
     ['sale_items', 'sale_id'],
   ] as const) {
-    await db.run(`DELETE FROM ${table} WHERE ${parent} = ? AND id NOT IN ${SQL_LIST}`, [orderId, idList(items.map(({ id }) => id))]);
+    await db.run(`DELETE FROM ${table} WHERE ${parent} = ? AND id NOT IN ${SQL_LIST}`, [
+      orderId,
+      idList(items.map(({ id }) => id)),
+    ]);
     for (const item of items) {
       const counts = { selected_quantity: item.quantity, base_quantity: item.quantity * item.conversion_factor };
       const line = { ...(await getRow(table, item.id, db)), ...item, ...counts, updated_at };

@@ -38,8 +38,11 @@ interface CancelInput {
   online: boolean;
 }
 
-export const canShowCancelOrder = (offer: { canCancel: boolean; record?: SalesRecord | null; jobRole?: string | null }) =>
-  offer.canCancel && !!offer.record && evaluateOrderCancelEligibility(offer.record, offer).eligible;
+export const canShowCancelOrder = (offer: {
+  canCancel: boolean;
+  record?: SalesRecord | null;
+  jobRole?: string | null;
+}) => offer.canCancel && !!offer.record && evaluateOrderCancelEligibility(offer.record, offer).eligible;
 
 const needsConnection = () => new OrderCancelError('Connect to cancel a marketplace order.', 'needs_connection');
 
@@ -79,7 +82,13 @@ async function cancelHere(db: LocalDb, { saleId, storeId, reason, marketplace }:
   if (!marketplace) {
     await db.run('UPDATE sales SET synced = 0 WHERE id = ?', [saleId]);
     const ids = { store_id: storeId, sale_id: saleId, saleId, order_id: saleId };
-    const payload = { type: ORDER_CANCEL_PAYLOAD_TYPE, ...ids, reason, cancelled_at: at, idempotency_key: newSyncUuid() };
+    const payload = {
+      type: ORDER_CANCEL_PAYLOAD_TYPE,
+      ...ids,
+      reason,
+      cancelled_at: at,
+      idempotency_key: newSyncUuid(),
+    };
     const entry = { entityId: saleId, payload, clientTimestamp: at, assertPolicy: false };
     await enqueue({ ...entry, entityType: ORDER_CANCEL_ENTITY_TYPE, operation: 'create' }, db);
   }
@@ -101,7 +110,11 @@ export async function cancelUnpaidOrder(input: CancelInput): Promise<CancelResul
     label: 'fulfilment:cancelOrder',
   });
   const queued = !cancel.marketplace && !wasCancelledHere;
-  return { alreadyCancelled: wasCancelledThere || wasCancelledHere, queued, waitingForConnection: queued && !cancel.online };
+  return {
+    alreadyCancelled: wasCancelledThere || wasCancelledHere,
+    queued,
+    waitingForConnection: queued && !cancel.online,
+  };
 }
 
 /** Null when the cancellation gives nothing back. */

@@ -25,8 +25,10 @@ export function validateCancelReason(text: string): { ok: true; reason: string }
 
 const REFUSALS = new Map<unknown, string>(
   Object.entries({
-    PAID_CANCEL_REQUIRES_REFUND: 'This order has been paid. Paid orders are not cancelled — return or refund it instead.',
-    PAID_CANCEL_NEEDS_CUSTOMER: 'This paid order has no named customer to hold store credit. Use Order Returns instead.',
+    PAID_CANCEL_REQUIRES_REFUND:
+      'This order has been paid. Paid orders are not cancelled — return or refund it instead.',
+    PAID_CANCEL_NEEDS_CUSTOMER:
+      'This paid order has no named customer to hold store credit. Use Order Returns instead.',
     CANCEL_FULFILLMENT_STARTED:
       'This booking can no longer be cancelled after fulfillment starts. Ask a manager to cancel it.',
     DELIVERED_USE_RETURNS: 'This order was already delivered. Use Order Returns for a delivered sale.',
@@ -44,7 +46,8 @@ export function cancelMoneyLines(plan: CancelMoneyPlan | null, money: FormatMone
   if (!plan || plan.returnedCents <= 0) return { headline: null, detail: null };
   const name = firstText(customerName) ?? 'the customer';
   const cleared = money(plan.owedClearedCents);
-  if (plan.storeCreditCents <= 0) return { headline: `${cleared} ${name} owed for this order is cleared`, detail: null };
+  if (plan.storeCreditCents <= 0)
+    return { headline: `${cleared} ${name} owed for this order is cleared`, detail: null };
   return {
     headline: `${money(plan.storeCreditCents)} goes to ${name}'s store credit`,
     detail: plan.owedClearedCents > 0 ? `${cleared} they still owed for this order is also cleared.` : null,
@@ -56,7 +59,8 @@ export function orderCancelledToastMessage(result: CancelResult, plan: CancelMon
   const { storeCreditCents = 0, owedClearedCents = 0 } = plan ?? {};
   return [
     'Order cancelled.',
-    storeCreditCents > 0 && `${money(storeCreditCents)} ${result.waitingForConnection ? 'goes' : 'went'} to store credit.`,
+    storeCreditCents > 0 &&
+      `${money(storeCreditCents)} ${result.waitingForConnection ? 'goes' : 'went'} to store credit.`,
     owedClearedCents > 0 && `${money(owedClearedCents)} owed for it is cleared.`,
     result.waitingForConnection && 'It will sync when online.',
   ]

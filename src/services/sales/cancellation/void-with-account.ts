@@ -49,7 +49,8 @@ async function reversalOf(db: LocalDb, sale: Sale): Promise<VoidLedgerReversal> 
 export function voidSaleWithAccount(saleId: string): Promise<void> {
   const work = async (db: LocalDb) => {
     // The cloud gives back the money and stock of a cancelled order; a void on top would do so again.
-    if ((await getRow('sales', saleId, db))?.lifecycle_status === 'cancelled') throw new Error('This order was cancelled.');
+    if ((await getRow('sales', saleId, db))?.lifecycle_status === 'cancelled')
+      throw new Error('This order was cancelled.');
     await voidTransaction(saleId, undefined, db);
     const sale = await getRow('transactions', saleId, db);
     const customer = sale?.customer_id && (await getRow('customers', sale.customer_id, db));

@@ -21,7 +21,14 @@ async function takeCreditBack(db: LocalDb, row: Row<'transactions'>): Promise<vo
       notes: `Compensate rejected return ${row.id}`,
       recordedBy: row.cashier_id,
     };
-    await recordCreditTransaction(credit.customer_id, row.store_id, Math.abs(credit.amount_cents), 'debit', options, db);
+    await recordCreditTransaction(
+      credit.customer_id,
+      row.store_id,
+      Math.abs(credit.amount_cents),
+      'debit',
+      options,
+      db,
+    );
   }
 }
 

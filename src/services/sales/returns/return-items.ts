@@ -37,7 +37,12 @@ export interface NewReturn {
 const clearedCentsOf = (quote: ReturnQuote) =>
   quote.tender.method === 'replacement' ? 0 : quote.outstandingReductionCents;
 
-function returnRow(input: NewReturn, sale: ReturnableSale, quote: ReturnQuote, saleVersion?: number): TransactionWithItems {
+function returnRow(
+  input: NewReturn,
+  sale: ReturnableSale,
+  quote: ReturnQuote,
+  saleVersion?: number,
+): TransactionWithItems {
   const [id, now] = [input.id ?? newSyncUuid(), nowIso()];
   const { tender, lines, totalRefundCents, merchandiseRefundCents } = quote;
   // Money that goes back "on account" is store credit.
@@ -103,7 +108,12 @@ async function creditAccount(db: LocalDb, row: TransactionWithItems, saleId: str
   }
   const entries = [
     { cents: creditCents, id: row.id, transactionId: row.id, notes: `Store credit for return ${row.id}` },
-    { cents: clearedCents, id: returnClearedDebtId(row.id), transactionId: saleId, notes: 'Returned goods, no longer owed' },
+    {
+      cents: clearedCents,
+      id: returnClearedDebtId(row.id),
+      transactionId: saleId,
+      notes: 'Returned goods, no longer owed',
+    },
   ];
   for (const { cents, ...entry } of entries) {
     const options = { ...entry, recordedBy: row.cashier_id, skipCustomerSync: true };
@@ -137,5 +147,9 @@ export function returnItems(input: NewReturn): Promise<ReturnQuote> {
     await refreshOriginalReturnStatus(sale.id, db);
     return quote;
   };
-  return withDbTransaction(record, { changed: SALE_TABLES, reason: 'return-items', label: `returnItems:${input.saleId}` });
+  return withDbTransaction(record, {
+    changed: SALE_TABLES,
+    reason: 'return-items',
+    label: `returnItems:${input.saleId}`,
+  });
 }

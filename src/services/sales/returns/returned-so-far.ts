@@ -69,7 +69,8 @@ export type ReturnableSale = NonNullable<Awaited<ReturnType<typeof loadReturnabl
 export type ReturnableLine = ReturnableSale['items'][number];
 
 /** Cash in the drawer reads as "paid out" too, but only money that went through the platform has a payout. */
-const hadPayout = (sale: SalesDetail) => sale.saleChannel.startsWith('marketplace') || sale.paymentMethod === 'mobile_money';
+const hadPayout = (sale: SalesDetail) =>
+  sale.saleChannel.startsWith('marketplace') || sale.paymentMethod === 'mobile_money';
 
 /** All that a quote needs to know of the sale and its earlier returns. */
 export function quoteBasisOf(sale: ReturnableSale): QuoteRequest {
@@ -102,7 +103,8 @@ export function assertReturnWithinLimits(
 }
 
 function stateOf(sale: Row<'sales'>, { items }: ReturnableSale) {
-  const isPaid = saleBalanceDueCents(sale.total_cents, sale.amount_paid_cents, creditAppliedCentsFromMetadata(sale.source)) === 0;
+  const isPaid =
+    saleBalanceDueCents(sale.total_cents, sale.amount_paid_cents, creditAppliedCentsFromMetadata(sale.source)) === 0;
   const lifecycle_status = isPaid ? 'completed' : 'open';
   if (items.every((item) => item.returnedQuantity === 0))
     return { buyer_payment_status: isPaid ? 'paid' : 'partially_paid', lifecycle_status };

@@ -68,7 +68,10 @@ export const salesRow = (sale: LocalSaleInput, metadata: TransactionMetadata): N
   legacy_transaction_id: sale.transactionId,
 });
 
-export const lineRow = (sale: Pick<LocalSaleInput, 'transactionId' | 'createdAt' | 'updatedAt'>, line: LocalSaleLine): Row<'transaction_items'> => ({
+export const lineRow = (
+  sale: Pick<LocalSaleInput, 'transactionId' | 'createdAt' | 'updatedAt'>,
+  line: LocalSaleLine,
+): Row<'transaction_items'> => ({
   id: line.id ?? newSyncUuid(),
   transaction_id: sale.transactionId,
   product_id: line.productId,

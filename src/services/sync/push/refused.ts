@@ -6,12 +6,12 @@ import { queueRecordId } from '#services/outbox/entity.ts';
 import { outboxHooks } from '#services/outbox/hooks.ts';
 import { markFailed, markServerWins, patchOutboxRows, withOutboxWrite } from '#services/outbox/marks.ts';
 import { markAllocationParentMissing } from '#services/outbox/parent-wait.ts';
+import { saleMirrorEntityIds } from '#services/outbox/pending-sale.ts';
 import { healLocalPlaceholderIds } from '#services/outbox/placeholder-ids.ts';
+import { hasOpenOutbox } from '#services/outbox/queries.ts';
 import { isServerFaultPushError, namesServerFaultCode } from '#services/outbox/server-fault.ts';
 import type { OutboxRow, RetryReason } from '#services/outbox/types.ts';
 import { isTerminalReturnRejection } from '#services/sales/returns/codes.ts';
-import { saleMirrorEntityIds } from '#services/outbox/pending-sale.ts';
-import { hasOpenOutbox } from '#services/outbox/queries.ts';
 import { STAGE_ALREADY_REACHED } from '../health/stopped-uploads.ts';
 import { ALLOCATION_DECIDER_UNVERIFIED_REASON, markOrphanDecisionNeedsDecider } from '../review/orphan-payment.ts';
 import { classifyAllocationRefusal, closeRefusedAllocation } from './allocation-refusals.ts';
@@ -60,7 +60,11 @@ function isReturnRefusedForGood({ row, result }: Answered): boolean {
 async function waitOfReturn(answer: Answered, db: LocalDb) {
   if (answer.result.code !== 'SALE_NOT_FOUND' || !isReturnRefusedForGood(answer)) return null;
   const { payment_ref, store_id } = asRecord(asRecord(answer.row.payload).transaction);
-  const isUnsent = await hasOpenOutbox(['transactions'], saleMirrorEntityIds(String(payment_ref), String(store_id)), db);
+  const isUnsent = await hasOpenOutbox(
+    ['transactions'],
+    saleMirrorEntityIds(String(payment_ref), String(store_id)),
+    db,
+  );
   const parkMessage = 'Needs review: the sale of this return has not reached the server.';
   return isUnsent ? { message: 'Waiting for the sale to sync', parkMessage } : null;
 }
@@ -116,7 +120,8 @@ export async function recordRefusal(answer: Answered, fallbackError: string, db:
     await markOrphanDecisionNeedsDecider(row.id, db);
     return { excused: false, error };
   }
-  const wait = !isServerFault(answer) && !isInvalidLocalId(answer) && (waitOf(answer) ?? (await waitOfReturn(answer, db)));
+  const wait =
+    !isServerFault(answer) && !isInvalidLocalId(answer) && (waitOf(answer) ?? (await waitOfReturn(answer, db)));
   if (wait) {
     const outcome = await markAllocationParentMissing(row.id, firstText(result.error) ?? wait.message, wait, db);
     return { excused: outcome === 'retry', error };

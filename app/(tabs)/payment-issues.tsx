@@ -1,0 +1,1 @@
+export { PaymentIssuesScreen as default } from '#features/sales/payments/payment-issues-screen.tsx';

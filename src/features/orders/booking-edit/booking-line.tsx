@@ -1,0 +1,66 @@
+import { formatCurrency } from '#lib/money.ts';
+import { firstText } from '#lib/values.ts';
+import { formatSellQuantityValue, getMaxSellQuantity, stepSellQuantity } from '#services/till/sell-quantity.ts';
+import { sanitizeQuantityInput } from '#services/till/typed-quantity.ts';
+import { Row, Stack, Stepper, Text } from '#ui/index.ts';
+import styles from './booking-edit.module.css';
+import type { EditLine } from './edit-lines.ts';
+
+interface BookingLineProps {
+  line: EditLine;
+  currency: string;
+  disabled: boolean;
+  onQuantity(text: string): void;
+  onRemove(): void;
+}
+
+export function BookingLine({ line, currency, disabled, onQuantity, onRemove }: BookingLineProps) {
+  const name = line.product_name ?? 'Item';
+  const quantity = Number(line.quantity) || 0;
+  const stepped = (direction: number) => stepSellQuantity(quantity, direction, line, getMaxSellQuantity(line));
+  const removes = stepped(-1) === 0;
+  const was = line.originalQuantity === null ? 'Added' : line.originalQuantity !== quantity && `Booked ${line.originalQuantity}`;
+  const unit = firstText(line.selected_uom_name, line.selected_uom_abbreviation);
+
+  function step(direction: number) {
+    const next = stepped(direction);
+    if (next === 0) onRemove();
+    else if (next !== null) onQuantity(formatSellQuantityValue(next));
+  }
+
+  return (
+    <Row>
+      <Stack gap={0} grow>
+        <Text weight="semiBold" lines={2}>
+          {name}
+        </Text>
+        <Text variant="sm" tone="muted" numeric>
+          {[formatCurrency(line.unit_price_cents, currency), unit, was].filter(Boolean).join(' · ')}
+        </Text>
+      </Stack>
+      <Stepper
+        name={name}
+        value={line.quantity}
+        disabled={disabled}
+        bin={removes}
+        decreaseLabel={removes ? `Remove ${name}` : undefined}
+        canDecrease={stepped(-1) !== null}
+        canIncrease={stepped(1) !== null}
+        onStep={step}
+        field={
+          <input
+            aria-label={`Quantity for ${name}`}
+            inputMode={line.is_fractional ? 'decimal' : 'numeric'}
+            autoComplete="off"
+            className={styles.quantity}
+            style={{ width: `${line.quantity.length + 1}ch` }}
+            disabled={disabled}
+            value={line.quantity}
+            onFocus={(event) => event.target.select()}
+            onChange={(event) => onQuantity(sanitizeQuantityInput(event.target.value, line.is_fractional))}
+          />
+        }
+      />
+    </Row>
+  );
+}

@@ -1,0 +1,146 @@
+import { useState } from 'react';
+import { useLocalQuery } from '#features/shared/use-local-query.ts';
+import { formatCurrency } from '#lib/money.ts';
+import { sumBy } from '#lib/values.ts';
+import { showSuccessToast, showWarningToast } from '#platform/toast.ts';
+import { useNetworkStatus } from '#platform/use-network-status.ts';
+import { bookingEditErrorMessage, bookingEditMoneyPreview, computeRepBookingEditTotals } from '#services/sales/booking-edit/booking-rules.ts';
+import {
+  loadBookingPayment,
+  loadRepBookingEditContext,
+  OFFLINE_BOOKING_EDIT_NOTE,
+  saveRepBookingEdit,
+} from '#services/sales/booking-edit/booking-service.ts';
+import { loadOutletTax } from '#services/sales/outlet-tax.ts';
+import type { SalesRecord } from '#services/sales/records/types.ts';
+import { Banner, Button, Checkbox, LoadState, Sheet, Stack, Total, useAction } from '#ui/index.ts';
+import { formatOrderDetailTitle } from '../desk/order-words.ts';
+import { BookingLine } from './booking-line.tsx';
+import { addedLine, bookedLine, type EditLine, toSavedItem } from './edit-lines.ts';
+import { ProductFinder } from './product-finder.tsx';
+
+interface RepBookingEditModalProps {
+  order: Pick<SalesRecord, 'id' | 'customerName'>;
+  storeId: string;
+  currencyCode: string;
+  onClose(): void;
+  onSaved?(): void;
+}
+
+async function loadBooking(storeId: string, orderId: string) {
+  const context = await loadRepBookingEditContext(storeId, orderId).catch((cause) => {
+    throw new Error(bookingEditErrorMessage(cause, 'Could not load this order.'), { cause });
+  });
+  return { ...context, taxConfig: await loadOutletTax(storeId), payment: await loadBookingPayment(orderId) };
+}
+
+export function RepBookingEditModal({ order, storeId, currencyCode: currency, onClose, onSaved }: RepBookingEditModalProps) {
+  const { isOnline } = useNetworkStatus();
+  const booking = useLocalQuery([], () => loadBooking(storeId, order.id), [storeId, order.id, isOnline]);
+  const [edited, setEdited] = useState<EditLine[] | null>(null);
+  const [agreed, setAgreed] = useState(false);
+  const [failure, setFailure] = useState<string | null>(null);
+  const formatMoney = (cents: number) => formatCurrency(cents, currency);
+
+  const { items = [], readOnly = true, taxConfig = null, payment = null, totals: booked } = booking.data ?? {};
+  const lines = edited ?? items.map(bookedLine);
+  const previousTotalCents = booked?.total_cents ?? 0;
+  const totals = computeRepBookingEditTotals({
+    lines: lines.map((line) => ({ quantity: Number(line.quantity), unitPriceCents: line.unit_price_cents, taxExempt: line.tax_exempt })),
+    taxConfig,
+    fixedCents: previousTotalCents - sumBy(items, (item) => item.subtotal_cents),
+  });
+  const move = bookingEditMoneyPreview({
+    payment,
+    previousTotalCents,
+    nextTotalCents: totals.totalCents,
+    customerName: order.customerName,
+    formatMoney,
+  });
+  const isChanged = lines.length !== items.length || lines.some((line) => Number(line.quantity) !== line.originalQuantity);
+
+  /** The customer agreed to what they saw, so every change asks again. */
+  function change(next: EditLine[]) {
+    setEdited(next);
+    setAgreed(false);
+    setFailure(null);
+  }
+
+  const save = useAction(async () => {
+    try {
+      const saved = await saveRepBookingEdit({ storeId, orderId: order.id, items: lines.map(toSavedItem), customerConfirmed: agreed });
+      const { to_debt_cents: debt, to_store_credit_cents: credit } = saved;
+      if (debt > 0) showSuccessToast(`Order updated. ${formatMoney(debt)} added to the customer's outstanding balance.`);
+      else if (credit > 0) showSuccessToast(`Order updated. ${formatMoney(credit)} went to the customer's store credit.`);
+      else showSuccessToast('Order updated');
+      onSaved?.();
+      onClose();
+    } catch (error) {
+      setFailure(bookingEditErrorMessage(error));
+      showWarningToast(bookingEditErrorMessage(error));
+    }
+  });
+
+  const canSave = isChanged && lines.length > 0;
+  const footer = booking.data && (
+    <Stack gap="sm" grow>
+      {failure && <Banner tone="danger">{failure}</Banner>}
+      {move && !failure && (
+        <Banner tone={move.kind === 'debt' ? 'danger' : 'success'} icon="wallet-outline">
+          {move.text}
+        </Banner>
+      )}
+      <Total
+        label="Total"
+        note={isChanged ? `Was ${formatMoney(previousTotalCents)}` : totals.taxCents > 0 && `Tax included ${formatMoney(totals.taxCents)}`}
+        cents={totals.totalCents}
+        currency={currency}
+      />
+      {!readOnly && (
+        <>
+          <Checkbox label="The customer agrees to this change" disabled={!canSave} checked={agreed} onChange={setAgreed} />
+          <Button size="next" title="Save changes" disabled={!canSave || !agreed} loading={save.busy} onPress={save.run} />
+        </>
+      )}
+    </Stack>
+  );
+
+  return (
+    <Sheet
+      visible
+      width={560}
+      title="Edit order"
+      subtitle={formatOrderDetailTitle(order.customerName, order.id)}
+      busy={save.busy}
+      onClose={onClose}
+      footer={footer}
+    >
+      <LoadState of={booking}>
+        {({ products }) => (
+          <Stack>
+            {readOnly && <Banner icon="cloud-offline-outline">{OFFLINE_BOOKING_EDIT_NOTE}</Banner>}
+            {lines.length === 0 && <Banner tone="warning">Keep at least one item, or cancel the order.</Banner>}
+            {lines.map((line) => (
+              <BookingLine
+                key={line.id}
+                line={line}
+                currency={currency}
+                disabled={readOnly || save.busy}
+                onQuantity={(quantity) => change(lines.map((each) => (each === line ? { ...line, quantity } : each)))}
+                onRemove={() => change(lines.filter((each) => each !== line))}
+              />
+            ))}
+            {products.length > 0 && (
+              <ProductFinder
+                products={products}
+                onOrder={lines}
+                currency={currency}
+                onAdd={(product) => change([...lines, addedLine(product)])}
+              />
+            )}
+          </Stack>
+        )}
+      </LoadState>
+    </Sheet>
+  );
+}

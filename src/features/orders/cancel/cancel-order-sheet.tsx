@@ -1,0 +1,61 @@
+import { useLocalQuery } from '#features/shared/use-local-query.ts';
+import type { CancelMoneyPlan } from '#services/customers/covered-amounts.ts';
+import { loadOrderCancelMoneyPreview } from '#services/sales/cancellation/cancel-order.ts';
+import { cancelMoneyLines, ORDER_CANCEL_REASON_MAX, validateCancelReason } from '#services/sales/cancellation/cancel-words.ts';
+import { Banner, Button, FormError, Sheet, Spinner, Stack, Text, TextField, useForm } from '#ui/index.ts';
+
+interface CancelOrderSheetProps {
+  orderLabel: string;
+  saleId: string;
+  customerName: string | null;
+  formatMoney(cents: number): string;
+  busy: boolean;
+  error: string | null;
+  onClose(): void;
+  onConfirm(reason: string, plan: CancelMoneyPlan | null): void;
+}
+
+export function CancelOrderSheet({ saleId, busy, onClose, ...props }: CancelOrderSheetProps) {
+  const preview = useLocalQuery(['sales', 'credit_transactions'], () => loadOrderCancelMoneyPreview(saleId), [saleId]);
+  const plan = preview.data ?? null;
+  const { headline, detail } = cancelMoneyLines(plan, props.formatMoney, props.customerName);
+  const form = useForm({
+    initial: { reason: '' },
+    onSubmit(values) {
+      const checked = validateCancelReason(values.reason);
+      if (!checked.ok) throw new FormError({ reason: checked.message });
+      if (!preview.loading) props.onConfirm(checked.reason, plan);
+    },
+  });
+  return (
+    <Sheet
+      visible
+      title={`Cancel ${props.orderLabel}?`}
+      busy={busy}
+      onClose={onClose}
+      onSubmit={form.submit}
+      footer={
+        <>
+          <Button variant="outline" title="Keep order" fullWidth disabled={busy} onPress={onClose} />
+          <Button type="submit" variant="danger" title="Cancel order" fullWidth disabled={preview.loading} loading={busy} />
+        </>
+      }
+    >
+      <Stack>
+        {preview.loading && <Spinner />}
+        {headline && (
+          <Banner title={headline} icon="wallet-outline">
+            {detail && <p>{detail}</p>}
+            <p>No cash is handed back. Items go back into stock.</p>
+          </Banner>
+        )}
+        <Text as="p" tone="muted">
+          {!headline && !preview.loading && 'The customer has not paid. '}
+          The order leaves the open queue and stays under Cancelled. This cannot be undone.
+        </Text>
+        <TextField autoFocus label="Reason" maxLength={ORDER_CANCEL_REASON_MAX} readOnly={busy} {...form.field('reason')} />
+        {props.error && <Banner tone="danger">{props.error}</Banner>}
+      </Stack>
+    </Sheet>
+  );
+}

@@ -1,0 +1,75 @@
+import { useLocalQuery } from '#features/shared/use-local-query.ts';
+import { attempt } from '#lib/attempt.ts';
+import { formatCurrency } from '#lib/money.ts';
+import { parseTimeMs } from '#lib/time.ts';
+import { sumBy } from '#lib/values.ts';
+import { getCreditTypeLabel, LEGACY_PAYMENT_ORDER_TRACKING_LABEL } from '#services/customers/ledger-labels.ts';
+import {
+  type LegacySalePayment,
+  listLegacySaleLinkedLedgerPayments,
+  listSalePaymentApplications,
+} from '#services/sales/allocations/trail.ts';
+import { MetaTitle, Row, Spinner, Stack, StatusBadge, Text } from '#ui/index.ts';
+
+async function loadPayments(saleId: string) {
+  const [shares, legacy] = await Promise.all([
+    attempt('[OrderSalePaymentsSection] allocation trail failed', () => listSalePaymentApplications(saleId)),
+    attempt('[OrderSalePaymentsSection] legacy payment trail failed', () => listLegacySaleLinkedLedgerPayments(saleId)),
+  ]);
+  return { shares: (shares ?? []).filter(({ status }) => ['applied', 'pending'].includes(status)), legacy: legacy ?? [] };
+}
+
+function paymentTime(text: string): string {
+  const at = parseTimeMs(text);
+  if (at === null) return text.slice(0, 16);
+  return new Date(at).toLocaleString(undefined, { year: 'numeric', month: 'short', day: 'numeric', hour: '2-digit', minute: '2-digit' });
+}
+
+function Payment({ payment, currency, kind }: { payment: LegacySalePayment; currency: string; kind: string }) {
+  return (
+    <Row>
+      <Stack gap={0} grow>
+        <Text weight="semiBold" numeric>
+          {formatCurrency(payment.amountCents, currency)}
+        </Text>
+        <Text variant="sm" tone="muted">
+          {paymentTime(payment.paymentCreatedAt)} · {getCreditTypeLabel(payment.paymentType)}
+        </Text>
+        {kind === 'legacy' && (
+          <Text variant="sm" tone="muted">
+            <i>{LEGACY_PAYMENT_ORDER_TRACKING_LABEL}</i>
+          </Text>
+        )}
+        <Text variant="sm" tone="muted" lines={1}>
+          {[`Payment ${payment.creditTransactionId.slice(0, 8)}`, payment.recordedByLabel].filter(Boolean).join(' · ')}
+        </Text>
+      </Stack>
+      {kind === 'pending' && <StatusBadge label="Pending" tone="warning" />}
+    </Row>
+  );
+}
+
+export function OrderSalePaymentsSection(props: { saleId: string; currencyCode: string; paidCents: number }) {
+  const { saleId, currencyCode: currency, paidCents } = props;
+  const { data, loading } = useLocalQuery(['payment_allocations', 'credit_transactions'], () => loadPayments(saleId), [saleId]);
+  if (loading) return <Spinner />;
+  if (!data || data.shares.length + data.legacy.length === 0) return null;
+  const applied = sumBy(data.shares, (share) => (share.status === 'applied' ? share.amountCents : 0));
+  return (
+    <Stack gap="sm" style={{ paddingBlock: 'var(--space-md)' }}>
+      <MetaTitle as="h3">Payments on this order</MetaTitle>
+      {data.shares.map((share) => (
+        <Payment key={share.allocationId} payment={share} currency={currency} kind={share.status} />
+      ))}
+      {data.legacy.map((payment) => (
+        <Payment key={payment.creditTransactionId} payment={payment} currency={currency} kind="legacy" />
+      ))}
+      {data.shares.length > 0 && (
+        <Text variant="sm" numeric>
+          Applied to this order {formatCurrency(applied, currency)}
+          {paidCents > 0 && ` · Recorded paid ${formatCurrency(paidCents, currency)}`}
+        </Text>
+      )}
+    </Stack>
+  );
+}
