@@ -53,7 +53,11 @@ function bookingOf(call: Call): { actor: Actor; sale: Sale } {
   const sale = found(call.cloud.db.find('sales', { id: call.params.saleId, store_id: actor.store.id }), 'Booked order');
   const isTheirs = actor.member.role === 'agent' ? sale.visit_id && sale.cashier_id === actor.userId : !sale.visit_id;
   if (!isTheirs) throw missingRight(RIGHT);
-  if (isCalledOff(sale) || sale.channel !== 'in_store' || !['placed', 'pending'].includes(sale.fulfillment_status))
+  if (
+    isCalledOff(sale) ||
+    sale.channel !== 'in_store' ||
+    !['placed', 'pending'].includes(sale.fulfillment_status ?? '')
+  )
     throw refuse('BOOKING_NOT_EDITABLE', 'Only an order that nobody has started on can be changed.');
   if (call.cloud.db.get('customers', sale.customer_id)?.is_default !== 0)
     throw refuse('BOOKING_NEEDS_CUSTOMER', 'Only the order of a named customer can be changed.');

@@ -5,11 +5,13 @@ import { drift } from './rooms/drift.ts';
 import { mishaps } from './rooms/mishaps.ts';
 import { orders } from './rooms/orders.ts';
 import { repairs } from './rooms/repairs.ts';
+import { returns } from './rooms/returns.ts';
 import { selling } from './rooms/selling.ts';
 import { stock } from './rooms/stock.ts';
 
 /** One line here puts a room's events into the days, and its figures into the audit. */
 export const ROOMS: Room[] = [
+  returns, // first, since its audit finishes the books that the others read
   selling, // sales of every tender, voids, cheques
   customers,
   collections, // payments and cheques shared out over sales

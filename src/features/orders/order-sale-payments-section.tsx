@@ -16,13 +16,22 @@ async function loadPayments(saleId: string) {
     attempt('[OrderSalePaymentsSection] allocation trail failed', () => listSalePaymentApplications(saleId)),
     attempt('[OrderSalePaymentsSection] legacy payment trail failed', () => listLegacySaleLinkedLedgerPayments(saleId)),
   ]);
-  return { shares: (shares ?? []).filter(({ status }) => ['applied', 'pending'].includes(status)), legacy: legacy ?? [] };
+  return {
+    shares: (shares ?? []).filter(({ status }) => ['applied', 'pending'].includes(status)),
+    legacy: legacy ?? [],
+  };
 }
 
 function paymentTime(text: string): string {
   const at = parseTimeMs(text);
   if (at === null) return text.slice(0, 16);
-  return new Date(at).toLocaleString(undefined, { year: 'numeric', month: 'short', day: 'numeric', hour: '2-digit', minute: '2-digit' });
+  return new Date(at).toLocaleString(undefined, {
+    year: 'numeric',
+    month: 'short',
+    day: 'numeric',
+    hour: '2-digit',
+    minute: '2-digit',
+  });
 }
 
 function Payment({ payment, currency, kind }: { payment: LegacySalePayment; currency: string; kind: string }) {
@@ -51,7 +60,9 @@ function Payment({ payment, currency, kind }: { payment: LegacySalePayment; curr
 
 export function OrderSalePaymentsSection(props: { saleId: string; currencyCode: string; paidCents: number }) {
   const { saleId, currencyCode: currency, paidCents } = props;
-  const { data, loading } = useLocalQuery(['payment_allocations', 'credit_transactions'], () => loadPayments(saleId), [saleId]);
+  const { data, loading } = useLocalQuery(['payment_allocations', 'credit_transactions'], () => loadPayments(saleId), [
+    saleId,
+  ]);
   if (loading) return <Spinner />;
   if (!data || data.shares.length + data.legacy.length === 0) return null;
   const applied = sumBy(data.shares, (share) => (share.status === 'applied' ? share.amountCents : 0));

@@ -1,6 +1,11 @@
 // A van or a till beside a sale: where it was made.
 import { firstText } from '#lib/values.ts';
-import { type SaleOrigin, saleOriginIconName, saleOriginLabel, saleOriginPersonLabel } from '#services/sales/sale-origin.ts';
+import {
+  type SaleOrigin,
+  saleOriginIconName,
+  saleOriginLabel,
+  saleOriginPersonLabel,
+} from '#services/sales/sale-origin.ts';
 import { Icon, Row, Text, type TextProps, Tooltip } from '#ui/index.ts';
 
 interface IconLook {
@@ -8,7 +13,12 @@ interface IconLook {
   color?: string;
 }
 
-export function SaleOriginIcon({ origin, size = 14, color, focused }: IconLook & { origin: SaleOrigin; focused?: boolean }) {
+export function SaleOriginIcon({
+  origin,
+  size = 14,
+  color,
+  focused,
+}: IconLook & { origin: SaleOrigin; focused?: boolean }) {
   const isVan = origin === 'field';
   const name = isVan && focused ? 'truck' : saleOriginIconName(origin);
   return <Icon name={name} size={size} color={color ?? (isVan ? 'var(--primary-ink)' : 'var(--neutral)')} />;
@@ -26,12 +36,28 @@ export function SaleOriginBadge({ origin, compact }: { origin: SaleOrigin; compa
 }
 
 /** A chosen chip sets the colour of its words, and the icon follows. */
-export function SaleOriginFilterIcon({ filter, selected, size, color }: IconLook & { filter: 'all' | SaleOrigin; selected?: boolean }) {
+export function SaleOriginFilterIcon({
+  filter,
+  selected,
+  size,
+  color,
+}: IconLook & { filter: 'all' | SaleOrigin; selected?: boolean }) {
   if (filter === 'all') return null;
-  return <SaleOriginIcon origin={filter} size={size} focused={selected} color={color ?? (selected ? 'currentColor' : undefined)} />;
+  return (
+    <SaleOriginIcon
+      origin={filter}
+      size={size}
+      focused={selected}
+      color={color ?? (selected ? 'currentColor' : undefined)}
+    />
+  );
 }
 
-export function SalespersonOriginLabel({ name, origin, ...text }: TextProps & { name?: string | null; origin: SaleOrigin }) {
+export function SalespersonOriginLabel({
+  name,
+  origin,
+  ...text
+}: TextProps & { name?: string | null; origin: SaleOrigin }) {
   return (
     <Row gap="xs" role="img" aria-label={saleOriginPersonLabel(name, origin)}>
       <SaleOriginIcon origin={origin} />

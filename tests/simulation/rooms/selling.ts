@@ -102,7 +102,6 @@ const sell =
   };
 
 const voidSale: Plan = async (till, dice, books) => {
-  const { page, storeId } = till;
   const stored = await pickSale(
     till,
     dice,
@@ -110,20 +109,10 @@ const voidSale: Plan = async (till, dice, books) => {
   );
   const sale = stored && books.sales.get(stored.id);
   if (!stored || !sale) return null;
-  const { id, customer_id } = stored;
+  const { id } = stored;
   return {
     told: `voids ${short(id)}`,
-    act: () =>
-      page.withDbTransaction(async (db) => {
-        await page.voidTransaction(id, undefined, db);
-        const reversal = {
-          saleId: id,
-          newCredit: sale.debtCents,
-          debtCleared: sale.depositCents,
-          creditApplied: sale.creditCents,
-        };
-        if (customer_id) await page.voidCustomerTransaction(customer_id, storeId, sale.totalCents, reversal, db);
-      }),
+    act: () => till.page.voidSaleWithAccount(id),
     proof: [`SELECT 1 FROM transactions WHERE id = ? AND payment_status = 'cancelled'`, id],
     book: () => Object.assign(sale, { isVoid: true }),
   };
@@ -160,15 +149,19 @@ const followCheque: Plan = async ({ page }, dice, books) => {
   };
 };
 
+/** A return that the cloud refused stays on its till alone. */
+const wasAccepted = (alias: string) => `instr(COALESCE(${alias}.notes, ''), '[rejected:') = 0`;
+
 const linesOf = (table: string, parent: string, parents: string) =>
   `SELECT l.id AS key, l.${parent} AS sale, l.product_id, l.quantity, l.conversion_factor, l.base_quantity,
      l.unit_price_cents, l.subtotal_cents, l.tax_cents
-   FROM ${table} l JOIN ${parents} p ON p.id = l.${parent} WHERE p.store_id = ?1 AND l.deleted_at IS NULL`;
+   FROM ${table} l JOIN ${parents} p ON p.id = l.${parent} WHERE p.store_id = ?1 AND l.deleted_at IS NULL
+     AND ${wasAccepted('p')}`;
 
 const views = {
   sale: `SELECT t.id AS key, t.payment_method, t.subtotal_cents, t.tax_cents, t.total_cents, t.payment_status,
       t.customer_id, t.cashier_id, t.metadata ->> 'creditApplied' AS credit_cents
-    FROM transactions t WHERE t.store_id = ?1`,
+    FROM transactions t WHERE t.store_id = ?1 AND ${wasAccepted('t')}`,
   order: `SELECT id AS key, payment_method, subtotal_cents, tax_cents, total_cents, discount_cents, amount_paid_cents,
       buyer_payment_status, lifecycle_status, fulfillment_status, customer_id, cashier_id
     FROM sales WHERE store_id = ?1`,

@@ -19,7 +19,8 @@ export function BookingLine({ line, currency, disabled, onQuantity, onRemove }: 
   const quantity = Number(line.quantity) || 0;
   const stepped = (direction: number) => stepSellQuantity(quantity, direction, line, getMaxSellQuantity(line));
   const removes = stepped(-1) === 0;
-  const was = line.originalQuantity === null ? 'Added' : line.originalQuantity !== quantity && `Booked ${line.originalQuantity}`;
+  const was =
+    line.originalQuantity === null ? 'Added' : line.originalQuantity !== quantity && `Booked ${line.originalQuantity}`;
   const unit = firstText(line.selected_uom_name, line.selected_uom_abbreviation);
 
   function step(direction: number) {

@@ -27,7 +27,9 @@ export function toSavedItem(line: EditLine) {
   const parsed = parseSellQuantityInput(line.quantity, line);
   if (!parsed.ok) {
     const isFraction = parsed.error === 'whole_only';
-    throw new Error(isFraction ? sellQuantityErrorMessage('whole_only') : `Enter a valid quantity for ${line.product_name}.`);
+    throw new Error(
+      isFraction ? sellQuantityErrorMessage('whole_only') : `Enter a valid quantity for ${line.product_name}.`,
+    );
   }
   const added = { product_id: line.product_id ?? undefined, selected_uom_id: line.selected_uom_id ?? undefined };
   return { id: line.id, quantity: parsed.quantity, ...(line.originalQuantity === null && added) };

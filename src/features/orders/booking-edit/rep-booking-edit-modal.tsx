@@ -4,7 +4,11 @@ import { formatCurrency } from '#lib/money.ts';
 import { sumBy } from '#lib/values.ts';
 import { showSuccessToast, showWarningToast } from '#platform/toast.ts';
 import { useNetworkStatus } from '#platform/use-network-status.ts';
-import { bookingEditErrorMessage, bookingEditMoneyPreview, computeRepBookingEditTotals } from '#services/sales/booking-edit/booking-rules.ts';
+import {
+  bookingEditErrorMessage,
+  bookingEditMoneyPreview,
+  computeRepBookingEditTotals,
+} from '#services/sales/booking-edit/booking-rules.ts';
 import {
   loadBookingPayment,
   loadRepBookingEditContext,
@@ -34,7 +38,13 @@ async function loadBooking(storeId: string, orderId: string) {
   return { ...context, taxConfig: await loadOutletTax(storeId), payment: await loadBookingPayment(orderId) };
 }
 
-export function RepBookingEditModal({ order, storeId, currencyCode: currency, onClose, onSaved }: RepBookingEditModalProps) {
+export function RepBookingEditModal({
+  order,
+  storeId,
+  currencyCode: currency,
+  onClose,
+  onSaved,
+}: RepBookingEditModalProps) {
   const { isOnline } = useNetworkStatus();
   const booking = useLocalQuery([], () => loadBooking(storeId, order.id), [storeId, order.id, isOnline]);
   const [edited, setEdited] = useState<EditLine[] | null>(null);
@@ -46,7 +56,11 @@ export function RepBookingEditModal({ order, storeId, currencyCode: currency, on
   const lines = edited ?? items.map(bookedLine);
   const previousTotalCents = booked?.total_cents ?? 0;
   const totals = computeRepBookingEditTotals({
-    lines: lines.map((line) => ({ quantity: Number(line.quantity), unitPriceCents: line.unit_price_cents, taxExempt: line.tax_exempt })),
+    lines: lines.map((line) => ({
+      quantity: Number(line.quantity),
+      unitPriceCents: line.unit_price_cents,
+      taxExempt: line.tax_exempt,
+    })),
     taxConfig,
     fixedCents: previousTotalCents - sumBy(items, (item) => item.subtotal_cents),
   });
@@ -57,7 +71,8 @@ export function RepBookingEditModal({ order, storeId, currencyCode: currency, on
     customerName: order.customerName,
     formatMoney,
   });
-  const isChanged = lines.length !== items.length || lines.some((line) => Number(line.quantity) !== line.originalQuantity);
+  const isChanged =
+    lines.length !== items.length || lines.some((line) => Number(line.quantity) !== line.originalQuantity);
 
   /** The customer agreed to what they saw, so every change asks again. */
   function change(next: EditLine[]) {
@@ -68,10 +83,17 @@ export function RepBookingEditModal({ order, storeId, currencyCode: currency, on
 
   const save = useAction(async () => {
     try {
-      const saved = await saveRepBookingEdit({ storeId, orderId: order.id, items: lines.map(toSavedItem), customerConfirmed: agreed });
+      const saved = await saveRepBookingEdit({
+        storeId,
+        orderId: order.id,
+        items: lines.map(toSavedItem),
+        customerConfirmed: agreed,
+      });
       const { to_debt_cents: debt, to_store_credit_cents: credit } = saved;
-      if (debt > 0) showSuccessToast(`Order updated. ${formatMoney(debt)} added to the customer's outstanding balance.`);
-      else if (credit > 0) showSuccessToast(`Order updated. ${formatMoney(credit)} went to the customer's store credit.`);
+      if (debt > 0)
+        showSuccessToast(`Order updated. ${formatMoney(debt)} added to the customer's outstanding balance.`);
+      else if (credit > 0)
+        showSuccessToast(`Order updated. ${formatMoney(credit)} went to the customer's store credit.`);
       else showSuccessToast('Order updated');
       onSaved?.();
       onClose();
@@ -92,14 +114,29 @@ export function RepBookingEditModal({ order, storeId, currencyCode: currency, on
       )}
       <Total
         label="Total"
-        note={isChanged ? `Was ${formatMoney(previousTotalCents)}` : totals.taxCents > 0 && `Tax included ${formatMoney(totals.taxCents)}`}
+        note={
+          isChanged
+            ? `Was ${formatMoney(previousTotalCents)}`
+            : totals.taxCents > 0 && `Tax included ${formatMoney(totals.taxCents)}`
+        }
         cents={totals.totalCents}
         currency={currency}
       />
       {!readOnly && (
         <>
-          <Checkbox label="The customer agrees to this change" disabled={!canSave} checked={agreed} onChange={setAgreed} />
-          <Button size="next" title="Save changes" disabled={!canSave || !agreed} loading={save.busy} onPress={save.run} />
+          <Checkbox
+            label="The customer agrees to this change"
+            disabled={!canSave}
+            checked={agreed}
+            onChange={setAgreed}
+          />
+          <Button
+            size="next"
+            title="Save changes"
+            disabled={!canSave || !agreed}
+            loading={save.busy}
+            onPress={save.run}
+          />
         </>
       )}
     </Stack>

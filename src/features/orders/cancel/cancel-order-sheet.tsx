@@ -1,7 +1,11 @@
 import { useLocalQuery } from '#features/shared/use-local-query.ts';
 import type { CancelMoneyPlan } from '#services/customers/covered-amounts.ts';
 import { loadOrderCancelMoneyPreview } from '#services/sales/cancellation/cancel-order.ts';
-import { cancelMoneyLines, ORDER_CANCEL_REASON_MAX, validateCancelReason } from '#services/sales/cancellation/cancel-words.ts';
+import {
+  cancelMoneyLines,
+  ORDER_CANCEL_REASON_MAX,
+  validateCancelReason,
+} from '#services/sales/cancellation/cancel-words.ts';
 import { Banner, Button, FormError, Sheet, Spinner, Stack, Text, TextField, useForm } from '#ui/index.ts';
 
 interface CancelOrderSheetProps {
@@ -37,7 +41,14 @@ export function CancelOrderSheet({ saleId, busy, onClose, ...props }: CancelOrde
       footer={
         <>
           <Button variant="outline" title="Keep order" fullWidth disabled={busy} onPress={onClose} />
-          <Button type="submit" variant="danger" title="Cancel order" fullWidth disabled={preview.loading} loading={busy} />
+          <Button
+            type="submit"
+            variant="danger"
+            title="Cancel order"
+            fullWidth
+            disabled={preview.loading}
+            loading={busy}
+          />
         </>
       }
     >
@@ -53,7 +64,13 @@ export function CancelOrderSheet({ saleId, busy, onClose, ...props }: CancelOrde
           {!headline && !preview.loading && 'The customer has not paid. '}
           The order leaves the open queue and stays under Cancelled. This cannot be undone.
         </Text>
-        <TextField autoFocus label="Reason" maxLength={ORDER_CANCEL_REASON_MAX} readOnly={busy} {...form.field('reason')} />
+        <TextField
+          autoFocus
+          label="Reason"
+          maxLength={ORDER_CANCEL_REASON_MAX}
+          readOnly={busy}
+          {...form.field('reason')}
+        />
         {props.error && <Banner tone="danger">{props.error}</Banner>}
       </Stack>
     </Sheet>

@@ -18,16 +18,18 @@ export function useCancelOrder(currency: string) {
   const [error, setError] = useState<string | null>(null);
   const formatMoney = (cents: number) => formatCurrency(cents, currency);
 
-  const cancel = useAction(async ({ id, storeId, saleChannel }: Order, reason: string, plan: CancelMoneyPlan | null) => {
-    try {
-      const marketplace = saleChannel !== 'pos';
-      const result = await cancelUnpaidOrder({ saleId: id, storeId, reason, marketplace, online: await isOnline() });
-      setOrder(null);
-      showSuccessToast(orderCancelledToastMessage(result, plan, formatMoney));
-    } catch (failure) {
-      setError(describeOrderCancelFailure(failure));
-    }
-  });
+  const cancel = useAction(
+    async ({ id, storeId, saleChannel }: Order, reason: string, plan: CancelMoneyPlan | null) => {
+      try {
+        const marketplace = saleChannel !== 'pos';
+        const result = await cancelUnpaidOrder({ saleId: id, storeId, reason, marketplace, online: await isOnline() });
+        setOrder(null);
+        showSuccessToast(orderCancelledToastMessage(result, plan, formatMoney));
+      } catch (failure) {
+        setError(describeOrderCancelFailure(failure));
+      }
+    },
+  );
 
   return {
     start(chosen: Order): void {

@@ -20,11 +20,19 @@ const PAGES = [
 /** The pages of the outlet's mode, the export, and for those who fulfil orders the switch between Solo and Team. */
 export function DeskMenu({ onExport }: { onExport(): void }) {
   const { mode, setMode } = useFulfilmentMode();
-  const maySwitch = usePermission().can('orders', 'fulfill');
+  const { can } = usePermission();
+  const maySwitch = can('orders', 'fulfill');
   const items: MenuItem[] = [
     ...filterOrdersNavChildren(PAGES, mode).map(({ href, ...page }) => ({ ...page, onPress: () => router.push(href) })),
     { key: 'export', label: 'Export', icon: 'download-outline', onPress: onExport },
   ];
+  if (can('payments', 'refund'))
+    items.push({
+      key: 'issues',
+      label: 'Payment issues',
+      icon: 'alert-circle-outline',
+      onPress: () => router.push('/payment-issues'),
+    });
   if (maySwitch) {
     items.push({ key: 'mode', type: 'separator' });
     for (const { value, accessibilityLabel: label } of FULFILMENT_MODE_OPTIONS)

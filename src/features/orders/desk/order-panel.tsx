@@ -19,6 +19,7 @@ import {
   useAction,
 } from '#ui/index.ts';
 import { formatQuantityNumber } from '../line-quantity.ts';
+import { OrderSalePaymentsSection } from '../order-sale-payments-section.tsx';
 import { FulfillmentStatusMark } from '../status-mark.tsx';
 import {
   batchLabel,
@@ -54,12 +55,14 @@ interface OrderPanelProps {
   order: DeskOrder;
   /** The first is the big button, unless another stage is chosen on the stepper. All stand in the menu. */
   steps: readonly MenuAction[];
+  /** Edit, return, cancel, void. Enter never takes one of these. */
+  corrections: readonly MenuAction[];
   busy: boolean;
   currency: string;
   timeZone: string;
 }
 
-export function OrderPanel({ order, steps, busy, currency, timeZone }: OrderPanelProps) {
+export function OrderPanel({ order, steps, corrections, busy, currency, timeZone }: OrderPanelProps) {
   const stage = displayStage(order);
   const [chosenStage, setChosenStage] = useState<string | null>(null);
   const next = steps.find(({ key }) => key === chosenStage) ?? steps[0];
@@ -71,14 +74,16 @@ export function OrderPanel({ order, steps, busy, currency, timeZone }: OrderPane
     stage !== 'delivered' && order.expectedDeliveryAt && `Due ${formatStoreDate(order.expectedDeliveryAt, timeZone)}`;
   const delivered = order.deliveredAt && `Delivered ${formatStoreDateTime(order.deliveredAt, timeZone)}`;
   const batch = batchLabel(order);
+  const rule = steps.length > 0 && corrections.length > 0 ? [{ key: 'rule', type: 'separator' } as const] : [];
+  const takeBack = !next && corrections.find(({ key }) => key === 'return');
   return (
     <Panel
       title={formatOrderDetailTitle(order.customerName, order.id)}
       actions={
         <>
           <IconButton icon="print-outline" label="Print receipt" loading={print.busy} onPress={print.run} />
-          {steps.length > 1 && (
-            <AnchoredMenu items={steps} disabled={busy}>
+          {(steps.length > 1 || corrections.length > 0) && (
+            <AnchoredMenu items={[...steps, ...rule, ...corrections]} runSingleItemDirectly={false} disabled={busy}>
               <IconButton icon="ellipsis-horizontal" label="More for this order" />
             </AnchoredMenu>
           )}
@@ -119,12 +124,22 @@ export function OrderPanel({ order, steps, busy, currency, timeZone }: OrderPane
             currency={currency}
           />
           {next && <Button size="next" title={next.label} keyHint="Enter" loading={busy} onPress={next.onPress} />}
+          {takeBack && (
+            <Button
+              variant="secondary"
+              size="lg"
+              title={takeBack.label}
+              icon={takeBack.icon}
+              onPress={takeBack.onPress}
+            />
+          )}
         </>
       }
     >
       {order.items.map((item) => (
         <Line key={item.id} item={item} currency={currency} />
       ))}
+      <OrderSalePaymentsSection saleId={order.id} currencyCode={currency} paidCents={order.amountReceivedCents ?? 0} />
       {order.notes && (
         <Text as="p" variant="sm" tone="muted">
           {order.notes}

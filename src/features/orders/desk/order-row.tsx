@@ -5,8 +5,8 @@ import { orderOwing, orderStatusOf } from '#services/sales/fulfilment/order-desk
 import { fulfillmentStatusLabel } from '#services/sales/fulfilment/status-words.ts';
 import { PART_PAID_MONEY_LABEL } from '#services/sales/part-paid.ts';
 import type { WithLinkedDue } from '#services/sales/records/linked-money.ts';
-import { saleOriginIconName, saleOriginLabel } from '#services/sales/sale-origin.ts';
-import { Avatar, Checkbox, Icon, ListRow, moneyFigure, Stage, Text } from '#ui/index.ts';
+import { Avatar, Checkbox, ListRow, moneyFigure, Stage, Text } from '#ui/index.ts';
+import { SaleOriginBadge } from '../sale-origin-marks.tsx';
 import { batchLabel, customerTitle, displayStage, tenderLabel } from './order-words.ts';
 import styles from './orders.module.css';
 
@@ -57,11 +57,7 @@ export function OrdersQueueRow({ order, currency, timeZone, wide, onToggleSelect
         </>
       }
       title={title}
-      titleBadge={
-        order.origin === 'field' && (
-          <Icon name={saleOriginIconName('field')} size={16} label={saleOriginLabel('field')} />
-        )
-      }
+      titleBadge={order.origin === 'field' && <SaleOriginBadge origin="field" />}
       subtitle={
         wide && hint ? (
           <>

@@ -33,6 +33,7 @@ import { OrdersQueueRow } from './order-row.tsx';
 import { stepsOf } from './order-steps.ts';
 import styles from './orders.module.css';
 import { useOrderActions } from './use-order-actions.tsx';
+import { useOrderCorrections } from './use-order-corrections.tsx';
 import { DESK_TABLES, NO_FILTERS, type OrderFilters, useOrderList } from './use-order-list.ts';
 
 /** From here a row has room for its stage between the name and the amount. */
@@ -56,6 +57,7 @@ export function OrdersScreen() {
     openId,
   ]);
   const actions = useOrderActions({ viewer, ...place, clearSelection });
+  const corrections = useOrderCorrections(viewer, place.currency);
   // Only what is in view: a filter must not hide an order that a bulk action would still change.
   const ticked = rows.filter(({ id }) => tickedIds.has(id));
   const bulk = deriveBulkActions(
@@ -112,6 +114,7 @@ export function OrdersScreen() {
       {...place}
       order={order}
       steps={stepsOf(order, mode, viewer, actions)}
+      corrections={open.loading ? [] : corrections.actionsOf(order)}
       busy={actions.busy || open.loading}
     />
   ) : (
@@ -154,6 +157,7 @@ export function OrdersScreen() {
         )}
       </WorkPage>
       {actions.dialog}
+      {corrections.dialogs}
     </>
   );
 }

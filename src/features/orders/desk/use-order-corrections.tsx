@@ -53,7 +53,9 @@ export function useOrderCorrections({ storeId, userId, role }: OrderViewer, curr
       {returning.dialog}
       {cancelling.dialog}
       {sale.dialog}
-      {edited && <RepBookingEditModal order={edited} storeId={storeId} currencyCode={currency} onClose={() => setEdited(null)} />}
+      {edited && (
+        <RepBookingEditModal order={edited} storeId={storeId} currencyCode={currency} onClose={() => setEdited(null)} />
+      )}
     </>
   );
   return { actionsOf, dialogs };

@@ -67,7 +67,11 @@ function Heading({ order, onDismiss, embedded, ...labels }: OrderReturnsDetailBo
         </Stack>
       </Row>
       <Row wrap>
-        <FulfillmentStatusMark status={order.fulfillmentStatus} statusKey={order.displayStatusKey} label={order.displayStatusLabel} />
+        <FulfillmentStatusMark
+          status={order.fulfillmentStatus}
+          statusKey={order.displayStatusKey}
+          label={order.displayStatusLabel}
+        />
         <Text variant="sm" tone="muted">
           {order.itemCount} items · {order.quantityTotal} qty
         </Text>

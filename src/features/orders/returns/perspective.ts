@@ -34,12 +34,20 @@ export const shouldExpandOrderReturnsRow = (isSplit: boolean, expandedId: Text, 
 export const toggleOrderReturnsStatusFilter = (statuses: readonly string[], key: string): string[] =>
   statuses.includes(key) ? statuses.filter((each) => each !== key) : [...statuses, key];
 
-export const orderReturnsListSubtitle = (row: { institutionName?: Text; dateLabel?: Text; methodLabel?: Text }): string =>
+export const orderReturnsListSubtitle = (row: {
+  institutionName?: Text;
+  dateLabel?: Text;
+  methodLabel?: Text;
+}): string =>
   [row.institutionName, row.dateLabel, row.methodLabel?.trim() !== 'N/A' && row.methodLabel]
     .flatMap((part) => firstText(part) ?? [])
     .join(' · ');
 
-export function orderReturnsTrailingMeta(row: { paymentStatus?: Text; moneyStatusLabel?: Text; displayStatusLabel?: Text }): {
+export function orderReturnsTrailingMeta(row: {
+  paymentStatus?: Text;
+  moneyStatusLabel?: Text;
+  displayStatusLabel?: Text;
+}): {
   label: string;
   tone: 'danger' | 'warning' | 'neutral';
 } {

@@ -30,7 +30,9 @@ function refundInWords({ tender, totalRefundCents }: ReturnQuote, currency: stri
   if (tender.status === 'finance_review')
     return `This payment was already paid out, so the refund of ${amount} goes to finance review. Hand back no cash.`;
   if (tender.needsProvider) return `${amount} goes back through the payment provider. Hand back no cash.`;
-  return tender.method === 'store_credit' ? `${amount} goes to the customer's store credit.` : `Hand back ${amount} in cash.`;
+  return tender.method === 'store_credit'
+    ? `${amount} goes to the customer's store credit.`
+    : `Hand back ${amount} in cash.`;
 }
 
 interface ReturnItemsModalProps {
@@ -59,7 +61,14 @@ export function ReturnItemsModal({ sale, currency, onClose, onReturned }: Return
     async onSubmit({ reason: code, refundMethod }) {
       const reason = reasons.find((each) => each.code === code)?.label;
       if (!reason) throw new FormError({ reason: 'Choose a reason' });
-      const recorded = await returnItems({ storeId: sale.storeId, saleId: sale.id, cashierId, items, refundMethod, reason });
+      const recorded = await returnItems({
+        storeId: sale.storeId,
+        saleId: sale.id,
+        cashierId,
+        items,
+        refundMethod,
+        reason,
+      });
       onClose();
       onReturned?.();
       showInfo('Return recorded', refundInWords(recorded, currency));
@@ -119,7 +128,10 @@ export function ReturnItemsModal({ sale, currency, onClose, onReturned }: Return
           reasons={reasons}
           value={reason}
           onSelect={(code, isRestockable) =>
-            form.set({ reason: code, usualCondition: isRestockable ? 'sellable' : code === 'expired' ? code : 'damaged' })
+            form.set({
+              reason: code,
+              usualCondition: isRestockable ? 'sellable' : code === 'expired' ? code : 'damaged',
+            })
           }
         />
         {!isReview && (
@@ -137,7 +149,10 @@ export function ReturnItemsModal({ sale, currency, onClose, onReturned }: Return
               items={[
                 { label: 'Goods', value: money(quote.merchandiseRefundCents) },
                 { label: 'Tax included', value: money(quote.taxCreditCents) },
-                refundMethod !== 'replacement' && { label: 'No longer owed', value: money(quote.outstandingReductionCents) },
+                refundMethod !== 'replacement' && {
+                  label: 'No longer owed',
+                  value: money(quote.outstandingReductionCents),
+                },
               ]}
             />
             <Banner tone={isReview ? 'warning' : 'info'}>{refundInWords(quote, currency)}</Banner>

@@ -22,7 +22,8 @@ export function useReturn(currency: string) {
   }
 
   const { run: start, busy } = useAction(async (order: SalesRecord) => {
-    if (!can('orders', 'refund')) return showInfo('Permission needed', 'You do not have permission to process returns.');
+    if (!can('orders', 'refund'))
+      return showInfo('Permission needed', 'You do not have permission to process returns.');
     const { eligible, message } = evaluateReturnEligibility(order, { requireLines: false });
     if (!eligible) return showInfo('Cannot Return', message);
     const question = 'Do you want to return items from this order?';

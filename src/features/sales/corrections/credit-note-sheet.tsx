@@ -27,9 +27,16 @@ export function CreditNoteSheet({ storeId, saleId, currency, onClose, onSubmitte
   const form = useForm({
     initial: { amountCents: null as number | null, reason: '' },
     async onSubmit({ amountCents, reason }) {
-      if (!amountCents || amountCents < 0) return showInfo('Amount', 'Enter a credit amount less than the remaining invoice.');
+      if (!amountCents || amountCents < 0)
+        return showInfo('Amount', 'Enter a credit amount less than the remaining invoice.');
       try {
-        await createFiscalCreditNote({ storeId, saleId, amountCents, reason: reason.trim() || undefined, idempotencyKey });
+        await createFiscalCreditNote({
+          storeId,
+          saleId,
+          amountCents,
+          reason: reason.trim() || undefined,
+          idempotencyKey,
+        });
       } catch (error) {
         return tellFailure(error);
       }

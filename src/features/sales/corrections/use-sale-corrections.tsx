@@ -38,9 +38,20 @@ export function useSaleCorrections({ currency, evatOn, onVoided, onCreditNote }:
   function actionsOf(sale: Sale): MenuAction[] {
     const actions: MenuAction[] = [];
     if (evatOn && can('settings', 'update'))
-      actions.push({ key: 'credit-note', label: 'Credit note', icon: 'document-text-outline', onPress: () => setCredited(sale) });
+      actions.push({
+        key: 'credit-note',
+        label: 'Credit note',
+        icon: 'document-text-outline',
+        onPress: () => setCredited(sale),
+      });
     if (can('sales', 'void'))
-      actions.push({ key: 'void', label: 'Void sale', icon: 'ban-outline', destructive: true, onPress: () => voiding.run(sale) });
+      actions.push({
+        key: 'void',
+        label: 'Void sale',
+        icon: 'ban-outline',
+        destructive: true,
+        onPress: () => voiding.run(sale),
+      });
     return actions;
   }
 

@@ -14,7 +14,21 @@ import {
   resolveStoreCommerceReconciliationIssue,
 } from '#services/sales/payments/reconciliation-issues.ts';
 import { useAuthStore } from '#stores/auth-store.ts';
-import { Banner, Button, Card, EmptyState, FormError, LoadState, Page, Row, Segmented, Stack, Text, TextField, useForm } from '#ui/index.ts';
+import {
+  Banner,
+  Button,
+  Card,
+  EmptyState,
+  FormError,
+  LoadState,
+  Page,
+  Row,
+  Segmented,
+  Stack,
+  Text,
+  TextField,
+  useForm,
+} from '#ui/index.ts';
 
 const STATES = [
   { id: 'open', label: 'Open' },
@@ -62,7 +76,11 @@ export function PaymentIssuesScreen() {
   const [state, setState] = useState('open');
   const issues = useCloudQuery(reconciliationIssuesQuery, storeId ? { storeId, state } : null);
   const about = ({ sale_id, payment_ref, created_at }: ReconciliationIssue) =>
-    [sale_id && `Order ${formatShortOrderReference(sale_id)}`, payment_ref, created_at && formatStoreDateTime(created_at, timeZone)]
+    [
+      sale_id && `Order ${formatShortOrderReference(sale_id)}`,
+      payment_ref,
+      created_at && formatStoreDateTime(created_at, timeZone),
+    ]
       .filter(Boolean)
       .join(' · ');
 
@@ -85,7 +103,9 @@ export function PaymentIssuesScreen() {
               <Stack>
                 <Row align="start">
                   <Stack gap={2} grow>
-                    <Text weight="semiBold">{issue.summary ?? issue.kind?.replaceAll('_', ' ') ?? 'Payment issue'}</Text>
+                    <Text weight="semiBold">
+                      {issue.summary ?? issue.kind?.replaceAll('_', ' ') ?? 'Payment issue'}
+                    </Text>
                     <Text variant="sm" tone="muted">
                       {about(issue)}
                     </Text>

@@ -9,6 +9,7 @@ const needs = (resource: string, action: string, to: string): Right => ({ allows
 /** A path covers all below it, and the first match holds. */
 const ROUTE_RIGHTS: [paths: string[], right: Right][] = [
   [['/payment-follow-up-report', '/cheques-report'], needs('payments', 'process', 'collect payments')],
+  [['/payment-issues'], needs('payments', 'refund', 'resolve payment issues')],
   [['/inventory', '/warehouse/suppliers'], needs('inventory', 'read', 'see stock')],
   [['/bayloft'], needs('inventory', 'adjust', 'adjust stock')],
   [['/warehouse', '/merchant/warehouses'], needs('warehouse', 'read', 'see warehouses')],

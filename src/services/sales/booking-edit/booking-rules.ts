@@ -35,13 +35,9 @@ export function computeRepBookingEditTotals(order: {
 }) {
   const lines = order.lines.filter(({ quantity }) => Number.isFinite(quantity) && quantity > 0);
   const gross = sumBy(lines, (line) => Math.round(line.quantity * line.unitPriceCents));
-  const items = lines.map((line) => ({
-    quantity: line.quantity,
-    price_cents: line.unitPriceCents,
-    tax_exempt: line.taxExempt,
-  }));
+  const items = lines.map((line) => ({ ...line, priceCents: line.unitPriceCents }));
   const tax = order.taxConfig;
-  const taxCents = tax?.taxEnabled ? calculateCartTax(items, tax.taxRate, tax.components) : 0;
+  const taxCents = tax ? calculateCartTax(items, tax.taxRate, tax.taxEnabled, tax.components) : 0;
   return { subtotalCents: gross - taxCents, taxCents, totalCents: Math.max(0, gross + order.fixedCents) };
 }
 

@@ -118,7 +118,7 @@ async function adopt(db: LocalDb, orderId: string, { items, totals }: v.InferOut
     for (const item of items) {
       const counts = { selected_quantity: item.quantity, base_quantity: item.quantity * item.conversion_factor };
       const line = { ...(await getRow(table, item.id, db)), ...item, ...counts, updated_at };
-      await upsertRows(table, [{ ...line, sale_id: orderId, transaction_id: orderId }], db);
+      await upsertRows(table, [{ ...line, [parent]: orderId }], db);
     }
   }
   await db.run('UPDATE customers SET total_purchases_cents = MAX(0, total_purchases_cents + ?) WHERE id = ?', [

@@ -27,6 +27,9 @@ const UNDER_WAY = [
 ];
 const NOBODY = ['walk-in customer', 'walk-in', 'walk-in / unassigned', 'unknown customer'];
 
+export const isNamedCustomerOf = (order: SalesRecord): boolean =>
+  !!order.customerId && !NOBODY.includes(statusWord(order.customerName));
+
 const refuse = (reason: Refusal) => ({ eligible: false, reason }) as const;
 
 export function evaluateOrderCancelEligibility(
@@ -47,6 +50,6 @@ export function evaluateOrderCancelEligibility(
     return order.paymentStatus === 'pending' ? { eligible: true } : refuse('payment_state');
   if (order.saleChannel !== 'pos' || !(hasNoFunds || order.storeFundsState === 'paid_out')) return refuse('paid');
   if (['refunded', 'partially_refunded', 'failed'].includes(order.paymentStatus)) return refuse('payment_state');
-  if (!order.customerId || NOBODY.includes(statusWord(order.customerName))) return refuse('paid_no_customer');
+  if (!isNamedCustomerOf(order)) return refuse('paid_no_customer');
   return { eligible: true, moneyTaken: true };
 }

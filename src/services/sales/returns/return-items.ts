@@ -117,7 +117,15 @@ async function creditAccount(db: LocalDb, row: TransactionWithItems, saleId: str
   ];
   for (const { cents, ...entry } of entries) {
     const options = { ...entry, recordedBy: row.cashier_id, skipCustomerSync: true };
-    if (cents > 0) await recordCreditTransaction(customer.id, row.store_id, -cents, 'adjustment', options, db);
+    if (cents > 0)
+      await recordCreditTransaction(
+        customer.id,
+        row.store_id,
+        -cents,
+        entry.id === row.id ? 'credit' : 'adjustment',
+        options,
+        db,
+      );
   }
 }
 

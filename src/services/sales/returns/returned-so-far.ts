@@ -74,7 +74,7 @@ const hadPayout = (sale: SalesDetail) =>
 
 /** All that a quote needs to know of the sale and its earlier returns. */
 export function quoteBasisOf(sale: ReturnableSale): QuoteRequest {
-  const received = sale.buyerPaid ? sale.totalCents : sale.amountReceivedCents;
+  const received = sale.amountReceivedCents ?? sale.totalCents;
   const unsupplied = (sale.shortSupplyGoodsCents ?? 0) + (sale.shortSupplyShippingCents ?? 0);
   const totalCents = Math.max(0, sale.totalCents - unsupplied);
   return {

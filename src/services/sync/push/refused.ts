@@ -65,7 +65,7 @@ async function waitOfReturn(answer: Answered, db: LocalDb) {
     saleMirrorEntityIds(String(payment_ref), String(store_id)),
     db,
   );
-  const parkMessage = 'Needs review: the sale of this return has not reached the server.';
+  const parkMessage = 'Needs review: the sale of this return has not arrived yet.';
   return isUnsent ? { message: 'Waiting for the sale to sync', parkMessage } : null;
 }
 

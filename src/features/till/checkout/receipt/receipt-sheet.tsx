@@ -1,5 +1,6 @@
 import { useEffect, useEffectEvent, useRef, useState } from 'react';
 import { flushSync } from 'react-dom';
+import { useSaleCorrections } from '#features/sales/corrections/use-sale-corrections.tsx';
 import { EvatReceiptBlock } from '#features/sales/fiscal/evat-receipt-block.tsx';
 import { useFiscalPrintArtifact } from '#features/sales/fiscal/use-fiscal-print-artifact.ts';
 import { formatCurrency, nonNegativeCents } from '#lib/money.ts';
@@ -11,7 +12,7 @@ import {
 } from '#services/sales/receipt-data.ts';
 import { paymentTenderLabel } from '#services/till/checkout/tender-list.ts';
 import type { CompletedSaleRecord } from '#services/till/checkout/types.ts';
-import { Button, Icon, Modal, ModalTitle, Money } from '#ui/index.ts';
+import { AnchoredMenu, Button, Icon, IconButton, Modal, ModalTitle, Money } from '#ui/index.ts';
 import { chordOf } from '../../shortcuts/bindings.ts';
 import { chordFromKeyboardEvent } from '../../shortcuts/chords.ts';
 import { useShortcut, useShortcutLabel } from '../../shortcuts/use-shortcut.ts';
@@ -86,12 +87,22 @@ export function ReceiptSheet(props: ReceiptSheetProps) {
   const print = digital ? props.onSharePdf : props.onPrint;
   const lead = change > 0 ? 'Change' : sale.payment_method === 'cod' ? 'Order total' : 'Total';
 
+  const corrections = useSaleCorrections({
+    currency,
+    evatOn: fiscal.evatOn,
+    onVoided: onClose,
+    onCreditNote: fiscal.reload,
+  });
+  const more = corrections.actionsOf({ id: sale.id, storeId: sale.store_id });
+  // The keys belong to whatever lies over the receipt.
+  const keys = { inDialog: true, within: actions, enabled: !corrections.busy };
+
   function closeByKey() {
     if (change === 0 || performance.now() - shownAt > READ_CHANGE_MS) onClose();
   }
-  useShortcut('primaryContinue', closeByKey, { inDialog: true, within: actions });
-  useShortcut('printReceipt', print, { inDialog: true, within: actions });
-  useCloseOnTyping(onClose);
+  useShortcut('primaryContinue', closeByKey, keys);
+  useShortcut('printReceipt', print, keys);
+  useCloseOnTyping(() => corrections.busy || onClose());
 
   return (
     <Modal visible placement="sheet" className={styles.receipt} onClose={onClose}>
@@ -112,6 +123,11 @@ export function ReceiptSheet(props: ReceiptSheetProps) {
           cents={change || sale.total_amount_cents}
           currency={currency}
         />
+        {more.length > 0 && (
+          <AnchoredMenu items={more} runSingleItemDirectly={false} disabled={corrections.busy}>
+            <IconButton icon="ellipsis-horizontal" label="More for this sale" className={styles.more} />
+          </AnchoredMenu>
+        )}
       </header>
       <div className={styles.paper}>
         <SaleLines lines={sale.items} currency={currency} className={styles.lines} />
@@ -135,6 +151,7 @@ export function ReceiptSheet(props: ReceiptSheetProps) {
           onClick={onSinglePress(onClose)}
         />
       </div>
+      {corrections.dialog}
     </Modal>
   );
 }

@@ -1,0 +1,18 @@
+import { chequeStatus } from './cheque-details.ts';
+
+export const LEGACY_PAYMENT_ORDER_TRACKING_LABEL =
+  'Payment before debt tracking — account balance unchanged; split not stored.';
+
+const TYPE_LABELS = new Map([
+  ['debit', 'Due'],
+  ['payment', 'Received'],
+  ['mobile_money', 'MoMo'],
+  ['adjustment', 'Adjustment'],
+  ['credit', 'Store credit'],
+]);
+
+export function getCreditTypeLabel(type: string, chequeDetails?: Parameters<typeof chequeStatus>[0]): string {
+  if (type !== 'cheque') return TYPE_LABELS.get(type) ?? type;
+  const status = chequeDetails && chequeStatus(chequeDetails);
+  return status ? `Cheque · ${status === 'pending' ? 'received' : status}` : 'Cheque';
+}

@@ -1,0 +1,192 @@
+import { beforeEach, expect, test, vi } from 'vitest';
+import { getRow } from '#db/rows.ts';
+import type { JsonRecord } from '#lib/values.ts';
+import { readOutletStock } from '#services/inventory/stock-rows.ts';
+import { triggerForegroundSync } from '#services/outbox/triggers.ts';
+import { DEMO_PEOPLE, demoProductId } from '#tests/cloud.ts';
+import { loosePayment } from '#tests/loose-payment.ts';
+import { useSyncedDevice } from '#tests/synced-device.ts';
+import { wireReturns } from '../../../start/returns.ts';
+import { bookingEditErrorMessage } from '../booking-edit/booking-rules.ts';
+import { loadRepBookingEditContext, saveRepBookingEdit } from '../booking-edit/booking-service.ts';
+import { cancelUnpaidOrder, loadOrderCancelMoneyPreview } from '../cancellation/cancel-order.ts';
+import { voidSaleWithAccount } from '../cancellation/void-with-account.ts';
+import { writeSaleTransition } from '../fulfilment/transition.ts';
+import type { PaymentMethodId } from '../payments/methods.ts';
+import { paymentService } from '../payments/payment-service.ts';
+import { listStoreCommerceReconciliationIssues } from '../payments/reconciliation-issues.ts';
+import { compensateRejectedReturn } from './compensate.ts';
+import type { ReturnCondition } from './quote.ts';
+import { returnItems } from './return-items.ts';
+import { loadReturnableSale } from './returned-so-far.ts';
+
+vi.setConfig({ testTimeout: 60_000 });
+
+const { db, storeId, sync, setOnline, newDevice } = useSyncedDevice();
+const RICE = demoProductId('NP-101');
+const cashierId = DEMO_PEOPLE.abena.id;
+const chequeDetails = { chequeNumber: '001', bankCode: 'GCB', chequeDate: '2026-03-05', dueDate: '2026-04-05' };
+let customerId: string;
+let opening: number;
+
+beforeEach(async () => {
+  wireReturns();
+  customerId = (await db.first<{ id: string }>(
+    'SELECT id FROM customers WHERE NOT is_default AND credit_balance_cents = 0',
+  ))!.id;
+  opening = await readOutletStock(db, storeId, RICE);
+});
+
+/** How the floor and the account stand against the morning. */
+const figures = async () => [
+  (await readOutletStock(db, storeId, RICE)) - opening,
+  (await getRow('customers', customerId))?.credit_balance_cents,
+];
+
+/** Five for 10000. */
+async function sell(method: PaymentMethodId = 'cash', amount = 10000, more: JsonRecord = {}): Promise<string> {
+  const saleId = crypto.randomUUID();
+  const cartItems = [
+    { product_id: RICE, product_name: 'Rice', quantity: 5, unit_price_cents: 2000, subtotal_cents: 10000 },
+  ];
+  const sale = { store_id: storeId, cashier_id: cashierId, customer_id: customerId, cartItems };
+  const metadata = { ...sale, subtotal_cents: 10000, tax_cents: 0, total_cents: 10000, ...more };
+  const result = await paymentService.processPayment(
+    loosePayment({ saleId, method, amount, currency: 'GHS', metadata }),
+  );
+  expect(result).toMatchObject({ success: true });
+  return saleId;
+}
+
+async function takeBack(saleId: string, returnQuantity: number, refundMethod: string, condition?: ReturnCondition) {
+  const id = crypto.randomUUID();
+  const items = [{ itemId: (await loadReturnableSale(storeId, saleId))?.items[0]?.id, returnQuantity, condition }];
+  await returnItems({ id, storeId, saleId, cashierId, items, refundMethod, reason: 'Other' });
+  return id;
+}
+
+test('a sale comes back in parts, never more than was sold, and another device sees the same', async () => {
+  const saleId = await sell();
+  const cash = await takeBack(saleId, 2, 'cash');
+  expect(await getRow('transactions', cash)).toMatchObject({ payment_method: 'cash', total_cents: -4000 });
+  await takeBack(saleId, 1, 'store_credit', 'damaged');
+  await expect(takeBack(saleId, 3, 'cash')).rejects.toThrow('Cannot return 3 of Rice: only 2 remaining');
+  await takeBack(saleId, 2, 'replacement', 'expired');
+  expect(await figures()).toEqual([-5, -2000]);
+  expect(await getRow('sales', saleId)).toMatchObject({
+    buyer_payment_status: 'refunded',
+    lifecycle_status: 'returned',
+  });
+  await sync();
+  await newDevice();
+  expect(await figures()).toEqual([-5, -2000]);
+  await expect(takeBack(saleId, 1, 'cash')).rejects.toThrow('only 0 remaining');
+});
+
+test('a return that cannot be finished leaves nothing behind', async () => {
+  const saleId = await sell('cash', 10000, { customer_id: null });
+  await sync();
+  await expect(takeBack(saleId, 2, 'store_credit')).rejects.toThrow('named customer');
+  expect(await figures()).toEqual([-5, 0]);
+  expect(await db.all("SELECT 1 FROM sync_queue WHERE sync_status <> 'synced'")).toEqual([]);
+});
+
+test.each(['store_credit', 'replacement'])('a %s return that the cloud refuses is undone, once', async (method) => {
+  const saleId = await sell();
+  const first = await takeBack(saleId, 4, 'cash');
+  await sync();
+  // As on a till that has not heard of the first return.
+  await db.run('DELETE FROM transactions WHERE id = ?', [first]);
+  const refused = await takeBack(saleId, 3, method, method === 'replacement' ? 'damaged' : 'sellable');
+  await triggerForegroundSync();
+  await sync();
+  await compensateRejectedReturn(refused);
+  expect(await getRow('transactions', refused)).toMatchObject({ notes: 'Return: Other [rejected: OVER_RETURN]' });
+  expect(await figures()).toEqual([-1, 0]);
+  await newDevice();
+  expect(await figures()).toEqual([-1, 0]);
+});
+
+test.each<[PaymentMethodId, number, JsonRecord]>([
+  ['cash', 12000, { changeToCredit: true, newCredit: 2000 }],
+  ['cash', 6000, {}],
+  ['on_account', 10000, {}],
+  ['cod', 10000, {}],
+  ['cheque', 10000, { chequeDetails }],
+])('a void of %s, %i paid, leaves stock and account as they were', async (method, amount, more) => {
+  const saleId = await sell(method, amount, more);
+  expect((await figures())[1]).not.toBe(0);
+  await voidSaleWithAccount(saleId);
+  await expect(voidSaleWithAccount(saleId)).rejects.toThrow('already voided');
+  await sync();
+  expect(await figures()).toEqual([0, 0]);
+});
+
+test('a void after returns gives back only what is still out', async () => {
+  const saleId = await sell();
+  await takeBack(saleId, 1, 'cash');
+  await takeBack(saleId, 2, 'replacement');
+  await voidSaleWithAccount(saleId);
+  expect(await figures()).toEqual([0, 0]);
+  await sync();
+  expect(await figures()).toEqual([0, 0]);
+});
+
+test('a packed order is cancelled offline; its goods come back and its money becomes store credit', async () => {
+  const saleId = await sell('cash', 10000, { fulfillmentMode: 'deliver_later' });
+  await writeSaleTransition({ saleId, storeId, actorId: cashierId, stage: 'packed', push: { kind: 'outbox' } });
+  await sync();
+  setOnline(false);
+  const cancel = { saleId, storeId, reason: ' Moved away ', marketplace: false, online: false };
+  await expect(cancelUnpaidOrder({ ...cancel, reason: ' no ' })).rejects.toThrow('at least 3');
+  await expect(cancelUnpaidOrder({ ...cancel, marketplace: true })).rejects.toThrow('Connect to cancel');
+  expect(await loadOrderCancelMoneyPreview(saleId)).toMatchObject({ storeCreditCents: 10000 });
+  expect(await cancelUnpaidOrder(cancel)).toEqual({
+    alreadyCancelled: false,
+    queued: true,
+    waitingForConnection: true,
+  });
+  await expect(voidSaleWithAccount(saleId)).rejects.toThrow('cancelled');
+  setOnline(true);
+  await sync();
+  expect(await figures()).toEqual([0, -10000]);
+  expect(await cancelUnpaidOrder({ ...cancel, marketplace: true, online: true })).toMatchObject({
+    alreadyCancelled: true,
+  });
+});
+
+test('a booking on account grows, shrinks and is voided; the account follows each step', async () => {
+  const orderId = await sell('on_account', 10000, { fulfillmentMode: 'deliver_later' });
+  await sync();
+  const { items, products } = await loadRepBookingEditContext(storeId, orderId);
+  const other = products.find((each) => each.product_id !== RICE)!;
+  const kept = { id: items[0]!.id, quantity: 5 };
+  const added = {
+    id: crypto.randomUUID(),
+    product_id: other.product_id!,
+    selected_uom_id: other.selected_uom_id!,
+    quantity: 2,
+  };
+  const save = (...items: (typeof kept)[]) => saveRepBookingEdit({ storeId, orderId, items, customerConfirmed: true });
+
+  expect(await save(kept, added)).toMatchObject({ to_debt_cents: 2 * other.unit_price_cents });
+  expect((await loadReturnableSale(storeId, orderId))?.items).toHaveLength(2);
+  expect(await save().catch(bookingEditErrorMessage)).toBe('Keep at least one item, or cancel the order.');
+  await save({ ...kept, quantity: 3 });
+  await sync();
+  expect(await figures()).toEqual([0, 6000]);
+  setOnline(false);
+  expect(await loadRepBookingEditContext(storeId, orderId)).toMatchObject({
+    readOnly: true,
+    items: [{ quantity: 3 }],
+    products: [],
+  });
+  await voidSaleWithAccount(orderId);
+  expect(await figures()).toEqual([0, 0]);
+});
+
+test('payment issues are for those who may refund', async () => {
+  expect(await listStoreCommerceReconciliationIssues(storeId)).toEqual([]);
+  await newDevice('akosua');
+  await expect(listStoreCommerceReconciliationIssues(storeId)).rejects.toMatchObject({ statusCode: 403 });
+});

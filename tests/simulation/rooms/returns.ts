@@ -1,0 +1,150 @@
+// Sales that come back in parts or are voided, and orders that are cancelled, at tills that don't know of each other.
+// Which of two returns counts is the cloud's to say, so their stock and money are booked at closing time.
+import { sumBy } from '#lib/values.ts';
+import { loosePayment } from '#tests/loose-payment.ts';
+import { GOODS, newId, pickCustomer, pickSale, short } from '../picks.ts';
+import type { Plan, Reckoning, Room } from '../room.ts';
+
+interface Sold {
+  storeId: string;
+  productId: string;
+  priceCents: number;
+  quantity: number;
+  /** Whose account a refund or a cancellation may go to. A sale with one is never voided here. */
+  phone: string | null;
+  isOrder: boolean;
+  isUndone: boolean;
+  returns: { id: string; quantity: number; isSellable: boolean; method: string }[];
+}
+
+class ReturnBook extends Map<string, Sold> {
+  idsWhere = (fits: (sold: Sold) => boolean) => [...this].filter(([, sold]) => fits(sold)).map(([id]) => id);
+}
+
+const sell =
+  (isOrder: boolean): Plan =>
+  async (till, dice) => {
+    const { page, storeId, userId } = till;
+    const [saleId, { productId, priceCents }, quantity] = [newId(dice), dice.pick(GOODS), dice.between(2, 4)];
+    const customer = isOrder || dice.chance(0.5) ? await pickCustomer(till, dice) : null;
+    const [amount, phone] = [quantity * priceCents, customer?.phone ?? null];
+    const metadata = {
+      store_id: storeId,
+      cashier_id: userId,
+      customer_id: customer?.id,
+      fulfillmentMode: isOrder ? 'deliver_later' : 'take_now',
+      subtotal_cents: amount,
+      tax_cents: 0,
+      total_cents: amount,
+      cartItems: [{ product_id: productId, quantity, unit_price_cents: priceCents, subtotal_cents: amount }],
+    };
+    return {
+      told: `${isOrder ? 'books' : 'sells'} ${short(saleId)}: ${quantity} × ${short(productId)}`,
+      async act() {
+        const result = await page.paymentService.processPayment(
+          loosePayment({ saleId, method: 'cash', amount, currency: 'GHS', metadata }),
+        );
+        if (!result.success) throw new Error(result.message);
+      },
+      proof: ['SELECT 1 FROM transactions WHERE id = ?', saleId],
+      book(books) {
+        const sold = { storeId, productId, priceCents, quantity, phone, isOrder, isUndone: false, returns: [] };
+        books.section(ReturnBook).set(saleId, sold);
+        books.otherSales.set(saleId, storeId);
+      },
+    };
+  };
+
+async function pickSold(...[till, dice, books, fits]: [...Parameters<Plan>, fits: (sold: Sold) => boolean]) {
+  const book = books.section(ReturnBook);
+  const saleId = (await pickSale(till, dice, book.idsWhere(fits)))?.id ?? '';
+  return { saleId, sold: book.get(saleId) };
+}
+
+const takeBack: Plan = async (till, dice, books) => {
+  const { page, storeId, userId: cashierId } = till;
+  const { saleId, sold } = await pickSold(till, dice, books, (each) => !each.isOrder);
+  const line = await page.db.first<{ id: string }>('SELECT id FROM transaction_items WHERE transaction_id = ?', [
+    saleId,
+  ]);
+  if (!sold || !line) return null;
+  const [id, quantity, isSellable] = [newId(dice), dice.between(1, sold.quantity), dice.chance(0.7)];
+  const method = dice.pick(['cash', 'replacement', sold.phone ? 'store_credit' : 'cash']);
+  const items = [
+    { itemId: line.id, returnQuantity: quantity, condition: isSellable ? 'sellable' : 'damaged' } as const,
+  ];
+  return {
+    told: `takes back ${quantity} of ${short(saleId)} (${short(id)}, ${method}${isSellable ? '' : ', damaged'})`,
+    act: () => page.returnItems({ id, storeId, saleId, cashierId, items, refundMethod: method, reason: 'Other' }),
+    proof: ['SELECT 1 FROM transactions WHERE id = ?', id],
+    book: () => sold.returns.push({ id, quantity, isSellable, method }),
+  };
+};
+
+const voidSold: Plan = async (till, dice, books) => {
+  const { saleId, sold } = await pickSold(till, dice, books, (each) => !each.phone);
+  if (!sold) return null;
+  return {
+    told: `voids ${short(saleId)}`,
+    act: () => till.page.voidSaleWithAccount(saleId),
+    proof: [`SELECT 1 FROM transactions WHERE id = ? AND payment_status = 'cancelled'`, saleId],
+    book: () => Object.assign(sold, { isUndone: true }),
+  };
+};
+
+const cancel: Plan = async (till, dice, books) => {
+  const { saleId, sold } = await pickSold(till, dice, books, (each) => each.isOrder);
+  if (!sold) return null;
+  const order = { saleId, storeId: till.storeId, reason: 'Not needed', marketplace: false, online: till.line.isUp };
+  return {
+    told: `cancels ${short(saleId)}`,
+    act: () => till.page.cancelUnpaidOrder(order),
+    proof: [`SELECT 1 FROM sales WHERE id = ? AND lifecycle_status = 'cancelled'`, saleId],
+    book: () => Object.assign(sold, { isUndone: true }),
+  };
+};
+
+function audit({ storeId, books, closing, compare }: Reckoning): void {
+  for (const [saleId, sold] of books.section(ReturnBook)) {
+    if (sold.storeId !== storeId) continue;
+    const credit = (quantity: number) =>
+      sold.phone && books.moveAccount(storeId, sold.phone, -quantity * sold.priceCents);
+    compare(`the undoing of ${saleId} as`, closing('sale').get(saleId)?.payment_status === 'cancelled', sold.isUndone);
+    if (sold.isOrder) {
+      if (sold.isUndone) credit(sold.quantity);
+      continue;
+    }
+    const { accepted = [], refused = [] } = Object.groupBy(sold.returns, ({ id }) =>
+      closing('sale').has(id) ? 'accepted' : 'refused',
+    );
+    const left = sold.quantity - sumBy(accepted, ({ quantity }) => quantity);
+    compare(`more returned than sold of ${saleId}:`, left < 0, false);
+    for (const { id, quantity } of refused)
+      compare(`a reason to refuse ${id}:`, sold.isUndone || quantity > left, true);
+
+    let onFloor = -sold.quantity;
+    let isolated = 0;
+    for (const { id, quantity, isSellable, method } of accepted) {
+      books.otherSales.set(id, storeId);
+      if (isSellable) onFloor += quantity;
+      else isolated += quantity;
+      if (method === 'replacement') onFloor -= quantity;
+      if (method === 'store_credit') credit(quantity);
+    }
+    // After a void all is back in the shop, on the floor or in isolation.
+    books.moveStock(storeId, sold.productId, sold.isUndone ? -isolated : onFloor);
+  }
+}
+
+export const returns: Room = {
+  deeds: {
+    'sale to come back': sell(false),
+    return: takeBack,
+    'another return': takeBack,
+    'void beside returns': voidSold,
+    'order to cancel': sell(true),
+    cancel,
+  },
+  fairRefusals: /Cannot return|already been fully returned|Store credit needs a named customer/,
+  audit,
+};
