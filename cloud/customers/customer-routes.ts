@@ -120,9 +120,10 @@ export const customerRoutes: Routes = {
   },
 
   'GET /stores/:storeId/customers/:customerId/owner-history': (call) => {
-    const history = call.cloud.db.where('customer_owner_history', {
-      customer_id: customerOf(call, actorOf(call, 'customers:read')).id,
-    });
+    const actor = actorOf(call, 'customers:read');
+    const customer = customerOf(call, actor);
+    assertInBook(call.cloud, actor, customer);
+    const history = call.cloud.db.where('customer_owner_history', { customer_id: customer.id });
     return { data: history.reverse().slice(0, clamp(firstNumber(call.query.limit) ?? 50, 1, 200)) };
   },
 

@@ -110,7 +110,28 @@ function seedPlan(cloud: Cloud, time: Timeline): void {
   create(cloud, 'outlet_product_sales_targets', { ...revenue, store_id, product_id: demoProductId('NP-119') });
 }
 
+function seedBookKeeping(cloud: Cloud, time: Timeline): void {
+  const handedOver = { suame: 'Territory Rebalance', bantama: 'Claimed' };
+  Object.entries(handedOver).forEach(([key, reason], index) => {
+    create(cloud, 'customer_owner_history', {
+      customer_id: demoCustomerId(key),
+      to_owner: DEMO_PEOPLE.yaw.id,
+      reason,
+      created_at: toIso(time.daysAgo(24 - index, 9)),
+    });
+  });
+  create(cloud, 'customer_delete_recommendations', {
+    store_id,
+    customer_id: demoCustomerId('suame'),
+    customer_name: cloud.db.get('customers', demoCustomerId('suame'))?.name,
+    recommended_by_name: DEMO_PEOPLE.yaw.name,
+    reason: 'The owner is moving to Accra and closes the shop at the end of the month.',
+    created_at: toIso(time.daysAgo(1, 10)),
+  });
+}
+
 export function seedFieldWork(cloud: Cloud, time: Timeline): void {
+  seedBookKeeping(cloud, time);
   seedYesterday(cloud, time);
   seedPlan(cloud, time);
 }

@@ -18,6 +18,7 @@ interface CustomerQuickSelectProps {
   excludeDefault?: boolean;
   allowQuickCreate?: boolean;
   title?: string;
+  closeOnBrowserBack?: boolean;
 }
 
 /** Picks the customer of a sale, or adds one, without leaving the sale. Each opening starts afresh. */
@@ -49,6 +50,7 @@ function OpenPicker(props: CustomerQuickSelectProps) {
     <Sheet
       visible
       onClose={onClose}
+      closeOnBrowserBack={props.closeOnBrowserBack}
       onSubmit={form.submit}
       busy={form.busy}
       title={draft ? 'New customer' : title}

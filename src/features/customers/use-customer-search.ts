@@ -28,7 +28,7 @@ export function useCustomerSearch(storeId: string, text: string, excludeDefault:
   const [shown, setShown] = useState({ text, limit: PAGE_SIZE });
   const limit = shown.text === text ? shown.limit : PAGE_SIZE;
 
-  const { data, loading, error } = useLocalQuery(['store_members'], async () => {
+  const { data, loading, error } = useLocalQuery(['store_members', 'customer_service_covers'], async () => {
     const ownerBook = isSalesRepJob(await getStoreMembershipRole(storeId, viewerUserId)) ? 'book' : 'all';
     const found = await quickSearch(storeId, text, { ownerBook, viewerUserId }, limit);
     return { rows: found.filter((row) => !(excludeDefault && row.is_default)), hasMore: found.length === limit };

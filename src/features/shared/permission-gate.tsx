@@ -7,6 +7,8 @@ export interface Right {
   allows(can: PermissionCheck): boolean;
   /** Completes "You do not have permission to …". */
   to: string;
+  /** Said in place of that sentence. */
+  refusal?: string;
 }
 
 export interface PermissionGateProps {
@@ -23,7 +25,7 @@ export function PermissionGate({ right, storeId, frame = (state) => state, child
   const { can, loading, unresolved } = usePermission(storeId);
   const known = !loading && !unresolved;
   if (known && !right.allows(can)) {
-    const reason = `You do not have permission to ${right.to}. Ask a manager or owner.`;
+    const reason = right.refusal ?? `You do not have permission to ${right.to}. Ask a manager or owner.`;
     return frame(<Obstacle icon="lock-closed-outline" title="No access" reason={reason} />);
   }
   return (

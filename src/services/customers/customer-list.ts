@@ -49,7 +49,7 @@ const contains = (column: string, text: string): Condition =>
 export const looksLikePhone = (text: string): boolean => /^[\d\s+()-]+$/.test(text) && /\d/.test(text);
 
 /** Phones are stored as +233244…, and said as 024 4…: a text that is a number is also sought by its digits. */
-function matching(columns: readonly string[], text: string): Condition {
+export function matching(columns: readonly string[], text: string): Condition {
   if (!text.trim()) return where('TRUE');
   const conditions = columns.map((column) => contains(column, text));
   if (looksLikePhone(text)) {

@@ -16,6 +16,7 @@ export interface ModalProps extends Omit<ComponentProps<'div'>, 'ref'> {
   busy?: boolean;
   placement?: ModalPlacement;
   closeOnBackdrop?: boolean;
+  closeOnBrowserBack?: boolean;
   /** Without this or an `autoFocus` inside, the panel takes the focus: a stray Enter then presses nothing. */
   initialFocus?: RefObject<HTMLElement | null>;
 }
@@ -29,11 +30,12 @@ export const ModalTitle = Dialog.Title;
 export const ModalDescription = Dialog.Description;
 
 function OpenModal(props: Omit<ModalProps, 'visible'>) {
-  const { onClose, busy, placement = 'center', closeOnBackdrop = true, initialFocus, className, ...rest } = props;
+  const { onClose, busy, placement = 'center', closeOnBackdrop = true, closeOnBrowserBack, ...look } = props;
+  const { initialFocus, className, ...rest } = look;
   const panel = useRef<HTMLDivElement>(null);
   // Read before an `autoFocus` inside takes the focus away.
   const [opener] = useState(() => document.activeElement);
-  useModalDismissControls({ visible: true, onDismiss: onClose, disabled: busy });
+  useModalDismissControls({ visible: true, onDismiss: onClose, disabled: busy, closeOnBrowserBack });
 
   const firstFocus = () =>
     initialFocus?.current ?? (panel.current?.contains(document.activeElement) ? false : panel.current);

@@ -26,8 +26,7 @@ const PLANNED: Record<string, string> = {
     [id]/benefit-card [id]/sub-partner/create`,
   'settings/': `institutions business business-catalog merchant-catalogs merchant-suppliers outlet-assets add-branch
     attention data-usage identity`,
-  'store/': `branding assets field-plan open-visits today-roster field-ledger field-stock rep-customers
-    cover-customers recommended-deletes`,
+  'store/': `branding assets field-plan open-visits today-roster field-ledger field-stock`,
 };
 
 export const PLANNED_SCREENS = Object.entries(PLANNED).flatMap(([folder, names]) =>
@@ -51,6 +50,8 @@ const TITLES: Record<string, string> = {
   '/store/cover-customers': 'Assignment',
   '/store/field-plan': 'Field Activities',
   '/store/field-stock': 'Van Inventory',
+  '/store/recommended-deletes': 'Recommended for delete',
+  '/store/rep-customers': 'Rep Customers',
   '/users': 'Team',
   '/waiting-room': 'Waiting for assignment',
 };

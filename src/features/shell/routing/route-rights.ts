@@ -6,6 +6,8 @@ import { isWithin } from '#services/navigation/paths.ts';
 
 const needs = (resource: string, action: string, to: string): Right => ({ allows: (can) => can(resource, action), to });
 
+const FIELD_MANAGER: Right = { allows: canManageFieldActivities, to: 'manage field activities' };
+
 /** A path covers all below it, and the first match holds. */
 const ROUTE_RIGHTS: [paths: string[], right: Right][] = [
   [['/payment-follow-up-report', '/cheques-report'], needs('payments', 'process', 'collect payments')],
@@ -27,11 +29,20 @@ const ROUTE_RIGHTS: [paths: string[], right: Right][] = [
       '/store/today-roster',
       '/store/field-ledger',
       '/store/field-stock',
-      '/store/rep-customers',
-      '/store/cover-customers',
-      '/store/recommended-deletes',
     ],
-    { allows: canManageFieldActivities, to: 'manage field activities' },
+    FIELD_MANAGER,
+  ],
+  [
+    ['/store/rep-customers'],
+    { ...FIELD_MANAGER, refusal: 'The Field Activities book needs the Sales Reps manage permission.' },
+  ],
+  [
+    ['/store/cover-customers'],
+    { ...FIELD_MANAGER, refusal: 'Cover and transfer need the Sales Reps manage permission.' },
+  ],
+  [
+    ['/store/recommended-deletes'],
+    { ...FIELD_MANAGER, refusal: 'Delete recommendations are reviewed from Field Activities.' },
   ],
   [['/partners'], needs('partners', 'read', 'see partners')],
   [['/promotions'], needs('promotions', 'read', 'see promotions')],

@@ -1,0 +1,1 @@
+export { RecommendedDeletesScreen as default } from '#features/customers/recommended-deletes/recommended-deletes-screen.tsx';

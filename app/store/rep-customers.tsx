@@ -1,0 +1,1 @@
+export { RepCustomersScreen as default } from '#features/customers/rep-book/rep-customers-screen.tsx';

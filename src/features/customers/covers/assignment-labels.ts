@@ -1,0 +1,163 @@
+// The words and small rules of the Assignment screen.
+import { localDateString } from '#lib/dates.ts';
+import { counted } from '#lib/quantity.ts';
+import { DAY_MS, nowMs, parseTimeMs } from '#lib/time.ts';
+import { firstText, statusWord } from '#lib/values.ts';
+import {
+  type AssignmentCover,
+  type AssignmentHistoryEntry,
+  destDisplayName,
+  STORE_POOL_DEST,
+} from '#services/customers/assignment.ts';
+import { firstNameOf, STORE_POOL_LABEL, UNNAMED_REP } from '#services/customers/book-labels.ts';
+import type { BookRow, OwnerFilter } from '#services/customers/book-rows.ts';
+import type { SalesRepOption } from '#services/customers/cover-reads.ts';
+
+export const ASSIGNMENT_VIEWS = ['transfer', 'covers', 'history'] as const;
+export type AssignmentView = (typeof ASSIGNMENT_VIEWS)[number];
+
+/** A temporary cover or a permanent transfer. */
+export type AssignmentMode = 'temp' | 'perm';
+
+export const ASSIGNMENT_REASONS = [
+  'Medical / Sick Leave',
+  'Annual Leave / Vacation',
+  'Territory Rebalance',
+  'Staff Relocation',
+];
+
+export const ASSIGNMENT_DURATION_KEYS = ['7', '14', '30', 'open'] as const;
+export type DurationKey = (typeof ASSIGNMENT_DURATION_KEYS)[number];
+
+type Reps = readonly SalesRepOption[];
+
+const VIEW_TEXTS = {
+  transfer: {
+    noun: 'customer',
+    wide: { chip: 'Transfer Workstation', hint: 'Select customers, then cover or transfer in the pane' },
+    phone: { chip: 'Transfer', hint: 'Select customers, then Continue to cover or transfer' },
+  },
+  covers: {
+    noun: 'active cover',
+    wide: { chip: 'Active Covers', hint: 'End Cover restores the original owner' },
+    phone: { chip: 'Covers', hint: 'Tap a row to End Cover' },
+  },
+  history: {
+    noun: 'transfer',
+    wide: { chip: 'History', hint: 'Permanent Transfer Audit Log' },
+    phone: { chip: 'History', hint: 'Permanent transfer audit' },
+  },
+};
+
+export const assignmentViewTexts = (view: AssignmentView, isWide: boolean) =>
+  VIEW_TEXTS[view][isWide ? 'wide' : 'phone'];
+
+export const assignmentMetaTitle = (view: AssignmentView, count: number): string =>
+  counted(count, VIEW_TEXTS[view].noun).toUpperCase();
+
+export function parseAssignmentView(text: unknown): AssignmentView {
+  const word = statusWord(text);
+  if (word === 'covers' || word === 'cover') return 'covers';
+  return word === 'history' ? 'history' : 'transfer';
+}
+
+export const parseAssignmentMode = (text: unknown): AssignmentMode =>
+  ['perm', 'permanent', 'transfer'].includes(statusWord(text)) ? 'perm' : 'temp';
+
+export const sourceFromOwnerId = (ownerUserId: string | null): OwnerFilter =>
+  ownerUserId ? { kind: 'owner', ownerUserId } : { kind: 'pool' };
+
+export function sourceDisplayName(source: OwnerFilter, reps: Reps, allLabel = 'All Reps & Pool'): string {
+  if (source.kind === 'owner') return destDisplayName(source.ownerUserId, reps);
+  return source.kind === 'pool' ? STORE_POOL_LABEL : allLabel;
+}
+
+export const ALL_SOURCES_LABEL = 'All Customers & Reps';
+
+export const sourceTriggerTitle = (source: OwnerFilter, reps: Reps): string =>
+  `From: ${sourceDisplayName(source, reps, ALL_SOURCES_LABEL)}`;
+
+export const sourceTriggerSub = ({ kind }: OwnerFilter): string =>
+  ({ all: 'Entire store', pool: 'Unassigned pool', owner: UNNAMED_REP })[kind];
+
+export function matchesAssignmentSourceSearch({ kind }: OwnerFilter, name: string, search: string): boolean {
+  const query = statusWord(search);
+  if (kind === 'owner') return name.toLowerCase().includes(query);
+  const words = kind === 'all' ? 'all entire store roster customers reps' : 'store pool unassigned';
+  return words.includes(query) || query.includes(kind);
+}
+
+/** A cover never goes to the pool. */
+export function destinationOptions(reps: Reps, source: OwnerFilter, mode: AssignmentMode): SalesRepOption[] {
+  const others = reps.filter(({ userId }) => userId && !(source.kind === 'owner' && userId === source.ownerUserId));
+  return mode === 'perm' ? [...others, STORE_POOL_DEST] : others;
+}
+
+export const filterAssignmentCustomersBySearch = (rows: readonly BookRow[], search: string): BookRow[] => {
+  const query = statusWord(search);
+  return rows.filter((row) => [row.name, row.area, row.ownerName].some((text) => text?.toLowerCase().includes(query)));
+};
+
+export const assignmentReasonChipLabel = (reason: string): string => reason.split(' / ')[0] ?? reason;
+
+export const selectedCountLabel = (count: number): string => counted(count, 'customer');
+
+export const checklistCountLabel = (count: number, total: number): string => `${count} of ${total} selected`;
+
+export const assignmentContinueLabel = (count: number): string =>
+  count > 0 ? `${selectedCountLabel(count)} · Continue` : 'Select customers';
+
+export const summaryTypeLabel = (mode: AssignmentMode): string =>
+  mode === 'temp' ? 'Temporary Leave Cover' : 'Permanent Ownership Transfer';
+
+export function executeButtonLabel(mode: AssignmentMode, count: number): string {
+  if (count <= 0) return 'Select customers to proceed';
+  return `${mode === 'temp' ? 'Start Leave Cover for' : 'Permanently Transfer'} ${counted(count, 'Customer')}`;
+}
+
+const monthAndDay = (ms: number): string =>
+  new Date(ms).toLocaleDateString(undefined, { month: 'short', day: 'numeric' });
+
+const formatReturnDate = (days: number): string => monthAndDay(nowMs() + days * DAY_MS);
+
+export const durationShortLabel = (key: DurationKey): string =>
+  ({ 7: '1 Week', 14: '2 Weeks', 30: '1 Month', open: 'Open' })[key];
+
+export function durationOptionLabel(key: DurationKey): string {
+  if (key === 'open') return 'Open (Until ended manually)';
+  return key === '30'
+    ? durationShortLabel(key)
+    : `${durationShortLabel(key)} (Return ${formatReturnDate(Number(key))})`;
+}
+
+/** The duration sets no end: it is only told in the reason. */
+export const composeCoverReason = (typed: string, duration: DurationKey): string =>
+  [typed.trim(), duration !== 'open' && durationShortLabel(duration)].filter(Boolean).join(' · ');
+
+export function assignmentSummaryLine(move: {
+  count: number;
+  sourceName: string;
+  targetName: string;
+  mode: AssignmentMode;
+  duration: DurationKey;
+}): string {
+  const kind = move.mode === 'temp' ? `Cover · ${durationShortLabel(move.duration)}` : 'Transfer';
+  return `${selectedCountLabel(move.count)} · ${move.sourceName} → ${move.targetName} · ${kind}`;
+}
+
+export const COVER_UNTIL_LABEL = 'Until ended';
+
+export function formatAssignmentDate(time: string | null | undefined): string {
+  const ms = parseTimeMs(time);
+  if (ms === null) return '';
+  return localDateString(new Date(ms)) === localDateString(new Date(nowMs())) ? 'Just now' : monthAndDay(ms);
+}
+
+export const assignmentCustomerCoverBadge = ({ coverRepName }: BookRow): string | null =>
+  coverRepName && `Covered by ${firstNameOf(coverRepName)}`;
+
+export const assignmentCoverSubtitle = (cover: AssignmentCover): string =>
+  `Owner: ${cover.ownerName} → Covering: ${cover.coverRepName}`;
+
+export const assignmentHistoryLine = ({ fromName, toName, reason }: AssignmentHistoryEntry): string =>
+  [`${fromName} → ${toName}`, firstText(reason)].filter(Boolean).join(' · ');

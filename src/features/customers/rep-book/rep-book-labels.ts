@@ -1,0 +1,19 @@
+import { counted } from '#lib/quantity.ts';
+import { firstText } from '#lib/values.ts';
+import { firstNameOf } from '#services/customers/book-labels.ts';
+import type { BookRow } from '#services/customers/book-rows.ts';
+
+export const coveringLine = (repName: string | null): string | null =>
+  firstText(repName) && `Cover: ${firstNameOf(repName)}`;
+
+export const mobileOwnerCoverSubtitle = (row: BookRow): string =>
+  [row.phone, coveringLine(row.coverRepName) ?? firstNameOf(row.ownerName), row.area].filter(Boolean).join(' · ');
+
+export const ordersCountLabel = (count: number): string | null =>
+  Number.isFinite(count) && count > 0 ? counted(count, 'order') : null;
+
+export const repCustomersOwnerBadgeTone = ({ ownerUserId }: BookRow) => (ownerUserId ? 'primary' : 'danger');
+
+export const repCustomersDueTone = (dueCents: number) => (dueCents > 0 ? 'danger' : 'neutral');
+
+export const repCustomersMetaTitle = (count: number): string => counted(count, 'customer').toUpperCase();

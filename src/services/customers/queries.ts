@@ -1,0 +1,20 @@
+import { cloudQuery } from '#services/cloud/query.ts';
+import { listAssignmentCustomers, listAssignmentHistory } from './assignment.ts';
+import { ALL_ROWS } from './book-rows.ts';
+import { listSalesReps } from './cover-reads.ts';
+import { listCustomerDeleteRecommendations } from './delete-recommendations.ts';
+
+export const assignmentHistoryQuery = cloudQuery({
+  name: 'customers/assignment-history',
+  fetch: async ({ storeId }: { storeId: string }) =>
+    listAssignmentHistory(
+      storeId,
+      await listAssignmentCustomers(storeId, { kind: 'all' }, ALL_ROWS),
+      await listSalesReps(storeId),
+    ),
+});
+
+export const deleteRecommendationsQuery = cloudQuery({
+  name: 'customers/delete-recommendations',
+  fetch: ({ storeId }: { storeId: string }, signal) => listCustomerDeleteRecommendations(storeId, 'pending', signal),
+});
