@@ -22,7 +22,8 @@ async function loadAssignees({ storeId, userId, role }: OrderViewer): Promise<As
   }
 }
 
-interface AssignSheetProps extends Assignment {
+interface AssignSheetProps extends Pick<Assignment, 'mode'> {
+  orders: readonly unknown[];
   viewer: OrderViewer;
   busy: boolean;
   onClose(): void;

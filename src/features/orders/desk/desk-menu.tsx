@@ -14,6 +14,7 @@ const PAGES = [
     icon: 'calendar-outline',
     href: '/delivery-schedule-report',
   },
+  { key: 'orders-counter', label: 'Counter mode', icon: 'storefront-outline', href: '/counter-mode' },
   { key: 'orders-history', label: 'Order history', icon: 'time-outline', href: '/order-history-report' },
 ] as const;
 

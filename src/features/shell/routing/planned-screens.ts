@@ -1,7 +1,7 @@
 // Screens that the app leads to. One that has no file under app/ yet is answered with a plain page.
 
 const PLANNED: Record<string, string> = {
-  '': `invitations categories customer/[id] packing/[id]
+  '': `invitations categories customer/[id]
     product/[id]`,
   'auth/': 'welcome login signup',
   '(auth)/': `account-complete account-summary bootstrap business-verification country device-auth email first-name
@@ -13,9 +13,9 @@ const PLANNED: Record<string, string> = {
     field-agent-no-sale-report field-agent-run-report field-agent-scoreboard-report field-merchandising-gallery
     field-merchandising-report field-own-reports field-stock field-stock-count-report field-target-report
     field-visit-collections help home inventory inventory-adjust inventory-isolation inventory-low-stock
-    inventory-reports inventory-returns messages notifications order-history-report packing-list-report
-    payment-mix products promotions reports sales serve settings stop-hub store users
-    warehouse warehouse/inventory warehouse/suppliers warehouse-list-report bayloft`,
+    inventory-reports inventory-returns messages notifications order-history-report
+    payment-mix products promotions reports sales settings stop-hub store users
+    warehouse warehouse/inventory warehouse/suppliers bayloft`,
   '(tabs)/bayloft/': 'places opening receive transfer returns count movements ledger low-stock suppliers',
   'merchant/': `index profile archive catalogs catalogs/[catalogId] add-product products bulk price-update price-book price-books
     price-books/[bookId] classify gallery insights suppliers suppliers/new suppliers/[supplierId] catalog-listings

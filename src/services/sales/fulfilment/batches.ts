@@ -202,7 +202,7 @@ export async function listFulfillmentBatches(storeId: string, options: { status?
 
 const OF_BATCH = `FROM fulfillment_batch_items item JOIN sales sale ON sale.id = item.sale_id`;
 
-const readOnDevice = (batch: FulfillmentBatch): Promise<BatchDetail> =>
+export const readOnDevice = (batch: FulfillmentBatch): Promise<BatchDetail> =>
   withLocalDb(async (db) => ({
     batch,
     items: await db.all(

@@ -19,7 +19,10 @@ import { salesService } from '../records/sales-service.ts';
 import { PROJECTED, salesFilter } from '../records/sources.ts';
 import { voidTransaction } from '../transactions/void-sale.ts';
 import { createFulfillmentBatch, listFulfillmentBatches, markBatchPacked, markBatchPicked } from './batches.ts';
+import { loadLiveCounterTickets } from './counter/counter-ticket.ts';
 import { bulkDeliveredSummary, dispatchOrder, markOrderDelivered, markOrdersDelivered } from './delivery.ts';
+import { closeFinishedBatches, packOrders } from './packing/pack-orders.ts';
+import { buildPackingPages, loadPackingOrders, type PackingOrder } from './packing/pages.ts';
 import { settleOutstandingSalePayment } from './settlement.ts';
 import { captureDeliverySaleStock } from './stock-capture.ts';
 import { applyTicketCommand } from './tickets/commands.ts';
@@ -309,4 +312,77 @@ test('the queue is read from an index of orders, not from every sale', async () 
     );
     expect(JSON.stringify(plan)).toContain('idx_sales_orders');
   }
+});
+
+describe('a packing page', () => {
+  const packer = { storeId, actorId, canFulfil: true, online: true, pageId: 'page', expectedDeliveryAt: DATE };
+  const supply = (order: PackingOrder, fulfilledSelectedQuantity: number) => ({
+    [order.id]: [{ itemId: order.items[0]!.id, fulfilledSelectedQuantity }],
+  });
+
+  async function pickTwo({ uploaded = true } = {}) {
+    device.setOnline(uploaded);
+    const saleIds = [await book(), await book()];
+    if (uploaded) await sync();
+    const { batch } = await createFulfillmentBatch({ storeId, saleIds, assignedTo: actorId });
+    await markBatchPicked(storeId, batch.id);
+    const pages = buildPackingPages(await loadPackingOrders({ storeId }, ['packing']), 'Africa/Accra');
+    expect(pages).toMatchObject([{ aggregatedItems: [{ quantity: 20, orderCount: 2 }] }]);
+    const [first, second] = pages[0]!.orders as [PackingOrder, PackingOrder];
+    return { first, second, batchStatus: async () => (await getRow('fulfillment_batches', batch.id))?.status };
+  }
+
+  test.each([true, false])(
+    'takes what is supplied, and its last order closes the batch (uploaded: %s)',
+    async (uploaded) => {
+      const { first, second, batchStatus } = await pickTwo({ uploaded });
+      await packOrders({ ...packer, orders: [first], linesByOrderId: supply(first, 3) });
+      await closeFinishedBatches(storeId, [first]);
+      expect(await batchStatus()).toBe('packing');
+
+      // The page was not read again, and is completed twice.
+      for (const _ of [1, 2])
+        await packOrders({ ...packer, orders: [first, second], linesByOrderId: supply(second, 1) });
+      await closeFinishedBatches(storeId, [second]);
+      expect(await batchStatus()).toBe('packed');
+      await expectBothToHold(second.id, { stage: 'packed', taken: 10 });
+      expect((await salesService.getSaleDetail(storeId, second.id))?.expectedDeliveryAt).toBe(DATE);
+      expect(await cloud.rows('sale_items', { sale_id: second.id })).toMatchObject([
+        { fulfilled_selected_quantity: 1 },
+      ]);
+    },
+  );
+
+  test('leaves alone an order that was sent out meanwhile, and cancels one with nothing to ship', async () => {
+    const { first, second } = await pickTwo();
+    const sentFor = '2031-02-02T12:00:00.000Z';
+    await dispatchOrder({ ...owner, saleId: first.id, expectedDeliveryAt: sentFor });
+    const linesByOrderId = { ...supply(first, 1), ...supply(second, 0) };
+    const result = await packOrders({ ...packer, orders: [first, second], linesByOrderId });
+    expect(result).toEqual({ packed: 1, cancelled: 1, refundCents: 10000 });
+    await expectBothToHold(first.id, { stage: 'shipped', taken: 10 });
+    expect((await salesService.getSaleDetail(storeId, first.id))?.expectedDeliveryAt).toBe(sentFor);
+    expect((await loadLiveCounterTickets(storeId)).map(({ id }) => id)).not.toContain(second.id);
+  });
+
+  test.each([
+    [{ canFulfil: false }, 'You do not have permission to fulfil orders.'],
+    [{ online: false }, 'Connect to short-pick a marketplace order.'],
+  ])('writes nothing when it is refused: %o', async (obstacle, message) => {
+    const { first, second } = await pickTwo();
+    const orders = [first, { ...second, saleChannel: 'marketplace_b2c' } as const];
+    await expect(packOrders({ ...packer, ...obstacle, orders })).rejects.toThrow(message);
+    expect((await salesService.getSaleDetail(storeId, first.id))?.items[0]?.fulfilledSelectedQuantity).toBeNull();
+    await expectBothToHold(first.id, { stage: 'packing', taken: 0 });
+  });
+});
+
+test('a card pays a ticket only once the terminal has approved it', async () => {
+  const saleId = await book('cod');
+  const counterTicket = async () => (await loadLiveCounterTickets(storeId)).find(({ id }) => id === saleId);
+  expect(await run(saleId, { type: 'settle', method: 'card' })).toMatchObject({ status: 'rejected' });
+  expect(await counterTicket()).toMatchObject({ moneyStatus: 'unpaid', payWhen: 'on_delivery', items: [{ qty: 4 }] });
+  await run(saleId, { type: 'settle', method: 'card', onTerminal: true });
+  expect(await counterTicket()).toMatchObject({ moneyStatus: 'paid', amountPaidCents: 10000 });
+  await expectBothToHold(saleId, { stage: 'placed', taken: 0 });
 });

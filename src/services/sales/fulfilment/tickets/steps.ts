@@ -124,5 +124,7 @@ export function checkTicketCommand(
     const decision = decideCodDelivery({ ...codDelivery, overrideReason: command.codOverrideReason });
     return decision.ok ? null : { reason: decision.reason, message: decision.message };
   }
-  return step.blocked ?? (command.type === 'settle' ? tenderBlock(ticket, command.method) : null);
+  return (
+    step.blocked ?? (command.type === 'settle' && !command.onTerminal ? tenderBlock(ticket, command.method) : null)
+  );
 }

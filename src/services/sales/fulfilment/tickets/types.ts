@@ -47,7 +47,8 @@ export interface TicketLine {
 
 export type TicketCommand =
   | { type: 'confirm_goods'; lines?: readonly ShortPickLine[] }
-  | { type: 'settle'; method: string }
+  /** `onTerminal`: a card was approved on the shop's own terminal, which the ticket does not offer by itself. */
+  | { type: 'settle'; method: string; onTerminal?: boolean }
   | { type: 'dispatch' }
   | { type: 'complete'; codOverrideReason?: string };
 

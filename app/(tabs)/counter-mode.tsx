@@ -1,0 +1,1 @@
+export { CounterModeScreen as default } from '#features/orders/counter/counter-mode-screen.tsx';

@@ -1,0 +1,1 @@
+export { PackingListScreen as default } from '#features/orders/packing/packing-list-screen.tsx';

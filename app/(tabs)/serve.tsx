@@ -1,0 +1,1 @@
+export { ServeScreen as default } from '#features/orders/serve/serve-screen.tsx';

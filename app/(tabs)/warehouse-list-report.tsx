@@ -1,0 +1,1 @@
+export { WarehouseBatchScreen as default } from '#features/orders/packing/warehouse-batch-screen.tsx';

@@ -1,0 +1,1 @@
+export { PackingPageScreen as default } from '#features/orders/packing/packing-page-screen.tsx';

@@ -1,0 +1,42 @@
+// The counter takes the same steps as the Serve tab, through the same checks.
+import { useLocalQuery } from '#features/shared/use-local-query.ts';
+import { formatCurrency } from '#lib/money.ts';
+import { confirm } from '#platform/alerts.ts';
+import { applyTicketCommand } from '#services/sales/fulfilment/tickets/commands.ts';
+import { loadFulfilmentTicket } from '#services/sales/fulfilment/tickets/load-tickets.ts';
+import type { TicketCommand } from '#services/sales/fulfilment/tickets/types.ts';
+import { DESK_TABLES } from '../desk/use-order-list.ts';
+import { useServeViewer, useTicketCommands } from '../serve/use-ticket-commands.ts';
+
+export function useCounterSteps(storeId: string, saleId: string, currency: string) {
+  const viewer = useServeViewer();
+  const query = useLocalQuery(DESK_TABLES, () => loadFulfilmentTicket({ storeId, saleId, viewer }), [
+    storeId,
+    saleId,
+    JSON.stringify(viewer),
+  ]);
+  const order = query.data ?? null;
+  const apply = (command: TicketCommand) => applyTicketCommand({ ticketId: saleId, storeId, command, viewer });
+  const commands = useTicketCommands(order, apply, currency);
+  const owedCents = order?.money.kind === 'owing' ? order.money.outstandingCents : 0;
+
+  async function markShort(lineIds: readonly string[]): Promise<void> {
+    if (!order || lineIds.length === 0) return;
+    const isAll = lineIds.length === order.lines.length;
+    if (isAll && !(await confirm('Nothing to supply', 'This cancels the order.', { confirmText: 'Cancel order' })))
+      return;
+    const lines = order.lines.map(({ id, selectedQuantity }) => ({
+      itemId: id,
+      fulfilledSelectedQuantity: lineIds.includes(id) ? 0 : selectedQuantity,
+    }));
+    await commands.run({ type: 'confirm_goods', lines });
+  }
+
+  async function takeCard(): Promise<void> {
+    const question = `Record ${formatCurrency(owedCents, currency)} only once the card terminal has approved it.`;
+    if (await confirm('Paid by card?', question, { confirmText: 'Approved' }))
+      await commands.run({ type: 'settle', method: 'card', onTerminal: true });
+  }
+
+  return { ...commands, order, owedCents, loadError: query.error, refresh: query.reload, markShort, takeCard };
+}

@@ -1,0 +1,104 @@
+import { useState } from 'react';
+import { useLocalQuery } from '#features/shared/use-local-query.ts';
+import { router } from '#platform/navigation.ts';
+import { useNetworkStatus } from '#platform/use-network-status.ts';
+import { BATCH_TABLES, listLocalFulfillmentBatches } from '#services/sales/fulfilment/batch-rows.ts';
+import { listFulfillmentBatches } from '#services/sales/fulfilment/batches.ts';
+import {
+  Banner,
+  Button,
+  EmptyState,
+  IconButton,
+  ListPane,
+  ListRow,
+  LoadState,
+  StatusBadge,
+  VirtualList,
+} from '#ui/index.ts';
+import { QueueFrame, useQueueSplit } from '../queue-frame.tsx';
+import { useOrderViewer } from '../use-order-viewer.ts';
+import { BatchDetailPane } from './batch-detail.tsx';
+import {
+  formatWarehouseBatchStatus,
+  type ListedBatch,
+  warehouseBatchMetaLine,
+  warehouseBatchStatusBadgeTone,
+} from './batch-words.ts';
+
+/** The cloud's batches are stored as they arrive. What only its answer tells: their sizes, and which have ended. */
+async function askCloud(storeId: string) {
+  const known = await listLocalFulfillmentBatches(storeId);
+  const counts = new Map((await listFulfillmentBatches(storeId)).map((batch) => [batch.id, batch.order_count]));
+  return { counts, ended: new Set(known.filter(({ id, synced }) => synced && !counts.has(id)).map(({ id }) => id)) };
+}
+
+export function WarehouseBatchScreen() {
+  const { storeId } = useOrderViewer();
+  const { isOnline } = useNetworkStatus();
+  const isSplit = useQueueSplit();
+  const [openId, setOpenId] = useState<string | null>(null);
+  const local = useLocalQuery(BATCH_TABLES, () => listLocalFulfillmentBatches(storeId), [storeId]);
+  const cloud = useLocalQuery([], async () => (isOnline ? askCloud(storeId) : null), [storeId, isOnline]);
+  const batches = (local.data ?? [])
+    .filter(({ id }) => !cloud.data?.ended.has(id))
+    .map((batch) => ({ ...batch, order_count: cloud.data?.counts.get(batch.id) ?? batch.order_count }));
+  const open = batches.find(({ id }) => id === openId) ?? (isSplit ? batches[0] : undefined);
+  if (open && open.id !== openId) setOpenId(open.id);
+  const close = () => setOpenId(null);
+
+  const renderRow = (batch: ListedBatch) => (
+    <ListRow
+      title={batch.code}
+      subtitle={warehouseBatchMetaLine(batch)}
+      middle={
+        <StatusBadge
+          label={formatWarehouseBatchStatus(batch.status)}
+          tone={warehouseBatchStatusBadgeTone(batch.status)}
+        />
+      }
+      selected={batch.id === open?.id}
+      onPress={() => setOpenId(batch.id)}
+    />
+  );
+  const nothing = (
+    <EmptyState
+      icon="cube-outline"
+      title="No batches to pick"
+      description="Tick orders on the order desk, then Batch & assign."
+      actionLabel="Open orders"
+      onAction={() => router.push('/orders')}
+    />
+  );
+  const notice = cloud.error && (
+    <Banner tone="warning" action={<Button title="Try again" size="sm" variant="secondary" onPress={cloud.reload} />}>
+      Showing the batches on this device.
+    </Banner>
+  );
+  return (
+    <QueueFrame
+      title="Warehouse"
+      subtitle="Open a batch to work on"
+      actions={
+        <IconButton
+          icon="refresh"
+          label="Refresh batches"
+          disabled={!isOnline}
+          loading={cloud.loading}
+          onPress={cloud.reload}
+        />
+      }
+      top={notice}
+      list={
+        <ListPane onRefresh={cloud.reload}>
+          <LoadState of={local} empty={nothing} isEmpty={() => batches.length === 0}>
+            {() => <VirtualList label="Pick batches" rows={batches} renderRow={renderRow} />}
+          </LoadState>
+        </ListPane>
+      }
+      detail={open && <BatchDetailPane key={open.id} batch={open} onBack={isSplit ? undefined : close} />}
+      emptyDetail={<EmptyState icon="list-outline" title="No batch open" />}
+      detailOpen
+      onCloseDetail={close}
+    />
+  );
+}

@@ -1,0 +1,78 @@
+import type { ReactNode } from 'react';
+import {
+  IconButton,
+  MasterDetailShell,
+  PATTERN_B_SPLIT_MIN,
+  Page,
+  type PageHeaderProps,
+  Row,
+  ScreenWrapper,
+  Stack,
+  Text,
+  useMasterDetailSplit,
+  useModalDismissControls,
+} from '#ui/index.ts';
+import styles from './queue.module.css';
+
+export const useQueueSplit = (): boolean => useMasterDetailSplit(PATTERN_B_SPLIT_MIN);
+
+/** A `DetailPane` that has the screen to itself. */
+export const DetailScreen = ({ children }: { children: ReactNode }) => (
+  <ScreenWrapper>
+    <div className={styles.alone}>{children}</div>
+  </ScreenWrapper>
+);
+
+interface QueueFrameProps extends PageHeaderProps {
+  top?: ReactNode;
+  list: ReactNode;
+  detail: ReactNode;
+  emptyDetail: ReactNode;
+  /** On a phone the detail then takes the place of the list. */
+  detailOpen?: boolean;
+  onCloseDetail?(): void;
+}
+
+/** A queue, and the one thing of it that is being worked on. */
+export function QueueFrame({ top, list, detail, emptyDetail, detailOpen, onCloseDetail, ...header }: QueueFrameProps) {
+  const isAlone = !useQueueSplit() && Boolean(detailOpen && detail);
+  useModalDismissControls({ visible: isAlone, onDismiss: () => onCloseDetail?.() });
+  if (isAlone) return <DetailScreen>{detail}</DetailScreen>;
+  return (
+    <Page scrollable={false} {...header}>
+      {top}
+      <MasterDetailShell
+        splitMinWidth={PATTERN_B_SPLIT_MIN}
+        masterShare={0.36}
+        master={list}
+        hasSelection={Boolean(detail)}
+        detail={detail}
+        emptyDetail={emptyDetail}
+      />
+    </Page>
+  );
+}
+
+interface DetailHeadingProps {
+  title: string;
+  subtitle?: string;
+  backLabel: string;
+  onBack?(): void;
+  /** Actions, at the end of the line. */
+  children?: ReactNode;
+}
+
+export const DetailHeading = ({ title, subtitle, backLabel, onBack, children }: DetailHeadingProps) => (
+  <Row gap="sm" align="center">
+    {onBack && <IconButton icon="arrow-back" label={backLabel} iconSize={24} onPress={onBack} />}
+    <Stack gap={0} grow className={styles.words}>
+      <Text as="h2" variant="lg" weight="bold" lines={2}>
+        {title}
+      </Text>
+      <Text variant="sm" tone="muted">
+        {subtitle}
+      </Text>
+    </Stack>
+    {children}
+  </Row>
+);

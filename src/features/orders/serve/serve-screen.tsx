@@ -1,0 +1,125 @@
+import { useEffect, useState } from 'react';
+import { router, useRouteParams } from '#features/shell/navigation.tsx';
+import { useTillCurrency } from '#features/till/use-till-currency.ts';
+import { counted } from '#lib/quantity.ts';
+import { showWarningToast } from '#platform/toast.ts';
+import { fulfillmentStatusLabel } from '#services/sales/fulfilment/status-words.ts';
+import type { FulfilmentTicket } from '#services/sales/fulfilment/tickets/types.ts';
+import {
+  Avatar,
+  Card,
+  EmptyState,
+  Icon,
+  ListPane,
+  ListRow,
+  LoadState,
+  MetaTitle,
+  moneyFigure,
+  Stack,
+  Text,
+  VirtualList,
+} from '#ui/index.ts';
+import { QueueFrame, useQueueSplit } from '../queue-frame.tsx';
+import { useSupplyDrafts } from '../supply-line.tsx';
+import { useOrderViewer } from '../use-order-viewer.ts';
+import { firstRouteParam } from './ticket-route.ts';
+import { TicketView } from './ticket-view.tsx';
+import { formatProcessAge, handoverIcon } from './ticket-words.ts';
+import { useServeQueue } from './use-serve-queue.ts';
+import { useTicketCommands } from './use-ticket-commands.ts';
+
+const NO_TICKETS = (
+  <EmptyState
+    icon="receipt-outline"
+    title="No tickets waiting"
+    description="Open orders from this store will show up here. The queue is empty."
+  />
+);
+
+export function ServeScreen() {
+  const focusSaleId = firstRouteParam(useRouteParams().saleId);
+  const queue = useServeQueue(useOrderViewer().storeId, { focusSaleId });
+  const { tickets, selected, focusMissed, isLoading } = queue;
+  const currency = useTillCurrency();
+  const commands = useTicketCommands(selected, queue.run, currency);
+  const drafts = useSupplyDrafts();
+  const isSplit = useQueueSplit();
+  const [wantsDetail, setWantsDetail] = useState(false);
+  const closeDetail = () => setWantsDetail(false);
+  const waiting = tickets.filter(({ next }) => next).length;
+
+  const isFocused = !isLoading && focusSaleId !== null && selected?.id === focusSaleId;
+  useEffect(() => {
+    if (!isFocused) return;
+    router.setParams({ saleId: null });
+    setWantsDetail(true);
+  }, [isFocused]);
+  const missedId = focusMissed && !isLoading ? focusSaleId : null;
+  useEffect(() => {
+    if (missedId) showWarningToast('This order is not on Process.');
+  }, [missedId]);
+  if (wantsDetail && !selected) closeDetail();
+
+  const renderRow = (ticket: FulfilmentTicket) => (
+    <ListRow
+      leading={<Avatar name={ticket.customerName} seed={ticket.id} size={36} />}
+      title={ticket.customerName}
+      titleBadge={<Icon name={handoverIcon(ticket)} size={16} />}
+      subtitle={`#${ticket.code} · ${counted(ticket.lines.length, 'item')} · ${formatProcessAge(ticket.placedAt)}`}
+      {...moneyFigure(ticket.charges.totalCents, currency)}
+      note={fulfillmentStatusLabel(ticket.stage)}
+      noteTone={ticket.stage === 'placed' || ticket.stage === 'processing' ? 'warning' : undefined}
+      selected={isSplit && ticket.id === selected?.id}
+      onPress={() => {
+        queue.select(ticket.id);
+        setWantsDetail(true);
+      }}
+    />
+  );
+  const list = (
+    <ListPane header={queue.query.data && <MetaTitle>Open orders ({waiting})</MetaTitle>}>
+      <LoadState of={queue.query} empty={NO_TICKETS}>
+        {() => <VirtualList label="Open orders" rows={tickets} renderRow={renderRow} />}
+      </LoadState>
+      <Stack padding="md">
+        <Card
+          accessibilityLabel="Open Team flow: assign, batches, packing lists"
+          onPress={() => router.push('/(tabs)/orders')}
+        >
+          <Text variant="sm" tone="muted">
+            Assign staff, batches and packing lists live in the Team flow.
+          </Text>
+        </Card>
+      </Stack>
+    </ListPane>
+  );
+
+  return (
+    <QueueFrame
+      title="Process"
+      subtitle={
+        queue.query.data && (waiting > 0 ? `${waiting} waiting · Finish one order at a time` : 'No orders waiting')
+      }
+      list={list}
+      detail={
+        selected && (
+          <TicketView
+            key={selected.id}
+            ticket={selected}
+            {...{ queue, drafts, commands, currency }}
+            onBack={isSplit ? undefined : closeDetail}
+          />
+        )
+      }
+      emptyDetail={
+        <EmptyState
+          icon="receipt-outline"
+          title="Select an order"
+          description="Choose a row to confirm goods, take payment, and hand over."
+        />
+      }
+      detailOpen={wantsDetail}
+      onCloseDetail={closeDetail}
+    />
+  );
+}

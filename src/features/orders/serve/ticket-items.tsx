@@ -1,0 +1,109 @@
+import { formatCurrency } from '#lib/money.ts';
+import { counted } from '#lib/quantity.ts';
+import { firstText } from '#lib/values.ts';
+import type { FulfilmentTicket } from '#services/sales/fulfilment/tickets/types.ts';
+import { Button, Card, Checkbox, Icon, Row, Section, Text } from '#ui/index.ts';
+import styles from '../queue.module.css';
+import { isShortOf, type SupplyDrafts, SupplyLine } from '../supply-line.tsx';
+import { effectiveFulfilQty, isPartialFulfilment, orderedLineQty } from './line-supply.ts';
+import { actionOf } from './ticket-words.ts';
+import type { ServeQueue } from './use-serve-queue.ts';
+import type { TicketCommands } from './use-ticket-commands.ts';
+
+interface GoodsProps {
+  ticket: FulfilmentTicket;
+  drafts: SupplyDrafts;
+  commands: TicketCommands;
+}
+
+/** An order's supply is decided once; after that its recorded quantities stand, a zero too. */
+const isUndecided = (ticket: FulfilmentTicket): boolean =>
+  Boolean(actionOf(ticket, 'confirm_goods')) && ticket.lines.every((line) => line.fulfilledSelectedQuantity === null);
+
+export const overridesOf = (ticket: FulfilmentTicket, drafts: SupplyDrafts) =>
+  Object.fromEntries(
+    ticket.lines.map(({ id, fulfilledSelectedQuantity: recorded }) => [
+      id,
+      isUndecided(ticket) ? drafts.of(ticket.id, id).quantity : (recorded ?? undefined),
+    ]),
+  );
+
+export function TicketItems({
+  ticket,
+  drafts,
+  commands,
+  queue,
+  currency,
+}: GoodsProps & { queue: ServeQueue; currency: string }) {
+  const overrides = overridesOf(ticket, drafts);
+  const isOpen = isUndecided(ticket);
+  return (
+    <Section
+      title="Items"
+      action={
+        <Text variant="sm" tone="muted">
+          {counted(ticket.lines.length, 'line')}
+        </Text>
+      }
+    >
+      <Card>
+        {ticket.lines.map((line) => {
+          const [name, ordered] = [line.name ?? 'Item', orderedLineQty(line)];
+          const supplied = effectiveFulfilQty(line, overrides[line.id], isOpen);
+          const isShort = isShortOf(supplied, ordered);
+          const tick = (
+            <Checkbox
+              aria-label={`Picked ${name}`}
+              checked={queue.lineTicks(ticket.id).includes(line.id)}
+              onChange={() => queue.toggleLine(ticket.id, line.id)}
+            />
+          );
+          const mark = isShort ? (
+            <Icon name="alert-circle" color="var(--warning)" label="Short" />
+          ) : (
+            <Icon name="checkmark-circle" color="var(--success)" label="Picked" />
+          );
+          return (
+            <SupplyLine
+              key={line.id}
+              {...{ name, ordered, supplied }}
+              leading={isOpen ? tick : mark}
+              about={`Ordered ${ordered} × ${formatCurrency(line.unitPriceCents, currency)}`}
+              reason={isOpen ? drafts.of(ticket.id, line.id).reason : `${supplied} supplied`}
+              outcome={formatCurrency(line.lineTotalCents, currency)}
+              disabled={commands.busy}
+              onChange={isOpen ? (changes) => drafts.change(ticket.id, line.id, changes) : undefined}
+            />
+          );
+        })}
+      </Card>
+    </Section>
+  );
+}
+
+export function GoodsButtons({ ticket, drafts, commands: { run, busy } }: GoodsProps) {
+  const overrides = overridesOf(ticket, drafts);
+  const isShort = isPartialFulfilment(ticket.lines, overrides);
+  const lines = ticket.lines.map((line) => ({
+    itemId: line.id,
+    fulfilledSelectedQuantity: effectiveFulfilQty(line, overrides[line.id]),
+    shortReason: firstText(drafts.of(ticket.id, line.id).reason) ?? 'unavailable',
+  }));
+  return (
+    <Row gap="sm" grow className={styles.even}>
+      <Button
+        size="lg"
+        title="Can't supply some"
+        variant="outline"
+        disabled={busy || !isShort}
+        onPress={() => run({ type: 'confirm_goods', lines })}
+      />
+      <Button
+        size="lg"
+        title="Got everything"
+        disabled={busy || isShort}
+        onPress={() => run({ type: 'confirm_goods' })}
+      />
+    </Row>
+  );
+}

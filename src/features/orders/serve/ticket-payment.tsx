@@ -1,0 +1,110 @@
+import { useState } from 'react';
+import { DirectReceivePrompt } from '#features/sales/payments/direct-receive-prompt.tsx';
+import { formatCurrency } from '#lib/money.ts';
+import { showSuccessToast } from '#platform/toast.ts';
+import { COD_CHEQUE_WAITING_PAYMENT_MESSAGE } from '#services/customers/cod-rules.ts';
+import { isWaitingOnCheque } from '#services/sales/fulfilment/tickets/steps.ts';
+import type { FulfilmentTicket } from '#services/sales/fulfilment/tickets/types.ts';
+import { Banner, Button, Card, FilterChip, Money, Row, Section, Stack, Text } from '#ui/index.ts';
+import { actionOf, moneyLabel } from './ticket-words.ts';
+import type { TicketCommands } from './use-ticket-commands.ts';
+
+const TENDERS = { cash: 'Cash', mobile_money: 'MoMo' };
+
+interface MomoProps {
+  ticket: FulfilmentTicket;
+  currency: string;
+  onPaid(): void;
+}
+
+export function TicketMomoPrompt({ ticket, currency, onPaid }: MomoProps) {
+  const { storeId, customerId, customerPhone, money } = ticket;
+  return (
+    <DirectReceivePrompt
+      compact
+      {...{ storeId, customerId, customerPhone, currency }}
+      saleId={ticket.id}
+      amountCents={ticket.charges.remainingDueCents || (money.kind === 'owing' ? money.outstandingCents : 0)}
+      isNamedCustomer={Boolean(customerId) && ticket.customerName !== 'Walk-in'}
+      onPaid={() => {
+        showSuccessToast('MoMo paid — held in escrow');
+        onPaid();
+      }}
+    />
+  );
+}
+
+type PaymentProps = MomoProps & { commands: TicketCommands };
+
+function Tender({ commands, ...props }: PaymentProps) {
+  const { ticket, currency } = props;
+  const { money } = ticket;
+  const [tender, setTender] = useState<keyof typeof TENDERS>('cash');
+  const blocked = actionOf(ticket, 'settle')?.blocked;
+  const record = (title: string) => (
+    <Button
+      size="lg"
+      title={title}
+      variant={ticket.next?.command.type === 'settle' ? 'primary' : 'secondary'}
+      disabled={Boolean(blocked) || commands.busy}
+      onPress={() => commands.run({ type: 'settle', method: 'cash' })}
+    />
+  );
+
+  if (money.kind === 'settled')
+    return (
+      <Banner tone="success">{`${moneyLabel(ticket, currency)} · ${formatCurrency(ticket.charges.totalCents, currency)}`}</Banner>
+    );
+  if (isWaitingOnCheque(ticket)) return <Banner tone="warning">{COD_CHEQUE_WAITING_PAYMENT_MESSAGE}</Banner>;
+  if (money.origin === 'marketplace') {
+    if (!money.canConfirmPayment)
+      return <Banner tone="warning">Online payment is not confirmed. Verify it before dispatch or handover.</Banner>;
+    return (
+      <>
+        <Text as="p">Marketplace cash on delivery is confirmed online.</Text>
+        {record('Confirm payment')}
+      </>
+    );
+  }
+  return (
+    <>
+      {money.onAccount && (
+        <Text as="p">On {ticket.customerName}'s account. Record a payment only if they pay now.</Text>
+      )}
+      <Row gap="sm" role="group" aria-label="Payment method">
+        {money.options.map(({ method }) => (
+          <FilterChip
+            key={method}
+            label={TENDERS[method]}
+            selected={method === tender}
+            onPress={() => setTender(method)}
+          />
+        ))}
+      </Row>
+      {blocked && <Text tone="muted">{blocked.message}</Text>}
+      {tender === 'cash' && record(`Record ${formatCurrency(money.outstandingCents, currency)}`)}
+      {tender === 'mobile_money' && !blocked && <TicketMomoPrompt {...props} />}
+    </>
+  );
+}
+
+export function TicketPayment(props: PaymentProps) {
+  const { ticket, currency } = props;
+  const { remainingDueCents, totalCents, shippingCents } = ticket.charges;
+  const owed = isWaitingOnCheque(ticket) ? ticket.codDelivery?.owedCents : remainingDueCents;
+  return (
+    <Section
+      title="Take payment"
+      action={<Money exact variant="lg" weight="bold" cents={owed || totalCents} currency={currency} />}
+    >
+      <Card>
+        <Stack gap="md">
+          {Boolean(shippingCents) && (
+            <Text tone="muted">Delivery fee {formatCurrency(shippingCents ?? 0, currency)} (separate)</Text>
+          )}
+          <Tender {...props} />
+        </Stack>
+      </Card>
+    </Section>
+  );
+}

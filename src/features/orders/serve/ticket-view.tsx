@@ -1,0 +1,130 @@
+import { useState } from 'react';
+import { useStoreTimezone } from '#features/shared/use-store-timezone.ts';
+import { formatStoreDateTime } from '#lib/calendar/index.ts';
+import { formatCurrency } from '#lib/money.ts';
+import { COD_OVERRIDE_MAX_REASON_LENGTH, COD_OVERRIDE_MIN_REASON_LENGTH } from '#services/customers/cod-rules.ts';
+import type { FulfilmentTicket } from '#services/sales/fulfilment/tickets/types.ts';
+import { Banner, Button, Card, DetailPane, Row, Stack, StatusBadge, StickyFooter, Text, TextField } from '#ui/index.ts';
+import { DetailHeading } from '../queue-frame.tsx';
+import { FulfillmentStatusMark } from '../status-mark.tsx';
+import type { SupplyDrafts } from '../supply-line.tsx';
+import { GoodsButtons, overridesOf, TicketItems } from './ticket-items.tsx';
+import { TicketPayment } from './ticket-payment.tsx';
+import { TicketProgress } from './ticket-progress.tsx';
+import { actionOf, formatProcessAge, handoverIcon } from './ticket-words.ts';
+import type { ServeQueue } from './use-serve-queue.ts';
+import type { TicketCommands } from './use-ticket-commands.ts';
+
+function TicketStatus({ ticket }: { ticket: FulfilmentTicket }) {
+  const { authority, handover } = ticket;
+  const timeZone = useStoreTimezone(ticket.storeId);
+  const online = authority.kind === 'marketplace' && (authority.prepaid ? 'Online · paid' : 'Online');
+  const delivery =
+    handover.kind === 'delivery' &&
+    (handover.expectedAt ? `Delivery · ${formatStoreDateTime(handover.expectedAt, timeZone)}` : 'Delivery');
+  return (
+    <Row gap="sm" align="center" wrap role="group" aria-label="Ticket status">
+      <FulfillmentStatusMark compact status={ticket.stage} />
+      <StatusBadge label={online || 'In-store'} />
+      <StatusBadge label={delivery || 'Pickup'} icon={handoverIcon(ticket)} />
+    </Row>
+  );
+}
+
+function CodOverride({ owed, commands }: { owed: string; commands: TicketCommands }) {
+  const [reason, setReason] = useState('');
+  return (
+    <Card>
+      <Stack gap="sm">
+        <TextField
+          label="Reason for marking delivered unpaid"
+          hint={`Override: ${owed} stays on the customer's Due. Your reason is saved and can't be edited.`}
+          maxLength={COD_OVERRIDE_MAX_REASON_LENGTH}
+          value={reason}
+          onChange={setReason}
+        />
+        <Button
+          title="Mark delivered (override)"
+          variant="secondary"
+          disabled={commands.busy || reason.trim().length < COD_OVERRIDE_MIN_REASON_LENGTH}
+          onPress={() => commands.run({ type: 'complete', codOverrideReason: reason })}
+        />
+      </Stack>
+    </Card>
+  );
+}
+
+interface TicketViewProps {
+  ticket: FulfilmentTicket;
+  queue: ServeQueue;
+  drafts: SupplyDrafts;
+  commands: TicketCommands;
+  currency: string;
+  onBack?(): void;
+}
+
+export function TicketView({ onBack, ...props }: TicketViewProps) {
+  const { ticket, queue, drafts, commands, currency } = props;
+  const { next, codDelivery } = ticket;
+  const step = next?.command.type;
+  const hint = commands.error ?? next?.blocked?.message;
+  const mayOverride = codDelivery?.canOverride && actionOf(ticket, 'complete')?.blocked?.reason === 'cod_unpaid';
+  const following = queue.tickets.find((other) => other.next);
+
+  const header = (
+    <>
+      <DetailHeading
+        title={ticket.customerName}
+        subtitle={[`#${ticket.code}`, ticket.customerPhone, formatProcessAge(ticket.placedAt)]
+          .filter(Boolean)
+          .join(' · ')}
+        backLabel="Back to process list"
+        onBack={onBack}
+      />
+      <TicketStatus ticket={ticket} />
+    </>
+  );
+
+  function nextStep() {
+    if (step === 'confirm_goods') return <GoodsButtons {...props} />;
+    if (!next)
+      return (
+        following && (
+          <Button size="next" title="Next order" variant="secondary" onPress={() => queue.select(following.id)} />
+        )
+      );
+    return (
+      step !== 'settle' && (
+        <Button
+          size="next"
+          title={next.label}
+          icon={next.icon}
+          disabled={Boolean(next.blocked) || commands.busy}
+          // The next step appears in this place at once, and the second half of a double click must not take it.
+          onClick={({ detail }) => detail < 2 && commands.run(next.command)}
+        />
+      )
+    );
+  }
+  const footer = nextStep();
+  // What is to be done now stands first, so that nobody scrolls past a long order to take its money.
+  const sections = [
+    <TicketItems key="items" {...props} />,
+    <TicketPayment key="payment" {...props} onPaid={queue.refresh} />,
+  ];
+
+  return (
+    <DetailPane header={header} footer={footer && <StickyFooter>{footer}</StickyFooter>}>
+      {ticket.note && <Text as="p">{ticket.note}</Text>}
+      {hint && <Banner tone="warning">{hint}</Banner>}
+      {!next && (
+        <Banner tone="success" title="Ticket complete">
+          {ticket.customerName} · {formatCurrency(ticket.charges.totalCents, currency)}
+        </Banner>
+      )}
+      <TicketProgress ticket={ticket} overrides={overridesOf(ticket, drafts)} currency={currency} />
+      {step === 'settle' ? sections.toReversed() : sections}
+      {mayOverride && <CodOverride owed={formatCurrency(codDelivery.owedCents, currency)} commands={commands} />}
+    </DetailPane>
+  );
+}

@@ -1,0 +1,55 @@
+import { formatCurrency } from '#lib/money.ts';
+import { counted } from '#lib/quantity.ts';
+import { MINUTE_MS, nowMs, parseTimeMs } from '#lib/time.ts';
+import { errorMessage } from '#lib/values.ts';
+import type { FulfilmentTicket, TicketCommand, TicketEffect } from '#services/sales/fulfilment/tickets/types.ts';
+
+export const actionOf = (ticket: FulfilmentTicket, type: TicketCommand['type']) =>
+  ticket.actions.find(({ command }) => command.type === type);
+
+export const handoverIcon = ({ handover }: FulfilmentTicket) =>
+  handover.kind === 'delivery' ? 'bicycle-outline' : 'bag-outline';
+
+export function formatProcessAge(at: string, now = nowMs()): string {
+  const placed = parseTimeMs(at);
+  if (placed === null) return '0 min ago';
+  const minutes = Math.floor((now - placed) / MINUTE_MS);
+  const [hours, days] = [Math.floor(minutes / 60), Math.floor(minutes / 1440)];
+  if (minutes < 1) return 'just now';
+  if (minutes < 60) return `${minutes} min ago`;
+  if (hours < 24) return `${hours} hr ago`;
+  return `${days < 7 ? counted(days, 'day') : counted(Math.floor(days / 7), 'week')} ago`;
+}
+
+export function moneyLabel({ money }: FulfilmentTicket, currency: string): string {
+  if (money.kind === 'owing') return formatCurrency(money.outstandingCents, currency);
+  if (money.via === 'prepaid_marketplace') return 'Paid online';
+  if (money.method === 'on_account') return 'On account';
+  return money.method ? `Paid · ${money.method.replaceAll('_', ' ')}` : 'Paid';
+}
+
+export function effectMessage(effect: TicketEffect, currency: string): string | null {
+  const amount = (cents: number) => formatCurrency(cents, currency);
+  switch (effect.kind) {
+    case 'stock_captured':
+      return 'Stock deducted';
+    case 'payment_recorded':
+      return `Recorded ${amount(effect.cents)}`;
+    case 'credit_payment_recorded':
+      return `${amount(effect.cents)} on account`;
+    case 'short_picked':
+      if (!effect.anythingShips) return 'Order cancelled: no items available';
+      if (!effect.prepaid) return `Remaining due ${amount(effect.remainingDueCents)}`;
+      return effect.refundCents > 0 ? `Refund ${amount(effect.refundCents)}` : null;
+    default:
+      return null;
+  }
+}
+
+/** What the database says is of no use to somebody at a counter. */
+export function ticketFailureMessage(error: unknown): string {
+  const message = errorMessage(error, '');
+  return message && !/error code\s*\d+|no such column|SQLITE_/i.test(message)
+    ? message
+    : 'Could not update this ticket.';
+}

@@ -1,0 +1,63 @@
+import { useEffect, useState } from 'react';
+import { mayTakeOtherTender } from '#features/customers/payments/momo-prompt.tsx';
+import { useLocalQuery } from '#features/shared/use-local-query.ts';
+import { SECOND_MS } from '#lib/time.ts';
+import { showInfoToast, showSuccessToast, showWarningToast } from '#platform/toast.ts';
+import { useNetworkStatus } from '#platform/use-network-status.ts';
+import { isOfflineMutationBlocked } from '#services/auth/session/offline-read-only.ts';
+import type {
+  FulfilmentTicket,
+  TicketCommand,
+  TicketOutcome,
+  TicketViewer,
+} from '#services/sales/fulfilment/tickets/types.ts';
+import { useAction } from '#ui/index.ts';
+import { useOrderViewer } from '../use-order-viewer.ts';
+import { effectMessage, ticketFailureMessage } from './ticket-words.ts';
+
+const RECHECK_MS = 5 * SECOND_MS;
+
+export function useServeViewer(): TicketViewer {
+  const { storeId, userId, role: jobRole, canFulfil, canTakePayment, permissionsReady } = useOrderViewer();
+  const online = useNetworkStatus().isOnline;
+  const { data: blocked = false, reload } = useLocalQuery([], () => isOfflineMutationBlocked(), [storeId, online]);
+  // The block ends with the first sync, some time after the network is back.
+  useEffect(() => {
+    if (!blocked) return;
+    const timer = setInterval(reload, RECHECK_MS);
+    return () => clearInterval(timer);
+  }, [blocked, reload]);
+  return { userId, jobRole, canFulfil, canTakePayment, permissionsReady, online, deviceWritable: !blocked };
+}
+
+/** Runs one command at a time on the open ticket, and says what came of it. */
+export function useTicketCommands(
+  ticket: FulfilmentTicket | null,
+  apply: (command: TicketCommand) => Promise<TicketOutcome>,
+  currency: string,
+) {
+  const [failure, setFailure] = useState<{ ticketId?: string; message: string } | null>(null);
+  function refuse(message: string): void {
+    setFailure({ ticketId: ticket?.id, message });
+    showWarningToast(message);
+  }
+  const { run, busy } = useAction(async (command: TicketCommand) => {
+    if (!ticket) return;
+    try {
+      if (command.type === 'settle' && !(await mayTakeOtherTender({ storeId: ticket.storeId, saleId: ticket.id })))
+        return;
+      const outcome = await apply(command);
+      if (outcome.status === 'rejected') return refuse(outcome.reason.message);
+      setFailure(null);
+      if (outcome.status === 'noop') return showInfoToast('Already done');
+      for (const message of outcome.effects.flatMap((effect) => effectMessage(effect, currency) ?? []))
+        showSuccessToast(message);
+    } catch (error) {
+      console.error('[ServeScreen] Ticket command failed:', error);
+      refuse(ticketFailureMessage(error));
+    }
+  });
+  return { run, busy, refuse, error: failure?.ticketId === ticket?.id ? failure?.message : undefined };
+}
+
+export type TicketCommands = ReturnType<typeof useTicketCommands>;

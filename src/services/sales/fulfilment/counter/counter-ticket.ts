@@ -1,0 +1,158 @@
+// An order as the counter shows it: one flat record that needs no further reads.
+import { MINUTE_MS, nowMs, parseTimeMs } from '#lib/time.ts';
+import { firstNumber, firstText, statusWord } from '#lib/values.ts';
+import type { OrderQueueScope } from '../../order-queue-scope.ts';
+import { salesService } from '../../records/sales-service.ts';
+import type { SaleItemRecord, SalesRecord } from '../../records/types.ts';
+
+export const TENDER_LABELS = { cash: 'Cash', momo: 'Mobile money', card: 'Card', account: 'On account' };
+
+export type CounterTender = keyof typeof TENDER_LABELS;
+
+export interface CounterTicket {
+  id: string;
+  ref: string;
+  customerName: string;
+  customerDetail: string | null;
+  channelLabel: string;
+  handover: 'counter' | 'delivery';
+  payWhen: 'now' | 'on_delivery';
+  placedLabel: string;
+  dueLabel: string | null;
+  items: { id: string; name: string; qty: number; uom: string; unitPriceCents: number; short?: boolean }[];
+  totalCents: number;
+  deliveryFeeCents: number;
+  fulfillmentStatus: string;
+  moneyStatus: 'unpaid' | 'paid' | 'escrow' | 'refunded';
+  amountPaidCents: number;
+  tenderMethod: CounterTender | null;
+  onHold: boolean;
+  shortNote: string | null;
+  trail: { id: string; label: string; detail: string | null; at: string }[];
+}
+
+const TENDERS = new Map<string, CounterTender>([
+  ['cash', 'cash'],
+  ['mobile_money', 'momo'],
+  ['card', 'card'],
+  ['on_account', 'account'],
+]);
+const DELIVERED = ['delivered', 'fulfilled'];
+const ON_THE_ROAD = ['shipped', 'out_for_delivery'];
+const QUEUE_READ_LIMIT = 40;
+
+const isDelivered = (order: { fulfillmentStatus: string | null }): boolean =>
+  DELIVERED.includes(statusWord(order.fulfillmentStatus));
+
+export const isTicketClosed = (ticket: CounterTicket): boolean =>
+  ticket.moneyStatus === 'refunded' || (isDelivered(ticket) && ticket.moneyStatus !== 'unpaid');
+
+function moneyStatusOf(sale: SalesRecord): CounterTicket['moneyStatus'] {
+  const { storeFundsState: funds } = sale;
+  if (sale.paymentStatus === 'refunded') return 'refunded';
+  if (funds === 'held_in_escrow' || funds === 'awaiting_buyer_confirmation') return 'escrow';
+  const isPaid = sale.storeFundsReceived || funds === 'paid_out' || (sale.buyerPaid && sale.saleChannel === 'pos');
+  return isPaid ? 'paid' : 'unpaid';
+}
+
+function linesOf(sale: SalesRecord, items: readonly SaleItemRecord[]): CounterTicket['items'] {
+  if (items.length === 0) {
+    const qty = sale.itemCount > 0 ? sale.itemCount : 1;
+    const unitPriceCents = Math.round(sale.totalCents / qty);
+    return [{ id: `${sale.id}-summary`, name: `${qty} item(s) on this order`, qty, uom: 'Unit', unitPriceCents }];
+  }
+  return items.map((item, index) => ({
+    id: item.id || `line-${index}`,
+    name: item.productName || 'Item',
+    // The unit and the price are those of the selling unit.
+    qty: item.selectedQuantity || item.quantity || 1,
+    uom: firstText(item.selectedUomAbbreviation, item.selectedUomName) ?? 'Unit',
+    unitPriceCents: item.unitPriceCents || 0,
+    short: item.unavailableSelectedQuantity > 0,
+  }));
+}
+
+function ageLabel(at: string): string {
+  const placed = parseTimeMs(at);
+  if (placed === null) return 'Earlier';
+  const minutes = Math.round((nowMs() - placed) / MINUTE_MS);
+  const hours = Math.round(minutes / 60);
+  const days = Math.round(hours / 24);
+  if (minutes < 2) return 'Just now';
+  if (minutes < 60) return `${minutes} min ago`;
+  if (hours < 24) return `${hours} hr ago`;
+  return days === 1 ? 'Yesterday' : `${days} days ago`;
+}
+
+function formatted(at: string | null, options: Intl.DateTimeFormatOptions): string | null {
+  const ms = parseTimeMs(at);
+  return ms === null ? null : new Intl.DateTimeFormat(undefined, options).format(ms);
+}
+
+function trailOf(sale: SalesRecord, money: CounterTicket['moneyStatus'], dueLabel: string | null) {
+  const status = statusWord(sale.fulfillmentStatus);
+  const trail: CounterTicket['trail'] = [];
+  const add = (key: string, label: string, detail: string | null, at: string | null = null) =>
+    trail.push({
+      id: `${sale.id}-${key}`,
+      label,
+      detail,
+      at: formatted(at, { hour: '2-digit', minute: '2-digit' }) ?? '—',
+    });
+
+  add('placed', 'Order placed', sale.saleChannelLabel, sale.createdAt);
+  if (['packing', 'packed', ...ON_THE_ROAD, ...DELIVERED].includes(status))
+    add('ready', 'Items ready', 'Picked and packed');
+  if (money === 'escrow') add('paid', 'Paid into escrow', sale.moneyStatusLabel);
+  if (money === 'paid') add('paid', 'Payment recorded', sale.moneyStatusLabel);
+  if (ON_THE_ROAD.includes(status)) add('shipped', 'Out for delivery', dueLabel);
+  if (isDelivered(sale)) add('delivered', 'Delivered', 'Ticket closed', sale.deliveredAt);
+  return trail;
+}
+
+export function toCounterTicket(sale: SalesRecord, items: readonly SaleItemRecord[]): CounterTicket {
+  const moneyStatus = moneyStatusOf(sale);
+  const isPaid = moneyStatus === 'paid' || moneyStatus === 'escrow';
+  const due = formatted(sale.expectedDeliveryAt, { day: 'numeric', month: 'short' });
+  const dueLabel = due && `Due ${due}`;
+  const fees = ['shipping_cents', 'delivery_fee_cents', 'deliveryFeeCents'].map((key) =>
+    firstNumber(sale.metadata?.[key]),
+  );
+  return {
+    id: sale.id,
+    ref: sale.id.replaceAll('-', '').slice(0, 5).toUpperCase(),
+    customerName: firstText(sale.customerName) ?? 'Walk-in customer',
+    customerDetail: [sale.institutionName, sale.customerPhone].filter(Boolean).join(' · ') || null,
+    channelLabel: sale.saleChannelLabel,
+    handover: sale.expectedDeliveryAt ? 'delivery' : 'counter',
+    payWhen: sale.paymentMethod === 'cod' ? 'on_delivery' : 'now',
+    placedLabel: ageLabel(sale.createdAt),
+    dueLabel,
+    items: linesOf(sale, items),
+    totalCents: sale.totalCents,
+    deliveryFeeCents: fees.find(Boolean) ?? 0,
+    fulfillmentStatus: sale.fulfillmentStatus || 'placed',
+    moneyStatus,
+    amountPaidCents: isPaid ? sale.totalCents : 0,
+    tenderMethod: (isPaid && TENDERS.get(sale.paymentMethod)) || null,
+    onHold: false,
+    shortNote: null,
+    trail: trailOf(sale, moneyStatus, dueLabel),
+  };
+}
+
+export async function loadLiveCounterTickets(storeId: string, limit = 12, scope: OrderQueueScope = {}) {
+  const query = { storeId, ...scope, fulfilmentQueueOnly: true, excludeCancelled: true, limit: QUEUE_READ_LIMIT };
+  const sales = (await salesService.getSalesRecords(query)).sort(
+    (a, b) => Number(isDelivered(a)) - Number(isDelivered(b)),
+  );
+  return Promise.all(
+    sales.slice(0, limit).map(async (sale) => {
+      const detail = await salesService.getSaleDetail(storeId, sale.id).catch((error) => {
+        console.warn('[counter] Could not read the lines of', sale.id, error);
+        return null;
+      });
+      return toCounterTicket(sale, detail?.items ?? []);
+    }),
+  );
+}
