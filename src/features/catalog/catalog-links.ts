@@ -1,5 +1,6 @@
 import { type Href, type Path, pathOf } from '#platform/navigation.ts';
 import { catalogsOrNone, pickDefaultCatalog } from '#services/catalog/outlet-catalog.ts';
+import { PRICE_UPDATE_MAX_PRODUCTS } from '#services/catalog/price-review.ts';
 
 type Id = string | null | undefined;
 
@@ -22,4 +23,11 @@ export async function resolveCatalogsEntryHref(merchantId: Id): Promise<Path> {
 export async function resolveAddProductMasterHref(merchantId: Id): Promise<Href> {
   const catalog = pickDefaultCatalog(await catalogsOrNone(merchantId));
   return catalog && merchantId ? addProductMasterHref(catalog.id, merchantId) : catalogProductsHref();
+}
+
+export const productDetailHref = (id: string): Path => pathOf({ pathname: '/product/[id]', params: { id } });
+
+export function priceUpdateHref(productIds: readonly string[]): Path {
+  const ids = [...new Set(productIds)].slice(0, PRICE_UPDATE_MAX_PRODUCTS);
+  return `/merchant/price-update?product_ids=${ids.map(encodeURIComponent).join(',')}`;
 }

@@ -7,6 +7,7 @@ export interface PackagingUnit {
   conversionFactor: number;
   abbr: string | null;
   name: string | null;
+  allowBuying?: boolean;
 }
 
 const countable = (quantity: number): number =>
@@ -41,3 +42,33 @@ export function formatTillStockLabel(baseQuantity: number, units: readonly Packa
   }
   return parts.join(' ') || formatPlainStockQuantity(baseQuantity);
 }
+
+interface StackRow {
+  uom_id: string;
+  conversion_factor?: number | null;
+  display_name?: string | null;
+  uom_name?: string | null;
+  uom_abbr?: string | null;
+  allow_buying?: boolean | null;
+  deleted_at?: string | null;
+}
+
+export const stackRowsToPackagingUnits = (rows: readonly StackRow[]): PackagingUnit[] =>
+  rows
+    .filter((row) => !row.deleted_at)
+    .map((row) => ({
+      uomId: row.uom_id,
+      conversionFactor: Number(row.conversion_factor) || 0,
+      name: firstText(row.display_name, row.uom_name),
+      abbr: firstText(row.uom_abbr),
+      allowBuying: row.allow_buying === true,
+    }));
+
+/** The largest unit that the product is bought in. */
+export function pickDefaultPackagingUnit(units: readonly PackagingUnit[], baseUomId?: string | null) {
+  const ordered = inCountingOrder(units, baseUomId);
+  return ordered.find((unit) => unit.allowBuying) ?? ordered[0] ?? null;
+}
+
+export const toBaseQuantity = (quantity: number, factor: number): number =>
+  countable(quantity * (factor > 0 ? factor : 1));

@@ -1,8 +1,7 @@
 // Screens that the app leads to. One that has no file under app/ yet is answered with a plain page.
 
 const PLANNED: Record<string, string> = {
-  '': `invitations categories customer/[id]
-    product/[id]`,
+  '': `invitations customer/[id]`,
   'auth/': 'welcome login signup',
   '(auth)/': `account-complete account-summary bootstrap business-verification country device-auth email first-name
     merchant-home otp owner-setup-wizard passcode passcode-setup password phone profile profile-completion ready
@@ -14,7 +13,7 @@ const PLANNED: Record<string, string> = {
     field-merchandising-report field-own-reports field-stock field-stock-count-report field-target-report
     field-visit-collections help home inventory inventory-adjust inventory-isolation inventory-low-stock
     inventory-reports inventory-returns messages notifications order-history-report
-    payment-mix products promotions reports sales settings stop-hub store users
+    payment-mix promotions reports sales settings stop-hub store users
     warehouse warehouse/inventory warehouse/suppliers bayloft`,
   '(tabs)/bayloft/': 'places opening receive transfer returns count movements ledger low-stock suppliers',
   'merchant/': `index profile archive catalogs catalogs/[catalogId] add-product products bulk price-update price-book price-books

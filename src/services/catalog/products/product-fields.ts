@@ -51,10 +51,12 @@ function discountBound(value: DateInput | null, edge: 'start' | 'end', timeZone?
   return edge === 'start' ? startIso : toIso(Date.parse(endExclusiveIso) - 1);
 }
 
+export const priceLessPercent = (cents: number, percent: number): number => Math.round((cents * (100 - percent)) / 100);
+
 /** The till reads the discount price alone, so a mere percentage is worked out here. */
 const discountPriceOf = ({ discountPriceCents, discountPercentage }: ProductFields, priceCents: number) =>
   discountPriceCents == null && discountPercentage
-    ? Math.round((priceCents * (100 - discountPercentage)) / 100)
+    ? priceLessPercent(priceCents, discountPercentage)
     : discountPriceCents;
 
 export const classificationOf = (subcategoryId: string | null | undefined, now: string): Columns => ({

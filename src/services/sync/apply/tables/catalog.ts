@@ -1,32 +1,12 @@
 import type { LocalDataSource } from '#db/events.ts';
 import { listOf, SQL_LIST } from '#db/json-sql.ts';
 import { withDbTransaction } from '#db/transaction.ts';
-import type { LocalDb } from '#db/types.ts';
-import { nowIso } from '#lib/time.ts';
 import type { JsonRecord } from '#lib/values.ts';
 import { setCatalogListingMode } from '#services/catalog/listing-mode.ts';
+import { retireProducts, writeRetiredCatalogProductLocal } from '#services/catalog/products/retire-product.ts';
 import { type Applier, type ApplyContext, deleteRows, keyFrom, mapped, mirror, nothingHeld } from '../applier.ts';
 import { applyMappedRows, type RowMapping } from '../mapped-row.ts';
 import { readStored, runForEach, textOf, valuesOf } from '../stored-rows.ts';
-
-const UNLIST = 'is_active = 0, marketplace_enabled = 0, version = version + 1, updated_at = ?1 WHERE product_id = ?2';
-
-const RETIREMENT = [
-  'UPDATE products SET deleted_at = ?1, is_active = 0, stock_quantity = 0, updated_at = ?1 WHERE id = ?2',
-  'UPDATE inventory_balances SET quantity_base = 0, updated_at = ?1 WHERE product_id = ?2',
-  'UPDATE inventory SET quantity = 0, deleted_at = COALESCE(deleted_at, ?1), updated_at = ?1 WHERE product_id = ?2',
-  `UPDATE store_products SET ${UNLIST}`,
-  `UPDATE store_product_sell_options SET ${UNLIST}`,
-  'UPDATE product_uom_stacks SET deleted_at = ?1, updated_at = ?1 WHERE product_id = ?2 AND deleted_at IS NULL',
-];
-
-async function retireProducts(db: LocalDb, products: readonly JsonRecord[]): Promise<void> {
-  for (const sql of RETIREMENT) await runForEach(db, sql, products, ['deleted_at', 'id']);
-}
-
-/** Takes a product out of sale at every outlet on the device. */
-export const writeRetiredCatalogProductLocal = (db: LocalDb, productId: string, at = nowIso()): Promise<void> =>
-  retireProducts(db, [{ id: productId, deleted_at: at }]);
 
 export async function applyRetiredCatalogProductLocally(
   productId: string,

@@ -1,0 +1,1 @@
+export { StoreProductsScreen as default } from '#features/catalog/list/store-products-screen.tsx';

@@ -1,0 +1,93 @@
+import { useEffect, useState } from 'react';
+import { useLocalQuery } from '#features/shared/use-local-query.ts';
+import { router, useSafeBackHandler } from '#features/shell/navigation.tsx';
+import { secureStorage } from '#platform/secure-storage.ts';
+import { categoryService, type ShelfLabel } from '#services/catalog/category-service.ts';
+import { activeStoreId, useAuthStore } from '#stores/auth-store.ts';
+import {
+  Banner,
+  confirm,
+  EmptyState,
+  IconButton,
+  ListRow,
+  LoadState,
+  Page,
+  Row,
+  showInfo,
+  VirtualList,
+} from '#ui/index.ts';
+import { ShelfLabelEditor } from './shelf-label-editor.tsx';
+
+async function loadLabels(openStoreId: string | null) {
+  try {
+    const storeId = openStoreId ?? (await secureStorage.getCurrentStoreId());
+    return { storeId, labels: storeId ? await categoryService.getAll(storeId) : [] };
+  } catch (cause) {
+    console.error('Error loading categories:', cause);
+    throw new Error('Failed to load categories', { cause });
+  }
+}
+
+async function remove({ id, name }: ShelfLabel): Promise<void> {
+  if (!(await confirm('Delete Shelf Label', `Delete "${name}"?`, { confirmText: 'Delete', destructive: true }))) return;
+  try {
+    await categoryService.delete(id);
+  } catch (error) {
+    console.error('Error deleting category:', error);
+    showInfo('Error', 'Failed to delete shelf label');
+  }
+}
+
+export function CategoriesScreen() {
+  const openStoreId = useAuthStore(activeStoreId);
+  const shelves = useLocalQuery(['product_categories'], () => loadLabels(openStoreId), [openStoreId]);
+  const [editing, setEditing] = useState<{ label?: ShelfLabel } | null>(null);
+
+  const hasNoStore = !shelves.loading && shelves.data !== undefined && !shelves.data.storeId;
+  useEffect(() => {
+    if (!hasNoStore) return;
+    router.replace('/(auth)/store-selection');
+    showInfo('No Store Selected', 'Please select a store first.');
+  }, [hasNoStore]);
+
+  const renderRow = (label: ShelfLabel) => (
+    <ListRow
+      title={label.name}
+      subtitle={label.description}
+      trailing={
+        <Row gap={0}>
+          <IconButton icon="pencil-outline" label={`Edit ${label.name}`} onPress={() => setEditing({ label })} />
+          <IconButton icon="trash-outline" label={`Delete ${label.name}`} onPress={() => remove(label)} />
+        </Row>
+      }
+    />
+  );
+
+  return (
+    <Page
+      title="Shelf Labels"
+      maxWidth={720}
+      onBack={useSafeBackHandler('/(tabs)/products')}
+      actions={<IconButton variant="framed" icon="add" label="Add shelf label" onPress={() => setEditing({})} />}
+    >
+      <Banner title="POS-only organization">
+        Shelf labels help your staff find products in-store. They are not used for marketplace category filters — use
+        product subcategories for that.
+      </Banner>
+      <LoadState
+        of={shelves}
+        isEmpty={({ labels }) => labels.length === 0}
+        empty={
+          <EmptyState
+            icon="pricetags-outline"
+            title="No shelf labels yet"
+            description="Add labels to organize products on your shelves or aisles"
+          />
+        }
+      >
+        {({ labels }) => <VirtualList surface label="Shelf labels" rows={labels} renderRow={renderRow} />}
+      </LoadState>
+      {editing && <ShelfLabelEditor {...editing} storeId={shelves.data?.storeId} onClose={() => setEditing(null)} />}
+    </Page>
+  );
+}

@@ -1,0 +1,185 @@
+import { formatCurrency, formatAmount } from '#lib/money.ts';
+import { quantityText, unitNameFor } from '#lib/quantity.ts';
+import { firstText } from '#lib/values.ts';
+import { router } from '#platform/navigation.ts';
+import type { ProductDetails, ProductUnit } from '#services/catalog/products/product-details.ts';
+import { priceLessPercent } from '#services/catalog/products/product-fields.ts';
+import { DateRangeField, Grid, Money, MoneyField, NumberField, Stack, StatusBadge, Text } from '#ui/index.ts';
+import { TaxBreakdownDisplay } from '../form/tax-breakdown-display.tsx';
+import { useStoreTaxPreview } from '../form/use-store-tax-preview.ts';
+import { ProductWorkspaceCard, SettingsRow, WorkspaceFooterButton } from '../form/workspace-card.tsx';
+import styles from './product-detail.module.css';
+import { type ProductEditor, refusePricing } from './use-product-editor.ts';
+
+interface CardProps {
+  details: ProductDetails;
+  currency: string;
+}
+
+type EditorProps = CardProps & { editor: ProductEditor };
+
+export const unitName = (unit?: ProductUnit): string =>
+  firstText(unit?.display_name, unit?.uom_name, unit?.uom_abbr) ?? 'Unit';
+
+const baseUnitOf = ({ product, units }: ProductDetails) =>
+  units.find(({ uom_id }) => uom_id === product.base_uom_id) ?? units.find((unit) => unit.conversion_factor === 1);
+
+function UnitTitle({ unit, details }: { unit?: ProductUnit; details: ProductDetails }) {
+  const base = baseUnitOf(details);
+  const holds = unit?.conversion_factor ?? 1;
+  return (
+    <span className={styles.unit}>
+      <Text variant="lg" weight="semiBold" tone="strong">
+        {unitName(unit)}
+      </Text>
+      <Text variant="sm" tone="muted">
+        {unit === base ? 'Base unit' : `${quantityText(holds)} × ${unitNameFor(holds, unitName(base))}`}
+      </Text>
+    </span>
+  );
+}
+
+const OutletPrice = ({ unit, currency }: { unit?: ProductUnit; currency: string }) =>
+  unit?.outlet_price_cents != null && (
+    <Text as="p" variant="sm" tone="warning">
+      This outlet sells it at {formatCurrency(unit.outlet_price_cents, currency)}
+    </Text>
+  );
+
+function UnitRow({ unit, details, currency }: CardProps & { unit?: ProductUnit }) {
+  const cents = unit?.sell_price_cents ?? Math.round(details.product.price_cents * (unit?.conversion_factor ?? 1));
+  return (
+    <SettingsRow label={<UnitTitle unit={unit} details={details} />}>
+      {unit?.allow_selling === false ? (
+        <Text tone="muted">Not sold</Text>
+      ) : (
+        <Money variant="lg" weight="bold" cents={cents} currency={currency} />
+      )}
+      <OutletPrice unit={unit} currency={currency} />
+    </SettingsRow>
+  );
+}
+
+/** Somebody who may only read is told why when they press a field. */
+const lockOf = ({ may, save }: ProductEditor) =>
+  ({ labelAt: 'inside', readOnly: !may.price || save.busy, onClick: may.price ? undefined : refusePricing }) as const;
+
+function BasePrice({ details, currency, editor }: EditorProps) {
+  const { product } = details;
+  const base = baseUnitOf(details);
+  const cost = editor.price.values.costCents ?? product.cost_cents;
+  const margin = cost && editor.priceCents > 0 ? Math.round((100 * (editor.priceCents - cost)) / editor.priceCents) : null;
+  return (
+    <>
+      <div className={styles.base}>
+        <UnitTitle unit={base} details={details} />
+        <MoneyField
+          label="Cost"
+          currency={currency}
+          className={styles.cost}
+          placeholder={formatAmount(product.cost_cents)}
+          {...lockOf(editor)}
+          {...editor.price.field('costCents')}
+        />
+        <MoneyField
+          label="Sell price"
+          currency={currency}
+          className={styles.sell}
+          placeholder={formatAmount(product.price_cents)}
+          {...lockOf(editor)}
+          {...editor.price.field('priceCents')}
+        />
+        <span className={styles.margin}>
+          <Text weight="semiBold" numeric tone={margin !== null && margin < 0 ? 'danger' : undefined}>
+            {margin === null ? '—' : `${margin}%`}
+          </Text>
+          <Text variant="sm" tone="muted">
+            margin
+          </Text>
+        </span>
+      </div>
+      <OutletPrice unit={base} currency={currency} />
+    </>
+  );
+}
+
+/** Without an `editor` it only shows the selling prices. */
+export function PriceAndUnitsCard({ details, currency, editor }: CardProps & { editor?: ProductEditor }) {
+  const base = baseUnitOf(details);
+  const openUnits = () => router.push({ pathname: '/product/[id]/units', params: { id: details.product.id } });
+  const footer = editor && (
+    <WorkspaceFooterButton
+      icon="layers-outline"
+      label="Packs & volume prices"
+      onPress={editor.may.price ? openUnits : refusePricing}
+    />
+  );
+  return (
+    <ProductWorkspaceCard title="Price & units" defaultExpanded footer={footer}>
+      {editor ? <BasePrice {...{ details, currency, editor }} /> : <UnitRow unit={base} {...{ details, currency }} />}
+      {details.units.map((unit) => unit !== base && <UnitRow key={unit.uom_id} {...{ unit, details, currency }} />)}
+    </ProductWorkspaceCard>
+  );
+}
+
+export function DiscountCard({ details, currency, editor }: EditorProps) {
+  const { product, discountCap } = details;
+  const { values, set } = editor.price;
+  const percent = values.discountPercentage;
+  const byPercent = percent && percent < 100 ? priceLessPercent(editor.priceCents, percent) : null;
+  const discounted = values.discountPriceCents ?? byPercent;
+  // Typing one figure empties the other, which would otherwise still decide the price.
+  return (
+    <ProductWorkspaceCard
+      title="In-store discount"
+      defaultExpanded={Boolean(product.discount_price_cents)}
+      headerRight={discounted ? <StatusBadge tone="primary" label={formatCurrency(discounted, currency)} /> : null}
+    >
+      <Stack>
+        <Grid min={150}>
+          <MoneyField
+            label="Discount price"
+            currency={currency}
+            placeholder={formatAmount(byPercent)}
+            {...lockOf(editor)}
+            value={values.discountPriceCents}
+            onChange={(discountPriceCents) => set({ discountPriceCents, discountPercentage: null })}
+          />
+          <NumberField
+            label="Discount percentage"
+            suffix="%"
+            {...lockOf(editor)}
+            value={percent}
+            onChange={(discountPercentage) => set({ discountPercentage, discountPriceCents: null })}
+          />
+        </Grid>
+        <DateRangeField
+          labelAt="inside"
+          fromLabel="First day"
+          toLabel="Last day"
+          disabled={!editor.may.price}
+          value={{ from: values.discountStartDate, to: values.discountEndDate }}
+          onChange={({ from, to }) => set({ discountStartDate: from, discountEndDate: to })}
+        />
+        <Text as="p" variant="sm" tone="muted">
+          Empty the price and the percentage to end the discount.
+          {discountCap !== null && ` This store allows up to ${discountCap}%.`}
+        </Text>
+      </Stack>
+    </ProductWorkspaceCard>
+  );
+}
+
+export function TaxCard({ details, currency, editor }: EditorProps) {
+  const tax = useStoreTaxPreview({ id: details.storeId });
+  return (
+    <ProductWorkspaceCard title="Tax">
+      <TaxBreakdownDisplay
+        {...tax}
+        displayPriceCents={editor.priceCents}
+        taxExempt={details.product.tax_exempt === 1}
+        currencyCode={currency}
+      />
+    </ProductWorkspaceCard>
+  );
+}

@@ -1,0 +1,181 @@
+import { useEffect, useEffectEvent, useState } from 'react';
+import { type PermissionHandle, usePermission } from '#features/auth/use-permission.ts';
+import { useLocalQuery } from '#features/shared/use-local-query.ts';
+import { useSafeBackHandler } from '#features/shell/navigation.tsx';
+import { formatCurrency } from '#lib/money.ts';
+import { acknowledge } from '#platform/alerts.ts';
+import { canDeleteProducts } from '#services/catalog/products/delete-product.ts';
+import {
+  loadProductDetails,
+  PRODUCT_DETAIL_TABLES,
+  type ProductDetails,
+} from '#services/catalog/products/product-details.ts';
+import { syncEvents } from '#services/outbox/sync-events.ts';
+import { activeStoreId, useAuthStore } from '#stores/auth-store.ts';
+import { useWorkspaceModeStore } from '#stores/workspace-mode-store.ts';
+import {
+  Button,
+  confirmLeave,
+  EmptyState,
+  hasOpenLayer,
+  IconButton,
+  ListSkeleton,
+  LoadState,
+  Page,
+  Panel,
+  ProductListThumb,
+  StatusBadge,
+  Total,
+  WorkPage,
+} from '#ui/index.ts';
+import { productRowSubtitle } from '../list/list-model.ts';
+import { PrintPriceLabelModal } from '../print-price-label-modal.tsx';
+import { GeneralFields } from './general-fields.tsx';
+import { PhotosCard } from './photos-card.tsx';
+import { DiscountCard, PriceAndUnitsCard, TaxCard } from './price-cards.tsx';
+import { isSalesRepCatalogReadOnly, SalesRepCards } from './sales-rep-cards.tsx';
+import { StatusCard } from './status-card.tsx';
+import { StockCard } from './stock-card.tsx';
+import { useProductEditor } from './use-product-editor.ts';
+
+const headerOf = ({ product }: ProductDetails) => ({
+  title: product.name,
+  subtitle: productRowSubtitle(product),
+  leading: (
+    <ProductListThumb
+      name={product.name}
+      seed={product.id}
+      size={44}
+      imageUrl={product.image_url}
+      thumbnailUrl={product.image_thumbnail_url}
+      localPath={product.image_path}
+    />
+  ),
+});
+
+function useSaveKey(save: () => void): void {
+  const onKeyDown = useEffectEvent((event: KeyboardEvent) => {
+    if (event.key !== 's' || !(event.ctrlKey || event.metaKey) || event.shiftKey || event.altKey) return;
+    event.preventDefault();
+    if (!hasOpenLayer()) save();
+  });
+  useEffect(() => {
+    const removal = new AbortController();
+    window.addEventListener('keydown', (event) => onKeyDown(event), removal);
+    return () => removal.abort();
+  }, []);
+}
+
+interface WorkspaceProps {
+  details: ProductDetails;
+  currency: string;
+  access: PermissionHandle;
+  onBack(): void;
+  onDeleted(): void;
+}
+
+function Workspace({ details, currency, access, onBack, onDeleted }: WorkspaceProps) {
+  const { product, units } = details;
+  const storeName = useAuthStore((state) => state.selectedStore?.name);
+  const isManager = canDeleteProducts(access.role);
+  const editor = useProductEditor(details, { price: isManager, masters: access.can('products', 'update') });
+  const [printing, setPrinting] = useState(false);
+  useSaveKey(editor.save.run);
+
+  const isRepriced = editor.priceCents !== product.price_cents;
+  const footer = (
+    <>
+      <Total
+        label={isRepriced ? 'New price' : 'Price'}
+        note={isRepriced && `was ${formatCurrency(product.price_cents, currency)}`}
+        cents={editor.priceCents}
+        currency={currency}
+      />
+      <Button size="next" title="Save" keyHint="Ctrl S" loading={editor.save.busy} onPress={editor.save.run} />
+    </>
+  );
+  // A shelf label must say what the till charges here.
+  const outletPrice = units.find(({ uom_id }) => uom_id === product.base_uom_id)?.outlet_price_cents;
+  const cards = { details, currency, editor };
+  return (
+    <WorkPage
+      {...headerOf(details)}
+      follow="after"
+      onBack={() => confirmLeave(editor.dirty, onBack)}
+      actions={
+        <>
+          {!details.isActive && <StatusBadge label="Inactive" />}
+          <IconButton icon="pricetag-outline" label="Print price label" title="Print price label" onPress={() => setPrinting(true)} />
+        </>
+      }
+      panel={
+        <Panel title="General" footer={footer}>
+          <GeneralFields details={details} editor={editor} />
+        </Panel>
+      }
+    >
+      <PriceAndUnitsCard {...cards} />
+      <StockCard details={details} />
+      <DiscountCard {...cards} />
+      <TaxCard {...cards} />
+      <PhotosCard details={details} mayEdit={isManager} />
+      <StatusCard details={details} role={access.role} onDeleted={onDeleted} />
+      <PrintPriceLabelModal
+        visible={printing}
+        products={[{ ...product, price_cents: outletPrice ?? product.price_cents }]}
+        storeName={storeName}
+        currencyCode={currency}
+        onClose={() => setPrinting(false)}
+      />
+    </WorkPage>
+  );
+}
+
+async function load(productId: string, storeId: string | null) {
+  try {
+    return await loadProductDetails(productId, storeId);
+  } catch (cause) {
+    console.error('[ProductDetailScreen] Failed to load:', cause);
+    throw new Error('Unable to load product details. Please try again.', { cause });
+  }
+}
+
+export function ProductDetailScreen({ productId }: { productId: string }) {
+  const storeId = useAuthStore(activeStoreId);
+  const currency = useAuthStore((state) => state.selectedStore?.currency_code || 'GHS');
+  const workspaceMode = useWorkspaceModeStore((state) => state.mode);
+  const query = useLocalQuery(PRODUCT_DETAIL_TABLES, () => load(productId, storeId), [productId, storeId]);
+  const details = query.data?.product.id === productId ? query.data : null;
+  const access = usePermission(storeId ?? details?.storeId);
+  const onBack = useSafeBackHandler('/(tabs)/products');
+  // The outbox announces no change of its own.
+  useEffect(() => syncEvents.subscribe(query.reload), [query.reload]);
+
+  if (!details || details.product.deleted_at || access.loading) {
+    const isGone = !query.loading && (!details || Boolean(details.product.deleted_at));
+    return (
+      <Page title="Product" onBack={onBack}>
+        <LoadState
+          of={query}
+          isEmpty={() => isGone}
+          empty={<EmptyState icon="cube-outline" title="Product not found" description="It was deleted, or is not on this device." />}
+        >
+          {() => <ListSkeleton />}
+        </LoadState>
+      </Page>
+    );
+  }
+
+  if (isSalesRepCatalogReadOnly({ memberRole: access.role, workspaceMode })) {
+    return (
+      <Page {...headerOf(details)} compact maxWidth={720} onBack={onBack}>
+        <SalesRepCards details={details} currency={currency} />
+      </Page>
+    );
+  }
+
+  // Back would only close the notice, so the screen is left once that is gone.
+  const onDeleted = () =>
+    acknowledge('Product deleted', `${details.product.name} was removed from every till. Past sales keep its name.`).then(onBack);
+  return <Workspace key={productId} {...{ details, currency, access, onBack, onDeleted }} />;
+}

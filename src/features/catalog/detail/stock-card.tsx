@@ -1,0 +1,47 @@
+import { quantityText } from '#lib/quantity.ts';
+import { router } from '#platform/navigation.ts';
+import type { ProductDetails } from '#services/catalog/products/product-details.ts';
+import { formatTillStockLabel, stackRowsToPackagingUnits } from '#services/inventory/packaging.ts';
+import {
+  classifyStockStatus,
+  DEFAULT_LOW_STOCK_THRESHOLD,
+  formatStockStatusLabel,
+  productStockCtaPath,
+  productStockCtaPresentation,
+  resolveProductStockCta,
+} from '#services/inventory/stock-status.ts';
+import { Row, StatusBadge, Text } from '#ui/index.ts';
+import { ProductWorkspaceCard, WorkspaceFooterButton } from '../form/workspace-card.tsx';
+import { productStockTrailingTone } from '../list/list-model.ts';
+
+export function StockCard({ details, readOnly }: { details: ProductDetails; readOnly?: boolean }) {
+  const { product, units, hasStockHistory } = details;
+  const floorQty = product.current_stock;
+  const status = classifyStockStatus(floorQty, product.low_stock_threshold ?? DEFAULT_LOW_STOCK_THRESHOLD);
+  const action = resolveProductStockCta({ floorQty, hasStockHistory });
+  // Units are spelt out here, and what was oversold is shown as it is.
+  const packs = stackRowsToPackagingUnits(units).map((unit) => ({ ...unit, abbr: null }));
+  return (
+    <ProductWorkspaceCard
+      title="Stock"
+      defaultExpanded
+      headerRight={
+        status !== 'in_stock' && (
+          <StatusBadge label={formatStockStatusLabel(status)} tone={productStockTrailingTone(status)} />
+        )
+      }
+    >
+      <Row justify="space-between" wrap>
+        <Text variant="lg" weight="semiBold" numeric>
+          {floorQty < 0 ? quantityText(floorQty) : formatTillStockLabel(floorQty, packs, product.base_uom_id)}
+        </Text>
+        {!readOnly && (
+          <WorkspaceFooterButton
+            {...productStockCtaPresentation(action)}
+            onPress={() => router.push(productStockCtaPath(action, product.id))}
+          />
+        )}
+      </Row>
+    </ProductWorkspaceCard>
+  );
+}

@@ -1,0 +1,179 @@
+import { useRef, useState } from 'react';
+import { usePermission } from '#features/auth/use-permission.ts';
+import { router, useSafeBackHandler } from '#features/shell/navigation.tsx';
+import { useShortcut, useShortcutLabel } from '#features/till/shortcuts/use-shortcut.ts';
+import { formatDayAndTime } from '#lib/dates.ts';
+import { useAuthStore } from '#stores/auth-store.ts';
+import { useSyncAttentionStore } from '#stores/sync-attention-store.ts';
+import {
+  EmptyState,
+  FilterChip,
+  HorizontalCarouselScrollView,
+  LoadState,
+  NoResults,
+  type Option,
+  Page,
+  PageHeaderActions,
+  Row,
+  SearchField,
+  Spinner,
+  Stack,
+  Text,
+} from '#ui/index.ts';
+import { STORE_TILL_CREATE_PRODUCT_HREF } from '../catalog-links.ts';
+import { OutletCatalogHeader } from '../outlet-catalog-header.tsx';
+import { PriceCorrectionNotice } from '../price-correction-notice.tsx';
+import {
+  formatStoreProductsMetaTitle,
+  STORE_PRODUCTS_ACTIVITY_FILTERS,
+  STORE_PRODUCTS_EMPTY_COPY,
+  STORE_PRODUCTS_FILTERED_EMPTY_COPY,
+  STORE_PRODUCTS_KPI_CHIPS,
+  STORE_PRODUCTS_SEARCH_PLACEHOLDER,
+  STORE_PRODUCTS_STOCK_FILTERS,
+  toggleProductsKpiFilter,
+} from './list-model.ts';
+import { StoreProductsTable } from './store-products-table.tsx';
+import { useStoreProducts } from './use-store-products.ts';
+
+interface ChipsProps<Id extends string> {
+  label: string;
+  options: readonly Option<Id>[];
+  value: Id;
+  onChange(id: Id): void;
+}
+
+const Chips = <Id extends string>({ label, options, value, onChange }: ChipsProps<Id>) => (
+  <HorizontalCarouselScrollView role="group" aria-label={label}>
+    {options.map(({ id, ...chip }) => (
+      <FilterChip key={id} {...chip} selected={id === value} onPress={() => onChange(id)} />
+    ))}
+  </HorizontalCarouselScrollView>
+);
+
+function useSyncHint(): string {
+  const at = useSyncAttentionStore((state) => state.lastSyncAt);
+  const isBehind = useSyncAttentionStore((state) => state.hasPendingPull);
+  return isBehind ? 'Sync needed' : `Synced · ${at ? formatDayAndTime(at) : '—'}`;
+}
+
+export function StoreProductsScreen() {
+  const store = useAuthStore((state) => state.selectedStore);
+  const isBehind = useSyncAttentionStore((state) => state.hasPendingPull);
+  const { list, refresh, stockFilter, activityFilter, filterCount, ...view } = useStoreProducts();
+  const { can } = usePermission();
+  const [filtersOpen, setFiltersOpen] = useState(false);
+  const searchField = useRef<HTMLInputElement>(null);
+  useShortcut('focusSearch', () => searchField.current?.select());
+
+  const empty = view.isFiltered ? (
+    <NoResults
+      icon="cube-outline"
+      title="No products match your filters"
+      description={STORE_PRODUCTS_FILTERED_EMPTY_COPY}
+      onClear={view.clearFilters}
+    />
+  ) : (
+    <EmptyState
+      icon="cube-outline"
+      title="No products yet"
+      description={STORE_PRODUCTS_EMPTY_COPY}
+      actionLabel={can('products', 'create') ? 'Add product' : undefined}
+      onAction={() => router.push(STORE_TILL_CREATE_PRODUCT_HREF)}
+    />
+  );
+
+  return (
+    <Page
+      title="Products"
+      subtitle="Store catalog"
+      onBack={useSafeBackHandler('/(tabs)/store')}
+      onRefresh={refresh.run}
+      toolbar={
+        <SearchField
+          ref={searchField}
+          placeholder={STORE_PRODUCTS_SEARCH_PLACEHOLDER}
+          keyHint={useShortcutLabel('focusSearch')}
+          value={view.search}
+          onChange={view.setSearch}
+          onEnter={view.searchNow}
+        />
+      }
+      actions={
+        <PageHeaderActions
+          actions={[
+            {
+              key: 'filters',
+              label: 'Filters',
+              icon: 'filter-outline',
+              active: filtersOpen || filterCount > 0,
+              badgeCount: filterCount,
+              onPress: () => setFiltersOpen(!filtersOpen),
+            },
+            {
+              key: 'sync',
+              label: 'Sync',
+              icon: 'sync-outline',
+              active: isBehind,
+              loading: refresh.busy,
+              onPress: refresh.run,
+            },
+          ]}
+        />
+      }
+    >
+      <Stack gap="sm">
+        <Row justify="space-between" wrap>
+          <Chips
+            label="Product KPIs"
+            options={STORE_PRODUCTS_KPI_CHIPS.map((chip) => ({ ...chip, count: view.kpiCounts[chip.id] }))}
+            value={stockFilter}
+            onChange={(chip) => view.setStockFilter(toggleProductsKpiFilter(stockFilter, chip))}
+          />
+          <OutletCatalogHeader />
+        </Row>
+        {filtersOpen && (
+          <Chips
+            label="Stock status"
+            options={STORE_PRODUCTS_STOCK_FILTERS}
+            value={stockFilter}
+            onChange={view.setStockFilter}
+          />
+        )}
+        {(filtersOpen || activityFilter !== 'active') && (
+          <Chips
+            label="Product status"
+            options={STORE_PRODUCTS_ACTIVITY_FILTERS}
+            value={activityFilter}
+            onChange={view.setActivityFilter}
+          />
+        )}
+        <Text as="p" variant="sm" tone="muted" lines={1}>
+          <b role="status">{formatStoreProductsMetaTitle(list.data?.totalMatching ?? 0, list.loading)}</b> ·{' '}
+          {useSyncHint()}
+        </Text>
+        <LoadState of={list}>
+          {({ items, totalMatching }) => (
+            <>
+              <StoreProductsTable
+                rows={items}
+                currency={store?.currency_code || 'GHS'}
+                empty={empty}
+                onEndReached={list.loadMore}
+              />
+              {items.length > 0 && (
+                <Row justify="center">
+                  <Text variant="sm" tone="muted">
+                    {items.length} of {totalMatching} products
+                  </Text>
+                  {list.loadingMore && <Spinner />}
+                </Row>
+              )}
+            </>
+          )}
+        </LoadState>
+      </Stack>
+      <PriceCorrectionNotice merchantId={store?.merchant_id} />
+    </Page>
+  );
+}

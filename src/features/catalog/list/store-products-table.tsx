@@ -1,0 +1,142 @@
+import { type ReactNode, useCallback, useMemo, useState } from 'react';
+import { formatCurrency } from '#lib/money.ts';
+import { router } from '#platform/navigation.ts';
+import type { StoreProductRow } from '#services/catalog/list/store-products.ts';
+import { formatProductExpiry } from '#services/catalog/products/expiry.ts';
+import { formatStockStatusLabel } from '#services/inventory/stock-status.ts';
+import {
+  AvatarListRow,
+  type Column,
+  DataTable,
+  KeyValueList,
+  LinkButton,
+  Money,
+  ProductListThumb,
+  Row,
+  Sheet,
+  StatusBadge,
+  Text,
+} from '#ui/index.ts';
+import { productDetailHref } from '../catalog-links.ts';
+import {
+  productRowSubtitle,
+  productStockTrailingTone,
+  productVisibilityBadge,
+  STORE_PRODUCTS_COLUMN_WIDTHS as WIDTHS,
+} from './list-model.ts';
+
+const EXPIRY_TONES = { none: 'muted', expired: 'danger', soon: 'warning', ok: 'strong' } as const;
+
+const open = ({ id }: StoreProductRow) => router.push(productDetailHref(id));
+
+const nameCell = (row: StoreProductRow) => (
+  <Row gap="md">
+    <ProductListThumb
+      name={row.name}
+      seed={row.id}
+      borderRadius={10}
+      imageUrl={row.imageUrl}
+      thumbnailUrl={row.imageThumbnailUrl}
+      localPath={row.imagePath}
+    />
+    <Text lines={1}>{row.name}</Text>
+    {!row.isActive && <StatusBadge label="Inactive" />}
+  </Row>
+);
+
+const skuCell = ({ sku }: StoreProductRow) => (
+  <Text variant="sm" mono lines={1}>
+    {sku?.trim() || '—'}
+  </Text>
+);
+
+// Only what needs a look gets a colour.
+const statusCell = ({ stockStatus: status }: StoreProductRow) =>
+  status === 'in_stock' ? (
+    <Text tone="muted">{formatStockStatusLabel(status)}</Text>
+  ) : (
+    <StatusBadge label={formatStockStatusLabel(status)} tone={productStockTrailingTone(status)} />
+  );
+
+const expiryCell = (row: StoreProductRow) => (
+  <Text variant="sm" tone={EXPIRY_TONES[row.expiryTone]} lines={2}>
+    {formatProductExpiry(row.expiresOn, row.expiryKind)}
+  </Text>
+);
+
+function ProductCard({ row, currency }: { row: StoreProductRow; currency: string }) {
+  const [codes, expiry] = [productRowSubtitle(row), formatProductExpiry(row.expiresOn, row.expiryKind)];
+  return (
+    <AvatarListRow
+      variant="inset"
+      title={row.name}
+      subtitle={[codes || expiry, productVisibilityBadge(row.isActive)].filter(Boolean).join(' · ')}
+      trailingValue={formatCurrency(row.baseSellPriceCents, currency)}
+      trailingLabel={formatStockStatusLabel(row.stockStatus)}
+      trailingTone={productStockTrailingTone(row.stockStatus)}
+      trailingMeta={codes && row.expiresOn ? expiry : undefined}
+      avatarSeed={row.id}
+      avatarBorderRadius={10}
+      avatarImageUrl={row.imageUrl}
+      avatarThumbnailUrl={row.imageThumbnailUrl}
+      avatarLocalPath={row.imagePath}
+      showChevron
+      onPress={() => open(row)}
+    />
+  );
+}
+
+interface StoreProductsTableProps {
+  rows: StoreProductRow[];
+  currency: string;
+  empty: ReactNode;
+  onEndReached(): void;
+}
+
+export function StoreProductsTable({ currency, ...table }: StoreProductsTableProps) {
+  const [priced, setPriced] = useState<StoreProductRow | null>(null);
+  const renderCard = useCallback((row: StoreProductRow) => <ProductCard row={row} currency={currency} />, [currency]);
+  const columns = useMemo((): Column<StoreProductRow>[] => {
+    const priceCell = (row: StoreProductRow) => (
+      <Row justify="flex-end">
+        {row.extraSellPrices.length > 0 && (
+          <Text variant="sm">
+            <LinkButton aria-label={`More prices of ${row.name}`} onPress={() => setPriced(row)}>
+              more…
+            </LinkButton>
+          </Text>
+        )}
+        <Money weight="bold" cents={row.baseSellPriceCents} currency={currency} />
+      </Row>
+    );
+    return [
+      { key: 'name', label: 'Name', flex: 2.2, render: nameCell },
+      { key: 'sku', label: 'SKU', width: WIDTHS.sku, render: skuCell },
+      { key: 'status', label: 'Status', width: WIDTHS.status, render: statusCell },
+      { key: 'expiry', label: 'Expiry', width: WIDTHS.expiry, render: expiryCell },
+      { key: 'price', label: 'Selling price', width: WIDTHS.price, align: 'right', render: priceCell },
+    ];
+  }, [currency]);
+
+  return (
+    <>
+      <DataTable {...table} label="Products" variant="list" {...{ columns, renderCard }} onRowPress={open} />
+      {priced && (
+        <Sheet
+          visible
+          placement="center"
+          width={360}
+          title={priced.name}
+          subtitle="Selling prices"
+          onClose={() => setPriced(null)}
+        >
+          <KeyValueList
+            items={[{ unitLabel: 'Base', priceCents: priced.baseSellPriceCents }, ...priced.extraSellPrices].map(
+              ({ unitLabel, priceCents }) => ({ label: unitLabel, value: formatCurrency(priceCents, currency) }),
+            )}
+          />
+        </Sheet>
+      )}
+    </>
+  );
+}

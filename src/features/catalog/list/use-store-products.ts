@@ -1,0 +1,106 @@
+import { useEffect, useMemo, useState } from 'react';
+import { useLocalQuery } from '#features/shared/use-local-query.ts';
+import { MINUTE_MS } from '#lib/time.ts';
+import {
+  type ActivityFilter,
+  queryStoreProductsPage,
+  queryStoreProductsStats,
+  STORE_PRODUCTS_PAGE_SIZE,
+  type StockFilter,
+  type StoreProductsPage,
+} from '#services/catalog/list/store-products.ts';
+import { triggerForegroundSync, triggerThrottledSync } from '#services/outbox/triggers.ts';
+import { useAuthStore } from '#stores/auth-store.ts';
+import { showInfo, useAction, useOnShown } from '#ui/index.ts';
+
+const TYPING_PAUSE_MS = 300;
+
+const TABLES = [
+  'products',
+  'store_products',
+  'store_product_sell_options',
+  'product_uom_stacks',
+  'inventory',
+  'inventory_balances',
+  'stores',
+] as const;
+
+/** The pages of the list that have been scrolled through. */
+function usePages(storeId: string, search: string, stockFilter: StockFilter, activityFilter: ActivityFilter) {
+  // Reading again after a change takes as many rows as are shown, so that the list stays where it was scrolled to.
+  const request = useMemo(
+    () => ({ storeId, search, stockFilter, activityFilter, limit: STORE_PRODUCTS_PAGE_SIZE }),
+    [storeId, search, stockFilter, activityFilter],
+  );
+  const first = useLocalQuery(TABLES, () => queryStoreProductsPage(request), [request]);
+  const [grown, setGrown] = useState<{ from: StoreProductsPage; page: StoreProductsPage }>();
+  const page = grown && grown.from === first.data ? grown.page : first.data;
+
+  const more = useAction(async () => {
+    if (!first.data || first.loading || !page?.nextCursor) return;
+    try {
+      const next = await queryStoreProductsPage({ ...request, cursor: page.nextCursor, limit: undefined });
+      const items = [...page.items, ...next.items];
+      request.limit = items.length;
+      setGrown({ from: first.data, page: { ...next, items, totalMatching: page.totalMatching } });
+    } catch (error) {
+      console.error('[StoreProducts] load more failed', error);
+    }
+  });
+  return { ...first, data: page, loadMore: more.run, loadingMore: more.busy };
+}
+
+export function useStoreProducts() {
+  const storeId = useAuthStore((state) => state.selectedStore?.id ?? '');
+  const [search, setSearch] = useState('');
+  const [searched, setSearched] = useState('');
+  const [stockFilter, setStockFilter] = useState<StockFilter>('all');
+  const [activityFilter, setActivityFilter] = useState<ActivityFilter>('active');
+  useEffect(() => {
+    const timer = setTimeout(() => setSearched(search), TYPING_PAUSE_MS);
+    return () => clearTimeout(timer);
+  }, [search]);
+
+  const list = usePages(storeId, searched, stockFilter, activityFilter);
+  // The figures read every product's stock, so the rows go first.
+  const countedAt = list.data && storeId;
+  const stats = useLocalQuery(TABLES, async () => (countedAt ? queryStoreProductsStats(countedAt) : null), [countedAt]);
+
+  useOnShown(() => void triggerThrottledSync(5 * MINUTE_MS));
+
+  const refresh = useAction(async () => {
+    try {
+      const { pullError } = await triggerForegroundSync();
+      if (pullError) showInfo('Sync Warning', `Could not pull latest data: ${pullError}`);
+    } catch (error) {
+      console.error('Sync failed during refresh:', error);
+    }
+    list.reload();
+    stats.reload();
+  });
+
+  function clearFilters(): void {
+    setSearch('');
+    setSearched('');
+    setStockFilter('all');
+    setActivityFilter('active');
+  }
+
+  const filterCount = Number(stockFilter !== 'all') + Number(activityFilter !== 'active');
+  return {
+    list: { ...list, data: storeId ? list.data : undefined },
+    kpiCounts: { all: stats.data?.totalProducts, in_stock: stats.data?.inStock, expiring: stats.data?.expiring },
+    search,
+    setSearch,
+    /** For Enter, with which a scanner ends its code. */
+    searchNow: () => setSearched(search),
+    stockFilter,
+    setStockFilter,
+    activityFilter,
+    setActivityFilter,
+    filterCount,
+    isFiltered: search !== '' || searched !== '' || filterCount > 0,
+    clearFilters,
+    refresh,
+  };
+}

@@ -1,0 +1,115 @@
+import { useEffect, useState } from 'react';
+import { usePermission } from '#features/auth/use-permission.ts';
+import { attempt } from '#lib/attempt.ts';
+import { formatCurrency } from '#lib/money.ts';
+import { counted } from '#lib/quantity.ts';
+import { errorMessage } from '#lib/values.ts';
+import { router } from '#platform/navigation.ts';
+import { isOnline } from '#platform/network.ts';
+import {
+  canSeePriceReview,
+  claimPriceNotice,
+  dismissPriceReviewForSession,
+  groupCorrections,
+  isPriceReviewDismissed,
+  type PriceCorrectionGroup,
+  releasePriceNotice,
+} from '#services/catalog/price-review.ts';
+import {
+  acknowledgeMerchantPriceCorrections,
+  getMerchantPriceCorrections,
+} from '#services/cloud/business/catalogs.ts';
+import { Button, Card, Sheet, Stack, showInfo, Text, useAction } from '#ui/index.ts';
+import { priceUpdateHref } from './catalog-links.ts';
+
+const price = (cents: number | null) => (cents === null ? '—' : formatCurrency(cents));
+
+const Correction = ({ productName, unitName, unitPriceCents, oldPrices, packOf }: PriceCorrectionGroup) => (
+  <Card>
+    <Stack gap="xs">
+      <Text weight="semiBold" lines={1}>
+        {productName}
+      </Text>
+      <p>
+        {unitName || 'Unit'} price now: <b className="num">{price(unitPriceCents)}</b>
+      </p>
+      {oldPrices.map(({ label, cents }) => (
+        <Text key={cents} variant="sm" tone="muted">
+          {label}: <s>{price(cents)}</s>
+        </Text>
+      ))}
+      {packOf && (
+        <Text variant="sm" tone="neutral">
+          <i>
+            The old price looks like a pack of {packOf}, not one {unitName?.toLowerCase() || 'unit'}.
+          </i>
+        </Text>
+      )}
+    </Stack>
+  </Card>
+);
+
+/** Tells an owner, once, of the prices that the cloud has corrected. */
+export function PriceCorrectionNotice({ merchantId }: { merchantId: string | null | undefined }) {
+  const { role, loading } = usePermission();
+  const [groups, setGroups] = useState<PriceCorrectionGroup[]>([]);
+  const maySee = !loading && canSeePriceReview(role);
+
+  useEffect(() => {
+    if (!merchantId || !maySee || isPriceReviewDismissed(merchantId)) return;
+    let [wanted, claimed] = [true, false];
+    void attempt('[catalog] Could not read the price corrections:', async () => {
+      if (!(await isOnline())) return;
+      const found = groupCorrections((await getMerchantPriceCorrections(merchantId)).items);
+      claimed = wanted && found.length > 0 && !isPriceReviewDismissed(merchantId) && claimPriceNotice(merchantId);
+      if (claimed) setGroups(found);
+    });
+    return () => {
+      wanted = false;
+      if (claimed) releasePriceNotice(merchantId);
+      setGroups([]);
+    };
+  }, [merchantId, maySee]);
+
+  function close(): void {
+    if (merchantId) dismissPriceReviewForSession(merchantId);
+    setGroups([]);
+  }
+
+  const acknowledge = useAction(async (thenUpdate: boolean) => {
+    if (!merchantId) return;
+    try {
+      await acknowledgeMerchantPriceCorrections(merchantId);
+    } catch (error) {
+      return showInfo('Could not save', errorMessage(error, 'Try again.'));
+    }
+    close();
+    if (thenUpdate) router.push(priceUpdateHref(groups.map(({ productId }) => productId)));
+  });
+
+  return (
+    <Sheet
+      visible={groups.length > 0}
+      title="We corrected some prices"
+      busy={acknowledge.busy}
+      onClose={close}
+      footer={
+        <>
+          <Button variant="ghost" title="Got it" disabled={acknowledge.busy} onPress={() => acknowledge.run(false)} />
+          <Button title="Update prices" loading={acknowledge.busy} onPress={() => acknowledge.run(true)} />
+        </>
+      }
+    >
+      <Stack>
+        <Text as="p" tone="neutral">
+          Prices now come from one place: each unit's own price. {counted(groups.length, 'product')} had two different
+          prices saved. We kept the unit price, or your latest price edit where it was a small change. If a price below
+          is wrong, fix it under Update prices.
+        </Text>
+        {groups.map((group) => (
+          <Correction key={group.productId} {...group} />
+        ))}
+      </Stack>
+    </Sheet>
+  );
+}

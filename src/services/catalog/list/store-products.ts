@@ -1,0 +1,197 @@
+// The outlet's product list, a page at a time.
+import { withLocalDb } from '#db/connection.ts';
+import { listOf, SQL_LIST } from '#db/json-sql.ts';
+import type { LocalDb } from '#db/types.ts';
+import { CANONICAL_FLOOR_STOCK_EXPR, floorStockJoinsSql } from '#services/inventory/floor-stock.ts';
+import { classifyStockStatus, DEFAULT_LOW_STOCK_THRESHOLD, type StockStatus } from '#services/inventory/stock-status.ts';
+import {
+  isCatalogListingMode,
+  LEGACY_SELLABLE_SQL,
+  SELLABLE_LISTING_FLOOR_JOINS_SQL,
+  SELLABLE_LISTING_SQL,
+} from '../listing-mode.ts';
+import {
+  EXPIRING_WITHIN_DAYS,
+  type ExpiryKind,
+  type ExpiryTone,
+  expiryTone,
+  normalizeExpiresOn,
+  normalizeExpiryKind,
+} from '../products/expiry.ts';
+
+export const STORE_PRODUCTS_PAGE_SIZE = 200;
+
+export type StockFilter = 'all' | StockStatus | 'expiring';
+export type ActivityFilter = 'active' | 'inactive' | 'all';
+
+export interface StoreProductSellPrice {
+  uomId: string;
+  unitLabel: string;
+  priceCents: number;
+  isDefaultSell: boolean;
+}
+
+interface StoredRow {
+  id: string;
+  storeId: string | null;
+  name: string;
+  sku: string | null;
+  barcode: string | null;
+  priceCents: number;
+  lowStockThreshold: number;
+  displayedQtyBase: number;
+  expiresOn: string | null;
+  imageUrl: string | null;
+  imageThumbnailUrl: string | null;
+  imagePath: string | null;
+}
+
+export interface StoreProductRow extends StoredRow {
+  isActive: boolean;
+  stockStatus: StockStatus;
+  expiryKind: ExpiryKind | null;
+  expiryTone: ExpiryTone;
+  baseSellPriceCents: number;
+  extraSellPrices: StoreProductSellPrice[];
+}
+
+export type StoreProductsCursor = Pick<StoredRow, 'name' | 'id'>;
+
+export interface StoreProductsPage {
+  items: StoreProductRow[];
+  nextCursor: StoreProductsCursor | null;
+  hasMore: boolean;
+  /** From the cursor on. */
+  totalMatching: number;
+}
+
+export interface StoreProductsStats {
+  totalProducts: number;
+  inStock: number;
+  expiring: number;
+}
+
+interface PageRequest {
+  storeId: string;
+  search?: string;
+  stockFilter?: StockFilter;
+  activityFilter?: ActivityFilter;
+  cursor?: StoreProductsCursor | null;
+  limit?: number;
+}
+
+const QUANTITY = `(${CANONICAL_FLOOR_STOCK_EXPR})`;
+const THRESHOLD = `COALESCE(p.low_stock_threshold, ${DEFAULT_LOW_STOCK_THRESHOLD})`;
+
+const STOCK_CONDITIONS: Record<StockFilter, string> = {
+  all: '1 = 1',
+  in_stock: `${QUANTITY} > ${THRESHOLD}`,
+  low_stock: `${QUANTITY} > 0 AND ${QUANTITY} <= ${THRESHOLD}`,
+  out_of_stock: `${QUANTITY} = 0`,
+  expiring: `date(p.expires_on) <= date('now', '+${EXPIRING_WITHIN_DAYS} days')`,
+};
+
+/** Where the outlet's products come from. Each of the activity conditions binds the outlet id once. */
+async function sourceOf(db: LocalDb, storeId: string) {
+  const byListing = await isCatalogListingMode(db, storeId);
+  const owner = byListing ? 'sp' : 'p';
+  const all = `${owner}.store_id = ? AND p.deleted_at IS NULL`;
+  return {
+    // CROSS JOIN fixes the order: a page then walks the name index and stops, instead of sorting every listing.
+    from: byListing ? 'products p CROSS JOIN store_products sp ON sp.product_id = p.id' : 'products p',
+    stockJoins: byListing ? SELLABLE_LISTING_FLOOR_JOINS_SQL : floorStockJoinsSql(),
+    isActive: `${owner}.is_active`,
+    activity: {
+      active: byListing ? SELLABLE_LISTING_SQL : LEGACY_SELLABLE_SQL,
+      all,
+      inactive: `${all} AND ${owner}.is_active IS NOT 1`,
+    },
+  };
+}
+
+/** By product, the default unit first. A pack without a price of its own costs what it holds. */
+async function loadStoreProductSellPrices(db: LocalDb, storeId: string, productIds: string[]) {
+  const rows = await db.all<Omit<StoreProductSellPrice, 'isDefaultSell'> & { productId: string; isDefault: number }>(
+    `SELECT pus.product_id AS productId, pus.uom_id AS uomId, pus.is_default_sell AS isDefault,
+            COALESCE(NULLIF(gu.abbreviation, ''), NULLIF(pus.display_name, ''), 'unit') AS unitLabel,
+            COALESCE(spso.sell_price_cents, pus.sell_price_cents, ROUND(p.price_cents * pus.conversion_factor)) AS priceCents
+     FROM product_uom_stacks pus JOIN products p ON p.id = pus.product_id
+     LEFT JOIN global_units gu ON gu.id = pus.uom_id
+     LEFT JOIN store_product_sell_options spso
+       ON spso.store_id = ? AND spso.product_id = pus.product_id AND spso.uom_id = pus.uom_id
+     WHERE pus.product_id IN ${SQL_LIST} AND COALESCE(pus.deleted_at, '') = '' AND pus.allow_selling = 1
+     ORDER BY pus.is_default_sell DESC, pus.display_order`,
+    [storeId, listOf(productIds)],
+  );
+  return Map.groupBy(
+    rows.map(({ isDefault, ...price }) => ({ ...price, isDefaultSell: isDefault === 1 })),
+    ({ productId }) => productId,
+  );
+}
+
+type PageRow = StoredRow & { isActive: number | null; expiryKind: string | null };
+
+const toListRow = (row: PageRow, [base, ...extraSellPrices]: StoreProductSellPrice[] = []): StoreProductRow => ({
+  ...row,
+  isActive: row.isActive === 1,
+  stockStatus: classifyStockStatus(row.displayedQtyBase, row.lowStockThreshold),
+  expiresOn: normalizeExpiresOn(row.expiresOn),
+  expiryKind: normalizeExpiryKind(row.expiryKind),
+  expiryTone: expiryTone(row.expiresOn),
+  baseSellPriceCents: base?.priceCents ?? row.priceCents,
+  extraSellPrices,
+});
+
+export function queryStoreProductsPage(request: PageRequest): Promise<StoreProductsPage> {
+  const { storeId, stockFilter = 'all', activityFilter = 'active', cursor, limit = STORE_PRODUCTS_PAGE_SIZE } = request;
+  const search = request.search?.trim();
+  return withLocalDb(async (db) => {
+    const { from, stockJoins, isActive, activity } = await sourceOf(db, storeId);
+    const conditions = [activity[activityFilter], STOCK_CONDITIONS[stockFilter]];
+    const values = [storeId];
+    if (search) {
+      conditions.push('(p.name LIKE ? OR p.sku LIKE ? OR p.barcode LIKE ?)');
+      values.push(...Array(3).fill(`%${search}%`));
+    }
+    if (cursor) {
+      conditions.push('(p.name, p.id) > (?, ?)');
+      values.push(cursor.name, cursor.id);
+    }
+    const where = conditions.join(' AND ');
+
+    const rows = await db.all<PageRow>(
+      `SELECT p.id, p.store_id AS storeId, p.name, p.sku, p.barcode, p.price_cents AS priceCents,
+              ${THRESHOLD} AS lowStockThreshold, ${isActive} AS isActive, ${QUANTITY} AS displayedQtyBase,
+              p.expires_on AS expiresOn, p.expiry_kind AS expiryKind, p.image_url AS imageUrl,
+              p.image_thumbnail_url AS imageThumbnailUrl, p.image_path AS imagePath
+       FROM ${from} ${stockJoins} WHERE ${where} ORDER BY p.name, p.id LIMIT ?`,
+      [...values, limit + 1],
+    );
+    const kept = rows.slice(0, limit);
+    const last = rows.length > limit ? kept.at(-1) : undefined;
+    // Counting reads every product, so it is spared the stock where no filter asks for it.
+    const countSql = `SELECT COUNT(*) AS n FROM ${from} ${where.includes(QUANTITY) ? stockJoins : ''} WHERE ${where}`;
+    const count = last && (await db.first<{ n: number }>(countSql, values));
+    const prices = await loadStoreProductSellPrices(
+      db,
+      storeId,
+      kept.map(({ id }) => id),
+    );
+    return {
+      items: kept.map((row) => toListRow(row, prices.get(row.id))),
+      nextCursor: last ? { name: last.name, id: last.id } : null,
+      hasMore: last !== undefined,
+      totalMatching: count?.n ?? kept.length,
+    };
+  });
+}
+
+/** Of the active products, whatever the list is filtered by. */
+export const queryStoreProductsStats = (storeId: string): Promise<StoreProductsStats> =>
+  withLocalDb(async (db) => {
+    const { from, stockJoins, activity } = await sourceOf(db, storeId);
+    const sql = `SELECT COUNT(*) AS totalProducts, COUNT(*) FILTER (WHERE ${STOCK_CONDITIONS.in_stock}) AS inStock,
+                        COUNT(*) FILTER (WHERE ${STOCK_CONDITIONS.expiring}) AS expiring
+                 FROM ${from} ${stockJoins} WHERE ${activity.active}`;
+    return (await db.first<StoreProductsStats>(sql, [storeId])) as StoreProductsStats;
+  });

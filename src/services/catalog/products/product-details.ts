@@ -1,0 +1,150 @@
+// All that the device knows of one product.
+import { withLocalDb } from '#db/connection.ts';
+import { getRow } from '#db/rows.ts';
+import type { Row } from '#db/schema/index.ts';
+import type { LocalDb } from '#db/types.ts';
+import { attempt } from '#lib/attempt.ts';
+import { CANONICAL_FLOOR_STOCK_EXPR, floorStockJoinsSql } from '#services/inventory/floor-stock.ts';
+import { categoryService } from '../category-service.ts';
+import type { ProductImageRow } from '../images/image-rows.ts';
+import { isCatalogListingMode } from '../listing-mode.ts';
+
+export type DetailedProduct = Row<'products'> & { shelf_label_name: string | null; current_stock: number };
+
+export interface ProductUnit {
+  uom_id: string;
+  conversion_factor: number;
+  display_name: string | null;
+  uom_name: string | null;
+  uom_abbr: string | null;
+  allow_buying: boolean;
+  allow_selling: boolean;
+  buy_cost_cents: number | null;
+  sell_price_cents: number | null;
+  /** The outlet's own price, which hides the other there. */
+  outlet_price_cents: number | null;
+}
+
+export interface ProductSyncState {
+  status: 'failed' | 'processing' | 'pending' | 'synced';
+  pendingCount: number;
+  failedCount: number;
+  processingCount: number;
+  lastError: string | null;
+}
+
+export type ProductDetails = NonNullable<Awaited<ReturnType<typeof loadProductDetails>>>;
+
+export const PRODUCT_DETAIL_TABLES = [
+  'products',
+  'store_products',
+  'store_product_sell_options',
+  'product_uom_stacks',
+  'product_images',
+  'product_categories',
+  'inventory',
+  'inventory_balances',
+  'store_settings',
+] as const;
+
+async function readUnits(db: LocalDb, product: Row<'products'>, storeId: string): Promise<ProductUnit[]> {
+  const rows = await db.all<Omit<ProductUnit, `allow_${string}`> & { allow_buying: number; allow_selling: number }>(
+    `SELECT pus.*, gu.name AS uom_name, gu.abbreviation AS uom_abbr, here.sell_price_cents AS outlet_price_cents
+     FROM product_uom_stacks pus LEFT JOIN global_units gu ON gu.id = pus.uom_id
+     LEFT JOIN store_product_sell_options here
+       ON here.store_id = ? AND here.product_id = pus.product_id AND here.uom_id = pus.uom_id
+     WHERE pus.product_id = ? AND pus.deleted_at IS NULL
+     ORDER BY pus.display_order, pus.conversion_factor, pus.created_at`,
+    [storeId, product.id],
+  );
+  if (rows.length > 0 || !product.base_uom_id) {
+    return rows.map((row) => ({ ...row, allow_buying: row.allow_buying === 1, allow_selling: row.allow_selling === 1 }));
+  }
+  const unit = await getRow('global_units', product.base_uom_id, db);
+  return [
+    {
+      uom_id: product.base_uom_id,
+      conversion_factor: 1,
+      display_name: null,
+      uom_name: unit?.name || 'Base unit',
+      uom_abbr: unit?.abbreviation ?? null,
+      allow_buying: true,
+      allow_selling: true,
+      buy_cost_cents: product.cost_cents,
+      sell_price_cents: product.price_cents,
+      outlet_price_cents: null,
+    },
+  ];
+}
+
+const STOCK_HISTORY = [
+  'SELECT 1 FROM inventory_adjustments WHERE product_id = ?1 AND store_id = ?2 LIMIT 1',
+  `SELECT 1 FROM sale_items si JOIN sales s ON s.id = si.sale_id
+   WHERE si.product_id = ?1 AND s.store_id = ?2 AND si.deleted_at IS NULL LIMIT 1`,
+  `SELECT 1 FROM inventory_balances ib JOIN inventory_locations loc ON loc.id = ib.location_id
+   WHERE ib.product_id = ?1 AND loc.location_type = 'warehouse' AND loc.deleted_at IS NULL
+   GROUP BY ib.product_id HAVING SUM(ib.quantity_base) > 0`,
+];
+
+async function readHasStockHistory(db: LocalDb, productId: string, storeId: string): Promise<boolean> {
+  for (const sql of STOCK_HISTORY) {
+    const read = () => db.first(sql, sql.includes('?2') ? [productId, storeId] : [productId]);
+    if (await attempt('[ProductDetail] Could not read the stock history:', read)) return true;
+  }
+  return false;
+}
+
+async function readSyncState(db: LocalDb, productId: string): Promise<ProductSyncState> {
+  const groups = await db.all<{ sync_status: string; count: number; last_error: string | null }>(
+    `SELECT sync_status, COUNT(*) AS count, MAX(last_error) AS last_error FROM sync_queue
+     WHERE entity_type = 'products' AND entity_id = ? AND sync_status IN ('pending', 'failed', 'processing')
+     GROUP BY sync_status`,
+    [productId],
+  );
+  const group = (status: string) => groups.find(({ sync_status }) => sync_status === status);
+  return {
+    status: (['failed', 'processing', 'pending'] as const).find(group) ?? 'synced',
+    pendingCount: group('pending')?.count ?? 0,
+    failedCount: group('failed')?.count ?? 0,
+    processingCount: group('processing')?.count ?? 0,
+    lastError: group('failed')?.last_error ?? null,
+  };
+}
+
+/** Null when the device has no such product. */
+export const loadProductDetails = (productId: string, openStoreId: string | null) =>
+  withLocalDb(async (db) => {
+    const stored = await getRow('products', productId, db);
+    if (!stored) return null;
+    const homeId = stored.store_id ?? openStoreId ?? '';
+    const listing = await db.first<{ is_active: number }>(
+      'SELECT is_active FROM store_products WHERE store_id = ? AND product_id = ?',
+      [openStoreId ?? homeId, productId],
+    );
+    // A product made at another outlet shows this outlet's stock, as its row in the list does.
+    const storeId = (listing && openStoreId) || homeId;
+    const product = (await db.first<DetailedProduct>(
+      `SELECT p.*, pc.name AS shelf_label_name, ${CANONICAL_FLOOR_STOCK_EXPR} AS current_stock
+       FROM products p LEFT JOIN product_categories pc ON pc.id = p.shelf_label_id ${floorStockJoinsSql('?2')}
+       WHERE p.id = ?1`,
+      [productId, storeId],
+    )) as DetailedProduct;
+    const cap = (await getRow('store_settings', storeId, db))?.max_product_discount_percent ?? 0;
+    const byListing = await isCatalogListingMode(db, openStoreId ?? homeId);
+    return {
+      product,
+      storeId,
+      isActive: byListing ? listing?.is_active === 1 && product.is_active !== 0 : product.is_active === 1,
+      discountCap: cap > 0 ? cap : null,
+      /** In which the days of its discount begin and end. */
+      timeZone: (await getRow('store_settings', homeId, db))?.timezone ?? null,
+      units: await readUnits(db, product, storeId),
+      photos: await db.all<ProductImageRow>(
+        'SELECT * FROM product_images WHERE product_id = ? AND deleted_at IS NULL ORDER BY display_order, created_at DESC',
+        [productId],
+      ),
+      shelfLabels: await categoryService.getAll(homeId),
+      hasStockHistory: await readHasStockHistory(db, productId, storeId),
+      syncState: await readSyncState(db, productId),
+    };
+  });
