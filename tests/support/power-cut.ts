@@ -16,14 +16,16 @@ export interface PoweredDevice {
 }
 
 /** A device with a profile on disk, for the length of the test that calls this. */
-export function poweredDevice(baseURL: string): PoweredDevice {
+export function poweredDevice(baseURL: string, browserArgs: string[] = []): PoweredDevice {
   const profile = mkdtempSync(join(tmpdir(), 'till-profile-'));
   let context: BrowserContext | undefined;
   const device: PoweredDevice = {
     async switchOn(path = '/') {
+      const launch = launchOptions();
       const viewport = { width: 1366, height: 768 };
       context = await chromium.launchPersistentContext(profile, {
-        ...launchOptions(),
+        ...launch,
+        args: [...(launch.args ?? []), ...browserArgs],
         baseURL,
         viewport,
         reducedMotion: 'reduce',

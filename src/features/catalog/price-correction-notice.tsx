@@ -15,10 +15,7 @@ import {
   type PriceCorrectionGroup,
   releasePriceNotice,
 } from '#services/catalog/price-review.ts';
-import {
-  acknowledgeMerchantPriceCorrections,
-  getMerchantPriceCorrections,
-} from '#services/cloud/business/catalogs.ts';
+import { acknowledgeMerchantPriceCorrections, getMerchantPriceCorrections } from '#services/cloud/business/catalogs.ts';
 import { Button, Card, Sheet, Stack, showInfo, Text, useAction } from '#ui/index.ts';
 import { priceUpdateHref } from './catalog-links.ts';
 

@@ -60,7 +60,9 @@ function LabelSheet({ products, storeName, currencyCode, onClose, onPrinted }: P
         {failure && (
           <Banner
             tone="danger"
-            action={failure.needsPrinter && <Button size="sm" variant="outline" title="Set up" onPress={setUpPrinter} />}
+            action={
+              failure.needsPrinter && <Button size="sm" variant="outline" title="Set up" onPress={setUpPrinter} />
+            }
           >
             {failure.message}
           </Banner>
@@ -73,7 +75,10 @@ function LabelSheet({ products, storeName, currencyCode, onClose, onPrinted }: P
           onChange={setCopies}
         />
         <KeyValueList
-          items={products.map(({ name, price_cents }) => ({ label: name, value: formatCurrency(price_cents, currencyCode) }))}
+          items={products.map(({ name, price_cents }) => ({
+            label: name,
+            value: formatCurrency(price_cents, currencyCode),
+          }))}
         />
       </Stack>
     </Sheet>

@@ -52,7 +52,8 @@ export function groupCorrections(items: readonly PriceCorrection[]): PriceCorrec
     const names = { productName: item.product_name, unitName: item.unit_name };
     const group = groups.get(productId) ?? { productId, ...names, unitPriceCents, oldPrices: [], packOf: null };
     groups.set(productId, group);
-    if (!group.oldPrices.some((old) => old.cents === cents)) group.oldPrices.push({ label: oldPriceLabel(item), cents });
+    if (!group.oldPrices.some((old) => old.cents === cents))
+      group.oldPrices.push({ label: oldPriceLabel(item), cents });
     group.packOf ??= detectPackOf(cents, unitPriceCents);
   }
   return [...groups.values()];

@@ -1,6 +1,6 @@
 import { attempt } from '#lib/attempt.ts';
-import { categoryService, type ShelfLabel } from '#services/catalog/category-service.ts';
 import { categoryOnboardingService } from '#services/catalog/category-onboarding.ts';
+import { categoryService, type ShelfLabel } from '#services/catalog/category-service.ts';
 import { Button, FormError, Sheet, Stack, TextArea, TextField, useForm } from '#ui/index.ts';
 
 interface ShelfLabelEditorProps {

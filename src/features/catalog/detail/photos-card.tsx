@@ -102,7 +102,12 @@ export function PhotosCard({ details, mayEdit }: { details: ProductDetails; mayE
           onPress={afterAsking('Remove all photos?', actions.handleWipeAllImages)}
         />
       )}
-      <WorkspaceFooterButton icon="camera-outline" label="Add photo" loading={actions.busy} onPress={allowed(chooseSource)} />
+      <WorkspaceFooterButton
+        icon="camera-outline"
+        label="Add photo"
+        loading={actions.busy}
+        onPress={allowed(chooseSource)}
+      />
     </>
   );
 

@@ -1,4 +1,4 @@
-import { formatCurrency, formatAmount } from '#lib/money.ts';
+import { formatAmount, formatCurrency } from '#lib/money.ts';
 import { quantityText, unitNameFor } from '#lib/quantity.ts';
 import { firstText } from '#lib/values.ts';
 import { router } from '#platform/navigation.ts';
@@ -68,7 +68,8 @@ function BasePrice({ details, currency, editor }: EditorProps) {
   const { product } = details;
   const base = baseUnitOf(details);
   const cost = editor.price.values.costCents ?? product.cost_cents;
-  const margin = cost && editor.priceCents > 0 ? Math.round((100 * (editor.priceCents - cost)) / editor.priceCents) : null;
+  const margin =
+    cost && editor.priceCents > 0 ? Math.round((100 * (editor.priceCents - cost)) / editor.priceCents) : null;
   return (
     <>
       <div className={styles.base}>

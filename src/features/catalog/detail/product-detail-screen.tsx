@@ -105,7 +105,12 @@ function Workspace({ details, currency, access, onBack, onDeleted }: WorkspacePr
       actions={
         <>
           {!details.isActive && <StatusBadge label="Inactive" />}
-          <IconButton icon="pricetag-outline" label="Print price label" title="Print price label" onPress={() => setPrinting(true)} />
+          <IconButton
+            icon="pricetag-outline"
+            label="Print price label"
+            title="Print price label"
+            onPress={() => setPrinting(true)}
+          />
         </>
       }
       panel={
@@ -158,7 +163,13 @@ export function ProductDetailScreen({ productId }: { productId: string }) {
         <LoadState
           of={query}
           isEmpty={() => isGone}
-          empty={<EmptyState icon="cube-outline" title="Product not found" description="It was deleted, or is not on this device." />}
+          empty={
+            <EmptyState
+              icon="cube-outline"
+              title="Product not found"
+              description="It was deleted, or is not on this device."
+            />
+          }
         >
           {() => <ListSkeleton />}
         </LoadState>
@@ -176,6 +187,9 @@ export function ProductDetailScreen({ productId }: { productId: string }) {
 
   // Back would only close the notice, so the screen is left once that is gone.
   const onDeleted = () =>
-    acknowledge('Product deleted', `${details.product.name} was removed from every till. Past sales keep its name.`).then(onBack);
+    acknowledge(
+      'Product deleted',
+      `${details.product.name} was removed from every till. Past sales keep its name.`,
+    ).then(onBack);
   return <Workspace key={productId} {...{ details, currency, access, onBack, onDeleted }} />;
 }

@@ -16,7 +16,8 @@ export function SalesRepCards({ details, currency }: { details: ProductDetails; 
     Barcode: product.barcode,
     'Shelf label': product.shelf_label_name,
     Category: useCategoryLabel(product.taxonomy_leaf_id),
-    'Shelf life': product.expires_on && formatProductExpiry(product.expires_on, normalizeExpiryKind(product.expiry_kind)),
+    'Shelf life':
+      product.expires_on && formatProductExpiry(product.expires_on, normalizeExpiryKind(product.expiry_kind)),
     Description: product.description,
   };
   return (

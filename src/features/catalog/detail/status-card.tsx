@@ -58,7 +58,13 @@ function StatusSheet({ details, onClose }: SheetProps) {
         <Text as="output" aria-label="Letters" variant="xl" weight="bold" mono align="center">
           {letters}
         </Text>
-        <TextField label="Type these letters to confirm" autoFocus autoCapitalize="characters" value={typed} onChange={setTyped} />
+        <TextField
+          label="Type these letters to confirm"
+          autoFocus
+          autoCapitalize="characters"
+          value={typed}
+          onChange={setTyped}
+        />
       </Stack>
     </Sheet>
   );
@@ -88,7 +94,9 @@ function DeleteSheet({ details, role, onClose, onDeleted }: SheetProps & Omit<St
       busy={remove.busy}
       onClose={onClose}
       onSubmit={remove.run}
-      footer={<Button type="submit" variant="danger" title="Delete for good" disabled={!matches} loading={remove.busy} />}
+      footer={
+        <Button type="submit" variant="danger" title="Delete for good" disabled={!matches} loading={remove.busy} />
+      }
     >
       <Stack>
         <p>It leaves every till of the business, and its stock with it. Past sales keep its name.</p>
@@ -134,13 +142,17 @@ export function StatusCard(props: StatusCardProps) {
       : showInfo('Permission required', 'Only owners and managers can change product status.');
   const footer = (
     <>
-      {isManager && <WorkspaceFooterButton icon="trash-outline" label="Delete product" onPress={() => setAsking('delete')} />}
+      {isManager && (
+        <WorkspaceFooterButton icon="trash-outline" label="Delete product" onPress={() => setAsking('delete')} />
+      )}
       <WorkspaceFooterButton label={details.isActive ? 'Deactivate' : 'Activate'} onPress={askStatus} />
     </>
   );
   return (
     <ProductWorkspaceCard title="Status" defaultExpanded footer={footer}>
-      <SettingsRow label="At this outlet">{details.isActive ? 'Active' : <Text tone="warning">Inactive</Text>}</SettingsRow>
+      <SettingsRow label="At this outlet">
+        {details.isActive ? 'Active' : <Text tone="warning">Inactive</Text>}
+      </SettingsRow>
       <SettingsRow label="Changes">
         <Text tone={details.syncState.status === 'failed' ? 'danger' : undefined}>{syncText(details.syncState)}</Text>
       </SettingsRow>

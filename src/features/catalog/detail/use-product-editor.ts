@@ -54,7 +54,7 @@ export function useProductEditor(details: ProductDetails, may: { price: boolean;
     master.set({ sku: await allocateUniqueSku({ name: master.values.name.trim() || product.name, isTaken }) });
   }
 
-  function showFailure(error: unknown): void {
+  function showFailure(error: unknown) {
     if (error instanceof EditRefusal) return showInfo(error.title, error.message);
     console.error('[ProductDetailScreen] Failed to save:', error);
     const fallback = master.dirty ? 'Unable to update product details right now.' : 'Unable to update price right now.';

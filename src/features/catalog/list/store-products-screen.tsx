@@ -40,7 +40,7 @@ interface ChipsProps<Id extends string> {
   label: string;
   options: readonly Option<Id>[];
   value: Id;
-  onChange(id: Id): void;
+  onChange(id: NoInfer<Id>): void;
 }
 
 const Chips = <Id extends string>({ label, options, value, onChange }: ChipsProps<Id>) => (

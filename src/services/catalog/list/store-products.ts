@@ -3,7 +3,11 @@ import { withLocalDb } from '#db/connection.ts';
 import { listOf, SQL_LIST } from '#db/json-sql.ts';
 import type { LocalDb } from '#db/types.ts';
 import { CANONICAL_FLOOR_STOCK_EXPR, floorStockJoinsSql } from '#services/inventory/floor-stock.ts';
-import { classifyStockStatus, DEFAULT_LOW_STOCK_THRESHOLD, type StockStatus } from '#services/inventory/stock-status.ts';
+import {
+  classifyStockStatus,
+  DEFAULT_LOW_STOCK_THRESHOLD,
+  type StockStatus,
+} from '#services/inventory/stock-status.ts';
 import {
   isCatalogListingMode,
   LEGACY_SELLABLE_SQL,

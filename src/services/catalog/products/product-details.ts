@@ -58,7 +58,11 @@ async function readUnits(db: LocalDb, product: Row<'products'>, storeId: string)
     [storeId, product.id],
   );
   if (rows.length > 0 || !product.base_uom_id) {
-    return rows.map((row) => ({ ...row, allow_buying: row.allow_buying === 1, allow_selling: row.allow_selling === 1 }));
+    return rows.map((row) => ({
+      ...row,
+      allow_buying: row.allow_buying === 1,
+      allow_selling: row.allow_selling === 1,
+    }));
   }
   const unit = await getRow('global_units', product.base_uom_id, db);
   return [

@@ -163,7 +163,11 @@ export async function checkDetailsEdit(details: ProductDetails, inputs: DetailIn
   const lowStockThreshold = Math.round(toBaseQuantity(threshold, factor));
   const specSchemaVersion = await checkedSpecVersion(inputs);
 
-  const texts = { description: firstText(inputs.description), sku: firstText(inputs.sku), barcode: firstText(inputs.barcode) };
+  const texts = {
+    description: firstText(inputs.description),
+    sku: firstText(inputs.sku),
+    barcode: firstText(inputs.barcode),
+  };
   const expiresOn = inputs.expiresOn || null;
   const before = storedDetails(product);
   const after: typeof before = {
@@ -179,7 +183,11 @@ export async function checkDetailsEdit(details: ProductDetails, inputs: DetailIn
     expiresOn !== normalizeExpiresOn(product.expires_on) || expiryKind !== normalizeExpiryKind(product.expiry_kind);
   if (!hasNewExpiry && !Object.keys(after).some(differs)) return null;
 
-  const category = ['taxonomy_leaf_id', 'spec_values'].some(differs) && { subcategoryId, specSchemaVersion, specValues };
+  const category = ['taxonomy_leaf_id', 'spec_values'].some(differs) && {
+    subcategoryId,
+    specSchemaVersion,
+    specValues,
+  };
   return {
     fields: { name, ...texts, shelfLabelId, lowStockThreshold, expiresOn, expiryKind, ...category },
     reason: 'Product details update from product detail screen',
@@ -192,7 +200,8 @@ export const saveProductEdits = ({ id, store_id }: DetailedProduct, edits: reado
   withDbTransaction(
     async (db) => {
       const fields = Object.assign({ id }, ...edits.map((edit) => edit.fields));
-      if (!(await updateProduct(fields, db))) throw new EditRefusal('Error', 'Unable to update this product right now.');
+      if (!(await updateProduct(fields, db)))
+        throw new EditRefusal('Error', 'Unable to update this product right now.');
       for (const { reason, audit } of edits) {
         const row = { product_id: id, store_id, reason, metadata: JSON.stringify(audit), created_at: nowIso() };
         await insertRow('inventory_audit', { id: newSyncUuid(), ...row }, db);

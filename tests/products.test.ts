@@ -1,0 +1,79 @@
+import type { Page } from 'playwright-core';
+import { expect, test } from 'vitest';
+import { demoProductId } from '#tests/cloud.ts';
+import { cameraShowing } from '#tests/fake-camera.ts';
+import { poweredDevice } from '#tests/power-cut.ts';
+import { goTo, press, sees, signIn, unlockAs } from '#tests/steps.ts';
+import { goOffline, goOnline, useShop } from '#tests/till.ts';
+
+const shop = useShop({ kwabena: 'adum' });
+const gari = demoProductId('NP-105');
+const field = (page: Page, name: string) => page.getByRole('textbox', { name, exact: true });
+
+test('offline the camera reads a code and takes a photo, which outlives a power cut and goes up by itself', async () => {
+  const device = poweredDevice(shop.url, cameraShowing('0036000291452'));
+  let page = await device.switchOn('/auth/login');
+  await signIn(page, 'kwabena');
+  await goOffline(page);
+
+  await goTo(page, '/product/create');
+  await press(page, 'Scan barcode');
+  await expect.poll(() => field(page, 'Barcode').inputValue(), { timeout: 30_000 }).toBe('036000291452');
+  await page.getByRole('dialog', { name: 'Scan Barcode' }).waitFor({ state: 'detached' });
+
+  await goTo(page, `/product/${gari}`);
+  await press(page, 'Add photo');
+  const chooser = page.waitForEvent('filechooser');
+  await press(page, 'Device Gallery');
+  await (await chooser).setFiles({ name: 'letter.jpg', mimeType: 'image/jpeg', buffer: Buffer.from('Dear Sir') });
+  await sees(page, 'That file is not a picture.');
+  await press(page, 'OK');
+
+  await press(page, 'Add photo');
+  await press(page, 'Camera');
+  await press(page, 'Take photo');
+  await page.getByRole('button', { name: 'OK', exact: true }).waitFor();
+  await device.cutPower();
+
+  page = await device.switchOn('/favicon.ico');
+  await page.context().setOffline(true);
+  await page.goto(`/product/${gari}`);
+  await unlockAs(page, 'kwabena');
+  const photo = page.getByRole('img', { name: 'Product photo' });
+  await photo.scrollIntoViewIfNeeded();
+  await expect.poll(() => photo.evaluate((image: HTMLImageElement) => image.naturalWidth)).toBeGreaterThan(0);
+  const onCloud = () => shop.cloud.rows('product_images', { product_id: gari });
+  expect(await onCloud()).toEqual([]);
+
+  await goOnline(page);
+  await expect.poll(onCloud, { timeout: 60_000 }).toHaveLength(1);
+  await page.getByText('Primary', { exact: true }).waitFor();
+  expect(await photo.count()).toBe(1);
+}, 180_000);
+
+test('a manager finds a product, reprices it, takes a new SKU for one in use, and deletes it', async () => {
+  const page = await shop.openAs('kwabena', '/products');
+  await page.getByRole('searchbox', { name: /^Search product name/ }).fill('np-105');
+  await sees(page, '1 of 1 products');
+  await page.getByRole('table').getByRole('button', { name: /^Gari/ }).click();
+  await field(page, 'Sell price').click();
+  await page.keyboard.type('31.5', { delay: 30 });
+  await field(page, 'SKU').fill('NP-137');
+  await page.keyboard.press('Control+s');
+  await press(page, 'Use a new SKU');
+  await expect.poll(() => field(page, 'SKU').inputValue()).toMatch(/^GAR/);
+  await page.keyboard.press('Control+s');
+  await sees(page, 'Price Updated');
+  await press(page, 'OK');
+  const onCloud = () => shop.cloud.row('products', gari);
+  await expect
+    .poll(onCloud, { timeout: 30_000 })
+    .toMatchObject({ price_cents: 3150, sku: expect.stringMatching(/^GAR/) });
+
+  await press(page, 'Delete product');
+  await field(page, "Type the product's name to confirm").fill((await onCloud()).name.toUpperCase());
+  await page.keyboard.press('Enter');
+  await sees(page, 'was removed from every till');
+  await press(page, 'OK');
+  await sees(page, 'No products match your filters');
+}, 120_000);
