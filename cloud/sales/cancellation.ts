@@ -3,7 +3,7 @@ import { asRecord } from '#lib/values.ts';
 import type { Cloud } from '../core/cloud.ts';
 import { conflict } from '../core/refusal.ts';
 import { save } from '../core/rows.ts';
-import { saveLedgerRow } from '../customers/ledger.ts';
+import { type LedgerRow, saveLedgerRow } from '../customers/ledger.ts';
 import { type Actor, isOwnerOrManager } from '../members/access.ts';
 import { requireLocation } from '../stock/locations.ts';
 import { moveStock, roundQuantity } from '../stock/movements.ts';
@@ -51,6 +51,23 @@ function giveMoneyBack(cloud: Cloud, actor: Actor, sale: Sale, reason: string): 
     type: 'adjustment',
     notes: `Order cancelled: ${reason}`,
     recorded_by: actor.userId,
+  });
+}
+
+/** A till may void an order that was cancelled meanwhile. The cancellation has given that money back already. */
+export function offsetVoidOfCancelledOrder(cloud: Cloud, row: LedgerRow): void {
+  if (!row.notes?.startsWith('Void: ') || row.amount_cents >= 0) return;
+  const { customer_id, store_id } = row;
+  const isItsReversal = ({ id }: Sale) =>
+    ['newCredit', 'creditApplied'].some((movement) => row.id === seededUuid(`tavo:void-reversal:${id}:${movement}`));
+  if (!cloud.db.where('sales', { customer_id, lifecycle_status: 'cancelled' }).some(isItsReversal)) return;
+  saveLedgerRow(cloud, {
+    id: seededUuid(`void-offset:${row.id}`),
+    customer_id,
+    store_id,
+    amount_cents: -row.amount_cents,
+    type: 'adjustment',
+    notes: 'Already given back when the order was cancelled',
   });
 }
 

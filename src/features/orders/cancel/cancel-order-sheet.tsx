@@ -40,12 +40,11 @@ export function CancelOrderSheet({ saleId, busy, onClose, ...props }: CancelOrde
       onSubmit={form.submit}
       footer={
         <>
-          <Button variant="outline" title="Keep order" fullWidth disabled={busy} onPress={onClose} />
+          <Button variant="outline" title="Keep order" disabled={busy} onPress={onClose} />
           <Button
             type="submit"
             variant="danger"
             title="Cancel order"
-            fullWidth
             disabled={preview.loading}
             loading={busy}
           />

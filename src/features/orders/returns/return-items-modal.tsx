@@ -8,7 +8,7 @@ import { isProviderTender } from '#services/sales/returns/refund-tender.ts';
 import { returnItems } from '#services/sales/returns/return-items.ts';
 import { quoteBasisOf, type ReturnableSale } from '#services/sales/returns/returned-so-far.ts';
 import { useAuthStore } from '#stores/auth-store.ts';
-import { Banner, Button, FormError, KeyValueList, Segmented, Sheet, Stack, Total, useForm } from '#ui/index.ts';
+import { Banner, Button, FormError, KeyValueList, Segmented, Sheet, Stack, Text, Total, useForm } from '#ui/index.ts';
 import { formatOrderDetailTitle, tenderLabel } from '../desk/order-words.ts';
 import { ReturnLine } from './return-line.tsx';
 import { ReturnReasonPicker } from './return-reason-picker.tsx';
@@ -101,6 +101,11 @@ export function ReturnItemsModal({ sale, currency, onClose, onReturned }: Return
       footer={
         <Stack gap="sm" grow>
           {failure && <Banner tone="danger">{failure}</Banner>}
+          {quote.ok && !failure && (
+            <Text as="p" variant="sm" tone={isReview ? 'warning' : 'muted'} role="status">
+              {refundInWords(quote, currency)}
+            </Text>
+          )}
           <Total
             label="Refund"
             note={quote.ok ? undefined : 'Choose what comes back'}
@@ -143,9 +148,7 @@ export function ReturnItemsModal({ sale, currency, onClose, onReturned }: Return
             onChange={(id) => form.set({ refundMethod: id })}
           />
         )}
-        {quote.ok && (
-          <>
-            <KeyValueList
+        {quote.ok && (            <KeyValueList
               items={[
                 { label: 'Goods', value: money(quote.merchandiseRefundCents) },
                 { label: 'Tax included', value: money(quote.taxCreditCents) },
@@ -155,9 +158,7 @@ export function ReturnItemsModal({ sale, currency, onClose, onReturned }: Return
                 },
               ]}
             />
-            <Banner tone={isReview ? 'warning' : 'info'}>{refundInWords(quote, currency)}</Banner>
-          </>
-        )}
+            )}
       </Stack>
     </Sheet>
   );

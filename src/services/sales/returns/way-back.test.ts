@@ -1,6 +1,7 @@
 import { beforeEach, expect, test, vi } from 'vitest';
 import { getRow } from '#db/rows.ts';
 import type { JsonRecord } from '#lib/values.ts';
+import { apiClient } from '#services/cloud/api-client.ts';
 import { readOutletStock } from '#services/inventory/stock-rows.ts';
 import { triggerForegroundSync } from '#services/outbox/triggers.ts';
 import { DEMO_PEOPLE, demoProductId } from '#tests/cloud.ts';
@@ -153,6 +154,28 @@ test('a packed order is cancelled offline; its goods come back and its money bec
   expect(await cancelUnpaidOrder({ ...cancel, marketplace: true, online: true })).toMatchObject({
     alreadyCancelled: true,
   });
+});
+
+test('an order that is cancelled there and voided here comes off the account once', async () => {
+  const saleId = await sell('on_account', 10000, { fulfillmentMode: 'deliver_later' });
+  await sync();
+  await apiClient.post(`/orders/${saleId}/cancel`, { store_id: storeId, reason: 'Moved away' });
+  await voidSaleWithAccount(saleId);
+  await sync();
+  expect(await figures()).toEqual([0, 0]);
+});
+
+test('a return waits for a sale that the cloud has not taken yet', async () => {
+  setOnline(false);
+  const saleId = await sell();
+  const id = await takeBack(saleId, 2, 'cash');
+  const parked = "sync_status = 'failed', retry_policy_reason = 'needs_review'";
+  await db.run(`UPDATE sync_queue SET ${parked} WHERE entity_id = ?`, [`${storeId}:${saleId}`]);
+  setOnline(true);
+  await triggerForegroundSync();
+  const entry = await db.first('SELECT retry_policy_reason FROM sync_queue WHERE entity_id = ?', [`${storeId}:${id}`]);
+  expect(entry).toEqual({ retry_policy_reason: 'waiting_for_parent' });
+  expect(await getRow('transactions', id)).toMatchObject({ payment_status: 'completed' });
 });
 
 test('a booking on account grows, shrinks and is voided; the account follows each step', async () => {
