@@ -41,13 +41,7 @@ export function CancelOrderSheet({ saleId, busy, onClose, ...props }: CancelOrde
       footer={
         <>
           <Button variant="outline" title="Keep order" disabled={busy} onPress={onClose} />
-          <Button
-            type="submit"
-            variant="danger"
-            title="Cancel order"
-            disabled={preview.loading}
-            loading={busy}
-          />
+          <Button type="submit" variant="danger" title="Cancel order" disabled={preview.loading} loading={busy} />
         </>
       }
     >

@@ -148,17 +148,18 @@ export function ReturnItemsModal({ sale, currency, onClose, onReturned }: Return
             onChange={(id) => form.set({ refundMethod: id })}
           />
         )}
-        {quote.ok && (            <KeyValueList
-              items={[
-                { label: 'Goods', value: money(quote.merchandiseRefundCents) },
-                { label: 'Tax included', value: money(quote.taxCreditCents) },
-                refundMethod !== 'replacement' && {
-                  label: 'No longer owed',
-                  value: money(quote.outstandingReductionCents),
-                },
-              ]}
-            />
-            )}
+        {quote.ok && (
+          <KeyValueList
+            items={[
+              { label: 'Goods', value: money(quote.merchandiseRefundCents) },
+              { label: 'Tax included', value: money(quote.taxCreditCents) },
+              refundMethod !== 'replacement' && {
+                label: 'No longer owed',
+                value: money(quote.outstandingReductionCents),
+              },
+            ]}
+          />
+        )}
       </Stack>
     </Sheet>
   );
