@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { press, sees, syncByKey } from '#tests/steps.ts';
+import { goTo, press, sees, syncByKey } from '#tests/steps.ts';
 import { goOffline, goOnline, useShop } from '#tests/till.ts';
 
 const shop = useShop({ abena: 'adum' });
@@ -14,13 +14,19 @@ test('offline, one order is served to its end and another is packed short; the c
     await page.getByRole('menuitem', { name }).click();
   }
 
-  await fromDeskMenu(/^Serve/);
+  await goTo(page, '/serve?saleId=unknown');
+  await sees(page, 'This order is not on Process.');
+  await page.setViewportSize({ width: 390, height: 800 });
+  await goTo(page, `/serve?saleId=${packed.id}`);
+  await button('Send it out').waitFor();
+  await expect.poll(() => page.url()).not.toContain('saleId');
   await goOffline(page);
-  await button('Bantama Mini Mart').click();
   await button('Send it out').dblclick();
   await button('Record').dblclick();
   await button('Confirm delivered').click();
   await sees(page, 'Ticket complete');
+  await press(page, 'Back to process list');
+  await page.setViewportSize({ width: 1366, height: 768 });
   await goOnline(page);
 
   await button('Open Team flow').click();

@@ -8,6 +8,7 @@ import {
   Row,
   ScreenWrapper,
   Stack,
+  StickyFooter,
   Text,
   useMasterDetailSplit,
   useModalDismissControls,
@@ -21,6 +22,13 @@ export const DetailScreen = ({ children }: { children: ReactNode }) => (
   <ScreenWrapper>
     <div className={styles.alone}>{children}</div>
   </ScreenWrapper>
+);
+
+/** The step after this one appears here at once, and the second half of a double click must not take it. */
+export const StepFooter = ({ children }: { children: ReactNode }) => (
+  <div className={styles.footer} onClickCapture={(event) => event.detail > 1 && event.stopPropagation()}>
+    <StickyFooter>{children}</StickyFooter>
+  </div>
 );
 
 interface QueueFrameProps extends PageHeaderProps {

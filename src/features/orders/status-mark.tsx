@@ -52,7 +52,7 @@ export function FulfillmentStatusMark({
         className={cx(styles.mark, compact && styles.compact, variant === 'pill' && styles.pill)}
         style={{ '--mark': COLOURS[key], ...props.style } as CSSProperties}
       >
-        <Icon name={icon} size={compact ? 14 : 16} color="var(--mark)" />
+        <Icon name={icon} size={compact ? 14 : 16} color="var(--mark-icon, var(--mark))" />
         {showLabel && text}
       </span>
     </Tooltip>

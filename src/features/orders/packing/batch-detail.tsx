@@ -16,10 +16,10 @@ import {
   reassignBatch,
 } from '#services/sales/fulfilment/batches.ts';
 import { NO_FULFIL_PERMISSION_MESSAGE } from '#services/sales/fulfilment/delivery.ts';
-import { Banner, Button, Card, DetailPane, LoadState, Row, Section, StickyFooter, Text, useAction } from '#ui/index.ts';
+import { Banner, Button, Card, DetailPane, LoadState, Row, Section, Text, useAction } from '#ui/index.ts';
 import { AssignSheet } from '../desk/assign-sheet.tsx';
 import styles from '../queue.module.css';
-import { DetailHeading } from '../queue-frame.tsx';
+import { DetailHeading, StepFooter } from '../queue-frame.tsx';
 import { FulfillmentStatusMark } from '../status-mark.tsx';
 import { ORDER_DATA } from '../use-new-order-count.ts';
 import { useOrderViewer } from '../use-order-viewer.ts';
@@ -107,7 +107,7 @@ export function BatchDetailPane({ batch, onBack }: { batch: ListedBatch; onBack?
     </DetailHeading>
   );
   const footer = isOpen && (
-    <StickyFooter>
+    <StepFooter>
       {status === 'processing' ? (
         <Button
           size="next"
@@ -122,7 +122,7 @@ export function BatchDetailPane({ batch, onBack }: { batch: ListedBatch; onBack?
           <Button size="next" title="Packing lists" onPress={() => router.push('/packing-list-report')} />
         </Row>
       )}
-    </StickyFooter>
+    </StepFooter>
   );
 
   return (

@@ -23,12 +23,11 @@ import {
   Row,
   Section,
   Stack,
-  StickyFooter,
   Text,
   useForm,
 } from '#ui/index.ts';
 import styles from '../queue.module.css';
-import { DetailHeading } from '../queue-frame.tsx';
+import { DetailHeading, StepFooter } from '../queue-frame.tsx';
 import { PackingOrderCard, shortPickLinesOf } from './packing-order-card.tsx';
 import { setTicks } from './packing-store.ts';
 import { checklistKeysOf, type PackingQueue } from './use-packing-queue.ts';
@@ -82,12 +81,12 @@ export function PackingDetailBody({ page, queue, onDismiss, onNavigatePage, onCo
     </DetailHeading>
   );
   const footer = eligible.length > 0 && (
-    <StickyFooter>
+    <StepFooter>
       <Row gap="sm" align="end" grow className={styles.even}>
         <DatePickerField label="Proposed delivery" min={today} {...form.field('day')} />
         <Button size="next" title="Complete page" loading={form.busy} disabled={busy} onPress={form.submit} />
       </Row>
-    </StickyFooter>
+    </StepFooter>
   );
 
   return (

@@ -44,21 +44,25 @@ export function ServeScreen() {
   const commands = useTicketCommands(selected, queue.run, currency);
   const drafts = useSupplyDrafts();
   const isSplit = useQueueSplit();
-  const [wantsDetail, setWantsDetail] = useState(false);
-  const closeDetail = () => setWantsDetail(false);
+  // On a phone. When that ticket goes away the list comes back, not another customer's ticket.
+  const [openedId, setOpenedId] = useState<string | null>(null);
+  const closeDetail = () => setOpenedId(null);
+  function open(ticketId: string): void {
+    queue.select(ticketId);
+    setOpenedId(ticketId);
+  }
   const waiting = tickets.filter(({ next }) => next).length;
 
   const isFocused = !isLoading && focusSaleId !== null && selected?.id === focusSaleId;
   useEffect(() => {
     if (!isFocused) return;
     router.setParams({ saleId: null });
-    setWantsDetail(true);
-  }, [isFocused]);
+    setOpenedId(focusSaleId);
+  }, [isFocused, focusSaleId]);
   const missedId = focusMissed && !isLoading ? focusSaleId : null;
   useEffect(() => {
     if (missedId) showWarningToast('This order is not on Process.');
   }, [missedId]);
-  if (wantsDetail && !selected) closeDetail();
 
   const renderRow = (ticket: FulfilmentTicket) => (
     <ListRow
@@ -70,10 +74,7 @@ export function ServeScreen() {
       note={fulfillmentStatusLabel(ticket.stage)}
       noteTone={ticket.stage === 'placed' || ticket.stage === 'processing' ? 'warning' : undefined}
       selected={isSplit && ticket.id === selected?.id}
-      onPress={() => {
-        queue.select(ticket.id);
-        setWantsDetail(true);
-      }}
+      onPress={() => open(ticket.id)}
     />
   );
   const list = (
@@ -107,6 +108,7 @@ export function ServeScreen() {
             key={selected.id}
             ticket={selected}
             {...{ queue, drafts, commands, currency }}
+            onOpen={open}
             onBack={isSplit ? undefined : closeDetail}
           />
         )
@@ -118,7 +120,7 @@ export function ServeScreen() {
           description="Choose a row to confirm goods, take payment, and hand over."
         />
       }
-      detailOpen={wantsDetail}
+      detailOpen={openedId === selected?.id}
       onCloseDetail={closeDetail}
     />
   );

@@ -4,10 +4,11 @@ import { formatStoreDateTime } from '#lib/calendar/index.ts';
 import { formatCurrency } from '#lib/money.ts';
 import { COD_OVERRIDE_MAX_REASON_LENGTH, COD_OVERRIDE_MIN_REASON_LENGTH } from '#services/customers/cod-rules.ts';
 import type { FulfilmentTicket } from '#services/sales/fulfilment/tickets/types.ts';
-import { Banner, Button, Card, DetailPane, Row, Stack, StatusBadge, StickyFooter, Text, TextField } from '#ui/index.ts';
-import { DetailHeading } from '../queue-frame.tsx';
+import { Banner, Button, Card, DetailPane, Row, Stack, StatusBadge, Text, TextField } from '#ui/index.ts';
+import { DetailHeading, StepFooter } from '../queue-frame.tsx';
 import { FulfillmentStatusMark } from '../status-mark.tsx';
 import type { SupplyDrafts } from '../supply-line.tsx';
+import { TicketCorrections } from './ticket-corrections.tsx';
 import { GoodsButtons, overridesOf, TicketItems } from './ticket-items.tsx';
 import { TicketPayment } from './ticket-payment.tsx';
 import { TicketProgress } from './ticket-progress.tsx';
@@ -60,10 +61,11 @@ interface TicketViewProps {
   drafts: SupplyDrafts;
   commands: TicketCommands;
   currency: string;
+  onOpen(ticketId: string): void;
   onBack?(): void;
 }
 
-export function TicketView({ onBack, ...props }: TicketViewProps) {
+export function TicketView({ onBack, onOpen, ...props }: TicketViewProps) {
   const { ticket, queue, drafts, commands, currency } = props;
   const { next, codDelivery } = ticket;
   const step = next?.command.type;
@@ -89,9 +91,7 @@ export function TicketView({ onBack, ...props }: TicketViewProps) {
     if (step === 'confirm_goods') return <GoodsButtons {...props} />;
     if (!next)
       return (
-        following && (
-          <Button size="next" title="Next order" variant="secondary" onPress={() => queue.select(following.id)} />
-        )
+        following && <Button size="next" title="Next order" variant="secondary" onPress={() => onOpen(following.id)} />
       );
     return (
       step !== 'settle' && (
@@ -100,8 +100,7 @@ export function TicketView({ onBack, ...props }: TicketViewProps) {
           title={next.label}
           icon={next.icon}
           disabled={Boolean(next.blocked) || commands.busy}
-          // The next step appears in this place at once, and the second half of a double click must not take it.
-          onClick={({ detail }) => detail < 2 && commands.run(next.command)}
+          onPress={() => commands.run(next.command)}
         />
       )
     );
@@ -114,7 +113,7 @@ export function TicketView({ onBack, ...props }: TicketViewProps) {
   ];
 
   return (
-    <DetailPane header={header} footer={footer && <StickyFooter>{footer}</StickyFooter>}>
+    <DetailPane header={header} footer={footer && <StepFooter>{footer}</StepFooter>}>
       {ticket.note && <Text as="p">{ticket.note}</Text>}
       {hint && <Banner tone="warning">{hint}</Banner>}
       {!next && (
@@ -125,6 +124,7 @@ export function TicketView({ onBack, ...props }: TicketViewProps) {
       <TicketProgress ticket={ticket} overrides={overridesOf(ticket, drafts)} currency={currency} />
       {step === 'settle' ? sections.toReversed() : sections}
       {mayOverride && <CodOverride owed={formatCurrency(codDelivery.owedCents, currency)} commands={commands} />}
+      <TicketCorrections ticket={ticket} currency={currency} busy={commands.busy} />
     </DetailPane>
   );
 }
