@@ -79,10 +79,10 @@ export const getSingleInstanceManager = (): SingleInstanceManager => manager;
 /** The desktop app has one window and is primary at once. */
 export const initializeSingleInstance = (): Promise<InstanceStatus> => manager.initialize();
 
-/** Every tab holds the primary lock or queues for it. */
+/** Every tab holds the primary lock or queues for it; one that is just starting has asked only for the other. */
 export async function isOpenInOtherTabs(): Promise<boolean> {
   if (!isWebBrowser() || !navigator.locks) return false;
   const { held = [], pending = [] } = await navigator.locks.query();
-  const claims = [...held, ...pending].filter(({ name }) => name === PRIMARY_LOCK);
+  const claims = [...held, ...pending].filter(({ name }) => name === PRIMARY_LOCK || name === VISIBLE_LOCK);
   return new Set(claims.map(({ clientId }) => clientId)).size > 1;
 }
