@@ -23,7 +23,9 @@ interface QuickFixState {
   opening: number;
   /** While an action runs nothing hides the assistant: it is what keeps the till from being used. */
   running: boolean;
-  setRunning(running: boolean): void;
+  /** A fix that failed stays in view until the user has read why. */
+  showsFailure: boolean;
+  setRunning(running: boolean, outcome?: { failed: boolean }): void;
   open(kind: QuickFixKind, options?: { auto?: boolean }): void;
   dismiss(): void;
   resetAutoEpisode(): void;
@@ -39,19 +41,24 @@ export const useQuickFixStore = create<QuickFixState>((set, get) => ({
   refreshAttempted: tabStorage.getItem(REFRESH_FLAG) === '1',
   opening: 0,
   running: false,
-  setRunning: (running) => set({ running }),
+  showsFailure: false,
+  setRunning: (running, outcome) => set({ running, showsFailure: outcome?.failed ?? false }),
   open(kind, options) {
     if (options?.auto && get().autoDismissed) return;
     // The same opening goes on, and keeps the error that it shows.
     if (options?.auto && get().visible) set({ kind });
-    else set({ visible: true, kind, autoDismissed: false, opening: get().opening + 1 });
+    else set({ visible: true, kind, autoDismissed: false, showsFailure: false, opening: get().opening + 1 });
   },
   dismiss: () =>
-    set(({ kind, autoDismissed }) => ({ visible: false, autoDismissed: autoDismissed || kind !== 'manual' })),
+    set(({ kind, autoDismissed }) => ({
+      visible: false,
+      showsFailure: false,
+      autoDismissed: autoDismissed || kind !== 'manual',
+    })),
   resetAutoEpisode() {
     tabStorage.removeItem(REFRESH_FLAG);
     set({ autoDismissed: false, refreshAttempted: false });
-    if (!get().running) set({ visible: false, kind: 'manual' });
+    if (!get().running && !get().showsFailure) set({ visible: false, kind: 'manual' });
   },
   markRefreshAttempted() {
     tabStorage.setItem(REFRESH_FLAG, '1');

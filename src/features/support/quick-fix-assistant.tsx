@@ -31,7 +31,7 @@ function useQuickFix() {
   function finish(error?: string) {
     const { opening, setRunning } = useQuickFixStore.getState();
     setOutcome({ opening, error });
-    setRunning(false);
+    setRunning(false, { failed: Boolean(error) });
     if (error) return;
     setTimeout(() => {
       const now = useQuickFixStore.getState();

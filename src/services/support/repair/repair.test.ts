@@ -143,11 +143,14 @@ test.each([
   expect([await wasWiped(), reload.mock.calls.length]).toEqual([false, 0]);
 });
 
-test('a clean cycle does not take the assistant away while its action runs', () => {
+test('a clean cycle does not take the assistant away while its action runs, nor the reason why it failed', () => {
   openQuickFixAssistant('repair_device');
   useQuickFixStore.getState().setRunning(true);
   useSyncAttentionStore.getState().clearPendingPull();
   expect(useQuickFixStore.getState()).toMatchObject({ visible: true, kind: 'repair_device' });
+  useQuickFixStore.getState().setRunning(false, { failed: true });
+  useSyncAttentionStore.getState().clearPendingPull();
+  expect(useQuickFixStore.getState().visible).toBe(true);
   useQuickFixStore.getState().setRunning(false);
   useSyncAttentionStore.getState().clearPendingPull();
   expect(useQuickFixStore.getState().visible).toBe(false);
