@@ -5,7 +5,7 @@ import styles from './customer-quick-select.module.css';
 import { CustomerSearch } from './customer-search.tsx';
 import { useQuickCreate } from './use-quick-create.ts';
 
-interface CustomerQuickSelectProps {
+export interface CustomerQuickSelectProps {
   visible: boolean;
   storeId: string;
   currencyCode: string;
@@ -13,7 +13,7 @@ interface CustomerQuickSelectProps {
   onSelect(customer: Customer): void;
   onClose(): void;
   /** The caller's own way to add a customer, for where `allowQuickCreate` is off. */
-  onAddNew?(): void;
+  onAddNew?(searchText: string): void;
   /** Hides the walk-in customer, for a sale that must name somebody. */
   excludeDefault?: boolean;
   allowQuickCreate?: boolean;
@@ -30,7 +30,8 @@ function OpenPicker(props: CustomerQuickSelectProps) {
   const [text, setText] = useState('');
   const form = useQuickCreate(storeId, choose);
   const draft = form.isOpen ? form.values : null;
-  const addNew = props.allowQuickCreate ? () => form.open(text) : props.onAddNew;
+  const startNew = props.allowQuickCreate ? form.open : props.onAddNew;
+  const addNew = startNew && (() => startNew(text));
 
   function choose(customer: Customer) {
     props.onSelect(customer);

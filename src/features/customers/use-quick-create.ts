@@ -1,16 +1,16 @@
 import { useState } from 'react';
 import * as v from 'valibot';
-import { findCountryByCode, GHANA } from '#lib/dial-codes.ts';
-import { normalizePhoneDigits, type PhoneValue, phoneValueFromTypedText, toE164 } from '#lib/phone.ts';
+import { type PhoneValue, toE164 } from '#lib/phone.ts';
 import { isRecord } from '#lib/values.ts';
 import { showInfo } from '#platform/alerts.ts';
 import { getStoreMembershipRole } from '#services/auth/permissions/membership-role.ts';
 import { assignCreateOwnership } from '#services/customers/book-scope.ts';
-import { looksLikePhone } from '#services/customers/customer-list.ts';
+import { phoneLengthProblem } from '#services/customers/form/inputs.ts';
 import { createCustomer } from '#services/customers/customer-records.ts';
 import type { Customer } from '#services/customers/types.ts';
 import { useAuthStore } from '#stores/auth-store.ts';
 import { useForm } from '#ui/index.ts';
+import { draftFromSearch } from './add/draft-from-search.ts';
 
 const FAILED = 'Could not create customer';
 
@@ -19,22 +19,13 @@ interface Draft {
   phone: PhoneValue;
 }
 
-function draftFromSearch(text: string): Draft {
-  const country = findCountryByCode(useAuthStore.getState().selectedStore?.country_code) ?? GHANA;
-  const phone = { ...country, nationalNumber: '' };
-  return looksLikePhone(text)
-    ? { name: '', phone: phoneValueFromTypedText(phone, text) }
-    : { name: text.trim(), phone };
-}
-
-const digitCount = ({ nationalNumber }: PhoneValue): number => normalizePhoneDigits(nationalNumber).length;
-
 const DraftSchema = v.object({
   name: v.string(),
   phone: v.pipe(
     v.custom<PhoneValue>(isRecord),
-    v.check((phone) => digitCount(phone) >= 7, 'Phone number is required (min 7 digits)'),
-    v.check((phone) => digitCount(phone) <= 15, 'Phone number is too long (max 15 digits)'),
+    v.check(
+(phone) => !phoneLengthProblem(phone),
+({ input }) => phoneLengthProblem(input) ?? ''),
   ),
 });
 

@@ -10,10 +10,15 @@ import {
   storeCountryCode,
 } from './duplicates.ts';
 import { getCreditHistory, getTotalOutstandingCredit, recordCreditTransaction } from './ledger.ts';
+import { exportCustomersCsv } from './export.ts';
+import { findOutletPhoneLabels, findPersonProfileForOutlet, searchOutletPersonOwners } from './lookups.ts';
 import { adjustForPartialReturn, recordPurchase, voidCustomerTransaction } from './purchases.ts';
 import { getOrCreateDefaultCustomer } from './walk-in.ts';
 
-/** The outlet's customer book and their accounts, for screens. Services import the function from its own file. */
+/**
+ * The outlet's customer book and their accounts, for screens. Services import the function from its own file, and so
+ * does the import wizard, whose parser no other screen should load.
+ */
 export const customerService = {
   createCustomer,
   updateCustomer,
@@ -29,6 +34,10 @@ export const customerService = {
   checkDuplicateCustomer,
   assertPhoneUniqueOnline,
   storeCountryCode,
+  findOutletPhoneLabels,
+  findPersonProfileForOutlet,
+  searchOutletPersonOwners,
+  exportCustomersCsv,
   businessCreditVerdict,
   recordCreditTransaction,
   updateChequeStatus,

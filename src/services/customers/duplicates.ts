@@ -37,6 +37,9 @@ const isAlreadyExistsError = (error: unknown): boolean => /already exists/i.test
 export const storeCountryCode = async (storeId: string, db?: LocalDb): Promise<string> =>
   normalizeDefaultCountry((await getRow('stores', storeId, db))?.country_code);
 
+/** However a number was typed, its last digits stand in it in order: few rows are left to compare by key. */
+export const likeLastDigits = (key: string): string => `%${[...normalizePhoneDigits(key).slice(-4)].join('%')}%`;
+
 export async function checkDuplicatePhone(
   storeId: string,
   phone: Text,
@@ -47,10 +50,8 @@ export async function checkDuplicatePhone(
   const country = await storeCountryCode(storeId, db);
   const key = customerPhoneKey(phone, country);
   if (!key) return false;
-  // However a number was typed, its last digits stand in it in order: few rows are left to compare by key.
-  const lastDigits = `%${[...normalizePhoneDigits(key).slice(-4)].join('%')}%`;
   const sql = `SELECT phone, party_type ${OTHERS_AT_OUTLET} AND phone LIKE ?`;
-  const rows = await withLocalDb((db) => db.all<CustomerCandidate>(sql, [storeId, exceptId ?? null, lastDigits]), db);
+  const rows = await withLocalDb((db) => db.all<CustomerCandidate>(sql, [storeId, exceptId ?? null, likeLastDigits(key)]), db);
   return rows.some((row) => kindOf(row.party_type) === kind && customerPhoneKey(row.phone, country) === key);
 }
 

@@ -1,4 +1,5 @@
 import { getRow } from '#db/rows.ts';
+import { isPlaceholderMerchantName } from '#lib/merchant-name.ts';
 import { firstText } from '#lib/values.ts';
 
 interface MerchantIdentity {
@@ -6,8 +7,7 @@ interface MerchantIdentity {
   legal_name?: string | null;
 }
 
-export const isPlaceholderMerchantName = (name: string | null | undefined): boolean =>
-  ['merchant', 'my business'].includes(name?.trim().toLowerCase() ?? '');
+export { isPlaceholderMerchantName };
 
 export const merchantIdentityLabel = (identity: MerchantIdentity | null | undefined): string | null =>
   firstText(...[identity?.name, identity?.legal_name].filter((name) => !isPlaceholderMerchantName(name)));

@@ -8,6 +8,7 @@ import { listUnpaidCustomerOrders } from '#services/sales/allocations/debt-lines
 import { isEarlierBalanceLineId } from '#services/sales/allocations/lines.ts';
 import { useAuthStore } from '#stores/auth-store.ts';
 import { LoadState } from '#ui/index.ts';
+import { buildCustomerDetailHref } from '../account/detail-href.ts';
 import { OutletDebtorsScreen } from './debtors-screen.tsx';
 import { PaymentFollowUpCustomerDetail } from './follow-up-customer-detail.tsx';
 import { TakePayment } from './take-payment.tsx';
@@ -41,7 +42,7 @@ function Debtor(props: {
           {...detail}
           historyOrders={historyOrders}
           canRecordPayment={canRecordCustomerPayment(can('payments', 'process'))}
-          onOpenCustomer={() => router.push({ pathname: '/customer/[id]', params: { id: customerId } })}
+          onOpenCustomer={() => router.push(buildCustomerDetailHref(customerId, { tab: 'credit' }))}
           onOpenOrder={(saleId) => router.push({ pathname: '/(tabs)/order-history-report', params: { saleId } })}
         />
       )}

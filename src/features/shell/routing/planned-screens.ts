@@ -1,13 +1,13 @@
 // Screens that the app leads to. One that has no file under app/ yet is answered with a plain page.
 
 const PLANNED: Record<string, string> = {
-  '': `invitations customer/[id]`,
+  '': `invitations`,
   'auth/': 'welcome login signup',
   '(auth)/': `account-complete account-summary bootstrap business-verification country device-auth email first-name
     merchant-home otp owner-setup-wizard passcode passcode-setup password phone profile profile-completion ready
     sample-data store-branding store-category store-confirmation store-login store-members
     store-passcode store-setup username waiting-room`,
-  '(tabs)/': `agent-map agents customer-lookup customers day-close debtors-report
+  '(tabs)/': `agent-map agents day-close debtors-report
     delivery-schedule-report escrow-activity-report escrow-attention-report escrow-history-report escrow-payout-report
     field-agent-no-sale-report field-agent-run-report field-agent-scoreboard-report field-merchandising-gallery
     field-merchandising-report field-own-reports field-stock field-stock-count-report field-target-report

@@ -1,5 +1,5 @@
 import { type ComponentType, useRef } from 'react';
-import { CustomerQuickSelect } from '#features/customers/customer-quick-select.tsx';
+import { SaleCustomerPicker } from '#features/customers/sale-customer-picker.tsx';
 import { type PaymentStep, paymentTenderLabel } from '#services/till/checkout/tender-list.ts';
 import { Icon, Modal, ModalCloseButton, Pressable } from '#ui/index.ts';
 import { PauseTillButton, usePauseTillShortcut } from '../cart/pause-till.tsx';
@@ -75,14 +75,13 @@ function OpenCheckout(input: CheckoutInput) {
           <ModalCloseButton disabled={processing} onPress={input.onClose} />
         </div>
       </Modal>
-      <CustomerQuickSelect
+      <SaleCustomerPicker
         visible={picking !== null}
         storeId={input.metadata.store_id}
         currencyCode={input.currency}
         currentCustomer={input.customer}
         title={picking === 'to_deliver' ? 'Who is the delivery for?' : undefined}
         excludeDefault={input.needsNamedCustomer || picking === 'to_deliver'}
-        allowQuickCreate
         onSelect={checkout.changeCustomer}
         onClose={() => checkout.setPicking(null)}
       />

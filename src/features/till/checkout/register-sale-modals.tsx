@@ -1,4 +1,4 @@
-import { CustomerQuickSelect } from '#features/customers/customer-quick-select.tsx';
+import { SaleCustomerPicker } from '#features/customers/sale-customer-picker.tsx';
 import { prefersDigitalReceiptDelivery } from '#services/printing/capabilities.ts';
 import { PaymentCheckout } from './payment-checkout.tsx';
 import { ReceiptSheet } from './receipt/receipt-sheet.tsx';
@@ -29,7 +29,7 @@ export function RegisterSaleModals({ sale, includeCustomerPicker = true }: Regis
         tenderLocked={sale.payOptions.requireCash}
       />
       {includeCustomerPicker && (
-        <CustomerQuickSelect
+        <SaleCustomerPicker
           visible={sale.showCustomerModal}
           onClose={() => sale.setShowCustomerModal(false)}
           onSelect={sale.setSelectedCustomer}
@@ -37,7 +37,6 @@ export function RegisterSaleModals({ sale, includeCustomerPicker = true }: Regis
           currencyCode={sale.currencyCode}
           currentCustomer={sale.selectedCustomer}
           excludeDefault={sale.needsNamedCustomer}
-          allowQuickCreate
         />
       )}
       {sale.completedTransaction && (

@@ -1,0 +1,3 @@
+import { CustomersDirectory } from '#features/customers/directory/customers-directory.tsx';
+
+export default () => <CustomersDirectory purpose="lookup" />;

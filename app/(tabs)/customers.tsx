@@ -1,0 +1,1 @@
+export { CustomersDirectory as default } from '#features/customers/directory/customers-directory.tsx';

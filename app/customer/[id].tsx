@@ -1,0 +1,1 @@
+export { CustomerRoute as default } from '#features/customers/account/customer-route.tsx';

@@ -1,0 +1,45 @@
+// What of an account leaves the screen: a receipt, the history as a file, the way to an order.
+import { errorMessage } from '#lib/values.ts';
+import { downloadTextFileInBrowser } from '#platform/download.ts';
+import { router } from '#platform/navigation.ts';
+import { buildCustomerCreditHistoryCsv, creditHistoryDownloadFileName } from '#services/customers/account/history-csv.ts';
+import { getCreditHistory } from '#services/customers/ledger.ts';
+import type { CreditTransaction, Customer } from '#services/customers/types.ts';
+import { listUseCreditHistoryGroups } from '#services/customers/use-credit-history.ts';
+import { printCustomerAccountReceipt } from '#services/printing/account-receipt.ts';
+import { runPrintOrOfferSetup } from '#services/printing/setup-prompt.ts';
+import { useAuthStore } from '#stores/auth-store.ts';
+import { showErrorToast, showWarningToast } from '#ui/index.ts';
+
+export async function readHistory(customerId: string) {
+  const [rows, useCreditGroups] = await Promise.all([
+    getCreditHistory(customerId, null),
+    listUseCreditHistoryGroups(customerId),
+  ]);
+  return { transactions: rows.filter((row) => !row.deleted_at), useCreditGroups };
+}
+
+export async function exportCreditHistory({ id, name, credit_balance_cents }: Customer): Promise<void> {
+  try {
+    const account = { customerId: id, customerName: name, creditBalanceCents: credit_balance_cents };
+    const csv = buildCustomerCreditHistoryCsv({ ...account, ...(await readHistory(id)) });
+    downloadTextFileInBrowser(creditHistoryDownloadFileName(name, id), csv);
+  } catch (error) {
+    showErrorToast(errorMessage(error, 'Could not export the credit history'));
+  }
+}
+
+export function printAccountReceipt(
+  customer: Customer,
+  creditTx: CreditTransaction,
+  balanceAfterCents = customer.credit_balance_cents,
+): Promise<void> {
+  const { selectedStore } = useAuthStore.getState();
+  return runPrintOrOfferSetup(
+    () => printCustomerAccountReceipt({ customer, creditTx, selectedStore, balanceAfterCents }),
+    (error) => showWarningToast(errorMessage(error, 'Failed to print receipt')),
+  );
+}
+
+export const viewOrder = (saleId: string): void =>
+  router.push({ pathname: '/(tabs)/order-history-report', params: { saleId } });

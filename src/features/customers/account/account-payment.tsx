@@ -1,0 +1,57 @@
+import { attempt } from '#lib/attempt.ts';
+import { router } from '#platform/navigation.ts';
+import type { CustomerProfile } from '#services/customers/account/profile.ts';
+import { getCustomerById } from '#services/customers/customer-list.ts';
+import { useAuthStore } from '#stores/auth-store.ts';
+import { showAlert, showSuccessToast } from '#ui/index.ts';
+import { RecordCustomerPaymentForm, type RecordedPayment } from '../payments/record-customer-payment-form.tsx';
+import { printAccountReceipt } from './account-paper.ts';
+import { CUSTOMER_DETAIL_HUB_BACK_FALLBACK } from './detail-href.ts';
+
+interface AccountPaymentProps {
+  profile: CustomerProfile;
+  currencyCode: string;
+  visitId?: string | null;
+  returnToHub?: boolean;
+  onChanged(): void;
+  onClose(): void;
+}
+
+const TOASTS = {
+  cheque: 'Cheque recorded — Due unchanged until a manager or owner clears it',
+  mobile_money: 'MoMo paid — held in escrow',
+  payment: 'Customer account updated',
+};
+
+export function AccountPayment({ profile, currencyCode, visitId, returnToHub, onChanged, onClose }: AccountPaymentProps) {
+  const { customer, viewerId } = profile;
+  const countryCode = useAuthStore((auth) => auth.selectedStore?.country_code);
+
+  async function finish({ type, amountCents, print, creditTx }: RecordedPayment) {
+    onClose();
+    const fresh = await attempt('[CustomerDetailScreen] Balance not read again:', () => getCustomerById(customer.id));
+    const balance = fresh?.credit_balance_cents ?? customer.credit_balance_cents - (type === 'cheque' ? 0 : amountCents);
+    const printReceipt = creditTx && (() => printAccountReceipt(customer, creditTx, balance));
+    showSuccessToast(TOASTS[type]);
+    onChanged();
+    if (print) await printReceipt?.();
+    if (returnToHub) return router.replace(CUSTOMER_DETAIL_HUB_BACK_FALLBACK);
+    if (type === 'cheque' || print) return;
+    showAlert('Received', 'Money recorded on the customer account.', [
+      { text: 'Done', style: 'cancel' },
+      ...(printReceipt ? [{ text: 'Print receipt', onPress: printReceipt }] : []),
+    ]);
+  }
+
+  return (
+    <RecordCustomerPaymentForm
+      {...{ currencyCode, countryCode, visitId }}
+      customerId={customer.id}
+      storeId={customer.store_id}
+      customerName={customer.name}
+      recordedBy={viewerId}
+      onRecorded={finish}
+      onCancel={onClose}
+    />
+  );
+}

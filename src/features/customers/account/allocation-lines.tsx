@@ -1,0 +1,67 @@
+import { useLocalQuery } from '#features/shared/use-local-query.ts';
+import { formatCurrency } from '#lib/money.ts';
+import {
+  allocationLineStatusSuffix,
+  isRecordedPaymentNote,
+  LEGACY_PAYMENT_ORDER_TRACKING_LABEL,
+  showLegacyPaymentTrackingLabel,
+} from '#services/customers/account/ledger-view.ts';
+import { recordPaymentHistoryLabel } from '#services/customers/use-credit-history.ts';
+import { EARLIER_BALANCE_LINE_LABEL } from '#services/sales/allocations/debt-lines.ts';
+import { isEarlierBalanceLineId } from '#services/sales/allocations/lines.ts';
+import { creditTransactionHasAllocationRows, listCreditTransactionAllocations } from '#services/sales/allocations/trail.ts';
+import { cx, LinkButton, Spinner, Text } from '#ui/index.ts';
+import styles from './account.module.css';
+
+interface AllocationLinesProps {
+  creditTransactionId: string;
+  currencyCode: string;
+  paymentType: string;
+  notes?: string | null;
+  chequeStatus?: string | null;
+  onViewOrder?(saleId: string): void;
+}
+
+/** Where one payment went. */
+export function CreditTransactionAllocationLines(props: AllocationLinesProps) {
+  const { creditTransactionId: id, currencyCode, paymentType, notes, chequeStatus, onViewOrder } = props;
+  const { data, loading } = useLocalQuery(
+    ['payment_allocations', 'payment_balance_allocations'],
+    () => Promise.all([listCreditTransactionAllocations(id), creditTransactionHasAllocationRows(id)]),
+    [id],
+  );
+  if (loading) return <Spinner size={14} />;
+  if (!data) return null;
+  const [lines, hasAllocationRows] = data;
+  const heading = isRecordedPaymentNote(notes) ? recordPaymentHistoryLabel({ notes, saleCount: lines.length }) : null;
+
+  if (lines.length === 0) {
+    const isLegacy = showLegacyPaymentTrackingLabel({ paymentType, hasAllocationRows, notes });
+    const words = heading ?? (isLegacy && LEGACY_PAYMENT_ORDER_TRACKING_LABEL);
+    return words && <i className={styles.aside}>{words}</i>;
+  }
+  return (
+    <div className={styles.aside}>
+      <Text uppercase variant="xs" weight="semiBold">
+        {heading ?? 'Applied to debt'}
+      </Text>
+      {lines.map(({ saleId, orderRef, amountCents, status }) => {
+        const isSale = !isEarlierBalanceLineId(saleId);
+        const orderName = orderRef ? `#${orderRef}` : saleId.slice(0, 8);
+        const reference = isSale ? orderName : EARLIER_BALANCE_LINE_LABEL;
+        return (
+          <p key={`${saleId}:${status}`} className={cx(status === 'reversed' && styles.reversed)}>
+            {isSale && onViewOrder ? (
+              <LinkButton aria-label={`View order ${reference}`} onPress={() => onViewOrder(saleId)}>
+                {reference}
+              </LinkButton>
+            ) : (
+              reference
+            )}
+            {` · ${formatCurrency(amountCents, currencyCode)}${allocationLineStatusSuffix(status, chequeStatus)}`}
+          </p>
+        );
+      })}
+    </div>
+  );
+}

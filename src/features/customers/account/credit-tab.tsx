@@ -1,0 +1,152 @@
+import { useMemo, useState } from 'react';
+import { useLocalQuery } from '#features/shared/use-local-query.ts';
+import { formatCurrency } from '#lib/money.ts';
+import { parseTimeMs } from '#lib/time.ts';
+import { USED_CREDIT_LABEL, usedCreditNote } from '#services/customers/account/history-csv.ts';
+import {
+  CREDIT_LEDGER_FILTERS,
+  filterCreditTransactions,
+  withBalancesAfter,
+} from '#services/customers/account/ledger-view.ts';
+import type { CreditTransaction, Customer } from '#services/customers/types.ts';
+import { type UseCreditHistoryGroup, visibleUseCreditHistory } from '#services/customers/use-credit-history.ts';
+import {
+  type Column,
+  DataTable,
+  EmptyState,
+  FilterChip,
+  HorizontalCarouselScrollView,
+  LoadState,
+  Money,
+  NoResults,
+  SearchField,
+  Text,
+  useMinWidth,
+  VirtualList,
+} from '#ui/index.ts';
+import styles from './account.module.css';
+import { readHistory } from './account-paper.ts';
+import { EntryActions, EntryAmount, EntryWords } from './ledger-entry.tsx';
+import { shortDay } from './short-day.ts';
+
+/** Beside the panel, a narrower window has no room for five columns. */
+const TABLE_MIN_WIDTH = 1200;
+const SEARCH_FROM_ROWS = 8;
+
+type Line = { id: string; at: string } & (
+  | { row: CreditTransaction & { balanceAfterCents: number } }
+  | { row?: undefined; group: UseCreditHistoryGroup }
+);
+
+interface CreditTabProps {
+  customer: Customer;
+  currencyCode: string;
+  onChanged(): void;
+}
+
+export function CreditTab(props: CreditTabProps) {
+  const { customer, currencyCode } = props;
+  const [filter, setFilter] = useState('all');
+  const [query, setQuery] = useState('');
+  const isWide = useMinWidth(TABLE_MIN_WIDTH);
+  const history = useLocalQuery(['credit_transactions', 'use_credit_allocations'], () => readHistory(customer.id), [
+    customer.id,
+  ]);
+  const lines = useMemo((): Line[] => {
+    const { transactions = [], useCreditGroups = [] } = history.data ?? {};
+    const rows = filterCreditTransactions(withBalancesAfter(transactions, customer.credit_balance_cents), { filter, query });
+    const groups = visibleUseCreditHistory(useCreditGroups, filter, query);
+    return [
+      ...rows.map((row) => ({ id: row.id, at: row.created_at, row })),
+      ...groups.map((group) => ({ id: `credit:${group.idempotencyKey}`, at: group.createdAt, group })),
+    ].sort((a, b) => (parseTimeMs(b.at) ?? 0) - (parseTimeMs(a.at) ?? 0));
+  }, [history.data, customer.credit_balance_cents, filter, query]);
+
+  const words = (line: Line, day?: string) =>
+    line.row ? (
+      <EntryWords row={line.row} currencyCode={currencyCode} day={day} />
+    ) : (
+      <div className={styles.words}>
+        <Text weight="semiBold">{USED_CREDIT_LABEL}</Text>
+        <p className={styles.aside}>{[day, usedCreditNote(line.group.saleCount)].filter(Boolean).join(' · ')}</p>
+      </div>
+    );
+  const actions = ({ row }: Line) => row && <EntryActions row={row} {...props} />;
+  const amount = (line: Line) =>
+    line.row ? (
+      <EntryAmount row={line.row} currencyCode={currencyCode} />
+    ) : (
+      <Text numeric weight="semiBold" tone="muted">
+        {formatCurrency(line.group.amountCents, currencyCode)}
+      </Text>
+    );
+  const columns: Column<Line>[] = [
+    { key: 'date', label: 'Date', width: 84, render: ({ at }) => <Text tone="muted">{shortDay(at)}</Text> },
+    {
+      key: 'entry',
+      label: 'Entry',
+      render: (line) => (
+        <div className={styles.entry}>
+          {words(line)}
+          {actions(line)}
+        </div>
+      ),
+    },
+    { key: 'amount', label: 'Amount', width: 152, align: 'right', render: amount },
+    {
+      key: 'after',
+      label: 'Owed after',
+      width: 132,
+      align: 'right',
+      render: ({ row }) =>
+        row && (
+          <>
+            <Money cents={Math.abs(row.balanceAfterCents)} currency={currencyCode} tone="muted" />
+            {row.balanceAfterCents < 0 && <p className={styles.aside}>in credit</p>}
+          </>
+        ),
+    },
+  ];
+  const card = (line: Line) => (
+    <div className={styles.card}>
+      <div>
+        {words(line, shortDay(line.at))}
+        {actions(line)}
+      </div>
+      {amount(line)}
+    </div>
+  );
+
+  function showAll() {
+    setFilter('all');
+    setQuery('');
+  }
+
+  return (
+    <LoadState
+      of={history}
+      isEmpty={({ transactions, useCreditGroups }) => transactions.length + useCreditGroups.length === 0}
+      empty={<EmptyState icon="wallet-outline" title="Nothing on this account yet" />}
+    >
+      {({ transactions }) => (
+        <>
+          <HorizontalCarouselScrollView role="group" aria-label="Kind of entry">
+            {CREDIT_LEDGER_FILTERS.map(({ key, label }) => (
+              <FilterChip key={key} label={label} selected={key === filter} onPress={() => setFilter(key)} />
+            ))}
+          </HorizontalCarouselScrollView>
+          {transactions.length >= SEARCH_FROM_ROWS && (
+            <SearchField placeholder="Search amount, note or date" value={query} onChange={setQuery} />
+          )}
+          {lines.length === 0 && <NoResults onClear={showAll} />}
+          {lines.length > 0 &&
+            (isWide ? (
+              <DataTable label="Account history" variant="list" rows={lines} columns={columns} />
+            ) : (
+              <VirtualList surface label="Account history" rows={lines} renderRow={card} />
+            ))}
+        </>
+      )}
+    </LoadState>
+  );
+}

@@ -1,0 +1,45 @@
+import { attempt } from '#lib/attempt.ts';
+import { errorMessage } from '#lib/values.ts';
+import type { CustomerProfile } from '#services/customers/account/profile.ts';
+import { getActiveVisit } from '#services/customers/active-visit.ts';
+import { customerHooks } from '#services/customers/hooks.ts';
+import { shouldRequireNamedFieldCustomer } from '#services/till/checkout/field-sell-gate.ts';
+import { clearActiveVisit, useCartStore } from '#stores/cart-store.ts';
+import { isFieldWorkspace } from '#stores/workspace-mode-store.ts';
+import { confirm, showInfo } from '#ui/index.ts';
+
+const OTHER_OPEN_STOP_COPY = {
+  title: 'Active visit',
+  body: 'This stop is still open, even if the day has ended. End it before starting another.',
+  endVisit: 'End visit',
+  cancel: 'Cancel',
+};
+
+/** Whether a rep may sell to or collect from this customer now: not while their visit to another one is open. */
+export async function passOpenStopGuard({ customer, viewerId, jobRole }: CustomerProfile): Promise<boolean> {
+  const { activeVisit } = useCartStore.getState();
+  if (!shouldRequireNamedFieldCustomer({ isFieldWorkspace: isFieldWorkspace(), memberRole: jobRole })) return true;
+  if (!activeVisit || activeVisit.customerId === customer.id) return true;
+
+  const storeId = customer.store_id;
+  const open = await attempt('[CustomerDetail] active visit refresh failed', () => getActiveVisit(storeId, viewerId));
+  if (open !== null && open?.customer_id !== customer.id) {
+    const { title, body, endVisit, cancel } = OTHER_OPEN_STOP_COPY;
+    if (!(await confirm(title, body, { confirmText: endVisit, cancelText: cancel }))) return false;
+    try {
+      await customerHooks.endVisit({
+        visitId: open?.id ?? activeVisit.visitId,
+        storeId,
+        agentUserId: viewerId,
+        captureGps: false,
+        notes: 'Ended to start another visit.',
+        unproductiveReason: 'other',
+      });
+    } catch (error) {
+      showInfo('End visit failed', errorMessage(error, 'Could not end visit'));
+      return false;
+    }
+  }
+  clearActiveVisit();
+  return true;
+}

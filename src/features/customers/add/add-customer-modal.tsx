@@ -1,0 +1,137 @@
+import { useState } from 'react';
+import { usePermission } from '#features/auth/use-permission.ts';
+import { useLocalQuery } from '#features/shared/use-local-query.ts';
+import { attempt } from '#lib/attempt.ts';
+import { isSalesRepJob } from '#services/auth/permissions/jobs.ts';
+import { canViewerOpenCustomer, listSalesReps } from '#services/customers/cover-reads.ts';
+import { canManageBusinessCredit, formatOutletPhoneLabels } from '#services/customers/credit-limit.ts';
+import { getCustomerById } from '#services/customers/customer-list.ts';
+import { SAME_OUTLET_PHONE_MESSAGE } from '#services/customers/duplicates.ts';
+import { customerNamePlaceholder, partyTypeOf } from '#services/customers/form/inputs.ts';
+import type { Customer, PartyType } from '#services/customers/types.ts';
+import { useAuthStore } from '#stores/auth-store.ts';
+import { Banner, Button, FilterChip, PhoneField, Row, Segmented, Sheet, showErrorToast, TextField } from '#ui/index.ts';
+import { BusinessFields } from './business-fields.tsx';
+import { CreditFields, EmailAndNotesFields, PlaceFields } from './draft-fields.tsx';
+import { OrganisationFields, useInstitutions } from './organisation-fields.tsx';
+import { PinField } from './pin-field.tsx';
+import { SalesRepPickerField } from './sales-rep-picker-field.tsx';
+import { isPinRequired, useAddCustomer } from './use-add-customer.ts';
+
+interface AddCustomerModalProps {
+  visible: boolean;
+  storeId: string;
+  /** A search that found nobody: it becomes the name or the phone. */
+  searchText?: string;
+  /** For a sale, which a Sales Rep may not make to a customer of the pool. */
+  ownBookOnly?: boolean;
+  onClose(): void;
+  onSuccess(customer: Customer, options?: { existing: true }): void;
+}
+
+const KINDS: { id: PartyType; label: string }[] = [
+  { id: 'person', label: 'Person' },
+  { id: 'business', label: 'Business' },
+  { id: 'institution', label: 'Institution' },
+];
+
+/** Each opening starts afresh. */
+export const AddCustomerModal = (props: AddCustomerModalProps) => (props.visible ? <OpenForm {...props} /> : null);
+
+function OpenForm({ storeId, searchText = '', ownBookOnly, onClose, onSuccess }: AddCustomerModalProps) {
+  const viewerUserId = useAuthStore((auth) => auth.user?.id);
+  const { role } = usePermission(storeId);
+  const isRep = isSalesRepJob(role);
+  const { form, formError, setFormError, report, matches, isPhoneTaken } = useAddCustomer(storeId, searchText, finish);
+  const [startsNamed] = useState(form.values.name !== '');
+  const institutions = useInstitutions(storeId);
+  const { data: reps = [] } = useLocalQuery(['store_members'], () => listSalesReps(storeId), [storeId]);
+  const partyType = partyTypeOf(form.values);
+
+  function finish(customer: Customer, options?: { existing: true }) {
+    onSuccess(customer, options);
+    onClose();
+  }
+
+  async function openExisting(id: string) {
+    const customer = await attempt('[AddCustomerModal] Could not open existing customer:', async () => {
+      const known = await getCustomerById(id);
+      return (await canViewerOpenCustomer(storeId, viewerUserId, known, !ownBookOnly)) ? known : null;
+    });
+    if (customer) finish(customer, { existing: true });
+    else showErrorToast('That customer could not be opened. Try searching for them.');
+  }
+
+  return (
+    <Sheet
+      visible
+      title="New customer"
+      width={560}
+      busy={form.busy}
+      closeOnBackdrop={!form.dirty}
+      onClose={onClose}
+      onSubmit={form.submit}
+      footer={
+        <>
+          <Button title="Cancel" variant="secondary" disabled={form.busy} onPress={onClose} />
+          <Button title="Save customer" type="submit" loading={form.busy} />
+        </>
+      }
+    >
+      {formError && <Banner tone="danger">{formError}</Banner>}
+      <Segmented
+        label="Kind of customer"
+        options={KINDS.filter(({ id }) => id !== 'institution' || institutions.length > 0)}
+        value={partyType}
+        onChange={(kind) =>
+          form.set(kind === 'business' ? { cardKind: 'business' } : { cardKind: 'person', partyType: kind })
+        }
+      />
+      <TextField
+        label="Name"
+        placeholder={customerNamePlaceholder(partyType)}
+        autoCapitalize="words"
+        autoComplete="off"
+        maxLength={255}
+        autoFocus={!startsNamed}
+        {...form.field('name')}
+      />
+      <PhoneField
+        label="Phone"
+        autoFocus={startsNamed}
+        {...form.field('phone')}
+        hint={formatOutletPhoneLabels(matches)}
+        error={form.errors.phone ?? (isPhoneTaken ? SAME_OUTLET_PHONE_MESSAGE : null)}
+      />
+      {matches.length > 0 && (
+        <Row wrap>
+          {matches.map(({ id, name }) => (
+            <FilterChip key={id} icon="open-outline" label={`Open ${name}`} onPress={() => openExisting(id)} />
+          ))}
+        </Row>
+      )}
+      {partyType === 'business' && (
+        <BusinessFields storeId={storeId} scope={{ ownerBook: isRep ? 'book' : 'all', viewerUserId }} form={form} />
+      )}
+      {canManageBusinessCredit(role, partyType === 'business') && <CreditFields form={form} />}
+      <PlaceFields form={form} />
+      <PinField
+        storeId={storeId}
+        town={form.values.town}
+        required={isPinRequired(role, form.values)}
+        value={form.values.pin}
+        onChange={(pin) => {
+          form.set({ pin });
+          setFormError(null);
+        }}
+        onProblem={report}
+        logTag="[AddCustomerModal]"
+      />
+      <OrganisationFields form={form} partyType={partyType} institutions={institutions} />
+      {!isRep && reps.length > 0 && (
+        <SalesRepPickerField label="Sales Rep" allowNone reps={reps} {...form.field('repId')} />
+      )}
+      <EmailAndNotesFields form={form} />
+    </Sheet>
+  );
+}

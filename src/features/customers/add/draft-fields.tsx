@@ -1,0 +1,54 @@
+// The fields that adding and editing a customer share.
+import { getCurrencySymbol } from '#lib/money.ts';
+import type { CustomerDraft } from '#services/customers/form/inputs.ts';
+import { useAuthStore } from '#stores/auth-store.ts';
+import { type Form, Grid, TextArea, TextField } from '#ui/index.ts';
+
+export interface DraftForm extends Pick<Form<CustomerDraft>, 'values' | 'errorAt'> {
+  set(changes: Partial<CustomerDraft>): void;
+}
+
+const textOf = (form: DraftForm, name: 'town' | 'address' | 'email' | 'notes') => ({
+  ...form.errorAt(name),
+  value: form.values[name],
+  onChange: (text: string) => form.set({ [name]: text }),
+});
+
+export const PlaceFields = ({ form }: { form: DraftForm }) => (
+  <Grid min={200}>
+    <TextField label="Town" autoCapitalize="words" {...textOf(form, 'town')} />
+    <TextField label="Address" {...textOf(form, 'address')} />
+  </Grid>
+);
+
+export const EmailAndNotesFields = ({ form }: { form: DraftForm }) => (
+  <>
+    <TextField label="Email" inputMode="email" autoCapitalize="none" {...textOf(form, 'email')} />
+    <TextArea label="Notes" rows={2} {...textOf(form, 'notes')} />
+  </>
+);
+
+/** Only figures get in: a typed word would be read as a limit of nothing. */
+export function CreditFields({ form }: { form: DraftForm }) {
+  const currency = useAuthStore((auth) => auth.selectedStore?.currency_code);
+  return (
+    <Grid min={200}>
+      <TextField
+        label="Credit limit"
+        placeholder="No limit"
+        inputMode="decimal"
+        prefix={getCurrencySymbol(currency)}
+        value={form.values.creditLimit}
+        onChange={(creditLimit) => /^(\d[\d,]{0,12}(\.\d{0,2})?)?$/.test(creditLimit) && form.set({ creditLimit })}
+      />
+      <TextField
+        label="Payment terms"
+        placeholder="None"
+        inputMode="numeric"
+        suffix="days"
+        value={form.values.termsDays}
+        onChange={(termsDays) => /^\d{0,4}$/.test(termsDays) && form.set({ termsDays })}
+      />
+    </Grid>
+  );
+}

@@ -1,0 +1,201 @@
+import { lazy, Suspense, useEffect, useRef, useState } from 'react';
+import { usePermission } from '#features/auth/use-permission.ts';
+import { useLocalQuery } from '#features/shared/use-local-query.ts';
+import { router, useRouteParams } from '#features/shell/navigation.tsx';
+import { useShortcut, useShortcutLabel } from '#features/till/shortcuts/use-shortcut.ts';
+import { UNCLAIMED_SCOPE_KEY } from '#services/customers/book-scope.ts';
+import { getCustomersByStore } from '#services/customers/customer-list.ts';
+import {
+  buildOwnerBookScopeOptions,
+  isOwnerBookScopeSelected,
+  ownerBookSelectionFromBookParam,
+  ownerBookSelectionToListScope,
+} from '#services/customers/owner-book.ts';
+import type { Customer } from '#services/customers/types.ts';
+import { useAuthStore } from '#stores/auth-store.ts';
+import {
+  EmptyState,
+  FilterChip,
+  HorizontalCarouselScrollView,
+  ListSkeleton,
+  LoadState,
+  NoResults,
+  Page,
+  type PageHeaderAction,
+  PageHeaderActions,
+  SearchField,
+} from '#ui/index.ts';
+import { buildCustomerDetailHref } from '../account/detail-href.ts';
+import { AddCustomerModal } from '../add/add-customer-modal.tsx';
+import { CrmStatStrip, crmCountStatItem, crmMoneyStatItem } from '../crm-stat-strip.tsx';
+import { useCustomersUIStore } from '../customers-ui-store.ts';
+import { OwnerBookScopeMultiSelect } from '../owner-book/owner-book-scope-multi-select.tsx';
+import { useCustomerOwnerBook } from '../owner-book/use-customer-owner-book.ts';
+import { CustomerTable } from './customer-table.tsx';
+import { useCustomerExport } from './use-customer-export.ts';
+
+const CustomerImportWizard = lazy(async () => ({
+  default: (await import('../import/customer-import-wizard.tsx')).CustomerImportWizard,
+}));
+
+const PAGE_SIZE = 60;
+
+const FILTERS = [
+  { label: 'Active', options: {} },
+  { label: 'Owing', options: { creditFilter: 'with_credit', includeInactive: true } },
+  { label: 'No debt', options: { creditFilter: 'no_credit' } },
+  { label: 'Switched off, owing', options: { creditFilter: 'switched_off_owing' } },
+  { label: 'With inactive', options: { includeInactive: true } },
+] as const;
+
+interface DirectoryProps {
+  /** In the field workspace customers are looked up here, and sold to on a visit. */
+  purpose?: 'lookup';
+}
+
+export function CustomersDirectory(props: DirectoryProps) {
+  const store = useAuthStore((auth) => auth.selectedStore);
+  const userId = useAuthStore((auth) => auth.user?.id);
+  const book = useCustomerOwnerBook(store?.id, userId);
+  if (!store || !userId || !book.roleResolved) {
+    return (
+      <Page title="Customers">
+        <LoadState of={{ data: undefined, loading: true, error: book.error, reload: book.reload }}>{() => null}</LoadState>
+      </Page>
+    );
+  }
+  const outlet = { storeId: store.id, currencyCode: store.currency_code || 'GHS' };
+  return <Directory key={`${store.id}:${userId}`} {...props} {...outlet} userId={userId} book={book} />;
+}
+
+interface OpenDirectoryProps extends DirectoryProps {
+  storeId: string;
+  currencyCode: string;
+  userId: string;
+  book: ReturnType<typeof useCustomerOwnerBook>;
+}
+
+function Directory({ purpose, storeId, currencyCode, userId, book }: OpenDirectoryProps) {
+  const { can } = usePermission();
+  const ui = useCustomersUIStore();
+  const params = useRouteParams();
+  const field = useRef<HTMLInputElement>(null);
+  const [query, setQuery] = useState('');
+  const [chosenFilter, setFilter] = useState<(typeof FILTERS)[number]>(FILTERS[0]);
+  const [selection, setSelection] = useState(() => ownerBookSelectionFromBookParam(params.book));
+  const [isImporting, setImporting] = useState(false);
+
+  const viewerId = book.isSalesRep ? userId : null;
+  const scope = ownerBookSelectionToListScope(selection, viewerId);
+  // What the pool owes is not a rep's to see.
+  const showsPool = book.isSalesRep && isOwnerBookScopeSelected(selection, UNCLAIMED_SCOPE_KEY);
+  const filter = showsPool ? FILTERS[0] : chosenFilter;
+  const question = JSON.stringify([query, filter.label, scope]);
+  const [shown, setShown] = useState({ question, limit: PAGE_SIZE });
+  const limit = shown.question === question ? shown.limit : PAGE_SIZE;
+  const list = useLocalQuery(
+    ['customers', 'customer_service_covers', 'sync_queue'],
+    () => getCustomersByStore({ store_id: storeId, query, limit, ...filter.options, ...scope }),
+    [storeId, question, limit],
+  );
+
+  useCustomerExport(storeId, showsPool ? { ownerBook: 'book', viewerUserId: viewerId } : scope);
+  const mayImport = can('customers', 'import');
+  const { setImportTrigger, closeAddCustomerModal } = ui;
+  useEffect(() => {
+    setImportTrigger(mayImport ? () => setImporting(true) : null);
+    return () => setImportTrigger(null);
+  }, [mayImport, setImportTrigger]);
+  useShortcut('focusSearch', () => field.current?.focus());
+  const searchKey = useShortcutLabel('focusSearch');
+
+  if (isImporting) {
+    return (
+      <Suspense fallback={<ListSkeleton />}>
+        <CustomerImportWizard storeId={storeId} onClose={() => setImporting(false)} />
+      </Suspense>
+    );
+  }
+
+  const open = ({ id, credit_balance_cents }: Customer) =>
+    router.push(buildCustomerDetailHref(id, { purpose, tab: credit_balance_cents === 0 ? 'details' : 'credit' }));
+  const mayAdd = can('customers', 'create') || can('sales', 'create');
+  const addAction = mayAdd ? { actionLabel: 'Add customer', onAction: ui.openAddCustomerModal } : {};
+  const actions: (PageHeaderAction | false)[] = [
+    mayImport && { key: 'import', label: 'Import', icon: 'cloud-upload-outline', onPress: ui.triggerImport },
+    can('customers', 'read') && {
+      key: 'export',
+      label: 'Export',
+      icon: 'download-outline',
+      loading: ui.isExporting,
+      onPress: ui.triggerExport,
+    },
+    mayAdd && { key: 'add', label: 'Add customer', icon: 'add', primary: true, onPress: ui.openAddCustomerModal },
+  ];
+  const isNarrowed = query.trim() !== '' || filter !== FILTERS[0];
+  function showAll() {
+    setQuery('');
+    setFilter(FILTERS[0]);
+  }
+
+  return (
+    <Page
+      title="Customers"
+      toolbar={
+        <SearchField ref={field} placeholder="Search name, phone or town" keyHint={searchKey} value={query} onChange={setQuery} />
+      }
+      actions={<PageHeaderActions actions={actions.flatMap((action) => action || [])} />}
+    >
+      <LoadState of={list}>
+        {({ customers, totalCount, hasMore, balanceSummary: { owingCount, dueCents, creditCents } }) => (
+          <>
+            {!showsPool && (
+              <CrmStatStrip
+                items={[
+                  crmMoneyStatItem('due', 'Due', dueCents, currencyCode),
+                  crmCountStatItem('owing', 'Owing', owingCount),
+                  { ...crmMoneyStatItem('credit', 'Store credit', creditCents, currencyCode), emphasize: false, flex: 1.5 },
+                  { ...crmCountStatItem('count', 'Customers', totalCount), flex: 1.5 },
+                ]}
+              />
+            )}
+            <HorizontalCarouselScrollView role="group" aria-label="Customer filters">
+              {book.isSalesRep && (
+                <OwnerBookScopeMultiSelect
+                  options={buildOwnerBookScopeOptions(book.coveringOwners)}
+                  selection={selection}
+                  onChange={setSelection}
+                />
+              )}
+              {!showsPool &&
+                FILTERS.map((each) => (
+                  <FilterChip key={each.label} label={each.label} selected={each === filter} onPress={() => setFilter(each)} />
+                ))}
+            </HorizontalCarouselScrollView>
+            <CustomerTable
+              rows={customers}
+              currencyCode={currencyCode}
+              coveredIds={book.isSalesRep ? book.coveredCustomerIds : undefined}
+              onOpen={open}
+              onEndReached={() => hasMore && !list.loading && setShown({ question, limit: limit * 2 })}
+              empty={
+                isNarrowed ? (
+                  <NoResults title="No customers found" onClear={showAll} />
+                ) : (
+                  <EmptyState icon="people-outline" title="No customers yet" {...addAction} />
+                )
+              }
+            />
+          </>
+        )}
+      </LoadState>
+      <AddCustomerModal
+        visible={ui.addCustomerModalVisible}
+        storeId={storeId}
+        searchText={list.data?.totalCount === 0 ? query : ''}
+        onClose={closeAddCustomerModal}
+        onSuccess={open}
+      />
+    </Page>
+  );
+}

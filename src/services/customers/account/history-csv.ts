@@ -1,0 +1,75 @@
+// A customer's whole account as a spreadsheet, oldest first.
+import { csvCell } from '#lib/csv.ts';
+import { wholeCents } from '#lib/money.ts';
+import { parseTimeMs, toIso } from '#lib/time.ts';
+import { firstText } from '#lib/values.ts';
+import { creditRowBalanceAmount, parseChequeDetails } from '../cheque-details.ts';
+import { salesCountLabel } from '../payment-rules.ts';
+import type { CreditTransaction } from '../types.ts';
+import type { UseCreditHistoryGroup } from '../use-credit-history.ts';
+import { accountHistoryFieldMark, formatCreditNotes, getCreditTypeLabel, resolveCreditOrderId } from './ledger-view.ts';
+
+export const formatCustomerDirectoryId = (id: string): string => id.replaceAll('-', '').slice(0, 8).toUpperCase();
+
+export const USED_CREDIT_LABEL = 'Used store credit';
+
+export const usedCreditNote = (saleCount: number): string =>
+  `Paid ${salesCountLabel(saleCount)}. Store credit. Not money in.`;
+
+export function creditHistoryDownloadFileName(customerName: string, customerId: string): string {
+  const name = customerName
+    .normalize('NFKD')
+    .replace(/[\u0300-\u036f]/g, '')
+    .toLowerCase()
+    .replace(/[^a-z0-9]+/g, '-')
+    .replace(/^-|-$/g, '')
+    .slice(0, 40);
+  return `credit-history-${name && `${name}-`}${formatCustomerDirectoryId(customerId)}.csv`;
+}
+
+const major = (cents: number): string => (wholeCents(cents) / 100).toFixed(2);
+
+function ledgerCells(row: CreditTransaction) {
+  const [orderId, cheque] = [resolveCreditOrderId(row), parseChequeDetails(row.cheque_details)];
+  return [
+    getCreditTypeLabel(row.type, cheque),
+    major(Math.abs(row.amount_cents)),
+    major(creditRowBalanceAmount(row)),
+    formatCreditNotes(row.notes, orderId),
+    orderId,
+    accountHistoryFieldMark(row),
+    firstText(cheque?.cheque_number),
+    cheque?.status,
+  ];
+}
+
+export function buildCustomerCreditHistoryCsv(account: {
+  customerName: string;
+  customerId: string;
+  creditBalanceCents: number;
+  transactions: readonly CreditTransaction[];
+  useCreditGroups: readonly UseCreditHistoryGroup[];
+}): string {
+  const records = [
+    ...account.transactions.map((row) => ({ at: row.created_at, cells: ledgerCells(row) })),
+    ...account.useCreditGroups.map(({ createdAt, amountCents, saleCount }) => ({
+      at: createdAt,
+      cells: [USED_CREDIT_LABEL, major(Math.abs(amountCents)), '0.00', usedCreditNote(saleCount), '', '', '', ''],
+    })),
+  ]
+    .map(({ at, cells }) => {
+      const ms = parseTimeMs(at);
+      return { date: ms === null ? at : toIso(ms), cells };
+    })
+    .sort((a, b) => a.date.localeCompare(b.date));
+  const lines = [
+    `Customer,${csvCell(account.customerName)}`,
+    `Customer ID,${formatCustomerDirectoryId(account.customerId)}`,
+    `Due,${major(Math.max(0, account.creditBalanceCents))}`,
+    `Store credit,${major(Math.max(0, -account.creditBalanceCents))}`,
+    '',
+    'Date,Type,Amount,Effect on due,Notes,Order ID,Field,Cheque number,Cheque status',
+    ...records.map(({ date, cells }) => [date, ...cells].map(csvCell).join(',')),
+  ];
+  return `\uFEFF${lines.join('\n')}\n`;
+}

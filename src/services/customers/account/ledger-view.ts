@@ -1,0 +1,104 @@
+// How the rows of a customer's account read.
+import { firstText, statusWord } from '#lib/values.ts';
+import { chequeStatus, creditRowBalanceAmount, parseChequeDetails } from '../cheque-details.ts';
+import { isAddedToCreditNote, isUseCreditSettlementNote, PAYMENT_IDEMPOTENCY_NOTE_PREFIX } from '../ledger-notes.ts';
+import type { CreditTransaction } from '../types.ts';
+
+type Text = string | null | undefined;
+
+export const CREDIT_LEDGER_FILTERS = [
+  { key: 'all', label: 'All' },
+  { key: 'debit', label: 'Due' },
+  { key: 'payment', label: 'Received' },
+  { key: 'mobile_money', label: 'MoMo' },
+  { key: 'cheque', label: 'Cheque' },
+  { key: 'credit', label: 'Store credit' },
+  { key: 'adjustment', label: 'Adjustment' },
+] as const;
+
+export const LEGACY_PAYMENT_ORDER_TRACKING_LABEL =
+  'Payment before debt tracking — account balance unchanged; split not stored.';
+
+const ACCOUNT_COLLECT_NOTE_PREFIX = 'payment_ref:';
+const UUID = /[\da-f]{8}(?:-[\da-f]{4}){3}-[\da-f]{12}/i;
+
+/** A payment's key looks like a sale's id, but is neither a sale nor anything to read. */
+export const readableNotes = (notes: Text): string =>
+  (notes ?? '').replace(/(?:^\s*added_to_credit|(?:pay_key|use_credit):\S*)(?: · )?/gi, '').trim();
+
+export function getCreditTypeLabel(type: string, chequeDetails?: unknown): string {
+  const status = type === 'cheque' ? chequeStatus(parseChequeDetails(chequeDetails)) : null;
+  if (status === 'pending') return 'Cheque · received';
+  if (status === 'deposited' || status === 'cleared' || status === 'bounced') return `Cheque · ${status}`;
+  return CREDIT_LEDGER_FILTERS.find(({ key }) => key === type)?.label ?? type;
+}
+
+export const resolveCreditOrderId = (row: Pick<CreditTransaction, 'transaction_id' | 'notes'>): string | null =>
+  firstText(row.transaction_id, UUID.exec(readableNotes(row.notes))?.[0]);
+
+export function formatCreditNotes(notes: Text, orderId: Text): string | null {
+  const text = readableNotes(notes);
+  if (/^On account sale\s/.test(text) && UUID.test(text)) return 'On account sale';
+  return firstText(orderId && text.includes(orderId) ? text.replace(orderId, '').replace(/\s+/g, ' ') : text);
+}
+
+export const accountHistoryFieldMark = (row: Pick<CreditTransaction, 'visit_id'>): string | null =>
+  firstText(row.visit_id) && 'Field';
+
+export function ledgerAmountTone(row: CreditTransaction): 'increase' | 'decrease' | 'neutral' {
+  const effect = creditRowBalanceAmount(row);
+  if (effect === 0) return 'neutral';
+  return effect > 0 ? 'increase' : 'decrease';
+}
+
+function searchTextOf(row: CreditTransaction): string {
+  const [cents, orderId] = [Math.abs(row.amount_cents), resolveCreditOrderId(row)];
+  const words = [
+    getCreditTypeLabel(row.type, row.cheque_details),
+    accountHistoryFieldMark(row),
+    formatCreditNotes(row.notes, orderId),
+  ];
+  return [...words, (cents / 100).toFixed(2), cents, row.created_at, orderId, row.visit_id].join(' ').toLowerCase();
+}
+
+export function filterCreditTransactions<Entry extends CreditTransaction>(
+  rows: readonly Entry[],
+  { filter, query }: { filter: string; query?: string },
+): Entry[] {
+  const text = statusWord(query);
+  return rows.filter((row) => (filter === 'all' || filter === row.type) && (!text || searchTextOf(row).includes(text)));
+}
+
+/** Counted back from today's balance, so that the top row always agrees with it. Rows come newest first. */
+export function withBalancesAfter<Entry extends CreditTransaction>(rows: readonly Entry[], balanceCents: number) {
+  let balance = balanceCents;
+  return rows.map((row) => {
+    const balanceAfterCents = balance;
+    balance -= creditRowBalanceAmount(row);
+    return { ...row, balanceAfterCents };
+  });
+}
+
+export const isTrackedCollectCreditType = (type: Text): boolean =>
+  ['payment', 'mobile_money', 'cheque'].includes(statusWord(type));
+
+const isAccountCollectLedgerNote = (notes: Text): boolean => statusWord(notes).startsWith(ACCOUNT_COLLECT_NOTE_PREFIX);
+
+export const isRecordedPaymentNote = (notes: Text): boolean =>
+  isAddedToCreditNote(notes) ||
+  isUseCreditSettlementNote(notes) ||
+  statusWord(notes).includes(PAYMENT_IDEMPOTENCY_NOTE_PREFIX);
+
+export const showLegacyPaymentTrackingLabel = (payment: { paymentType: Text; hasAllocationRows: boolean; notes: Text }) =>
+  isTrackedCollectCreditType(payment.paymentType) &&
+  !payment.hasAllocationRows &&
+  !isAccountCollectLedgerNote(payment.notes) &&
+  !isRecordedPaymentNote(payment.notes);
+
+export function allocationLineStatusSuffix(lineStatus: Text, cheque: Text): string {
+  if (statusWord(lineStatus) === 'pending') return ' (pending)';
+  if (statusWord(lineStatus) !== 'reversed') return '';
+  return statusWord(cheque) === 'bounced'
+    ? ' (cheque bounced, reversed)'
+    : ' (reversed, not applied, kept as account credit)';
+}

@@ -1,0 +1,61 @@
+// One customer as a viewer may see them.
+import { withLocalDb } from '#db/connection.ts';
+import { getRow } from '#db/rows.ts';
+import { asRecord, firstNumber, firstText } from '#lib/values.ts';
+import { isSalesRepJob } from '#services/auth/permissions/jobs.ts';
+import { getStoreMembershipRole } from '#services/auth/permissions/membership-role.ts';
+import { selectOutboxRows } from '#services/outbox/queries.ts';
+import { SQL_WAITING } from '#services/outbox/rules.ts';
+import { loadCustomerPartnerGroup } from '#services/partners/membership.ts';
+import { ownerDisplayName, ownerDisplayOrPool } from '../book-labels.ts';
+import { isUnclaimedCustomer } from '../book-scope.ts';
+import { canViewerOpenCustomer, listOpenCoversForCustomer } from '../cover-reads.ts';
+import { getCustomerById } from '../customer-list.ts';
+import type { Customer } from '../types.ts';
+
+export type CustomerProfile = NonNullable<Awaited<ReturnType<typeof readCustomerProfile>>>;
+
+const OWNER_NAME = `SELECT person.display_name AS name FROM customer_profile_contacts contact
+  JOIN customer_profiles person ON person.id = contact.person_profile_id
+  WHERE contact.business_profile_id = ? AND contact.role = 'owner' AND COALESCE(contact.deleted_at, '') = ''`;
+
+/** The cloud makes a business's profile, so until it has heard of the business the terms stand only in the outbox. */
+async function readBusiness({ id, profile_id }: Customer) {
+  const unsent = await selectOutboxRows(`entity_type = 'customers' AND entity_id = ? AND ${SQL_WAITING}`, [id]);
+  const profile = profile_id ? await getRow('customer_profiles', profile_id) : null;
+  const known = asRecord(Object.assign({}, profile, ...unsent.map(({ payload }) => asRecord(payload))));
+  const owner = await withLocalDb((db) => db.first<{ name: string | null }>(OWNER_NAME, [profile_id]));
+  return {
+    type: firstText(known.business_type),
+    ownerName: firstText(owner?.name, known.owner_name),
+    limitCents: firstNumber(known.credit_limit_cents),
+    termsDays: firstNumber(known.payment_terms_days),
+  };
+}
+
+/** A rep may look at a customer of the pool, to tidy the details and claim them, but not at their account. */
+export const resolveCustomerDetailMode = (jobRole: string | null, isCovering: boolean, customer: Customer) =>
+  isSalesRepJob(jobRole) && !isCovering && isUnclaimedCustomer(customer) ? 'unclaimed_cleanup' : 'normal';
+
+/** Null for a customer who is not here, is another outlet's, or stands outside a Sales Rep's book. */
+export async function readCustomerProfile(storeId: string, viewerId: string, customerId: string) {
+  const customer = await getCustomerById(customerId);
+  if (customer?.store_id !== storeId || !(await canViewerOpenCustomer(storeId, viewerId, customer, true))) return null;
+  const jobRole = await getStoreMembershipRole(storeId, viewerId);
+  const covers = await listOpenCoversForCustomer(storeId, customerId);
+  const isCovering = covers.some((cover) => cover.rep_user_id === viewerId);
+  const [cover] = covers;
+  const ownerId = customer.primary_owner_id;
+  return {
+    customer,
+    viewerId,
+    jobRole,
+    mode: resolveCustomerDetailMode(jobRole, isCovering, customer),
+    repName: ownerDisplayOrPool(ownerId, ownerId ? await getRow('users', ownerId) : null),
+    cover: cover && { id: cover.id, repName: ownerDisplayName(await getRow('users', cover.rep_user_id)) },
+    business: customer.party_type === 'business' ? await readBusiness(customer) : null,
+  };
+}
+
+export const readPartnerGroup = (storeId: string, customerId: string) =>
+  withLocalDb((db) => loadCustomerPartnerGroup(db, { storeId, customerId }));
