@@ -25,9 +25,19 @@ export function customerProfileStatItems(customer: {
 }): SalesHistoryStatItem[] {
   const { purchasesCents, creditBalanceCents, visits, currency } = customer;
   const owes = creditBalanceCents > 0;
-  const credit = crmMoneyStatItem('credit', owes ? 'Outstanding' : 'Store credit', Math.abs(creditBalanceCents), currency);
+  const credit = crmMoneyStatItem(
+    'credit',
+    owes ? 'Outstanding' : 'Store credit',
+    Math.abs(creditBalanceCents),
+    currency,
+  );
   return [
-    { ...crmMoneyStatItem('purchases', 'Purchases', purchasesCents, currency), emphasize: false, heroValue: true, flex: 2 },
+    {
+      ...crmMoneyStatItem('purchases', 'Purchases', purchasesCents, currency),
+      emphasize: false,
+      heroValue: true,
+      flex: 2,
+    },
     { ...credit, emphasize: owes, flex: 1.25 },
     { ...crmCountStatItem('visits', 'Visits', visits), flex: 0.75 },
   ];

@@ -5,8 +5,8 @@ import { isRecord } from '#lib/values.ts';
 import { showInfo } from '#platform/alerts.ts';
 import { getStoreMembershipRole } from '#services/auth/permissions/membership-role.ts';
 import { assignCreateOwnership } from '#services/customers/book-scope.ts';
-import { phoneLengthProblem } from '#services/customers/form/inputs.ts';
 import { createCustomer } from '#services/customers/customer-records.ts';
+import { phoneLengthProblem } from '#services/customers/form/inputs.ts';
 import type { Customer } from '#services/customers/types.ts';
 import { useAuthStore } from '#stores/auth-store.ts';
 import { useForm } from '#ui/index.ts';
@@ -24,8 +24,9 @@ const DraftSchema = v.object({
   phone: v.pipe(
     v.custom<PhoneValue>(isRecord),
     v.check(
-(phone) => !phoneLengthProblem(phone),
-({ input }) => phoneLengthProblem(input) ?? ''),
+      (phone) => !phoneLengthProblem(phone),
+      ({ input }) => phoneLengthProblem(input) ?? '',
+    ),
   ),
 });
 

@@ -9,8 +9,8 @@ import {
   checkDuplicatePhone,
   storeCountryCode,
 } from './duplicates.ts';
-import { getCreditHistory, getTotalOutstandingCredit, recordCreditTransaction } from './ledger.ts';
 import { exportCustomersCsv } from './export.ts';
+import { getCreditHistory, getTotalOutstandingCredit, recordCreditTransaction } from './ledger.ts';
 import { findOutletPhoneLabels, findPersonProfileForOutlet, searchOutletPersonOwners } from './lookups.ts';
 import { adjustForPartialReturn, recordPurchase, voidCustomerTransaction } from './purchases.ts';
 import { getOrCreateDefaultCustomer } from './walk-in.ts';

@@ -51,7 +51,10 @@ export async function checkDuplicatePhone(
   const key = customerPhoneKey(phone, country);
   if (!key) return false;
   const sql = `SELECT phone, party_type ${OTHERS_AT_OUTLET} AND phone LIKE ?`;
-  const rows = await withLocalDb((db) => db.all<CustomerCandidate>(sql, [storeId, exceptId ?? null, likeLastDigits(key)]), db);
+  const rows = await withLocalDb(
+    (db) => db.all<CustomerCandidate>(sql, [storeId, exceptId ?? null, likeLastDigits(key)]),
+    db,
+  );
   return rows.some((row) => kindOf(row.party_type) === kind && customerPhoneKey(row.phone, country) === key);
 }
 

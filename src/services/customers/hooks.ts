@@ -15,5 +15,7 @@ interface CustomerHooks {
   }): Promise<unknown>;
 }
 
-export const customerHooks = createHooks<CustomerHooks>({ refreshSalePaidStateForAllocations: async () => {},
- endVisit: () => Promise.reject(new Error('Could not end visit')) });
+export const customerHooks = createHooks<CustomerHooks>({
+  refreshSalePaidStateForAllocations: async () => {},
+  endVisit: () => Promise.reject(new Error('Could not end visit')),
+});

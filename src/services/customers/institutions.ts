@@ -16,7 +16,9 @@ export const getDepartmentLabel = (institution?: { is_branch?: unknown } | null,
 
 export function sanitizeAssignedDates(value: unknown): number[] {
   const list = typeof value === 'string' ? parseJson(value) : value;
-  const days = (Array.isArray(list) ? list : []).map(Number).filter((day) => Number.isInteger(day) && day >= 1 && day <= 31);
+  const days = (Array.isArray(list) ? list : [])
+    .map(Number)
+    .filter((day) => Number.isInteger(day) && day >= 1 && day <= 31);
   return [...new Set(days)].sort((a, b) => a - b);
 }
 

@@ -25,7 +25,10 @@ export interface ProfileLookup {
   merchantId: string | null;
   merchantName: string | null;
   sameOutletPhoneDuplicate: boolean;
-  profiles: Pick<Row<'customer_profiles'>, 'id' | 'merchant_id' | 'phone_key' | 'kind' | 'display_name' | 'deleted_at'>[];
+  profiles: Pick<
+    Row<'customer_profiles'>,
+    'id' | 'merchant_id' | 'phone_key' | 'kind' | 'display_name' | 'deleted_at'
+  >[];
   outletProfileIds: string[];
 }
 
@@ -67,7 +70,9 @@ async function merchantNameAt(store: Row<'stores'>, merchantId: string): Promise
   const warning = '[customerService] The business name could not be read:';
   const merchant = await attempt(warning, () => getRow('merchants', merchantId));
   const first = await attempt(warning, () =>
-    all<{ name: string }>('SELECT name FROM stores WHERE merchant_id = ? ORDER BY created_at, id LIMIT 1', [merchantId]),
+    all<{ name: string }>('SELECT name FROM stores WHERE merchant_id = ? ORDER BY created_at, id LIMIT 1', [
+      merchantId,
+    ]),
   );
   return customerFacingMerchantName({
     name: merchant?.name,

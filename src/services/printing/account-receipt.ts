@@ -58,7 +58,11 @@ export function buildCustomerAccountReceiptData(input: AccountReceiptInput) {
       notes: creditTx.notes,
       customer_phone: phone || undefined,
       customer_email: email || undefined,
-      metadata: { accountReceipt: true, creditTransactionType: creditTx.type, creditBalanceAfterCents: balanceAfterCents },
+      metadata: {
+        accountReceipt: true,
+        creditTransactionType: creditTx.type,
+        creditBalanceAfterCents: balanceAfterCents,
+      },
     },
     items,
     subtotal: amount,

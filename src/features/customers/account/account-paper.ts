@@ -2,7 +2,10 @@
 import { errorMessage } from '#lib/values.ts';
 import { downloadTextFileInBrowser } from '#platform/download.ts';
 import { router } from '#platform/navigation.ts';
-import { buildCustomerCreditHistoryCsv, creditHistoryDownloadFileName } from '#services/customers/account/history-csv.ts';
+import {
+  buildCustomerCreditHistoryCsv,
+  creditHistoryDownloadFileName,
+} from '#services/customers/account/history-csv.ts';
 import { getCreditHistory } from '#services/customers/ledger.ts';
 import type { CreditTransaction, Customer } from '#services/customers/types.ts';
 import { listUseCreditHistoryGroups } from '#services/customers/use-credit-history.ts';

@@ -23,14 +23,22 @@ const TOASTS = {
   payment: 'Customer account updated',
 };
 
-export function AccountPayment({ profile, currencyCode, visitId, returnToHub, onChanged, onClose }: AccountPaymentProps) {
+export function AccountPayment({
+  profile,
+  currencyCode,
+  visitId,
+  returnToHub,
+  onChanged,
+  onClose,
+}: AccountPaymentProps) {
   const { customer, viewerId } = profile;
   const countryCode = useAuthStore((auth) => auth.selectedStore?.country_code);
 
   async function finish({ type, amountCents, print, creditTx }: RecordedPayment) {
     onClose();
     const fresh = await attempt('[CustomerDetailScreen] Balance not read again:', () => getCustomerById(customer.id));
-    const balance = fresh?.credit_balance_cents ?? customer.credit_balance_cents - (type === 'cheque' ? 0 : amountCents);
+    const balance =
+      fresh?.credit_balance_cents ?? customer.credit_balance_cents - (type === 'cheque' ? 0 : amountCents);
     const printReceipt = creditTx && (() => printAccountReceipt(customer, creditTx, balance));
     showSuccessToast(TOASTS[type]);
     onChanged();

@@ -9,7 +9,10 @@ import {
 import { recordPaymentHistoryLabel } from '#services/customers/use-credit-history.ts';
 import { EARLIER_BALANCE_LINE_LABEL } from '#services/sales/allocations/debt-lines.ts';
 import { isEarlierBalanceLineId } from '#services/sales/allocations/lines.ts';
-import { creditTransactionHasAllocationRows, listCreditTransactionAllocations } from '#services/sales/allocations/trail.ts';
+import {
+  creditTransactionHasAllocationRows,
+  listCreditTransactionAllocations,
+} from '#services/sales/allocations/trail.ts';
 import { cx, LinkButton, Spinner, Text } from '#ui/index.ts';
 import styles from './account.module.css';
 

@@ -54,7 +54,10 @@ export function CreditTab(props: CreditTabProps) {
   ]);
   const lines = useMemo((): Line[] => {
     const { transactions = [], useCreditGroups = [] } = history.data ?? {};
-    const rows = filterCreditTransactions(withBalancesAfter(transactions, customer.credit_balance_cents), { filter, query });
+    const rows = filterCreditTransactions(withBalancesAfter(transactions, customer.credit_balance_cents), {
+      filter,
+      query,
+    });
     const groups = visibleUseCreditHistory(useCreditGroups, filter, query);
     return [
       ...rows.map((row) => ({ id: row.id, at: row.created_at, row })),

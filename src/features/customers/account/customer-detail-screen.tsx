@@ -158,7 +158,9 @@ function Account(props: CustomerDetailScreenProps & { profile: CustomerProfile; 
     const assign = <Button size="next" title="Assign to me" loading={claim.busy} onPress={claim.run} />;
     return (
       <Page {...header} compact maxWidth={720} footer={assign}>
-        <Banner>Nobody looks after this customer yet. Assign them to yourself to sell to them and see their account.</Banner>
+        <Banner>
+          Nobody looks after this customer yet. Assign them to yourself to sell to them and see their account.
+        </Banner>
         {details}
         {editor}
       </Page>
@@ -173,11 +175,18 @@ function Account(props: CustomerDetailScreenProps & { profile: CustomerProfile; 
         follow={isMobile && tab === 'details' ? 'after' : 'before'}
         top={
           <div className={styles.bar}>
-            <Tabs label="Customer" options={TABS} value={tab} onChange={setTab} />
+            <Tabs<typeof tab> label="Customer" options={TABS} value={tab} onChange={setTab} />
             {buttons.length > 0 && (
               <Row className={styles.quick}>
                 {buttons.map(({ key, label, spokenLabel, icon, onPress }) => (
-                  <Button key={key} size="chrome" variant="secondary" title={label} aria-label={spokenLabel} {...{ icon, onPress }} />
+                  <Button
+                    key={key}
+                    size="chrome"
+                    variant="secondary"
+                    title={label}
+                    aria-label={spokenLabel}
+                    {...{ icon, onPress }}
+                  />
                 ))}
               </Row>
             )}
@@ -185,7 +194,11 @@ function Account(props: CustomerDetailScreenProps & { profile: CustomerProfile; 
         }
         panel={<OwedPanel profile={profile} currencyCode={currencyCode} nextStep={nextStep} />}
       >
-        {tab === 'credit' ? <CreditTab customer={customer} currencyCode={currencyCode} onChanged={onChanged} /> : details}
+        {tab === 'credit' ? (
+          <CreditTab customer={customer} currencyCode={currencyCode} onChanged={onChanged} />
+        ) : (
+          details
+        )}
       </WorkPage>
       {editor}
       {sheet === 'recommend' && <RecommendDeleteSheet customer={customer} onClose={onClose} />}

@@ -21,7 +21,15 @@ import { shortDay } from './short-day.ts';
 const businessOwnerLine = (first: string | null, owner: string | null): string =>
   [firstText(first), firstText(owner) && `Owner: ${owner?.trim()}`].filter(Boolean).join(' · ');
 
-function CustomerPartnerGroupLine({ customerId, storeId, canOpen }: { customerId: string; storeId: string; canOpen: boolean }) {
+function CustomerPartnerGroupLine({
+  customerId,
+  storeId,
+  canOpen,
+}: {
+  customerId: string;
+  storeId: string;
+  canOpen: boolean;
+}) {
   const { data: group } = useLocalQuery([], () => readPartnerGroup(storeId, customerId), [storeId, customerId]);
   if (!group) return null;
   const open = () => router.push({ pathname: '/partners/[id]', params: { id: group.partnerId } });
@@ -37,7 +45,8 @@ function CustomerPartnerGroupLine({ customerId, storeId, canOpen }: { customerId
 
 function MapLink({ pin }: { pin: Coordinates }) {
   const text = formatCustomerPinLabel(pin);
-  const open = () => openSecureAddress(customerGoogleMapsUrl(pin)).catch((error) => showErrorToast(errorMessage(error)));
+  const open = () =>
+    openSecureAddress(customerGoogleMapsUrl(pin)).catch((error) => showErrorToast(errorMessage(error)));
   return (
     <LinkButton aria-label={customerMapsAccessibilityLabel(text)} onPress={open}>
       {text}
@@ -67,7 +76,11 @@ export function DetailsTab({ profile, currencyCode, onEdit }: DetailsTabProps) {
   return (
     <>
       {showsMoney && <CrmStatStrip items={figures} />}
-      <CustomerPartnerGroupLine customerId={customer.id} storeId={customer.store_id} canOpen={can('partners', 'read')} />
+      <CustomerPartnerGroupLine
+        customerId={customer.id}
+        storeId={customer.store_id}
+        canOpen={can('partners', 'read')}
+      />
       <Section title="Contact" action={edit}>
         <Card>
           <KeyValueList
@@ -90,7 +103,10 @@ export function DetailsTab({ profile, currencyCode, onEdit }: DetailsTabProps) {
                 : { label: 'Kind', value: getCustomerPartyBadge(customer) ?? 'Person' },
               { label: 'Business client', value: customer.institution_name },
               { label: 'Employer', value: getCustomerEmployerLabel(customer) },
-              { label: getDepartmentLabel({ is_branch: customer.institution_is_branch }), value: customer.department_name },
+              {
+                label: getDepartmentLabel({ is_branch: customer.institution_is_branch }),
+                value: customer.department_name,
+              },
               limitCents !== null && { label: 'Credit limit', value: formatCurrency(limitCents, currencyCode) },
               termsDays !== null && { label: 'Payment terms', value: `${termsDays} days` },
               !customer.is_default && { label: 'Sales Rep', value: profile.repName },

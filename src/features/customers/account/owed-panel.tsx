@@ -34,7 +34,13 @@ function DebtRow({ line, currency, termsDays }: { line: DebtLine; currency: stri
   if (isEarlierBalanceLineId(saleId)) {
     const note = createdAt && `Since ${shortDay(createdAt)}`;
     return (
-      <ListRow {...figure} title="Earlier balance" subtitle={waiting ?? 'Not on an order'} note={note} noteTone="warning" />
+      <ListRow
+        {...figure}
+        title="Earlier balance"
+        subtitle={waiting ?? 'Not on an order'}
+        note={note}
+        noteTone="warning"
+      />
     );
   }
   const paid = `${formatCurrency(paidCents, currency)} paid of ${formatCurrency(totalCents, currency)}`;

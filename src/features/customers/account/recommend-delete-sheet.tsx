@@ -1,5 +1,5 @@
-import { isOnline } from '#platform/network.ts';
 import { errorMessage } from '#lib/values.ts';
+import { isOnline } from '#platform/network.ts';
 import { RECOMMEND_DELETE_MIN_REASON, recommendCustomerDelete } from '#services/customers/delete-recommendations.ts';
 import type { Customer } from '#services/customers/types.ts';
 import { Button, Sheet, showErrorToast, showSuccessToast, showWarningToast, TextArea, useForm } from '#ui/index.ts';

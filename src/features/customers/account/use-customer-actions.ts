@@ -7,7 +7,11 @@ import type { CustomerProfile } from '#services/customers/account/profile.ts';
 import { claimCustomer, isCustomerClaimError } from '#services/customers/claims.ts';
 import { endCover } from '#services/customers/covers.ts';
 import { canManageBusinessCredit } from '#services/customers/credit-limit.ts';
-import { assertCustomerDeleteAllowedByBalance, deleteCustomer, updateCustomer } from '#services/customers/customer-records.ts';
+import {
+  assertCustomerDeleteAllowedByBalance,
+  deleteCustomer,
+  updateCustomer,
+} from '#services/customers/customer-records.ts';
 import { TILL_HOME_HREF } from '#services/navigation/paths.ts';
 import { customerChangeBlockReason, setCheckout } from '#services/till/cart/prices.ts';
 import { effectiveCartCustomerId, useCartStore } from '#stores/cart-store.ts';

@@ -8,7 +8,18 @@ import {
 } from '#services/customers/book-labels.ts';
 import { isUnclaimedCustomer } from '#services/customers/book-scope.ts';
 import type { Customer } from '#services/customers/types.ts';
-import { Avatar, type Column, DataTable, Icon, ListRow, Money, moneyFigure, Row, StatusBadge, Text } from '#ui/index.ts';
+import {
+  Avatar,
+  type Column,
+  DataTable,
+  Icon,
+  ListRow,
+  Money,
+  moneyFigure,
+  Row,
+  StatusBadge,
+  Text,
+} from '#ui/index.ts';
 import { shortDay } from '../account/short-day.ts';
 import { getCustomerDisplayName, getCustomerEmployerLabel, getCustomerPartyBadge } from '../party-display.ts';
 
@@ -94,7 +105,12 @@ export function CustomerTable({ rows, currencyCode, coveredIds, empty, onOpen, o
         if (cents === 0) return quiet(isToClaim(customer) ? null : 'Settled');
         return (
           <>
-            <Money cents={Math.abs(cents)} currency={currencyCode} weight="semiBold" tone={cents < 0 ? 'success' : undefined} />
+            <Money
+              cents={Math.abs(cents)}
+              currency={currencyCode}
+              weight="semiBold"
+              tone={cents < 0 ? 'success' : undefined}
+            />
             {cents < 0 && (
               <Text as="p" variant="xs" tone="success">
                 Credit
@@ -123,6 +139,12 @@ export function CustomerTable({ rows, currencyCode, coveredIds, empty, onOpen, o
   }
 
   return (
-    <DataTable label="Customers" variant="list" {...{ rows, columns, empty, onEndReached }} renderCard={card} onRowPress={onOpen} />
+    <DataTable
+      label="Customers"
+      variant="list"
+      {...{ rows, columns, empty, onEndReached }}
+      renderCard={card}
+      onRowPress={onOpen}
+    />
   );
 }

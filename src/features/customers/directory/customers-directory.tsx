@@ -60,7 +60,9 @@ export function CustomersDirectory(props: DirectoryProps) {
   if (!store || !userId || !book.roleResolved) {
     return (
       <Page title="Customers">
-        <LoadState of={{ data: undefined, loading: true, error: book.error, reload: book.reload }}>{() => null}</LoadState>
+        <LoadState of={{ data: undefined, loading: true, error: book.error, reload: book.reload }}>
+          {() => null}
+        </LoadState>
       </Page>
     );
   }
@@ -142,7 +144,13 @@ function Directory({ purpose, storeId, currencyCode, userId, book }: OpenDirecto
     <Page
       title="Customers"
       toolbar={
-        <SearchField ref={field} placeholder="Search name, phone or town" keyHint={searchKey} value={query} onChange={setQuery} />
+        <SearchField
+          ref={field}
+          placeholder="Search name, phone or town"
+          keyHint={searchKey}
+          value={query}
+          onChange={setQuery}
+        />
       }
       actions={<PageHeaderActions actions={actions.flatMap((action) => action || [])} />}
     >
@@ -154,7 +162,11 @@ function Directory({ purpose, storeId, currencyCode, userId, book }: OpenDirecto
                 items={[
                   crmMoneyStatItem('due', 'Due', dueCents, currencyCode),
                   crmCountStatItem('owing', 'Owing', owingCount),
-                  { ...crmMoneyStatItem('credit', 'Store credit', creditCents, currencyCode), emphasize: false, flex: 1.5 },
+                  {
+                    ...crmMoneyStatItem('credit', 'Store credit', creditCents, currencyCode),
+                    emphasize: false,
+                    flex: 1.5,
+                  },
                   { ...crmCountStatItem('count', 'Customers', totalCount), flex: 1.5 },
                 ]}
               />
@@ -169,7 +181,12 @@ function Directory({ purpose, storeId, currencyCode, userId, book }: OpenDirecto
               )}
               {!showsPool &&
                 FILTERS.map((each) => (
-                  <FilterChip key={each.label} label={each.label} selected={each === filter} onPress={() => setFilter(each)} />
+                  <FilterChip
+                    key={each.label}
+                    label={each.label}
+                    selected={each === filter}
+                    onPress={() => setFilter(each)}
+                  />
                 ))}
             </HorizontalCarouselScrollView>
             <CustomerTable

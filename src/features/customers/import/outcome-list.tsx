@@ -76,7 +76,12 @@ export function OutcomeList({ outcomes, results }: OutcomeListProps) {
     <>
       <Row wrap>
         <FilterChip label="Issues" count={issues.length} selected={onlyIssues} onPress={() => setOnlyIssues(true)} />
-        <FilterChip label="All rows" count={outcomes.length} selected={!onlyIssues} onPress={() => setOnlyIssues(false)} />
+        <FilterChip
+          label="All rows"
+          count={outcomes.length}
+          selected={!onlyIssues}
+          onPress={() => setOnlyIssues(false)}
+        />
         <Button size="sm" variant="ghost" icon="download-outline" title="Save report" onPress={saveReport} />
       </Row>
       <VirtualList

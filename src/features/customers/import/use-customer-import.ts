@@ -15,7 +15,8 @@ const MAX_FILE_MB = 20;
 type Step = 'file' | 'columns' | 'check' | 'import';
 
 async function readCsv(picked: File): Promise<SniffedCsv> {
-  if (picked.size > MAX_FILE_MB * 2 ** 20) throw new Error(`This file is over ${MAX_FILE_MB} MB. Split it into several.`);
+  if (picked.size > MAX_FILE_MB * 2 ** 20)
+    throw new Error(`This file is over ${MAX_FILE_MB} MB. Split it into several.`);
   const file = sniffCustomerCsv(decodeCsvBytes(new Uint8Array(await picked.arrayBuffer())));
   if ('error' in file) throw new Error(file.error);
   if (file.rowCount === 0) throw new Error('This file has a header but no customers.');

@@ -89,7 +89,11 @@ export const isRecordedPaymentNote = (notes: Text): boolean =>
   isUseCreditSettlementNote(notes) ||
   statusWord(notes).includes(PAYMENT_IDEMPOTENCY_NOTE_PREFIX);
 
-export const showLegacyPaymentTrackingLabel = (payment: { paymentType: Text; hasAllocationRows: boolean; notes: Text }) =>
+export const showLegacyPaymentTrackingLabel = (payment: {
+  paymentType: Text;
+  hasAllocationRows: boolean;
+  notes: Text;
+}) =>
   isTrackedCollectCreditType(payment.paymentType) &&
   !payment.hasAllocationRows &&
   !isAccountCollectLedgerNote(payment.notes) &&

@@ -1,0 +1,71 @@
+import { beforeEach, expect, test } from 'vitest';
+import { upsertRows } from '#db/rows.ts';
+import { buildCustomerAccountReceiptData } from '#services/printing/account-receipt.ts';
+import { useTestDatabase } from '#tests/database.ts';
+import { resetDevice } from '#tests/device.ts';
+import { createCustomer } from '../customer-records.ts';
+import type { CreditTransaction } from '../types.ts';
+import { buildCustomerCreditHistoryCsv, creditHistoryDownloadFileName } from './history-csv.ts';
+import { filterCreditTransactions, formatCreditNotes, resolveCreditOrderId, withBalancesAfter } from './ledger-view.ts';
+import { readCustomerProfile } from './profile.ts';
+
+useTestDatabase();
+beforeEach(() => void resetDevice());
+
+const ID = '7c02e4a1-1557-4e43-8905-5999e3f162bf';
+const entry = (fields: Partial<CreditTransaction>) => ({ type: 'payment', ...fields }) as CreditTransaction;
+const CHEQUE = JSON.stringify({ status: 'pending', cheque_number: '0046' });
+const ROWS = [
+  entry({ type: 'cheque', amount_cents: -500, cheque_details: CHEQUE, created_at: '2026-03-03T00:00:00Z' }),
+  entry({ amount_cents: -1250, notes: `pay_key:${ID} · =cmd, x`, visit_id: 'v', created_at: '2026-03-01T00:00:00Z' }),
+];
+
+test.each([
+  [`On account sale ${ID}`, ID, 'On account sale'],
+  [`Paid  ${ID} late`, ID, 'Paid late'],
+  [`pay_key:${ID} · by her son`, null, 'by her son'],
+  [`added_to_credit · pay_key:${ID}`, null, null],
+])('the note "%s"', (notes, orderId, shown) => {
+  expect(resolveCreditOrderId({ notes, transaction_id: null })).toBe(orderId);
+  expect(formatCreditNotes(notes, orderId)).toBe(shown);
+});
+
+test('a cheque that has not cleared moves no balance, on the screen or in the file', () => {
+  expect(withBalancesAfter(ROWS, -1234).map((row) => row.balanceAfterCents)).toEqual([-1234, -1234]);
+  for (const query of ['12.50', '1250', 'FIELD']) {
+    expect(filterCreditTransactions(ROWS, { filter: 'all', query })).toEqual([ROWS[1]]);
+  }
+  const useCreditGroups = [{ idempotencyKey: 'k', createdAt: '2026-03-02T00:00:00Z', amountCents: 100, saleCount: 2 }];
+  const account = { customerName: 'Café, Crème', customerId: ID, creditBalanceCents: -1234 };
+  expect(
+    buildCustomerCreditHistoryCsv({ ...account, transactions: ROWS, useCreditGroups }),
+  ).toBe(`\uFEFFCustomer,"Café, Crème"
+Customer ID,7C02E4A1
+Due,0.00
+Store credit,12.34
+
+Date,Type,Amount,Effect on due,Notes,Order ID,Field,Cheque number,Cheque status
+2026-03-01T00:00:00.000Z,Received,12.50,-12.50,"'=cmd, x",,Field,,
+2026-03-02T00:00:00.000Z,Used store credit,1.00,0.00,Paid 2 sales. Store credit. Not money in.,,,,
+2026-03-03T00:00:00.000Z,Cheque · received,5.00,0.00,,,,0046,pending
+`);
+  expect(creditHistoryDownloadFileName(account.customerName, ID)).toBe('credit-history-cafe-creme-7C02E4A1.csv');
+});
+
+test('the receipt shows the money as received, and the balance after it', async () => {
+  const customer = await createCustomer({ store_id: 's', name: 'Ama' });
+  const creditTx = entry({ amount_cents: -2500, notes: `pay_key:${ID}` });
+  expect(buildCustomerAccountReceiptData({ customer, creditTx, balanceAfterCents: -300 })).toMatchObject({
+    receiptData: { total: 2500, store: { name: 'Tavo POS Store' } },
+    customFooter: 'Store credit: ₵3.00\nThank you for your business!\n',
+  });
+});
+
+test('a rep cannot read another rep’s customer, nor anybody another outlet’s; unsent terms are shown', async () => {
+  await upsertRows('store_members', [{ id: 'm', store_id: 's', user_id: 'yaw', role: 'agent', status: 'active' }]);
+  const business = { party_type: 'business', credit_limit_cents: 500, primary_owner_id: 'efua' } as const;
+  const { id } = await createCustomer({ store_id: 's', name: 'Shop', ...business });
+  expect(await readCustomerProfile('s', 'yaw', id)).toBeNull();
+  expect(await readCustomerProfile('other', 'boss', id)).toBeNull();
+  expect((await readCustomerProfile('s', 'boss', id))?.business?.limitCents).toBe(500);
+});
