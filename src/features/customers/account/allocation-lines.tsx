@@ -25,6 +25,9 @@ interface AllocationLinesProps {
   onViewOrder?(saleId: string): void;
 }
 
+export const saleReference = (saleId: string, orderRef: string | null): string =>
+  orderRef ? `#${orderRef}` : saleId.slice(0, 8);
+
 /** Where one payment went. */
 export function CreditTransactionAllocationLines(props: AllocationLinesProps) {
   const { creditTransactionId: id, currencyCode, paymentType, notes, chequeStatus, onViewOrder } = props;
@@ -50,8 +53,7 @@ export function CreditTransactionAllocationLines(props: AllocationLinesProps) {
       </Text>
       {lines.map(({ saleId, orderRef, amountCents, status }) => {
         const isSale = !isEarlierBalanceLineId(saleId);
-        const orderName = orderRef ? `#${orderRef}` : saleId.slice(0, 8);
-        const reference = isSale ? orderName : EARLIER_BALANCE_LINE_LABEL;
+        const reference = isSale ? saleReference(saleId, orderRef) : EARLIER_BALANCE_LINE_LABEL;
         return (
           <p key={`${saleId}:${status}`} className={cx(status === 'reversed' && styles.reversed)}>
             {isSale && onViewOrder ? (

@@ -128,7 +128,7 @@ export function EntryActions(props: ActionsProps) {
   const { row, customer } = props;
   const orderId = resolveCreditOrderId(row);
   const print = useAction(() => printAccountReceipt(customer, row));
-  const ghost = { size: 'sm', variant: 'ghost' } as const;
+  const ghost = { size: 'sm', variant: 'ghost', className: styles.ghost } as const;
   return (
     <div className={styles.buttons}>
       {orderId && (

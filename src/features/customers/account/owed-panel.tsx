@@ -1,7 +1,6 @@
 import type { ReactNode } from 'react';
 import { useLocalQuery } from '#features/shared/use-local-query.ts';
 import { formatCurrency } from '#lib/money.ts';
-import { formatShortOrderReference } from '#lib/order-reference.ts';
 import { DAY_MS, nowMs, parseTimeMs } from '#lib/time.ts';
 import type { CustomerProfile } from '#services/customers/account/profile.ts';
 import {
@@ -12,6 +11,7 @@ import {
 import { isEarlierBalanceLineId } from '#services/sales/allocations/lines.ts';
 import { CountBadge, EmptyState, IconButton, ListRow, LoadState, moneyFigure, Panel, Total } from '#ui/index.ts';
 import { exportCreditHistory, viewOrder } from './account-paper.ts';
+import { saleReference } from './allocation-lines.tsx';
 import { shortDay } from './short-day.ts';
 
 export const CUSTOMER_DETAIL_CREDIT_HISTORY_LABEL = 'Credit history';
@@ -48,7 +48,7 @@ function DebtRow({ line, currency, termsDays }: { line: DebtLine; currency: stri
     <ListRow
       {...figure}
       {...dueNote(line, termsDays)}
-      title={`${shortDay(createdAt)} · ${formatShortOrderReference(line.orderNumber ?? saleId)}`}
+      title={`${shortDay(createdAt)} · ${saleReference(saleId, line.orderNumber)}`}
       subtitle={waiting ?? (paidCents > 0 ? paid : 'Nothing paid yet')}
       onPress={() => viewOrder(saleId)}
     />

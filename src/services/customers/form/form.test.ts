@@ -21,7 +21,7 @@ const draft = (fields: Partial<NewCustomerDraft> = {}): NewCustomerDraft => ({
 
 test('a phone is taken here, known at another outlet, or an owner’s', async () => {
   await upsertRows('merchants', [{ id: 'm', name: 'Nsuo Ltd', owner_user_id: 'u', entity_type: 'company' }]);
-  await upsertRows('stores', [{ id: 's', name: 'Adum', owner_user_id: 'u', merchant_id: 'm' }]);
+  await upsertRows('stores', [{ id: 's', name: 'Adum', merchant_id: 'm' }]);
   await upsertRows('customer_profiles', [
     { id: 'ama', merchant_id: 'm', phone_key: 'GH:200111222', display_name: 'Ama Owusu', kind: 'person' },
     { id: 'shop', merchant_id: 'm', phone_key: null, display_name: 'Shop', kind: 'business' },
