@@ -1,3 +1,4 @@
+import { BesideRail } from '#features/shell/chrome/tabs-layout.tsx';
 import { router, useRouteParams } from '#features/shell/navigation.tsx';
 import { useAuthStore } from '#stores/auth-store.ts';
 import { AddCustomerModal } from '../add/add-customer-modal.tsx';
@@ -12,7 +13,7 @@ export function CustomerRoute() {
   const id = params.id?.trim();
   if (!id) return null;
   return (
-    <>
+    <BesideRail>
       <CustomerDetailScreen
         key={id}
         customerId={id}
@@ -31,6 +32,6 @@ export function CustomerRoute() {
           if (options?.existing && customer.id !== id) router.push(buildCustomerDetailHref(customer.id));
         }}
       />
-    </>
+    </BesideRail>
   );
 }

@@ -34,6 +34,7 @@ const isAt = (home: string) => (path: string) => normalizeNavPath(path) === home
 const KEY_RULES: Record<string, (path: string) => boolean> = {
   home: (path) => path.endsWith('/home'),
   store: (path) => path.includes('/store') || normalizeNavPath(path) === '/',
+  customers: containsAny('/customer'),
   products: containsAny('/products', '/product/'),
   inventory: containsAny(
     '/(tabs)/inventory',

@@ -12,6 +12,7 @@ const FIELD_MANAGER: Right = { allows: canManageFieldActivities, to: 'manage fie
 const ROUTE_RIGHTS: [paths: string[], right: Right][] = [
   [['/payment-follow-up-report', '/cheques-report'], needs('payments', 'process', 'collect payments')],
   [['/payment-issues'], needs('payments', 'refund', 'resolve payment issues')],
+  [['/customers', '/customer-lookup', '/customer'], needs('customers', 'read', 'see customers')],
   [['/inventory', '/warehouse/suppliers'], needs('inventory', 'read', 'see stock')],
   [['/bayloft'], needs('inventory', 'adjust', 'adjust stock')],
   [['/warehouse', '/merchant/warehouses'], needs('warehouse', 'read', 'see warehouses')],
