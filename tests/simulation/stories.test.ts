@@ -331,3 +331,24 @@ test.each([
   }
   await expectAllToAgree();
 });
+
+test.each([
+  ['takes them back too', 'return'],
+  ['voids the sale', 'void beside returns'],
+])('one till takes goods back while another, which has not heard, %s', async (_, deed) => {
+  for (let round = 0; round < 10; round++) {
+    const tills = round % 2 ? [a, b] : [b, a];
+    await perform(a, 'sale to come back');
+    await sync(a, b);
+    for (const till of tills) till.page.setNetworkOnline(false);
+    for (const _ of [1, 2]) await perform(a, 'return');
+    for (const _ of [1, 2]) await perform(b, deed);
+    for (const till of tills) {
+      till.page.setNetworkOnline(true);
+      await sync(till, till);
+    }
+  }
+  const refused = await shop.time.finish(a.page.db.all(`SELECT 1 FROM transactions WHERE notes LIKE '%[rejected:%'`));
+  expect(refused.length).toBeGreaterThan(0);
+  await expectAllToAgree();
+});
