@@ -1,6 +1,10 @@
+import { useEffect, useEffectEvent } from 'react';
 import { usePermission } from '#features/auth/use-permission.ts';
 import { useLocalQuery } from '#features/shared/use-local-query.ts';
+import { attempt } from '#lib/attempt.ts';
 import { showInfoToast, showSuccessToast, showWarningToast } from '#platform/toast.ts';
+import { useNetworkStatus } from '#platform/use-network-status.ts';
+import { catchUpFiscalEvents } from '#services/sales/fiscal/catch-up.ts';
 import { loadTillFiscalBadge } from '#services/sales/fiscal/events.ts';
 import { FISCAL_ACTION_PERMISSION } from '#services/sales/fiscal/receipt-stamp.ts';
 import { useAuthStore } from '#stores/auth-store.ts';
@@ -26,6 +30,12 @@ export function TillFiscalOutletBanner() {
   const badge = useLocalQuery(['fiscal_events'], async () => (storeId ? loadTillFiscalBadge(storeId) : null), [
     storeId,
   ]);
+  const { isOnline } = useNetworkStatus();
+  const recount = useEffectEvent(badge.reload);
+  useEffect(() => {
+    if (storeId && isOnline)
+      void attempt('[Fiscal] Could not catch up:', () => catchUpFiscalEvents(storeId)).then(() => recount());
+  }, [storeId, isOnline]);
   const { run, busy } = useAction(async () => {
     if (storeId) await reprint(storeId, can(...FISCAL_ACTION_PERMISSION));
     badge.reload();

@@ -1,3 +1,5 @@
+import { formatDayAndTime } from '#lib/dates.ts';
+import { toIso } from '#lib/time.ts';
 import type { MomoPhase } from '#services/sales/payments/momo-flow.ts';
 import { momoFailureGlance } from '#services/sales/payments/momo-rules.ts';
 import { Icon, type IconName, Pressable } from '#ui/index.ts';
@@ -16,6 +18,9 @@ const LOOKS: Record<ResultPhase, { icon: IconName; headline?: string }> = {
 export function MomoResult(props: MomoStageProps & { phase: ResultPhase; onContinue(): void }) {
   const { flow, state, phase, network, amount, onContinue, onCancel } = props;
   const { icon, headline = momoFailureGlance(state.message) } = LOOKS[phase];
+  const sentAt = state.charge?.sentAt;
+  // Days later, last week's "Paid" must not pass for the payment that the customer has come to make now.
+  const earlier = sentAt && sentAt < flow.openedAt && formatDayAndTime(toIso(sentAt));
   return (
     <section aria-label={headline} className={styles.result} data-phase={phase}>
       <div role="status" className={styles.news}>
@@ -25,6 +30,7 @@ export function MomoResult(props: MomoStageProps & { phase: ResultPhase; onConti
         <h2>{headline}</h2>
         <b className="num">{amount}</b>
         {phase !== 'paid' && state.message && <p>{state.message}</p>}
+        {earlier && <p>This is the earlier prompt of {earlier}, not a new one.</p>}
         {phase === 'waiting' && <span className={styles.pill}>{network.name}</span>}
       </div>
       <div className={styles.actions}>

@@ -61,6 +61,9 @@ export const loadLocalFiscalEventsForSale = (storeId: string, saleId: string): P
 export const loadReprintNeededEvents = (storeId: string): Promise<FiscalEvent[]> =>
   loadEvents(`SELECT * ${OF_OUTLET} AND reprint_needed = 1 AND status = 'stamped' ${NEWEST_FIRST} LIMIT 40`, [storeId]);
 
+export const loadOpenFiscalEvents = (storeId: string): Promise<FiscalEvent[]> =>
+  loadEvents(`SELECT * ${OF_OUTLET} AND (reprint_needed = 1 OR status <> 'stamped') ${NEWEST_FIRST}`, [storeId]);
+
 /** An event may count in two of them. */
 export interface TillFiscalBadge {
   reprintNeeded: number;

@@ -1,9 +1,11 @@
 import { beforeEach, expect, test } from 'vitest';
+import { upsertRow } from '#db/rows.ts';
 import { DEMO_OUTLETS, demoId, useTestCloud } from '#tests/cloud.ts';
 import { useTestDatabase } from '#tests/database.ts';
 import { resetDevice, type TestDevice } from '#tests/device.ts';
 import { resetSession, signInAs } from '#tests/session.ts';
 import { buildReceiptTaxSummary } from '../receipt-tax.ts';
+import { catchUpFiscalEvents } from './catch-up.ts';
 import { loadLocalFiscalEventsForSale, loadTillFiscalBadge, upsertLocalFiscalEvent } from './events.ts';
 import {
   createFiscalCreditNote,
@@ -40,6 +42,17 @@ beforeEach(async () => {
 const stampOf = (saleId = rice!, kind = {}) => loadFiscalArtifactForReceipt({ storeId, saleId, ...kind });
 const credit = (amountCents: number, idempotencyKey = `key-${amountCents}`) =>
   createFiscalCreditNote({ storeId, saleId: rice!, amountCents, idempotencyKey });
+
+test('a till that heard no event catches up on what is open and on what has ended', async () => {
+  await upsertRow('stores', { id: storeId, name: 'Adum', country_code: 'GH' });
+  await upsertRow('store_settings', { store_id: storeId, tax_configuration: '{"fiscal_mode":"simulator"}' });
+  await upsertLocalFiscalEvent({ ...(await stampOf()), status: 'queued' });
+  await cloud.configure({ fiscal_outcome: 'reprint_needed', fiscal_delay_ms: 0 });
+  await credit(100);
+  await expect.poll(() => cloud.rows('fiscal_events', { reprint_needed: 1 }), SLOW).toHaveLength(2);
+  await catchUpFiscalEvents(storeId);
+  expect(await loadTillFiscalBadge(storeId)).toEqual({ reprintNeeded: 2, pending: 0, failed: 0 });
+});
 
 test('asks the cloud for a stamp once, and keeps it through a bare change of status', async () => {
   const stamp = await stampOf();

@@ -18,6 +18,7 @@ import {
   forgetCharge,
   keepCharge,
   makeWayForPayment,
+  mayRepeatCharge,
   noteCharge,
   openChargeOf,
   type WalletCharge,
@@ -36,7 +37,12 @@ export interface DirectReceivePaid {
 export type MomoTerms = Omit<
   DirectReceiveRequest,
   'phone' | 'channel' | 'registrationProof' | 'idempotencyKey' | 'subtotalCents'
-> & { currency: string; memo?: unknown };
+> & {
+  currency: string;
+  memo?: unknown;
+  /** Why the customer must not be prompted now, or null. */
+  findProblem?(): Promise<string | null>;
+};
 
 export interface MomoState {
   phase: MomoPhase;
@@ -83,13 +89,9 @@ export function createMomoFlow(subject: string, initial: { phone?: string | null
   function takeUp(charge: WalletCharge): void {
     const { phone, channel, idempotencyKey } = charge.request;
     attempt = { of: attemptOf(charge.request), key: idempotencyKey };
-    set({
-      phone,
-      channel,
-      charge,
-      phase: charge.flagged ? 'review' : 'waiting',
-      message: charge.flagged ? REVIEW : WAITING,
-    });
+    set({ phone, channel, charge });
+    if (charge.flagged) set({ phase: 'review', message: REVIEW });
+    else set(charge.paid ? { phase: 'paid', message: null } : { phase: 'waiting', message: WAITING });
   }
 
   function follow(asked: WalletCharge, result: PaymentResult): void {
@@ -101,7 +103,8 @@ export function createMomoFlow(subject: string, initial: { phone?: string | null
       ...kept,
       reference: result.reference ?? kept.reference,
       saleId: result.transactionId ?? kept.saleId,
-      flagged,
+      flagged: flagged || kept.flagged,
+      paid: result.status === 'completed' || kept.paid,
     };
     noteCharge(charge);
     set({ charge });
@@ -166,7 +169,7 @@ export function createMomoFlow(subject: string, initial: { phone?: string | null
     });
   }
 
-  async function prompt({ currency, memo, ...terms }: MomoTerms): Promise<void> {
+  async function prompt({ currency, memo, findProblem, ...terms }: MomoTerms): Promise<void> {
     const { phone, channel, wallet } = state();
     const { amountCents, storeId, saleTotalCents = amountCents, taxCents = 0 } = terms;
     if (!wallet) return;
@@ -175,12 +178,17 @@ export function createMomoFlow(subject: string, initial: { phone?: string | null
 
     const open = openChargeOf(subject);
     const earlier = open?.method === 'mobile_money' ? open : null;
-    if (earlier && attemptOf(earlier.request) === attemptOf({ phone, channel, amountCents })) return takeUp(earlier);
+    const asked = attemptOf({ phone, channel, amountCents });
+    if (earlier && attemptOf(earlier.request) === asked) return takeUp(earlier);
     if (!(await hasInternetConnection())) return set({ phase: 'failed', message: MOMO_OFFLINE_MESSAGE });
+    const problem = await findProblem?.();
+    if (problem) throw new Error(problem);
     const way = await makeWayForPayment(subject);
     if (way === 'paid' && !earlier)
       throw new Error('Payment received by card already. Choose Card to finish the sale.');
-    if (way !== 'clear') return earlier ? takeUp(earlier) : undefined;
+    if (way !== 'clear') return resume();
+    if (!(await mayRepeatCharge((other) => other.method === 'mobile_money' && attemptOf(other.request) === asked)))
+      return;
 
     const request = {
       ...terms,
@@ -190,7 +198,7 @@ export function createMomoFlow(subject: string, initial: { phone?: string | null
       registrationProof: wallet.registrationProof,
       idempotencyKey: keyFor(amountCents),
     };
-    const about = { subject, storeId, amountCents, currency, memo };
+    const about = { subject, storeId, amountCents, currency, memo, sentAt: nowMs() };
     const charge: WalletCharge = { ...about, method: 'mobile_money', request, proofExpiresAt: wallet.expiresAt };
     await keepCharge(charge);
     set({ charge });
@@ -203,11 +211,16 @@ export function createMomoFlow(subject: string, initial: { phone?: string | null
     if (!state().busy) set({ ...change, wallet: null, message: null });
   }
 
-  const open = openChargeOf(subject);
-  if (open?.method === 'mobile_money') takeUp(open);
+  function resume(): void {
+    const open = openChargeOf(subject);
+    if (open?.method === 'mobile_money') takeUp(open);
+  }
+
+  resume();
 
   return {
     store,
+    openedAt: nowMs(),
     poll,
     setPhone: (phone: string) => edit({ phone }),
     setChannel: (channel: string) => void (channel !== state().channel && edit({ channel })),

@@ -23,6 +23,10 @@ interface Charge {
   currency: string;
   /** What the caller needs to finish the sale as it was charged. */
   memo?: unknown;
+  /** The cloud has said so once. That holds when the line goes down before the sale is finished. */
+  paid?: boolean;
+  /** The subject that it had before the cashier gave it up. */
+  givenUpFrom?: string;
 }
 
 export interface CardCharge extends Charge {
@@ -36,6 +40,7 @@ export interface WalletCharge extends Charge {
   method: 'mobile_money';
   request: DirectReceiveRequest;
   proofExpiresAt: number;
+  sentAt?: number;
   /** Absent until the cloud's answer has arrived. */
   reference?: string;
   saleId?: string;
@@ -57,6 +62,11 @@ export const noteCharge = (charge: OpenCharge): void =>
 export function forgetCharge(subject: string): void {
   const { [subject]: charge, ...others } = stored();
   if (charge) durableStorage.setJson(STORAGE_KEY, others);
+}
+
+export function notePaid({ subject, reference }: OpenCharge): void {
+  const kept = openChargeOf(subject);
+  if (kept && kept.reference === reference) noteCharge({ ...kept, paid: true });
 }
 
 /** Throws when the charge is not on disk: then the customer must not be asked to pay it. */
@@ -84,13 +94,37 @@ export const wasTurnedDown = ({ status, data }: PaymentResult): boolean =>
 /** How the charge stands. Unlike sending it again, this never prompts the customer. */
 export async function askAboutCharge(charge: OpenCharge): Promise<PaymentResult['status']> {
   if (isFlagged(charge)) return 'double_payment_flagged';
-  if (charge.method === 'card' || charge.reference) return (await verifyPayment(charge.reference ?? '')).status;
+  if (charge.paid) return 'completed';
+  if (charge.method === 'card' || charge.reference) {
+    const { status } = await verifyPayment(charge.reference ?? '');
+    if (status === 'completed') notePaid(charge);
+    return status;
+  }
   // With its proof expired, a repeat can only bring the first answer or a refusal.
   if (nowMs() < charge.proofExpiresAt + PROOF_MARGIN_MS) return 'pending';
   const result = await initiateDirectReceive(charge.request);
   if (result.reference && result.status === 'pending') return (await verifyPayment(result.reference)).status;
   if (wasTurnedDown(result)) return 'failed';
   return result.data ? result.status : 'network_error';
+}
+
+function mayChargeDespite(charge: OpenCharge, status: PaymentResult['status']): Promise<boolean> {
+  const standings: Partial<Record<typeof status, string>> = {
+    completed: 'has gone through.',
+    double_payment_flagged: 'was captured and needs review.',
+  };
+  const standing = standings[status] ?? 'may still go through. Make sure that the customer has cancelled it.';
+  const message = `A ${describeCharge(charge)} ${standing} Another payment could charge them twice.`;
+  return confirm('Earlier payment still open', message, { confirmText: 'Take another payment' });
+}
+
+/** A cart that was cleared and rung up again is a new subject, but to the customer it is the same sale. */
+export async function mayRepeatCharge(isSame: (charge: OpenCharge) => boolean): Promise<boolean> {
+  for (const charge of openCharges().filter((open) => !isGivenUp(open) && isSame(open))) {
+    const status = await askAboutCharge(charge);
+    if (status !== 'failed') return mayChargeDespite(charge, status);
+  }
+  return true;
 }
 
 /**
@@ -103,13 +137,10 @@ export async function makeWayForPayment(subject: string): Promise<'clear' | 'pai
   const status = await askAboutCharge(charge);
   if (status === 'completed') return 'paid';
   if (status !== 'failed') {
-    const standing =
-      status === 'double_payment_flagged'
-        ? 'was captured and needs review.'
-        : 'may still go through. Make sure that the customer has cancelled it.';
-    const message = `A ${describeCharge(charge)} ${standing} Another payment could charge them twice.`;
-    if (!(await confirm('Earlier payment still open', message, { confirmText: 'Take another payment' }))) return 'kept';
-    noteCharge({ ...charge, subject: GIVEN_UP + newSyncUuid() });
+    if (!(await mayChargeDespite(charge, status))) return 'kept';
+    // The customer had their phone in hand all the while that the cashier was reading.
+    if (status === 'pending' && (await askAboutCharge(charge)) === 'completed') return 'paid';
+    noteCharge({ ...charge, subject: GIVEN_UP + newSyncUuid(), givenUpFrom: subject });
   }
   forgetCharge(subject);
   return 'clear';

@@ -182,10 +182,14 @@ export function settleByStoreCredit(checkout: Checkout): Settlement {
 
 /**
  * The gateway has collected what store credit did not cover. If the credit has shrunk since, the money is taken and
- * the sale can't be refused: what is missing is owed, as after a part payment in cash.
+ * the sale can't be refused: what is missing is owed, as after a part payment in cash. If it has grown, no more of it
+ * is spent than the charge counted on, or the customer would pay that part twice.
  */
 export function settleRemainder(checkout: Checkout): Settlement {
-  const { tenderCents, creditAppliedCents } = planOf(checkout.request.method, checkout);
+  const { tender, totalCents } = checkout.context;
+  const held = planOf(checkout.request.method, checkout).creditAppliedCents;
+  const creditAppliedCents = Math.min(held, nonNegativeCents(tender.creditApplied ?? held));
+  const tenderCents = totalCents - creditAppliedCents;
   const collected = nonNegativeCents(checkout.request.amount);
   const debtAmount = Math.max(0, tenderCents - collected);
   if (debtAmount > 0 && !checkout.customer.named) throw new Error(DO_NOT_ADD_UP);

@@ -6,7 +6,13 @@ import { asRecord, firstText } from '#lib/values.ts';
 import { isSecureAddress, openSecureAddress } from '#platform/open-address.ts';
 import { requestSync } from '#services/outbox/triggers.ts';
 import type { DirectReceivePaid } from '#services/sales/payments/momo-flow.ts';
-import { type CardCharge, forgetCharge, keepCharge, type OpenCharge } from '#services/sales/payments/open-charges.ts';
+import {
+  type CardCharge,
+  forgetCharge,
+  keepCharge,
+  notePaid,
+  type OpenCharge,
+} from '#services/sales/payments/open-charges.ts';
 import { paymentService } from '#services/sales/payments/payment-service.ts';
 import { CART_SUBJECT, chargeOfCart, saleIdOfCart } from './open-sale.ts';
 import {
@@ -67,7 +73,7 @@ export async function finishCardSale(charge: CardCharge): Promise<TenderOutcome>
   const id = hasCredit ? charge.subject.slice(CART_SUBJECT.length) : reference;
   if (hasCredit) {
     const keys = { applyStoreCredit: true, recordTenderRemainder: true, payment_ref: reference } as const;
-    const metadata = { ...checkoutMetadataOf(payment), ...keys };
+    const metadata = { ...checkoutMetadataOf(payment), ...keys, creditApplied: chargeOf(payment) - amountCents };
     const request = { saleId: id, method: 'card', amount: amountCents, currency, email, metadata } as const;
     const saved = await paymentService.processTenderRemainderSale(request);
     if (!saved.success) return refused([NOT_SAVED, saved.message].filter(Boolean).join(' '));
@@ -88,8 +94,12 @@ export async function finishCardSale(charge: CardCharge): Promise<TenderOutcome>
 export async function verifyCard(): Promise<TenderOutcome> {
   const charge = chargeOfCart();
   if (charge?.method !== 'card') return refused(SALE_CHANGED_MESSAGE);
+  if (charge.paid) return finishCardSale(charge);
   const { status, message } = await paymentService.verifyPayment(charge.reference);
-  if (status === 'completed') return finishCardSale(charge);
+  if (status === 'completed') {
+    notePaid(charge);
+    return finishCardSale(charge);
+  }
   if (status === 'failed') forgetCharge(charge.subject);
   return refused(message || 'Payment verification failed');
 }

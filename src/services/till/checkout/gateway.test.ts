@@ -6,7 +6,7 @@ import { answerActionSheet, registerActionSheet } from '#platform/alerts.ts';
 import { durableStorage } from '#platform/durable-storage.ts';
 import { getCustomerById } from '#services/customers/customer-list.ts';
 import { createMomoFlow, type MomoTerms } from '#services/sales/payments/momo-flow.ts';
-import { openCharges } from '#services/sales/payments/open-charges.ts';
+import { makeWayForPayment, openCharges } from '#services/sales/payments/open-charges.ts';
 import { paymentService } from '#services/sales/payments/payment-service.ts';
 import { resolveStoreTaxConfig } from '#services/sales/tax-config.ts';
 import { downloadAndBootstrapStore } from '#services/sync/download/download-store.ts';
@@ -174,6 +174,38 @@ describe('mobile money', () => {
     }
   });
 
+  test('a payment that was seen paid stays paid when the line goes down', async () => {
+    await open('0244000001').charge();
+    device.setOnline(false);
+    expect([open().state().phase, await makeWayForPayment('cart:1')]).toEqual(['paid', 'paid']);
+  });
+
+  test("a cart that is rung up again prompts the same wallet only on the cashier's word", async () => {
+    await open().charge();
+    const again = createMomoFlow('cart:2', { phone: '0244000000' });
+    await again.check(terms);
+    await again.prompt(terms);
+    expect([dialogs, (await charges()).length]).toEqual([['Earlier payment still open'], 1]);
+  });
+
+  test('a sale that the till objects to prompts nobody', async () => {
+    const flow = open();
+    await flow.charge({ ...terms, findProblem: async () => 'Below the minimum order.' });
+    expect([flow.state().message, await charges()]).toEqual(['Below the minimum order.', []]);
+  });
+
+  test("a coupon's sale is recorded at what was charged, with its discount and less tax", async () => {
+    const flow = open('0244000001');
+    await flow.charge({ ...terms, amountCents: 9500, taxCents: 1583, notes: 'Coupon AKWAABA5' });
+    expect(await soldOnce(flow.handOver()!.saleId)).toMatchObject({
+      total_cents: 9500,
+      tax_cents: 1583,
+      discount_cents: 500,
+      notes: 'Coupon AKWAABA5',
+      buyer_payment_status: 'paid',
+    });
+  });
+
   test('an event about the sale does not show "Paid" by itself', async () => {
     const flow = open('0244000003');
     await flow.charge();
@@ -268,6 +300,39 @@ describe('card', () => {
     const [{ id }, ...others] = await charges();
     expect([await verifyCard(), others]).toMatchObject([{ record: { id, payment_reference: id } }, []]);
     expect(await soldOnce(id)).toMatchObject({ total_cents: 10000, buyer_payment_status: 'paid' });
+  });
+
+  test('a card that is paid while the cashier reads the warning stops the cash', async () => {
+    const payment = await sale();
+    await charge(payment);
+    registerActionSheet(async (request) => {
+      if (!request) return;
+      await customerDoes('pay');
+      answerActionSheet(request.buttons.find(({ text }) => text === 'Take another payment'));
+    });
+    expect(await payCash(payment, cash)).toEqual({ kind: 'already_paid', method: 'card' });
+  });
+
+  test('a card that was given up and then paid returns to its cart if nothing else paid for it', async () => {
+    const payment = await sale();
+    await charge(payment);
+    answer = 'Take another payment';
+    expect((await payCash(payment, { ...cash, amountReceived: 1 })).kind).toBe('refused');
+    await customerDoes('pay');
+    await settleLeftCharges(storeId);
+    expect(await payCash(payment, cash)).toEqual({ kind: 'already_paid', method: 'card' });
+  });
+
+  test('store credit that grew after the charge stays with the customer', async () => {
+    const id = await customerWith(-3000);
+    wireSyncEngine();
+    await downloadAndBootstrapStore(storeId);
+    await charge(await sale(id));
+    await upsertRow('credit_transactions', { id: 'c2', customer_id: id, store_id: storeId, amount_cents: -9000 });
+    await upsertRow('customers', { id, credit_balance_cents: -12000 });
+    await customerDoes('pay');
+    expect(await verifyCard()).toMatchObject({ record: { metadata: { creditApplied: 3000 } } });
+    expect(await getRow('customers', id)).toMatchObject({ credit_balance_cents: -9000 });
   });
 
   test('a declined card frees the cart', async () => {

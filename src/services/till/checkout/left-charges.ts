@@ -9,7 +9,9 @@ import {
   forgetCharge,
   isFlagged,
   isGivenUp,
+  noteCharge,
   type OpenCharge,
+  openChargeOf,
   openCharges,
 } from '#services/sales/payments/open-charges.ts';
 import { isTillPaymentProcessing, useCartStore } from '#stores/cart-store.ts';
@@ -17,15 +19,29 @@ import { useParkedTillStore } from '#stores/parked-till-store.ts';
 import { finishCardSale } from './gateway-actions.ts';
 import { CART_SUBJECT } from './open-sale.ts';
 
-function isLeft(charge: OpenCharge): boolean {
-  if (!charge.subject.startsWith(CART_SUBJECT)) return isGivenUp(charge);
+function isOnTill(subject: string): boolean {
   const carts = [useCartStore.getState(), ...useParkedTillStore.getState().sessions.map(({ cart }) => cart)];
-  return !carts.some(({ saleId, items }) => items.length > 0 && CART_SUBJECT + saleId === charge.subject);
+  return carts.some(({ saleId, items }) => items.length > 0 && CART_SUBJECT + saleId === subject);
+}
+
+const isLeft = (charge: OpenCharge): boolean =>
+  charge.subject.startsWith(CART_SUBJECT) ? !isOnTill(charge.subject) : isGivenUp(charge);
+
+/** The other payment came to nothing, so the sale that still waits on the till is finished with this one. */
+function returnToCart({ givenUpFrom: subject, ...charge }: OpenCharge): boolean {
+  if (!subject || !isOnTill(subject) || openChargeOf(subject)) return false;
+  noteCharge({ ...charge, subject, paid: Boolean(charge.reference) });
+  forgetCharge(charge.subject);
+  return true;
 }
 
 async function settle(charge: OpenCharge): Promise<void> {
   const status = await askAboutCharge(charge);
   if (status === 'pending' || status === 'network_error' || isTillPaymentProcessing()) return;
+  if (status === 'completed' && returnToCart(charge)) {
+    const message = `A ${describeCharge(charge)} came in for a sale that is still open. Take no other payment for it.`;
+    return acknowledge('An earlier payment went through', message);
+  }
   if (status !== 'failed' && !isFlagged(charge)) {
     if (charge.method === 'card' && !isGivenUp(charge) && (await finishCardSale(charge)).kind !== 'sold') return;
     requestSync();

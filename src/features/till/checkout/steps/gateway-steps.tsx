@@ -14,6 +14,7 @@ import {
 } from '#services/till/checkout/gateway-actions.ts';
 import { CART_SUBJECT, chargeOfCart } from '#services/till/checkout/open-sale.ts';
 import { chargeOf, planFor } from '#services/till/checkout/payment.ts';
+import { preCheckProblem } from '#services/till/checkout/pre-checks.ts';
 import { completeWithCredit } from '#services/till/checkout/tender-actions.ts';
 import { paymentTenderLabel } from '#services/till/checkout/tender-list.ts';
 import { useCartStore } from '#stores/cart-store.ts';
@@ -102,6 +103,8 @@ export function MobileMoneyStep({ checkout }: StepProps) {
         compact
         subject={CART_SUBJECT + saleId}
         memo={payment}
+        findProblem={() => preCheckProblem(payment)}
+        notes={metadata.coupon_code && `Coupon ${metadata.coupon_code}`}
         amountCents={plan.tenderCents}
         saleTotalCents={plan.partialCredit ? chargeOf(payment) : undefined}
         currency={payment.currency}
