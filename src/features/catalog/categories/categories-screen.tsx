@@ -56,7 +56,7 @@ export function CategoriesScreen() {
       subtitle={label.description}
       trailing={
         <Row gap={0}>
-          <IconButton icon="pencil-outline" label={`Edit ${label.name}`} onPress={() => setEditing({ label })} />
+          <IconButton icon="create-outline" label={`Edit ${label.name}`} onPress={() => setEditing({ label })} />
           <IconButton icon="trash-outline" label={`Delete ${label.name}`} onPress={() => remove(label)} />
         </Row>
       }

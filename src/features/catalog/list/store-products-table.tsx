@@ -27,6 +27,9 @@ import {
 
 const EXPIRY_TONES = { none: 'muted', expired: 'danger', soon: 'warning', ok: 'strong' } as const;
 
+/** `Money` measures itself and draws again, which every row that scrolls in would pay for. */
+const ALWAYS_FITS_CENTS = 100_000;
+
 const open = ({ id }: StoreProductRow) => router.push(productDetailHref(id));
 
 const nameCell = (row: StoreProductRow) => (
@@ -39,7 +42,9 @@ const nameCell = (row: StoreProductRow) => (
       thumbnailUrl={row.imageThumbnailUrl}
       localPath={row.imagePath}
     />
-    <Text lines={1}>{row.name}</Text>
+    <Text weight="medium" lines={1}>
+      {row.name}
+    </Text>
     {!row.isActive && <StatusBadge label="Inactive" />}
   </Row>
 );
@@ -106,7 +111,13 @@ export function StoreProductsTable({ currency, ...table }: StoreProductsTablePro
             </LinkButton>
           </Text>
         )}
-        <Money weight="bold" cents={row.baseSellPriceCents} currency={currency} />
+        {row.baseSellPriceCents < ALWAYS_FITS_CENTS ? (
+          <Text weight="bold" numeric>
+            {formatCurrency(row.baseSellPriceCents, currency)}
+          </Text>
+        ) : (
+          <Money weight="bold" cents={row.baseSellPriceCents} currency={currency} />
+        )}
       </Row>
     );
     return [

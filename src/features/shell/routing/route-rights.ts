@@ -53,6 +53,10 @@ const ROUTE_RIGHTS: [paths: string[], right: Right][] = [
   [['/merchant/institutions'], needs('customers', 'update', 'manage buyer institutions')],
   [['/merchant/price-books'], needs('price_books', 'read', 'see price books')],
   [['/product/create'], needs('products', 'create', 'add products')],
+  [
+    ['/categories'],
+    { allows: (can) => can('products', 'update') || can('products', 'create'), to: 'change shelf labels' },
+  ],
   [['/merchant/bulk'], needs('products', 'import', 'import products')],
   [['/merchant/price-update', '/merchant/classify'], needs('products', 'update', 'change products')],
 ];
