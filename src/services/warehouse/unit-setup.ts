@@ -69,7 +69,8 @@ export function buildStackFromPayload(payload: UomConfiguratorPayload, stored: r
   }
 
   const rows = units.map((unit, display_order) => {
-    const was = storedRow(unit.uomId);
+    // A pack that becomes the base unit starts afresh.
+    const was = stored.find((row) => row.uom_id === unit.uomId && (unit !== base || row.conversion_factor === 1));
     const purchase = unit.uomId === purchaseUnit?.uomId ? purchaseUnit : null;
     const allow_selling = unit.allowSelling ?? was?.allow_selling ?? true;
     return {

@@ -134,7 +134,7 @@ export function MasterUnitsPricingEditor(props: EditorProps) {
           {dirty ? 'Unsaved changes' : 'Nothing to save'}
         </Text>
         <Text as="p" variant="sm" tone="muted">
-          For every outlet without its own price.
+          Outlet prices stay.
         </Text>
       </div>
       {onCancel && <Button size="lg" variant="secondary" title="Cancel" disabled={save.busy} onPress={onCancel} />}

@@ -28,7 +28,7 @@ export function TierMap(props: {
           <span key={place} style={{ background, flexGrow: weightOf(tier) }} />
         ))}
       </div>
-      <Row wrap gap="lg">
+      <Row wrap style={{ gap: '2px 16px' }}>
         {segments.map(({ tier, place, background }) => (
           <Text key={place} variant="sm" numeric>
             <span className={styles.dot} style={{ background }} />

@@ -116,11 +116,7 @@ export function UnitsForm({ draft, catalog, initialRecent, isReadonly, onChange 
       </Stack>
       <Section
         title="Packs"
-        hint={
-          packs.length > 1 && !isReadonly
-            ? 'Hold a handle and drag to change the order.'
-            : 'Cartons, boxes and other sizes that you buy or sell.'
-        }
+        hint={packs.length > 1 && !isReadonly ? 'Hold and drag to reorder.' : 'Cartons, boxes and such.'}
         action={
           !isReadonly && <Button variant="secondary" icon="add" title="Add pack" onPress={() => setAdding(true)} />
         }
