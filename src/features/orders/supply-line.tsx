@@ -1,4 +1,5 @@
-import { type ReactNode, useState } from 'react';
+import type { ReactNode } from 'react';
+import { create } from 'zustand';
 import { QuantityStepper, Row, Stack, Text, TextField } from '#ui/index.ts';
 import styles from './queue.module.css';
 
@@ -9,14 +10,16 @@ export interface SupplyDraft {
   reason?: string;
 }
 
-/** What has been typed against the lines of orders, and not recorded yet. */
+const useDrafts = create<Record<string, SupplyDraft>>(() => ({}));
+
+/** What has been typed against the lines of orders, and not recorded yet. It is still there on coming back to a page. */
 export function useSupplyDrafts() {
-  const [drafts, setDrafts] = useState<Record<string, SupplyDraft>>({});
+  const drafts = useDrafts();
   return {
     of: (orderId: string, lineId: string): SupplyDraft => drafts[`${orderId}:${lineId}`] ?? {},
     change(orderId: string, lineId: string, changes: SupplyDraft): void {
       const key = `${orderId}:${lineId}`;
-      setDrafts((all) => ({ ...all, [key]: { ...all[key], ...changes } }));
+      useDrafts.setState((all) => ({ [key]: { ...all[key], ...changes } }));
     },
   };
 }
