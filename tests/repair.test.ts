@@ -65,7 +65,11 @@ test('a power cut in mid-repair costs neither the refused sale nor the paused on
   const other = await page.context().newPage();
   await other.goto('/');
   await page.bringToFront();
-  const waitingTabs = () => page.evaluate(async () => (await navigator.locks.query()).pending?.length ?? 0);
+  const waitingTabs = () =>
+    page.evaluate(
+      async () =>
+        (await navigator.locks.query()).pending?.filter(({ name }) => name?.endsWith('-instance')).length ?? 0,
+    );
   await expect.poll(waitingTabs, { timeout: 30_000 }).toBeGreaterThan(0);
   await press(page, 'Repair this device');
   await sees(page, 'Close the app’s other tabs');
