@@ -1,7 +1,6 @@
 import { useEffect } from 'react';
 import { DirectReceivePrompt, directReceiveSubject } from '#features/sales/payments/direct-receive-prompt.tsx';
-import { showWarningToast } from '#platform/toast.ts';
-import { makeWayForPayment } from '#services/sales/payments/open-charges.ts';
+import { mayPayAgain } from '#services/sales/payments/open-charges.ts';
 import type { MomoValues } from './collect-fields.tsx';
 
 export interface MomoPayer {
@@ -13,11 +12,7 @@ export interface MomoPayer {
 }
 
 /** A charge that is still open could go through after the cash was taken. */
-export async function mayTakeOtherTender(payer: MomoPayer): Promise<boolean> {
-  const way = await makeWayForPayment(directReceiveSubject(payer));
-  if (way === 'paid') showWarningToast('An earlier MoMo payment has gone through. Check it before taking more.');
-  return way === 'clear';
-}
+export const mayTakeOtherTender = (payer: MomoPayer): Promise<boolean> => mayPayAgain(directReceiveSubject(payer));
 
 interface MomoPromptProps {
   payer: MomoPayer;

@@ -6,6 +6,7 @@ import { nowMs } from '#lib/time.ts';
 import { asRecord } from '#lib/values.ts';
 import { confirm } from '#platform/alerts.ts';
 import { durableStorage } from '#platform/durable-storage.ts';
+import { requestSync } from '#services/outbox/triggers.ts';
 import { type DirectReceiveRequest, initiateDirectReceive } from './direct-receive.ts';
 import { verifyPayment } from './gateway.ts';
 import type { PaymentResult } from './types.ts';
@@ -115,7 +116,19 @@ function mayChargeDespite(charge: OpenCharge, status: PaymentResult['status']): 
   };
   const standing = standings[status] ?? 'may still go through. Make sure that the customer has cancelled it.';
   const message = `A ${describeCharge(charge)} ${standing} Another payment could charge them twice.`;
-  return confirm('Earlier payment still open', message, { confirmText: 'Take another payment' });
+  const title = status === 'completed' ? 'An earlier payment went through' : 'Earlier payment still open';
+  return confirm(title, message, { confirmText: 'Take another payment' });
+}
+
+/** For an account or an order, which may be paid more than once: a paid charge must not bar the next for ever. */
+export async function mayPayAgain(subject: string): Promise<boolean> {
+  const way = await makeWayForPayment(subject);
+  const charge = openChargeOf(subject);
+  if (way !== 'paid' || !charge) return way === 'clear';
+  requestSync();
+  if (!(await mayChargeDespite(charge, 'completed'))) return false;
+  forgetCharge(subject);
+  return true;
 }
 
 /** A cart that was cleared and rung up again is a new subject, but to the customer it is the same sale. */

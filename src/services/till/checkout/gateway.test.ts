@@ -6,7 +6,7 @@ import { answerActionSheet, registerActionSheet } from '#platform/alerts.ts';
 import { durableStorage } from '#platform/durable-storage.ts';
 import { getCustomerById } from '#services/customers/customer-list.ts';
 import { createMomoFlow, type MomoTerms } from '#services/sales/payments/momo-flow.ts';
-import { makeWayForPayment, openCharges } from '#services/sales/payments/open-charges.ts';
+import { makeWayForPayment, mayPayAgain, openCharges } from '#services/sales/payments/open-charges.ts';
 import { paymentService } from '#services/sales/payments/payment-service.ts';
 import { resolveStoreTaxConfig } from '#services/sales/tax-config.ts';
 import { downloadAndBootstrapStore } from '#services/sync/download/download-store.ts';
@@ -186,6 +186,13 @@ describe('mobile money', () => {
     await again.check(terms);
     await again.prompt(terms);
     expect([dialogs, (await charges()).length]).toEqual([['Earlier payment still open'], 1]);
+  });
+
+  test('a paid charge that nobody finished bars other money only until the cashier has been told', async () => {
+    await open('0244000001').charge();
+    expect(await mayPayAgain('cart:1')).toBe(false);
+    answer = 'Take another payment';
+    expect([await mayPayAgain('cart:1'), openCharges()]).toEqual([true, []]);
   });
 
   test('a sale that the till objects to prompts nobody', async () => {
