@@ -8,7 +8,7 @@ import { catchUpFiscalEvents } from '#services/sales/fiscal/catch-up.ts';
 import { loadTillFiscalBadge } from '#services/sales/fiscal/events.ts';
 import { FISCAL_ACTION_PERMISSION } from '#services/sales/fiscal/receipt-stamp.ts';
 import { useAuthStore } from '#stores/auth-store.ts';
-import { Banner, Button, useAction } from '#ui/index.ts';
+import { Banner, Button, Stack, useAction } from '#ui/index.ts';
 
 async function reprint(storeId: string, mark: boolean): Promise<void> {
   try {
@@ -57,8 +57,11 @@ export function TillFiscalOutletBanner() {
     />
   );
   return (
-    <Banner tone="warning" icon="receipt-outline" title="EVAT · this outlet" action={action}>
-      {`${parts.join(' · ')}. This is not the merchant inbox.`}
+    <Banner tone="warning" icon="receipt-outline" title="EVAT · this outlet">
+      <Stack gap="sm" align="start">
+        <p>{`${parts.join(' · ')}. This is not the merchant inbox.`}</p>
+        {action}
+      </Stack>
     </Banner>
   );
 }
