@@ -147,7 +147,7 @@ export function DiscountCard({ details, currency, editor }: EditorProps) {
             onChange={(discountPriceCents) => set({ discountPriceCents, discountPercentage: null })}
           />
           <NumberField
-            label="Discount percentage"
+            label="Percent off"
             suffix="%"
             {...lockOf(editor)}
             value={percent}

@@ -10,7 +10,7 @@ import { specSchemaQuery, taxonomyIndexQuery } from '#services/catalog/taxonomy/
 import { buildSpecPrefillFromName } from '#services/catalog/taxonomy/spec-prefill.ts';
 import type { ProductTaxonomyValue } from '#services/catalog/taxonomy/spec-values.ts';
 import { leafLabel, type TaxonomyLeaf } from '#services/catalog/taxonomy/taxonomy-index.ts';
-import { Banner, Button, LoadState, SearchField, Section, Stack } from '#ui/index.ts';
+import { Banner, Button, LoadState, SearchField, Section, Stack, Text } from '#ui/index.ts';
 import { DynamicSpecForm } from './dynamic-spec-form.tsx';
 import { LeafListPicker } from './leaf-list-picker.tsx';
 
@@ -94,7 +94,11 @@ export function SmartProductClassifier(props: SmartProductClassifierProps) {
       </Stack>
       {leafId && (
         <Section title="Specifications" hint={chosen && leafLabel(chosen)}>
-          <LoadState of={schema} empty="This category asks for none" isEmpty={({ fields }) => fields.length === 0}>
+          <LoadState
+            of={schema}
+            empty={<Text tone="muted">This category asks for none.</Text>}
+            isEmpty={({ fields }) => fields.length === 0}
+          >
             {({ fields }) => (
               <DynamicSpecForm
                 fields={fields}
