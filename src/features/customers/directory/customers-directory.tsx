@@ -96,9 +96,10 @@ function Directory({ purpose, storeId, currencyCode, userId, book }: OpenDirecto
   const [shown, setShown] = useState({ question, limit: PAGE_SIZE });
   const limit = shown.question === question ? shown.limit : PAGE_SIZE;
   const list = useLocalQuery(
-    ['customers', 'customer_service_covers', 'sync_queue'],
+    // Read once after an import, not between all its chunks.
+    isImporting ? [] : ['customers', 'customer_service_covers', 'sync_queue'],
     () => getCustomersByStore({ store_id: storeId, query, limit, ...filter.options, ...scope }),
-    [storeId, question, limit],
+    [storeId, question, limit, isImporting],
   );
 
   useCustomerExport(storeId, showsPool ? { ownerBook: 'book', viewerUserId: viewerId } : scope);
