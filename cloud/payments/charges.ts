@@ -11,7 +11,7 @@ import { create, save, survivorId } from '../core/rows.ts';
 import type { Patch, Row } from '../core/tables.ts';
 import { balanceOf, saveLedgerRow } from '../customers/ledger.ts';
 import type { Actor } from '../members/access.ts';
-import { isCalledOff, moneyOf, refreshSale, type Sale } from '../sales/sale-state.ts';
+import { isCalledOff, moneyOf, payableCents, refreshSale, type Sale } from '../sales/sale-state.ts';
 import { saveTransaction } from '../sales/transactions.ts';
 import { requireLocation } from '../stock/locations.ts';
 import { moveStock } from '../stock/movements.ts';
@@ -38,7 +38,7 @@ export const storeCreditOf = (cloud: Cloud, customerId: string | null): number =
 export const dueOn = (cloud: Cloud, sale: Sale): number =>
   isCalledOff(sale) || sale.buyer_payment_status === 'paid'
     ? 0
-    : Math.max(0, sale.total_cents - moneyOf(cloud, sale.id).received);
+    : Math.max(0, payableCents(sale) - moneyOf(cloud, sale.id).received);
 
 export function customerIdOf(cloud: Cloud, { store }: Actor, id: unknown): string | null {
   const given = survivorId(cloud, firstText(id));

@@ -13,6 +13,9 @@ const SALE_ALLOCATION_TABLES = ['payment_allocations', 'use_credit_allocations']
 
 export const isCalledOff = ({ lifecycle_status }: Sale): boolean => ['voided', 'cancelled'].includes(lifecycle_status);
 
+/** Goods that were packed short are not paid for. */
+export const payableCents = (sale: Sale): number => sale.total_cents - sale.short_supply_goods_cents;
+
 export const allocationsOf = (cloud: Cloud, saleId: string) =>
   SALE_ALLOCATION_TABLES.flatMap((table) => cloud.db.where(table, { sale_id: saleId, deleted_at: null }));
 
@@ -53,7 +56,7 @@ export function refreshSale(cloud: Cloud, id: string | null): void {
   const sale = cloud.db.get('sales', id);
   if (!sale || isCalledOff(sale)) return;
   const { paid, received, isSettled, tillStatus } = moneyOf(cloud, sale.id);
-  const isPaid = isSettled || received >= sale.total_cents;
+  const isPaid = isSettled || received >= payableCents(sale);
   const refund = returnState(cloud, sale.id);
   const paidAt = isPaid ? (sale.buyer_paid_at ?? cloud.nowIso()) : null;
   // Money that the platform holds has its own way to the outlet.

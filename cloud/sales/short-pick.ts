@@ -3,7 +3,7 @@ import { planShortSupply } from '#lib/short-supply.ts';
 import { asRecord } from '#lib/values.ts';
 import type { Cloud } from '../core/cloud.ts';
 import { save } from '../core/rows.ts';
-import type { Sale } from './sale-state.ts';
+import { refreshSale, type Sale } from './sale-state.ts';
 import { stageMetadata } from './stages.ts';
 
 const linesOf = (cloud: Cloud, saleId: string) => cloud.db.where('sale_items', { sale_id: saleId, deleted_at: null });
@@ -29,6 +29,7 @@ export function decideShortPick(cloud: Cloud, { id, total_cents }: Sale, decisio
   };
   save(cloud, 'sales', { ...changes, ...(!anythingShips && { lifecycle_status: 'cancelled' }) }, { touch: true });
   if (cloud.db.get('orders', id)) save(cloud, 'orders', { ...changes, ...(!anythingShips && { status: 'cancelled' }) });
+  if (anythingShips && shortCents > 0 && cloud.db.get('sale_tenders', id)) refreshSale(cloud, id);
   if (anythingShips) return;
   const metadata = { ...asRecord(cloud.db.get('transactions', id)?.metadata), ...stageMetadata('cancelled') };
   save(cloud, 'transactions', { id, payment_status: 'cancelled', metadata });

@@ -4,6 +4,10 @@ import { firstText, statusWord } from '#lib/values.ts';
 export const STORE_CREDIT_APPLIED_NOTE_PREFIX = 'Store credit applied to sale';
 export const COD_SHORT_SUPPLY_NOTE = 'CoD short supply: not delivered';
 
+/** Of a cash-on-delivery order or any other. */
+export const isShortSupplyCredit = (row: { type?: unknown; notes?: unknown }): boolean =>
+  statusWord(row.type) === 'adjustment' && statusWord(row.notes).endsWith('short supply: not delivered');
+
 export const storeCreditAppliedNote = (saleId: string): string => `${STORE_CREDIT_APPLIED_NOTE_PREFIX} ${saleId}`;
 
 export const isStoreCreditAppliedDebit = (row: { type?: unknown; notes?: unknown }): boolean =>

@@ -1,19 +1,20 @@
-import type { ReactNode } from 'react';
 import { formatLineQuantityWithUnit } from '#features/orders/line-quantity.ts';
+import { OrderSalePaymentsSection } from '#features/orders/order-sale-payments-section.tsx';
 import { FulfillmentStatusMark } from '#features/orders/status-mark.tsx';
 import { Button, Card, IconButton, KeyValueList, Row, Section, Stack, StatusBadge, Text } from '#ui/index.ts';
 import styles from './collections.module.css';
 
 interface PaymentDetailBodyProps {
   order: {
+    id: string;
     fulfillmentStatus?: string | null;
     displayStatusKey?: string;
     displayStatusLabel?: string;
     quantityTotal: number;
     items: readonly (Parameters<typeof formatLineQuantityWithUnit>[0] & { id: string; productName: string | null })[];
   };
-  /** The payments made on the order. */
-  payments: ReactNode;
+  currencyCode: string;
+  orderPaidCents: number;
   customerLabel: string;
   institutionLabel?: string | null;
   goodsTotalLabel: string;
@@ -105,7 +106,11 @@ export function PaymentDetailBody(props: PaymentDetailBodyProps) {
               />
             )}
             {!hasAction && <Text tone="muted">No payment action on this ticket.</Text>}
-            {props.payments}
+            <OrderSalePaymentsSection
+              saleId={order.id}
+              currencyCode={props.currencyCode}
+              paidCents={props.orderPaidCents}
+            />
           </Stack>
         </Card>
       </Section>

@@ -1,6 +1,9 @@
+import { attempt } from '#lib/attempt.ts';
 import { formatCurrency } from '#lib/money.ts';
-import { showSuccessToast } from '#platform/toast.ts';
+import { showSuccessToast, showWarningToast } from '#platform/toast.ts';
+import { getCustomerById } from '#services/customers/customer-list.ts';
 import { useAuthStore } from '#stores/auth-store.ts';
+import { printAccountReceipt } from '../account/account-paper.ts';
 import { RecordCustomerPaymentForm, type RecordedPayment } from '../payments/record-customer-payment-form.tsx';
 
 interface TakePaymentProps {
@@ -12,15 +15,17 @@ interface TakePaymentProps {
   onClose(): void;
 }
 
-/** The payment form as the collection screens open it: for the signed-in user, and ending in a toast. */
+/** The payment form as the collection screens open it: for the signed-in user, and ending in a toast or a receipt. */
 export function TakePayment({ onClose, ...form }: TakePaymentProps) {
   const userId = useAuthStore((auth) => auth.user?.id);
-  function finish({ type, amountCents }: RecordedPayment) {
+  async function finish({ type, amountCents, print, creditTx }: RecordedPayment) {
     const what = `${type === 'cheque' ? 'Cheque' : 'Payment'} of ${formatCurrency(amountCents, form.currencyCode)}`;
     showSuccessToast(amountCents > 0 ? `${what} recorded` : 'Store credit applied');
     onClose();
+    if (!print || !creditTx) return;
+    const customer = await attempt('[collections] Balance not read again:', () => getCustomerById(form.customerId));
+    if (customer) await printAccountReceipt(customer, creditTx);
+    else showWarningToast('Failed to print receipt');
   }
-  return (
-    <RecordCustomerPaymentForm {...form} recordedBy={userId} canPrint={false} onRecorded={finish} onCancel={onClose} />
-  );
+  return <RecordCustomerPaymentForm {...form} recordedBy={userId} onRecorded={finish} onCancel={onClose} />;
 }

@@ -123,7 +123,7 @@ export function CollectSheet(props: CollectSheetProps) {
           currencyCode={currencyCode}
           wallet={values}
           onCharging={setCharging}
-          onPaid={() => props.onMomoPaid(promptCents)}
+          onPaid={props.onMomoPaid}
           onCancel={back}
         />
       </Sheet>

@@ -1,6 +1,6 @@
 import { useEffect } from 'react';
 import { DirectReceivePrompt, directReceiveSubject } from '#features/sales/payments/direct-receive-prompt.tsx';
-import { mayPayAgain } from '#services/sales/payments/open-charges.ts';
+import { mayPayAgain, openChargeOf } from '#services/sales/payments/open-charges.ts';
 import type { MomoValues } from './collect-fields.tsx';
 
 export interface MomoPayer {
@@ -21,12 +21,13 @@ interface MomoPromptProps {
   wallet: MomoValues;
   /** While true, no other tender may be offered. */
   onCharging(isCharging: boolean): void;
-  onPaid(): void;
+  /** A charge that was left open may have been for another amount. */
+  onPaid(amountCents: number): void;
   onCancel(): void;
 }
 
 /** The cloud records the charge itself; nothing is written to the ledger here. */
-export function MomoPrompt({ payer, wallet, currencyCode, onCharging, ...prompt }: MomoPromptProps) {
+export function MomoPrompt({ payer, wallet, currencyCode, onCharging, onPaid, ...prompt }: MomoPromptProps) {
   useEffect(() => () => onCharging(false), [onCharging]);
   return (
     <DirectReceivePrompt
@@ -37,6 +38,7 @@ export function MomoPrompt({ payer, wallet, currencyCode, onCharging, ...prompt 
       isNamedCustomer={Boolean(payer.customerId)}
       initialPhone={wallet.phone || undefined}
       initialChannel={wallet.network || undefined}
+      onPaid={() => onPaid(openChargeOf(directReceiveSubject(payer))?.amountCents ?? prompt.amountCents)}
       onPhaseChange={(phase) => onCharging(phase === 'waiting' || phase === 'paid')}
     />
   );

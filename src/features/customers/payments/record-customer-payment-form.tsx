@@ -22,6 +22,7 @@ import { recordCustomerSettlement } from '#services/sales/allocations/customer-p
 import { listCustomerDebtLines } from '#services/sales/allocations/debt-lines.ts';
 import {
   type AllocationLine,
+  isEarlierBalanceLineId,
   splitCreditAndMoneyLines,
   sumLines,
   totalUnpaidOrderRemainingCents,
@@ -48,8 +49,6 @@ interface RecordCustomerPaymentFormProps {
   preferredTender?: 'cheque';
   recordedBy?: string | null;
   visitId?: string | null;
-  /** False where the host prints no account receipt. */
-  canPrint?: boolean;
   onRecorded(payment: RecordedPayment): void;
   onCancel(): void;
 }
@@ -111,7 +110,7 @@ function OpenForm(props: RecordCustomerPaymentFormProps) {
       currencyCode,
       creditCents: sumLines(split(payment, lines).creditLines),
       moneyCents: amountCents,
-      salesCount: lines.length,
+      salesCount: lines.filter(({ saleId }) => !isEarlierBalanceLineId(saleId)).length,
       balanceAfterCents: previewBalanceAfterPayment({ ...write, amountCents, currentBalanceCents: balanceCents }),
       tenderLabel: write.type === 'cheque' ? 'cheque' : 'cash',
       moneyMovesBalance: write.type !== 'cheque',
@@ -151,7 +150,7 @@ function OpenForm(props: RecordCustomerPaymentFormProps) {
         momoEnabled={methods.includes('mobile_money')}
         allowsNoAmount={useCredit}
         loading={loading || !account}
-        canPrint={props.canPrint ?? true}
+        canPrint
         momoWarning="Use the MoMo prompt below. Do not record Hubtel as cash on the ledger."
         onSave={(input, print) => {
           const write = buildCollectWrite(input.amountCents > 0 ? input : { ...input, tender: 'cash' });

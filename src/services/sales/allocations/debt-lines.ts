@@ -91,7 +91,11 @@ function openAmountsOf(sale: Sale, account: SaleAccount): OpenAmounts {
   const isCod = isCodMethod(sale.payment_method);
   if (isCod || isOnAccountMethod(sale.payment_method)) {
     const due = countsAsPaid(sale) ? 0 : followUpDueCents(ticketOf(sale), ledger);
-    if (!isCod) return { pickableCents: due, awaitingCents: 0 };
+    if (!isCod) {
+      // Or the next payment would go to the sale that a cheque is about to pay, and the cloud would refuse it.
+      const awaitingCents = Math.min(due, centsWithStatus(account.shares, 'pending'));
+      return { pickableCents: due - awaitingCents, awaitingCents };
+    }
     const open = (includePending: boolean) => Math.min(due, bookingDebtCents(sale, account, includePending) ?? 0);
     return { pickableCents: open(true), awaitingCents: open(false) - open(true) };
   }

@@ -94,7 +94,7 @@ export const codDeliveryRemainingCentsBySale = (saleIds: Iterable<string>, db?: 
 
 export async function getOutstandingSalePaymentCents(saleId: string, db?: LocalDb): Promise<number> {
   const sale = await loadSettlementSale(saleId, db);
-  if (!sale || isSaleSettled(sale)) return 0;
+  if (!sale || isSaleSettled(sale) || isSaleCalledOff(sale)) return 0;
   const account = await readSaleAccount(saleId, db);
   if (isOnAccountSale(sale.payment_method)) return goodsDueWithLedger(ticketOf(sale), linkedLedgerOf(account));
   const due = lessShortSupply(goodsDueWithLedger(ticketOf(sale)), sale);

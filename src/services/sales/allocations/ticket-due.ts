@@ -11,6 +11,7 @@ import {
   linkedLedgerBalanceCentsFromRows,
   openChequeCents,
   type SaleLinkedLedger,
+  shortSupplyCreditCents,
 } from './linked-ledger.ts';
 
 type Cents = number | null | undefined;
@@ -51,7 +52,7 @@ export function saleTicketGoodsDueCents(
   if (!isOnAccountMethod(sale.paymentMethod)) return due;
   const booked = linkedLedgerBalanceCentsFromRows(rows) - spentAtTill;
   const ledgerOpen = booked - nonNegativeCents(sale.allocatedOutsideLedgerCents);
-  return Math.min(nonNegativeCents(sale.totalCents), Math.max(due, ledgerOpen));
+  return Math.min(nonNegativeCents(sale.totalCents), Math.max(0, due - shortSupplyCreditCents(rows), ledgerOpen));
 }
 
 export const goodsDueWithLedger = (ticket: TicketMoney, ledger?: SaleLinkedLedger): number =>
@@ -76,7 +77,8 @@ export function followUpDueCents(ticket: TicketMoney, ledger?: SaleLinkedLedger)
   }
   // Once synced, the amount paid holds the shares too: each may come off only once.
   const amountPaidCents = Math.max(nonNegativeCents(ticket.amountPaidCents), ledger.collectedCents + settled);
-  return saleTicketGoodsDueCents({ ...ticket, amountPaidCents, creditAppliedCents: credit - settled });
+  const due = saleTicketGoodsDueCents({ ...ticket, amountPaidCents, creditAppliedCents: credit - settled });
+  return Math.max(0, due - shortSupplyCreditCents(rows));
 }
 
 export const paymentFollowUpDueCents = (ticket: SaleTicket, ledgers: LinkedLedgers): number =>

@@ -9,6 +9,9 @@ export type WithLinkedDue<T extends SalesRecord = SalesRecord> = T & { linkedDue
 
 const readsUnpaid = ({ moneyStatusLabel }: SalesRecord): boolean => ['Unpaid', 'On account'].includes(moneyStatusLabel);
 
+const suppliedCents = (record: SalesRecord): number =>
+  nonNegativeCents(record.totalCents - (record.shortSupplyGoodsCents ?? 0));
+
 export async function withLinkedPaymentMoney<T extends SalesRecord>(
   records: readonly T[],
 ): Promise<WithLinkedDue<T>[]> {
@@ -20,7 +23,7 @@ export async function withLinkedPaymentMoney<T extends SalesRecord>(
       creditAppliedCents: creditAppliedCentsFromMetadata(record.metadata),
     };
     const linkedDueCents = paymentFollowUpDueCents({ ...record, ...paid }, ledgers);
-    const isPartPaid = linkedDueCents > 0 && linkedDueCents < record.totalCents;
+    const isPartPaid = linkedDueCents > 0 && linkedDueCents < suppliedCents(record);
     return {
       ...record,
       linkedDueCents,
@@ -30,7 +33,7 @@ export async function withLinkedPaymentMoney<T extends SalesRecord>(
 }
 
 export function orderMoneyFigures(record: WithLinkedDue, { settled }: { settled: boolean }) {
-  const total = nonNegativeCents(record.totalCents);
+  const total = suppliedCents(record);
   const received = nonNegativeCents(record.amountReceivedCents);
   const balanceDue = saleBalanceDueCents(total, received, creditAppliedCentsFromMetadata(record.metadata));
   const due = Math.min(balanceDue, nonNegativeCents(record.linkedDueCents ?? balanceDue));

@@ -1,0 +1,132 @@
+// What a customer owes, wherever it is read, after part of a sale on account was paid and the rest went another way.
+import { beforeEach, expect, test, vi } from 'vitest';
+import { getRow } from '#db/rows.ts';
+import { newSyncUuid } from '#lib/ids.ts';
+import type { JsonRecord } from '#lib/values.ts';
+import { updateChequeStatus } from '#services/customers/cheques.ts';
+import { listCustomerOutstandingRows } from '#services/customers/debtors.ts';
+import { DEMO_PEOPLE, demoProductId } from '#tests/cloud.ts';
+import { loosePayment } from '#tests/loose-payment.ts';
+import { useSyncedDevice } from '#tests/synced-device.ts';
+import { wireAllocations } from '../../../start/allocations.ts';
+import { cancelUnpaidOrder } from '../cancellation/cancel-order.ts';
+import { voidSaleWithAccount } from '../cancellation/void-with-account.ts';
+import { loadDeskOrder } from '../fulfilment/order-desk.ts';
+import { commitShortPick } from '../fulfilment/short-pick.ts';
+import type { PaymentMethodId } from '../payments/methods.ts';
+import { paymentService } from '../payments/payment-service.ts';
+import { orderMoneyFigures } from '../records/linked-money.ts';
+import { returnItems } from '../returns/return-items.ts';
+import { loadReturnableSale } from '../returns/returned-so-far.ts';
+import { recordCustomerSettlement } from './customer-payments.ts';
+import { listCustomerDebtLines, resolveDefaultAllocationLines } from './debt-lines.ts';
+import { getOutstandingSalePaymentCents } from './open-amounts.ts';
+
+vi.setConfig({ testTimeout: 60_000 });
+
+const { db, cloud, storeId, sync, newDevice } = useSyncedDevice();
+const cashierId = DEMO_PEOPLE.abena.id;
+let customerId: string;
+
+beforeEach(async () => {
+  wireAllocations();
+  const sql = 'SELECT id FROM customers WHERE NOT is_default AND credit_balance_cents = 0';
+  customerId = (await db.first<{ id: string }>(sql))!.id;
+});
+
+/** Five for 10000. */
+async function sell(method: PaymentMethodId, more: JsonRecord = {}): Promise<string> {
+  const saleId = newSyncUuid();
+  const cartItems = [
+    { product_id: demoProductId('NP-101'), quantity: 5, unit_price_cents: 2000, subtotal_cents: 10000 },
+  ];
+  const sale = { store_id: storeId, cashier_id: cashierId, customer_id: customerId, cartItems };
+  const metadata = { ...sale, subtotal_cents: 10000, tax_cents: 0, total_cents: 10000, ...more };
+  const payment = loosePayment({ saleId, method, amount: 10000, currency: 'GHS', metadata });
+  expect(await paymentService.processPayment(payment)).toMatchObject({ success: true });
+  return saleId;
+}
+
+async function pay(amountCents: number, prioritizeSaleId: string | null, type: 'payment' | 'cheque' = 'payment') {
+  const lines = await resolveDefaultAllocationLines(storeId, customerId, amountCents, { prioritizeSaleId });
+  const money = { amountCents, type, lines, chequeDetails: type === 'cheque' ? { status: 'pending' } : null };
+  return (await recordCustomerSettlement({ storeId, customerId, idempotencyKey: newSyncUuid(), money })).moneyTx!;
+}
+
+const lineOf = async (saleId: string) => (await loadReturnableSale(storeId, saleId))!.items[0]!.id;
+
+async function packShort(saleId: string) {
+  const lines = [{ itemId: await lineOf(saleId), fulfilledSelectedQuantity: 3 }];
+  await commitShortPick({ saleId, storeId, actorId: cashierId, lines, isMarketplace: false, online: true });
+}
+
+const cancel = (saleId: string) =>
+  cancelUnpaidOrder({ saleId, storeId, reason: 'Not needed', marketplace: false, online: true });
+
+/** The debt lines, by sale. Together they are the Due, here and in the cloud. */
+async function expectOwed(owed: Record<string, number>): Promise<void> {
+  const { lines, dueCents } = await listCustomerDebtLines(storeId, customerId);
+  const open = Object.entries(owed).filter(([, cents]) => cents > 0);
+  expect(lines.map((line) => [line.saleId, line.remainingCents])).toEqual(open);
+  const debtor = (await listCustomerOutstandingRows(storeId)).find((row) => row.customerId === customerId);
+  const inCloud = await cloud.row('customers', customerId);
+  expect([debtor?.dueCents ?? 0, Math.max(0, inCloud.credit_balance_cents)]).toEqual([dueCents, dueCents]);
+}
+
+const stateOf = async (saleId: string) => (await getRow('sales', saleId))?.buyer_payment_status;
+
+const LATER = { fulfillmentMode: 'deliver_later' };
+
+test.each(['on_account', 'cod'] as const)('%s: an order packed short is paid by what was supplied', async (method) => {
+  const [older, saleId] = [await sell('on_account'), await sell(method, LATER)];
+  await pay(1000, saleId);
+  await packShort(saleId);
+  await sync();
+  await expectOwed({ [older]: 10000, [saleId]: 5000 });
+  const order = (await loadDeskOrder(storeId, saleId))!;
+  expect(order.collectableCents).toBe(5000);
+  expect(orderMoneyFigures(order, { settled: false })).toMatchObject({ owedCents: 5000, receivedCents: 1000 });
+
+  await pay(5000, saleId);
+  expect(await stateOf(saleId)).toBe('paid');
+  await sync();
+  await newDevice();
+  expect(await stateOf(saleId)).toBe('paid');
+  await expectOwed({ [older]: 10000 });
+});
+
+test.each([
+  ['on_account', 'voided', voidSaleWithAccount],
+  ['on_account', 'cancelled', cancel],
+  ['cod', 'voided', voidSaleWithAccount],
+  ['cod', 'cancelled', cancel],
+] as const)('%s: what was paid on an order that is %s goes to the other debt', async (method, _, callOff) => {
+  const [older, saleId] = [await sell('on_account'), await sell(method, LATER)];
+  await pay(1000, saleId);
+  await sync();
+  await callOff(saleId);
+  await sync();
+  await expectOwed({ [older]: 9000 });
+  expect(await getOutstandingSalePaymentCents(saleId)).toBe(0);
+});
+
+test('goods of a sale that was paid off come back as credit against the other debt', async () => {
+  const [older, saleId] = [await sell('on_account'), await sell('on_account')];
+  await pay(10000, saleId);
+  const items = [{ itemId: await lineOf(saleId), returnQuantity: 2 }];
+  await returnItems({ storeId, saleId, cashierId, items, refundMethod: 'store_credit', reason: 'Other' });
+  await sync();
+  await expectOwed({ [older]: 6000 });
+  expect(await stateOf(saleId)).toBe('partially_refunded');
+});
+
+test('while a cheque waits on one sale, cash goes to the next, and both end paid', async () => {
+  const [older, saleId] = [await sell('on_account'), await sell('on_account')];
+  const cheque = await pay(10000, null, 'cheque');
+  await pay(10000, null);
+  await sync();
+  for (const status of ['deposited', 'cleared'] as const) await updateChequeStatus(cheque.id, status);
+  await sync();
+  await expectOwed({});
+  expect([await stateOf(older), await stateOf(saleId)]).toEqual(['paid', 'paid']);
+});
