@@ -5,6 +5,7 @@ import { withDbTransaction, withSavepoint } from '#db/transaction.ts';
 import type { LocalDb } from '#db/types.ts';
 import { attempt } from '#lib/attempt.ts';
 import { nowIso } from '#lib/time.ts';
+import { supersedeOvertakenCustomerUploads } from '#services/outbox/compaction.ts';
 import { queueRecordId } from '#services/outbox/entity.ts';
 import { markAccepted } from '#services/outbox/marks.ts';
 import { requeueIfAheadOfTheirTurn } from '#services/outbox/overtaking.ts';
@@ -54,6 +55,10 @@ export async function recordAccepted(accepted: Answered[], db: LocalDb): Promise
   if (accepted.length === 0) return;
   await markAccepted(
     accepted.map((answer) => ({ id: answer.row.id, at: savedAt(answer) })),
+    db,
+  );
+  await supersedeOvertakenCustomerUploads(
+    ofType(accepted, 'customers').map(({ row }) => row),
     db,
   );
   await requeueIfAheadOfTheirTurn(
