@@ -4,6 +4,8 @@ import type { JsonRecord } from '#lib/values.ts';
 import { apiClient } from '#services/cloud/api-client.ts';
 import { readOutletStock } from '#services/inventory/stock-rows.ts';
 import { triggerForegroundSync } from '#services/outbox/triggers.ts';
+import { downloadAndBootstrapStore } from '#services/sync/download/download-store.ts';
+import { onSaleUpdate } from '#services/sync/events/sale-events.ts';
 import { DEMO_PEOPLE, demoProductId } from '#tests/cloud.ts';
 import { loosePayment } from '#tests/loose-payment.ts';
 import { useSyncedDevice } from '#tests/synced-device.ts';
@@ -82,6 +84,24 @@ test('a sale comes back in parts, never more than was sold, and another device s
   await newDevice();
   expect(await figures()).toEqual([-5, -2000]);
   await expect(takeBack(saleId, 1, 'cash')).rejects.toThrow('only 0 remaining');
+});
+
+test('while its return is unsent, neither an event nor a download makes a sale paid again', async () => {
+  const saleId = await sell();
+  await sync();
+  const inCloud = await getRow('sales', saleId);
+  setOnline(false);
+  await takeBack(saleId, 5, 'cash');
+  await db.run(
+    `UPDATE sync_queue SET sync_status = 'failed', retry_policy_reason = 'needs_review' WHERE synced_at IS NULL`,
+  );
+  setOnline(true);
+  await triggerForegroundSync();
+  await onSaleUpdate({ id: saleId, changes: { ...inCloud, version: 9 } });
+  expect(await getRow('sales', saleId)).toMatchObject({ lifecycle_status: 'returned' });
+  await downloadAndBootstrapStore(storeId, { force: true });
+  expect(await getRow('sales', saleId)).toMatchObject({ lifecycle_status: 'returned' });
+  expect(await getRow('transactions', saleId)).toMatchObject({ payment_status: 'refunded' });
 });
 
 test('a return that cannot be finished leaves nothing behind', async () => {

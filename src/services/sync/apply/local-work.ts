@@ -2,6 +2,7 @@
 import type { LocalDb } from '#db/types.ts';
 import { asRecord, firstNumber, firstText, isFlagOn } from '#lib/values.ts';
 import { SQL_OPEN, SQL_QUEUE_ORDER, sqlOutboxStillSending } from '#services/outbox/rules.ts';
+import { IS_STANDING_RETURN } from '#services/sales/transactions/returns-sql.ts';
 
 export interface UnsentMovement {
   adjustmentId: string | null;
@@ -16,7 +17,7 @@ export interface UnsentMovement {
 export interface LocalWork {
   /** The entity ids of a type that have an open outbox row. */
   idsOf(entityType: string): ReadonlySet<string>;
-  /** Sales with anything unsent: the sale itself, a change of its order, its cancellation, a payment of it. */
+  /** Sales with anything unsent: the sale itself, a change of its order, its cancellation, a payment, a return. */
   saleIds: ReadonlySet<string>;
   /** By "outlet:product": whether the newest unsent change of the listing wants it sold; null if it doesn't say. */
   listings: ReadonlyMap<string, boolean | null>;
@@ -67,8 +68,9 @@ export async function readLocalWork(db: LocalDb): Promise<LocalWork> {
        CASE WHEN entity_type IN ('inventory', 'store_products') THEN payload END AS payload
      FROM sync_queue WHERE ${SQL_OPEN} ORDER BY ${SQL_QUEUE_ORDER}`,
   );
-  const madeOrPaidHere = await db.all<{ id: string }>(
+  const changedHere = await db.all<{ id: string }>(
     `SELECT id FROM transactions WHERE synced = 0 AND upload_intent = 1
+     UNION SELECT payment_ref FROM transactions t WHERE synced = 0 AND upload_intent = 1 AND ${IS_STANDING_RETURN}
      UNION ${salesOfUnsent('payment_allocations')} UNION ${salesOfUnsent('use_credit_allocations')}`,
   );
 
@@ -78,7 +80,7 @@ export async function readLocalWork(db: LocalDb): Promise<LocalWork> {
   const queuedSales = SALE_TYPES.flatMap(rowsOf).map((row) => withoutOutlet(row.entity_id));
   return {
     idsOf: (entityType) => ids.get(entityType) ?? NONE,
-    saleIds: new Set([...queuedSales, ...madeOrPaidHere.map((sale) => sale.id)]),
+    saleIds: new Set([...queuedSales, ...changedHere.map((sale) => sale.id)]),
     listings: new Map(rowsOf('store_products').map(toListing)),
     movements: rowsOf('inventory').flatMap(toMovement),
   };
