@@ -52,6 +52,8 @@ function describe(body: JsonRecord, answer: JsonRecord): string {
 
 export class Line {
   isUp = true;
+  /** How much longer than other answers the outlet's snapshot is on its way. */
+  snapshotsTakeMs = 0;
   /** As the till last named itself. */
   deviceId: string | null = null;
   /** The records of which a change was refused here, and which may therefore end up in Review. */
@@ -129,7 +131,7 @@ export class Line {
           const response = await this.#answer(url, init, body, fault);
           const text = await response.text();
           time.note(name, `${what} ${response.status} ${describe(body, url.includes('/sync/') ? asRecord(text) : {})}`);
-          time.after(takes(back), () => {
+          time.after(takes(back) + (/\/bootstrap(\?|$)/.test(url) ? this.snapshotsTakeMs : 0), () => {
             if (fault === 'lost answer' || !this.isUp || !isAlive()) fail();
             else resolve(new Response(text || null, response));
           });

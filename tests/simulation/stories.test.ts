@@ -255,6 +255,44 @@ describe('no edit of a customer is undone', () => {
   });
 });
 
+test("a new customer whose create is refused, but not its edit, keeps its terms and a colleague's later edit", async () => {
+  const { storeId, page } = a;
+  a.setOnline(false);
+  const shopkeeper = { store_id: storeId, name: 'Efua Stores', phone: '0209990001', party_type: 'business' } as const;
+  const { id } = await shop.time.finish(page.createCustomer({ ...shopkeeper, credit_limit_cents: 5000 }));
+  await shop.time.finish(page.updateCustomer(id, { town: 'Ho' }));
+  a.line.refuseForReview(({ town }) => !town);
+  a.setOnline(true);
+  await sync(a, a, b);
+  await shop.time.finish(b.page.updateCustomer(id, { town: 'Tema' }));
+  await sync(b);
+
+  await expectAllToAgree();
+  const customer = inCloud().get('customers', id);
+  expect(customer).toMatchObject({ town: 'Tema' });
+  expect(inCloud().get('customer_profiles', customer?.profile_id)).toMatchObject({ credit_limit_cents: 5000 });
+});
+
+test('a healer on a slow line keeps no sale waiting, and heals even if the shop never rests', async () => {
+  const balanceAt = ({ page }: Till) =>
+    shop.time.finish(page.db.first('SELECT credit_balance_cents FROM customers WHERE id = ?', [KOFI.id]));
+  a.page.wireHealers();
+  await shop.time.finish(a.page.db.run('UPDATE customers SET credit_balance_cents = 77 WHERE id = ?', [KOFI.id]));
+  a.line.snapshotsTakeMs = 40 * SECOND_MS;
+  void a.page.triggerForegroundSync();
+  await shop.time.pass(5 * SECOND_MS);
+  await perform(a, 'cash sale');
+  await shop.time.pass(2 * SECOND_MS);
+  expect(inCloud().get('transactions', [...shop.books.sales.keys()][0])).toBeDefined();
+
+  for (let sale = 0; sale < 20; sale++) {
+    await shop.time.pass(20 * SECOND_MS);
+    await perform(a, 'cash sale');
+  }
+  expect(await balanceAt(a)).toEqual(await balanceAt(b));
+  await expectAllToAgree();
+});
+
 test('a download keeps a debt that reached the cloud ahead of its customer and its sale', async () => {
   const { storeId, page } = a;
   a.setOnline(false);

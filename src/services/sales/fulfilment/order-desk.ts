@@ -1,5 +1,5 @@
 // What the order desk lists, and the figures it shows of an order.
-import { withDbTransaction } from '#db/transaction.ts';
+import { sharedDb } from '#db/connection.ts';
 import { attempt } from '#lib/attempt.ts';
 import { formatStoreDateTime } from '#lib/calendar/index.ts';
 import { buildCsv } from '#lib/csv.ts';
@@ -61,9 +61,7 @@ export type DeskOrder = NonNullable<Awaited<ReturnType<typeof loadDeskOrder>>>;
 /** They look at every sale, so the desk shows its list first and reads it again afterwards. */
 export async function repairOrderDesk(storeId: string): Promise<void> {
   await attempt('[OrdersScreen] online sale fulfillment reconcile failed', () => reconcileOnlineSaleFulfillment());
-  await attempt('[OrdersScreen] missing-sale materialize failed', () =>
-    withDbTransaction((db) => legacyLocalToSales(db, storeId)),
-  );
+  await attempt('[OrdersScreen] missing-sale materialize failed', () => legacyLocalToSales(sharedDb, storeId));
   await attempt('[OrdersScreen] POS fulfillment reconcile failed', () =>
     reconcilePosFulfillmentFromMetadata(undefined, 'sample'),
   );

@@ -27,6 +27,12 @@ import { getLastLocalIntegrityReport, runIntegrityAfterSyncCycle, runLocalDataIn
 import { getLastPullServerCounts } from './server-counts.ts';
 import { refreshBalancesFromServer } from './stock-refresh.ts';
 
+// However slow the machine, a pass here waits for its download. The simulation's stories cover the slow line.
+vi.mock('#lib/async.ts', async (original) => ({
+  ...(await original<object>()),
+  withTimeoutOr: <T>(pending: Promise<T>) => pending,
+}));
+
 const db = useTestDatabase();
 const cloud = useTestCloud();
 const rice = demoProductId('NP-101');
@@ -147,6 +153,14 @@ test("a pull that brings no counts is not compared with the last one's", async (
   await cloud.addRule({ when: { path: '/sync/pull' }, do: { status: 503, body: { error: 'oplog_unavailable' } } });
   expect(await cycle()).toEqual([]);
   expect(await cloud.requests(SNAPSHOT)).toHaveLength(1);
+});
+
+test('a download that fails is not begun again at the next cycle', async () => {
+  await open();
+  await db.run('UPDATE customers SET credit_balance_cents = 77 WHERE id = ?', [(await aDebtor()).id]);
+  await cloud.addRule({ when: { path: SNAPSHOT }, do: { status: 404, body: {} } });
+  for (const _ of [1, 2, 3]) await cycle();
+  expect(await cloud.requests(SNAPSHOT)).toHaveLength(2);
 });
 
 test('a missing snapshot does not wipe the floor', async () => {
