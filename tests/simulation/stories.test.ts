@@ -260,12 +260,16 @@ test("a new customer whose create is refused, but not its edit, keeps its terms 
   a.setOnline(false);
   const shopkeeper = { store_id: storeId, name: 'Efua Stores', phone: '0209990001', party_type: 'business' } as const;
   const { id } = await shop.time.finish(page.createCustomer({ ...shopkeeper, credit_limit_cents: 5000 }));
-  await shop.time.finish(page.updateCustomer(id, { town: 'Ho' }));
-  a.line.refuseForReview(({ town }) => !town);
+  await shop.time.finish(page.updateCustomer(id, { notes: 'Rings first' }));
+  a.line.refuseForReview(({ notes }) => !notes);
   a.setOnline(true);
+  await sync(a, a);
+  await shop.time.finish(page.updateCustomer(id, { town: 'Ho' }));
   await sync(a, a, b);
   await shop.time.finish(b.page.updateCustomer(id, { town: 'Tema' }));
   await sync(b);
+  // For a while the cloud knows an old edit by its time.
+  await shop.time.pass(16 * MINUTE_MS);
 
   await expectAllToAgree();
   const customer = inCloud().get('customers', id);
