@@ -21,7 +21,7 @@ const BRANDS = 'Adom Akoma Asempa Dede Ewura Fako Gye Kente Nkosuo Obaa Odo Osei
 );
 const STOCK = 500;
 
-const KINDS = ['product', 'unit', 'balance', 'sale', 'line'] as const;
+const KINDS = ['product', 'unit', 'balance', 'sale', 'line', 'customer'] as const;
 
 /** Ids that need no hashing, of which there are some hundred thousand. */
 const grownId = (kind: (typeof KINDS)[number], n: number): string =>
@@ -76,6 +76,17 @@ function addProduct(cloud: Cloud, n: number, at: string): void {
     { id: grownId('balance', n), product_id, store_id, location_id, quantity_base: STOCK },
     at,
   );
+}
+
+const FIRST_NAMES = 'Abena Adjoa Afia Akosua Ama Efua Esi Kofi Kojo Kwabena Kwaku Kwame Kwasi Yaa Yaw'.split(' ');
+const LAST_NAMES = 'Agyei Amoah Appiah Asante Boateng Darko Frimpong Mensah Ofori Osei Owusu Sarpong Yeboah'.split(' ');
+const TOWNS = 'Adum Asafo Asokwa Bantama Kejetia Suame Tafo'.split(' ');
+
+function addCustomer(cloud: Cloud, n: number, at: string): void {
+  const oneOf = (names: string[]) => names[n % names.length];
+  const name = `${oneOf(FIRST_NAMES)} ${oneOf(LAST_NAMES)} ${n + 1}`;
+  const phone = `+23320${String(n).padStart(7, '0')}`;
+  insertUnlogged(cloud, 'customers', { id: grownId('customer', n), store_id, name, phone, town: oneOf(TOWNS) }, at);
 }
 
 const SOURCE = { type: 'till', platform: 'pos', channel: 'in_store', fulfillment_mode: 'take_now' };
@@ -143,20 +154,22 @@ function addSale(cloud: Cloud, n: number, goods: Good[], at: string): void {
 interface Growth {
   products?: number;
   sales?: number;
+  customers?: number;
   /** Over how many past days the sales are spread. A snapshot carries the last 180: by default all of them. */
   days?: number;
 }
 
 /**
- * Makes Adum a large shop: adds that many products ("GR-000001" and on) and paid cash sales of one to three lines.
+ * Makes Adum a large shop: adds that many products ("GR-000001" and on), customers, and paid cash sales of one to three lines.
  * They pass the feed by, so every device must download the outlet afterwards.
  */
-export function growDemoBusiness(cloud: Cloud, { products = 0, sales = 0, days = 170 }: Growth): void {
+export function growDemoBusiness(cloud: Cloud, { products = 0, sales = 0, customers = 0, days = 170 }: Growth): void {
   const spanMs = days * DAY_MS;
   const startMs = cloud.now() - spanMs;
   const goodAt = (n: number) => (products > 0 ? grownGood(n % products) : (MODELS[n % MODELS.length] as Good));
   cloud.write(() => {
     for (let n = 0; n < products; n += 1) addProduct(cloud, n, toIso(startMs));
+    for (let n = 0; n < customers; n += 1) addCustomer(cloud, n, toIso(startMs));
     for (let n = 0; n < sales; n += 1) {
       const goods = Array.from({ length: 1 + (n % 3) }, (_, line) => goodAt(n * 7 + line * 31));
       addSale(cloud, n, goods, toIso(startMs + (spanMs * n) / sales));

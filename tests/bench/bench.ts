@@ -1,10 +1,11 @@
 // `npm run bench`: how fast a large shop's till is on this machine. It reports, and never fails a build.
-// For a quick look at a smaller shop: npm run bench -- --products 2000 --sales 5000 --backlog 100
+// For a quick look at a smaller shop: npm run bench -- --products 2000 --sales 5000 --customers 1000 --backlog 100
 import { availableParallelism, loadavg } from 'node:os';
 import { resolve } from 'node:path';
 import { parseArgs } from 'node:util';
 import { errorMessage } from '#lib/values.ts';
 import { quietCycles } from './healing.ts';
+import { customerList, openingLists, productList } from './lists.ts';
 import { memory } from './memory.ts';
 import { printFigure } from './report.ts';
 import { buildSite, setUp } from './rig.ts';
@@ -26,19 +27,30 @@ const STEPS = [
   feedPage,
   memory,
   pushing,
+  openingLists,
+  productList,
+  customerList,
 ];
 
 const SITE = resolve('.cache/bench-pages');
 
 const option = (count: number) => ({ type: 'string', default: String(count) }) as const;
-const { values } = parseArgs({ options: { products: option(20_000), sales: option(50_000), backlog: option(1000) } });
-const size = { products: Number(values.products), sales: Number(values.sales), backlog: Number(values.backlog) };
+const { values } = parseArgs({
+  options: { products: option(20_000), sales: option(50_000), customers: option(10_000), backlog: option(1000) },
+});
+const size = {
+  products: Number(values.products),
+  sales: Number(values.sales),
+  customers: Number(values.customers),
+  backlog: Number(values.backlog),
+};
 
 const load = () => `load ${loadavg()[0]?.toFixed(1)} on ${availableParallelism()} cores`;
 
 await buildSite(SITE);
 const rig = await setUp(SITE, size);
-console.log(`\n${size.products.toLocaleString('en')} products, ${size.sales.toLocaleString('en')} sales; ${load()}\n`);
+const held = (['products', 'sales', 'customers'] as const).map((kind) => `${size[kind].toLocaleString('en')} ${kind}`);
+console.log(`\n${held.join(', ')}; ${load()}\n`);
 try {
   for (const step of STEPS) (await step(rig)).forEach(printFigure);
   console.log(`\nAt the end: ${load()}`);

@@ -66,7 +66,7 @@ export function installProbe(landmarks: Record<string, string>): void {
   for (const [name, selector] of Object.entries(landmarks)) {
     void whenDrawn(() => document.querySelector(selector)).then((at) => Object.assign(probe.landmarks, { [name]: at }));
   }
-  for (const type of ['keydown', 'input', 'click', 'online']) {
+  for (const type of ['keydown', 'input', 'click', 'online', 'popstate']) {
     addEventListener(type, (event) => Object.assign(probe.events, { [type]: event.timeStamp }), { capture: true });
   }
   performance.setResourceTimingBufferSize(10_000);

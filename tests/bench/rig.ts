@@ -13,6 +13,7 @@ import { installProbe, LANDMARKS } from './probe.ts';
 export interface Size {
   products: number;
   sales: number;
+  customers: number;
   /** Sales that wait to be pushed. */
   backlog: number;
 }

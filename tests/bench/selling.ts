@@ -44,9 +44,12 @@ export async function searching({ page }: Rig): Promise<Figure[]> {
   return [ofTries('Product search, key to drawn goods', times, 50)];
 }
 
-export async function scrolling({ page }: Rig): Promise<Figure[]> {
-  const gaps = await page.locator(GRID).evaluate(async (grid, { frames, pixels }) => {
-    const scroller = grid.parentElement as HTMLElement;
+export async function lateFrames(page: Page, list: string, what: string): Promise<Figure> {
+  const gaps = await page.locator(list).evaluate(async (list, { frames, pixels }) => {
+    const scrolls = (box: Element) =>
+      box.scrollHeight > box.clientHeight && /auto|scroll/.test(getComputedStyle(box).overflowY);
+    let scroller: Element = list;
+    while (scroller.parentElement && !scrolls(scroller)) scroller = scroller.parentElement;
     const gaps = [];
     for (let last = await new Promise(requestAnimationFrame); gaps.length < frames; ) {
       scroller.scrollTop += pixels;
@@ -60,8 +63,10 @@ export async function scrolling({ page }: Rig): Promise<Figure[]> {
   }, SCROLL);
   const late = gaps.filter((gap) => gap > LATE_FRAME_MS).length;
   const note = `${late} of ${gaps.length}, longest ${Math.round(Math.max(...gaps))} ms; drawn without a graphics card`;
-  return [{ what: 'Late frames while scrolling', value: (100 * late) / gaps.length, unit: '%', note }];
+  return { what, value: (100 * late) / gaps.length, unit: '%', note };
 }
+
+export const scrolling = async ({ page }: Rig) => [await lateFrames(page, GRID, 'Late frames while scrolling')];
 
 export async function tapping({ page }: Rig): Promise<Figure[]> {
   const times = [];

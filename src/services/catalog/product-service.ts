@@ -1,6 +1,7 @@
 import * as v from 'valibot';
 import { getRow } from '#db/rows.ts';
 import type { Row } from '#db/schema/index.ts';
+import { shortestSpelling } from '#lib/barcode.ts';
 import { isFlagOn, isRecord } from '#lib/values.ts';
 import { apiClient } from '../cloud/api-client.ts';
 import { hasApiStatus } from '../cloud/api-error.ts';
@@ -68,7 +69,7 @@ async function getProducts(storeId: string): Promise<ProductListRow[]> {
 }
 
 async function searchProducts(storeId: string, query: string): Promise<ProductListRow[]> {
-  const needle = query.trim().toLowerCase();
+  const needle = shortestSpelling(query.trim().toLowerCase());
   const holdsNeedle = (field: unknown) => typeof field === 'string' && field.toLowerCase().includes(needle);
   return (await getProducts(storeId)).filter(({ name, sku, barcode, metadata }) =>
     [name, sku, barcode, metadata].some(holdsNeedle),

@@ -126,7 +126,7 @@ export function PriceAndUnitsCard({ details, currency, editor }: CardProps & { e
 export function DiscountCard({ details, currency, editor }: EditorProps) {
   const { product, discountCap } = details;
   const { values, set } = editor.price;
-  const percent = values.discountPercentage;
+  const percent = Math.trunc(values.discountPercentage ?? 0);
   const byPercent = percent && percent < 100 ? priceLessPercent(editor.priceCents, percent) : null;
   const discounted = values.discountPriceCents ?? byPercent;
   // Typing one figure empties the other, which would otherwise still decide the price.
@@ -149,8 +149,10 @@ export function DiscountCard({ details, currency, editor }: EditorProps) {
           <NumberField
             label="Percent off"
             suffix="%"
+            // Only the whole part counts, but a field without a point would read "2.5" as 25.
+            decimals={2}
             {...lockOf(editor)}
-            value={percent}
+            value={values.discountPercentage}
             onChange={(discountPercentage) => set({ discountPercentage, discountPriceCents: null })}
           />
         </Grid>

@@ -51,6 +51,8 @@ const Chips = <Id extends string>({ label, options, value, onChange }: ChipsProp
   </HorizontalCarouselScrollView>
 );
 
+const addProduct = () => router.push(STORE_TILL_CREATE_PRODUCT_HREF);
+
 function useSyncHint(): string {
   const at = useSyncAttentionStore((state) => state.lastSyncAt);
   const isBehind = useSyncAttentionStore((state) => state.hasPendingPull);
@@ -61,7 +63,7 @@ export function StoreProductsScreen() {
   const store = useAuthStore((state) => state.selectedStore);
   const isBehind = useSyncAttentionStore((state) => state.hasPendingPull);
   const { list, refresh, stockFilter, activityFilter, filterCount, ...view } = useStoreProducts();
-  const { can } = usePermission();
+  const mayAdd = usePermission().can('products', 'create');
   const [filtersOpen, setFiltersOpen] = useState(false);
   const searchField = useRef<HTMLInputElement>(null);
   useShortcut('focusSearch', () => searchField.current?.select());
@@ -78,8 +80,8 @@ export function StoreProductsScreen() {
       icon="cube-outline"
       title="No products yet"
       description={STORE_PRODUCTS_EMPTY_COPY}
-      actionLabel={can('products', 'create') ? 'Add product' : undefined}
-      onAction={() => router.push(STORE_TILL_CREATE_PRODUCT_HREF)}
+      actionLabel={mayAdd ? 'Add product' : undefined}
+      onAction={addProduct}
     />
   );
 
@@ -118,6 +120,7 @@ export function StoreProductsScreen() {
               loading: refresh.busy,
               onPress: refresh.run,
             },
+            ...(mayAdd ? [{ key: 'add', label: 'Add product', icon: 'add', onPress: addProduct } as const] : []),
           ]}
         />
       }

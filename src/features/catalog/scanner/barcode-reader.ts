@@ -1,6 +1,7 @@
 // Reads barcodes from a picture: with the browser's own detector where it has one, else with ours.
 import type { BarcodeDetector, BarcodeFormat } from 'barcode-detector/ponyfill';
 import wasmUrl from 'zxing-wasm/reader/zxing_reader.wasm?url';
+import { shortestSpelling } from '#lib/barcode.ts';
 
 const FORMATS: BarcodeFormat[] = [
   'qr_code',
@@ -33,7 +34,7 @@ const OVERRIDES = { locateFile: () => wasmUrl };
 
 /** A UPC-A is printed and stored with twelve digits; some detectors report it as an EAN-13 with a leading zero. */
 export const printedCode = ({ format, rawValue }: { format: string; rawValue: string }): string =>
-  (format === 'upc_a' || format === 'ean_13') && /^0\d{12}$/.test(rawValue) ? rawValue.slice(1) : rawValue;
+  format === 'upc_a' || format === 'ean_13' ? shortestSpelling(rawValue) : rawValue;
 
 /** Resolves to a function that gives the first code in a picture, or null. */
 export async function openBarcodeReader() {

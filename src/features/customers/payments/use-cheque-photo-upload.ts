@@ -2,7 +2,7 @@ import { useEffect, useEffectEvent } from 'react';
 import { useNetworkStatus } from '#platform/use-network-status.ts';
 import { uploadChequePhoto } from '#services/customers/cheque-photo.ts';
 
-/** Uploads the photo while the cheque is being typed. A cheque saved sooner, or offline, carries the picture itself. */
+/** Uploads the photo while the cheque is being typed. That of a cheque saved sooner, or offline, follows a sync. */
 export function useChequePhotoUpload(photoUrl: string | null | undefined, onUploaded: (url: string) => void): void {
   const { isOnline } = useNetworkStatus();
   const replace = useEffectEvent(onUploaded);

@@ -102,7 +102,7 @@ const inventory = ({ can, attention }: MenuContext) =>
     'Inventory',
     'nav-inventory',
     [
-      link('inventory-home', 'Products', 'grid-outline', '/products'),
+      link('inventory-home', 'Products', 'grid-outline', '/products', { matchRoutes: ['/products', '/product/'] }),
       link('stock-levels', 'Stock', 'cube-outline', '/inventory', {
         matchRoutes: ['/(tabs)/inventory'],
         badgeCount: attention.stockAlerts,

@@ -69,3 +69,12 @@ test.each([
 ])('%s is %s', (day, tone, text) => {
   expect([expiryTone(day, new Date(2026, 2, 5, 23)), formatProductExpiry(day)]).toEqual([tone, text]);
 });
+
+test.each([
+  ['036000291452', '0036000291452'],
+  ['0036000291452', '036000291452'],
+])('a UPC-A stored as %s is found by %s, which no other product may take', async (barcode, scanned) => {
+  await updateRow('products', gari, { barcode });
+  expect(await ids({ search: scanned })).toEqual([gari]);
+  await expect(productService.update({ id: noodles, barcode: scanned })).rejects.toThrow(/barcode/i);
+});

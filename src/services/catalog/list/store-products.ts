@@ -2,6 +2,7 @@
 import { withLocalDb } from '#db/connection.ts';
 import { listOf, SQL_LIST } from '#db/json-sql.ts';
 import type { LocalDb } from '#db/types.ts';
+import { shortestSpelling } from '#lib/barcode.ts';
 import { CANONICAL_FLOOR_STOCK_EXPR, floorStockJoinsSql } from '#services/inventory/floor-stock.ts';
 import {
   classifyStockStatus,
@@ -155,7 +156,7 @@ export function queryStoreProductsPage(request: PageRequest): Promise<StoreProdu
     const values = [storeId];
     if (search) {
       conditions.push('(p.name LIKE ? OR p.sku LIKE ? OR p.barcode LIKE ?)');
-      values.push(...Array(3).fill(`%${search}%`));
+      values.push(`%${search}%`, `%${search}%`, `%${shortestSpelling(search)}%`);
     }
     if (cursor) {
       conditions.push('(p.name, p.id) > (?, ?)');

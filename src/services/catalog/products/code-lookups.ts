@@ -2,6 +2,7 @@
 import { withLocalDb } from '#db/connection.ts';
 import { getRow } from '#db/rows.ts';
 import type { LocalDb } from '#db/types.ts';
+import { barcodeSpellings } from '#lib/barcode.ts';
 import { firstText } from '#lib/values.ts';
 import { SELLABLE_LISTING_SQL } from '../listing-mode.ts';
 import { allocateUniqueBarcode, allocateUniqueSku } from './codes.ts';
@@ -27,9 +28,10 @@ async function findHolder(kind: CodeKind, typed: Typed, lookup: Lookup, db?: Loc
   const isSold = `AND EXISTS (SELECT 1 FROM store_products sp WHERE sp.product_id = p.id AND ${SELLABLE_LISTING_SQL})`;
   // SQLite lowers both sides: it knows only A to Z, and would never match a code that JavaScript had lowered further.
   const sql = `SELECT p.id, p.name FROM products p
-    WHERE p.deleted_at IS NULL AND lower(trim(p.${kind})) = lower(?) AND p.${merchantId ? 'merchant_id' : 'store_id'} = ?
+    WHERE p.deleted_at IS NULL AND lower(trim(p.${kind})) IN (lower(?), lower(?)) AND p.${merchantId ? 'merchant_id' : 'store_id'} = ?
       AND p.id IS NOT ? ${soldAt.length > 0 ? isSold : ''} LIMIT 1`;
-  const params = [code, owner, excludeProductId, ...soldAt];
+  const twin = (kind === 'barcode' && barcodeSpellings(code)[1]) || code;
+  const params = [code, twin, owner, excludeProductId, ...soldAt];
   return withLocalDb((db) => db.first<{ id: string; name: string }>(sql, params), db);
 }
 

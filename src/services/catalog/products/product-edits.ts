@@ -102,7 +102,8 @@ export function storedDetailInputs({ product, units }: ProductDetails): DetailIn
 }
 
 export function checkPriceEdit({ product, discountCap }: ProductDetails, inputs: PriceInputs): ProductEdit {
-  const { discountPriceCents: discount, discountPercentage: percent } = inputs;
+  const discount = inputs.discountPriceCents;
+  const percent = inputs.discountPercentage && Math.trunc(inputs.discountPercentage);
   const [start, end] = [inputs.discountStartDate || null, inputs.discountEndDate || null];
   const priceCents = inputs.priceCents ?? product.price_cents;
   const costCents = inputs.costCents ?? (product.cost_cents || null);
@@ -124,7 +125,14 @@ export function checkPriceEdit({ product, discountCap }: ProductDetails, inputs:
     throw new EditRefusal('Discount cap exceeded', `In-store discounts cannot exceed ${discountCap}% for this store.`);
   }
   return {
-    fields: { ...inputs, priceCents, costCents, discountStartDate: start, discountEndDate: end },
+    fields: {
+      ...inputs,
+      priceCents,
+      costCents,
+      discountPercentage: percent,
+      discountStartDate: start,
+      discountEndDate: end,
+    },
     reason: 'Price update from product detail screen',
     audit: {
       type: 'price_change',

@@ -186,11 +186,11 @@ test('a ledger row that fails takes the sale with it; a tally that fails does no
   expect(await ledger()).toEqual(['debit 1000']);
 });
 
-test("a cheque's photo is stored and sent once with the sale, and once with its ledger row", async () => {
+test("a cheque's photo that is not uploaded yet is stored and sent only with its ledger row", async () => {
   await pay('cheque', 10000, { customer_id: 'ama', chequeDetails: { ...chequeDetails, photoUrl: 'data:photo' } }, 's');
   const copiesIn = (value: unknown) => JSON.stringify(value).split('data:photo').length - 1;
   expect([await getRow('transactions', 's'), await getRow('sales', 's'), await outbox()].map(copiesIn)).toEqual([
-    1, 0, 2,
+    0, 0, 1,
   ]);
 });
 

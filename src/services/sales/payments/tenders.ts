@@ -157,10 +157,11 @@ export function settleByCheque(checkout: Checkout): Settlement {
   assertCreditHeld(customer, credit);
 
   const details = pendingCheque(cheque, amount);
+  // A photo that is not uploaded yet is the picture itself, and only the ledger row carries it.
+  const onSale = cheque.photoUrl?.startsWith('data:') ? { ...details, photo_url: undefined } : details;
   return {
     ...paid,
-    // Drop the form's copy of the cheque, or its photo would be stored and sent twice.
-    metadata: { chequeDetails: undefined, cheque_details: details, creditApplied: credit },
+    metadata: { chequeDetails: undefined, cheque_details: onSale, creditApplied: credit },
     ledger: [
       creditEntry,
       debit(amount, `Cheque sale ${saleId}`),

@@ -1,5 +1,6 @@
 import { withLocalDb } from '#db/connection.ts';
 import type { SqlParams } from '#db/types.ts';
+import { barcodeSpellings } from '#lib/barcode.ts';
 import { listLocalSellableProducts, type ProductListRow } from '#services/catalog/product-list.ts';
 import { enrichLocalSellOptions, type SellOptions } from '#services/catalog/sell-options.ts';
 
@@ -23,4 +24,7 @@ export const productIdsByName = (limit = NO_LIMIT) =>
   productIds('SELECT id FROM products ORDER BY name, id LIMIT ?', [limit]);
 
 export const productIdsWithCode = (code: string) =>
-  productIds('SELECT id FROM products WHERE barcode = ?1 COLLATE NOCASE OR sku = ?1 COLLATE NOCASE', [code]);
+  productIds('SELECT id FROM products WHERE barcode COLLATE NOCASE IN (?1, ?2) OR sku = ?1 COLLATE NOCASE', [
+    code,
+    barcodeSpellings(code)[1] ?? code,
+  ]);

@@ -75,4 +75,13 @@ describe('finding goods', () => {
     const found = ['600123', 'np-1', '60012'].map((code) => findByCode(goods, code)?.name);
     expect(found).toEqual(['Brown rice 5 kg', 'Liquorice', undefined]);
   });
+
+  test.each([
+    ['036000291452', '0036000291452'],
+    ['0036000291452', '036000291452'],
+  ])('a UPC-A stored as %s is found by %s', (barcode, scanned) => {
+    const tissues = { name: 'Tissues', sku: null, barcode, shelf_label_name: null };
+    expect(findByCode([...goods, tissues], scanned)).toBe(tissues);
+    expect(searchCatalog([...goods, tissues], scanned)).toEqual([tissues]);
+  });
 });

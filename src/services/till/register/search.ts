@@ -1,3 +1,5 @@
+import { barcodeSpellings, shortestSpelling } from '#lib/barcode.ts';
+
 export interface Searchable {
   name: string;
   sku: string | null;
@@ -24,10 +26,13 @@ export function searchTextOf(product: Searchable): string {
 export function findByCode<P extends Searchable>(products: readonly P[], code: string): P | undefined {
   // Caps Lock turns a scanner's letters round, too.
   const upper = code.toUpperCase();
+  const spellings = barcodeSpellings(upper);
   return (
     products.find(({ barcode }) => barcode === code) ??
     products.find(({ sku }) => sku === code) ??
-    products.find(({ barcode, sku }) => barcode?.toUpperCase() === upper || sku?.toUpperCase() === upper)
+    products.find(
+      ({ barcode, sku }) => (barcode && spellings.includes(barcode.toUpperCase())) || sku?.toUpperCase() === upper,
+    )
   );
 }
 
@@ -38,7 +43,7 @@ function holdsAll(text: string, parts: string[]): boolean {
 
 /** Products that hold every word: those whose name begins so first, then those where each word begins one. */
 export function searchCatalog<P extends Searchable>(products: readonly P[], query: string): readonly P[] {
-  const words = plain(query).split(/\s+/).filter(Boolean);
+  const words = plain(query).split(/\s+/).filter(Boolean).map(shortestSpelling);
   if (words.length === 0) return products;
   const code = query.trim();
   const opening = ` ${words.join(' ')}`;

@@ -1,0 +1,8 @@
+/** A UPC-A has twelve digits, and is the same bars as the EAN-13 with a zero before them. Scanners report either. */
+export function barcodeSpellings(code: string): string[] {
+  if (/^\d{12}$/.test(code)) return [code, `0${code}`];
+  return /^0\d{12}$/.test(code) ? [code, code.slice(1)] : [code];
+}
+
+/** For a search by parts of a text, where the shorter spelling finds both. */
+export const shortestSpelling = (text: string): string => (/^0\d{12}$/.test(text) ? text.slice(1) : text);
