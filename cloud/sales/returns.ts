@@ -1,6 +1,8 @@
+import { seededUuid } from '#lib/ids.ts';
 import { asRecord, firstNumber, firstText, type JsonRecord } from '#lib/values.ts';
 import type { Cloud } from '../core/cloud.ts';
 import { conflict } from '../core/refusal.ts';
+import { saveLedgerRow } from '../customers/ledger.ts';
 
 const TOLERANCE = 1e-4;
 
@@ -49,6 +51,26 @@ export function returnState(cloud: Cloud, saleId: string): 'refunded' | 'partial
   if (returned.size === 0) return null;
   const isAllBack = [...soldOf(cloud, saleId)].every(([goods, sold]) => (returned.get(goods) ?? 0) > sold - TOLERANCE);
   return isAllBack ? 'refunded' : 'partially_refunded';
+}
+
+export const creditTakenBackId = (returnId: string | null): string => seededUuid(`tavo:return-credit-back:${returnId}`);
+
+/** A void gives the whole sale back, and its till may not have heard of the store credit that a return gave already. */
+export function takeReturnCreditsBack(cloud: Cloud, saleId: string): void {
+  for (const { id } of cloud.db.where('sale_returns', { sale_id: saleId, status: 'completed' })) {
+    const { payment_method, customer_id, store_id, total_cents = 0 } = cloud.db.get('transactions', id) ?? {};
+    if (payment_method !== 'store_credit' || !customer_id || total_cents === 0) continue;
+    if (cloud.db.get('credit_transactions', creditTakenBackId(id))) continue;
+    saveLedgerRow(cloud, {
+      id: creditTakenBackId(id),
+      customer_id,
+      store_id,
+      transaction_id: id,
+      amount_cents: -total_cents,
+      type: 'debit',
+      notes: 'Void: Revert store credit of a return',
+    });
+  }
 }
 
 /** Nobody returns more than was sold, over all devices. */

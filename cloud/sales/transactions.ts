@@ -10,7 +10,7 @@ import type { Row } from '../core/tables.ts';
 import { totalsOf } from '../customers/customers.ts';
 import { issueForTransaction } from '../fiscal/documents.ts';
 import { saveLines } from './lines.ts';
-import { assertReturnable, isReturn, returnedSaleId } from './returns.ts';
+import { assertReturnable, isReturn, returnedSaleId, takeReturnCreditsBack } from './returns.ts';
 import { refreshSale } from './sale-state.ts';
 import { laterStage, stageMetadata, stageRank } from './stages.ts';
 
@@ -169,8 +169,10 @@ function followSale(cloud: Cloud, before: Transaction | undefined, after: Transa
   if (before?.payment_status === 'pending' && sentStatus === 'completed')
     save(cloud, 'sale_tenders', { id, settled: true });
   if (after.payment_status !== 'cancelled') refreshSale(cloud, id);
-  else if (before?.payment_status !== 'cancelled')
+  else if (before?.payment_status !== 'cancelled') {
     save(cloud, 'sales', { id, lifecycle_status: 'voided', ...(!before && { buyer_paid_at: null }) });
+    takeReturnCreditsBack(cloud, id);
+  }
 }
 
 export function saveTransaction(cloud: Cloud, store: Row<'stores'>, upload: Upload): void {

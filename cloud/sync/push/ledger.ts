@@ -7,6 +7,7 @@ import { save, survivorId } from '../../core/rows.ts';
 import { wire } from '../../core/wire.ts';
 import { chequeStatus, type LedgerRow, saveLedgerRow } from '../../customers/ledger.ts';
 import { offsetVoidOfCancelledOrder } from '../../sales/cancellation.ts';
+import { creditTakenBackId } from '../../sales/returns.ts';
 import { allocationsOf, isCalledOff, moneyOf, refreshSale } from '../../sales/sale-state.ts';
 import { type EntityHandler, ownRow, rowIdOf, type Work, waitFor } from './operation.ts';
 
@@ -54,6 +55,7 @@ function moveCheque(work: Work, cheque: LedgerRow): void {
 /** Ids that every device makes alike name one fact, at whatever time each device writes it down. */
 const isSharedFact = ({ id, transaction_id: saleId, type, notes }: LedgerRow): boolean =>
   (type === 'adjustment' && notes?.startsWith('Void: ')) ||
+  id === creditTakenBackId(saleId) ||
   ['cod-booking-debt', 'cod-short-supply'].some((kind) => id === seededUuid(`tavo:${kind}:${saleId}`));
 
 function assertSameEntry({ payload, kind }: Work, known: LedgerRow): void {

@@ -14,3 +14,6 @@ export const voidReversalIdForSale = (saleId: string, movement: string): string 
 
 /** The row by which a return lowers what is owed on its sale. */
 export const returnClearedDebtId = (returnId: string): string => seededUuid(`tavo:return-cleared-debt:${returnId}`);
+
+/** The row that takes a return's store credit back: the return was refused, or its sale was voided. */
+export const returnCreditTakenBackId = (returnId: string): string => seededUuid(`tavo:return-credit-back:${returnId}`);

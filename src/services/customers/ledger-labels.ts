@@ -3,6 +3,9 @@ import { chequeStatus } from './cheque-details.ts';
 export const LEGACY_PAYMENT_ORDER_TRACKING_LABEL =
   'Payment before debt tracking — account balance unchanged; split not stored.';
 
+/** The ledger has no kind for a card. A `payment` with these notes went through the shop's terminal, not into the drawer. */
+export const CARD_PAYMENT_NOTES = 'Paid by card';
+
 const TYPE_LABELS = new Map([
   ['debit', 'Due'],
   ['payment', 'Received'],

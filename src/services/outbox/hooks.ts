@@ -14,6 +14,8 @@ interface OutboxHooks {
   assertCanMutateOffline(db?: LocalDb): Promise<void>;
   /** Undoes a return that the cloud has refused for good. */
   compensateRejectedReturn(returnId: string, code: string): Promise<void>;
+  /** Opens an order again whose cancellation the cloud has refused. */
+  undoRefusedCancellation(saleId: string, code: string): Promise<void>;
   reconcilePaymentAllocationAfterPushReject(allocationId: string, refused: { operation: string }): Promise<void>;
   reconcilePaymentBalanceAllocationAfterPushReject(allocationId: string, refused: { operation: string }): Promise<void>;
   keepLocalAllocationAsCustomerCredit(allocationId: string): Promise<void>;
@@ -26,6 +28,7 @@ export const outboxHooks = createHooks<OutboxHooks>({
   loadEngine: notWired('The sync engine'),
   assertCanMutateOffline: async () => {},
   compensateRejectedReturn: notWired('Undoing a return'),
+  undoRefusedCancellation: notWired('Undoing a cancellation'),
   reconcilePaymentAllocationAfterPushReject: notWired('Reversing an allocation'),
   reconcilePaymentBalanceAllocationAfterPushReject: notWired('Reversing a balance allocation'),
   keepLocalAllocationAsCustomerCredit: notWired('Keeping a payment as credit'),

@@ -10,7 +10,7 @@ interface Sold {
   productId: string;
   priceCents: number;
   quantity: number;
-  /** Whose account a refund or a cancellation may go to. A sale with one is never voided here. */
+  /** Whose account a refund or a cancellation may go to. */
   phone: string | null;
   isOrder: boolean;
   isUndone: boolean;
@@ -82,7 +82,7 @@ const takeBack: Plan = async (till, dice, books) => {
 };
 
 const voidSold: Plan = async (till, dice, books) => {
-  const { saleId, sold } = await pickSold(till, dice, books, (each) => !each.phone);
+  const { saleId, sold } = await pickSold(till, dice, books, (each) => !each.isOrder);
   if (!sold) return null;
   return {
     told: `voids ${short(saleId)}`,
@@ -129,7 +129,7 @@ function audit({ storeId, books, closing, compare }: Reckoning): void {
       if (isSellable) onFloor += quantity;
       else isolated += quantity;
       if (method === 'replacement') onFloor -= quantity;
-      if (method === 'store_credit') credit(quantity);
+      if (method === 'store_credit' && !sold.isUndone) credit(quantity);
     }
     // After a void all is back in the shop, on the floor or in isolation.
     books.moveStock(storeId, sold.productId, sold.isUndone ? -isolated : onFloor);

@@ -151,7 +151,8 @@ export function ReturnItemsModal({ sale, currency, onClose, onReturned }: Return
         {quote.ok && (
           <KeyValueList
             items={[
-              { label: 'Goods', value: money(quote.merchandiseRefundCents) },
+              { label: 'Goods', value: money(quote.merchandiseRefundCents + quote.allocatedDiscountCents) },
+              { label: 'Less their share of the coupon', value: money(quote.allocatedDiscountCents) },
               { label: 'Tax included', value: money(quote.taxCreditCents) },
               refundMethod !== 'replacement' && {
                 label: 'No longer owed',

@@ -2,8 +2,10 @@
 import { withDbTransaction } from '#db/transaction.ts';
 import type { LocalDb } from '#db/types.ts';
 import { newSyncUuid } from '#lib/ids.ts';
+import { formatShortOrderReference } from '#lib/order-reference.ts';
 import { nowIso } from '#lib/time.ts';
-import { asRecord } from '#lib/values.ts';
+import { asRecord, firstText } from '#lib/values.ts';
+import { showInfo } from '#platform/alerts.ts';
 import { assertCanMutateOffline } from '#services/auth/session/offline-read-only.ts';
 import { apiClient } from '#services/cloud/api-client.ts';
 import { ApiError } from '#services/cloud/api-error.ts';
@@ -13,7 +15,15 @@ import { enqueue } from '#services/outbox/enqueue.ts';
 import { requestSync } from '#services/outbox/triggers.ts';
 import { readSaleAccount } from '../allocations/linked-ledger.ts';
 import { evaluateOrderCancelEligibility } from '../fulfilment/cancel-eligibility.ts';
-import { inBothStyles, ORDER_TABLES, readOrderRows, stageOf, writeOrderChange } from '../fulfilment/order-rows.ts';
+import {
+  detailsOf,
+  inBothStyles,
+  ORDER_TABLES,
+  type OrderRows,
+  readOrderRows,
+  stageOf,
+  writeOrderChange,
+} from '../fulfilment/order-rows.ts';
 import type { SalesRecord } from '../records/types.ts';
 import { type CancelResult, orderCancelRefusalMessage, validateCancelReason } from './cancel-words.ts';
 
@@ -61,6 +71,12 @@ async function cancelInCloud({ saleId, storeId, reason }: CancelInput): Promise<
   }
 }
 
+const stateOf = (rows: OrderRows) => ({
+  lifecycle: rows.sale?.lifecycle_status,
+  stage: rows.sale?.fulfillment_status ?? stageOf(rows),
+  orderStatus: rows.order?.status,
+});
+
 /** True when it was cancelled before. */
 async function cancelHere(db: LocalDb, { saleId, storeId, reason, marketplace }: CancelInput): Promise<boolean> {
   const rows = await readOrderRows(saleId, db);
@@ -74,7 +90,10 @@ async function cancelHere(db: LocalDb, { saleId, storeId, reason, marketplace }:
   const at = nowIso();
   await writeOrderChange(db, rows, {
     at,
-    details: inBothStyles({ fulfillmentStatus: 'cancelled', cancelReason: reason, cancelledAt: at }),
+    details: {
+      ...inBothStyles({ fulfillmentStatus: 'cancelled', cancelReason: reason, cancelledAt: at }),
+      ...(!marketplace && { beforeCancel: stateOf(rows) }),
+    },
     sale: { lifecycle_status: 'cancelled', fulfillment_status: 'cancelled' },
     order: { status: 'cancelled', fulfillment_status: 'cancelled' },
     upload: false,
@@ -115,6 +134,29 @@ export async function cancelUnpaidOrder(input: CancelInput): Promise<CancelResul
     queued,
     waitingForConnection: queued && !cancel.online,
   };
+}
+
+/** The order stands as it did before; what the cloud has made of it meanwhile follows with the next pull. */
+export async function undoRefusedCancellation(saleId: string, code: string): Promise<void> {
+  const undo = async (db: LocalDb) => {
+    const rows = await readOrderRows(saleId, db);
+    if (rows.sale?.lifecycle_status !== 'cancelled') return;
+    const before = asRecord(detailsOf(rows).beforeCancel);
+    const stage = firstText(before.stage) ?? 'placed';
+    await writeOrderChange(db, rows, {
+      at: nowIso(),
+      details: {
+        ...inBothStyles({ fulfillmentStatus: stage, cancelReason: null, cancelledAt: null }),
+        beforeCancel: null,
+      },
+      sale: { lifecycle_status: firstText(before.lifecycle) ?? 'open', fulfillment_status: stage },
+      order: { status: firstText(before.orderStatus) ?? 'pending', fulfillment_status: stage },
+      upload: false,
+    });
+  };
+  await withDbTransaction(undo, { changed: ORDER_TABLES, reason: 'order-cancel', label: 'fulfilment:undoCancelOrder' });
+  // Somebody may have told the customer that it is off.
+  showInfo(`Order #${formatShortOrderReference(saleId)} was not cancelled`, orderCancelRefusalMessage(code) ?? code);
 }
 
 /** Null when the cancellation gives nothing back. */

@@ -10,7 +10,8 @@ import { type VoidLedgerReversal, voidCustomerTransaction } from '#services/cust
 import { isWalkInCustomer } from '#services/customers/walk-in-rules.ts';
 import { creditSpentAtTillCents, isBookingDebit } from '../allocations/linked-ledger.ts';
 import { creditAppliedCentsFromMetadata } from '../part-paid.ts';
-import { loadReturnedMoney } from '../returns/returned-so-far.ts';
+import { takeStoreCreditBack } from '../returns/compensate.ts';
+import { standingReturnsOf } from '../returns/returned-so-far.ts';
 import { voidTransaction } from '../transactions/void-sale.ts';
 
 type Sale = Row<'transactions'>;
@@ -26,7 +27,7 @@ function debtByTender(sale: Sale, creditCents: number): number {
   return nonNegativeCents(debtAmount ?? asRecord(cheque_details).amount_cents ?? (changeToCredit ? 0 : newCredit));
 }
 
-async function reversalOf(db: LocalDb, sale: Sale): Promise<VoidLedgerReversal> {
+async function reversalOf(db: LocalDb, sale: Sale, paidBack: Sale[]): Promise<VoidLedgerReversal> {
   const metadata = asRecord(sale.metadata);
   const rows = await db.all<Row<'credit_transactions'>>(ROWS_OF_SALE, [sale.customer_id, sale.id]);
   const credit = Math.max(creditAppliedCentsFromMetadata(metadata), creditSpentAtTillCents(rows));
@@ -34,13 +35,11 @@ async function reversalOf(db: LocalDb, sale: Sale): Promise<VoidLedgerReversal> 
   const booked = debits.length > 0 ? sumBy(debits, (row) => row.amount_cents) : debtByTender(sale, credit);
   // Short supply, a smaller booking and returned goods have each taken their part off already.
   const adjusted = sumBy(rows, (row) => (row.type === 'adjustment' ? row.amount_cents : 0));
-  const { refundedCents, storeCreditCents } = await loadReturnedMoney(sale.id, db);
-  const unrefunded = sale.total_cents - refundedCents;
-  const creditApplied = Math.max(0, Math.min(credit - storeCreditCents, unrefunded));
-  const debt = booked + adjusted - Math.max(0, storeCreditCents - credit);
+  const unrefunded = sale.total_cents - sumBy(paidBack, (row) => Math.abs(row.total_cents));
+  const creditApplied = Math.max(0, Math.min(credit, unrefunded));
   return {
     saleId: sale.id,
-    newCredit: Math.min(debt, unrefunded - creditApplied),
+    newCredit: Math.min(booked + adjusted, unrefunded - creditApplied),
     debtCleared: nonNegativeCents(metadata.debtCleared) + nonNegativeCents(metadata.creditDeposit),
     creditApplied,
   };
@@ -55,7 +54,12 @@ export function voidSaleWithAccount(saleId: string): Promise<void> {
     const sale = await getRow('transactions', saleId, db);
     const customer = sale?.customer_id && (await getRow('customers', sale.customer_id, db));
     if (!sale || !customer) return;
-    const reversal = isWalkInCustomer(customer) ? { saleId } : await reversalOf(db, sale);
+    const { credited = [], paidBack = [] } = Object.groupBy(await standingReturnsOf(saleId, db), (row) =>
+      row.payment_method === 'store_credit' ? 'credited' : 'paidBack',
+    );
+    // The void gives that part of the sale back itself. The cloud does the same for returns that this till has not seen.
+    for (const row of credited) await takeStoreCreditBack(db, row, 'Void: Revert store credit of a return');
+    const reversal = isWalkInCustomer(customer) ? { saleId } : await reversalOf(db, sale, paidBack);
     await voidCustomerTransaction(customer.id, sale.store_id, sale.total_cents, reversal, db);
   };
   return withDbTransaction(work, { label: `voidSaleWithAccount:${saleId}` });

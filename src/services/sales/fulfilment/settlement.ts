@@ -2,16 +2,19 @@
 import { getRow, updateRow } from '#db/rows.ts';
 import { withDbTransaction } from '#db/transaction.ts';
 import type { LocalDb } from '#db/types.ts';
+import { nonNegativeCents } from '#lib/money.ts';
 import { nowIso } from '#lib/time.ts';
 import { firstText, statusWord } from '#lib/values.ts';
 import { assertCanMutateOffline } from '#services/auth/session/offline-read-only.ts';
 import { COD_CHEQUE_NOT_CLEARED_MESSAGE, COD_ON_ACCOUNT_NOT_AVAILABLE_MESSAGE } from '#services/customers/cod-rules.ts';
 import { recordCreditTransaction } from '#services/customers/ledger.ts';
 import { codCollectCreditIdForSale } from '#services/customers/ledger-ids.ts';
+import { CARD_PAYMENT_NOTES } from '#services/customers/ledger-labels.ts';
 import { isWalkInCustomer } from '#services/customers/walk-in-rules.ts';
 import { recordCustomerPaymentWithAllocations } from '../allocations/customer-payments.ts';
 import { resolveDefaultAllocationLines } from '../allocations/debt-lines.ts';
 import type { AllocationLine } from '../allocations/lines.ts';
+import { chequeCentsOtherThan, readSaleAccount, rowsWithoutShares } from '../allocations/linked-ledger.ts';
 import {
   codDeliveryRemainingCents,
   getOutstandingSalePaymentCents,
@@ -26,6 +29,7 @@ import { isCodSale, isOnAccountSale } from '../allocations/ticket-due.ts';
 import { settleSaleWithCash } from '../payments/direct-receive.ts';
 import { getTransaction } from '../transactions/stored-sale.ts';
 import { queueTransaction } from '../transactions/upload.ts';
+import { detailsOf, readOrderRows, writeOrderChange } from './order-rows.ts';
 
 const SETTLED = {
   changed: ['transactions', 'sales', 'customers', 'credit_transactions'],
@@ -106,6 +110,16 @@ async function freeCollectId(db: LocalDb, saleId: string): Promise<string> {
   }
 }
 
+const ledgerNotesOf = ({ collectType, notes }: Settlement, usual: string): string =>
+  collectType === 'card' ? CARD_PAYMENT_NOTES : (firstText(notes) ?? usual);
+
+/** The sale keeps the tender that it was booked with, so whoever counts the drawer must take this part off. */
+async function noteCardPart(db: LocalDb, saleId: string, cents: number): Promise<void> {
+  const rows = await readOrderRows(saleId, db);
+  const details = { card_paid_cents: nonNegativeCents(detailsOf(rows).card_paid_cents) + cents };
+  await writeOrderChange(db, rows, { at: nowIso(), details, upload: true });
+}
+
 async function collectCodAndMarkSalePaid(
   db: LocalDb,
   sale: SettlementSale,
@@ -119,7 +133,7 @@ async function collectCodAndMarkSalePaid(
   const isBooked = customer && !isWalkInCustomer(customer);
   const collect = isBooked ? Math.min(outstanding, await openLinkedBookingDebtCents(sale.id, {}, db)) : 0;
   const type = input.collectType === 'mobile_money' ? 'mobile_money' : 'payment';
-  const entry = { notes: firstText(notes) ?? ledgerNotes, recordedBy, transactionId: sale.id };
+  const entry = { notes: ledgerNotesOf(input, ledgerNotes), recordedBy, transactionId: sale.id };
   const collected =
     customer && collect > 0
       ? await recordCreditTransaction(
@@ -131,6 +145,7 @@ async function collectCodAndMarkSalePaid(
           db,
         )
       : null;
+  if (input.collectType === 'card') await noteCardPart(db, sale.id, outstanding);
   await markSalePaymentReceivedLocally(sale.id, storeId, { notes }, db);
   return collected;
 }
@@ -188,7 +203,7 @@ async function payOntoAccount(
   const lines = input.allocationLines?.length
     ? input.allocationLines
     : await resolveDefaultAllocationLines(storeId, customer.id, amountCents, { prioritizeSaleId: saleId }, db);
-  const notes = firstText(input.notes) ?? ACCOUNT_NOTES[type];
+  const notes = ledgerNotesOf(input, ACCOUNT_NOTES[type]);
   const payment = { customerId: customer.id, storeId, amountCents, notes, recordedBy, chequeDetails: cheque };
   const creditTransaction = await recordCustomerPaymentWithAllocations(
     { ...payment, type, allocationLines: lines },
@@ -196,6 +211,7 @@ async function payOntoAccount(
   );
   const isMoney = type !== 'cheque';
   const share = lines.find((line) => line.saleId === saleId)?.amountCents ?? 0;
+  if (input.collectType === 'card' && share > 0) await noteCardPart(db, saleId, share);
   return {
     creditPaymentRecorded: isMoney,
     amountCents,
@@ -204,15 +220,29 @@ async function payOntoAccount(
   };
 }
 
+/**
+ * The rest of a part payment, or the rise of an edited booking. The till has closed such a sale, and that much went on
+ * the account.
+ */
+async function restOnAccountCents(db: LocalDb, sale: SettlementSale): Promise<number> {
+  const isClosedAtTill = isSaleSettled(sale) && !isSaleSettled({ buyer_payment_status: sale.buyer_payment_status });
+  if (!isClosedAtTill || isCodSale(sale.payment_method) || isOnAccountSale(sale.payment_method)) return 0;
+  const promised = chequeCentsOtherThan(rowsWithoutShares(await readSaleAccount(sale.id, db)), 'cleared', 'bounced');
+  const rest = (await openLinkedBookingDebtCents(sale.id, {}, db)) - promised;
+  if (rest <= 0 && promised > 0) throw new Error("This order was paid by a cheque that hasn't cleared yet.");
+  return Math.max(0, Math.min(rest, sale.total_cents - sale.short_supply_goods_cents - sale.amount_paid_cents));
+}
+
 async function settle(db: LocalDb, input: Settlement) {
   const { saleId } = input;
   const sale = await loadPayableSale(db, saleId);
-  const onAccount = isOnAccountSale(sale.payment_method);
+  const rest = await restOnAccountCents(db, sale);
+  const onAccount = rest > 0 || isOnAccountSale(sale.payment_method);
   if (input.settlementMethod === 'on_account' && !onAccount) throw new Error(COD_ON_ACCOUNT_NOT_AVAILABLE_MESSAGE);
-  if (isSaleSettled(sale)) throw new Error('This sale is already marked as paid');
+  if (rest === 0 && isSaleSettled(sale)) throw new Error('This sale is already marked as paid');
   if (isCodSale(sale.payment_method)) await reconcileCodShortSupplyCredit(saleId, db);
 
-  const outstanding = await getOutstandingSalePaymentCents(saleId, db);
+  const outstanding = rest || (await getOutstandingSalePaymentCents(saleId, db));
   const amount = Math.round(input.amountCents ?? outstanding);
   if (!onAccount && outstanding <= 0) {
     if (await codDeliveryRemainingCents(saleId, db)) throw new Error(COD_CHEQUE_NOT_CLEARED_MESSAGE);

@@ -26,3 +26,7 @@ export const TERMINAL_RETURN_REJECTION_CODES: ReadonlySet<string> = new Set(
 
 export const isTerminalReturnRejection = (code: unknown): boolean =>
   TERMINAL_RETURN_REJECTION_CODES.has(String(code ?? ''));
+
+/** On the outbox row of a return that waits for a person, because its provider has made no refund. */
+export const REFUND_DECLINED_MESSAGE =
+  'The payment provider did not make this refund. Send it again, or pay it in cash under Payment issues.';

@@ -7,29 +7,27 @@ import { attempt } from '#lib/attempt.ts';
 import { nowIso } from '#lib/time.ts';
 import { asRecord, firstNumber } from '#lib/values.ts';
 import { recordCreditTransaction } from '#services/customers/ledger.ts';
-import { returnClearedDebtId } from '#services/customers/ledger-ids.ts';
+import { returnClearedDebtId, returnCreditTakenBackId } from '#services/customers/ledger-ids.ts';
 import { SALE_TABLES } from '../transactions/stored-sale.ts';
 import { moveReturnStock, returnedSaleIdOf } from './return-stock.ts';
 import { refreshOriginalReturnStatus } from './returned-so-far.ts';
 
-async function takeCreditBack(db: LocalDb, row: Row<'transactions'>): Promise<void> {
-  for (const id of [row.id, returnClearedDebtId(row.id)]) {
-    const credit = await getRow('credit_transactions', id, db);
-    if (!credit) continue;
-    const options = {
-      transactionId: credit.transaction_id ?? row.id,
-      notes: `Compensate rejected return ${row.id}`,
-      recordedBy: row.cashier_id,
-    };
-    await recordCreditTransaction(
-      credit.customer_id,
-      row.store_id,
-      Math.abs(credit.amount_cents),
-      'debit',
-      options,
-      db,
-    );
-  }
+async function debitAgain(
+  db: LocalDb,
+  row: Row<'transactions'>,
+  creditId: string,
+  entry: { id?: string; notes: string },
+) {
+  const credit = await getRow('credit_transactions', creditId, db);
+  if (!credit) return;
+  const options = { ...entry, transactionId: credit.transaction_id ?? row.id, recordedBy: row.cashier_id };
+  await recordCreditTransaction(credit.customer_id, row.store_id, Math.abs(credit.amount_cents), 'debit', options, db);
+}
+
+/** Once, however many tills and reasons there are for it. */
+export async function takeStoreCreditBack(db: LocalDb, row: Row<'transactions'>, notes: string): Promise<void> {
+  const id = returnCreditTakenBackId(row.id);
+  if (!(await getRow('credit_transactions', id, db))) await debitAgain(db, row, row.id, { id, notes });
 }
 
 async function refreshSale(db: LocalDb, row: Row<'transactions'>): Promise<void> {
@@ -44,7 +42,9 @@ export function compensateRejectedReturn(returnId: string, code = 'OVER_RETURN')
     const row = await getRow('transactions', returnId, db);
     if (!row || asRecord(row.metadata).type !== 'return' || row.payment_status === 'cancelled') return;
     await moveReturnStock(db, row, 'undo');
-    await takeCreditBack(db, row);
+    const why = `Compensate rejected return ${row.id}`;
+    await takeStoreCreditBack(db, row, why);
+    await debitAgain(db, row, returnClearedDebtId(row.id), { notes: why });
     const notes = `${row.notes ?? ''} [rejected: ${code}]`;
     await updateRow('transactions', returnId, { payment_status: 'cancelled', notes, updated_at: nowIso() }, db);
     await attempt('[transactionService] Failed to refresh original status after compensate:', () =>

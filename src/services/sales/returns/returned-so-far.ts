@@ -14,7 +14,7 @@ import { creditAppliedCentsFromMetadata, saleBalanceDueCents, saleCoveredCents }
 import { salesService } from '../records/sales-service.ts';
 import type { SalesDetail } from '../records/types.ts';
 import { IS_CALLED_OFF, IS_RETURN } from '../transactions/returns-sql.ts';
-import { QUANTITY_TOLERANCE, type QuoteRequest, remainingSelectedQty } from './quote.ts';
+import { allocateCents, QUANTITY_TOLERANCE, type QuoteRequest, remainingSelectedQty } from './quote.ts';
 
 /** Goods come back after they were sold; a week's room is for tills whose clocks are wrong. It lets the index serve. */
 const RETURNS_OF_SALE = `SELECT t.* FROM transactions sold JOIN transactions t ON t.store_id = sold.store_id
@@ -23,7 +23,7 @@ const RETURNS_OF_SALE = `SELECT t.* FROM transactions sold JOIN transactions t O
     AND ?1 IN (t.payment_ref, ${jsonOrEmpty('t.metadata')} ->> 'originalTransactionId')
     AND t.deleted_at IS NULL AND NOT ${IS_CALLED_OFF}`;
 
-const standingReturnsOf = (saleId: string, db?: LocalDb) =>
+export const standingReturnsOf = (saleId: string, db?: LocalDb) =>
   withLocalDb((db) => db.all<Row<'transactions'>>(RETURNS_OF_SALE, [saleId]), db);
 
 /** By the id of the sold line, or by "product:<id>" for a return that names none. In the unit that was sold. */
@@ -46,7 +46,6 @@ export async function loadReturnedMoney(saleId: string, db?: LocalDb) {
   const returns = await standingReturnsOf(saleId, db);
   return {
     refundedCents: sumBy(returns, (row) => Math.abs(row.total_cents)),
-    storeCreditCents: sumBy(returns, (row) => (row.payment_method === 'store_credit' ? Math.abs(row.total_cents) : 0)),
     clearedCents: sumBy(returns, (row) => nonNegativeCents(asRecord(row.metadata).outstandingReductionCents)),
   };
 }
@@ -72,6 +71,23 @@ export type ReturnableLine = ReturnableSale['items'][number];
 const hadPayout = (sale: SalesDetail) =>
   sale.saleChannel.startsWith('marketplace') || sale.paymentMethod === 'mobile_money';
 
+/** A coupon comes off the total, not the lines. Each line bears its share, or the first goods back would fetch more than they cost. */
+function linesAsPaid({ items, totalCents }: ReturnableSale) {
+  const gross = sumBy(items, (item) => item.subtotalCents);
+  const coupon = Math.max(0, gross - totalCents);
+  const couponUpTo = (end: number) =>
+    allocateCents(
+      coupon,
+      sumBy(items.slice(0, end), (item) => item.subtotalCents),
+      gross,
+    );
+  return items.map((item, index) => {
+    const discountCents = couponUpTo(index + 1) - couponUpTo(index);
+    const taxCents = item.taxCents - allocateCents(item.taxCents, discountCents, item.subtotalCents);
+    return { ...item, discountCents, taxCents, subtotalCents: item.subtotalCents - discountCents };
+  });
+}
+
 /** All that a quote needs to know of the sale and its earlier returns. */
 export function quoteBasisOf(sale: ReturnableSale): QuoteRequest {
   const received = sale.amountReceivedCents ?? sale.totalCents;
@@ -80,6 +96,7 @@ export function quoteBasisOf(sale: ReturnableSale): QuoteRequest {
   return {
     sale: {
       ...sale,
+      lines: linesAsPaid(sale),
       totalCents,
       amountPaidCents: saleCoveredCents(totalCents, received, creditAppliedCentsFromMetadata(sale.metadata)),
       storeFundsStatus: sale.storeFundsState,

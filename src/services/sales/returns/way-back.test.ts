@@ -1,6 +1,7 @@
 import { beforeEach, expect, test, vi } from 'vitest';
 import { getRow } from '#db/rows.ts';
-import type { JsonRecord } from '#lib/values.ts';
+import { asRecord, type JsonRecord } from '#lib/values.ts';
+import * as alerts from '#platform/alerts.ts';
 import { apiClient } from '#services/cloud/api-client.ts';
 import { readOutletStock } from '#services/inventory/stock-rows.ts';
 import { triggerForegroundSync } from '#services/outbox/triggers.ts';
@@ -10,22 +11,25 @@ import { DEMO_PEOPLE, demoProductId } from '#tests/cloud.ts';
 import { loosePayment } from '#tests/loose-payment.ts';
 import { useSyncedDevice } from '#tests/synced-device.ts';
 import { wireReturns } from '../../../start/returns.ts';
-import { bookingEditErrorMessage } from '../booking-edit/booking-rules.ts';
+import { bookingEditErrorMessage, computeRepBookingEditTotals } from '../booking-edit/booking-rules.ts';
 import { loadRepBookingEditContext, saveRepBookingEdit } from '../booking-edit/booking-service.ts';
 import { cancelUnpaidOrder, loadOrderCancelMoneyPreview } from '../cancellation/cancel-order.ts';
 import { voidSaleWithAccount } from '../cancellation/void-with-account.ts';
+import { settleOutstandingSalePayment } from '../fulfilment/settlement.ts';
 import { writeSaleTransition } from '../fulfilment/transition.ts';
+import { loadOutletTax } from '../outlet-tax.ts';
 import type { PaymentMethodId } from '../payments/methods.ts';
 import { paymentService } from '../payments/payment-service.ts';
 import { listStoreCommerceReconciliationIssues } from '../payments/reconciliation-issues.ts';
 import { compensateRejectedReturn } from './compensate.ts';
+import { listDeclinedRefunds, payDeclinedRefundInCash } from './declined-refunds.ts';
 import type { ReturnCondition } from './quote.ts';
 import { returnItems } from './return-items.ts';
 import { loadReturnableSale } from './returned-so-far.ts';
 
 vi.setConfig({ testTimeout: 60_000 });
 
-const { db, storeId, sync, setOnline, newDevice } = useSyncedDevice();
+const { db, cloud, storeId, sync, setOnline, newDevice } = useSyncedDevice();
 const RICE = demoProductId('NP-101');
 const cashierId = DEMO_PEOPLE.abena.id;
 const chequeDetails = { chequeNumber: '001', bankCode: 'GCB', chequeDate: '2026-03-05', dueDate: '2026-04-05' };
@@ -141,6 +145,103 @@ test.each<[PaymentMethodId, number, JsonRecord]>([
   await expect(voidSaleWithAccount(saleId)).rejects.toThrow('already voided');
   await sync();
   expect(await figures()).toEqual([0, 0]);
+});
+
+test('goods bought with a coupon fetch what was paid for them', async () => {
+  const saleId = await sell('cash', 9000, { subtotal_cents: 9000, total_cents: 9000, coupon_discount_cents: 1000 });
+  expect(await getRow('transactions', await takeBack(saleId, 4, 'cash'))).toMatchObject({ total_cents: -7200 });
+  expect(await getRow('transactions', await takeBack(saleId, 1, 'cash'))).toMatchObject({ total_cents: -1800 });
+});
+
+test.each([
+  ['card', 'card', 'pending'],
+  ['mobile_money', 'finance_review', 'finance_review'],
+] as const)('a %s sale is never refunded from the drawer unasked', async (method, refundMethod, refundStatus) => {
+  const saleId = await sell(method, 10000, { recordTenderRemainder: true });
+  await sync();
+  const id = await takeBack(saleId, 2, 'cash');
+  await sync();
+  expect(await cloud.row('transactions', id)).toMatchObject({ total_cents: -4000, payment_method: refundMethod });
+  expect(asRecord((await getRow('transactions', id))?.metadata)).toMatchObject({ refundStatus });
+  expect(await getRow('sales', saleId)).toMatchObject({ buyer_payment_status: 'partially_refunded' });
+  expect(await figures()).toEqual([-3, 0]);
+});
+
+test('a refund that the provider declines waits for a person, and is paid in cash once', async () => {
+  await cloud.configure({ provider_refunds: false });
+  const id = await takeBack(await sell('card', 10000, { recordTenderRemainder: true }), 2, 'original');
+  await triggerForegroundSync();
+  expect(await listDeclinedRefunds(storeId)).toMatchObject([{ id, cents: 4000 }]);
+  await payDeclinedRefundInCash(storeId, id);
+  await expect(payDeclinedRefundInCash(storeId, id)).rejects.toThrow('no longer waiting');
+  await sync();
+  expect(await cloud.row('transactions', id)).toMatchObject({ payment_method: 'cash', total_cents: -4000 });
+  expect(await figures()).toEqual([-3, 0]);
+});
+
+test.each([true, false])('a void takes back the store credit of a return (heard of it: %s)', async (hasHeard) => {
+  const saleId = await sell();
+  const id = await takeBack(saleId, 2, 'store_credit');
+  await sync();
+  if (!hasHeard) await db.run('DELETE FROM transactions WHERE id = ?', [id]);
+  await voidSaleWithAccount(saleId);
+  if (hasHeard) expect(await figures()).toEqual([0, 0]);
+  await sync();
+  expect(await figures()).toEqual([0, 0]);
+});
+
+test('an order that was delivered meanwhile does not stay cancelled, and the till says so', async () => {
+  const told = vi.spyOn(alerts, 'showInfo').mockImplementation(() => {});
+  const saleId = await sell('cash', 10000, { fulfillmentMode: 'deliver_later' });
+  await sync();
+  await apiClient.patch(`/orders/${saleId}/status`, { store_id: storeId, fulfillment_status: 'delivered' });
+  await cancelUnpaidOrder({ saleId, storeId, reason: 'Moved away', marketplace: false, online: true });
+  await triggerForegroundSync();
+  await sync();
+  expect(await getRow('sales', saleId)).toMatchObject({
+    lifecycle_status: 'completed',
+    fulfillment_status: 'delivered',
+  });
+  expect(told).toHaveBeenCalledExactlyOnceWith(
+    expect.stringContaining('not cancelled'),
+    expect.stringContaining('delivered'),
+  );
+  expect((await figures())[1]).toBe(0);
+});
+
+test('a paid booking that grows is taxed anew, and its rise, paid by card, leaves the account and is no cash', async () => {
+  const orderId = await sell('cash', 10000, { fulfillmentMode: 'deliver_later', notes: 'Blue gate' });
+  await sync();
+  const { items } = await loadRepBookingEditContext(storeId, orderId);
+  const raised = [{ id: items[0]!.id, quantity: 6 }];
+  const { totals } = await saveRepBookingEdit({ storeId, orderId, items: raised, customerConfirmed: true });
+  const lines = [{ quantity: 6, unitPriceCents: 2000, taxExempt: items[0]!.tax_exempt }];
+  const shown = computeRepBookingEditTotals({ lines, taxConfig: await loadOutletTax(storeId), fixedCents: 0 });
+  expect(shown.taxCents).toBeGreaterThan(0);
+  expect(totals).toMatchObject({ tax_cents: shown.taxCents, total_cents: 12000 });
+  await sync();
+  expect(await figures()).toEqual([0, 2000]);
+
+  const paid = await settleOutstandingSalePayment({ saleId: orderId, storeId, collectType: 'card' });
+  expect(paid.creditTransaction).toMatchObject({ amount_cents: -2000, notes: 'Paid by card' });
+  await sync();
+  await newDevice();
+  const sale = await getRow('sales', orderId);
+  expect(sale).toMatchObject({ buyer_payment_status: 'paid', tax_cents: shown.taxCents, notes: 'Blue gate' });
+  expect(asRecord(sale?.source).card_paid_cents).toBe(2000);
+  expect(await figures()).toEqual([0, 0]);
+});
+
+test('the rest of a deposit is taken once, and an uncleared cheque is not taken again in cash', async () => {
+  const deposit = await sell('cash', 6000, { fulfillmentMode: 'deliver_later' });
+  const settle = (saleId: string) => settleOutstandingSalePayment({ saleId, storeId });
+  expect(await settle(deposit)).toMatchObject({ amountCents: 4000, fullySettled: true });
+  await expect(settle(deposit)).rejects.toThrow('already marked as paid');
+  await sync();
+  expect(await getRow('sales', deposit)).toMatchObject({ buyer_payment_status: 'paid' });
+  expect(await figures()).toEqual([0, 0]);
+  const byCheque = await sell('cheque', 10000, { fulfillmentMode: 'deliver_later', chequeDetails });
+  await expect(settle(byCheque)).rejects.toThrow("hasn't cleared");
 });
 
 test('a void after returns gives back only what is still out', async () => {

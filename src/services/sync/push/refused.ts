@@ -9,9 +9,11 @@ import { markAllocationParentMissing } from '#services/outbox/parent-wait.ts';
 import { saleMirrorEntityIds } from '#services/outbox/pending-sale.ts';
 import { healLocalPlaceholderIds } from '#services/outbox/placeholder-ids.ts';
 import { hasOpenOutbox } from '#services/outbox/queries.ts';
+import { MAX_PUSH_ATTEMPTS } from '#services/outbox/rules.ts';
 import { isServerFaultPushError, namesServerFaultCode } from '#services/outbox/server-fault.ts';
 import type { OutboxRow, RetryReason } from '#services/outbox/types.ts';
-import { isTerminalReturnRejection } from '#services/sales/returns/codes.ts';
+import { orderCancelRefusalMessage } from '#services/sales/cancellation/cancel-words.ts';
+import { isTerminalReturnRejection, REFUND_DECLINED_MESSAGE, RETURN_CODES } from '#services/sales/returns/codes.ts';
 import { STAGE_ALREADY_REACHED } from '../health/stopped-uploads.ts';
 import { ALLOCATION_DECIDER_UNVERIFIED_REASON, markOrphanDecisionNeedsDecider } from '../review/orphan-payment.ts';
 import { classifyAllocationRefusal, closeRefusedAllocation } from './allocation-refusals.ts';
@@ -79,6 +81,20 @@ const undoReturn = (row: OutboxRow, code: string, error: string) =>
     });
   });
 
+/** A provider that failed is asked again as long as any row is. After that a person decides how the money goes back. */
+const isRefundDeclined = ({ row, result: { code } }: Answered): boolean =>
+  code === RETURN_CODES.PROVIDER_REFUND_UNSUPPORTED ||
+  (code === RETURN_CODES.PROVIDER_REFUND_FAILED && row.push_attempts + 1 >= MAX_PUSH_ATTEMPTS);
+
+const isCancellationRefused = ({ row, result }: Answered): boolean =>
+  row.entity_type === 'order_cancellations' && orderCancelRefusalMessage(result.code) !== null;
+
+const undoCancellation = (row: OutboxRow, code: string, error: string) =>
+  attempt('[backgroundSync] Failed to undo a refused cancellation; left for review', async () => {
+    await outboxHooks.undoRefusedCancellation(row.entity_id, code);
+    await markServerWins(row.id, error);
+  });
+
 const isServerFault = ({ result }: Answered) =>
   result.request_status === 500 || isServerFaultPushError(result) || namesServerFaultCode(result.error ?? '');
 
@@ -87,7 +103,8 @@ const isInvalidLocalId = ({ result }: Answered) => result.code === 'INVALID_LOCA
 /** Null: an ordinary refusal, sent again until its attempts run out. */
 function retryReasonOf(answer: Answered, words: string): RetryReason | null {
   if (isInvalidLocalId(answer)) return null;
-  if (isReturnRefusedForGood(answer)) return 'non_retriable';
+  if (isReturnRefusedForGood(answer) || isCancellationRefused(answer)) return 'non_retriable';
+  if (isRefundDeclined(answer)) return 'needs_review';
   if (answer.result.needs_review || ['review', 'auto_credit'].includes(allocationVerdict(answer) ?? ''))
     return 'needs_review';
   if (isServerFault(answer)) return 'server_fault';
@@ -102,13 +119,15 @@ function followUpOf(answer: Answered, error: string): Refusal['followUp'] {
     return () => attempt('[backgroundSync] Failed to heal local placeholder ids', () => healLocalPlaceholderIds());
   }
   if (isReturnRefusedForGood(answer)) return () => undoReturn(row, String(result.code), error);
+  if (isCancellationRefused(answer)) return () => undoCancellation(row, String(result.code), error);
   const resolvesItself = allocationVerdict(answer) === 'auto_credit' && row.entity_type !== 'use_credit_allocations';
   return resolvesItself ? () => closeRefusedAllocation(row) : undefined;
 }
 
 export async function recordRefusal(answer: Answered, fallbackError: string, db: LocalDb): Promise<Refusal> {
   const { row, result } = answer;
-  const error = firstText(result.error) ?? (result.success ? 'Server did not save this change' : fallbackError);
+  const said = isRefundDeclined(answer) ? REFUND_DECLINED_MESSAGE : firstText(result.error);
+  const error = said ?? (result.success ? 'Server did not save this change' : fallbackError);
   const words = [result.code, result.reason, error].join(' ');
   await patchOutboxRows(row.id, { retry_count: row.retry_count + 1 }, db);
 

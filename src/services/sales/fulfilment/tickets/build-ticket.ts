@@ -53,7 +53,9 @@ export function parseTicketMoney(input: MoneyInput): TicketMoney {
     };
   const owing = { kind: 'owing', outstandingCents: outstandingCentsOf(input) } as const;
   if (isMarketplace) return { ...owing, origin: 'marketplace', onlineRequired: true, canConfirmPayment: isCod };
-  const onAccount = isOnAccountSale(record.paymentMethod);
+  // The rest of a part payment is on the account too, and so is a cheque until it clears.
+  const isBooked = !isCod && (record.paymentMethod === 'cheque' || (record.amountReceivedCents ?? 0) > 0);
+  const onAccount = isBooked || isOnAccountSale(record.paymentMethod);
   return { ...owing, origin: 'pos', options: [{ method: 'cash' }, { method: 'mobile_money', momoHint }], onAccount };
 }
 

@@ -74,7 +74,7 @@ async function confirmGoods(ticket: FulfilmentTicket, request: CommandRequest, l
 }
 
 async function settle(
-  { id, storeId, money, note }: FulfilmentTicket,
+  { id, storeId, money }: FulfilmentTicket,
   method: string,
   viewer: TicketViewer,
 ): Promise<TicketEffect[]> {
@@ -86,8 +86,6 @@ async function settle(
     saleId: id,
     storeId,
     collectType: method,
-    // The ledger has no kind for a card, and these notes replace the order's.
-    notes: method === 'card' ? [note, 'Paid by card'].filter(Boolean).join(' · ') : undefined,
     recordedBy: viewer.userId,
   });
   return [{ kind: 'payment_recorded', cents: settled.amountCents }];

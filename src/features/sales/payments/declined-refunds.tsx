@@ -1,0 +1,34 @@
+import { useLocalQuery } from '#features/shared/use-local-query.ts';
+import { formatCurrency } from '#lib/money.ts';
+import { formatShortOrderReference } from '#lib/order-reference.ts';
+import { confirm, showInfo } from '#platform/alerts.ts';
+import {
+  type DeclinedRefund,
+  listDeclinedRefunds,
+  payDeclinedRefundInCash,
+} from '#services/sales/returns/declined-refunds.ts';
+import { Banner, Button, useAction } from '#ui/index.ts';
+
+/** These wait on this device, so they show without a network too. */
+export function DeclinedRefunds({ storeId, currency }: { storeId: string; currency: string }) {
+  const declined = useLocalQuery(['sync_queue', 'transactions'], () => listDeclinedRefunds(storeId), [storeId]);
+  const pay = useAction(async ({ id, cents }: DeclinedRefund) => {
+    const amount = formatCurrency(cents, currency);
+    const question = `${amount} comes out of the drawer, and the provider is not asked again.`;
+    if (!(await confirm('Refund in cash?', question, { confirmText: 'Refund in cash' }))) return;
+    await payDeclinedRefundInCash(storeId, id);
+    showInfo('Refund recorded', `Hand back ${amount} in cash.`);
+  });
+  return declined.data?.map((refund) => (
+    <Banner
+      key={refund.id}
+      tone="warning"
+      title={`The provider did not refund ${formatCurrency(refund.cents, currency)}`}
+      action={
+        <Button size="sm" variant="secondary" title="Pay in cash" disabled={pay.busy} onPress={() => pay.run(refund)} />
+      }
+    >
+      {[`Order ${formatShortOrderReference(refund.saleId)}`, refund.customerName].filter(Boolean).join(' · ')}
+    </Banner>
+  ));
+}
