@@ -4,11 +4,12 @@ import { type AddressInfo, createServer, type Socket } from 'node:net';
 import { join, resolve } from 'node:path';
 import type { Page } from 'playwright-core';
 import { expect, onTestFinished, test } from 'vitest';
-import { DEMO_OUTLETS } from '#tests/cloud.ts';
+import { DEMO_OUTLETS, demoProductId } from '#tests/cloud.ts';
 import { DESKTOP_ORIGIN, startDesktop } from '#tests/desktop.ts';
+import { poweredDevice } from '#tests/power-cut.ts';
 import { openPseudoTerminal } from '#tests/pseudo-terminal.ts';
 import { DRAWER_KICK } from '#tests/sample-receipts.ts';
-import { addToCart, openPayment, payCash, press, sees, signIn } from '#tests/steps.ts';
+import { addToCart, goTo, lockOf, openPayment, payCash, press, sees, signIn, unlock } from '#tests/steps.ts';
 import { goOffline, useShop } from '#tests/till.ts';
 
 const shop = useShop();
@@ -50,6 +51,14 @@ test('a browser without a printer or a network prints through its own dialog', a
   expect(await popup.locator('main').innerText()).toMatch(
     /SALES RECEIPT\s+Date: \d\d \w+ \d{4}\n.*Perfumed rice 1 kg +1 x GH₵32.00 GH₵32.00/s,
   );
+
+  await popup.close();
+  await page.getByRole('button', { name: 'Done' }).click();
+  await goTo(page, `/product/${demoProductId('NP-101')}`);
+  await press(page, 'Print price label');
+  await press(page, 'Print');
+  const [labels] = await Promise.all([page.waitForEvent('popup'), press(page, 'Use the print dialog instead')]);
+  await sees(labels, 'SKU: NP-101');
 });
 
 test('the desktop sets a network printer up at the first receipt, and catches up on what it missed', async () => {
@@ -96,6 +105,85 @@ test('the desktop sets a network printer up at the first receipt, and catches up
   await expect.poll(() => printer.slips()[4]).toContain('TEST PRINT');
   expect(printer.slips().map((slip) => slip.startsWith(DRAWER_KICK))).toEqual([false, true, false, false, false]);
 });
+
+/** A printer that the browser reaches by itself. Its paper outlives the page. */
+function browserSerialPrinter() {
+  let paper = '';
+  const printer = {
+    isOn: true,
+    slips: () => paper.split(CUT).slice(0, -1),
+    async plugInto(page: Page) {
+      await page.exposeFunction('feedPrinter', (bytes: number[]) => {
+        if (!printer.isOn) throw new Error('The device has been lost.');
+        paper += Buffer.from(bytes).toString('latin1');
+      });
+      await page.addInitScript(() => {
+        const { feedPrinter } = window as unknown as { feedPrinter(bytes: number[]): Promise<void> };
+        const port = {
+          writable: null as WritableStream | null,
+          getInfo: () => ({ usbVendorId: 0x1a86, usbProductId: 0x7523 }),
+          async open() {
+            await feedPrinter([]);
+            port.writable = new WritableStream({ write: (bytes) => feedPrinter([...bytes]) });
+          },
+          async close() {
+            port.writable = null;
+          },
+        };
+        Object.defineProperty(navigator, 'serial', { value: { getPorts: async () => [port] } });
+      });
+    },
+  };
+  return printer;
+}
+
+test('a receipt that waits for its printer outlives a power cut, and a second cut does not bring it back', async () => {
+  const printer = browserSerialPrinter();
+  const device = poweredDevice(shop.url);
+  async function switchOn(path: string): Promise<Page> {
+    const page = await device.switchOn('/favicon.ico');
+    await printer.plugInto(page);
+    await page.goto(path);
+    return page;
+  }
+
+  let page = await switchOn('/auth/login');
+  await signIn(page);
+  await sellRiceAndPrint(page);
+  await page.getByRole('button', { name: /^USB cable/ }).click();
+  await page.getByRole('button', { name: /already allowed/ }).click();
+  await press(page, 'Yes, finish');
+  await expect.poll(() => printer.slips()[1]).toContain(RICE);
+  await page.getByRole('button', { name: 'Done' }).click();
+  printer.isOn = false;
+  await addToCart(page, OIL);
+  await payCash(page);
+  await sees(page, '1 receipt waiting to print');
+  // The database takes its writes in turn, so the queue is saved once a search has been answered.
+  await addToCart(page, RICE);
+  await device.cutPower();
+
+  // Nobody need be signed in for it.
+  printer.isOn = true;
+  page = await switchOn('/');
+  await expect.poll(() => printer.slips()[2], { timeout: 60_000 }).toContain(OIL);
+  await page.waitForFunction(() => !localStorage.getItem('printing:queue'));
+  await signInAgain(page);
+  await device.cutPower();
+
+  page = await switchOn('/');
+  await signInAgain(page);
+  await page.getByRole('button', { name: 'Printer status: connected', exact: true }).waitFor();
+  expect(printer.slips()).toHaveLength(3);
+}, 240_000);
+
+/** Whether the session had reached the disk is chance. */
+async function signInAgain(page: Page): Promise<void> {
+  await lockOf(page)
+    .or(page.getByRole('textbox', { name: 'Mobile number' }))
+    .waitFor();
+  await ((await lockOf(page).isVisible()) ? unlock(page) : signIn(page));
+}
 
 /** Makes Linux list `path` as a USB adapter. Answers the host's environment. */
 function plugInAsUsb(path: string): Record<string, string> {

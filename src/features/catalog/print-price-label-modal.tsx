@@ -1,10 +1,24 @@
 import { useState } from 'react';
+import { PrinterStatusBadge } from '#features/printing/status/status-badge.tsx';
 import { formatCurrency } from '#lib/money.ts';
 import { counted } from '#lib/quantity.ts';
 import { errorMessage } from '#lib/values.ts';
-import { router } from '#platform/navigation.ts';
-import { printPriceLabels } from '#services/printing/label-print-service.ts';
-import { Banner, Button, KeyValueList, NumberField, Sheet, Stack, showSuccessToast, useAction } from '#ui/index.ts';
+import { prefersDigitalReceiptDelivery } from '#services/printing/capabilities.ts';
+import { printLabelsByDialog, printPriceLabels } from '#services/printing/label-print-service.ts';
+import { requestPrinterSetup } from '#services/printing/setup-prompt.ts';
+import {
+  Banner,
+  Button,
+  KeyValueList,
+  NumberField,
+  Row,
+  Sheet,
+  Stack,
+  showInfoToast,
+  showSuccessToast,
+  Text,
+  useAction,
+} from '#ui/index.ts';
 
 const MOST_COPIES = 99;
 
@@ -21,30 +35,29 @@ export const PrintPriceLabelModal = (props: PrintPriceLabelModalProps) => props.
 
 function LabelSheet({ products, storeName, currencyCode, onClose, onPrinted }: PrintPriceLabelModalProps) {
   const [copies, setCopies] = useState<number | null>(1);
-  const [failure, setFailure] = useState<{ message: string; needsPrinter?: boolean }>();
+  const [failure, setFailure] = useState<string | null>(null);
   const isCountable = copies !== null && copies >= 1 && copies <= MOST_COPIES;
+  const hasOnlyDialog = prefersDigitalReceiptDelivery();
 
-  const print = useAction(async () => {
+  const print = useAction(async (send: typeof printPriceLabels): Promise<void> => {
     if (!isCountable) return;
     const labels = products.map(({ id: productId, price_cents: priceCents, name, sku, barcode }) => {
       return { productId, priceCents, name, sku, barcode, storeName, currencyCode };
     });
+    setFailure(null);
     try {
-      const result = await printPriceLabels(labels, { copies });
-      if (result.needsPrinterSetup) return setFailure({ message: 'No printer is set up yet.', needsPrinter: true });
+      const result = await send(labels, { copies });
+      if (result.needsPrinterSetup) return requestPrinterSetup(onPrinter, () => print.run(printLabelsByDialog));
       if (!result.success && !result.queued) throw new Error(result.error);
-      if (result.queued) showSuccessToast('The labels will print when the printer is back.');
+      if (result.queued) showInfoToast('The labels will print when the printer is back.');
+      else if (result.mode === 'thermal') showSuccessToast('Labels sent to the printer.');
       onPrinted?.();
       onClose();
     } catch (error) {
-      setFailure({ message: errorMessage(error, 'The labels could not be printed.') });
+      setFailure(errorMessage(error, 'The labels could not be printed.'));
     }
   });
-
-  function setUpPrinter(): void {
-    onClose();
-    router.push('/printer-settings');
-  }
+  const onPrinter = (): Promise<unknown> => print.run(printPriceLabels);
 
   return (
     <Sheet
@@ -53,27 +66,28 @@ function LabelSheet({ products, storeName, currencyCode, onClose, onPrinted }: P
       subtitle={counted(products.length, 'product')}
       busy={print.busy}
       onClose={onClose}
-      onSubmit={print.run}
+      onSubmit={onPrinter}
       footer={<Button type="submit" icon="print-outline" title="Print" disabled={!isCountable} loading={print.busy} />}
     >
       <Stack>
-        {failure && (
-          <Banner
-            tone="danger"
-            action={
-              failure.needsPrinter && <Button size="sm" variant="outline" title="Set up" onPress={setUpPrinter} />
-            }
-          >
-            {failure.message}
-          </Banner>
+        {failure && <Banner tone="danger">{failure}</Banner>}
+        {hasOnlyDialog ? (
+          <Text as="p" tone="muted">
+            Choose the number of copies in the print dialog.
+          </Text>
+        ) : (
+          <>
+            <Row>
+              <PrinterStatusBadge />
+            </Row>
+            <NumberField
+              label="Copies of each"
+              error={isCountable ? null : `Enter 1 to ${MOST_COPIES}`}
+              value={copies}
+              onChange={setCopies}
+            />
+          </>
         )}
-        <NumberField
-          label="Copies of each"
-          hint="Without a receipt printer, choose the copies in the print dialog."
-          error={isCountable ? null : `Enter 1 to ${MOST_COPIES}`}
-          value={copies}
-          onChange={setCopies}
-        />
         <KeyValueList
           items={products.map(({ name, price_cents }) => ({
             label: name,

@@ -1,6 +1,6 @@
 // Connects the default printer without the cashier's help: at the start, before a print, and after the computer slept.
 import { sleep } from '#lib/async.ts';
-import { attempt } from '#lib/attempt.ts';
+import { attempt, attemptSync } from '#lib/attempt.ts';
 import { nowMs, SECOND_MS } from '#lib/time.ts';
 import { errorMessage } from '#lib/values.ts';
 import { enhancedPrinterService as service } from './printer-service.ts';
@@ -47,7 +47,10 @@ async function attemptConnection(): Promise<boolean> {
   try {
     service.initialize();
     const printer = service.getDefaultPrinter();
-    if (!printer) return false;
+    if (!printer) {
+      console.info(`${TAG} No default printer configured`);
+      return false;
+    }
     Object.assign(state, { currentPrinter: printer, lastAttempt: nowMs() });
     if (!service.isConnected(printer.id) && !(await service.connect(printer.id))) {
       return noteFailure(service.getStatus(printer.id).errorMessage ?? 'Connection failed');
@@ -62,9 +65,9 @@ async function attemptConnection(): Promise<boolean> {
 }
 
 async function connectAtStart(): Promise<void> {
-  service.initialize();
+  attemptSync(`${TAG} Enhanced service init failed:`, () => service.initialize());
   const printer = service.getDefaultPrinter();
-  if (!printer) return;
+  if (!printer) return console.info(`${TAG} No default printer configured, skipping`);
   if (transportOf(printer) === 'bluetooth') {
     Object.assign(state, { needsUserGesture: true, currentPrinter: printer });
     console.info(`${TAG} Bluetooth on web needs user tap to reconnect`);
@@ -82,7 +85,10 @@ async function connectAtStart(): Promise<void> {
 }
 
 export function initializePrinterAutoConnect(): void {
-  if (isInitialized) return;
+  if (isInitialized) {
+    console.info(`${TAG} Already initialized`);
+    return;
+  }
   isInitialized = true;
   void attempt(`${TAG} Auto-connect sequence error:`, connectAtStart);
 }
@@ -94,10 +100,13 @@ export function cleanupPrinterAutoConnect(): void {
 /** True when the default printer is connected afterwards. Never throws. */
 export async function ensurePrinterConnection(): Promise<boolean> {
   const printer = service.getDefaultPrinter();
-  return (state.isConnected && printer !== null && service.isConnected(printer.id)) || attemptConnection();
+  if (state.isConnected && printer && service.isConnected(printer.id)) return true;
+  console.info(`${TAG} Connection required for printing. Attempting to connect...`);
+  return attemptConnection();
 }
 
 export function forceReconnectPrinter(): Promise<boolean> {
+  console.info(`${TAG} Force reconnect requested`);
   state.isConnected = false;
   return attemptConnection();
 }

@@ -6,6 +6,7 @@ import { prepareZXingModule, readBarcodes } from 'zxing-wasm/reader';
 import { DRAWER_KICK } from '#tests/sample-receipts.ts';
 import { ESCPOS, GS } from './escpos/commands.ts';
 import { escposToPlainText } from './escpos/read.ts';
+import { escposToHtml } from './html/roll-page.ts';
 import { formatPriceLabel, type PriceLabel } from './label-formatter.ts';
 import { printPriceLabels } from './label-print-service.ts';
 import { enhancedPrinterService } from './printer-service.ts';
@@ -49,6 +50,8 @@ test.each<[PriceLabel, string]>([
   const dots = printedDots(formatPriceLabel(label).escpos);
   expect(dots.length).toBeLessThanOrEqual(384);
   expect(await scan(dots)).toBe(code);
+  // An office printer draws no bars, but the cashier can type the code.
+  expect(escposToHtml(formatPriceLabel(label).escpos)).toContain(`>${code}</p>`);
 });
 
 test('a name keeps to two lines, and nothing in a label is a command or markup', () => {

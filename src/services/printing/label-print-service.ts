@@ -23,7 +23,8 @@ export interface LabelPrintResult {
   needsPrinterSetup?: boolean;
 }
 
-async function printInBrowser(labels: readonly PriceLabel[]): Promise<LabelPrintResult> {
+/** One of each: the copies are chosen in the dialog. */
+export async function printLabelsByDialog(labels: readonly PriceLabel[]): Promise<LabelPrintResult> {
   const mode = 'browser';
   if (typeof window === 'undefined') return { success: false, mode, error: 'Browser print is only available on web' };
   const page = labelFormatter.formatPriceLabelsHtml(labels.map((label) => labelFormatter.formatPriceLabel(label)));
@@ -38,7 +39,7 @@ export async function printPriceLabels(
 ): Promise<LabelPrintResult> {
   const mode = 'thermal';
   if (labels.length === 0) return { success: false, mode, error: 'No products selected' };
-  if (prefersDigitalReceiptDelivery()) return printInBrowser(labels);
+  if (prefersDigitalReceiptDelivery()) return printLabelsByDialog(labels);
 
   const service = await loadPrinterService();
   service.initialize();

@@ -1,6 +1,6 @@
 // The printers of this device. While there are any, exactly one is the default.
 import { nowMs } from '#lib/time.ts';
-import { isRecord } from '#lib/values.ts';
+import { isRecord, parseJson } from '#lib/values.ts';
 import { isLikelyThermalName } from '#platform/bridge/queue-classifier.ts';
 import { durableKeyRestored, durableStorage } from '#platform/durable-storage.ts';
 import { printerConnectionManager } from './connections.ts';
@@ -13,6 +13,8 @@ export type PrinterFields = Omit<Printer, 'id' | 'connectionFailures' | 'isDefau
 type AddPrinterOptions = Partial<Omit<PrinterFields, keyof DiscoveredPrinter | 'enabled'>>;
 
 let printers: Printer[] | undefined;
+/** The stored list that `printers` was made from. */
+let seen: string | null = null;
 
 function withDefault(list: Printer[], wantedId?: string | null): Printer[] {
   const chosen = list.find(({ id }) => id === wantedId) ?? list[0];
@@ -21,8 +23,9 @@ function withDefault(list: Printer[], wantedId?: string | null): Printer[] {
 
 function save(list: Printer[], defaultId = getDefaultPrinter()?.id): void {
   printers = withDefault(list, defaultId);
-  const chosen = getDefaultPrinter();
+  const chosen = printers.find(({ isDefault }) => isDefault);
   durableStorage.setJson(STORAGE_KEYS.PRINTERS, printers);
+  seen = durableStorage.getItem(STORAGE_KEYS.PRINTERS);
   if (chosen) durableStorage.setItem(STORAGE_KEYS.DEFAULT_PRINTER, chosen.id);
   else durableStorage.removeItem(STORAGE_KEYS.DEFAULT_PRINTER);
   printersChanged.emit();
@@ -57,21 +60,22 @@ durableKeyRestored.subscribe((key) => {
 });
 
 export function reloadPrinters(): void {
-  const stored = durableStorage.getJson(STORAGE_KEYS.PRINTERS);
+  seen = durableStorage.getItem(STORAGE_KEYS.PRINTERS);
+  const stored = parseJson(seen);
   const loaded = Array.isArray(stored) ? stored.filter(isPrinter) : (printers ?? []);
   const moved = loaded.map(movedToRawPrinting);
   printers = withDefault(moved, durableStorage.getItem(STORAGE_KEYS.DEFAULT_PRINTER));
   if (moved.some((printer, at) => printer !== loaded[at])) save(printers);
 }
 
-/** An empty list is read again, so that a printer added in another tab is seen. */
+/** Follows what another tab stores, or the next print here would write the old list back. */
 export function getPrinters(): Printer[] {
-  if (!printers?.length) reloadPrinters();
+  if (!printers || seen !== durableStorage.getItem(STORAGE_KEYS.PRINTERS)) reloadPrinters();
   return printers ?? [];
 }
 
 export function getDefaultPrinter(): Printer | null {
-  return (printers ?? getPrinters()).find(({ isDefault }) => isDefault) ?? null;
+  return getPrinters().find(({ isDefault }) => isDefault) ?? null;
 }
 
 /** The printer with that id; without an id, the default one. */

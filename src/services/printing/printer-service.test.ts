@@ -101,6 +101,16 @@ describe('the list of printers', () => {
     expect(service.getPrinters()[1]?.metadata?.transport).toBe('desktop-host-system');
   });
 
+  test('a tab that was open all along prints on the printer that another has set up, and keeps it', async () => {
+    add('old');
+    const firstTab = service;
+    await loadPage();
+    add('new', { isDefault: true });
+    await firstTab.print('1');
+    await loadPage();
+    expect([paper, service.getPrinters().length]).toEqual([{ new: '1' }, 2]);
+  });
+
   test('prints at the new address once it has changed', async () => {
     const { id } = add('old');
     await service.print('1');

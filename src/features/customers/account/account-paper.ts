@@ -10,6 +10,7 @@ import { getCreditHistory } from '#services/customers/ledger.ts';
 import type { CreditTransaction, Customer } from '#services/customers/types.ts';
 import { listUseCreditHistoryGroups } from '#services/customers/use-credit-history.ts';
 import { printCustomerAccountReceipt } from '#services/printing/account-receipt.ts';
+import { showPrintResultFeedback } from '#services/printing/feedback.ts';
 import { runPrintOrOfferSetup } from '#services/printing/setup-prompt.ts';
 import { useAuthStore } from '#stores/auth-store.ts';
 import { showErrorToast, showWarningToast } from '#ui/index.ts';
@@ -39,7 +40,10 @@ export function printAccountReceipt(
 ): Promise<void> {
   const { selectedStore } = useAuthStore.getState();
   return runPrintOrOfferSetup(
-    () => printCustomerAccountReceipt({ customer, creditTx, selectedStore, balanceAfterCents }),
+    () =>
+      printCustomerAccountReceipt({ customer, creditTx, selectedStore, balanceAfterCents }).then(
+        showPrintResultFeedback,
+      ),
     (error) => showWarningToast(errorMessage(error, 'Failed to print receipt')),
   );
 }

@@ -1,7 +1,7 @@
 import { useState } from 'react';
 import { attempt } from '#lib/attempt.ts';
 import type { Printer } from '#services/printing/types.ts';
-import { Button, EmptyState, Icon, IconButton, ListRow, Sheet, Spinner, StatusBadge } from '#ui/index.ts';
+import { Button, EmptyState, Icon, IconButton, ListRow, Sheet, Spinner } from '#ui/index.ts';
 import { printerIcon } from '../printer-parts.tsx';
 import styles from '../status/status.module.css';
 import { usePrinter } from '../use-printer.ts';
@@ -112,11 +112,4 @@ export function PrinterSwitcherButton({
       )}
     </IconButton>
   );
-}
-
-export function PrinterStatusBadge({ compact = false }: { compact?: boolean }) {
-  const { defaultPrinter, isConnected } = usePrinter();
-  if (!defaultPrinter) return <StatusBadge icon="print-outline" label="No printer" />;
-  const tone = isConnected(defaultPrinter.id) ? 'success' : 'warning';
-  return <StatusBadge icon="print" tone={tone} label={compact ? '' : defaultPrinter.name} />;
 }

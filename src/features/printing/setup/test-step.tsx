@@ -3,7 +3,7 @@ import { printerAdvice } from '#services/printing/advice.ts';
 import { RAW_TEST_CONFIGS, USB_AUTO_CONFIGS, type UsbConfig } from '#services/printing/pairing/usb-configs.ts';
 import { enhancedPrinterService as service } from '#services/printing/printer-service.ts';
 import type { Printer } from '#services/printing/types.ts';
-import { Banner, Button, SelectField, Sheet, Stack, useAction, useOnShown } from '#ui/index.ts';
+import { Banner, Button, SelectField, Sheet, Stack, Text, useAction, useOnShown } from '#ui/index.ts';
 import { PrinterSupportCopyButton } from '../support-copy-button.tsx';
 
 interface TestStepProps {
@@ -16,6 +16,8 @@ interface TestStepProps {
 /** Prints a test page with one setting after another, until the user can read it. */
 export function TestStep({ printer, printsAtOnce, onClose, onDone }: TestStepProps) {
   const hasSpeed = printer.type === 'serial';
+  // It gets a page, not commands, so none of the settings would change anything.
+  const isOffice = printer.metadata?.transport === 'desktop-host-system';
   const configs = hasSpeed ? USB_AUTO_CONFIGS : RAW_TEST_CONFIGS;
   const isInUse = ({ profileId, baudRate }: UsbConfig) =>
     profileId === printer.profileId && (!hasSpeed || baudRate === printer.metadata?.baudRate);
@@ -48,9 +50,9 @@ export function TestStep({ printer, printsAtOnce, onClose, onDone }: TestStepPro
     <>
       <Button
         variant="secondary"
-        title="No, try another"
+        title={isOffice ? 'No, print again' : 'No, try another'}
         loading={test.busy}
-        onPress={() => test.run((at + 1) % configs.length)}
+        onPress={() => test.run(isOffice ? undefined : (at + 1) % configs.length)}
       />
       <Button title="Yes, finish" disabled={test.busy} onPress={onDone} />
     </>
@@ -63,18 +65,23 @@ export function TestStep({ printer, printsAtOnce, onClose, onDone }: TestStepPro
         {outcome?.problem && <Banner tone="danger">{outcome.problem}</Banner>}
         {printed && (
           <Banner icon="receipt-outline" title="Did the test page print clearly?">
-            If nothing came out, or only odd signs, try another setting.
+            {isOffice
+              ? 'If nothing came out, check that the printer is on and has paper.'
+              : 'If nothing came out, or only odd signs, try another setting.'}
           </Banner>
         )}
-        <SelectField
-          label="Printer setting"
-          placeholder="Basic"
-          hint="Choosing one prints a new test page."
-          options={configs}
-          value={configs[at]?.id ?? null}
-          disabled={test.busy}
-          onChange={(id) => test.run(configs.findIndex((config) => config.id === id))}
-        />
+        {isOffice && !outcome && <Text tone="muted">A test page shows whether receipts reach this printer.</Text>}
+        {!isOffice && (
+          <SelectField
+            label="Printer setting"
+            placeholder="Basic"
+            hint="Choosing one prints a new test page."
+            options={configs}
+            value={configs[at]?.id ?? null}
+            disabled={test.busy}
+            onChange={(id) => test.run(configs.findIndex((config) => config.id === id))}
+          />
+        )}
         {outcome?.problem && <PrinterSupportCopyButton variant="compact" />}
       </Stack>
     </Sheet>

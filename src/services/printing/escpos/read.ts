@@ -1,5 +1,6 @@
 // Reads a job back as a printer would, for everything that shows it as text.
 import { ESC, FS, GS, LF, QR_BLOCK, wordAt } from './commands.ts';
+import { printable, toBytes } from './text.ts';
 
 export interface PrintedLine {
   text: string;
@@ -31,6 +32,16 @@ export const qrBlockText = (block: string): string => (block.startsWith('1P', 5)
 function barcodeEnd(job: string, at: number): number {
   const countsItsData = job.charCodeAt(at + 2) >= 65;
   return countsItsData ? at + 4 + (job.charCodeAt(at + 3) || 0) : job.indexOf('\0', at + 3) + 1 || job.length;
+}
+
+/** What a printer writes under the bars. */
+function barcodeText(command: string): string {
+  const data = command.charCodeAt(2) >= 65 ? command.slice(4) : command.slice(3, -1);
+  if (data.startsWith('{C'))
+    return toBytes(data.slice(2))
+      .map((pair) => String(pair).padStart(2, '0'))
+      .join('');
+  return printable(data.replace(/^\{[AB]/, '').replaceAll('{{', '{'));
 }
 
 function pieceEnd(job: string, at: number): number {
@@ -65,15 +76,16 @@ function lineEndsOf(piece: string): number {
   return piece === LF || piece.startsWith(`${ESC}J`) ? 1 : 0;
 }
 
-/** A line has the style that was set when its first character came. */
-export function readJob(job: string): { lines: PrintedLine[]; qrPayloads: string[] } {
+/** A line has the style that was set when its first character came. `withBarcodes` reads a barcode as its text. */
+export function readJob(job: string, { withBarcodes = false } = {}): { lines: PrintedLine[]; qrPayloads: string[] } {
   const lines: PrintedLine[] = [];
   const qrPayloads: string[] = [];
   let style = PLAIN;
   let line = PLAIN;
   for (const piece of piecesOf(job)) {
-    if (!/^\p{Cc}/u.test(piece)) {
-      line = { ...(line.text ? line : style), text: line.text + piece };
+    const text = withBarcodes && piece.startsWith(`${GS}k`) ? barcodeText(piece) : piece;
+    if (!/^\p{Cc}/u.test(text)) {
+      line = { ...(line.text ? line : style), text: line.text + text };
       continue;
     }
     style = { ...style, ...STYLES[piece.slice(0, 2)]?.(piece.charCodeAt(2)) };

@@ -46,7 +46,7 @@ function qrHtml(text: string, label: string): Html | null {
 }
 
 export function escposToHtml(job: string, paperSize: PaperSize = '80mm', qrLabel = 'QR'): string {
-  const { lines, qrPayloads } = readJob(job);
+  const { lines, qrPayloads } = readJob(job, { withBarcodes: true });
   const beforeFeed = lines.slice(0, lines.findLastIndex((line) => line.text) + 1);
   const content = [...beforeFeed.map(lineHtml), ...qrPayloads.map((text) => qrHtml(text, qrLabel))];
   return htmlDocument(

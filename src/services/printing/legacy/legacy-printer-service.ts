@@ -14,8 +14,9 @@ import { WIFI_PRINTER_CONFIG } from '../settings.ts';
 import { ensure } from '../transports/link.ts';
 import type { Printer, PrintOptions } from '../types.ts';
 import { getPrinterAdapter } from './adapters.ts';
+import * as helpers from './helpers.ts';
 import { bleService, tcpService } from './native-services.ts';
-import { generateReceiptESCPOS } from './receipt-text.ts';
+import { formatCurrency, formatDate, generateReceiptESCPOS } from './receipt-text.ts';
 
 const PRINTERS_KEY = 'pos_printers';
 const DEFAULT_KEY = 'pos_default_printer';
@@ -130,6 +131,10 @@ async function printReceipt(
 
 export const legacyPrinterService = {
   PRINTER_PROFILES,
+  ...helpers,
+  formatDate,
+  formatCurrency,
+  delay: sleep,
   initialize,
   getPrinters,
   getDefaultPrinter,

@@ -9,10 +9,22 @@ import type { PaperSize } from '../escpos/paper.ts';
 import { getProfileById } from '../escpos/profiles.ts';
 import { printable, spread } from '../escpos/text.ts';
 import type { ReceiptData } from '../receipt/types.ts';
-import { customerLines, formatDate, formatTime, getAppInfoLine, labelled, moneyWriter } from '../receipt/wording.ts';
+import {
+  customerLines,
+  formatDate as formatDay,
+  formatTime,
+  getAppInfoLine,
+  labelled,
+  moneyWriter,
+} from '../receipt/wording.ts';
+import { formatTotalLine, truncate } from './helpers.ts';
 
-const cutTo = (text: string, length: number): string =>
-  text.length > length ? `${text.slice(0, length - 3)}...` : text;
+export function formatDate(moment: ReceiptData['transaction']['transaction_date']): string {
+  const zone = resolveStoreTimezone(undefined);
+  return `${formatDay(moment, zone)}, ${formatTime(moment, zone)}`;
+}
+
+export const formatCurrency = (cents: number, currencyCode?: string | null): string => moneyWriter(currencyCode)(cents);
 
 export function generateReceiptESCPOS(
   receipt: ReceiptData,
@@ -22,23 +34,22 @@ export function generateReceiptESCPOS(
   const { store, transaction: sale, items, customer, app, receiptType } = receipt;
   const { commands } = getProfileById(profileId);
   const width = paperSize === '80mm' ? 48 : 30;
-  const money = moneyWriter(store.currency_code);
+  const money = (cents: number) => formatCurrency(cents, store.currency_code);
   const lines = (...texts: (string | false | null | undefined)[]) =>
     texts.map((text) => (text ? printable(text) + commands.lineFeed : '')).join('');
   const bold = (text: string) => commands.boldOn + lines(text) + commands.boldOff;
-  const total = (label: string, cents: number) => spread(label, money(cents), width <= 32 ? width - 1 : width);
+  const total = (label: string, cents: number) => formatTotalLine(label, money(cents), width);
   const [double, single] = ['='.repeat(width), '-'.repeat(width)];
 
   const isWalkIn = !customer || customer.isWalkIn;
   const buyer = isWalkIn
     ? [firstText(customer?.name) ?? WALK_IN_RECEIPT_NAME]
     : customerLines({ ...customer, id: undefined });
-  const zone = resolveStoreTimezone(undefined);
-  const when = `${formatDate(sale.transaction_date, zone)}, ${formatTime(sale.transaction_date, zone)}`;
+  const when = formatDate(sale.transaction_date);
   const goods = items.flatMap((item) => {
     const price = `${item.selected_quantity ?? item.quantity}x${money(item.unit_price_cents)}`;
     return [
-      spread(`${cutTo(item.product_name, width - 8)} ${price}`, money(item.subtotal_cents), width),
+      spread(`${truncate(item.product_name, width - 8)} ${price}`, money(item.subtotal_cents), width),
       labelled('  ', firstText(item.selected_uom_abbreviation, item.selected_uom_name)),
       (item.conversion_factor ?? 1) !== 1 && `  Base qty: ${item.base_quantity ?? item.quantity}`,
     ];

@@ -63,6 +63,11 @@ const inOrder = createChain();
 
 const bluetooth = () => (globalThis.navigator as { bluetooth?: Bluetooth } | undefined)?.bluetooth;
 
+function noted<T>(message: string, answer: T): T {
+  console.info(`${TAG} ${message}`);
+  return answer;
+}
+
 const isConnected = (): boolean => Boolean(device?.gatt.connected && characteristic);
 
 async function findWriteCharacteristic(gatt: GattServer): Promise<Characteristic | undefined> {
@@ -93,8 +98,8 @@ function forgetLink(): void {
 }
 
 async function connect(target = device): Promise<boolean> {
-  if (!target) return false;
-  if (target === device && isConnected()) return true;
+  if (!target) return noted('No device specified', false);
+  if (target === device && isConnected()) return noted('Already connected', true);
   const found = await attempt(`${TAG} Connect failed:`, async () => {
     await target.gatt.connect();
     return findWriteCharacteristic(target.gatt);
@@ -112,9 +117,11 @@ async function connect(target = device): Promise<boolean> {
 }
 
 const reconnect = singleFlight(async () => {
-  for (const delay of RECONNECT_DELAYS_MS) {
+  for (const [made, delay] of RECONNECT_DELAYS_MS.entries()) {
+    console.info(`${TAG} Reconnecting in ${delay} ms (attempt ${made + 1} of ${RECONNECT_DELAYS_MS.length})`);
     await sleep(delay);
-    if (!device || (await connect())) return;
+    if (!device) return;
+    if (await connect()) return console.info(`${TAG} Reconnected successfully`);
   }
 });
 
@@ -130,8 +137,10 @@ function handleDrop(event: Event): void {
 async function requestPrinter(): Promise<BluetoothDevice | null> {
   const filters = PRINTER_NAME_PATTERNS.map((namePrefix) => ({ namePrefix }));
   const choice = bluetooth()?.requestDevice?.({ filters, optionalServices: PRINTER_SERVICES });
-  const chosen = choice ? await unlessChooserClosed(choice) : null;
-  if (chosen && chosen !== device) {
+  if (!choice) return noted('Not supported in this browser', null);
+  const chosen = await unlessChooserClosed(choice);
+  if (!chosen) return noted('User cancelled device selection', null);
+  if (chosen !== device) {
     disconnect();
     device = chosen;
   }
@@ -140,7 +149,7 @@ async function requestPrinter(): Promise<BluetoothDevice | null> {
 
 async function write(bytes: number[]): Promise<boolean> {
   const target = characteristic;
-  if (!target) return false;
+  if (!target) return noted('Not connected to printer', false);
   const written = await attempt(`${TAG} Print failed:`, async () => {
     for (const [index, piece] of chunk(bytes, CHUNK_BYTES).entries()) {
       if (index > 0) await sleep(CHUNK_PAUSE_MS);
