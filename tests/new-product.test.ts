@@ -35,11 +35,19 @@ test('a product made offline with a pack, a photo and stock sells at once and re
   await page.getByRole('searchbox').fill('Gift tray');
   await page.keyboard.press('Enter');
   const tray = page.getByRole('region', { name: 'Gift tray' });
-  await tray.getByRole('textbox', { name: 'Units inside' }).fill('12');
+  await tray.getByRole('textbox', { name: 'Units inside' }).and(page.locator(':focus')).waitFor();
+  await page.keyboard.type('12');
   await tray.getByRole('button', { name: 'Volume prices, None' }).click();
   await tray.getByRole('switch').click();
   await press(page, 'Suggest tiers');
   await press(page, 'Continue');
+  await sees(page, '1 = 12 Units');
+  // The late half of a double click on Continue must not finish without the stock.
+  await page
+    .getByRole('button', { name: 'Finish' })
+    .evaluate((button) =>
+      button.dispatchEvent(new MouseEvent('click', { detail: 2, bubbles: true, cancelable: true })),
+    );
   await page.getByRole('radio', { name: 'Add stock now' }).click();
   await type(page, 'Quantity in stock', '48');
   await page.getByRole('button', { name: 'Save and finish' }).dblclick();

@@ -71,3 +71,47 @@ test('a save keeps the unit that the till offers first, until that unit is no lo
   await save(id, { ...draft, packs: draft.packs.map((pack) => ({ ...pack, allowSelling: false })) });
   expect(await offered()).toBe(1);
 });
+
+test.each([
+  ['a percentage follows', { discountPercentage: 10 }, '60', 5400],
+  ['a lower discount price stays', { discountPriceCents: 9000 }, '95', 9000],
+  ['a discount price above it ends', { discountPriceCents: 9000 }, '60', 6000],
+])('with a new base price, %s', async (_, discount, sellPrice, charged) => {
+  const { id } = await productService.create({ storeId, name: 'Gari', priceCents: 10000, ...discount });
+  const draft = await load(id);
+  await save(id, { ...draft, base: { ...draft.base, sellPrice } });
+  await sync();
+  const { discount_price_cents, price_cents } = await cloud.row('products', id);
+  expect(discount_price_cents ?? price_cents).toBe(charged);
+});
+
+test('a cost typed on the units page or on the product is the cost on both', async () => {
+  const { id } = await productService.create({ storeId, name: 'Gari', priceCents: 200, costCents: 100 });
+  const draft = await load(id);
+  await save(id, { ...draft, base: { ...draft.base, buyCost: '1.20' } });
+  expect((await productService.getById(id))?.cost_cents).toBe(120);
+
+  await productService.update({ id, priceCents: 250, costCents: 150 });
+  await sync();
+  await newDevice('kwabena');
+  expect((await load(id)).base).toMatchObject({ sellPrice: '2.50', buyCost: '1.50' });
+});
+
+test('a unit that another till named first takes the place of the one made offline', async () => {
+  setOnline(false);
+  const { id } = await productService.create({ storeId, name: 'Gari', priceCents: 200 });
+  const pack = packDraftOf(unitNamed([], 'Olonka'), { conversionFactor: 12 });
+  const tiers = [buildVolumeTierDraft({ uomId: pack.id, minQuantity: 5, unitPrice: 20, displayOrder: 0 })];
+  await save(id, { ...(await load(id)), packs: [{ ...pack, volumeEnabled: true, tiers }] });
+  const first = await (await cloud.signIn('abena')).succeed('POST', '/global-units', { name: 'olonka' });
+
+  setOnline(true);
+  await sync();
+  await save(id, await load(id));
+  await sync();
+  expect((await load(id)).packs).toMatchObject([{ id: first.id, tiers: [{ unitPriceCents: 2000 }] }]);
+  expect(await db.all("SELECT id FROM global_units WHERE name LIKE 'olonka' AND is_active")).toEqual([
+    { id: first.id },
+  ]);
+  expect(await cloud.rows('product_uom_stacks', { product_id: id, deleted_at: null })).toHaveLength(2);
+});

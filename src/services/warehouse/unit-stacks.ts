@@ -9,6 +9,7 @@ import { attempt } from '#lib/attempt.ts';
 import { newSyncUuid } from '#lib/ids.ts';
 import { nowIso } from '#lib/time.ts';
 import { assertCanMutateOffline } from '../auth/session/offline-read-only.ts';
+import { priceLessPercent } from '../catalog/products/product-fields.ts';
 import { queueProductUpdate, stackRowToSyncPayload } from '../catalog/sync-payloads.ts';
 import { apiClient } from '../cloud/api-client.ts';
 import { apiPath } from '../cloud/api-request.ts';
@@ -95,26 +96,46 @@ const columnsOf = (entry: UomStackEntry, isBase: boolean): Partial<Row<'product_
   ]),
 });
 
+/** The main price follows the base unit's. The till charges a discount price as it stands, even one above the price. */
+function repriced(product: Row<'products'>, price_cents: number): Partial<Row<'products'>> {
+  const { discount_price_cents: discounted, discount_percentage: percent } = product;
+  if (price_cents === product.price_cents || !discounted) return { price_cents };
+  if (percent && discounted === priceLessPercent(product.price_cents, percent))
+    return { price_cents, discount_price_cents: priceLessPercent(price_cents, percent) };
+  if (discounted < price_cents) return { price_cents };
+  return { price_cents, discount_price_cents: null, discount_percentage: null };
+}
+
 async function writeStack(db: LocalDb, product_id: string, stack: UomStackEntry[], baseUomId?: string | null) {
   const now = nowIso();
   const queue = (operation: 'create' | 'update', row: Partial<Row<'product_uom_stacks'>> & { id: string }) =>
     enqueue({ entityType: 'product_uom_stacks', entityId: row.id, operation, payload: stackRowToSyncPayload(row) }, db);
 
-  if (baseUomId) {
-    // The main price follows the base unit's, or the next edit of the product would put the old one back.
-    const price_cents = stack.find(({ uom_id }) => uom_id === baseUomId)?.sell_price_cents ?? undefined;
-    await updateRow('products', product_id, { base_uom_id: baseUomId, price_cents, updated_at: now }, db);
-    const product = await getRow('products', product_id, db);
-    if (!product) throw new Error('The product is not on this device.');
-    await queueProductUpdate(product, db);
-  }
-
-  const live = await db.all<{ id: string; uom_id: string }>(
-    'SELECT id, uom_id FROM product_uom_stacks WHERE product_id = ? AND deleted_at IS NULL',
+  const live = await db.all<Row<'product_uom_stacks'>>(
+    'SELECT * FROM product_uom_stacks WHERE product_id = ? AND deleted_at IS NULL',
     [product_id],
   );
-  for (const row of live.filter((row) => !stack.some(({ uom_id }) => uom_id === row.uom_id))) {
-    const removed = { ...row, product_id, deleted_at: now, updated_at: now };
+  if (baseUomId) {
+    const stored = await getRow('products', product_id, db);
+    if (!stored) throw new Error('The product is not on this device.');
+    const base = stack.find(({ uom_id }) => uom_id === baseUomId);
+    const costBefore = live.find(({ uom_id }) => uom_id === stored.base_uom_id)?.buy_cost_cents ?? null;
+    const changes = {
+      ...repriced(stored, base?.sell_price_cents ?? stored.price_cents),
+      // A delivery sets the unit's cost alone, so only one that was typed anew becomes the product's.
+      cost_cents:
+        base?.buy_cost_cents === undefined || base.buy_cost_cents === costBefore
+          ? stored.cost_cents
+          : base.buy_cost_cents,
+      base_uom_id: baseUomId,
+      updated_at: now,
+    };
+    await updateRow('products', product_id, changes, db);
+    await queueProductUpdate({ ...stored, ...changes }, db);
+  }
+
+  for (const { id, uom_id } of live.filter((row) => !stack.some(({ uom_id }) => uom_id === row.uom_id))) {
+    const removed = { id, uom_id, product_id, deleted_at: now, updated_at: now };
     await upsertRow('product_uom_stacks', removed, db);
     await queue('update', removed);
   }

@@ -1,4 +1,4 @@
-import { type ReactNode, useEffect, useRef } from 'react';
+import { type MouseEvent, type ReactNode, useEffect, useRef } from 'react';
 import { Button } from '../controls/button.tsx';
 import { cx } from '../cx.ts';
 import { FormScreenLayout } from './form-screen.tsx';
@@ -44,6 +44,13 @@ export function WizardFrame<Key extends string>(props: WizardFrameProps<Key>) {
     if (!title.current?.parentElement?.contains(document.activeElement)) title.current?.focus();
   }, [current]);
 
+  const clickedOn = useRef(current);
+  /** The second half of a double click would answer a step that nobody has seen. */
+  function dropLateClick(event: MouseEvent) {
+    if (event.detail > 1 && clickedOn.current !== current) event.preventDefault();
+    else clickedOn.current = current;
+  }
+
   return (
     <FormScreenLayout
       maxWidth={summary ? 1040 : undefined}
@@ -65,7 +72,14 @@ export function WizardFrame<Key extends string>(props: WizardFrameProps<Key>) {
             <Button size="lg" variant="secondary" title="Back" disabled={busy} onPress={() => onStep(previous.key)} />
           )}
           {onSkip && <Button size="lg" variant="ghost" title="Skip" disabled={busy} onPress={onSkip} />}
-          <Button size="lg" type="submit" title={nextLabel} disabled={nextDisabled} loading={busy} />
+          <Button
+            size="lg"
+            type="submit"
+            title={nextLabel}
+            disabled={nextDisabled}
+            loading={busy}
+            onClick={dropLateClick}
+          />
         </>
       }
     >

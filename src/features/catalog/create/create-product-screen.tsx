@@ -8,6 +8,7 @@ import { MasterUnitsPricingEditor } from '../units/master-units-pricing-editor.t
 import { AboutStep } from './about-step.tsx';
 import { ProductSimplePricingStep } from './pricing-step.tsx';
 import { ProductSummary } from './product-summary.tsx';
+import { SavedUnits } from './saved-units.tsx';
 import { useCreateProduct } from './use-create-product.ts';
 import {
   CREATE_PRODUCT_STAGE_CHIPS,
@@ -107,6 +108,14 @@ export function CreateProductScreen() {
               value={form.openingStock}
               disabled={next.busy}
               onChange={(openingStock) => set({ openingStock })}
+            />
+          )}
+          {product && shouldShowWaysToSellEditor(form.waysToSell) && (
+            <SavedUnits
+              productId={product.id}
+              currency={store?.currency_code}
+              canManage={!next.busy}
+              onManage={() => goTo('uom')}
             />
           )}
         </Stack>

@@ -40,7 +40,9 @@ export function UnitsForm({ draft, catalog, initialRecent, isReadonly, onChange 
   function addPack(unit: CatalogUnit) {
     setAdding(false);
     setRecent([unit.name, ...recent].slice(0, 5));
-    onChange({ ...draft, packs: [...packs, { ...packDraftOf(unit, { allowBuying: true }), expanded: true }] });
+    const pack = { ...packDraftOf(unit, { allowBuying: true }), expanded: true };
+    // The closing sheet hands the focus back to its button. After that, the new pack's size field can keep it.
+    setTimeout(() => onChange({ ...draft, packs: [...packs, pack] }));
   }
 
   function cardOf(unit: PackDraft): UnitPricingCardProps {

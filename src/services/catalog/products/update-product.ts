@@ -7,7 +7,7 @@ import { assertCanMutateOffline } from '#services/auth/session/offline-read-only
 import { enqueue } from '#services/outbox/enqueue.ts';
 import { requestSync } from '#services/outbox/triggers.ts';
 import { setUnitMainPriceLocal } from '../price-changes.ts';
-import { queueProductUpdate } from '../sync-payloads.ts';
+import { queueProductUpdate, stackRowToSyncPayload } from '../sync-payloads.ts';
 import { resolveCode } from './code-lookups.ts';
 import { classificationOf, type ProductFields, productColumns } from './product-fields.ts';
 import type { CodeKind } from './save-errors.ts';
@@ -36,6 +36,18 @@ async function changesOf(fields: ProductFields, stored: Product, now: string, db
   };
 }
 
+/** A cost on the base unit hides the product's own, on the units page and from the till's margin check. */
+async function passCostToBaseUnit({ id, base_uom_id, cost_cents, updated_at }: Product, db: LocalDb): Promise<void> {
+  const unit = await db.first<Row<'product_uom_stacks'>>(
+    `UPDATE product_uom_stacks SET buy_cost_cents = ?, updated_at = ?
+     WHERE product_id = ? AND uom_id = ? AND deleted_at IS NULL AND buy_cost_cents IS NOT NULL RETURNING *`,
+    [cost_cents, updated_at, id, base_uom_id],
+  );
+  if (!unit) return;
+  const payload = stackRowToSyncPayload(unit);
+  await enqueue({ entityType: 'product_uom_stacks', entityId: unit.id, operation: 'update', payload }, db);
+}
+
 /** Changes the given fields and no others. Null when the product is gone. */
 export async function updateProduct(fields: ProductFields & { id: string }, db?: LocalDb): Promise<Product | null> {
   const { id, priceCents } = fields;
@@ -52,6 +64,7 @@ export async function updateProduct(fields: ProductFields & { id: string }, db?:
         const price = { productId: id, priceCents, now, productRowWritten: true };
         for (const entry of await setUnitMainPriceLocal(db, price)) await enqueue(entry, db);
       }
+      if (product.cost_cents !== stored.cost_cents) await passCostToBaseUnit(product, db);
       requestSync(db);
       return product;
     },

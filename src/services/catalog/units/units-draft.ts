@@ -133,6 +133,13 @@ function packProblem({ name, qty }: PackDraft, baseName: string, earlier: PackDr
   return { title: 'Unit size', message: `"${name}" must contain more than one base unit.` };
 }
 
+/** No quantity could be ordered between such limits. */
+function limitsProblem({ name, minSell, maxSell }: PackDraft): Problem | null {
+  const [min, max] = [parsePositiveNumber(minSell) ?? 1, parsePositiveNumber(maxSell)];
+  if (max === null || max >= min) return null;
+  return { title: 'Order limits', message: `The maximum order of "${name}" is below its minimum order.` };
+}
+
 const TIER_MESSAGES = {
   ok: null,
   below_moq: 'A volume tier must begin above its unit minimum order.',
@@ -156,7 +163,7 @@ export function unitsDraftProblem(draft: UnitsDraft): Problem | null {
     return { title: 'Base price required', message: 'Enter the selling price for one base unit.' };
   const problems = [
     ...packs.map((pack, index) => packProblem(pack, base.name, packs.slice(0, index))),
-    ...[base, ...packs].map(volumeProblem),
+    ...[base, ...packs].map((unit) => limitsProblem(unit) ?? volumeProblem(unit)),
   ];
   return problems.find(Boolean) ?? null;
 }

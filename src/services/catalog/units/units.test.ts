@@ -104,6 +104,7 @@ test.each([
   [[unit('Box', { volumeEnabled: true, minSell: '5', tiers: [tier(5)] })], /above its unit minimum/],
   [[unit('Box', { volumeEnabled: true, maxSell: '4', tiers: [tier(5)] })], /above its unit maximum/],
   [[unit('Box', { volumeEnabled: true, tiers: [tier(5, { unitPriceCents: Number.NaN })] })], /needs a price/],
+  [[unit('Box', { minSell: '10', maxSell: '5' })], /below its minimum order/],
   [[unit('Box', { qty: '', allowSelling: false }), unit('Bag', { tiers: [tier(1)] })], /^none$/],
 ])('the editor refuses what cannot be saved whole (%#)', (packs, message) => {
   expect(unitsDraftProblem({ base: unit('Tin'), packs, otherTiers: [] })?.message ?? 'none').toMatch(message);

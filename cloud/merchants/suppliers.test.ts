@@ -1,0 +1,45 @@
+import { expect, test } from 'vitest';
+import { DEMO_BUSINESS, useTestCloud } from '#tests/cloud.ts';
+
+const cloud = useTestCloud();
+const SUPPLIERS = `/merchants/${DEMO_BUSINESS.id}/suppliers`;
+
+test('a supplier is added, changed, paused and removed, and the outlet sees only the active ones', async () => {
+  const owner = await cloud.signIn('abena');
+  const idsAt = async (path: string) => (await owner.succeed('GET', path)).map(({ id }: { id: string }) => id);
+  const { id } = await owner.succeed('POST', SUPPLIERS, { name: 'Aveyime Mills', contact_name: 'Edem', address: 'Ho' });
+  expect(await idsAt('/warehouses/outlet-suppliers')).toContain(id);
+
+  expect(await owner.succeed('PATCH', `${SUPPLIERS}/${id}`, { contact_name: null, is_active: false })).toMatchObject({
+    name: 'Aveyime Mills',
+    contact_name: null,
+    address: 'Ho',
+    is_active: false,
+    assigned_stores: [{ id: owner.storeId }],
+  });
+  expect(await idsAt('/warehouses/outlet-suppliers')).not.toContain(id);
+  expect(await idsAt(SUPPLIERS)).toContain(id);
+  expect((await owner.call('PATCH', `${SUPPLIERS}/${id}`, { name: ' ' })).status).toBe(400);
+
+  await owner.succeed('DELETE', `${SUPPLIERS}/${id}`);
+  expect(await idsAt(SUPPLIERS)).not.toContain(id);
+  expect((await owner.call('DELETE', `${SUPPLIERS}/${id}`)).status).toBe(404);
+});
+
+test("a cashier changes no supplier, and nobody reads another business's", async () => {
+  const [owner, cashier] = [await cloud.signIn('abena'), await cloud.signIn('akosua')];
+  const [{ id }] = await owner.succeed('GET', SUPPLIERS);
+  const answers = [
+    await cashier.call('POST', SUPPLIERS, { name: 'Mine' }),
+    await cashier.call('PATCH', `${SUPPLIERS}/${id}`, { name: 'Mine' }),
+    await cashier.call('DELETE', `${SUPPLIERS}/${id}`),
+    await owner.call('GET', '/merchants/another/suppliers'),
+  ];
+  expect(answers.map(({ status }) => status)).toEqual([403, 403, 403, 403]);
+});
+
+test("the business's warehouses name the outlets that they serve", async () => {
+  const owner = await cloud.signIn('abena');
+  const [warehouse] = await owner.succeed('GET', `/merchants/${DEMO_BUSINESS.id}/warehouses`);
+  expect(warehouse).toMatchObject({ id: DEMO_BUSINESS.warehouseId, assigned_stores: [{}, {}] });
+});
