@@ -41,6 +41,9 @@ test('one order is batched and sent out unpacked, another is paid at the door of
   await press(page, 'Cash received');
   await step('Mark delivered');
   await press(page, 'OK');
+  await press(page, 'Print receipt');
+  await sees(page, 'Set up a printer');
+  await page.keyboard.press('Escape');
 
   await goOnline(page);
   await syncByKey(page);

@@ -3,6 +3,8 @@ import { planShortSupply } from '#lib/short-supply.ts';
 import { asRecord } from '#lib/values.ts';
 import type { Cloud } from '../core/cloud.ts';
 import { save } from '../core/rows.ts';
+import { floorId } from '../stock/locations.ts';
+import { moveStock, roundQuantity } from '../stock/movements.ts';
 import { refreshSale, type Sale } from './sale-state.ts';
 import { stageMetadata } from './stages.ts';
 
@@ -11,7 +13,25 @@ const linesOf = (cloud: Cloud, saleId: string) => cloud.db.where('sale_items', {
 export const hasShortPickDecision = (cloud: Cloud, saleId: string): boolean =>
   linesOf(cloud, saleId).some((line) => line.fulfilled_selected_quantity !== null);
 
-export function decideShortPick(cloud: Cloud, { id, total_cents }: Sale, decision: unknown): void {
+/** A marketplace order took its whole stock when it was placed. */
+function putBackMissingGoods(cloud: Cloud, sale: Sale): void {
+  for (const { product_id, unavailable_selected_quantity, conversion_factor } of linesOf(cloud, sale.id)) {
+    const taken = cloud.db.find('inventory_adjustments', { reference_id: sale.id, product_id });
+    const shelf = taken && cloud.db.get('inventory_locations', taken.location_id ?? floorId(sale.store_id));
+    if (!shelf || !product_id || !unavailable_selected_quantity) continue;
+    moveStock(cloud, shelf, {
+      product_id,
+      quantity_change: roundQuantity(unavailable_selected_quantity * (conversion_factor || 1)),
+      adjustment_type: 'correction',
+      reason: 'Short supply: not packed',
+      reference_type: 'sale',
+      reference_id: sale.id,
+    });
+  }
+}
+
+export function decideShortPick(cloud: Cloud, sale: Sale, decision: unknown): void {
+  const { id, total_cents } = sale;
   if (hasShortPickDecision(cloud, id)) return;
   const { lines, shortCents, anythingShips } = planShortSupply(
     total_cents,
@@ -28,7 +48,10 @@ export function decideShortPick(cloud: Cloud, { id, total_cents }: Sale, decisio
     ...(!anythingShips && { fulfillment_status: 'cancelled' }),
   };
   save(cloud, 'sales', { ...changes, ...(!anythingShips && { lifecycle_status: 'cancelled' }) }, { touch: true });
-  if (cloud.db.get('orders', id)) save(cloud, 'orders', { ...changes, ...(!anythingShips && { status: 'cancelled' }) });
+  if (cloud.db.get('orders', id)) {
+    save(cloud, 'orders', { ...changes, ...(!anythingShips && { status: 'cancelled' }) });
+    putBackMissingGoods(cloud, sale);
+  }
   if (anythingShips && shortCents > 0 && cloud.db.get('sale_tenders', id)) refreshSale(cloud, id);
   if (anythingShips) return;
   const metadata = { ...asRecord(cloud.db.get('transactions', id)?.metadata), ...stageMetadata('cancelled') };

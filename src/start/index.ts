@@ -5,6 +5,7 @@ import { wireCatalog } from './catalog.ts';
 import { wireDatabase } from './database.ts';
 import { wireDevice } from './device.ts';
 import { assertHooksHung } from './missing-hooks.ts';
+import { wireOrders } from './orders.ts';
 import { wireOutlets } from './outlets.ts';
 import { wirePrinting } from './printing.ts';
 import { wireRescue } from './rescue.ts';
@@ -25,6 +26,7 @@ const ROOMS = [
   wireTill,
   wireSyncEngine,
   wireAllocations,
+  wireOrders,
   wireReturns,
   wireHealers,
   wireRescue,

@@ -1,4 +1,4 @@
-import type { ReactNode } from 'react';
+import type { MouseEvent, ReactNode } from 'react';
 import {
   IconButton,
   MasterDetailShell,
@@ -25,8 +25,10 @@ export const DetailScreen = ({ children }: { children: ReactNode }) => (
 );
 
 /** The step after this one appears here at once, and the second half of a double click must not take it. */
+export const ignoreSecondClick = (event: MouseEvent) => event.detail > 1 && event.stopPropagation();
+
 export const StepFooter = ({ children }: { children: ReactNode }) => (
-  <div className={styles.footer} onClickCapture={(event) => event.detail > 1 && event.stopPropagation()}>
+  <div className={styles.footer} onClickCapture={ignoreSecondClick}>
     <StickyFooter>{children}</StickyFooter>
   </div>
 );

@@ -1,7 +1,48 @@
 import { showInfo } from '#platform/alerts.ts';
+import { showInfoToast, showSuccessToast } from '#platform/toast.ts';
 import type { SalesDetail } from '#services/sales/records/types.ts';
 import { getTransaction } from '#services/sales/transactions/stored-sale.ts';
-import { printSaleReceipt } from './sale-receipt.ts';
+import { prefersDigitalReceiptDelivery } from './capabilities.ts';
+import { printSaleReceiptByDialog, sendSaleReceipt } from './sale-receipt.ts';
+import { runPrintOrOfferSetup } from './setup-prompt.ts';
+import { hasPrinter } from './triggers.ts';
+import type { PrintResult } from './types.ts';
+
+const KNOWN_FAILURES: [message: RegExp, title: string, advice: string][] = [
+  [/Bluetooth.*disabled|disabled.*Bluetooth/s, 'Bluetooth Disabled', 'Please enable Bluetooth and try again.'],
+  [
+    /not connected|Cannot connect/,
+    'Printer Not Connected',
+    'Could not connect to printer. Please ensure the printer is turned on and in range.',
+  ],
+  [
+    /permission/,
+    'Permission Required',
+    'Bluetooth permission is required to print. Please grant permission in Settings.',
+  ],
+  [
+    /timeout|timed out/,
+    'Connection Timeout',
+    'Printer connection timed out. Please ensure the printer is turned on and close to the device.',
+  ],
+  [/No printer/, 'Printer Required', 'Please set up a printer in Settings > Printers.'],
+];
+
+function tellFailure(error: unknown): void {
+  console.error('[OrdersScreen] Print error:', error);
+  const message = error instanceof Error ? error.message : 'Unknown error';
+  const known = KNOWN_FAILURES.find(([pattern]) => pattern.test(message));
+  if (known) showInfo(known[1], known[2]);
+  else if (message) showInfo('Print Error', `${message}\n\nPlease check your printer connection.`);
+  else showInfo('Print Error', 'Failed to print receipt. Please try again.');
+}
+
+function tellResult({ success, queued }: PrintResult): void {
+  if (!success)
+    showInfo('Print Failed', 'Could not print receipt. Please check your printer connection and try again.');
+  else if (queued) showInfoToast('Receipt queued (printer offline)', { duration: 'long' });
+  else showSuccessToast('Receipt printed successfully!');
+}
 
 /** The receipt of a stored sale once more, with the drawer shut. Tells the user how it went. */
 export async function reprintOrderReceipt(order: SalesDetail): Promise<void> {
@@ -20,5 +61,12 @@ export async function reprintOrderReceipt(order: SalesDetail): Promise<void> {
     metadata: { customer_name: order.customerName, ...order.metadata },
     items: sale.items.map((line) => ({ ...line, product_name: line.product_name ?? 'Item' })),
   };
-  await printSaleReceipt(receipt, { reprint: true });
+  const byDialog = () => printSaleReceiptByDialog(receipt);
+  if (prefersDigitalReceiptDelivery()) return void (await byDialog());
+  async function print(): Promise<void> {
+    // The printer service would quietly fall back on the print dialog.
+    if (!hasPrinter()) throw new Error('No printer configured');
+    tellResult(await sendSaleReceipt(receipt, { openCashDrawer: false, cutPaper: true }));
+  }
+  await runPrintOrOfferSetup(print, tellFailure, byDialog);
 }

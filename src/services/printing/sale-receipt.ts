@@ -43,20 +43,27 @@ function documentOf({ id, store_id: storeId, metadata }: PrintableSale) {
   return { storeId, saleId: firstText(originalTransactionId) ?? id, returnId: id };
 }
 
+type Print = (receipt: ReceiptData, options: PrintOptions) => Promise<PrintResult>;
+
+async function send(sale: PrintableSale, options: PrintOptions, print: Print): Promise<PrintResult> {
+  const { receipt, timezone } = await receiptOf(sale);
+  // A receipt that prints by itself follows its sale at once: there is no stamp to ask for yet.
+  const stamp = await loadReceiptFiscalOptions(documentOf(sale), { askCloud: options.mayAsk !== false });
+  const printOptions = { timezone, ...stamp, ...options };
+  const result = await print(receipt, printOptions);
+  if (result.success && !result.queued) void noteStampPrinted(printOptions.fiscal);
+  return result;
+}
+
 async function deliver(
   sale: PrintableSale,
   options: PrintOptions,
-  print: (receipt: ReceiptData, options: PrintOptions) => Promise<PrintResult>,
+  print: Print,
   complain = (message: string) => showInfo('Print Error', message),
 ): Promise<boolean> {
   try {
-    const { receipt, timezone } = await receiptOf(sale);
-    // A receipt that prints by itself follows its sale at once: there is no stamp to ask for yet.
-    const stamp = await loadReceiptFiscalOptions(documentOf(sale), { askCloud: options.mayAsk !== false });
-    const printOptions = { timezone, ...stamp, ...options };
-    const result = await print(receipt, printOptions);
+    const result = await send(sale, options, print);
     showPrintResultFeedback(result);
-    if (result.success && !result.queued) void noteStampPrinted(printOptions.fiscal);
     return result.success;
   } catch (error) {
     console.error('[PrinterService] Print error:', error);
@@ -70,6 +77,10 @@ const toDialog = async (receipt: ReceiptData, options: PrintOptions) =>
 
 const toPrinter = async (receipt: ReceiptData, options: PrintOptions) =>
   (await loadPrinterService()).printReceipt(receipt, options);
+
+/** For a caller that has its own words for how it went. */
+export const sendSaleReceipt = (sale: PrintableSale, options: PrintOptions): Promise<PrintResult> =>
+  send(sale, options, toPrinter);
 
 /** Through the system's print dialog, which also saves and shares a PDF. */
 export const printSaleReceiptByDialog = (sale: PrintableSale, options: ReceiptOptions = {}): Promise<boolean> =>

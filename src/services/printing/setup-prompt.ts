@@ -22,11 +22,16 @@ export async function offerPrinterSetupIfMissing(retry?: () => unknown): Promise
   return true;
 }
 
-export async function runPrintOrOfferSetup(print: () => unknown, onError: (error: unknown) => void): Promise<void> {
+export async function runPrintOrOfferSetup(
+  print: () => unknown,
+  onError: (error: unknown) => void,
+  byDialog?: () => unknown,
+): Promise<void> {
   try {
     await print();
   } catch (error) {
-    if (isMissingPrinterError(error)) requestPrinterSetup(() => runPrintOrOfferSetup(print, onError));
+    if (isMissingPrinterError(error))
+      requestPrinterSetup(() => runPrintOrOfferSetup(print, onError, byDialog), byDialog);
     else onError(error);
   }
 }

@@ -26,12 +26,14 @@ interface StepsProps<Key extends string> {
   label: string;
   steps: readonly Step<Key>[];
   current: Key;
+  /** A step ahead that was pressed and is not taken yet. */
+  chosen?: Key | null;
   /** Without it the steps only show. */
   onSelect?: (key: Key) => void;
 }
 
 /** The steps of a wizard, or the stages that one moves a thing through. Where room is short only the current is named. */
-export function Steps<Key extends string>({ label, steps, current, onSelect }: StepsProps<Key>) {
+export function Steps<Key extends string>({ label, steps, current, chosen, onSelect }: StepsProps<Key>) {
   const at = steps.findIndex((step) => step.key === current);
   return (
     <ol
@@ -49,7 +51,7 @@ export function Steps<Key extends string>({ label, steps, current, onSelect }: S
           </>
         );
         const shared = {
-          className: cx(styles.step, index < at && styles.done),
+          className: cx(styles.step, index < at && styles.done, step.key === chosen && styles.chosen),
           'aria-current': index === at ? ('step' as const) : undefined,
           title: step.label,
         };

@@ -1,4 +1,4 @@
-import { useState } from 'react';
+import { useEffect, useRef, useState } from 'react';
 import { useShortcut } from '#features/till/shortcuts/use-shortcut.ts';
 import { formatStoreDate, formatStoreDateTime } from '#lib/calendar/index.ts';
 import { formatCurrency } from '#lib/money.ts';
@@ -7,6 +7,7 @@ import type { SaleItemRecord } from '#services/sales/records/types.ts';
 import {
   AnchoredMenu,
   Avatar,
+  Banner,
   Button,
   IconButton,
   ListRow,
@@ -20,6 +21,7 @@ import {
 } from '#ui/index.ts';
 import { formatQuantityNumber } from '../line-quantity.ts';
 import { OrderSalePaymentsSection } from '../order-sale-payments-section.tsx';
+import { ignoreSecondClick } from '../queue-frame.tsx';
 import { FulfillmentStatusMark } from '../status-mark.tsx';
 import {
   batchLabel,
@@ -30,6 +32,20 @@ import {
   tenderLabel,
 } from './order-words.ts';
 import styles from './orders.module.css';
+
+/** An Enter this soon after a step is the second half of a double press, and no stage can be taken back. */
+const DOUBLE_PRESS_MS = 500;
+
+function ShortSupply({ order, currency }: { order: DeskOrder; currency: string }) {
+  const { shortSupplyGoodsCents: missing, shortRefundCents: refund } = order;
+  if (!missing) return null;
+  return (
+    <Banner tone={refund > 0 ? 'warning' : undefined}>
+      {`${formatCurrency(missing, currency)} not supplied.`}
+      {refund > 0 && ` The refund of ${formatCurrency(refund, currency)} is not recorded here.`}
+    </Banner>
+  );
+}
 
 function Line({ item, currency }: { item: SaleItemRecord; currency: string }) {
   const missing = item.unavailableSelectedQuantity;
@@ -67,7 +83,15 @@ export function OrderPanel({ order, steps, corrections, busy, currency, timeZone
   const [chosenStage, setChosenStage] = useState<string | null>(null);
   const next = steps.find(({ key }) => key === chosenStage) ?? steps[0];
   const print = useAction(async () => (await import('#services/printing/order-receipt.ts')).reprintOrderReceipt(order));
-  useShortcut('primaryContinue', () => next?.onPress(), { enabled: !busy });
+  const arrival = useRef({ stage, at: -Infinity });
+  useEffect(() => {
+    if (arrival.current.stage === stage) return;
+    arrival.current = { stage, at: performance.now() };
+    setChosenStage(null);
+  }, [stage]);
+  useShortcut('primaryContinue', () => performance.now() - arrival.current.at > DOUBLE_PRESS_MS && next?.onPress(), {
+    enabled: !busy,
+  });
 
   const { owedCents } = orderOwing(order);
   const due =
@@ -108,6 +132,7 @@ export function OrderPanel({ order, steps, corrections, busy, currency, timeZone
                 disabled: step.key !== stage && !steps.some(({ key }) => key === step.key),
               }))}
               current={stage}
+              chosen={next?.key === chosenStage ? chosenStage : null}
               onSelect={setChosenStage}
             />
           ) : (
@@ -123,7 +148,11 @@ export function OrderPanel({ order, steps, corrections, busy, currency, timeZone
             cents={owedCents || order.totalCents}
             currency={currency}
           />
-          {next && <Button size="next" title={next.label} keyHint="Enter" loading={busy} onPress={next.onPress} />}
+          {next && (
+            <Stack onClickCapture={ignoreSecondClick}>
+              <Button size="next" title={next.label} keyHint="Enter" loading={busy} onPress={next.onPress} />
+            </Stack>
+          )}
           {takeBack && (
             <Button
               variant="secondary"
@@ -139,6 +168,7 @@ export function OrderPanel({ order, steps, corrections, busy, currency, timeZone
       {order.items.map((item) => (
         <Line key={item.id} item={item} currency={currency} />
       ))}
+      <ShortSupply order={order} currency={currency} />
       <OrderSalePaymentsSection saleId={order.id} currencyCode={currency} paidCents={order.amountReceivedCents ?? 0} />
       {order.notes && (
         <Text as="p" variant="sm" tone="muted">

@@ -1,6 +1,7 @@
 // What can be done with the open order, the most natural step first.
 import { type FulfillmentStage, isAtOrPast } from '#lib/fulfillment-stage.ts';
 import { router } from '#platform/navigation.ts';
+import { isCodPaymentMethodName } from '#services/customers/cod-rules.ts';
 import { showsTicketActions } from '#services/sales/fulfilment/mode.ts';
 import type { DeskOrder } from '#services/sales/fulfilment/order-desk.ts';
 import type { FulfilmentMode } from '#stores/fulfilment-mode-store.ts';
@@ -31,13 +32,13 @@ export function stepsOf(order: DeskOrder, mode: FulfilmentMode, viewer: OrderVie
     step('ticket', 'Ticket', 'receipt-outline', () =>
       router.push({ pathname: '/serve', params: { saleId: order.id } }),
     );
+  // Cash on delivery is collected at the door, before the goods change hands.
+  const paysFirst = isCodPaymentMethodName(order.paymentMethod);
   const pay =
     viewer.canTakePayment &&
-    order.saleChannel === 'pos' &&
+    (order.saleChannel === 'pos' || paysFirst) &&
     order.collectableCents > 0 &&
     step('pay', 'Take payment', 'cash-outline', () => actions.takePayment(order));
-  // Cash on delivery is collected at the door, before the goods change hands.
-  const paysFirst = order.paymentMethod === 'cod';
   return [
     before('packed') && ticket,
     isTeam &&

@@ -14,7 +14,7 @@ import {
   NO_FULFIL_PERMISSION_MESSAGE,
 } from '#services/sales/fulfilment/delivery.ts';
 import type { DeskOrder } from '#services/sales/fulfilment/order-desk.ts';
-import { settleOutstandingSalePayment } from '#services/sales/fulfilment/settlement.ts';
+import { confirmMarketplaceCodPayment, settleOutstandingSalePayment } from '#services/sales/fulfilment/settlement.ts';
 import type { SalesRecord } from '#services/sales/records/types.ts';
 import { useAction } from '#ui/index.ts';
 import { CodOverrideReasonModal } from '../cod-override-reason-modal.tsx';
@@ -159,7 +159,8 @@ export function useOrderActions({ viewer, currency, timeZone, clearSelection }: 
             }))
           )
             return;
-          await settleOutstandingSalePayment({ saleId: order.id, storeId, amountCents, recordedBy: actorId });
+          if (order.saleChannel !== 'pos') await confirmMarketplaceCodPayment(order.id, storeId);
+          else await settleOutstandingSalePayment({ saleId: order.id, storeId, amountCents, recordedBy: actorId });
           showSuccessToast(`${amount} received`);
         },
         (error) => showInfo('Payment not recorded', errorMessage(error)),

@@ -54,12 +54,16 @@ const searchTextOf = (order: SalesRecord): string =>
     .join(' ')
     .toLowerCase();
 
+function failToLoad(cause: unknown): never {
+  throw new Error('Failed to load orders. Please try again.', { cause });
+}
+
 export function useOrderList({ storeId, scope }: OrderViewer, filters: OrderFilters, timeZone: string) {
   const [pages, setPages] = useState(1);
   const search = useDeferredValue(filters.search.trim().toLowerCase());
   // A search must also find an order that was closed long ago.
   const query = { storeId, ...scope, ...windowOf(filters, timeZone), limit: search ? undefined : pages * PAGE_SIZE };
-  const desk = useLocalQuery(DESK_TABLES, () => loadOrderDesk(query), [JSON.stringify(query)]);
+  const desk = useLocalQuery(DESK_TABLES, () => loadOrderDesk(query).catch(failToLoad), [JSON.stringify(query)]);
 
   const { reload } = desk;
   const isShown = desk.data !== undefined;

@@ -25,12 +25,9 @@ import {
   warehouseBatchStatusBadgeTone,
 } from './batch-words.ts';
 
-/** The cloud's batches are stored as they arrive. What only its answer tells: their sizes, and which have ended. */
-async function askCloud(storeId: string) {
-  const known = await listLocalFulfillmentBatches(storeId);
-  const counts = new Map((await listFulfillmentBatches(storeId)).map((batch) => [batch.id, batch.order_count]));
-  return { counts, ended: new Set(known.filter(({ id, synced }) => synced && !counts.has(id)).map(({ id }) => id)) };
-}
+/** The cloud's batches are stored as they arrive, but without their orders. */
+const askForSizes = async (storeId: string) =>
+  new Map((await listFulfillmentBatches(storeId)).map((batch) => [batch.id, batch.order_count]));
 
 export function WarehouseBatchScreen() {
   const { storeId } = useOrderViewer();
@@ -38,10 +35,11 @@ export function WarehouseBatchScreen() {
   const isSplit = useQueueSplit();
   const [openId, setOpenId] = useState<string | null>(null);
   const local = useLocalQuery(BATCH_TABLES, () => listLocalFulfillmentBatches(storeId), [storeId]);
-  const cloud = useLocalQuery([], async () => (isOnline ? askCloud(storeId) : null), [storeId, isOnline]);
-  const batches = (local.data ?? [])
-    .filter(({ id }) => !cloud.data?.ended.has(id))
-    .map((batch) => ({ ...batch, order_count: cloud.data?.counts.get(batch.id) ?? batch.order_count }));
+  const cloud = useLocalQuery([], async () => (isOnline ? askForSizes(storeId) : null), [storeId, isOnline]);
+  const batches = (local.data ?? []).map((batch) => ({
+    ...batch,
+    order_count: cloud.data?.get(batch.id) ?? batch.order_count,
+  }));
   const open = batches.find(({ id }) => id === openId) ?? (isSplit ? batches[0] : undefined);
   if (open && open.id !== openId) setOpenId(open.id);
   const close = () => setOpenId(null);

@@ -6,6 +6,7 @@ import type { LocalDb } from '#db/types.ts';
 import { nonNegativeCents } from '#lib/money.ts';
 import { asRecord, sumBy } from '#lib/values.ts';
 import { isCodMethod, isOnAccountMethod } from '#services/customers/cod-rules.ts';
+import { codShortSupplyCreditIdForSale } from '#services/customers/ledger-ids.ts';
 import { type VoidLedgerReversal, voidCustomerTransaction } from '#services/customers/purchases.ts';
 import { isWalkInCustomer } from '#services/customers/walk-in-rules.ts';
 import { creditSpentAtTillCents, isBookingDebit } from '../allocations/linked-ledger.ts';
@@ -36,7 +37,9 @@ async function reversalOf(db: LocalDb, sale: Sale, paidBack: Sale[]): Promise<Vo
   // Short supply, a smaller booking and returned goods have each taken their part off already.
   const adjusted = sumBy(rows, (row) => (row.type === 'adjustment' ? row.amount_cents : 0));
   const unrefunded = sale.total_cents - sumBy(paidBack, (row) => Math.abs(row.total_cents));
-  const creditApplied = Math.max(0, Math.min(credit, unrefunded));
+  // A short supply beyond the debt has given store credit back.
+  const shortCredit = -(rows.find(({ id }) => id === codShortSupplyCreditIdForSale(sale.id))?.amount_cents ?? 0);
+  const creditApplied = Math.max(0, Math.min(credit - Math.max(0, shortCredit - booked), unrefunded));
   return {
     saleId: sale.id,
     newCredit: Math.min(booked + adjusted, unrefunded - creditApplied),

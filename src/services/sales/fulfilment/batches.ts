@@ -3,6 +3,7 @@ import * as v from 'valibot';
 import { withLocalDb } from '#db/connection.ts';
 import { getRow } from '#db/rows.ts';
 import { withDbTransaction } from '#db/transaction.ts';
+import { createChain } from '#lib/async.ts';
 import { isAtOrPast, parseStage } from '#lib/fulfillment-stage.ts';
 import { newSyncUuid } from '#lib/ids.ts';
 import { newBatchCode } from '#lib/order-reference.ts';
@@ -177,7 +178,12 @@ async function publish({ id, store_id, code, status, assigned_to }: FulfillmentB
   });
 }
 
-export async function publishDeviceBatches(storeId: string): Promise<void> {
+const inTurn = createChain();
+
+/** One run at a time, or a sync and the warehouse list would each make the same batch. */
+export const publishDeviceBatches = (storeId: string): Promise<void> => inTurn(() => publishAll(storeId));
+
+async function publishAll(storeId: string): Promise<void> {
   for (const batch of await listLocalFulfillmentBatches(storeId)) {
     if (batch.synced) continue;
     await publish(batch).catch((error) =>
@@ -188,6 +194,7 @@ export async function publishDeviceBatches(storeId: string): Promise<void> {
 
 export async function listFulfillmentBatches(storeId: string, options: { status?: string; activeOnly?: boolean } = {}) {
   await publishDeviceBatches(storeId);
+  const known = await listLocalFulfillmentBatches(storeId);
   const query = new URLSearchParams({
     ...(options.status && { status: options.status }),
     ...(options.activeOnly === false && { active: '0' }),
@@ -196,6 +203,10 @@ export async function listFulfillmentBatches(storeId: string, options: { status?
   const { batches } = await checked(v.looseObject({ batches: listOf(Batch) }), reply);
   await withDbTransaction(async (db) => {
     for (const batch of batches) await storeBatch(batch, [], db);
+    if (options.status) return;
+    // An ended batch is simply no longer listed. Left open here, it would be back whenever the network is gone.
+    const ended = known.filter(({ id, synced }) => synced && !batches.some((batch) => batch.id === id));
+    for (const batch of ended) await storeBatch({ ...batch, status: 'closed' }, [], db);
   });
   return batches;
 }

@@ -3,6 +3,7 @@ import { getRow } from '#db/rows.ts';
 import { asRecord, type JsonRecord } from '#lib/values.ts';
 import { getLocalFloorStockByProductIds } from '#services/catalog/product-list.ts';
 import { apiClient } from '#services/cloud/api-client.ts';
+import { recordCreditTransaction } from '#services/customers/ledger.ts';
 import { listOpenQueueItems } from '#services/outbox/queries.ts';
 import { triggerForegroundSync } from '#services/outbox/triggers.ts';
 import { downloadAndBootstrapStore } from '#services/sync/download/download-store.ts';
@@ -12,7 +13,9 @@ import { resetDevice, type TestDevice } from '#tests/device.ts';
 import { loosePayment } from '#tests/loose-payment.ts';
 import { resetSession, signInAs } from '#tests/session.ts';
 import { wireAllocations } from '../../../start/allocations.ts';
+import { wireOrders } from '../../../start/orders.ts';
 import { wireSyncEngine } from '../../../start/sync.ts';
+import { voidSaleWithAccount } from '../cancellation/void-with-account.ts';
 import type { PaymentMethodId } from '../payments/methods.ts';
 import { paymentService } from '../payments/payment-service.ts';
 import { salesService } from '../records/sales-service.ts';
@@ -271,6 +274,33 @@ describe('a ticket', () => {
     },
   );
 
+  test.each([
+    { supplied: 3, refundCents: 0, owed: 1500, stage: 'packed' },
+    { supplied: 1, refundCents: 3500, owed: 0, stage: 'packed' },
+    { supplied: 0, refundCents: 6000, owed: 0, stage: 'cancelled' },
+  ])('paid in part, with $supplied of 4 supplied, loses its debt first', async ({ supplied, refundCents, ...rest }) => {
+    const saleId = await book('cash', { amountReceived: 6000, isPartial: true, newCredit: 4000 });
+    expect((await run(saleId, await supplying(saleId, supplied))).effects[0]).toMatchObject({ refundCents });
+    await expectBothToHold(saleId, { ...rest, taken: supplied * 2.5 });
+  });
+
+  test('paid at the door before it is packed short is credited, and not refunded on top', async () => {
+    const saleId = await book('cod');
+    await run(saleId, { type: 'settle', method: 'cash' });
+    expect((await run(saleId, await supplying(saleId, 3))).effects[0]).toMatchObject({ refundCents: 0 });
+    await expectBothToHold(saleId, { stage: 'packed', taken: 7.5, owed: -2500 });
+  });
+
+  test('paid with store credit, packed short and voided, gives that credit back once', async () => {
+    await recordCreditTransaction(customer.id, storeId, -customer.credit_balance_cents - 3000, 'adjustment');
+    customer = (await getRow('customers', customer.id))!;
+    const saleId = await book('cash', { amountReceived: 7000, creditApplied: 3000 });
+    await run(saleId, await supplying(saleId, 3));
+    await expectBothToHold(saleId, { stage: 'packed', taken: 7.5, owed: 500 });
+    await voidSaleWithAccount(saleId);
+    await expectBothToHold(saleId, { stage: 'packed', taken: 0 });
+  });
+
   test('refuses a step that the viewer may not take, or that is not due', async () => {
     const saleId = await book('cod');
     const refusals: [TicketCommand, Partial<TicketViewer>, string][] = [
@@ -385,4 +415,14 @@ test('a card pays a ticket only once the terminal has approved it', async () => 
   await run(saleId, { type: 'settle', method: 'card', onTerminal: true });
   expect(await counterTicket()).toMatchObject({ moneyStatus: 'paid', amountPaidCents: 10000 });
   await expectBothToHold(saleId, { stage: 'placed', taken: 0 });
+});
+
+// Last, because the listener stays.
+test("a device's batch follows its orders up without anybody opening the warehouse list", async () => {
+  wireOrders();
+  device.setOnline(false);
+  const { batch } = await createFulfillmentBatch({ storeId, saleIds: [await book()], assignedTo: actorId });
+  await sync();
+  await expect.poll(() => getRow('fulfillment_batches', batch.id), { timeout: 20_000 }).toMatchObject({ synced: 1 });
+  expect(await cloud.row('fulfillment_batches', batch.id)).toMatchObject({ code: batch.code });
 });

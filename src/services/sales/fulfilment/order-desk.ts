@@ -17,6 +17,7 @@ import { orderMoneyFigures, type WithLinkedDue, withLinkedPaymentMoney } from '.
 import { salesService } from '../records/sales-service.ts';
 import type { SalesRecord, SalesRecordQuery } from '../records/types.ts';
 import { shouldRunSalesHealers } from '../sync-capabilities.ts';
+import { shortSupplyRefundCents } from './short-pick.ts';
 import { fulfillmentStatusLabel } from './status-words.ts';
 
 export const isOrderCalledOff = (order: SalesRecord): boolean =>
@@ -53,7 +54,12 @@ export async function loadOrderDesk(query: SalesRecordQuery): Promise<{ orders: 
 export async function loadDeskOrder(storeId: string, saleId: string) {
   const detail = await salesService.getSaleDetail(storeId, saleId);
   const [order] = await withLinkedPaymentMoney(detail ? [detail] : []);
-  return order ? { ...order, collectableCents: await getOutstandingSalePaymentCents(saleId) } : null;
+  if (!order) return null;
+  return {
+    ...order,
+    collectableCents: await getOutstandingSalePaymentCents(saleId),
+    shortRefundCents: await shortSupplyRefundCents(order, order.shortSupplyGoodsCents ?? 0),
+  };
 }
 
 export type DeskOrder = NonNullable<Awaited<ReturnType<typeof loadDeskOrder>>>;

@@ -4,6 +4,7 @@ import { withDbTransaction } from '#db/transaction.ts';
 import type { LocalDb } from '#db/types.ts';
 import { planShortSupply } from '#lib/short-supply.ts';
 import { nowIso } from '#lib/time.ts';
+import { sumBy } from '#lib/values.ts';
 import { assertCanMutateOffline } from '#services/auth/session/offline-read-only.ts';
 import { apiClient } from '#services/cloud/api-client.ts';
 import { apiPath } from '#services/cloud/api-request.ts';
@@ -11,10 +12,12 @@ import { isOnAccountMethod } from '#services/customers/cod-rules.ts';
 import { recordCreditTransaction } from '#services/customers/ledger.ts';
 import { codShortSupplyCreditIdForSale } from '#services/customers/ledger-ids.ts';
 import { recordInventoryAdjustment } from '#services/inventory/movements.ts';
+import { isDebit, readSaleAccount } from '../allocations/linked-ledger.ts';
 import { reconcileCodShortSupplyCredit } from '../allocations/short-supply-credit.ts';
+import { isCodSale } from '../allocations/ticket-due.ts';
 import { readDeliveryFieldsFromSource } from '../delivery-fields.ts';
 import { salesService } from '../records/sales-service.ts';
-import type { SalesDetail } from '../records/types.ts';
+import type { SalesDetail, SalesRecord } from '../records/types.ts';
 import { detailsOf, inBothStyles, ORDER_TABLES, readOrderRows, writeOrderChange } from './order-rows.ts';
 
 export interface ShortPickLine {
@@ -57,13 +60,25 @@ async function readUndecided({ storeId, saleId }: ShortPick, db?: LocalDb): Prom
   return sale;
 }
 
-/** What was charged to the customer's account for goods that they will not get. */
+/** What went through the customer's account for goods that they will not get: debt, a cheque, or store credit. */
 async function creditAccount(db: LocalDb, sale: SalesDetail, { shortCents }: Plan, recordedBy: string | null) {
-  if (!isOnAccountMethod(sale.paymentMethod)) return reconcileCodShortSupplyCredit(sale.id, db);
+  if (isCodSale(sale.paymentMethod)) return reconcileCodShortSupplyCredit(sale.id, db);
   const id = codShortSupplyCreditIdForSale(sale.id);
-  if (!sale.customerId || shortCents === 0 || (await getRow('credit_transactions', id, db))) return;
+  const debits = (await readSaleAccount(sale.id, db)).rows.filter(isDebit);
+  const charged = isOnAccountMethod(sale.paymentMethod) ? sale.totalCents : sumBy(debits, (row) => row.amount_cents);
+  const cents = Math.min(shortCents, charged);
+  if (!sale.customerId || cents === 0 || (await getRow('credit_transactions', id, db))) return;
   const entry = { id, transactionId: sale.id, notes: 'Short supply: not delivered', recordedBy };
-  return recordCreditTransaction(sale.customerId, sale.storeId, -shortCents, 'adjustment', entry, db);
+  return recordCreditTransaction(sale.customerId, sale.storeId, -cents, 'adjustment', entry, db);
+}
+
+const leftToPay = (sale: SalesRecord, shortCents: number): number =>
+  sale.totalCents - shortCents - (sale.buyerPaid ? sale.totalCents : (sale.amountReceivedCents ?? 0));
+
+/** What was paid for the missing goods, and has not gone back to the customer's account. */
+export async function shortSupplyRefundCents(sale: SalesRecord, shortCents: number, db?: LocalDb): Promise<number> {
+  const credit = await getRow('credit_transactions', codShortSupplyCreditIdForSale(sale.id), db);
+  return Math.max(0, Math.min(-leftToPay(sale, shortCents), shortCents + (credit?.amount_cents ?? 0)));
 }
 
 /** A batch may have taken the whole order's stock before anybody looked at the shelf. */
@@ -128,18 +143,14 @@ export async function commitShortPick(pick: ShortPick): Promise<{ quote: ShortPi
     const sale = asked ?? (await readUndecided(pick, db));
     const plan = planShortSupply(sale.totalCents, sale.itemRows, lines);
     await record(db, pick, sale, plan);
-    const left =
-      sale.totalCents - plan.shortCents - (sale.buyerPaid ? sale.totalCents : (sale.amountReceivedCents ?? 0));
-    // On account the customer was credited instead.
-    const refundCents = isOnAccountMethod(sale.paymentMethod) ? 0 : Math.max(0, -left);
     const { isShort, anythingShips } = plan;
     return {
       isMarketplace,
       isShort,
       anythingShips,
       prepaid: sale.buyerPaid,
-      refundCents,
-      remainingDueCents: Math.max(0, left),
+      refundCents: await shortSupplyRefundCents(sale, plan.shortCents, db),
+      remainingDueCents: Math.max(0, leftToPay(sale, plan.shortCents)),
     };
   };
   const changed = [...ORDER_TABLES, 'sale_items', 'order_items'] as const;

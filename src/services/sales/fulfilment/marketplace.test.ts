@@ -1,0 +1,112 @@
+import { beforeEach, expect, test, vi } from 'vitest';
+import { getRow } from '#db/rows.ts';
+import { sumBy } from '#lib/values.ts';
+import { listOpenQueueItems } from '#services/outbox/queries.ts';
+import { triggerForegroundSync } from '#services/outbox/triggers.ts';
+import { downloadAndBootstrapStore } from '#services/sync/download/download-store.ts';
+import { DEMO_OUTLETS, DEMO_PEOPLE, useTestCloud } from '#tests/cloud.ts';
+import { useTestDatabase } from '#tests/database.ts';
+import { resetDevice, type TestDevice } from '#tests/device.ts';
+import { resetSession, signInAs } from '#tests/session.ts';
+import { wireAllocations } from '../../../start/allocations.ts';
+import { wireSyncEngine } from '../../../start/sync.ts';
+import { listLocalFulfillmentBatches } from './batch-rows.ts';
+import { createFulfillmentBatch, listFulfillmentBatches, markBatchPicked } from './batches.ts';
+import { dispatchOrder, markOrderDelivered } from './delivery.ts';
+import { loadDeskOrder } from './order-desk.ts';
+import { packOrders } from './packing/pack-orders.ts';
+import { loadPackingOrders } from './packing/pages.ts';
+
+vi.setConfig({ testTimeout: 60_000, hookTimeout: 60_000 });
+
+useTestDatabase();
+const cloud = useTestCloud();
+
+const storeId = DEMO_OUTLETS.tafo.id;
+const actorId = DEMO_PEOPLE.abena.id;
+const expectedDeliveryAt = '2030-01-05T12:00:00.000Z';
+const owner = { storeId, actorId, role: 'owner', canFulfil: true, isPos: false, expectedDeliveryAt };
+
+let device: TestDevice;
+let saleId: string;
+
+async function sync(): Promise<void> {
+  device.setOnline(true);
+  await triggerForegroundSync();
+  await triggerForegroundSync();
+  expect(await listOpenQueueItems()).toEqual([]);
+}
+
+beforeEach(async () => {
+  device = resetDevice(cloud.apiUrl);
+  resetSession();
+  wireSyncEngine();
+  wireAllocations();
+  await signInAs('abena', 'tafo');
+  await downloadAndBootstrapStore(storeId);
+  await sync();
+  saleId = (await cloud.rows('orders', { store_id: storeId }))[0].id;
+});
+
+/** The order is for three things, two of them on one line. */
+async function pack({ atMost = 2, online = true } = {}) {
+  const { batch } = await createFulfillmentBatch({ storeId, saleIds: [saleId], assignedTo: actorId });
+  await markBatchPicked(storeId, batch.id);
+  const orders = await loadPackingOrders({ storeId }, ['packing']);
+  const lines = orders[0]!.items.map(({ id }) => ({ itemId: id, fulfilledSelectedQuantity: atMost }));
+  return packOrders({ ...owner, online, pageId: 'page', orders, linesByOrderId: { [saleId]: lines } });
+}
+
+async function expectAllToHold(stage: string, taken: number) {
+  await sync();
+  const rows = [
+    getRow('sales', saleId),
+    getRow('orders', saleId),
+    cloud.row('sales', saleId),
+    cloud.row('orders', saleId),
+  ];
+  expect((await Promise.all(rows)).map((row) => row.fulfillment_status)).toEqual([stage, stage, stage, stage]);
+  const movements = await cloud.rows('inventory_adjustments', { reference_id: saleId });
+  expect(0 - sumBy(movements, (movement) => movement.quantity_change)).toBe(taken);
+}
+
+test('an online order is packed, dispatched by the cloud only, and delivered offline', async () => {
+  await pack();
+  device.setOnline(false);
+  await expect(dispatchOrder({ ...owner, saleId })).rejects.toThrow('Dispatch requires an internet connection');
+  await expectAllToHold('packed', 3);
+
+  await dispatchOrder({ ...owner, saleId });
+  expect(await getRow('orders', saleId)).toMatchObject({
+    expected_delivery_at: expectedDeliveryAt,
+    escrow_status: 'held_in_escrow',
+    delivery_confirmation_status: 'pending',
+  });
+  device.setOnline(false);
+  expect(await markOrderDelivered({ ...owner, saleId })).toMatchObject({ status: 'delivered', queued: true });
+  await expectAllToHold('delivered', 3);
+
+  await listFulfillmentBatches(storeId);
+  expect(await listLocalFulfillmentBatches(storeId)).toEqual([]);
+});
+
+test('dispatched before its packing has gone up, it does not fall back', async () => {
+  await pack();
+  await dispatchOrder({ ...owner, saleId });
+  await expectAllToHold('shipped', 3);
+});
+
+test.each([
+  { atMost: 1, stage: 'packed', taken: 2 },
+  { atMost: 0, stage: 'cancelled', taken: 0 },
+])('packed with $atMost of each line, it keeps only the stock that ships', async ({ atMost, stage, taken }) => {
+  const { refundCents } = await pack({ atMost });
+  expect(refundCents).toBeGreaterThan(0);
+  await expectAllToHold(stage, taken);
+  expect(await loadDeskOrder(storeId, saleId)).toMatchObject({ shortRefundCents: refundCents });
+});
+
+test('it is not packed offline', async () => {
+  await expect(pack({ online: false })).rejects.toThrow('Connect to short-pick a marketplace order.');
+  await expectAllToHold('packing', 3);
+});
