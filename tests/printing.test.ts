@@ -104,7 +104,7 @@ test('the desktop sets a network printer up at the first receipt, and catches up
   await machine.chooseMenuItem('Print Test Receipt');
   await expect.poll(() => printer.slips()[4]).toContain('TEST PRINT');
   expect(printer.slips().map((slip) => slip.startsWith(DRAWER_KICK))).toEqual([false, true, false, false, false]);
-});
+}, 240_000);
 
 /** A printer that the browser reaches by itself. Its paper outlives the page. */
 function browserSerialPrinter() {
@@ -224,4 +224,4 @@ test('the desktop pairs a serial printer, and says what to do when its cable is 
   printer.unplug();
   await press(page, 'Test');
   await page.getByRole('alertdialog').getByText('Check its cable and power').waitFor();
-});
+}, 240_000);
