@@ -1,6 +1,7 @@
 import { expect, test, vi } from 'vitest';
 import { demoProductId } from '#tests/cloud.ts';
 import { useSyncedDevice } from '#tests/synced-device.ts';
+import * as globalUnits from '../catalog/global-units.ts';
 import { productService } from '../catalog/product-service.ts';
 import { loadGlobalUnitCatalog, unitNamed } from '../catalog/units/unit-catalog.ts';
 import { packDraftOf, resolveUnitsDraft, type UnitsDraft, unitsDraftProblem } from '../catalog/units/units-draft.ts';
@@ -114,4 +115,9 @@ test('a unit that another till named first takes the place of the one made offli
     { id: first.id },
   ]);
   expect(await cloud.rows('product_uom_stacks', { product_id: id, deleted_at: null })).toHaveLength(2);
+});
+
+test("on a line that never answers, the device's units are offered", async () => {
+  vi.spyOn(globalUnits, 'getGlobalUnits').mockReturnValueOnce(new Promise(() => {}));
+  expect((await loadGlobalUnitCatalog()).map(({ name }) => name)).toContain('Carton');
 });

@@ -69,12 +69,20 @@ export function WizardFrame<Key extends string>(props: WizardFrameProps<Key>) {
       footer={
         <>
           {previous && (
-            <Button size="lg" variant="secondary" title="Back" disabled={busy} onPress={() => onStep(previous.key)} />
+            <Button
+              size="lg"
+              variant="secondary"
+              title="Back"
+              className={styles.back}
+              disabled={busy}
+              onPress={() => onStep(previous.key)}
+            />
           )}
           {onSkip && <Button size="lg" variant="ghost" title="Skip" disabled={busy} onPress={onSkip} />}
           <Button
             size="lg"
             type="submit"
+            className={styles.next}
             title={nextLabel}
             disabled={nextDisabled}
             loading={busy}

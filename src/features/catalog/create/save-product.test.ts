@@ -1,9 +1,10 @@
 import { expect, test, vi } from 'vitest';
+import { listBusinessMedia } from '#services/catalog/media-library.ts';
 import { readOutletCatalog } from '#services/catalog/outlet-catalog.ts';
 import { productService } from '#services/catalog/product-service.ts';
 import { unitNamed } from '#services/catalog/units/unit-catalog.ts';
 import { persistUomConfiguratorPayload, readUnitSetup } from '#services/warehouse/unit-setup.ts';
-import { demoUnitId } from '#tests/cloud.ts';
+import { DEMO_BUSINESS, demoUnitId } from '#tests/cloud.ts';
 import { useSyncedDevice } from '#tests/synced-device.ts';
 import { EMPTY_PRODUCT_FORM, type ProductForm } from './product-form.ts';
 import { newSaveProgress, saveProduct } from './save-product.ts';
@@ -25,7 +26,6 @@ test('back on Pricing, a new price and base unit change the same product and kee
   const id = progress.product?.id ?? '';
   const carton = { uomId: demoUnitId('Carton'), displayName: 'Carton', conversionFactor: 12, sellPriceCents: 20000 };
   await persistUomConfiguratorPayload(id, { ...(await readUnitSetup(id)).payload, sellingUnits: [carton] });
-  progress.hasPacks = true;
   await save({ price: '19', unit: unitNamed([], 'Bottle') });
 
   await sync();
@@ -63,4 +63,15 @@ test('nothing is saved with a taken code, or at an outlet without a catalog', as
   await db.run('UPDATE stores SET catalog_id = NULL');
   await expect(save({ sku: '' })).rejects.toMatchObject({ title: 'This store has no catalog' });
   expect(progress.product).toBeUndefined();
+});
+
+test("a gallery picture becomes the new product's photo, once", async () => {
+  const { progress, save } = await openWizard();
+  const [asset] = (await listBusinessMedia(DEMO_BUSINESS.id, { storeId })).items;
+  await save({ photo: { uri: '', mediaAssetId: asset?.id } });
+  await save({ price: '19' });
+  await sync();
+  const id = progress.product?.id ?? '';
+  expect(await cloud.rows('product_images', { product_id: id })).toMatchObject([{ media_asset_id: asset?.id }]);
+  expect((await productService.getById(id))?.image_url).toBe(asset?.image_url);
 });

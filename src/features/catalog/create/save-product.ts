@@ -10,7 +10,8 @@ import { parseOptionalCostCents, parseRequiredPriceCents } from '#services/catal
 import { type CatalogUnit, resolveCatalogUnitId } from '#services/catalog/units/unit-catalog.ts';
 import { buildDefaultBaseStackPayload } from '#services/catalog/units/unit-payload.ts';
 import { createCatalogProductMaster } from '#services/cloud/business/catalogs.ts';
-import { persistUomConfiguratorPayload, readUnitSetup } from '#services/warehouse/unit-setup.ts';
+import { buildPayloadFromStack, persistUomConfiguratorPayload } from '#services/warehouse/unit-setup.ts';
+import { getProductUomStacksLocal } from '#services/warehouse/unit-stacks.ts';
 import { attachPhoto } from './attach-photo.ts';
 import type { ProductForm, ProductHome, SetProductForm } from './product-form.ts';
 
@@ -34,8 +35,6 @@ export interface SaveProgress {
   master?: { id: string; storeId: string | null; uomStacks: JsonRecord[] };
   product?: Row<'products'>;
   attachedPhoto?: string;
-  /** The units editor has saved. */
-  hasPacks?: boolean;
 }
 
 export const newSaveProgress = (): SaveProgress => ({ masterId: newSyncUuid() });
@@ -155,7 +154,8 @@ export async function saveProduct(form: ProductForm & { unit: CatalogUnit }, con
   const fields = fieldsOf({ ...form, ...codes }, await resolveCatalogUnitId(form.unit));
   const earlier = progress.product;
   // Read before the update, while the stored base unit is still the old one.
-  const withPacks = earlier && progress.hasPacks ? (await readUnitSetup(earlier.id)).payload : null;
+  const rows = earlier && (await getProductUomStacksLocal([earlier.id])).get(earlier.id);
+  const withPacks = rows && buildPayloadFromStack(rows, null);
   const product = earlier
     ? await productService.update({ ...fields, id: earlier.id })
     : await create({ ...fields, ...catalog, alsoListAtStoreIds: form.alsoListAtStoreIds }, context);

@@ -163,7 +163,6 @@ export function useCreateProduct() {
     leave: () => (progress.product ? unlessEditsAreKept(goBack) : confirmLeave(form.name.trim() !== '', goBack)),
     /** The editor may have changed the base unit and its price, which Pricing would put back. */
     onUnitsSaved({ id, name, sellPrice, buyCost }: PackDraft) {
-      progress.hasPacks = true;
       set({ unit: { id, name, abbr: '' }, price: sellPrice, cost: buyCost });
       advance();
     },

@@ -1,10 +1,14 @@
 // The units that all businesses share. A unit is known by its name: two with the same key are the same.
 import { withLocalDb } from '#db/connection.ts';
+import { withTimeoutOr } from '#lib/async.ts';
 import { attempt } from '#lib/attempt.ts';
+import { SECOND_MS } from '#lib/time.ts';
 import { createGlobalUnit, createUnitOnDevice, getGlobalUnits } from '../global-units.ts';
 
 const TAG = '[global-unit-catalog]';
 const FALLBACK_PREFIX = 'fallback-';
+/** No product can be priced without a unit, and a line that is up but dead takes long to say so. */
+const CLOUD_PATIENCE_MS = 2 * SECOND_MS;
 
 export interface CatalogUnit {
   id: string;
@@ -44,7 +48,8 @@ const fromRow = ({ id, name, abbreviation }: UnitRow): CatalogUnit => ({ id, nam
 
 /** The cloud's list, else the device's, else none. Never fails. */
 export async function loadGlobalUnitCatalog(logTag = TAG): Promise<CatalogUnit[]> {
-  const fetched = await attempt(`${logTag} API global units failed; trying local`, () => getGlobalUnits());
+  const asked = attempt(`${logTag} API global units failed; trying local`, () => getGlobalUnits());
+  const fetched = await withTimeoutOr(asked, CLOUD_PATIENCE_MS, undefined);
   if (fetched?.length) return fetched.filter((unit) => unit.is_active && unit.name).map(fromRow);
 
   const stored = await attempt(`${logTag} local global units failed`, () =>
