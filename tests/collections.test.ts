@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { press, sees } from '#tests/steps.ts';
+import { goTo, press, sees } from '#tests/steps.ts';
 import { goOffline, useShop } from '#tests/till.ts';
 
 const shop = useShop({ abena: 'adum' });
@@ -38,4 +38,31 @@ test('offline, a payment is recorded once however often it is saved, and a chequ
   await page.getByRole('dialog').getByRole('button', { name: 'Record payment' }).click();
   await sees(page, 'Cheque of ₵200.00 recorded');
   expect(await row.innerText()).toContain('200.00');
+});
+
+test('a wallet payment lowers the Due once, and a cheque lowers it when a manager clears it', async () => {
+  const page = await shop.openAs('abena', '/payment-follow-up-report');
+  const row = page.getByRole('listitem').filter({ hasText: 'Mama Adwoa' });
+  await row.click();
+  await press(page, 'Record payment');
+  await page.getByLabel('Payment amount').pressSequentially('60');
+  await press(page, 'MoMo');
+  await page.getByLabel('MoMo number').fill('0244000000');
+  await press(page, 'MoMo prompt');
+  await page.getByRole('textbox', { name: 'MoMo number' }).press('Enter');
+  await sees(page, 'Registered wallet name');
+  await press(page, 'Prompt customer');
+  await press(page, 'Continue');
+  await sees(page, 'Payment of ₵60.00 recorded');
+  await expect.poll(() => row.innerText(), { timeout: 20_000 }).toContain('200.00');
+
+  await goTo(page, '/cheques-report');
+  await page.getByRole('button', { name: /#004512/ }).click();
+  await press(page, 'Mark deposited');
+  await press(page, 'Mark cleared');
+  await page.getByRole('alertdialog').getByRole('button', { name: 'Mark cleared' }).click();
+  await sees(page, 'Cheque cleared');
+  const [cheque] = await shop.cloud.rows('credit_transactions', { type: 'cheque', amount_cents: -228000 });
+  const owed = async () => (await shop.cloud.row('customers', cheque!.customer_id)).credit_balance_cents;
+  await expect.poll(owed, { timeout: 20_000 }).toBe(0);
 });

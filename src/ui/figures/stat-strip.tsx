@@ -11,6 +11,8 @@ export interface StatStripItem extends Figure {
   /** Large, and in the colour of what waits. */
   emphasize?: boolean;
   flex?: number;
+  /** As wide as its texts, with no share of the rest. */
+  hug?: boolean;
 }
 
 export interface SalesHistoryStatItem extends StatStripItem {
@@ -62,7 +64,9 @@ function StatCell({ item, opensGroup }: { item: SalesHistoryStatItem; opensGroup
         item.stripGroup === 'now' && styles.now,
         selected && styles.selected,
       )}
-      style={{ flexGrow: flex }}
+      style={
+        item.hug ? { flex: `0 0 calc(${Math.max(label.length, item.value.length)}ch + 24px)` } : { flexGrow: flex }
+      }
     >
       {onPress ? (
         <Pressable
@@ -93,10 +97,16 @@ function StatCell({ item, opensGroup }: { item: SalesHistoryStatItem; opensGroup
 }
 
 /** Figures side by side, which may be pressed to filter the list below. */
-export function SalesHistoryStatStrip({ items }: { items: readonly SalesHistoryStatItem[] }) {
+export function SalesHistoryStatStrip({
+  items,
+  compact,
+}: {
+  items: readonly SalesHistoryStatItem[];
+  compact?: boolean;
+}) {
   if (items.length === 0) return null;
   return (
-    <ul className={styles.strip}>
+    <ul className={cx(styles.strip, compact && styles.compact)}>
       {items.map((item, index) => {
         const groupBefore = items[index - 1]?.stripGroup;
         const opensGroup = Boolean(groupBefore && item.stripGroup && groupBefore !== item.stripGroup);

@@ -1,11 +1,11 @@
 import { SalesHistoryStatStrip, type StatStripItem } from '#ui/index.ts';
 
 /** The figures above the follow-up list: the money takes most room, and no failures step back. */
-export function PaymentFollowUpStatStrip({ items }: { items: readonly (StatStripItem & { hug?: boolean })[] }) {
-  const cells = items.map(({ hug, ...item }) => ({
+export function PaymentFollowUpStatStrip({ items, compact }: { items: readonly StatStripItem[]; compact?: boolean }) {
+  const cells = items.map((item) => ({
     ...item,
-    flex: hug ? 0 : (item.flex ?? (item.key === 'value' ? 2.25 : 1)),
+    flex: item.flex ?? (item.key === 'value' ? 2.25 : 1),
     muted: item.key === 'failed' && item.value === '0',
   }));
-  return <SalesHistoryStatStrip items={cells} />;
+  return <SalesHistoryStatStrip items={cells} compact={compact} />;
 }

@@ -140,7 +140,7 @@ function OpenForm(props: RecordCustomerPaymentFormProps) {
           label: creditCents > 0 ? 'Store credit' : 'Due',
           cents: account && Math.abs(balanceCents),
           hint:
-            dueCents > 0
+            dueCents > 0 || !account
               ? 'Anything above Due stays as store credit.'
               : 'Nothing is owed. Money is kept as store credit.',
         }}
