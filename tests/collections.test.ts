@@ -13,7 +13,8 @@ test('offline, a payment is recorded once however often it is saved, and a chequ
 
   await press(page, 'Record payment');
   await page.getByLabel('Payment amount').pressSequentially('60');
-  await press(page, 'Save');
+  await press(page, 'Save and print');
+  const opened = page.waitForEvent('popup');
   await sees(page, /will owe ₵200\./);
   await page
     .getByRole('dialog')
@@ -23,6 +24,9 @@ test('offline, a payment is recorded once however often it is saved, and a chequ
       button.click();
     });
   await sees(page, 'Payment of ₵60.00 recorded');
+  const receipt = await opened;
+  await sees(receipt, /Due: .*200\.00/);
+  await receipt.close();
   await expect.poll(() => row.innerText()).toContain('200.00');
 
   await press(page, 'Record payment');
