@@ -1,8 +1,8 @@
 import type { Page } from 'playwright-core';
 import { expect, test } from 'vitest';
-import { goTo, press, sees } from '#tests/steps.ts';
+import { goTo, press, sees, syncByKey } from '#tests/steps.ts';
 import { goOffline, goOnline, useShop } from '#tests/till.ts';
-import { demoCustomerId } from '../cloud/demo/business.ts';
+import { DEMO_PEOPLE, demoCustomerId } from '../cloud/demo/business.ts';
 
 const shop = useShop({ abena: 'adum', yaw: 'adum' });
 const inCloud = (name: string) => shop.cloud.cloud.db.find('customers', { name });
@@ -41,6 +41,10 @@ test('offline, a customer is added, edited and pays; the cloud then has the same
   await expect
     .poll(() => inCloud('Esi Boateng'), { timeout: 40_000 })
     .toMatchObject({ town: null, phone: '+233551234567', credit_balance_cents: -2500 });
+
+  await press(page, 'Order');
+  await page.getByRole('searchbox', { name: 'Search products' }).waitFor();
+  await page.getByText('Esi Boateng').filter({ visible: true }).first().waitFor();
 });
 
 test('a rep opens their own book, the pool without its money, and nothing else, also by a typed address', async () => {
@@ -59,6 +63,32 @@ test('a rep opens their own book, the pool without its money, and nothing else, 
   ).toBe(0);
   await press(page, 'Assign to me');
   await sees(page, 'Assigned to you — now in Mine');
+});
+
+test("a colleague's customer opens for a rep only while a cover lasts", async () => {
+  const manager = await shop.cloud.signIn('kwabena');
+  const path = `/stores/${manager.storeId}/customers/${demoCustomerId('efua')}`;
+  await manager.succeed('POST', `${path}/transfer`, { to_owner_id: manager.userId });
+  const page = await shop.openAs('yaw', `/customer/${demoCustomerId('efua')}?tab=credit`);
+  await sees(page, 'Customer not found');
+
+  const { data: cover } = await manager.succeed('POST', `${path}/covers`, { rep_user_id: DEMO_PEOPLE.yaw.id });
+  await syncByKey(page);
+  await page.getByRole('button', { name: /^Record payment/ }).waitFor();
+  await goTo(page, `/customer-lookup?book=covering:${manager.userId}`);
+  await page.getByRole('button', { name: 'Customer book scope, Covering Kwabena Owusu' }).waitFor();
+
+  await manager.succeed('POST', `${path}/covers/${cover.id}/end`, {});
+  await syncByKey(page);
+  await sees(page, 'Mama Adwoa Provisions');
+  await goTo(page, `/customer/${demoCustomerId('efua')}?tab=credit&recordPayment=1`);
+  await page.getByText('Customer not found').filter({ visible: true }).waitFor();
+  expect(
+    await page
+      .getByText(/Efua|Record payment/)
+      .filter({ visible: true })
+      .count(),
+  ).toBe(0);
 });
 
 test('5,000 rows are imported with a count, a bad row is named, and the list finds them', async () => {

@@ -39,12 +39,25 @@ test('a cashier finds a customer, and adds one, by keyboard alone', async () => 
   await chosen(page).toBe('Abena Owusu');
 });
 
-test('a search that was given up is gone the next time', async () => {
+test('what was typed outlives a slip of Escape, gives way to the next search, and goes with a choice', async () => {
   const page = await open();
-  await page.keyboard.type('gar');
+  const search = page.getByRole('dialog').getByRole('searchbox');
+  const phone = page.getByRole('textbox', { name: 'Phone' });
+  await page.keyboard.type('Abena\n');
+  await phone.fill('20555');
   await page.keyboard.press('Escape');
+  await page.locator('#customer').press('Enter');
+  expect(await search.inputValue()).toBe('Abena');
+  await page.getByRole('button', { name: 'New customer' }).click();
+  expect((await phone.inputValue()).replaceAll(' ', '')).toBe('20555');
+
+  await page.keyboard.press('Escape');
+  await page.locator('#customer').press('Enter');
+  await search.waitFor();
+  await page.keyboard.type('kofi\n');
+  await chosen(page).toBe('Kofi Asante');
   await openPicker(page);
-  expect(await page.getByRole('dialog').getByRole('searchbox').inputValue()).toBe('');
+  expect(await search.inputValue()).toBe('');
 });
 
 test('balances follow the ledger, and a long book is drawn only where it is seen', async () => {

@@ -28,6 +28,17 @@ test('the same phone and kind is one customer, and the merged id stays valid bef
   });
 });
 
+test('a person who is made a business gets a profile of that kind, which takes the limit', async () => {
+  const { profile_id: own, version } = await cloud.row('customers', akua);
+  const change = { id: akua, version, profile_id: own, party_type: 'business', credit_limit_cents: 9000 };
+  const [{ row }] = await (await cloud.signIn('kwabena')).push(operation('customers', change, 'update'));
+  expect(await cloud.row('customer_profiles', row.profile_id)).toMatchObject({
+    kind: 'business',
+    credit_limit_cents: 9000,
+  });
+  expect(await cloud.row('customer_profiles', own)).toMatchObject({ kind: 'person', credit_limit_cents: null });
+});
+
 test("the customer's row follows each ledger row in the feed", async () => {
   const till = await cloud.signIn();
   const { cursor } = await till.pull();

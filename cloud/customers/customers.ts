@@ -72,13 +72,19 @@ export function settleProfile(
     : undefined;
   if (!linked && !phone_key && kind === 'person') return null;
 
-  const known = linked ?? ofPhone;
+  // A person who is made a business leaves their own profile, which other outlets may share, and becomes its owner.
+  const formerSelf = kind === 'business' && linked?.kind === 'person' ? linked : undefined;
+  const known = (formerSelf ? undefined : linked) ?? ofPhone;
   const profile = create(cloud, 'customer_profiles', {
     ...(known ? { id: known.id } : { merchant_id, kind, display_name: customer.name }),
     ...(phone_key && !ofPhone && { phone_key }),
     ...(kind === 'business' && pick(sent, BUSINESS_TERMS)),
   });
-  if (kind === 'business') linkOwner(cloud, profile, sent);
+  if (kind === 'business') linkOwner(cloud, profile, { owner_profile_id: formerSelf?.id, ...sent });
+  // Their partner prices go with them.
+  const member =
+    formerSelf && cloud.db.find('partner_members', { customer_id: firstText(customer.id), profile_id: formerSelf.id });
+  if (member) save(cloud, 'partner_members', { id: member.id, profile_id: profile.id });
   return profile.id;
 }
 

@@ -21,22 +21,28 @@ export interface CustomerQuickSelectProps {
   closeOnBrowserBack?: boolean;
 }
 
-/** Picks the customer of a sale, or adds one, without leaving the sale. Each opening starts afresh. */
-export const CustomerQuickSelect = (props: CustomerQuickSelectProps) =>
-  props.visible ? <OpenPicker {...props} /> : null;
-
-function OpenPicker(props: CustomerQuickSelectProps) {
-  const { storeId, onClose, excludeDefault = false, title = 'Select Customer' } = props;
+/** Picks the customer of a sale, or adds one, without leaving the sale. What was typed waits until one is chosen. */
+export function CustomerQuickSelect(props: CustomerQuickSelectProps) {
+  const { storeId, excludeDefault = false, title = 'Select Customer' } = props;
   const [text, setText] = useState('');
   const form = useQuickCreate(storeId, choose);
   const draft = form.isOpen ? form.values : null;
   const startNew = props.allowQuickCreate ? form.open : props.onAddNew;
   const addNew = startNew && (() => startNew(text));
 
+  function onClose() {
+    form.cancel();
+    props.onClose();
+  }
+
   function choose(customer: Customer) {
     props.onSelect(customer);
     onClose();
+    setText('');
+    form.forget();
   }
+
+  if (!props.visible) return null;
 
   const footer = draft ? (
     <>

@@ -25,6 +25,9 @@ export function CustomerSearch(props: CustomerSearchProps) {
   const results = useRef<HTMLDivElement>(null);
   const isTyped = text.trim() !== '';
 
+  // The search that was given up last time goes at the first key.
+  useEffect(() => field.current?.select(), []);
+
   // A quick hand presses Enter before the answer is in, and must not get the first row of the search before.
   const [entered, setEntered] = useState(false);
   const takeFirstMatch = useEffectEvent(() => {

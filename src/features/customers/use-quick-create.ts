@@ -42,6 +42,7 @@ async function saveDraft(storeId: string, { name, phone }: Draft): Promise<Custo
 /** A new customer from a name and a phone. */
 export function useQuickCreate(storeId: string, onCreated: (customer: Customer) => void) {
   const [isOpen, setOpen] = useState(false);
+  const [startedFrom, setStartedFrom] = useState<string>();
   const form = useForm({
     initial: draftFromSearch(''),
     schema: DraftSchema,
@@ -60,11 +61,13 @@ export function useQuickCreate(storeId: string, onCreated: (customer: Customer) 
     isOpen,
     isFilled,
     submit: () => isOpen && isFilled && form.submit(),
-    /** Starts from the search text, so that it need not be typed again. */
+    /** Starts from the search text, so that it need not be typed again. The same search takes its draft up again. */
     open(searchText: string) {
-      form.reset(draftFromSearch(searchText));
+      if (searchText !== startedFrom) form.reset(draftFromSearch(searchText));
+      setStartedFrom(searchText);
       setOpen(true);
     },
     cancel: () => setOpen(false),
+    forget: () => setStartedFrom(undefined),
   };
 }

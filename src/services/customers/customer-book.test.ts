@@ -136,6 +136,12 @@ test.each([
   expect(ids(await service.quickSearch('s', text))).toEqual(found);
 });
 
+test("a person's department is a branch where their employer has branches", async () => {
+  await insertRow('institutions', { id: 'bank', name: 'Rural Bank', is_branch: 1 });
+  await seed({ id: 'teller', employer_institution_id: 'bank' });
+  expect(await service.getCustomerById('teller')).toMatchObject({ institution_is_branch: 1 });
+});
+
 test.each<[BookScope, string[]]>([
   [{ ownerBook: 'book' }, ['covered', 'own']],
   [{ ownerBook: 'covering', coveringOwnerId: null }, []],

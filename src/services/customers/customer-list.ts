@@ -6,7 +6,9 @@ import { normalizePhoneDigits } from '#lib/phone.ts';
 import { type BookScope, type Condition, joinConditions, viewerBookSql } from './book-scope.ts';
 import type { Customer } from './types.ts';
 
-const COLUMNS = `c.*, institution.name AS institution_name, institution.is_branch AS institution_is_branch,
+// Only persons have a department, and theirs is their employer's.
+const COLUMNS = `c.*, institution.name AS institution_name,
+  COALESCE(institution.is_branch, employer.is_branch) AS institution_is_branch,
   employer.name AS employer_institution_name, department.name AS department_name`;
 
 const TABLES = `customers c

@@ -70,6 +70,10 @@ export function ownerBookSelectionFromBookParam(text: string | null | undefined)
   return selectionOf(key === 'mine' || key === UNCLAIMED_SCOPE_KEY || isCoveringKey(key) ? [key] : []);
 }
 
+/** A cover may end while it is ticked. Left in, it would show an empty list under "All". */
+export const offeredOwnerBookSelection = (selection: OwnerBookSelection, options: readonly OwnerBookScopeOption[]) =>
+  selectionOf(keysOf(selection).filter((key) => options.some((option) => option.key === key)));
+
 export const isOwnerBookScopeSelected = (selection: OwnerBookSelection, key: string): boolean =>
   key === 'all' ? selection.kind === 'all' : keysOf(selection).includes(key);
 

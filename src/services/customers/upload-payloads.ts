@@ -6,6 +6,9 @@ export const DUPLICATE_DEFAULT_MERGE_REASON = 'duplicate_default_customer';
 /** Only the cloud computes these. */
 export const CUSTOMER_DERIVED_STAT_FIELDS = ['total_purchases_cents', 'total_visits', 'last_purchase_at'];
 
+export const CUSTOMER_MERGED_REVIEW_COPY =
+  'This phone number was already saved for another customer at this shop. We combined them into one customer and moved this till’s sales and balance to that record.';
+
 export const isCustomerMergedReview = (error: string | null | undefined): boolean =>
   /CUSTOMER_MERGED|combined them into one customer/.test(error ?? '');
 

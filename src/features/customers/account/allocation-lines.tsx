@@ -22,6 +22,8 @@ interface AllocationLinesProps {
   paymentType: string;
   notes?: string | null;
   chequeStatus?: string | null;
+  /** Taken with one sale, so it has no shares and lacks none. */
+  isForOneSale?: boolean;
   onViewOrder?(saleId: string): void;
 }
 
@@ -42,7 +44,7 @@ export function CreditTransactionAllocationLines(props: AllocationLinesProps) {
   const heading = isRecordedPaymentNote(notes) ? recordPaymentHistoryLabel({ notes, saleCount: lines.length }) : null;
 
   if (lines.length === 0) {
-    const isLegacy = showLegacyPaymentTrackingLabel({ paymentType, hasAllocationRows, notes });
+    const isLegacy = !props.isForOneSale && showLegacyPaymentTrackingLabel({ paymentType, hasAllocationRows, notes });
     const words = heading ?? (isLegacy && LEGACY_PAYMENT_ORDER_TRACKING_LABEL);
     return words && <i className={styles.aside}>{words}</i>;
   }

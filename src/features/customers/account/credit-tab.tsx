@@ -112,11 +112,9 @@ export function CreditTab(props: CreditTabProps) {
   ];
   const card = (line: Line) => (
     <div className={styles.card}>
-      <div>
-        {words(line, shortDay(line.at))}
-        {actions(line)}
-      </div>
+      {words(line, shortDay(line.at))}
       {amount(line)}
+      {actions(line)}
     </div>
   );
 

@@ -59,6 +59,7 @@ export function EntryWords({ row, currencyCode, day }: EntryProps & { day?: stri
           paymentType={row.type}
           notes={row.notes}
           chequeStatus={chequeStatus(cheque)}
+          isForOneSale={Boolean(row.transaction_id)}
           onViewOrder={viewOrder}
         />
       )}

@@ -12,7 +12,7 @@ import {
   deleteCustomer,
   updateCustomer,
 } from '#services/customers/customer-records.ts';
-import { TILL_HOME_HREF } from '#services/navigation/paths.ts';
+import { REGISTER_HREF } from '#services/navigation/paths.ts';
 import { customerChangeBlockReason, setCheckout } from '#services/till/cart/prices.ts';
 import { effectiveCartCustomerId, useCartStore } from '#stores/cart-store.ts';
 import {
@@ -53,7 +53,7 @@ async function startOrder(profile: CustomerProfile): Promise<void> {
     if (!(await confirm('A sale is open', question, { confirmText: 'Change customer' }))) return;
   }
   setCheckout({ customerId: id });
-  router.push(TILL_HOME_HREF);
+  router.push(REGISTER_HREF);
 }
 
 /** What the viewer may do with this customer, in the order of the header. */

@@ -8,6 +8,7 @@ import { getCustomersByStore } from '#services/customers/customer-list.ts';
 import {
   buildOwnerBookScopeOptions,
   isOwnerBookScopeSelected,
+  offeredOwnerBookSelection,
   ownerBookSelectionFromBookParam,
   ownerBookSelectionToListScope,
 } from '#services/customers/owner-book.ts';
@@ -84,10 +85,12 @@ function Directory({ purpose, storeId, currencyCode, userId, book }: OpenDirecto
   const field = useRef<HTMLInputElement>(null);
   const [query, setQuery] = useState('');
   const [chosenFilter, setFilter] = useState<(typeof FILTERS)[number]>(FILTERS[0]);
-  const [selection, setSelection] = useState(() => ownerBookSelectionFromBookParam(params.book));
+  const [ticked, setSelection] = useState(() => ownerBookSelectionFromBookParam(params.book));
   const [isImporting, setImporting] = useState(false);
 
   const viewerId = book.isSalesRep ? userId : null;
+  const scopeOptions = buildOwnerBookScopeOptions(book.coveringOwners);
+  const selection = offeredOwnerBookSelection(ticked, scopeOptions);
   const scope = ownerBookSelectionToListScope(selection, viewerId);
   // What the pool owes is not a rep's to see.
   const showsPool = book.isSalesRep && isOwnerBookScopeSelected(selection, UNCLAIMED_SCOPE_KEY);
@@ -174,11 +177,7 @@ function Directory({ purpose, storeId, currencyCode, userId, book }: OpenDirecto
             )}
             <HorizontalCarouselScrollView role="group" aria-label="Customer filters">
               {book.isSalesRep && (
-                <OwnerBookScopeMultiSelect
-                  options={buildOwnerBookScopeOptions(book.coveringOwners)}
-                  selection={selection}
-                  onChange={setSelection}
-                />
+                <OwnerBookScopeMultiSelect options={scopeOptions} selection={selection} onChange={setSelection} />
               )}
               {!showsPool &&
                 FILTERS.map((each) => (

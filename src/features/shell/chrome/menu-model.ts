@@ -58,6 +58,8 @@ export function isOptionActive(option: DrawerOption, path: string): boolean {
   const { key, matchRoutes = [], children = [] } = option;
   // The suppliers belong to the inventory, whatever their address says.
   if (key === 'warehouse' && path.includes('/warehouse/suppliers')) return false;
+  // Nor are the outlet's own screens the register.
+  if (key === 'store' && path.startsWith('/store/')) return false;
   const rule = KEY_RULES[key] ?? containsAny(key);
   return containsAny(...matchRoutes)(path) || rule(path) || children.some((child) => isOptionActive(child, path));
 }

@@ -30,6 +30,7 @@ test.each([
   ['/(tabs)/inventory-reports', 'inventory'],
   ['/(tabs)/payment-follow-up-report', 'collections'],
   ['/(tabs)/agent-map', 'field-plan'],
+  ['/store/cover-customers', 'field-plan'],
 ])('on %s marks %s alone', (path, key) => {
   expect(
     optionsFor()

@@ -38,7 +38,8 @@ function useWorkspaceOfJob(userId?: string, storeId?: string): void {
 }
 
 /** A component of its own, so that a new count redraws only the menu. */
-function CollectionsCount() {
+function MenuCounts() {
+  useNewOrdersBadge();
   useCollectionsDrawerBadge();
   return null;
 }
@@ -58,12 +59,13 @@ function useHasSideNavigation(): boolean {
 }
 
 /** For a screen outside the tabs that the rail leads to: where there is a rail, it stays. */
-export function BesideRail({ children }: { children: ReactNode }) {
+export function BesideRail({ children }: { children?: ReactNode }) {
   const hasOutlet = useAuthStore((state) => state.selectedStore !== null);
   const hasRail = useHasSideNavigation() && hasOutlet;
   const [showsProfile, setShowsProfile] = useState(false);
   return (
     <div className={styles.frame}>
+      {hasRail && <MenuCounts />}
       {hasRail && <RestingNavigation onOpenProfile={() => setShowsProfile(true)} />}
       <div className={styles.screens}>{children}</div>
       <ProfileModal visible={showsProfile} onClose={() => setShowsProfile(false)} />
@@ -79,7 +81,6 @@ export function TabsLayout({ children }: { children?: ReactNode }) {
   const withoutTill = isBareTeamMemberRole(usePermission().role);
   useWorkspaceOfJob(userId, storeId);
   useFulfilmentModeRouteGuard();
-  useNewOrdersBadge();
 
   const [open, setOpen] = useState<'drawer' | 'profile' | null>(null);
   const close = () => setOpen(null);
@@ -95,7 +96,7 @@ export function TabsLayout({ children }: { children?: ReactNode }) {
         {hasSideNavigation && <RestingNavigation onOpenProfile={openProfile} />}
         <div key={`${userId}:${storeId}`} className={styles.screens}>
           <SessionNotice />
-          <CollectionsCount />
+          <MenuCounts />
           <SyncAnomalyBanner />
           <PageMenuContext value={DRAWER_BUTTON}>{children}</PageMenuContext>
         </div>

@@ -31,7 +31,8 @@ export const nameMatchKey = (name: Text): string =>
     .replace(/[^\p{L}\p{N}]+/gu, ' ')
     .trim();
 
-const GENERIC_NAMES = ['', 'customer', 'unknown', 'unknown customer', 'walk in', 'walk in customer', 'cash', 'n a'];
+/** Not "Walk-in Customer": every export holds that row, and the outlet has its own. */
+const GENERIC_NAMES = ['', 'customer', 'unknown', 'unknown customer', 'walk in', 'cash', 'n a'];
 
 const locationKey = ({ town, address }: IndexedCustomer): string => `${nameMatchKey(town)}|${nameMatchKey(address)}`;
 

@@ -6,6 +6,7 @@ import { useTestDatabase } from '#tests/database.ts';
 import { resetDevice } from '#tests/device.ts';
 import { getCustomersByStore } from '../customer-list.ts';
 import { exportCustomersCsv } from '../export.ts';
+import { getOrCreateDefaultCustomer } from '../walk-in.ts';
 import { parseCustomerCsvRecords } from './csv-records.ts';
 import { customerCsvTemplate } from './mapped-rows.ts';
 import { normalizeImportPhone } from './phone.ts';
@@ -138,4 +139,10 @@ test('the export runs no formula and shifts no column, and can be imported elsew
   expect(csv.split('\n')[1]).toBe(`"'=SUM(""a"")",+233244812717,"a,b@x.gh","",0.00,-12.50,0,,Active,"",2026`);
   await importCustomersCsv('s', csv);
   expect(await names()).toEqual([odd.name]);
+});
+
+test("another outlet's export brings no second walk-in customer", async () => {
+  await Promise.all(['s', 'other'].map((storeId) => getOrCreateDefaultCustomer(storeId)));
+  expect(await importCustomersCsv('s', await exportCustomersCsv('other'))).toMatchObject({ success: 0 });
+  expect(await names()).toEqual(['Walk-in Customer']);
 });

@@ -1,6 +1,10 @@
 // A change that waits for a choice, in words for a shop owner: what it is, what happened, what can be done.
 import { firstText } from '#lib/values.ts';
-import { isCustomerMergedReview, isCustomerRemovalPayload } from '#services/customers/upload-payloads.ts';
+import {
+  CUSTOMER_MERGED_REVIEW_COPY,
+  isCustomerMergedReview,
+  isCustomerRemovalPayload,
+} from '#services/customers/upload-payloads.ts';
 import {
   explainStoppedUpload,
   LEAVE_IT_HERE,
@@ -106,7 +110,7 @@ function storyOf(item: NeedsReviewItem): Story {
     return story('visit', 'The visit ended on another phone.');
   }
   if (item.entityType === 'customers' && isCustomerMergedReview(error)) {
-    return story('merged', 'This customer is already saved under another record.');
+    return story('merged', CUSTOMER_MERGED_REVIEW_COPY);
   }
   if (TECHNICAL.test(error))
     return story('technical', 'This change did not save online because of a technical problem.');
