@@ -5,6 +5,7 @@ import { showSuccessToast } from '#platform/toast.ts';
 import { COD_CHEQUE_WAITING_PAYMENT_MESSAGE } from '#services/customers/cod-rules.ts';
 import { isWaitingOnCheque } from '#services/sales/fulfilment/tickets/steps.ts';
 import type { FulfilmentTicket } from '#services/sales/fulfilment/tickets/types.ts';
+import type { MomoPhase } from '#services/sales/payments/momo-flow.ts';
 import { Banner, Button, Card, FilterChip, Money, Row, Section, Stack, Text } from '#ui/index.ts';
 import { actionOf, moneyLabel } from './ticket-words.ts';
 import type { TicketCommands } from './use-ticket-commands.ts';
@@ -15,14 +16,15 @@ interface MomoProps {
   ticket: FulfilmentTicket;
   currency: string;
   onPaid(): void;
+  onPhaseChange?(phase: MomoPhase): void;
 }
 
-export function TicketMomoPrompt({ ticket, currency, onPaid }: MomoProps) {
+export function TicketMomoPrompt({ ticket, currency, onPaid, onPhaseChange }: MomoProps) {
   const { storeId, customerId, customerPhone, money } = ticket;
   return (
     <DirectReceivePrompt
       compact
-      {...{ storeId, customerId, customerPhone, currency }}
+      {...{ storeId, customerId, customerPhone, currency, onPhaseChange }}
       saleId={ticket.id}
       amountCents={ticket.charges.remainingDueCents || (money.kind === 'owing' ? money.outstandingCents : 0)}
       isNamedCustomer={Boolean(customerId) && ticket.customerName !== 'Walk-in'}
@@ -36,10 +38,11 @@ export function TicketMomoPrompt({ ticket, currency, onPaid }: MomoProps) {
 
 type PaymentProps = MomoProps & { commands: TicketCommands };
 
-function Tender({ commands, ...props }: PaymentProps) {
-  const { ticket, currency } = props;
+type TenderId = keyof typeof TENDERS;
+
+function Tender(props: PaymentProps & { tender: TenderId; onTender(tender: TenderId): void }) {
+  const { ticket, currency, commands, tender } = props;
   const { money } = ticket;
-  const [tender, setTender] = useState<keyof typeof TENDERS>('cash');
   const blocked = actionOf(ticket, 'settle')?.blocked;
   const record = (title: string) => (
     <Button
@@ -77,13 +80,12 @@ function Tender({ commands, ...props }: PaymentProps) {
             key={method}
             label={TENDERS[method]}
             selected={method === tender}
-            onPress={() => setTender(method)}
+            onPress={() => props.onTender(method)}
           />
         ))}
       </Row>
       {blocked && <Text tone="muted">{blocked.message}</Text>}
       {tender === 'cash' && record(`Record ${formatCurrency(money.outstandingCents, currency)}`)}
-      {tender === 'mobile_money' && !blocked && <TicketMomoPrompt {...props} />}
     </>
   );
 }
@@ -91,6 +93,10 @@ function Tender({ commands, ...props }: PaymentProps) {
 export function TicketPayment(props: PaymentProps) {
   const { ticket, currency } = props;
   const { remainingDueCents, totalCents, shippingCents } = ticket.charges;
+  const [tender, setTender] = useState<TenderId>('cash');
+  // A sync may settle the ticket before the prompt has heard. The prompt stays until it has said that the money came.
+  const [isCharging, setCharging] = useState(false);
+  const mayCharge = actionOf(ticket, 'settle')?.blocked === null;
   const owed = isWaitingOnCheque(ticket) ? ticket.codDelivery?.owedCents : remainingDueCents;
   return (
     <Section
@@ -102,7 +108,17 @@ export function TicketPayment(props: PaymentProps) {
           {Boolean(shippingCents) && (
             <Text tone="muted">Delivery fee {formatCurrency(shippingCents ?? 0, currency)} (separate)</Text>
           )}
-          <Tender {...props} />
+          <Tender {...props} tender={tender} onTender={setTender} />
+          {tender === 'mobile_money' && (isCharging || mayCharge) && (
+            <TicketMomoPrompt
+              {...props}
+              onPhaseChange={(phase) => setCharging(phase !== 'entry')}
+              onPaid={() => {
+                setTender('cash');
+                props.onPaid();
+              }}
+            />
+          )}
         </Stack>
       </Card>
     </Section>
