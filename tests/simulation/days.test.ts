@@ -23,7 +23,7 @@ test('a seed plays the same day again', async () => {
 
 /** Plays days with a fault planted in the program, until one of them fails. */
 async function problemsWith(sound: string, broken: string): Promise<string> {
-  expect(script.includes(sound), `the program no longer contains ${sound}`).toBe(true);
+  expect(script.split(sound).length - 1, `how often the program contains ${sound}`).toBe(1);
   const program = compileProgram(script.replace(sound, broken));
   let problems: string[] = [];
   for (let seed = 0; seed < 40 && problems.length === 0; seed++) {
@@ -39,15 +39,15 @@ test.each([
   expect(await problemsWith(sound, broken)).toMatch(/the books say|still holds|is not in the cloud/);
 });
 
-const ENQUEUE = 'function enqueue(';
+/** The first line of the outbox's `enqueue`. Its name would not do: the bundler gives that to any namesake. */
+const ENQUEUE = 'if (entry.assertPolicy !== false)';
 
 /** An `enqueue` that runs `fault` on the `payload` of every sale first. */
-const enqueueWith = (fault: string) => `${ENQUEUE}entry, db) {
+const enqueueWith = (fault: string) => `{
   const { payload } = entry, sent = payload.transaction;
   if (sent) { ${fault}; }
-  return soundEnqueue(entry, db);
 }
-async function soundEnqueue(`;
+${ENQUEUE}`;
 
 test.each([
   ['a part payment as fully paid', 'sent.metadata.isPartial = false', 'paid state'],
