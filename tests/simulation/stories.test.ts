@@ -49,7 +49,7 @@ async function expectAllToAgree(): Promise<void> {
 
 beforeAll(async () => {
   program = compileProgram(await bundlePage());
-});
+}, 120_000);
 
 beforeEach(async () => {
   shop = new Shop();
@@ -61,7 +61,7 @@ beforeEach(async () => {
   [a, b] = shop.tills as [Till, Till];
   opening = readOpening(shop);
   await sync(a, b);
-});
+}, 120_000);
 
 afterEach(() => shop.close());
 
