@@ -90,7 +90,9 @@ export function getCreditHistory(
   limit: number | null = 50,
   db?: LocalDb,
 ): Promise<Row<'credit_transactions'>[]> {
-  const sql = 'SELECT * FROM credit_transactions WHERE customer_id = ? ORDER BY created_at DESC, rowid DESC LIMIT ?';
+  // A sale's debt and the money taken with it can share an instant, and arrive in either order. The debt came first.
+  const sql = `SELECT * FROM credit_transactions WHERE customer_id = ?
+    ORDER BY created_at DESC, type = 'debit', rowid DESC LIMIT ?`;
   return withLocalDb((db) => db.all<Row<'credit_transactions'>>(sql, [customerId, limit ?? -1]), db);
 }
 

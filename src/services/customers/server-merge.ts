@@ -26,9 +26,15 @@ export async function repointCustomerRows(loserId: string, winnerId: string, db:
   }
 }
 
+const winners = new Map<string, string>();
+
+/** For an address that was opened before its customer was merged away. */
+export const survivingCustomerId = (id: string): string => winners.get(id) ?? id;
+
 /** A sale that is being rung up for the merged-away customer goes on for the winner. */
 export function repointTillAfterCommit(loserId: string, winnerId: string, db: LocalDb): void {
   afterCommit(db, () => {
+    winners.set(loserId, winnerId);
     void attempt('[backgroundSync] Failed to repoint the till to the merged customer', () =>
       outboxHooks.repointLiveCartAndParked(loserId, winnerId),
     );

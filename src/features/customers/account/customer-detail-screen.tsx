@@ -78,7 +78,7 @@ export function CustomerDetailScreen(props: CustomerDetailScreenProps) {
     [storeId, viewerId, customerId],
   );
   // What was read for the person who had the till before is not shown to this one.
-  const isCurrent = read.data?.viewerId === viewerId && read.data.customer.id === customerId;
+  const isCurrent = read.data?.viewerId === viewerId && read.data.askedId === customerId;
   if (read.data && isCurrent) return <Account {...props} profile={read.data} onBack={onBack} />;
   return (
     <Page title="Customer" onBack={onBack}>

@@ -1,9 +1,12 @@
 import { beforeEach, expect, test } from 'vitest';
 import { upsertRows } from '#db/rows.ts';
+import { withDbTransaction } from '#db/transaction.ts';
 import { buildCustomerAccountReceiptData } from '#services/printing/account-receipt.ts';
 import { useTestDatabase } from '#tests/database.ts';
 import { resetDevice } from '#tests/device.ts';
 import { createCustomer } from '../customer-records.ts';
+import { getCreditHistory } from '../ledger.ts';
+import { adoptMergedCustomerInDb, repointTillAfterCommit } from '../server-merge.ts';
 import type { CreditTransaction } from '../types.ts';
 import { buildCustomerCreditHistoryCsv, creditHistoryDownloadFileName } from './history-csv.ts';
 import { filterCreditTransactions, formatCreditNotes, resolveCreditOrderId, withBalancesAfter } from './ledger-view.ts';
@@ -68,4 +71,23 @@ test('a rep cannot read another rep’s customer, nor anybody another outlet’s
   expect(await readCustomerProfile('s', 'yaw', id)).toBeNull();
   expect(await readCustomerProfile('other', 'boss', id)).toBeNull();
   expect((await readCustomerProfile('s', 'boss', id))?.business?.limitCents).toBe(500);
+});
+
+test('an open account goes on as the customer it was merged into', async () => {
+  const { id } = await createCustomer({ store_id: 's', name: 'Ama here' });
+  await withDbTransaction(async (db) => {
+    await adoptMergedCustomerInDb(db, id, { id: 'winner', store_id: 's', name: 'Ama there' });
+    repointTillAfterCommit(id, 'winner', db);
+  });
+  expect((await readCustomerProfile('s', 'boss', id))?.customer.name).toBe('Ama there');
+});
+
+test('money taken with a sale never shows as credit before its debt, whichever row arrived first', async () => {
+  const { id } = await createCustomer({ store_id: 's', name: 'Ama' });
+  const sale = { store_id: 's', customer_id: id, created_at: '2026-03-01T00:00:00.000Z' };
+  await upsertRows('credit_transactions', [
+    { ...sale, id: 'paid', type: 'payment', amount_cents: -300 },
+    { ...sale, id: 'owed', type: 'debit', amount_cents: 500 },
+  ]);
+  expect(withBalancesAfter(await getCreditHistory(id), 200).map((row) => row.balanceAfterCents)).toEqual([200, 500]);
 });

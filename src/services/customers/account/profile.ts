@@ -11,6 +11,7 @@ import { ownerDisplayName, ownerDisplayOrPool } from '../book-labels.ts';
 import { isUnclaimedCustomer } from '../book-scope.ts';
 import { canViewerOpenCustomer, listOpenCoversForCustomer } from '../cover-reads.ts';
 import { getCustomerById } from '../customer-list.ts';
+import { survivingCustomerId } from '../server-merge.ts';
 import type { Customer } from '../types.ts';
 
 export type CustomerProfile = NonNullable<Awaited<ReturnType<typeof readCustomerProfile>>>;
@@ -38,16 +39,17 @@ export const resolveCustomerDetailMode = (jobRole: string | null, isCovering: bo
   isSalesRepJob(jobRole) && !isCovering && isUnclaimedCustomer(customer) ? 'unclaimed_cleanup' : 'normal';
 
 /** Null for a customer who is not here, is another outlet's, or stands outside a Sales Rep's book. */
-export async function readCustomerProfile(storeId: string, viewerId: string, customerId: string) {
-  const customer = await getCustomerById(customerId);
+export async function readCustomerProfile(storeId: string, viewerId: string, askedId: string) {
+  const customer = (await getCustomerById(askedId)) ?? (await getCustomerById(survivingCustomerId(askedId)));
   if (customer?.store_id !== storeId || !(await canViewerOpenCustomer(storeId, viewerId, customer, true))) return null;
   const jobRole = await getStoreMembershipRole(storeId, viewerId);
-  const covers = await listOpenCoversForCustomer(storeId, customerId);
+  const covers = await listOpenCoversForCustomer(storeId, customer.id);
   const isCovering = covers.some((cover) => cover.rep_user_id === viewerId);
   const [cover] = covers;
   const ownerId = customer.primary_owner_id;
   return {
     customer,
+    askedId,
     viewerId,
     jobRole,
     mode: resolveCustomerDetailMode(jobRole, isCovering, customer),
