@@ -25,6 +25,7 @@ test('a product made offline with a pack, a photo and stock sells at once and re
   await page.getByRole('textbox', { name: 'Selling price' }).pressSequentially('18');
   await type(page, 'Cost price', '13.50');
   await sees(page, 'Margin 25.00% · ₵4.50 / unit');
+  await page.getByText('Choose a unit').waitFor({ state: 'detached' });
   await press(page, 'Next: Ways to sell');
   await press(page, 'Use a new SKU');
   await page.getByText('SKU NP-101').waitFor({ state: 'detached' });
