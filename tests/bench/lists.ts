@@ -15,9 +15,9 @@ const LISTS = [
   { name: 'Order queue', path: '/orders', list: 'ul[aria-label=Orders]' },
 ];
 
-/** Each finds other rows than the one before; the last brings all of them back. */
-const PRODUCT_SEARCHES = ['v', 'rice', 'sika', 'GR-0001', 'oil 1 l', '60310000001', 'no such thing', 'k', ''];
-const CUSTOMER_SEARCHES = ['y', 'mensah', 'kofi', '0200001', 'suame', 'no such name', 'efua', 'osei', ''];
+/** Each puts other rows at the top than the one before; the last brings all of them back. */
+const PRODUCT_SEARCHES = ['v', 'rice', 'sika', 'GR-0001', 'oil 1 l', '60310000001', 'no such thing', 'soap', ''];
+const CUSTOMER_SEARCHES = ['w', 'mensah', 'kofi', '0200001', 'suame', 'no such name', 'efua', 'osei', ''];
 const STARTS = 3;
 
 /** A screen that was opened once stays built, so each try begins with a new page. */

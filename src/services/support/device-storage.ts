@@ -3,7 +3,7 @@ import { getAppState } from '#db/app-state.ts';
 import { withLocalDb } from '#db/connection.ts';
 import { attempt } from '#lib/attempt.ts';
 import { nowIso } from '#lib/time.ts';
-import { measureCdnCacheFromWindow } from '#platform/cdn-cache.ts';
+import { measureCdnCacheFromWindow } from '#platform/images/cdn-cache.ts';
 import { getDesktopHostApi } from '#platform/runtime.ts';
 import { secureStorage } from '#platform/secure-storage.ts';
 import { successfulSyncFreshnessKeys } from '#services/outbox/state-keys.ts';
