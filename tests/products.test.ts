@@ -6,7 +6,7 @@ import { poweredDevice } from '#tests/power-cut.ts';
 import { goTo, press, sees, signIn, unlockAs } from '#tests/steps.ts';
 import { goOffline, goOnline, useShop } from '#tests/till.ts';
 
-const shop = useShop({ kwabena: 'adum' });
+const shop = useShop({ kwabena: 'adum', abena: 'adum' });
 const gari = demoProductId('NP-105');
 const field = (page: Page, name: string) => page.getByRole('textbox', { name, exact: true });
 
@@ -77,3 +77,34 @@ test('a manager finds a product, reprices it, takes a new SKU for one in use, an
   await press(page, 'OK');
   await sees(page, 'No products match your filters');
 }, 120_000);
+
+test('the owner hears of corrected prices only once unlocked, gives a discount, and borrows two pictures', async () => {
+  const page = await shop.openAs('abena', '/products');
+  const notice = page.getByText('We corrected some prices');
+  await notice.waitFor();
+  await Promise.all([page.waitForResponse('**/price-corrections'), page.reload()]);
+  await unlockAs(page, 'abena');
+  await press(page, 'Got it');
+  await notice.waitFor({ state: 'detached' });
+
+  await goTo(page, `/product/${gari}`);
+  await press(page, 'In-store discount, collapsed');
+  await page.getByLabel('Percent off').pressSequentially('2.5');
+  await page.keyboard.press('Control+s');
+  await press(page, 'OK');
+  const onCloud = () => expect.poll(() => shop.cloud.row('products', gari), { timeout: 30_000 });
+  await onCloud().toMatchObject({ discount_percentage: 2, discount_price_cents: 1372 });
+
+  for (const name of ['Toilet roll', 'Cola 350 ml']) {
+    await press(page, 'Add photo');
+    await press(page, 'From Image Gallery');
+    await page.getByRole('dialog').getByRole('button', { name }).click();
+    await press(page, 'Use it');
+  }
+  const pictureOf = async (name: string) => ({ image_url: (await shop.cloud.rows('products', { name }))[0].image_url });
+  await press(page, 'Make primary');
+  await onCloud().toMatchObject(await pictureOf('Cola 350 ml'));
+  await page.getByRole('button', { name: 'Remove photo' }).first().click();
+  await press(page, 'Remove');
+  await onCloud().toMatchObject(await pictureOf('Toilet roll'));
+}, 180_000);

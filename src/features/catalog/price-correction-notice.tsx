@@ -16,6 +16,7 @@ import {
   releasePriceNotice,
 } from '#services/catalog/price-review.ts';
 import { acknowledgeMerchantPriceCorrections, getMerchantPriceCorrections } from '#services/cloud/business/catalogs.ts';
+import { useSessionLockStore } from '#stores/session-lock-store.ts';
 import { Button, Card, Sheet, Stack, showInfo, Text, useAction } from '#ui/index.ts';
 import { priceUpdateHref } from './catalog-links.ts';
 
@@ -50,6 +51,8 @@ const Correction = ({ productName, unitName, unitPriceCents, oldPrices, packOf }
 export function PriceCorrectionNotice({ merchantId }: { merchantId: string | null | undefined }) {
   const { role, loading } = usePermission();
   const [groups, setGroups] = useState<PriceCorrectionGroup[]>([]);
+  // A sheet that opens by itself would come to lie over the lock.
+  const isLocked = useSessionLockStore((state) => state.isLocked);
   const maySee = !loading && canSeePriceReview(role);
 
   useEffect(() => {
@@ -86,7 +89,7 @@ export function PriceCorrectionNotice({ merchantId }: { merchantId: string | nul
 
   return (
     <Sheet
-      visible={groups.length > 0}
+      visible={groups.length > 0 && !isLocked}
       title="We corrected some prices"
       busy={acknowledge.busy}
       onClose={close}
