@@ -13,7 +13,7 @@ interface CustomerSearchProps {
   text: string;
   onText(text: string): void;
   onChoose(customer: Customer): void;
-  /** Enter was pressed on a text that finds nobody. */
+  /** Enter was pressed on a search with no match. */
   onNobody?(): void;
 }
 
@@ -28,7 +28,7 @@ export function CustomerSearch(props: CustomerSearchProps) {
   // The search that was given up last time goes at the first key.
   useEffect(() => field.current?.select(), []);
 
-  // A quick hand presses Enter before the answer is in, and must not get the first row of the search before.
+  // Enter can come before the results do, and must not pick the first row of the previous search.
   const [entered, setEntered] = useState(false);
   const takeFirstMatch = useEffectEvent(() => {
     setEntered(false);

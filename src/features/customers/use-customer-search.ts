@@ -8,7 +8,7 @@ import { useAuthStore } from '#stores/auth-store.ts';
 
 const PAGE_SIZE = 50;
 
-/** Balances follow every payment, but the rows stay put: none may move from under a finger. */
+/** Balances update live, but the rows keep their order, or a tap could land on the wrong customer. */
 function useLiveBalances(customers: Customer[] | undefined): Customer[] | undefined {
   const { data, loading } = useLocalQuery(
     ['customers', 'credit_transactions'],

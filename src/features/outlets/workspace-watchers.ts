@@ -1,4 +1,4 @@
-// A reload or the Back button reaches the workspace without outlet entry. These two ask its questions there.
+// A reload or the Back button skips outlet entry, so these two hooks repeat its set-up and device checks.
 import { useEffect, useRef } from 'react';
 import { isTabRoute } from '#features/shell/routing/route-table.ts';
 import { currentRoute, isPlannedScreen } from '#features/shell/routing/routes.ts';
@@ -33,13 +33,13 @@ export function useOwnerFirstRunWizard(): void {
       watch.running = false;
       if (workspaceInView() !== storeId) return;
       watch.refreshedStoreId = storeId;
-      // A screen that this version lacks can mend nothing, and would keep the owner from her till.
+      // Don't redirect to a screen that this version lacks: the owner would be locked out of the till.
       if (href && !isPlannedScreen(href)) router.replace(href);
     });
   }, [isAuthenticated, selectedStore, user, pathname]);
 }
 
-/** Leads to the wall when the cloud's last word on this device was a block. */
+/** Redirects to the blocked-device screen when the cloud last reported this device as blocked. */
 function useDeviceWall(): void {
   const selectedId = useAuthStore((state) => state.isAuthenticated && state.selectedStore?.id);
   const pathname = useAddress((address) => address.pathname);

@@ -21,7 +21,7 @@ function overlay<Name extends string>(name: Name, load: () => Promise<Record<NoI
   );
 }
 
-/** These weigh on the sign-in page. */
+/** Loaded on demand, to keep the sign-in's script small. */
 const ALWAYS = [
   overlay('ReportableErrorModal', () => import('#features/support/reportable-error-modal.tsx')),
   overlay('DesktopHostQuitConfirmModal', () => import('#features/desktop/quit-confirm-modal.tsx')),

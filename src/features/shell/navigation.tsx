@@ -8,7 +8,7 @@ export { type Href, type Path, pathOf, router } from '#platform/navigation.ts';
 
 export const RouteContext = createContext<Route | null>(null);
 
-/** The screen's own route: one that waits out of sight keeps the route it was last shown with. */
+/** The screen's own route: a hidden, still mounted screen keeps the route it was last shown with. */
 export function useRoute(): Route {
   const route = use(RouteContext);
   if (!route) throw new Error('useRoute must be used within a screen; elsewhere there is useAddress');

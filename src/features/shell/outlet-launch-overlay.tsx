@@ -8,7 +8,7 @@ import { dismissOutletLaunch, failOutletLaunch, useOutletLaunchStore } from '#st
 import { Button, Modal, Spinner } from '#ui/index.ts';
 import styles from './outlet-launch-overlay.module.css';
 
-/** Counted from the last sign of life, so that a large first download on a slow line can finish. */
+/** Counted from the last progress report, so that a large first download on a slow line can finish. */
 const STALLED_AFTER_MS = 20_000;
 /**
  * Some work is silent for longer: the cloud gathers a large shop, a slow disk saves it. That work has limits of its

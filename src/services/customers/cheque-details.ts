@@ -1,4 +1,4 @@
-// The document on a cheque's ledger row, and the road from received to cleared or bounced.
+// The details stored on a cheque's ledger row, and its status: received, then cleared or bounced.
 import { asRecord, firstNumber, isRecord, parseJson, statusWord } from '#lib/values.ts';
 
 type ChequeStatus = 'pending' | 'deposited' | 'cleared' | 'bounced';

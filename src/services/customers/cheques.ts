@@ -29,7 +29,7 @@ async function applyChequeAllocationStatus(
   if (saleIds.length > 0) await customerHooks.refreshSalePaidStateForAllocations(storeId, saleIds, db);
 }
 
-/** Cleared and bounced are final and can't be repeated, so the cheque, the balance and its shares change as one. */
+/** Cleared and bounced are final, so the cheque, the balance and the allocations change in one transaction. */
 export function updateChequeStatus(
   chequeId: string,
   next: NextChequeStatus,

@@ -41,7 +41,7 @@ export interface CollectInput {
   recordedAt?: string;
 }
 
-/** What the customer owes; store credit is no due. */
+/** What the customer owes; 0 when they are in credit. */
 export const customerDueCents = nonNegativeCents;
 
 /** What a cheque lacks, by field, in the order of the form. */

@@ -18,7 +18,7 @@ export type CreditScopeResult =
       error: { code: 'MISSING_CREDIT_SCOPE' | 'INVALID_CREDIT_SCOPE'; message: string; candidates: Candidates };
     };
 
-/** In the order in which they count. */
+/** In order of precedence. */
 const SOURCES = {
   store_id: 'store_id',
   tenant_id: 'tenant_id',

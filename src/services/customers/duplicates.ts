@@ -15,7 +15,7 @@ export const SAME_OUTLET_PHONE_MESSAGE = 'A customer with this phone number alre
 const SAME_EMAIL_MESSAGE = 'A customer with this email address already exists.';
 const SAME_NAME_MESSAGE = 'A customer with this exact name and no contact info already exists.';
 
-/** Somebody stands at the counter, and the cloud merges a duplicate that slips through. */
+/** Short, because a customer is waiting; the cloud merges any duplicate that slips through. */
 const PHONE_CHECK_TIMEOUT_MS = 3 * SECOND_MS;
 
 const OTHERS_AT_OUTLET = 'FROM customers WHERE store_id = ? AND id IS NOT ? AND is_active = 1 AND deleted_at IS NULL';
@@ -98,7 +98,7 @@ export async function assertPhoneUniqueOnline(
   }
 }
 
-/** Asks the cloud about a phone that is new to this customer. Only its "taken" stops the save. */
+/** Checks a new or changed phone with the cloud. Only a definite "taken" blocks the save. */
 export async function refusePhoneTakenInCloud(
   storeId: string,
   candidate: CustomerCandidate,

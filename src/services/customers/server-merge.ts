@@ -46,7 +46,7 @@ export async function adoptMergedCustomerInDb(db: LocalDb, loserId: string, winn
   const winnerId = firstText(winner.id);
   if (!loserId || !winnerId || winnerId === loserId) return;
   const [loser, known] = [await getRow('customers', loserId, db), await getRow('customers', winnerId, db)];
-  // A balance moves only with ledger rows. The cloud's figure would count those twice that the feed has yet to bring.
+  // A balance moves only with ledger rows. Taking the cloud's figure would count rows not yet pulled twice.
   const credit_balance_cents = (known?.credit_balance_cents ?? 0) + (loser?.credit_balance_cents ?? 0);
   const storeId = firstText(winner.store_id, winner.tenant_id);
   const row = storeId

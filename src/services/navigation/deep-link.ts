@@ -63,7 +63,7 @@ export function markDeepLinkArrived(now = nowMs()): void {
   if (intent) write({ arrivedAt: now, ...intent });
 }
 
-/** Counts one more try. False once there have been too many: something keeps turning the user away. */
+/** Counts one more try. False after too many, which ends a redirect loop. */
 export function recordDeepLinkRestore(now = nowMs()): boolean {
   const intent = read(now);
   if (!intent) return false;

@@ -11,7 +11,7 @@ const NOTICES = new Map([
   ['suspended', { title: 'Account Suspended', what: 'temporarily suspended' }],
 ]);
 
-/** Signs out a member whom the open outlet has suspended or removed. No answer signs nobody out. */
+/** Signs out a member whom the open outlet has suspended or removed. A failed check signs nobody out. */
 export async function checkOpenOutletMembership(): Promise<void> {
   const { user, selectedStore: store, cachedStoreIds } = useAuthStore.getState();
   if (!user || !store || !cachedStoreIds.includes(store.id)) return;
@@ -22,7 +22,7 @@ export async function checkOpenOutletMembership(): Promise<void> {
   if (!notice) return;
   await withdrawAccess(store.id, user.id, answer?.status);
   const now = useAuthStore.getState();
-  // A slow answer may find somebody else at the till.
+  // Another user may have signed in while the request ran.
   if (now.user?.id !== user.id || now.selectedStore?.id !== store.id) return;
   await forceLogout('membership-lost', notice.title);
   await navigateToUnauthenticatedLanding();

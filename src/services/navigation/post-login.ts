@@ -1,4 +1,4 @@
-// Which way in a user takes who has just signed in.
+// Where a user lands after signing in.
 import { isMerchantHomeRole } from './paths.ts';
 
 type Text = string | null;

@@ -13,7 +13,7 @@ const OUTLET_KEY = /^vuno_secure_current_store_(id__|ids_)/;
 const RECHECK_MS = 150;
 const DATABASE_WAIT_MS = 2000;
 
-/** Only "set up" is remembered: a device that is not may be so a moment later. */
+/** Only "set up" is cached: a device that isn't set up yet may be a moment later. */
 let knownAsSetUp = false;
 
 async function databaseHoldsAnybody(): Promise<boolean> {
@@ -37,7 +37,7 @@ export function markAppVisited(): void {
   attemptSync('[Landing] Could not note the visit', () => keyValueStorage.setItem(VISITED_KEY, '1'));
 }
 
-/** Which button leads on the welcome screen. */
+/** Which button is the primary one on the welcome screen. */
 export function resolveWelcomeCtaHierarchy(): 'login-primary' | 'signup-primary' {
   if (hasReturningWelcomeVisitor()) return 'login-primary';
   markAppVisited();
@@ -61,7 +61,7 @@ export async function resolveUnauthenticatedLanding(): Promise<UnauthenticatedLa
 
 export const primeUnauthenticatedLanding = (): void => void resolveUnauthenticatedLanding();
 
-/** Gives way to whoever has navigated, or signed in, while the answer was looked up. */
+/** Does nothing if the user navigated or signed in during the lookup. */
 export async function navigateToUnauthenticatedLanding(): Promise<void> {
   const from = useAddress.getState();
   const landing = await resolveUnauthenticatedLanding();

@@ -31,7 +31,7 @@ type PrintHandler = (job: PrintJob) => Promise<boolean>;
 
 const MAX_JOBS = 200;
 const MAX_ATTEMPTS = 10;
-/** Nobody waits for yesterday's receipt, and it can be printed again from its sale. */
+/** Older jobs are dropped: the customer has left, and the receipt can be reprinted from its sale. */
 const MAX_AGE_MS = DAY_MS;
 const RANKS = { high: 0, normal: 1, low: 2 };
 
@@ -102,7 +102,7 @@ async function tryJob(job: PrintJob, print: PrintHandler): Promise<boolean> {
 }
 
 async function drain(print: PrintHandler): Promise<void> {
-  // Behind a job that did not print, the others of its printer keep their place.
+  // After a failed job, later jobs for the same printer wait, so that the order is kept.
   const stuck = new Set<string | undefined>();
   const nextJob = () => getAllJobs().find((job) => job.status === 'pending' && !stuck.has(job.printerId));
   for (let job = nextJob(); job; job = nextJob()) {

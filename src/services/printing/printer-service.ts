@@ -1,4 +1,4 @@
-// The one door through which everything is printed.
+// The single entry point for all printing.
 import { sleep } from '#lib/async.ts';
 import { attempt } from '#lib/attempt.ts';
 import { nowMs, SECOND_MS } from '#lib/time.ts';
@@ -90,7 +90,7 @@ async function sendCopies(
   return { success: true, jobId, printerId, duration };
 }
 
-/** The queue's own connection starts no new pass, or a printer that connects but cannot print would get no rest. */
+/** Connecting for the queue starts no new pass, or a printer that connects but can't print would loop for ever. */
 async function reachForQueue(printer: Printer): Promise<boolean> {
   printerOfQueue = printer.id;
   const reached = await reach(printer, false);
@@ -108,7 +108,7 @@ async function executeJob({ id, payload, printerId, metadata }: PrintJob): Promi
   return true;
 }
 
-/** A printer does not say when it is back, so it is asked for as long as jobs wait. */
+/** A printer does not announce that it is back, so poll it for as long as jobs wait. */
 function retryQueueLater(): void {
   clearTimeout(queueRetry);
   if (printQueue.getStats().pending > 0) queueRetry = setTimeout(processQueue, QUEUE_RETRY_MS);

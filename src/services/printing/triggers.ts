@@ -1,4 +1,4 @@
-// What the rest of the app sets off. Printing loads only when there is something for it to do.
+// Entry points for the rest of the app. The printer service loads only when there is something to print.
 import { attempt } from '#lib/attempt.ts';
 import { asRecords, errorMessage } from '#lib/values.ts';
 import { durableStorage, restoreDurableStorage } from '#platform/durable-storage.ts';

@@ -2,7 +2,7 @@
 import { roundQuantity } from '#lib/quantity.ts';
 import { firstNumber, firstText } from '#lib/values.ts';
 
-/** A sell option or a cart line. None at all is a whole unit without limits. */
+/** A sell option or a cart line. A missing one counts as a whole unit without limits. */
 export type SellUnit =
   | {
       is_fractional?: boolean | null;
@@ -32,7 +32,7 @@ function positive(value: unknown): number | null {
 export function getMinSellQuantity(unit: SellUnit): number {
   const stored = positive(unit?.min_sell_quantity) ?? 1;
   if (!unit?.is_fractional) return Math.ceil(stored);
-  // 1 is what a unit is created with, and would forbid the very fractions that were allowed.
+  // Ignore the default of 1, which would forbid the fractions that the unit allows.
   return stored === 1 ? FRACTIONAL_STEP : roundQuantity(stored);
 }
 
@@ -49,12 +49,12 @@ export function getMaxQuantityFromStock(unit: SellUnit, baseStock: number | null
   return unit?.is_fractional ? roundQuantity(baseStock / factor) : Math.floor(baseStock / factor + TOLERANCE);
 }
 
-/** What adding the same unit once more adds. */
+/** The quantity added when the same unit is added again. */
 export const getQuantityStep = (unit: SellUnit): number => (unit?.is_fractional ? getMinSellQuantity(unit) || 1 : 1);
 
 export const getQuantityEditorStep = (unit: SellUnit): number => (unit?.is_fractional ? FRACTIONAL_STEP : 1);
 
-/** The cart's plus and minus. 0: the line goes. Null: no step that way. */
+/** The quantity after the cart's plus or minus. 0 removes the line; null means no step is possible. */
 export function stepSellQuantity(quantity: number, direction: number, unit: SellUnit, max: number | null) {
   const current = roundQuantity(positive(quantity) ?? 0);
   const min = getMinSellQuantity(unit);

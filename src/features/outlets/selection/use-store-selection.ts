@@ -38,7 +38,7 @@ export function useStoreOpening(variant: SelectionVariant) {
   const running = useRef<AbortController | null>(null);
   const cancel = () => running.current?.abort();
 
-  // Somebody who has gone back to their till must not find it turned into another outlet's.
+  // Leaving this screen cancels the switch, or the till would change outlet after the user went back to it.
   useEffect(() => () => running.current?.abort(), []);
 
   const href = opening?.done?.href;

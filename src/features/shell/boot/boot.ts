@@ -41,7 +41,7 @@ export async function boot(): Promise<void> {
   followHistory();
   rememberOpeningAddress();
   preloadRoute(uncheckedPath(useAddress.getState().pathname));
-  // On a new device the answer takes the database. The sign-in needs it for "Back" only, so it is drawn first.
+  // On a new device this check has to open the database. The sign-in needs it only for "Back", so it renders first.
   if (isAuthRoute(currentRoute())) setTimeout(primeUnauthenticatedLanding, LANDING_DELAY_MS);
   else primeUnauthenticatedLanding();
   followSession();

@@ -56,9 +56,9 @@ const KEY_RULES: Record<string, (path: string) => boolean> = {
 export function isOptionActive(option: DrawerOption, path: string): boolean {
   if (option.active !== undefined) return option.active;
   const { key, matchRoutes = [], children = [] } = option;
-  // The suppliers belong to the inventory, whatever their address says.
+  // Supplier screens highlight the inventory entry, whatever their path.
   if (key === 'warehouse' && path.includes('/warehouse/suppliers')) return false;
-  // Nor are the outlet's own screens the register.
+  // The outlet's own screens must not highlight the register.
   if (key === 'store' && path.startsWith('/store/')) return false;
   const rule = KEY_RULES[key] ?? containsAny(key);
   return containsAny(...matchRoutes)(path) || rule(path) || children.some((child) => isOptionActive(child, path));

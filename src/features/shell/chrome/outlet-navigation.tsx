@@ -23,7 +23,7 @@ function useMenu() {
     inField: useWorkspaceModeStore(isFieldWorkspace),
     isBareTeamMember: isBareTeamMemberRole(role),
     canOpenMerchantHome: isOwnerLikeRole(role),
-    // Offered unless it is known to lead nowhere: the list of outlets is not always at hand.
+    // Shown unless we know there is no other outlet: the list of outlets is not always loaded.
     canSwitchStore: peekCachedUserStores()?.length !== 1,
     supportsInstitutions: target?.includes('b2b') ?? false,
     can,

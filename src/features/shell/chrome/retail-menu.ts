@@ -32,7 +32,7 @@ export const PAYOUTS_ROUTES = {
 
 const TILL_PATHS = ['/store', '/orders', '/sales', '/customers', '/settings', '/serve'];
 
-/** A member without a job has no business at the till. */
+/** A member without a job may not stay on the till's screens. */
 export const bareTeamMemberMustLeavePath = (path: string): boolean => TILL_PATHS.includes(normalizeNavPath(path));
 
 export interface MenuContext {

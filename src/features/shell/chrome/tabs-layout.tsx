@@ -25,7 +25,7 @@ import styles from './tabs-layout.module.css';
 const WIDE_KEY = 'pos-side-navigation-wide';
 const DRAWER_BUTTON = <DrawerButton />;
 
-/** Puts the workspace right for the member's job, as soon as that is known. */
+/** Switches to the workspace mode of the member's job, once the job is known. */
 function useWorkspaceOfJob(userId?: string, storeId?: string): void {
   const { role, can, loading, unresolved } = usePermission();
   const known = role !== null && !loading && !unresolved;

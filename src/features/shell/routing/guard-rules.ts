@@ -14,13 +14,13 @@ interface Visitor {
 
 export type Landing = 'workspace' | 'no-outlet' | 'signed-out' | 'device-wall';
 
-/** These two only send people on. */
+/** These two routes only redirect. */
 const isForwarder = ({ segments }: Place) => segments.length === 0 || segments[0] === '+not-found';
 
 const isWalled = ({ selectedStore, deviceAuthStatus: device }: Visitor) =>
   selectedStore !== null && device?.storeId === selectedStore.id && deviceAuthRequiresWall(device);
 
-/** The business's own screens and the way to another outlet are none of the open outlet's. */
+/** Business screens and the outlet picker don't depend on the open outlet. */
 const isOutletRoute = (route: Place) =>
   !isAuthRoute(route) && !isForwarder(route) && !['merchant', 'switch-store'].includes(route.segments[0] ?? '');
 
@@ -36,7 +36,7 @@ export function landingFor(route: Place, visitor: Visitor): Landing | null {
   return isAuthOnboardingScreen(screen) || screen === 'waiting-room' ? null : 'no-outlet';
 }
 
-/** A screen that needs a user or an outlet is not drawn without, not for one frame. */
+/** A screen that needs a user or an outlet never renders without one, not even for a frame. */
 export const mayShow = (route: Place, visitor: Visitor): boolean => isAuthRoute(route) || !landingFor(route, visitor);
 
 /** In the back-office console's frame the session arrives by message. */

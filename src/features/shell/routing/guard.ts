@@ -52,7 +52,7 @@ function restoreDeepLink(route: Route): void {
   if (step?.action === 'go' && recordDeepLinkRestore()) router.replace(step.href);
 }
 
-/** Once somebody works on the screen they asked for, leaving it is their own choice. */
+/** After the user has interacted with the linked screen, stop sending them back to it. */
 export function forgetReachedDeepLink(): void {
   if (deepLinkArrivedAt() !== null) clearDeepLinkIntent();
 }
@@ -65,10 +65,10 @@ function check(): void {
   else restoreDeepLink(route);
 }
 
-/** Returns the function that ends it. */
+/** Returns the function that stops the guard. */
 export function startNavigationGuard(): () => void {
   let timer: ReturnType<typeof setTimeout>;
-  // A task later, so that whoever changed the session can route first.
+  // Deferred by a task, so that the code that changed the session can navigate first.
   const checkSoon = () => {
     clearTimeout(timer);
     timer = setTimeout(check);

@@ -32,7 +32,7 @@ export const PLANNED_SCREENS = Object.entries(PLANNED).flatMap(([folder, names])
   names.split(/\s+/).map((name) => folder + name),
 );
 
-/** Where the address does not say it. */
+/** Titles that can't be derived from the path. */
 const TITLES: Record<string, string> = {
   '/auth/login': 'Sign in',
   '/auth/signup': 'Sign Up',

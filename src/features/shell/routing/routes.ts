@@ -29,5 +29,5 @@ export async function loadRoute(route: Route): Promise<void> {
   await Promise.all([...route.layouts, route.screen].map(async (load) => loaded.set(load, (await load()).default)));
 }
 
-/** Fetches a screen's code ahead of need. A failure is met again, and shown, when the screen is opened. */
+/** Preloads a screen's code. A failure is ignored here: it recurs, and is shown, when the screen opens. */
 export const preloadRoute = (href: Href): void => void loadRoute(matchHref(href)).catch(() => {});

@@ -75,7 +75,7 @@ export function Screens() {
   const session = `${auth.user?.id}:${auth.selectedStore?.id}`;
   const [kept, setKept] = useState({ session, routes: [] as Route[] });
 
-  // Nothing typed by one user, or at one outlet, waits for the next.
+  // Screens remount for each user and outlet, so that half-typed input never carries over.
   if (kept.session !== session) setKept({ session, routes: kept.routes.slice(-1) });
   else if (ready && mayShow(route, auth) && kept.routes.at(-1) !== route) {
     setKept({ session, routes: keepScreens(kept.routes, route) });

@@ -53,7 +53,7 @@ const SYNC_NEEDED = 'Sync needed. Tap Sync in the workspace menu.';
 
 const namesOf = (flags: Record<string, unknown>) => Object.keys(flags).filter((name) => flags[name]);
 
-/** Why sync needs a look; null when it needs none. */
+/** Why sync needs attention; null when it doesn't. */
 function syncConcern(input: IndicatorInput): string | null {
   const kind = resolveSyncQueueKind({ ...input, deviceUpdate: false });
   if (kind !== 'healthy') return `${syncQueueHeadline(kind, input.summary)}. Open Sync for details.`;

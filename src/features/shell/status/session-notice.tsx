@@ -11,7 +11,7 @@ import styles from './status.module.css';
 export function SessionNotice() {
   const message = useAuthStore((state) => state.offlineRecoveryMessage);
   const { isOnline } = useNetworkStatus();
-  // A banner that goes by itself would move the register under the cashier's finger.
+  // A banner that hides itself would shift the register in the middle of a tap.
   const passing = isTransientCriticalConvergenceWarning(message);
 
   useEffect(() => {

@@ -1,4 +1,4 @@
-// What stands around the lines, in the panel as on the cart screen.
+// The parts around the cart's lines, shared by the side panel and the cart screen.
 import { getCustomerDisplayName } from '#features/customers/party-display.ts';
 import { formatCurrency } from '#lib/money.ts';
 import { customerBalancePillLabel } from '#services/customers/balance-words.ts';

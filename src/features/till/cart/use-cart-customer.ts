@@ -5,10 +5,10 @@ import type { Customer } from '#services/customers/types.ts';
 import { customerChangeBlockReason, setCheckout } from '#services/till/cart/prices.ts';
 import { effectiveCartCustomerId, useCartStore } from '#stores/cart-store.ts';
 
-/** The last one chosen, so that their name stands there before it has been read again. */
+/** The last customer chosen, so that the name shows at once while the row is read again. */
 let chosen: Customer | null = null;
 
-/** The walk-in customer is no customer of the cart. */
+/** Choosing the walk-in customer leaves the cart without a customer. */
 function choose(customer: Customer | null): void {
   const { paymentProcessing, checkout } = useCartStore.getState();
   const customerId = customer && !customer.is_default ? customer.id : null;

@@ -1,6 +1,6 @@
 import type { MouseEvent } from 'react';
 
-/** Each sheet has its big button where the one before had its own: the second half of a double tap is not for it. */
+/** Each sheet's main button is where the previous sheet's was, so the second half of a double tap is ignored. */
 export const onSinglePress = (press: () => void) => (event: MouseEvent) => {
   if (event.detail !== 2) press();
 };

@@ -52,7 +52,7 @@ export function useCheckout(input: CheckoutInput) {
   const [chosen, setChosen] = useState(input.initialMethod ?? null);
   const [split, setSplit] = useState<CashThenCheque | null>(null);
   const [error, setError] = useState<string | null>(null);
-  /** `to_deliver`: somebody with a name is wanted, so that the sale can be delivered later. */
+  /** `to_deliver`: a sale for later delivery needs a named customer. */
   const [picking, setPicking] = useState<'any' | 'to_deliver' | null>(null);
 
   const named = isNamedCustomer(customer);
@@ -165,7 +165,7 @@ export function useCheckout(input: CheckoutInput) {
     if (mode === 'deliver_later' && !named) return askForNamedCustomer();
     setError(null);
     setCheckout({ fulfillmentMode: mode });
-    // A rep's booking came here without a look into the van.
+    // A rep's booking reaches checkout without a check of the van's stock.
     const refusal = mode === 'take_now' && (await stockRefusal(metadata.store_id, metadata.cashier_id));
     if (!refusal) return;
     onClose();

@@ -7,7 +7,7 @@ import { syncEvents } from '#services/outbox/sync-events.ts';
 
 const REFRESH_MS = 5 * SECOND_MS;
 
-/** A device that has been out of touch for a day may look but not sell. One that can't tell counts as such. */
+/** A device that has been offline for a day may browse but not sell. A failed check also locks sales. */
 export function useOfflineSalesLock() {
   const [salesBlocked, setSalesBlocked] = useState(false);
   const [blockMessage, setBlockMessage] = useState(() => getOfflineSalesBlockMessage());

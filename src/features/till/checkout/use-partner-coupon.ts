@@ -8,13 +8,13 @@ import {
 import type { PaymentMetadata, SaleLinePayload } from '#services/sales/payments/checkout-metadata.ts';
 import type { AppliedCoupon } from '#services/till/checkout/sale-metadata.ts';
 
-/** A coupon holds for the sale that the cloud saw: another customer or another sum drops it. */
+/** A coupon is valid for the sale that the cloud checked: a change of customer or total drops it. */
 export function usePartnerCoupon(metadata: PaymentMetadata, items: SaleLinePayload[]) {
   const { store_id, customer_id, partner_id, subtotal_cents, total_cents } = metadata;
   const saleKey = `${customer_id}:${total_cents}`;
   const [granted, setGranted] = useState<AppliedCoupon & { saleKey: string }>();
 
-  /** Answers why not, or null. */
+  /** Returns the reason for a refusal, or null. */
   async function apply(code: string): Promise<string | null> {
     if (!(await isOnline())) return PARTNER_DEALS_NEED_INTERNET;
     const sale = { coupon_code: code, customer_id, partner_id, items, subtotal_cents, total_cents };

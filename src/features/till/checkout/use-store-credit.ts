@@ -20,7 +20,7 @@ export function useStoreCredit(customer: Customer | null, saleTotalCents: number
     apply: session.apply,
     cashCents: session.appliedCents,
     maxCents,
-    /** Called later, it brings back the choice as it is now. */
+    /** Keep this function and call it later to restore the choice of this render. */
     restore: () => setChosen(chosen),
     setApply: (on: boolean) => setChosen(setCashApplyCredit(session, on, maxCents)),
     setCashCents: (cents: number | null) =>

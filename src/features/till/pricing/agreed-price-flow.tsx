@@ -13,7 +13,7 @@ import type { AgreedPriceApproval } from '#stores/cart-types.ts';
 import { ApprovalSheet } from './approval-sheet.tsx';
 import { type Bargain, PricingSheet } from './pricing-sheet.tsx';
 
-/** Prices for this customer and this sale. Whoever may not set them fetches somebody who may. */
+/** Agreed prices for this customer and sale. A cashier without the right needs an approver's passcode. */
 export function AgreedPriceFlow({ onClose }: { onClose(): void }) {
   const { can, loading, grantCache } = usePermission();
   const cashierId = useCartStore((cart) => cart.userId);

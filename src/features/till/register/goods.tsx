@@ -26,13 +26,13 @@ const GRID = { minColumnWidth: 160, maxColumns: 5, gap: 12, rowHeight: 180 };
 
 const NOTHING_POINTED_AT = -1;
 
-/** Nobody types so many digits to find a name. */
+/** This many digits are a barcode, not a search for a name. */
 const LOOKS_SCANNED = /^\d{8,}$/;
 
-/** By place, so that a new search fills the cards that stand there rather than building fifty new ones. */
+/** Keyed by position, so that a new search reuses the mounted cards instead of building fifty new ones. */
 const placeInGrid = (_product: RegisterProduct, index: number) => index;
 
-/** The goods that the search or the open shelf leaves. A search looks on every shelf. */
+/** The products that match the search, or else the open shelf. A search covers all shelves. */
 function useShownProducts(products: readonly RegisterProduct[] | undefined, query: string, chosenShelf: string) {
   const shelves = useMemo(() => shelvesOf(products ?? []), [products]);
   const shelf = !query && shelves.includes(chosenShelf) ? chosenShelf : ALL_SHELVES;
@@ -43,7 +43,7 @@ function useShownProducts(products: readonly RegisterProduct[] | undefined, quer
   return { shelves, shelf, shown };
 }
 
-/** A discount begins and ends by the clock, with no change in the data to tell of it. */
+/** Discounts start and end by the clock, so no data change triggers a redraw. */
 function usePriceClock(): number {
   const [now, setNow] = useState(nowMs);
   useEffect(() => {
@@ -132,7 +132,7 @@ export function Goods() {
 
   const scan = useScanToCart(unitsOf ? () => setUnitsOf(null) : undefined);
 
-  // A scan behind what was typed is no part of the search. Quick fingers are, so only a known code counts.
+  // Strips a scanned code from the end of the search. Fast typing looks like a scan, so only a known code counts.
   const top = useRef<HTMLDivElement>(null);
   useScanIntoField(top, search, (before, code) => {
     if (!findByCode(products ?? [], code)) return false;
@@ -143,7 +143,7 @@ export function Goods() {
   function pick(chooseUnit: boolean) {
     const byCode = query && pointer === 0 ? findByCode(products ?? [], query) : undefined;
     const product = byCode ?? shown?.[pointer];
-    // A code that is only part of another must not sell that one.
+    // A code that is only a substring of a product's code must not add that product.
     if (LOOKS_SCANNED.test(query) && !byCode) void scan(query);
     else if (product)
       (chooseUnit && hasSeveralUnits(product) ? actions.chooseUnit : byCode ? addOne : actions.add)(product);

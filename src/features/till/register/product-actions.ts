@@ -34,7 +34,7 @@ export function unitQuantityQuestion(product: RegisterProduct, unit: SellOption 
   };
 }
 
-/** What is scanned is in the cashier's hand: a stock that was miscounted below zero doesn't stop it. */
+/** A scanned item is physically there, so a negative (miscounted) stock doesn't block it. */
 export function addOne(product: RegisterProduct): void {
   const refusal = addDefaultUnit(product);
   if (refusal) showWarningToast(refusal);
@@ -67,6 +67,6 @@ const createProductActions = (
 
 export type ProductActions = ReturnType<typeof createProductActions>;
 
-/** The same from one drawing to the next, so that no card is drawn again for their sake. */
+/** Stable between renders, so that the product cards don't re-render. */
 export const useProductActions: typeof createProductActions = (chooseUnit, askQuantity) =>
   useMemo(() => createProductActions(chooseUnit, askQuantity), [chooseUnit, askQuantity]);

@@ -15,7 +15,7 @@ interface ProductSearchProps {
 
 const MOVES: Record<string, number> = { ArrowDown: 1, ArrowUp: -1 };
 
-/** No name begins with these, so in the empty field they count what has just been added. */
+/** No name begins with these keys, so in an empty field they change the quantity of the last line added. */
 const STEPS: Record<string, -1 | 1> = { '+': 1, '-': -1 };
 
 export function ProductSearch({ value, onChange, onMove, onPick }: ProductSearchProps) {
@@ -26,7 +26,7 @@ export function ProductSearch({ value, onChange, onMove, onPick }: ProductSearch
   }
   useShortcut('focusSearch', focus, { waitForScan: false });
   useTypingGoesTo(field, onChange);
-  // With nothing left to clear, Escape hands the keys back to the sale.
+  // In an empty field Escape drops the focus, so that the sale's shortcuts work again.
   useShortcut('clearSearchOrBack', () => (value ? onChange('') : field.current?.blur()));
 
   function onKeyDown(event: KeyboardEvent) {

@@ -7,7 +7,7 @@ import { useUSBBarcodeScanner } from '../shortcuts/use-barcode-scanner.ts';
 import { addOne } from './product-actions.ts';
 import { useCatalogScope } from './use-catalog.ts';
 
-/** Puts what is scanned into the cart. `closeSheet`: the open sheet has nothing to lose, and makes way for a scan. */
+/** Adds scanned products to the cart. `closeSheet`: closes an open sheet that holds no input when a scan arrives. */
 export function useScanToCart(closeSheet?: () => void): (code: string) => Promise<void> {
   const scope = useCatalogScope();
 

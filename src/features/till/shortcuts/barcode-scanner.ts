@@ -4,7 +4,7 @@ export const SCAN_MAX_GAP_MS = 80;
 
 export const SCAN_MIN_LENGTH = 4;
 
-/** From so many fast keys on it is no person. */
+/** This many fast keys in a row are a scanner, not a person. */
 const BURST_KEYS = 3;
 
 export interface ScanOptions {
@@ -17,7 +17,7 @@ export interface ScanOptions {
 }
 
 interface ScanStep {
-  /** The key is the scanner's: no field and no shortcut may have it. */
+  /** The key belongs to a scan: keep it from fields and shortcuts. */
   swallow: boolean;
   /** The first character after a pause. */
   begins?: boolean;
@@ -53,7 +53,7 @@ export function createScanReader() {
 
 const NOT_FOR_TYPING = ['button', 'checkbox', 'color', 'file', 'hidden', 'image', 'radio', 'range', 'reset', 'submit'];
 
-/** True where somebody is typing, so that the keys are theirs. */
+/** True in a text field, where keys are typing and not a scan. */
 export function shouldIgnoreScanTarget(target: EventTarget | null, scanInput?: Element | null): boolean {
   if (!(target instanceof HTMLElement)) return false;
   if (target.closest('[data-pos-ignore-scan="true"]') || target.isContentEditable) return true;

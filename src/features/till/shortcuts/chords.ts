@@ -25,7 +25,7 @@ export const isBindableChord = (chord: string): boolean =>
 
 type KeyPress = Pick<KeyboardEvent, 'key' | 'code' | 'ctrlKey' | 'metaKey' | 'altKey' | 'shiftKey'>;
 
-/** Keys that stand twice on a keyboard, or in different places on different ones, go by what they type. */
+/** Keys that exist twice, or move between layouts, are matched by character and not by position. */
 const KEY_BY_CHARACTER: Record<string, string> = {
   '/': 'Slash',
   '?': 'Question',

@@ -4,7 +4,7 @@ import { createScanReader, type ScanOptions, shouldIgnoreScanTarget } from './ba
 interface ScannerOptions extends ScanOptions {
   onScan(code: string): void;
   enabled?: boolean;
-  /** False takes scans out of text fields too. */
+  /** False also detects scans inside text fields. */
   respectFocusGuards?: boolean;
   /** A field whose keys count as a scan all the same. */
   scanInputRef?: RefObject<HTMLInputElement | null>;
@@ -19,7 +19,7 @@ export function useUSBBarcodeScanner(options: ScannerOptions): void {
   const onKeyDown = useEffectEvent((event: KeyboardEvent) => {
     if (event.ctrlKey || event.altKey || event.metaKey || event.repeat) return;
     if (respectFocusGuards && shouldIgnoreScanTarget(event.target, scanInputRef?.current)) return reader.reset();
-    // The key's own time: a busy page hears keys late, and would take one scan for two.
+    // Use the event's timestamp: a busy page gets keys late, and would split one scan in two.
     const { swallow, code } = reader.read(event.key, event.timeStamp, options);
     if (swallow) event.preventDefault();
     if (code === undefined) return;

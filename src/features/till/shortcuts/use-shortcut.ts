@@ -10,7 +10,7 @@ import { isIn, isInTextField, isLetter, WORD_MAX_GAP_MS } from './typing.ts';
 export interface ShortcutOptions {
   enabled?: boolean;
   allowInEditable?: boolean;
-  /** For a dialog's own keys. A screen's keys rest while anything lies over it. */
+  /** For a dialog's own keys. A screen's shortcuts are off while any layer is open. */
   inDialog?: boolean;
   /** Something in that dialog, so that keys pressed in another one on top of it are left alone. */
   within?: RefObject<Element | null>;
@@ -23,7 +23,7 @@ export function isInOtherDialog(target: EventTarget | null, within: ShortcutOpti
   return dialog ? !dialog.contains(within.current) : false;
 }
 
-// A tapped button keeps the focus, and Enter would press it again. It is the button's only when Tab led there.
+// A tapped button keeps the focus, and Enter would press it again. It gets Enter only when focused with Tab.
 let focusCameByTab = false;
 globalThis.window?.addEventListener('pointerdown', () => (focusCameByTab = false), true);
 globalThis.window?.addEventListener('keydown', ({ key }) => (focusCameByTab ||= key === 'Tab'), true);
@@ -97,7 +97,7 @@ function useShortcuts(ids: readonly ShortcutId[], handler: (index: number) => vo
 
     event.preventDefault();
     if (belongsToWord) return;
-    // A key that is held down must not walk on through the payment, or empty the cart.
+    // Ignore auto-repeat, or a held key would run through the payment steps or empty the cart.
     if (event.repeat && !event.key.startsWith('Arrow')) return;
     const mayBeScanned = event.key.length === 1 && !event.ctrlKey && !event.metaKey && options.waitForScan !== false;
     const waitMs = isLetter(event) && !options.inDialog ? WORD_MAX_GAP_MS : SCAN_MAX_GAP_MS;

@@ -41,7 +41,7 @@ import { canOpenCachedOutletWithoutServerSession, isSavedHere, readLocalStatus }
 
 export const REAUTH_AFTER_CACHED_OPEN = 'Signed in on this device. Enter your passcode when you want to sync.';
 
-/** How long an outlet that could open without the cloud waits for one of its answers. */
+/** How long to wait for a cloud reply when the outlet could also open from its saved copy. */
 const CLOUD_PATIENCE_MS = 4 * SECOND_MS;
 
 export interface OutletEntryProgress extends Omit<DownloadProgress, 'stage'> {
@@ -74,7 +74,7 @@ interface Entry extends OutletEntryOptions {
   sessionUsable: boolean;
 }
 
-/** No answer, or the cloud's own failure: nothing that speaks against this member or device. */
+/** A network or server failure, as opposed to a refusal of this member or device. */
 const isOutage = (error: unknown): boolean =>
   error instanceof ApiError && (error.statusCode === undefined || error.statusCode === 429 || error.statusCode >= 500);
 
@@ -83,7 +83,7 @@ function goOnWithSavedCopy(entry: Entry): void {
   entry.report({ stage: 'device', message: 'Opening saved outlet…' });
 }
 
-/** Answers null where the saved copy has to do instead. */
+/** Returns null when the saved copy must be used instead. */
 async function askCloud<T>(entry: Entry, ask: () => Promise<T | null>): Promise<T | null> {
   if (!entry.withCloud) return null;
   try {
@@ -107,7 +107,7 @@ async function isDeviceWalled(entry: Entry): Promise<boolean> {
   return deviceAuthRequiresWall(answer ?? (await recallDeviceAuth(storeId)));
 }
 
-/** The screens and the socket follow the selected store, so it changes last, when all else is the new outlet's. */
+/** The screens and the socket follow the selected store, so set it last, when everything else is ready. */
 async function makeCurrent(store: SelectedStore, { userId, withCloud }: Entry): Promise<void> {
   await withLocalDb((db) => setActiveStore(db, store.id));
   if (userId) await secureStorage.addStoreIdForUser(userId, store.id);

@@ -43,7 +43,7 @@ export async function enterOutletAndNavigate(launch: OutletLaunch): Promise<void
     land(await resolvePostStoreEntryRoute(storeId, { ...workspace, hydrate: download !== undefined }));
     void attempt('[outlet-entry] Background catch-up failed', () => catchUpStore(storeId, signal));
   } catch (error) {
-    // Whoever aborted this launch has the overlay now: its time limit, the member, or a newer launch.
+    // Leave the overlay to whatever aborted this launch: the time limit, the user, or a newer launch.
     if (!signal?.aborted) failOutletLaunch(outletOpenFailure(error).message);
     throw error;
   }

@@ -11,13 +11,13 @@ import { getHeldMigrationStatus, syncOwnerWizardCompletion } from '../setup/migr
 const OWNER_WIZARD_HREF = '/(auth)/owner-setup-wizard';
 const MIGRATION_WAITING_HREF = '/(auth)/store-migration-waiting';
 
-/** On a weak line the held records decide, and the refresh ends behind the till. */
+/** After this wait the cached records decide, and the refresh finishes in the background. */
 const HYDRATE_WAIT_MS = 4 * SECOND_MS;
 
 export const deviceWallHref = (storeId: string, storeName?: string | null): Path =>
   `/(auth)/device-auth?storeId=${encodeURIComponent(storeId)}&storeName=${encodeURIComponent(storeName ?? '')}`;
 
-/** The wizard or the waiting room while the outlet lacks set-up. Never without the cloud: it could not be mended. */
+/** The wizard or the waiting room while the outlet lacks set-up. Never offline, where set-up can't be completed. */
 export async function resolveSetupRoute(storeId: string, { hydrate = true } = {}): Promise<Path | null> {
   const { user, authMode } = useAuthStore.getState();
   if (!user || authMode === 'offline' || authMode === 'reauth_required' || !(await isOnline())) return null;

@@ -1,4 +1,4 @@
-// What would be left behind at the current outlet: changes that go up only while it is current, and an open sale.
+// What a switch would leave behind: unsent changes, which upload only while their outlet is open, and an open sale.
 import { attempt } from '#lib/attempt.ts';
 import { confirm, showAlert } from '#platform/alerts.ts';
 import { isOnline } from '#platform/network.ts';
@@ -41,7 +41,7 @@ async function checkOutbox(): Promise<boolean> {
   );
 }
 
-/** When it says no, the member has been told why. */
+/** When it returns false, the user has already been told why. */
 export const mayLeaveCurrentStore = async (): Promise<boolean> =>
   (await attempt('[StoreSelection] Could not check for unsent changes', checkOutbox)) ?? true;
 

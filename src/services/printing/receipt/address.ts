@@ -1,4 +1,4 @@
-/** "Accra Accra" is "Accra". */
+/** Drops repeated words: "Accra Accra" becomes "Accra". */
 function tidyPart(part: string): string {
   const words = part.trim().split(/\s+/);
   const repeatsOneWord = new Set(words.map((word) => word.toLowerCase())).size === 1;

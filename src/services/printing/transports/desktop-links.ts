@@ -91,7 +91,7 @@ export async function openTcp(printer: Printer): Promise<Link> {
     async send(job) {
       const data = toBytes(job);
       const written = await host.tcpWrite({ id, data }).catch(async (error) => {
-        // Printers hang up on a quiet line. Nothing was written, so the job cannot come out twice.
+        // Printers drop an idle connection. Nothing was written, so a retry can't print the job twice.
         if (!errorMessage(error).includes('TCP socket not connected')) throw error;
         id = await dial();
         return host.tcpWrite({ id, data });
@@ -130,7 +130,7 @@ export async function openDesktopSerial(host: DesktopHostApi, printer: SerialTar
   await open();
   return {
     async send(job) {
-      // Sleep or a pulled cable closes the port without a word to the page. One that is open stays as it is.
+      // Sleep or a pulled cable closes the port without telling the page. Opening an open port is harmless.
       await open();
       ensure(await host.serialWrite({ path, data: toBytes(job) }), 'Desktop serial print write failed');
     },

@@ -1,6 +1,6 @@
 import type { Printer } from '../types.ts';
 
-/** An open way to one printer. */
+/** An open connection to one printer. */
 export interface Link {
   /** Throws unless the whole job went out. */
   send(job: string, printer: Printer): Promise<void>;

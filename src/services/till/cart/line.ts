@@ -31,7 +31,7 @@ export const withQuantity = (line: CartItem, quantity: number): CartItem => ({
   ...quantities(roundQuantity(quantity), line.conversion_factor),
 });
 
-/** A line of the least that the unit sells. */
+/** A new line with the unit's minimum quantity. */
 export function buildCartLine(product: CartProduct, option: SellOption | null, pricing: PartnerPricing | null = null) {
   const { unitPriceCents } = resolvePosUnitPriceCents(product, option);
   const factor = option?.conversion_factor ?? 1;
@@ -69,7 +69,7 @@ export function getSiblingBaseQuantityInCart(lines: readonly CartItem[], product
   return sumBy(siblings, (line) => line.base_quantity);
 }
 
-/** What the cart leaves of the stock, in base units. Null: no figure to go by. */
+/** The stock left after the cart's lines, in base units. Null when there is no usable stock figure. */
 export function getAvailableBaseQuantity(
   stock: number | null | undefined,
   lines: readonly CartItem[],

@@ -1,4 +1,4 @@
-// What changes the prices in the live cart: the catalog, the customer, and a manager's word.
+// What changes the prices in the live cart: the catalog, the customer, and a manager's approval.
 import { type CartState, effectiveCartCustomerId, useCartStore } from '#stores/cart-store.ts';
 import type { AgreedPriceApproval, CartCheckout, CartItem, PartnerPricing } from '#stores/cart-types.ts';
 import {
@@ -14,7 +14,7 @@ import {
 export const CUSTOMER_CHANGE_BLOCKED_MESSAGE =
   'Customer can’t be changed while a payment is in progress. Wait for it to finish, then change the customer.';
 
-/** A price never changes unannounced, and an approval ends with its last agreed line. */
+/** Every price change is announced to the cashier, and an approval ends when its last agreed line goes. */
 export function storeRepriced({ items, changedNames }: Repriced, also?: Partial<CartState>): void {
   useCartStore.setState(({ priceUpdateNotice: notice, agreedPriceApproval }) => ({
     ...also,

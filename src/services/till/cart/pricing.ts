@@ -18,7 +18,7 @@ export interface PricedProduct extends Discount {
   sell_options?: SellOption[];
 }
 
-/** A bound that is missing or can't be read is NaN, and no comparison with it holds. */
+/** A missing or unreadable bound is NaN, so every comparison with it is false. */
 function activeDiscountCents(discount: Discount | null | undefined, now: number): number | null {
   const cents = discount?.discount_price_cents ?? 0;
   const isOutside =
@@ -29,7 +29,7 @@ function activeDiscountCents(discount: Discount | null | undefined, now: number)
 /** The public price of one sell unit, and the list price that a discount replaces. */
 export function resolvePosUnitPriceCents(product: PricedProduct, sellOption?: SellOption | null, now = nowMs()) {
   const listPriceCents = sellOption?.sell_price_cents ?? product.price_cents;
-  // The product's discount is the price of one piece; a carton must not go for it.
+  // The product's discount price is for one piece, and must not be applied to a carton.
   const productDiscount = (sellOption?.conversion_factor ?? 1) === 1 ? activeDiscountCents(product, now) : null;
   return { listPriceCents, unitPriceCents: activeDiscountCents(sellOption, now) ?? productDiscount ?? listPriceCents };
 }
@@ -88,7 +88,7 @@ function repriceLine(line: CartItem, product: PricedProduct | undefined, pricing
 }
 
 export interface Repriced {
-  /** The very list that was given, when no line changed. */
+  /** Returns the same array when no line changed. */
   items: CartItem[];
   changedNames: string[];
 }

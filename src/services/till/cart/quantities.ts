@@ -8,7 +8,7 @@ import { buildCartLine, type CartProduct, clampLineQuantity, getCartLineMaxQuant
 import { storeRepriced } from './prices.ts';
 import { dropAgreedPrice, mapPrices } from './pricing.ts';
 
-/** A price was agreed for so many; more than that needs a new word from whoever may give it. */
+/** An agreed price covers the agreed quantity only; a larger one needs a new approval. */
 function resized(line: CartItem, quantity: number): CartItem {
   const exceedsApproval = quantity > (line.agreed_approved_quantity ?? quantity);
   return withQuantity(exceedsApproval ? dropAgreedPrice(line) : line, quantity);
@@ -63,7 +63,7 @@ export function applyLiveStock(stock: ReadonlyMap<string, number>): void {
   if (next.some((line, index) => line !== items[index])) useCartStore.setState({ items: next });
 }
 
-/** Earlier lines are served first, and one that gets nothing goes. Returns the names of the lines it changed. */
+/** Stock goes to earlier lines first; a line left with none is removed. Returns the names of the changed lines. */
 export function clampQuantitiesToStock(): string[] {
   const items: CartItem[] = [];
   const names: string[] = [];

@@ -44,7 +44,7 @@ export function settleCash({ chargeCents, creditApplied, owedCents }: CashSale, 
 
 const MOST_CHANGE = 100_000_00;
 
-/** For a scanner too slow to be known by its pace, such as a wireless one at the edge of its reach. */
+/** Catches a barcode from a scanner too slow to be detected by its speed, such as a wireless one at long range. */
 export const looksLikeBarcode = (sale: CashSale, amountReceived: number): boolean =>
   amountReceived - sale.chargeCents - sale.owedCents > MOST_CHANGE;
 

@@ -9,7 +9,7 @@ import { clearLiveSale, isTillPaymentProcessing, useCartStore } from '#stores/ca
 import { clearParkedTill, sessionsFor } from '#stores/parked-till-store.ts';
 import { tillContext } from '../session/pause.ts';
 
-/** The same for as long as the cart is, in every tab and after a restart: asking twice sells once. */
+/** The sale id is stable for the cart's life, across tabs and restarts, so a repeated payment books one sale. */
 export function saleIdOfCart(): string {
   const saleId = useCartStore.getState().saleId ?? newSyncUuid();
   useCartStore.setState({ saleId });

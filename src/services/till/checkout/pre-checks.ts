@@ -1,4 +1,4 @@
-// The last looks at a sale before money is taken for it.
+// The final checks on a sale before money is taken.
 import { formatCurrency } from '#lib/money.ts';
 import { acknowledge, confirm } from '#platform/alerts.ts';
 import { businessCreditVerdict } from '#services/customers/credit-limit.ts';

@@ -42,7 +42,7 @@ export function startRefusal(facts: StartFacts): Refusal | null {
   if (items.some((line) => line.unavailable_reason))
     return { title: NO_LONGER_SOLD, message: UNAVAILABLE_LINES_MESSAGE };
   if (!activeVisit && !facts.isFieldWorkspace) return null;
-  // What the van holds is looked at later, with the stock.
+  // The van's stock is checked later, in the stock check.
   const gate = evaluateFieldSellGate({ assignedLocationId: activeVisit?.bagLocationId, unitCount: 1 });
   return gate.canSell ? null : { title: 'No Van Inventory', message: gate.message };
 }

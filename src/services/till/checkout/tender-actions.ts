@@ -36,7 +36,7 @@ export const payCash = preChecked(async (payment, cash: CashResult) => {
   const isPartial = amountReceived + creditApplied < chargeOf(payment);
   if (isPartial) {
     if (!isNamedCustomer(customer)) return refused('Partial payments are not allowed for this customer');
-    // The credit that is spent raises the balance as the new debt does.
+    // Spent store credit raises the balance just as new debt does, so both count against the limit.
     if (!(await withinCreditLimit(payment, customer, newCredit + creditApplied))) return { kind: 'stopped' };
     if (balanceByCheque && payment.chequesEnabled) {
       return { kind: 'needs_cheque', split: { cashReceived: amountReceived, creditApplied, chequeAmount: newCredit } };

@@ -80,7 +80,7 @@ async function readAll(storeId: string, showSoFar?: Show): Promise<RegisterProdu
   let products: RegisterProduct[] = [];
   async function read(ids: string[], progress: number): Promise<void> {
     const next = await readRegisterProducts(storeId, ids);
-    // Now, so that the first letter typed finds them ready.
+    // Build the search keys now, so that the first keystroke is fast.
     next.forEach(searchTextOf);
     products = products.concat(next);
     if (products.length > 0 && progress < 1) showSoFar?.(products, progress);
@@ -101,7 +101,7 @@ async function readTouched(storeId: string, known: readonly RegisterProduct[], i
   if (ids.length === 0) return known;
   const fresh = new Map((await readRegisterProducts(storeId, ids)).map((product) => [product.id, product]));
   const touched = new Set(ids);
-  // Each stays in its place, so that two of one name don't change places under the cashier's finger.
+  // Keep the existing order, or two products with the same name could swap places during a tap.
   const products: RegisterProduct[] = [];
   let isRenamed = false;
   for (const product of known) {
@@ -115,14 +115,14 @@ async function readTouched(storeId: string, known: readonly RegisterProduct[], i
     products.push(replacement);
     isRenamed ||= replacement.name !== product.name;
   }
-  // A sale changes stock alone, and the next customer must not wait for a sorting.
+  // A sale changes only stock, so skip the sort and keep the register fast.
   return isRenamed || fresh.size > 0 ? products.concat([...fresh.values()]).sort(byName) : products;
 }
 
 async function bringCartUpToDate(products: readonly RegisterProduct[], storeId: string): Promise<void> {
   await partnerPricingSettled();
   const cart = useCartStore.getState();
-  // What is being paid for must not change under the payment.
+  // Prices and stock in the cart must not change while a payment is open.
   if (cart.paymentProcessing || cart.storeId !== storeId || cart.items.length === 0) return;
   applyCatalogPrices(products);
   const inCart = new Set(cart.items.map((line) => line.product_id));
@@ -132,12 +132,12 @@ async function bringCartUpToDate(products: readonly RegisterProduct[], storeId: 
 
 let wantedScopeKey: string | null = null;
 
-/** The outlet and the rules under which the products in memory were read; null when they can't be built on. */
+/** The outlet and settings under which the products in memory were read; null forces a full reload. */
 let readUnder: string | null = null;
 
 async function readFromFloor(storeId: string, showSoFar?: Show): Promise<readonly RegisterProduct[]> {
   const before = readUnder;
-  // The notes can be taken once only: should this reading fail, the next one must be whole.
+  // The list of changed products is consumed here, so if this read fails the next must be a full one.
   readUnder = null;
   const touched = await takeTouchedProductIds();
   const rules = `${storeId},${await readRules(storeId)}`;
@@ -173,7 +173,7 @@ async function refresh(scope: CatalogScope): Promise<void> {
 let running: Promise<unknown> = Promise.resolve();
 let waiting: { scopeKey: string; done: Promise<void> } | null = null;
 
-/** Loads run one after the other, so a later one always wins; those that wait together become one. */
+/** Loads run in sequence, so the latest always wins; loads that are waiting are merged into one. */
 export function loadRegisterCatalog(scope: CatalogScope): Promise<void> {
   const scopeKey = catalogScopeKey(scope);
   wantedScopeKey = scopeKey;
@@ -187,7 +187,7 @@ export function loadRegisterCatalog(scope: CatalogScope): Promise<void> {
   return done;
 }
 
-/** The product that a scanner means. While the goods are still coming in, the database is asked. */
+/** The product for a scanned code. While the catalog is still loading, it is read from the database. */
 export async function findScannedProduct(scope: CatalogScope, code: string): Promise<RegisterProduct | undefined> {
   const { scopeKey, products, progress } = useRegisterCatalog.getState();
   if (scopeKey === catalogScopeKey(scope) && progress === null) return findByCode(products, code);

@@ -46,7 +46,7 @@ function whyNoMore(product: StockedProduct, unit: Unit): string {
   return refusal ? `${product.name}: ${refusal}.` : `No more ${product.name} in stock.`;
 }
 
-/** One more of the default unit, or the rest of a loose good. Answers why not, or null. */
+/** Adds one of the default unit, or what is left of a loose good. Returns the reason for a refusal, or null. */
 export function addDefaultUnit(product: StockedProduct): string | null {
   if (!isSoldAtTill(product)) return `${product.name} is not sold at the till.`;
   const sellOption = product.default_sell_option ?? null;

@@ -22,9 +22,9 @@ export function searchTextOf(product: Searchable): string {
   return text;
 }
 
-/** The product that a scanner means. */
+/** The product for a scanned code. */
 export function findByCode<P extends Searchable>(products: readonly P[], code: string): P | undefined {
-  // Caps Lock turns a scanner's letters round, too.
+  // Caps Lock also inverts the case of a scanner's letters.
   const upper = code.toUpperCase();
   const spellings = barcodeSpellings(upper);
   return (
@@ -41,7 +41,7 @@ function holdsAll(text: string, parts: string[]): boolean {
   return true;
 }
 
-/** Products that hold every word: those whose name begins so first, then those where each word begins one. */
+/** Products that match every word: names that start with the search first, then matches at the start of words. */
 export function searchCatalog<P extends Searchable>(products: readonly P[], query: string): readonly P[] {
   const words = plain(query).split(/\s+/).filter(Boolean).map(shortestSpelling);
   if (words.length === 0) return products;

@@ -19,12 +19,12 @@ type PauseResult = { ok: true; session: ParkedTillSession } | { ok: false; reaso
 
 let closePaymentSheet: (() => void) | null = null;
 
-/** The open payment sheet says here how to close it; pausing the sale does so. */
+/** The open payment sheet registers its close function here; pausing the sale calls it. */
 export function setTillPaymentCloser(close: (() => void) | null): void {
   closePaymentSheet = close;
 }
 
-/** Who stands at the till, and where. */
+/** The current cashier and outlet. */
 export function tillContext(): TillOwner | null {
   const { user, currentStoreId } = useAuthStore.getState();
   const storeId = useCartStore.getState().storeId ?? currentStoreId;

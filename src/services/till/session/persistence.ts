@@ -15,7 +15,7 @@ function readAgain(key: string | null): void {
   if (key === CART_STORAGE_KEY && !isTillPaymentProcessing()) void useCartStore.persist.rehydrate();
 }
 
-/** All tabs show one till: else a forgotten tab would bring back a sale that another has long been paid for. */
+/** All tabs share one cart, or a forgotten tab would bring back a sale already paid in another. */
 export function watchTillStorage(): void {
   durableKeyRestored.subscribe(readAgain);
   globalThis.window?.addEventListener('storage', ({ key }) => readAgain(key));

@@ -38,7 +38,7 @@ async function vanStockOf(productIds: string[], { storeId, userId }: TillOwner):
   ]);
 }
 
-/** What has changed while the sale waited. What can't be read stays as it was parked. */
+/** Refreshes what may have changed while the sale was parked. What can't be read keeps its parked value. */
 async function readAfresh(session: ParkedTillSession) {
   const { storeId } = session;
   const sale = await withoutEndedVisit(parkedSaleOf(session), session);
@@ -53,14 +53,14 @@ async function readAfresh(session: ParkedTillSession) {
 
 const findOwn = (id: string) => sessionsFor(tillContext()).find((session) => session.id === id);
 
-/** A sale that is on the till takes the place of the resumed one, under `liveCustomerName`. */
+/** A sale already on the till is parked in place of the resumed one, under `liveCustomerName`. */
 export async function resumeParkedTill(id: string, liveCustomerName?: string | null): Promise<ResumeResult> {
   if (!tillContext()) return { ok: false, reason: 'no-context' };
   const session = findOwn(id);
   if (!session) return { ok: false, reason: 'not_found' };
   const { sale, products, stock, partnerPricing } = await readAfresh(session);
 
-  // From here on nothing waits, so neither sale is ever in no place, and a second press finds nothing to resume.
+  // No await from here on: neither sale can be lost between the two stores, and a second press finds nothing.
   if (!findOwn(id)) return { ok: false, reason: 'not_found' };
   if (useCartStore.getState().paymentProcessing) return { ok: false, reason: 'processing' };
   const swapped = liveTillHasWork();

@@ -32,7 +32,7 @@ interface ReceiptSheetProps {
   onAirPrint(): void;
 }
 
-/** An Enter that bounced must not take the change off the screen before it has been read. */
+/** A double press of Enter must not close the receipt before the change due has been read. */
 const READ_CHANGE_MS = 400;
 
 /** Scanning the next customer's first item puts the receipt away, in time for the register to hear the whole code. */

@@ -6,7 +6,7 @@ import type { CompletedSaleRecord } from '#services/till/checkout/types.ts';
 
 type Printing = typeof import('#services/printing/sale-receipt.ts');
 
-/** The sale just made, and its way onto paper. Nothing here is waited for by the next sale. */
+/** The sale just made, and printing it. The next sale never waits for the printer. */
 export function useReceipt() {
   const [sale, setSale] = useState<CompletedSaleRecord | null>(null);
   const [printingId, setPrintingId] = useState<string | null>(null);

@@ -14,7 +14,7 @@ const ARROWS: Record<string, number> = { ArrowDown: 1, ArrowUp: -1 };
 
 const BARCODE_MESSAGE = 'That looks like a barcode, not an amount. Close this to add more items.';
 
-/** What becomes of too much or too little money. Only a named customer has an account to put it on. */
+/** Where an overpayment or a shortfall goes. Only a named customer has an account to put it on. */
 function AccountOptions({ checkout, cash, onChanged }: StepProps & { cash: CashEntryState; onChanged(): void }) {
   const { result, options, sale, due } = cash;
   const over = result.amountReceived - due;
@@ -68,7 +68,7 @@ function outcomeOf({ result, due }: CashEntryState, named: boolean, currency: st
   return { label: 'Change', cents: result.change, tone, detail: kept.filter(Boolean).join(' · ') };
 }
 
-/** Whatever was pressed last in the sheet, a digit is the amount. */
+/** A digit goes into the amount, whichever control has the focus. */
 function useDigitsGoTo(field: RefObject<HTMLInputElement | null>): void {
   useEffect(() => {
     const sheet = field.current?.closest<HTMLElement>('[role=dialog]');
@@ -98,7 +98,7 @@ export function CashTenderPanel({ checkout }: StepProps) {
     checkout.setError(BARCODE_MESSAGE);
   });
 
-  // An amount that nobody typed stands selected, so that the first digit replaces it.
+  // A prefilled amount is selected, so that the first digit replaces it.
   const suggested = typed === null ? formatAmount(result.amountReceived) : null;
   const shown = suggested ?? formatMoneyInput(typed ?? '');
   useLayoutEffect(() => {

@@ -28,7 +28,7 @@ export function useCashEntry({ payment, credit }: Checkout) {
     chosen: matching.find(({ kind }) => kind === picked?.kind) ?? matching[0],
     result: settleCash(sale, { ...options, amountReceived }),
     setOption: (change: Partial<typeof NO_OPTIONS>) => setOptions({ ...options, ...change }),
-    /** Called later, it brings back the amount as it is now. */
+    /** Keep this function and call it later to restore the amount of this render. */
     restore() {
       setTyped(typed);
       setPicked(picked);
