@@ -58,6 +58,7 @@ export async function reprintOrderReceipt(order: SalesDetail): Promise<void> {
     payment_method: order.paymentMethod,
     payment_reference: sale.payment_ref,
     status: order.paymentStatus,
+    fulfillment_status: order.fulfillmentStatus,
     metadata: { customer_name: order.customerName, ...order.metadata },
     items: sale.items.map((line) => ({ ...line, product_name: line.product_name ?? 'Item' })),
   };

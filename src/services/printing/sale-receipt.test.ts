@@ -5,7 +5,8 @@ import { usePrinterSetupPrompt } from '#stores/printer-setup-store.ts';
 import { cashReceipt, DRAWER_KICK } from '#tests/sample-receipts.ts';
 import { useStockedOutlet } from '#tests/stocked-outlet.ts';
 import { enhancedPrinterService } from './printer-service.ts';
-import { printSaleReceipt } from './sale-receipt.ts';
+import { formatReceipt } from './receipt/formatter.ts';
+import { printSaleReceipt, receiptOf } from './sale-receipt.ts';
 
 useStockedOutlet();
 afterEach(() => vi.unstubAllGlobals());
@@ -43,4 +44,17 @@ test("prints a sale under its outlet's name and day, and opens the drawer for ca
   expect(jobs.map((job) => job.includes(DRAWER_KICK))).toEqual([true, false, false]);
   expect(jobs[0]).toMatch(/Adum Provisions.*Kumasi.*Ama Walkington.*Date: 06 Jan 2025/s);
   expect(useToastStore.getState().message).toBe('Receipt sent to the printer.');
+});
+
+const later = { fulfillment_mode: 'deliver_later', fulfillmentStatus: 'placed' };
+
+test.each([
+  ['goods taken now', { metadata: { fulfillment_mode: 'take_now' } }, 'COMPLETED'],
+  ['a paid order for later', { metadata: later }, 'TO BE DELIVERED'],
+  ['an unpaid order for later', { metadata: later, status: 'pending' }, 'PENDING'],
+  ['an order that has since been delivered', { metadata: later, fulfillment_status: 'delivered' }, 'COMPLETED'],
+])('the status line of %s', async (_, fields, status) => {
+  const { transaction, items } = cashReceipt();
+  const { receipt } = await receiptOf({ ...transaction, items, store_id: 'adum', ...fields });
+  expect(formatReceipt(receipt, '58mm').plainText).toMatch(new RegExp(`^Status: +${status}$`, 'm'));
 });

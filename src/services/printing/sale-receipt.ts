@@ -7,6 +7,7 @@ import { loadReceiptFiscalOptions, noteStampPrinted } from '#services/sales/fisc
 import {
   buildReceiptAppInfo,
   buildReceiptCustomerInfo,
+  buildReceiptStatus,
   buildReceiptType,
   type ReceiptSale,
   resolveReceiptPhone,
@@ -28,7 +29,7 @@ export async function receiptOf(sale: PrintableSale): Promise<{ receipt: Receipt
   ]);
   const receipt = {
     store: generateStoreInfo({ name: 'Store', ...store, phone: await resolveReceiptPhone(store) }),
-    transaction: sale,
+    transaction: { ...sale, status: buildReceiptStatus(sale) },
     items: sale.items,
     customer: buildReceiptCustomerInfo(sale),
     receiptType: buildReceiptType(sale),

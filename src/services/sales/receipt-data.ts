@@ -1,4 +1,5 @@
 // The parts of a receipt that are not simply copied from the sale.
+import { parseStage } from '#lib/fulfillment-stage.ts';
 import { nonNegativeCents } from '#lib/money.ts';
 import { asRecord, firstText } from '#lib/values.ts';
 import { isDesktopHost } from '#platform/runtime.ts';
@@ -17,6 +18,8 @@ export interface ReceiptSale {
   total_amount_cents?: number | null;
   customer_phone?: Text;
   customer_email?: Text;
+  /** The order's current stage, where the caller knows it. The metadata's may be older. */
+  fulfillment_status?: Text;
 }
 
 export interface ReceiptCustomerInfo {
@@ -92,6 +95,15 @@ export function buildReceiptType(sale: ReceiptSale, isProforma = false): string 
   const isOrder = !isCounterSale || comesLater || ORDER_KEYS.some((key) => firstText(meta[key]));
   const given = firstText(meta.receiptType, meta.receipt_type, meta.documentType, meta.document_type);
   return given ?? (isOrder ? 'Order Receipt' : 'Sales Receipt');
+}
+
+/** A sale's status is its payment's. On an order that is still to come, "completed" would read as handed over. */
+export function buildReceiptStatus(sale: ReceiptSale & { status: string }): string {
+  const meta = asRecord(sale.metadata);
+  const mode = firstText(meta.fulfillmentMode, meta.fulfillment_mode, asRecord(meta.source).fulfillment_mode);
+  const stage = parseStage(firstText(sale.fulfillment_status, meta.fulfillmentStatus, meta.fulfillment_status));
+  const isAwaited = isDeliverLaterMode(mode) && stage !== 'delivered' && meta.type !== 'return';
+  return sale.status === 'completed' && isAwaited ? 'to be delivered' : sale.status;
 }
 
 const MOVEMENT_LINES = {
