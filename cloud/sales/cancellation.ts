@@ -1,4 +1,5 @@
 import { seededUuid } from '#lib/ids.ts';
+import { shortRefundIdForSale } from '#lib/short-supply.ts';
 import { asRecord } from '#lib/values.ts';
 import type { Cloud } from '../core/cloud.ts';
 import { conflict } from '../core/refusal.ts';
@@ -26,8 +27,9 @@ export function coveredCents(cloud: Cloud, sale: Sale): number {
     cod: sale.amount_paid_cents + charged,
   };
   // What was packed short has been given back already.
+  const refund = cloud.db.find('sale_returns', { id: shortRefundIdForSale(sale.id), status: 'completed' });
   return Math.min(
-    sale.total_cents - sale.short_supply_goods_cents,
+    sale.total_cents - Math.max(sale.short_supply_goods_cents, refund?.total_refund_cents ?? 0),
     byMethod[sale.payment_method] ?? Math.max(paidOrTotal, atTill),
   );
 }

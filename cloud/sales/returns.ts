@@ -1,4 +1,5 @@
 import { seededUuid } from '#lib/ids.ts';
+import { isShortRefund, shortRefundIdForSale } from '#lib/short-supply.ts';
 import { asRecord, firstNumber, firstText, type JsonRecord } from '#lib/values.ts';
 import type { Cloud } from '../core/cloud.ts';
 import { conflict } from '../core/refusal.ts';
@@ -37,13 +38,22 @@ function quantitiesOf(lines: JsonRecord[]): Map<unknown, number> {
 const soldOf = (cloud: Cloud, saleId: string) =>
   quantitiesOf(cloud.db.where('transaction_items', { transaction_id: saleId, deleted_at: null }));
 
+/** The refund for goods that were packed short brings none back. */
 const returnedOf = (cloud: Cloud, saleId: string) =>
   quantitiesOf(
     cloud.db.all(
       `SELECT line.* FROM sale_returns r JOIN transaction_items line ON line.transaction_id = r.id
-       WHERE r.sale_id = ? AND r.status = 'completed' AND line.deleted_at IS NULL`,
+       WHERE r.sale_id = ? AND r.id <> ? AND r.status = 'completed' AND line.deleted_at IS NULL`,
       saleId,
+      shortRefundIdForSale(saleId),
     ),
+  );
+
+const neverSuppliedOf = (cloud: Cloud, saleId: string) =>
+  quantitiesOf(
+    cloud.db
+      .where('sale_items', { sale_id: saleId, deleted_at: null })
+      .map((line) => ({ ...line, base_quantity: null, quantity: line.unavailable_selected_quantity })),
   );
 
 export function returnState(cloud: Cloud, saleId: string): 'refunded' | 'partially_refunded' | null {
@@ -85,10 +95,11 @@ export function assertReturnable(cloud: Cloud, storeId: string, transaction: Jso
   if (lines.length === 0) throw conflict('This return names no item of the sale.', 'MISSING_ORIGINAL_LINE');
 
   const [sold, returned] = [soldOf(cloud, original.id), returnedOf(cloud, original.id)];
+  const missing = isShortRefund(transaction) ? null : neverSuppliedOf(cloud, original.id);
   for (const [goods, quantity] of quantitiesOf(lines)) {
     const soldQuantity = sold.get(goods);
     if (soldQuantity === undefined) throw conflict('This item was not part of the sale.', 'MISSING_ORIGINAL_LINE');
-    if (quantity + (returned.get(goods) ?? 0) > soldQuantity + TOLERANCE) {
+    if (quantity + (returned.get(goods) ?? 0) > soldQuantity - (missing?.get(goods) ?? 0) + TOLERANCE) {
       throw conflict('More would be returned than was sold.', 'OVER_RETURN');
     }
   }

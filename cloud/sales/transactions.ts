@@ -1,6 +1,7 @@
 // What a till records: a sale, a later state of one, a void or a return. None of them moves stock or writes the
 // ledger: the till sends those rows itself.
 
+import { isShortRefund } from '#lib/short-supply.ts';
 import { asRecord, clamp, firstNumber, firstText, isFlagOn, type JsonRecord } from '#lib/values.ts';
 import type { Cloud } from '../core/cloud.ts';
 import { omit, pick } from '../core/input.ts';
@@ -185,6 +186,11 @@ export function saveTransaction(cloud: Cloud, store: Row<'stores'>, upload: Uplo
   if (!before && !isSale && !isVoid) assertReturnable(cloud, store.id, sent, lines);
   // A return that was refused and then undone on its device has nothing left to tell.
   if (!before && !isSale && isVoid) return;
+  // Two tills packed the order short. The first refund stands, and the second till is sent it.
+  if (before && !isVoid && isShortRefund(before)) {
+    save(cloud, 'transactions', { id: before.id }, { touch: true });
+    return;
+  }
 
   // Only an order can be edited. Goods that were handed over are corrected by a void or a return.
   const isHandedOver = cloud.db.get('sale_tenders', sent.id)?.take_now === 1;

@@ -1,4 +1,5 @@
 // What it is worth when an order is packed with less than was ordered. The device and the cloud reckon alike.
+import { seededUuid } from './ids.ts';
 import { roundQuantity } from './quantity.ts';
 import { asRecords, clamp, firstNumber, firstText, sumBy } from './values.ts';
 
@@ -8,6 +9,12 @@ interface OrderedLine {
   selected_quantity: number | null;
   subtotal_cents: number;
 }
+
+/** Every till that packs the order books its refund under this id, so it is one refund. */
+export const shortRefundIdForSale = (saleId: string): string => seededUuid(`tavo:short-supply-refund:${saleId}`);
+
+export const isShortRefund = ({ id, payment_ref }: { id?: unknown; payment_ref?: unknown }): boolean =>
+  typeof payment_ref === 'string' && id === shortRefundIdForSale(payment_ref);
 
 /** A line that `decided` does not name is supplied in full. */
 export function planShortSupply(totalCents: number, ordered: readonly OrderedLine[], decided: unknown) {

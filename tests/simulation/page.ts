@@ -27,6 +27,7 @@ export { recordCustomerSettlement } from '#services/sales/allocations/customer-p
 export { resolveDefaultAllocationLines } from '#services/sales/allocations/debt-lines.ts';
 export { cancelUnpaidOrder } from '#services/sales/cancellation/cancel-order.ts';
 export { voidSaleWithAccount } from '#services/sales/cancellation/void-with-account.ts';
+export { commitShortPick } from '#services/sales/fulfilment/short-pick.ts';
 export { writeSaleTransition } from '#services/sales/fulfilment/transition.ts';
 export { paymentService } from '#services/sales/payments/payment-service.ts';
 export { returnItems } from '#services/sales/returns/return-items.ts';

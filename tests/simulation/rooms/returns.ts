@@ -1,5 +1,6 @@
 // Sales that come back in parts or are voided, and orders that are cancelled, at tills that don't know of each other.
 // Which of two returns counts is the cloud's to say, so their stock and money are booked at closing time.
+import { shortRefundIdForSale } from '#lib/short-supply.ts';
 import { sumBy } from '#lib/values.ts';
 import { loosePayment } from '#tests/loose-payment.ts';
 import { GOODS, newId, pickCustomer, pickSale, short } from '../picks.ts';
@@ -14,6 +15,7 @@ interface Sold {
   phone: string | null;
   isOrder: boolean;
   isUndone: boolean;
+  isShort?: boolean;
   returns: { id: string; quantity: number; isSellable: boolean; method: string }[];
 }
 
@@ -104,6 +106,24 @@ const cancel: Plan = async (till, dice, books) => {
   };
 };
 
+const packOneShort: Plan = async (till, dice, books) => {
+  const { page, storeId, userId: actorId } = till;
+  const { saleId, sold } = await pickSold(till, dice, books, (each) => each.isOrder);
+  const line = await page.db.first<{ id: string }>(
+    `SELECT line.id FROM sale_items line JOIN sales s ON s.id = line.sale_id
+     WHERE s.id = ? AND s.lifecycle_status = 'open' AND line.fulfilled_selected_quantity IS NULL`,
+    [saleId],
+  );
+  if (!sold || !line) return null;
+  const lines = [{ itemId: line.id, fulfilledSelectedQuantity: sold.quantity - 1 }];
+  return {
+    told: `finds one of ${short(saleId)} missing`,
+    act: () => page.commitShortPick({ saleId, storeId, actorId, lines, isMarketplace: false, online: till.line.isUp }),
+    proof: ['SELECT 1 FROM transactions WHERE id = ?', shortRefundIdForSale(saleId)],
+    book: () => Object.assign(sold, { isShort: true }),
+  };
+};
+
 function audit({ storeId, books, closing, compare }: Reckoning): void {
   for (const [saleId, sold] of books.section(ReturnBook)) {
     if (sold.storeId !== storeId) continue;
@@ -111,7 +131,13 @@ function audit({ storeId, books, closing, compare }: Reckoning): void {
       sold.phone && books.moveAccount(storeId, sold.phone, -quantity * sold.priceCents);
     compare(`the undoing of ${saleId} as`, closing('sale').get(saleId)?.payment_status === 'cancelled', sold.isUndone);
     if (sold.isOrder) {
-      if (sold.isUndone) credit(sold.quantity);
+      const refundId = shortRefundIdForSale(saleId);
+      const refund = closing('sale').get(refundId);
+      if (refund) books.otherSales.set(refundId, storeId);
+      // A cancellation that reaches the cloud first gives everything back, and the refund is refused.
+      if (refund || !sold.isUndone)
+        compare(`the refund of ${saleId} as`, refund?.total_cents, sold.isShort ? -sold.priceCents : undefined);
+      if (sold.isUndone) credit(sold.quantity - (refund ? 1 : 0));
       continue;
     }
     const { accepted = [], refused = [] } = Object.groupBy(sold.returns, ({ id }) =>
@@ -143,8 +169,10 @@ export const returns: Room = {
     'another return': takeBack,
     'void beside returns': voidSold,
     'order to cancel': sell(true),
+    'pack short': packOneShort,
     cancel,
   },
-  fairRefusals: /Cannot return|already been fully returned|Store credit needs a named customer/,
+  fairRefusals:
+    /Cannot return|already been fully returned|Store credit needs a named customer|already has a short-pick/,
   audit,
 };

@@ -37,11 +37,13 @@ import styles from './orders.module.css';
 const DOUBLE_PRESS_MS = 500;
 
 function ShortSupply({ order, currency }: { order: DeskOrder; currency: string }) {
-  const { shortSupplyGoodsCents: missing, shortRefundCents: refund } = order;
+  const { shortSupplyGoodsCents: missing, shortRefundCents, shortRefundedCents: booked } = order;
+  const refund = shortRefundCents - booked;
   if (!missing) return null;
   return (
     <Banner tone={refund > 0 ? 'warning' : undefined}>
       {`${formatCurrency(missing, currency)} not supplied.`}
+      {booked > 0 && ` A refund of ${formatCurrency(booked, currency)} is booked.`}
       {refund > 0 && ` The refund of ${formatCurrency(refund, currency)} is not recorded here.`}
     </Banner>
   );

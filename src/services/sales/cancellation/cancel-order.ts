@@ -25,6 +25,7 @@ import {
   writeOrderChange,
 } from '../fulfilment/order-rows.ts';
 import type { SalesRecord } from '../records/types.ts';
+import { loadReturnedMoney } from '../returns/returned-so-far.ts';
 import { type CancelResult, orderCancelRefusalMessage, validateCancelReason } from './cancel-words.ts';
 
 export const ORDER_CANCEL_ENTITY_TYPE = 'order_cancellations';
@@ -162,12 +163,15 @@ export async function undoRefusedCancellation(saleId: string, code: string): Pro
 /** Null when the cancellation gives nothing back. */
 export async function loadOrderCancelMoneyPreview(saleId: string): Promise<CancelMoneyPlan | null> {
   const { sale, transaction } = await readOrderRows(saleId);
+  const total = sale?.total_cents ?? transaction?.total_amount_cents ?? transaction?.total_cents;
+  // What was packed short has been given back already.
+  const givenBack = Math.max(sale?.short_supply_goods_cents ?? 0, (await loadReturnedMoney(saleId)).shortRefundCents);
   const plan = planCancelMoney({
     paymentMethod: sale?.payment_method ?? transaction?.payment_method,
     paymentStatus: transaction?.payment_status,
     buyerPaymentStatus: sale?.buyer_payment_status,
     amountPaidCents: sale?.amount_paid_cents,
-    totalCents: sale?.total_cents ?? transaction?.total_amount_cents ?? transaction?.total_cents,
+    totalCents: total && total - givenBack,
     ledgerRows: (await readSaleAccount(saleId)).rows,
   });
   return plan.returnedCents > 0 ? plan : null;

@@ -16,6 +16,7 @@ import {
 import { orderMoneyFigures, type WithLinkedDue, withLinkedPaymentMoney } from '../records/linked-money.ts';
 import { salesService } from '../records/sales-service.ts';
 import type { SalesRecord, SalesRecordQuery } from '../records/types.ts';
+import { loadReturnedMoney } from '../returns/returned-so-far.ts';
 import { shouldRunSalesHealers } from '../sync-capabilities.ts';
 import { shortSupplyRefundCents } from './short-pick.ts';
 import { fulfillmentStatusLabel } from './status-words.ts';
@@ -59,6 +60,7 @@ export async function loadDeskOrder(storeId: string, saleId: string) {
     ...order,
     collectableCents: await getOutstandingSalePaymentCents(saleId),
     shortRefundCents: await shortSupplyRefundCents(order, order.shortSupplyGoodsCents ?? 0),
+    shortRefundedCents: order.shortSupplyGoodsCents ? (await loadReturnedMoney(saleId)).shortRefundCents : 0,
   };
 }
 

@@ -2,9 +2,12 @@
 import { getRow, updateRow } from '#db/rows.ts';
 import { withDbTransaction } from '#db/transaction.ts';
 import type { LocalDb } from '#db/types.ts';
+import { seededUuid } from '#lib/ids.ts';
+import { formatShortOrderReference } from '#lib/order-reference.ts';
 import { planShortSupply } from '#lib/short-supply.ts';
 import { nowIso } from '#lib/time.ts';
 import { sumBy } from '#lib/values.ts';
+import { showInfo } from '#platform/alerts.ts';
 import { assertCanMutateOffline } from '#services/auth/session/offline-read-only.ts';
 import { apiClient } from '#services/cloud/api-client.ts';
 import { apiPath } from '#services/cloud/api-request.ts';
@@ -18,6 +21,8 @@ import { isCodSale } from '../allocations/ticket-due.ts';
 import { readDeliveryFieldsFromSource } from '../delivery-fields.ts';
 import { salesService } from '../records/sales-service.ts';
 import type { SalesDetail, SalesRecord } from '../records/types.ts';
+import { bookShortRefund } from '../returns/short-refund.ts';
+import { SALE_TABLES } from '../transactions/stored-sale.ts';
 import { detailsOf, inBothStyles, ORDER_TABLES, readOrderRows, writeOrderChange } from './order-rows.ts';
 
 export interface ShortPickLine {
@@ -86,10 +91,13 @@ async function putBackMissingGoods(db: LocalDb, sale: SalesDetail, plan: Plan, a
   const details = detailsOf(await readOrderRows(sale.id, db));
   const source = readDeliveryFieldsFromSource(details);
   if (!source.stock_captured_at) return;
-  for (const [index, { productId, conversionFactor }] of sale.items.entries()) {
+  for (const [index, { id, productId, conversionFactor }] of sale.items.entries()) {
     const delta = (plan.lines[index]?.unavailable_selected_quantity ?? 0) * conversionFactor;
-    if (!productId || delta === 0) continue;
+    // Two tills may both find the goods missing.
+    const adjustmentId = seededUuid(`tavo:short-supply-stock:${id}`);
+    if (!productId || delta === 0 || (await getRow('inventory_adjustments', adjustmentId, db))) continue;
     const movement = {
+      adjustmentId,
       storeId: sale.storeId,
       productId,
       delta,
@@ -144,17 +152,27 @@ export async function commitShortPick(pick: ShortPick): Promise<{ quote: ShortPi
     const plan = planShortSupply(sale.totalCents, sale.itemRows, lines);
     await record(db, pick, sale, plan);
     const { isShort, anythingShips } = plan;
-    return {
+    const cents = await shortSupplyRefundCents(sale, plan.shortCents, db);
+    // A cancelled order leaves the takings whole, and the money of a marketplace order is not the till's to give.
+    const isToBook = cents > 0 && anythingShips && !isMarketplace;
+    const tender = isToBook ? await bookShortRefund(db, { storeId, saleId, cashierId: pick.actorId, cents }) : null;
+    const quote = {
       isMarketplace,
       isShort,
       anythingShips,
       prepaid: sale.buyerPaid,
-      refundCents: await shortSupplyRefundCents(sale, plan.shortCents, db),
+      refundCents: isToBook && !tender ? 0 : cents,
       remainingDueCents: Math.max(0, leftToPay(sale, plan.shortCents)),
     };
+    return { quote, tender };
   };
-  const changed = [...ORDER_TABLES, 'sale_items', 'order_items'] as const;
-  return {
-    quote: await withDbTransaction(decide, { changed, reason: 'short-pick', label: `commitShortPick:${saleId}` }),
-  };
+  const changed = [...ORDER_TABLES, ...SALE_TABLES, 'order_items'] as const;
+  const label = `commitShortPick:${saleId}`;
+  const { quote, tender } = await withDbTransaction(decide, { changed, reason: 'short-pick', label });
+  // Told only "Refund", the packer would pay it from the drawer as well.
+  if (tender && tender.method !== 'cash') {
+    const way = tender.needsProvider ? 'goes back through the payment provider' : 'goes to finance review';
+    showInfo('Hand back no cash', `The refund for order #${formatShortOrderReference(saleId)} ${way}.`);
+  }
+  return { quote };
 }

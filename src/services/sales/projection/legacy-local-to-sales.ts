@@ -21,6 +21,8 @@ interface Options {
 
 const RETURN_STATUS = `iif(${IS_CALLED_OFF}, 'failed', 'completed')`;
 
+const REFUND_CENTS = 'abs(COALESCE(t.total_amount_cents, t.total_cents))';
+
 const AWAITS_STAGE = `lower(trim(COALESCE(s.fulfillment_status, ''))) IN ('', '${NOT_REQUIRED}')
   AND lower(s.origin_platform) = 'pos' AND NOT s.${SQL_SALE_IS_UNDONE}
   AND COALESCE(
@@ -30,17 +32,19 @@ const AWAITS_STAGE = `lower(trim(COALESCE(s.fulfillment_status, ''))) IN ('', '$
 /** The plus keeps SQLite from walking the outlet's index instead of the slice. */
 const DUE_IN_SLICE = `SELECT t.id FROM transactions t LEFT JOIN sales s ON s.id = t.id
   WHERE t.rowid BETWEEN ? AND ? AND +t.store_id = ? AND t.deleted_at IS NULL AND iif(s.id IS NULL,
-    NOT EXISTS (SELECT 1 FROM sale_returns r WHERE r.id = t.id AND r.status = ${RETURN_STATUS}), ${AWAITS_STAGE})`;
+    NOT EXISTS (SELECT 1 FROM sale_returns r WHERE r.id = t.id AND r.status = ${RETURN_STATUS}
+      AND r.total_refund_cents = ${REFUND_CENTS}), ${AWAITS_STAGE})`;
 
 /** As a sale, a return would count as a ticket and come off the takings twice. */
 const WRITE_RETURNS = `INSERT INTO sale_returns (id, store_id, sale_id, status, total_refund_cents, created_at, updated_at)
   SELECT t.id, t.store_id, COALESCE(t.payment_ref, ${jsonOrEmpty('t.metadata')} ->> 'originalTransactionId', ''),
-    ${RETURN_STATUS}, abs(COALESCE(t.total_amount_cents, t.total_cents)), t.created_at, t.updated_at
+    ${RETURN_STATUS}, ${REFUND_CENTS}, t.created_at, t.updated_at
   FROM transactions t
   WHERE t.id IN ${SQL_LIST} AND +t.store_id = ? AND t.deleted_at IS NULL AND (${IS_RETURN} OR t.total_cents < 0)
     AND NOT EXISTS (SELECT 1 FROM sales WHERE id = t.id)
-  ON CONFLICT (id) DO UPDATE SET status = excluded.status, refund_status = NULL, updated_at = excluded.updated_at
-    WHERE status <> excluded.status`;
+  ON CONFLICT (id) DO UPDATE SET status = excluded.status, refund_status = NULL, updated_at = excluded.updated_at,
+    total_refund_cents = excluded.total_refund_cents
+    WHERE status <> excluded.status OR total_refund_cents <> excluded.total_refund_cents`;
 
 const COPIED = `product_id, product_name, quantity, conversion_factor, selected_uom_id, selected_uom_name,
   selected_uom_abbreviation, unit_price_cents, subtotal_cents, tax_cents, version, deleted_at, metadata`;

@@ -73,9 +73,9 @@ interface Totals {
   items: number;
 }
 
-/** A voided sale is out of the totals whole, so what had come back of it must not be taken off again. */
-const IS_OF_VOIDED_SALE = `EXISTS (SELECT 1 FROM transactions sold
-  WHERE sold.id = t.payment_ref AND sold.payment_status = 'cancelled')`;
+/** A voided or cancelled sale is out of the totals whole, so what had come back of it must not be taken off again. */
+const IS_OF_VOIDED_SALE = `EXISTS (SELECT 1 FROM transactions sold LEFT JOIN sales s ON s.id = sold.id
+  WHERE sold.id = t.payment_ref AND 'cancelled' IN (sold.payment_status, s.lifecycle_status))`;
 
 async function loadReturnNets(db: LocalDb, query: SalesRecordQuery): Promise<Totals> {
   const { where, params } = scopeFilter(query, LEGACY.time);

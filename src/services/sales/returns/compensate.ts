@@ -4,6 +4,7 @@ import type { Row } from '#db/schema/index.ts';
 import { withDbTransaction, withSavepoint } from '#db/transaction.ts';
 import type { LocalDb } from '#db/types.ts';
 import { attempt } from '#lib/attempt.ts';
+import { isShortRefund } from '#lib/short-supply.ts';
 import { nowIso } from '#lib/time.ts';
 import { asRecord, firstNumber } from '#lib/values.ts';
 import { recordCreditTransaction } from '#services/customers/ledger.ts';
@@ -31,6 +32,7 @@ export async function takeStoreCreditBack(db: LocalDb, row: Row<'transactions'>,
 }
 
 async function refreshSale(db: LocalDb, row: Row<'transactions'>): Promise<void> {
+  if (isShortRefund(row)) return;
   const sale = await getRow('sales', returnedSaleIdOf(row), db);
   const versionThen = firstNumber(asRecord(row.metadata).saleVersion) ?? Infinity;
   // A newer copy is the cloud's, which never counted this return and may count some that have not arrived here.

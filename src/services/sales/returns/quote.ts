@@ -47,7 +47,7 @@ export function findSaleLine(lines: readonly SaleLine[], { itemId, productId }: 
 
 export const destinationOf = (condition: string) => (condition === 'sellable' ? 'current_outlet_floor' : 'isolation');
 
-function quoteLine(line: SaleLine, returnQuantity: number, item: RequestedReturnItem) {
+export function quoteLine(line: SaleLine, returnQuantity: number, item: RequestedReturnItem) {
   const condition = item.condition ?? 'sellable';
   const share = (cents: number) => allocateCents(cents, returnQuantity, line.selectedQuantity);
   return {

@@ -4,6 +4,7 @@ import { withDbTransaction } from '#db/transaction.ts';
 import type { LocalDb } from '#db/types.ts';
 import { newSyncUuid } from '#lib/ids.ts';
 import { nowIso } from '#lib/time.ts';
+import type { JsonRecord } from '#lib/values.ts';
 import { assertCanMutateOffline } from '#services/auth/session/offline-read-only.ts';
 import { isOnAccountMethod } from '#services/customers/cod-rules.ts';
 import { recordCreditTransaction } from '#services/customers/ledger.ts';
@@ -33,15 +34,19 @@ export interface NewReturn {
   reason: string;
 }
 
-/** New goods for old ones leave what is owed as it is. */
-const clearedCentsOf = (quote: ReturnQuote) =>
-  quote.tender.method === 'replacement' ? 0 : quote.outstandingReductionCents;
+type Refund = Pick<
+  ReturnQuote,
+  'tender' | 'lines' | 'totalRefundCents' | 'merchandiseRefundCents' | 'taxCreditCents' | 'outstandingReductionCents'
+>;
 
-function returnRow(
-  input: NewReturn,
+/** New goods for old ones leave what is owed as it is. */
+const clearedCentsOf = (quote: Refund) => (quote.tender.method === 'replacement' ? 0 : quote.outstandingReductionCents);
+
+export function returnRow(
+  input: Pick<NewReturn, 'id' | 'cashierId' | 'reason'>,
   sale: ReturnableSale,
-  quote: ReturnQuote,
-  saleVersion?: number,
+  quote: Refund,
+  details: JsonRecord,
 ): TransactionWithItems {
   const [id, now] = [input.id ?? newSyncUuid(), nowIso()];
   const { tender, lines, totalRefundCents, merchandiseRefundCents } = quote;
@@ -57,7 +62,7 @@ function returnRow(
     escrowPath: tender.escrowPath,
     outstandingReductionCents: clearedCentsOf(quote),
     reason: input.reason,
-    saleVersion,
+    ...details,
   };
   const row: Row<'transactions'> = {
     id,
@@ -97,6 +102,12 @@ function returnRow(
     ),
   );
   return { ...row, items };
+}
+
+export async function storeReturn(db: LocalDb, row: TransactionWithItems): Promise<void> {
+  await insertRow('transactions', row, db);
+  await upsertRows('transaction_items', row.items, db);
+  await queueTransaction(db, row, { operation: 'create', idempotencyKey: row.id });
 }
 
 async function creditAccount(db: LocalDb, row: TransactionWithItems, saleId: string, clearedCents: number) {
@@ -146,10 +157,8 @@ export function returnItems(input: NewReturn): Promise<ReturnQuote> {
     });
     if (!quote.ok) throw new Error(quote.message);
 
-    const row = returnRow(input, sale, quote, (await getRow('sales', sale.id, db))?.version);
-    await insertRow('transactions', row, db);
-    await upsertRows('transaction_items', row.items, db);
-    await queueTransaction(db, row, { operation: 'create', idempotencyKey: row.id });
+    const row = returnRow(input, sale, quote, { saleVersion: (await getRow('sales', sale.id, db))?.version });
+    await storeReturn(db, row);
     await moveReturnStock(db, row, 'record');
     await creditAccount(db, row, sale.id, clearedCentsOf(quote));
     await refreshOriginalReturnStatus(sale.id, db);

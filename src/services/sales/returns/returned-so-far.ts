@@ -7,6 +7,7 @@ import { withDbTransaction } from '#db/transaction.ts';
 import type { LocalDb } from '#db/types.ts';
 import { nonNegativeCents } from '#lib/money.ts';
 import { roundQuantity } from '#lib/quantity.ts';
+import { isShortRefund } from '#lib/short-supply.ts';
 import { nowIso } from '#lib/time.ts';
 import { asRecord, firstNumber, firstText, sumBy } from '#lib/values.ts';
 import { isSaleCalledOff } from '../allocations/open-amounts.ts';
@@ -31,7 +32,8 @@ export async function getLocalReturnedQuantities(
   saleId: string,
   { db, excludeReturnId }: { db?: LocalDb; excludeReturnId?: string } = {},
 ): Promise<Map<string, number>> {
-  const ids = (await standingReturnsOf(saleId, db)).map(({ id }) => id).filter((id) => id !== excludeReturnId);
+  const returns = await standingReturnsOf(saleId, db);
+  const ids = returns.filter((row) => row.id !== excludeReturnId && !isShortRefund(row)).map(({ id }) => id);
   const sql = `SELECT * FROM transaction_items WHERE transaction_id IN ${SQL_LIST} AND deleted_at IS NULL`;
   const returned = new Map<string, number>();
   for (const line of await withLocalDb((db) => db.all<Row<'transaction_items'>>(sql, [listOf(ids)]), db)) {
@@ -43,8 +45,11 @@ export async function getLocalReturnedQuantities(
 }
 
 export async function loadReturnedMoney(saleId: string, db?: LocalDb) {
-  const returns = await standingReturnsOf(saleId, db);
+  const { short = [], returns = [] } = Object.groupBy(await standingReturnsOf(saleId, db), (row) =>
+    isShortRefund(row) ? 'short' : 'returns',
+  );
   return {
+    shortRefundCents: sumBy(short, (row) => Math.abs(row.total_cents)),
     refundedCents: sumBy(returns, (row) => Math.abs(row.total_cents)),
     clearedCents: sumBy(returns, (row) => nonNegativeCents(asRecord(row.metadata).outstandingReductionCents)),
   };
@@ -93,6 +98,8 @@ export function quoteBasisOf(sale: ReturnableSale): QuoteRequest {
   const received = sale.amountReceivedCents ?? sale.totalCents;
   const unsupplied = (sale.shortSupplyGoodsCents ?? 0) + (sale.shortSupplyShippingCents ?? 0);
   const totalCents = Math.max(0, sale.totalCents - unsupplied);
+  // The total is without the missing goods already. Their refund is larger only when two tills packed differently.
+  const overRefunded = Math.max(0, sale.returnedMoney.shortRefundCents - unsupplied);
   return {
     sale: {
       ...sale,
@@ -103,7 +110,7 @@ export function quoteBasisOf(sale: ReturnableSale): QuoteRequest {
       payoutStatus: hadPayout(sale) ? sale.payoutStatus : null,
     },
     priorReturnedByLine: Object.fromEntries(sale.items.map((item) => [item.id, item.returnedQuantity])),
-    alreadyRefundedCents: sale.returnedMoney.refundedCents,
+    alreadyRefundedCents: sale.returnedMoney.refundedCents + overRefunded,
     alreadyClearedCents: sale.returnedMoney.clearedCents,
   };
 }

@@ -7,3 +7,6 @@ export const IS_RETURN = `${jsonOrEmpty('t.metadata')} ->> 'type' IS 'return'`;
 export const IS_CALLED_OFF = `(t.payment_status IS 'cancelled' OR instr(COALESCE(t.notes, ''), '[rejected:') > 0)`;
 
 export const IS_STANDING_RETURN = `t.deleted_at IS NULL AND ${IS_RETURN} AND NOT ${IS_CALLED_OFF}`;
+
+/** The refund for goods that were packed short does not, and leaves its sale as it is. */
+export const BRINGS_GOODS_BACK = `json_array_length(${jsonOrEmpty('t.metadata')}, '$.returnedItems') IS NOT 0`;

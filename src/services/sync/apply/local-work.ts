@@ -2,7 +2,7 @@
 import type { LocalDb } from '#db/types.ts';
 import { asRecord, firstNumber, firstText, isFlagOn } from '#lib/values.ts';
 import { SQL_OPEN, SQL_QUEUE_ORDER, sqlOutboxStillSending } from '#services/outbox/rules.ts';
-import { IS_STANDING_RETURN } from '#services/sales/transactions/returns-sql.ts';
+import { BRINGS_GOODS_BACK, IS_STANDING_RETURN } from '#services/sales/transactions/returns-sql.ts';
 
 export interface UnsentMovement {
   adjustmentId: string | null;
@@ -71,6 +71,7 @@ export async function readLocalWork(db: LocalDb): Promise<LocalWork> {
   const changedHere = await db.all<{ id: string }>(
     `SELECT id FROM transactions WHERE synced = 0 AND upload_intent = 1
      UNION SELECT payment_ref FROM transactions t WHERE synced = 0 AND upload_intent = 1 AND ${IS_STANDING_RETURN}
+       AND ${BRINGS_GOODS_BACK}
      UNION ${salesOfUnsent('payment_allocations')} UNION ${salesOfUnsent('use_credit_allocations')}`,
   );
 

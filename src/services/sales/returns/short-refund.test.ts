@@ -1,0 +1,188 @@
+import { beforeEach, expect, test, vi } from 'vitest';
+import { getRow } from '#db/rows.ts';
+import { shortRefundIdForSale } from '#lib/short-supply.ts';
+import type { JsonRecord } from '#lib/values.ts';
+import * as alerts from '#platform/alerts.ts';
+import { readOutletStock } from '#services/inventory/stock-rows.ts';
+import { triggerForegroundSync } from '#services/outbox/triggers.ts';
+import { DEMO_PEOPLE, demoProductId } from '#tests/cloud.ts';
+import { loosePayment } from '#tests/loose-payment.ts';
+import { useSyncedDevice } from '#tests/synced-device.ts';
+import { wireReturns } from '../../../start/returns.ts';
+import { cancelUnpaidOrder, loadOrderCancelMoneyPreview } from '../cancellation/cancel-order.ts';
+import { voidSaleWithAccount } from '../cancellation/void-with-account.ts';
+import { evaluateOrderCancelEligibility } from '../fulfilment/cancel-eligibility.ts';
+import { loadDeskOrder } from '../fulfilment/order-desk.ts';
+import { commitShortPick } from '../fulfilment/short-pick.ts';
+import { captureDeliverySaleStock } from '../fulfilment/stock-capture.ts';
+import { writeSaleTransition } from '../fulfilment/transition.ts';
+import type { PaymentMethodId } from '../payments/methods.ts';
+import { paymentService } from '../payments/payment-service.ts';
+import { legacyLocalToSales } from '../projection/legacy-local-to-sales.ts';
+import { salesService } from '../records/sales-service.ts';
+import { returnItems } from './return-items.ts';
+
+vi.setConfig({ testTimeout: 60_000 });
+
+const { db, storeId, sync, setOnline, newDevice } = useSyncedDevice();
+const RICE = demoProductId('NP-101');
+const cashierId = DEMO_PEOPLE.abena.id;
+let customerId: string;
+let morning: Awaited<ReturnType<typeof read>>;
+
+async function read() {
+  const { totalRevenueCents: takings, totalTaxCents: tax } = await salesService.getSalesSummary({ storeId });
+  return { takings, tax, stock: await readOutletStock(db, storeId, RICE) };
+}
+
+/** Against the morning. */
+async function figures() {
+  const { takings, tax, stock } = await read();
+  const account = (await getRow('customers', customerId))?.credit_balance_cents;
+  return { takings: takings - morning.takings, tax: tax - morning.tax, stock: stock - morning.stock, account };
+}
+
+async function expectEverywhere(expected: Awaited<ReturnType<typeof figures>>) {
+  setOnline(true);
+  await sync();
+  expect(await figures()).toEqual(expected);
+  await newDevice();
+  expect(await figures()).toEqual(expected);
+}
+
+beforeEach(async () => {
+  wireReturns();
+  const sql = 'SELECT id FROM customers WHERE NOT is_default AND credit_balance_cents = 0';
+  customerId = (await db.first<{ id: string }>(sql))!.id;
+  morning = await read();
+});
+
+/** Five for 10000, 1000 of it tax. */
+async function book(method: PaymentMethodId = 'cash', more: JsonRecord = {}) {
+  const saleId = crypto.randomUUID();
+  const sums = { subtotal_cents: 10000, tax_cents: 1000 };
+  const cartItems = [{ product_id: RICE, product_name: 'Rice', quantity: 5, unit_price_cents: 2000, ...sums }];
+  const order = { store_id: storeId, cashier_id: cashierId, customer_id: customerId, fulfillmentMode: 'deliver_later' };
+  const metadata = { ...order, cartItems, ...sums, total_cents: 10000, ...more };
+  expect(
+    await paymentService.processPayment(loosePayment({ saleId, method, amount: 10000, currency: 'GHS', metadata })),
+  ).toMatchObject({ success: true });
+  return saleId;
+}
+
+const lineOf = async (saleId: string) => (await salesService.getSaleDetail(storeId, saleId))!.items[0]!.id;
+
+const advance = (saleId: string, stage: 'packed' | 'delivered') =>
+  writeSaleTransition({ saleId, storeId, actorId: cashierId, stage, push: { kind: 'outbox' } });
+
+async function supply(saleId: string, fulfilledSelectedQuantity: number) {
+  const lines = [{ itemId: await lineOf(saleId), fulfilledSelectedQuantity }];
+  const pick = { saleId, storeId, actorId: cashierId, lines, isMarketplace: false, online: false };
+  return (await commitShortPick(pick)).quote.refundCents;
+}
+
+async function packedShort(): Promise<string> {
+  const saleId = await book();
+  await supply(saleId, 3);
+  await advance(saleId, 'packed');
+  return saleId;
+}
+
+async function takeBack(saleId: string, returnQuantity: number) {
+  const items = [{ itemId: await lineOf(saleId), returnQuantity }];
+  return (await returnItems({ storeId, saleId, cashierId, items, reason: 'Other' })).totalRefundCents;
+}
+
+test('the refund comes off the takings at once, offline, and a return fetches only the rest', async () => {
+  setOnline(false);
+  const saleId = await packedShort();
+  const packed = { takings: 6000, tax: 600, stock: -3, account: 0 };
+  expect(await figures()).toEqual(packed);
+  await expectEverywhere(packed);
+  expect(await loadDeskOrder(storeId, saleId)).toMatchObject({ paymentStatus: 'completed', shortRefundedCents: 4000 });
+
+  await advance(saleId, 'delivered');
+  await expect(takeBack(saleId, 4)).rejects.toThrow('only 3 remaining');
+  expect(await takeBack(saleId, 3)).toBe(6000);
+  await expectEverywhere({ takings: 0, tax: 0, stock: 0, account: 0 });
+});
+
+test('two tills together return no more than was supplied', async () => {
+  const saleId = await packedShort();
+  await advance(saleId, 'delivered');
+  await takeBack(saleId, 2);
+  await sync();
+  await db.run('DELETE FROM transactions WHERE payment_ref = ? AND id <> ?', [saleId, shortRefundIdForSale(saleId)]);
+  await takeBack(saleId, 2);
+  await triggerForegroundSync();
+  await sync();
+  await newDevice();
+  expect(await figures()).toEqual({ takings: 2000, tax: 200, stock: -1, account: 0 });
+});
+
+test('a void takes only the rest off the takings', async () => {
+  await voidSaleWithAccount(await packedShort());
+  await expectEverywhere({ takings: 0, tax: 0, stock: 0, account: 0 });
+});
+
+test('a cancellation promises and credits only the rest', async () => {
+  const saleId = await packedShort();
+  await sync();
+  expect(evaluateOrderCancelEligibility((await loadDeskOrder(storeId, saleId))!).eligible).toBe(true);
+  expect(await loadOrderCancelMoneyPreview(saleId)).toMatchObject({ storeCreditCents: 6000 });
+  setOnline(false);
+  await cancelUnpaidOrder({ saleId, storeId, reason: 'Not needed', marketplace: false, online: false });
+  expect(await figures()).toMatchObject({ takings: 0 });
+  await expectEverywhere({ takings: 0, tax: 0, stock: 0, account: -6000 });
+});
+
+test.each([3, 1])('a second till that supplies %i books no second refund, and restocks nothing', async (supplied) => {
+  const saleId = await book();
+  const id = shortRefundIdForSale(saleId);
+  await captureDeliverySaleStock({ saleId, storeId, cashierId });
+  await supply(saleId, 3);
+  await sync();
+  // As on a till that has not heard of it.
+  setOnline(false);
+  await db.run('DELETE FROM transaction_items WHERE transaction_id = ?', [id]);
+  await db.run('DELETE FROM transactions WHERE id = ?', [id]);
+  await db.run('DELETE FROM sale_returns WHERE id = ?', [id]);
+  await db.run('UPDATE sale_items SET fulfilled_selected_quantity = NULL WHERE sale_id = ?', [saleId]);
+  await supply(saleId, supplied);
+  await legacyLocalToSales(db, storeId);
+  setOnline(true);
+  await sync();
+  await legacyLocalToSales(db, storeId);
+  expect(await getRow('sale_returns', id)).toMatchObject({ total_refund_cents: 4000 });
+  await expectEverywhere({ takings: 6000, tax: 600, stock: -3, account: 0 });
+});
+
+test.each<[PaymentMethodId, JsonRecord, number, { total_cents: number; payment_method: string } | null]>([
+  [
+    'cash',
+    { amountReceived: 6000, isPartial: true, newCredit: 4000 },
+    1,
+    { total_cents: -4000, payment_method: 'cash' },
+  ],
+  ['card', {}, 4, { total_cents: -2000, payment_method: 'card' }],
+  ['on_account', {}, 3, null],
+  ['cash', {}, 0, null],
+  ['cash', {}, 5, null],
+])('%s %j, with %i supplied, books %j', async (method, more, supplied, refund) => {
+  const told = vi.spyOn(alerts, 'showInfo').mockClear();
+  const saleId = await book(method === 'card' ? 'cash' : method, more);
+  await db.run('UPDATE sales SET payment_method = ? WHERE id = ?', [method, saleId]);
+  await supply(saleId, supplied);
+  await sync();
+  const sql = 'SELECT total_cents, payment_method FROM transactions WHERE payment_ref = ? AND total_cents < 0';
+  expect(await db.all(sql, [saleId])).toEqual(refund ? [refund] : []);
+  expect(told.mock.calls.map(([title]) => title)).toEqual(method === 'card' ? ['Hand back no cash'] : []);
+});
+
+test('a refund that cannot be booked leaves the order undecided', async () => {
+  const saleId = await book();
+  await db.run(`CREATE TEMP TRIGGER full BEFORE INSERT ON transaction_items BEGIN SELECT RAISE(ABORT, 'full'); END`);
+  await expect(supply(saleId, 3)).rejects.toThrow('full');
+  await db.run('DROP TRIGGER full');
+  expect(await supply(saleId, 3)).toBe(4000);
+});
