@@ -164,14 +164,13 @@ test.each<[PaymentMethodId, JsonRecord, number, { total_cents: number; payment_m
     1,
     { total_cents: -4000, payment_method: 'cash' },
   ],
-  ['card', {}, 4, { total_cents: -2000, payment_method: 'card' }],
+  ['card', { recordTenderRemainder: true }, 4, { total_cents: -2000, payment_method: 'card' }],
   ['on_account', {}, 3, null],
   ['cash', {}, 0, null],
   ['cash', {}, 5, null],
 ])('%s %j, with %i supplied, books %j', async (method, more, supplied, refund) => {
   const told = vi.spyOn(alerts, 'showInfo').mockClear();
-  const saleId = await book(method === 'card' ? 'cash' : method, more);
-  await db.run('UPDATE sales SET payment_method = ? WHERE id = ?', [method, saleId]);
+  const saleId = await book(method, more);
   await supply(saleId, supplied);
   await sync();
   const sql = 'SELECT total_cents, payment_method FROM transactions WHERE payment_ref = ? AND total_cents < 0';
