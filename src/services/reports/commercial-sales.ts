@@ -1,0 +1,169 @@
+// Every sale and return of a period, each once: from `sales`, and from `transactions` where that has no row.
+import { withLocalDb } from '#db/connection.ts';
+import { jsonOrEmpty } from '#db/json-sql.ts';
+import { sqliteOrderableTimestamp } from '#db/timestamps.ts';
+import type { LocalDb, SqlParams } from '#db/types.ts';
+import { attempt } from '#lib/attempt.ts';
+import { addCalendarDay, compareStoreInstantsDesc, listBusinessDates, paddedUtcWindow } from '#lib/calendar/index.ts';
+import { nonNegativeCents, wholeCents } from '#lib/money.ts';
+import { asRecord, clamp, firstText, type JsonRecord, statusWord } from '#lib/values.ts';
+import { creditAppliedCentsFromMetadata } from '#services/sales/part-paid.ts';
+import { IS_CALLED_OFF } from '#services/sales/transactions/returns-sql.ts';
+import { ORDER_REPORT_DEFAULT_MAX_ROWS, ORDER_REPORT_MAX_WINDOW_DAYS } from './limits.ts';
+import { findPaidOff, isPartPaid } from './paid-off.ts';
+
+export interface CommercialSale {
+  id: string;
+  placedAt: string;
+  cashierId: string | null;
+  cashierName: string;
+  customerName: string | null;
+  /** Goods before tax and discount. */
+  subtotalCents: number;
+  discountCents: number;
+  taxCents: number;
+  shippingCents: number;
+  /** Goods and tax less discount, without delivery. Never negative. */
+  totalCents: number;
+  paymentMethod: string;
+  storeFundsStatus: string;
+  lifecycleStatus: string;
+  amountPaidCents: number;
+  creditAppliedCents: number;
+  /** Taken on the shop's card terminal after the sale was booked with another tender. */
+  cardPaidCents: number;
+  isReturn: boolean;
+  returnCents: number;
+  synced: boolean;
+}
+
+interface SharedRow {
+  id: string;
+  placed_at: string;
+  cashier_id: string | null;
+  cashier_name: string;
+  customer_name: string | null;
+  subtotal_cents: number;
+  tax_cents: number;
+  total_cents: number;
+  payment_method: string | null;
+  lifecycle_status: string | null;
+  details: string | null;
+  synced: number;
+  /** Read for returns only. */
+  is_undone: number | null;
+}
+
+interface SalesRow extends SharedRow {
+  discount_cents: number;
+  shipping_cents: number;
+  store_funds_status: string | null;
+  amount_paid_cents: number;
+}
+
+/** A void gives back what earlier returns left, so those returns leave the figures with their sale. */
+const RETURN_IS_UNDONE = `(${IS_CALLED_OFF} OR EXISTS (SELECT 1 FROM transactions sold
+  WHERE sold.id = COALESCE(t.payment_ref, ${jsonOrEmpty('t.metadata')} ->> 'originalTransactionId')
+    AND sold.payment_status = 'cancelled'))`;
+
+const newestSql = (table: string, time: string, columns: string, condition = 'TRUE') => `
+  SELECT s.id, s.${time} AS placed_at, s.cashier_id, c.name AS customer_name,
+    TRIM(COALESCE(u.first_name || ' ' || u.last_name, u.username, '')) AS cashier_name,
+    s.subtotal_cents, s.tax_cents, s.total_cents, s.payment_method, s.synced, ${columns},
+    iif(s.total_cents < 0, (SELECT ${RETURN_IS_UNDONE} FROM transactions t WHERE t.id = s.id), 0) AS is_undone
+  FROM ${table} s LEFT JOIN users u ON u.id = s.cashier_id LEFT JOIN customers c ON c.id = s.customer_id
+  WHERE s.store_id = ? AND s.deleted_at IS NULL AND s.${time} BETWEEN ? AND ? AND ${condition}
+  ORDER BY ${sqliteOrderableTimestamp(`s.${time}`)} DESC LIMIT ?`;
+
+const SALES_SQL = newestSql(
+  'sales',
+  'placed_at',
+  's.discount_cents, s.shipping_cents, s.store_funds_status, s.lifecycle_status, s.amount_paid_cents, s.source AS details',
+);
+
+const legacySql = (condition?: string) =>
+  newestSql('transactions', 'created_at', 's.payment_status AS lifecycle_status, s.metadata AS details', condition);
+
+/** A deleted row counts too, or the sale would come back through its transaction. */
+const HAS_NO_SALES_ROW = 'NOT EXISTS (SELECT 1 FROM sales WHERE id = s.id)';
+
+function sharedFields(row: SharedRow, details: JsonRecord, discountCents: number, isReturn: boolean) {
+  const [subtotalCents, taxCents] = [wholeCents(row.subtotal_cents), wholeCents(row.tax_cents)];
+  const totalCents = Math.abs(wholeCents(row.total_cents));
+  // The till stores its subtotal after the coupon. Gross less discounts would take the coupon off twice.
+  const isAfterDiscount = subtotalCents + taxCents === totalCents;
+  return {
+    id: row.id,
+    placedAt: row.placed_at,
+    cashierId: row.cashier_id || null,
+    cashierName: row.cashier_name,
+    customerName: row.customer_name,
+    subtotalCents: subtotalCents + (isAfterDiscount ? discountCents : 0),
+    discountCents,
+    taxCents,
+    totalCents,
+    paymentMethod: firstText(row.payment_method) ?? 'unknown',
+    lifecycleStatus: row.is_undone ? 'cancelled' : (row.lifecycle_status ?? ''),
+    creditAppliedCents: creditAppliedCentsFromMetadata(details),
+    cardPaidCents: nonNegativeCents(details.card_paid_cents),
+    isReturn,
+    returnCents: isReturn ? totalCents : 0,
+    synced: row.synced === 1,
+  };
+}
+
+const fromSalesRow = (row: SalesRow): CommercialSale => ({
+  ...sharedFields(row, asRecord(row.details), wholeCents(row.discount_cents), row.total_cents < 0),
+  shippingCents: wholeCents(row.shipping_cents),
+  storeFundsStatus: firstText(row.store_funds_status) ?? 'not_received',
+  amountPaidCents: wholeCents(row.amount_paid_cents),
+});
+
+async function readSales(db: LocalDb, params: SqlParams): Promise<CommercialSale[]> {
+  const sales = (await db.all<SalesRow>(SALES_SQL, params)).map(fromSalesRow);
+  const partPaid = sales.filter((sale) => isPartPaid(sale.storeFundsStatus, sale.amountPaidCents)).map(({ id }) => id);
+  const paidOff = await findPaidOff(db, partPaid);
+  return sales.map((sale) =>
+    paidOff.has(sale.id) ? { ...sale, storeFundsStatus: 'received', amountPaidCents: sale.totalCents } : sale,
+  );
+}
+
+function fromTransaction(row: SharedRow): CommercialSale {
+  const metadata = asRecord(row.details);
+  const discountCents =
+    nonNegativeCents(row.subtotal_cents + row.tax_cents - Math.abs(row.total_cents)) ||
+    nonNegativeCents(metadata.discount_cents);
+  return {
+    ...sharedFields(row, metadata, discountCents, statusWord(metadata.type) === 'return' || row.total_cents < 0),
+    shippingCents: 0,
+    storeFundsStatus: statusWord(row.lifecycle_status) === 'completed' ? 'received' : 'not_received',
+    amountPaidCents: wholeCents(metadata.amountReceivedCents ?? metadata.amount_received_cents),
+  };
+}
+
+/**
+ * Newest first, of at most the last 31 of the dates. The list is wider than the dates and holds voided sales:
+ * `countedSales` narrows it. Returns are read from their transactions, which hold their tax and are there at once;
+ * `sale_returns` is only made from these later.
+ */
+export function listCommercialSales(
+  storeId: string,
+  start: string,
+  end: string,
+  maxRows = ORDER_REPORT_DEFAULT_MAX_ROWS,
+): Promise<CommercialSale[]> {
+  const cap = clamp(Math.floor(maxRows), 0, ORDER_REPORT_DEFAULT_MAX_ROWS);
+  const isTooLong = listBusinessDates(start, end).length > ORDER_REPORT_MAX_WINDOW_DAYS;
+  const first = isTooLong ? addCalendarDay(end, 1 - ORDER_REPORT_MAX_WINDOW_DAYS) : start;
+  const { startIso, endIso } = paddedUtcWindow(first, end);
+  const params = [storeId, startIso, endIso, cap];
+  return withLocalDb(async (db) => {
+    const sales = await attempt('[commercial-source] sales read skipped', () => readSales(db, params));
+    const legacy = await attempt('[commercial-source] legacy transactions read skipped', () =>
+      db.all<SharedRow>(legacySql(sales && HAS_NO_SALES_ROW), params),
+    );
+    return [...(sales ?? []), ...(legacy ?? []).map(fromTransaction)]
+      .sort((a, b) => compareStoreInstantsDesc(a.placedAt, b.placedAt))
+      .slice(0, cap);
+  });
+}

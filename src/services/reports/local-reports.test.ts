@@ -1,0 +1,121 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { insertRow, upsertRows } from '#db/rows.ts';
+import type { Row } from '#db/schema/index.ts';
+import { setClock } from '#lib/time.ts';
+import { useTestDatabase } from '#tests/database.ts';
+import {
+  bucketSalesByHour,
+  listCategorySales,
+  listHourlySalePoints,
+  listTopCustomers,
+  visibleTopCustomerRows,
+} from './sales-breakdowns.ts';
+import {
+  listInventoryValuation,
+  listSlowStock,
+  listStockOnHand,
+  rollupStockByCategory,
+  topStockHoldings,
+} from './stock-reports.ts';
+
+const db = useTestDatabase();
+const DAY = '2026-03-10';
+const NOON = `${DAY}T11:30:00.000Z`;
+
+async function addSale(id: string, product_id: string, cents: number, row: Partial<Row<'sales'>> = {}) {
+  await insertRow('sales', { id, store_id: 's', placed_at: NOON, total_cents: cents, ...row });
+  await insertRow('sale_items', { id, sale_id: id, product_id, quantity: 1, subtotal_cents: cents });
+}
+
+async function addLegacy(id: string, product_id: string, cents: number, row: Partial<Row<'transactions'>> = {}) {
+  const sale = { id, store_id: 's', created_at: NOON, total_cents: cents, payment_status: 'completed' };
+  await insertRow('transactions', { ...sale, ...row });
+  await insertRow('transaction_items', { id, transaction_id: id, product_id, quantity: 1, subtotal_cents: cents });
+}
+
+beforeEach(async () => {
+  setClock(() => Date.parse('2026-03-30T12:00:00.000Z'));
+  await upsertRows('store_settings', [{ store_id: 's', timezone: 'Africa/Lagos' }]);
+  await insertRow('product_categories', { id: 'food', store_id: 's', name: 'Food' });
+  const products = [
+    { id: 'rice', stock_quantity: 20, cost_cents: 100, price_cents: 150, shelf_label_id: 'food' },
+    { id: 'oil', stock_quantity: 2.5, cost_cents: 333, price_cents: 400, shelf_label_id: 'food' },
+    { id: 'soap', stock_quantity: 30, low_stock_threshold: 30, price_cents: 10 },
+    { id: 'salt', stock_quantity: 0 },
+    { id: 'retired', stock_quantity: 9, is_active: 0 },
+  ];
+  for (const product of products) await insertRow('products', { store_id: 's', name: product.id, ...product });
+});
+afterEach(() => setClock());
+
+test("customers, categories and hours count each sale of the outlet's day once", async () => {
+  await insertRow('customers', { id: 'ama', store_id: 's', name: 'Ama' });
+  await addSale('both', 'rice', 5000, { customer_id: 'ama' });
+  await addLegacy('both', 'rice', 5000, { customer_id: 'ama' });
+  await addSale('after midnight', 'soap', 100, { placed_at: '2026-03-09T23:30:00.000Z' });
+  await addSale('day before', 'rice', 7, { placed_at: '2026-03-09T22:30:00.000Z' });
+  await addSale('void', 'rice', 7, { lifecycle_status: 'voided' });
+  await addSale('stored return', 'rice', -7);
+  await addLegacy('unreadable', 'oil', 200, { metadata: '{broken' });
+  await addLegacy('pending', 'oil', 400, { payment_status: 'pending' });
+  await addLegacy('return', 'oil', 7, { metadata: '{"type":"return"}' });
+
+  const customers = await listTopCustomers('s', DAY, DAY);
+  expect(customers).toMatchObject([
+    { customerId: 'ama', name: 'Ama', visits: 1, netCents: 5000 },
+    { customerId: null, name: 'Walk-in / unassigned', visits: 3, netCents: 700, lastAt: NOON },
+  ]);
+  expect(visibleTopCustomerRows(customers, false)).toEqual([customers[0]]);
+  expect(await listCategorySales('s', DAY, DAY)).toEqual([
+    { category: 'Food', qty: 2, netCents: 5200, tickets: 2 },
+    { category: 'Uncategorized', qty: 1, netCents: 100, tickets: 1 },
+  ]);
+  const hours = bucketSalesByHour(await listHourlySalePoints('s', DAY, DAY), 'Africa/Lagos');
+  expect(hours.filter((hour) => hour.tickets > 0)).toEqual([
+    { hour: 0, label: '12a', netCents: 100, tickets: 1 },
+    { hour: 12, label: '12p', netCents: 5600, tickets: 3 },
+  ]);
+});
+
+test('a failing query is logged, and the other still answers', async () => {
+  const warn = vi.spyOn(console, 'warn').mockImplementation(() => {});
+  await addSale('a', 'rice', 500);
+  await db.exec('DROP TABLE transaction_items');
+  expect(await listCategorySales('s', DAY, DAY)).toMatchObject([{ netCents: 500 }]);
+  expect(warn).toHaveBeenCalledOnce();
+  warn.mockRestore();
+});
+
+test('slow stock goes by the last sale at this outlet, which a return is not', async () => {
+  await addSale('old', 'rice', 1, { placed_at: '2026-01-01T12:00:00.000Z' });
+  await addLegacy('later', 'rice', 1);
+  await addLegacy('return', 'rice', -1, { created_at: '2026-03-29T12:00:00.000Z', metadata: '{"type":"return"}' });
+  await addSale('recent', 'oil', 1, { placed_at: '2026-03-29T12:00:00.000Z' });
+  await addSale('elsewhere', 'soap', 1, { store_id: 'other' });
+  expect(await listSlowStock('s')).toMatchObject([
+    { productId: 'soap', daysSinceSale: null, costCents: null, deadValueCents: 0 },
+    { productId: 'rice', daysSinceSale: 20, lastSoldAt: NOON, deadValueCents: 2000 },
+  ]);
+  expect(await listSlowStock('s', 21)).toMatchObject([{ productId: 'soap' }]);
+});
+
+test('stock is valued, rolled up and called low at its threshold', async () => {
+  const names = (rows: { name: string }[]) => rows.map((row) => row.name);
+  const onHand = await listStockOnHand('s');
+  expect(names(onHand)).toEqual(['soap', 'rice', 'oil']);
+  expect(names(topStockHoldings(onHand, 2))).toEqual(['rice', 'oil']);
+  expect(names(await listStockOnHand('s', { lowOnly: true }))).toEqual(['salt', 'oil', 'soap']);
+  expect(rollupStockByCategory(onHand)).toMatchObject([{ lowItems: 1, retailValueCents: 0 }, { lowItems: 1 }]);
+  expect(rollupStockByCategory(await listInventoryValuation('s'))).toMatchObject([
+    { category: 'Food', items: 2, units: 22.5, costValueCents: 2833, retailValueCents: 4000 },
+    { category: 'Uncategorized', items: 1, units: 30, costValueCents: 0, retailValueCents: 300 },
+  ]);
+});
+
+test('a product that was made at another outlet counts with the stock that it has here', async () => {
+  await upsertRows('stores', [{ id: 'branch', name: 'Tafo', catalog_id: 'c' }]);
+  await db.run(`UPDATE products SET catalog_id = 'c'`);
+  await insertRow('store_products', { store_id: 'branch', product_id: 'rice' });
+  await insertRow('inventory', { store_id: 'branch', product_id: 'rice', quantity: 4 });
+  expect(await listInventoryValuation('branch')).toMatchObject([{ productId: 'rice', onHand: 4, costValueCents: 400 }]);
+});

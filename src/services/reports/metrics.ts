@@ -1,0 +1,167 @@
+// The dictionary of headline figures, so that one name means the same on every screen, in every CSV and in the cloud.
+import {
+  businessDateInTimezone,
+  formatStoreDateTime,
+  parseStoreInstant,
+  resolveStoreTimezone,
+  type StoreTimestamp,
+} from '#lib/calendar/index.ts';
+import { nowMs } from '#lib/time.ts';
+
+export const REPORT_METRIC_DICTIONARY_VERSION = 2;
+
+export const REPORT_MONEY_AXES = {
+  merchandise: { field: 'total_cents', rule: 'Goods + tax − discount. Never includes shipping_cents.' },
+  shipping: { field: 'shipping_cents', rule: 'Delivery fee only. Never add into net merchandise or received funds.' },
+  funds_received: {
+    field: 'store_funds_status',
+    rule: "Count merchandise only when store_funds_status = 'received'. Do not use buyer_payment_status.",
+  },
+} as const;
+
+export type ReportMetricId = 'net_merchandise' | 'received_funds' | 'outstanding' | 'basket' | 'low_stock';
+
+export interface ReportMetricDefinition {
+  id: ReportMetricId;
+  label: string;
+  shortLabel: string;
+  csvHeader: string;
+  unit: 'cents' | 'cents_per_visit' | 'count';
+  moneyAxis: keyof typeof REPORT_MONEY_AXES | null;
+  description: string;
+  formula: string;
+  sourceTables: readonly string[];
+  notes: readonly string[];
+}
+
+export const REPORT_METRIC_DEFINITIONS: Readonly<Record<ReportMetricId, ReportMetricDefinition>> = {
+  net_merchandise: {
+    id: 'net_merchandise',
+    label: 'Net merchandise',
+    shortLabel: 'Net',
+    csvHeader: 'net_merchandise_cents',
+    unit: 'cents',
+    moneyAxis: 'merchandise',
+    description: 'Goods + tax − discount for the period. Excludes delivery.',
+    formula:
+      'SUM(sales.total_cents) for in-scope, non-void sales, minus completed sale_returns.total_refund_cents. Never add shipping_cents. Never UNION transactions.',
+    sourceTables: ['sales', 'sale_returns'],
+    notes: [
+      'total_cents is merchandise only.',
+      'Do not mix a sales total with a transactions total (dual-write would double-count).',
+    ],
+  },
+  received_funds: {
+    id: 'received_funds',
+    label: 'Received funds',
+    shortLabel: 'Received',
+    csvHeader: 'received_funds_cents',
+    unit: 'cents',
+    moneyAxis: 'funds_received',
+    description: 'Money the store has received (till or payout), not buyer-paid.',
+    formula:
+      "Real money on sales where store_funds_status = 'received': the sale total minus applied store credit (sales.source creditApplied), capped by amount paid when that is set. Minus completed refunds on those sales. Applied store credit is not received.",
+    sourceTables: ['sales', 'sale_returns'],
+    notes: ['Matches the Sales tab Received KPI.', 'buyer_payment_status is a different axis — do not substitute it.'],
+  },
+  outstanding: {
+    id: 'outstanding',
+    label: 'Outstanding',
+    shortLabel: 'Outstanding',
+    csvHeader: 'outstanding_cents',
+    unit: 'cents',
+    moneyAxis: 'merchandise',
+    description: 'Merchandise the store has not received: unpaid, CoD, or in escrow.',
+    formula: "SUM(sales.total_cents) where store_funds_status IS DISTINCT FROM 'received' and the sale is not voided.",
+    sourceTables: ['sales'],
+    notes: ['Matches the Sales tab Outstanding KPI.'],
+  },
+  basket: {
+    id: 'basket',
+    label: 'Average basket',
+    shortLabel: 'Basket',
+    csvHeader: 'avg_basket_cents',
+    unit: 'cents_per_visit',
+    moneyAxis: 'merchandise',
+    description: 'Net merchandise per sale ticket in the period.',
+    formula: 'net_merchandise_cents / visit_count. Zero visits is 0, not null.',
+    sourceTables: ['sales'],
+    notes: ['A visit is one sales row, not a line item.'],
+  },
+  low_stock: {
+    id: 'low_stock',
+    label: 'Low stock',
+    shortLabel: 'Low stock',
+    csvHeader: 'low_stock_count',
+    unit: 'count',
+    moneyAxis: null,
+    description: 'Active products at or below the outlet low-stock threshold.',
+    formula: 'COUNT products where on-hand <= COALESCE(product threshold, store_settings.low_stock_threshold, 10).',
+    sourceTables: ['products', 'inventory_balances', 'store_settings'],
+    notes: ['Point-in-time at as_of. Do not sum this across days.'],
+  },
+};
+
+export const listReportMetricIds = (): ReportMetricId[] => Object.values(REPORT_METRIC_DEFINITIONS).map(({ id }) => id);
+
+export const getReportMetricDefinition = (id: ReportMetricId): ReportMetricDefinition => REPORT_METRIC_DEFINITIONS[id];
+
+export const isMerchandiseMetric = (id: ReportMetricId): boolean =>
+  getReportMetricDefinition(id).moneyAxis === 'merchandise';
+
+export const metricCsvHeaders = (ids: readonly ReportMetricId[] = listReportMetricIds()): string[] =>
+  ids.map((id) => getReportMetricDefinition(id).csvHeader);
+
+/** What a tap on the figure shows. */
+export function explainMetric(id: ReportMetricId): { title: string; body: string } {
+  const { label, description, formula, sourceTables } = getReportMetricDefinition(id);
+  return { title: label, body: `${description}\n\nDefinition: ${formula}\n\nSource: ${sourceTables.join(', ')}` };
+}
+
+export interface MetricSnapshot {
+  dictionaryVersion: number;
+  asOf: string;
+  timezone: string;
+  businessDate: string;
+  values: Partial<Record<ReportMetricId, number | null>>;
+  includedOutletIds?: readonly string[];
+  lastSyncByOutlet?: Readonly<Record<string, string | null>>;
+}
+
+type SnapshotInput = Partial<Pick<MetricSnapshot, 'values' | 'includedOutletIds' | 'lastSyncByOutlet'>> & {
+  asOf?: StoreTimestamp;
+  timezone?: string | null;
+};
+
+export function buildMetricSnapshot(input: SnapshotInput): MetricSnapshot {
+  const { values = {}, includedOutletIds, lastSyncByOutlet } = input;
+  const instant = parseStoreInstant(input.asOf) ?? new Date(nowMs());
+  const timezone = resolveStoreTimezone(input.timezone);
+  return {
+    dictionaryVersion: REPORT_METRIC_DICTIONARY_VERSION,
+    asOf: instant.toISOString(),
+    timezone,
+    businessDate: businessDateInTimezone(instant, timezone),
+    values,
+    ...(includedOutletIds && { includedOutletIds }),
+    ...(lastSyncByOutlet && { lastSyncByOutlet }),
+  };
+}
+
+export const metricCsvRow = (snapshot: MetricSnapshot, ids: readonly ReportMetricId[] = listReportMetricIds()) =>
+  ids.map((id) => snapshot.values[id] ?? '');
+
+export const metricCsvProvenance = (snapshot: MetricSnapshot): string[] => [
+  `metric_dictionary_v${snapshot.dictionaryVersion}`,
+  `as_of=${snapshot.asOf}`,
+  `timezone=${snapshot.timezone}`,
+  `business_date=${snapshot.businessDate}`,
+  ...Object.values(REPORT_METRIC_DEFINITIONS).flatMap(({ id, csvHeader }) =>
+    snapshot.values[id] == null ? [] : `${csvHeader}=${snapshot.values[id]}`,
+  ),
+];
+
+export function formatFreshnessStamp(asOf: StoreTimestamp, timeZone: string | null): string {
+  const [instant, zone] = [parseStoreInstant(asOf), resolveStoreTimezone(timeZone)];
+  return instant ? `As of ${formatStoreDateTime(instant, zone)} ${zone}` : `As of unknown (${zone})`;
+}

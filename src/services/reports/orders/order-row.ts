@@ -1,0 +1,184 @@
+// One ticket of the order reports, from its transaction, its order and its sale.
+import { normalizeTransactionPaymentStatus, PAYMENT_STATUS_WORDS } from '#lib/payment-status.ts';
+import { firstNumber, firstText, type JsonRecord, statusWord, sumBy } from '#lib/values.ts';
+import { isDeliverLaterMode } from '#services/sales/delivery-fields.ts';
+import {
+  normalizeDeliveryPaymentStatus,
+  normalizeDeliverySettlement,
+} from '#services/sales/fulfilment/delivery-fee.ts';
+import { fulfillmentModeFromSource, isImmediateTillHandover } from '#services/sales/fulfilment/handover.ts';
+import { creditAppliedCentsFromMetadata } from '#services/sales/part-paid.ts';
+import {
+  moneyStatusLabelFor,
+  resolveStoreFundsState,
+  storeFundsStatusToState,
+} from '#services/sales/records/money-status.ts';
+import {
+  type ParsedTransactionMetadata,
+  parseTransactionMetadata,
+  saleChannelLabel,
+} from '#services/sales/records/sale-metadata.ts';
+import { originFromVisitId } from '#services/sales/sale-origin.ts';
+import { visitIdFromLedgerRow } from '#services/sales/visit-id.ts';
+import { type OrderReportStatusKey, orderReportStatusLabel, STATUS_OF_STAGE } from './statuses.ts';
+import type { OrderReportItem, StoredOrder } from './stored-rows.ts';
+
+const MOBILE_MONEY = ['mobile_money', 'momo', 'mtn', 'mtn-gh', 'vodafone', 'vodafone-gh', 'airteltigo', 'tigo-gh'];
+
+const readsTrue = (value: unknown): boolean => String(value).toLowerCase() === 'true';
+
+function paymentStatusOf(row: StoredOrder): string {
+  if (row.order_payment_confirmed_at) return 'completed';
+  const known = normalizeTransactionPaymentStatus(row.payment_status);
+  return known === 'pending' ? statusWord(row.payment_status, known) : known;
+}
+
+function stageOf(row: StoredOrder, meta: ParsedTransactionMetadata, paymentStatus: string): string {
+  if (statusWord(meta.fulfillmentStatus) === 'not_required') return 'delivered';
+  const stage = statusWord(row.sale_fulfillment_status, meta.fulfillmentStatus, row.order_fulfillment_status);
+  if (stage) return stage === 'fulfilled' || stage === 'not_required' ? 'delivered' : stage;
+  if (statusWord(row.order_status) === 'completed' || (!row.customer_id && paymentStatus === 'completed'))
+    return 'delivered';
+  return isDeliverLaterMode(meta.raw?.fulfillmentMode ?? meta.raw?.fulfillment_mode) ? 'placed' : 'delivered';
+}
+
+function statusKeyOf(
+  row: StoredOrder,
+  details: JsonRecord,
+  paymentStatus: string,
+  stage: string,
+): OrderReportStatusKey {
+  const orderStatus = statusWord(row.order_status);
+  // A till's order has no `orders` row, and may be cancelled in its sale alone.
+  const statuses = [orderStatus, paymentStatus, statusWord(row.sale_lifecycle_status)];
+  if (statuses.some((status) => PAYMENT_STATUS_WORDS.cancelled.includes(status))) return 'cancelled';
+  if (orderStatus === 'closed' || readsTrue(details.closed ?? details.isClosed)) return 'closed';
+  return STATUS_OF_STAGE.get(stage) ?? (orderStatus === 'completed' ? 'closed' : 'others');
+}
+
+function amountsOf(row: StoredOrder, details: JsonRecord, items: readonly OrderReportItem[]) {
+  const subtotalCents = row.sale_subtotal_cents ?? row.subtotal_cents ?? sumBy(items, (item) => item.subtotalCents);
+  const taxCents = row.sale_tax_cents ?? row.tax_cents ?? 0;
+  const { shippingCents, shipping_cents, amountReceivedCents, amount_received_cents } = details;
+  return {
+    couponDiscountCents: row.order_coupon_discount_cents ?? 0,
+    marketplaceCommissionCents: row.order_marketplace_commission_cents,
+    marketplaceNetPayoutCents: row.order_marketplace_net_payout_cents,
+    totalCents:
+      firstNumber(row.sale_total_cents, row.order_total_cents, row.total_amount_cents, row.total_cents) ??
+      subtotalCents + taxCents,
+    amountPaidCents: firstNumber(row.sale_amount_paid_cents, amountReceivedCents, amount_received_cents),
+    creditAppliedCents: creditAppliedCentsFromMetadata(details),
+    subtotalCents,
+    taxCents,
+    shippingCents: firstNumber(row.sale_shipping_cents, row.order_shipping_cents, shippingCents, shipping_cents) ?? 0,
+  };
+}
+
+function escrowStatusOf(row: StoredOrder, buyerPaid: boolean): string {
+  const status = firstText(row.order_escrow_status) ?? 'not_applicable';
+  const isPaidByPhone = buyerPaid && MOBILE_MONEY.includes(statusWord(row.payment_method, row.order_payment_method));
+  if (isPaidByPhone && ['not_applicable', 'awaiting_payment'].includes(status)) return 'held_in_escrow';
+  return row.sale_store_funds_status === 'in_escrow' && status === 'not_applicable' ? 'held_in_escrow' : status;
+}
+
+function moneyStateOf(row: StoredOrder, paymentStatus: string) {
+  const [hasOrder, revenueRecognized] = [Boolean(row.order_id), row.order_revenue_recognized === 1];
+  const buyerPaid = ['completed', 'refunded', 'partially_refunded'].includes(paymentStatus) || revenueRecognized;
+  const escrowStatus = escrowStatusOf(row, buyerPaid);
+  const payoutStatus = firstText(row.order_payout_status) ?? 'not_ready';
+  const storeFundsState = row.sale_store_funds_status
+    ? storeFundsStatusToState(row.sale_store_funds_status)
+    : resolveStoreFundsState({ hasOrder, buyerPaid, revenueRecognized, escrowStatus, payoutStatus });
+  return {
+    paymentMethod: firstText(row.order_payment_method, row.payment_method),
+    paymentStatus,
+    buyerPaid,
+    storeFundsReceived: storeFundsState === 'paid_out' || (!row.sale_store_funds_status && revenueRecognized),
+    storeFundsState,
+    escrowStatus,
+    payoutStatus,
+    escrowHoldReason: row.order_escrow_hold_reason,
+    escrowDisputeReason: row.order_escrow_dispute_reason,
+  };
+}
+
+function deliveryOf(row: StoredOrder, meta: ParsedTransactionMetadata) {
+  const details = meta.raw ?? {};
+  const expectedDeliveryAt = firstText(meta.expectedDeliveryAt, row.order_expected_delivery_at);
+  return {
+    deliverySettlement: normalizeDeliverySettlement(row.sale_delivery_settlement ?? row.order_delivery_settlement),
+    deliveryPaymentStatus: normalizeDeliveryPaymentStatus(
+      row.sale_delivery_payment_status ?? row.order_delivery_payment_status,
+    ),
+    expectedDeliveryAt,
+    proposedDeliveryAt: firstText(details.proposedDeliveryAt, details.proposed_delivery_at, expectedDeliveryAt),
+    deliveryDateLocked: readsTrue(details.deliveryDateLocked) || details.delivery_date_locked === true,
+    deliveredAt: firstText(meta.deliveredAt, row.order_delivered_at),
+    fulfillmentBatchId: firstText(
+      row.sale_fulfillment_batch_id,
+      details.fulfillmentBatchId,
+      details.fulfillment_batch_id,
+    ),
+    fulfillmentBatchCode: firstText(
+      row.fulfillment_batch_code,
+      details.fulfillmentBatchCode,
+      details.fulfillment_batch_code,
+    ),
+  };
+}
+
+export type OrderReportRow = ReturnType<typeof toOrderReportRow>;
+
+export function toOrderReportRow(row: StoredOrder, items: OrderReportItem[]) {
+  const meta = parseTransactionMetadata(row.metadata);
+  const details = meta.raw ?? {};
+  const paymentStatus = paymentStatusOf(row);
+  const fulfillmentStatus = stageOf(row, meta, paymentStatus);
+  const statusKey = statusKeyOf(row, details, paymentStatus, fulfillmentStatus);
+  const money = { ...moneyStateOf(row, paymentStatus), ...amountsOf(row, details, items) };
+  const delivery = deliveryOf(row, meta);
+  // A voided sale must not read like one that stands.
+  const isTillSale =
+    statusKey !== 'cancelled' &&
+    isImmediateTillHandover({
+      saleChannel: meta.saleChannel,
+      fulfillmentStatus: firstText(row.sale_fulfillment_status, meta.fulfillmentStatus),
+      fulfillmentMode: fulfillmentModeFromSource(details),
+      expectedDeliveryAt: delivery.expectedDeliveryAt,
+    });
+  const fullName = [row.cashier_first_name, row.cashier_last_name].flatMap((name) => firstText(name) ?? []).join(' ');
+  const visitId = visitIdFromLedgerRow(row);
+  return {
+    id: row.id,
+    storeId: row.store_id,
+    cashierId: row.cashier_id,
+    cashierName: firstText(fullName, row.cashier_username),
+    customerId: row.customer_id,
+    customerName: row.customer_name,
+    customerPhone: row.customer_phone,
+    institutionName: firstText(row.order_institution_name, meta.institutionName),
+    departmentName: firstText(row.order_department_name, meta.departmentName),
+    orderStatus: row.order_status,
+    fulfillmentStatus,
+    /** As `displayStatusKey`, except that a sale handed over at the till keeps its own: filters match either. */
+    statusKey,
+    displayStatusKey: isTillSale ? ('others' as const) : statusKey,
+    displayStatusLabel: isTillSale ? 'Sale' : orderReportStatusLabel(statusKey),
+    saleChannel: meta.saleChannel,
+    sourceLabel: saleChannelLabel(meta.saleChannel),
+    visitId,
+    origin: originFromVisitId(visitId),
+    ...money,
+    moneyStatusLabel: moneyStatusLabelFor({ ...money, buyerPaymentStatus: row.payment_status }),
+    ...delivery,
+    itemCount: items.length,
+    quantityTotal: sumBy(items, (item) => item.quantity),
+    orderDate: row.created_at,
+    createdAt: row.created_at,
+    updatedAt: row.updated_at,
+    synced: row.synced === 1,
+    items,
+    metadata: meta.raw,
+  };
+}

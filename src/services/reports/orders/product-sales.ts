@@ -1,0 +1,56 @@
+import { roundQuantity } from '#lib/quantity.ts';
+import { firstText, sumBy } from '#lib/values.ts';
+import type { OrderReportItem } from './stored-rows.ts';
+
+export interface ProductSalesRow {
+  key: string;
+  productId: string | null;
+  productSku: string | null;
+  productName: string;
+  quantity: number;
+  qtyLabel: string;
+  uomLabel: string;
+  mixedUom: boolean;
+  mixedPrice: boolean;
+  /** Null when the product sold at more than one price. */
+  unitPriceCents: number | null;
+  /** A sum of lines, so before any coupon. */
+  salesCents: number;
+  orderCount: number;
+  lineCount: number;
+}
+
+export const isProductSalesView = (view: string): boolean => view === 'by_product' || view === 'line_items';
+
+export const productSalesGroupKey = (item: Pick<OrderReportItem, 'productId' | 'productName'>): string =>
+  item.productId || item.productName;
+
+const quantityOf = (lines: readonly OrderReportItem[]): number => roundQuantity(sumBy(lines, (line) => line.quantity));
+
+const unitOf = (line: OrderReportItem): string => firstText(line.selectedUomAbbreviation, line.selectedUomName) ?? '';
+
+function productRow(key: string, first: OrderReportItem, lines: readonly OrderReportItem[]): ProductSalesRow {
+  const units = [...Map.groupBy(lines, unitOf)].map(([unit, own]) => `${quantityOf(own)} ${unit}`.trim());
+  const [quantity, mixedUom] = [quantityOf(lines), units.length > 1];
+  const mixedPrice = lines.some((line) => line.unitPriceCents !== first.unitPriceCents);
+  return {
+    key,
+    productId: first.productId,
+    productSku: lines.find((line) => line.productSku)?.productSku ?? null,
+    productName: first.productName,
+    quantity,
+    qtyLabel: mixedUom ? units.join(' · ') : String(quantity),
+    uomLabel: mixedUom ? 'Mixed' : unitOf(first),
+    mixedUom,
+    mixedPrice,
+    unitPriceCents: mixedPrice ? null : first.unitPriceCents,
+    salesCents: sumBy(lines, (line) => line.subtotalCents),
+    orderCount: new Set(lines.map((line) => line.orderId)).size,
+    lineCount: lines.length,
+  };
+}
+
+export const aggregateLineItemsByProduct = (items: readonly OrderReportItem[]): ProductSalesRow[] =>
+  [...Map.groupBy(items, productSalesGroupKey)]
+    .flatMap(([key, lines]) => (lines[0] ? productRow(key, lines[0], lines) : []))
+    .sort((a, b) => b.salesCents - a.salesCents || a.productName.localeCompare(b.productName));

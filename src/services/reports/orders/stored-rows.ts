@@ -1,0 +1,124 @@
+// Reads transactions with their `orders` and `sales` rows and their lines.
+import { queryInChunks } from '#db/in-chunks.ts';
+import { listOf, SQL_LIST } from '#db/json-sql.ts';
+import type { Row } from '#db/schema/index.ts';
+import type { LocalDb } from '#db/types.ts';
+import { firstNumber, firstText } from '#lib/values.ts';
+import { scopeFilter } from '#services/sales/records/sources.ts';
+import { findPaidOff, isPartPaid } from '../paid-off.ts';
+
+const ORDER_COLUMNS = [
+  ...(['id', 'status', 'fulfillment_status', 'payment_confirmed_at', 'payment_method', 'total_cents'] as const),
+  ...(['shipping_cents', 'expected_delivery_at', 'delivered_at', 'institution_name', 'department_name'] as const),
+  ...(['revenue_recognized', 'escrow_status', 'payout_status', 'escrow_hold_reason', 'escrow_dispute_reason'] as const),
+  ...(['coupon_discount_cents', 'marketplace_commission_cents', 'marketplace_net_payout_cents'] as const),
+  ...(['delivery_settlement', 'delivery_payment_status'] as const),
+];
+
+const SALE_COLUMNS = [
+  ...(['fulfillment_status', 'lifecycle_status', 'shipping_cents', 'subtotal_cents', 'tax_cents'] as const),
+  ...(['total_cents', 'store_funds_status', 'amount_paid_cents', 'delivery_settlement'] as const),
+  ...(['delivery_payment_status', 'fulfillment_batch_id'] as const),
+];
+
+export type StoredOrder = Row<'transactions'> & {
+  [C in (typeof ORDER_COLUMNS)[number] as `order_${C}`]: Row<'orders'>[C] | null;
+} & { [C in (typeof SALE_COLUMNS)[number] as `sale_${C}`]: Row<'sales'>[C] | null } & Record<
+    `cashier_${'first_name' | 'last_name' | 'username'}` | `customer_${'name' | 'phone'}` | 'fulfillment_batch_code',
+    string | null
+  >;
+
+const ORDERS_SQL = `SELECT t.*, b.code AS fulfillment_batch_code,
+    u.first_name AS cashier_first_name, u.last_name AS cashier_last_name, u.username AS cashier_username,
+    COALESCE(c.name, o.customer_name) AS customer_name, COALESCE(c.phone, o.customer_phone) AS customer_phone,
+    ${ORDER_COLUMNS.map((column) => `o.${column} AS order_${column}`).join(', ')},
+    ${SALE_COLUMNS.map((column) => `s.${column} AS sale_${column}`).join(', ')}
+  FROM transactions t LEFT JOIN orders o ON o.id = t.id LEFT JOIN sales s ON s.id = t.id
+  LEFT JOIN users u ON u.id = t.cashier_id LEFT JOIN customers c ON c.id = t.customer_id
+  LEFT JOIN fulfillment_batches b ON b.id = s.fulfillment_batch_id
+  WHERE t.deleted_at IS NULL AND s.deleted_at IS NULL`;
+
+interface OrderScope {
+  storeId: string;
+  startDate?: Date;
+  endDate?: Date;
+  cashierId?: string;
+  maxRows: number;
+  includedIds: readonly string[];
+}
+
+async function withPaidOff(db: LocalDb, rows: StoredOrder[]): Promise<StoredOrder[]> {
+  const partPaid = rows
+    .filter((row) => isPartPaid(row.sale_store_funds_status, row.sale_amount_paid_cents))
+    .map(({ id }) => id);
+  const paidOff = await findPaidOff(db, partPaid);
+  return rows.map((row) =>
+    paidOff.has(row.id)
+      ? { ...row, sale_store_funds_status: 'received', sale_amount_paid_cents: row.sale_total_cents }
+      : row,
+  );
+}
+
+/** The newest of the window, then the included ones that are not among them. The cashier limits both. */
+export async function readStoredOrders(db: LocalDb, scope: OrderScope) {
+  const { storeId, cashierId, maxRows, includedIds } = scope;
+  const window = scopeFilter(scope, 't.created_at');
+  const found = await db.all<StoredOrder>(`${ORDERS_SQL} AND ${window.where} ORDER BY t.created_at DESC LIMIT ?`, [
+    ...window.params,
+    maxRows + 1,
+  ]);
+  const newest = found.slice(0, maxRows);
+  const missing = includedIds.filter((id) => !newest.some((row) => row.id === id));
+  const owner = scopeFilter({ storeId, cashierId }, 't.created_at');
+  // The plus keeps SQLite from walking the outlet's index instead of these few ids.
+  const includedSql = `${ORDERS_SQL} AND t.id IN ${SQL_LIST} AND +${owner.where}`;
+  const included = missing.length > 0 ? await db.all<StoredOrder>(includedSql, [listOf(missing), ...owner.params]) : [];
+  return { rows: await withPaidOff(db, [...newest, ...included]), isCapped: found.length > maxRows };
+}
+
+type StoredLine = Omit<Row<'transaction_items'>, 'transaction_id'> &
+  Partial<Pick<Row<'sale_items'>, 'fulfilled_selected_quantity' | 'unavailable_selected_quantity' | 'short_reason'>> & {
+    order_id: string;
+    product_sku: string | null;
+  };
+
+const toOrderItem = (line: StoredLine) => ({
+  id: line.id,
+  orderId: line.order_id,
+  productId: line.product_id,
+  productSku: firstText(line.product_sku),
+  productName: firstText(line.product_name) ?? 'Product',
+  quantity: firstNumber(line.quantity) ?? 0,
+  selectedQuantity: line.selected_quantity ?? 0,
+  baseQuantity: line.base_quantity ?? 0,
+  conversionFactor: line.conversion_factor ?? 1,
+  selectedUomName: line.selected_uom_name,
+  selectedUomAbbreviation: line.selected_uom_abbreviation,
+  unitPriceCents: line.unit_price_cents,
+  subtotalCents: line.subtotal_cents,
+  fulfilledSelectedQuantity: firstNumber(line.fulfilled_selected_quantity),
+  unavailableSelectedQuantity: line.unavailable_selected_quantity ?? 0,
+  shortReason: line.short_reason ?? null,
+});
+
+export type OrderReportItem = ReturnType<typeof toOrderItem>;
+
+/** A sale's lines know what was packed short, so they are taken unless some of them have not arrived. */
+export async function readOrderItems(db: LocalDb, ids: readonly string[]): Promise<(id: string) => OrderReportItem[]> {
+  const read = async (table: string, parent: string) => {
+    const lines = await queryInChunks(ids, (part, placeholders) =>
+      db.all<StoredLine>(
+        `SELECT line.*, line.${parent} AS order_id, p.sku AS product_sku
+         FROM ${table} line LEFT JOIN products p ON p.id = line.product_id
+         WHERE line.${parent} IN (${placeholders}) AND line.deleted_at IS NULL ORDER BY line.rowid`,
+        part,
+      ),
+    );
+    return Map.groupBy(lines, (line) => line.order_id);
+  };
+  const [tendered, sold] = [await read('transaction_items', 'transaction_id'), await read('sale_items', 'sale_id')];
+  return (id) => {
+    const [ofTransaction, ofSale] = [tendered.get(id) ?? [], sold.get(id) ?? []];
+    return (ofSale.length >= ofTransaction.length ? ofSale : ofTransaction).map(toOrderItem);
+  };
+}

@@ -1,0 +1,158 @@
+// The outlet's floor stock as it stands now: what it is worth, what runs low and what does not move.
+import { withLocalDb } from '#db/connection.ts';
+import { queryInChunks } from '#db/in-chunks.ts';
+import { attempt } from '#lib/attempt.ts';
+import { storeInstantMillis } from '#lib/calendar/index.ts';
+import { wholeCents } from '#lib/money.ts';
+import { roundQuantity } from '#lib/quantity.ts';
+import { DAY_MS, nowMs } from '#lib/time.ts';
+import { firstNumber, firstText, sumBy } from '#lib/values.ts';
+import { listLocalSellableProducts, type ProductListRow } from '#services/catalog/product-list.ts';
+import { IS_RETURN } from '#services/sales/transactions/returns-sql.ts';
+import { UNCATEGORIZED } from './sales-breakdowns.ts';
+
+interface StockRow {
+  productId: string;
+  name: string;
+  category: string;
+  onHand: number;
+  costCents: number | null;
+  priceCents: number;
+}
+
+export interface SlowStock extends StockRow {
+  lastSoldAt: string | null;
+  daysSinceSale: number | null;
+  deadValueCents: number;
+}
+
+export interface StockValuation extends StockRow {
+  costValueCents: number;
+  retailValueCents: number;
+}
+
+export interface StockOnHand extends StockRow {
+  sku: string;
+  threshold: number;
+  isLow: boolean;
+  costValueCents: number;
+}
+
+export interface CategoryRollup {
+  category: string;
+  items: number;
+  units: number;
+  costValueCents: number;
+  retailValueCents: number;
+  lowItems: number;
+}
+
+const DEFAULT_LOW_STOCK_THRESHOLD = 10;
+const NEVER_SOLD_DAYS = 9999;
+const QUERY_FAILED = '[local-reports] query failed';
+
+/** By the outlet's listings: a product's own `store_id` only says where it was made. */
+const readProducts = async (storeId: string): Promise<ProductListRow[]> =>
+  (await attempt(QUERY_FAILED, () => listLocalSellableProducts(storeId))) ?? [];
+
+const stockRow = (product: ProductListRow): StockRow => ({
+  productId: product.id,
+  name: firstText(product.name) ?? 'Product',
+  category: firstText(product.shelf_label_name) ?? UNCATEGORIZED,
+  onHand: firstNumber(product.stock_quantity) ?? 0,
+  costCents: product.cost_cents === null ? null : wholeCents(product.cost_cents),
+  priceCents: wholeCents(product.price_cents),
+});
+
+const readStockInHand = async (storeId: string): Promise<StockRow[]> =>
+  (await readProducts(storeId)).map(stockRow).filter((row) => row.onHand > 0);
+
+const costValueOf = (row: StockRow): number => wholeCents(row.onHand * (row.costCents ?? 0));
+
+const byCostValue = (a: { costValueCents: number }, b: { costValueCents: number }): number =>
+  b.costValueCents - a.costValueCents;
+
+const LAST_SALE_QUERIES = [
+  `SELECT line.product_id AS productId, max(t.placed_at) AS soldAt
+   FROM sale_items line CROSS JOIN sales t ON t.id = line.sale_id WHERE t.total_cents >= 0`,
+  `SELECT line.product_id AS productId, max(t.created_at) AS soldAt
+   FROM transaction_items line CROSS JOIN transactions t ON t.id = line.transaction_id WHERE NOT (${IS_RETURN})`,
+];
+
+async function readLastSales(storeId: string, productIds: string[]): Promise<Map<string, string>> {
+  const last = new Map<string, string>();
+  for (const query of LAST_SALE_QUERIES) {
+    const read = (ids: string[], placeholders: string) =>
+      withLocalDb((db) =>
+        db.all<{ productId: string; soldAt: string }>(
+          `${query} AND t.store_id = ? AND t.deleted_at IS NULL AND line.deleted_at IS NULL
+           AND line.product_id IN (${placeholders}) GROUP BY line.product_id`,
+          [storeId, ...ids],
+        ),
+      );
+    for (const { productId, soldAt } of (await attempt(QUERY_FAILED, () => queryInChunks(productIds, read))) ?? []) {
+      if (soldAt > (last.get(productId) ?? '')) last.set(productId, soldAt);
+    }
+  }
+  return last;
+}
+
+function daysSince(time: string | null): number | null {
+  const ms = storeInstantMillis(time);
+  return Number.isNaN(ms) ? null : Math.max(0, Math.floor((nowMs() - ms) / DAY_MS));
+}
+
+export async function listSlowStock(storeId: string, minDays = 14): Promise<SlowStock[]> {
+  const stock = await readStockInHand(storeId);
+  const productIds = stock.map((row) => row.productId);
+  const lastSales = await readLastSales(storeId, productIds);
+  const idleDays = (row: SlowStock) => row.daysSinceSale ?? NEVER_SOLD_DAYS;
+  return stock
+    .map((row) => {
+      const lastSoldAt = lastSales.get(row.productId) ?? null;
+      return { ...row, lastSoldAt, daysSinceSale: daysSince(lastSoldAt), deadValueCents: costValueOf(row) };
+    })
+    .filter((row) => row.daysSinceSale === null || row.daysSinceSale >= minDays)
+    .sort((a, b) => idleDays(b) - idleDays(a) || b.deadValueCents - a.deadValueCents);
+}
+
+export const listInventoryValuation = async (storeId: string): Promise<StockValuation[]> =>
+  (await readStockInHand(storeId))
+    .map((row) => ({
+      ...row,
+      costValueCents: costValueOf(row),
+      retailValueCents: wholeCents(row.onHand * row.priceCents),
+    }))
+    .sort(byCostValue);
+
+export async function listStockOnHand(storeId: string, { lowOnly = false } = {}): Promise<StockOnHand[]> {
+  const rows = (await readProducts(storeId)).map((product) => {
+    const row = stockRow(product);
+    const threshold = firstNumber(product.low_stock_threshold) ?? DEFAULT_LOW_STOCK_THRESHOLD;
+    const sku = firstText(product.sku) ?? '';
+    return { ...row, sku, threshold, isLow: row.onHand <= threshold, costValueCents: costValueOf(row) };
+  });
+  return rows
+    .filter((row) => (lowOnly ? row.isLow : row.onHand > 0))
+    .sort((a, b) => (lowOnly ? a.onHand - b.onHand : b.onHand - a.onHand) || a.name.localeCompare(b.name));
+}
+
+type Holding = Pick<StockValuation, 'category' | 'onHand' | 'costValueCents'> & {
+  retailValueCents?: number;
+  isLow?: boolean;
+};
+
+export const rollupStockByCategory = (rows: readonly Holding[]): CategoryRollup[] =>
+  [...Map.groupBy(rows, (row) => row.category || UNCATEGORIZED)]
+    .map(([category, own]) => ({
+      category,
+      items: own.length,
+      units: roundQuantity(sumBy(own, (row) => row.onHand)),
+      costValueCents: sumBy(own, (row) => row.costValueCents),
+      retailValueCents: sumBy(own, (row) => row.retailValueCents ?? 0),
+      lowItems: own.filter((row) => row.isLow).length,
+    }))
+    .sort((a, b) => byCostValue(a, b) || a.category.localeCompare(b.category));
+
+export const topStockHoldings = <T extends { costValueCents: number }>(rows: readonly T[], count = 8): T[] =>
+  rows.toSorted(byCostValue).slice(0, count);
