@@ -107,7 +107,7 @@ test('the keys for the drawer and for a sync are heard', async () => {
   await page.getByRole('button', { name: 'Keys' }).click();
   await page.getByText('Open cash drawer (No Sale)').waitFor();
   await page.keyboard.press('F8');
-  await page.getByText('No printer configured').waitFor();
+  await page.getByText('No printer configured', { exact: true }).waitFor();
 
   // The poll can't explain two pulls this close together.
   await syncByKey(page);
