@@ -10,6 +10,7 @@ import { isOnAccountMethod } from '#services/customers/cod-rules.ts';
 import { recordCreditTransaction } from '#services/customers/ledger.ts';
 import { returnClearedDebtId } from '#services/customers/ledger-ids.ts';
 import { isWalkInCustomer } from '#services/customers/walk-in-rules.ts';
+import { getIsolationLocationId } from '#services/inventory/locations.ts';
 import { lineRow } from '../transactions/sale-rows.ts';
 import { SALE_TABLES, type TransactionWithItems } from '../transactions/stored-sale.ts';
 import { queueTransaction } from '../transactions/upload.ts';
@@ -157,7 +158,10 @@ export function returnItems(input: NewReturn): Promise<ReturnQuote> {
     });
     if (!quote.ok) throw new Error(quote.message);
 
-    const row = returnRow(input, sale, quote, { saleVersion: (await getRow('sales', sale.id, db))?.version });
+    const row = returnRow(input, sale, quote, {
+      saleVersion: (await getRow('sales', sale.id, db))?.version,
+      isolationLocationId: await getIsolationLocationId(input.storeId, db),
+    });
     await storeReturn(db, row);
     await moveReturnStock(db, row, 'record');
     await creditAccount(db, row, sale.id, clearedCentsOf(quote));

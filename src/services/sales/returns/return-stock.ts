@@ -1,6 +1,8 @@
 // The movements of a return, forwards when it is recorded and backwards when the cloud refuses it.
+import { getRow } from '#db/rows.ts';
 import type { Row } from '#db/schema/index.ts';
 import type { LocalDb } from '#db/types.ts';
+import { seededUuid } from '#lib/ids.ts';
 import { asRecord, asRecords, firstNumber, firstText, type JsonRecord } from '#lib/values.ts';
 import { getIsolationLocationId } from '#services/inventory/locations.ts';
 import { recordInventoryAdjustment, type StockMovementInput } from '#services/inventory/movements.ts';
@@ -11,9 +13,11 @@ type Return = Row<'transactions'>;
 export const returnedSaleIdOf = (row: Return): string =>
   firstText(asRecord(row.metadata).originalTransactionId, row.payment_ref) ?? '';
 
-async function shelfFor(db: LocalDb, storeId: string, condition: string) {
+async function shelfFor(db: LocalDb, row: Return, condition: string) {
   if (condition === 'sellable') return {};
-  const locationId = await getIsolationLocationId(storeId, db);
+  // The return names its depot: after a repair it may be sent, and refused, before the outlet's locations are back.
+  const locationId =
+    firstText(asRecord(row.metadata).isolationLocationId) ?? (await getIsolationLocationId(row.store_id, db));
   // Without a place of their own, damaged goods would go back on sale.
   if (!locationId) throw new Error('The Isolation Depot is not on this device yet. Sync, then try again.');
   return { locationId, skipFloorInventory: true };
@@ -28,22 +32,26 @@ export async function moveReturnStock(db: LocalDb, row: Return, way: 'record' | 
   const about = { ...(isUndo && { compensatedReturnId: row.id }), originalTransactionId: returnedSaleIdOf(row) };
   const common = { storeId: row.store_id, adjustedBy: row.cashier_id, referenceType: 'return', referenceId: row.id };
 
-  for (const line of asRecords(returnedItems)) {
+  for (const [index, line] of asRecords(returnedItems).entries()) {
     const productId = firstText(line.productId, line.product_id);
     const delta = baseQuantityOf(line) * (isUndo ? -1 : 1);
     if (!productId || delta === 0) continue;
-    const move = (movement: Omit<StockMovementInput, 'storeId' | 'productId'>) =>
-      recordInventoryAdjustment({ ...common, productId, ...movement }, { db });
+    const move = async (leg: 'goods' | 'replacement', movement: Omit<StockMovementInput, 'storeId' | 'productId'>) => {
+      // An older backup can bring back a return that was undone already.
+      const adjustmentId = isUndo ? seededUuid(`tavo:return-undo:${row.id}:${index}:${leg}`) : undefined;
+      if (adjustmentId && (await getRow('inventory_adjustments', adjustmentId, db))) return;
+      await recordInventoryAdjustment({ ...common, adjustmentId, productId, ...movement }, { db });
+    };
     const condition = firstText(line.condition) ?? 'sellable';
-    await move({
-      ...(await shelfFor(db, row.store_id, condition)),
+    await move('goods', {
+      ...(await shelfFor(db, row, condition)),
       delta,
       adjustmentType: isUndo ? 'correction' : 'return',
       reason: isUndo ? `Compensate rejected return ${row.id}` : `Return ${row.id}`,
       metadata: { ...about, condition, destination: destinationOf(condition) },
     });
     if (refundMethod !== 'replacement') continue;
-    await move({
+    await move('replacement', {
       delta: -delta,
       adjustmentType: isUndo ? 'correction' : 'sale',
       reason: isUndo ? `Compensate rejected replacement ${row.id}` : `Replacement ${row.id}`,

@@ -3,10 +3,13 @@ import { getRow } from '#db/rows.ts';
 import { asRecord, type JsonRecord } from '#lib/values.ts';
 import * as alerts from '#platform/alerts.ts';
 import { apiClient } from '#services/cloud/api-client.ts';
-import { readOutletStock } from '#services/inventory/stock-rows.ts';
+import { getIsolationLocationId } from '#services/inventory/locations.ts';
+import { readBalance, readOutletStock } from '#services/inventory/stock-rows.ts';
 import { triggerForegroundSync } from '#services/outbox/triggers.ts';
 import { downloadAndBootstrapStore } from '#services/sync/download/download-store.ts';
 import { onSaleUpdate } from '#services/sync/events/sale-events.ts';
+import { importRescuePack } from '#services/sync/rescue/import-pack.ts';
+import { buildRescuePack } from '#services/sync/rescue/pack.ts';
 import { DEMO_PEOPLE, demoProductId } from '#tests/cloud.ts';
 import { loosePayment } from '#tests/loose-payment.ts';
 import { useSyncedDevice } from '#tests/synced-device.ts';
@@ -130,6 +133,33 @@ test.each(['store_credit', 'replacement'])('a %s return that the cloud refuses i
   expect(await figures()).toEqual([-1, 0]);
   await newDevice();
   expect(await figures()).toEqual([-1, 0]);
+});
+
+test('damaged goods leave the depot once, though a repair took the depot and a backup brings the return again', async () => {
+  const depotId = (await getIsolationLocationId(storeId))!;
+  const isolated = await readBalance(db, RICE, depotId);
+  const saleId = await sell();
+  const first = await takeBack(saleId, 4, 'cash');
+  await sync();
+  await db.run('DELETE FROM transactions WHERE id = ?', [first]);
+  setOnline(false);
+  const refused = await takeBack(saleId, 3, 'replacement', 'damaged');
+  const pack = await buildRescuePack(storeId);
+  await db.run('DELETE FROM inventory_adjustments');
+  await db.run('DELETE FROM inventory_locations');
+  setOnline(true);
+  await triggerForegroundSync();
+  expect(await getRow('transactions', refused)).toMatchObject({ payment_status: 'cancelled' });
+  await sync();
+
+  await newDevice();
+  await importRescuePack(pack, storeId);
+  await triggerForegroundSync();
+  await sync();
+  expect(await getRow('transactions', refused)).toMatchObject({ payment_status: 'cancelled' });
+  await newDevice();
+  expect(await figures()).toEqual([-1, 0]);
+  expect(await readBalance(db, RICE, depotId)).toBe(isolated);
 });
 
 test.each<[PaymentMethodId, number, JsonRecord]>([
