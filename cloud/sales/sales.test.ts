@@ -63,6 +63,19 @@ test('nobody returns more than was sold, over all devices', async () => {
 });
 
 describe('money on account', () => {
+  test('a sale that first arrives as paid still takes the payment that paid it', async () => {
+    const till = await cloud.signIn();
+    const made = saleOnAccount('s', 2);
+    const paid = { ...made.payload, transaction: { ...made.payload.transaction, payment_status: 'completed' } };
+    await till.push({ ...made, id: 'later', payload: paid }, ledgerRow('payment', -6400, { id: 'p' }));
+    await till.push(allocation('p', 's', 6400, { id: 'share' }), made);
+    expect(await cloud.row('payment_allocations', 'share')).toMatchObject({ status: 'applied' });
+    expect(await cloud.row('sales', 's')).toMatchObject({ buyer_payment_status: 'paid' });
+
+    await till.push(allocation('p', 's', 6400, { id: 'share', status: 'reversed' }));
+    expect(await cloud.row('sales', 's')).toMatchObject({ buyer_payment_status: 'pending', amount_paid_cents: 0 });
+  });
+
   test('allocations pay a sale, and a reversed one takes that back', async () => {
     const till = await cloud.signIn();
     await till.push(

@@ -84,13 +84,17 @@ function recordTender(cloud: Cloud, { id, total_cents, payment_method, payment_s
     ? (firstNumber(details.splitCashReceivedCents, details.amountReceivedCents, details.amountReceived) ?? 0)
     : due;
   const isChequeAlone = payment_method === 'cheque' && handedOver >= due;
-  const tender_cents = payment_status === 'pending' || isChequeAlone ? 0 : clamp(handedOver, 0, due);
+  // A later state may overtake a sale on account. What has paid it since is no tender: it comes as rows of its own.
+  const isPaidSince = payment_method === 'on_account' && payment_status === 'completed' && !isPartial && due > 0;
+  const wasPending = payment_status === 'pending' || isPaidSince;
+  const tender_cents = wasPending || isChequeAlone ? 0 : clamp(handedOver, 0, due);
   save(cloud, 'sale_tenders', {
     id,
     tender_cents,
     store_credit_cents,
     take_now: stageRank(stageOf(details)) < 0,
-    till_status: payment_status === 'pending' ? 'pending' : 'completed',
+    till_status: wasPending ? 'pending' : 'completed',
+    settled: isPaidSince,
   });
 }
 
