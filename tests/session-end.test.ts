@@ -74,7 +74,7 @@ test('an expired session costs no sale', async () => {
 test('when only the sync hears that the session is over, the cashier is asked for her passcode and stays', async () => {
   const page = await tillWithWork();
   await page.keyboard.press('h');
-  await page.context().route(/\/api\/(stores|payments)\//, (route) => route.abort());
+  await page.context().route(/\/api\/(stores|payments|logs|sync\/health)\//, (route) => route.abort());
   await shop.cloud.advanceClock(BEYOND_RENEWAL_MS);
   const isAskedAMinuteLater = async () => {
     await page.clock.fastForward('01:00');

@@ -1,4 +1,5 @@
 // A device that somebody has signed in on, and copies of it that skip the sign-in and the download.
+import { setTimeout } from 'node:timers/promises';
 import type { BrowserContext, Page } from 'playwright-core';
 import { DEMO_PEOPLE, type DemoOutletKey, type DemoPersonKey } from '../../cloud/demo/business.ts';
 import { chooseOutlet, goTo, signIn } from './steps.ts';
@@ -17,7 +18,15 @@ export async function enterAs(page: Page, person: DemoPersonKey, outlet: DemoOut
 export async function saveDevice(page: Page): Promise<SavedDevice> {
   const context = page.context();
   await page.close();
-  return context.storageState({ opfs: true, indexedDB: true });
+  // The worker outlives its page for a moment, and until it is gone the file can't be read.
+  for (let triesLeft = 20; ; triesLeft--) {
+    try {
+      return await context.storageState({ opfs: true, indexedDB: true });
+    } catch (error) {
+      if (triesLeft === 0 || !String(error).includes('Unable to serialize OPFS')) throw error;
+      await setTimeout(500);
+    }
+  }
 }
 
 /** Storage belongs to an origin, and every test's shop has another port. */

@@ -66,6 +66,9 @@ export function noteTokenRejected(token: string | null): void {
   rejectedToken = token;
 }
 
+export const isTokenRejected = async (): Promise<boolean> =>
+  rejectedToken !== null && rejectedToken === (await secureStorage.getAuthToken());
+
 /** For the API client after a 401. Keeps a refused access token, or the client would not end the session. */
 export async function renewRejectedToken(): Promise<boolean> {
   const token = await secureStorage.getAuthToken();
@@ -76,7 +79,7 @@ export async function renewRejectedToken(): Promise<boolean> {
 }
 
 export async function ensureActiveServerSession(): Promise<ServerSessionState> {
-  if (rejectedToken !== null && rejectedToken === (await secureStorage.getAuthToken())) return 'missing';
+  if (await isTokenRejected()) return 'missing';
   return (await hasUsableToken()) ? 'active' : refreshSession();
 }
 

@@ -6,6 +6,7 @@ import { DAY_MS, MINUTE_MS, nowIso, nowMs, parseTimeMs, toIso } from '#lib/time.
 import { refreshEffectivePermissions } from '#services/auth/permissions/grants.ts';
 import { flushSecurityAuditQueue } from '#services/auth/security-audit-queue.ts';
 import { isTransientCriticalConvergenceWarning } from '#services/auth/session/convergence-warning.ts';
+import { isTokenRejected } from '#services/auth/session/server-session.ts';
 import type { SyncCycleResult } from '#services/outbox/cycle-result.ts';
 import { purgeSynced } from '#services/outbox/purge.ts';
 import { SYNC_STATE_KEYS } from '#services/outbox/state-keys.ts';
@@ -83,7 +84,8 @@ export async function runPostCycleTasks(
   { storeId, userRequested }: { storeId: string | null; userRequested: boolean },
 ): Promise<void> {
   const { status, processed, succeeded, failed, trigger, pullSuccess } = result;
-  const mayCall = claimFollowUpCalls(result, storeId, userRequested);
+  // One more call with a refused token would sign the cashier out, who need only be asked for the passcode.
+  const mayCall = claimFollowUpCalls(result, storeId, userRequested) && !(await isTokenRejected());
   await step('Failed to write the sync audit', () => logSyncAudit(result));
   if (status === 'success') {
     await stampSuccess(result, storeId);
