@@ -21,11 +21,11 @@ export default defineConfig({
           exclude: ['tests/simulation/**'],
           globalSetup: 'tests/support/build-pages.ts',
           // Each file drives a Chromium of several processes.
-          maxWorkers: '60%',
+          maxWorkers: '40%',
           sequence: { groupOrder: 1 },
           // A busy machine makes journeys miss their waits. The report names each test that needed another try.
           retry: process.env.CI ? 2 : 0,
-          testTimeout: 90_000,
+          testTimeout: 150_000,
           hookTimeout: 120_000,
           expect: { poll: { timeout: 15_000 } },
         },
