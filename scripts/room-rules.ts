@@ -9,7 +9,7 @@ export const SERVICE_ROOMS = [
   ...['customers', 'sales'],
   ...['sync'],
   ...['navigation', 'outlets', 'printing', 'till'],
-  ...['reports', 'field', 'merchant', 'marketplace'],
+  ...['bayloft', 'reports', 'field', 'merchant', 'marketplace'],
   ...['settings', 'messaging', 'updates', 'support', 'desktop'],
 ];
 

@@ -1,0 +1,73 @@
+import * as v from 'valibot';
+import { usePermission } from '#features/auth/use-permission.ts';
+import { useSafeBackHandler } from '#features/shell/navigation.tsx';
+import { createWarehouse } from '#services/warehouse/warehouses.ts';
+import { Banner, Button, FormScreenLayout, TextField, useForm } from '#ui/index.ts';
+
+interface CreateWarehouseProps {
+  /** For a business other than the open outlet's, with an outlet of it at which the right is asked. */
+  merchantId?: string;
+  storeId?: string | null;
+}
+
+export function CreateWarehouseScreen({ merchantId, storeId }: CreateWarehouseProps) {
+  const goBack = useSafeBackHandler();
+  const { can, loading } = usePermission(storeId);
+  const allowed = can('warehouse', 'create');
+  const form = useForm({
+    initial: { name: '', address: '', phone: '' },
+    schema: v.object({
+      name: v.pipe(v.string(), v.trim(), v.nonEmpty('Enter a name')),
+      address: v.string(),
+      phone: v.string(),
+    }),
+    async onSubmit({ name }) {
+      await createWarehouse({ name, merchant_id: merchantId });
+      goBack();
+    },
+  });
+
+  return (
+    <FormScreenLayout
+      title="New Warehouse"
+      subtitle="Create a dedicated location for receiving and distributing stock."
+      onBack={goBack}
+      onSubmit={() => allowed && form.submit()}
+      footer={
+        <Button
+          type="submit"
+          size="lg"
+          title={allowed || loading ? 'Create Warehouse' : 'Owner Only'}
+          disabled={!allowed || !form.values.name.trim()}
+          loading={form.busy}
+        />
+      }
+    >
+      {!loading && !allowed && (
+        <Banner tone="warning" title="Owner access required">
+          Only the merchant owner can create warehouse nodes for this business.
+        </Banner>
+      )}
+      <TextField
+        label="Warehouse Name"
+        placeholder="e.g. Central Hub, North Distribution"
+        autoFocus
+        readOnly={!allowed}
+        {...form.field('name')}
+      />
+      <TextField
+        label="Location / Address"
+        placeholder="e.g. 123 Industrial Park"
+        readOnly={!allowed}
+        {...form.field('address')}
+      />
+      <TextField
+        label="Contact Phone"
+        placeholder="e.g. 555-0123"
+        type="tel"
+        readOnly={!allowed}
+        {...form.field('phone')}
+      />
+    </FormScreenLayout>
+  );
+}

@@ -1,0 +1,165 @@
+// One outlet's stock, as every Bayloft screen sees it. Quantities are base units; what ends in Ghs is cedis, not cents.
+import { dollarsToCents, formatMoney, getCurrencySymbol } from '#lib/money.ts';
+import { roundQuantity } from '#lib/quantity.ts';
+import { sumBy } from '#lib/values.ts';
+
+export interface BayloftPlace {
+  id: string;
+  name: string;
+  code: string;
+  locationType: 'floor' | 'warehouse' | 'agent_bag';
+  isSellable: boolean;
+  scopeTag?: string | null;
+}
+
+export interface BayloftUnit {
+  id: string;
+  label: string;
+  /** Base units in one of this unit. */
+  factor: number;
+  isFractional?: boolean;
+  buyCostGhs?: number | null;
+}
+
+export interface BayloftProduct {
+  id: string;
+  name: string;
+  sku: string;
+  barcode: string;
+  unitCostGhs: number;
+  unitPriceGhs: number;
+  reorderFloor: number;
+  uoms: [BayloftUnit, ...BayloftUnit[]];
+  imageUrl?: string | null;
+  imageThumbnailUrl?: string | null;
+  imagePath?: string | null;
+}
+
+export interface BayloftSupplier {
+  id: string;
+  name: string;
+  area: string;
+}
+
+export type PlaceQty = Record<string, number>;
+
+/** By product, then by place. */
+export type BayloftBalances = Record<string, PlaceQty>;
+
+export type BayloftDocType = 'opening' | 'count' | 'receive' | 'transfer' | 'sale' | 'return' | 'void';
+
+export interface Whereabouts {
+  placeId?: string;
+  fromPlaceId?: string;
+  toPlaceId?: string;
+}
+
+export interface BayloftDocumentLine extends Whereabouts {
+  productId: string;
+  /** Signed. */
+  qty: number;
+  supplierId?: string;
+  uomId?: string;
+  unitCostGhs?: number | null;
+  lineTotalGhs?: number | null;
+  systemQty?: number;
+  countedQty?: number;
+  varianceQty?: number;
+  varianceValueGhs?: number;
+}
+
+/** The ledger rows that share a reference. */
+export interface BayloftDocument extends Whereabouts {
+  id: string;
+  type: BayloftDocType;
+  at: string;
+  actor: string;
+  note?: string;
+  lines: BayloftDocumentLine[];
+  supplierId?: string;
+  referenceNumber?: string;
+  totalCostGhs?: number;
+  party?: string;
+  returnKind?: 'supplier' | 'customer';
+  countedBy?: string;
+  postedBy?: string;
+}
+
+/** As much of a document as tells which products have been where. */
+export interface StockRecord extends Whereabouts {
+  lines: readonly (Whereabouts & { productId: string })[];
+}
+
+export interface BayloftSnapshot {
+  storeId: string;
+  merchantId: string | null;
+  actorUserId: string | null;
+  actorName: string;
+  floor: BayloftPlace | null;
+  locations: BayloftPlace[];
+  products: BayloftProduct[];
+  suppliers: BayloftSupplier[];
+  balances: BayloftBalances;
+  /** The recent ones only, newest first. */
+  documents: BayloftDocument[];
+  /** From the whole ledger. The opening rules take these: `documents` forgets a sold-out product within days. */
+  stockRecords: StockRecord[];
+}
+
+export type BayloftStockStatus = 'ok' | 'low' | 'empty';
+export type StockQtyFilter = 'all' | 'hide-zeros' | 'zeros-only';
+
+// What a function takes when it is given no list. The screens always pass the snapshot's.
+export const FLOOR_ID = 'floor';
+export const MOCK_PLACES: readonly BayloftPlace[] = [
+  { id: FLOOR_ID, name: 'Floor', code: 'floor', locationType: 'floor', isSellable: true },
+];
+export const MOCK_PRODUCTS: readonly BayloftProduct[] = [];
+export const MOCK_SUPPLIERS: readonly BayloftSupplier[] = [];
+
+export const byId = <Item extends { id: string }>(items: readonly Item[], id: string | null | undefined) =>
+  items.find((item) => item.id === id);
+
+export const productUoms = (product: BayloftProduct): BayloftProduct['uoms'] => product.uoms;
+
+export const baseUom = ({ uoms }: BayloftProduct): BayloftUnit => uoms.find(({ factor }) => factor === 1) ?? uoms[0];
+
+export const uomById = (product: BayloftProduct, uomId: string | undefined) => byId(product.uoms, uomId);
+
+export const qtyAt = (balances: BayloftBalances, productId: string, placeId: string): number =>
+  balances[productId]?.[placeId] ?? 0;
+
+export const qtyTotal = (balances: BayloftBalances, productId: string): number =>
+  roundQuantity(sumBy(Object.values(balances[productId] ?? {}), (quantity) => quantity));
+
+export const emptyPlaceQty = (): PlaceQty => ({});
+
+export function stockStatus(quantity: number, reorderFloor: number): BayloftStockStatus {
+  if (quantity <= 0) return 'empty';
+  return quantity < reorderFloor ? 'low' : 'ok';
+}
+
+const STATUS_LABELS = { ok: 'In stock', low: 'Low', empty: 'Empty' };
+export const statusLabel = (status: BayloftStockStatus): string => STATUS_LABELS[status];
+
+/** Negative stock is no zero: it needs a look, so "hide-zeros" keeps it. */
+export const matchesStockQtyFilter = (quantity: number, filter: StockQtyFilter): boolean =>
+  filter === 'all' || (quantity === 0) === (filter === 'zeros-only');
+
+export const roundMoney = (ghs: number): number => (Number.isFinite(ghs) ? dollarsToCents(ghs) / 100 : 0);
+
+export function formatGhs(ghs: number): string {
+  const amount = roundMoney(ghs);
+  return `${amount < 0 ? '-' : ''}${getCurrencySymbol('GHS')}${formatMoney(Math.abs(amount))}`;
+}
+
+const DOC_TYPE_LABELS: Record<BayloftDocType, string> = {
+  opening: 'Opening stock',
+  count: 'Count',
+  receive: 'Receive',
+  transfer: 'Transfer',
+  sale: 'Sale',
+  return: 'Return',
+  void: 'Void',
+};
+export const docTypeLabel = (type: BayloftDocType): string => DOC_TYPE_LABELS[type];

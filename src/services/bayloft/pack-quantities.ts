@@ -1,0 +1,73 @@
+// Quantities as they are typed, a count for each pack size, and what they come to in base units.
+import { roundQuantity } from '#lib/quantity.ts';
+import { firstNumber, sumBy } from '#lib/values.ts';
+import { type BayloftProduct, type BayloftUnit, baseUom, productUoms, uomById } from './model.ts';
+import { breakdownStock } from './unit-words.ts';
+
+/** By unit id. Empty while nothing was entered. */
+export type QtyByUom = Record<string, number>;
+
+/** More than this is a barcode that landed in a quantity field. */
+export const MAX_PACK_COUNT = 999_999;
+export const PACK_COUNT_TOO_LARGE = 'That quantity is too large.';
+
+export const hasOversizedCount = (qtyByUom: QtyByUom): boolean =>
+  Object.values(qtyByUom).some((count) => count > MAX_PACK_COUNT);
+
+const atLeastZero = (quantity: unknown): number => Math.max(0, firstNumber(quantity) ?? 0);
+
+export const wholeQty = (quantity: unknown): number => Math.floor(atLeastZero(quantity));
+
+export const productAllowsPartQuantities = (product: BayloftProduct): boolean =>
+  productUoms(product).some((unit) => unit.isFractional);
+
+export function toBaseQty(product: BayloftProduct, uomId: string, quantity: unknown): number {
+  const unit = uomById(product, uomId);
+  if (!unit) return 0;
+  return roundQuantity((unit.isFractional ? atLeastZero(quantity) : wholeQty(quantity)) * unit.factor);
+}
+
+export const emptyQtyByUom = (product: BayloftProduct): QtyByUom =>
+  Object.fromEntries(productUoms(product).map(({ id }) => [id, 0]));
+
+export const uomQtyToBase = (product: BayloftProduct, qtyByUom: QtyByUom): number =>
+  roundQuantity(sumBy(productUoms(product), ({ id }) => toBaseQty(product, id, qtyByUom[id])));
+
+export function qtyByUomFromBase(product: BayloftProduct, quantity: number): QtyByUom {
+  if (productAllowsPartQuantities(product)) {
+    return { ...emptyQtyByUom(product), [baseUom(product).id]: roundQuantity(atLeastZero(quantity)) };
+  }
+  return Object.fromEntries(breakdownStock(product, quantity).map(({ uomId, count }) => [uomId, count]));
+}
+
+/** Whole packs only: decimals are dropped. */
+export const flattenProductQtyByUom = (product: BayloftProduct, qtyByUom: QtyByUom) =>
+  productUoms(product)
+    .map(({ id }) => ({ productId: product.id, uomId: id, qty: wholeQty(qtyByUom[id]) }))
+    .filter(({ uomId, qty }) => toBaseQty(product, uomId, qty) > 0);
+
+export const flattenCatalogQtyByUom = (products: readonly BayloftProduct[], byProduct: Record<string, QtyByUom>) =>
+  products.flatMap((product) => flattenProductQtyByUom(product, byProduct[product.id] ?? {}));
+
+export const normalizeCountBaseQty = (product: BayloftProduct, quantity: unknown): number =>
+  productAllowsPartQuantities(product) ? roundQuantity(atLeastZero(quantity)) : wholeQty(quantity);
+
+export function resolveCountPostQuantities(product: BayloftProduct, counted: number, live: number) {
+  const [countedBase, liveBase] = [normalizeCountBaseQty(product, counted), roundQuantity(live)];
+  return { countedBase, liveBase, variance: roundQuantity(countedBase - liveBase) };
+}
+
+/** The largest pack; the first among equals. */
+export const primaryReceiveUom = (product: BayloftProduct): BayloftUnit =>
+  productUoms(product).reduce((largest, unit) => (unit.factor > largest.factor ? unit : largest));
+
+const unitsWithCount = (product: BayloftProduct, qtyByUom: QtyByUom) =>
+  productUoms(product).filter(({ id }) => (qtyByUom[id] ?? 0) > 0);
+
+export const secondaryPackCount = (product: BayloftProduct, qtyByUom: QtyByUom): number =>
+  unitsWithCount(product, qtyByUom).filter((unit) => unit !== primaryReceiveUom(product)).length;
+
+export const qtyBreakdownText = (product: BayloftProduct, qtyByUom: QtyByUom): string =>
+  unitsWithCount(product, qtyByUom)
+    .map(({ id, label }) => `${qtyByUom[id]} ${label}`)
+    .join(' + ');

@@ -1,0 +1,49 @@
+// Stock in a storekeeper's words: "2+ Crates". The till has its own, shorter ones in inventory/packaging.ts.
+import { roundQuantity } from '#lib/quantity.ts';
+import { type BayloftProduct, baseUom, productUoms } from './model.ts';
+
+/** "Crate 12" is a Crate. */
+export const unitFamilyName = (label: string): string => label.replace(/[\s\d]+$/, '').trim() || label;
+
+export function pluralizeFamily(name: string, count: number, force = false): string {
+  const base = name.trim() || 'Unit';
+  return (force || count !== 1) && !/s$/i.test(base) ? `${base}s` : base;
+}
+
+export const baseUnitFamily = (product: BayloftProduct): string => unitFamilyName(baseUom(product).label);
+
+export const unitsWord = (product: BayloftProduct): string => pluralizeFamily(baseUnitFamily(product), 2).toLowerCase();
+
+export const asUnitsHeader = (product: BayloftProduct): string => `As ${unitsWord(product)}`;
+
+export const timesUnitsHint = (product: BayloftProduct, factor: number): string => `×${factor} ${unitsWord(product)}`;
+
+/** Every unit, largest first. Decimals are dropped. */
+export function breakdownStock(product: BayloftProduct, quantity: number) {
+  let remaining = Math.max(0, Math.floor(quantity));
+  return productUoms(product)
+    .toSorted((a, b) => b.factor - a.factor)
+    .map(({ id, label, factor }) => {
+      const count = Math.floor(remaining / factor);
+      remaining = roundQuantity(remaining - count * factor);
+      return { uomId: id, label, family: unitFamilyName(label), factor, count };
+    });
+}
+
+export const stockDetailParts = (product: BayloftProduct, quantity: number) =>
+  breakdownStock(product, quantity).filter(({ count }) => count > 0);
+
+export function stockHeadline(product: BayloftProduct, quantity: number): string {
+  const [largest, ...smaller] = stockDetailParts(product, quantity);
+  if (!largest) return '0';
+  const leftover = smaller.length > 0;
+  return `${largest.count}${leftover ? '+' : ''} ${pluralizeFamily(largest.family, largest.count, leftover)}`;
+}
+
+export const signedStockHeadline = (product: BayloftProduct, quantity: number): string =>
+  (quantity < 0 ? '-' : '') + stockHeadline(product, Math.abs(quantity));
+
+export function stockDetailLabel(product: BayloftProduct, quantity: number): string {
+  const packs = stockDetailParts(product, quantity).map(({ count, label }) => `${count} ${label}`);
+  return [...packs, `${Math.max(0, roundQuantity(quantity))} ${unitsWord(product)}`].join(' · ');
+}
