@@ -35,6 +35,8 @@ export interface CommercialSale {
   isReturn: boolean;
   returnCents: number;
   synced: boolean;
+  /** Of a return: why, and what came off the customer's debt instead of being refunded. */
+  returnDetails?: { reason: string | null; debtClearedCents: number };
 }
 
 interface SharedRow {
@@ -109,6 +111,12 @@ function sharedFields(row: SharedRow, details: JsonRecord, discountCents: number
     isReturn,
     returnCents: isReturn ? totalCents : 0,
     synced: row.synced === 1,
+    ...(isReturn && {
+      returnDetails: {
+        reason: firstText(details.reason),
+        debtClearedCents: nonNegativeCents(details.outstandingReductionCents),
+      },
+    }),
   };
 }
 

@@ -1,5 +1,6 @@
 // The day close on paper: a page, and a slip for the receipt printer.
 import { html, htmlDocument } from '#lib/html.ts';
+import { type CashDrawer, DRAWER_NOTE, drawerLines } from './cash-drawer.ts';
 import type { DayClose } from './day-close.ts';
 import { ROW_CAP_NOTICE } from './limits.ts';
 
@@ -20,7 +21,7 @@ const figuresOf = (close: DayClose, money: FormatMoney) => [
 const datesOf = (close: DayClose): string => close.businessDates.join(' – ');
 
 const STYLES = `body { font: 13px/1.45 system-ui, sans-serif; margin: 24px; font-variant-numeric: tabular-nums }
-  h1 { font-size: 20px; margin: 0 } p { margin: 4px 0 }
+  h1 { font-size: 20px; margin: 0 } h2 { font-size: 15px; margin: 24px 0 4px } p { margin: 4px 0 }
   dl { display: flex; flex-wrap: wrap; gap: 8px; margin: 16px 0 }
   dl div { min-width: 130px; padding: 8px 12px; border: 1px solid #bbb; border-radius: 6px; break-inside: avoid }
   dt { font-size: 10px; letter-spacing: 0.05em; text-transform: uppercase }
@@ -29,7 +30,19 @@ const STYLES = `body { font: 13px/1.45 system-ui, sans-serif; margin: 24px; font
   th, td { padding: 6px 8px; border-bottom: 1px solid #bbb; text-align: right }
   th:first-child, td:first-child { text-align: left }`;
 
-export function buildDayCloseHtml(title: string, storeName: string, close: DayClose, money: FormatMoney): string {
+const drawerTable = (drawer: CashDrawer, money: FormatMoney) => html`<h2>Cash drawer</h2>
+  <table><tbody>
+    ${drawerLines(drawer).map(({ label, cents }) => html`<tr><td>${label}</td><td>${money(cents)}</td></tr>`)}
+  </tbody></table>
+  <p>${DRAWER_NOTE}</p>`;
+
+export function buildDayCloseHtml(
+  title: string,
+  storeName: string,
+  close: DayClose,
+  money: FormatMoney,
+  drawer?: CashDrawer,
+): string {
   const cards = figuresOf(close, money).map(({ label, value }) => html`<div><dt>${label}</dt><dd>${value}</dd></div>`);
   const rows = close.tender.map(
     ({ method, cents, count }) => html`<tr><td>${method}</td><td>${money(cents)}</td><td>${count}</td></tr>`,
@@ -41,7 +54,8 @@ export function buildDayCloseHtml(title: string, storeName: string, close: DayCl
     <table>
       <thead><tr><th>Tender</th><th>Amount</th><th>Tickets</th></tr></thead>
       <tbody>${rows}</tbody>
-    </table>`;
+    </table>
+    ${drawer && drawerTable(drawer, money)}`;
   return htmlDocument(title, STYLES, body);
 }
 
@@ -49,7 +63,12 @@ const RULE = '-'.repeat(24);
 
 const slipLine = (label: string, value: string): string => label.padEnd(18) + value;
 
-export function buildDayCloseReceiptText(storeName: string, close: DayClose, money: FormatMoney): string {
+export function buildDayCloseReceiptText(
+  storeName: string,
+  close: DayClose,
+  money: FormatMoney,
+  drawer?: CashDrawer,
+): string {
   const tenders = close.tender.map(({ method, cents }) => slipLine(method, money(cents)));
   const lines = [
     ...[storeName, 'DAY CLOSE', datesOf(close), close.timezone],
@@ -60,6 +79,9 @@ export function buildDayCloseReceiptText(storeName: string, close: DayClose, mon
     'TENDER',
     ...(tenders.length > 0 ? tenders : ['none']),
     RULE,
+    ...(drawer
+      ? ['CASH DRAWER', ...drawerLines(drawer).map(({ label, cents }) => slipLine(label, money(cents))), RULE]
+      : []),
     'Powered by Tavo POS',
   ];
   return `${lines.join('\n')}\n`;

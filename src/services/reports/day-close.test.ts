@@ -129,7 +129,7 @@ test('an empty day prints, and typed names run neither in a page nor in a spread
     /^Adum\nDAY CLOSE\n2026-03-10\nAfrica\/Accra\n-{24}\nGross {13}₵0\n.*Basket {12}₵0\nCredit ext\. {7}₵0\n.*TENDER\nnone\n-{24}\nPowered by Tavo POS\n$/s,
   );
   expect(buildDayCloseHtml('<i>', '<script>', close, String)).not.toMatch(/<i>|<script>/);
-  expect(buildCollectionsCsv([{ customerName: '=A1,"x"', dueCents: 5, openSince: null, ageLabel: '3 days' }])).toBe(
+  expect(buildCollectionsCsv([{ name: '=A1,"x"', dueCents: 5, openSince: null, ageLabel: '3 days' }])).toBe(
     `"customer","due_cents","open_since","age"\n"'=A1,""x""","5","","3 days"`,
   );
 });

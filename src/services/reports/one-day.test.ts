@@ -2,16 +2,18 @@ import { expect, test, vi } from 'vitest';
 import { addCalendarDay, businessDateInTimezone, listBusinessDates } from '#lib/calendar/index.ts';
 import { nowMs } from '#lib/time.ts';
 import { type JsonRecord, sumBy } from '#lib/values.ts';
+import { listCollectionsDue } from '#services/customers/debtors.ts';
 import { loadSaleLinkedLedgerBySale } from '#services/sales/allocations/linked-ledger.ts';
 import { voidSaleWithAccount } from '#services/sales/cancellation/void-with-account.ts';
+import { markOrderDelivered } from '#services/sales/fulfilment/delivery.ts';
 import { settleOutstandingSalePayment } from '#services/sales/fulfilment/settlement.ts';
 import { paymentService } from '#services/sales/payments/payment-service.ts';
-import { legacyLocalToSales } from '#services/sales/projection/legacy-local-to-sales.ts';
 import { returnItems } from '#services/sales/returns/return-items.ts';
 import { loadReturnableSale } from '#services/sales/returns/returned-so-far.ts';
 import { DEMO_PEOPLE, demoProductId } from '#tests/cloud.ts';
 import { loosePayment } from '#tests/loose-payment.ts';
 import { useSyncedDevice } from '#tests/synced-device.ts';
+import { loadCashDrawer } from './cash-drawer.ts';
 import { listCommercialSales } from './commercial-sales.ts';
 import { computeDayClose } from './day-close.ts';
 import { orderReportsService } from './orders/order-reports-service.ts';
@@ -23,7 +25,9 @@ import {
   salesReceivedHeaderCents,
 } from './orders/ticket-money.ts';
 import { countPendingSync } from './pending-sync.ts';
-import { buildDayCloseCsv } from './till-csv.ts';
+import { listCategorySales, listHourlySalePoints, listTopCustomers } from './sales-breakdowns.ts';
+import { buildTaxCsv, loadTaxReport } from './tax-report.ts';
+import { buildCashierCsv, buildCollectionsCsv, buildDayCloseCsv, buildTenderCsv } from './till-csv.ts';
 
 vi.setConfig({ testTimeout: 120_000 });
 
@@ -34,6 +38,7 @@ const chequeDetails = { chequeNumber: '001', bankCode: 'GCB', chequeDate: '2026-
 /** Leaves out the demo outlet's own sales. */
 const made = new Set<string>();
 let customerId: string;
+let morning: Record<string, number>;
 
 function newId(): string {
   const id = crypto.randomUUID();
@@ -41,18 +46,28 @@ function newId(): string {
   return id;
 }
 
-/** Bags at 2000, a tenth of which is tax. */
+/** A tenth of what is charged is tax. */
+function taxed(cents: number) {
+  const components = Object.entries({ VAT: 6, NHIL: 3, GETFUND: 1 }).map(([code, part]) => ({
+    code,
+    cents: (cents * part) / 100,
+  }));
+  return { subtotal_cents: cents * 0.9, tax_cents: cents / 10, total_cents: cents, tax_breakdown: { components } };
+}
+
+/** Bags at 2000. */
 async function sell(method: string, quantity: number, more: JsonRecord = {}, handedOver?: number): Promise<string> {
   const [saleId, cents] = [newId(), quantity * 2000];
   const line = { product_id: demoProductId('NP-101'), product_name: 'Rice', quantity, unit_price_cents: 2000 };
   const metadata = {
     ...{ store_id: storeId, cashier_id: cashierId, customer_id: customerId },
-    ...{ subtotal_cents: cents * 0.9, tax_cents: cents / 10, total_cents: cents },
+    ...taxed(cents),
     cartItems: [{ ...line, subtotal_cents: cents, tax_cents: cents / 10 }],
     ...more,
   };
   const request = loosePayment({ saleId, method, amount: handedOver ?? cents, currency: 'GHS', metadata });
-  expect(await paymentService.processPayment(request)).toMatchObject({ success: true });
+  const pay = method === 'cod' ? paymentService.processCodPayment : paymentService.processPayment;
+  expect(await pay(request)).toMatchObject({ success: true });
   return saleId;
 }
 
@@ -61,68 +76,108 @@ async function takeBack(saleId: string, returnQuantity: number): Promise<void> {
   await returnItems({ id: newId(), storeId, saleId, cashierId, items, refundMethod: 'cash', reason: 'Other' });
 }
 
+// With tomorrow, in case midnight passes meanwhile.
+const today = businessDateInTimezone(nowMs());
+const tomorrow = addCalendarDay(today, 1);
+
+/** The reports that come as sums, which hold the demo outlet's own sales too. */
+async function readSums(): Promise<Record<string, number>> {
+  const net = (rows: { netCents: number }[]) => sumBy(rows, (row) => row.netCents);
+  const tax = await loadTaxReport(storeId, { from: `${today}T00:00:00.000Z`, to: `${tomorrow}T23:59:59.999Z` });
+  return {
+    ...(await loadCashDrawer(storeId, today, tomorrow, 'Africa/Accra')),
+    ...Object.fromEntries(tax.map((row) => [row.code, row.netCents])),
+    taxCsv: sumOfColumn(buildTaxCsv(tax), 3),
+    byHour: net(await listHourlySalePoints(storeId, today, tomorrow)),
+    byCustomer: net(await listTopCustomers(storeId, today, tomorrow)),
+    byCategory: net(await listCategorySales(storeId, today, tomorrow)),
+    debts: sumOfColumn(buildCollectionsCsv(await listCollectionsDue(storeId)), 1),
+  };
+}
+
+const sumOfColumn = (csv: string, column: number): number =>
+  sumBy(csv.split('\n').slice(1), (line) => Number(JSON.parse(`[${line}]`)[column]));
+
 async function expectTheDaysFigures(): Promise<void> {
-  // With yesterday, in case midnight passes meanwhile.
-  const today = businessDateInTimezone(nowMs());
-  const yesterday = addCalendarDay(today, -1);
-  const sales = (await listCommercialSales(storeId, yesterday, today)).filter(({ id }) => made.has(id));
-  const close = computeDayClose(sales, null, listBusinessDates(yesterday, today));
+  const added = Object.entries(await readSums()).map(([name, cents]) => [name, cents - (morning[name] ?? 0)]);
+  expect(Object.fromEntries(added)).toEqual({
+    ...{ salesCents: 7000 + 10_000 + 6000 + 9000, collectedCents: 12_000 + 3000, refundedCents: 4000 },
+    ...{ totalCents: 43_000, withRepsCents: 0 },
+    ...{ VAT: 4020, NHIL: 2010, GETFUND: 670, taxCsv: 6700 },
+    // None of these takes the return off, and lines are before the coupon.
+    ...{ byHour: 71_000, byCustomer: 71_000, byCategory: 72_000 },
+    debts: 5000 + 4000 + 2000,
+  });
+
+  const sales = (await listCommercialSales(storeId, today, tomorrow)).filter(({ id }) => made.has(id));
+  const close = computeDayClose(sales, null, listBusinessDates(today, tomorrow));
   expect(close).toMatchObject({
-    txCount: 8,
-    grossCents: 54_100,
+    txCount: 9,
+    grossCents: 64_900,
     discountCents: 1000,
     returnCents: 4000,
-    netCents: 59_000 - 4000,
-    taxCents: 5900 - 400,
-    basketCents: 6875,
+    netCents: 71_000 - 4000,
+    taxCents: 7100 - 400,
+    basketCents: 7444,
     creditExtendedCents: 8000,
     cashExpectedCents: 10_000 + 9000 + 7000,
-    receivedCents: 10_000 + 9000 + 10_000 + 6000 + 4000,
+    receivedCents: 10_000 + 9000 + 10_000 + 6000 + 4000 + 12_000,
     tender: [
       { method: 'cash', cents: 10_000 + 10_000 + 9000 + 7000, count: 4 },
+      { method: 'cod', cents: 12_000, count: 1 },
       { method: 'on_account', cents: 8000, count: 1 },
       { method: 'card', cents: 4000 + 3000, count: 1 },
       { method: 'mobile_money', cents: 6000, count: 1 },
       { method: 'cheque', cents: 2000, count: 1 },
     ],
-    cashiers: [{ cashierId, txCount: 8, netCents: 59_000 }],
+    cashiers: [{ cashierId, txCount: 9, netCents: 71_000 }],
   });
-  const lines = buildDayCloseCsv('Adum', 'Abena', close, sales).split('\n\n')[3]!.split('\n').slice(1);
-  expect(sumBy(lines, (line) => Number(JSON.parse(`[${line}]`)[7]))).toBe(59_000);
+  expect(sumOfColumn(buildDayCloseCsv('Adum', 'Abena', close, sales).split('\n\n')[3]!, 7)).toBe(71_000);
+  expect(sumOfColumn(buildTenderCsv(close), 1)).toBe(71_000);
+  expect(sumOfColumn(buildCashierCsv(close.cashiers), 2)).toBe(71_000);
 
   const orders = (await orderReportsService.getSnapshot({ storeId })).orders.filter(({ id }) => made.has(id));
   const ledgers = await loadSaleLinkedLedgerBySale(made);
   const cover = salesCreditCoverByTicket(orders, ledgers, await loadCustomerDueCentsById([customerId]));
-  // Unlike the day close, the history counts the 6000 of the part payment.
-  expect(salesReceivedHeaderCents(orders, ledgers)).toBe(39_000 + 6000);
-  expect(salesOutstandingHeaderCents(orders, ledgers, cover)).toBe(8000 + 4000 + 2000);
+  // Unlike the day close, the history counts what was paid in part.
+  expect(salesReceivedHeaderCents(orders, ledgers)).toBe(51_000 + 6000 + 3000);
+  expect(salesOutstandingHeaderCents(orders, ledgers, cover)).toBe(5000 + 4000 + 2000);
   const standing = orders.filter((order) => order.totalCents > 0 && order.displayStatusKey !== 'cancelled');
   expect(aggregateLineItemsByProduct(standing.flatMap((order) => order.items))).toMatchObject([
-    { quantity: 30, salesCents: 60_000, orderCount: 8 },
+    { quantity: 36, salesCents: 72_000, orderCount: 9 },
   ]);
 }
 
 test('a day reckoned by hand reads the same offline, after a sync and on a second till', async () => {
   const withoutDebt = 'SELECT id FROM customers WHERE NOT is_default AND credit_balance_cents = 0';
   customerId = (await db.first<{ id: string }>(withoutDebt))!.id;
+  morning = await readSums();
   setOnline(false);
   const deposit = await sell('cash', 5, { fulfillmentMode: 'deliver_later' }, 7000);
   await settleOutstandingSalePayment({ saleId: deposit, storeId, collectType: 'card' });
   await takeBack(await sell('cash', 5), 2);
   await sell('mobile_money', 3, { recordTenderRemainder: true, payment_ref: 'momo-1' });
   await sell('card', 2, { recordTenderRemainder: true, payment_ref: 'card-1' });
-  await sell('on_account', 4);
+  await settleOutstandingSalePayment({ saleId: await sell('on_account', 4), storeId, amountCents: 3000 });
+  const delivery = { saleId: await sell('cod', 6), storeId };
+  await settleOutstandingSalePayment(delivery);
+  const delivered = await markOrderDelivered({
+    ...delivery,
+    actorId: cashierId,
+    isPos: true,
+    canFulfil: true,
+    permissionsReady: true,
+  });
+  expect(delivered.status).toBe('delivered');
   await sell('cheque', 1, { chequeDetails });
   await sell('cash', 5, {}, 6000);
-  await sell('cash', 5, { subtotal_cents: 8100, tax_cents: 900, total_cents: 9000, coupon_discount_cents: 1000 }, 9000);
+  await sell('cash', 5, { ...taxed(9000), coupon_discount_cents: 1000 }, 9000);
   const voided = await sell('cash', 2);
   await takeBack(voided, 1);
   await voidSaleWithAccount(voided);
 
   await expectTheDaysFigures();
   expect(await countPendingSync(storeId)).toBeGreaterThanOrEqual(made.size);
-  await legacyLocalToSales(db, storeId);
-  await expectTheDaysFigures();
 
   setOnline(true);
   await sync();

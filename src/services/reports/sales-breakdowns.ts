@@ -1,5 +1,4 @@
 // Sales by customer, by category and by hour. Returns are not taken off.
-import { withLocalDb } from '#db/connection.ts';
 import { attempt } from '#lib/attempt.ts';
 import {
   paddedUtcWindow,
@@ -10,11 +9,11 @@ import {
 } from '#lib/calendar/index.ts';
 import { wholeCents } from '#lib/money.ts';
 import { roundQuantity } from '#lib/quantity.ts';
-import { DAY_MS, toIso } from '#lib/time.ts';
 import { wallClock } from '#lib/time-zone.ts';
 import { firstNumber, isFlagOn, statusWord, sumBy } from '#lib/values.ts';
 import { IS_RETURN } from '#services/sales/transactions/returns-sql.ts';
 import { NOT_COUNTED_STATUSES } from './day-close.ts';
+import { readByDay } from './read-by-day.ts';
 import { loadStoreTimezone } from './store-timezone.ts';
 
 export interface TopCustomer {
@@ -73,18 +72,10 @@ async function readRange<T extends { placedAt: string }>(
   const closing = storeInstantMillis(storeLocalDayBounds(end, timezone).endExclusiveIso);
   const { startIso, endIso } = paddedUtcWindow(start, end);
 
-  // A day to a statement, so that a sale at the till never waits behind a whole month.
-  const readByDay = (sql: string) =>
-    withLocalDb(async (db) => {
-      const days: T[][] = [];
-      for (let from = Date.parse(startIso); from <= Date.parse(endIso); from += DAY_MS) {
-        days.push(await db.all<T>(sql, [storeId, toIso(from), toIso(from + DAY_MS)]));
-      }
-      return days.flat();
-    });
+  const read = (sql: string) => readByDay<T>(sql, storeId, Date.parse(startIso), Date.parse(endIso) + 1);
 
   const found: T[][] = [];
-  for (const sql of queries) found.push((await attempt('[local-reports] query failed', () => readByDay(sql))) ?? []);
+  for (const sql of queries) found.push((await attempt('[local-reports] query failed', () => read(sql))) ?? []);
   return found.flat().filter(({ placedAt }) => {
     const ms = storeInstantMillis(placedAt);
     return ms >= opening && ms < closing;

@@ -2,11 +2,12 @@
 import { businessDateInTimezone, storeInstantMillis } from '#lib/calendar/index.ts';
 import { buildCsv, spreadsheetText } from '#lib/csv.ts';
 import { firstText } from '#lib/values.ts';
+import type { CashDrawer } from './cash-drawer.ts';
 import type { CommercialSale } from './commercial-sales.ts';
 import { type CashierTotal, countedSales, type DayClose, tenderSharesOf } from './day-close.ts';
 import { ROW_CAP_NOTICE } from './limits.ts';
 
-const withCapNotice = (csv: string, isCapped: boolean): string =>
+export const withCapNotice = (csv: string, isCapped: boolean): string =>
   isCapped ? `${csv}\n\n${buildCsv(['notice'], [[ROW_CAP_NOTICE]])}` : csv;
 
 const tenderTable = ({ tender }: DayClose): string =>
@@ -26,11 +27,11 @@ export function buildCashierCsv(
 }
 
 export const buildCollectionsCsv = (
-  rows: readonly { customerName: string; dueCents: number; openSince: string | null; ageLabel: string }[],
+  rows: readonly { name: string; dueCents: number; openSince: string | null; ageLabel: string }[],
 ): string =>
   buildCsv(
     ['customer', 'due_cents', 'open_since', 'age'],
-    rows.map((row) => [spreadsheetText(row.customerName), row.dueCents, row.openSince, row.ageLabel]),
+    rows.map((row) => [spreadsheetText(row.name), row.dueCents, row.openSince, row.ageLabel]),
   );
 
 const SALE_HEADERS = [
@@ -58,6 +59,7 @@ export function buildDayCloseCsv(
   generatedBy: string,
   close: DayClose,
   sales: readonly CommercialSale[],
+  drawer?: CashDrawer,
 ): string {
   const about = {
     report_id: 'till_day_close',
@@ -78,6 +80,13 @@ export function buildDayCloseCsv(
     credit_extended_cents: close.creditExtendedCents,
     cash_expected_cents: close.cashExpectedCents,
     received_funds_cents: close.receivedCents,
+    ...(drawer && {
+      drawer_sales_cents: drawer.salesCents,
+      drawer_collected_cents: drawer.collectedCents,
+      drawer_refunded_cents: drawer.refundedCents,
+      drawer_cash_cents: drawer.totalCents,
+      sales_reps_cash_cents: drawer.withRepsCents,
+    }),
   };
   const lines = countedSales(sales, close.timezone, close.businessDates)
     .filter((sale) => !sale.isReturn)

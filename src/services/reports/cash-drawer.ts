@@ -1,0 +1,90 @@
+// The notes and coins that came in and went out, by the day on which they moved. The day close's "Cash expected" is
+// no guide to that: it follows paid cash sales, and knows nothing of part payments, collections and refunds.
+import { jsonOrEmpty } from '#db/json-sql.ts';
+import { storeInstantMillis, storeLocalDayBounds } from '#lib/calendar/index.ts';
+import { nonNegativeCents } from '#lib/money.ts';
+import { sumBy } from '#lib/values.ts';
+import { CARD_PAYMENT_NOTES } from '#services/customers/ledger-labels.ts';
+import { IS_CALLED_OFF } from '#services/sales/transactions/returns-sql.ts';
+import { readByDay } from './read-by-day.ts';
+
+export interface CashDrawer {
+  /** Handed over with a sale, part payments too. */
+  salesCents: number;
+  /** Paid on debts and deliveries, or left on an account. */
+  collectedCents: number;
+  refundedCents: number;
+  totalCents: number;
+  /** Taken on field visits, so in none of the above. */
+  withRepsCents: number;
+}
+
+export const DRAWER_NOTE =
+  '“Cash expected” counts only cash sales that are paid in full, so count the drawer against “Cash to count”. It covers all tills of this outlet as last synced, and leaves out the opening float, delivery fees, money paid out, and voids of earlier sales.';
+
+export const drawerLines = (drawer: CashDrawer) => [
+  { label: 'Taken with sales', cents: drawer.salesCents },
+  { label: 'Paid on accounts', cents: drawer.collectedCents },
+  { label: 'Cash refunds', cents: 0 - drawer.refundedCents },
+  { label: 'Cash to count', cents: drawer.totalCents },
+  ...(drawer.withRepsCents === 0 ? [] : [{ label: 'With Sales Reps', cents: drawer.withRepsCents }]),
+];
+
+/** A void hands the money back. That of a cancelled order goes to the customer's account, and the cash stays. */
+const isVoided = (saleId: string) => `EXISTS (SELECT 1 FROM transactions sold
+  WHERE sold.id = ${saleId} AND sold.payment_status = 'cancelled' AND instr(sold.notes, 'Voided: ') > 0)`;
+
+const IN_DAY = 't.store_id = ? AND t.created_at >= ? AND t.created_at < ? AND t.deleted_at IS NULL';
+
+const noted = (key: string) => `${jsonOrEmpty('t.metadata')} ->> '${key}'`;
+
+const TENDERS = `SELECT t.visit_id AS visitId, t.payment_method = 'cheque' OR ${noted('isPartial')} AS isPart,
+    t.total_cents - COALESCE(${noted('creditApplied')}, 0) AS dueCents,
+    ${noted('amountReceivedCents')} - COALESCE(${noted('changeDueCents')}, 0) AS keptCents
+  FROM transactions t WHERE ${IN_DAY} AND t.total_cents > 0 AND t.payment_method IN ('cash', 'cheque')
+    AND t.payment_status NOT IN ('pending', 'processing', 'failed') AND NOT ${isVoided('t.id')}`;
+
+const REFUNDS = `SELECT t.visit_id AS visitId, -t.total_cents AS cents
+  FROM transactions t WHERE ${IN_DAY} AND t.total_cents < 0 AND t.payment_method IN ('cash', 'cod')
+    AND NOT ${IS_CALLED_OFF} AND NOT ${isVoided('t.payment_ref')}`;
+
+const COLLECTIONS = `SELECT t.visit_id AS visitId, -t.amount_cents AS cents
+  FROM credit_transactions t WHERE ${IN_DAY} AND t.type = 'payment' AND t.notes IS NOT '${CARD_PAYMENT_NOTES}'
+    AND NOT ${isVoided('t.transaction_id')}`;
+
+interface Movement {
+  visitId: string | null;
+  cents: number;
+}
+
+type Tender = Pick<Movement, 'visitId'> & { isPart: number | null; dueCents: number; keptCents: number | null };
+
+/** What was kept beyond the sale is a payment on the account, and is counted there. */
+function cashOf({ visitId, isPart, dueCents, keptCents }: Tender): Movement {
+  const handedOver = isPart ? (keptCents ?? 0) : keptCents || dueCents;
+  return { visitId, cents: nonNegativeCents(Math.min(handedOver, dueCents)) };
+}
+
+const inShop = (rows: Movement[]): number => sumBy(rows, (row) => (row.visitId ? 0 : row.cents));
+
+const inField = (rows: Movement[]): number => sumBy(rows, (row) => (row.visitId ? row.cents : 0));
+
+export async function loadCashDrawer(
+  storeId: string,
+  start: string,
+  end: string,
+  timezone: string,
+): Promise<CashDrawer> {
+  const opening = storeInstantMillis(storeLocalDayBounds(start, timezone).startIso);
+  const closing = storeInstantMillis(storeLocalDayBounds(end, timezone).endExclusiveIso);
+  const sales = (await readByDay<Tender>(TENDERS, storeId, opening, closing)).map(cashOf);
+  const collected = await readByDay<Movement>(COLLECTIONS, storeId, opening, closing);
+  const refunded = await readByDay<Movement>(REFUNDS, storeId, opening, closing);
+  return {
+    salesCents: inShop(sales),
+    collectedCents: inShop(collected),
+    refundedCents: inShop(refunded),
+    totalCents: inShop(sales) + inShop(collected) - inShop(refunded),
+    withRepsCents: inField(sales) + inField(collected) - inField(refunded),
+  };
+}

@@ -1,0 +1,9 @@
+import { isSalesRepJob } from '#services/auth/permissions/jobs.ts';
+import { lookupStoreMembershipRole } from '#services/auth/permissions/membership-role.ts';
+
+/** Fails rather than guess: a Sales Rep who was taken for somebody else would see all the outlet's debtors. */
+export async function isViewerSalesRep(storeId: string, userId: string | null | undefined): Promise<boolean> {
+  const { role, status } = await lookupStoreMembershipRole(storeId, userId);
+  if (status !== 'ok') throw new Error('Your job at this outlet could not be read.');
+  return isSalesRepJob(role);
+}
