@@ -18,6 +18,7 @@ import { mediaRoutes } from './media/media-routes.ts';
 import { invitationRoutes } from './members/invitation-routes.ts';
 import { staffRoutes } from './members/staff-routes.ts';
 import { merchantRoutes } from './merchants/merchant-routes.ts';
+import { rolePackRoutes } from './merchants/role-packs.ts';
 import { supplierRoutes } from './merchants/suppliers.ts';
 import { escrowRoutes } from './payments/escrow-routes.ts';
 import { gatewayRoutes } from './payments/gateway-routes.ts';
@@ -46,6 +47,7 @@ export const ROUTES: Routes = {
   ...newOutletRoutes,
   ...storeRoutes,
   ...merchantRoutes,
+  ...rolePackRoutes,
   ...supplierRoutes,
   ...staffRoutes,
   ...invitationRoutes,

@@ -18,7 +18,7 @@ import {
   noAccess,
   requireRight,
 } from './access.ts';
-import { settleFieldStock } from './field-stock.ts';
+import { listFieldStock, settleFieldStock } from './field-stock.ts';
 import {
   addMember,
   assertNotMember,
@@ -203,6 +203,10 @@ export const staffRoutes: Routes = {
     const role = call.body.role ? requireJob(actor, call.body) : member.role;
     changeMember(call.cloud, member, { ...NOT_SUSPENDED, role, is_active: true, revoked_at: null, revoked_by: null });
   },
+
+  'GET /stores/:storeId/field-stock': (call) => ({
+    data: listFieldStock(call.cloud, actorOf(call, 'agents:read', 'staff:update').store.id),
+  }),
 
   'POST /stores/:storeId/audit-events': (call) => {
     const { store, userId } = actorOf(call);

@@ -1,10 +1,60 @@
-import type { Routes } from '../core/call.ts';
+import type { Call, Routes } from '../core/call.ts';
+import type { Cloud } from '../core/cloud.ts';
+import { found } from '../core/refusal.ts';
 import { wire } from '../core/wire.ts';
+import { activeActor, activeMemberships, businessActorOf, can } from '../members/access.ts';
+import { displayName } from '../members/members.ts';
+import { packsOf } from '../members/rights.ts';
 
 interface Belonging {
   id: string;
   owner_user_id: string;
   role_key: string | null;
+}
+
+/** Its owner may look at a business before it has an outlet. */
+function businessOf(call: Call) {
+  const merchant = found(call.cloud.db.get('merchants', call.params.merchantId), 'Business');
+  if (merchant.owner_user_id !== call.caller.userId) businessActorOf(call, merchant.id, 'store_profile:read');
+  return merchant;
+}
+
+function personOf(cloud: Cloud, userId: string) {
+  const { username, phone, email } = cloud.db.get('users', userId) ?? {};
+  return { userId, username, displayName: displayName(cloud, userId), phone, email };
+}
+
+const UNASSIGNED_SQL = `SELECT id, user_id FROM merchant_members b WHERE merchant_id = ?1 AND is_active = 1 AND NOT EXISTS (
+  SELECT 1 FROM store_members m JOIN stores s ON s.id = m.store_id
+  WHERE m.user_id = b.user_id AND s.merchant_id = ?1 AND m.status <> 'revoked')`;
+
+/** Only the outlets where the caller may see the staff. */
+function teamOf(call: Call) {
+  const { cloud, caller } = call;
+  const { merchant_id } = businessActorOf(call, call.params.merchantId, 'staff:read').store;
+  const outlets = activeMemberships(cloud, caller.userId)
+    .map(({ store_id }) => activeActor(cloud, store_id, caller.userId))
+    .filter((actor) => actor.store.merchant_id === merchant_id && can(actor, 'staff:read'))
+    .map(({ store }) => ({
+      id: store.id,
+      name: store.name,
+      storeCode: store.store_code,
+      members: cloud.db
+        .where('store_members', { store_id: store.id, deleted_at: null })
+        .filter(({ status }) => status !== 'revoked')
+        .map(({ id, user_id, role, status }) => ({
+          ...personOf(cloud, user_id),
+          memberId: id,
+          storeId: store.id,
+          role,
+          status,
+          packs: packsOf(cloud.db, id).map(({ id, name }) => ({ id, name })),
+        })),
+    }));
+  const unassigned = cloud.db
+    .all<{ id: string; user_id: string }>(UNASSIGNED_SQL, merchant_id)
+    .map(({ id, user_id }) => ({ ...personOf(cloud, user_id), memberId: id, role: 'team_member' }));
+  return { outlets, unassigned };
 }
 
 export const merchantRoutes: Routes = {
@@ -22,4 +72,17 @@ export const merchantRoutes: Routes = {
         is_owner: owner_user_id === caller.userId,
         member_role_key: role_key,
       })),
+
+  // The local cloud takes no business papers, so there are none to list.
+  'GET /merchants/:merchantId': (call) => ({
+    merchant: wire(call.cloud.db, 'merchants', businessOf(call)),
+    documents: [],
+  }),
+
+  'GET /merchants/:merchantId/kyc': (call) => {
+    const { kyc_status } = businessOf(call);
+    return { kyc_status, blocks_payouts: kyc_status !== 'approved', documents: [] };
+  },
+
+  'GET /merchants/:merchantId/team': teamOf,
 };

@@ -14,5 +14,8 @@ export function customerFacingMerchantName(
   );
   const isCompany = (statusWord(merchant.entityType) || 'individual') !== 'individual';
   const own = isCompany ? firstText(name, legalName) : legalName !== name && legalName;
-  return firstText(own, merchant.firstStoreName, merchant.storeName);
+  return firstText(
+    own,
+    ...[merchant.firstStoreName, merchant.storeName].filter((text) => !isPlaceholderMerchantName(text)),
+  );
 }

@@ -25,6 +25,8 @@ export const BUILD_SETTINGS = {
   errorReportsDsn: String(import.meta.env?.VITE_SENTRY_DSN ?? ''),
   idleLogoutHours: String(import.meta.env?.VITE_POS_IDLE_LOGOUT_HOURS ?? ''),
   reloadPasscodeLock: String(import.meta.env?.VITE_POS_RELOAD_PASSCODE_LOCK ?? ''),
+  /** Where shoppers order and sign up. */
+  storefrontUrl: String(import.meta.env?.VITE_STOREFRONT_URL || 'https://shop.tavo.example'),
   /** The origins from which the back-office console may embed the page. */
   consoleOrigins: list(import.meta.env?.VITE_CONSOLE_ORIGINS || ''),
   /** Asked after a failed sign-in, to tell a dead network from a dead cloud. */

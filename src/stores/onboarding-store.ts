@@ -1,6 +1,7 @@
 import { create } from 'zustand';
 
 export interface OnboardingData {
+  accountKind?: string;
   countryCode?: string;
   phoneDialCode?: string;
   /** E.164. */

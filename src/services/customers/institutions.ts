@@ -29,7 +29,7 @@ export function formatAssignedDates(value: unknown): string | null {
   return days.length > 0 ? `${new Intl.ListFormat('en-US').format(days)} of every month` : null;
 }
 
-async function fetchNamedRows(path: string): Promise<JsonRecord[]> {
+export async function fetchNamedRows(path: string): Promise<JsonRecord[]> {
   const reply: unknown = await apiClient.get(path, undefined, { suppressPermissionDenied: true });
   const { data } = asRecord(reply);
   return asRecords([data, asRecord(data).rows, reply].find(Array.isArray)).filter(({ id, name }) => id && name);

@@ -1,6 +1,10 @@
-import { getRow } from '#db/rows.ts';
+import { getRow, insertRow, updateRow } from '#db/rows.ts';
+import { withDbTransaction } from '#db/transaction.ts';
+import { attempt } from '#lib/attempt.ts';
 import { isPlaceholderMerchantName } from '#lib/merchant-name.ts';
+import { nowIso } from '#lib/time.ts';
 import { firstText } from '#lib/values.ts';
+import type { Merchant } from '#services/cloud/business/profile.ts';
 
 interface MerchantIdentity {
   name?: string | null;
@@ -9,8 +13,10 @@ interface MerchantIdentity {
 
 export { isPlaceholderMerchantName };
 
+const usable = (name: string | null | undefined) => (isPlaceholderMerchantName(name) ? null : firstText(name));
+
 export const merchantIdentityLabel = (identity: MerchantIdentity | null | undefined): string | null =>
-  firstText(...[identity?.name, identity?.legal_name].filter((name) => !isPlaceholderMerchantName(name)));
+  usable(identity?.name) ?? usable(identity?.legal_name);
 
 export const pickListedMerchantForIdentity = <Listed extends { id: string }>(id: string, listed: readonly Listed[]) =>
   listed.find((merchant) => merchant.id === id);
@@ -19,3 +25,53 @@ export async function readLocalMerchantIdentity(merchantId: string): Promise<Mer
   const row = await getRow('merchants', merchantId);
   return row && { name: row.name, legal_name: row.legal_name };
 }
+
+/** A missing or placeholder name keeps what is stored. Never throws: the cloud's answer is shown either way. */
+export async function persistMerchantIdentityLocally(merchant: Merchant): Promise<void> {
+  const [name, legal_name, owner_user_id] = [
+    usable(merchant.name),
+    usable(merchant.legal_name),
+    firstText(merchant.owner_user_id),
+  ];
+  const { id } = merchant;
+  if (!id || !(name || legal_name || owner_user_id)) return;
+  const now = nowIso();
+  const known = { ...(name && { name }), ...(legal_name && { legal_name }), ...(owner_user_id && { owner_user_id }) };
+  await attempt('[MerchantService] The identity was not saved', () =>
+    withDbTransaction(
+      async (db) => {
+        if (await getRow('merchants', id, db))
+          return void (await updateRow('merchants', id, { ...known, updated_at: now }, db));
+        if (!owner_user_id) return;
+        const row = {
+          id,
+          name: firstText(merchant.name) ?? 'Merchant',
+          slug: merchant.slug ?? null,
+          owner_user_id,
+          entity_type: merchant.entity_type ?? 'individual',
+          legal_name,
+          tin: merchant.tin ?? null,
+          kyc_status: merchant.kyc_status ?? 'not_started',
+          status: merchant.status ?? 'active',
+          version: merchant.version ?? 1,
+          created_at: merchant.created_at ?? now,
+          updated_at: merchant.updated_at ?? now,
+        };
+        await insertRow('merchants', row, db);
+      },
+      { changed: ['merchants'] },
+    ),
+  );
+}
+
+const KYC_STANDINGS = new Map<unknown, { label: string; tone: 'success' | 'warning' | 'danger' }>([
+  ['approved', { label: 'Verified', tone: 'success' }],
+  ['pending', { label: 'Under review', tone: 'warning' }],
+  ['rejected', { label: 'Rejected', tone: 'danger' }],
+]);
+
+export const kycStatusLabel = (status?: string | null): string => KYC_STANDINGS.get(status)?.label ?? 'Not started';
+
+export const kycStatusTone = (status?: string | null) => KYC_STANDINGS.get(status)?.tone ?? 'neutral';
+
+export const entityTypeLabel = (type?: string | null): string => (type === 'business' ? 'Business' : 'Individual');

@@ -1,7 +1,17 @@
 import { deviceService } from '#services/auth/devices/device-service.ts';
-import { listMyMerchants } from '#services/cloud/business/profile.ts';
+import { staffService } from '#services/auth/staff/staff-service.ts';
+import { listCatalogProducts } from '#services/cloud/business/catalogs.ts';
+import { listMerchantSuppliers } from '#services/cloud/business/outlet-assets.ts';
+import { getBusinessDetail, getBusinessKycSummary, listMyMerchants } from '#services/cloud/business/profile.ts';
 import { cloudQuery } from '#services/cloud/query.ts';
+import { listFieldStock } from '#services/inventory/field-stock-api.ts';
+import { persistMerchantIdentityLocally } from './identity.ts';
+import { institutionService } from './institutions.ts';
+import { loadJobChoices } from './job-change.ts';
 import { listUserOutlets, loadMerchantChromeHints } from './outlets.ts';
+import { rolePackService } from './role-packs.ts';
+import { loadOutletMembers, loadTeamGroups, loadTeamGroupsByOutlet } from './team.ts';
+import { listLocalWarehouses, loadMerchantWarehouses } from './warehouses.ts';
 
 export const devicesQuery = cloudQuery({
   name: 'merchant/devices',
@@ -25,4 +35,91 @@ export const chromeHintsQuery = cloudQuery({
   name: 'merchant/chrome-hints',
   fetch: loadMerchantChromeHints,
   offline: loadMerchantChromeHints,
+});
+
+type OfMerchant = { merchantId: string };
+type OfOutlet = { storeId: string };
+
+export const organisationQuery = cloudQuery({
+  name: 'merchant/organisation',
+  async fetch({ merchantId }: OfMerchant, signal) {
+    const [detail, kyc] = await Promise.all([
+      getBusinessDetail(merchantId),
+      getBusinessKycSummary(merchantId, { signal }),
+    ]);
+    await persistMerchantIdentityLocally(detail.merchant);
+    return { ...detail, kyc };
+  },
+  failure: 'Failed to load business',
+});
+
+export const CATALOG_ENTRY_LIMIT = 200;
+
+export const catalogEntryProductsQuery = cloudQuery({
+  name: 'merchant/catalog-entry',
+  fetch: ({ merchantId, catalogId, search }: OfMerchant & { catalogId: string; search: string }) =>
+    listCatalogProducts(merchantId, catalogId, { search, limit: CATALOG_ENTRY_LIMIT }),
+});
+
+export const suppliersQuery = cloudQuery({
+  name: 'merchant/suppliers',
+  fetch: ({ merchantId }: OfMerchant) => listMerchantSuppliers(merchantId),
+  failure: 'Could not load suppliers',
+});
+
+export const warehousesQuery = cloudQuery({
+  name: 'merchant/warehouses',
+  fetch: ({ merchantId }: OfMerchant, signal) => loadMerchantWarehouses(merchantId, signal),
+  offline: async ({ merchantId }) => ({ warehouses: await listLocalWarehouses(merchantId), failed: false }),
+});
+
+export const rolePacksQuery = cloudQuery({
+  name: 'merchant/role-packs',
+  fetch: ({ merchantId }: OfMerchant) => rolePackService.listPacks(merchantId),
+});
+
+export const merchantRolesQuery = cloudQuery({
+  name: 'merchant/roles',
+  fetch: ({ merchantId }: OfMerchant) => rolePackService.listRoles(merchantId),
+});
+
+export const merchantTeamQuery = cloudQuery({
+  name: 'merchant/team',
+  fetch: ({ merchantId }: OfMerchant) => loadTeamGroups(merchantId),
+  offline: ({ merchantId }) => loadTeamGroupsByOutlet(merchantId, false),
+});
+
+export const outletMembersQuery = cloudQuery({
+  name: 'merchant/outlet-members',
+  fetch: ({ storeId }: OfOutlet) => loadOutletMembers(storeId),
+  offline: ({ storeId }) => staffService.listMembers(storeId),
+});
+
+export const outletInvitationsQuery = cloudQuery({
+  name: 'merchant/outlet-invitations',
+  fetch: ({ storeId }: OfOutlet) => staffService.listStoreInvitations(storeId, 'pending'),
+});
+
+export const jobChoicesQuery = cloudQuery({ name: 'merchant/job-choices', fetch: loadJobChoices });
+
+export const vanInventoriesQuery = cloudQuery({
+  name: 'merchant/van-inventories',
+  fetch: ({ storeId }: OfOutlet, signal) => listFieldStock(storeId, signal),
+});
+
+export const institutionsQuery = cloudQuery({
+  name: 'merchant/institutions',
+  fetch: ({ storeId }: { storeId: string | null }) => institutionService.list(storeId),
+});
+
+export const departmentsQuery = cloudQuery({
+  name: 'merchant/departments',
+  fetch: ({ institutionId }: { institutionId: string }) => institutionService.listDepartments(institutionId),
+});
+
+export const smsBatchesQuery = cloudQuery({ name: 'merchant/sms-batches', fetch: institutionService.listSmsBatches });
+
+export const smsRecipientsQuery = cloudQuery({
+  name: 'merchant/sms-recipients',
+  fetch: institutionService.listSmsRecipients,
 });

@@ -14,6 +14,7 @@ const Warehouse = v.looseObject({
   is_sellable: flag,
   is_default: flag,
   scope_tag: textOrNull,
+  created_at: v.optional(textOrNull),
 });
 
 export type Warehouse = v.InferOutput<typeof Warehouse>;
@@ -33,6 +34,13 @@ export const getStores = (signal?: AbortSignal) =>
 /** Also asked to find out what somebody may see, so a 401 never ends the session. */
 export const getWarehouses = (options: { suppressPermissionDenied?: boolean; signal?: AbortSignal } = {}) =>
   checked(listOf(Warehouse), apiClient.get('/warehouses', undefined, { ...options, skipSessionInvalidation: true }));
+
+/** `getWarehouses` answers for the open outlet's business; the workspace may be at another, or at no outlet. */
+export const listBusinessWarehouses = (merchantId: string, signal?: AbortSignal) =>
+  checked(
+    listOf(Warehouse),
+    apiClient.get(apiPath`/merchants/${merchantId}/warehouses`, undefined, { signal, skipSessionInvalidation: true }),
+  );
 
 export const createWarehouse = (form: WarehouseForm) => checked(Warehouse, apiClient.post('/warehouses', form));
 

@@ -34,7 +34,7 @@ interface NewMember {
 interface RoleChange {
   packIds?: string[];
   roleIds?: string[];
-  field_stock?: FieldStockChoice;
+  field_stock?: Partial<FieldStockChoice>;
 }
 
 const ACTIVE = { is_active: 1, status: 'active', deleted_at: null } as const;
@@ -110,7 +110,7 @@ export const staffService = {
   async changeRole(storeId: string, memberId: string, role: RoleKey, change: RoleChange = {}): Promise<StaffMember> {
     await requireSignIn('change roles');
     const { member } = await apiClient.patch<{
-      member: { role: RoleKey; roleVersion?: number; roleUpdatedAt?: string };
+      member: StaffEntry['member'] & { role: RoleKey; roleVersion?: number; roleUpdatedAt?: string };
     }>(`${one(storeId, memberId)}/role`, {
       role,
       pack_ids: change.packIds ?? [],
@@ -122,6 +122,8 @@ export const staffService = {
       role_version: member.roleVersion ?? null,
       role_updated_at: member.roleUpdatedAt ?? null,
     });
+    // The workspace also changes jobs at outlets that this device has never downloaded.
+    if (member.user_id && !(await getMember(storeId, memberId))) return staffMemberFromEntry({ member });
     return readBack(storeId, memberId, 'Member not found after update', 404);
   },
 

@@ -15,6 +15,9 @@ export interface Merchant {
   kyc_status?: KycStatus | null;
   kyc_submitted_at?: string | null;
   status?: string;
+  version?: number;
+  created_at?: string;
+  updated_at?: string;
 }
 
 interface MyMerchant extends Merchant {

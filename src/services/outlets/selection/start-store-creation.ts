@@ -22,16 +22,18 @@ function beginFirstStore(step: 'store-setup' | 'profile-completion', answers: On
   router.replace({ pathname: `/(auth)/${step}`, params: { firstStore: '1' } });
 }
 
-async function createAsMember(user: AuthUser): Promise<void> {
+/** `profileKnown` skips the step that asks for the name and passcode. */
+export async function createAsMember(user: AuthUser, { profileKnown = false } = {}): Promise<void> {
   if ((await getUserStores()).some(({ role }) => role === 'owner')) return router.replace('/(auth)/store-confirmation');
   const { firstName, passcode, countryCode } = useOnboardingStore.getState().data;
   const cameFromSignUp = firstName && passcode && countryCode;
-  beginFirstStore(cameFromSignUp ? 'store-setup' : 'profile-completion', {
+  beginFirstStore(profileKnown || cameFromSignUp ? 'store-setup' : 'profile-completion', {
     storeIntent: 'create-now',
     existingUserId: user.id,
     phoneNumber: user.phone ?? undefined,
     firstName: user.first_name ?? firstName,
     countryCode: user.country_code ?? undefined,
+    ...(user.account_kind && { accountKind: user.account_kind }),
   });
 }
 

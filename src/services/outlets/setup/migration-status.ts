@@ -1,6 +1,6 @@
 // What an outlet still lacks of the set-up that this version needs.
 import { getRow } from '#db/rows.ts';
-import { normalizeStoreTargets } from '#lib/store-targets.ts';
+import { isAmbiguousStoreAudience } from '#lib/store-targets.ts';
 import { firstText } from '#lib/values.ts';
 import { getStoreMembershipRole } from '#services/auth/permissions/membership-role.ts';
 import { type AuthUser, type SelectedStore, useAuthStore } from '#stores/auth-store.ts';
@@ -32,7 +32,7 @@ export const resolvePlatformChannelId = (store?: Record<string, unknown> | null)
   );
 
 /** An outlet sells to shoppers or to companies, never to both. */
-export const needsStoreAudienceMigration = (target: unknown): boolean => normalizeStoreTargets(target).length !== 1;
+export const needsStoreAudienceMigration = (target: unknown): boolean => isAmbiguousStoreAudience(target);
 
 export async function getStoreMigrationStatus(
   storeId: string,

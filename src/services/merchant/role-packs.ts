@@ -1,0 +1,73 @@
+// The business's jobs and micro-roles, and the packs of micro-roles that are stacked on a member's job.
+import * as v from 'valibot';
+import { apiClient } from '#services/cloud/api-client.ts';
+import { apiPath } from '#services/cloud/api-request.ts';
+import { checked, listOf, numeric, textOrNull } from '#services/cloud/reply.ts';
+
+const MerchantRole = v.looseObject({
+  id: v.string(),
+  role_key: v.string(),
+  display_name: textOrNull,
+  role_kind: textOrNull,
+  sort_order: v.nullish(numeric, 0),
+});
+export type MerchantRole = v.InferOutput<typeof MerchantRole>;
+
+const RolePack = v.looseObject({
+  id: v.string(),
+  name: v.string(),
+  description: textOrNull,
+  items: listOf(v.looseObject({ role_id: v.string(), role_key: textOrNull, display_name: textOrNull })),
+});
+export type RolePack = v.InferOutput<typeof RolePack>;
+
+const packs = (merchantId: string) => apiPath`/merchants/${merchantId}/role-packs`;
+const one = (merchantId: string, packId: string) => packs(merchantId) + apiPath`/${packId}`;
+const packOf = async (reply: Promise<unknown>) => (await checked(v.looseObject({ pack: RolePack }), reply)).pack;
+
+export const rolePackService = {
+  async listRoles(merchantId: string): Promise<MerchantRole[]> {
+    const reply = apiClient.get(apiPath`/merchants/${merchantId}/roles`);
+    return (await checked(v.looseObject({ roles: listOf(MerchantRole) }), reply)).roles;
+  },
+
+  listPacks: async (merchantId: string): Promise<RolePack[]> =>
+    (await checked(v.looseObject({ packs: listOf(RolePack) }), apiClient.get(packs(merchantId)))).packs,
+
+  createPack: (merchantId: string, body: { name: string; description?: string; role_ids: string[] }) =>
+    packOf(apiClient.post(packs(merchantId), body)),
+
+  updatePack: (merchantId: string, packId: string, body: { name: string; description: string | null }) =>
+    packOf(apiClient.patch(one(merchantId, packId), body)),
+
+  setPackItems: (merchantId: string, packId: string, role_ids: string[]) =>
+    packOf(apiClient.put(`${one(merchantId, packId)}/items`, { role_ids })),
+
+  async deletePack(merchantId: string, packId: string): Promise<void> {
+    await apiClient.delete(one(merchantId, packId));
+  },
+};
+
+export interface PackDraft {
+  name: string;
+  description: string;
+  roleIds: string[];
+}
+
+/** Creates the pack when it has no id yet. */
+export async function saveRolePack(
+  merchantId: string,
+  packId: string | undefined,
+  draft: PackDraft,
+): Promise<RolePack> {
+  const [name, description] = [draft.name.trim(), draft.description.trim()];
+  if (!packId) {
+    return rolePackService.createPack(merchantId, {
+      name,
+      description: description || undefined,
+      role_ids: draft.roleIds,
+    });
+  }
+  await rolePackService.updatePack(merchantId, packId, { name, description: description || null });
+  return rolePackService.setPackItems(merchantId, packId, draft.roleIds);
+}
