@@ -351,8 +351,7 @@ test.each(['before the commit', 'after the commit'])('a page killed %s sells onc
   await emptyCart(page).waitFor();
 
   await goOnline(page);
-  // The next poll can be a minute away.
-  await expect.poll(cloud.sales, { timeout: 80_000 }).toEqual([['cash', 7400, 1233, 2]]);
+  await expect.poll(cloud.sales, { timeout: 30_000 }).toEqual([['cash', 7400, 1233, 2]]);
   await expect.poll(cloud.taken).toEqual({ rice: 1, oil: 1 });
   await expect.poll(() => cloud.balances('akua')).toEqual([2400]);
 });

@@ -33,6 +33,8 @@ export interface CycleRequest {
 
 type Outcome = Partial<SyncCycleResult> & Pick<SyncCycleResult, 'status'>;
 
+export const OFFLINE_MESSAGE = 'Device is offline';
+
 const countOpenRows = () => countOutboxRows(SQL_OPEN);
 
 const HOUSEKEEPING = [
@@ -58,7 +60,7 @@ async function tidyAndPush(signal: AbortSignal): Promise<PushOutcome> {
 }
 
 async function reasonNotToRun(storeId: string | null): Promise<Outcome | null> {
-  if (!(await isOnline())) return { status: 'skipped', errorMessage: 'Device is offline' };
+  if (!(await isOnline())) return { status: 'skipped', errorMessage: OFFLINE_MESSAGE };
   const session = await checkServerSession();
   if (session === 'unavailable') return { status: 'failed', errorMessage: SERVERS_UNAVAILABLE_MESSAGE };
   if (session === 'missing') {

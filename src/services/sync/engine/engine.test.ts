@@ -1,7 +1,7 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { withDbTransaction } from '#db/transaction.ts';
 import { toIso } from '#lib/time.ts';
-import { getCachedNetworkStatus } from '#platform/network.ts';
+import * as network from '#platform/network.ts';
 import { secureStorage } from '#platform/secure-storage.ts';
 import { clearTokens, storeTokens } from '#services/auth/session/tokens.ts';
 import { clearDeviceSyncPause } from '#services/outbox/device-pause.ts';
@@ -220,7 +220,7 @@ test.each([
 ])('the cadence at %i h, online %s, breaker open %s, is %s', (hour, isOnline, breakerOpen, reason, intervalMinutes) => {
   vi.setSystemTime(new Date(2030, 0, 1, hour));
   if (breakerOpen) openBreakerForRateLimit(90_000);
-  expect(computeSyncCadence({ ...getCachedNetworkStatus(), isOnline })).toMatchObject({ reason, intervalMinutes });
+  expect(computeSyncCadence({ ...network.getCachedNetworkStatus(), isOnline })).toMatchObject({ reason, intervalMinutes });
 });
 
 test('a cycle that hangs gives up its lock', async () => {
@@ -260,6 +260,19 @@ test('what waits is sent at the start, when the network is back, and by the poll
   await queueChange('transactions', 'unannounced');
   await vi.advanceTimersByTimeAsync(60_000);
   await settled();
+});
+
+test('a network that returns while a cycle is giving up for lack of it does not wait for the poll', async () => {
+  stopSync = startSync();
+  device.setOnline(false);
+  await queueChange('transactions', 'offline');
+  const looked = vi.spyOn(network, 'isOnline').mockImplementationOnce(async () => {
+    device.setOnline(true);
+    return false;
+  });
+  await automaticSync();
+  expect(looked).toHaveBeenCalled();
+  await allSent();
 });
 
 test('a sale made while a cycle is past its push does not wait for the poll', async () => {

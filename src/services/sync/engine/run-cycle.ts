@@ -25,7 +25,7 @@ import {
   resetBreaker,
   wholeSeconds,
 } from './circuit-breaker.ts';
-import { type CycleRequest, executeSyncCycle } from './cycle.ts';
+import { type CycleRequest, executeSyncCycle, OFFLINE_MESSAGE } from './cycle.ts';
 import { handleDeviceSyncDenial } from './device-denial.ts';
 import { getSyncLeaderState } from './leader.ts';
 import { shouldFollowUpUserPull } from './manual-pull.ts';
@@ -122,6 +122,8 @@ export async function runSyncCycle(trigger: string, { userRequested = false } = 
     const joined = await inFlight.catch(() => null);
     const isAnswer =
       joined &&
+      // The network may have come back since that cycle looked.
+      joined.errorMessage !== OFFLINE_MESSAGE &&
       !shouldFollowUpUserPull({ userRequested, inflightStatus: joined.status, inflightPullRan: joined.pullRan });
     if (isAnswer) return joined;
     if (inFlight) return inFlight;
