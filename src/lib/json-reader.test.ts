@@ -1,9 +1,12 @@
 import { expect, test } from 'vitest';
 import { JsonReader } from './json-reader.ts';
+import type { ShelvedRows } from './shelved-rows.ts';
 
-function read(text: string, pieceLength: number): unknown {
+type Shelved = { sales: ShelvedRows };
+
+function read(text: string, pieceLength: number, names: string[] = []): unknown {
   const bytes = new TextEncoder().encode(text);
-  const reader = new JsonReader();
+  const reader = new JsonReader({ names, shelve: (text) => () => text.text() });
   for (let at = 0; at < bytes.length; at += pieceLength) reader.write(bytes.subarray(at, at + pieceLength));
   return reader.end();
 }
@@ -29,4 +32,21 @@ test('takes no document that broke off, and none with a broken row', () => {
   for (const broken of [...cutShort, '{"a":[{"n":1},{n:2},{"n":3}]}', '{"a":[1}}', '<html>[[Bad gateway]]']) {
     expect([read(broken, 5), read(broken, 1000)]).toEqual([undefined, undefined]);
   }
+});
+
+test.each([
+  [0, 7],
+  [3, 1],
+  [30_000, 65_537],
+])('gives %i shelved rows back in their order, and counts them', async (count, pieceLength) => {
+  const sales = Array.from({ length: count }, (_, id) => ({ id, note: `₵🍚 "a",[b]`, items: [{ id }, { id: 0 }] }));
+  const document = { before: [1], sales, nested: { sales: [2] } };
+  const { sales: shelved, ...rest } = read(JSON.stringify(document, null, 1), pieceLength, ['sales']) as Shelved;
+  expect(rest).toEqual({ before: [1], nested: { sales: [2] } });
+  expect([shelved.length, (await Array.fromAsync(shelved.batches())).flat()]).toEqual([count, sales]);
+});
+
+test('a broken shelved row fails its reader', async () => {
+  const { sales } = read('{"sales":[{"n":1},{n:2}]}', 5, ['sales']) as Shelved;
+  await expect(Array.fromAsync(sales.batches())).rejects.toThrow();
 });

@@ -1,5 +1,6 @@
 // Reads a JSON object while it arrives. Its lists are parsed a few rows at a time, so that a large one never stands in
 // memory as text, never stops the page, and may be longer than the longest text a browser can hold.
+import { type Shelve, ShelvedRows } from './shelved-rows.ts';
 import { parseJson } from './values.ts';
 
 const [QUOTE, BACKSLASH, COMMA] = [0x22, 0x5c, 0x2c];
@@ -7,6 +8,8 @@ const [OPEN_LIST, CLOSE_LIST, OPEN_OBJECT, CLOSE_OBJECT] = [0x5b, 0x5d, 0x7b, 0x
 
 /** A text of a megabyte needs fresh memory from the system, which costs ten times as much as decoding it. */
 const PIECE_BYTES = 48 * 1024;
+
+const NAME_CHARACTERS = 100;
 
 /** Inside a value of the outermost object. */
 const MEMBER_DEPTH = 2;
@@ -18,18 +21,30 @@ function endOfText(bytes: Uint8Array, from: number): number {
   return at;
 }
 
+/** The lists of these names come back as `ShelvedRows`. */
+export interface LongLists {
+  names: readonly string[];
+  shelve: Shelve;
+}
+
 export class JsonReader {
   readonly #decoder = new TextDecoder();
   /** The document, with its number standing for the rows of each list. */
   #outline = '';
-  readonly #lists: unknown[][] = [];
-  #openList: unknown[] | null = null;
+  readonly #lists: (unknown[] | ShelvedRows)[] = [];
+  readonly #longLists?: LongLists;
+  #openList: unknown[] | ShelvedRows | null = null;
   /** Of the open list. */
   #unparsed = '';
+  #commas = 0;
   #depth = 0;
   /** Where the next piece goes on with a text that the last left open. */
   #textGoesOnAt: number | null = null;
   #isBroken = false;
+
+  constructor(longLists?: LongLists) {
+    this.#longLists = longLists;
+  }
 
   write(bytes: Uint8Array): void {
     for (let at = 0; at < bytes.length; at += PIECE_BYTES) this.#read(bytes.subarray(at, at + PIECE_BYTES));
@@ -53,28 +68,37 @@ export class JsonReader {
       taken = end;
       return text;
     };
+    const keepUpTo = (end: number) => {
+      if (!(this.#openList instanceof ShelvedRows)) this.#unparsed += takeUpTo(end);
+      else this.#openList.write(bytes.subarray(taken, end));
+      taken = end;
+    };
 
     let at = this.#textGoesOnAt === null ? 0 : this.#passText(bytes, this.#textGoesOnAt) + 1;
     for (; at < bytes.length; at++) {
       const byte = bytes[at];
       if (byte === QUOTE) at = this.#passText(bytes, at + 1);
       else if (byte === COMMA) {
-        if (this.#depth === MEMBER_DEPTH && this.#openList) lastRowEnd = at;
+        if (this.#depth !== MEMBER_DEPTH || !this.#openList) continue;
+        lastRowEnd = at;
+        this.#commas++;
       } else if (byte === OPEN_LIST || byte === OPEN_OBJECT) {
         if (++this.#depth === MEMBER_DEPTH && byte === OPEN_LIST) this.#beginList(takeUpTo(at + 1));
       } else if (byte === CLOSE_LIST || byte === CLOSE_OBJECT) {
         if (this.#depth-- !== MEMBER_DEPTH || !this.#openList) continue;
-        this.#addRows(takeUpTo(at));
+        keepUpTo(at);
+        this.#endRows('listEnd', this.#commas + 1);
         this.#openList = null;
         lastRowEnd = -1;
       }
     }
 
     if (lastRowEnd >= 0) {
-      this.#addRows(takeUpTo(lastRowEnd));
+      keepUpTo(lastRowEnd);
+      this.#endRows('rowsEnd', this.#commas);
       taken++;
     }
-    if (this.#openList) this.#unparsed += takeUpTo(bytes.length);
+    if (this.#openList) keepUpTo(bytes.length);
     else this.#outline += takeUpTo(bytes.length);
   }
 
@@ -85,15 +109,21 @@ export class JsonReader {
   }
 
   #beginList(textBefore: string): void {
+    const name = (this.#outline + textBefore).slice(-NAME_CHARACTERS).match(/"(\w+)"\s*:\s*\[$/)?.[1] ?? '';
     this.#outline += textBefore + this.#lists.length;
-    this.#openList = [];
+    this.#openList = this.#longLists?.names.includes(name) ? new ShelvedRows(this.#longLists.shelve) : [];
     this.#lists.push(this.#openList);
   }
 
-  #addRows(text: string): void {
-    const rows = parseJson(`[${this.#unparsed}${text}]`);
-    this.#unparsed = '';
-    if (Array.isArray(rows)) for (const row of rows) this.#openList?.push(row);
+  #endRows(end: 'rowsEnd' | 'listEnd', count: number): void {
+    const [list, text] = [this.#openList, this.#unparsed];
+    [this.#unparsed, this.#commas] = ['', 0];
+    if (list instanceof ShelvedRows) {
+      list[end](count);
+      return;
+    }
+    const rows = parseJson(`[${text}]`);
+    if (Array.isArray(rows)) for (const row of rows) list?.push(row);
     else this.#isBroken = true;
   }
 }

@@ -1,5 +1,6 @@
 // `npm run bench`: how fast a large shop's till is on this machine. It reports, and never fails a build.
 // For a quick look at a smaller shop: npm run bench -- --products 2000 --sales 5000 --customers 1000 --backlog 100
+// A browser collects its garbage late where memory is plenty. With --low-end it behaves as on a cheap laptop.
 import { availableParallelism, loadavg } from 'node:os';
 import { resolve } from 'node:path';
 import { parseArgs } from 'node:util';
@@ -36,7 +37,13 @@ const SITE = resolve('.cache/bench-pages');
 
 const option = (count: number) => ({ type: 'string', default: String(count) }) as const;
 const { values } = parseArgs({
-  options: { products: option(20_000), sales: option(50_000), customers: option(10_000), backlog: option(1000) },
+  options: {
+    products: option(20_000),
+    sales: option(50_000),
+    customers: option(10_000),
+    backlog: option(1000),
+    'low-end': { type: 'boolean' },
+  },
 });
 const size = {
   products: Number(values.products),
@@ -48,7 +55,7 @@ const size = {
 const load = () => `load ${loadavg()[0]?.toFixed(1)} on ${availableParallelism()} cores`;
 
 await buildSite(SITE);
-const rig = await setUp(SITE, size);
+const rig = await setUp(SITE, size, { lowEnd: values['low-end'] });
 const held = (['products', 'sales', 'customers'] as const).map((kind) => `${size[kind].toLocaleString('en')} ${kind}`);
 console.log(`\n${held.join(', ')}; ${load()}\n`);
 try {

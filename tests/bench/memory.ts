@@ -3,11 +3,11 @@ import type { Figure } from './report.ts';
 import type { Rig } from './rig.ts';
 import { untilQuiet } from './stopwatch.ts';
 
-/** As Linux counts it. */
+/** As Linux counts it, without the browser's own code, which all its processes share. */
 function memoryOfProcess(id: number) {
   const status = readFileSync(`/proc/${id}/status`, 'utf8');
   const megabytes = (name: string) => (Number(status.match(`${name}:\\s+(\\d+) kB`)?.[1]) * 1024) / 1e6;
-  return { own: megabytes('RssAnon'), peak: megabytes('VmHWM') };
+  return { own: megabytes('RssAnon'), peak: megabytes('VmHWM') - megabytes('RssFile') };
 }
 
 /** The page's whole process, the database worker included, once its garbage is collected. */

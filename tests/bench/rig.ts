@@ -49,13 +49,15 @@ export async function buildSite(site: string): Promise<void> {
   });
 }
 
-export async function setUp(site: string, size: Size): Promise<Rig> {
+export async function setUp(site: string, size: Size, { lowEnd = false } = {}): Promise<Rig> {
   const { cloud, url } = await startShop(site);
   cloud.grow(size);
   // A context without a profile keeps its files in memory, where saving costs nothing.
   const profile = mkdtempSync(join(tmpdir(), 'bench-profile-'));
+  const { args = [], ...launch } = launchOptions();
   const context = await chromium.launchPersistentContext(profile, {
-    ...launchOptions(),
+    ...launch,
+    args: [...args, ...(lowEnd ? ['--enable-low-end-device-mode'] : [])],
     baseURL: url,
     viewport: { width: 1366, height: 768 },
     reducedMotion: 'reduce',

@@ -12,6 +12,7 @@ import { createSignal, type Signal } from '#lib/signal.ts';
 import { nowIso, nowMs } from '#lib/time.ts';
 import type { JsonRecord } from '#lib/values.ts';
 import { isOnline } from '#platform/network.ts';
+import { type ScratchSpace, withScratchSpace } from '#platform/scratch-space.ts';
 import { secureStorage } from '#platform/secure-storage.ts';
 import { getCurrentUser } from '#services/auth/account/profile.ts';
 import { ApiError } from '#services/cloud/api-error.ts';
@@ -34,7 +35,7 @@ import type { DownloadingUser } from './import/members.ts';
 import { isBootstrapFresh } from './local-status.ts';
 import { repairPlaceholderMerchantIfNeeded } from './merchant-repair.ts';
 import { type DownloadProgress, reportProgressTo } from './progress.ts';
-import { normalizeBootstrapData, type StoreBootstrapData } from './snapshot.ts';
+import { LONG_LISTS, normalizeBootstrapData, type StoreBootstrapData } from './snapshot.ts';
 import { fetchBootstrapEnvelope, fetchBootstrapStatus } from './snapshot-request.ts';
 
 export interface StoreDownloadOptions {
@@ -93,6 +94,7 @@ async function download(
   storeId: string,
   { force, skipPreSync, signal, reason = 'store-download' }: StoreDownloadOptions,
   progress: Signal<DownloadProgress>,
+  scratch: ScratchSpace,
 ): Promise<StoreDownloadResult> {
   const report = reportProgressTo(progress.emit);
   throwIfAborted(signal);
@@ -111,7 +113,12 @@ async function download(
   const user = await resolveBootstrapUserContext();
 
   report.stage('fetching');
-  const envelope = await fetchBootstrapEnvelope(storeId, { signal, onBytes: report.bytes, onRetry: report.retry });
+  const envelope = await fetchBootstrapEnvelope(storeId, {
+    signal,
+    onBytes: report.bytes,
+    onRetry: report.retry,
+    longLists: { ...scratch, names: LONG_LISTS },
+  });
   const unchanged = envelope.notModified && (await readSavedCopy(storeId));
   if (unchanged) return unchanged;
 
@@ -159,7 +166,10 @@ export function downloadAndBootstrapStore(
   if (options.onProgress) progress.subscribe(options.onProgress);
   if (running) return running.result;
 
-  const run = () => withUnbrickRetry(`bootstrap:${storeId}`, () => download(storeId, options, progress));
+  const run = () =>
+    withUnbrickRetry(`bootstrap:${storeId}`, () =>
+      withScratchSpace(storeId, (scratch) => download(storeId, options, progress, scratch)),
+    );
   const result = withSyncPaused(() => withEnginePaused(run))
     .finally(() => pendingDownloads.delete(storeId))
     .then((result) => {

@@ -1,8 +1,9 @@
 // For answers that may take many minutes on a weak line: the request ends on silence, never on its total time.
 import { combineAbortSignals, throwIfAborted } from '#lib/abort.ts';
-import { JsonReader } from '#lib/json-reader.ts';
+import { JsonReader, type LongLists } from '#lib/json-reader.ts';
 import { SECOND_MS } from '#lib/time.ts';
 import { API_BASE_URL } from '#platform/api-base-url.ts';
+import type { ScratchSpace } from '#platform/scratch-space.ts';
 import { API_ERROR_REASON, ApiError, TIMED_OUT_MESSAGE } from '#services/cloud/api-error.ts';
 import { apiFetch } from '#services/cloud/transport.ts';
 
@@ -12,6 +13,7 @@ export interface PatientOptions {
   signal?: AbortSignal;
   /** Called whenever a piece of the body arrives, with all that has come so far. */
   onBytes?(received: number): void;
+  longLists?: LongLists & ScratchSpace;
 }
 
 export interface PatientAnswer {
@@ -24,27 +26,27 @@ export interface PatientAnswer {
 export async function fetchPatiently(
   path: string,
   headers: Record<string, string>,
-  { signal, onBytes }: PatientOptions,
+  { signal, onBytes, longLists }: PatientOptions,
 ): Promise<PatientAnswer> {
   const silence = new AbortController();
   const startTimer = () => setTimeout(() => silence.abort(), MAX_SILENCE_MS);
   let timer = startTimer();
   let received = 0;
-  const reader = new JsonReader();
-  const body = new WritableStream<Uint8Array>({
-    write(bytes) {
-      clearTimeout(timer);
-      timer = startTimer();
-      reader.write(bytes);
-      received += bytes.byteLength;
-      onBytes?.(received);
-    },
-  });
+  const reader = new JsonReader(longLists);
+  async function write(bytes: Uint8Array) {
+    clearTimeout(timer);
+    // A fast line must not outrun the disk.
+    await longLists?.settled();
+    timer = startTimer();
+    reader.write(bytes);
+    received += bytes.byteLength;
+    onBytes?.(received);
+  }
 
   try {
     const ended = combineAbortSignals(signal, silence.signal);
     const response = await apiFetch(API_BASE_URL + path, { method: 'GET', headers, signal: ended, cache: 'no-store' });
-    await response.body?.pipeTo(body, { signal: ended });
+    await response.body?.pipeTo(new WritableStream({ write }), { signal: ended });
     return { status: response.status, ok: response.ok, json: received > 0 ? reader.end() : {} };
   } catch (error) {
     throwIfAborted(signal);

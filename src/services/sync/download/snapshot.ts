@@ -1,4 +1,5 @@
 // An outlet as the cloud sends it in one piece.
+import { type RowBatches, ShelvedRows } from '#lib/shelved-rows.ts';
 import { asRecord, asRecords, firstText, isRecord, type JsonRecord } from '#lib/values.ts';
 
 const LISTS = [
@@ -31,6 +32,9 @@ const OPTIONAL_LISTS = [
   'use_credit_allocations',
 ] as const;
 
+/** Nine tenths of a busy outlet's snapshot. */
+export const LONG_LISTS = ['transactions', 'sales'];
+
 type Lists<Names extends readonly string[]> = Record<Names[number], JsonRecord[]>;
 
 export interface StoreBootstrapData extends Lists<typeof LISTS>, Partial<Lists<typeof OPTIONAL_LISTS>> {
@@ -38,8 +42,8 @@ export interface StoreBootstrapData extends Lists<typeof LISTS>, Partial<Lists<t
   merchant: JsonRecord | null;
   settings: JsonRecord | null;
   /** Each with its `items`. */
-  transactions: JsonRecord[];
-  sales?: JsonRecord[];
+  transactions: RowBatches;
+  sales?: RowBatches;
   generatedAt: string | null;
   /** The position in the feed at which the snapshot was taken. */
   oplog_watermark: string | null;
@@ -48,11 +52,17 @@ export interface StoreBootstrapData extends Lists<typeof LISTS>, Partial<Lists<t
 }
 
 /** Lines come inside their row, or in a list of their own. */
-function withItems(parents: unknown, flatLines: unknown, parentColumn: string): JsonRecord[] {
+function withItems(parents: unknown, flatLines: unknown, parentColumn: string): RowBatches {
   const linesByParent = Map.groupBy(asRecords(flatLines), (line) => line[parentColumn]);
-  return asRecords(parents).map((parent) =>
-    asRecords(parent.items).length > 0 ? parent : { ...parent, items: linesByParent.get(parent.id) ?? [] },
-  );
+  const withLines = (parent: JsonRecord) =>
+    asRecords(parent.items).length > 0 ? parent : { ...parent, items: linesByParent.get(parent.id) ?? [] };
+  const rows = parents instanceof ShelvedRows ? parents : asRecords(parents);
+  return {
+    length: rows.length,
+    async *batches() {
+      for await (const batch of Array.isArray(rows) ? [rows] : rows.batches()) yield batch.map(withLines);
+    },
+  };
 }
 
 export const pickBootstrapMerchant = (reply: JsonRecord): JsonRecord | null =>

@@ -220,7 +220,10 @@ test.each([
 ])('the cadence at %i h, online %s, breaker open %s, is %s', (hour, isOnline, breakerOpen, reason, intervalMinutes) => {
   vi.setSystemTime(new Date(2030, 0, 1, hour));
   if (breakerOpen) openBreakerForRateLimit(90_000);
-  expect(computeSyncCadence({ ...network.getCachedNetworkStatus(), isOnline })).toMatchObject({ reason, intervalMinutes });
+  expect(computeSyncCadence({ ...network.getCachedNetworkStatus(), isOnline })).toMatchObject({
+    reason,
+    intervalMinutes,
+  });
 });
 
 test('a cycle that hangs gives up its lock', async () => {

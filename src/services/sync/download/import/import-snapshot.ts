@@ -78,7 +78,10 @@ async function replaceBookkeeping(run: ImportRun, data: StoreBootstrapData): Pro
 }
 
 function countingSteps(data: StoreBootstrapData, onStep: (step: ImportStep) => void): ImportRun['onSaved'] {
-  const all = sumBy(Object.values({ ...data, media: null }), (list) => (Array.isArray(list) ? list.length : 0));
+  const all =
+    sumBy(Object.values({ ...data, media: null }), (list) => (Array.isArray(list) ? list.length : 0)) +
+    data.transactions.length +
+    (data.sales?.length ?? 0);
   let done = 0;
   return (subject, count, saved, total) => {
     done += count;

@@ -1,6 +1,7 @@
 import { listOf, SQL_LIST } from '#db/json-sql.ts';
 import { tableOf } from '#db/schema/index.ts';
 import { createIndexSql } from '#db/schema/sql.ts';
+import type { RowBatches } from '#lib/shelved-rows.ts';
 import { applySyncedTransactionRows } from '../../apply/tables/sales.ts';
 import { type ImportRun, importRows, type Rows, withStore } from './import-run.ts';
 
@@ -34,21 +35,35 @@ async function clearSentSales({ db, storeId, work }: ImportRun, table: SaleTable
   await db.run(`DELETE ${sent}`, values);
 }
 
-export function replaceTransactions(run: ImportRun, transactions: Rows): Promise<void> {
+/** Counts on through the batches, as if they were one list. */
+async function importBatches(run: ImportRun, list: RowBatches, write: (run: ImportRun, rows: Rows) => Promise<void>) {
+  let saved = 0;
+  const onSaved: ImportRun['onSaved'] = (subject, count) => {
+    saved += count;
+    run.onSaved?.(subject, count, saved, list.length);
+  };
+  for await (const rows of list.batches()) await write({ ...run, onSaved }, withStore(rows, run.storeId));
+}
+
+export function replaceTransactions(run: ImportRun, transactions: RowBatches): Promise<void> {
   return withIndexesBuiltLast(run, 'transactions', transactions.length, async () => {
     await clearSentSales(run, 'transactions');
-    await importRows(run, 'transactions', 'receipts', withStore(transactions, run.storeId), (rows) =>
-      applySyncedTransactionRows(run.db, rows, run.now),
+    await importBatches(run, transactions, (counted, batch) =>
+      importRows(counted, 'transactions', 'receipts', batch, (rows) =>
+        applySyncedTransactionRows(run.db, rows, run.now),
+      ),
     );
   });
 }
 
-export async function replaceSales(run: ImportRun, sales: Rows): Promise<void> {
+export async function replaceSales(run: ImportRun, sales: RowBatches): Promise<void> {
   const { db, storeId, work } = run;
   const unsent = await db.all<{ id: string }>('SELECT id FROM sales WHERE store_id = ? AND synced = 0', [storeId]);
   const saleIds = new Set([...work.saleIds, ...unsent.map((sale) => sale.id)]);
   await withIndexesBuiltLast(run, 'sales', sales.length, async () => {
     await clearSentSales(run, 'sales');
-    await importRows({ ...run, work: { ...work, saleIds } }, 'sales', 'sales', withStore(sales, storeId));
+    await importBatches({ ...run, work: { ...work, saleIds } }, sales, (counted, batch) =>
+      importRows(counted, 'sales', 'sales', batch),
+    );
   });
 }
