@@ -11,6 +11,8 @@ const CDN_CACHE_MAX_ENTRIES = 400;
 const STATIC_ASSETS = ['/', '/index.html'];
 // A line that is up but carries nothing must not hold the till back.
 const NETWORK_PATIENCE_MS = 2000;
+// Few, so that the till's own requests still get through on a slow line.
+const FETCHES_AT_ONCE = 3;
 
 self.addEventListener('install', (event) => {
   console.log('[SW] Installing version', CACHE_VERSION);
@@ -18,22 +20,48 @@ self.addEventListener('install', (event) => {
   self.skipWaiting();
 });
 
-const cacheBuild = async () => (await caches.open(CACHE_NAME)).addAll([...STATIC_ASSETS, ...BUILD_FILES]);
+/** Goes on where an earlier try was cut off. */
+async function cacheFiles(paths) {
+  const cache = await caches.open(CACHE_NAME);
+  const held = new Set((await cache.keys()).map(({ url }) => new URL(url).pathname));
+  const missing = paths.filter((path) => !held.has(path));
+  const fetchInTurn = async () => {
+    while (missing.length > 0) await cache.add(missing.shift());
+  };
+  const failure = (await Promise.allSettled(Array.from({ length: FETCHES_AT_ONCE }, fetchInTurn))).find(
+    ({ status }) => status === 'rejected',
+  );
+  if (failure) throw failure.reason;
+}
+
+const warnUncached = (error) => console.warn('[SW] Could not cache the app:', error);
+
+let caching = null;
+
+/** Resolves with whether the whole build is on the device. */
+function cacheBuild() {
+  caching ??= cacheFiles([...STATIC_ASSETS, ...BUILD_FILES])
+    .then(() => true, warnUncached)
+    .finally(() => {
+      caching = null;
+    });
+  return caching;
+}
 
 async function install() {
-  try {
-    await cacheBuild();
-  } catch (error) {
-    console.warn('[SW] Could not cache the app:', error);
-    // Half a new version must not replace a whole old one; the page asks again in a minute.
-    if (!self.registration.active) return;
-    await caches.delete(CACHE_NAME);
-    throw error;
-  }
+  // At a first visit the line belongs to the sign-in and the register; the page asks for the rest when they are up.
+  if (!self.registration.active) return cacheFiles(STATIC_ASSETS).catch(warnUncached);
+  if (await cacheBuild()) return;
+  // Half a new version must not replace a whole old one; the page asks again in a minute.
+  await caches.delete(CACHE_NAME);
+  throw new Error('The new version could not be fetched whole');
 }
 
 self.addEventListener('message', (event) => {
   if (event.data?.type === 'SKIP_WAITING') self.skipWaiting();
+  if (event.data?.type === 'CACHE_BUILD') {
+    event.waitUntil(cacheBuild().then((isWhole) => event.ports[0]?.postMessage(isWhole === true)));
+  }
 });
 
 self.addEventListener('activate', (event) => event.waitUntil(Promise.all([dropOldCaches(), self.clients.claim()])));
@@ -108,7 +136,7 @@ async function page(request, event) {
   if (startPage) return freshOrCopy(fetch(request), startPage);
 
   // The first install was cut off, or the caches were emptied since.
-  event.waitUntil(cacheBuild().catch((error) => console.warn('[SW] Could not cache the app:', error)));
+  event.waitUntil(cacheBuild());
   const copy = (await cached(request)) ?? (await cached('/'));
   return freshOrCopy(fetchAndKeep(request), copy);
 }

@@ -2,9 +2,12 @@
 (() => {
   const JUST_OPENED_MS = 3000;
   const UPDATE_CHECK_MS = 60000;
+  const BUILD_RETRY_MS = 75000;
   const SALE_CHECK_MS = 1000;
   // Time to read the change and hand over the receipt.
   const QUIET_AFTER_SALE_MS = 30000;
+
+  const workspaceIsUp = new Promise((resolve) => addEventListener('workspace-up', resolve, { once: true }));
 
   function hideSplash() {
     const splash = document.getElementById('splash');
@@ -40,6 +43,18 @@
     banner.querySelector('#dismiss-btn').addEventListener('click', () => banner.remove());
     banner.querySelector('#update-btn').addEventListener('click', onUpdate);
     document.body.append(banner);
+  }
+
+  /** Has the worker fetch every screen once the first is up, and again until it has them all. */
+  function keepBuild(registration) {
+    const timer = setInterval(ask, BUILD_RETRY_MS);
+    function ask() {
+      const { port1, port2 } = new MessageChannel();
+      port1.onmessage = ({ data: isWhole }) => isWhole && clearInterval(timer);
+      registration.active?.postMessage({ type: 'CACHE_BUILD' }, [port2]);
+    }
+    void workspaceIsUp.then(() => navigator.serviceWorker.ready).then(ask);
+    addEventListener('online', ask);
   }
 
   async function followWorker() {
@@ -84,6 +99,7 @@
     // Fails whenever the till is offline, which is normal.
     const lookForUpdate = () => registration.update().catch(() => {});
     lookForUpdate();
+    keepBuild(registration);
     setInterval(lookForUpdate, UPDATE_CHECK_MS);
     if (registration.waiting) handleUpdate();
     registration.addEventListener('updatefound', () => {

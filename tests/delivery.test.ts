@@ -7,6 +7,8 @@ import type { Browser, Page } from 'playwright-core';
 import { afterAll, beforeAll, expect, onTestFinished, test } from 'vitest';
 import { launchBrowser } from '#tests/browser.ts';
 import { TEST_PAGES } from '#tests/build-pages.ts';
+import { signIn } from '#tests/steps.ts';
+import { cacheBuild, startShop } from '#tests/till.ts';
 import { builtPages } from '../scripts/pages/built-pages.ts';
 
 let browser: Browser;
@@ -44,7 +46,7 @@ async function openSite(host = 'pos.localhost') {
 
 async function install(page: Page, url: string) {
   await page.goto(url);
-  await page.waitForFunction(() => navigator.serviceWorker.controller?.state === 'activated');
+  await cacheBuild(page);
 }
 
 const cacheNames = (page: Page) => page.evaluate(() => caches.keys());
@@ -63,6 +65,19 @@ test.each(['cut', 'stalled'])('after one visit any route and every script loads 
     scripts,
   );
   for (const type of types) expect(type).toMatch(/javascript|wasm/);
+});
+
+test('the back office is fetched only once the register is up, and then without being asked', async () => {
+  const { cloud, url } = await startShop();
+  const page = await browser.newPage({ reducedMotion: 'reduce' });
+  onTestFinished(() => page.close().then(() => cloud.close()));
+  const isCached = () => page.evaluate(async () => Boolean(await caches.match('/icon-512-maskable.png')));
+  await page.goto(`${url}/auth/login`);
+  await page.waitForFunction(() => navigator.serviceWorker.controller?.state === 'activated');
+  expect(await isCached()).toBe(false);
+
+  await signIn(page, 'akosua');
+  await expect.poll(isCached, { timeout: 60_000 }).toBe(true);
 });
 
 test('calls to the cloud never come from a cache, and a missing delivery image says so', async () => {

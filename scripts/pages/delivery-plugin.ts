@@ -5,6 +5,7 @@ import type { Plugin } from 'vite';
 import { configScript } from './config-script.ts';
 
 const WORKER = 'service-worker.js';
+const EXTRAS = /\.(woff2|png)$|zxing/;
 
 /** Writes `config.js` from the environment, and tells the service worker its version and the files of the build. */
 export function deliveryPlugin(): Plugin {
@@ -21,6 +22,8 @@ export function deliveryPlugin(): Plugin {
       const version = createHash('sha256');
       for (const file of files) version.update(readFileSync(join(dir, file)));
       const paths = files.filter((file) => file !== WORKER && file !== 'index.html').map((file) => `/${file}`);
+      // The worker fetches in this order: a till can do without a font, but not without a script.
+      paths.sort((a, b) => Number(EXTRAS.test(a)) - Number(EXTRAS.test(b)));
 
       const worker = readFileSync(join(dir, WORKER), 'utf8')
         .replace('__BUILD_VERSION__', version.digest('hex').slice(0, 12))

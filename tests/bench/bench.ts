@@ -11,6 +11,7 @@ import { memory } from './memory.ts';
 import { printFigure } from './report.ts';
 import { buildSite, setUp } from './rig.ts';
 import { cashSales, scrolling, searching, tapping } from './selling.ts';
+import { slowFirstSale } from './slow-line.ts';
 import { firstDownload, nextMorning, signInPage } from './starting.ts';
 import { feedPage, pushing } from './syncing.ts';
 
@@ -31,6 +32,7 @@ const STEPS = [
   openingLists,
   productList,
   customerList,
+  slowFirstSale,
 ];
 
 const SITE = resolve('.cache/bench-pages');

@@ -22,6 +22,8 @@ export interface Rig {
   page: Page;
   cloud: TestCloud;
   size: Size;
+  /** The folder of the built pages. */
+  site: string;
   close(): Promise<void>;
 }
 
@@ -69,6 +71,7 @@ export async function setUp(site: string, size: Size, { lowEnd = false } = {}): 
     page: context.pages()[0] ?? (await context.newPage()),
     cloud,
     size,
+    site,
     async close() {
       await context.close();
       await cloud.close();

@@ -4,6 +4,7 @@ import type { Page } from 'playwright-core';
 import { sumBy } from '#lib/values.ts';
 import { DEMO_PEOPLE } from '#tests/cloud.ts';
 import { enterPhone, typePasscode } from '#tests/steps.ts';
+import { cacheBuild } from '#tests/till.ts';
 import { type Figure, ofTries, seconds } from './report.ts';
 import type { Rig } from './rig.ts';
 import { requestsTo, timeOfCommit, timeOfEvent, timeOfLandmark, untilQuiet } from './stopwatch.ts';
@@ -28,7 +29,7 @@ async function scriptWeight(page: Page, until: number): Promise<Figure> {
 
 export async function signInPage({ page }: Rig): Promise<Figure[]> {
   await page.goto('/auth/login');
-  await page.waitForFunction(() => navigator.serviceWorker.controller?.state === 'activated');
+  await cacheBuild(page);
   await timeOfLandmark(page, 'signIn');
   const times = [];
   for (let start = 0; start < STARTS; start++) {

@@ -5,6 +5,7 @@ import { join } from 'node:path';
 import { type BrowserContext, chromium, type Page } from 'playwright-core';
 import { onTestFinished } from 'vitest';
 import { launchOptions } from './browser.ts';
+import { cacheBuild } from './till.ts';
 
 export interface PoweredDevice {
   /** Starts the browser on the profile as it was left. */
@@ -33,6 +34,8 @@ export function poweredDevice(baseURL: string, browserArgs: string[] = []): Powe
       context.setDefaultTimeout(30_000);
       const page = await context.newPage();
       await page.goto(path);
+      // A till that has been in use holds the whole app.
+      if (path === '/auth/login') await cacheBuild(page);
       return page;
     },
     async cutPower() {

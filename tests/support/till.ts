@@ -49,6 +49,7 @@ export function useShop<Person extends DemoPersonKey = never>(
         ...options,
       });
       context.setDefaultTimeout(20_000);
+      await context.addInitScript(holdBackBuild);
       context.on('weberror', (failure) => errors.push(failure.error().stack ?? failure.error().message));
       const page = await context.newPage();
       await page.goto(path);
@@ -93,9 +94,32 @@ export function useShop<Person extends DemoPersonKey = never>(
   return shop;
 }
 
+/** Has the service worker fetch the whole app now, as it does by itself soon after a sign-in. */
+export async function cacheBuild(page: Page): Promise<void> {
+  await page.waitForFunction(() => navigator.serviceWorker.controller?.state === 'activated');
+  const isWhole = await page.evaluate(
+    () =>
+      new Promise((resolve) => {
+        const { port1, port2 } = new MessageChannel();
+        port1.onmessage = ({ data }) => resolve(data);
+        navigator.serviceWorker.controller?.postMessage({ type: 'CACHE_BUILD', isWanted: true }, [port2]);
+      }),
+  );
+  if (!isWhole) throw new Error('The service worker could not fetch the app');
+}
+
+/** Fetching every screen costs more than most journeys, so only a device that goes offline does it. */
+function holdBackBuild(): void {
+  const { postMessage } = globalThis.ServiceWorker?.prototype ?? {};
+  if (!postMessage) return;
+  ServiceWorker.prototype.postMessage = function (...args: [{ type?: string; isWanted?: boolean }]) {
+    if (args[0].type !== 'CACHE_BUILD' || args[0].isWanted) postMessage.apply(this, args);
+  };
+}
+
 /** Cuts the device off, once the service worker holds the app. */
 export async function goOffline(page: Page): Promise<void> {
-  await page.waitForFunction(() => navigator.serviceWorker.controller?.state === 'activated');
+  await cacheBuild(page);
   await page.context().setOffline(true);
 }
 

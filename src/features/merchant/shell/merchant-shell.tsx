@@ -1,5 +1,6 @@
 import { type ReactNode, useMemo, useState } from 'react';
 import { PermissionGate } from '#features/shared/permission-gate.tsx';
+import { useAnnounceWorkspace } from '#features/shell/boot/page-ready.ts';
 import frame from '#features/shell/chrome/tabs-layout.module.css';
 import { ProfileModal } from '#features/shell/profile-modal.tsx';
 import { GateContext, type GateProps } from '#features/shell/routing/route-gate.tsx';
@@ -27,6 +28,7 @@ function BusinessGate(props: GateProps) {
 
 /** The frame around every screen under /merchant. */
 export function MerchantShell({ children }: { children?: ReactNode }) {
+  useAnnounceWorkspace();
   const wide = useMinWidth(MERCHANT_SHELL_WIDE_BREAKPOINT);
   const { railCollapsed, toggleRailCollapsed } = useMerchantShellStore();
   const [header, setPageHeader] = useState<MerchantPageHeaderProps | null>(null);

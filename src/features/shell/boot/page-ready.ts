@@ -1,3 +1,4 @@
+import { useEffect } from 'react';
 import { withTimeoutOr } from '#lib/async.ts';
 import { attempt } from '#lib/attempt.ts';
 import { isDesktopHost } from '#platform/runtime.ts';
@@ -6,6 +7,7 @@ const LOCAL_HOST = /^(localhost$|127\.0\.0\.1$|192\.168\.)/;
 const LOCAL_CAP_MS = 500;
 const CAP_MS = 3000;
 const SPLASH_FADE_MS = 300;
+const SETTLE_MS = 2000;
 
 const documentLoaded = () =>
   document.readyState === 'complete' ||
@@ -16,6 +18,14 @@ export async function waitForPage(): Promise<void> {
   const hasNoWorker = LOCAL_HOST.test(location.hostname) || isDesktopHost();
   const worker = hasNoWorker || attempt('[RootLayout] Service worker not ready', () => navigator.serviceWorker?.ready);
   await withTimeoutOr(Promise.all([documentLoaded(), worker]), hasNoWorker ? LOCAL_CAP_MS : CAP_MS, null);
+}
+
+/** Tells `splash.js` that the line is free for the other screens, leaving the first a moment to draw its goods. */
+export function useAnnounceWorkspace(): void {
+  useEffect(() => {
+    const timer = setTimeout(() => window.dispatchEvent(new Event('workspace-up')), SETTLE_MS);
+    return () => clearTimeout(timer);
+  }, []);
 }
 
 export function hideSplash(): void {

@@ -12,6 +12,7 @@ import { useAppSettingsStore } from '#stores/app-settings-store.ts';
 import { useAuthStore } from '#stores/auth-store.ts';
 import { useWorkspaceModeStore } from '#stores/workspace-mode-store.ts';
 import { cx, Modal, PageMenuContext, useResponsive } from '#ui/index.ts';
+import { useAnnounceWorkspace } from '../boot/page-ready.ts';
 import { Redirect, useRoute } from '../navigation.tsx';
 import { ProfileModal } from '../profile-modal.tsx';
 import { SessionNotice } from '../status/session-notice.tsx';
@@ -74,6 +75,7 @@ export function BesideRail({ children }: { children?: ReactNode }) {
 }
 
 export function TabsLayout({ children }: { children?: ReactNode }) {
+  useAnnounceWorkspace();
   const route = useRoute();
   const userId = useAuthStore((state) => state.user?.id);
   const storeId = useAuthStore((state) => state.selectedStore?.id);
