@@ -6,4 +6,5 @@ export * from './cards.tsx';
 export * from './illustrations.tsx';
 export * from './merchant-page.tsx';
 export * from './pieces.tsx';
+export * from './record-browser.tsx';
 export * from './theme.ts';

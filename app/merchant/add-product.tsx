@@ -1,0 +1,1 @@
+export { AddProductRoute as default } from '#features/merchant/routes/add-product-route.tsx';

@@ -1,0 +1,1 @@
+export { MerchantArchiveScreen as default } from '#features/merchant/routes/archive-screen.tsx';

@@ -1,0 +1,1 @@
+export { CatalogsEntryScreen as default } from '#features/merchant/routes/catalogs-entry-screen.tsx';

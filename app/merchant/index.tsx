@@ -1,0 +1,1 @@
+export { MerchantHomeScreen as default } from '#features/merchant/home/home-screen.tsx';

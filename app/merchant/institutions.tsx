@@ -1,0 +1,1 @@
+export { BuyerInstitutionsScreen as default } from '#features/merchant/institutions/institutions-screen.tsx';

@@ -1,0 +1,1 @@
+export { OrganisationProfileScreen as default } from '#features/merchant/profile/profile-screen.tsx';

@@ -1,0 +1,1 @@
+export { RolePacksScreen as default } from '#features/merchant/roles/role-packs-screen.tsx';

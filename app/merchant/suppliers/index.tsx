@@ -1,0 +1,1 @@
+export { MerchantSuppliersScreen as default } from '#features/merchant/suppliers/suppliers-screen.tsx';

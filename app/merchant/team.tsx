@@ -1,0 +1,1 @@
+export { MerchantTeam as default } from '#features/merchant/team/merchant-team.tsx';

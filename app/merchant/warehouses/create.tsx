@@ -1,0 +1,1 @@
+export { CreateWarehouseRoute as default } from '#features/merchant/warehouses/create-warehouse-route.tsx';

@@ -1,0 +1,1 @@
+export { MerchantWarehousesScreen as default } from '#features/merchant/warehouses/warehouses-screen.tsx';

@@ -1,0 +1,39 @@
+import { storeAudienceBadges } from '#lib/store-targets.ts';
+import type { HomeOutlet } from '#services/merchant/home.ts';
+import { Icon, Pressable, ProductListThumb, Spinner, StatusBadge, Text } from '#ui/index.ts';
+import { StoreCardMapThumbnail } from '../kit/index.ts';
+import styles from './outlet-card.module.css';
+
+const PICTURE_SIZE = 68;
+
+interface OutletCardProps {
+  outlet: HomeOutlet;
+  lastOpened: boolean;
+  /** The outlet that is being opened, if any. */
+  openingId: string | null;
+  onPress(): void;
+}
+
+export function OutletCard({ outlet, lastOpened, openingId, onPress }: OutletCardProps) {
+  const { id, name, logoUrl, storeCode, offlineAvailable, target } = outlet;
+  const audience = storeAudienceBadges(target).map(({ label }) => label).sort().reverse().join(' and ');
+  return (
+    <Pressable className={styles.outlet} aria-label={`Open outlet ${name}, ${audience}`} disabled={openingId !== null} onPress={onPress}>
+      {offlineAvailable && !logoUrl ? (
+        <StoreCardMapThumbnail size={PICTURE_SIZE} />
+      ) : (
+        <ProductListThumb name={name} seed={id} imageUrl={logoUrl} size={PICTURE_SIZE} borderRadius={16} />
+      )}
+      <span className={styles.lines}>
+        <Text weight="semiBold" lines={1}>
+          {name}
+        </Text>
+        <Text variant="sm" tone="muted">
+          {storeCode?.trim() || '—'} · <Text tone={offlineAvailable ? 'success' : 'warning'}>{offlineAvailable ? 'Offline ready' : 'Online only'}</Text>
+        </Text>
+        {lastOpened && <StatusBadge label="Last opened" tone="primary" className={styles.last} />}
+      </span>
+      {openingId === id ? <Spinner /> : <Icon name="chevron-forward" size={18} />}
+    </Pressable>
+  );
+}

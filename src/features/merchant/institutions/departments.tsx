@@ -1,0 +1,176 @@
+import { useState } from 'react';
+import { useCloudQuery } from '#features/shared/use-cloud-query.ts';
+import { nowMs } from '#lib/time.ts';
+import { formatAssignedDates, getDepartmentLabel } from '#services/customers/institutions.ts';
+import { type Department, type Institution, institutionService, SMS_SLOTS } from '#services/merchant/institutions.ts';
+import { departmentsQuery } from '#services/merchant/queries.ts';
+import {
+  Button,
+  Card,
+  confirm,
+  FilterChip,
+  IconButton,
+  ListRow,
+  LoadState,
+  Row,
+  Section,
+  Sheet,
+  Stack,
+  StatusBadge,
+  showAlert,
+  Text,
+  TextArea,
+  TextField,
+  useAction,
+} from '#ui/index.ts';
+import styles from './institutions.module.css';
+import { reportFailure } from './report-failure.ts';
+import { SmsHistory, slotLabel } from './sms-history.tsx';
+import { usePendingRows } from './use-pending-rows.ts';
+
+const DAYS = Array.from({ length: 31 }, (_, index) => index + 1);
+
+const datesSentence = (department: Department, unit: string) =>
+  formatAssignedDates(department.assigned_dates) ?? `No delivery dates configured for this ${unit}.`;
+
+export function Departments({ institution }: { institution: Institution }) {
+  const institutionId = institution.id;
+  const [Unit, unit] = [getDepartmentLabel(institution), getDepartmentLabel(institution, true)];
+  const list = useCloudQuery(departmentsQuery, { institutionId });
+  const rows = usePendingRows(list);
+  const [copies, setCopies] = useState<Record<string, Department>>({});
+  const [openId, setOpenId] = useState<string>();
+  // Null while the form is closed.
+  const [typed, setTyped] = useState<string | null>(null);
+  const shown = [...rows.kept, ...rows.added].map((department) => copies[department.id] ?? department);
+  const open = shown.find(({ id }) => id === openId);
+  const keep = (department: Department) => setCopies((all) => ({ ...all, [department.id]: department }));
+
+  const create = useAction(async () => {
+    const name = typed?.trim();
+    if (!name) return;
+    setTyped(null);
+    const placeholder = { id: `temp-dept-${nowMs()}`, name, assigned_dates: [], sms_slot_1: '', sms_slot_2: '', sms_slot_3: '' };
+    await rows.add(placeholder, institutionService.createDepartment(institutionId, name)).catch((error) => {
+      setTyped(typed);
+      reportFailure('Failed to create department:', error, `Failed to create ${unit}.`);
+    });
+  });
+
+  async function remove({ id, name }: Department): Promise<void> {
+    const question = `Are you sure you want to delete the ${unit} "${name}"? This action cannot be undone.`;
+    if (!(await confirm(`Delete ${Unit}`, question, { confirmText: 'Delete', destructive: true }))) return;
+    await rows
+      .remove(id, institutionService.removeDepartment(institutionId, id))
+      .catch((error) => reportFailure('Failed to delete department:', error, `Failed to delete ${unit}.`));
+  }
+
+  const save = useAction(async (department: Department) => {
+    try {
+      keep(await institutionService.saveDepartment(institutionId, department));
+      void list.reload();
+      showAlert('Saved', `${Unit} settings saved for ${department.name}.`);
+    } catch (error) {
+      reportFailure('Failed to save department settings:', error, `Failed to save ${unit} settings.`);
+    }
+  });
+
+  return (
+    <Section
+      title={institution.is_branch ? 'Branches' : 'Departments'}
+      action={typed === null && <Button size="sm" variant="secondary" icon="add" title={`Add ${unit}`} loading={create.busy} onPress={() => setTyped('')} />}
+    >
+      {typed !== null && (
+        <Row>
+          <Stack grow>
+            <TextField label={`${Unit} name`} labelAt="hidden" placeholder={`${Unit} name`} autoFocus value={typed} onChange={setTyped} onEnter={() => void create.run()} />
+          </Stack>
+          <Button title="Add" disabled={!typed.trim()} onPress={() => void create.run()} />
+          <IconButton icon="close" label="Cancel" onPress={() => setTyped(null)} />
+        </Row>
+      )}
+      <LoadState of={list} empty={<Text tone="muted">None yet.</Text>} isEmpty={() => shown.length === 0}>
+        {() => (
+          <Card padded={false}>
+            {shown.map((department) => (
+              <DepartmentRow
+                key={department.id}
+                department={department}
+                unit={unit}
+                pending={rows.added.includes(department)}
+                onOpen={() => setOpenId(department.id)}
+                onDelete={() => void remove(department)}
+              />
+            ))}
+          </Card>
+        )}
+      </LoadState>
+      {open && (
+        <Sheet
+          visible
+          title={open.name}
+          subtitle={`${Unit} settings`}
+          width={560}
+          busy={save.busy}
+          onClose={() => setOpenId(undefined)}
+          footer={<Button fullWidth title="Save settings" loading={save.busy} onPress={() => void save.run(open)} />}
+        >
+          <Stack gap="group">
+            <DepartmentSettings department={open} unit={unit} onChange={keep} />
+            <SmsHistory institutionId={institutionId} departmentId={open.id} />
+          </Stack>
+        </Sheet>
+      )}
+    </Section>
+  );
+}
+
+interface OfDepartment {
+  department: Department;
+  unit: string;
+}
+
+function DepartmentRow({ department, unit, pending, onOpen, onDelete }: OfDepartment & { pending: boolean; onOpen(): void; onDelete(): void }) {
+  const filled = SMS_SLOTS.filter((slot) => department[slot].trim()).length;
+  return (
+    <ListRow
+      variant="inset"
+      title={department.name}
+      subtitle={datesSentence(department, unit)}
+      detail={
+        <Row gap="xs">
+          <StatusBadge icon="calendar-outline" label={String(department.assigned_dates.length)} />
+          <StatusBadge icon="chatbubble-outline" label={`${filled}/${SMS_SLOTS.length}`} />
+        </Row>
+      }
+      trailing={<IconButton icon="trash-outline" variant="danger" label={`Delete ${department.name}`} disabled={pending} onPress={onDelete} />}
+      showChevron
+      muted={pending}
+      onPress={pending ? undefined : onOpen}
+    />
+  );
+}
+
+function DepartmentSettings({ department, unit, onChange }: OfDepartment & { onChange(department: Department): void }) {
+  const days = department.assigned_dates;
+  const toggle = (day: number) => onChange({ ...department, assigned_dates: DAYS.filter((each) => days.includes(each) !== (each === day)) });
+  return (
+    <>
+      <Section title="Delivery dates">
+        <div className={styles.days}>
+          {DAYS.map((day) => (
+            <FilterChip key={day} label={String(day)} selected={days.includes(day)} onPress={() => toggle(day)} />
+          ))}
+        </div>
+        <Text variant="sm" tone="muted">
+          {datesSentence(department, unit)}
+        </Text>
+      </Section>
+      <Section title="SMS messages">
+        {SMS_SLOTS.map((slot) => (
+          <TextArea key={slot} label={slotLabel(slot)} rows={2} value={department[slot]} onChange={(text) => onChange({ ...department, [slot]: text })} />
+        ))}
+      </Section>
+    </>
+  );
+}

@@ -1,0 +1,165 @@
+import { type ComponentProps, Fragment, type ReactNode, useState } from 'react';
+import {
+  Avatar,
+  AvatarListRow,
+  DetailPane,
+  EmptyState,
+  ListPane,
+  ListSkeleton,
+  type Loadable,
+  LoadState,
+  MasterDetailShell,
+  MetaTitle,
+  type MetricsRibbonItem,
+  ModalCloseButton,
+  Obstacle,
+  type PageProps,
+  Row,
+  SearchField,
+  Sheet,
+  SlimMetricsRibbon,
+  Stack,
+  Text,
+  useMasterDetailSplit,
+  VirtualList,
+} from '#ui/index.ts';
+import { useActiveMerchantId } from '../use-active-merchant.ts';
+import { MerchantPage } from './merchant-page.tsx';
+
+/** Draws its children for the active business, and anew for another: nothing typed for one is saved into the other. */
+export function WithMerchant({ children }: { children(merchantId: string): ReactNode }) {
+  const { merchantId, loading } = useActiveMerchantId();
+  if (merchantId) return <Fragment key={merchantId}>{children(merchantId)}</Fragment>;
+  return (
+    <MerchantPage>
+      {loading ? (
+        <ListSkeleton />
+      ) : (
+        <Obstacle icon="business-outline" title="No organisation" reason="No organisation context yet. Open Control Centre and try again." />
+      )}
+    </MerchantPage>
+  );
+}
+
+/** The head of a record's detail: who or what it is, and how it stands. */
+export function RecordIdentity(props: { id: string; name: string; avatarName?: string; line: string; children?: ReactNode }) {
+  return (
+    <Row gap="md">
+      <Avatar name={props.avatarName ?? props.name} seed={props.id || props.name} size={56} />
+      <Stack gap={2} grow style={{ minWidth: 0, overflowWrap: 'anywhere' }}>
+        <Text as="h3" variant="lg" weight="bold">
+          {props.name}
+        </Text>
+        <Text variant="sm" tone="muted">
+          {props.line}
+        </Text>
+      </Stack>
+      {props.children}
+    </Row>
+  );
+}
+
+export function DetailHeading({ title, onDismiss }: { title: string; onDismiss?(): void }) {
+  return (
+    <Row justify="space-between">
+      <Text as="h2" weight="semiBold" tone="muted">
+        {title}
+      </Text>
+      {onDismiss && <ModalCloseButton onPress={onDismiss} />}
+    </Row>
+  );
+}
+
+interface RecordBrowserProps<Item> {
+  page: PageProps;
+  of: Loadable<Item[]>;
+  /** Above the search field. */
+  notice?: ReactNode;
+  searchPlaceholder: string;
+  /** `query` is trimmed, in lower case and not empty. */
+  matches(item: Item, query: string): boolean;
+  ribbon?(found: Item[]): MetricsRibbonItem[];
+  countLine(count: number, searching: boolean): string;
+  /** Beside the count, where the detail stands beside the list. */
+  hint?: string;
+  empty: string;
+  rowOf(item: Item): ComponentProps<typeof AvatarListRow>;
+  detailTitle: string;
+  emptyDetail: ComponentProps<typeof EmptyState>;
+  /** `leave` closes the sheet of a narrow window, before going to another page. */
+  children(item: Item, leave: () => void): ReactNode;
+}
+
+/** A searchable list with the chosen record beside it, or on a narrow window in a sheet. */
+export function RecordBrowser<Item extends { id: string }>(props: RecordBrowserProps<Item>) {
+  const { of, ribbon, detailTitle, children } = props;
+  const split = useMasterDetailSplit();
+  const [search, setSearch] = useState('');
+  const [chosen, setChosen] = useState<{ id: string; split: boolean }>();
+  if (chosen?.split && !split) setChosen(undefined);
+
+  const query = search.trim().toLowerCase();
+  const found = of.data?.filter((item) => !query || props.matches(item, query)) ?? [];
+  const selected = found.find(({ id }) => id === chosen?.id);
+  const close = () => setChosen(undefined);
+
+  const header = (
+    <>
+      {props.notice}
+      <SearchField washed placeholder={props.searchPlaceholder} autoCorrect="off" autoCapitalize="none" value={search} onChange={setSearch} />
+      {ribbon && Boolean(of.data?.length) && <SlimMetricsRibbon items={ribbon(found)} />}
+      {of.data && (
+        <Row justify="space-between">
+          <MetaTitle>{props.countLine(found.length, query !== '')}</MetaTitle>
+          {split && (
+            <Text variant="xs" tone="muted">
+              {props.hint}
+            </Text>
+          )}
+        </Row>
+      )}
+    </>
+  );
+
+  return (
+    <MerchantPage {...props.page} scrollable={false}>
+      <MasterDetailShell
+        hasSelection={Boolean(selected)}
+        emptyDetail={<EmptyState {...props.emptyDetail} />}
+        master={
+          <ListPane header={header} onRefresh={of.reload}>
+            <LoadState of={of} empty={props.empty} isEmpty={() => found.length === 0}>
+              {() => (
+                <VirtualList
+                  label={props.page.title}
+                  rows={found}
+                  renderRow={(item) => (
+                    <AvatarListRow
+                      variant="inset"
+                      avatarSeed={item.id}
+                      selected={split && item === selected}
+                      onPress={() => setChosen({ id: item.id, split })}
+                      {...props.rowOf(item)}
+                    />
+                  )}
+                />
+              )}
+            </LoadState>
+          </ListPane>
+        }
+        detail={
+          selected && (
+            <DetailPane key={selected.id} header={<DetailHeading title={detailTitle} onDismiss={close} />}>
+              {children(selected, () => {})}
+            </DetailPane>
+          )
+        }
+      />
+      {!split && selected && (
+        <Sheet visible title={detailTitle} onClose={close} style={{ maxHeight: '85dvh' }}>
+          <Stack gap="group">{children(selected, close)}</Stack>
+        </Sheet>
+      )}
+    </MerchantPage>
+  );
+}

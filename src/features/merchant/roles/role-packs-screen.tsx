@@ -1,0 +1,140 @@
+import { useState } from 'react';
+import { refreshQueries, useCloudQuery } from '#features/shared/use-cloud-query.ts';
+import { apiErrorMessage } from '#services/cloud/api-error.ts';
+import { merchantRolesQuery, rolePacksQuery } from '#services/merchant/queries.ts';
+import { type RolePack, rolePackService, saveRolePack } from '#services/merchant/role-packs.ts';
+import {
+  Button,
+  Card,
+  Checkbox,
+  confirm,
+  LoadState,
+  Row,
+  Section,
+  Sheet,
+  SlimMetricsRibbon,
+  Stack,
+  StatusBadge,
+  showAlert,
+  Text,
+  TextField,
+  useAction,
+  useForm,
+} from '#ui/index.ts';
+import { MerchantGradientButton, RecordBrowser, RecordIdentity, WithMerchant } from '../kit/index.ts';
+
+const capabilities = ({ items }: RolePack) => `${items.length} extra capabilit${items.length === 1 ? 'y' : 'ies'}`;
+
+export const RolePacksScreen = () => <WithMerchant>{(id) => <PackList merchantId={id} />}</WithMerchant>;
+
+function PackList({ merchantId }: { merchantId: string }) {
+  const packs = useCloudQuery(rolePacksQuery, { merchantId });
+  const [editing, setEditing] = useState<{ pack?: RolePack }>();
+
+  const remove = useAction(async ({ id, name }: RolePack) => {
+    const question = `Delete "${name}"? Staff assigned this pack will lose those permissions.`;
+    if (!(await confirm('Delete pack', question, { confirmText: 'Delete', destructive: true }))) return;
+    await rolePackService.deletePack(merchantId, id).then(packs.reload, (error) => showAlert('Delete failed', apiErrorMessage(error, 'Could not delete pack')));
+  });
+
+  return (
+    <>
+      <RecordBrowser
+        of={packs}
+        page={{
+          title: 'Role packs',
+          subtitle: 'Extra rights that stack on top of a job, shared by all outlets.',
+          actions: <MerchantGradientButton compact label="New pack" icon="add" iconPosition="start" onPress={() => setEditing({})} />,
+        }}
+        searchPlaceholder="Search packs…"
+        matches={({ name, description }, query) => `${name} ${description ?? ''}`.toLowerCase().includes(query)}
+        countLine={(count) => `${count} PACK${count === 1 ? '' : 'S'}`}
+        empty="No role packs yet."
+        rowOf={(pack) => ({ title: pack.name, subtitle: capabilities(pack) })}
+        detailTitle="Role pack"
+        emptyDetail={{ icon: 'key-outline', title: 'Select a pack', description: 'Choose a row to see what it allows.' }}
+      >
+        {(pack) => <PackDetailPanel pack={pack} onEdit={() => setEditing({ pack })} onDelete={() => void remove.run(pack)} />}
+      </RecordBrowser>
+      {editing && <PackEditor merchantId={merchantId} pack={editing.pack} onClose={() => setEditing(undefined)} />}
+    </>
+  );
+}
+
+function PackDetailPanel({ pack, onEdit, onDelete }: { pack: RolePack; onEdit(): void; onDelete(): void }) {
+  const { id, name, description, items } = pack;
+  return (
+    <>
+      <RecordIdentity id={id} name={name} line={capabilities(pack)} />
+      <SlimMetricsRibbon
+        items={[
+          { key: 'roles', label: 'Roles', value: String(items.length) },
+          { key: 'description', label: 'Description', value: description ? 'Yes' : 'No' },
+          { key: 'shared', label: 'Shared', value: 'All outlets' },
+        ]}
+      />
+      {description && (
+        <Section title="Description">
+          <Card>{description}</Card>
+        </Section>
+      )}
+      <Section title="Capabilities in pack">
+        <Card>
+          <Row wrap>
+            {items.length === 0 && <Text tone="muted">No roles stacked in this pack.</Text>}
+            {items.map(({ role_id, role_key, display_name }) => (
+              <StatusBadge key={role_id} tone="primary" label={display_name ?? role_key ?? ''} />
+            ))}
+          </Row>
+        </Card>
+      </Section>
+      <Row>
+        <Button variant="secondary" icon="create-outline" title="Edit pack" onPress={onEdit} />
+        <Button variant="dangerSoft" icon="trash-outline" title="Delete" onPress={onDelete} />
+      </Row>
+    </>
+  );
+}
+
+function PackEditor({ merchantId, pack, onClose }: { merchantId: string; pack?: RolePack; onClose(): void }) {
+  const roles = useCloudQuery(merchantRolesQuery, { merchantId });
+  const form = useForm({
+    initial: { name: pack?.name ?? '', description: pack?.description ?? '', roleIds: pack?.items.map(({ role_id }) => role_id) ?? [] },
+    async onSubmit(draft) {
+      if (!draft.name.trim()) return showAlert('Name required', 'Give this pack a name so you can reuse it across stores.');
+      if (draft.roleIds.length === 0) return showAlert('Select roles', 'Stack at least one micro-role into this pack.');
+      await saveRolePack(merchantId, pack?.id, draft).then(onClose, (error) => showAlert('Save failed', apiErrorMessage(error, 'Could not save pack')));
+      // Also after a failure: the name may have been saved before the roles were refused.
+      void refreshQueries(rolePacksQuery);
+    },
+  });
+  const { roleIds } = form.values;
+  const tick = (id: string, on: boolean) => form.set({ roleIds: on ? [...roleIds, id] : roleIds.filter((each) => each !== id) });
+
+  return (
+    <Sheet
+      visible
+      title={pack ? 'Edit pack' : 'New pack'}
+      onClose={onClose}
+      busy={form.busy}
+      onSubmit={form.submit}
+      footer={<Button type="submit" fullWidth title="Save" loading={form.busy} />}
+    >
+      <Stack gap="md">
+        <TextField label="Name" autoFocus={!pack} {...form.field('name')} />
+        <TextField label="Description (optional)" {...form.field('description')} />
+        <Section title="Capabilities">
+          <LoadState of={roles}>
+            {(all) =>
+              all
+                .filter(({ role_kind }) => role_kind === 'micro')
+                .map(({ id, role_key, display_name }) => (
+                  <Checkbox key={id} label={display_name ?? role_key} checked={roleIds.includes(id)} onChange={(on) => tick(id, on)} />
+                ))
+            }
+          </LoadState>
+        </Section>
+      </Stack>
+    </Sheet>
+  );
+}

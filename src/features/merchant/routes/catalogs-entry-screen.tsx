@@ -1,0 +1,116 @@
+import { useEffect, useState } from 'react';
+import { addProductMasterHref, catalogProductsHref, priceUpdateHref } from '#features/catalog/catalog-links.ts';
+import { useCloudQuery } from '#features/shared/use-cloud-query.ts';
+import { router } from '#features/shell/navigation.tsx';
+import { pickDefaultCatalog } from '#services/catalog/outlet-catalog.ts';
+import { merchantCatalogsQuery } from '#services/catalog/queries.ts';
+import type { MerchantCatalog } from '#services/cloud/business/catalogs.ts';
+import { catalogEntryProductsQuery } from '#services/merchant/queries.ts';
+import { useAuthStore } from '#stores/auth-store.ts';
+import {
+  Button,
+  FORM_SCREEN_WIDE_MAX_WIDTH,
+  Icon,
+  LinkButton,
+  ListRow,
+  LoadState,
+  MetaTitle,
+  Row,
+  SearchableSelect,
+  SearchField,
+  Text,
+  VirtualList,
+} from '#ui/index.ts';
+import { MerchantGradientButton, MerchantPage, WithMerchant } from '../kit/index.ts';
+
+const SEARCH_AFTER_MS = 250;
+
+const money = (cents: number, currency?: string | null) =>
+  `${!currency || currency === 'GHS' ? '₵' : `${currency} `}${(cents / 100).toFixed(2)}`;
+
+const detailsOf = ({ is_default, assigned_stores }: MerchantCatalog) =>
+  [is_default && 'Default', assigned_stores.map(({ name }) => name).join(', ') || 'No outlet sells from it'].filter(Boolean).join(' · ');
+
+export const CatalogsEntryScreen = () => <WithMerchant>{(id) => <Catalogs merchantId={id} />}</WithMerchant>;
+
+function Catalogs({ merchantId }: { merchantId: string }) {
+  const currency = useAuthStore(({ selectedStore: open }) => (open?.merchant_id === merchantId ? open.currency_code : null));
+  const catalogs = useCloudQuery(merchantCatalogsQuery, { merchantId });
+  const [chosenId, setChosenId] = useState<string | null>(null);
+  const [typed, setTyped] = useState('');
+  const [search, setSearch] = useState('');
+  const [ticked, setTicked] = useState<string[]>([]);
+  useEffect(() => {
+    const timer = setTimeout(() => setSearch(typed.trim()), SEARCH_AFTER_MS);
+    return () => clearTimeout(timer);
+  }, [typed]);
+
+  const catalog = catalogs.data?.find(({ id }) => id === chosenId) ?? pickDefaultCatalog(catalogs.data ?? []);
+  const products = useCloudQuery(catalogEntryProductsQuery, catalog ? { merchantId, catalogId: catalog.id, search } : null);
+  const toggle = (id: string) => setTicked((ids) => (ids.includes(id) ? ids.filter((each) => each !== id) : [...ids, id]));
+
+  const dock = catalog && (
+    <Row gap="md" wrap grow>
+      <Row gap="md" grow>
+        <Text weight="semiBold">{ticked.length} selected</Text>
+        {ticked.length > 0 && <LinkButton onPress={() => setTicked([])}>Clear</LinkButton>}
+      </Row>
+      <Row grow>
+        <Button style={{ flex: 1 }} variant="secondary" title="Open catalog" onPress={() => router.push(catalogProductsHref(catalog.id))} />
+        <Button style={{ flex: 1 }} title="Update prices" disabled={ticked.length === 0} onPress={() => router.push(priceUpdateHref(ticked))} />
+      </Row>
+    </Row>
+  );
+
+  return (
+    <MerchantPage
+      maxWidth={FORM_SCREEN_WIDE_MAX_WIDTH}
+      footer={dock}
+      onRefresh={() => Promise.all([catalogs.reload(), products.reload()])}
+      actions={catalog && <MerchantGradientButton compact label="Add product" icon="add" iconPosition="start" onPress={() => router.push(addProductMasterHref(catalog.id, merchantId))} />}
+    >
+      <LoadState of={catalogs} empty="This business has no catalog yet.">
+        {(all) => (
+          <>
+            <SearchableSelect
+              label="Catalog"
+              hint={catalog && detailsOf(catalog)}
+              options={all.map((each) => ({ id: each.id, label: each.name, meta: detailsOf(each) }))}
+              value={catalog?.id ?? null}
+              onChange={(id) => {
+                setChosenId(id);
+                setTicked([]);
+              }}
+            />
+            <SearchField placeholder="Search products…" value={typed} onChange={setTyped} />
+            <LoadState of={products} isEmpty={(page) => page.products.length === 0} empty={search ? 'No products match.' : 'No products in this catalog yet.'}>
+              {({ products: rows, total }) => (
+                <>
+                  <MetaTitle uppercase>
+                    {rows.length < total && `${rows.length} of `}
+                    {total} {total === 1 ? 'product' : 'products'}
+                  </MetaTitle>
+                  <VirtualList
+                    surface
+                    label="Products"
+                    rows={rows}
+                    renderRow={({ id, name, sku, base_price_cents }) => (
+                      <ListRow
+                        leading={<Icon name={ticked.includes(id) ? 'checkbox' : 'square-outline'} size={22} />}
+                        title={name}
+                        subtitle={sku ?? 'No SKU'}
+                        value={money(base_price_cents, currency)}
+                        selected={ticked.includes(id)}
+                        onPress={() => toggle(id)}
+                      />
+                    )}
+                  />
+                </>
+              )}
+            </LoadState>
+          </>
+        )}
+      </LoadState>
+    </MerchantPage>
+  );
+}

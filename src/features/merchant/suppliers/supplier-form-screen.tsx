@@ -1,0 +1,123 @@
+import { useEffect, useEffectEvent, useState } from 'react';
+import { refreshQueries, useCloudQuery } from '#features/shared/use-cloud-query.ts';
+import { useRouteParams, useSafeBackHandler } from '#features/shell/navigation.tsx';
+import { useNetworkStatus } from '#platform/use-network-status.ts';
+import { type MerchantSupplier, updateMerchantSupplier } from '#services/cloud/business/outlet-assets.ts';
+import { suppliersQuery } from '#services/merchant/queries.ts';
+import { warehouseService } from '#services/warehouse/warehouse-service.ts';
+import {
+  Banner,
+  Button,
+  confirmLeave,
+  EmptyState,
+  FormGroup,
+  FormScreenLayout,
+  FormWide,
+  LoadState,
+  Switch,
+  showSuccessToast,
+  TextArea,
+  TextField,
+  useForm,
+} from '#ui/index.ts';
+import { MerchantPage } from '../kit/index.ts';
+import { useActiveMerchantId } from '../use-active-merchant.ts';
+
+const LEAVE_AFTER_MS = 1500;
+const TEXTS = ['name', 'contact_name', 'contact_phone', 'contact_email', 'address', 'description'] as const;
+
+type Texts = Record<(typeof TEXTS)[number], string>;
+
+const valuesOf = (supplier?: MerchantSupplier) => ({
+  ...(Object.fromEntries(TEXTS.map((field) => [field, supplier?.[field] ?? ''])) as Texts),
+  is_active: supplier?.is_active !== false,
+});
+
+export function SupplierFormScreen() {
+  const { supplierId } = useRouteParams();
+  const { merchantId } = useActiveMerchantId();
+  const goBack = useSafeBackHandler('/merchant/suppliers');
+  const suppliers = useCloudQuery(suppliersQuery, supplierId && merchantId ? { merchantId } : null);
+  const supplier = suppliers.data?.find(({ id }) => id === supplierId);
+  if (supplier || !supplierId) return <SupplierForm key={supplierId} merchantId={merchantId} supplier={supplier} goBack={goBack} />;
+  return (
+    <MerchantPage title="Edit supplier" onBack={goBack}>
+      <LoadState of={suppliers}>{() => <EmptyState icon="cube-outline" title="This supplier no longer exists." />}</LoadState>
+    </MerchantPage>
+  );
+}
+
+function SupplierForm(props: { merchantId: string | null; supplier?: MerchantSupplier; goBack(): void }) {
+  const { merchantId, supplier, goBack } = props;
+  const { isOnline } = useNetworkStatus();
+  const [loaded] = useState(() => valuesOf(supplier));
+  const [saved, setSaved] = useState(false);
+
+  const form = useForm({
+    initial: loaded,
+    failure: 'Could not save this supplier.',
+    async onSubmit({ is_active, ...texts }) {
+      if (saved || !texts.name.trim()) return;
+      if (!merchantId) throw new Error('No organisation context. Open Control Centre, then add a supplier.');
+      if (supplier) {
+        // Only what was changed: a colleague may have mended another field meanwhile.
+        const changed = TEXTS.filter((field) => texts[field] !== loaded[field]);
+        await updateMerchantSupplier(merchantId, supplier.id, {
+          ...Object.fromEntries(changed.map((field) => [field, texts[field].trim() || null])),
+          ...(is_active !== loaded.is_active && { is_active }),
+        });
+      } else {
+        const { name, ...details } = texts;
+        await warehouseService.createSupplier({ merchant_id: merchantId, vendor_name: name, ...details });
+      }
+      setSaved(true);
+      showSuccessToast('Supplier saved');
+      void refreshQueries(suppliersQuery);
+    },
+  });
+
+  const leave = useEffectEvent(goBack);
+  useEffect(() => {
+    if (!saved) return;
+    const timer = setTimeout(leave, LEAVE_AFTER_MS);
+    return () => clearTimeout(timer);
+  }, [saved]);
+
+  return (
+    <FormScreenLayout
+      title={supplier ? 'Edit supplier' : 'New supplier'}
+      subtitle="Shared by every outlet that it is assigned to."
+      onBack={() => confirmLeave(form.dirty, goBack)}
+      onSubmit={form.submit}
+      footer={<Button type="submit" title="Save supplier" loading={form.busy} disabled={saved || !isOnline || !form.values.name.trim()} />}
+    >
+      {!isOnline && <Banner icon="cloud-offline-outline">You are offline. Connect to save this supplier.</Banner>}
+      <FormGroup title="Supplier">
+        <FormWide>
+          <TextField label="Name" autoFocus={!supplier} {...form.field('name')} />
+        </FormWide>
+        <FormWide>
+          <TextField label="Address" {...form.field('address')} />
+        </FormWide>
+      </FormGroup>
+      <FormGroup title="Contact">
+        <TextField label="Contact name" {...form.field('contact_name')} />
+        <TextField label="Phone" type="tel" {...form.field('contact_phone')} />
+        <FormWide>
+          <TextField label="Email" inputMode="email" autoCapitalize="none" {...form.field('contact_email')} />
+        </FormWide>
+        <FormWide>
+          <TextArea label="Notes" placeholder="Delivery days, payment terms" {...form.field('description')} />
+        </FormWide>
+      </FormGroup>
+      {supplier && (
+        <Switch
+          label="Active"
+          hint="An inactive supplier is not offered when stock is received."
+          checked={form.values.is_active}
+          onChange={(is_active) => form.set({ is_active })}
+        />
+      )}
+    </FormScreenLayout>
+  );
+}

@@ -1,0 +1,88 @@
+import { useCloudQuery } from '#features/shared/use-cloud-query.ts';
+import { router } from '#features/shell/navigation.tsx';
+import type { MerchantSupplier } from '#services/cloud/business/outlet-assets.ts';
+import { suppliersQuery } from '#services/merchant/queries.ts';
+import { Button, Card, KeyValueList, SlimMetricsRibbon } from '#ui/index.ts';
+import { MerchantGradientButton, MerchantStatusPill, RecordBrowser, RecordIdentity, WithMerchant } from '../kit/index.ts';
+
+const isActive = (supplier: MerchantSupplier) => supplier.is_active !== false;
+
+const contactsOf = ({ contact_name, contact_phone, contact_email }: MerchantSupplier) =>
+  [contact_name, contact_phone, contact_email].filter(Boolean);
+
+export const MerchantSuppliersScreen = () => <WithMerchant>{(id) => <SupplierList merchantId={id} />}</WithMerchant>;
+
+function SupplierList({ merchantId }: { merchantId: string }) {
+  return (
+    <RecordBrowser
+      of={useCloudQuery(suppliersQuery, { merchantId })}
+      page={{
+        eyebrow: 'Organisation',
+        title: 'Suppliers',
+        subtitle: 'Create suppliers here, then assign them to outlets under Outlet setup.',
+        actions: <MerchantGradientButton compact label="New" icon="add" iconPosition="start" onPress={() => router.push('/merchant/suppliers/new')} />,
+      }}
+      searchPlaceholder="Search suppliers…"
+      matches={(supplier, query) => [supplier.name, ...contactsOf(supplier)].join(' ').toLowerCase().includes(query)}
+      ribbon={(found) => [
+        { key: 'total', label: 'Suppliers', value: String(found.length), icon: 'cube-outline' },
+        {
+          key: 'contacts',
+          label: 'With contact',
+          value: String(found.filter((each) => each.contact_phone || each.contact_email).length),
+          icon: 'call-outline',
+        },
+        { key: 'active', label: 'Active', value: String(found.filter(isActive).length), icon: 'checkmark-circle-outline' },
+      ]}
+      countLine={(count, searching) => `${count} SUPPLIER${count === 1 ? '' : 'S'}${searching ? ' FOUND' : ''}`}
+      hint="Select a row for details"
+      empty="No suppliers yet."
+      rowOf={(supplier) => ({
+        title: supplier.name,
+        subtitle: contactsOf(supplier).join(' · ') || 'No contacts',
+        trailingBadge: isActive(supplier) ? undefined : 'OFF',
+        badgeTone: 'danger',
+      })}
+      detailTitle="Supplier"
+      emptyDetail={{ icon: 'cube-outline', title: 'Select a supplier', description: 'Choose a row to view supplier contact details.' }}
+    >
+      {(supplier, leave) => <SupplierDetailPanel supplier={supplier} onLeave={leave} />}
+    </RecordBrowser>
+  );
+}
+
+function SupplierDetailPanel({ supplier, onLeave }: { supplier: MerchantSupplier; onLeave(): void }) {
+  const { id, name, contact_name, contact_phone, contact_email, address, description } = supplier;
+  const active = isActive(supplier);
+  const status = active ? 'Active' : 'Off';
+  function edit(): void {
+    onLeave();
+    router.push({ pathname: '/merchant/suppliers/[supplierId]', params: { supplierId: id } });
+  }
+  return (
+    <>
+      <RecordIdentity id={id} name={name} line={active ? 'Active vendor' : 'Inactive'}>
+        <MerchantStatusPill label={status} tone={active ? 'success' : 'danger'} />
+      </RecordIdentity>
+      <SlimMetricsRibbon
+        items={[
+          { key: 'status', label: 'Status', value: status, valueTone: active ? undefined : 'danger' },
+          { key: 'phone', label: 'Phone', value: contact_phone || '—', flex: 2 },
+          { key: 'email', label: 'Email', value: contact_email ? 'Yes' : 'No' },
+        ]}
+      />
+      <Card>
+        <KeyValueList
+          items={[
+            { label: 'Contact', value: contact_name || '—' },
+            { label: 'Phone', value: contact_phone || '—' },
+            { label: 'Email', value: contact_email || '—' },
+            { label: 'Address', value: address || '—' },
+            Boolean(description?.trim()) && { label: 'Notes', value: description?.trim() },
+          ]}
+        />
+      </Card>
+      <Button variant="secondary" icon="create-outline" title="Edit supplier" onPress={edit} />
+    </>
+  );
+}

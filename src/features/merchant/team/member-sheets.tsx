@@ -1,0 +1,105 @@
+import { SecretField } from '#features/auth/passcode/secret-field.tsx';
+import { toE164 } from '#lib/phone.ts';
+import { useNetworkStatus } from '#platform/use-network-status.ts';
+import type { StaffMember } from '#services/auth/staff/staff-member.ts';
+import { staffService } from '#services/auth/staff/staff-service.ts';
+import { acceptsPasscode, createTeamMember, emptyPhoneFor, type FoundUser, inviteTeamMember } from '#services/merchant/hiring.ts';
+import { AvatarListRow, Banner, Button, type Form, Grid, PhoneField, Sheet, Stack, showSuccessToast, Text, TextField, useForm } from '#ui/index.ts';
+import { useState } from 'react';
+
+interface Closing {
+  onClose(): void;
+  onDone(): void;
+}
+
+const OFFLINE = <Banner icon="cloud-offline-outline">Staff management requires an internet connection.</Banner>;
+
+function PasscodeFields({ field }: Pick<Form<{ passcode: string; confirmation: string }>, 'field'>) {
+  return (
+    <Grid min={160} gap="md">
+      <SecretField passcode label="Passcode" placeholder="6 digits" {...field('passcode')} />
+      <SecretField passcode label="Confirm passcode" {...field('confirmation')} />
+    </Grid>
+  );
+}
+
+/** The phone comes first: somebody who has an account is invited, anybody else is created. */
+export function AddMemberSheet({ store, onClose, onDone }: Closing & { store: { id: string; country_code?: string | null } }) {
+  const { isOnline } = useNetworkStatus();
+  // Holds for one number only: after a correction it must not invite the person found before.
+  const [lookup, setLookup] = useState<{ phone: string; user: FoundUser | null }>();
+  const form = useForm({
+    initial: { phone: emptyPhoneFor(store.country_code), firstName: '', lastName: '', passcode: '', confirmation: '' },
+    async onSubmit(values): Promise<void> {
+      if (!isOnline || !values.phone.nationalNumber) return;
+      const phone = toE164(values.phone);
+      if (lookup?.phone !== phone) {
+        const { found, user } = await staffService.searchUserByPhone(phone);
+        return setLookup({ phone, user: found ? user : null });
+      }
+      if (await (lookup.user ? inviteTeamMember(store.id, lookup.user) : createTeamMember(store.id, values))) onDone();
+    },
+  });
+  const result = lookup?.phone === toE164(form.values.phone) ? lookup : undefined;
+  const next = !result ? 'Continue' : result.user ? 'Send invitation' : 'Create member';
+
+  return (
+    <Sheet
+      visible
+      title="Add member"
+      subtitle="They start without a till job. Give them one under Change role."
+      onClose={onClose}
+      closeOnBackdrop={false}
+      busy={form.busy}
+      onSubmit={form.submit}
+      footer={<Button type="submit" fullWidth title={next} loading={form.busy} disabled={!isOnline || !form.values.phone.nationalNumber} />}
+    >
+      <Stack gap="md">
+        {!isOnline && OFFLINE}
+        <PhoneField label="Phone number" autoFocus {...form.field('phone')} />
+        {result?.user && <AvatarListRow variant="card" avatarSeed={result.user.id} title={result.user.firstName || result.user.username} subtitle="Already has an account" />}
+        {result && !result.user && (
+          <>
+            <Text variant="sm" tone="muted">
+              Nobody has this number yet. Create their account.
+            </Text>
+            <Grid min={160} gap="md">
+              <TextField label="First name" autoFocus {...form.field('firstName')} />
+              <TextField label="Last name" {...form.field('lastName')} />
+            </Grid>
+            <PasscodeFields field={form.field} />
+          </>
+        )}
+      </Stack>
+    </Sheet>
+  );
+}
+
+export function PasscodeSheet({ member, onClose, onDone }: Closing & { member: StaffMember }) {
+  const { isOnline } = useNetworkStatus();
+  const form = useForm({
+    initial: { passcode: '', confirmation: '' },
+    async onSubmit({ passcode, confirmation }) {
+      if (!acceptsPasscode(passcode, confirmation)) return;
+      await staffService.rotatePasscode(member.storeId, member.memberId, passcode);
+      showSuccessToast('Passcode updated');
+      onDone();
+    },
+  });
+  return (
+    <Sheet
+      visible
+      title={member.hasPasscode ? 'Reset passcode' : 'Create passcode'}
+      subtitle={member.displayName}
+      onClose={onClose}
+      busy={form.busy}
+      onSubmit={form.submit}
+      footer={<Button type="submit" fullWidth title="Save passcode" loading={form.busy} disabled={!isOnline} />}
+    >
+      <Stack gap="md">
+        {!isOnline && OFFLINE}
+        <PasscodeFields field={form.field} />
+      </Stack>
+    </Sheet>
+  );
+}

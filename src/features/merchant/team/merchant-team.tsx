@@ -1,0 +1,71 @@
+import { useState } from 'react';
+import { usePermission } from '#features/auth/use-permission.ts';
+import { useCloudQuery } from '#features/shared/use-cloud-query.ts';
+import { router } from '#features/shell/navigation.tsx';
+import { useNetworkStatus } from '#platform/use-network-status.ts';
+import type { StaffMember } from '#services/auth/staff/staff-member.ts';
+import { MERCHANT_JOB_WORDS } from '#services/merchant/job-change.ts';
+import { merchantTeamQuery } from '#services/merchant/queries.ts';
+import type { TeamGroup } from '#services/merchant/team.ts';
+import { useAuthStore } from '#stores/auth-store.ts';
+import { Banner, Button, Card, FORM_SCREEN_WIDE_MAX_WIDTH, LoadState, Section, showAlert, Text } from '#ui/index.ts';
+import { MerchantPage, WithMerchant } from '../kit/index.ts';
+import { JobEditor } from './change-role-sheet.tsx';
+import { InvitationRow, MemberRow } from './member-rows.tsx';
+import { TEAM_ROUTE } from './team-view.ts';
+
+export const MerchantTeam = () => <WithMerchant>{(id) => <Team merchantId={id} />}</WithMerchant>;
+
+function Team({ merchantId }: { merchantId: string }) {
+  const groups = useCloudQuery(merchantTeamQuery, { merchantId });
+  const { isOnline } = useNetworkStatus();
+  const [editing, setEditing] = useState<StaffMember>();
+  const edit = (member: StaffMember) => (isOnline ? setEditing(member) : showAlert('Offline', 'Connect to change a job.'));
+  return (
+    <MerchantPage subtitle="Who works at each outlet. Choose a person to change their job." maxWidth={FORM_SCREEN_WIDE_MAX_WIDTH} onRefresh={groups.reload}>
+      <LoadState of={{ ...groups, needsNetwork: !isOnline }} empty={isOnline ? 'No outlets yet' : 'No outlet is saved on this device'}>
+        {(all) => all.map((group) => <TeamSection key={group.outlet.id} group={group} onEdit={edit} onRetry={groups.reload} />)}
+      </LoadState>
+      {editing && <JobEditor member={editing} merchantId={merchantId} words={MERCHANT_JOB_WORDS} onClose={() => setEditing(undefined)} />}
+    </MerchantPage>
+  );
+}
+
+function TeamSection({ group, onEdit, onRetry }: { group: TeamGroup; onEdit(member: StaffMember): void; onRetry(): void }) {
+  const { kind, outlet, error, pendingInvitations = [] } = group;
+  const { can } = usePermission(kind === 'outlet' ? outlet.id : null);
+  const userId = useAuthStore((state) => state.user?.id);
+  const isOpen = useAuthStore((state) => state.selectedStore?.id === outlet.id);
+  const people = group.unassigned ?? group.members;
+  const mayEdit = ({ role, status }: StaffMember) => kind === 'outlet' && role !== 'owner' && status === 'active' && can('staff', 'update');
+
+  return (
+    <Section
+      title={outlet.name}
+      hint={outlet.storeCode ?? undefined}
+      action={isOpen && <Button size="sm" variant="ghost" title="Manage" onPress={() => router.push(TEAM_ROUTE)} />}
+    >
+      {error && (
+        <Banner tone="danger" action={<Button size="sm" variant="secondary" title="Try again" onPress={onRetry} />}>
+          {error}
+        </Banner>
+      )}
+      {people.length + pendingInvitations.length > 0 ? (
+        <Card padded={false}>
+          {people.map((member) => (
+            <MemberRow key={member.userId} member={member} isCurrentUser={member.userId === userId} onPress={mayEdit(member) ? () => onEdit(member) : undefined} />
+          ))}
+          {pendingInvitations.map((invitation) => (
+            <InvitationRow key={invitation.id} invitation={invitation} />
+          ))}
+        </Card>
+      ) : (
+        !error && (
+          <Text variant="sm" tone="muted">
+            {kind === 'outlet' ? 'No staff to show.' : 'Everybody belongs to an outlet.'}
+          </Text>
+        )
+      )}
+    </Section>
+  );
+}

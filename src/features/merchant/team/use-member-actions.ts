@@ -1,0 +1,36 @@
+import { refreshQueries } from '#features/shared/use-cloud-query.ts';
+import type { Invitation } from '#services/auth/staff/invitations.ts';
+import type { StaffMember } from '#services/auth/staff/staff-member.ts';
+import { staffService } from '#services/auth/staff/staff-service.ts';
+import { apiErrorMessage } from '#services/cloud/api-error.ts';
+import { restoreTeamMember } from '#services/merchant/hiring.ts';
+import { merchantTeamQuery, outletInvitationsQuery, outletMembersQuery } from '#services/merchant/queries.ts';
+import { confirm, showAlert, useAction } from '#ui/index.ts';
+
+export const refreshTeam = () => refreshQueries(outletMembersQuery, outletInvitationsQuery, merchantTeamQuery);
+
+export function useMemberActions() {
+  const { run } = useAction((failure: string, write: () => Promise<unknown>) =>
+    write().then(refreshTeam, (error) => {
+      console.error(`[UsersScreen] ${failure}`, error);
+      showAlert(failure, apiErrorMessage(error, 'Something went wrong. Please try again.'));
+    }),
+  );
+  const sure = (title: string, message: string, confirmText: string) => confirm(title, message, { confirmText, destructive: true });
+
+  return {
+    async onSuspend({ storeId, memberId, displayName }: StaffMember) {
+      if (await sure('Suspend access', `${displayName} is signed out of this outlet until you unsuspend them.`, 'Suspend')) {
+        await run('Could not suspend member', () => staffService.suspendMember(storeId, memberId));
+      }
+    },
+    onUnsuspend: ({ storeId, memberId }: StaffMember) => run('Could not unsuspend member', () => staffService.unsuspendMember(storeId, memberId)),
+    onRestore: ({ storeId, memberId }: StaffMember) => run('Could not restore member', () => restoreTeamMember(storeId, memberId)),
+    async onRemove({ storeId, memberId, displayName }: StaffMember) {
+      if (await sure('Remove member', `${displayName} loses access to this outlet. Their sales stay on record.`, 'Remove')) {
+        await run('Could not remove member', () => staffService.removeMember(storeId, memberId));
+      }
+    },
+    onCancelInvitation: ({ store_id, id }: Invitation) => run('Could not cancel invitation', () => staffService.cancelInvitation(store_id, id)),
+  };
+}

@@ -1,0 +1,165 @@
+import { useState } from 'react';
+import { usePermission } from '#features/auth/use-permission.ts';
+import { useCloudQuery } from '#features/shared/use-cloud-query.ts';
+import { router } from '#features/shell/navigation.tsx';
+import { mayOpen } from '#features/shell/routing/route-rights.ts';
+import { useNetworkStatus } from '#platform/use-network-status.ts';
+import { isSalesRepJob } from '#services/auth/permissions/jobs.ts';
+import type { StaffMember } from '#services/auth/staff/staff-member.ts';
+import { OUTLET_JOB_WORDS } from '#services/merchant/job-change.ts';
+import { outletInvitationsQuery, outletMembersQuery } from '#services/merchant/queries.ts';
+import { useAuthStore } from '#stores/auth-store.ts';
+import {
+  Banner,
+  EmptyState,
+  FilterChip,
+  HorizontalCarouselScrollView,
+  IconButton,
+  ListPane,
+  LoadState,
+  MasterDetailShell,
+  MetaTitle,
+  Page,
+  type PageHeaderAction,
+  PageHeaderActions,
+  SlimMetricsRibbon,
+  Stack,
+  useMasterDetailSplit,
+  useModalDismissControls,
+} from '#ui/index.ts';
+import { JobEditor } from './change-role-sheet.tsx';
+import { StaffMemberDetailBody } from './member-detail.tsx';
+import { InvitationRow, MemberRow } from './member-rows.tsx';
+import { AddMemberSheet, PasscodeSheet } from './member-sheets.tsx';
+import * as team from './team-view.ts';
+import { refreshTeam, useMemberActions } from './use-member-actions.ts';
+
+const REP_LINKS = [
+  { key: team.FIELD_ACTIVITIES_ROUTE, label: 'Field Activities', icon: 'map-outline' },
+  { key: team.RECEIVE_ROUTE, label: 'Receive', icon: 'download-outline' },
+  { key: team.MOVEMENTS_ROUTE, label: 'Movements', icon: 'swap-vertical-outline' },
+] as const;
+
+type OpenSheet = { kind: 'add' } | { kind: 'job' | 'passcode'; member: StaffMember };
+
+export function UsersScreen() {
+  const store = useAuthStore((state) => state.selectedStore);
+  const userId = useAuthStore((state) => state.user?.id);
+  const { can } = usePermission();
+  const { isOnline } = useNetworkStatus();
+  const wide = useMasterDetailSplit(team.TEAM_PATTERN_B_SPLIT_MIN);
+  const members = useCloudQuery(outletMembersQuery, store && { storeId: store.id });
+  const invitations = useCloudQuery(outletInvitationsQuery, store && { storeId: store.id });
+  const { onCancelInvitation, ...handlers } = useMemberActions();
+  const [status, setStatus] = useState('all');
+  const [selectedId, setSelectedId] = useState<string | null>(null);
+  const [sheet, setSheet] = useState<OpenSheet>();
+
+  const all = members.data ?? [];
+  const selected = all.find(({ memberId }) => memberId === selectedId);
+  const onPhone = team.shouldShowTeamPhoneDetail(wide, selected);
+  useModalDismissControls({ visible: onPhone, onDismiss: () => setSelectedId(null) });
+  if (!store) return null;
+
+  const having = (wanted: string) => all.filter((member) => wanted === 'all' || member.status === wanted);
+  const counts = {
+    total: all.length - having('revoked').length,
+    active: having('active').length,
+    suspended: having('suspended').length,
+    pending: invitations.data?.length,
+  };
+  const [canInvite, canManage] = [can('staff', 'create'), can('staff', 'update')];
+  const close = () => setSheet(undefined);
+  const done = () => {
+    close();
+    void refreshTeam();
+  };
+
+  const links = all.some(({ role }) => isSalesRepJob(role)) ? REP_LINKS.filter(({ key }) => mayOpen(key, can)) : [];
+  const actions: PageHeaderAction[] = links.map((link) => ({ ...link, onPress: () => router.push(link.key) }));
+  if (canInvite) {
+    actions.push({ key: 'add', label: 'Add member', icon: 'person-add-outline', primary: true, disabled: !isOnline, onPress: () => setSheet({ kind: 'add' }) });
+  }
+
+  const detail = selected && (
+    <StaffMemberDetailBody
+      {...handlers}
+      embedded
+      member={selected}
+      isCurrentUser={selected.userId === userId}
+      isOnline={isOnline}
+      canInviteMembers={canInvite}
+      canManageMembers={canManage}
+      canRotatePasscodes={canManage}
+      onDismiss={() => setSelectedId(null)}
+      onOpenRoleChange={(member) => setSheet({ kind: 'job', member })}
+      onOpenRotation={(member) => setSheet({ kind: 'passcode', member })}
+    />
+  );
+
+  const list = (
+    <ListPane
+      onRefresh={refreshTeam}
+      header={
+        <>
+          {!isOnline && <Banner icon="cloud-offline-outline">Staff management requires an internet connection.</Banner>}
+          <SlimMetricsRibbon items={team.TEAM_KPI_CHIPS.map((chip) => ({ ...chip, value: String((members.data && counts[chip.key]) ?? '—') }))} />
+          <HorizontalCarouselScrollView>
+            {team.TEAM_STATUS_CHIPS.map(({ key, label }) => (
+              <FilterChip key={key} label={label} selected={key === status} onPress={() => setStatus(key)} />
+            ))}
+          </HorizontalCarouselScrollView>
+        </>
+      }
+    >
+      <LoadState of={members} empty="Nobody here" isEmpty={() => having(status).length === 0}>
+        {() =>
+          having(status).map((member) => (
+            <MemberRow
+              key={member.memberId}
+              member={member}
+              isCurrentUser={member.userId === userId}
+              selected={member === selected}
+              onPress={() => setSelectedId(team.nextStaffMemberSelection(selectedId, member.memberId))}
+            />
+          ))
+        }
+      </LoadState>
+      {status === 'all' && isOnline && Boolean(invitations.data?.length || invitations.error) && (
+        <>
+          <Stack padding={16}>
+            <MetaTitle>Pending invitations</MetaTitle>
+          </Stack>
+          <LoadState of={invitations}>
+            {(pending) =>
+              pending.map((invitation) => (
+                <InvitationRow
+                  key={invitation.id}
+                  invitation={invitation}
+                  trailing={canInvite && <IconButton icon="close" label="Cancel invitation" onPress={() => void onCancelInvitation(invitation)} />}
+                />
+              ))
+            }
+          </LoadState>
+        </>
+      )}
+    </ListPane>
+  );
+
+  return (
+    <Page title={team.TEAM_TITLE} subtitle={team.TEAM_SUBTITLE} scrollable={false} actions={<PageHeaderActions actions={actions} />}>
+      <MasterDetailShell
+        resizable={false}
+        splitMinWidth={team.TEAM_PATTERN_B_SPLIT_MIN}
+        masterWidth={team.TEAM_PATTERN_B_MASTER_WIDTH}
+        master={onPhone ? detail : list}
+        detail={detail}
+        hasSelection={Boolean(selected)}
+        emptyDetail={<EmptyState icon="people-outline" title={team.TEAM_EMPTY_DETAIL_TITLE} description={team.TEAM_EMPTY_DETAIL_COPY} />}
+      />
+      {sheet?.kind === 'add' && <AddMemberSheet store={store} onClose={close} onDone={done} />}
+      {sheet?.kind === 'passcode' && <PasscodeSheet member={sheet.member} onClose={close} onDone={done} />}
+      {sheet?.kind === 'job' && <JobEditor member={sheet.member} merchantId={store.merchant_id ?? null} words={OUTLET_JOB_WORDS} onClose={close} />}
+    </Page>
+  );
+}

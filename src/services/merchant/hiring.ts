@@ -1,0 +1,87 @@
+// Bringing somebody into an outlet's team. Each flow tells the user how it went, and is true when they are in.
+import { findCountryByCode, GHANA } from '#lib/dial-codes.ts';
+import { type PhoneValue, toE164 } from '#lib/phone.ts';
+import { asRecord } from '#lib/values.ts';
+import { confirm, showAlert } from '#platform/alerts.ts';
+import { TEAM_MEMBER_ROLE_KEY as role } from '#services/auth/permissions/jobs.ts';
+import { staffService } from '#services/auth/staff/staff-service.ts';
+import { ApiError, apiErrorMessage } from '#services/cloud/api-error.ts';
+
+const TRY_AGAIN = 'Something went wrong. Please try again.';
+
+function say(outcome: boolean, title: string, message: string): boolean {
+  showAlert(title, message);
+  return outcome;
+}
+
+/** With the dial code of the outlet's own country: another's would reach a stranger's account. */
+export const emptyPhoneFor = (countryCode?: string | null): PhoneValue => ({
+  ...(findCountryByCode(countryCode) ?? GHANA),
+  nationalNumber: '',
+});
+
+export function acceptsPasscode(passcode: string, confirmation: string): boolean {
+  if (passcode !== confirmation) return say(false, 'Passcode mismatch', 'Passcodes do not match.');
+  return /^\d{6}$/.test(passcode) || say(false, 'Invalid passcode', 'Passcode must be 6 digits.');
+}
+
+export async function restoreTeamMember(storeId: string, memberId: string): Promise<boolean> {
+  try {
+    await staffService.restoreMember(storeId, memberId);
+    return say(true, 'Member restored', 'Access has been restored for this team member.');
+  } catch (error) {
+    console.error('[UsersScreen] Failed to restore member', error);
+    return say(false, 'Could not restore member', apiErrorMessage(error, TRY_AGAIN));
+  }
+}
+
+function formerMemberId(error: unknown): string | null {
+  const { code, memberId } = asRecord(error instanceof ApiError && error.status === 409 && error.payload);
+  return code === 'MEMBERSHIP_RESTORE_REQUIRED' && typeof memberId === 'string' ? memberId : null;
+}
+
+const offerRestore = async (storeId: string, memberId: string, question: string) =>
+  (await confirm('Restore existing member?', question, { confirmText: 'Restore Member' })) && restoreTeamMember(storeId, memberId);
+
+export interface MemberForm {
+  firstName: string;
+  lastName: string;
+  phone: PhoneValue;
+  passcode: string;
+  confirmation: string;
+}
+
+export async function createTeamMember(storeId: string, form: MemberForm): Promise<boolean> {
+  const [firstName, lastName, { passcode }] = [form.firstName.trim(), form.lastName.trim(), form];
+  if (!firstName || !lastName || !passcode) return say(false, 'Missing fields', 'Please fill in all fields.');
+  if (!acceptsPasscode(passcode, form.confirmation)) return false;
+  try {
+    const made = await staffService.createMember(storeId, { firstName, lastName, phone: toE164(form.phone), passcode, role });
+    const news = made.reusedExistingUser ? 'Existing user added to this store successfully.' : 'Staff member created and added successfully.';
+    return say(true, 'Success', news);
+  } catch (error) {
+    console.error('[UsersScreen] Failed to create member', error);
+    const former = formerMemberId(error);
+    if (!former) return say(false, 'Failed', apiErrorMessage(error, 'Something went wrong.'));
+    return offerRestore(storeId, former, `${firstName} ${lastName} has previous membership in this store. Restore access now?`);
+  }
+}
+
+export interface FoundUser {
+  id: string;
+  firstName: string | null;
+  username: string;
+}
+
+export async function inviteTeamMember(storeId: string, user: FoundUser): Promise<boolean> {
+  const name = user.firstName || user.username;
+  try {
+    await staffService.sendInvitation(storeId, { userId: user.id, role });
+    return say(true, 'Invitation sent', `${name} has been invited to this store’s team.`);
+  } catch (error) {
+    console.error('[UsersScreen] Failed to send invitation', error);
+    const former = formerMemberId(error);
+    if (!former) return say(false, 'Could not send invitation', apiErrorMessage(error, TRY_AGAIN));
+    return offerRestore(storeId, former, `${name} has a previous membership in this store. Restore access now?`);
+  }
+}
