@@ -2,7 +2,7 @@ import type { Page } from 'playwright-core';
 import { expect, test, vi } from 'vitest';
 import { useTestCloud } from '#tests/cloud.ts';
 import { DESKTOP_ORIGIN, startDesktop } from '#tests/desktop.ts';
-import { chooseOutlet, press, signIn } from '#tests/steps.ts';
+import { openOutletFromHome, press, signIn } from '#tests/steps.ts';
 
 vi.setConfig({ testTimeout: 240_000 });
 
@@ -38,9 +38,7 @@ test('an owner starts at the business, where her link waits for an outlet; a sal
   await press(page, 'Log In');
   await signIn(page, 'abena');
   await expect.poll(() => new URL(page.url()).pathname).toBe('/merchant');
-  await press(page, 'Choose an outlet');
-  await expectAt(page, '/store-selection');
-  await chooseOutlet(page, 'adum');
+  await openOutletFromHome(page, 'adum');
   await expectAt(page, '/orders?stage=new');
 
   await page.getByRole('button', { name: /^Profile/ }).click();

@@ -8,6 +8,7 @@ import {
   chooseOutlet,
   enterPhone,
   goTo,
+  openOutletFromHome,
   payCash,
   press,
   signIn,
@@ -82,8 +83,7 @@ test('the owner finds her way from signing in to a register, also where the outl
   await (await shop.cloud.signIn('abena')).succeed('PUT', `/stores/${adum.id}/profile`, { target: [] });
   const page = await shop.openTill('/auth/login');
   await signIn(page, 'abena');
-  await page.getByRole('button', { name: 'Choose an outlet' }).click();
-  await chooseOutlet(page, 'adum');
+  await openOutletFromHome(page, 'adum');
   await page.waitForURL('/owner-setup-wizard');
   const checked = page.waitForResponse(`**/api/stores/${adum.id}`);
   await press(page, 'Open the register');

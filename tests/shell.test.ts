@@ -1,8 +1,8 @@
 import { gzipSync } from 'node:zlib';
 import type { Page } from 'playwright-core';
 import { expect, test } from 'vitest';
-import { DEMO_OUTLETS, DEMO_PEOPLE, type DemoPersonKey } from '#tests/cloud.ts';
-import { press, signIn, typePasscode } from '#tests/steps.ts';
+import { DEMO_PEOPLE, type DemoPersonKey } from '#tests/cloud.ts';
+import { openOutletFromHome, press, signIn, typePasscode } from '#tests/steps.ts';
 import { useShop } from '#tests/till.ts';
 
 const shop = useShop();
@@ -68,9 +68,7 @@ test('an owner starts at the business, and a link into an outlet waits until she
   expect(new URL(page.url()).pathname).toBe('/merchant');
   await reopen(page, '/orders', 'abena');
   await expectAt(page, '/merchant');
-  await press(page, 'Choose an outlet');
-  await page.getByText(DEMO_OUTLETS.adum.name).click();
-  await press(page, 'Download');
+  await openOutletFromHome(page, 'adum');
   await expectAt(page, '/orders');
 });
 

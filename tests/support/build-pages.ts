@@ -3,11 +3,14 @@ import { resolve } from 'node:path';
 
 export const TEST_PAGES = resolve('.cache/test-pages');
 
+/** The one origin that may frame the test pages as the back-office console. */
+export const CONSOLE_ORIGIN = 'http://console.localhost';
+
 /** Builds the pages as they ship. */
 export function buildPagesInto(folder: string): void {
   execFileSync(process.execPath, ['node_modules/vite/bin/vite.js', 'build', '--outDir', folder, '-l', 'warn'], {
     stdio: 'inherit',
-    env: { ...process.env, NODE_ENV: 'production' },
+    env: { ...process.env, NODE_ENV: 'production', VITE_CONSOLE_ORIGINS: CONSOLE_ORIGIN },
   });
 }
 

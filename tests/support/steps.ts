@@ -50,6 +50,10 @@ export async function signIn(
   if (page.url().includes('/store-selection')) await chooseOutlet(page, outlet);
 }
 
+/** On the business's home. */
+export const openOutletFromHome = (page: Page, outlet: DemoOutletKey): Promise<void> =>
+  page.getByRole('button', { name: `Open outlet ${DEMO_OUTLETS[outlet].name}` }).click();
+
 /** On the list of outlets. One that this device does not hold yet is downloaded. */
 export async function chooseOutlet(page: Page, outlet: DemoOutletKey): Promise<void> {
   const list = new URL(page.url()).pathname;

@@ -5,7 +5,7 @@ import { asRecord } from '#lib/values.ts';
 import { confirm, showAlert } from '#platform/alerts.ts';
 import { TEAM_MEMBER_ROLE_KEY as role } from '#services/auth/permissions/jobs.ts';
 import { staffService } from '#services/auth/staff/staff-service.ts';
-import { ApiError, apiErrorMessage } from '#services/cloud/api-error.ts';
+import { ApiError, apiErrorMessage, hasApiStatus } from '#services/cloud/api-error.ts';
 
 const TRY_AGAIN = 'Something went wrong. Please try again.';
 
@@ -36,12 +36,13 @@ export async function restoreTeamMember(storeId: string, memberId: string): Prom
 }
 
 function formerMemberId(error: unknown): string | null {
-  const { code, memberId } = asRecord(error instanceof ApiError && error.status === 409 && error.payload);
+  const { code, memberId } = asRecord(error instanceof ApiError && hasApiStatus(error, 409) && error.payload);
   return code === 'MEMBERSHIP_RESTORE_REQUIRED' && typeof memberId === 'string' ? memberId : null;
 }
 
 const offerRestore = async (storeId: string, memberId: string, question: string) =>
-  (await confirm('Restore existing member?', question, { confirmText: 'Restore Member' })) && restoreTeamMember(storeId, memberId);
+  (await confirm('Restore existing member?', question, { confirmText: 'Restore Member' })) &&
+  restoreTeamMember(storeId, memberId);
 
 export interface MemberForm {
   firstName: string;
@@ -56,14 +57,26 @@ export async function createTeamMember(storeId: string, form: MemberForm): Promi
   if (!firstName || !lastName || !passcode) return say(false, 'Missing fields', 'Please fill in all fields.');
   if (!acceptsPasscode(passcode, form.confirmation)) return false;
   try {
-    const made = await staffService.createMember(storeId, { firstName, lastName, phone: toE164(form.phone), passcode, role });
-    const news = made.reusedExistingUser ? 'Existing user added to this store successfully.' : 'Staff member created and added successfully.';
+    const made = await staffService.createMember(storeId, {
+      firstName,
+      lastName,
+      phone: toE164(form.phone),
+      passcode,
+      role,
+    });
+    const news = made.reusedExistingUser
+      ? 'Existing user added to this store successfully.'
+      : 'Staff member created and added successfully.';
     return say(true, 'Success', news);
   } catch (error) {
     console.error('[UsersScreen] Failed to create member', error);
     const former = formerMemberId(error);
     if (!former) return say(false, 'Failed', apiErrorMessage(error, 'Something went wrong.'));
-    return offerRestore(storeId, former, `${firstName} ${lastName} has previous membership in this store. Restore access now?`);
+    return offerRestore(
+      storeId,
+      former,
+      `${firstName} ${lastName} has previous membership in this store. Restore access now?`,
+    );
   }
 }
 

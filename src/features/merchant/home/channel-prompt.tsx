@@ -8,7 +8,8 @@ import { Banner, Button, IconButton, Row } from '#ui/index.ts';
 
 export function MerchantStoreChannelPrompt({ outlets }: { outlets: HomeOutlet[] }) {
   const { isOnline } = useNetworkStatus();
-  const find = () => attempt('[MerchantStoreChannelPrompt] Failed to resolve channel status', () => findOutletWithoutChannel(outlets));
+  const find = () =>
+    attempt('[MerchantStoreChannelPrompt] Failed to resolve channel status', () => findOutletWithoutChannel(outlets));
   const { data: outlet } = useLocalQuery([], find, [outlets, isOnline]);
   const [dismissedId, setDismissedId] = useState<string>();
   if (!isOnline || !outlet || outlet.id === dismissedId) return null;
@@ -25,7 +26,8 @@ export function MerchantStoreChannelPrompt({ outlets }: { outlets: HomeOutlet[] 
       title={`What does ${outlet.name} mainly sell?`}
       action={<IconButton icon="close" label="Dismiss store channel reminder" onPress={dismiss} />}
     >
-      Pick a store channel so we can suggest product types. You still choose the exact category for each product when you add it.
+      Pick a store channel so we can suggest product types. You still choose the exact category for each product when
+      you add it.
       <Row style={{ marginTop: 'var(--space-sm)' }}>
         <Button size="sm" variant="secondary" title="Set channel" aria-label="Set store channel" onPress={choose} />
       </Row>

@@ -2,7 +2,12 @@ import { useCallback, useEffect, useRef, useState } from 'react';
 import { router, useRouteParams } from '#features/shell/navigation.tsx';
 import { errorMessage } from '#lib/values.ts';
 import type { HomeOutlet } from '#services/merchant/home.ts';
-import { loadMerchantHome, type MerchantHome, openOutletFromHome, startOutletCreation } from '#services/merchant/home-actions.ts';
+import {
+  loadMerchantHome,
+  type MerchantHome,
+  openOutletFromHome,
+  startOutletCreation,
+} from '#services/merchant/home-actions.ts';
 import { entityTypeLabel, kycStatusLabel, merchantIdentityLabel } from '#services/merchant/identity.ts';
 import {
   Banner,
@@ -63,8 +68,24 @@ export function MerchantHomeScreen() {
   const actions = home && (
     <PageHeaderActions
       actions={[
-        ...(merchant ? [{ key: 'profile', label: 'Business profile', icon: 'business-outline' as const, onPress: () => router.push('/merchant/profile') }] : []),
-        { key: 'create', label: 'Create outlet', icon: 'add', loading: create.busy, disabled: open.busy, onPress: () => void create.run() },
+        ...(merchant
+          ? [
+              {
+                key: 'profile',
+                label: 'Business profile',
+                icon: 'business-outline' as const,
+                onPress: () => router.push('/merchant/profile'),
+              },
+            ]
+          : []),
+        {
+          key: 'create',
+          label: 'Create outlet',
+          icon: 'add',
+          loading: create.busy,
+          disabled: open.busy,
+          onPress: () => void create.run(),
+        },
       ]}
     />
   );
@@ -79,14 +100,22 @@ export function MerchantHomeScreen() {
       onRefresh={load}
     >
       {error && (
-        <Banner tone="danger" action={<Button size="sm" variant="secondary" title="Retry" onPress={() => void load()} />}>
+        <Banner
+          tone="danger"
+          action={<Button size="sm" variant="secondary" title="Retry" onPress={() => void load()} />}
+        >
           {error}
         </Banner>
       )}
       {!home && !error && <ListSkeleton />}
       {home && (
         <>
-          <MerchantOutletPickerChips label="Business" outlets={home.merchants} selectedId={merchant?.id ?? null} onSelect={showBusiness} />
+          <MerchantOutletPickerChips
+            label="Business"
+            outlets={home.merchants}
+            selectedId={merchant?.id ?? null}
+            onSelect={showBusiness}
+          />
           <MerchantStoreChannelPrompt outlets={home.outlets} />
           {home.outlets.length === 0 ? (
             <EmptyState title="No outlets yet" description="Create your first outlet to start selling.">
@@ -96,7 +125,13 @@ export function MerchantHomeScreen() {
             <Section title="Outlets" hint="Open one to sell there.">
               <Card padded={false} style={{ overflow: 'hidden' }}>
                 {home.outlets.map((outlet) => (
-                  <OutletCard key={outlet.id} outlet={outlet} lastOpened={outlet.id === home.lastOpenedId} openingId={openingId} onPress={() => void open.run(outlet)} />
+                  <OutletCard
+                    key={outlet.id}
+                    outlet={outlet}
+                    lastOpened={outlet.id === home.lastOpenedId}
+                    openingId={openingId}
+                    onPress={() => void open.run(outlet)}
+                  />
                 ))}
               </Card>
             </Section>

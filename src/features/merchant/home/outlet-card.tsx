@@ -16,9 +16,18 @@ interface OutletCardProps {
 
 export function OutletCard({ outlet, lastOpened, openingId, onPress }: OutletCardProps) {
   const { id, name, logoUrl, storeCode, offlineAvailable, target } = outlet;
-  const audience = storeAudienceBadges(target).map(({ label }) => label).sort().reverse().join(' and ');
+  const audience = storeAudienceBadges(target)
+    .map(({ label }) => label)
+    .sort()
+    .reverse()
+    .join(' and ');
   return (
-    <Pressable className={styles.outlet} aria-label={`Open outlet ${name}, ${audience}`} disabled={openingId !== null} onPress={onPress}>
+    <Pressable
+      className={styles.outlet}
+      aria-label={`Open outlet ${name}, ${audience}`}
+      disabled={openingId !== null}
+      onPress={onPress}
+    >
       {offlineAvailable && !logoUrl ? (
         <StoreCardMapThumbnail size={PICTURE_SIZE} />
       ) : (
@@ -29,7 +38,10 @@ export function OutletCard({ outlet, lastOpened, openingId, onPress }: OutletCar
           {name}
         </Text>
         <Text variant="sm" tone="muted">
-          {storeCode?.trim() || '—'} · <Text tone={offlineAvailable ? 'success' : 'warning'}>{offlineAvailable ? 'Offline ready' : 'Online only'}</Text>
+          {storeCode?.trim() || '—'} ·{' '}
+          <Text tone={offlineAvailable ? 'success' : 'warning'}>
+            {offlineAvailable ? 'Offline ready' : 'Online only'}
+          </Text>
         </Text>
         {lastOpened && <StatusBadge label="Last opened" tone="primary" className={styles.last} />}
       </span>

@@ -50,7 +50,14 @@ export function Departments({ institution }: { institution: Institution }) {
     const name = typed?.trim();
     if (!name) return;
     setTyped(null);
-    const placeholder = { id: `temp-dept-${nowMs()}`, name, assigned_dates: [], sms_slot_1: '', sms_slot_2: '', sms_slot_3: '' };
+    const placeholder = {
+      id: `temp-dept-${nowMs()}`,
+      name,
+      assigned_dates: [],
+      sms_slot_1: '',
+      sms_slot_2: '',
+      sms_slot_3: '',
+    };
     await rows.add(placeholder, institutionService.createDepartment(institutionId, name)).catch((error) => {
       setTyped(typed);
       reportFailure('Failed to create department:', error, `Failed to create ${unit}.`);
@@ -78,12 +85,31 @@ export function Departments({ institution }: { institution: Institution }) {
   return (
     <Section
       title={institution.is_branch ? 'Branches' : 'Departments'}
-      action={typed === null && <Button size="sm" variant="secondary" icon="add" title={`Add ${unit}`} loading={create.busy} onPress={() => setTyped('')} />}
+      action={
+        typed === null && (
+          <Button
+            size="sm"
+            variant="secondary"
+            icon="add"
+            title={`Add ${unit}`}
+            loading={create.busy}
+            onPress={() => setTyped('')}
+          />
+        )
+      }
     >
       {typed !== null && (
         <Row>
           <Stack grow>
-            <TextField label={`${Unit} name`} labelAt="hidden" placeholder={`${Unit} name`} autoFocus value={typed} onChange={setTyped} onEnter={() => void create.run()} />
+            <TextField
+              label={`${Unit} name`}
+              labelAt="hidden"
+              placeholder={`${Unit} name`}
+              autoFocus
+              value={typed}
+              onChange={setTyped}
+              onEnter={() => void create.run()}
+            />
           </Stack>
           <Button title="Add" disabled={!typed.trim()} onPress={() => void create.run()} />
           <IconButton icon="close" label="Cancel" onPress={() => setTyped(null)} />
@@ -130,7 +156,13 @@ interface OfDepartment {
   unit: string;
 }
 
-function DepartmentRow({ department, unit, pending, onOpen, onDelete }: OfDepartment & { pending: boolean; onOpen(): void; onDelete(): void }) {
+function DepartmentRow({
+  department,
+  unit,
+  pending,
+  onOpen,
+  onDelete,
+}: OfDepartment & { pending: boolean; onOpen(): void; onDelete(): void }) {
   const filled = SMS_SLOTS.filter((slot) => department[slot].trim()).length;
   return (
     <ListRow
@@ -143,7 +175,15 @@ function DepartmentRow({ department, unit, pending, onOpen, onDelete }: OfDepart
           <StatusBadge icon="chatbubble-outline" label={`${filled}/${SMS_SLOTS.length}`} />
         </Row>
       }
-      trailing={<IconButton icon="trash-outline" variant="danger" label={`Delete ${department.name}`} disabled={pending} onPress={onDelete} />}
+      trailing={
+        <IconButton
+          icon="trash-outline"
+          variant="danger"
+          label={`Delete ${department.name}`}
+          disabled={pending}
+          onPress={onDelete}
+        />
+      }
       showChevron
       muted={pending}
       onPress={pending ? undefined : onOpen}
@@ -153,7 +193,8 @@ function DepartmentRow({ department, unit, pending, onOpen, onDelete }: OfDepart
 
 function DepartmentSettings({ department, unit, onChange }: OfDepartment & { onChange(department: Department): void }) {
   const days = department.assigned_dates;
-  const toggle = (day: number) => onChange({ ...department, assigned_dates: DAYS.filter((each) => days.includes(each) !== (each === day)) });
+  const toggle = (day: number) =>
+    onChange({ ...department, assigned_dates: DAYS.filter((each) => days.includes(each) !== (each === day)) });
   return (
     <>
       <Section title="Delivery dates">
@@ -168,7 +209,13 @@ function DepartmentSettings({ department, unit, onChange }: OfDepartment & { onC
       </Section>
       <Section title="SMS messages">
         {SMS_SLOTS.map((slot) => (
-          <TextArea key={slot} label={slotLabel(slot)} rows={2} value={department[slot]} onChange={(text) => onChange({ ...department, [slot]: text })} />
+          <TextArea
+            key={slot}
+            label={slotLabel(slot)}
+            rows={2}
+            value={department[slot]}
+            onChange={(text) => onChange({ ...department, [slot]: text })}
+          />
         ))}
       </Section>
     </>

@@ -2,7 +2,12 @@ import { useState } from 'react';
 import { refreshQueries } from '#features/shared/use-cloud-query.ts';
 import { copyText } from '#platform/share.ts';
 import { getDepartmentLabel } from '#services/customers/institutions.ts';
-import { type Institution, institutionService, institutionSignupLink, parseMinimumOrderCents } from '#services/merchant/institutions.ts';
+import {
+  type Institution,
+  institutionService,
+  institutionSignupLink,
+  parseMinimumOrderCents,
+} from '#services/merchant/institutions.ts';
 import { institutionsQuery } from '#services/merchant/queries.ts';
 import { Button, Row, Section, Segmented, Sheet, Stack, showAlert, TextArea, TextField, useAction } from '#ui/index.ts';
 import { Departments } from './departments.tsx';
@@ -27,7 +32,15 @@ async function save(write: Promise<Institution>, news: (answer: Institution) => 
 }
 
 /** Everything about one institution. Each setting is saved by itself. */
-export function InstitutionSheet({ institution, storeId, onClose }: { institution: Institution; storeId: string | null; onClose(): void }) {
+export function InstitutionSheet({
+  institution,
+  storeId,
+  onClose,
+}: {
+  institution: Institution;
+  storeId: string | null;
+  onClose(): void;
+}) {
   const { id, name, slug } = institution;
   const [isBranch, setIsBranch] = useState(institution.is_branch);
   const [minimum, setMinimum] = useState(inCedis(institution));
@@ -73,7 +86,15 @@ export function InstitutionSheet({ institution, storeId, onClose }: { institutio
   }
 
   const button = (what: string, { run, busy }: typeof saveNotices, changed: boolean) => (
-    <Button size="sm" variant="secondary" title="Save" aria-label={`Save ${what}`} loading={busy} disabled={!changed} onPress={() => void run()} />
+    <Button
+      size="sm"
+      variant="secondary"
+      title="Save"
+      aria-label={`Save ${what}`}
+      loading={busy}
+      disabled={!changed}
+      onPress={() => void run()}
+    />
   );
 
   return (
@@ -81,10 +102,23 @@ export function InstitutionSheet({ institution, storeId, onClose }: { institutio
       <Stack gap="group">
         <Departments institution={institution} />
         <Section title="Split into" action={button('labelling', saveLabelling, isBranch !== institution.is_branch)}>
-          <Segmented label="Split into" options={LABELS} value={isBranch ? 'branch' : 'department'} onChange={(label) => setIsBranch(label === 'branch')} />
+          <Segmented
+            label="Split into"
+            options={LABELS}
+            value={isBranch ? 'branch' : 'department'}
+            onChange={(label) => setIsBranch(label === 'branch')}
+          />
         </Section>
         <Section title="Minimum order" action={button('minimum order', saveMinimum, minimum !== inCedis(institution))}>
-          <TextField label="Minimum order" labelAt="hidden" hint="A whole amount; 0 for none." inputMode="numeric" value={minimum} onChange={setMinimum} onEnter={() => void saveMinimum.run()} />
+          <TextField
+            label="Minimum order"
+            labelAt="hidden"
+            hint="A whole amount; 0 for none."
+            inputMode="numeric"
+            value={minimum}
+            onChange={setMinimum}
+            onEnter={() => void saveMinimum.run()}
+          />
         </Section>
         <Section title="Notices" action={button('notices', saveNotices, notices !== (institution.notices ?? ''))}>
           <TextArea label="Notices" labelAt="hidden" value={notices} onChange={setNotices} />

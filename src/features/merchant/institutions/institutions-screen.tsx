@@ -46,9 +46,20 @@ function Institutions() {
     initial: { name: '', slug: '' },
     async onSubmit(typed) {
       const [name, slug] = [typed.name.trim(), institutionSlug(typed.slug)];
-      if (!name || !slug) return showAlert('Validation Error', 'Please enter both an institution name and a unique slug.');
-      if (!storeId) return showAlert('Store Required', 'No active store selected. Please switch to a store and try again.');
-      const placeholder = { id: `temp-${nowMs()}`, name, slug, status: 'pending', role: null, is_branch: false, minimum_order_cents: 0, notices: null };
+      if (!name || !slug)
+        return showAlert('Validation Error', 'Please enter both an institution name and a unique slug.');
+      if (!storeId)
+        return showAlert('Store Required', 'No active store selected. Please switch to a store and try again.');
+      const placeholder = {
+        id: `temp-${nowMs()}`,
+        name,
+        slug,
+        status: 'pending',
+        role: null,
+        is_branch: false,
+        minimum_order_cents: 0,
+        notices: null,
+      };
       setCreating(false);
       try {
         await rows.add(placeholder, institutionService.create({ name, slug, store_id: storeId }));
@@ -61,7 +72,13 @@ function Institutions() {
   });
 
   async function remove({ id, name }: Institution): Promise<void> {
-    if (!(await confirm('Delete Institution', `Are you sure you want to delete ${name}?`, { confirmText: 'Delete', destructive: true }))) return;
+    if (
+      !(await confirm('Delete Institution', `Are you sure you want to delete ${name}?`, {
+        confirmText: 'Delete',
+        destructive: true,
+      }))
+    )
+      return;
     await rows.remove(id, institutionService.remove(id)).catch((error) => {
       reportFailure('Failed to delete institution:', error, 'Failed to delete institution. Changes reverted.');
     });
@@ -72,7 +89,16 @@ function Institutions() {
       subtitle="Business clients whose people buy at your outlets."
       maxWidth={FORM_SCREEN_WIDE_MAX_WIDTH}
       onRefresh={list.reload}
-      actions={<MerchantGradientButton compact label="New" icon="add" iconPosition="start" loading={form.busy} onPress={() => setCreating(true)} />}
+      actions={
+        <MerchantGradientButton
+          compact
+          label="New"
+          icon="add"
+          iconPosition="start"
+          loading={form.busy}
+          onPress={() => setCreating(true)}
+        />
+      }
     >
       <PartnerInvitesNotice />
       <LoadState of={list} empty="No institutions yet." isEmpty={() => shown.length === 0}>
@@ -95,13 +121,27 @@ function Institutions() {
           </Card>
         )}
       </LoadState>
-      <Sheet visible={creating} title="New institution" onClose={() => setCreating(false)} onSubmit={form.submit} footer={<Button type="submit" fullWidth title="Create" />}>
+      <Sheet
+        visible={creating}
+        title="New institution"
+        onClose={() => setCreating(false)}
+        onSubmit={form.submit}
+        footer={<Button type="submit" fullWidth title="Create" />}
+      >
         <Stack gap="md">
           <TextField label="Name" autoFocus {...form.field('name')} />
-          <TextField label="Slug" prefix="@" hint="A short, unique name for links." autoCapitalize="none" {...form.field('slug')} />
+          <TextField
+            label="Slug"
+            prefix="@"
+            hint="A short, unique name for links."
+            autoCapitalize="none"
+            {...form.field('slug')}
+          />
         </Stack>
       </Sheet>
-      {open && <InstitutionSheet key={open.id} institution={open} storeId={storeId} onClose={() => setOpenId(undefined)} />}
+      {open && (
+        <InstitutionSheet key={open.id} institution={open} storeId={storeId} onClose={() => setOpenId(undefined)} />
+      )}
     </MerchantPage>
   );
 }
@@ -110,9 +150,16 @@ function PartnerInvitesNotice() {
   return (
     <Banner
       title="Invite people with Partners"
-      action={<IconButton icon="arrow-forward" label="Open partner invitations" onPress={() => router.push('/partners/invitations')} />}
+      action={
+        <IconButton
+          icon="arrow-forward"
+          label="Open partner invitations"
+          onPress={() => router.push('/partners/invitations')}
+        />
+      }
     >
-      Online sign-up links now come from Partners → Invitations (QR code, phone check, optional approval, expiry and limits). Links you already shared keep working until they expire.
+      Online sign-up links now come from Partners → Invitations (QR code, phone check, optional approval, expiry and
+      limits). Links you already shared keep working until they expire.
     </Banner>
   );
 }
@@ -135,7 +182,9 @@ function InstitutionCard({ institution, pending, selected, onSelect, onManage, o
         variant="inset"
         avatarSeed={id}
         title={name}
-        subtitle={[`@${slug}`, role, is_branch && `${getDepartmentLabel(institution)} Label`].filter(Boolean).join(' · ')}
+        subtitle={[`@${slug}`, role, is_branch && `${getDepartmentLabel(institution)} Label`]
+          .filter(Boolean)
+          .join(' · ')}
         trailingBadge={status === 'active' ? 'Active' : status}
         badgeTone={status === 'active' ? 'neutral' : 'warning'}
         showChevron
@@ -143,9 +192,20 @@ function InstitutionCard({ institution, pending, selected, onSelect, onManage, o
         onPress={pending ? undefined : onManage}
       />
       <Row gap={0} className={styles.buttons}>
-        <IconButton icon={selected ? 'checkmark-circle' : 'radio-button-off'} label={`${selected ? 'Selected' : 'Select'} ${name}`} disabled={pending} onPress={onSelect} />
+        <IconButton
+          icon={selected ? 'checkmark-circle' : 'radio-button-off'}
+          label={`${selected ? 'Selected' : 'Select'} ${name}`}
+          disabled={pending}
+          onPress={onSelect}
+        />
         <IconButton icon="settings-outline" label={`Manage ${name}`} disabled={pending} onPress={onManage} />
-        <IconButton icon="trash-outline" variant="danger" label={`Delete ${name}`} disabled={pending} onPress={onDelete} />
+        <IconButton
+          icon="trash-outline"
+          variant="danger"
+          label={`Delete ${name}`}
+          disabled={pending}
+          onPress={onDelete}
+        />
       </Row>
     </div>
   );

@@ -65,13 +65,24 @@ function SmsBatchCard({ batch, onPress }: { batch: InstitutionSmsBatch; onPress(
 
 function SmsRecipientRow({ recipient }: { recipient: InstitutionSmsRecipient }) {
   const { hubtel_status, error_message } = recipient;
-  const at = firstText(recipient.delivered_at, recipient.failed_at, recipient.status_checked_at, recipient.submitted_at);
+  const at = firstText(
+    recipient.delivered_at,
+    recipient.failed_at,
+    recipient.status_checked_at,
+    recipient.submitted_at,
+  );
   return (
     <Stack gap={2}>
-      <Heading title={firstText(recipient.customer_name) ?? 'Unnamed customer'} state={recipient.delivery_state || hubtel_status} />
-      <Text variant="sm">{firstText(recipient.recipient_phone, recipient.normalized_phone) ?? 'No phone recorded'}</Text>
+      <Heading
+        title={firstText(recipient.customer_name) ?? 'Unnamed customer'}
+        state={recipient.delivery_state || hubtel_status}
+      />
+      <Text variant="sm">
+        {firstText(recipient.recipient_phone, recipient.normalized_phone) ?? 'No phone recorded'}
+      </Text>
       <Text variant="sm" tone="muted">
-        {hubtel_status ? `Hubtel: ${readable(hubtel_status)}` : 'Hubtel status unavailable'} · {at ? formatDayAndTime(at) : 'No status timestamp yet'}
+        {hubtel_status ? `Hubtel: ${readable(hubtel_status)}` : 'Hubtel status unavailable'} ·{' '}
+        {at ? formatDayAndTime(at) : 'No status timestamp yet'}
       </Text>
       {error_message && (
         <Text variant="sm" tone="danger">

@@ -35,14 +35,24 @@ export function WithMerchant({ children }: { children(merchantId: string): React
       {loading ? (
         <ListSkeleton />
       ) : (
-        <Obstacle icon="business-outline" title="No organisation" reason="No organisation context yet. Open Control Centre and try again." />
+        <Obstacle
+          icon="business-outline"
+          title="No organisation"
+          reason="No organisation context yet. Open Control Centre and try again."
+        />
       )}
     </MerchantPage>
   );
 }
 
 /** The head of a record's detail: who or what it is, and how it stands. */
-export function RecordIdentity(props: { id: string; name: string; avatarName?: string; line: string; children?: ReactNode }) {
+export function RecordIdentity(props: {
+  id: string;
+  name: string;
+  avatarName?: string;
+  line: string;
+  children?: ReactNode;
+}) {
   return (
     <Row gap="md">
       <Avatar name={props.avatarName ?? props.name} seed={props.id || props.name} size={56} />
@@ -106,7 +116,14 @@ export function RecordBrowser<Item extends { id: string }>(props: RecordBrowserP
   const header = (
     <>
       {props.notice}
-      <SearchField washed placeholder={props.searchPlaceholder} autoCorrect="off" autoCapitalize="none" value={search} onChange={setSearch} />
+      <SearchField
+        washed
+        placeholder={props.searchPlaceholder}
+        autoCorrect="off"
+        autoCapitalize="none"
+        value={search}
+        onChange={setSearch}
+      />
       {ribbon && Boolean(of.data?.length) && <SlimMetricsRibbon items={ribbon(found)} />}
       {of.data && (
         <Row justify="space-between">

@@ -5,7 +5,16 @@ import { kycStatusLabel, kycStatusTone } from '#services/merchant/identity.ts';
 import { organisationQuery } from '#services/merchant/queries.ts';
 import { getLocalStore } from '#services/outlets/directory.ts';
 import { useAuthStore } from '#stores/auth-store.ts';
-import { Banner, Card, FORM_SCREEN_SETTINGS_MAX_WIDTH, KeyValueList, LoadState, MetaTitle, Stack, Text } from '#ui/index.ts';
+import {
+  Banner,
+  Card,
+  FORM_SCREEN_SETTINGS_MAX_WIDTH,
+  KeyValueList,
+  LoadState,
+  MetaTitle,
+  Stack,
+  Text,
+} from '#ui/index.ts';
 import { MerchantPage, MerchantStatusPill } from '../kit/index.ts';
 import { useActiveMerchantId } from '../use-active-merchant.ts';
 
@@ -18,7 +27,13 @@ export function OrganisationProfileScreen() {
   const business = useCloudQuery(organisationQuery, merchantId ? { merchantId } : null);
 
   return (
-    <MerchantPage eyebrow="Manage" title="Organisation" subtitle="Legal entity, KYC, and verification." maxWidth={FORM_SCREEN_SETTINGS_MAX_WIDTH} onRefresh={business.reload}>
+    <MerchantPage
+      eyebrow="Manage"
+      title="Organisation"
+      subtitle="Legal entity, KYC, and verification."
+      maxWidth={FORM_SCREEN_SETTINGS_MAX_WIDTH}
+      onRefresh={business.reload}
+    >
       {known && !merchantId ? (
         <Banner tone="danger">This store is not linked to a business yet. Sync or contact support.</Banner>
       ) : (
@@ -35,18 +50,26 @@ export function OrganisationProfileScreen() {
                     </Text>
                     <Text>Entity type: {entityType === 'business' ? 'Registered business' : 'Individual'}</Text>
                     {legalName && <Text>Legal name: {legalName}</Text>}
-                    <MerchantStatusPill label={`KYC: ${kycStatusLabel(kyc.kyc_status)}`} tone={kycStatusTone(kyc.kyc_status)} />
+                    <MerchantStatusPill
+                      label={`KYC: ${kycStatusLabel(kyc.kyc_status)}`}
+                      tone={kycStatusTone(kyc.kyc_status)}
+                    />
                   </Stack>
                 </Card>
                 <Card>
                   <Stack gap="sm">
                     <MetaTitle uppercase>Identity & verification</MetaTitle>
                     <Text weight="semiBold">{kycStatusLabel(kyc.kyc_status)}</Text>
-                    {kyc.blocks_payouts && <Text tone="muted">Verification is required before payouts and marketplace go-live.</Text>}
+                    {kyc.blocks_payouts && (
+                      <Text tone="muted">Verification is required before payouts and marketplace go-live.</Text>
+                    )}
                     <KeyValueList
                       items={[
                         { label: 'TIN', value: tin || '—' },
-                        ...documents.map((paper) => ({ label: paper.original_filename ?? paper.doc_type, value: paper.status })),
+                        ...documents.map((paper) => ({
+                          label: paper.original_filename ?? paper.doc_type,
+                          value: paper.status,
+                        })),
                       ]}
                     />
                   </Stack>

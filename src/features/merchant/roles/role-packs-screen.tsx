@@ -34,7 +34,9 @@ function PackList({ merchantId }: { merchantId: string }) {
   const remove = useAction(async ({ id, name }: RolePack) => {
     const question = `Delete "${name}"? Staff assigned this pack will lose those permissions.`;
     if (!(await confirm('Delete pack', question, { confirmText: 'Delete', destructive: true }))) return;
-    await rolePackService.deletePack(merchantId, id).then(packs.reload, (error) => showAlert('Delete failed', apiErrorMessage(error, 'Could not delete pack')));
+    await rolePackService
+      .deletePack(merchantId, id)
+      .then(packs.reload, (error) => showAlert('Delete failed', apiErrorMessage(error, 'Could not delete pack')));
   });
 
   return (
@@ -44,7 +46,15 @@ function PackList({ merchantId }: { merchantId: string }) {
         page={{
           title: 'Role packs',
           subtitle: 'Extra rights that stack on top of a job, shared by all outlets.',
-          actions: <MerchantGradientButton compact label="New pack" icon="add" iconPosition="start" onPress={() => setEditing({})} />,
+          actions: (
+            <MerchantGradientButton
+              compact
+              label="New pack"
+              icon="add"
+              iconPosition="start"
+              onPress={() => setEditing({})}
+            />
+          ),
         }}
         searchPlaceholder="Search packs…"
         matches={({ name, description }, query) => `${name} ${description ?? ''}`.toLowerCase().includes(query)}
@@ -52,9 +62,15 @@ function PackList({ merchantId }: { merchantId: string }) {
         empty="No role packs yet."
         rowOf={(pack) => ({ title: pack.name, subtitle: capabilities(pack) })}
         detailTitle="Role pack"
-        emptyDetail={{ icon: 'key-outline', title: 'Select a pack', description: 'Choose a row to see what it allows.' }}
+        emptyDetail={{
+          icon: 'key-outline',
+          title: 'Select a pack',
+          description: 'Choose a row to see what it allows.',
+        }}
       >
-        {(pack) => <PackDetailPanel pack={pack} onEdit={() => setEditing({ pack })} onDelete={() => void remove.run(pack)} />}
+        {(pack) => (
+          <PackDetailPanel pack={pack} onEdit={() => setEditing({ pack })} onDelete={() => void remove.run(pack)} />
+        )}
       </RecordBrowser>
       {editing && <PackEditor merchantId={merchantId} pack={editing.pack} onClose={() => setEditing(undefined)} />}
     </>
@@ -99,17 +115,25 @@ function PackDetailPanel({ pack, onEdit, onDelete }: { pack: RolePack; onEdit():
 function PackEditor({ merchantId, pack, onClose }: { merchantId: string; pack?: RolePack; onClose(): void }) {
   const roles = useCloudQuery(merchantRolesQuery, { merchantId });
   const form = useForm({
-    initial: { name: pack?.name ?? '', description: pack?.description ?? '', roleIds: pack?.items.map(({ role_id }) => role_id) ?? [] },
+    initial: {
+      name: pack?.name ?? '',
+      description: pack?.description ?? '',
+      roleIds: pack?.items.map(({ role_id }) => role_id) ?? [],
+    },
     async onSubmit(draft) {
-      if (!draft.name.trim()) return showAlert('Name required', 'Give this pack a name so you can reuse it across stores.');
+      if (!draft.name.trim())
+        return showAlert('Name required', 'Give this pack a name so you can reuse it across stores.');
       if (draft.roleIds.length === 0) return showAlert('Select roles', 'Stack at least one micro-role into this pack.');
-      await saveRolePack(merchantId, pack?.id, draft).then(onClose, (error) => showAlert('Save failed', apiErrorMessage(error, 'Could not save pack')));
+      await saveRolePack(merchantId, pack?.id, draft).then(onClose, (error) =>
+        showAlert('Save failed', apiErrorMessage(error, 'Could not save pack')),
+      );
       // Also after a failure: the name may have been saved before the roles were refused.
       void refreshQueries(rolePacksQuery);
     },
   });
   const { roleIds } = form.values;
-  const tick = (id: string, on: boolean) => form.set({ roleIds: on ? [...roleIds, id] : roleIds.filter((each) => each !== id) });
+  const tick = (id: string, on: boolean) =>
+    form.set({ roleIds: on ? [...roleIds, id] : roleIds.filter((each) => each !== id) });
 
   return (
     <Sheet
@@ -129,7 +153,12 @@ function PackEditor({ merchantId, pack, onClose }: { merchantId: string; pack?: 
               all
                 .filter(({ role_kind }) => role_kind === 'micro')
                 .map(({ id, role_key, display_name }) => (
-                  <Checkbox key={id} label={display_name ?? role_key} checked={roleIds.includes(id)} onChange={(on) => tick(id, on)} />
+                  <Checkbox
+                    key={id}
+                    label={display_name ?? role_key}
+                    checked={roleIds.includes(id)}
+                    onChange={(on) => tick(id, on)}
+                  />
                 ))
             }
           </LoadState>

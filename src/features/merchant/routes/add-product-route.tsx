@@ -2,7 +2,7 @@ import { useEffect } from 'react';
 import { catalogProductsHref, resolveAddProductMasterHref } from '#features/catalog/catalog-links.ts';
 import { router } from '#features/shell/navigation.tsx';
 import { attempt } from '#lib/attempt.ts';
-import { Stack, Spinner } from '#ui/index.ts';
+import { Spinner, Stack } from '#ui/index.ts';
 import { MerchantPage } from '../kit/index.ts';
 import { useActiveMerchantId } from '../use-active-merchant.ts';
 

@@ -33,7 +33,15 @@ export function MerchantArchiveScreen() {
           </MetaTitle>
           <Card padded={false}>
             {items.map(({ key, href, icon, label, description }) => (
-              <ListRow key={key} variant="inset" leading={<NavIcon name={icon} />} title={label} subtitle={description} showChevron onPress={() => router.push(href)} />
+              <ListRow
+                key={key}
+                variant="inset"
+                leading={<NavIcon name={icon} />}
+                title={label}
+                subtitle={description}
+                showChevron
+                onPress={() => router.push(href)}
+              />
             ))}
           </Card>
         </Stack>

@@ -29,12 +29,16 @@ const money = (cents: number, currency?: string | null) =>
   `${!currency || currency === 'GHS' ? '₵' : `${currency} `}${(cents / 100).toFixed(2)}`;
 
 const detailsOf = ({ is_default, assigned_stores }: MerchantCatalog) =>
-  [is_default && 'Default', assigned_stores.map(({ name }) => name).join(', ') || 'No outlet sells from it'].filter(Boolean).join(' · ');
+  [is_default && 'Default', assigned_stores.map(({ name }) => name).join(', ') || 'No outlet sells from it']
+    .filter(Boolean)
+    .join(' · ');
 
 export const CatalogsEntryScreen = () => <WithMerchant>{(id) => <Catalogs merchantId={id} />}</WithMerchant>;
 
 function Catalogs({ merchantId }: { merchantId: string }) {
-  const currency = useAuthStore(({ selectedStore: open }) => (open?.merchant_id === merchantId ? open.currency_code : null));
+  const currency = useAuthStore(({ selectedStore: open }) =>
+    open?.merchant_id === merchantId ? open.currency_code : null,
+  );
   const catalogs = useCloudQuery(merchantCatalogsQuery, { merchantId });
   const [chosenId, setChosenId] = useState<string | null>(null);
   const [typed, setTyped] = useState('');
@@ -46,8 +50,12 @@ function Catalogs({ merchantId }: { merchantId: string }) {
   }, [typed]);
 
   const catalog = catalogs.data?.find(({ id }) => id === chosenId) ?? pickDefaultCatalog(catalogs.data ?? []);
-  const products = useCloudQuery(catalogEntryProductsQuery, catalog ? { merchantId, catalogId: catalog.id, search } : null);
-  const toggle = (id: string) => setTicked((ids) => (ids.includes(id) ? ids.filter((each) => each !== id) : [...ids, id]));
+  const products = useCloudQuery(
+    catalogEntryProductsQuery,
+    catalog ? { merchantId, catalogId: catalog.id, search } : null,
+  );
+  const toggle = (id: string) =>
+    setTicked((ids) => (ids.includes(id) ? ids.filter((each) => each !== id) : [...ids, id]));
 
   const dock = catalog && (
     <Row gap="md" wrap grow>
@@ -56,8 +64,18 @@ function Catalogs({ merchantId }: { merchantId: string }) {
         {ticked.length > 0 && <LinkButton onPress={() => setTicked([])}>Clear</LinkButton>}
       </Row>
       <Row grow>
-        <Button style={{ flex: 1 }} variant="secondary" title="Open catalog" onPress={() => router.push(catalogProductsHref(catalog.id))} />
-        <Button style={{ flex: 1 }} title="Update prices" disabled={ticked.length === 0} onPress={() => router.push(priceUpdateHref(ticked))} />
+        <Button
+          style={{ flex: 1 }}
+          variant="secondary"
+          title="Open catalog"
+          onPress={() => router.push(catalogProductsHref(catalog.id))}
+        />
+        <Button
+          style={{ flex: 1 }}
+          title="Update prices"
+          disabled={ticked.length === 0}
+          onPress={() => router.push(priceUpdateHref(ticked))}
+        />
       </Row>
     </Row>
   );
@@ -67,7 +85,17 @@ function Catalogs({ merchantId }: { merchantId: string }) {
       maxWidth={FORM_SCREEN_WIDE_MAX_WIDTH}
       footer={dock}
       onRefresh={() => Promise.all([catalogs.reload(), products.reload()])}
-      actions={catalog && <MerchantGradientButton compact label="Add product" icon="add" iconPosition="start" onPress={() => router.push(addProductMasterHref(catalog.id, merchantId))} />}
+      actions={
+        catalog && (
+          <MerchantGradientButton
+            compact
+            label="Add product"
+            icon="add"
+            iconPosition="start"
+            onPress={() => router.push(addProductMasterHref(catalog.id, merchantId))}
+          />
+        )
+      }
     >
       <LoadState of={catalogs} empty="This business has no catalog yet.">
         {(all) => (
@@ -83,7 +111,11 @@ function Catalogs({ merchantId }: { merchantId: string }) {
               }}
             />
             <SearchField placeholder="Search products…" value={typed} onChange={setTyped} />
-            <LoadState of={products} isEmpty={(page) => page.products.length === 0} empty={search ? 'No products match.' : 'No products in this catalog yet.'}>
+            <LoadState
+              of={products}
+              isEmpty={(page) => page.products.length === 0}
+              empty={search ? 'No products match.' : 'No products in this catalog yet.'}
+            >
               {({ products: rows, total }) => (
                 <>
                   <MetaTitle uppercase>

@@ -39,10 +39,13 @@ export function SupplierFormScreen() {
   const goBack = useSafeBackHandler('/merchant/suppliers');
   const suppliers = useCloudQuery(suppliersQuery, supplierId && merchantId ? { merchantId } : null);
   const supplier = suppliers.data?.find(({ id }) => id === supplierId);
-  if (supplier || !supplierId) return <SupplierForm key={supplierId} merchantId={merchantId} supplier={supplier} goBack={goBack} />;
+  if (supplier || !supplierId)
+    return <SupplierForm key={supplierId} merchantId={merchantId} supplier={supplier} goBack={goBack} />;
   return (
     <MerchantPage title="Edit supplier" onBack={goBack}>
-      <LoadState of={suppliers}>{() => <EmptyState icon="cube-outline" title="This supplier no longer exists." />}</LoadState>
+      <LoadState of={suppliers}>
+        {() => <EmptyState icon="cube-outline" title="This supplier no longer exists." />}
+      </LoadState>
     </MerchantPage>
   );
 }
@@ -89,7 +92,14 @@ function SupplierForm(props: { merchantId: string | null; supplier?: MerchantSup
       subtitle="Shared by every outlet that it is assigned to."
       onBack={() => confirmLeave(form.dirty, goBack)}
       onSubmit={form.submit}
-      footer={<Button type="submit" title="Save supplier" loading={form.busy} disabled={saved || !isOnline || !form.values.name.trim()} />}
+      footer={
+        <Button
+          type="submit"
+          title="Save supplier"
+          loading={form.busy}
+          disabled={saved || !isOnline || !form.values.name.trim()}
+        />
+      }
     >
       {!isOnline && <Banner icon="cloud-offline-outline">You are offline. Connect to save this supplier.</Banner>}
       <FormGroup title="Supplier">

@@ -3,7 +3,13 @@ import { router } from '#features/shell/navigation.tsx';
 import type { MerchantSupplier } from '#services/cloud/business/outlet-assets.ts';
 import { suppliersQuery } from '#services/merchant/queries.ts';
 import { Button, Card, KeyValueList, SlimMetricsRibbon } from '#ui/index.ts';
-import { MerchantGradientButton, MerchantStatusPill, RecordBrowser, RecordIdentity, WithMerchant } from '../kit/index.ts';
+import {
+  MerchantGradientButton,
+  MerchantStatusPill,
+  RecordBrowser,
+  RecordIdentity,
+  WithMerchant,
+} from '../kit/index.ts';
 
 const isActive = (supplier: MerchantSupplier) => supplier.is_active !== false;
 
@@ -20,7 +26,15 @@ function SupplierList({ merchantId }: { merchantId: string }) {
         eyebrow: 'Organisation',
         title: 'Suppliers',
         subtitle: 'Create suppliers here, then assign them to outlets under Outlet setup.',
-        actions: <MerchantGradientButton compact label="New" icon="add" iconPosition="start" onPress={() => router.push('/merchant/suppliers/new')} />,
+        actions: (
+          <MerchantGradientButton
+            compact
+            label="New"
+            icon="add"
+            iconPosition="start"
+            onPress={() => router.push('/merchant/suppliers/new')}
+          />
+        ),
       }}
       searchPlaceholder="Search suppliers…"
       matches={(supplier, query) => [supplier.name, ...contactsOf(supplier)].join(' ').toLowerCase().includes(query)}
@@ -32,7 +46,12 @@ function SupplierList({ merchantId }: { merchantId: string }) {
           value: String(found.filter((each) => each.contact_phone || each.contact_email).length),
           icon: 'call-outline',
         },
-        { key: 'active', label: 'Active', value: String(found.filter(isActive).length), icon: 'checkmark-circle-outline' },
+        {
+          key: 'active',
+          label: 'Active',
+          value: String(found.filter(isActive).length),
+          icon: 'checkmark-circle-outline',
+        },
       ]}
       countLine={(count, searching) => `${count} SUPPLIER${count === 1 ? '' : 'S'}${searching ? ' FOUND' : ''}`}
       hint="Select a row for details"
@@ -44,7 +63,11 @@ function SupplierList({ merchantId }: { merchantId: string }) {
         badgeTone: 'danger',
       })}
       detailTitle="Supplier"
-      emptyDetail={{ icon: 'cube-outline', title: 'Select a supplier', description: 'Choose a row to view supplier contact details.' }}
+      emptyDetail={{
+        icon: 'cube-outline',
+        title: 'Select a supplier',
+        description: 'Choose a row to view supplier contact details.',
+      }}
     >
       {(supplier, leave) => <SupplierDetailPanel supplier={supplier} onLeave={leave} />}
     </RecordBrowser>

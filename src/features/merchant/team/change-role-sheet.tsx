@@ -62,14 +62,28 @@ export function JobEditor({ member: { memberId, storeId, displayName }, merchant
   });
 
   return (
-    <ChangeRoleSheet visible memberName={displayName} saving={save.busy} onSave={member && (() => void save.run())} onClose={onClose}>
+    <ChangeRoleSheet
+      visible
+      memberName={displayName}
+      saving={save.busy}
+      onSave={member && (() => void save.run())}
+      onClose={onClose}
+    >
       <LoadState of={choices} empty="This person is no longer a member." isEmpty={() => !member}>
         {({ personas, packs }) =>
           member &&
           assignment && (
             <>
-              <StaffJobPicker value={assignment} onChange={setDraft} personas={personas} packs={packs} disabled={save.busy} />
-              {!packs && <Banner tone="warning">Role packs could not be loaded. This member keeps the ones they have.</Banner>}
+              <StaffJobPicker
+                value={assignment}
+                onChange={setDraft}
+                personas={personas}
+                packs={packs}
+                disabled={save.busy}
+              />
+              {!packs && (
+                <Banner tone="warning">Role packs could not be loaded. This member keeps the ones they have.</Banner>
+              )}
               {isSalesRepJob(assignment.roleKey) && !isSalesRepJob(member.role) && (
                 <VanInventoryChoice member={member} value={van} onChange={setVan} disabled={save.busy} />
               )}

@@ -24,11 +24,24 @@ export function StaffJobPicker({ value, onChange, personas, packs = [], disabled
     onChange({ ...value, packIds: on ? [...value.packIds, id] : value.packIds.filter((each) => each !== id) });
   return (
     <>
-      <Choices label="Job" options={jobOptions(personas)} value={value.roleKey} onChange={(roleKey) => onChange({ ...value, roleKey })} disabled={disabled} />
+      <Choices
+        label="Job"
+        options={jobOptions(personas)}
+        value={value.roleKey}
+        onChange={(roleKey) => onChange({ ...value, roleKey })}
+        disabled={disabled}
+      />
       {packs.length > 0 && (
         <Section title="Extra (optional)">
           {packs.map((pack) => (
-            <Checkbox key={pack.id} label={pack.name} hint={packLine(pack)} checked={value.packIds.includes(pack.id)} onChange={(on) => tick(pack.id, on)} disabled={disabled} />
+            <Checkbox
+              key={pack.id}
+              label={pack.name}
+              hint={packLine(pack)}
+              checked={value.packIds.includes(pack.id)}
+              onChange={(on) => tick(pack.id, on)}
+              disabled={disabled}
+            />
           ))}
         </Section>
       )}
@@ -58,10 +71,23 @@ export function VanInventoryChoice({ member, value, onChange, disabled }: VanPro
         label={TEAM_REP_STOCK_LABEL}
         options={[{ id: NEW_VAN, label: 'Create new Van Inventory' }, ...existing]}
         value={value && (value.mode === 'create' ? NEW_VAN : value.id)}
-        onChange={(id) => onChange(id === NEW_VAN ? { mode: 'create', name: suggestedRepStockName(member.displayName) } : { mode: 'assign', id })}
+        onChange={(id) =>
+          onChange(
+            id === NEW_VAN
+              ? { mode: 'create', name: suggestedRepStockName(member.displayName) }
+              : { mode: 'assign', id },
+          )
+        }
         disabled={disabled}
       />
-      {value?.mode === 'create' && <TextField label="Name" value={value.name} onChange={(name) => onChange({ mode: 'create', name })} disabled={disabled} />}
+      {value?.mode === 'create' && (
+        <TextField
+          label="Name"
+          value={value.name}
+          onChange={(name) => onChange({ mode: 'create', name })}
+          disabled={disabled}
+        />
+      )}
       {vans.error && <LoadState of={vans}>{() => null}</LoadState>}
     </Section>
   );

@@ -1,9 +1,27 @@
 import { formatDateOnly } from '#lib/dates.ts';
 import { jobWithPacksLabel } from '#services/auth/permissions/jobs.ts';
 import type { StaffMember } from '#services/auth/staff/staff-member.ts';
-import { Banner, Card, DetailPane, Icon, type IconName, KeyValueList, ListRow, Row, Section, StatusBadge, Text } from '#ui/index.ts';
+import {
+  Banner,
+  Card,
+  DetailPane,
+  Icon,
+  type IconName,
+  KeyValueList,
+  ListRow,
+  Row,
+  Section,
+  StatusBadge,
+  Text,
+} from '#ui/index.ts';
 import { DetailHeading, RecordIdentity } from '../kit/record-browser.tsx';
-import { type MemberActionKey, type MemberViewer, memberActionKeys, staffStatusBadgeLabel, staffStatusBadgeTone } from './team-view.ts';
+import {
+  type MemberActionKey,
+  type MemberViewer,
+  memberActionKeys,
+  staffStatusBadgeLabel,
+  staffStatusBadgeTone,
+} from './team-view.ts';
 
 type Handler = (member: StaffMember) => void;
 
@@ -67,7 +85,11 @@ export function StaffMemberDetailBody(props: DetailProps) {
                   key={key}
                   variant="inset"
                   dense
-                  leading={<Text tone={tone}><Icon name={icon} /></Text>}
+                  leading={
+                    <Text tone={tone}>
+                      <Icon name={icon} />
+                    </Text>
+                  }
                   title={<Text tone={tone}>{label}</Text>}
                   muted={!isOnline}
                   showChevron

@@ -1,11 +1,30 @@
+import { useState } from 'react';
 import { SecretField } from '#features/auth/passcode/secret-field.tsx';
 import { toE164 } from '#lib/phone.ts';
 import { useNetworkStatus } from '#platform/use-network-status.ts';
 import type { StaffMember } from '#services/auth/staff/staff-member.ts';
 import { staffService } from '#services/auth/staff/staff-service.ts';
-import { acceptsPasscode, createTeamMember, emptyPhoneFor, type FoundUser, inviteTeamMember } from '#services/merchant/hiring.ts';
-import { AvatarListRow, Banner, Button, type Form, Grid, PhoneField, Sheet, Stack, showSuccessToast, Text, TextField, useForm } from '#ui/index.ts';
-import { useState } from 'react';
+import {
+  acceptsPasscode,
+  createTeamMember,
+  emptyPhoneFor,
+  type FoundUser,
+  inviteTeamMember,
+} from '#services/merchant/hiring.ts';
+import {
+  AvatarListRow,
+  Banner,
+  Button,
+  type Form,
+  Grid,
+  PhoneField,
+  Sheet,
+  Stack,
+  showSuccessToast,
+  Text,
+  TextField,
+  useForm,
+} from '#ui/index.ts';
 
 interface Closing {
   onClose(): void;
@@ -24,7 +43,11 @@ function PasscodeFields({ field }: Pick<Form<{ passcode: string; confirmation: s
 }
 
 /** The phone comes first: somebody who has an account is invited, anybody else is created. */
-export function AddMemberSheet({ store, onClose, onDone }: Closing & { store: { id: string; country_code?: string | null } }) {
+export function AddMemberSheet({
+  store,
+  onClose,
+  onDone,
+}: Closing & { store: { id: string; country_code?: string | null } }) {
   const { isOnline } = useNetworkStatus();
   // Holds for one number only: after a correction it must not invite the person found before.
   const [lookup, setLookup] = useState<{ phone: string; user: FoundUser | null }>();
@@ -52,12 +75,27 @@ export function AddMemberSheet({ store, onClose, onDone }: Closing & { store: { 
       closeOnBackdrop={false}
       busy={form.busy}
       onSubmit={form.submit}
-      footer={<Button type="submit" fullWidth title={next} loading={form.busy} disabled={!isOnline || !form.values.phone.nationalNumber} />}
+      footer={
+        <Button
+          type="submit"
+          fullWidth
+          title={next}
+          loading={form.busy}
+          disabled={!isOnline || !form.values.phone.nationalNumber}
+        />
+      }
     >
       <Stack gap="md">
         {!isOnline && OFFLINE}
         <PhoneField label="Phone number" autoFocus {...form.field('phone')} />
-        {result?.user && <AvatarListRow variant="card" avatarSeed={result.user.id} title={result.user.firstName || result.user.username} subtitle="Already has an account" />}
+        {result?.user && (
+          <AvatarListRow
+            variant="card"
+            avatarSeed={result.user.id}
+            title={result.user.firstName || result.user.username}
+            subtitle="Already has an account"
+          />
+        )}
         {result && !result.user && (
           <>
             <Text variant="sm" tone="muted">

@@ -20,24 +20,50 @@ function Team({ merchantId }: { merchantId: string }) {
   const groups = useCloudQuery(merchantTeamQuery, { merchantId });
   const { isOnline } = useNetworkStatus();
   const [editing, setEditing] = useState<StaffMember>();
-  const edit = (member: StaffMember) => (isOnline ? setEditing(member) : showAlert('Offline', 'Connect to change a job.'));
+  const edit = (member: StaffMember) =>
+    isOnline ? setEditing(member) : showAlert('Offline', 'Connect to change a job.');
   return (
-    <MerchantPage subtitle="Who works at each outlet. Choose a person to change their job." maxWidth={FORM_SCREEN_WIDE_MAX_WIDTH} onRefresh={groups.reload}>
-      <LoadState of={{ ...groups, needsNetwork: !isOnline }} empty={isOnline ? 'No outlets yet' : 'No outlet is saved on this device'}>
-        {(all) => all.map((group) => <TeamSection key={group.outlet.id} group={group} onEdit={edit} onRetry={groups.reload} />)}
+    <MerchantPage
+      subtitle="Who works at each outlet. Choose a person to change their job."
+      maxWidth={FORM_SCREEN_WIDE_MAX_WIDTH}
+      onRefresh={groups.reload}
+    >
+      <LoadState
+        of={{ ...groups, needsNetwork: !isOnline }}
+        empty={isOnline ? 'No outlets yet' : 'No outlet is saved on this device'}
+      >
+        {(all) =>
+          all.map((group) => <TeamSection key={group.outlet.id} group={group} onEdit={edit} onRetry={groups.reload} />)
+        }
       </LoadState>
-      {editing && <JobEditor member={editing} merchantId={merchantId} words={MERCHANT_JOB_WORDS} onClose={() => setEditing(undefined)} />}
+      {editing && (
+        <JobEditor
+          member={editing}
+          merchantId={merchantId}
+          words={MERCHANT_JOB_WORDS}
+          onClose={() => setEditing(undefined)}
+        />
+      )}
     </MerchantPage>
   );
 }
 
-function TeamSection({ group, onEdit, onRetry }: { group: TeamGroup; onEdit(member: StaffMember): void; onRetry(): void }) {
+function TeamSection({
+  group,
+  onEdit,
+  onRetry,
+}: {
+  group: TeamGroup;
+  onEdit(member: StaffMember): void;
+  onRetry(): void;
+}) {
   const { kind, outlet, error, pendingInvitations = [] } = group;
   const { can } = usePermission(kind === 'outlet' ? outlet.id : null);
   const userId = useAuthStore((state) => state.user?.id);
   const isOpen = useAuthStore((state) => state.selectedStore?.id === outlet.id);
   const people = group.unassigned ?? group.members;
-  const mayEdit = ({ role, status }: StaffMember) => kind === 'outlet' && role !== 'owner' && status === 'active' && can('staff', 'update');
+  const mayEdit = ({ role, status }: StaffMember) =>
+    kind === 'outlet' && role !== 'owner' && status === 'active' && can('staff', 'update');
 
   return (
     <Section
@@ -53,7 +79,12 @@ function TeamSection({ group, onEdit, onRetry }: { group: TeamGroup; onEdit(memb
       {people.length + pendingInvitations.length > 0 ? (
         <Card padded={false}>
           {people.map((member) => (
-            <MemberRow key={member.userId} member={member} isCurrentUser={member.userId === userId} onPress={mayEdit(member) ? () => onEdit(member) : undefined} />
+            <MemberRow
+              key={member.userId}
+              member={member}
+              isCurrentUser={member.userId === userId}
+              onPress={mayEdit(member) ? () => onEdit(member) : undefined}
+            />
           ))}
           {pendingInvitations.map((invitation) => (
             <InvitationRow key={invitation.id} invitation={invitation} />

@@ -28,7 +28,8 @@ export const TEAM_KPI_CHIPS = [
   { key: 'pending', label: 'Pending' },
 ] as const;
 
-export const nextStaffMemberSelection = (current: string | null, tapped: string) => (tapped === current ? null : tapped);
+export const nextStaffMemberSelection = (current: string | null, tapped: string) =>
+  tapped === current ? null : tapped;
 
 export const staffStatusBadgeLabel = (status: string): string =>
   status === 'suspended' ? 'Suspended' : status === 'revoked' ? 'Revoked' : 'Active';
@@ -49,7 +50,10 @@ export interface MemberViewer {
 export type MemberActionKey = 'role' | 'passcode' | 'suspend' | 'unsuspend' | 'restore' | 'remove';
 
 /** Nothing is done to an owner here, except by themselves to their own passcode. */
-export function memberActionKeys({ role, status }: { role: string; status: string }, viewer: MemberViewer): MemberActionKey[] {
+export function memberActionKeys(
+  { role, status }: { role: string; status: string },
+  viewer: MemberViewer,
+): MemberActionKey[] {
   const { isCurrentUser = false, isOnline, canInviteMembers, canRotatePasscodes } = viewer;
   const [owner, active] = [role === 'owner', status === 'active'];
   const manages = viewer.canManageMembers && !owner;

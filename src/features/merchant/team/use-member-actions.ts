@@ -16,21 +16,29 @@ export function useMemberActions() {
       showAlert(failure, apiErrorMessage(error, 'Something went wrong. Please try again.'));
     }),
   );
-  const sure = (title: string, message: string, confirmText: string) => confirm(title, message, { confirmText, destructive: true });
+  const sure = (title: string, message: string, confirmText: string) =>
+    confirm(title, message, { confirmText, destructive: true });
 
   return {
     async onSuspend({ storeId, memberId, displayName }: StaffMember) {
-      if (await sure('Suspend access', `${displayName} is signed out of this outlet until you unsuspend them.`, 'Suspend')) {
+      if (
+        await sure('Suspend access', `${displayName} is signed out of this outlet until you unsuspend them.`, 'Suspend')
+      ) {
         await run('Could not suspend member', () => staffService.suspendMember(storeId, memberId));
       }
     },
-    onUnsuspend: ({ storeId, memberId }: StaffMember) => run('Could not unsuspend member', () => staffService.unsuspendMember(storeId, memberId)),
-    onRestore: ({ storeId, memberId }: StaffMember) => run('Could not restore member', () => restoreTeamMember(storeId, memberId)),
+    onUnsuspend: ({ storeId, memberId }: StaffMember) =>
+      run('Could not unsuspend member', () => staffService.unsuspendMember(storeId, memberId)),
+    onRestore: ({ storeId, memberId }: StaffMember) =>
+      run('Could not restore member', () => restoreTeamMember(storeId, memberId)),
     async onRemove({ storeId, memberId, displayName }: StaffMember) {
-      if (await sure('Remove member', `${displayName} loses access to this outlet. Their sales stay on record.`, 'Remove')) {
+      if (
+        await sure('Remove member', `${displayName} loses access to this outlet. Their sales stay on record.`, 'Remove')
+      ) {
         await run('Could not remove member', () => staffService.removeMember(storeId, memberId));
       }
     },
-    onCancelInvitation: ({ store_id, id }: Invitation) => run('Could not cancel invitation', () => staffService.cancelInvitation(store_id, id)),
+    onCancelInvitation: ({ store_id, id }: Invitation) =>
+      run('Could not cancel invitation', () => staffService.cancelInvitation(store_id, id)),
   };
 }

@@ -78,7 +78,14 @@ export function UsersScreen() {
   const links = all.some(({ role }) => isSalesRepJob(role)) ? REP_LINKS.filter(({ key }) => mayOpen(key, can)) : [];
   const actions: PageHeaderAction[] = links.map((link) => ({ ...link, onPress: () => router.push(link.key) }));
   if (canInvite) {
-    actions.push({ key: 'add', label: 'Add member', icon: 'person-add-outline', primary: true, disabled: !isOnline, onPress: () => setSheet({ kind: 'add' }) });
+    actions.push({
+      key: 'add',
+      label: 'Add member',
+      icon: 'person-add-outline',
+      primary: true,
+      disabled: !isOnline,
+      onPress: () => setSheet({ kind: 'add' }),
+    });
   }
 
   const detail = selected && (
@@ -103,7 +110,12 @@ export function UsersScreen() {
       header={
         <>
           {!isOnline && <Banner icon="cloud-offline-outline">Staff management requires an internet connection.</Banner>}
-          <SlimMetricsRibbon items={team.TEAM_KPI_CHIPS.map((chip) => ({ ...chip, value: String((members.data && counts[chip.key]) ?? '—') }))} />
+          <SlimMetricsRibbon
+            items={team.TEAM_KPI_CHIPS.map((chip) => ({
+              ...chip,
+              value: String((members.data && counts[chip.key]) ?? '—'),
+            }))}
+          />
           <HorizontalCarouselScrollView>
             {team.TEAM_STATUS_CHIPS.map(({ key, label }) => (
               <FilterChip key={key} label={label} selected={key === status} onPress={() => setStatus(key)} />
@@ -136,7 +148,15 @@ export function UsersScreen() {
                 <InvitationRow
                   key={invitation.id}
                   invitation={invitation}
-                  trailing={canInvite && <IconButton icon="close" label="Cancel invitation" onPress={() => void onCancelInvitation(invitation)} />}
+                  trailing={
+                    canInvite && (
+                      <IconButton
+                        icon="close"
+                        label="Cancel invitation"
+                        onPress={() => void onCancelInvitation(invitation)}
+                      />
+                    )
+                  }
                 />
               ))
             }
@@ -147,19 +167,37 @@ export function UsersScreen() {
   );
 
   return (
-    <Page title={team.TEAM_TITLE} subtitle={team.TEAM_SUBTITLE} scrollable={false} actions={<PageHeaderActions actions={actions} />}>
+    <Page
+      title={team.TEAM_TITLE}
+      subtitle={team.TEAM_SUBTITLE}
+      scrollable={false}
+      actions={<PageHeaderActions actions={actions} />}
+    >
       <MasterDetailShell
         resizable={false}
         splitMinWidth={team.TEAM_PATTERN_B_SPLIT_MIN}
-        masterWidth={team.TEAM_PATTERN_B_MASTER_WIDTH}
+        masterFixedWidth={team.TEAM_PATTERN_B_MASTER_WIDTH}
         master={onPhone ? detail : list}
         detail={detail}
         hasSelection={Boolean(selected)}
-        emptyDetail={<EmptyState icon="people-outline" title={team.TEAM_EMPTY_DETAIL_TITLE} description={team.TEAM_EMPTY_DETAIL_COPY} />}
+        emptyDetail={
+          <EmptyState
+            icon="people-outline"
+            title={team.TEAM_EMPTY_DETAIL_TITLE}
+            description={team.TEAM_EMPTY_DETAIL_COPY}
+          />
+        }
       />
       {sheet?.kind === 'add' && <AddMemberSheet store={store} onClose={close} onDone={done} />}
       {sheet?.kind === 'passcode' && <PasscodeSheet member={sheet.member} onClose={close} onDone={done} />}
-      {sheet?.kind === 'job' && <JobEditor member={sheet.member} merchantId={store.merchant_id ?? null} words={OUTLET_JOB_WORDS} onClose={close} />}
+      {sheet?.kind === 'job' && (
+        <JobEditor
+          member={sheet.member}
+          merchantId={store.merchant_id ?? null}
+          words={OUTLET_JOB_WORDS}
+          onClose={close}
+        />
+      )}
     </Page>
   );
 }

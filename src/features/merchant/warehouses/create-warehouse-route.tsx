@@ -4,5 +4,7 @@ import { useMerchantOutletPicker } from '../use-outlet-picker.ts';
 
 export function CreateWarehouseRoute() {
   const { storeId } = useMerchantOutletPicker();
-  return <WithMerchant>{(merchantId) => <CreateWarehouseScreen merchantId={merchantId} storeId={storeId} />}</WithMerchant>;
+  return (
+    <WithMerchant>{(merchantId) => <CreateWarehouseScreen merchantId={merchantId} storeId={storeId} />}</WithMerchant>
+  );
 }

@@ -5,7 +5,13 @@ import { useNetworkStatus } from '#platform/use-network-status.ts';
 import { warehousesQuery } from '#services/merchant/queries.ts';
 import type { Warehouse } from '#services/warehouse/warehouses.ts';
 import { Card, KeyValueList, Section, SlimMetricsRibbon } from '#ui/index.ts';
-import { MerchantGradientButton, MerchantStatusPill, RecordBrowser, RecordIdentity, WithMerchant } from '../kit/index.ts';
+import {
+  MerchantGradientButton,
+  MerchantStatusPill,
+  RecordBrowser,
+  RecordIdentity,
+  WithMerchant,
+} from '../kit/index.ts';
 
 const NOT_LOADED = new Error('Could not load warehouses. These are the ones saved on this device.');
 
@@ -24,14 +30,32 @@ function WarehouseList({ merchantId }: { merchantId: string }) {
         eyebrow: 'Outlets',
         title: 'Warehouses',
         subtitle: 'Organisation stock locations. Assign warehouses to outlets under Outlet setup.',
-        actions: <MerchantGradientButton compact label="Add warehouse" icon="add" iconPosition="start" onPress={() => router.push('/merchant/warehouses/create')} />,
+        actions: (
+          <MerchantGradientButton
+            compact
+            label="Add warehouse"
+            icon="add"
+            iconPosition="start"
+            onPress={() => router.push('/merchant/warehouses/create')}
+          />
+        ),
       }}
       searchPlaceholder="Search warehouses…"
       matches={({ name, code }, query) => [name, code].some((text) => text?.toLowerCase().includes(query))}
       ribbon={(found) => [
         { key: 'total', label: 'Warehouses', value: String(found.length), icon: 'business-outline' },
-        { key: 'sellable', label: 'Sellable', value: String(found.filter((each) => each.is_sellable).length), icon: 'pricetag-outline' },
-        { key: 'default', label: 'Default', value: String(found.filter((each) => each.is_default).length), icon: 'star-outline' },
+        {
+          key: 'sellable',
+          label: 'Sellable',
+          value: String(found.filter((each) => each.is_sellable).length),
+          icon: 'pricetag-outline',
+        },
+        {
+          key: 'default',
+          label: 'Default',
+          value: String(found.filter((each) => each.is_default).length),
+          icon: 'star-outline',
+        },
       ]}
       countLine={(count) => `${count} WAREHOUSE${count === 1 ? '' : 'S'}`}
       hint="Select a row"
@@ -43,7 +67,11 @@ function WarehouseList({ merchantId }: { merchantId: string }) {
         badgeTone: 'neutral',
       })}
       detailTitle="Warehouse"
-      emptyDetail={{ icon: 'business-outline', title: 'Select a warehouse', description: 'Choose a row to review warehouse details.' }}
+      emptyDetail={{
+        icon: 'business-outline',
+        title: 'Select a warehouse',
+        description: 'Choose a row to review warehouse details.',
+      }}
     >
       {(warehouse) => <WarehouseDetailPanel warehouse={warehouse} />}
     </RecordBrowser>

@@ -13,14 +13,14 @@ const PLANNED: Record<string, string> = {
     field-merchandising-report field-own-reports field-stock field-stock-count-report field-target-report
     field-visit-collections help home inventory inventory-adjust inventory-isolation inventory-low-stock
     inventory-reports inventory-returns messages notifications order-history-report
-    payment-mix promotions reports sales settings stop-hub store users
+    payment-mix promotions reports sales settings stop-hub store
     warehouse warehouse/inventory warehouse/suppliers bayloft`,
   '(tabs)/bayloft/': 'places opening receive transfer returns count movements ledger low-stock suppliers',
-  'merchant/': `index profile archive catalogs catalogs/[catalogId] add-product products bulk price-update price-book price-books
-    price-books/[bookId] classify gallery insights suppliers suppliers/new suppliers/[supplierId] catalog-listings
-    outlet-assets team roles institutions warehouses warehouses/create outlets outlets/create
+  'merchant/': `catalogs/[catalogId] products bulk price-update price-book price-books
+    price-books/[bookId] classify gallery insights catalog-listings
+    outlet-assets outlets outlets/create
     outlets/[storeId] reports reports/[id] sourcing sourcing/purchases sourcing/store/[id] merchant-hub
-    merchant-hub/assets demo-hub demo-hub/outlets demo-hub/assets`,
+    merchant-hub/assets merchant-hub/outlets`,
   'partners/': `index create members invitations benefit-cards benefits approvals sales till-preview [id] [id]/edit
     [id]/benefit-card [id]/sub-partner/create`,
   'settings/': `institutions business business-catalog merchant-catalogs merchant-suppliers outlet-assets add-branch

@@ -1,0 +1,117 @@
+import { beforeEach, expect, test } from 'vitest';
+import { registerActionSheet } from '#platform/alerts.ts';
+import { staffService } from '#services/auth/staff/staff-service.ts';
+import { DEMO_BUSINESS, DEMO_OUTLETS, DEMO_PEOPLE, demoMemberId, useTestCloud } from '#tests/cloud.ts';
+import { useTestDatabase } from '#tests/database.ts';
+import { resetDevice } from '#tests/device.ts';
+import { resetSession, signInAs } from '#tests/session.ts';
+import { createTeamMember, emptyPhoneFor } from './hiring.ts';
+import { loadJobChoices, MERCHANT_JOB_WORDS, saveJobChange } from './job-change.ts';
+import { rolePackService, saveRolePack } from './role-packs.ts';
+import { loadTeamGroups } from './team.ts';
+
+const cloud = useTestCloud();
+useTestDatabase();
+const [merchantId, storeId] = [DEMO_BUSINESS.id, DEMO_OUTLETS.adum.id];
+let told: string[];
+
+beforeEach(async () => {
+  resetDevice(cloud.apiUrl);
+  resetSession();
+  await signInAs('abena');
+  told = [];
+  // Agrees to every question.
+  registerActionSheet((request) => {
+    if (request) told.push(request.title);
+    request?.buttons.at(-1)?.onPress?.();
+  });
+});
+
+async function memberOf(person: keyof typeof DEMO_PEOPLE, at = storeId) {
+  const { members } = await loadJobChoices({ merchantId, storeId: at });
+  const member = members.find(({ userId }) => userId === DEMO_PEOPLE[person].id);
+  if (!member) throw new Error(`${person} is no member`);
+  return member;
+}
+
+const efua = { firstName: 'Efua', lastName: 'Sarpong', phone: { ...emptyPhoneFor('GH'), nationalNumber: '244000111' } };
+
+test.each([
+  ['', '', 'Missing fields'],
+  ['12345', '54321', 'Passcode mismatch'],
+  ['12345', '12345', 'Invalid passcode'],
+  ['abcdef', 'abcdef', 'Invalid passcode'],
+  ['123456', '123456', 'Success'],
+])('a new member with the passcode "%s" and "%s": %s', async (passcode, confirmation, title) => {
+  expect(await createTeamMember(storeId, { ...efua, passcode, confirmation })).toBe(title === 'Success');
+  expect(told).toEqual([title]);
+});
+
+test("an empty phone has the dial code of the outlet's country", () => {
+  expect([emptyPhoneFor('NG').dialCode, emptyPhoneFor(null).dialCode]).toEqual(['+234', '+233']);
+});
+
+test('a former member is restored with the job they had, not created again', async () => {
+  await staffService.removeMember(storeId, demoMemberId('akosua'));
+  const phone = { ...efua.phone, nationalNumber: DEMO_PEOPLE.akosua.phone.slice(4) };
+  expect(await createTeamMember(storeId, { ...efua, phone, passcode: '123456', confirmation: '123456' })).toBe(true);
+  expect(told).toEqual(['Restore existing member?', 'Member restored']);
+  expect(await memberOf('akosua')).toMatchObject({ role: 'cashier', status: 'active' });
+});
+
+test("a new Sales Rep needs a van, and takes a colleague's only after a question", async () => {
+  const change = { member: await memberOf('akosua'), assignment: { roleKey: 'agent', packIds: [] }, packs: [] };
+  expect(await saveJobChange({ ...change, van: null })).toBe(false);
+  expect(await saveJobChange({ ...change, van: { mode: 'assign', id: DEMO_BUSINESS.vanId } })).toBe(true);
+  expect(told).toEqual(['Van Inventory required', 'Van Inventory is in use', 'Role updated']);
+});
+
+test.each([
+  ['a Sales Rep whose van holds stock', 'yaw', storeId, ['Van Inventory is in use', 'Job updated']],
+  ['somebody at an outlet that this device never downloaded', 'kwabena', DEMO_OUTLETS.tafo.id, ['Job updated']],
+] as const)('%s gets another job', async (_, person, at, titles) => {
+  const change = {
+    member: await memberOf(person, at),
+    assignment: { roleKey: 'cashier', packIds: [] },
+    van: null,
+    packs: [],
+  };
+  expect(await saveJobChange(change, MERCHANT_JOB_WORDS)).toBe(true);
+  expect(told).toEqual(titles);
+  expect((await memberOf(person, at)).role).toBe('cashier');
+});
+
+test("a pack's rights come and go with it, and no job can be put into one", async () => {
+  const roles = await rolePackService.listRoles(merchantId);
+  const idsOf = (key: string) => roles.filter(({ role_key }) => role_key === key).map(({ id }) => id);
+  const draft = { name: ' Books ', description: 'Month end', roleIds: idsOf('stock_counter') };
+  const { id } = await saveRolePack(merchantId, undefined, draft);
+  const edited = await saveRolePack(merchantId, id, { ...draft, description: ' ', roleIds: idsOf('report_reader') });
+  expect(edited).toMatchObject({ name: 'Books', description: null, items: [{ role_key: 'report_reader' }] });
+  await expect(rolePackService.setPackItems(merchantId, id, idsOf('owner'))).rejects.toThrow('cannot go into a pack');
+
+  const cashier = await cloud.signIn('akosua');
+  const rights = async () => (await cashier.succeed('GET', `/stores/${storeId}/staff/me/permissions`)).permissions;
+  await saveJobChange({
+    member: await memberOf('akosua'),
+    assignment: { roleKey: 'cashier', packIds: [id] },
+    van: null,
+    packs: [],
+  });
+  expect(await rights()).toContain('reports:view_sales');
+  for (const path of ['', '/kyc', '/team', '/roles', '/role-packs']) {
+    expect((await cashier.call('GET', `/merchants/${merchantId}${path}`)).status).toBe(403);
+  }
+  expect((await cashier.call('DELETE', `/merchants/${merchantId}/role-packs/${id}`)).status).toBe(403);
+  await rolePackService.deletePack(merchantId, id);
+  expect(await rights()).not.toContain('reports:view_sales');
+});
+
+test("the business's team starts with the unassigned, then lists each outlet", async () => {
+  const groups = await loadTeamGroups(merchantId);
+  expect(groups.map(({ outlet, members }) => [outlet.name, members.length])).toEqual([
+    ['Unassigned', 0],
+    [DEMO_OUTLETS.adum.name, 5],
+    [DEMO_OUTLETS.tafo.name, 2],
+  ]);
+});
