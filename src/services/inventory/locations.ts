@@ -5,7 +5,10 @@ import { findFloorLocationId } from './floor-stock.ts';
 
 type Location = Row<'inventory_locations'>;
 type OutletLocation = Pick<Location, 'id' | 'code' | 'name' | 'is_default_floor'>;
-type WarehouseLocation = Pick<Location, 'id' | 'code' | 'name' | 'is_default' | 'location_type'>;
+type WarehouseLocation = Pick<
+  Location,
+  'id' | 'code' | 'name' | 'is_default' | 'location_type' | 'merchant_id' | 'is_sellable'
+>;
 
 export function getInventoryLocations(storeId: string, db?: LocalDb): Promise<OutletLocation[]> {
   const sql = `SELECT id, code, name, is_default_floor FROM inventory_locations
@@ -23,8 +26,14 @@ export async function getIsolationLocationId(storeId: string, db?: LocalDb): Pro
 }
 
 export function getWarehouseLocationsForMerchant(merchantId: string, db?: LocalDb): Promise<WarehouseLocation[]> {
-  const sql = `SELECT id, code, name, is_default, location_type FROM inventory_locations
+  const sql = `SELECT id, merchant_id, code, name, is_default, is_sellable, location_type FROM inventory_locations
                WHERE merchant_id = ? AND location_type = 'warehouse' AND deleted_at IS NULL
                ORDER BY is_default DESC, name`;
   return withLocalDb((db) => db.all<WarehouseLocation>(sql, [merchantId]), db);
+}
+
+export function getVanLocations(storeId: string, db?: LocalDb): Promise<{ id: string; name: string }[]> {
+  const sql = `SELECT id, COALESCE(NULLIF(name, ''), 'Van') AS name FROM inventory_locations
+               WHERE store_id = ? AND location_type = 'agent_bag' AND deleted_at IS NULL ORDER BY name`;
+  return withLocalDb((db) => db.all(sql, [storeId]), db);
 }

@@ -9,7 +9,14 @@ import { getMetadata, upsertMetadata } from '#services/outbox/metadata.ts';
 import { requestSync } from '#services/outbox/triggers.ts';
 import { assertCanMutateOffline } from '../auth/session/offline-read-only.ts';
 import { BALANCES_STOCK_AUTHORITY, findFloorLocationId, readStockAuthority } from './floor-stock.ts';
-import { readBalance, readOutletStock, STOCK_TABLES, writeBalance, writeOutletStock } from './stock-rows.ts';
+import {
+  readBalance,
+  readOutletStock,
+  readShownLegacyStock,
+  STOCK_TABLES,
+  writeBalance,
+  writeOutletStock,
+} from './stock-rows.ts';
 
 type AdjustmentType =
   'sale' | 'restock' | 'received' | 'damage' | 'loss' | 'correction' | 'manual' | 'return' | 'transfer' | 'consignment';
@@ -63,7 +70,7 @@ async function moveStock(db: LocalDb, movement: Movement): Promise<Landing> {
   }
 
   if (!locationId || !(onBalances || skipFloorInventory)) {
-    const before = await readOutletStock(db, storeId, productId);
+    const before = await (onBalances ? readOutletStock : readShownLegacyStock)(db, storeId, productId);
     await writeOutletStock(db, { storeId, productId, quantity: before + delta, timestamp }, 'truth');
     return { locationId, before, after: before + delta };
   }

@@ -1,5 +1,5 @@
 // Stock is kept in base units and spoken of in packs: 29 tins are "2 ctns 5 tins".
-import { roundQuantity, unitNameFor } from '#lib/quantity.ts';
+import { isWholeQuantity, roundQuantity, unitNameFor } from '#lib/quantity.ts';
 import { firstText } from '#lib/values.ts';
 
 export interface PackagingUnit {
@@ -21,26 +21,121 @@ export function unitWord(unit: PackagingUnit | undefined, count: number): string
   return unitNameFor(count, word);
 }
 
-/** The largest first, the base unit last. */
-function inCountingOrder(units: readonly PackagingUnit[], baseUomId?: string | null): PackagingUnit[] {
-  const isBase = (unit: PackagingUnit) => Number(baseUomId ? unit.uomId === baseUomId : unit.conversionFactor === 1);
-  return units
-    .filter((unit) => unit.conversionFactor > 0)
-    .sort((a, b) => isBase(a) - isBase(b) || b.conversionFactor - a.conversionFactor || a.uomId.localeCompare(b.uomId));
+export interface StockPart {
+  uomId: string;
+  qty: number;
+  /** "2 Cartons" */
+  label: string;
+  /** "2 ctn" */
+  shortLabel: string;
+  conversionFactor: number;
 }
 
-export function formatTillStockLabel(baseQuantity: number, units: readonly PackagingUnit[], baseUomId?: string | null) {
-  const ordered = inCountingOrder(units, baseUomId);
-  const parts: string[] = [];
+export interface StockBreakdown {
+  parts: StockPart[];
+  baseTotal: number;
+  baseUomId: string | null;
+  baseLabel: string;
+  short: string;
+  long: string;
+}
+
+type Units = readonly PackagingUnit[];
+type UomId = string | null | undefined;
+
+const displayName = (unit: PackagingUnit | undefined): string => firstText(unit?.name, unit?.abbr) ?? 'unit';
+
+/** Each usable unit once: the largest first, the base unit last. */
+export function normalizePackagingUnits(units: Units, baseUomId?: UomId): PackagingUnit[] {
+  const byId = new Map<string, PackagingUnit>();
+  for (const unit of units) {
+    const uomId = unit.uomId.trim();
+    const earlier = byId.get(uomId);
+    if (!uomId || !Number.isFinite(unit.conversionFactor)) continue;
+    if (unit.conversionFactor <= (earlier?.conversionFactor ?? 0)) continue;
+    byId.set(uomId, {
+      ...unit,
+      uomId,
+      name: unit.name ?? earlier?.name ?? null,
+      abbr: unit.abbr ?? earlier?.abbr ?? null,
+      allowBuying: unit.allowBuying ?? earlier?.allowBuying,
+    });
+  }
+  const isBase = (unit: PackagingUnit) => Number(baseUomId ? unit.uomId === baseUomId : unit.conversionFactor === 1);
+  return [...byId.values()].sort(
+    (a, b) => isBase(a) - isBase(b) || b.conversionFactor - a.conversionFactor || a.uomId.localeCompare(b.uomId),
+  );
+}
+
+function countInUnits(baseQuantity: number, ordered: Units): { unit: PackagingUnit; qty: number }[] {
+  const counts = [];
   let left = countable(baseQuantity);
   for (const unit of ordered) {
     const takesAll = unit === ordered.at(-1) || unit.conversionFactor === 1;
     const packs = left / unit.conversionFactor;
-    const count = takesAll ? roundQuantity(packs) : Math.floor(packs + 1e-9);
-    left = takesAll ? 0 : roundQuantity(left - count * unit.conversionFactor);
-    if (count > 0 || (unit === ordered.at(-1) && parts.length === 0)) parts.push(`${count} ${unitWord(unit, count)}`);
+    const qty = takesAll ? roundQuantity(packs) : Math.floor(packs + 1e-9);
+    left = takesAll ? 0 : roundQuantity(left - qty * unit.conversionFactor);
+    if (qty > 0 || (unit === ordered.at(-1) && counts.length === 0)) counts.push({ unit, qty });
   }
-  return parts.join(' ') || formatPlainStockQuantity(baseQuantity);
+  return counts;
+}
+
+/** Stock below 0 reads as 0. */
+export function decomposeStock(
+  baseQuantity: number,
+  units: Units,
+  baseUomId?: UomId,
+  options: { baseLabel?: string } = {},
+): StockBreakdown {
+  const ordered = normalizePackagingUnits(units, baseUomId);
+  const baseId = baseUomId || ordered.find((unit) => unit.conversionFactor === 1)?.uomId || null;
+  const parts = countInUnits(baseQuantity, ordered).map(({ unit, qty }) => ({
+    uomId: unit.uomId,
+    qty,
+    label: `${qty} ${unitNameFor(qty, displayName(unit))}`,
+    shortLabel: `${qty} ${unitWord(unit, 1)}`,
+    conversionFactor: unit.conversionFactor,
+  }));
+  const plain = formatPlainStockQuantity(baseQuantity);
+  return {
+    parts,
+    baseTotal: countable(baseQuantity),
+    baseUomId: baseId,
+    baseLabel: options.baseLabel ?? displayName(ordered.find((unit) => unit.uomId === baseId)),
+    short: parts.map((part) => part.shortLabel).join(' · ') || plain,
+    long: parts.map((part) => part.label).join(' · ') || plain,
+  };
+}
+
+export const formatStockShort = (baseQuantity: number, units: Units, baseUomId?: UomId): string =>
+  decomposeStock(baseQuantity, units, baseUomId).short;
+
+export const formatStockLong = (baseQuantity: number, units: Units, baseUomId?: UomId): string =>
+  decomposeStock(baseQuantity, units, baseUomId).long;
+
+/** "26 Pieces total"; null where the breakdown says just that already. */
+export function formatStockBaseSecondary({ parts, baseTotal, baseLabel }: StockBreakdown): string | null {
+  if (parts.length === 0 || (parts.length === 1 && parts[0]?.conversionFactor === 1)) return null;
+  return `${baseTotal} ${unitNameFor(baseTotal, baseLabel)} total`;
+}
+
+export const formatTillStockLabel = (baseQuantity: number, units: Units, baseUomId?: UomId): string =>
+  countInUnits(baseQuantity, normalizePackagingUnits(units, baseUomId))
+    .map(({ unit, qty }) => `${qty} ${unitWord(unit, qty)}`)
+    .join(' ') || formatPlainStockQuantity(baseQuantity);
+
+export function formatMovementQuantityLabel(
+  quantity: number,
+  units: Units,
+  baseUomId?: UomId,
+  { signed = false } = {},
+): string {
+  const size = countable(Math.abs(quantity));
+  const plus = signed ? '+' : '';
+  const sign = quantity < 0 ? '-' : plus;
+  const ordered = normalizePackagingUnits(units, baseUomId);
+  const hasPacks = ordered.length > 1 || ordered.some((unit) => unit.conversionFactor > 1);
+  return (size > 0 ? sign : '') + (hasPacks ? formatStockShort(size, ordered, baseUomId) : size);
 }
 
 interface StackRow {
@@ -66,9 +161,29 @@ export const stackRowsToPackagingUnits = (rows: readonly StackRow[]): PackagingU
 
 /** The largest unit that the product is bought in. */
 export function pickDefaultPackagingUnit(units: readonly PackagingUnit[], baseUomId?: string | null) {
-  const ordered = inCountingOrder(units, baseUomId);
+  const ordered = normalizePackagingUnits(units, baseUomId);
   return ordered.find((unit) => unit.allowBuying) ?? ordered[0] ?? null;
 }
 
 export const toBaseQuantity = (quantity: number, factor: number): number =>
   countable(quantity * (factor > 0 ? factor : 1));
+
+/** Goods arrive in packs, but are corrected by the piece. */
+export function pickPackagingUnitForStockAdjust(units: Units, baseUomId: UomId, mode: string): PackagingUnit | null {
+  if (mode === 'restock') return pickDefaultPackagingUnit(units, baseUomId);
+  const ordered = normalizePackagingUnits(units, baseUomId);
+  const base = ordered.find((unit) => unit.uomId === baseUomId) ?? ordered.find((unit) => unit.conversionFactor === 1);
+  return base ?? ordered.at(-1) ?? null;
+}
+
+/** In `unit` where that comes out even, else in base units. */
+export function fromBaseQuantityForEdit(
+  baseQuantity: number,
+  unit?: PackagingUnit | null,
+  fallback?: PackagingUnit | null,
+): { qty: number; unit: PackagingUnit | null } {
+  const qty = countable(baseQuantity);
+  if (unit && unit.conversionFactor > 0 && unit.conversionFactor !== 1 && isWholeQuantity(qty / unit.conversionFactor))
+    return { qty: roundQuantity(qty / unit.conversionFactor), unit };
+  return { qty, unit: fallback ? { ...fallback, conversionFactor: fallback.conversionFactor || 1 } : null };
+}

@@ -39,6 +39,16 @@ export async function readOutletStock(db: LocalDb, storeId: string, productId: s
   return row?.quantity ?? 0;
 }
 
+/** Until a product has a row at a legacy outlet, the lists show its own figure; its first movement starts there. */
+export async function readShownLegacyStock(db: LocalDb, storeId: string, productId: string): Promise<number> {
+  const row = await db.first<{ quantity: number | null }>(
+    `SELECT COALESCE((SELECT quantity FROM inventory WHERE product_id = ?1 AND store_id = ?2),
+                     (SELECT stock_quantity FROM products WHERE id = ?1)) AS quantity`,
+    [productId, storeId],
+  );
+  return row?.quantity ?? 0;
+}
+
 /** Sets the outlet's row and the product's copy of it. A mere mirror of the floor balance keeps its version. */
 export async function writeOutletStock(db: LocalDb, figure: StockFigure, as: 'truth' | 'mirror'): Promise<void> {
   const { storeId, productId, quantity, timestamp } = figure;

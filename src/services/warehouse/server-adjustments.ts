@@ -19,7 +19,7 @@ const LEDGER_TYPES = ['sale', 'restock', 'manual', 'transfer', 'consignment', 'c
 type Movement = ConfirmedMovement & { id: string | null };
 
 /** False when it could not be written. */
-async function mirror({ id, ...movement }: Movement): Promise<boolean> {
+export async function mirrorServerMovement({ id, ...movement }: Movement): Promise<boolean> {
   const { locationId } = movement;
   try {
     await withDbTransaction(async (db) => {
@@ -60,7 +60,7 @@ export async function applyServerAdjustmentRows(adjustments: unknown, userId: st
   const counts = { applied: 0, failed: 0 };
   for (const row of asRecords(adjustments)) {
     const movement = readMovement(row, userId);
-    if (movement) counts[(await mirror(movement)) ? 'applied' : 'failed'] += 1;
+    if (movement) counts[(await mirrorServerMovement(movement)) ? 'applied' : 'failed'] += 1;
   }
   return counts;
 }
@@ -100,7 +100,7 @@ export async function adjustStock(request: StockAdjustment, { idempotencyKey }: 
   const reply = await checked(Adjusted, apiClient.post('/inventory/adjust', request, headers));
   const balance = reply.location_balance;
   if (request.store_id && request.location_id && balance?.quantity_after != null) {
-    await mirror({
+    await mirrorServerMovement({
       id: reply.adjustment?.id ?? null,
       storeId: balance.store_id ?? request.store_id,
       productId: request.product_id,

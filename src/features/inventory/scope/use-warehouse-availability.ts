@@ -1,0 +1,19 @@
+import { useLocalQuery } from '#features/shared/use-local-query.ts';
+import { useSyncEnd } from '#features/shared/use-sync-end.ts';
+import { attempt } from '#lib/attempt.ts';
+import { countReachableWarehouses } from '#services/inventory/warehouse-scope.ts';
+import { useAuthStore } from '#stores/auth-store.ts';
+
+const FAILED = '[useWarehouseAvailability] Failed to resolve warehouse nodes';
+
+export function useWarehouseAvailability() {
+  const storeId = useAuthStore((auth) => auth.selectedStore?.id);
+  const { data, loading, reload } = useLocalQuery(
+    ['inventory_locations'],
+    async () => (storeId ? attempt(FAILED, () => countReachableWarehouses(storeId)) : 0),
+    [storeId],
+  );
+  useSyncEnd(reload);
+  const warehouseNodeCount = (!loading && data) || 0;
+  return { warehouseNodeCount, hasWarehouseNodes: warehouseNodeCount > 0, isLoading: loading, refresh: reload };
+}

@@ -1,0 +1,72 @@
+// The rows and figures of the inventory tab.
+import type { InventoryQtyPlan } from '#services/inventory/qty-plan.ts';
+import { classifyStockStatus, DEFAULT_LOW_STOCK_THRESHOLD } from '#services/inventory/stock-status.ts';
+import {
+  buildInventoryListFilterClause,
+  getInventoryStats,
+  type InventoryListParams,
+  type InventoryPage,
+  type InventoryProduct,
+  type InventoryStockFilter,
+  listInventoryProducts,
+  selectInventoryProducts,
+} from './inventory-list.ts';
+
+export interface InventoryGridQuery extends InventoryListParams {
+  stockFilter?: InventoryStockFilter;
+}
+
+function toGridRow(product: InventoryProduct) {
+  const [priceCents, quantity] = [product.price_cents ?? 0, product.stock_quantity];
+  const lowStockThreshold = product.low_stock_threshold ?? DEFAULT_LOW_STOCK_THRESHOLD;
+  return {
+    id: product.id,
+    storeId: product.store_id,
+    name: product.name,
+    sku: product.sku,
+    barcode: product.barcode,
+    shelfLabelName: product.shelf_label_name,
+    priceCents,
+    costCents: product.cost_cents,
+    lowStockThreshold,
+    baseUomId: product.base_uom_id,
+    isActive: product.is_active === 1,
+    displayedQtyBase: quantity,
+    stockStatus: classifyStockStatus(quantity, lowStockThreshold),
+    stockValueCents: (product.cost_cents ?? priceCents) * quantity,
+    hasPendingSync: product.has_pending_sync === 1,
+    imageUrl: product.image_url,
+    imageThumbnailUrl: product.image_thumbnail_url,
+    imagePath: product.image_path,
+  };
+}
+
+export type InventoryGridRow = ReturnType<typeof toGridRow>;
+export type InventoryGridStats = Awaited<ReturnType<typeof queryInventoryGridStats>>;
+
+export async function queryInventoryGridPage(
+  plan: InventoryQtyPlan,
+  query: InventoryGridQuery,
+): Promise<InventoryPage<InventoryGridRow>> {
+  const page = await listInventoryProducts(query, plan);
+  return { ...page, items: page.items.map(toGridRow) };
+}
+
+export async function queryInventoryGridStats(plan: InventoryQtyPlan, { storeId }: { storeId: string }) {
+  const { totalValue, ...counts } = await getInventoryStats(storeId, plan);
+  return { ...counts, totalValueCents: totalValue };
+}
+
+export async function queryInventoryGridCsvRows(plan: InventoryQtyPlan, query: InventoryGridQuery) {
+  const where = buildInventoryListFilterClause(query, { qtySql: plan.qtySql });
+  return (await selectInventoryProducts(plan, query.storeId, where)).map(toGridRow);
+}
+
+export async function queryInventoryGridRowById(
+  plan: InventoryQtyPlan,
+  { storeId, productId }: { storeId: string; productId: string },
+): Promise<InventoryGridRow | null> {
+  const { clause, bindParams } = buildInventoryListFilterClause({ storeId, activityFilter: 'all' });
+  const where = { clause: `${clause} AND p.id = ?`, bindParams: [...bindParams, productId] };
+  return (await selectInventoryProducts(plan, storeId, where)).map(toGridRow)[0] ?? null;
+}

@@ -1,0 +1,162 @@
+// The outlet's products with their stock: on the floor, or wherever a quantity plan says.
+import { withLocalDb } from '#db/connection.ts';
+import type { Row } from '#db/schema/index.ts';
+import { FLOOR_QTY_PLAN, FLOOR_STOCK_EXPR, type InventoryQtyPlan, planJoinsAt } from '#services/inventory/qty-plan.ts';
+import { DEFAULT_LOW_STOCK_THRESHOLD, type StockStatus } from '#services/inventory/stock-status.ts';
+import { SQL_OPEN } from '#services/outbox/rules.ts';
+import type { ActivityFilter } from '../list/store-products.ts';
+import { INVENTORY_ADJUSTMENT_WHERE_SQL, OUTLET_INVENTORY_PRODUCT_SQL } from '../listing-mode.ts';
+
+export const INVENTORY_PAGE_SIZE = 200;
+
+const OWN_COLUMNS = [
+  'id',
+  'store_id',
+  'name',
+  'sku',
+  'barcode',
+  'description',
+  'shelf_label_id',
+  'price_cents',
+  'cost_cents',
+  'low_stock_threshold',
+  'base_uom_id',
+  'is_active',
+  'created_at',
+  'updated_at',
+  'image_url',
+  'image_thumbnail_url',
+  'image_path',
+] as const;
+
+export interface InventoryProduct extends Pick<Row<'products'>, (typeof OWN_COLUMNS)[number]> {
+  shelf_label_name: string | null;
+  stock_quantity: number;
+  has_pending_sync: number;
+}
+
+export type InventoryStockFilter = 'all' | StockStatus;
+
+export interface InventoryListParams {
+  storeId: string;
+  limit?: number;
+  activityFilter?: ActivityFilter;
+  search?: string;
+  stockFilter?: InventoryStockFilter | 'low_or_out';
+  cursor?: { name: string; id: string } | null;
+}
+
+export interface InventoryPage<Item> {
+  items: Item[];
+  nextCursor: { name: string; id: string } | null;
+  hasMore: boolean;
+  totalMatching: number;
+}
+
+export interface InventoryStats {
+  totalProducts: number;
+  inStock: number;
+  lowStock: number;
+  outOfStock: number;
+  /** In cents: at cost, or at the price where there is no cost. */
+  totalValue: number;
+}
+
+interface Clause {
+  clause: string;
+  bindParams: string[];
+}
+
+const THRESHOLD = `COALESCE(p.low_stock_threshold, ${DEFAULT_LOW_STOCK_THRESHOLD})`;
+const SHELF_JOIN = 'LEFT JOIN product_categories pc ON pc.id = p.shelf_label_id';
+const ACTIVITY = { active: 'p.is_active = 1', inactive: 'p.is_active != 1', all: '1 = 1' };
+
+/** Stock below 0 is neither low nor out; only "low_or_out" finds it. */
+export function stockFilterSql(qtySql: string, filter: InventoryListParams['stockFilter'] = 'all'): string {
+  return {
+    all: '1 = 1',
+    in_stock: `(${qtySql}) > ${THRESHOLD}`,
+    low_stock: `(${qtySql}) > 0 AND (${qtySql}) <= ${THRESHOLD}`,
+    out_of_stock: `(${qtySql}) = 0`,
+    low_or_out: `(${qtySql}) <= ${THRESHOLD}`,
+  }[filter];
+}
+
+export function buildInventoryListFilterClause(
+  { storeId, activityFilter = 'active', stockFilter, cursor, search }: InventoryListParams,
+  { includeCursor = false, qtySql = FLOOR_STOCK_EXPR } = {},
+): Clause {
+  const conditions = [OUTLET_INVENTORY_PRODUCT_SQL, ACTIVITY[activityFilter]];
+  const bindParams = [storeId, storeId, storeId];
+  if (search?.trim()) {
+    conditions.push('(p.name LIKE ? OR p.sku LIKE ? OR p.barcode LIKE ? OR pc.name LIKE ?)');
+    bindParams.push(...Array<string>(4).fill(`%${search.trim()}%`));
+  }
+  conditions.push(stockFilterSql(qtySql, stockFilter));
+  if (includeCursor && cursor) {
+    conditions.push('(p.name, p.id) > (?, ?)');
+    bindParams.push(cursor.name, cursor.id);
+  }
+  return { clause: conditions.join(' AND '), bindParams };
+}
+
+/** By name. A limit of -1 gives all. */
+export function selectInventoryProducts(plan: InventoryQtyPlan, storeId: string, where: Clause, limit = -1) {
+  const joins = planJoinsAt(plan, storeId);
+  const sql = `
+    SELECT ${OWN_COLUMNS.map((column) => `p.${column}`).join(', ')}, pc.name AS shelf_label_name,
+           (${plan.qtySql}) AS stock_quantity,
+           p.id IN (SELECT entity_id FROM sync_queue WHERE entity_type = 'products' AND ${SQL_OPEN}) AS has_pending_sync
+    FROM products p ${SHELF_JOIN} ${joins.sql} WHERE ${where.clause} ORDER BY p.name, p.id LIMIT ?`;
+  return withLocalDb((db) => db.all<InventoryProduct>(sql, [...joins.bindParams, ...where.bindParams, limit]));
+}
+
+async function countMatching(plan: InventoryQtyPlan, params: InventoryListParams): Promise<number> {
+  const where = buildInventoryListFilterClause(params, { qtySql: plan.qtySql });
+  // Counting reads every product, so it is spared the stock where no filter asks for it.
+  const joins = (params.stockFilter ?? 'all') === 'all' ? null : planJoinsAt(plan, params.storeId);
+  const sql = `SELECT count(*) AS count FROM products p ${SHELF_JOIN} ${joins?.sql ?? ''} WHERE ${where.clause}`;
+  const values = [...(joins?.bindParams ?? []), ...where.bindParams];
+  return (await withLocalDb((db) => db.first<{ count: number }>(sql, values)))?.count ?? 0;
+}
+
+export async function listInventoryProducts(
+  params: InventoryListParams,
+  plan = FLOOR_QTY_PLAN,
+): Promise<InventoryPage<InventoryProduct>> {
+  const { storeId, cursor, limit = INVENTORY_PAGE_SIZE } = params;
+  const where = buildInventoryListFilterClause(params, { includeCursor: true, qtySql: plan.qtySql });
+  const rows = await selectInventoryProducts(plan, storeId, where, limit + 1);
+  const items = rows.slice(0, limit);
+  const last = rows.length > limit ? items.at(-1) : undefined;
+  return {
+    items,
+    nextCursor: last ? { name: last.name, id: last.id } : null,
+    hasMore: last !== undefined,
+    totalMatching: last || cursor ? await countMatching(plan, params) : items.length,
+  };
+}
+
+export async function measureStock(plan: InventoryQtyPlan, storeId: string, where: Clause): Promise<InventoryStats> {
+  const joins = planJoinsAt(plan, storeId);
+  const counting = (filter: StockStatus) => `count(*) FILTER (WHERE ${stockFilterSql('p.qty', filter)})`;
+  // Materialized, so that each product's quantity is worked out once.
+  const sql = `
+    WITH held AS MATERIALIZED (
+      SELECT (${plan.qtySql}) AS qty, p.low_stock_threshold, COALESCE(p.cost_cents, p.price_cents) AS cents
+      FROM products p ${joins.sql} WHERE ${where.clause})
+    SELECT count(*) AS totalProducts, ${counting('in_stock')} AS inStock, ${counting('low_stock')} AS lowStock,
+           ${counting('out_of_stock')} AS outOfStock, total(p.cents * p.qty) AS totalValue
+    FROM held p`;
+  const values = [...joins.bindParams, ...where.bindParams];
+  return (await withLocalDb((db) => db.first<InventoryStats>(sql, values))) as InventoryStats;
+}
+
+/** Of the active products, whatever the list is filtered by. */
+export const getInventoryStats = (storeId: string, plan = FLOOR_QTY_PLAN): Promise<InventoryStats> =>
+  measureStock(plan, storeId, buildInventoryListFilterClause({ storeId }));
+
+export async function getInventoryProductById(storeId: string, productId: string): Promise<InventoryProduct | null> {
+  const where = { clause: INVENTORY_ADJUSTMENT_WHERE_SQL, bindParams: [productId, storeId, storeId, storeId, storeId] };
+  return (await selectInventoryProducts(FLOOR_QTY_PLAN, storeId, where))[0] ?? null;
+}

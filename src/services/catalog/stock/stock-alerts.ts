@@ -1,0 +1,35 @@
+// What runs low on the outlet's floor, and what has run out.
+import { withLocalDb } from '#db/connection.ts';
+import { FLOOR_QTY_PLAN, FLOOR_STOCK_EXPR } from '#services/inventory/qty-plan.ts';
+import { isCatalogListingMode } from '../listing-mode.ts';
+import {
+  buildInventoryListFilterClause,
+  measureStock,
+  selectInventoryProducts,
+  stockFilterSql,
+} from './inventory-list.ts';
+
+/** Where an outlet sells from a catalog, a product's own `store_id` only says where it was made. */
+async function watchedProducts(storeId: string) {
+  if (await withLocalDb((db) => isCatalogListingMode(db, storeId))) return buildInventoryListFilterClause({ storeId });
+  return { clause: 'p.store_id = ? AND p.is_active = 1 AND p.deleted_at IS NULL', bindParams: [storeId] };
+}
+
+export async function countStockAlerts(storeId: string) {
+  const { lowStock, outOfStock } = await measureStock(FLOOR_QTY_PLAN, storeId, await watchedProducts(storeId));
+  return { lowStockCount: lowStock, outOfStockCount: outOfStock };
+}
+
+async function listWatched(storeId: string, status: 'low_stock' | 'out_of_stock') {
+  const { clause, bindParams } = await watchedProducts(storeId);
+  const where = { clause: `${clause} AND ${stockFilterSql(FLOOR_STOCK_EXPR, status)}`, bindParams };
+  return selectInventoryProducts(FLOOR_QTY_PLAN, storeId, where);
+}
+
+/** The lowest first. Unlike the counter, it leaves out products without a threshold. */
+export const getLowStockProducts = async (storeId: string) =>
+  (await listWatched(storeId, 'low_stock'))
+    .filter((product) => product.low_stock_threshold !== null)
+    .sort((a, b) => a.stock_quantity - b.stock_quantity);
+
+export const getOutOfStockProducts = (storeId: string) => listWatched(storeId, 'out_of_stock');

@@ -1,0 +1,89 @@
+// A quantity typed unit by unit: 2 cartons and 5 pieces.
+import { isWholeQuantity, roundQuantity, unitNameFor } from '#lib/quantity.ts';
+import { firstText, sumBy } from '#lib/values.ts';
+
+/** Marks the single line of a product without packaging units. */
+export const PLAIN_STOCK_UOM_ID = '__plain__';
+
+/** Above any shelf, and below any barcode that a scanner types into the field. */
+export const MAX_STOCK_QUANTITY = 1_000_000;
+
+export interface StockLine {
+  id: string;
+  uomId: string;
+  qty: string;
+}
+
+export interface StockCountUnit {
+  uomId: string;
+  name: string;
+  conversionFactor: number;
+  isBase: boolean;
+  isFractional: boolean;
+}
+
+type Units = readonly Pick<StockCountUnit, 'uomId' | 'conversionFactor'>[];
+
+/** Drops the grouping of thousands only: without its point "1.5" would read 15, and without its sign "-3" would be 3. */
+export const sanitizeStockQtyInput = (text: string): string => text.trim().replace(/,(?=\d{3}(?!\d))/g, '');
+
+const QUANTITY = /^(\d+\.?\d*|\.\d+)$/;
+
+/** 0 for anything that is no quantity. */
+export function parseStockQty(value: string | number): number {
+  const text = sanitizeStockQtyInput(String(value));
+  return QUANTITY.test(text) ? Number(text) : 0;
+}
+
+/** What is wrong with a typed quantity. An empty field is not wrong. */
+export function stockQtyError(typed: string, allowsFractions: boolean): string | undefined {
+  const text = sanitizeStockQtyInput(typed);
+  if (!text) return undefined;
+  if (!QUANTITY.test(text)) return 'Enter a number of 0 or more';
+  if (Number(text) > MAX_STOCK_QUANTITY) return 'This quantity is too large';
+  return allowsFractions || isWholeQuantity(Number(text)) ? undefined : 'Enter a whole number';
+}
+
+export const lineToBaseQuantity = (quantity: number, factor: number): number =>
+  quantity > 0 && factor > 0 && Number.isFinite(quantity * factor) ? roundQuantity(quantity * factor) : 0;
+
+export function totalBaseFromStockLines(lines: readonly StockLine[], units: Units): number {
+  if (units.length === 0) return parseStockQty(lines[0]?.qty ?? '');
+  const factorOf = (line: StockLine) => units.find((unit) => unit.uomId === line.uomId)?.conversionFactor ?? 0;
+  return roundQuantity(sumBy(lines, (line) => lineToBaseQuantity(parseStockQty(line.qty), factorOf(line))));
+}
+
+export const buildStockLinesForUnits = (units: Units): StockLine[] =>
+  (units.length > 0 ? units : [{ uomId: PLAIN_STOCK_UOM_ID }]).map(({ uomId }) => ({ id: uomId, uomId, qty: '' }));
+
+interface StackRow {
+  uom_id: string;
+  conversion_factor: number;
+  display_order?: number | null;
+  display_name?: string | null;
+  uom_name?: string | null;
+  is_fractional?: boolean;
+}
+
+/** The smallest unit first. */
+export function stackToStockCountUnits(rows: readonly StackRow[], baseUomId?: string | null): StockCountUnit[] {
+  return rows
+    .filter((row) => row.uom_id && row.conversion_factor > 0)
+    .sort((a, b) => a.conversion_factor - b.conversion_factor || (a.display_order ?? 0) - (b.display_order ?? 0))
+    .filter((row, index, all) => all.findIndex((other) => other.uom_id === row.uom_id) === index)
+    .map((row) => ({
+      uomId: row.uom_id,
+      name: firstText(row.display_name, row.uom_name) ?? 'Unit',
+      conversionFactor: row.conversion_factor,
+      isBase: row.uom_id === baseUomId || row.conversion_factor === 1,
+      isFractional: row.is_fractional === true,
+    }));
+}
+
+export const pluralizeUnitName = (name: string, count: number): string => unitNameFor(count, name.trim() || 'item');
+
+export const unitConversionHint = ({ isBase, conversionFactor }: StockCountUnit, baseName: string): string =>
+  isBase ? 'Base unit' : `${conversionFactor} × ${pluralizeUnitName(baseName.toLowerCase(), conversionFactor)}`;
+
+export const formatOpeningStockTotal = (total: number, baseName: string): string =>
+  `Total ${total.toLocaleString('en-US')} ${pluralizeUnitName(baseName.toLowerCase(), total)} on the shelf`;
