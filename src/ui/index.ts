@@ -83,7 +83,7 @@ export { ListSkeleton } from './lists/list-placeholder.tsx';
 export * from './lists/list-row.tsx';
 export * from './lists/product-image.tsx';
 export * from './lists/reorder-list.tsx';
-export type { Column, Sort } from './lists/table-columns.ts';
+export { type Column, cellContent, type Sort } from './lists/table-columns.ts';
 export type { Groups } from './lists/table-groups.ts';
 export { VirtualGrid, VirtualList } from './lists/virtual-list.tsx';
 export * from './overlays/action-sheet.tsx';

@@ -12,10 +12,16 @@ interface Kpi extends Figure {
   label: string;
   /** A second line under the figure. */
   hint?: string;
+  hintColor?: string;
   icon?: IconName;
   /** Colours the icon, and the whole card while it is selected. */
   tone?: Tone;
+  /** A chart's colour in place of the tone. */
+  color?: string;
+  /** Washes the card in its colour. */
+  tinted?: boolean;
   valueTone?: Tone;
+  accessibilityLabel?: string;
   /** Its share of a row. */
   flex?: number;
 }
@@ -23,9 +29,10 @@ interface Kpi extends Figure {
 export function KpiCard(props: Kpi & { selected?: boolean; onPress?: () => void }) {
   const { label, hint, icon, tone = 'primary', valueTone, flex, selected, onPress } = props;
   const { figure, reveal } = useFittingMoney(props, { minScale: 0.7, insideButton: onPress !== undefined });
+  const ink = props.color ? `color-mix(in srgb, ${props.color} 70%, var(--text))` : toneInk(tone);
   const look = {
-    className: cx(styles.metric, selected && styles.selected),
-    style: { '--tone': toneInk(tone), '--share': flex } as CSSProperties,
+    className: cx(styles.metric, selected ? styles.selected : props.tinted && styles.tinted),
+    style: { '--tone': ink, '--share': flex } as CSSProperties,
   };
   const content = (
     <>
@@ -36,12 +43,23 @@ export function KpiCard(props: Kpi & { selected?: boolean; onPress?: () => void 
       <Text tone={selected ? undefined : valueTone} className={styles.value}>
         {figure}
       </Text>
-      {hint && <span className={styles.hint}>{hint}</span>}
+      {hint && (
+        <span className={styles.hint} style={{ color: props.hintColor }}>
+          {hint}
+        </span>
+      )}
     </>
   );
   if (!onPress) return <div {...look}>{content}</div>;
   return (
-    <Pressable {...look} aria-pressed={selected} onClick={reveal} onPress={onPress}>
+    <Pressable
+      {...look}
+      aria-label={props.accessibilityLabel}
+      aria-description={props.accessibilityLabel && (props.fullValue ?? props.value)}
+      aria-pressed={selected}
+      onClick={reveal}
+      onPress={onPress}
+    >
       {content}
     </Pressable>
   );

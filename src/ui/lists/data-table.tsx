@@ -35,6 +35,8 @@ interface DataTableProps<Row> extends RowsProps<Row> {
   onSortChange?: (sort: Sort) => void;
   /** Below 768 px, a `ListRow` or a card in place of each row. */
   renderCard?: (row: Row) => ReactNode;
+  /** Says when the cards show, in place of the window's width. */
+  asCards?: boolean;
   /** A checkbox on each row, and one for all. */
   selection?: Selection<Row>;
   groups?: Groups<Row>;
@@ -70,7 +72,7 @@ export function DataTable<Row>(props: DataTableProps<Row>) {
   const tickAll = selection && <Tick selection={selection} keys={rows?.map(keyOf) ?? []} label="Select all" />;
   const shared = { ...props, lines, keyOf, onFold, tickAll, emptyTitle };
 
-  if (isMobile && renderCard) return <Cards {...shared} renderCard={renderCard} />;
+  if ((props.asCards ?? isMobile) && renderCard) return <Cards {...shared} renderCard={renderCard} />;
   return <Table {...shared} sort={sort} onSortChange={onSortChange ?? setOwnSort} />;
 }
 

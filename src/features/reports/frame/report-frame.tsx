@@ -1,0 +1,232 @@
+import { type ReactElement, type ReactNode, useRef, useState } from 'react';
+import { formatFreshnessStamp } from '#services/reports/metrics.ts';
+import { useAuthStore } from '#stores/auth-store.ts';
+import {
+  Banner,
+  Button,
+  ColumnPicker,
+  cx,
+  LoadState,
+  Row,
+  Section,
+  Sheet,
+  Stack,
+  Text,
+  useBoxSize,
+  useResponsive,
+} from '#ui/index.ts';
+import { useReportFrameColumnPrefs } from './column-prefs.ts';
+import { dateFilterBadgeCount, isReportFrameQuickDateId, type QuickDateId } from './date-presets.ts';
+import { type KpiItem, KpiRow } from './kpi-row.tsx';
+import { isReportFrameWide, reportTableLayout } from './layout-rules.ts';
+import type { OutletScope } from './outlet-scope.ts';
+import { ReportChart, type ReportChartSpec } from './report-chart.tsx';
+import { DatePresets, OutletScopeChip, QuickDateRangeChips } from './report-controls.tsx';
+import { leastTableWidth, ReportDataTable, type ReportDataTableProps } from './report-data-table.tsx';
+import styles from './report-frame.module.css';
+import { type ReportHeaderProps, ReportScreenLayout } from './report-screen-layout.tsx';
+
+interface FilterProps {
+  dateRangeId?: string;
+  /** The period that counts as no filter. */
+  defaultDateRangeId?: string;
+  onDateRangeSelect?(id: QuickDateId): void;
+  filtersSlot?: ReactNode;
+  filtersHint?: string;
+  extraFilterBadgeCount?: number;
+  /** Resets what `filtersSlot` holds. */
+  onClearFilters?(): void;
+}
+
+type TableProps<Item> = Omit<ReportDataTableProps<Item>, 'title' | 'hint' | 'action' | 'layout' | 'fill'>;
+
+export interface ReportFrameProps<Item> extends ReportHeaderProps, FilterProps, TableProps<Item> {
+  loading: boolean;
+  /** While nothing has been read, no figure shows: a zero would be believed. With `true`, the last ones stay during a load. */
+  hasData?: boolean;
+  error?: Error | null;
+  onRetry?(): void;
+  outletScope?: OutletScope;
+  timezone?: string;
+  asOf?: string;
+  pendingSyncCount?: number;
+  /** Why the figures cannot be taken as they stand. */
+  notice?: string | false | null;
+  lead?: ReactNode;
+  kpis: readonly KpiItem[];
+  tintedKpis?: boolean;
+  chartTitle?: string;
+  chart?: ReportChartSpec | ReactElement;
+  tableTitle: string;
+  tableHint?: string;
+  /** `table` keeps rows of figures a table on a phone. */
+  tableLayout?: 'table' | 'cards';
+  columnPrefsId: string;
+  /** The open outlet and the signed-in user by default. */
+  columnPrefsScopeId?: string | null;
+  columnPrefsUserId?: string | null;
+  /** Under the table. */
+  children?: ReactNode;
+}
+
+const LEAST_CHART_PX = 460;
+const SPLIT_CHART_HEIGHT = 380;
+
+/** Every report's page: the answer, then the chart, then the table. */
+export function ReportFrame<Item>(props: ReportFrameProps<Item>) {
+  const { loading, hasData = !loading, error = null, dateRangeId, onDateRangeSelect, pendingSyncCount = 0 } = props;
+  const [filtersOpen, setFiltersOpen] = useState(false);
+  const filters = {
+    key: 'filters',
+    label: 'Filters',
+    icon: 'funnel-outline',
+    badgeCount: activeFilterCount(props),
+    onPress: () => setFiltersOpen(true),
+  } as const;
+  const hasFilters = props.filtersSlot || props.filtersHint;
+
+  return (
+    <ReportScreenLayout
+      {...props}
+      loading={false}
+      actions={[...(props.actions ?? []), ...(hasFilters ? [filters] : [])]}
+      toolbar={
+        dateRangeId && onDateRangeSelect && <DatePresets selectedId={dateRangeId} onSelect={onDateRangeSelect} />
+      }
+    >
+      {props.notice && <Banner tone="warning">{props.notice}</Banner>}
+      {pendingSyncCount > 0 && (
+        <Banner tone="warning" icon="cloud-upload-outline">
+          {pendingSyncCount === 1 ? '1 change on this device has' : `${pendingSyncCount} changes on this device have`}{' '}
+          not synced yet. Other devices may show different figures.
+        </Banner>
+      )}
+      {props.outletScope && <OutletScopeChip {...props.outletScope} />}
+      {props.lead}
+      <LoadState of={{ data: hasData || undefined, loading, error, reload: () => props.onRetry?.() }}>
+        {() => <ReportBody {...props} />}
+      </LoadState>
+      {filtersOpen && <FiltersPanel {...props} onClose={() => setFiltersOpen(false)} />}
+    </ReportScreenLayout>
+  );
+}
+
+function ReportBody<Item>(props: ReportFrameProps<Item>) {
+  const { chart, chartTitle, columns, kpis, rows } = props;
+  const [bodyRef, { width }] = useBoxSize();
+  const table = useRef<HTMLDivElement>(null);
+  const { isMobile } = useResponsive();
+  const storeId = useAuthStore((state) => props.columnPrefsScopeId ?? state.selectedStore?.id);
+  const userId = useAuthStore((state) => props.columnPrefsUserId ?? state.user?.id);
+  const availableKeys = columns.map(({ key }) => key);
+  const { visibleKeys, toggle } = useReportFrameColumnPrefs({
+    reportId: props.columnPrefsId,
+    storeId,
+    userId,
+    availableKeys,
+  });
+
+  const layout = props.tableLayout ?? reportTableLayout(!isMobile);
+  // By all columns, so that hiding one does not move the chart.
+  const tableWidth = leastTableWidth(columns);
+  const isWide = isReportFrameWide(width);
+  const isSplit = chart && isWide && width - tableWidth >= LEAST_CHART_PX;
+
+  function chooseColumns(keys: string[]) {
+    const changed = availableKeys.find((key) => keys.includes(key) !== visibleKeys.includes(key));
+    if (changed) toggle(changed);
+  }
+
+  function viewData() {
+    table.current?.scrollIntoView({ block: 'start' });
+    table.current?.focus({ preventScroll: true });
+  }
+
+  return (
+    <div ref={bodyRef} className={styles.body} aria-busy={props.loading}>
+      {kpis.length > 0 && <KpiRow items={kpis} isWide={!isMobile} tinted={props.tintedKpis} />}
+      <div
+        className={cx(styles.blocks, isSplit && styles.split)}
+        style={isSplit ? { gridTemplateColumns: `minmax(0, 1fr) minmax(${tableWidth}px, 1fr)` } : undefined}
+      >
+        {chart && (
+          <Stack role="group" aria-label={chartTitle} gap="sm" className={styles.chart}>
+            <Row justify="space-between" className={styles.chartHead}>
+              <Text as="h2" variant="md" weight="bold">
+                {chartTitle}
+              </Text>
+              {!isSplit && rows.length > 0 && <Button size="sm" variant="ghost" title="View data" onPress={viewData} />}
+            </Row>
+            {'kind' in chart ? <ReportChart spec={chart} height={isSplit ? SPLIT_CHART_HEIGHT : undefined} /> : chart}
+          </Stack>
+        )}
+        <div ref={table} tabIndex={-1} className={styles.table}>
+          <ReportDataTable
+            {...props}
+            title={props.tableTitle}
+            hint={props.tableHint}
+            layout={layout}
+            columns={columns.filter(({ key }) => visibleKeys.includes(key))}
+            action={
+              layout === 'table' &&
+              rows.length > 0 &&
+              columns.length > 2 && <ColumnPicker columns={columns} value={visibleKeys} onChange={chooseColumns} />
+            }
+          />
+        </div>
+      </div>
+      {props.children}
+      {props.asOf && (
+        <Text as="p" variant="sm" tone="muted">
+          {formatFreshnessStamp(props.asOf, props.timezone ?? null)}
+        </Text>
+      )}
+    </div>
+  );
+}
+
+const activeFilterCount = ({ dateRangeId, defaultDateRangeId, extraFilterBadgeCount = 0 }: FilterProps): number =>
+  dateFilterBadgeCount(dateRangeId, defaultDateRangeId) + extraFilterBadgeCount;
+
+/** A filter holds from the moment it is set; "Apply" only puts the panel away. */
+function FiltersPanel({ onClose, ...filters }: FilterProps & { onClose(): void }) {
+  const { dateRangeId, defaultDateRangeId, onDateRangeSelect } = filters;
+
+  function clear() {
+    if (isReportFrameQuickDateId(defaultDateRangeId)) onDateRangeSelect?.(defaultDateRangeId);
+    filters.onClearFilters?.();
+  }
+
+  return (
+    <Sheet
+      visible
+      title="Filters"
+      placement="side"
+      width={360}
+      onClose={onClose}
+      footer={
+        <>
+          <Button variant="secondary" title="Clear" disabled={activeFilterCount(filters) === 0} onPress={clear} />
+          <Button title="Apply" onPress={onClose} />
+        </>
+      }
+    >
+      <Stack gap="group">
+        {dateRangeId && onDateRangeSelect && (
+          <Section
+            title="Period"
+            action={<QuickDateRangeChips selectedId={dateRangeId} onSelect={onDateRangeSelect} />}
+          >
+            {null}
+          </Section>
+        )}
+        {filters.filtersSlot}
+        {filters.filtersHint && (
+          <Text as="p" variant="sm" tone="muted">
+            {filters.filtersHint}
+          </Text>
+        )}
+      </Stack>
+    </Sheet>
+  );
+}

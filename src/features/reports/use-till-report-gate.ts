@@ -1,0 +1,50 @@
+import { useCallback, useMemo, useState } from 'react';
+import { usePermission } from '#features/auth/use-permission.ts';
+import { type TillBusinessRange, tillBusinessRange } from '#lib/calendar/index.ts';
+import { formatCurrency } from '#lib/money.ts';
+import { showPermissionDenied } from '#services/auth/permissions/permission-notice.ts';
+import type { PermissionKey } from '#services/auth/permissions/role-table.ts';
+import { holdsPermission, REPORT_LOCKED_MESSAGE } from '#services/reports/report-rights.ts';
+import { useAuthStore } from '#stores/auth-store.ts';
+import { useOnShownAgain } from '#ui/index.ts';
+
+export type TillReportGate = ReturnType<typeof useTillReportGate>;
+
+/** Whether the user may see and export a report of the open outlet. */
+export function useTillReportGate(permission: PermissionKey, alsoAllowedBy: readonly PermissionKey[] = []) {
+  const store = useAuthStore((state) => state.selectedStore);
+  const user = useAuthStore((state) => state.user);
+  const isAuthenticated = useAuthStore((state) => state.isAuthenticated);
+  const { can, loading } = usePermission(store?.id ?? null);
+  const currency = store?.currency_code || 'GHS';
+  const canView = [permission, ...alsoAllowedBy].some((key) => holdsPermission(can, key));
+  return {
+    storeId: store?.id ?? null,
+    storeName: store?.name || 'Outlet',
+    userId: user?.id ?? null,
+    generatedBy: user?.username || user?.first_name || 'cashier',
+    isAuthenticated,
+    loading,
+    canView,
+    canExport: canView && can('reports', 'export'),
+    currency,
+    money: useCallback((cents: number) => formatCurrency(cents, currency), [currency]),
+    denyView: () => showPermissionDenied({ permission, message: REPORT_LOCKED_MESSAGE }),
+    denyExport: () =>
+      showPermissionDenied({
+        permission: 'reports:export',
+        message: 'Export needs a manager report-export permission.',
+      }),
+  };
+}
+
+export const shouldFireTillReportDenial = (gate: Pick<TillReportGate, 'isAuthenticated' | 'loading' | 'canView'>) =>
+  gate.isAuthenticated && !gate.loading && !gate.canView;
+
+/** Holds still over midnight while it is looked at. A tab stays mounted, so coming back to it asks the calendar again. */
+export function useTillDatePreset(timezone: string, preset: string): TillBusinessRange {
+  const [visit, setVisit] = useState(0);
+  useOnShownAgain(() => setVisit((count) => count + 1));
+  // biome-ignore lint/correctness/useExhaustiveDependencies: each visit may be on another day
+  return useMemo(() => tillBusinessRange(preset, timezone), [timezone, preset, visit]);
+}

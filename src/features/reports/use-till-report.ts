@@ -1,0 +1,155 @@
+// What every report of the open outlet does alike: check the right, read the device, tell of a failure, export.
+import { type DependencyList, useEffect, useEffectEvent, useState } from 'react';
+import type { TableName } from '#db/schema/index.ts';
+import { useLocalQuery } from '#features/shared/use-local-query.ts';
+import { useStoreTimezone } from '#features/shared/use-store-timezone.ts';
+import { router, useSafeBackHandler } from '#features/shell/navigation.tsx';
+import type { TillBusinessRange } from '#lib/calendar/index.ts';
+import { nowIso } from '#lib/time.ts';
+import type { PermissionKey } from '#services/auth/permissions/role-table.ts';
+import { countPendingSync } from '#services/reports/pending-sync.ts';
+import { reportExportService } from '#services/reports/report-export.ts';
+import { type PageHeaderExportMenu, showSuccessToast, showWarningToast, useAction, useThemeStore } from '#ui/index.ts';
+import type { QuickDateId } from './frame/date-presets.ts';
+import { shouldFireTillReportDenial, useTillDatePreset, useTillReportGate } from './use-till-report-gate.ts';
+
+const HUB = '/(tabs)/reports';
+
+export const SALES_REPORT_TABLES: readonly TableName[] = [
+  'sales',
+  'sale_items',
+  'sale_returns',
+  'transactions',
+  'transaction_items',
+];
+
+export interface TillReportScope {
+  storeId: string;
+  userId: string | null;
+  preset: QuickDateId;
+  range: TillBusinessRange;
+  timezone: string;
+}
+
+export interface TillReportSettings<Data> {
+  permission: PermissionKey;
+  alsoAllowedBy?: readonly PermissionKey[];
+  /** Leaves for the hub without the notice. */
+  denyQuietly?: boolean;
+  /** The period that it opens with. A report of how things stand now has none. */
+  preset?: QuickDateId;
+  load(scope: TillReportScope): Promise<Data>;
+  /** It is read again when one of these changes: those of sales by default. */
+  tables?: readonly TableName[];
+  /** What else `load` depends on. */
+  deps?: DependencyList;
+  /** False while something that `load` needs is not known yet. */
+  ready?: boolean;
+  logTag: string;
+  /** The toast of a failed load. */
+  loadFailed?: string;
+}
+
+type BuildFile = () => { fileName: string; content: string };
+
+export interface TillReportExport {
+  csv: BuildFile;
+  /** Its content is a page, which the user saves from the print dialog. */
+  pdf?: BuildFile;
+  done: string;
+  failed: string;
+}
+
+export function useTillReport<Data>(settings: TillReportSettings<Data>) {
+  const { tables = SALES_REPORT_TABLES, deps = [], ready = true, logTag, loadFailed } = settings;
+  const gate = useTillReportGate(settings.permission, settings.alsoAllowedBy);
+  const { storeId, userId, canView } = gate;
+  const onBack = useSafeBackHandler(HUB);
+  const mode = useThemeStore((state) => state.mode);
+  const timezone = useStoreTimezone(storeId);
+  const [preset, setPreset] = useState(settings.preset ?? 'today');
+  const range = useTillDatePreset(timezone, preset);
+
+  const isDenied = shouldFireTillReportDenial(gate);
+  const leave = useEffectEvent(() => {
+    if (!settings.denyQuietly) gate.denyView();
+    router.replace(HUB);
+  });
+  useEffect(() => {
+    if (isDenied) leave();
+  }, [isDenied]);
+
+  const query = useLocalQuery([...tables, 'sync_queue'], async () => {
+    if (!storeId || !canView || !ready) return null;
+    const scope = { storeId, userId, preset, range, timezone };
+    const [data, pendingSyncCount] = await Promise.all([settings.load(scope), countPendingSync(storeId)]);
+    return { ...scope, data, pendingSyncCount, asOf: nowIso() };
+  }, [storeId, userId, canView, ready, preset, range.start, range.end, timezone, ...deps]);
+  const { error } = query;
+  useEffect(() => {
+    if (!error) return;
+    console.warn(`[${logTag}] load failed`, error);
+    if (loadFailed) showWarningToast(loadFailed);
+  }, [error, logTag, loadFailed]);
+
+  // The query keeps its last answer. That of another outlet or user never shows; that of another period only while
+  // the next is on its way, or it would stand for good under the wrong name.
+  const last = query.data;
+  const isOurs = canView && ready && last?.storeId === storeId && last.userId === userId;
+  const answer =
+    isOurs && (query.loading || (last.preset === preset && last.range.end === range.end)) ? last : undefined;
+  const loading = query.loading || gate.loading || !ready;
+
+  const save = useAction(async (kind: 'csv' | 'pdf', build: BuildFile, { done, failed }: TillReportExport) => {
+    if (!gate.canExport) return gate.denyExport();
+    try {
+      const { fileName, content } = build();
+      if (kind === 'pdf') return await reportExportService.exportPdf(fileName, content);
+      await reportExportService.exportCsv(fileName, content);
+      showSuccessToast(done);
+    } catch (cause) {
+      console.warn(`[${logTag}] export failed`, cause);
+      showWarningToast(failed);
+    }
+  });
+
+  function exportMenu(files: TillReportExport): PageHeaderExportMenu | undefined {
+    if (!gate.canExport) return undefined;
+    const items = (['csv', 'pdf'] as const).flatMap((key) => {
+      const build = files[key];
+      if (!build) return [];
+      const onPress = () => void save.run(key, build, files);
+      return { key, label: key === 'csv' ? 'Download CSV' : 'Download PDF', disabled: loading || !answer, onPress };
+    });
+    return { items, isLoading: save.busy };
+  }
+
+  return {
+    data: answer?.data,
+    error,
+    /** Period and zone are those that `data` was read for. */
+    preset: answer?.preset ?? preset,
+    range: answer?.range ?? range,
+    timezone: answer?.timezone ?? timezone,
+    gate,
+    money: gate.money,
+    mode,
+    exportMenu,
+    /** To spread into `ReportFrame`. */
+    frame: {
+      onBack,
+      loading,
+      hasData: answer !== undefined || (!loading && !error),
+      error,
+      onRetry: query.reload,
+      timezone,
+      asOf: answer?.asOf,
+      pendingSyncCount: answer?.pendingSyncCount,
+      ...(settings.preset && {
+        dateRangeId: preset,
+        defaultDateRangeId: settings.preset,
+        onDateRangeSelect: setPreset,
+      }),
+    },
+  };
+}

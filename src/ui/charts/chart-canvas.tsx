@@ -1,0 +1,156 @@
+import type { ReactNode } from 'react';
+import { formatAmount } from '#lib/money.ts';
+import { truncate } from '#lib/values.ts';
+import { Pressable } from '../controls/button.tsx';
+import { Icon } from '../controls/icon.tsx';
+import { cx } from '../cx.ts';
+import { useBoxSize } from '../hooks/use-box-size.ts';
+import styles from './charts.module.css';
+import {
+  type ChartLayout,
+  type ChartUnit,
+  createChartLayout,
+  DEFAULT_CHART_HEIGHT,
+  formatChartTick,
+  hasChartData,
+  maxChartValue,
+  xForBar,
+  xForLine,
+  xLabelStep,
+  yForValue,
+  yTicks,
+} from './scales.ts';
+import {
+  chartAxisLeftPadding,
+  estimateLabelWidth,
+  reportCartesianPlotHeight,
+  resolveReportChartDensity,
+} from './sizing.ts';
+
+/** What the bar, line and stacked charts have in common. */
+export interface CartesianProps {
+  unit?: ChartUnit;
+  height?: number;
+  /** Grows to the height of the column that it stands in. */
+  fill?: boolean;
+  emptyLabel?: string;
+  selectedIndex?: number | null;
+  onPointPress?(index: number): void;
+  /** A value in full, with its currency. */
+  formatValue?(value: number): string;
+  formatTick?(value: number, unit: ChartUnit): string;
+}
+
+interface ChartCanvasProps extends CartesianProps {
+  labels: readonly string[];
+  valuesForScale: readonly number[];
+  labelMode?: 'line' | 'bar';
+  children(layout: ChartLayout, maxValue: number): ReactNode;
+  overlay?(layout: ChartLayout, maxValue: number): ReactNode;
+}
+
+export const fullValueOf = ({ formatValue, unit = 'cents' }: CartesianProps, value: number): string =>
+  formatValue?.(value) ?? (unit === 'cents' ? formatAmount(value) : value.toLocaleString('en'));
+
+export function ChartEmpty({ label }: { label: string }) {
+  return (
+    <div className={styles.empty}>
+      <Icon name="analytics-outline" size={32} />
+      {label}
+    </div>
+  );
+}
+
+/** Leaves room for the figure on the tallest bar. */
+const HEADROOM = 24;
+const LABEL_CHARACTER_PX = 6.2;
+
+/** Grid, axes and the empty state. Each point is also there in words: for a screen reader, and under the pointer. */
+export function ChartCanvas(props: ChartCanvasProps) {
+  const { labels, valuesForScale: values, unit = 'cents', labelMode = 'line', formatTick = formatChartTick } = props;
+  const { emptyLabel = 'No data for this period', fill, selectedIndex, onPointPress } = props;
+  const [hostRef, host] = useBoxSize();
+  if (!hasChartData(values)) return <ChartEmpty label={emptyLabel} />;
+
+  const count = labels.length;
+  const density = resolveReportChartDensity({ seriesCount: count, maxValue: Math.max(0, ...values), unit });
+  const grows = fill && !props.height;
+  const height = props.height ?? ((grows && host.height) || reportCartesianPlotHeight(density));
+  const maxValue = maxChartValue(values);
+  const ticks = yTicks(maxValue);
+  const left = chartAxisLeftPadding(ticks, unit, formatTick);
+  const layout = createChartLayout({ width: host.width, height, padding: { left, top: HEADROOM } });
+
+  const isBars = labelMode === 'bar';
+  const xOf = (index: number) =>
+    isBars ? xForBar({ index, count, layout }).center : xForLine({ index, count, layout });
+  const slot = layout.graphWidth / Math.max(1, isBars ? count : count - 1);
+  const wantedStep = xLabelStep(count, isBars ? 10 : 6);
+  // A name cannot be guessed from its neighbours as a date can: it is cut short, not left out.
+  const namesEveryBar = isBars && wantedStep === 1;
+  const widest = Math.max(0, ...labels.map((label) => estimateLabelWidth(label, 10)));
+  const step = namesEveryBar ? 1 : Math.max(wantedStep, Math.ceil(widest / slot));
+  const room = Math.max(3, Math.floor(slot / LABEL_CHARACTER_PX));
+
+  return (
+    <div
+      ref={hostRef}
+      className={cx(styles.plot, grows && styles.grows)}
+      style={grows ? { minHeight: DEFAULT_CHART_HEIGHT } : { height }}
+    >
+      {host.width > 0 && (
+        <>
+          <svg aria-hidden="true" className={styles.surface} width={layout.width} height={height}>
+            {ticks.map((value) => {
+              const y = yForValue({ value, maxValue, layout });
+              return (
+                <g key={value}>
+                  <line className={styles.grid} x1={left} x2={left + layout.graphWidth} y1={y} y2={y} />
+                  <text x={left - 8} y={y + 4} textAnchor="end">
+                    {formatTick(value, unit)}
+                  </text>
+                </g>
+              );
+            })}
+            {props.children(layout, maxValue)}
+            {[...labels.entries()].map(
+              ([index, label]) =>
+                index % step === 0 && (
+                  <text
+                    key={index}
+                    x={xOf(index)}
+                    y={height - 8}
+                    textAnchor={!isBars && count > 1 && index === count - 1 ? 'end' : 'middle'}
+                  >
+                    {namesEveryBar ? truncate(label, room) : label}
+                  </text>
+                ),
+            )}
+          </svg>
+          <ul className={styles.columns}>
+            {[...labels.entries()].map(([index, label]) => {
+              const text = `${label}: ${fullValueOf(props, values[index] ?? 0)}`;
+              // No wider than its slot: over its neighbour, a tap would choose the wrong point.
+              const from = Math.max(left, xOf(index) - slot / 2);
+              const width = Math.min(left + layout.graphWidth, xOf(index) + slot / 2) - from;
+              return (
+                <li key={index} title={text} style={{ left: from, width }}>
+                  {onPointPress ? (
+                    <Pressable
+                      aria-label={text}
+                      aria-pressed={index === selectedIndex}
+                      onPress={() => onPointPress(index)}
+                    />
+                  ) : (
+                    <span className="sr">{text}</span>
+                  )}
+                </li>
+              );
+            })}
+          </ul>
+          {props.overlay?.(layout, maxValue)}
+        </>
+      )}
+    </div>
+  );
+}
