@@ -72,6 +72,8 @@ export interface MetricsRibbonItem extends Kpi {
 
 interface RibbonProps<Item> {
   items: readonly Item[];
+  /** For up to three short figures: they stay on one line, however narrow. */
+  oneLine?: boolean;
   selectedKey?: string | null;
   onItemPress?: (item: Item) => void;
 }
@@ -79,11 +81,12 @@ interface RibbonProps<Item> {
 /** By its own width: one row, a carousel below 768, two columns up to 520. */
 export function SlimMetricsRibbon<Item extends MetricsRibbonItem>({
   items,
+  oneLine,
   selectedKey,
   onItemPress,
 }: RibbonProps<Item>) {
   return (
-    <div className={styles.ribbon}>
+    <div className={cx(styles.ribbon, oneLine && styles.oneLine)}>
       <HorizontalCarouselScrollView className={styles.metrics}>
         {items.map((item) => {
           const { key, pressable = true, ...kpi } = item;

@@ -33,18 +33,22 @@ const DAYS = Array.from({ length: 31 }, (_, index) => index + 1);
 const datesSentence = (department: Department, unit: string) =>
   formatAssignedDates(department.assigned_dates) ?? `No delivery dates configured for this ${unit}.`;
 
-export function Departments({ institution }: { institution: Institution }) {
+/** Unsaved edits by department id. The screen keeps them, so that closing a sheet loses nothing. */
+export interface WorkingCopies {
+  copies: Record<string, Department>;
+  keep(department: Department): void;
+}
+
+export function Departments({ institution, copies, keep }: { institution: Institution } & WorkingCopies) {
   const institutionId = institution.id;
   const [Unit, unit] = [getDepartmentLabel(institution), getDepartmentLabel(institution, true)];
   const list = useCloudQuery(departmentsQuery, { institutionId });
   const rows = usePendingRows(list);
-  const [copies, setCopies] = useState<Record<string, Department>>({});
   const [openId, setOpenId] = useState<string>();
   // Null while the form is closed.
   const [typed, setTyped] = useState<string | null>(null);
   const shown = [...rows.kept, ...rows.added].map((department) => copies[department.id] ?? department);
   const open = shown.find(({ id }) => id === openId);
-  const keep = (department: Department) => setCopies((all) => ({ ...all, [department.id]: department }));
 
   const create = useAction(async () => {
     const name = typed?.trim();

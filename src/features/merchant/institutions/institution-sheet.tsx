@@ -10,7 +10,7 @@ import {
 } from '#services/merchant/institutions.ts';
 import { institutionsQuery } from '#services/merchant/queries.ts';
 import { Button, Row, Section, Segmented, Sheet, Stack, showAlert, TextArea, TextField, useAction } from '#ui/index.ts';
-import { Departments } from './departments.tsx';
+import { Departments, type WorkingCopies } from './departments.tsx';
 import { reportFailure } from './report-failure.ts';
 
 const LABELS = [
@@ -31,16 +31,14 @@ async function save(write: Promise<Institution>, news: (answer: Institution) => 
   }
 }
 
-/** Everything about one institution. Each setting is saved by itself. */
-export function InstitutionSheet({
-  institution,
-  storeId,
-  onClose,
-}: {
+interface SheetProps extends WorkingCopies {
   institution: Institution;
   storeId: string | null;
   onClose(): void;
-}) {
+}
+
+/** Everything about one institution. Each setting is saved by itself. */
+export function InstitutionSheet({ institution, storeId, onClose, ...working }: SheetProps) {
   const { id, name, slug } = institution;
   const [isBranch, setIsBranch] = useState(institution.is_branch);
   const [minimum, setMinimum] = useState(inCedis(institution));
@@ -100,7 +98,7 @@ export function InstitutionSheet({
   return (
     <Sheet visible title={name} subtitle={`@${slug}`} width={600} onClose={onClose}>
       <Stack gap="group">
-        <Departments institution={institution} />
+        <Departments institution={institution} {...working} />
         <Section title="Split into" action={button('labelling', saveLabelling, isBranch !== institution.is_branch)}>
           <Segmented
             label="Split into"

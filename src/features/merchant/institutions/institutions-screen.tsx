@@ -4,7 +4,12 @@ import { router } from '#features/shell/navigation.tsx';
 import { nowMs } from '#lib/time.ts';
 import { apiErrorMessage } from '#services/cloud/api-error.ts';
 import { getDepartmentLabel } from '#services/customers/institutions.ts';
-import { type Institution, institutionService, institutionSlug } from '#services/merchant/institutions.ts';
+import {
+  type Department,
+  type Institution,
+  institutionService,
+  institutionSlug,
+} from '#services/merchant/institutions.ts';
 import { institutionsQuery } from '#services/merchant/queries.ts';
 import {
   AvatarListRow,
@@ -39,6 +44,7 @@ function Institutions() {
   const [selectedId, setSelectedId] = useState<string>();
   const [openId, setOpenId] = useState<string>();
   const [creating, setCreating] = useState(false);
+  const [copies, setCopies] = useState<Record<string, Department>>({});
   const shown = [...rows.added, ...rows.kept];
   const open = rows.kept.find(({ id }) => id === openId);
 
@@ -140,7 +146,14 @@ function Institutions() {
         </Stack>
       </Sheet>
       {open && (
-        <InstitutionSheet key={open.id} institution={open} storeId={storeId} onClose={() => setOpenId(undefined)} />
+        <InstitutionSheet
+          key={open.id}
+          institution={open}
+          storeId={storeId}
+          copies={copies}
+          keep={(department) => setCopies((all) => ({ ...all, [department.id]: department }))}
+          onClose={() => setOpenId(undefined)}
+        />
       )}
     </MerchantPage>
   );

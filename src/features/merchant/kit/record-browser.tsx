@@ -124,7 +124,7 @@ export function RecordBrowser<Item extends { id: string }>(props: RecordBrowserP
         value={search}
         onChange={setSearch}
       />
-      {ribbon && Boolean(of.data?.length) && <SlimMetricsRibbon items={ribbon(found)} />}
+      {ribbon && Boolean(of.data?.length) && <SlimMetricsRibbon oneLine items={ribbon(found)} />}
       {of.data && (
         <Row justify="space-between">
           <MetaTitle>{props.countLine(found.length, query !== '')}</MetaTitle>

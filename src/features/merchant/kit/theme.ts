@@ -4,6 +4,7 @@ export const merchantSoftShadow = '0 6px 14px color-mix(in srgb, var(--neutral-s
 
 /** From left to right. Both ends are shaded, so that white words can be read on them in either theme. */
 export function merchantGradientColors(dark: boolean): [string, string] {
-  const [plain, strong] = ['var(--primary-fill)', 'color-mix(in srgb, var(--primary-fill) 80%, black)'];
-  return dark ? [plain, strong] : [strong, plain];
+  // Not `--primary-fill`: in the dark theme that is a background of two layers, which no gradient takes as a colour.
+  const shade = (percent: number) => `color-mix(in srgb, var(--primary) ${percent}%, black)`;
+  return dark ? [shade(66), shade(52)] : [shade(80), shade(100)];
 }

@@ -83,6 +83,7 @@ function PackDetailPanel({ pack, onEdit, onDelete }: { pack: RolePack; onEdit():
     <>
       <RecordIdentity id={id} name={name} line={capabilities(pack)} />
       <SlimMetricsRibbon
+        oneLine
         items={[
           { key: 'roles', label: 'Roles', value: String(items.length) },
           { key: 'description', label: 'Description', value: description ? 'Yes' : 'No' },

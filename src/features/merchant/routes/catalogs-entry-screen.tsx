@@ -63,7 +63,7 @@ function Catalogs({ merchantId }: { merchantId: string }) {
         <Text weight="semiBold">{ticked.length} selected</Text>
         {ticked.length > 0 && <LinkButton onPress={() => setTicked([])}>Clear</LinkButton>}
       </Row>
-      <Row grow>
+      <Row style={{ flex: '1 1 320px' }}>
         <Button
           style={{ flex: 1 }}
           variant="secondary"

@@ -88,6 +88,7 @@ function SupplierDetailPanel({ supplier, onLeave }: { supplier: MerchantSupplier
         <MerchantStatusPill label={status} tone={active ? 'success' : 'danger'} />
       </RecordIdentity>
       <SlimMetricsRibbon
+        oneLine
         items={[
           { key: 'status', label: 'Status', value: status, valueTone: active ? undefined : 'danger' },
           { key: 'phone', label: 'Phone', value: contact_phone || '—', flex: 2 },

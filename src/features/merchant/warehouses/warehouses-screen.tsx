@@ -86,6 +86,7 @@ function WarehouseDetailPanel({ warehouse }: { warehouse: Warehouse }) {
         <MerchantStatusPill label={is_default ? 'Default' : 'Warehouse'} tone={is_default ? 'success' : 'neutral'} />
       </RecordIdentity>
       <SlimMetricsRibbon
+        oneLine
         items={[
           { key: 'code', label: 'Code', value: code || '—' },
           { key: 'default', label: 'Default', value: yesOrNo(is_default) },
