@@ -9,6 +9,7 @@ import { quietCycles } from './healing.ts';
 import { customerList, openingLists, productList } from './lists.ts';
 import { memory } from './memory.ts';
 import { printFigure } from './report.ts';
+import { reports } from './reports.ts';
 import { buildSite, setUp } from './rig.ts';
 import { cashSales, scrolling, searching, tapping } from './selling.ts';
 import { slowFirstSale } from './slow-line.ts';
@@ -32,6 +33,7 @@ const STEPS = [
   openingLists,
   productList,
   customerList,
+  reports,
   slowFirstSale,
 ];
 

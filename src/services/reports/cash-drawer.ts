@@ -20,13 +20,16 @@ export interface CashDrawer {
 }
 
 export const DRAWER_NOTE =
-  '“Cash expected” counts only cash sales that are paid in full, so count the drawer against “Cash to count”. It covers all tills of this outlet as last synced, and leaves out the opening float, delivery fees, money paid out, and voids of earlier sales.';
+  'All tills of this outlet, as last synced. Without the opening float, delivery fees, money paid out, and voids of earlier sales.';
+
+export const CASH_EXPECTED_NOTE =
+  '“Cash expected” is only the cash sales that are paid in full, before refunds: count the drawer against “Cash to count”.';
 
 export const drawerLines = (drawer: CashDrawer) => [
   { label: 'Taken with sales', cents: drawer.salesCents },
   { label: 'Paid on accounts', cents: drawer.collectedCents },
   { label: 'Cash refunds', cents: 0 - drawer.refundedCents },
-  { label: 'Cash to count', cents: drawer.totalCents },
+  { label: 'Cash to count', cents: drawer.totalCents, isTotal: true },
   ...(drawer.withRepsCents === 0 ? [] : [{ label: 'With Sales Reps', cents: drawer.withRepsCents }]),
 ];
 

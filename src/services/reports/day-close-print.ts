@@ -1,6 +1,6 @@
 // The day close on paper: a page, and a slip for the receipt printer.
 import { html, htmlDocument } from '#lib/html.ts';
-import { type CashDrawer, DRAWER_NOTE, drawerLines } from './cash-drawer.ts';
+import { CASH_EXPECTED_NOTE, type CashDrawer, DRAWER_NOTE, drawerLines } from './cash-drawer.ts';
 import type { DayClose } from './day-close.ts';
 import { ROW_CAP_NOTICE } from './limits.ts';
 
@@ -28,13 +28,14 @@ const STYLES = `body { font: 13px/1.45 system-ui, sans-serif; margin: 24px; font
   dd { margin: 0; font-size: 18px; font-weight: 600 }
   table { width: 100%; border-collapse: collapse }
   th, td { padding: 6px 8px; border-bottom: 1px solid #bbb; text-align: right }
+  .total { font-weight: 700 }
   th:first-child, td:first-child { text-align: left }`;
 
 const drawerTable = (drawer: CashDrawer, money: FormatMoney) => html`<h2>Cash drawer</h2>
   <table><tbody>
-    ${drawerLines(drawer).map(({ label, cents }) => html`<tr><td>${label}</td><td>${money(cents)}</td></tr>`)}
+    ${drawerLines(drawer).map(({ label, cents, isTotal }) => html`<tr class="${isTotal ? 'total' : ''}"><td>${label}</td><td>${money(cents)}</td></tr>`)}
   </tbody></table>
-  <p>${DRAWER_NOTE}</p>`;
+  <p>${DRAWER_NOTE}</p><p>${CASH_EXPECTED_NOTE}</p>`;
 
 export function buildDayCloseHtml(
   title: string,

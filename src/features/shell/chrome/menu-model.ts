@@ -30,6 +30,11 @@ const containsAny =
     fragments.some((fragment) => path.includes(fragment));
 const isAt = (home: string) => (path: string) => normalizeNavPath(path) === home;
 
+const TILL_REPORTS = [
+  ...['/reports', '/day-close', '/payment-mix', '/sales-by-cashier', '/sales-by-category', '/sales-by-hour'],
+  ...['/returns-discounts', '/slow-stock', '/top-customers', '/debtors-report', '/tax-report'],
+];
+
 /** Any other key is active where the path contains it. */
 const KEY_RULES: Record<string, (path: string) => boolean> = {
   home: (path) => path.endsWith('/home'),
@@ -48,7 +53,8 @@ const KEY_RULES: Record<string, (path: string) => boolean> = {
   warehouse: containsAny('/warehouse'),
   'warehouse-home': isAt('/warehouse'),
   'warehouse-stock': containsAny('/warehouse/inventory'),
-  'reports-home': isAt('/reports'),
+  sales: (path) => path.includes('sales') && !path.includes('/sales-by-'),
+  'reports-home': (path) => TILL_REPORTS.some((report) => isAt(report)(path)),
   'bayloft-stock': isAt('/bayloft'),
 };
 

@@ -7,13 +7,13 @@ const PLANNED: Record<string, string> = {
     merchant-home otp owner-setup-wizard passcode passcode-setup password phone profile profile-completion ready
     sample-data store-branding store-category store-confirmation store-login store-members
     store-passcode store-setup username waiting-room`,
-  '(tabs)/': `agent-map agents day-close debtors-report
+  '(tabs)/': `agent-map agents
     delivery-schedule-report escrow-activity-report escrow-attention-report escrow-history-report escrow-payout-report
     field-agent-no-sale-report field-agent-run-report field-agent-scoreboard-report field-merchandising-gallery
     field-merchandising-report field-own-reports field-stock field-stock-count-report field-target-report
     field-visit-collections help home inventory inventory-adjust inventory-isolation inventory-low-stock
     inventory-reports inventory-returns messages notifications order-history-report
-    payment-mix promotions reports sales settings stop-hub store
+    promotions reports sales settings stop-hub store
     warehouse warehouse/inventory warehouse/suppliers bayloft`,
   '(tabs)/bayloft/': 'places opening receive transfer returns count movements ledger low-stock suppliers',
   'merchant/': `catalogs/[catalogId] products bulk price-update price-book price-books

@@ -1,0 +1,1 @@
+export { DayCloseScreen as default } from '#features/reports/till/day-close-screen.tsx';

@@ -1,0 +1,1 @@
+export { StockValuationScreen as default } from '#features/reports/till/stock-valuation-screen.tsx';

@@ -1,0 +1,1 @@
+export { PaymentMixScreen as default } from '#features/reports/till/payment-mix-screen.tsx';

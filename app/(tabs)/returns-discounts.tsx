@@ -1,0 +1,1 @@
+export { ReturnsDiscountsScreen as default } from '#features/reports/till/returns-discounts-screen.tsx';

@@ -1,0 +1,1 @@
+export { SalesByCashierScreen as default } from '#features/reports/till/sales-by-cashier-screen.tsx';

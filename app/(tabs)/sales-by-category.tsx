@@ -1,0 +1,1 @@
+export { CategorySalesScreen as default } from '#features/reports/till/category-sales-screen.tsx';

@@ -1,0 +1,1 @@
+export { SlowStockScreen as default } from '#features/reports/till/slow-stock-screen.tsx';

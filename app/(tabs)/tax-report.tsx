@@ -1,0 +1,1 @@
+export { TaxReportScreen as default } from '#features/reports/till/tax-report-screen.tsx';

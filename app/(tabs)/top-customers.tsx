@@ -1,0 +1,1 @@
+export { TopCustomersScreen as default } from '#features/reports/till/top-customers-screen.tsx';

@@ -1,0 +1,73 @@
+import { useState } from 'react';
+import { sumBy } from '#lib/values.ts';
+import { buildCategoryCsv, netOfRows } from '#services/reports/breakdown-csv.ts';
+import { type CategorySales, listCategorySales } from '#services/reports/sales-breakdowns.ts';
+import { buildPieCells } from '#ui/charts/index.ts';
+import { ListRow } from '#ui/index.ts';
+import { ReportFrame } from '../frame/report-frame.tsx';
+import { useTillReport } from '../use-till-report.ts';
+import { countColumn, formatCount, kpi, moneyColumn, shareColumn } from './report-parts.tsx';
+
+export function CategorySalesScreen() {
+  const report = useTillReport({
+    permission: 'reports:view_sales',
+    preset: 'thisMonth',
+    logTag: 'category-sales',
+    loadFailed: 'Could not load category sales from this device.',
+    load: ({ storeId, range }) => listCategorySales(storeId, range.start, range.end),
+  });
+  const [selected, setSelected] = useState<string>();
+  const { data: rows = [], money, mode } = report;
+  const total = netOfRows(rows);
+  const slices = rows.map(({ category, netCents }) => ({ id: category, label: category, value: netCents }));
+  return (
+    <ReportFrame<CategorySales>
+      {...report.frame}
+      title="Sales by category"
+      subtitle="This outlet · shelf categories by qty and value"
+      columnPrefsId="category-sales"
+      kpis={[
+        kpi('Net sales', money(total), 'cash-outline'),
+        kpi('Items sold', formatCount(sumBy(rows, (row) => row.qty)), 'cube-outline'),
+        kpi('Categories', formatCount(rows.length), 'grid-outline'),
+        kpi('Top category', money(rows[0]?.netCents ?? 0), 'trophy-outline', { meta: rows[0]?.category }),
+      ]}
+      chartTitle="Category mix"
+      chart={{
+        kind: 'pie',
+        cells: buildPieCells(slices, money, mode),
+        selectedId: selected,
+        onSlicePress: setSelected,
+        centerTitle: 'Net sales',
+        centerValue: money(total),
+        emptyLabel: 'No category sales for this period',
+      }}
+      tableTitle="Categories"
+      rows={rows}
+      columns={[
+        { key: 'category', label: 'Category', width: 220 },
+        countColumn('qty', 'Qty sold', 110, (row) => row.qty),
+        moneyColumn('net', 'Net sales', 140, (row) => row.netCents, rows),
+        countColumn('tickets', 'Tickets', 100, (row) => row.tickets),
+        shareColumn(total),
+      ]}
+      keyExtractor={(row) => row.category}
+      onRowPress={(row) => setSelected(row.category)}
+      renderMobileRow={(row) => (
+        <ListRow
+          title={row.category}
+          subtitle={`${money(row.netCents)} · ${formatCount(row.qty)} sold · ${row.tickets} tickets`}
+          onPress={() => setSelected(row.category)}
+        />
+      )}
+      footerText={rows.length > 0 ? 'Sums of sale lines, before coupons and returns.' : undefined}
+      emptyTitle="No category sales in this range"
+      emptyHint="Sold items with a shelf category will show here."
+      exportMenu={report.exportMenu({
+        csv: () => ({ fileName: `category_sales_${report.range.start}.csv`, content: buildCategoryCsv(rows) }),
+        done: 'Category sales CSV downloaded',
+        failed: 'Could not export category sales.',
+      })}
+    />
+  );
+}

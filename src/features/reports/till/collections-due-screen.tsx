@@ -1,0 +1,91 @@
+import { useState } from 'react';
+import { buildCustomerDetailHref } from '#features/customers/account/detail-href.ts';
+import { router } from '#features/shell/navigation.tsx';
+import { nowIso, nowMs } from '#lib/time.ts';
+import type { PermissionKey } from '#services/auth/permissions/role-table.ts';
+import { type CollectionDueRow, listCollectionsDue, summarizeCollections } from '#services/customers/debtors.ts';
+import { isViewerSalesRep } from '#services/reports/sales-rep-viewer.ts';
+import { buildCollectionsCsv } from '#services/reports/till-csv.ts';
+import { ListRow, StatusBadge, type Tone } from '#ui/index.ts';
+import { ReportFrame } from '../frame/report-frame.tsx';
+import { useTillReport } from '../use-till-report.ts';
+import { formatCount, kpi, moneyColumn } from './report-parts.tsx';
+
+interface CollectionsDueProps {
+  title?: string;
+  permission?: PermissionKey;
+  columnPrefsId?: string;
+}
+
+function ageTone(days: number | null): Tone {
+  if (days === null) return 'neutral';
+  if (days <= 7) return 'success';
+  return days <= 30 ? 'warning' : 'danger';
+}
+
+const openAccount = (row: CollectionDueRow) => router.push(buildCustomerDetailHref(row.customerId, { tab: 'credit' }));
+
+export function CollectionsDueScreen({
+  title = 'Collections due',
+  permission = 'reports:view_sales',
+  columnPrefsId = 'collections-due',
+}: CollectionsDueProps) {
+  const report = useTillReport({
+    permission,
+    logTag: 'collections-due',
+    loadFailed: 'Could not load collections from this device.',
+    tables: ['customers', 'credit_transactions', 'store_members'],
+    load: async ({ storeId, userId }) =>
+      listCollectionsDue(storeId, nowMs(), {
+        salesRepViewerId: (await isViewerSalesRep(storeId, userId)) ? userId : null,
+      }),
+  });
+  const [search, setSearch] = useState('');
+  const { data: debtors = [], money } = report;
+  const wanted = search.trim().toLowerCase();
+  const rows = debtors.filter((row) => row.name.toLowerCase().includes(wanted));
+  const { count, dueCents } = summarizeCollections(rows);
+  return (
+    <ReportFrame<CollectionDueRow>
+      {...report.frame}
+      title={title}
+      subtitle="Customer account due · age is oldest debit, not FIFO"
+      columnPrefsId={columnPrefsId}
+      searchQuery={search}
+      onSearchChange={setSearch}
+      searchPlaceholder="Search customers"
+      filtersHint="This report lists customers with an open balance on this outlet."
+      kpis={[kpi('Owing', formatCount(count), 'people-outline'), kpi('Due', money(dueCents), 'wallet-outline')]}
+      tableTitle="Who owes"
+      rows={rows}
+      columns={[
+        { key: 'name', label: 'Customer', width: 220 },
+        moneyColumn('due', 'Due', 140, (row) => row.dueCents),
+        {
+          key: 'age',
+          label: 'Open',
+          width: 140,
+          render: (row) => <StatusBadge label={row.ageLabel} tone={ageTone(row.ageDays)} />,
+        },
+      ]}
+      keyExtractor={(row) => row.customerId}
+      onRowPress={openAccount}
+      renderMobileRow={(row) => (
+        <ListRow
+          title={row.name}
+          subtitle={`${money(row.dueCents)} · ${row.ageLabel}`}
+          onPress={() => openAccount(row)}
+        />
+      )}
+      emptyTitle={debtors.length > 0 ? 'No matching customers' : 'Nobody owes right now'}
+      emptyHint={
+        debtors.length > 0 ? 'Try a different name.' : 'Customers with a due balance on this outlet will appear here.'
+      }
+      exportMenu={report.exportMenu({
+        csv: () => ({ fileName: `collections_due_${nowIso().slice(0, 10)}.csv`, content: buildCollectionsCsv(rows) }),
+        done: 'Collections CSV downloaded',
+        failed: 'Could not export collections.',
+      })}
+    />
+  );
+}

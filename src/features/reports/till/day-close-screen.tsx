@@ -1,0 +1,119 @@
+import { errorMessage, sumBy } from '#lib/values.ts';
+import { showPrintResultFeedback } from '#services/printing/feedback.ts';
+import { runPrintOrOfferSetup } from '#services/printing/setup-prompt.ts';
+import { printTextSlip } from '#services/printing/text-slip.ts';
+import {
+  CASH_EXPECTED_NOTE,
+  type CashDrawer,
+  DRAWER_NOTE,
+  drawerLines,
+  loadCashDrawer,
+} from '#services/reports/cash-drawer.ts';
+import { countedSales } from '#services/reports/day-close.ts';
+import { buildDayCloseHtml, buildDayCloseReceiptText } from '#services/reports/day-close-print.ts';
+import { buildDayCloseCsv } from '#services/reports/till-csv.ts';
+import { Grid, KeyValueList, Section, Stack, showWarningToast, Text, useAction } from '#ui/index.ts';
+import { ReportFrame } from '../frame/report-frame.tsx';
+import { useTillReport } from '../use-till-report.ts';
+import { loadDayTotals, NO_TOTALS, type Period } from './day-totals.ts';
+import { formatCount, kpi } from './report-parts.tsx';
+import { tenderTable } from './tender-view.tsx';
+
+const TITLE = 'Day close';
+
+const NO_CASH: CashDrawer = { salesCents: 0, collectedCents: 0, refundedCents: 0, totalCents: 0, withRepsCents: 0 };
+
+async function loadDayClose(period: Period) {
+  const { storeId, range, timezone } = period;
+  return { ...(await loadDayTotals(period)), drawer: await loadCashDrawer(storeId, range.start, range.end, timezone) };
+}
+
+export function DayCloseScreen() {
+  const report = useTillReport({
+    permission: 'reports:view_sales',
+    preset: 'today',
+    logTag: 'day-close',
+    loadFailed: 'Could not load the day close from this device.',
+    tables: ['sales', 'transactions', 'credit_transactions'],
+    load: loadDayClose,
+  });
+  const { money, gate } = report;
+  const { close, sales, drawer } = report.data ?? { ...NO_TOTALS, drawer: NO_CASH };
+  const tickets = countedSales(sales, close.timezone, close.businessDates).filter((sale) => !sale.isReturn);
+  const fileName = `day_close_${report.range.start}`;
+  const slip = useAction(() =>
+    runPrintOrOfferSetup(
+      async () =>
+        showPrintResultFeedback(await printTextSlip(buildDayCloseReceiptText(gate.storeName, close, money, drawer))),
+      (error) => showWarningToast(errorMessage(error, 'Could not print the day close.')),
+    ),
+  );
+  const line = (label: string, cents: number, strong = false) => ({ label, value: money(cents), strong });
+
+  return (
+    <ReportFrame
+      {...report.frame}
+      title={TITLE}
+      subtitle="This outlet · what was sold, and what should be in the drawer"
+      columnPrefsId="day-close"
+      actions={
+        report.data && !report.frame.loading && gate.canExport
+          ? [{ key: 'slip', label: 'Print slip', icon: 'print-outline', onPress: slip.run }]
+          : []
+      }
+      kpis={[
+        kpi('Net', money(close.netCents), 'trending-up-outline', { metricId: 'net_merchandise' }),
+        kpi('Cash to count', money(drawer.totalCents), 'cash-outline'),
+        kpi('Tickets', formatCount(close.txCount), 'receipt-outline'),
+        kpi('Basket', money(close.basketCents), 'basket-outline', { metricId: 'basket' }),
+      ]}
+      chartTitle="Cash drawer"
+      chart={
+        <Stack>
+          <KeyValueList items={drawerLines(drawer).map(({ label, cents, isTotal }) => line(label, cents, isTotal))} />
+          <Text as="p" variant="sm" tone="muted">
+            {DRAWER_NOTE}
+          </Text>
+        </Stack>
+      }
+      {...tenderTable(close, report)}
+      emptyTitle="No sales in this range"
+      exportMenu={report.exportMenu({
+        csv: () => ({ fileName, content: buildDayCloseCsv(gate.storeName, gate.generatedBy, close, sales, drawer) }),
+        pdf: () => ({ fileName, content: buildDayCloseHtml(TITLE, gate.storeName, close, money, drawer) }),
+        done: 'Day close CSV downloaded',
+        failed: 'Could not export the day close.',
+      })}
+    >
+      <Grid min={360} gap="group">
+        <Section title="Sales">
+          <KeyValueList
+            items={[
+              line('Gross', close.grossCents),
+              line('Discounts', 0 - close.discountCents),
+              line(
+                'Tax charged',
+                sumBy(tickets, (sale) => sale.taxCents),
+              ),
+              line('Returns', 0 - close.returnCents),
+              line('Net', close.netCents, true),
+            ]}
+          />
+        </Section>
+        <Section title="Of these sales">
+          <KeyValueList
+            items={[
+              line('Tax after returns', close.taxCents),
+              line('Credit extended', close.creditExtendedCents),
+              line('Received', close.receivedCents),
+              line('Cash expected', close.cashExpectedCents),
+            ]}
+          />
+          <Text as="p" variant="sm" tone="muted">
+            {CASH_EXPECTED_NOTE} “Received” leaves out part payments and refunds too.
+          </Text>
+        </Section>
+      </Grid>
+    </ReportFrame>
+  );
+}

@@ -1,0 +1,39 @@
+import { buildTenderCsv } from '#services/reports/till-csv.ts';
+import { ReportFrame } from '../frame/report-frame.tsx';
+import { useTillReport } from '../use-till-report.ts';
+import { loadDayTotals, NO_TOTALS } from './day-totals.ts';
+import { formatCount, kpi } from './report-parts.tsx';
+import { tenderChart, tenderTable } from './tender-view.tsx';
+
+export function PaymentMixScreen() {
+  const report = useTillReport({
+    permission: 'reports:view_financial',
+    preset: 'today',
+    logTag: 'payment-mix',
+    loadFailed: 'Could not load payment mix from this device.',
+    load: loadDayTotals,
+  });
+  const { close } = report.data ?? NO_TOTALS;
+  return (
+    <ReportFrame
+      {...report.frame}
+      title="Payment mix"
+      subtitle="Merchandise tender split · shipping excluded"
+      columnPrefsId="payment-mix"
+      kpis={[
+        kpi('Net', report.money(close.netCents), 'cash-outline', { metricId: 'net_merchandise' }),
+        kpi('Tickets', formatCount(close.txCount), 'receipt-outline'),
+        kpi('Tenders', formatCount(close.tender.length), 'pie-chart-outline'),
+      ]}
+      chartTitle="Tender"
+      chart={tenderChart(close, report)}
+      {...tenderTable(close, report)}
+      emptyTitle="No payments in this range"
+      exportMenu={report.exportMenu({
+        csv: () => ({ fileName: `payment_mix_${report.range.start}.csv`, content: buildTenderCsv(close) }),
+        done: 'Payment mix CSV downloaded',
+        failed: 'Could not export payment mix.',
+      })}
+    />
+  );
+}

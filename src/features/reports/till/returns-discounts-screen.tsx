@@ -1,0 +1,74 @@
+import { formatStoreDateTime } from '#lib/calendar/index.ts';
+import { sumBy } from '#lib/values.ts';
+import { buildConcessionsCsv, type Concession, listConcessions } from '#services/reports/returns-discounts.ts';
+import { ListRow } from '#ui/index.ts';
+import { ReportFrame } from '../frame/report-frame.tsx';
+import { useTillReport } from '../use-till-report.ts';
+import { capNoticeOf, loadDayTotals, NO_TOTALS } from './day-totals.ts';
+import { kpi, moneyColumn } from './report-parts.tsx';
+
+const whatOf = ({ kind, reason }: Concession): string => (reason ? `${kind} · ${reason}` : kind);
+
+export function ReturnsDiscountsScreen() {
+  const report = useTillReport({
+    permission: 'reports:view_sales',
+    preset: 'thisMonth',
+    logTag: 'returns-discounts',
+    loadFailed: 'Could not load returns and discounts from this device.',
+    async load(period) {
+      const { sales, close } = await loadDayTotals(period);
+      return { close, rows: listConcessions(sales, close) };
+    },
+  });
+  const { money, timezone } = report;
+  const { close, rows } = report.data ?? { ...NO_TOTALS, rows: [] };
+  const returns = rows.filter((row) => row.kind === 'Return').length;
+  const clearedCents = sumBy(rows, (row) => row.debtClearedCents);
+  const whenOf = (row: Concession) => formatStoreDateTime(row.placedAt, timezone);
+  return (
+    <ReportFrame
+      {...report.frame}
+      title="Returns & discounts"
+      subtitle="This outlet · what was given back or taken off, and by whom"
+      columnPrefsId="returns-discounts"
+      notice={capNoticeOf(close)}
+      kpis={[
+        kpi('Returns', money(close.returnCents), 'return-down-back-outline', { meta: `${returns} recorded` }),
+        kpi('Discounts', money(close.discountCents), 'pricetag-outline', {
+          meta: `${rows.length - returns} of ${close.txCount} tickets`,
+        }),
+        kpi('Taken off debts', money(clearedCents), 'wallet-outline', { meta: 'Returned before it was paid' }),
+      ]}
+      tableTitle="Newest first"
+      rows={rows}
+      columns={[
+        { key: 'when', label: 'When', width: 180, render: whenOf },
+        { key: 'what', label: 'What', width: 200, render: whatOf },
+        { key: 'customerName', label: 'Customer', width: 200 },
+        { key: 'cashierName', label: 'Cashier', width: 160 },
+        moneyColumn('amount', 'Amount', 130, (row) => row.cents, rows),
+        moneyColumn('debt', 'Off debt', 130, (row) => row.debtClearedCents, rows),
+      ]}
+      keyExtractor={(row) => row.id}
+      renderMobileRow={(row) => (
+        <ListRow
+          title={whatOf(row)}
+          subtitle={`${row.customerName} · by ${row.cashierName}`}
+          detail={whenOf(row)}
+          value={money(row.cents)}
+          note={row.debtClearedCents > 0 ? `${money(row.debtClearedCents)} off debt` : undefined}
+        />
+      )}
+      emptyTitle="No returns or discounts in this range"
+      emptyHint="Returns and sales with a coupon will show here."
+      exportMenu={report.exportMenu({
+        csv: () => ({
+          fileName: `returns_discounts_${report.range.start}.csv`,
+          content: buildConcessionsCsv(rows, close.isCapped),
+        }),
+        done: 'Returns and discounts CSV downloaded',
+        failed: 'Could not export returns and discounts.',
+      })}
+    />
+  );
+}

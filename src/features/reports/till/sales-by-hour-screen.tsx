@@ -1,0 +1,77 @@
+import { sumBy } from '#lib/values.ts';
+import { buildHourCsv, netOfRows } from '#services/reports/breakdown-csv.ts';
+import { bucketSalesByHour, type HourBucket, listHourlySalePoints } from '#services/reports/sales-breakdowns.ts';
+import { chartColorAt, withAlpha } from '#ui/charts/index.ts';
+import { ListRow, StatusBadge } from '#ui/index.ts';
+import { ReportFrame } from '../frame/report-frame.tsx';
+import { useTillReport } from '../use-till-report.ts';
+import { countColumn, formatCount, kpi, moneyColumn, shareColumn } from './report-parts.tsx';
+
+export function SalesByHourScreen() {
+  const report = useTillReport({
+    permission: 'reports:view_sales',
+    preset: 'today',
+    logTag: 'sales-by-hour',
+    loadFailed: 'Could not load hourly sales from this device.',
+    load: async ({ storeId, range, timezone }) =>
+      bucketSalesByHour(await listHourlySalePoints(storeId, range.start, range.end), timezone),
+  });
+  const { data: hours = [], money, mode } = report;
+  const withSales = hours.filter((hour) => hour.tickets > 0);
+  const rows = withSales.toSorted((a, b) => b.netCents - a.netCents);
+  const [peak] = rows;
+  const [busiest] = withSales.toSorted((a, b) => b.tickets - a.tickets);
+  const total = netOfRows(hours);
+  const colorOf = (hour: HourBucket) => chartColorAt(hour === peak ? 4 : 8, mode);
+  return (
+    <ReportFrame
+      {...report.frame}
+      title="Sales by hour"
+      subtitle="This outlet · when sales happen (store timezone)"
+      columnPrefsId="sales-by-hour"
+      kpis={[
+        kpi('Net sales', money(total), 'cash-outline'),
+        kpi('Tickets', formatCount(sumBy(hours, (hour) => hour.tickets)), 'receipt-outline'),
+        kpi('Peak hour', peak?.label ?? '—', 'time-outline', { meta: peak && money(peak.netCents) }),
+        kpi('Most tickets', busiest?.label ?? '—', 'people-outline', { meta: busiest && `${busiest.tickets} tickets` }),
+      ]}
+      chartTitle="Net sales by hour"
+      chart={{
+        kind: 'bar',
+        unit: 'cents',
+        points: hours.map((hour) => ({
+          label: hour.label,
+          value: Math.max(0, hour.netCents),
+          color: colorOf(hour),
+          emphasis: hour === peak,
+        })),
+        emptyLabel: 'No sales in this period',
+      }}
+      tableTitle="Hours with sales"
+      tableHint={peak && `Peak selling starts around ${peak.label} — plan staffing around it.`}
+      rows={rows}
+      columns={[
+        { key: 'label', label: 'Hour', width: 110 },
+        moneyColumn('net', 'Net sales', 140, (row) => row.netCents, rows),
+        countColumn('tickets', 'Tickets', 100, (row) => row.tickets, rows),
+        shareColumn(total),
+      ]}
+      keyExtractor={(row) => String(row.hour)}
+      renderMobileRow={(row) => (
+        <ListRow
+          leading={<StatusBadge label={row.label} style={{ background: withAlpha(colorOf(row), 0.14) }} />}
+          title={money(row.netCents)}
+          subtitle={`${row.tickets} tickets`}
+        />
+      )}
+      footerText={peak && 'Returns are not taken off.'}
+      emptyTitle="No sales in this range"
+      emptyHint="Hourly patterns appear once the outlet rings up sales."
+      exportMenu={report.exportMenu({
+        csv: () => ({ fileName: `sales_by_hour_${report.range.start}.csv`, content: buildHourCsv(rows) }),
+        done: 'Hourly sales CSV downloaded',
+        failed: 'Could not export hourly sales.',
+      })}
+    />
+  );
+}

@@ -1,0 +1,105 @@
+import { nowIso } from '#lib/time.ts';
+import { sumBy } from '#lib/values.ts';
+import { buildSlowStockCsv } from '#services/reports/breakdown-csv.ts';
+import { listSlowStock, type SlowStock } from '#services/reports/stock-reports.ts';
+import { ListRow, StatusBadge } from '#ui/index.ts';
+import { ReportFrame } from '../frame/report-frame.tsx';
+import { useTillReport } from '../use-till-report.ts';
+import {
+  countColumn,
+  formatCount,
+  kpi,
+  moneyColumn,
+  OutletMoney,
+  openProduct,
+  rankingBars,
+  STOCK_TABLES,
+} from './report-parts.tsx';
+
+const SLOW_DAYS = 14;
+const NO_SALE_FOR = `sale in ${SLOW_DAYS}+ days`;
+
+function ageLabel({ daysSinceSale: days }: SlowStock): string {
+  if (days === null) return 'Never sold';
+  if (days === 0) return 'Today';
+  return days === 1 ? '1 day' : `${days} days`;
+}
+
+function agePill(row: SlowStock) {
+  const days = row.daysSinceSale ?? Number.POSITIVE_INFINITY;
+  return <StatusBadge label={ageLabel(row)} tone={days > 60 ? 'danger' : days >= 30 ? 'warning' : 'neutral'} />;
+}
+
+const deadValueOf = (row: SlowStock): number => row.deadValueCents;
+
+export function SlowStockScreen() {
+  const report = useTillReport({
+    permission: 'reports:view_inventory',
+    logTag: 'slow-stock',
+    loadFailed: 'Could not load slow stock from this device.',
+    tables: STOCK_TABLES,
+    load: ({ storeId }) => listSlowStock(storeId, SLOW_DAYS),
+  });
+  const { data: rows = [], money, mode } = report;
+  const [oldest] = rows;
+  const withoutCost = rows.filter((row) => row.costCents === null).length;
+  return (
+    <ReportFrame<SlowStock>
+      {...report.frame}
+      title="Slow-moving stock"
+      subtitle={`This outlet · on-hand items with no ${NO_SALE_FOR}`}
+      columnPrefsId="slow-stock"
+      kpis={[
+        kpi('Slow items', formatCount(rows.length), 'hourglass-outline', { meta: `No ${NO_SALE_FOR}` }),
+        kpi('Dead-stock value', money(sumBy(rows, deadValueOf)), 'cash-outline', { meta: 'Estimated at cost' }),
+        kpi('Never sold', formatCount(rows.filter((row) => row.daysSinceSale === null).length), 'close-circle-outline'),
+        kpi('Oldest', oldest ? ageLabel(oldest) : '—', 'time-outline', { meta: oldest?.name }),
+      ]}
+      chartTitle="Dead-stock value (estimated at cost)"
+      chart={{
+        kind: 'bar',
+        unit: 'cents',
+        points: rankingBars(rows, deadValueOf, mode),
+        emptyLabel: 'No slow stock right now',
+      }}
+      tableTitle="Slow items, worst first"
+      tableHint={
+        withoutCost > 0
+          ? `${withoutCost} item(s) have no cost price — their dead value shows as 0.`
+          : 'Dead value = on-hand qty × cost price.'
+      }
+      rows={rows}
+      columns={[
+        { key: 'name', label: 'Product', width: 220 },
+        { key: 'category', label: 'Category', width: 150 },
+        countColumn('onHand', 'On hand', 100, (row) => row.onHand),
+        { key: 'age', label: 'Last sale', width: 130, render: agePill },
+        {
+          ...moneyColumn('value', 'Dead value', 130, deadValueOf),
+          render: (row) => (row.costCents === null ? '—' : <OutletMoney cents={row.deadValueCents} />),
+        },
+      ]}
+      keyExtractor={(row) => row.productId}
+      onRowPress={openProduct}
+      renderMobileRow={(row) => (
+        <ListRow
+          title={row.name}
+          subtitle={
+            <>
+              {agePill(row)} {formatCount(row.onHand)} on hand ·{' '}
+              {row.costCents === null ? 'no cost set' : money(row.deadValueCents)}
+            </>
+          }
+          onPress={() => openProduct(row)}
+        />
+      )}
+      emptyTitle="Nothing is slow right now"
+      emptyHint={`Items with stock on hand and no ${NO_SALE_FOR} will show here.`}
+      exportMenu={report.exportMenu({
+        csv: () => ({ fileName: `slow_stock_${nowIso().slice(0, 10)}.csv`, content: buildSlowStockCsv(rows) }),
+        done: 'Slow stock CSV downloaded',
+        failed: 'Could not export slow stock.',
+      })}
+    />
+  );
+}

@@ -1,0 +1,81 @@
+import { nowIso } from '#lib/time.ts';
+import { sumBy } from '#lib/values.ts';
+import { buildValuationCsv } from '#services/reports/breakdown-csv.ts';
+import { listInventoryValuation, rollupStockByCategory, type StockValuation } from '#services/reports/stock-reports.ts';
+import { buildPieCells } from '#ui/charts/index.ts';
+import { ListRow } from '#ui/index.ts';
+import { ReportFrame } from '../frame/report-frame.tsx';
+import { useTillReport } from '../use-till-report.ts';
+import { formatCount, kpi, moneyColumn, OutletMoney, openProduct, STOCK_TABLES } from './report-parts.tsx';
+
+const atCost = (row: StockValuation): number => row.costValueCents;
+const atRetail = (row: StockValuation): number => row.retailValueCents;
+
+export function StockValuationScreen() {
+  const report = useTillReport({
+    permission: 'reports:view_inventory',
+    logTag: 'stock-valuation',
+    loadFailed: 'Could not load the stock value from this device.',
+    tables: STOCK_TABLES,
+    load: ({ storeId }) => listInventoryValuation(storeId),
+  });
+  const { data: rows = [], money, mode } = report;
+  const costValue = money(sumBy(rows, atCost));
+  const withoutCost = rows.filter((row) => row.costCents === null).length;
+  const slices = rollupStockByCategory(rows).map(({ category, costValueCents }) => ({
+    id: category,
+    label: category,
+    value: costValueCents,
+  }));
+  return (
+    <ReportFrame
+      {...report.frame}
+      title="Stock value"
+      subtitle="This outlet · floor stock at cost and at selling price"
+      columnPrefsId="stock-valuation"
+      kpis={[
+        kpi('At cost', costValue, 'cash-outline'),
+        kpi('At selling price', money(sumBy(rows, atRetail)), 'pricetag-outline'),
+        kpi('Products', formatCount(rows.length), 'cube-outline', {
+          meta: withoutCost > 0 ? `${withoutCost} without a cost price` : undefined,
+        }),
+      ]}
+      chartTitle="Value by category"
+      chart={{
+        kind: 'pie',
+        cells: buildPieCells(slices, money, mode),
+        centerTitle: 'At cost',
+        centerValue: costValue,
+        emptyLabel: 'No stock with a cost price',
+      }}
+      tableTitle="Largest holdings first"
+      rows={rows}
+      columns={[
+        { key: 'name', label: 'Product', width: 220 },
+        { key: 'onHand', label: 'On hand', width: 90, align: 'right' },
+        {
+          ...moneyColumn('cost', 'At cost', 130, atCost),
+          render: (row) => (row.costCents === null ? '—' : <OutletMoney cents={atCost(row)} />),
+        },
+        moneyColumn('retail', 'At selling price', 140, atRetail),
+      ]}
+      keyExtractor={(row) => row.productId}
+      onRowPress={openProduct}
+      renderMobileRow={(row) => (
+        <ListRow
+          title={row.name}
+          subtitle={`${row.onHand} on hand · ${row.category}`}
+          value={row.costCents === null ? '—' : money(atCost(row))}
+          onPress={() => openProduct(row)}
+        />
+      )}
+      emptyTitle="No stock on hand"
+      emptyHint="Products with stock on the floor will show here."
+      exportMenu={report.exportMenu({
+        csv: () => ({ fileName: `stock_value_${nowIso().slice(0, 10)}.csv`, content: buildValuationCsv(rows) }),
+        done: 'Stock value CSV downloaded',
+        failed: 'Could not export the stock value.',
+      })}
+    />
+  );
+}

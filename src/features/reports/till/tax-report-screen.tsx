@@ -1,0 +1,85 @@
+import { TillFiscalOutletBanner } from '#features/sales/fiscal/till-fiscal-outlet-banner.tsx';
+import { errorMessage, sumBy } from '#lib/values.ts';
+import { buildTaxCsv, loadTaxReport, type TaxComponentRow, taxWindowOf } from '#services/reports/tax-report.ts';
+import { chartColorAt } from '#ui/charts/index.ts';
+import { ListRow } from '#ui/index.ts';
+import { ReportFrame } from '../frame/report-frame.tsx';
+import { useTillReport } from '../use-till-report.ts';
+import { kpi, moneyColumn } from './report-parts.tsx';
+
+/** The empty table tells of the failure, under no figure that could be taken for the tax. */
+const FAILED = { error: null, hasData: true, kpis: [] };
+
+export function TaxReportScreen() {
+  const report = useTillReport({
+    permission: 'reports:view_financial',
+    alsoAllowedBy: ['sales:read', 'sales:read_all'],
+    denyQuietly: true,
+    preset: 'thisMonth',
+    logTag: 'tax-report',
+    async load({ storeId, preset }) {
+      const window = taxWindowOf(preset);
+      return { from: window.from.slice(0, 10), rows: await loadTaxReport(storeId, window) };
+    },
+  });
+  const { error, money, mode } = report;
+  const data = error ? undefined : report.data;
+  const rows = data?.rows ?? [];
+  const netDue = money(sumBy(rows, (row) => row.netCents));
+  const figures = {
+    kpis: [
+      kpi('Net due', netDue, 'calculator-outline'),
+      kpi('Collected', money(sumBy(rows, (row) => row.collectedCents)), 'cash-outline'),
+      kpi('Returns', money(sumBy(rows, (row) => row.creditedCents)), 'return-down-back-outline'),
+    ],
+    chartTitle: 'Net due by component',
+    chart: {
+      kind: 'bar',
+      unit: 'cents',
+      points: rows.map((row, index) => ({
+        label: row.name,
+        value: Math.max(0, row.netCents),
+        color: chartColorAt(index, mode),
+      })),
+      emptyLabel: 'No tax recorded in this period',
+    } as const,
+  };
+  return (
+    <ReportFrame<TaxComponentRow>
+      {...report.frame}
+      title="Tax calculator"
+      subtitle="Ghana VAT, NHIL, and GETFund from sales"
+      columnPrefsId="tax-calculator"
+      lead={<TillFiscalOutletBanner />}
+      {...(error ? FAILED : figures)}
+      tableTitle="Tax components"
+      tableHint="Estimate of tax to remit for this period (based on recorded sales and returns)."
+      rows={rows}
+      columns={[
+        { key: 'name', label: 'Tax', width: 160 },
+        moneyColumn('collected', 'Collected', 140, (row) => row.collectedCents),
+        moneyColumn('returns', 'Returns', 140, (row) => row.creditedCents),
+        moneyColumn('net', 'Net due', 140, (row) => row.netCents),
+      ]}
+      keyExtractor={(row) => row.code}
+      renderMobileRow={(row) => (
+        <ListRow title={row.name} subtitle={`${money(row.netCents)} net · ${money(row.collectedCents)} collected`} />
+      )}
+      footerText={rows.length > 0 ? `Total net due ${netDue}` : undefined}
+      emptyTitle={error ? 'Could not load tax' : 'No tax recorded in this period'}
+      emptyHint={
+        error
+          ? errorMessage(error, 'Failed to load tax report')
+          : 'Sales with VAT, NHIL, or GETFund in the selected dates will show here.'
+      }
+      exportMenu={
+        data &&
+        report.exportMenu({
+          csv: () => ({ fileName: `tax_${data.from}.csv`, content: buildTaxCsv(rows) }),
+          done: 'Tax CSV downloaded',
+          failed: 'Could not export tax report.',
+        })
+      }
+    />
+  );
+}

@@ -1,0 +1,38 @@
+import { type DayClose, formatTenderMethod, type TenderTotal } from '#services/reports/day-close.ts';
+import { buildPieCells } from '#ui/charts/index.ts';
+import { ListRow } from '#ui/index.ts';
+import { capNoticeOf } from './day-totals.ts';
+import { countColumn, moneyColumn } from './report-parts.tsx';
+
+type Look = { money(cents: number): string; mode: Parameters<typeof buildPieCells>[2] };
+
+export const tenderChart = ({ tender, netCents }: DayClose, { money, mode }: Look) => ({
+  kind: 'pie' as const,
+  cells: buildPieCells(
+    tender.map(({ method, cents }) => ({ id: method, label: formatTenderMethod(method), value: cents })),
+    money,
+    mode,
+  ),
+  centerTitle: 'Net',
+  centerValue: money(netCents),
+  emptyLabel: 'No tender for this period',
+});
+
+export const tenderTable = (close: DayClose, { money }: Look) => ({
+  notice: capNoticeOf(close),
+  tableTitle: 'Tender',
+  columns: [
+    { key: 'method', label: 'Tender', width: 180, render: (row: TenderTotal) => formatTenderMethod(row.method) },
+    moneyColumn('cents', 'Merchandise', 140, (row) => row.cents, close.tender),
+    countColumn('count', 'Tickets', 100, (row) => row.count, close.tender),
+  ],
+  rows: close.tender,
+  keyExtractor: (row: TenderTotal) => row.method,
+  renderMobileRow: (row: TenderTotal) => (
+    <ListRow title={formatTenderMethod(row.method)} subtitle={`${money(row.cents)} · ${row.count} tickets`} />
+  ),
+  footerText:
+    close.tender.length > 0
+      ? `Each sale counts in full, paid or not.${close.returnCents > 0 ? ` Net is this less ${money(close.returnCents)} of returns.` : ''}`
+      : undefined,
+});

@@ -1,0 +1,139 @@
+import { useState } from 'react';
+import { buildCustomerDetailHref } from '#features/customers/account/detail-href.ts';
+import { router } from '#features/shell/navigation.tsx';
+import { storeInstantMillis } from '#lib/calendar/index.ts';
+import { DAY_MS, nowMs } from '#lib/time.ts';
+import { averageCents, buildTopCustomersCsv, netOfRows, sharePercent } from '#services/reports/breakdown-csv.ts';
+import {
+  effectiveIncludeWalkIn,
+  isWalkInCustomerRow,
+  listTopCustomers,
+  type TopCustomer,
+  visibleTopCustomerRows,
+} from '#services/reports/sales-breakdowns.ts';
+import { isViewerSalesRep } from '#services/reports/sales-rep-viewer.ts';
+import { ListRow, Row, Section, Segmented } from '#ui/index.ts';
+import { ReportFrame } from '../frame/report-frame.tsx';
+import { useTillReport } from '../use-till-report.ts';
+import { countColumn, formatCount, kpi, moneyColumn, rankingBars } from './report-parts.tsx';
+
+const WALK_IN_OPTIONS = [
+  { id: 'named', label: 'Named only' },
+  { id: 'all', label: 'Include walk-in' },
+];
+
+function lastVisitLabel({ lastAt }: TopCustomer): string {
+  const days = Math.max(0, Math.floor((nowMs() - storeInstantMillis(lastAt)) / DAY_MS));
+  return Number.isNaN(days) ? 'Never' : (['Today', 'Yesterday'][days] ?? `${days}d ago`);
+}
+
+function openCustomer(row: TopCustomer): void {
+  if (row.customerId && !isWalkInCustomerRow(row)) router.push(buildCustomerDetailHref(row.customerId));
+}
+
+export function TopCustomersScreen() {
+  const report = useTillReport({
+    permission: 'reports:view_sales',
+    preset: 'thisMonth',
+    logTag: 'top-customers',
+    loadFailed: 'Could not load top customers from this device.',
+    load: async ({ storeId, userId, range }) => ({
+      isSalesRep: await isViewerSalesRep(storeId, userId),
+      customers: await listTopCustomers(storeId, range.start, range.end),
+    }),
+  });
+  const [wantsWalkIn, setWantsWalkIn] = useState(false);
+  const { data, money, mode } = report;
+  const customers = data?.customers ?? [];
+  const offersWalkIn = data?.isSalesRep === false;
+  const withWalkIn = effectiveIncludeWalkIn(wantsWalkIn, !offersWalkIn);
+  const rows = visibleTopCustomerRows(customers, withWalkIn).map((row, index) => ({ ...row, rank: index + 1 }));
+  const hidesSome = rows.length < customers.length;
+  const returning = rows.filter((row) => row.visits >= 2).length;
+  const total = netOfRows(rows);
+
+  const choice = (
+    <Segmented
+      label="Customers"
+      options={WALK_IN_OPTIONS}
+      value={withWalkIn ? 'all' : 'named'}
+      onChange={(id) => setWantsWalkIn(id === 'all')}
+    />
+  );
+  const walkInControls = offersWalkIn && {
+    lead: <Row>{choice}</Row>,
+    filtersSlot: <Section title="Customers">{choice}</Section>,
+    filtersHint:
+      'Walk-in tickets share one default customer and usually sit on top of named spend. Named only is the default.',
+    extraFilterBadgeCount: withWalkIn ? 1 : 0,
+    onClearFilters: () => setWantsWalkIn(false),
+    actions: [
+      {
+        key: 'walkin',
+        label: withWalkIn ? 'Hide walk-in' : 'Include walk-in',
+        icon: withWalkIn ? ('eye-off-outline' as const) : ('eye-outline' as const),
+        active: withWalkIn,
+        onPress: () => setWantsWalkIn(!withWalkIn),
+      },
+    ],
+  };
+
+  return (
+    <ReportFrame<TopCustomer & { rank: number }>
+      {...report.frame}
+      {...walkInControls}
+      title="Sales by Customers"
+      subtitle="This outlet · ranked by net spend"
+      columnPrefsId="top-customers"
+      kpis={[
+        kpi('Customers', formatCount(rows.length), 'people-outline'),
+        kpi('Repeat rate', `${sharePercent(returning, rows.length) ?? 0}%`, 'repeat-outline', {
+          meta: `${returning} of ${rows.length} returned`,
+        }),
+        kpi('Top customer', money(rows[0]?.netCents ?? 0), 'trophy-outline', { meta: rows[0]?.name }),
+        kpi('Avg per customer', money(averageCents(total, rows.length)), 'cash-outline'),
+      ]}
+      chartTitle="Sales by customer"
+      chart={{
+        kind: 'bar',
+        unit: 'cents',
+        points: rankingBars(rows, (row) => row.netCents, mode),
+        emptyLabel: hidesSome ? 'No named customer sales for this period' : 'No customer sales for this period',
+      }}
+      tableTitle="Customers"
+      tableHint={
+        withWalkIn ? 'Walk-in sales without a named customer are grouped as one row.' : 'Walk-in tickets are hidden.'
+      }
+      rows={rows}
+      columns={[
+        { key: 'rank', label: '#', width: 50 },
+        { key: 'name', label: 'Customer', width: 220 },
+        countColumn('visits', 'Visits', 90, (row) => row.visits),
+        moneyColumn('net', 'Net spend', 140, (row) => row.netCents),
+        moneyColumn('basket', 'Avg basket', 120, (row) => averageCents(row.netCents, row.visits)),
+        { key: 'lastVisit', label: 'Last visit', width: 120, render: lastVisitLabel },
+      ]}
+      keyExtractor={(row) => row.customerId ?? 'walk-in'}
+      onRowPress={openCustomer}
+      renderMobileRow={(row) => (
+        <ListRow
+          title={`${row.rank}. ${row.name}`}
+          subtitle={`${money(row.netCents)} · ${row.visits} visits · ${lastVisitLabel(row)}`}
+          onPress={isWalkInCustomerRow(row) ? undefined : () => openCustomer(row)}
+        />
+      )}
+      footerText={rows.length > 0 ? `Total net ${money(total)}` : undefined}
+      emptyTitle={hidesSome ? 'No named customer sales in this range' : 'No customer sales in this range'}
+      emptyHint={
+        hidesSome && offersWalkIn
+          ? 'Walk-in tickets are hidden. Switch to Include walk-in to see them.'
+          : 'Sales with a named customer will rank here.'
+      }
+      exportMenu={report.exportMenu({
+        csv: () => ({ fileName: `top_customers_${report.range.start}.csv`, content: buildTopCustomersCsv(rows) }),
+        done: 'Sales by Customers CSV downloaded',
+        failed: 'Could not export top customers.',
+      })}
+    />
+  );
+}

@@ -1,0 +1,69 @@
+// The CSV files of the reports that rank categories, hours, customers and stock. Money is in cents.
+import { buildCsv, spreadsheetText } from '#lib/csv.ts';
+import { wholeCents } from '#lib/money.ts';
+import { sumBy } from '#lib/values.ts';
+import type { CategorySales, HourBucket, TopCustomer } from './sales-breakdowns.ts';
+import type { SlowStock, StockValuation } from './stock-reports.ts';
+
+export const netOfRows = (rows: readonly { netCents: number }[]): number => sumBy(rows, (row) => row.netCents);
+
+/** A whole percent; null when there is nothing to share. */
+export const sharePercent = (part: number, whole: number): number | null =>
+  whole > 0 ? Math.round((part / whole) * 100) : null;
+
+export const averageCents = (cents: number, count: number): number => (count > 0 ? wholeCents(cents / count) : 0);
+
+export function buildCategoryCsv(rows: readonly CategorySales[]): string {
+  const total = netOfRows(rows);
+  return buildCsv(
+    ['category', 'qty_sold', 'net_cents', 'tickets', 'share_pct'],
+    rows.map(({ category, qty, netCents, tickets }) => [
+      spreadsheetText(category),
+      Math.round(qty),
+      netCents,
+      tickets,
+      sharePercent(netCents, total) ?? 0,
+    ]),
+  );
+}
+
+export function buildHourCsv(rows: readonly HourBucket[]): string {
+  const total = netOfRows(rows);
+  return buildCsv(
+    ['hour', 'net_cents', 'tickets', 'share_pct'],
+    rows.map(({ label, netCents, tickets }) => [label, netCents, tickets, sharePercent(netCents, total) ?? 0]),
+  );
+}
+
+export const buildTopCustomersCsv = (rows: readonly TopCustomer[]): string =>
+  buildCsv(
+    ['rank', 'customer', 'visits', 'net_cents', 'avg_basket_cents', 'last_visit'],
+    rows.map(({ name, visits, netCents, lastAt }, index) => [
+      index + 1,
+      spreadsheetText(name),
+      visits,
+      netCents,
+      averageCents(netCents, visits),
+      lastAt,
+    ]),
+  );
+
+const productCells = (row: SlowStock | StockValuation) => [spreadsheetText(row.name), spreadsheetText(row.category)];
+
+export const buildSlowStockCsv = (rows: readonly SlowStock[]): string =>
+  buildCsv(
+    ['product', 'category', 'on_hand', 'days_since_sale', 'cost_cents', 'dead_value_cents'],
+    rows.map((row) => [
+      ...productCells(row),
+      Math.round(row.onHand),
+      row.daysSinceSale ?? 'never',
+      row.costCents,
+      row.deadValueCents,
+    ]),
+  );
+
+export const buildValuationCsv = (rows: readonly StockValuation[]): string =>
+  buildCsv(
+    ['product', 'category', 'on_hand', 'cost_cents', 'cost_value_cents', 'retail_value_cents'],
+    rows.map((row) => [...productCells(row), row.onHand, row.costCents, row.costValueCents, row.retailValueCents]),
+  );

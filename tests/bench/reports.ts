@@ -1,0 +1,77 @@
+// The owner's reports, and what they cost the cashier.
+import type { Page } from 'playwright-core';
+import { DEMO_OUTLETS, demoMemberId } from '#tests/cloud.ts';
+import { goTo, unlock } from '#tests/steps.ts';
+import { type Figure, ofTries } from './report.ts';
+import type { Rig } from './rig.ts';
+import { untilQuiet } from './stopwatch.ts';
+
+const REPORTS = [
+  { name: 'Day close', path: '/day-close' },
+  { name: 'Payment mix', path: '/payment-mix' },
+  { name: 'By cashier', path: '/sales-by-cashier' },
+  { name: 'By hour', path: '/sales-by-hour' },
+  { name: 'By category', path: '/sales-by-category' },
+  { name: 'By customer', path: '/top-customers' },
+  { name: 'Tax', path: '/tax-report' },
+];
+
+/** The last month is a whole one on whatever day this runs. */
+const PERIODS = [
+  { label: 'Last Month', what: 'a month', target: 1000 },
+  { label: 'Today', what: 'today', target: 300 },
+];
+const TRIES = 3;
+
+/** From the press to the frame in which the report is no longer busy. */
+async function timePeriod(page: Page, label: string): Promise<number> {
+  await untilQuiet(page);
+  const body = await page.locator('[aria-busy=false]:visible').first().elementHandle();
+  return page.getByRole('radio', { name: label }).evaluate(async (radio: HTMLElement, body) => {
+    const pressed = performance.now();
+    await new Promise((resolve) => {
+      if (!body) throw new Error('No report is shown');
+      new MutationObserver(() => body.ariaBusy === 'false' && resolve(null)).observe(body, {
+        attributeFilter: ['aria-busy'],
+      });
+      radio.click();
+    });
+    await new Promise((resolve) => requestAnimationFrame(() => setTimeout(resolve)));
+    return performance.now() - pressed;
+  }, body);
+}
+
+export async function reports({ page, cloud }: Rig): Promise<Figure[]> {
+  // A cashier may not open them.
+  const membership = { id: demoMemberId('akosua', 'adum'), role: 'manager' };
+  await cloud.change('store_members', 'update', membership, DEMO_OUTLETS.adum.id);
+  await page.goto('/store');
+  await unlock(page);
+  await page
+    .getByRole('button', { name: /^Reports/ })
+    .first()
+    .waitFor();
+  await untilQuiet(page);
+
+  const began = await page.evaluate(() => performance.now());
+  const figures: Figure[] = [];
+  for (const { name, path } of REPORTS) {
+    await goTo(page, path);
+    await page.getByRole('radio', { name: 'This Week' }).click();
+    const tries = PERIODS.map((period) => ({ ...period, times: [] as number[] }));
+    for (let round = 0; round < TRIES; round++) {
+      for (const { label, times } of tries) times.push(await timePeriod(page, label));
+    }
+    figures.push(...tries.map(({ what, times, target }) => ofTries(`${name}, ${what}`, times, target)));
+  }
+  const longest = await page.evaluate(
+    (began) =>
+      probe.statements.reduce(
+        (most, { sentAt, answeredAt = sentAt }) => (sentAt < began ? most : Math.max(most, answeredAt - sentAt)),
+        0,
+      ),
+    began,
+  );
+  const note = 'the longest statement, which a sale would wait behind';
+  return [...figures, { what: 'A report holds the database', value: longest, unit: 'ms', target: 100, note }];
+}
