@@ -50,7 +50,7 @@ export function AddMemberSheet({
 }: Closing & { store: { id: string; country_code?: string | null } }) {
   const { isOnline } = useNetworkStatus();
   // Holds for one number only: after a correction it must not invite the person found before.
-  const [lookup, setLookup] = useState<{ phone: string; user: FoundUser | null }>();
+  const [lookup, setLookup] = useState<{ phone: string; user: FoundUser | null; hasAccount?: boolean }>();
   const form = useForm({
     initial: { phone: emptyPhoneFor(store.country_code), firstName: '', lastName: '', passcode: '', confirmation: '' },
     async onSubmit(values): Promise<void> {
@@ -96,10 +96,19 @@ export function AddMemberSheet({
             subtitle="Already has an account"
           />
         )}
+        {result?.user && (
+          <Button
+            variant="ghost"
+            title="Add without an invitation"
+            onPress={() => setLookup({ ...result, user: null, hasAccount: true })}
+          />
+        )}
         {result && !result.user && (
           <>
             <Text variant="sm" tone="muted">
-              Nobody has this number yet. Create their account.
+              {result.hasAccount
+                ? 'Their account keeps its own name and passcode.'
+                : 'Nobody has this number yet. Create their account.'}
             </Text>
             <Grid min={160} gap="md">
               <TextField label="First name" autoFocus {...form.field('firstName')} />

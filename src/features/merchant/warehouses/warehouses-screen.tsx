@@ -4,7 +4,7 @@ import { formatDateOnly } from '#lib/dates.ts';
 import { useNetworkStatus } from '#platform/use-network-status.ts';
 import { warehousesQuery } from '#services/merchant/queries.ts';
 import type { Warehouse } from '#services/warehouse/warehouses.ts';
-import { Card, KeyValueList, Section, SlimMetricsRibbon } from '#ui/index.ts';
+import { Card, KeyValueList, Section, SlimMetricsRibbon, useResponsive } from '#ui/index.ts';
 import {
   MerchantGradientButton,
   MerchantStatusPill,
@@ -22,6 +22,7 @@ export const MerchantWarehousesScreen = () => <WithMerchant>{(id) => <WarehouseL
 
 function WarehouseList({ merchantId }: { merchantId: string }) {
   const { data, error, ...read } = useCloudQuery(warehousesQuery, { merchantId });
+  const { isMobile } = useResponsive();
   const { isOnline } = useNetworkStatus();
   return (
     <RecordBrowser
@@ -33,7 +34,7 @@ function WarehouseList({ merchantId }: { merchantId: string }) {
         actions: (
           <MerchantGradientButton
             compact
-            label="Add warehouse"
+            label={isMobile ? 'Add' : 'Add warehouse'}
             icon="add"
             iconPosition="start"
             onPress={() => router.push('/merchant/warehouses/create')}
