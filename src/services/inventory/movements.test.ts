@@ -57,6 +57,15 @@ test.each<[StockAuthority, Partial<StockMovementInput>, number[], string | null]
   ]);
 });
 
+test("a legacy outlet's first movement starts from the figure that it showed", async () => {
+  await db.run('DELETE FROM inventory');
+  expect(await recordInventoryAdjustment({ ...rice, delta: -1 })).toMatchObject({
+    quantityBefore: 7,
+    quantityAfter: 6,
+  });
+  expect((await stock()).shown).toBe(6);
+});
+
 test('two movements at once both count', async () => {
   await Promise.all([-1, -2].map((delta) => recordInventoryAdjustment({ ...rice, delta })));
   expect((await stock()).shown).toBe(4);

@@ -87,3 +87,13 @@ export const unitConversionHint = ({ isBase, conversionFactor }: StockCountUnit,
 
 export const formatOpeningStockTotal = (total: number, baseName: string): string =>
   `Total ${total.toLocaleString('en-US')} ${pluralizeUnitName(baseName.toLowerCase(), total)} on the shelf`;
+
+/** An entry that cannot be booked as it stands. It is shown under its own title, and is no fault to log. */
+export class StockRefusal extends Error {
+  readonly title: string;
+
+  constructor(title: string, message: string) {
+    super(message);
+    this.title = title;
+  }
+}

@@ -52,13 +52,13 @@ const NO_CUSTOMER = 'Walk-in / unassigned';
 /** Binds the outlet, the first time, and the time after the last. */
 const within = (time: string) => `t.store_id = ? AND ${time} >= ? AND ${time} < ? AND t.deleted_at IS NULL`;
 
-const SALE_COUNTS = `${within('t.placed_at')} AND t.total_cents >= 0
+export const SALE_COUNTS = `${within('t.placed_at')} AND t.total_cents >= 0
   AND COALESCE(t.lifecycle_status, '') NOT IN ('${NOT_COUNTED_STATUSES.join("', '")}')`;
 
 const LEGACY_COUNTS = `${within('t.created_at')} AND NOT EXISTS (SELECT 1 FROM sales WHERE id = t.id)
   AND NOT (${IS_RETURN})`;
 
-const LEGACY_TICKET_COUNTS = `${LEGACY_COUNTS} AND t.payment_status IS NOT 'cancelled' AND t.total_cents >= 0`;
+export const LEGACY_TICKET_COUNTS = `${LEGACY_COUNTS} AND t.payment_status IS NOT 'cancelled' AND t.total_cents >= 0`;
 
 /** The rows of these business dates, query after query. A query that fails is logged and gives none. */
 async function readRange<T extends { placedAt: string }>(

@@ -1,5 +1,6 @@
 import { useRef, useState } from 'react';
 import { usePermission } from '#features/auth/use-permission.ts';
+import { Chips } from '#features/shared/chips.tsx';
 import { router, useSafeBackHandler } from '#features/shell/navigation.tsx';
 import { useShortcut, useShortcutLabel } from '#features/till/shortcuts/use-shortcut.ts';
 import { formatDayAndTime } from '#lib/dates.ts';
@@ -7,11 +8,8 @@ import { useAuthStore } from '#stores/auth-store.ts';
 import { useSyncAttentionStore } from '#stores/sync-attention-store.ts';
 import {
   EmptyState,
-  FilterChip,
-  HorizontalCarouselScrollView,
   LoadState,
   NoResults,
-  type Option,
   Page,
   PageHeaderActions,
   Row,
@@ -35,21 +33,6 @@ import {
 } from './list-model.ts';
 import { StoreProductsTable } from './store-products-table.tsx';
 import { useStoreProducts } from './use-store-products.ts';
-
-interface ChipsProps<Id extends string> {
-  label: string;
-  options: readonly Option<Id>[];
-  value: Id;
-  onChange(id: NoInfer<Id>): void;
-}
-
-const Chips = <Id extends string>({ label, options, value, onChange }: ChipsProps<Id>) => (
-  <HorizontalCarouselScrollView role="group" aria-label={label}>
-    {options.map(({ id, ...chip }) => (
-      <FilterChip key={id} {...chip} selected={id === value} onPress={() => onChange(id)} />
-    ))}
-  </HorizontalCarouselScrollView>
-);
 
 const addProduct = () => router.push(STORE_TILL_CREATE_PRODUCT_HREF);
 

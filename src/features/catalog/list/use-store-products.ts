@@ -1,13 +1,12 @@
-import { useEffect, useMemo, useState } from 'react';
+import { useEffect, useState } from 'react';
+import { useLocalPages } from '#features/shared/use-local-pages.ts';
 import { useLocalQuery } from '#features/shared/use-local-query.ts';
 import { MINUTE_MS } from '#lib/time.ts';
 import {
   type ActivityFilter,
   queryStoreProductsPage,
   queryStoreProductsStats,
-  STORE_PRODUCTS_PAGE_SIZE,
   type StockFilter,
-  type StoreProductsPage,
 } from '#services/catalog/list/store-products.ts';
 import { triggerForegroundSync, triggerThrottledSync } from '#services/outbox/triggers.ts';
 import { useAuthStore } from '#stores/auth-store.ts';
@@ -25,31 +24,6 @@ const TABLES = [
   'stores',
 ] as const;
 
-/** The pages of the list that have been scrolled through. */
-function usePages(storeId: string, search: string, stockFilter: StockFilter, activityFilter: ActivityFilter) {
-  // Reading again after a change takes as many rows as are shown, so that the list stays where it was scrolled to.
-  const request = useMemo(
-    () => ({ storeId, search, stockFilter, activityFilter, limit: STORE_PRODUCTS_PAGE_SIZE }),
-    [storeId, search, stockFilter, activityFilter],
-  );
-  const first = useLocalQuery(TABLES, () => queryStoreProductsPage(request), [request]);
-  const [grown, setGrown] = useState<{ from: StoreProductsPage; page: StoreProductsPage }>();
-  const page = grown && grown.from === first.data ? grown.page : first.data;
-
-  const more = useAction(async () => {
-    if (!first.data || first.loading || !page?.nextCursor) return;
-    try {
-      const next = await queryStoreProductsPage({ ...request, cursor: page.nextCursor, limit: undefined });
-      const items = [...page.items, ...next.items];
-      request.limit = items.length;
-      setGrown({ from: first.data, page: { ...next, items, totalMatching: page.totalMatching } });
-    } catch (error) {
-      console.error('[StoreProducts] load more failed', error);
-    }
-  });
-  return { ...first, data: page, loadMore: more.run, loadingMore: more.busy };
-}
-
 export function useStoreProducts() {
   const storeId = useAuthStore((state) => state.selectedStore?.id ?? '');
   const [search, setSearch] = useState('');
@@ -61,7 +35,11 @@ export function useStoreProducts() {
     return () => clearTimeout(timer);
   }, [search]);
 
-  const list = usePages(storeId, searched, stockFilter, activityFilter);
+  const list = useLocalPages(
+    TABLES,
+    (page) => queryStoreProductsPage({ storeId, search: searched, stockFilter, activityFilter, ...page }),
+    [storeId, searched, stockFilter, activityFilter],
+  );
   // The figures read every product's stock, so the rows go first.
   const countedAt = list.data && storeId;
   const stats = useLocalQuery(TABLES, async () => (countedAt ? queryStoreProductsStats(countedAt) : null), [countedAt]);

@@ -1,6 +1,7 @@
 import { type ReactNode, useEffect, useMemo, useState } from 'react';
 import { usePermission } from '#features/auth/use-permission.ts';
 import { useCollectionsDrawerBadge } from '#features/customers/collections/use-collections-badge.ts';
+import { useStockAlertsBadge } from '#features/inventory/alerts/use-inventory-alerts.ts';
 import { useFulfilmentModeRouteGuard } from '#features/orders/use-fulfilment-mode.ts';
 import { useNewOrdersBadge } from '#features/orders/use-new-order-count.ts';
 import { keyValueStorage } from '#platform/storage.ts';
@@ -41,6 +42,7 @@ function useWorkspaceOfJob(userId?: string, storeId?: string): void {
 /** A component of its own, so that a new count redraws only the menu. */
 function MenuCounts() {
   useNewOrdersBadge();
+  useStockAlertsBadge();
   useCollectionsDrawerBadge();
   return null;
 }

@@ -11,8 +11,8 @@ const PLANNED: Record<string, string> = {
     delivery-schedule-report escrow-activity-report escrow-attention-report escrow-history-report escrow-payout-report
     field-agent-no-sale-report field-agent-run-report field-agent-scoreboard-report field-merchandising-gallery
     field-merchandising-report field-own-reports field-stock field-stock-count-report field-target-report
-    field-visit-collections help home inventory inventory-adjust inventory-isolation inventory-low-stock
-    inventory-reports inventory-returns messages notifications order-history-report
+    field-visit-collections help home
+    messages notifications order-history-report
     promotions reports sales settings stop-hub store
     warehouse warehouse/inventory warehouse/suppliers bayloft`,
   '(tabs)/bayloft/': 'places opening receive transfer returns count movements ledger low-stock suppliers',

@@ -14,6 +14,8 @@ const ROUTE_RIGHTS: [paths: string[], right: Right][] = [
   [['/payment-issues'], needs('payments', 'refund', 'resolve payment issues')],
   [['/customers', '/customer-lookup', '/customer'], needs('customers', 'read', 'see customers')],
   [['/inventory', '/warehouse/suppliers'], needs('inventory', 'read', 'see stock')],
+  [['/inventory-low-stock', '/inventory-reports', '/inventory-returns'], needs('inventory', 'read', 'see stock')],
+  [['/inventory-isolation'], needs('inventory', 'adjust', 'view Isolation Depot')],
   [['/bayloft'], needs('inventory', 'adjust', 'adjust stock')],
   [['/warehouse', '/merchant/warehouses'], needs('warehouse', 'read', 'see warehouses')],
   [['/merchant/reports/fiscal_inbox'], needs('reports', 'view_financial', 'see the fiscal inbox')],

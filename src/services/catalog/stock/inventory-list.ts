@@ -1,6 +1,7 @@
 // The outlet's products with their stock: on the floor, or wherever a quantity plan says.
 import { withLocalDb } from '#db/connection.ts';
 import type { Row } from '#db/schema/index.ts';
+import type { LocalDb } from '#db/types.ts';
 import { FLOOR_QTY_PLAN, FLOOR_STOCK_EXPR, type InventoryQtyPlan, planJoinsAt } from '#services/inventory/qty-plan.ts';
 import { DEFAULT_LOW_STOCK_THRESHOLD, type StockStatus } from '#services/inventory/stock-status.ts';
 import { SQL_OPEN } from '#services/outbox/rules.ts';
@@ -101,14 +102,20 @@ export function buildInventoryListFilterClause(
 }
 
 /** By name. A limit of -1 gives all. */
-export function selectInventoryProducts(plan: InventoryQtyPlan, storeId: string, where: Clause, limit = -1) {
+export function selectInventoryProducts(
+  plan: InventoryQtyPlan,
+  storeId: string,
+  where: Clause,
+  limit = -1,
+  db?: LocalDb,
+) {
   const joins = planJoinsAt(plan, storeId);
   const sql = `
     SELECT ${OWN_COLUMNS.map((column) => `p.${column}`).join(', ')}, pc.name AS shelf_label_name,
            (${plan.qtySql}) AS stock_quantity,
            p.id IN (SELECT entity_id FROM sync_queue WHERE entity_type = 'products' AND ${SQL_OPEN}) AS has_pending_sync
     FROM products p ${SHELF_JOIN} ${joins.sql} WHERE ${where.clause} ORDER BY p.name, p.id LIMIT ?`;
-  return withLocalDb((db) => db.all<InventoryProduct>(sql, [...joins.bindParams, ...where.bindParams, limit]));
+  return withLocalDb((db) => db.all<InventoryProduct>(sql, [...joins.bindParams, ...where.bindParams, limit]), db);
 }
 
 async function countMatching(plan: InventoryQtyPlan, params: InventoryListParams): Promise<number> {
@@ -156,7 +163,11 @@ export async function measureStock(plan: InventoryQtyPlan, storeId: string, wher
 export const getInventoryStats = (storeId: string, plan = FLOOR_QTY_PLAN): Promise<InventoryStats> =>
   measureStock(plan, storeId, buildInventoryListFilterClause({ storeId }));
 
-export async function getInventoryProductById(storeId: string, productId: string): Promise<InventoryProduct | null> {
+export async function getInventoryProductById(
+  storeId: string,
+  productId: string,
+  db?: LocalDb,
+): Promise<InventoryProduct | null> {
   const where = { clause: INVENTORY_ADJUSTMENT_WHERE_SQL, bindParams: [productId, storeId, storeId, storeId, storeId] };
-  return (await selectInventoryProducts(FLOOR_QTY_PLAN, storeId, where))[0] ?? null;
+  return (await selectInventoryProducts(FLOOR_QTY_PLAN, storeId, where, 1, db))[0] ?? null;
 }

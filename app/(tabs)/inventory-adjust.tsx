@@ -1,0 +1,1 @@
+export { InventoryAdjustScreen as default } from '#features/inventory/adjust/inventory-adjust-screen.tsx';

@@ -1,0 +1,1 @@
+export { InventoryIsolationScreen as default } from '#features/inventory/isolation/isolation-screen.tsx';

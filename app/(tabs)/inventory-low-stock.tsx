@@ -1,0 +1,1 @@
+export { InventoryLowStockScreen as default } from '#features/inventory/alerts/low-stock-screen.tsx';

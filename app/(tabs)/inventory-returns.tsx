@@ -1,0 +1,1 @@
+export { InventoryReturnsScreen as default } from '#features/inventory/returns/returns-screen.tsx';

@@ -1,0 +1,1 @@
+export { InventoryTabScreen as default } from '#features/inventory/grid/inventory-tab-screen.tsx';

@@ -1,0 +1,172 @@
+import { useState } from 'react';
+import { errorMessage } from '#lib/values.ts';
+import { acknowledge } from '#platform/alerts.ts';
+import { useNetworkStatus } from '#platform/use-network-status.ts';
+import {
+  type AdjustMode,
+  type FloorAdjustment,
+  movesToIsolation,
+  saveFloorAdjustment,
+  stockChangeOf,
+} from '#services/catalog/stock/floor-adjustment.ts';
+import type { InventoryProduct } from '#services/catalog/stock/inventory-list.ts';
+import { formatStockBaseSecondary } from '#services/inventory/packaging.ts';
+import { StockRefusal } from '#services/inventory/stock-entry.ts';
+import {
+  Banner,
+  Button,
+  Card,
+  Choices,
+  FormScreenLayout,
+  KeyValueList,
+  type Option,
+  Section,
+  Segmented,
+  Stack,
+  showInfo,
+  Text,
+  TextField,
+  useForm,
+} from '#ui/index.ts';
+import { usePackagingStacks } from '../use-packaging-stacks.ts';
+import { InitialStockByUnits } from './stock-by-units.tsx';
+
+const MODES: Option<AdjustMode>[] = [
+  { id: 'add', label: 'Add' },
+  { id: 'remove', label: 'Remove' },
+  { id: 'set', label: 'Set count' },
+];
+
+const DAMAGE = { id: 'damage', label: 'Damaged' };
+const EXPIRY = { id: 'expiry', label: 'Expired' };
+const THEFT = { id: 'theft', label: 'Theft or loss' };
+const CORRECTION = { id: 'correction', label: 'Correction' };
+
+const REASONS: Record<AdjustMode, Option[]> = {
+  add: [{ id: 'restock', label: 'Restock' }, { id: 'found', label: 'Found stock' }, CORRECTION],
+  remove: [DAMAGE, EXPIRY, THEFT, CORRECTION],
+  set: [{ id: 'recount', label: 'Stock count' }, DAMAGE, EXPIRY, THEFT, CORRECTION],
+};
+
+const HEADINGS = { add: 'Quantity to add', remove: 'Quantity to remove', set: 'Counted on the shelf' };
+
+type Entry = Pick<FloorAdjustment, 'mode' | 'total' | 'reason' | 'notes'>;
+
+function successText(entry: Entry, isOpening: boolean): string {
+  if (isOpening) return 'Opening stock saved';
+  if (movesToIsolation(entry)) return 'Stock removed from floor and moved to Isolation Depot';
+  return `Stock ${{ add: 'added', remove: 'removed', set: 'updated' }[entry.mode]} successfully`;
+}
+
+interface StockAdjustmentFormProps {
+  product: InventoryProduct;
+  intent: FloorAdjustment['intent'];
+  guidanceText?: string;
+  onClose(): void;
+  onSuccess?(): void;
+}
+
+export function StockAdjustmentForm({ product, intent, guidanceText, onClose, onSuccess }: StockAdjustmentFormProps) {
+  const isOpening = intent === 'opening';
+  const { isOnline } = useNetworkStatus();
+  const stacks = usePackagingStacks([product.id]);
+  const [saves, setSaves] = useState(0);
+  const form = useForm<Entry>({
+    initial: { mode: isOpening ? 'set' : 'add', total: null, reason: isOpening ? 'opening' : null, notes: '' },
+    async onSubmit(entry) {
+      try {
+        await saveFloorAdjustment({ ...entry, product, intent, units: stacks.getUnits(product.id) });
+      } catch (error) {
+        if (error instanceof StockRefusal) return showInfo(error.title, error.message);
+        console.error('[StockAdjustmentForm] Error adjusting stock:', error);
+        return showInfo('Error', errorMessage(error, 'Failed to adjust stock. Please try again.'));
+      }
+      // The screen stays mounted, and must not offer the same entry again at the next visit.
+      form.reset();
+      setSaves(saves + 1);
+      await acknowledge('Success', successText(entry, isOpening));
+      onSuccess?.();
+      onClose();
+    },
+  });
+
+  const { mode, total, reason } = form.values;
+  const current = product.stock_quantity;
+  const after = total === null ? null : current + stockChangeOf(mode, total, current);
+  function stockText(quantity: number): string {
+    if (quantity < 0) return stacks.movementLabel(product.id, quantity, product.base_uom_id);
+    const stock = stacks.breakdown(product.id, quantity, product.base_uom_id);
+    const inAll = formatStockBaseSecondary(stock);
+    return inAll ? `${stock.long} (${inAll})` : stock.long;
+  }
+
+  return (
+    <FormScreenLayout
+      title={isOpening ? 'Opening stock' : 'Adjust Stock'}
+      subtitle={guidanceText}
+      onBack={onClose}
+      onSubmit={form.submit}
+      footer={
+        <Button
+          type="submit"
+          size="next"
+          title={isOpening ? 'Save opening stock' : 'Save adjustment'}
+          loading={form.busy}
+        />
+      }
+    >
+      <Stack gap="lg">
+        {isOpening && !isOnline && <Banner icon="cloud-offline-outline">Connect to record opening stock.</Banner>}
+        <Card>
+          <Text as="h2" variant="lg" weight="semiBold">
+            {product.name}
+          </Text>
+          <KeyValueList
+            items={[
+              { label: 'On the floor', value: stockText(current), tone: current < 0 ? 'danger' : undefined },
+              {
+                label: 'After saving',
+                value: after === null ? '—' : stockText(after),
+                tone: (after ?? 0) < 0 ? 'danger' : undefined,
+                strong: true,
+              },
+            ]}
+          />
+        </Card>
+        {!isOpening && (
+          <Segmented
+            label="Adjustment"
+            options={MODES}
+            value={mode}
+            onChange={(next) =>
+              form.set({ mode: next, reason: REASONS[next].some(({ id }) => id === reason) ? reason : null })
+            }
+          />
+        )}
+        <Section title={HEADINGS[mode]}>
+          <InitialStockByUnits
+            key={saves}
+            productId={product.id}
+            showTotal={mode === 'set'}
+            onBaseQuantityChange={(total) => form.set({ total })}
+          />
+        </Section>
+        {!isOpening && (
+          <Section title="Reason">
+            <Choices
+              label="Reason"
+              layout="strip"
+              options={REASONS[mode]}
+              value={reason}
+              onChange={(reason) => form.set({ reason })}
+            />
+          </Section>
+        )}
+        {movesToIsolation(form.values) && (
+          <Banner>These goods go to the Isolation Depot, to be written off or released.</Banner>
+        )}
+        <TextField label="Notes" placeholder="Optional note..." {...form.field('notes')} />
+      </Stack>
+    </FormScreenLayout>
+  );
+}

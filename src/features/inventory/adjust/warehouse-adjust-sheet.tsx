@@ -1,0 +1,165 @@
+import { Chips } from '#features/shared/chips.tsx';
+import { useLocalQuery } from '#features/shared/use-local-query.ts';
+import { useNetworkStatus } from '#platform/use-network-status.ts';
+import { getInventoryProductById } from '#services/catalog/stock/inventory-list.ts';
+import { getWarehouseStockByLocation } from '#services/inventory/location-stock.ts';
+import { pickPackagingUnitForStockAdjust } from '#services/inventory/packaging.ts';
+import { StockRefusal } from '#services/inventory/stock-entry.ts';
+import { adjustStock } from '#services/warehouse/server-adjustments.ts';
+import { warehouseChangeOf } from '#services/warehouse/warehouse-change.ts';
+import { useAuthStore } from '#stores/auth-store.ts';
+import { Banner, Button, Segmented, Sheet, Stack, showInfo, Text, TextField, useForm } from '#ui/index.ts';
+import type { WarehouseAdjustIntent } from '../inventory-links.ts';
+import { usePackagingStacks } from '../use-packaging-stacks.ts';
+import { useRequestKey } from '../use-request-key.ts';
+import { InitialStockByUnits } from './stock-by-units.tsx';
+
+const MODES = [
+  { id: 'delta', label: 'Add / remove' },
+  { id: 'set', label: 'Physical count' },
+] as const;
+
+const REASONS = ['recount', 'damage', 'correction'].map((id) => ({ id, label: id.toUpperCase() }));
+
+const BLANK = {
+  mode: 'delta' as 'delta' | 'set',
+  amount: '',
+  uomId: null as string | null,
+  counted: null as number | null,
+  reason: 'correction',
+  note: '',
+};
+
+interface SheetProps {
+  intent: WarehouseAdjustIntent | null;
+  onClose(): void;
+  onApplied(): void;
+}
+
+/** Stock at a warehouse or in a van changes on the cloud only. It tests no right: whoever opens it has. */
+export function InventoryWarehouseAdjustSheet({ intent, ...props }: SheetProps) {
+  const storeId = useAuthStore((auth) => auth.selectedStore?.id);
+  if (!intent || !storeId) return null;
+  return (
+    <OpenSheet key={`${storeId}:${intent.locationId}:${intent.productId}`} {...props} {...intent} storeId={storeId} />
+  );
+}
+
+function OpenSheet(props: Omit<SheetProps, 'intent'> & WarehouseAdjustIntent & { storeId: string }) {
+  const { storeId, productId, locationId, onClose, onApplied } = props;
+  const { isOnline } = useNetworkStatus();
+  const keyOf = useRequestKey();
+  const readStock = async () => (await getWarehouseStockByLocation(locationId)).get(productId) ?? 0;
+  const { data: product } = useLocalQuery(['products'], () => getInventoryProductById(storeId, productId), []);
+  const { data: quantity } = useLocalQuery(['inventory_balances'], readStock, []);
+  const stacks = usePackagingStacks([productId]);
+  const units = stacks.getUnits(productId);
+  const unitOf = (uomId: string | null) =>
+    units.find((unit) => unit.uomId === uomId) ??
+    pickPackagingUnitForStockAdjust(units, product?.base_uom_id, 'restock');
+
+  const form = useForm({
+    initial: BLANK,
+    async onSubmit({ mode, amount, uomId, counted, reason, note }) {
+      if (!locationId) return showInfo('Warehouse unavailable', 'Select or create a warehouse before adjusting stock.');
+      try {
+        const factor = unitOf(uomId)?.conversionFactor ?? 1;
+        const change = warehouseChangeOf({ mode, amount, factor, counted, current: await readStock() });
+        await adjustStock(
+          {
+            product_id: productId,
+            adjustment_type: reason,
+            quantity_change: change,
+            reason: note,
+            store_id: storeId,
+            location_id: locationId,
+            location_type: 'warehouse',
+          },
+          { idempotencyKey: keyOf(change) },
+        );
+      } catch (error) {
+        if (error instanceof StockRefusal) return showInfo(error.title, error.message);
+        console.error('[InventoryWarehouseAdjustSheet] Adjustment failed', error);
+        return showInfo('Error', 'Failed to adjust stock');
+      }
+      showInfo('Success', 'Stock adjusted successfully');
+      onApplied();
+      onClose();
+    },
+  });
+  const { mode, uomId, reason } = form.values;
+
+  return (
+    <Sheet
+      visible
+      title="Adjust Stock"
+      closeLabel="Close"
+      width={400}
+      busy={form.busy}
+      onClose={onClose}
+      onSubmit={form.submit}
+      footer={
+        <Button
+          type="submit"
+          fullWidth
+          title="Confirm Adjustment"
+          loading={form.busy}
+          disabled={!isOnline || !stacks.loaded}
+        />
+      }
+    >
+      <Stack gap="md">
+        <div>
+          <Text as="p" weight="semiBold">
+            {product?.name ?? 'Product'}
+          </Text>
+          <Text as="p" tone="muted">
+            Current Stock: {quantity === undefined ? '…' : stacks.longLabel(productId, quantity, product?.base_uom_id)}
+          </Text>
+        </div>
+        {!isOnline && (
+          <Banner icon="cloud-offline-outline">You are offline. Connect to adjust the stock of this place.</Banner>
+        )}
+        <Segmented
+          label="Adjustment"
+          options={MODES}
+          value={mode}
+          onChange={(mode) => form.set({ mode, counted: null })}
+        />
+        {mode === 'set' && (
+          <InitialStockByUnits
+            productId={productId}
+            showTotal
+            disabled={form.busy}
+            onBaseQuantityChange={(counted) => form.set({ counted })}
+          />
+        )}
+        {mode === 'delta' && units.length > 1 && (
+          <Chips
+            label="Unit"
+            options={units.map((unit) => ({ id: unit.uomId, label: unit.name ?? unit.abbr ?? 'Unit' }))}
+            value={unitOf(uomId)?.uomId ?? null}
+            onChange={(uomId) => form.set({ uomId })}
+          />
+        )}
+        {/* No number pad: a phone's has no minus. */}
+        {mode === 'delta' && (
+          <TextField
+            label="Adjustment Amount (+/-)"
+            placeholder="-5 or 10"
+            autoComplete="off"
+            autoFocus
+            {...form.field('amount')}
+          />
+        )}
+        <Stack gap="xs">
+          <Text variant="sm" weight="medium">
+            Reason Code
+          </Text>
+          <Chips label="Reason Code" options={REASONS} value={reason} onChange={(reason) => form.set({ reason })} />
+        </Stack>
+        <TextField label="Notes" placeholder="Optional note..." {...form.field('note')} />
+      </Stack>
+    </Sheet>
+  );
+}

@@ -1,0 +1,84 @@
+import { useState } from 'react';
+import { usePermission } from '#features/auth/use-permission.ts';
+import { Chips } from '#features/shared/chips.tsx';
+import { useLocalQuery } from '#features/shared/use-local-query.ts';
+import { router, useSafeBackHandler } from '#features/shell/navigation.tsx';
+import type { InventoryProduct } from '#services/catalog/stock/inventory-list.ts';
+import { getLowStockProducts, getOutOfStockProducts } from '#services/catalog/stock/stock-alerts.ts';
+import { STOCK_TABLES } from '#services/inventory/stock-rows.ts';
+import { useAuthStore } from '#stores/auth-store.ts';
+import { AvatarListRow, EmptyState, LoadState, NoResults, Page, Stack, VirtualList } from '#ui/index.ts';
+import { adjustStockHref, INVENTORY_ROUTE, mayAdjustFloorStock } from '../inventory-links.ts';
+import { usePackagingStacks } from '../use-packaging-stacks.ts';
+
+async function loadAlerts(storeId: string) {
+  const [out, low] = await Promise.all([getOutOfStockProducts(storeId), getLowStockProducts(storeId)]);
+  return { all: [...out, ...low], out, low };
+}
+
+export function InventoryLowStockScreen() {
+  const storeId = useAuthStore((auth) => auth.selectedStore?.id ?? '');
+  const mayAdjust = mayAdjustFloorStock(usePermission().can);
+  const alerts = useLocalQuery(STOCK_TABLES, () => loadAlerts(storeId), [storeId]);
+  const stacks = usePackagingStacks(alerts.data?.all.map(({ id }) => id) ?? []);
+  const [shown, setShown] = useState<'all' | 'out' | 'low'>('all');
+
+  function renderRow(product: InventoryProduct) {
+    const { id, stock_quantity, low_stock_threshold: threshold } = product;
+    const inPacks = (quantity: number) => stacks.shortLabel(id, quantity, product.base_uom_id);
+    return (
+      <AvatarListRow
+        variant="inset"
+        title={product.name}
+        subtitle={[product.sku, threshold !== null && `Low at ${inPacks(threshold)}`].filter(Boolean).join(' · ')}
+        trailingValue={inPacks(stock_quantity)}
+        trailingValueBadge={stock_quantity === 0 ? 'OUT OF STOCK' : 'LOW STOCK'}
+        trailingValueBadgeTone={stock_quantity === 0 ? 'danger' : 'warning'}
+        avatarSeed={id}
+        avatarBorderRadius={10}
+        avatarImageUrl={product.image_url}
+        avatarThumbnailUrl={product.image_thumbnail_url}
+        avatarLocalPath={product.image_path}
+        showChevron={mayAdjust}
+        onPress={mayAdjust ? () => router.push(adjustStockHref(id)) : undefined}
+      />
+    );
+  }
+
+  return (
+    <Page
+      title="Low stock"
+      subtitle="What is running out on the floor"
+      maxWidth={880}
+      onBack={useSafeBackHandler(INVENTORY_ROUTE)}
+    >
+      <LoadState
+        of={alerts}
+        isEmpty={({ all }) => all.length === 0}
+        empty={<EmptyState icon="checkmark-circle-outline" title="Nothing is running low" />}
+      >
+        {(lists) => (
+          <Stack gap="sm">
+            <Chips
+              label="Stock status"
+              options={[
+                { id: 'all', label: 'All', count: lists.all.length },
+                { id: 'out', label: 'Out of stock', count: lists.out.length },
+                { id: 'low', label: 'Low stock', count: lists.low.length },
+              ]}
+              value={shown}
+              onChange={setShown}
+            />
+            <VirtualList
+              surface
+              label="Low stock"
+              rows={lists[shown]}
+              renderRow={renderRow}
+              empty={<NoResults onClear={() => setShown('all')} />}
+            />
+          </Stack>
+        )}
+      </LoadState>
+    </Page>
+  );
+}

@@ -1,0 +1,121 @@
+import { useState } from 'react';
+import { Chips } from '#features/shared/chips.tsx';
+import { useLocalQuery } from '#features/shared/use-local-query.ts';
+import { useSafeBackHandler } from '#features/shell/navigation.tsx';
+import { formatDayAndTime } from '#lib/dates.ts';
+import {
+  getInventoryMovements,
+  getStockMovementSummary,
+  type InventoryMovement,
+  inventoryReportPeriod,
+} from '#services/reports/inventory-analytics.ts';
+import { useAuthStore } from '#stores/auth-store.ts';
+import {
+  type Column,
+  DataTable,
+  EmptyState,
+  INTERVAL_SELECT_QUICK_IDS,
+  intervalSelectOptions,
+  ListRow,
+  LoadState,
+  Page,
+  PageStats,
+  Stack,
+  Text,
+} from '#ui/index.ts';
+import { INVENTORY_ROUTE } from '../inventory-links.ts';
+import { usePackagingStacks } from '../use-packaging-stacks.ts';
+
+const MOST_ROWS = 500;
+
+async function loadReport(storeId: string, preset: string) {
+  const { label, ...period } = inventoryReportPeriod(preset);
+  const query = { storeId, ...period, limit: MOST_ROWS };
+  return { label, summary: await getStockMovementSummary(query), movements: await getInventoryMovements(query) };
+}
+
+const units = (quantity: number) => quantity.toLocaleString('en-US');
+const signed = (quantity: number) => quantity.toLocaleString('en-US', { signDisplay: 'exceptZero' });
+const kindOf = ({ adjustment_type: type }: InventoryMovement) => type.charAt(0).toUpperCase() + type.slice(1);
+
+export function InventoryReportsScreen() {
+  const storeId = useAuthStore((auth) => auth.selectedStore?.id ?? '');
+  const [preset, setPreset] = useState<string>('thisMonth');
+  const report = useLocalQuery(['inventory_adjustments'], () => loadReport(storeId, preset), [storeId, preset]);
+  const stacks = usePackagingStacks(report.data?.movements.map((row) => row.product_id) ?? []);
+  const changeOf = (row: InventoryMovement) =>
+    stacks.movementLabel(row.product_id, row.quantity_change, row.base_uom_id, { signed: true });
+
+  const columns: Column<InventoryMovement>[] = [
+    { key: 'product_name', label: 'Product', flex: 2 },
+    { key: 'when', label: 'When', width: 160, render: (row) => formatDayAndTime(row.created_at) },
+    { key: 'kind', label: 'Movement', width: 130, render: kindOf },
+    { key: 'place', label: 'Place', width: 160, render: (row) => row.location_name ?? 'Floor' },
+    { key: 'reason', label: 'Reason', flex: 2, hideBelow: 900 },
+    {
+      key: 'change',
+      label: 'Change',
+      width: 160,
+      align: 'right',
+      render: (row) => (
+        <Text weight="bold" numeric>
+          {changeOf(row)}
+        </Text>
+      ),
+    },
+  ];
+
+  return (
+    <Page
+      title="Stock movements"
+      subtitle="In base units, as this device knows them"
+      onBack={useSafeBackHandler(INVENTORY_ROUTE)}
+    >
+      <Stack gap="md">
+        <Chips
+          label="Period"
+          options={intervalSelectOptions<string>(INTERVAL_SELECT_QUICK_IDS)}
+          value={preset}
+          onChange={setPreset}
+        />
+        <LoadState
+          of={report}
+          isEmpty={({ movements }) => movements.length === 0}
+          empty={<EmptyState icon="swap-vertical-outline" title={`No stock moved ${report.data?.label}`} />}
+        >
+          {({ label, summary, movements }) => (
+            <>
+              <PageStats
+                items={[
+                  { label: `Net change ${label}`, value: signed(summary.net_change) },
+                  { label: 'Added', value: units(summary.total_additions) },
+                  { label: 'Sold', value: units(summary.total_sales) },
+                  { label: 'Removed', value: units(summary.total_removals) },
+                ]}
+              />
+              <Text as="p" variant="sm" tone="muted">
+                Of these: deliveries {signed(summary.total_consignments)} · transfers {signed(summary.total_transfers)}{' '}
+                · corrections {signed(summary.total_corrections)}
+                {movements.length === MOST_ROWS && `. The list shows the newest ${MOST_ROWS}.`}
+              </Text>
+              <DataTable
+                label="Stock movements"
+                variant="list"
+                columns={columns}
+                rows={movements}
+                renderCard={(row) => (
+                  <ListRow
+                    variant="inset"
+                    title={row.product_name}
+                    subtitle={`${kindOf(row)} · ${formatDayAndTime(row.created_at)}`}
+                    value={changeOf(row)}
+                  />
+                )}
+              />
+            </>
+          )}
+        </LoadState>
+      </Stack>
+    </Page>
+  );
+}

@@ -1,0 +1,67 @@
+// The columns of the inventory tab, on screen and in its file.
+import { csvCell } from '#lib/csv.ts';
+import type { InventoryGridRow } from '#services/catalog/stock/inventory-grid.ts';
+import { formatStockStatusLabel } from '#services/inventory/stock-status.ts';
+
+type Display = 'text' | 'status' | 'packaging-short' | 'money' | 'boolean';
+
+const column = <Key extends string>(key: Key, label: string, width: number, display: Display, csvHeader = label) =>
+  ({ key, label, width, display, csvHeader }) as const;
+
+const SHOWN_AT_FIRST = [
+  column('name', 'Name', 280, 'text', 'Product'),
+  column('sku', 'SKU', 120, 'text'),
+  column('status', 'Status', 110, 'status'),
+  column('onHand', 'On hand', 148, 'packaging-short', 'Quantity'),
+  column('price', 'Price', 110, 'money', 'Unit Price'),
+  column('stockValue', 'Stock value', 130, 'money', 'Stock Value'),
+  column('shelf', 'Shelf', 140, 'text'),
+];
+
+export const INVENTORY_GRID_COLUMNS = [
+  ...SHOWN_AT_FIRST,
+  column('barcode', 'Barcode', 140, 'text'),
+  column('cost', 'Cost', 110, 'money'),
+  column('threshold', 'Threshold', 120, 'packaging-short'),
+  column('active', 'Active', 88, 'boolean'),
+  column('pendingSync', 'Sync', 88, 'boolean', 'Pending Sync'),
+];
+
+export type InventoryGridColumn = (typeof INVENTORY_GRID_COLUMNS)[number];
+export type InventoryColumnKey = InventoryGridColumn['key'];
+
+export const DEFAULT_VISIBLE_COLUMN_KEYS: InventoryColumnKey[] = SHOWN_AT_FIRST.map(({ key }) => key);
+
+export const isInventoryColumnKey = (value: unknown): value is InventoryColumnKey =>
+  INVENTORY_GRID_COLUMNS.some(({ key }) => key === value);
+
+export const sanitizeColumnKeys = (list: readonly unknown[]): InventoryColumnKey[] => [
+  ...new Set(list.filter(isInventoryColumnKey)),
+];
+
+/** In the table's order, whatever the order of `keys`. */
+export const visibleColumnDefs = (keys: readonly InventoryColumnKey[]): InventoryGridColumn[] =>
+  INVENTORY_GRID_COLUMNS.filter(({ key }) => keys.includes(key));
+
+const major = (cents: number) => (Math.round(cents) / 100).toFixed(2);
+
+function csvValues(row: InventoryGridRow): Record<(typeof SHOWN_AT_FIRST)[number]['key'], string | number | null> {
+  return {
+    name: row.name,
+    sku: row.sku,
+    status: formatStockStatusLabel(row.stockStatus),
+    onHand: row.displayedQtyBase,
+    price: major(row.priceCents),
+    stockValue: major(row.stockValueCents),
+    shelf: row.shelfLabelName,
+  };
+}
+
+/** The same seven columns, whichever are on screen. */
+export const buildInventoryCsv = (rows: readonly InventoryGridRow[]): string =>
+  [
+    SHOWN_AT_FIRST.map(({ csvHeader }) => csvHeader),
+    ...rows.map(csvValues).map((values) => SHOWN_AT_FIRST.map(({ key }) => values[key])),
+  ]
+    .map((line) => line.map(csvCell).join(','))
+    .join('\n');

@@ -1,0 +1,115 @@
+// What stands above the inventory tab's list: its figures, its notices and its two panels.
+
+import { Chips } from '#features/shared/chips.tsx';
+import type { InventoryStockFilter } from '#services/catalog/stock/inventory-list.ts';
+import {
+  Banner,
+  Button,
+  FilterChip,
+  HorizontalCarouselScrollView,
+  MetaTitle,
+  moneyFigure,
+  SalesHistoryStatStrip,
+} from '#ui/index.ts';
+import { INVENTORY_GRID_COLUMNS } from './columns.ts';
+import type { InventoryGridModel } from './use-inventory-grid.ts';
+
+interface InventoryStatStripProps {
+  currencyCode: string;
+  totalValueCents?: number;
+  inStock?: number;
+  lowStock?: number;
+  stockFilter: InventoryStockFilter;
+  onToggleStock(status: 'in_stock' | 'low_stock'): void;
+}
+
+/** A figure that is not known yet is a dash. */
+export function InventoryStatStrip(props: InventoryStatStripProps) {
+  const { currencyCode, totalValueCents, inStock, lowStock, stockFilter, onToggleStock } = props;
+  const worth = totalValueCents === undefined ? { value: '—' } : moneyFigure(Math.round(totalValueCents), currencyCode);
+  const filterCell = (key: 'in_stock' | 'low_stock', label: string, count: number | undefined) => ({
+    key,
+    label,
+    value: String(count ?? '—'),
+    muted: !count,
+    selected: stockFilter === key,
+    onPress: () => onToggleStock(key),
+  });
+  return (
+    <SalesHistoryStatStrip
+      items={[
+        { key: 'value', label: 'Stock value', flex: 2.25, heroValue: true, ...worth },
+        filterCell('in_stock', 'In stock', inStock),
+        { ...filterCell('low_stock', 'Low stock', lowStock), emphasize: Boolean(lowStock) },
+      ]}
+    />
+  );
+}
+
+interface InventoryNoticesProps extends Pick<InventoryGridModel, 'readOnly' | 'collapsedToAll' | 'handoff'> {
+  onShowAll(): void;
+}
+
+export const InventoryNotices = ({ readOnly, collapsedToAll, handoff, onShowAll }: InventoryNoticesProps) => (
+  <>
+    {readOnly && (
+      <Banner icon="lock-closed-outline">
+        Cashier access is read-only here. Only store owners and managers can add products or change inventory.
+      </Banner>
+    )}
+    {collapsedToAll && <Banner tone="warning">That warehouse is no longer assigned. Showing All locations.</Banner>}
+    {handoff && (
+      <Banner
+        title="Inventory handoff"
+        action={<Button size="sm" variant="secondary" title="Show all" onPress={onShowAll} />}
+      >
+        {handoff.action === 'adjust'
+          ? `Opened from product details to adjust ${handoff.name}.`
+          : `Viewing inventory context for ${handoff.name}.`}
+      </Banner>
+    )}
+  </>
+);
+
+export const ColumnsPanel = ({ model }: { model: InventoryGridModel }) => (
+  <div>
+    <MetaTitle>Visible columns</MetaTitle>
+    <HorizontalCarouselScrollView role="group" aria-label="Visible columns">
+      {INVENTORY_GRID_COLUMNS.map(({ key, label }) => (
+        <FilterChip
+          key={key}
+          label={label}
+          selected={model.visibleColumnKeys.includes(key)}
+          onPress={() => model.toggleColumn(key)}
+        />
+      ))}
+    </HorizontalCarouselScrollView>
+  </div>
+);
+
+const STOCK_FILTERS = [
+  { id: 'all', label: 'All stock' },
+  { id: 'in_stock', label: 'In stock' },
+  { id: 'low_stock', label: 'Low stock' },
+  { id: 'out_of_stock', label: 'Out of stock' },
+] as const;
+
+const ACTIVITY_FILTERS = [
+  { id: 'active', label: 'Active' },
+  { id: 'inactive', label: 'Inactive' },
+  { id: 'all', label: 'All' },
+] as const;
+
+export const FiltersPanel = ({ model }: { model: InventoryGridModel }) => (
+  <div>
+    <MetaTitle>Stock status</MetaTitle>
+    <Chips label="Stock status" options={STOCK_FILTERS} value={model.stockFilter} onChange={model.setStockFilter} />
+    <MetaTitle>Product activity</MetaTitle>
+    <Chips
+      label="Product activity"
+      options={ACTIVITY_FILTERS}
+      value={model.activityFilter}
+      onChange={model.setActivityFilter}
+    />
+  </div>
+);

@@ -1,0 +1,164 @@
+import type { ReactNode } from 'react';
+import { productStockTrailingTone } from '#features/catalog/list/list-model.ts';
+import { formatCurrency } from '#lib/money.ts';
+import type { InventoryGridRow } from '#services/catalog/stock/inventory-grid.ts';
+import { formatStockStatusLabel } from '#services/inventory/stock-status.ts';
+import {
+  AvatarListRow,
+  type Column,
+  DataTable,
+  EmptyState,
+  Money,
+  NoResults,
+  ProductListThumb,
+  Row,
+  Spinner,
+  Text,
+} from '#ui/index.ts';
+import { usePackagingStacks } from '../use-packaging-stacks.ts';
+import { type InventoryColumnKey, visibleColumnDefs } from './columns.ts';
+import type { InventoryGridModel } from './use-inventory-grid.ts';
+
+/** `Money` measures itself and draws again, which every row that scrolls in would pay for. */
+const ALWAYS_FITS_CENTS = 1_000_000;
+
+const STATUS_TONES = { in_stock: 'muted', low_stock: 'warning', out_of_stock: 'danger' } as const;
+
+const code = (text: string | null) => (
+  <Text variant="sm" mono lines={1}>
+    {text?.trim() || '—'}
+  </Text>
+);
+
+const subtitleOf = (row: InventoryGridRow): string =>
+  [row.sku?.trim() || 'No SKU', row.shelfLabelName?.trim()].filter(Boolean).join(' · ');
+
+export function InventoryGridTable({ model }: { model: InventoryGridModel }) {
+  const { rows, list, currencyCode: currency, labelSelection } = model;
+  const stacks = usePackagingStacks(rows.map(({ id }) => id));
+  const inPacks = (row: InventoryGridRow, quantity: number) => stacks.shortLabel(row.id, quantity, row.baseUomId);
+  const money = (cents: number) =>
+    Math.abs(cents) < ALWAYS_FITS_CENTS ? (
+      <Text numeric>{formatCurrency(Math.round(cents), currency)}</Text>
+    ) : (
+      <Money cents={Math.round(cents)} currency={currency} />
+    );
+
+  const cells: Record<InventoryColumnKey, (row: InventoryGridRow) => ReactNode> = {
+    name: (row) => (
+      <Row gap="md">
+        <ProductListThumb
+          name={row.name}
+          seed={row.id}
+          borderRadius={10}
+          imageUrl={row.imageUrl}
+          thumbnailUrl={row.imageThumbnailUrl}
+          localPath={row.imagePath}
+        />
+        <Text weight="medium" lines={2}>
+          {row.name}
+        </Text>
+      </Row>
+    ),
+    sku: (row) => code(row.sku),
+    status: ({ stockStatus }) => (
+      <Text variant="sm" tone={STATUS_TONES[stockStatus]}>
+        {formatStockStatusLabel(stockStatus)}
+      </Text>
+    ),
+    onHand: (row) => (
+      <Text weight="bold" numeric lines={2}>
+        {inPacks(row, row.displayedQtyBase)}
+      </Text>
+    ),
+    price: (row) => money(row.priceCents),
+    stockValue: (row) => money(row.stockValueCents),
+    shelf: (row) => (
+      <Text variant="sm" lines={2}>
+        {row.shelfLabelName || '—'}
+      </Text>
+    ),
+    barcode: (row) => code(row.barcode),
+    cost: (row) => (row.costCents === null ? '—' : money(row.costCents)),
+    threshold: (row) => (
+      <Text numeric lines={2}>
+        {inPacks(row, row.lowStockThreshold)}
+      </Text>
+    ),
+    active: (row) => (row.isActive ? 'Yes' : 'No'),
+    pendingSync: (row) => (row.hasPendingSync ? 'Pending' : '—'),
+  };
+  const columns = visibleColumnDefs(model.visibleColumnKeys).map(
+    ({ key, label, width, display }): Column<InventoryGridRow> => ({
+      key,
+      label,
+      ...(key === 'name' ? { flex: 2.4 } : { width }),
+      align: display === 'money' || display === 'packaging-short' ? 'right' : 'left',
+      render: cells[key],
+    }),
+  );
+
+  function tick({ id }: InventoryGridRow): void {
+    const keys = new Set(labelSelection);
+    if (!keys.delete(id)) keys.add(id);
+    model.setLabelSelection(keys);
+  }
+  const onRowPress = labelSelection ? tick : model.adjust;
+
+  return (
+    <>
+      <DataTable
+        label="Inventory"
+        variant="list"
+        rowHeight={64}
+        {...{ rows, columns, onRowPress }}
+        onEndReached={list.loadMore}
+        selection={
+          labelSelection
+            ? { keys: labelSelection, onChange: model.setLabelSelection, nameOf: (row) => row.name }
+            : undefined
+        }
+        empty={
+          model.isFiltered ? (
+            <NoResults
+              title="No products match your filters"
+              description="Try clearing filters or another search term."
+              onClear={model.clearFilters}
+            />
+          ) : (
+            <EmptyState
+              icon="cube-outline"
+              title="No products here"
+              description="Products that this outlet sells or holds appear here."
+            />
+          )
+        }
+        renderCard={(row) => (
+          <AvatarListRow
+            variant="inset"
+            title={row.name}
+            subtitle={subtitleOf(row)}
+            trailingValue={inPacks(row, row.displayedQtyBase)}
+            trailingLabel={formatStockStatusLabel(row.stockStatus)}
+            trailingTone={productStockTrailingTone(row.stockStatus)}
+            avatarSeed={row.id}
+            avatarBorderRadius={10}
+            avatarImageUrl={row.imageUrl}
+            avatarThumbnailUrl={row.imageThumbnailUrl}
+            avatarLocalPath={row.imagePath}
+            selected={labelSelection?.has(row.id)}
+            onPress={onRowPress && (() => onRowPress(row))}
+          />
+        )}
+      />
+      {rows.length > 0 && (
+        <Row justify="center">
+          <Text variant="sm" tone="muted" role="status">
+            {rows.length} of {list.data?.totalMatching} products
+          </Text>
+          {list.loadingMore && <Spinner />}
+        </Row>
+      )}
+    </>
+  );
+}

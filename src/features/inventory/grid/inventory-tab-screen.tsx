@@ -1,0 +1,186 @@
+import { useRef, useState } from 'react';
+import { OutletCatalogHeader } from '#features/catalog/outlet-catalog-header.tsx';
+import { PrintPriceLabelModal } from '#features/catalog/print-price-label-modal.tsx';
+import { router, useSafeBackHandler } from '#features/shell/navigation.tsx';
+import { mayOpen } from '#features/shell/routing/route-rights.ts';
+import { useShortcut, useShortcutLabel } from '#features/till/shortcuts/use-shortcut.ts';
+import type { InventoryGridRow } from '#services/catalog/stock/inventory-grid.ts';
+import { formatStockStatusLabel } from '#services/inventory/stock-status.ts';
+import {
+  Banner,
+  Button,
+  FilterChip,
+  LoadState,
+  Page,
+  type PageHeaderAction,
+  PageHeaderActions,
+  Row,
+  SearchField,
+  Stack,
+  Text,
+  useResponsive,
+} from '#ui/index.ts';
+import { InventoryWarehouseAdjustSheet } from '../adjust/warehouse-adjust-sheet.tsx';
+import { INVENTORY_RETURNS_ROUTE, ISOLATION_DEPOT_ROUTE } from '../inventory-links.ts';
+import { InventoryLocationPicker } from '../scope/location-picker.tsx';
+import { ColumnsPanel, FiltersPanel, InventoryNotices, InventoryStatStrip } from './grid-chrome.tsx';
+import { InventoryGridTable } from './grid-table.tsx';
+import { useInventoryGrid } from './use-inventory-grid.ts';
+
+const NEIGHBOURS = [
+  ['Low stock', '/inventory-low-stock'],
+  ['Movements', '/inventory-reports'],
+  ['Returns', INVENTORY_RETURNS_ROUTE],
+  ['Isolation Depot', ISOLATION_DEPOT_ROUTE],
+] as const;
+
+const toLabel = ({ id, name, priceCents, sku, barcode }: InventoryGridRow) => ({
+  id,
+  name,
+  price_cents: priceCents,
+  sku,
+  barcode,
+});
+
+export function InventoryTabScreen() {
+  const model = useInventoryGrid();
+  const { stats, stockFilter, labelSelection, labelSelectMode, exitLabelSelectMode } = model;
+  const { isMobile } = useResponsive();
+  const [filtersOpen, setFiltersOpen] = useState(false);
+  const [columnsPanelOpen, setColumnsPanelOpen] = useState(false);
+  const [labels, setLabels] = useState<ReturnType<typeof toLabel>[]>([]);
+  const searchField = useRef<HTMLInputElement>(null);
+  useShortcut('focusSearch', () => searchField.current?.select());
+
+  const actions: PageHeaderAction[] = [
+    {
+      key: 'filters',
+      label: 'Filters',
+      icon: 'filter-outline',
+      active: filtersOpen,
+      badgeCount: model.filterCount,
+      onPress: () => setFiltersOpen(!filtersOpen),
+    },
+    {
+      key: 'columns',
+      label: 'Columns',
+      icon: 'options-outline',
+      active: columnsPanelOpen,
+      onPress: () => setColumnsPanelOpen(!columnsPanelOpen),
+    },
+    {
+      key: 'labels',
+      label: 'Price labels',
+      icon: 'pricetag-outline',
+      active: labelSelectMode,
+      onPress: () => model.setLabelSelection(labelSelectMode ? null : new Set()),
+    },
+  ];
+  const exportMenu = {
+    isLoading: model.exportCsv.busy,
+    items: [{ key: 'csv', label: 'Export CSV', onPress: model.exportCsv.run }],
+  };
+
+  const printBar = labelSelection?.size ? (
+    <>
+      <Text weight="semiBold">{labelSelection.size} selected</Text>
+      <Button variant="secondary" title="Cancel" onPress={exitLabelSelectMode} />
+      <Button
+        title="Print labels"
+        onPress={() => setLabels(model.rows.filter(({ id }) => labelSelection.has(id)).map(toLabel))}
+      />
+    </>
+  ) : undefined;
+
+  return (
+    <Page
+      title="Inventory"
+      maxWidth={1120}
+      onBack={useSafeBackHandler('/(tabs)/store')}
+      toolbar={
+        <SearchField
+          ref={searchField}
+          placeholder="Search product name, SKU, barcode, or shelf…"
+          keyHint={useShortcutLabel('focusSearch')}
+          value={model.search}
+          onChange={model.setSearch}
+          onEnter={() => {
+            model.searchNow(searchField.current?.value ?? '');
+            searchField.current?.select();
+          }}
+        />
+      }
+      actions={
+        <PageHeaderActions
+          variant={isMobile ? 'chrome' : 'icon'}
+          // A phone shows a list, which has no columns.
+          actions={actions.filter(({ key }) => !isMobile || key !== 'columns')}
+          exportMenu={labelSelectMode ? undefined : exportMenu}
+        />
+      }
+      footer={printBar}
+    >
+      <Stack gap="sm">
+        <InventoryStatStrip
+          {...stats}
+          currencyCode={model.currencyCode}
+          stockFilter={stockFilter}
+          onToggleStock={(status) => model.setStockFilter(status === stockFilter ? 'all' : status)}
+        />
+        <InventoryNotices {...model} onShowAll={model.showAll} />
+        {columnsPanelOpen && !isMobile && <ColumnsPanel model={model} />}
+        {filtersOpen && <FiltersPanel model={model} />}
+        {labelSelectMode && (
+          <Banner
+            icon="pricetag-outline"
+            action={
+              <Button size="sm" variant="secondary" title="Select all" onPress={model.selectAllLoadedForLabels} />
+            }
+          >
+            Select products to print price labels
+          </Banner>
+        )}
+        <Row justify="space-between" wrap gap="xs">
+          <OutletCatalogHeader />
+          <Row gap="xs" wrap role="navigation" aria-label="More about stock">
+            {NEIGHBOURS.filter(([, path]) => mayOpen(path, model.can)).map(([title, path]) => (
+              <Button key={path} size="sm" variant="ghost" title={title} onPress={() => router.push(path)} />
+            ))}
+          </Row>
+        </Row>
+        <InventoryLocationPicker
+          options={model.locationOptions}
+          value={model.scope}
+          disabled={model.locationsLoading}
+          onChange={model.setScope}
+        />
+        {(stockFilter === 'in_stock' || stockFilter === 'low_stock') && (
+          <Row>
+            <FilterChip
+              selected
+              icon="close"
+              label={formatStockStatusLabel(stockFilter)}
+              aria-label={`Clear filter: ${formatStockStatusLabel(stockFilter)}`}
+              count={stockFilter === 'in_stock' ? stats?.inStock : stats?.lowStock}
+              onPress={() => model.setStockFilter('all')}
+            />
+          </Row>
+        )}
+        <LoadState of={model.list}>{() => <InventoryGridTable model={model} />}</LoadState>
+      </Stack>
+      <PrintPriceLabelModal
+        visible={labels.length > 0}
+        products={labels}
+        storeName={model.storeName}
+        currencyCode={model.currencyCode}
+        onClose={() => setLabels([])}
+        onPrinted={exitLabelSelectMode}
+      />
+      <InventoryWarehouseAdjustSheet
+        intent={model.warehouseAdjustIntent}
+        onClose={model.closeWarehouseAdjust}
+        onApplied={model.reload}
+      />
+    </Page>
+  );
+}

@@ -1,0 +1,158 @@
+import { useEffect, useState } from 'react';
+import { usePermission } from '#features/auth/use-permission.ts';
+import { useLocalPages } from '#features/shared/use-local-pages.ts';
+import { useLocalQuery } from '#features/shared/use-local-query.ts';
+import { useSyncEnd } from '#features/shared/use-sync-end.ts';
+import { router, useRouteParams } from '#features/shell/navigation.tsx';
+import { localDateString } from '#lib/dates.ts';
+import { nowMs } from '#lib/time.ts';
+import { errorMessage } from '#lib/values.ts';
+import { downloadTextFileInBrowser } from '#platform/download.ts';
+import type { ActivityFilter } from '#services/catalog/list/store-products.ts';
+import {
+  type InventoryGridRow,
+  queryInventoryGridCsvRows,
+  queryInventoryGridPage,
+  queryInventoryGridRowById,
+  queryInventoryGridStats,
+} from '#services/catalog/stock/inventory-grid.ts';
+import type { InventoryStockFilter } from '#services/catalog/stock/inventory-list.ts';
+import { locationScopeLabel } from '#services/inventory/location-options.ts';
+import { STOCK_TABLES } from '#services/inventory/stock-rows.ts';
+import { useAuthStore } from '#stores/auth-store.ts';
+import { showInfo, useAction } from '#ui/index.ts';
+import {
+  INVENTORY_ROUTE,
+  mayAdjustFloorStock,
+  resolveInventoryAdjustIntent,
+  type WarehouseAdjustIntent,
+} from '../inventory-links.ts';
+import { buildInventoryCsv } from './columns.ts';
+import { useInventoryColumnPrefs } from './use-column-prefs.ts';
+import { useInventoryPlaces } from './use-inventory-places.ts';
+
+const TYPING_PAUSE_MS = 300;
+const TABLES = [...STOCK_TABLES, 'store_products', 'product_categories'] as const;
+
+function useFilters() {
+  const [search, setSearch] = useState('');
+  const [searched, setSearched] = useState('');
+  const [stockFilter, setStockFilter] = useState<InventoryStockFilter>('all');
+  const [activityFilter, setActivityFilter] = useState<ActivityFilter>('active');
+  useEffect(() => {
+    const timer = setTimeout(() => setSearched(search), TYPING_PAUSE_MS);
+    return () => clearTimeout(timer);
+  }, [search]);
+
+  /** For Enter, with which a scanner ends its code. */
+  function searchNow(text: string): void {
+    setSearch(text);
+    setSearched(text);
+  }
+  function clearFilters(): void {
+    searchNow('');
+    setStockFilter('all');
+    setActivityFilter('active');
+  }
+  const filterCount = Number(stockFilter !== 'all') + Number(activityFilter !== 'active');
+  const isFiltered = searched !== '' || filterCount > 0;
+  return {
+    search,
+    searched,
+    setSearch,
+    searchNow,
+    stockFilter,
+    setStockFilter,
+    activityFilter,
+    setActivityFilter,
+    filterCount,
+    isFiltered,
+    clearFilters,
+  };
+}
+
+/** Everything that the inventory tab shows and does. `?productId=` narrows it to one product. */
+export function useInventoryGrid() {
+  const store = useAuthStore((auth) => auth.selectedStore);
+  const storeId = store?.id ?? '';
+  const rights = usePermission();
+  const { productId, action } = useRouteParams();
+  const { plan, places, ...location } = useInventoryPlaces(storeId);
+  const filters = useFilters();
+  const columns = useInventoryColumnPrefs({ storeId, userId: useAuthStore((auth) => auth.user?.id) });
+  const [labelSelection, setLabelSelection] = useState<ReadonlySet<string> | null>(null);
+  const [warehouseAdjustIntent, setWarehouseAdjustIntent] = useState<WarehouseAdjustIntent | null>(null);
+
+  const { searched: search, stockFilter, activityFilter } = filters;
+  const query = { storeId, search, stockFilter, activityFilter };
+  const pages = useLocalPages(
+    TABLES,
+    async (page) => {
+      if (plan && !productId) return { ...(await queryInventoryGridPage(plan, { ...query, ...page })), plan };
+      const row = plan && productId ? await queryInventoryGridRowById(plan, { storeId, productId }) : null;
+      return { items: row ? [row] : [], nextCursor: null, totalMatching: row ? 1 : 0, plan };
+    },
+    [plan, storeId, productId, search, stockFilter, activityFilter],
+  );
+  // One place's figures never stand under another's name.
+  const page = plan && pages.data?.plan === plan ? pages.data : undefined;
+  // The figures read every product's stock, so the rows go first.
+  const countedPlan = page && plan;
+  const stats = useLocalQuery(TABLES, async () => countedPlan && queryInventoryGridStats(countedPlan, { storeId }), [
+    countedPlan,
+    storeId,
+  ]);
+  const rows = page?.items ?? [];
+
+  function reload(): void {
+    for (const read of [places, pages, stats]) read.reload();
+  }
+  // A product's "Pending" ends with a sync that may change no table of ours.
+  useSyncEnd(() => rows.some((row) => row.hasPendingSync) && pages.reload());
+
+  const mayAdjust = mayAdjustFloorStock(rights.can);
+  function adjust({ id }: InventoryGridRow): void {
+    const intent = resolveInventoryAdjustIntent(location.scope, id);
+    if (intent.kind === 'floor-outbox') router.push(intent.href);
+    else rights.guard('inventory', 'adjust', () => setWarehouseAdjustIntent(intent));
+  }
+
+  const exportCsv = useAction(async () => {
+    if (!plan) return;
+    try {
+      const place = locationScopeLabel(location.scope, location.locationOptions).toLowerCase().replace(/\W+/g, '-');
+      const csv = buildInventoryCsv(productId ? rows : await queryInventoryGridCsvRows(plan, query));
+      downloadTextFileInBrowser(`inventory-${place}-${localDateString(new Date(nowMs()))}.csv`, csv);
+    } catch (error) {
+      showInfo('Export failed', errorMessage(error));
+    }
+  });
+
+  return {
+    ...location,
+    ...filters,
+    can: rights.can,
+    storeName: store?.name,
+    currencyCode: store?.currency_code || 'GHS',
+    stats: stats.loading ? undefined : (stats.data ?? undefined),
+    list: { ...pages, data: page, error: places.error ?? pages.error, reload },
+    rows,
+    reload,
+    exportCsv,
+    readOnly: !rights.loading && !rights.unresolved && !mayAdjust,
+    adjust: mayAdjust ? adjust : undefined,
+    handoff: productId ? { action, name: rows[0]?.name ?? 'this product' } : null,
+    showAll: () => router.replace(INVENTORY_ROUTE),
+    visibleColumnKeys: columns.visibleKeys,
+    toggleColumn: columns.toggle,
+    labelSelectMode: labelSelection !== null,
+    labelSelection,
+    setLabelSelection,
+    selectAllLoadedForLabels: () => setLabelSelection(new Set(rows.map(({ id }) => id))),
+    exitLabelSelectMode: () => setLabelSelection(null),
+    warehouseAdjustIntent,
+    closeWarehouseAdjust: () => setWarehouseAdjustIntent(null),
+  };
+}
+
+export type InventoryGridModel = ReturnType<typeof useInventoryGrid>;

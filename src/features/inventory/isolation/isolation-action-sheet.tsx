@@ -1,0 +1,94 @@
+import { refreshQueries } from '#features/shared/use-cloud-query.ts';
+import { errorMessage } from '#lib/values.ts';
+import { type IsolationRow, releaseIsolationStock, writeOffIsolationStock } from '#services/warehouse/isolation.ts';
+import { isolationQuery } from '#services/warehouse/queries.ts';
+import { Button, Segmented, Sheet, Stack, showInfo, TextField, useForm } from '#ui/index.ts';
+import { useRequestKey } from '../use-request-key.ts';
+import {
+  ISOLATION_WRITE_OFF_REASONS,
+  type IsolationAction,
+  isolationActionSheetTitle,
+  isolationConfirmLabel,
+  isolationQtyError,
+  isolationUnitsLabel,
+  parseIsolationQty,
+} from './isolation-model.ts';
+
+interface IsolationActionSheetProps {
+  storeId: string;
+  row: IsolationRow;
+  action: IsolationAction;
+  onClose(): void;
+}
+
+export function IsolationActionSheet({ storeId, row, action, onClose }: IsolationActionSheetProps) {
+  const keyOf = useRequestKey();
+  const form = useForm({
+    initial: { quantity: String(row.quantity_base), reason: 'damage' as 'damage' | 'loss', notes: '' },
+    async onSubmit({ reason, notes, ...typed }) {
+      const quantity = parseIsolationQty(typed.quantity);
+      const refusal = isolationQtyError(quantity, row.quantity_base);
+      if (refusal) return showInfo(refusal.startsWith('Cannot') ? 'Quantity Exceeded' : 'Invalid Quantity', refusal);
+
+      const body = { product_id: row.product_id, quantity_base: quantity, notes: notes.trim() || undefined };
+      try {
+        if (action === 'release') {
+          await releaseIsolationStock(storeId, body, keyOf(quantity));
+          showInfo('Success', `Successfully released ${quantity} unit(s) to floor stock.`);
+        } else {
+          await writeOffIsolationStock(storeId, { ...body, reason_type: reason }, keyOf(quantity));
+          showInfo('Success', `Successfully written off ${quantity} unit(s) as ${reason}.`);
+        }
+        onClose();
+      } catch (error) {
+        console.error('[InventoryIsolationScreen] Action failed', error);
+        showInfo('Error', errorMessage(error, 'Failed to process isolation depot action'));
+      }
+      // After a failure too: it may be only the answer that was lost.
+      void refreshQueries(isolationQuery);
+    },
+  });
+  const { quantity, reason } = form.values;
+
+  return (
+    <Sheet
+      visible
+      title={isolationActionSheetTitle(action)}
+      subtitle={row.product_name}
+      width={420}
+      busy={form.busy}
+      onClose={onClose}
+      onSubmit={form.submit}
+      footer={
+        <Button
+          type="submit"
+          fullWidth
+          variant={action === 'write_off' ? 'danger' : 'primary'}
+          title={isolationConfirmLabel(action)}
+          loading={form.busy}
+        />
+      }
+    >
+      <Stack gap="md">
+        <TextField
+          label="Quantity"
+          hint={`${isolationUnitsLabel(row.quantity_base)} in the depot`}
+          inputMode="decimal"
+          autoFocus
+          selectOnFocus
+          {...form.field('quantity')}
+          error={(quantity && isolationQtyError(parseIsolationQty(quantity), row.quantity_base)) || undefined}
+        />
+        {action === 'write_off' && (
+          <Segmented
+            label="Reason"
+            options={ISOLATION_WRITE_OFF_REASONS}
+            value={reason}
+            onChange={(reason) => form.set({ reason })}
+          />
+        )}
+        <TextField label="Notes" placeholder="Optional note..." {...form.field('notes')} />
+      </Stack>
+    </Sheet>
+  );
+}

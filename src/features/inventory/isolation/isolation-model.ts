@@ -1,0 +1,57 @@
+import { counted, roundQuantity } from '#lib/quantity.ts';
+import { sumBy } from '#lib/values.ts';
+import type { IsolationRow } from '#services/warehouse/isolation.ts';
+
+export type IsolationAction = 'write_off' | 'release';
+
+export const ISOLATION_DEPOT_TITLE = 'Isolation Depot';
+export const ISOLATION_WRITE_OFF_LABEL = 'Write off';
+export const ISOLATION_RELEASE_LABEL = 'Release to floor';
+
+export const ISOLATION_WRITE_OFF_REASONS = [
+  { id: 'damage', label: 'Damage' },
+  { id: 'loss', label: 'Loss / Expiry' },
+] as const;
+
+export const isolationActionSheetTitle = (action: IsolationAction): string =>
+  action === 'write_off' ? 'Write Off Stock' : 'Release to Floor';
+
+export const isolationConfirmLabel = (action: IsolationAction): string =>
+  action === 'write_off' ? 'Confirm Write Off' : 'Release to Floor';
+
+export function isolationSkuLabel({ sku, barcode }: IsolationRow): string {
+  if (sku) return `SKU: ${sku}`;
+  return barcode ? `Barcode: ${barcode}` : 'Standard SKU';
+}
+
+export function isolationPackagingLabel({
+  packaging_type,
+  units_per_package,
+  quantity_base,
+}: IsolationRow): string | null {
+  if (!packaging_type || packaging_type.toLowerCase() === 'piece' || !units_per_package) return null;
+  return `(${(quantity_base / units_per_package).toFixed(1)} ${packaging_type}s)`;
+}
+
+export const isolationRowSubtitle = (row: IsolationRow): string =>
+  [isolationSkuLabel(row), isolationPackagingLabel(row)].filter(Boolean).join(' · ');
+
+export const isolationUnitsLabel = (quantity: number): string => counted(quantity, 'unit');
+
+export const filterIsolationBySearch = (rows: readonly IsolationRow[], query: string): IsolationRow[] =>
+  rows.filter((row) =>
+    [row.product_name, row.sku, row.barcode].join(' ').toLowerCase().includes(query.trim().toLowerCase()),
+  );
+
+export const isolationDepotTotalUnits = (rows: readonly IsolationRow[]): number =>
+  roundQuantity(sumBy(rows, (row) => row.quantity_base));
+
+export const isolationDepotMetaTitle = (skus: number, units: number): string =>
+  `${counted(skus, 'SKU')} · ${counted(units, 'blocked unit')}`.toUpperCase();
+
+export const parseIsolationQty = (text: string): number => Number(text);
+
+export function isolationQtyError(quantity: number, available: number): string | null {
+  if (!Number.isFinite(quantity) || quantity <= 0) return 'Please enter a valid positive quantity.';
+  return quantity > available ? `Cannot process more than ${available} available unit(s).` : null;
+}

@@ -1,0 +1,44 @@
+import { formatDayAndTime } from '#lib/dates.ts';
+import { formatCurrency } from '#lib/money.ts';
+import { router } from '#platform/navigation.ts';
+import { formatSalePaymentMethodLabel } from '#services/printing/receipt/payment-labels.ts';
+import type { ReturnLogEntry } from '#services/sales/returns/return-log.ts';
+import { Button, KeyValueList, Sheet } from '#ui/index.ts';
+import { orderReturnsFocusHref } from '../inventory-links.ts';
+import { inventoryReturnsLogUnitsLabel, truncateReturnId } from './returns-model.ts';
+import { Outcome } from './returns-tables.tsx';
+
+interface ReturnSheetProps {
+  entry: ReturnLogEntry;
+  currency?: string | null;
+  onClose(): void;
+}
+
+export function ReturnSheet({ entry, currency, onClose }: ReturnSheetProps) {
+  function openSale(): void {
+    onClose();
+    router.push(orderReturnsFocusHref(entry.originalTransactionId));
+  }
+  return (
+    <Sheet
+      visible
+      title={entry.customerName ?? 'Walk-in customer return'}
+      subtitle={formatDayAndTime(entry.createdAt)}
+      onClose={onClose}
+      footer={entry.originalTransactionId && <Button variant="secondary" title="Open the sale" onPress={openSale} />}
+    >
+      <KeyValueList
+        items={[
+          { label: 'Refund', value: formatCurrency(entry.refundAmountCents, currency), strong: true },
+          { label: 'Refunded by', value: formatSalePaymentMethodLabel(entry.refundMethod) },
+          { label: 'Products', value: entry.productsLabel || '—' },
+          { label: 'Goods', value: inventoryReturnsLogUnitsLabel(entry) },
+          { label: 'Outcome', value: <Outcome of={entry} /> },
+          { label: 'Reason', value: entry.reason },
+          { label: 'Sale', value: truncateReturnId(entry.originalTransactionId), mono: true },
+          entry.hasPendingSync && { label: 'Sync', value: 'Pending sync', tone: 'warning' },
+        ]}
+      />
+    </Sheet>
+  );
+}

@@ -1,0 +1,8 @@
+import { useState } from 'react';
+import { newSyncUuid, seededUuid } from '#lib/ids.ts';
+
+/** While a sheet is open the same request gets the same key, so pressing again after a lost answer moves nothing twice. */
+export function useRequestKey(): (...request: (string | number)[]) => string {
+  const [opening] = useState(newSyncUuid);
+  return (...request) => seededUuid([opening, ...request].join(':'));
+}

@@ -1,0 +1,91 @@
+// A manager's correction of one product's floor stock. It works offline.
+import { withDbTransaction } from '#db/transaction.ts';
+import { roundQuantity } from '#lib/quantity.ts';
+import { isOnline } from '#platform/network.ts';
+import { secureStorage } from '#platform/secure-storage.ts';
+import { getIsolationLocationId } from '#services/inventory/locations.ts';
+import { recordInventoryAdjustment } from '#services/inventory/movements.ts';
+import { formatStockLong, type PackagingUnit } from '#services/inventory/packaging.ts';
+import { StockRefusal } from '#services/inventory/stock-entry.ts';
+import { getInventoryProductById, type InventoryProduct } from './inventory-list.ts';
+
+export type AdjustMode = 'add' | 'remove' | 'set';
+
+export interface FloorAdjustment {
+  product: Pick<InventoryProduct, 'id' | 'stock_quantity' | 'base_uom_id'>;
+  units: readonly PackagingUnit[];
+  intent: 'opening' | 'adjust';
+  mode: AdjustMode;
+  /** In base units; null while nothing is typed. */
+  total: number | null;
+  reason: string | null;
+  notes: string;
+}
+
+export const movesToIsolation = ({ mode, reason }: Pick<FloorAdjustment, 'mode' | 'reason'>): boolean =>
+  mode === 'remove' && (reason === 'damage' || reason === 'expiry');
+
+export const stockChangeOf = (mode: AdjustMode, total: number, current: number): number =>
+  roundQuantity({ add: total, remove: -total, set: total - current }[mode]);
+
+function checkedChange({ product, units, mode, total, reason }: FloorAdjustment, current: number): number {
+  // An empty count is no count of 0: one stray press would empty the shelf.
+  if (total === null || !(mode === 'set' ? total >= 0 : total > 0)) {
+    const wanted = mode === 'set' ? 'count of 0 or more' : 'quantity greater than 0';
+    throw new StockRefusal('Invalid Quantity', `Please enter a valid ${wanted}`);
+  }
+  if (mode === 'remove' && total > roundQuantity(current)) {
+    const [amount, stock] = [total, current].map((quantity) => formatStockLong(quantity, units, product.base_uom_id));
+    throw new StockRefusal('Insufficient Stock', `Cannot remove ${amount}. Current stock is only ${stock}.`);
+  }
+  if (!reason) throw new StockRefusal('Reason Required', 'Please select a reason for this adjustment');
+  const change = stockChangeOf(mode, total, current);
+  if (change === 0) throw new StockRefusal('No change', 'Adjustment results in no stock change.');
+  return change;
+}
+
+function typeOf(delta: number, reason: string | null) {
+  if (delta > 0) return 'received';
+  if (reason === 'theft') return 'loss';
+  return reason === 'damage' ? 'damage' : 'correction';
+}
+
+/** One transaction: no sale slips in between the reading and a count, and what leaves the floor reaches the depot. */
+export async function saveFloorAdjustment(entry: FloorAdjustment): Promise<void> {
+  const { product, reason } = entry;
+  if (entry.intent === 'opening' && !(await isOnline())) {
+    throw new StockRefusal('Offline', 'Connect to record opening stock.');
+  }
+  const [storeId, adjustedBy] = await Promise.all([secureStorage.getCurrentStoreId(), secureStorage.getUserId()]);
+  if (!storeId) throw new Error('Store ID not found');
+  const notes = entry.notes.trim() && `: ${entry.notes.trim()}`;
+  const common = { storeId, productId: product.id, adjustedBy };
+
+  await withDbTransaction(async (db) => {
+    const current = ((await getInventoryProductById(storeId, product.id, db)) ?? product).stock_quantity;
+    const delta = checkedChange(entry, current);
+    if (!movesToIsolation(entry)) {
+      const movement = { delta, adjustmentType: typeOf(delta, reason), reason: `${reason}${notes}` } as const;
+      await recordInventoryAdjustment({ ...common, ...movement }, { db });
+      return;
+    }
+    const locationId = await getIsolationLocationId(storeId, db);
+    if (!locationId) throw new Error('Isolation depot location not found locally. Please connect and sync first.');
+    const why = `(${reason})${notes}`;
+    await recordInventoryAdjustment(
+      { ...common, delta, adjustmentType: 'damage', reason: `Floor removal ${why}` },
+      { db },
+    );
+    await recordInventoryAdjustment(
+      {
+        ...common,
+        delta: -delta,
+        adjustmentType: 'received',
+        locationId,
+        skipFloorInventory: true,
+        reason: `Isolated from floor ${why}`,
+      },
+      { db },
+    );
+  });
+}

@@ -1,0 +1,61 @@
+import { expect, test } from 'vitest';
+import { warehouseChangeOf } from '../warehouse/warehouse-change.ts';
+import {
+  decomposeStock,
+  formatMovementQuantityLabel,
+  formatStockBaseSecondary,
+  formatTillStockLabel,
+  fromBaseQuantityForEdit,
+} from './packaging.ts';
+import { parseStockQty, stockQtyError } from './stock-entry.ts';
+
+const carton = { uomId: 'ctn', conversionFactor: 12, name: 'Carton', abbr: 'ctn' };
+const piece = { uomId: 'pc', conversionFactor: 1, name: 'Piece', abbr: 'pc' };
+const units = [piece, { ...carton, conversionFactor: 6 }, carton, { ...carton, uomId: 'x', conversionFactor: 0 }];
+
+test.each([
+  [26, '2 ctn · 2 pc', '2 Cartons · 2 Pieces', '2 ctns 2 pcs', '26 Pieces total', '+2 ctn · 2 pc'],
+  [24, '2 ctn', '2 Cartons', '2 ctns', '24 Pieces total', '+2 ctn'],
+  [0, '0 pc', '0 Pieces', '0 pcs', null, '0 pc'],
+  [-5, '0 pc', '0 Pieces', '0 pcs', null, '-5 pc'],
+])('%d pieces read %s', (quantity, ...texts) => {
+  const stock = decomposeStock(quantity, units);
+  const moved = formatMovementQuantityLabel(quantity, units, 'pc', { signed: true });
+  expect([
+    stock.short,
+    stock.long,
+    formatTillStockLabel(quantity, units),
+    formatStockBaseSecondary(stock),
+    moved,
+  ]).toEqual(texts);
+});
+
+test('an edit field speaks in packs only where they come out even', () => {
+  expect([30, 36].map((base) => fromBaseQuantityForEdit(base, carton, piece))).toEqual([
+    { qty: 30, unit: piece },
+    { qty: 3, unit: carton },
+  ]);
+});
+
+test.each([
+  ['1,200', false, 1200],
+  ['1.5', true, 1.5],
+  ['1.5', false, 'Enter a whole number'],
+  ['1,5', true, 'Enter a number of 0 or more'],
+  ['-3', true, 'Enter a number of 0 or more'],
+  ['6034000181142', true, 'This quantity is too large'],
+])('"%s" typed as a quantity, fractions %s: %s', (text, fractions, read) => {
+  expect(stockQtyError(text, fractions) ?? parseStockQty(text)).toBe(read);
+});
+
+test.each([
+  [{ mode: 'delta', amount: '-5', factor: 12 }, -60],
+  [{ mode: 'delta', amount: '-2.5', factor: 1 }, -3],
+  [{ mode: 'delta', amount: '0.3', factor: 1 }, 'no stock change'],
+  [{ mode: 'delta', amount: 'x', factor: 1 }, 'non-zero number'],
+  [{ mode: 'set', counted: 0, current: 10 }, -10],
+  [{ mode: 'set', counted: null, current: 10 }, 'valid count'],
+] as const)('at a warehouse, %j gives %s', (entry, change) => {
+  if (typeof change === 'number') expect(warehouseChangeOf(entry)).toBe(change);
+  else expect(() => warehouseChangeOf(entry)).toThrow(change);
+});

@@ -1,0 +1,55 @@
+import { expect, test } from 'vitest';
+import { insertRow } from '#db/rows.ts';
+import { useTestDatabase } from '#tests/database.ts';
+import {
+  getCategoryPerformance,
+  getDailySalesSummary,
+  getProductPerformance,
+  getStockMovementSummary,
+  inventoryReportPeriod,
+} from './inventory-analytics.ts';
+
+useTestDatabase();
+const december = { storeId: 'adum', ...inventoryReportPeriod('lastMonth', new Date(2027, 0, 15)) };
+const at = (day: number, hour = 12) => new Date(2026, 11, day, hour).toISOString();
+
+test('the movements of last month, seen from January', async () => {
+  const moves = [
+    ['sale', -3, at(1, 0)],
+    ['sale', 1, at(31, 23)],
+    ['damage', -2, at(9)],
+    ['sale', -50, at(32, 0)],
+  ] as const;
+  for (const [adjustment_type, quantity_change, created_at] of moves)
+    await insertRow('inventory_adjustments', {
+      id: created_at,
+      store_id: 'adum',
+      product_id: 'rice',
+      adjustment_type,
+      quantity_change,
+      created_at,
+    });
+  expect(await getStockMovementSummary(december)).toMatchObject({
+    total_additions: 1,
+    total_removals: 2,
+    total_sales: 4,
+    net_change: -4,
+  });
+});
+
+test('a sale that stands in both tables counts once, a void not at all', async () => {
+  const line = { product_id: 'rice', product_name: 'Rice', quantity: 2, subtotal_cents: 500 };
+  for (const id of ['both', 'old', 'cancelled']) {
+    await insertRow('transactions', { id, store_id: 'adum', total_cents: 500, payment_status: id, created_at: at(9) });
+    await insertRow('transaction_items', { id, transaction_id: id, ...line });
+  }
+  await insertRow('sales', { id: 'both', store_id: 'adum', total_cents: 500, placed_at: at(9) });
+  await insertRow('sale_items', { id: 'both', sale_id: 'both', ...line });
+
+  const sold = { total_revenue_cents: 1000, total_quantity_sold: 4, total_transactions: 2 };
+  expect(await getProductPerformance(december)).toMatchObject([{ ...sold, product_name: 'Rice' }]);
+  expect(await getCategoryPerformance(december)).toMatchObject([{ ...sold, product_count: 1 }]);
+  expect(await getDailySalesSummary(december)).toMatchObject([
+    { date: '2026-12-09', transaction_count: 2, average_transaction_cents: 500 },
+  ]);
+});

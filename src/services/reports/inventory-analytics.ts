@@ -1,0 +1,148 @@
+// How stock moved and what sold, between two instants of the device's clock.
+import { withLocalDb } from '#db/connection.ts';
+import { startOfMondayWeek } from '#lib/calendar/business-dates.ts';
+import { nowMs, toIso } from '#lib/time.ts';
+import { LEGACY_TICKET_COUNTS, SALE_COUNTS } from './sales-breakdowns.ts';
+
+export interface AnalyticsQuery {
+  storeId: string;
+  /** ISO times; both ends count. */
+  startDate?: string;
+  endDate?: string;
+}
+
+type MovementQuery = AnalyticsQuery & { productId?: string; limit?: number };
+
+/** "today", "thisWeek", "lastMonth"; anything else is this month. */
+export function inventoryReportPeriod(preset: string, now = new Date(nowMs())) {
+  const [year, month, day] = [now.getFullYear(), now.getMonth(), now.getDate()];
+  const period = (label: string, first: Date, dayAfter = new Date(year, month, day + 1)) => ({
+    label,
+    startDate: toIso(new Date(first).setHours(0, 0, 0, 0)),
+    endDate: toIso(dayAfter.getTime() - 1),
+  });
+  if (preset === 'today') return period('today', now);
+  if (preset === 'thisWeek') return period('this week', startOfMondayWeek(now));
+  if (preset === 'lastMonth') return period('last month', new Date(year, month - 1), new Date(year, month));
+  return period('this month', new Date(year, month));
+}
+
+const LEDGER_WHERE = 'm.store_id = ? AND m.created_at BETWEEN ? AND ? AND m.product_id = COALESCE(?, m.product_id)';
+
+const ledgerParams = ({ storeId, startDate = '', endDate = '9999-12-31', productId }: MovementQuery) => [
+  storeId,
+  startDate,
+  endDate,
+  productId ?? null,
+];
+
+export type StockMovementSummary = Record<
+  `total_${'additions' | 'removals' | 'sales' | 'corrections' | 'transfers' | 'consignments'}` | 'net_change',
+  number
+>;
+
+export async function getStockMovementSummary(query: MovementQuery): Promise<StockMovementSummary> {
+  const sql = `
+    SELECT total(quantity_change) FILTER (WHERE quantity_change > 0) AS total_additions,
+      total(-quantity_change) FILTER (WHERE quantity_change < 0 AND adjustment_type <> 'sale') AS total_removals,
+      total(abs(quantity_change)) FILTER (WHERE adjustment_type = 'sale') AS total_sales,
+      total(quantity_change) FILTER (WHERE adjustment_type = 'correction') AS total_corrections,
+      total(quantity_change) FILTER (WHERE adjustment_type = 'transfer') AS total_transfers,
+      total(quantity_change) FILTER (WHERE adjustment_type = 'consignment') AS total_consignments,
+      total(quantity_change) AS net_change
+    FROM inventory_adjustments m WHERE ${LEDGER_WHERE}`;
+  return (await withLocalDb((db) => db.first<StockMovementSummary>(sql, ledgerParams(query)))) as StockMovementSummary;
+}
+
+export interface InventoryMovement {
+  id: string;
+  product_id: string;
+  product_name: string;
+  base_uom_id: string | null;
+  location_name: string | null;
+  adjustment_type: string;
+  quantity_change: number;
+  reason: string | null;
+  created_at: string;
+}
+
+/** Newest first. */
+export function getInventoryMovements(query: MovementQuery): Promise<InventoryMovement[]> {
+  const sql = `
+    SELECT m.id, m.product_id, COALESCE(p.name, 'Product') AS product_name, p.base_uom_id, l.name AS location_name,
+           m.adjustment_type, m.quantity_change, m.reason, m.created_at
+    FROM inventory_adjustments m LEFT JOIN products p ON p.id = m.product_id
+    LEFT JOIN inventory_locations l ON l.id = m.location_id
+    WHERE ${LEDGER_WHERE} ORDER BY m.created_at DESC LIMIT ?`;
+  return withLocalDb((db) => db.all<InventoryMovement>(sql, [...ledgerParams(query), query.limit ?? -1]));
+}
+
+const LINE_COLUMNS =
+  't.id AS sale_id, t.total_cents, line.product_id, line.product_name, line.quantity, line.subtotal_cents';
+
+/** Each sale once: from `sales`, and from `transactions` where that has no row. Returns are not taken off. */
+const SOLD_LINES = `WITH sold AS (
+  SELECT t.placed_at AS sold_at, ${LINE_COLUMNS} FROM sales t CROSS JOIN sale_items line ON line.sale_id = t.id
+  WHERE ${SALE_COUNTS} AND line.deleted_at IS NULL
+  UNION ALL
+  SELECT t.created_at, ${LINE_COLUMNS} FROM transactions t CROSS JOIN transaction_items line ON line.transaction_id = t.id
+  WHERE ${LEGACY_TICKET_COUNTS} AND line.deleted_at IS NULL)`;
+
+function readSold<Row>(select: string, { storeId, startDate = '', endDate }: AnalyticsQuery): Promise<Row[]> {
+  const period = [storeId, startDate, endDate ? toIso(Date.parse(endDate) + 1) : '9999-12-31'];
+  return withLocalDb((db) => db.all<Row>(`${SOLD_LINES} ${select}`, [...period, ...period]));
+}
+
+interface Performance {
+  shelf_label_name: string | null;
+  /** A sum of lines, so before any coupon. */
+  total_revenue_cents: number;
+  total_quantity_sold: number;
+  total_transactions: number;
+}
+
+export interface ProductPerformance extends Performance {
+  product_id: string | null;
+  product_name: string;
+  last_sold_at: string | null;
+}
+
+export interface CategoryPerformance extends Performance {
+  product_count: number;
+}
+
+const performanceSql = (columns: string, groupBy: string) => `
+  SELECT ${columns}, pc.name AS shelf_label_name, sum(sold.subtotal_cents) AS total_revenue_cents,
+         round(total(sold.quantity), 4) AS total_quantity_sold, count(DISTINCT sale_id) AS total_transactions
+  FROM sold LEFT JOIN products p ON p.id = sold.product_id LEFT JOIN product_categories pc ON pc.id = p.shelf_label_id
+  GROUP BY ${groupBy} ORDER BY total_revenue_cents DESC`;
+
+export const getProductPerformance = (query: AnalyticsQuery) =>
+  readSold<ProductPerformance>(
+    performanceSql(
+      `sold.product_id, COALESCE(p.name, sold.product_name, 'Product') AS product_name, max(sold_at) AS last_sold_at`,
+      'COALESCE(sold.product_id, sold.product_name)',
+    ),
+    query,
+  );
+
+export const getCategoryPerformance = (query: AnalyticsQuery) =>
+  readSold<CategoryPerformance>(performanceSql('count(DISTINCT sold.product_id) AS product_count', 'pc.name'), query);
+
+export interface DailySales {
+  date: string;
+  total_revenue_cents: number;
+  transaction_count: number;
+  items_sold: number;
+  average_transaction_cents: number;
+}
+
+/** The newest day first. */
+export const getDailySalesSummary = (query: AnalyticsQuery) =>
+  readSold<DailySales>(
+    `SELECT date(sold_at, 'localtime') AS date, sum(total_cents) AS total_revenue_cents, count(*) AS transaction_count,
+            round(total(items), 4) AS items_sold, avg(total_cents) AS average_transaction_cents
+     FROM (SELECT sold_at, total_cents, total(quantity) AS items FROM sold GROUP BY sale_id)
+     GROUP BY 1 ORDER BY 1 DESC`,
+    query,
+  );

@@ -1,0 +1,130 @@
+// What customers brought back, and whether it went to the floor or to the Isolation Depot.
+import { withLocalDb } from '#db/connection.ts';
+import { jsonOrEmpty } from '#db/json-sql.ts';
+import { sqliteOrderableTimestamp } from '#db/timestamps.ts';
+import { roundQuantity } from '#lib/quantity.ts';
+import { firstText, sumBy } from '#lib/values.ts';
+import { SQL_OPEN } from '#services/outbox/rules.ts';
+import { IS_STANDING_RETURN } from '../transactions/returns-sql.ts';
+
+const MOST_LINES = 2000;
+
+export interface ReturnLine {
+  returnId: string;
+  originalTransactionId: string | null;
+  customerName: string | null;
+  refundMethod: string | null;
+  headerReason: string | null;
+  lineReasonCode: string | null;
+  productId: string | null;
+  productName: string | null;
+  sku: string | null;
+  units: number;
+  restockedUnits: number;
+  /** Of the whole return. */
+  refundAmountCents: number;
+  createdAt: string;
+  hasPendingSync: boolean;
+}
+
+const [HEAD, LINE] = [jsonOrEmpty('t.metadata'), jsonOrEmpty('line.metadata')];
+
+const RETURN_LINES_SQL = `
+  SELECT t.id AS returnId, t.payment_ref AS originalTransactionId, c.name AS customerName,
+    COALESCE(NULLIF(${HEAD} ->> 'refundMethod', ''), t.payment_method) AS refundMethod,
+    COALESCE(NULLIF(${HEAD} ->> 'reason', ''), NULLIF(TRIM(t.notes), '')) AS headerReason,
+    ${LINE} ->> 'reasonCode' AS lineReasonCode, line.product_id AS productId,
+    COALESCE(NULLIF(p.name, ''), line.product_name) AS productName, p.sku, abs(line.quantity) AS units,
+    iif(${LINE} ->> 'condition' = 'sellable', abs(line.quantity), 0) AS restockedUnits,
+    abs(COALESCE(t.total_amount_cents, t.total_cents, 0)) AS refundAmountCents, t.created_at AS createdAt,
+    t.store_id || ':' || t.id IN (SELECT entity_id FROM sync_queue WHERE entity_type = 'transactions' AND ${SQL_OPEN})
+      AS hasPendingSync
+  FROM transactions t CROSS JOIN transaction_items line ON line.transaction_id = t.id
+  LEFT JOIN products p ON p.id = line.product_id LEFT JOIN customers c ON c.id = t.customer_id
+  WHERE t.store_id = ? AND ${IS_STANDING_RETURN} AND line.deleted_at IS NULL AND line.quantity < 0
+  ORDER BY ${sqliteOrderableTimestamp('t.created_at')} DESC, t.id DESC LIMIT ${MOST_LINES}`;
+
+/** Newest first. */
+export async function queryReturnLines(storeId: string): Promise<ReturnLine[]> {
+  const lines = await withLocalDb((db) => db.all<ReturnLine>(RETURN_LINES_SQL, [storeId]));
+  return lines.map((line) => ({ ...line, hasPendingSync: Boolean(line.hasPendingSync) }));
+}
+
+export const displayReturnReason = (line: Pick<ReturnLine, 'headerReason' | 'lineReasonCode'>): string =>
+  firstText(line.headerReason?.replace(/^\s*return:\s*/i, ''), line.lineReasonCode) ?? 'Return';
+
+type Lines = readonly ReturnLine[];
+
+const total = (lines: Lines, field: 'units' | 'restockedUnits') => roundQuantity(sumBy(lines, (line) => line[field]));
+
+const distinct = (texts: (string | null)[]): string[] => [...new Set(texts.filter((text): text is string => !!text))];
+
+const groupsOf = (lines: Lines, keyOf: (line: ReturnLine) => string) =>
+  [...Map.groupBy(lines, keyOf)].map(([key, own]) => ({ key, own, first: own[0] as ReturnLine }));
+
+export const buildReturnLog = (lines: Lines) =>
+  groupsOf(lines, (line) => line.returnId).map(({ key, own, first }) => {
+    const productNames = distinct(own.map((line) => line.productName));
+    return {
+      id: key,
+      originalTransactionId: first.originalTransactionId,
+      customerName: first.customerName,
+      refundMethod: first.refundMethod,
+      reason: displayReturnReason(first),
+      productsLabel: productNames.join(', '),
+      productIds: distinct(own.map((line) => line.productId)),
+      productNames,
+      refundAmountCents: first.refundAmountCents,
+      unitCount: total(own, 'units'),
+      restockedUnits: total(own, 'restockedUnits'),
+      lineCount: own.length,
+      createdAt: first.createdAt,
+      hasPendingSync: first.hasPendingSync,
+    };
+  });
+
+export type ReturnLogEntry = ReturnType<typeof buildReturnLog>[number];
+
+const tallyReasons = (lines: Lines) =>
+  groupsOf(lines, displayReturnReason)
+    .map(({ key, own }) => ({ reason: key, count: own.length, units: total(own, 'units') }))
+    .sort((a, b) => b.units - a.units || b.count - a.count);
+
+export const buildProductReturnSummaries = (lines: Lines) =>
+  groupsOf(lines, (line) => line.productId || line.productName || '')
+    .filter(({ key }) => key)
+    .map(({ key, own, first }) => ({
+      productKey: key,
+      productId: first.productId,
+      productName: first.productName || 'Product',
+      sku: first.sku,
+      returnCount: distinct(own.map((line) => line.returnId)).length,
+      units: total(own, 'units'),
+      restockedUnits: total(own, 'restockedUnits'),
+      reasons: tallyReasons(own),
+    }))
+    .sort((a, b) => b.units - a.units || b.returnCount - a.returnCount || a.productName.localeCompare(b.productName));
+
+export type ProductReturnSummary = ReturnType<typeof buildProductReturnSummaries>[number];
+
+const mentions = (query: string, texts: (string | null)[]): boolean =>
+  texts.some((text) => (text ?? '').toLowerCase().includes(query.trim().toLowerCase()));
+
+/** `product` is a product's id, or its name where it has none. */
+export const filterReturnLog = (entries: readonly ReturnLogEntry[], query: string, product?: string | null) =>
+  entries.filter(
+    (entry) =>
+      (!product || entry.productIds.includes(product) || entry.productNames.includes(product)) &&
+      mentions(query, [
+        entry.customerName,
+        entry.reason,
+        entry.productsLabel,
+        entry.refundMethod,
+        entry.originalTransactionId,
+      ]),
+  );
+
+export const filterProductSummaries = (summaries: readonly ProductReturnSummary[], query: string) =>
+  summaries.filter(({ productName, sku, reasons }) =>
+    mentions(query, [productName, sku, ...reasons.map(({ reason }) => reason)]),
+  );

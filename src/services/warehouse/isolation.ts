@@ -1,0 +1,70 @@
+// The Isolation Depot holds what must not be sold. Goods leave it on the cloud only, and the answer is mirrored here.
+import * as v from 'valibot';
+import { asRecord, firstNumber, firstText } from '#lib/values.ts';
+import { apiClient } from '../cloud/api-client.ts';
+import { apiPath } from '../cloud/api-request.ts';
+import { checked, listOf, numeric, numericOrNull, textOrNull } from '../cloud/reply.ts';
+import { requestSync } from '../outbox/triggers.ts';
+import { mirrorServerMovement } from './server-adjustments.ts';
+
+const IsolationRow = v.looseObject({
+  product_id: v.string(),
+  ...v.entriesFromList(['product_name', 'sku', 'barcode', 'packaging_type'], textOrNull),
+  quantity_base: numeric,
+  units_per_package: numericOrNull,
+});
+
+export type IsolationRow = v.InferOutput<typeof IsolationRow>;
+
+export const getIsolationBalances = (storeId: string, signal?: AbortSignal) =>
+  checked(listOf(IsolationRow), apiClient.get(apiPath`/stores/${storeId}/isolation`, undefined, { signal }));
+
+interface Release {
+  product_id: string;
+  quantity_base: number;
+  notes?: string;
+}
+
+async function mirror(storeId: string, referenceType: string, adjustment: unknown): Promise<void> {
+  const row = asRecord(adjustment);
+  const [id, productId] = [firstText(row.id), firstText(row.product_id)];
+  if (!id || !productId) return;
+  await mirrorServerMovement({
+    id,
+    storeId,
+    productId,
+    locationId: firstText(row.location_id),
+    quantityBefore: firstNumber(row.quantity_before) ?? 0,
+    quantityAfter: firstNumber(row.quantity_after) ?? 0,
+    quantityChange: firstNumber(row.quantity_change) ?? 0,
+    adjustmentType: firstText(row.adjustment_type) ?? 'correction',
+    reason: firstText(row.reason),
+    adjustedBy: firstText(row.adjusted_by),
+    timestamp: firstText(row.created_at),
+    referenceType,
+    referenceId: id,
+  });
+}
+
+/** A retry with the key of the first attempt moves nothing again. */
+const post = async (path: string, body: object, idempotencyKey: string) =>
+  asRecord(await apiClient.post(path, body, { 'Idempotency-Key': idempotencyKey }));
+
+export async function writeOffIsolationStock(
+  storeId: string,
+  body: Release & { reason_type: 'damage' | 'loss' },
+  idempotencyKey: string,
+) {
+  const reply = await post(apiPath`/stores/${storeId}/isolation/write-off`, body, idempotencyKey);
+  await mirror(storeId, 'isolation_write_off', reply.adjustment);
+  return reply;
+}
+
+export async function releaseIsolationStock(storeId: string, body: Release, idempotencyKey: string) {
+  const reply = await post(apiPath`/stores/${storeId}/isolation/release`, body, idempotencyKey);
+  await mirror(storeId, 'isolation_release', reply.isolation_adjustment);
+  await mirror(storeId, 'isolation_release', reply.floor_adjustment);
+  // A legacy outlet's floor is its `inventory` row, which only a sync brings.
+  requestSync();
+  return reply;
+}

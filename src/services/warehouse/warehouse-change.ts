@@ -1,0 +1,24 @@
+// The signed change, in whole base units, that an entry in the warehouse's adjustment sheet asks for.
+import { toBaseQuantity } from '../inventory/packaging.ts';
+import { MAX_STOCK_QUANTITY, StockRefusal, sanitizeStockQtyInput } from '../inventory/stock-entry.ts';
+
+export type WarehouseEntry =
+  { mode: 'delta'; amount: string; factor: number } | { mode: 'set'; counted: number | null; current: number };
+
+function changeOf(entry: WarehouseEntry): number {
+  if (entry.mode === 'set') {
+    // An empty count is no count of 0: one stray press would empty the line.
+    if (entry.counted === null) throw new StockRefusal('Invalid Quantity', 'Please enter a valid count of 0 or more');
+    return Math.round(entry.counted - entry.current);
+  }
+  const amount = Number.parseFloat(sanitizeStockQtyInput(entry.amount));
+  if (!amount) throw new StockRefusal('Invalid Quantity', 'Please enter a non-zero number');
+  if (Math.abs(amount) > MAX_STOCK_QUANTITY) throw new StockRefusal('Invalid Quantity', 'This quantity is too large');
+  return Math.sign(amount) * Math.round(toBaseQuantity(Math.abs(amount), entry.factor));
+}
+
+export function warehouseChangeOf(entry: WarehouseEntry): number {
+  const change = changeOf(entry);
+  if (change === 0) throw new StockRefusal('No change', 'Adjustment results in no stock change.');
+  return change;
+}
