@@ -46,5 +46,7 @@ export const BUILD_SETTINGS = {
   downloadHost: String(import.meta.env?.VITE_DOWNLOAD_HOST || 'https://pos.tavo.example'),
   previewDownloadHost: String(import.meta.env?.VITE_PREVIEW_DOWNLOAD_HOST || 'https://pos.dev.tavo.example'),
   updateChannel: String(import.meta.env?.VITE_UPDATE_CHANNEL || 'production'),
+  /** On these hosts and those under them, no stand-in position is ever used. */
+  productionHosts: list(import.meta.env?.VITE_PRODUCTION_HOSTS || 'pos.tavo.example'),
   geocoderUrl: String(import.meta.env?.VITE_GEOCODER_URL || 'https://nominatim.openstreetmap.org'),
 };

@@ -7,7 +7,6 @@ import.meta.glob('../{db,platform,services,ui}/**/hooks.ts', { eager: true });
 export const AWAITED_HOOKS = [
   // Field visits
   'activeStopHref',
-  'endVisit',
 ];
 
 /** A till without, say, its read-only guard would go on selling and nobody would notice. */

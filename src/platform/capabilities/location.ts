@@ -41,6 +41,7 @@ export const roundCoordinate = (degrees: number): number => Number(degrees.toFix
 
 export function captureWithBrowserGeolocation(
   geolocation: Pick<Geolocation, 'getCurrentPosition'>,
+  options: PositionOptions = {},
 ): Promise<CapturedCoordinates> {
   return new Promise((resolve, reject) =>
     geolocation.getCurrentPosition(
@@ -52,14 +53,23 @@ export function captureWithBrowserGeolocation(
         }),
       ({ code, message }) =>
         reject(code === PERMISSION_DENIED ? new LocationPermissionDeniedError() : new LocationCaptureError(message)),
-      { enableHighAccuracy: false, timeout: 20_000, maximumAge: 60_000 },
+      { enableHighAccuracy: false, timeout: 20_000, maximumAge: 60_000, ...options },
     ),
   );
 }
 
-export async function captureCurrentCoordinates(): Promise<CapturedCoordinates> {
+export async function captureCurrentCoordinates(options?: PositionOptions): Promise<CapturedCoordinates> {
   if (!canCaptureLocation()) throw new LocationCaptureError(isDesktopHost() ? DESKTOP_HELP : undefined);
-  return captureWithBrowserGeolocation(navigator.geolocation);
+  return captureWithBrowserGeolocation(navigator.geolocation, options);
+}
+
+/** A browser asks only when a position is wanted. This wants any that it has at hand, so it waits for the person alone. */
+export async function requestLocationPermission(): Promise<boolean> {
+  if (!canCaptureLocation()) return false;
+  return captureCurrentCoordinates({ maximumAge: Number.POSITIVE_INFINITY, timeout: 0 }).then(
+    () => true,
+    (error) => !(error instanceof LocationPermissionDeniedError),
+  );
 }
 
 /** The number at the start of the text, or null when there is none or it lies off the globe. */

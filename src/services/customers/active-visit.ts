@@ -1,9 +1,14 @@
 import { withLocalDb } from '#db/connection.ts';
 import type { Row } from '#db/schema/index.ts';
+import type { LocalDb } from '#db/types.ts';
+
+type NamedVisit = Row<'agent_visits'> & { customer_name: string | null };
 
 const ACTIVE_VISIT_SQL = `
-  SELECT * FROM agent_visits WHERE store_id = ? AND agent_user_id = ? AND status = 'active' AND deleted_at IS NULL
-  ORDER BY started_at DESC LIMIT 1`;
+  SELECT v.*, c.name AS customer_name FROM agent_visits v LEFT JOIN customers c ON c.id = v.customer_id
+  WHERE v.store_id = ?1 AND (?2 IS NULL OR v.agent_user_id = ?2) AND v.status = 'active' AND v.deleted_at IS NULL
+  ORDER BY v.started_at DESC, v.id DESC LIMIT 1`;
 
-export const getActiveVisit = (storeId: string, userId: string) =>
-  withLocalDb((db) => db.first<Row<'agent_visits'>>(ACTIVE_VISIT_SQL, [storeId, userId]));
+/** The row as it is stored; of any rep when none is named. Screens ask the visit service, which ends leftovers first. */
+export const readActiveVisit = (storeId: string, userId: string | null, db?: LocalDb) =>
+  withLocalDb((db) => db.first<NamedVisit>(ACTIVE_VISIT_SQL, [storeId, userId]), db);

@@ -3,25 +3,50 @@ import type { LocalDb } from '#db/types.ts';
 
 export interface BagStockLine {
   product_id: string;
+  product_name: string;
+  sku: string | null;
+  barcode: string | null;
   quantity_base: number;
+  image_url: string | null;
+  image_thumbnail_url: string | null;
+  image_path: string | null;
 }
 
+export interface LocalAgentBag {
+  id: string;
+  name: string | null;
+  code: string | null;
+}
+
+const VAN_SQL = `
+  SELECT id, NULLIF(name, '') AS name, NULLIF(code, '') AS code FROM inventory_locations
+  WHERE store_id = ? AND assigned_user_id = ? AND location_type = 'agent_bag' AND deleted_at IS NULL`;
+
 const VAN_STOCK_SQL = `
-  SELECT b.product_id, b.quantity_base
+  SELECT b.product_id, p.name AS product_name, p.sku, p.barcode, b.quantity_base,
+    p.image_url, p.image_thumbnail_url, p.image_path
   FROM inventory_balances b JOIN products p ON p.id = b.product_id AND COALESCE(p.deleted_at, '') = ''
-  WHERE b.store_id = ?1 AND b.quantity_base >= 0 AND b.location_id = (
-    SELECT id FROM inventory_locations
-    WHERE store_id = ?1 AND assigned_user_id = ?2 AND location_type = 'agent_bag' AND deleted_at IS NULL)
+  WHERE b.store_id = ? AND b.location_id = ? AND b.quantity_base >= 0
   ORDER BY p.name`;
 
+export const getLocalAgentBagLocation = (storeId: string, userId: string | null, db?: LocalDb) =>
+  withLocalDb((db) => db.first<LocalAgentBag>(VAN_SQL, [storeId, userId]), db);
+
+export const getLocalAgentBagLocationId = async (storeId: string, userId: string | null, db?: LocalDb) =>
+  (await getLocalAgentBagLocation(storeId, userId, db))?.id ?? null;
+
+/** What is sold out stays in the list, at zero. */
+export const listLocalBagStockByLocationId = (storeId: string, locationId: string | null, db?: LocalDb) =>
+  withLocalDb((db) => db.all<BagStockLine>(VAN_STOCK_SQL, [storeId, locationId]), db);
+
 /** What the rep's van holds; nothing when they have no van. */
-export const listLocalBagStock = (storeId: string, userId: string, db?: LocalDb): Promise<BagStockLine[]> =>
-  withLocalDb((db) => db.all<BagStockLine>(VAN_STOCK_SQL, [storeId, userId]), db);
+export const listLocalBagStock = async (storeId: string, userId: string, db?: LocalDb): Promise<BagStockLine[]> =>
+  listLocalBagStockByLocationId(storeId, await getLocalAgentBagLocationId(storeId, userId, db), db);
 
 /** Only what is in the van, with the van's figure as its stock. */
 export function overlayCatalogWithFieldStock<P extends { id: string }>(
   products: readonly P[],
-  van: readonly BagStockLine[],
+  van: readonly Pick<BagStockLine, 'product_id' | 'quantity_base'>[],
 ) {
   const stock = new Map(van.map((line) => [line.product_id, line.quantity_base]));
   return products

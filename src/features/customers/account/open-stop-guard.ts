@@ -1,8 +1,8 @@
 import { attempt } from '#lib/attempt.ts';
 import { errorMessage } from '#lib/values.ts';
 import type { CustomerProfile } from '#services/customers/account/profile.ts';
-import { getActiveVisit } from '#services/customers/active-visit.ts';
-import { customerHooks } from '#services/customers/hooks.ts';
+import { endVisit, getActiveVisit } from '#services/field/agent-visit-service.ts';
+import { END_VISIT_FAILED_TITLE } from '#services/field/visits/productivity.ts';
 import { shouldRequireNamedFieldCustomer } from '#services/till/checkout/field-sell-gate.ts';
 import { clearActiveVisit, useCartStore } from '#stores/cart-store.ts';
 import { isFieldWorkspace } from '#stores/workspace-mode-store.ts';
@@ -24,10 +24,10 @@ export async function passOpenStopGuard({ customer, viewerId, jobRole }: Custome
   const storeId = customer.store_id;
   const open = await attempt('[CustomerDetail] active visit refresh failed', () => getActiveVisit(storeId, viewerId));
   if (open !== null && open?.customer_id !== customer.id) {
-    const { title, body, endVisit, cancel } = OTHER_OPEN_STOP_COPY;
-    if (!(await confirm(title, body, { confirmText: endVisit, cancelText: cancel }))) return false;
+    const { title, body, endVisit: confirmText, cancel } = OTHER_OPEN_STOP_COPY;
+    if (!(await confirm(title, body, { confirmText, cancelText: cancel }))) return false;
     try {
-      await customerHooks.endVisit({
+      await endVisit({
         visitId: open?.id ?? activeVisit.visitId,
         storeId,
         agentUserId: viewerId,
@@ -36,7 +36,7 @@ export async function passOpenStopGuard({ customer, viewerId, jobRole }: Custome
         unproductiveReason: 'other',
       });
     } catch (error) {
-      showInfo('End visit failed', errorMessage(error, 'Could not end visit'));
+      showInfo(END_VISIT_FAILED_TITLE, errorMessage(error, 'Could not end visit'));
       return false;
     }
   }

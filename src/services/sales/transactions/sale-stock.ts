@@ -5,6 +5,7 @@ import { seededUuid } from '#lib/ids.ts';
 import { roundQuantity } from '#lib/quantity.ts';
 import { asRecord, asRecords, firstNumber, firstText, statusWord } from '#lib/values.ts';
 import { recordInventoryAdjustment, type StockMovementInput } from '#services/inventory/movements.ts';
+import { getLocalAgentBagLocationId } from '#services/inventory/van-stock.ts';
 import { readDeliveryFieldsFromSource } from '../delivery-fields.ts';
 import { IS_STANDING_RETURN } from './returns-sql.ts';
 import type { TransactionWithItems } from './stored-sale.ts';
@@ -23,13 +24,9 @@ function sumByProduct(entries: [productId: string | null, quantity: number][]): 
 }
 
 async function vanOf(db: LocalDb, sale: TransactionWithItems): Promise<string> {
-  const van = await db.first<{ id: string }>(
-    `SELECT id FROM inventory_locations
-     WHERE location_type = 'agent_bag' AND store_id = ? AND assigned_user_id = ? AND deleted_at IS NULL`,
-    [sale.store_id, sale.cashier_id],
-  );
-  if (!van) throw new Error('Ask a manager to assign Van Inventory.');
-  return van.id;
+  const vanId = await getLocalAgentBagLocationId(sale.store_id, sale.cashier_id, db);
+  if (!vanId) throw new Error('Ask a manager to assign Van Inventory.');
+  return vanId;
 }
 
 /** Goods handed over at once come from the van or the floor; packed ones from where they were packed. */

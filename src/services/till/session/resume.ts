@@ -1,5 +1,5 @@
 import { attempt } from '#lib/attempt.ts';
-import { getActiveVisit } from '#services/customers/active-visit.ts';
+import { readActiveVisit } from '#services/customers/active-visit.ts';
 import { listLocalBagStock } from '#services/inventory/van-stock.ts';
 import { effectiveCartCustomerId, liveTillHasWork, replaceLiveTill, useCartStore } from '#stores/cart-store.ts';
 import type { LiveSale } from '#stores/cart-types.ts';
@@ -26,7 +26,7 @@ type ResumeResult =
 
 async function withoutEndedVisit(sale: LiveSale, { storeId, userId }: TillOwner): Promise<LiveSale> {
   if (!sale.activeVisit) return sale;
-  const open = await attempt(`${TAG} Visit check failed:`, () => getActiveVisit(storeId, userId));
+  const open = await attempt(`${TAG} Visit check failed:`, () => readActiveVisit(storeId, userId));
   return open?.id === sale.activeVisit.visitId ? sale : { ...sale, activeVisit: null };
 }
 

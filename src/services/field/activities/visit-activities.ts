@@ -1,0 +1,82 @@
+// What a rep does at a visit besides selling.
+import { withLocalDb } from '#db/connection.ts';
+import { insertRow } from '#db/rows.ts';
+import type { Row } from '#db/schema/index.ts';
+import { withDbTransaction } from '#db/transaction.ts';
+import { newSyncUuid } from '#lib/ids.ts';
+import { nowIso } from '#lib/time.ts';
+import { asRecord, type JsonRecord } from '#lib/values.ts';
+import { assertCanMutateOffline } from '#services/auth/session/offline-read-only.ts';
+import { enqueue } from '#services/outbox/enqueue.ts';
+import { requestSync } from '#services/outbox/triggers.ts';
+import { FieldError } from '../field-error.ts';
+import { requireVisit } from '../visits/end-visit.ts';
+
+export const VISIT_ACTIVITY_TYPES = ['shelf_audit', 'merchandising', 'feedback', 'stock_count'] as const;
+
+export type VisitActivityType = (typeof VISIT_ACTIVITY_TYPES)[number];
+
+type Stored = Row<'agent_visit_activities'>;
+
+export type VisitActivity = Omit<Stored, 'payload' | 'synced' | 'deleted_at'> & { payload: JsonRecord };
+
+const OF_VISIT = 'FROM agent_visit_activities WHERE visit_id = ? AND deleted_at IS NULL';
+
+/** Oldest first. */
+export async function listVisitActivities(visitId: string): Promise<VisitActivity[]> {
+  const rows = await withLocalDb((db) => db.all<Stored>(`SELECT * ${OF_VISIT} ORDER BY created_at, rowid`, [visitId]));
+  return rows.map(({ synced, deleted_at, ...row }) => ({
+    ...row,
+    payload: asRecord(row.payload),
+    version: row.version || 1,
+  }));
+}
+
+export const countVisitActivities = async (visitId: string): Promise<number> =>
+  (await withLocalDb((db) => db.first<{ count: number }>(`SELECT COUNT(*) AS count ${OF_VISIT}`, [visitId])))?.count ??
+  0;
+
+export async function recordVisitActivity(input: {
+  storeId: string;
+  visitId: string;
+  agentUserId: string;
+  activityType: VisitActivityType;
+  payload: JsonRecord;
+}): Promise<VisitActivity> {
+  const { storeId, visitId, agentUserId, activityType, payload } = input;
+  await assertCanMutateOffline();
+  if (!VISIT_ACTIVITY_TYPES.includes(activityType))
+    throw new FieldError('INVALID_ACTIVITY_TYPE', 'Invalid activity type');
+
+  return withDbTransaction(
+    async (db) => {
+      const visit = await requireVisit(storeId, visitId, db);
+      if (visit.agent_user_id !== agentUserId) {
+        throw new FieldError('FORBIDDEN', 'You can only record activities on your own visits');
+      }
+      if (visit.status !== 'active') {
+        throw new FieldError('ENDED_VISIT_ACTIVITY', 'Activities can only be recorded on an active visit');
+      }
+      const now = nowIso();
+      const activity = {
+        id: newSyncUuid(),
+        store_id: storeId,
+        visit_id: visitId,
+        agent_user_id: agentUserId,
+        activity_type: activityType,
+        payload,
+        version: 1,
+        created_at: now,
+        updated_at: now,
+      };
+      await insertRow('agent_visit_activities', { ...activity, payload: JSON.stringify(payload) }, db);
+      await enqueue(
+        { entityType: 'agent_visit_activities', entityId: activity.id, operation: 'create', payload: activity },
+        db,
+      );
+      requestSync(db);
+      return activity;
+    },
+    { changed: ['agent_visit_activities'], reason: 'recordVisitActivity' },
+  );
+}

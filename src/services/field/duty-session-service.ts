@@ -1,0 +1,16 @@
+// What screens take of the duty day.
+export {
+  type AgentDutySession,
+  canUndoDuty,
+  findOpenDutySession,
+  findUndoableDutySession,
+  getDutySession,
+  listTodayDutySessions,
+} from './duty/duty-sessions.ts';
+export {
+  checkoutDutySession,
+  forceCheckoutDutySession,
+  inferForgottenDuty,
+  inferForgottenDutyForStore,
+} from './duty/end-day.ts';
+export { confirmDutyCheckout, isOpenDutyConflict, startDutySession, undoDutyCheckout } from './duty/start-day.ts';

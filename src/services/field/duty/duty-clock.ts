@@ -1,0 +1,49 @@
+// The times on the duty bar, written and spoken. Each is empty when there is nothing to show.
+import { nowMs, parseTimeMs, SECOND_MS } from '#lib/time.ts';
+import { wallClock } from '#lib/time-zone.ts';
+
+type Time = string | null | undefined;
+
+const secondsBetween = (fromMs: number | null, toMs: number | null): number =>
+  Math.floor(((toMs ?? Number.NaN) - (fromMs ?? Number.NaN)) / SECOND_MS);
+
+const partsOf = (seconds: number) => [Math.floor(seconds / 3600), Math.floor(seconds / 60) % 60, seconds % 60] as const;
+
+const written = (seconds: number): string =>
+  partsOf(seconds)
+    .map((part, index) => String(part).padStart(index === 0 ? 1 : 2, '0'))
+    .join(':');
+
+function spoken(seconds: number): string {
+  const [hours, minutes] = partsOf(seconds);
+  const count = (n: number, unit: string) => (n > 0 ? `${n} ${unit}${n === 1 ? '' : 's'}` : '');
+  return `${count(hours, 'hour')} ${count(minutes, 'minute')}`.trim();
+}
+
+export function formatDutyElapsed(checkinAt: Time, now = nowMs()): string {
+  const seconds = secondsBetween(parseTimeMs(checkinAt), now);
+  return seconds >= 0 ? written(seconds) : '';
+}
+
+export function formatDutyCountdown(deadline: Time, now = nowMs()): string {
+  const seconds = secondsBetween(now, parseTimeMs(deadline));
+  return seconds > 0 ? written(seconds) : '';
+}
+
+export function formatDutyStartTime(checkinAt: Time, timezone?: string | null): string {
+  const ms = parseTimeMs(checkinAt);
+  return ms === null ? '' : wallClock(ms, timezone).time.slice(0, 5);
+}
+
+export function formatDutyStartTimeSpoken(checkinAt: Time, timezone?: string | null): string {
+  const time = formatDutyStartTime(checkinAt, timezone);
+  return time && `started at ${time}`;
+}
+
+export const formatDutyElapsedSpoken = (checkinAt: Time, now = nowMs()): string =>
+  spoken(secondsBetween(parseTimeMs(checkinAt), now));
+
+export function formatDutyCountdownSpoken(deadline: Time, now = nowMs()): string {
+  const left = spoken(secondsBetween(now, parseTimeMs(deadline)));
+  return left && `${left} remaining`;
+}

@@ -1,0 +1,98 @@
+// Where the rep stands, as fast as it can be had: a fix of the last minute, then the device's last, then a fresh one.
+import { singleFlight, withTimeoutOr } from '#lib/async.ts';
+import { MINUTE_MS, nowMs, SECOND_MS } from '#lib/time.ts';
+import {
+  type Coordinates,
+  captureCurrentCoordinates,
+  requestLocationPermission,
+} from '#platform/capabilities/location.ts';
+import { FieldError, hasFieldCode } from '../field-error.ts';
+import { DEV_GPS_FALLBACK_RETRY_COUNT, getDevGpsPresetCoords, shouldUseDevGpsFallback } from './dev-gps.ts';
+import { isFix } from './geofence.ts';
+
+const MAX_AGE_MS = MINUTE_MS;
+const LAST_KNOWN_ACCURACY_METERS = 100;
+const LAST_KNOWN_TIMEOUT_MS = 1.5 * SECOND_MS;
+const FRESH_TIMEOUT_MS = 12 * SECOND_MS;
+/** A browser's question that nobody answers stays open for ever. */
+const PERMISSION_TIMEOUT_MS = 30 * SECOND_MS;
+
+export const GPS_REQUIRED_CODE = 'GPS_REQUIRED';
+
+const NO_FIX = 'Could not get a GPS fix. Turn on location, allow it for this site, and try again under open sky.';
+
+type Position = (Partial<Coordinates> & { accuracy?: number | null }) | null;
+
+interface LocationSource {
+  requestPermission(): Promise<boolean>;
+  lastKnownPosition(): Promise<Position>;
+  currentPosition(timeoutMs: number): Promise<Position>;
+}
+
+const DEVICE: LocationSource = {
+  requestPermission: requestLocationPermission,
+  lastKnownPosition: () => captureCurrentCoordinates({ maximumAge: MAX_AGE_MS, timeout: 0 }),
+  currentPosition: (timeout) => captureCurrentCoordinates({ maximumAge: 0, timeout }),
+};
+
+let last: { fix: Coordinates; at: number } | null = null;
+
+const pairOf = (position?: Position): Coordinates | null =>
+  isFix(position) ? { latitude: position.latitude, longitude: position.longitude } : null;
+
+function remember(fix: Coordinates | null): Coordinates | null {
+  if (fix) last = { fix, at: nowMs() };
+  return fix;
+}
+
+/** Null for a failure as for a time-out: the caller decides what a missing fix means. */
+const within = <T>(ms: number, ask: () => Promise<T>): Promise<T | null> =>
+  withTimeoutOr(Promise.resolve().then(ask), ms, null).catch(() => null);
+
+const captureFreshFix = async (source: LocationSource, timeoutMs = FRESH_TIMEOUT_MS) =>
+  remember(pairOf(await within(timeoutMs, () => source.currentPosition(timeoutMs))));
+
+const sharedFreshFix = singleFlight(() => captureFreshFix(DEVICE));
+
+/** Never throws. With options it stands apart: it uses no remembered fix and shares no request. */
+export async function captureCoords(options?: Partial<LocationSource> & { timeoutMs?: number }) {
+  const source = { ...DEVICE, ...options };
+  if (!(await within(PERMISSION_TIMEOUT_MS, source.requestPermission))) return null;
+  if (!options && last && Math.abs(nowMs() - last.at) <= MAX_AGE_MS) return last.fix;
+
+  const known = await within(LAST_KNOWN_TIMEOUT_MS, source.lastKnownPosition);
+  const fix = (known?.accuracy ?? 0) <= LAST_KNOWN_ACCURACY_METERS ? pairOf(known) : null;
+  if (fix) return options ? fix : remember(fix);
+  return options ? captureFreshFix(source, options.timeoutMs) : sharedFreshFix();
+}
+
+/** In a development build, a preset stands in from the third try on. */
+export async function captureVisitCoords(
+  _storeId: string,
+  capture: () => Promise<Coordinates | null>,
+  retryCount = 0,
+): Promise<Coordinates | null> {
+  const fix = await capture();
+  if (fix || retryCount < DEV_GPS_FALLBACK_RETRY_COUNT || !shouldUseDevGpsFallback()) return fix;
+  return pairOf(getDevGpsPresetCoords());
+}
+
+export interface FixChoice {
+  /** Given, even as null, nothing is captured. */
+  coords?: Coordinates | null;
+  captureGps?: boolean;
+  /** How often the user has tapped Retry. */
+  devGpsRetryCount?: number;
+}
+
+export async function chooseFix(storeId: string, choice: FixChoice): Promise<Coordinates | null> {
+  if (choice.coords !== undefined) return pairOf(choice.coords);
+  return choice.captureGps === false ? null : captureVisitCoords(storeId, captureCoords, choice.devGpsRetryCount);
+}
+
+export function requireBeginCoords(fix: Coordinates | null | undefined, message = NO_FIX): Coordinates {
+  if (!isFix(fix)) throw new FieldError(GPS_REQUIRED_CODE, message);
+  return fix;
+}
+
+export const isGpsRequired = (error: unknown): boolean => hasFieldCode(error, GPS_REQUIRED_CODE);

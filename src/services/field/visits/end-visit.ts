@@ -1,0 +1,172 @@
+import { deleteRow, updateRow } from '#db/rows.ts';
+import { afterCommit, withDbTransaction } from '#db/transaction.ts';
+import type { LocalDb } from '#db/types.ts';
+import { attempt } from '#lib/attempt.ts';
+import { nowIso, nowMs } from '#lib/time.ts';
+import { isOnline } from '#platform/network.ts';
+import { assertCanMutateOffline } from '#services/auth/session/offline-read-only.ts';
+import { apiClient } from '#services/cloud/api-client.ts';
+import { apiPath } from '#services/cloud/api-request.ts';
+import { readActiveVisit } from '#services/customers/active-visit.ts';
+import { enqueue } from '#services/outbox/enqueue.ts';
+import { cancelPending } from '#services/outbox/marks.ts';
+import { wasNeverSent } from '#services/outbox/queries.ts';
+import { requestSync } from '#services/outbox/triggers.ts';
+import { loadStoreTimezone } from '#services/reports/store-timezone.ts';
+import { type Instant, nextStoreLocalMidnightIso, shouldInferForgottenCheckout } from '../duty/duty-rules.ts';
+import { FieldError } from '../field-error.ts';
+import { chooseFix, type FixChoice } from '../location/capture.ts';
+import type { UnproductiveReason } from './productivity.ts';
+import {
+  type AgentVisit,
+  assertCanEndVisit,
+  FORCE_END_VISIT_NOTE,
+  STALE_VISIT_POLICY_NOTE,
+  toAgentVisit,
+  type VisitRow,
+} from './visit.ts';
+import { PRODUCTIVE_VISIT_PRED } from './work-sql.ts';
+
+interface VisitAction {
+  visitId: string;
+  storeId: string;
+  /** Who acts: a manager, when it is somebody else's visit. */
+  agentUserId: string;
+}
+
+export interface EndVisitInput extends VisitAction, Omit<FixChoice, 'devGpsRetryCount'> {
+  notes?: string | null;
+  unproductiveReason?: UnproductiveReason | null;
+  allowManage?: boolean;
+}
+
+const VISIT_SQL = `
+  SELECT v.*, c.name AS customer_name FROM agent_visits v LEFT JOIN customers c ON c.id = v.customer_id
+  WHERE v.id = ? AND v.store_id = ? AND v.deleted_at IS NULL`;
+
+export async function requireVisit(storeId: string, visitId: string, db: LocalDb): Promise<AgentVisit> {
+  const row = await db.first<VisitRow>(VISIT_SQL, [visitId, storeId]);
+  if (!row) throw new FieldError('NOT_FOUND', 'Visit not found');
+  return toAgentVisit(row);
+}
+
+async function saveEnd(visit: AgentVisit, end: Partial<AgentVisit>, db: LocalDb): Promise<AgentVisit> {
+  const changes = { ...end, status: 'ended', version: visit.version + 1, updated_at: nowIso() };
+  await updateRow('agent_visits', visit.id, { ...changes, synced: 0 }, db);
+  return { ...visit, ...changes };
+}
+
+/** The callers apply the offline policy: a leftover visit is ended on a read-only device too. */
+async function queueVisitUpdate(visit: AgentVisit, db: LocalDb): Promise<void> {
+  const payload = { ...visit };
+  await enqueue(
+    { entityType: 'agent_visits', entityId: visit.id, operation: 'update', payload, assertPolicy: false },
+    db,
+  );
+  requestSync(db);
+}
+
+/** So that a manager sees the end at once. Nobody waits for it: the outbox carries the same end. */
+async function postVisitEndToServer(visit: AgentVisit): Promise<void> {
+  if (!(await isOnline())) return;
+  const { store_id, id, ended_at, end_latitude, end_longitude, notes, unproductive_reason } = visit;
+  await attempt('[agent-visits] REST end failed; queue will retry', () =>
+    apiClient.post(
+      apiPath`/stores/${store_id}/agent-visits/${id}/end`,
+      { ended_at, end_latitude, end_longitude, notes, unproductive_reason },
+      undefined,
+      { suppressExpectedNotFoundLog: true, suppressPermissionDenied: true },
+    ),
+  );
+}
+
+/** Needs no fix: without one the visit ends where it began. Inside a transaction, give `coords`. */
+export async function endVisit(input: EndVisitInput, db?: LocalDb): Promise<AgentVisit> {
+  const { visitId, storeId, agentUserId, allowManage, coords, captureGps } = input;
+  await assertCanMutateOffline(db);
+  const fix = await chooseFix(storeId, { coords, captureGps });
+  return withDbTransaction(
+    async (db) => {
+      let visit = await requireVisit(storeId, visitId, db);
+      assertCanEndVisit({ visitAgentUserId: visit.agent_user_id, actorUserId: agentUserId, allowManage });
+      if (visit.status === 'active') {
+        const end = {
+          ended_at: nowIso(),
+          end_latitude: fix?.latitude ?? visit.start_latitude,
+          end_longitude: fix?.longitude ?? visit.start_longitude,
+          notes: input.notes || (visit.agent_user_id === agentUserId ? visit.notes : FORCE_END_VISIT_NOTE),
+          unproductive_reason: input.unproductiveReason ?? visit.unproductive_reason,
+        };
+        visit = await saveEnd(visit, end, db);
+      }
+      await queueVisitUpdate(visit, db);
+      afterCommit(db, () => void postVisitEndToServer(visit));
+      return visit;
+    },
+    { db, changed: ['agent_visits'], reason: 'endVisit' },
+  );
+}
+
+/** What a visit that nobody ended is given, where it has nothing of its own. */
+export const leftoverEnd = (visit: AgentVisit, endedAt: string) => ({
+  ended_at: visit.ended_at ?? endedAt,
+  notes: visit.notes?.trim() ? visit.notes : STALE_VISIT_POLICY_NOTE,
+  unproductive_reason: visit.unproductive_reason ?? 'other',
+});
+
+/** Ends a visit that was left open past the outlet's midnight, at that midnight. Returns the ids that it ended. */
+export async function autoEndForgottenVisits(
+  storeId: string,
+  agentUserId: string,
+  zone?: string | null,
+  now: Instant = nowMs(),
+): Promise<string[]> {
+  const open = await readActiveVisit(storeId, agentUserId);
+  if (!open) return [];
+  const timezone = zone ?? (await loadStoreTimezone(storeId));
+  if (!shouldInferForgottenCheckout({ checkinAt: open.started_at, now, timezone })) return [];
+
+  return withDbTransaction(
+    async (db) => {
+      const row = await readActiveVisit(storeId, agentUserId, db);
+      if (row?.id !== open.id) return [];
+      const visit = toAgentVisit(row);
+      const end = {
+        ...leftoverEnd(visit, nextStoreLocalMidnightIso(visit.started_at, timezone) ?? nowIso()),
+        end_latitude: visit.end_latitude ?? visit.start_latitude,
+        end_longitude: visit.end_longitude ?? visit.start_longitude,
+      };
+      await queueVisitUpdate(await saveEnd(visit, end, db), db);
+      return [visit.id];
+    },
+    { changed: ['agent_visits'], reason: 'endForgottenVisit' },
+  );
+}
+
+/** Throws a visit away for good. What the screen knew may be stale, so the visit is judged again here. */
+export async function discardBlankVisit({ visitId, storeId, agentUserId }: VisitAction): Promise<{ discarded: true }> {
+  await assertCanMutateOffline();
+  await withDbTransaction(
+    async (db) => {
+      const visit = await requireVisit(storeId, visitId, db);
+      assertCanEndVisit({ visitAgentUserId: visit.agent_user_id, actorUserId: agentUserId });
+      if (visit.status !== 'active') throw new FieldError('VISIT_NOT_BLANK', 'This visit has already ended.');
+      if (await db.first(`SELECT 1 FROM (SELECT ? AS id) v WHERE ${PRODUCTIVE_VISIT_PRED}`, [visitId])) {
+        throw new FieldError(
+          'VISIT_NOT_BLANK',
+          'This visit has work on it, so it cannot be discarded. End it instead.',
+        );
+      }
+
+      const isUnknownToCloud = await wasNeverSent('agent_visits', visitId, db);
+      await cancelPending('agent_visits', visitId, db);
+      await deleteRow('agent_visits', visitId, db);
+      if (isUnknownToCloud) return;
+      const payload = { id: visitId, store_id: storeId, deleted: true, customer_id: visit.customer_id };
+      await enqueue({ entityType: 'agent_visits', entityId: visitId, operation: 'delete', payload }, db);
+      requestSync(db);
+    },
+    { changed: ['agent_visits'], reason: 'discardBlankVisit' },
+  );
+  return { discarded: true };
+}

@@ -1,0 +1,93 @@
+import { withLocalDb } from '#db/connection.ts';
+import type { TableName } from '#db/schema/index.ts';
+import type { LocalDb } from '#db/types.ts';
+import { nowMs, toIso } from '#lib/time.ts';
+import { clamp } from '#lib/values.ts';
+import { strikeRatePercent, type VisitBreakdown } from './productivity.ts';
+import { type AgentVisit, toAgentVisit, type VisitRow } from './visit.ts';
+import { AGENT_NAME_SQL, VISIT_FIGURE_SQL as FIGURE, PRODUCTIVE_VISIT_PRED } from './work-sql.ts';
+
+/** What the reads of this file depend on. */
+export const VISIT_TABLES: TableName[] = [
+  'agent_visits',
+  'agent_visit_activities',
+  'sales',
+  'credit_transactions',
+  'customers',
+];
+
+interface Viewer {
+  storeId: string;
+  currentUserId: string;
+  /** The right to see every rep's visits. */
+  readAll?: boolean;
+}
+
+export interface VisitMetrics {
+  visitsToday: number;
+  productiveCount: number;
+  strikeRate: number;
+  /** Van sales and collections. */
+  moneyCents: number;
+  bookedCents: number;
+  avgDurationMinutes: number | null;
+  /** Whatever day they began. */
+  activeCount: number;
+}
+
+/** The outlet ?1, and the rep ?2 unless that is null. */
+const VISIBLE = 'v.store_id = ?1 AND v.deleted_at IS NULL AND (?2 IS NULL OR v.agent_user_id = ?2)';
+
+const listSql = (where: string) => `
+  SELECT v.*, c.name AS customer_name, ${AGENT_NAME_SQL} AS agent_name,
+    ${FIGURE.liveSaleCount} AS sale_count, ${FIGURE.liveSaleCents} AS sale_total_cents
+  FROM agent_visits v LEFT JOIN customers c ON c.id = v.customer_id LEFT JOIN users u ON u.id = v.agent_user_id
+  WHERE ${VISIBLE} AND ${where} ORDER BY v.started_at DESC, v.id DESC`;
+
+/** Newest first. */
+export async function listVisits(
+  filter: Viewer & { agentUserId?: string | null; since?: string | null; limit?: number },
+): Promise<AgentVisit[]> {
+  const rep = filter.readAll ? filter.agentUserId || null : filter.currentUserId || '';
+  const params = [filter.storeId, rep, filter.since ?? '', clamp(Math.trunc(filter.limit ?? 100), 1, 500)];
+  const rows = await withLocalDb((db) => db.all<VisitRow>(`${listSql('v.started_at >= ?3')} LIMIT ?4`, params));
+  return rows.map(toAgentVisit);
+}
+
+/** Of every rep, with their names. */
+export async function listActiveStoreVisits(storeId: string): Promise<AgentVisit[]> {
+  const rows = await withLocalDb((db) => db.all<VisitRow>(listSql(`v.status = 'active'`), [storeId, null]));
+  return rows.map(toAgentVisit);
+}
+
+const METRICS_SQL = `
+  SELECT COUNT(*) AS visitsToday, TOTAL(${PRODUCTIVE_VISIT_PRED}) AS productiveCount,
+    TOTAL(${FIGURE.vanSaleCents} + ${FIGURE.collectedCents}) AS moneyCents, TOTAL(${FIGURE.bookedCents}) AS bookedCents,
+    AVG(unixepoch(v.ended_at) - unixepoch(v.started_at)) AS avgSeconds,
+    (SELECT COUNT(*) FROM agent_visits v WHERE ${VISIBLE} AND v.status = 'active') AS activeCount
+  FROM agent_visits v WHERE ${VISIBLE} AND v.status <> 'cancelled' AND v.started_at >= ?3`;
+
+/** Since the device's midnight. */
+export async function getVisitMetrics({ storeId, currentUserId, readAll }: Viewer): Promise<VisitMetrics> {
+  type Sums = Omit<VisitMetrics, 'strikeRate' | 'avgDurationMinutes'> & { avgSeconds: number | null };
+  const params = [storeId, readAll ? null : currentUserId || '', toIso(new Date(nowMs()).setHours(0, 0, 0, 0))];
+  const { avgSeconds, ...sums } = (await withLocalDb((db) => db.first<Sums>(METRICS_SQL, params))) as Sums;
+  return {
+    ...sums,
+    strikeRate: strikeRatePercent(sums.productiveCount, sums.visitsToday),
+    avgDurationMinutes: avgSeconds === null ? null : Math.round(avgSeconds / 6) / 10,
+  };
+}
+
+const BREAKDOWN_SQL = `
+  SELECT ${FIGURE.vanSaleCents} AS vanSaleCents, ${FIGURE.bookedCents} AS bookedCents,
+    ${FIGURE.collectedCents} AS collectedCents, ${FIGURE.fulfilledCount} AS fulfilledCount,
+    ${FIGURE.vanSaleCount} + ${FIGURE.fulfilledCount} AS saleCount, ${FIGURE.activityCount} AS activityCount,
+    ${FIGURE.chequeCount} AS chequeCount
+  FROM (SELECT ? AS id) v`;
+
+export async function getVisitBreakdown(visitId: string, db?: LocalDb): Promise<VisitBreakdown> {
+  type Sums = Omit<VisitBreakdown, 'chequeRecorded'> & { chequeCount: number };
+  const { chequeCount, ...sums } = (await withLocalDb((db) => db.first<Sums>(BREAKDOWN_SQL, [visitId]), db)) as Sums;
+  return { ...sums, chequeRecorded: chequeCount > 0 };
+}

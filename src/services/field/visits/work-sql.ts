@@ -1,0 +1,49 @@
+// Which sales and payments count as field work. Every figure of the road is built from these, so that all agree.
+import { STAGE_ORDER } from '#lib/fulfillment-stage.ts';
+
+const sqlList = (words: readonly string[]): string => `(${words.map((word) => `'${word}'`).join(', ')})`;
+
+/** Over a sale `s`. */
+export const LIVE_SALE_PRED = `(s.deleted_at IS NULL AND COALESCE(s.lifecycle_status, '') NOT IN ('cancelled', 'voided'))`;
+
+/** The stages of a booked ticket that has not been handed over. */
+export const OPEN_TICKET_STAGES: readonly string[] = STAGE_ORDER.filter((stage) => stage !== 'delivered');
+
+/** Both stand after `s.fulfillment_status IN`. */
+export const OPEN_TICKET_STATUSES = sqlList(OPEN_TICKET_STAGES);
+export const SETTLED_SALE_STATUSES = sqlList(['not_required', 'delivered', 'fulfilled']);
+
+/** Over a ledger row `ct`: money that has come in. It counts as `ABS(ct.amount_cents)`. */
+export const COLLECTION_PRED = `(ct.deleted_at IS NULL AND (ct.type IN ('payment', 'mobile_money')
+  OR ct.type = 'cheque' AND iif(json_valid(ct.cheque_details), ct.cheque_details ->> 'status', NULL) IS 'cleared'))`;
+
+const salesOfVisit = (select: string, where = 'TRUE') =>
+  `(SELECT ${select} FROM sales s WHERE s.visit_id = v.id AND ${LIVE_SALE_PRED} AND ${where})`;
+const ledgerOfVisit = (select: string, where: string) =>
+  `(SELECT ${select} FROM credit_transactions ct WHERE ct.visit_id = v.id AND ${where})`;
+
+const TOTAL = 'COALESCE(SUM(s.total_cents), 0)';
+
+/** Each is one figure of a visit `v`. They are subqueries: a join would count a sale once for each of its neighbours. */
+export const VISIT_FIGURE_SQL = {
+  liveSaleCount: salesOfVisit('COUNT(*)'),
+  liveSaleCents: salesOfVisit(TOTAL),
+  vanSaleCount: salesOfVisit('COUNT(*)', `s.fulfillment_status IN ${SETTLED_SALE_STATUSES}`),
+  vanSaleCents: salesOfVisit(TOTAL, `s.fulfillment_status IN ${SETTLED_SALE_STATUSES}`),
+  bookedCents: salesOfVisit(TOTAL, `s.fulfillment_status IN ${OPEN_TICKET_STATUSES}`),
+  fulfilledCount: `(SELECT COUNT(*) FROM sales s WHERE s.fulfillment_visit_id = v.id AND ${LIVE_SALE_PRED})`,
+  collectionCount: ledgerOfVisit('COUNT(*)', COLLECTION_PRED),
+  collectedCents: ledgerOfVisit('COALESCE(SUM(ABS(ct.amount_cents)), 0)', COLLECTION_PRED),
+  chequeCount: ledgerOfVisit('COUNT(*)', `ct.type = 'cheque' AND ct.deleted_at IS NULL`),
+  activityCount: '(SELECT COUNT(*) FROM agent_visit_activities a WHERE a.visit_id = v.id AND a.deleted_at IS NULL)',
+};
+
+const { liveSaleCount, fulfilledCount, collectionCount, chequeCount, activityCount } = VISIT_FIGURE_SQL;
+
+/** Over a visit `v`: something was done there, for whatever amount. */
+export const PRODUCTIVE_VISIT_PRED = `(${[liveSaleCount, fulfilledCount, collectionCount, chequeCount, activityCount]
+  .map((count) => `${count} > 0`)
+  .join(' OR ')})`;
+
+/** Over a user `u`. */
+export const AGENT_NAME_SQL = `TRIM(COALESCE(u.first_name, '') || ' ' || COALESCE(u.last_name, ''))`;
