@@ -12,6 +12,9 @@ import type { Routes } from './core/call.ts';
 import { customerRoutes } from './customers/customer-routes.ts';
 import { institutionRoutes } from './customers/institution-routes.ts';
 import { deviceRoutes } from './devices/device-routes.ts';
+import { planRoutes } from './field/plan-routes.ts';
+import { vanRoutes } from './field/van-routes.ts';
+import { visitRoutes } from './field/visit-routes.ts';
 import { fiscalRoutes } from './fiscal/fiscal-routes.ts';
 import { fileRoutes } from './media/files.ts';
 import { mediaRoutes } from './media/media-routes.ts';
@@ -78,6 +81,9 @@ export const ROUTES: Routes = {
   ...stockRoutes,
   ...consignmentRoutes,
   ...transferRoutes,
+  ...visitRoutes,
+  ...vanRoutes,
+  ...planRoutes,
   ...salesExportRoutes,
   ...releaseRoutes,
 };

@@ -1,6 +1,8 @@
 import { toIso } from '#lib/time.ts';
 import type { Cloud } from '../core/cloud.ts';
+import { found } from '../core/refusal.ts';
 import { create, save } from '../core/rows.ts';
+import { monthStartOf, saveProductPlan } from '../field/focus-products.ts';
 import {
   DEMO_BUSINESS,
   DEMO_OUTLETS,
@@ -27,7 +29,12 @@ export const demoVisitId = (customer: string): string => demoId('agent_visits', 
 
 function seedYesterday(cloud: Cloud, time: Timeline): void {
   const at = (hour: number) => toIso(time.daysAgo(1, hour));
+  const { latitude, longitude } = cloud.db.get('stores', store_id) ?? {};
   const day = {
+    checkin_latitude: latitude,
+    checkin_longitude: longitude,
+    checkout_latitude: latitude,
+    checkout_longitude: longitude,
     status: 'checked_out',
     checkin_at: at(8),
     checkout_at: at(16.5),
@@ -70,6 +77,20 @@ function seedYesterday(cloud: Cloud, time: Timeline): void {
       created_at: at(11.25),
     });
   }
+  const kiosk = cloud.db.get('customers', demoCustomerId('suame'));
+  create(cloud, 'agent_visit_activities', {
+    ...YAWS,
+    visit_id: demoVisitId('suame'),
+    activity_type: 'feedback',
+    payload: {
+      outcome: 'come_back_later',
+      latitude: kiosk?.latitude,
+      longitude: kiosk?.longitude,
+      notes: 'Wants tomato paste after market day.',
+      competitor_price_cents: 330,
+    },
+    created_at: at(9.4),
+  });
 }
 
 function seedPlan(cloud: Cloud, time: Timeline): void {
@@ -99,15 +120,18 @@ function seedPlan(cloud: Cloud, time: Timeline): void {
   };
   create(cloud, 'agent_targets', { ...goals, store_id, month_start: `${time.dateIn(0).slice(0, 7)}-01` });
 
-  const cartons = { target_uom_id: demoUnitId('Carton'), target_uom_name: 'Carton', conversion_factor: 40 };
-  create(cloud, 'outlet_product_sales_targets', {
-    ...cartons,
-    store_id,
-    product_id: demoProductId('NP-137'),
-    target_value: 40 * 40,
-  });
-  const revenue = { metric_type: 'revenue', target_value: 600000, sort_order: 1 };
-  create(cloud, 'outlet_product_sales_targets', { ...revenue, store_id, product_id: demoProductId('NP-119') });
+  const focus = [
+    {
+      product_id: demoProductId('NP-137'),
+      metric_type: 'units',
+      target_value: 40 * 40,
+      target_uom_id: demoUnitId('Carton'),
+    },
+    { product_id: demoProductId('NP-119'), metric_type: 'revenue', target_value: 600000 },
+  ];
+  time.at(time.startMs, () =>
+    saveProductPlan(cloud, found(cloud.db.get('stores', store_id), 'Outlet'), monthStartOf(cloud), focus),
+  );
 }
 
 function seedBookKeeping(cloud: Cloud, time: Timeline): void {

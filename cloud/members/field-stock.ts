@@ -8,7 +8,7 @@ import { createVanInventory } from '../stock/locations.ts';
 import { membershipOf } from './access.ts';
 import { displayName } from './members.ts';
 
-const holdsStock = (cloud: Cloud, locationId: string): boolean =>
+export const holdsStock = (cloud: Cloud, locationId: string): boolean =>
   cloud.db.number('SELECT count(*) FROM inventory_balances WHERE location_id = ? AND quantity_base <> 0', locationId) >
   0;
 

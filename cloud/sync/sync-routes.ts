@@ -4,6 +4,7 @@ import { omit, requireText } from '../core/input.ts';
 import { conflict } from '../core/refusal.ts';
 import { save } from '../core/rows.ts';
 import { seeDevice } from '../devices/devices.ts';
+import { turnFocusMonth } from '../field/focus-products.ts';
 import { actorOf, isOwnerOrManager, missingRight } from '../members/access.ts';
 import { STORE_PROTOCOL_VERSION } from '../stores/outlets.ts';
 import { countsOf } from './counts.ts';
@@ -31,7 +32,10 @@ export const syncRoutes: Routes = {
   'GET /sync/counts': (call) => countsOf(call.cloud, actorOf(call).store),
 
   'POST /sync/health/heartbeat': (call) => {
-    const { id } = seeDevice(call.cloud, actorOf(call), requireText(call.body, 'device_id'));
+    const actor = actorOf(call);
+    const { id } = seeDevice(call.cloud, actor, requireText(call.body, 'device_id'));
+    // This cloud runs no jobs at night, so the heartbeat is its calendar.
+    turnFocusMonth(call.cloud, actor.store.id);
     save(call.cloud, 'device_details', { id, health: omit(call.body, ['device_id']) });
   },
 

@@ -2,6 +2,7 @@ import type { Room } from './room.ts';
 import { collections } from './rooms/collections.ts';
 import { customers } from './rooms/customers.ts';
 import { drift } from './rooms/drift.ts';
+import { field } from './rooms/field.ts';
 import { mishaps } from './rooms/mishaps.ts';
 import { orders } from './rooms/orders.ts';
 import { repairs } from './rooms/repairs.ts';
@@ -17,6 +18,7 @@ export const ROOMS: Room[] = [
   collections, // payments and cheques shared out over sales
   orders, // booked for later, packed, delivered, voided
   stock,
+  field, // duty days, visits, sales from the van
   mishaps,
   drift, // for the healers to find
   repairs,

@@ -105,7 +105,13 @@ function OpenEndVisitModal(props: Omit<EndVisitModalProps, 'visible'>) {
         {needsReason && (
           <>
             <Text weight="bold">{REASON_LABEL}</Text>
-            <Choices<UnproductiveReason> label={REASON_LABEL} options={REASONS} value={reason} onChange={setReason} disabled={ending} />
+            <Choices<UnproductiveReason>
+              label={REASON_LABEL}
+              options={REASONS}
+              value={reason}
+              onChange={setReason}
+              disabled={ending}
+            />
             {tried && block && (
               <div ref={reveal}>
                 <Banner tone="danger">{block}</Banner>

@@ -1,0 +1,83 @@
+import { expect, test } from 'vitest';
+import { DAY_MS, toIso } from '#lib/time.ts';
+import { useTestCloud } from '#tests/cloud.ts';
+import { DEMO_OUTLETS, DEMO_PEOPLE, demoCustomerId, demoProductId } from '../demo/business.ts';
+import { demoVisitId } from '../demo/seed-field.ts';
+
+const cloud = useTestCloud();
+
+const STORE = `/stores/${DEMO_OUTLETS.adum.id}`;
+const [YAW, RICE] = [DEMO_PEOPLE.yaw.id, demoProductId('NP-101')];
+
+const visit = (id: string, started_at: string) => ({
+  entity_type: 'agent_visits',
+  payload: { id, customer_id: demoCustomerId('adwoa'), status: 'active', started_at },
+});
+
+test("a cashier begins no visit, ends nobody's, and sees neither vans nor plan", async () => {
+  const cashier = await cloud.signIn('akosua');
+  await cashier.push(visit('hers', '2026-03-01T09:00:00.000Z'));
+  expect(await cloud.row('agent_visits', 'hers')).toBeUndefined();
+  const calls = [`POST agent-visits/${demoVisitId('adwoa')}/end`, `GET agent-bags/${YAW}`, 'GET field-plan/targets'];
+  for (const [method = '', path] of calls.map((call) => call.split(' '))) {
+    expect((await cashier.call(method, `${STORE}/${path}`)).status).toBe(403);
+  }
+});
+
+test('of two visits that a rep began on two devices, the later stays open', async () => {
+  const rep = await cloud.signIn('yaw');
+  await rep.push(visit('later', '2026-03-01T10:00:00.000Z'), visit('earlier', '2026-03-01T09:00:00.000Z'));
+  expect((await rep.succeed('GET', `${STORE}/agent-visits?status=active`)).data).toMatchObject([{ id: 'later' }]);
+});
+
+test('a load-out takes no more than the floor has, and a return brings all of it back', async () => {
+  const owner = await cloud.signIn('abena');
+  await cloud.change('inventory_locations', 'create', {
+    id: 'van',
+    location_type: 'agent_bag',
+    assigned_user_id: owner.userId,
+  });
+  const onFloor = async () =>
+    (await cloud.rows('inventory', { store_id: owner.storeId, product_id: RICE }))[0].quantity;
+  const load = (quantity_base: number) =>
+    owner.call('POST', `${STORE}/agent-bags/me/loadout`, { items: [{ product_id: RICE, quantity_base }] });
+  expect((await load(241)).status).toBe(409);
+  expect((await load(40)).body.data.items).toEqual([{ product_id: RICE, quantity_base: 40 }]);
+  expect(await onFloor()).toBe(200);
+  await owner.succeed('POST', `${STORE}/agent-bags/me/return`, {});
+  expect(await onFloor()).toBe(240);
+});
+
+test('goals and rounds are replaced as a whole', async () => {
+  const manager = await cloud.signIn('kwabena');
+  const put = async (what: string, body: object) =>
+    (await manager.succeed('PUT', `${STORE}/field-plan/${what}`, body)).data;
+  expect(await put('targets', { default: null, agents: [{ agent_user_id: YAW, visits: 9 }] })).toMatchObject({
+    default: null,
+    agents: [{ name: 'Yaw Darko', visits: 9, sales_cents: null }],
+  });
+  const stops = [{ customer_id: demoCustomerId('efua'), sequence: 1, planned_time: '07:15' }];
+  expect((await put('routes', { agent_user_id: YAW, weekday: 1, stops })).stops).toEqual(stops);
+  expect(await cloud.rows('agent_routes', { weekday: 1 })).toHaveLength(1);
+});
+
+test("devices get the current month's focus products only", async () => {
+  const inFeed = async () =>
+    (await cloud.rows('outlet_product_sales_targets')).filter((row) => !row.deleted_at).map((row) => row.product_id);
+  const manager = await cloud.signIn('kwabena');
+  const { data } = await manager.succeed('GET', `${STORE}/field-plan/product-targets`);
+  expect(data.products[0]).toMatchObject({ target_uom_name: 'Carton', conversion_factor: 40 });
+
+  const nextMonthMs = Date.parse(data.month_start) + 35 * DAY_MS;
+  const products = [{ product_id: RICE, metric_type: 'units', target_value: 5 }];
+  await manager.succeed('PUT', `${STORE}/field-plan/product-targets`, {
+    month: toIso(nextMonthMs).slice(0, 7),
+    products,
+  });
+  expect(await inFeed()).toEqual([demoProductId('NP-137'), demoProductId('NP-119')]);
+
+  await cloud.advanceClock(nextMonthMs - Date.now());
+  const till = await cloud.signIn('kwabena');
+  await till.succeed('POST', '/sync/health/heartbeat', { device_id: till.deviceId });
+  expect(await inFeed()).toEqual([RICE]);
+});

@@ -1,0 +1,82 @@
+// A plan of focus products is kept for each month. A device's rows have no month, so it gets the current plan only.
+import { asRecords, firstNumber, firstText, type JsonRecord, parseJson } from '#lib/values.ts';
+import type { Cloud } from '../core/cloud.ts';
+import { requireOneOf, requirePositive, requireText } from '../core/input.ts';
+import { found, invalid } from '../core/refusal.ts';
+import { create, remove, save } from '../core/rows.ts';
+import type { Row } from '../core/tables.ts';
+
+const MAX_PRODUCTS = 5;
+
+/** "2026-03-01" for "2026-03"; this month's when none is named. */
+export function monthStartOf(cloud: Cloud, month?: unknown): string {
+  const text = (firstText(month) ?? cloud.nowIso()).slice(0, 7);
+  if (!/^\d{4}-(0[1-9]|1[0-2])$/.test(text)) throw invalid('month', 'Write the month as YYYY-MM.');
+  return `${text}-01`;
+}
+
+const planId = (storeId: string, monthStart: string): string => `focus:${storeId}:${monthStart}`;
+
+const storedPlan = (cloud: Cloud, storeId: string, monthStart: string): JsonRecord[] =>
+  asRecords(parseJson(cloud.db.get('cloud_state', planId(storeId, monthStart))?.value));
+
+function publish(cloud: Cloud, store_id: string): void {
+  const monthStart = monthStartOf(cloud);
+  remove(cloud, 'outlet_product_sales_targets', { store_id });
+  for (const target of storedPlan(cloud, store_id, monthStart)) {
+    create(cloud, 'outlet_product_sales_targets', { ...target, store_id });
+  }
+  save(cloud, 'cloud_state', { id: `focus:${store_id}`, value: monthStart });
+}
+
+/** Once the month has turned, the devices lose last month's focus products and get this month's. */
+export function turnFocusMonth(cloud: Cloud, storeId: string): void {
+  const published = cloud.db.get('cloud_state', `focus:${storeId}`)?.value;
+  if (published && published !== monthStartOf(cloud)) publish(cloud, storeId);
+}
+
+function targetOf(cloud: Cloud, store: Row<'stores'>, form: JsonRecord, index: number) {
+  const ofBusiness = { id: requireText(form, 'product_id'), merchant_id: store.merchant_id };
+  const { id: product_id } = found(cloud.db.find('products', ofBusiness), 'Product');
+  const uom_id = firstText(form.target_uom_id);
+  const unit = cloud.db.find('product_uom_stacks', { product_id, uom_id, deleted_at: null });
+  return {
+    product_id,
+    metric_type: requireOneOf(form, 'metric_type', ['units', 'revenue']),
+    target_value: Math.round(requirePositive(form, 'target_value')),
+    target_uom_id: uom_id,
+    target_uom_name: firstText(unit?.display_name, cloud.db.get('global_units', uom_id)?.name),
+    conversion_factor: unit?.conversion_factor ?? 1,
+    sort_order: firstNumber(form.sort_order) ?? index,
+  };
+}
+
+export function saveProductPlan(cloud: Cloud, store: Row<'stores'>, monthStart: string, forms: JsonRecord[]): void {
+  if (forms.length > MAX_PRODUCTS) throw invalid('products', `Choose at most ${MAX_PRODUCTS} focus products.`);
+  const plan = forms
+    .map((form, index) => targetOf(cloud, store, form, index))
+    .sort((a, b) => a.sort_order - b.sort_order);
+  if (new Set(plan.map((target) => target.product_id)).size < plan.length) {
+    throw invalid('products', 'Choose each product once.');
+  }
+  save(cloud, 'cloud_state', { id: planId(store.id, monthStart), value: JSON.stringify(plan) });
+  publish(cloud, store.id);
+}
+
+const SOLD_SQL = `
+  SELECT total(iif(? = 'revenue', l.subtotal_cents, coalesce(l.base_quantity, l.quantity)))
+  FROM sale_items l JOIN sales s ON s.id = l.sale_id
+  WHERE s.store_id = ? AND l.product_id = ? AND substr(s.created_at, 1, 7) = ? AND l.deleted_at IS NULL
+    AND s.deleted_at IS NULL AND coalesce(s.lifecycle_status, '') NOT IN ('cancelled', 'voided')`;
+
+export function productPlan(cloud: Cloud, storeId: string, month_start: string) {
+  const products = storedPlan(cloud, storeId, month_start).map((target) => {
+    const [productId, metric] = [String(target.product_id), String(target.metric_type)];
+    return {
+      ...target,
+      product_name: cloud.db.get('products', productId)?.name,
+      progress: { outlet_actual: cloud.db.number(SOLD_SQL, metric, storeId, productId, month_start.slice(0, 7)) },
+    };
+  });
+  return { month_start, max_products: MAX_PRODUCTS, products };
+}

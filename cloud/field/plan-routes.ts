@@ -1,0 +1,112 @@
+// The field plan: the month's goals, each rep's rounds, and the focus products.
+import { asRecords, firstNumber, firstText, isRecord, type JsonRecord } from '#lib/values.ts';
+import type { Call, Routes } from '../core/call.ts';
+import type { Cloud } from '../core/cloud.ts';
+import { pick, requireText } from '../core/input.ts';
+import { found, invalid } from '../core/refusal.ts';
+import { create, remove, survivorId } from '../core/rows.ts';
+import { actorOf, membershipOf } from '../members/access.ts';
+import { displayName } from '../members/members.ts';
+import { monthStartOf, productPlan, saveProductPlan } from './focus-products.ts';
+
+const GOALS = ['sales_cents', 'visits', 'new_customers', 'attendance_pct', 'visits_pct', 'productive_pct'];
+
+const outletOf = (call: Call): string => actorOf(call, 'agents:manage').store.id;
+
+function repIn(source: JsonRecord, cloud: Cloud, storeId: string): string {
+  return found(membershipOf(cloud, storeId, requireText(source, 'agent_user_id')), 'Sales Rep').user_id;
+}
+
+function targetsOf(cloud: Cloud, store_id: string, month_start: string) {
+  const rows = cloud.db.where('agent_targets', { store_id, month_start, deleted_at: null });
+  const team = rows.find((row) => !row.agent_user_id);
+  const agents = rows
+    .filter((row) => row.agent_user_id)
+    .map((row) => ({ ...pick(row, ['agent_user_id', ...GOALS]), name: displayName(cloud, row.agent_user_id) }));
+  return { data: { month_start, default: team ? pick(team, GOALS) : null, agents } };
+}
+
+function goalsIn(form: JsonRecord): JsonRecord {
+  const entries = GOALS.map((goal) => {
+    const value = firstNumber(form[goal]);
+    const isOutOfRange = value !== null && (value < 0 || (goal.endsWith('_pct') && value > 100));
+    if (isOutOfRange) throw invalid(goal, 'A goal cannot be below zero, or above 100 percent.');
+    return [goal, value && Math.round(value)];
+  });
+  return Object.fromEntries(entries);
+}
+
+/** A round is that of a weekday, or of one date. */
+function routeKeyOf(call: Call, source: JsonRecord) {
+  const store_id = outletOf(call);
+  const route_date = firstText(source.route_date, source.date);
+  const weekday = route_date ? null : firstNumber(source.weekday);
+  const isDay = route_date ? /^\d{4}-\d\d-\d\d$/.test(route_date) : [1, 2, 3, 4, 5, 6, 7].includes(weekday ?? 0);
+  if (!isDay) throw invalid('weekday', 'Choose a weekday or a date.');
+  return { store_id, agent_user_id: repIn(source, call.cloud, store_id), weekday, route_date, deleted_at: null };
+}
+
+function routeOf(cloud: Cloud, key: ReturnType<typeof routeKeyOf>) {
+  const route = cloud.db.find('agent_routes', key);
+  if (!route) return { data: null };
+  const stops = cloud.db
+    .where('agent_route_stops', { route_id: route.id, deleted_at: null })
+    .sort((a, b) => a.sequence - b.sequence)
+    .map((stop) => pick(stop, ['customer_id', 'sequence', 'planned_time']));
+  return { data: { ...pick(route, ['id', 'agent_user_id', 'weekday', 'route_date', 'zone_name']), stops } };
+}
+
+export const planRoutes: Routes = {
+  'GET /stores/:storeId/field-plan/targets': (call) =>
+    targetsOf(call.cloud, outletOf(call), monthStartOf(call.cloud, call.query.month)),
+
+  'PUT /stores/:storeId/field-plan/targets': (call) => {
+    const { cloud, body } = call;
+    const month = { store_id: outletOf(call), month_start: monthStartOf(cloud, body.month), deleted_at: null };
+    const forms = new Map<string | null, JsonRecord>(
+      asRecords(body.agents).map((form) => [repIn(form, cloud, month.store_id), form]),
+    );
+    if (isRecord(body.default)) forms.set(null, body.default);
+    for (const { id, agent_user_id } of cloud.db.where('agent_targets', month)) {
+      if (!forms.has(agent_user_id)) remove(cloud, 'agent_targets', { id });
+    }
+    for (const [agent_user_id, form] of forms) {
+      const key = { ...month, agent_user_id };
+      create(cloud, 'agent_targets', { ...key, ...goalsIn(form), id: cloud.db.find('agent_targets', key)?.id });
+    }
+    return targetsOf(cloud, month.store_id, month.month_start);
+  },
+
+  'GET /stores/:storeId/field-plan/routes': (call) => routeOf(call.cloud, routeKeyOf(call, call.query)),
+
+  'PUT /stores/:storeId/field-plan/routes': (call) => {
+    const { cloud, body } = call;
+    const key = routeKeyOf(call, body);
+    const known = cloud.db.find('agent_routes', key);
+    const route = create(cloud, 'agent_routes', { ...key, id: known?.id, zone_name: firstText(body.zone_name) });
+    remove(cloud, 'agent_route_stops', { route_id: route.id });
+    asRecords(body.stops).forEach((stop, index) => {
+      const id = survivorId(cloud, requireText(stop, 'customer_id'));
+      const customer = found(cloud.db.find('customers', { id, store_id: key.store_id }), 'Customer');
+      const planned_time = firstText(stop.planned_time);
+      if (planned_time && !/^([01]\d|2[0-3]):[0-5]\d$/.test(planned_time)) {
+        throw invalid('planned_time', 'Write a time as HH:MM, such as 08:30.');
+      }
+      const sequence = firstNumber(stop.sequence) ?? index + 1;
+      create(cloud, 'agent_route_stops', { route_id: route.id, customer_id: customer.id, sequence, planned_time });
+    });
+    return routeOf(cloud, key);
+  },
+
+  'GET /stores/:storeId/field-plan/product-targets': (call) => ({
+    data: productPlan(call.cloud, outletOf(call), monthStartOf(call.cloud, call.query.month)),
+  }),
+
+  'PUT /stores/:storeId/field-plan/product-targets': (call) => {
+    const { cloud, body } = call;
+    const { store } = actorOf(call, 'agents:manage');
+    const monthStart = monthStartOf(cloud, body.month);
+    saveProductPlan(cloud, store, monthStart, asRecords(body.products));
+    return { data: productPlan(cloud, store.id, monthStart) };
+  },
+};

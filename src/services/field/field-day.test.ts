@@ -1,0 +1,266 @@
+import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
+import { getRow, insertRow, updateRow } from '#db/rows.ts';
+import { MINUTE_MS, nowIso, setClock } from '#lib/time.ts';
+import { apiClient } from '#services/cloud/api-client.ts';
+import { listLocalBagStock } from '#services/inventory/van-stock.ts';
+import { listOpenQueueItems } from '#services/outbox/queries.ts';
+import { paymentService } from '#services/sales/payments/payment-service.ts';
+import { loosePayment } from '#tests/loose-payment.ts';
+import { useSyncedDevice } from '#tests/synced-device.ts';
+import { DEMO_BUSINESS, DEMO_PEOPLE, demoCustomerId, demoProductId } from '../../../cloud/demo/business.ts';
+import { listVisitActivities, recordVisitActivity } from './activities/visit-activities.ts';
+import * as visits from './agent-visit-service.ts';
+import * as duty from './duty-session-service.ts';
+import { fetchMyAgentBag, listFloorProductsForLoadout } from './van/agent-bag.ts';
+import * as vans from './van/field-stock-api.ts';
+
+const { db, cloud, storeId, sync, setOnline, newDevice } = useSyncedDevice('yaw');
+
+const [YAW, MANAGER, PASTE] = [DEMO_PEOPLE.yaw.id, DEMO_PEOPLE.kwabena.id, demoProductId('NP-117')];
+const HERE = { latitude: 6.7, longitude: -1.62 };
+const rep = { storeId, agentUserId: YAW, coords: HERE };
+const at = (customer: string) => ({ ...rep, customerId: demoCustomerId(customer) });
+
+// Only ever forward, as the service remembers when it last asked the cloud.
+let offsetMs = 0;
+function pass(ms: number): void {
+  offsetMs += ms;
+  setClock(() => Date.now() + offsetMs);
+}
+beforeEach(() => pass(MINUTE_MS));
+afterEach(() => {
+  setClock();
+  vi.restoreAllMocks();
+});
+
+async function onVisit(customer = 'adwoa') {
+  const day = await duty.startDutySession(rep);
+  const visit = await visits.beginVisit(at(customer));
+  await visits.getActiveVisit(storeId, YAW, { syncFromServer: true });
+  return { ...rep, visitId: visit.id, sessionId: day.id };
+}
+
+async function sellPaste(visit_id: string, quantity: number): Promise<void> {
+  const cents = quantity * 350;
+  const cartItems = [{ product_id: PASTE, quantity, unit_price_cents: 350, subtotal_cents: cents, tax_cents: 0 }];
+  const sums = { subtotal_cents: cents, tax_cents: 0, total_cents: cents };
+  const metadata = { ...sums, store_id: storeId, cashier_id: YAW, visit_id, cartItems };
+  const request = { saleId: crypto.randomUUID(), method: 'cash', amount: cents, currency: 'GHS', metadata };
+  expect(await paymentService.processPayment(loosePayment(request))).toMatchObject({ success: true });
+}
+
+const inVan = async (productId: string) =>
+  (await listLocalBagStock(storeId, YAW)).find((line) => line.product_id === productId)?.quantity_base;
+
+test('a day worked offline reaches the cloud whole', async () => {
+  setOnline(false);
+  await updateRow('customers', demoCustomerId('adwoa'), { latitude: null, longitude: null });
+  const stop = await onVisit();
+  await sellPaste(stop.visitId, 10);
+  await recordVisitActivity({ ...stop, activityType: 'feedback', payload: { outcome: 'no_order' } });
+  await duty.checkoutDutySession(stop);
+  await duty.confirmDutyCheckout(stop);
+  setOnline(true);
+  await sync();
+
+  expect(await cloud.row('agent_visits', stop.visitId)).toMatchObject({
+    status: 'ended',
+    notes: 'Ended because the day ended.',
+    checkin_distance_meters: 0,
+  });
+  expect(await cloud.row('customers', demoCustomerId('adwoa'))).toMatchObject(HERE);
+  expect(await duty.getDutySession(storeId, stop.sessionId)).toMatchObject({ checkout_kind: 'self', undo_used: true });
+  expect(await cloud.row('agent_duty_sessions', stop.sessionId)).toMatchObject({ undo_used: true });
+  expect(await listVisitActivities(stop.visitId)).toMatchObject([{ payload: { outcome: 'no_order' } }]);
+  expect(await inVan(PASTE)).toBe(90);
+  expect(await visits.listVisits({ storeId, currentUserId: YAW, limit: 0 })).toMatchObject([
+    { agent_name: 'Yaw Darko', customer_name: 'Mama Adwoa Provisions', sale_count: 1, sale_total_cents: 3500 },
+  ]);
+});
+
+describe('a visit', () => {
+  test('needs the day, a fix and no other visit; a failed change of stop loses nothing', async () => {
+    await expect(visits.beginVisit(at('adwoa'))).rejects.toSatisfy(visits.isNoOpenDuty);
+    const { visitId } = await onVisit();
+    await expect(visits.beginVisit(at('efua'))).rejects.toMatchObject({
+      code: 'ACTIVE_VISIT_EXISTS',
+      visit: { id: visitId },
+    });
+    await expect(visits.endThenBeginVisit({ ...at('efua'), coords: null })).rejects.toSatisfy(visits.isGpsRequired);
+    expect((await visits.getActiveVisit(storeId, YAW))?.id).toBe(visitId);
+    const next = await visits.endThenBeginVisit(at('efua'));
+    expect((await visits.listActiveStoreVisits(storeId)).map(({ id }) => id)).toEqual([next.id]);
+  });
+
+  test('is not saved without its outbox row', async () => {
+    await duty.startDutySession(rep);
+    await db.exec(`CREATE TRIGGER full BEFORE INSERT ON sync_queue BEGIN SELECT RAISE(ABORT, 'disk full'); END`);
+    await expect(visits.beginVisit(at('adwoa'))).rejects.toThrow('disk full');
+    expect(await visits.listActiveStoreVisits(storeId)).toEqual([]);
+  });
+
+  test('is discarded only while blank, and stays gone', async () => {
+    setOnline(false);
+    const unsent = await onVisit();
+    await visits.discardBlankVisit(unsent);
+    expect((await listOpenQueueItems()).map((row) => row.entity_type)).toEqual(['agent_duty_sessions']);
+
+    setOnline(true);
+    const sent = await visits.beginVisit(at('adwoa'));
+    await sync();
+    await visits.discardBlankVisit({ ...rep, visitId: sent.id });
+    pass(MINUTE_MS);
+    expect(await visits.getActiveVisit(storeId, YAW, { syncFromServer: true })).toBeNull();
+    await sync();
+    expect((await cloud.row('agent_visits', sent.id)).deleted_at).toBeTruthy();
+
+    const { id } = await visits.beginVisit(at('adwoa'));
+    await sellPaste(id, 1);
+    await expect(visits.discardBlankVisit({ ...rep, visitId: id })).rejects.toMatchObject({ code: 'VISIT_NOT_BLANK' });
+  });
+
+  test("follows a manager's end in the cloud, but not an answer without a list", async () => {
+    const { visitId } = await onVisit();
+    await sync();
+    await (await cloud.signIn('kwabena')).succeed('POST', `/stores/${storeId}/agent-visits/${visitId}/end`, {});
+    pass(MINUTE_MS);
+    vi.spyOn(apiClient, 'get').mockResolvedValueOnce({});
+    expect(await visits.getActiveVisit(storeId, YAW, { syncFromServer: true })).toMatchObject({ id: visitId });
+    expect(await visits.getActiveVisit(storeId, YAW, { syncFromServer: true })).toBeNull();
+  });
+
+  test("is a leftover at the outlet's midnight, not at Accra's", async () => {
+    setOnline(false);
+    await updateRow('store_settings', storeId, { timezone: 'Africa/Nairobi' });
+    const { visitId, sessionId } = await onVisit();
+    await updateRow('agent_visits', visitId, { started_at: '2026-03-01T23:30:00.000Z' });
+    await updateRow('agent_duty_sessions', sessionId, { checkin_at: '2026-03-01T23:00:00.000Z' });
+    setClock(() => Date.parse('2026-03-02T00:10:00Z'));
+    expect(await visits.getActiveVisit(storeId, YAW)).not.toBeNull();
+
+    setClock(() => Date.parse('2026-03-03T05:00:00Z'));
+    await expect(visits.beginVisit(at('efua'))).rejects.toSatisfy(visits.isNoOpenDuty);
+    const midnight = '2026-03-02T21:00:00.000Z';
+    expect(await getRow('agent_visits', visitId)).toMatchObject({
+      ended_at: midnight,
+      notes: 'Ended by leftover visit policy.',
+    });
+    expect(await duty.getDutySession(storeId, sessionId)).toMatchObject({
+      checkout_at: midnight,
+      checkout_kind: 'inferred',
+    });
+  });
+
+  test('counts each sale and payment once', async () => {
+    const { visitId: visit_id } = await onVisit();
+    const sales = [
+      { visit_id, total_cents: 1000, fulfillment_status: 'delivered' },
+      { visit_id, total_cents: 200, fulfillment_status: 'placed' },
+      { visit_id, total_cents: 30, fulfillment_status: 'packed' },
+      { visit_id, total_cents: 9999, fulfillment_status: 'delivered', lifecycle_status: 'voided' },
+      { fulfillment_visit_id: visit_id, total_cents: 9999, fulfillment_status: 'delivered' },
+    ];
+    for (const sale of sales)
+      await insertRow('sales', { id: crypto.randomUUID(), store_id: storeId, placed_at: nowIso(), ...sale });
+    const ledger = [
+      { type: 'mobile_money', amount_cents: -5000 },
+      { type: 'payment', amount_cents: -9999, deleted_at: nowIso() },
+      { type: 'cheque', amount_cents: -9999, cheque_details: '{"status":"pending"}' },
+      { type: 'cheque', amount_cents: -400, cheque_details: '{"status":"cleared"}' },
+    ];
+    const whose = { store_id: storeId, customer_id: demoCustomerId('adwoa'), visit_id };
+    for (const row of ledger) await insertRow('credit_transactions', { id: crypto.randomUUID(), ...whose, ...row });
+
+    expect(await visits.getVisitBreakdown(visit_id)).toEqual({
+      vanSaleCents: 1000,
+      bookedCents: 230,
+      collectedCents: 5400,
+      fulfilledCount: 1,
+      saleCount: 2,
+      activityCount: 0,
+      chequeRecorded: true,
+    });
+    await visits.endThenBeginVisit(at('efua'));
+    expect(await visits.getVisitMetrics({ storeId, currentUserId: YAW })).toMatchObject({
+      visitsToday: 2,
+      strikeRate: 50,
+      moneyCents: 6400,
+      bookedCents: 230,
+      activeCount: 1,
+    });
+  });
+});
+
+describe('the duty day', () => {
+  test('starts once for two taps, and is not undone beside a newer one', async () => {
+    const taps = await Promise.allSettled([duty.startDutySession(rep), duty.startDutySession(rep)]);
+    expect(taps.map(({ status }) => status)).toEqual(['fulfilled', 'rejected']);
+    const first = { ...rep, sessionId: (await duty.findOpenDutySession(storeId, YAW))?.id ?? '' };
+    await duty.checkoutDutySession(first);
+    const second = { ...rep, sessionId: (await duty.startDutySession(rep)).id };
+    await expect(duty.undoDutyCheckout(first)).rejects.toMatchObject({ code: 'OPEN_DUTY_EXISTS' });
+
+    await duty.checkoutDutySession(second);
+    expect(await duty.undoDutyCheckout(second)).toMatchObject({ status: 'open', checkout_at: null });
+    await duty.checkoutDutySession(second);
+    await expect(duty.undoDutyCheckout(second)).rejects.toMatchObject({ code: 'UNDO_EXPIRED' });
+  });
+
+  test("of somebody else is refused before the actor's own visit ends", async () => {
+    const stop = await onVisit();
+    const theirs = await duty.startDutySession({ ...rep, agentUserId: MANAGER });
+    await expect(duty.checkoutDutySession({ ...stop, sessionId: theirs.id })).rejects.toMatchObject({
+      code: 'FORBIDDEN',
+    });
+    expect(await visits.listActiveStoreVisits(storeId)).toHaveLength(1);
+  });
+
+  test("is ended from a manager's device, with its visit", async () => {
+    const { visitId, sessionId } = await onVisit();
+    await sync();
+    await newDevice('kwabena');
+    await sync();
+    const roster = await duty.listTodayDutySessions({ storeId, currentUserId: MANAGER, readAll: true });
+    expect(roster).toMatchObject([{ id: sessionId, agent_name: 'Yaw Darko' }]);
+    await duty.forceCheckoutDutySession({ storeId, sessionId, actorUserId: MANAGER });
+    await sync();
+    expect(await cloud.row('agent_duty_sessions', sessionId)).toMatchObject({ checkout_kind: 'manager_force' });
+    expect(await cloud.row('agent_visits', visitId)).toMatchObject({ notes: 'Force-checked out by store manager.' });
+  });
+});
+
+describe('the van', () => {
+  test('does not get sold goods back from a refresh, and loses what the cloud no longer lists', async () => {
+    const [rice, noodles] = [demoProductId('NP-101'), demoProductId('NP-137')];
+    const place = { store_id: storeId, location_id: DEMO_BUSINESS.vanId };
+    await insertRow('inventory_balances', { ...place, product_id: rice, quantity_base: 7 });
+    await updateRow('inventory_balances', { ...place, product_id: noodles }, { quantity_base: 1 });
+    setOnline(false);
+    await sellPaste((await onVisit()).visitId, 10);
+    await db.run(`UPDATE sync_queue SET sync_status = 'failed'`);
+    setOnline(true);
+    await fetchMyAgentBag(storeId);
+    expect([await inVan(PASTE), await inVan(rice), await inVan(noodles)]).toEqual([90, 0, 80]);
+    expect(await listFloorProductsForLoadout(storeId, ' np-117 ')).toMatchObject([
+      { product_id: PASTE, quantity: 900 },
+    ]);
+    expect(await listFloorProductsForLoadout(storeId, 'macaroni')).toEqual([]);
+  });
+
+  test('is kept by a manager, who is asked before a rep loses theirs', async () => {
+    await expect(vans.listFieldStock(storeId)).rejects.toMatchObject({ statusCode: 403 });
+    await newDevice('kwabena');
+    const { id } = await vans.createFieldStock(storeId, { name: 'Spare' });
+    const toYaw = { assigned_user_id: YAW };
+    await expect(vans.assignFieldStock(storeId, id, toYaw)).rejects.toSatisfy(vans.isFieldStockConfirmError);
+    await vans.assignFieldStock(storeId, id, { ...toYaw, confirm_in_use: true });
+    await expect(vans.deleteFieldStock(storeId, DEMO_BUSINESS.vanId)).rejects.toMatchObject({
+      code: 'FIELD_STOCK_NOT_EMPTY',
+    });
+    await vans.unassignFieldStock(storeId, id);
+    await vans.deleteFieldStock(storeId, id);
+    expect(await vans.listFieldStock(storeId)).toMatchObject([
+      { assigned_user_id: null, sku_count: 6, unit_count: 508 },
+    ]);
+  });
+});

@@ -1,0 +1,191 @@
+// A rep's day on the road: duty days, visits, and sales from the van. Owners and managers play the rep.
+import { seededUuid } from '#lib/ids.ts';
+import { sumBy } from '#lib/values.ts';
+import { loosePayment } from '#tests/loose-payment.ts';
+import { DEMO_PEOPLE } from '../../../cloud/demo/business.ts';
+import { createVanInventory } from '../../../cloud/stock/locations.ts';
+import { moveStock } from '../../../cloud/stock/movements.ts';
+import { GOODS, newId, PRODUCTS, pickCustomer, short } from '../picks.ts';
+import type { Plan, Room } from '../room.ts';
+import type { Till } from '../till.ts';
+
+const HERE = { latitude: 6.7, longitude: -1.62 };
+
+class RoadBook {
+  readonly begun: { storeId: string }[] = [];
+  /** By id: two devices of one rep may both discard a visit. */
+  readonly discarded = new Map<string, { storeId: string }>();
+  readonly vanMoves: { storeId: string; key: string; quantity: number }[] = [];
+  readonly sales: { storeId: string; saleId: string; visitId: string; cents: number }[] = [];
+  readonly activities: { storeId: string; mark: string }[] = [];
+}
+
+const vanIdOf = ({ storeId, userId }: Till) => seededUuid(`van:${storeId}:${userId}`);
+
+const repAt = ({ storeId, userId }: Till) => ({ storeId, agentUserId: userId, coords: HERE });
+
+const isOnTheRoad = (till: Till) => till.userId !== DEMO_PEOPLE.akosua.id;
+
+const beginVisit: Plan = async (till, dice) => {
+  const { page, storeId, userId } = till;
+  if (!isOnTheRoad(till)) return null;
+  const [customer, notes] = [await pickCustomer(till, dice), newId(dice)];
+  return {
+    told: `begins visit ${short(notes)} at ${short(customer.id)}`,
+    async act() {
+      if (!(await page.findOpenDutySession(storeId, userId))) await page.startDutySession(repAt(till));
+      await page.beginVisit({ ...repAt(till), customerId: customer.id, notes });
+    },
+    proof: ['SELECT 1 FROM agent_visits WHERE notes = ?', notes],
+    book: (books) => books.section(RoadBook).begun.push({ storeId }),
+  };
+};
+
+type Visit = NonNullable<Awaited<ReturnType<Till['page']['getActiveVisit']>>>;
+
+/** Something done at the open visit. A rep who is at none begins one. */
+const atVisit =
+  (plan: (visit: Visit, ...rest: Parameters<Plan>) => Awaited<ReturnType<Plan>> | ReturnType<Plan>): Plan =>
+  async (till, dice, books) => {
+    const visit = isOnTheRoad(till) && (await till.page.getActiveVisit(till.storeId, till.userId));
+    return visit ? plan(visit, till, dice, books) : beginVisit(till, dice, books);
+  };
+
+const sellFromVan = atVisit(async (visit, till, dice) => {
+  const { page, storeId, userId } = till;
+  const vanId = vanIdOf(till);
+  if (!(await page.db.first('SELECT 1 FROM inventory_locations WHERE id = ?', [vanId]))) return null;
+  const [saleId, { productId, priceCents }, quantity] = [newId(dice), dice.pick(GOODS), dice.between(1, 5)];
+  const cents = quantity * priceCents;
+  const metadata = {
+    store_id: storeId,
+    cashier_id: userId,
+    visit_id: visit.id,
+    fulfillmentSourceLocationId: vanId,
+    subtotal_cents: cents,
+    tax_cents: 0,
+    total_cents: cents,
+    cartItems: [{ product_id: productId, quantity, unit_price_cents: priceCents, subtotal_cents: cents, tax_cents: 0 }],
+  };
+  return {
+    told: `sells ${short(saleId)} from the van: ${quantity} × ${short(productId)}`,
+    async act() {
+      const request = { saleId, method: 'cash', amount: cents, currency: 'GHS', metadata };
+      const result = await page.paymentService.processPayment(loosePayment(request));
+      if (!result.success) throw new Error(result.message);
+    },
+    proof: ['SELECT 1 FROM transactions WHERE id = ?', saleId],
+    book(books) {
+      books.otherSales.set(saleId, storeId);
+      books.section(RoadBook).sales.push({ storeId, saleId, visitId: visit.id, cents });
+      books.section(RoadBook).vanMoves.push({ storeId, key: `${vanId} ${productId}`, quantity: -quantity });
+    },
+  };
+});
+
+const noteFeedback = atVisit((visit, till, dice) => {
+  const mark = newId(dice);
+  const activity = { visitId: visit.id, activityType: 'feedback', payload: { outcome: 'other', notes: mark } } as const;
+  return {
+    told: `notes feedback ${short(mark)}`,
+    act: () => till.page.recordVisitActivity({ ...repAt(till), ...activity }),
+    proof: [`SELECT 1 FROM agent_visit_activities WHERE payload ->> 'notes' = ?`, mark],
+    book: (books) => books.section(RoadBook).activities.push({ storeId: till.storeId, mark }),
+  };
+});
+
+const endVisit = atVisit(({ id }, till) => ({
+  told: `ends visit ${short(id)}`,
+  act: () => till.page.endVisit({ ...repAt(till), visitId: id }),
+  proof: ['SELECT 1'],
+  book() {},
+}));
+
+const discardVisit = atVisit(({ id }, till) => ({
+  told: `discards visit ${short(id)}`,
+  act: () => till.page.discardBlankVisit({ ...repAt(till), visitId: id }),
+  proof: ['SELECT 1 WHERE NOT EXISTS (SELECT 1 FROM agent_visits WHERE id = ?)', id],
+  book: (books) => books.section(RoadBook).discarded.set(id, { storeId: till.storeId }),
+}));
+
+const endDay: Plan = async (till) => {
+  const day = await till.page.findOpenDutySession(till.storeId, till.userId);
+  return (
+    day && {
+      told: `ends the day ${short(day.id)}`,
+      act: () => till.page.checkoutDutySession({ ...repAt(till), sessionId: day.id }),
+      proof: ['SELECT 1'],
+      book() {},
+    }
+  );
+};
+
+const lookIntoVan: Plan = async ({ page, storeId }) => ({
+  told: 'looks into the van',
+  // As on the screen, a failed refresh leaves the device's copy.
+  act: () => page.fetchMyAgentBag(storeId).catch(() => null),
+  proof: ['SELECT 1'],
+  book() {},
+});
+
+export const field: Room = {
+  deeds: {
+    'van sale': sellFromVan,
+    'visit feedback': noteFeedback,
+    'end visit': endVisit,
+    'discard visit': discardVisit,
+    'end day': endDay,
+    'van refresh': lookIntoVan,
+  },
+  happenings: {
+    'van loaded by a supplier'({ time, books, cloud: { cloud } }, till) {
+      const { storeId, userId } = till;
+      const [id, store] = [vanIdOf(till), cloud.db.get('stores', storeId)];
+      if (!store || !isOnTheRoad(till)) return;
+      time.note('cloud', `loads the van of ${till.name}`);
+      cloud.write(() => {
+        const van =
+          cloud.db.get('inventory_locations', id) ?? createVanInventory(cloud, store, { id, assigned_user_id: userId });
+        for (const product_id of PRODUCTS) {
+          moveStock(cloud, van, { product_id, quantity_change: 200, adjustment_type: 'received' });
+          books.section(RoadBook).vanMoves.push({ storeId, key: `${id} ${product_id}`, quantity: 200 });
+        }
+      });
+    },
+  },
+  fairRefusals:
+    /already have an (active visit|open duty)|Start day to record|Visit not found|has work on it|visit has already ended|on an active visit/,
+  views: {
+    visit: `SELECT id AS key, agent_user_id, customer_id, status, started_at, ended_at, notes
+      FROM agent_visits WHERE store_id = ?1 AND deleted_at IS NULL`,
+    'duty day': `SELECT id AS key, agent_user_id, status, checkin_at, checkout_at, checkout_kind
+      FROM agent_duty_sessions WHERE store_id = ?1 AND deleted_at IS NULL`,
+    activity: `SELECT id AS key, visit_id, payload ->> 'notes' AS mark FROM agent_visit_activities WHERE store_id = ?1`,
+    'van sale': `SELECT id AS key, visit_id, total_cents FROM sales WHERE store_id = ?1 AND visit_id IS NOT NULL`,
+    van: `SELECT location_id || ' ' || product_id AS key, quantity_base AS quantity FROM inventory_balances b
+      JOIN inventory_locations l ON l.id = b.location_id AND l.location_type = 'agent_bag' AND l.store_id = ?1`,
+  },
+  audit({ storeId, books, opening, closing, compare }) {
+    const road = books.section(RoadBook);
+    const here = <T extends { storeId: string }>(entries: Iterable<T>) =>
+      [...entries].filter((entry) => entry.storeId === storeId);
+
+    const kept = here(road.begun).length - here(road.discarded.values()).length;
+    compare('a number of visits of', closing('visit').size, opening('visit').size + kept);
+    for (const [key, moves] of Map.groupBy(here(road.vanMoves), (move) => move.key)) {
+      compare(
+        `the van stock of ${key} at`,
+        closing('van').get(key)?.quantity,
+        sumBy(moves, (move) => move.quantity),
+      );
+    }
+    for (const { saleId, visitId, cents } of here(road.sales)) {
+      const sale = closing('van sale').get(saleId);
+      compare(`the visit and total of ${saleId} as`, [sale?.visit_id, sale?.total_cents], [visitId, cents]);
+    }
+    const marks = [...closing('activity').values()].map((row) => row.mark);
+    for (const { mark } of here(road.activities)) {
+      compare(`feedback ${mark} so often:`, marks.filter((each) => each === mark).length, 1);
+    }
+  },
+};
