@@ -2,7 +2,7 @@
 import type { SqlParams } from '#db/types.ts';
 import type { Books } from './books.ts';
 import type { Shop } from './shop.ts';
-import type { Till } from './till.ts';
+import type { Till, TillSetup } from './till.ts';
 import type { Dice } from './timeline.ts';
 
 /** Something a person does at a till. */
@@ -35,6 +35,8 @@ export interface Reckoning {
 }
 
 export interface Room {
+  /** What the cloud must hold before the tills download their outlets. */
+  prepare?(shop: Shop, setups: TillSetup[]): void;
   deeds?: Record<string, Plan>;
   happenings?: Record<string, Happening>;
   /** What a till rightly says when a sync came between the look and the deed. Any other error fails the day. */

@@ -5,7 +5,7 @@ import { errorMessage } from '#lib/values.ts';
 import { type RunningCloud, startCloud } from '../../cloud/server.ts';
 import { Books } from './books.ts';
 import type { Deed } from './room.ts';
-import { DEEDS, isFairRefusal } from './rooms.ts';
+import { DEEDS, isFairRefusal, ROOMS } from './rooms.ts';
 import { type Program, Till, type TillSetup } from './till.ts';
 import { createDice, type Dice, Timeline } from './timeline.ts';
 
@@ -30,6 +30,7 @@ export class Shop {
     setClock(() => time.now);
     setRandomSource(createDice(dice.seed()).bytes);
     this.cloud = await startCloud({ dataFile: ':memory:', test: false });
+    for (const room of ROOMS) room.prepare?.(this, setups);
     for (const setup of setups) {
       const till = new Till(setup, { program, time, cloud: this.cloud, dice: createDice(dice.seed()) });
       this.tills.push(till);

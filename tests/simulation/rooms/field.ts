@@ -2,14 +2,16 @@
 import { seededUuid } from '#lib/ids.ts';
 import { sumBy } from '#lib/values.ts';
 import { loosePayment } from '#tests/loose-payment.ts';
-import { DEMO_PEOPLE } from '../../../cloud/demo/business.ts';
-import { createVanInventory } from '../../../cloud/stock/locations.ts';
+import type { Cloud } from '../../../cloud/core/cloud.ts';
+import { DEMO_OUTLETS, DEMO_PEOPLE } from '../../../cloud/demo/business.ts';
+import { createVanInventory, type Location } from '../../../cloud/stock/locations.ts';
 import { moveStock } from '../../../cloud/stock/movements.ts';
 import { GOODS, newId, PRODUCTS, pickCustomer, short } from '../picks.ts';
 import type { Plan, Room } from '../room.ts';
 import type { Till } from '../till.ts';
 
 const HERE = { latitude: 6.7, longitude: -1.62 };
+const LOAD = 200;
 
 class RoadBook {
   readonly begun: { storeId: string }[] = [];
@@ -20,11 +22,13 @@ class RoadBook {
   readonly activities: { storeId: string; mark: string }[] = [];
 }
 
-const vanIdOf = ({ storeId, userId }: Till) => seededUuid(`van:${storeId}:${userId}`);
+type Rep = Pick<Till, 'storeId' | 'userId'>;
+
+const vanIdOf = ({ storeId, userId }: Rep) => seededUuid(`van:${storeId}:${userId}`);
 
 const repAt = ({ storeId, userId }: Till) => ({ storeId, agentUserId: userId, coords: HERE });
 
-const isOnTheRoad = (till: Till) => till.userId !== DEMO_PEOPLE.akosua.id;
+const isOnTheRoad = ({ userId }: Rep) => userId !== DEMO_PEOPLE.akosua.id;
 
 const beginVisit: Plan = async (till, dice) => {
   const { page, storeId, userId } = till;
@@ -54,7 +58,6 @@ const atVisit =
 const sellFromVan = atVisit(async (visit, till, dice) => {
   const { page, storeId, userId } = till;
   const vanId = vanIdOf(till);
-  if (!(await page.db.first('SELECT 1 FROM inventory_locations WHERE id = ?', [vanId]))) return null;
   const [saleId, { productId, priceCents }, quantity] = [newId(dice), dice.pick(GOODS), dice.between(1, 5)];
   const cents = quantity * priceCents;
   const metadata = {
@@ -128,8 +131,22 @@ const lookIntoVan: Plan = async ({ page, storeId }) => ({
   book() {},
 });
 
+function load(cloud: Cloud, van: Location): void {
+  for (const product_id of PRODUCTS)
+    moveStock(cloud, van, { product_id, quantity_change: LOAD, adjustment_type: 'received' });
+}
+
 export const field: Room = {
+  prepare({ cloud: { cloud } }, setups) {
+    for (const { person, outlet } of setups) {
+      const rep = { storeId: DEMO_OUTLETS[outlet].id, userId: DEMO_PEOPLE[person].id };
+      const [id, store] = [vanIdOf(rep), cloud.db.get('stores', rep.storeId)];
+      if (!store || !isOnTheRoad(rep) || cloud.db.get('inventory_locations', id)) continue;
+      cloud.write(() => load(cloud, createVanInventory(cloud, store, { id, assigned_user_id: rep.userId })));
+    }
+  },
   deeds: {
+    'begin visit': beginVisit,
     'van sale': sellFromVan,
     'visit feedback': noteFeedback,
     'end visit': endVisit,
@@ -138,19 +155,13 @@ export const field: Room = {
     'van refresh': lookIntoVan,
   },
   happenings: {
-    'van loaded by a supplier'({ time, books, cloud: { cloud } }, till) {
-      const { storeId, userId } = till;
-      const [id, store] = [vanIdOf(till), cloud.db.get('stores', storeId)];
-      if (!store || !isOnTheRoad(till)) return;
+    'van loaded in the cloud'({ time, books, cloud: { cloud } }, till) {
+      const van = cloud.db.get('inventory_locations', vanIdOf(till));
+      if (!van) return;
       time.note('cloud', `loads the van of ${till.name}`);
-      cloud.write(() => {
-        const van =
-          cloud.db.get('inventory_locations', id) ?? createVanInventory(cloud, store, { id, assigned_user_id: userId });
-        for (const product_id of PRODUCTS) {
-          moveStock(cloud, van, { product_id, quantity_change: 200, adjustment_type: 'received' });
-          books.section(RoadBook).vanMoves.push({ storeId, key: `${id} ${product_id}`, quantity: 200 });
-        }
-      });
+      cloud.write(() => load(cloud, van));
+      const moves = PRODUCTS.map((id) => ({ storeId: till.storeId, key: `${van.id} ${id}`, quantity: LOAD }));
+      books.section(RoadBook).vanMoves.push(...moves);
     },
   },
   fairRefusals:
@@ -176,7 +187,7 @@ export const field: Room = {
       compare(
         `the van stock of ${key} at`,
         closing('van').get(key)?.quantity,
-        sumBy(moves, (move) => move.quantity),
+        Number(opening('van').get(key)?.quantity) + sumBy(moves, (move) => move.quantity),
       );
     }
     for (const { saleId, visitId, cents } of here(road.sales)) {
