@@ -1,0 +1,111 @@
+// What the commands share. A step that cannot go on throws a `Refused`, which `carryOut` turns into the result.
+import { withLocalDb } from '#db/connection.ts';
+import { attempt } from '#lib/attempt.ts';
+import { errorMessage } from '#lib/values.ts';
+import { isOnline } from '#platform/network.ts';
+import { CANONICAL_FLOOR_STOCK_EXPR, floorStockJoinsSql } from '../inventory/floor-stock.ts';
+import { recordInventoryAdjustment } from '../inventory/movements.ts';
+import { adjustStock } from '../warehouse/server-adjustments.ts';
+import type { BayloftLiveContext, BayloftRefusal, CommandOutcome, InputLine } from './live-types.ts';
+import { type BayloftPlace, type BayloftSnapshot, baseUom, byId, qtyAt, uomById } from './model.ts';
+import { wholeQty } from './pack-quantities.ts';
+import { loadSnapshot } from './snapshot.ts';
+
+type Stop = Pick<BayloftRefusal, 'id' | 'stage'> & { reload?: boolean };
+
+class Refused extends Error {
+  readonly stop: Stop;
+
+  constructor(reason: string, stop: Stop) {
+    super(reason);
+    this.stop = stop;
+  }
+}
+
+export function refuse(reason: string, stop: Stop = {}): never {
+  throw new Refused(reason, stop);
+}
+
+/** Refuses with the failure's own text, or with `fallback` where it has none or the cloud answered no success. */
+export async function step<T extends object>(work: () => Promise<T>, fallback: string, stop?: Stop): Promise<T> {
+  const answer = await work().catch((error) => refuse(errorMessage(error, fallback), stop));
+  return 'success' in answer && answer.success !== true ? refuse(fallback, stop) : answer;
+}
+
+/** What was carried out is a success, also when the snapshot cannot be read afterwards. */
+export async function carryOut(
+  context: BayloftLiveContext,
+  command: () => Promise<{ id: string; status?: string }>,
+): Promise<CommandOutcome> {
+  const reloaded = () => attempt('[Bayloft] loadSnapshot failed', () => loadSnapshot(context));
+  try {
+    return { result: { ok: true, ...(await command()) }, snapshot: await reloaded() };
+  } catch (error) {
+    if (!(error instanceof Refused)) throw error;
+    const { reload, ...where } = error.stop;
+    return { result: { ok: false, reason: error.message, ...where }, snapshot: reload ? await reloaded() : undefined };
+  }
+}
+
+export async function requireNetwork(reason: string, stop?: Stop): Promise<void> {
+  if (!(await isOnline())) refuse(reason, stop);
+}
+
+export const requirePlace = ({ locations }: BayloftSnapshot, id: string) =>
+  byId(locations, id) ?? refuse('Pick Floor or a warehouse.');
+
+export const requireProduct = ({ products }: BayloftSnapshot, id: string) =>
+  byId(products, id) ?? refuse('Pick a product.');
+
+export function resolveLineUnit(snapshot: BayloftSnapshot, line: InputLine) {
+  const product = requireProduct(snapshot, line.productId);
+  const unit = line.uomId ? uomById(product, line.uomId) : { ...baseUom(product), factor: 1 };
+  if (!unit) refuse('Pick a unit defined on this product.');
+  const quantity = wholeQty(line.qty);
+  // A product without units is given one for the screens, which the cloud would not know.
+  const item = { product_id: product.id, uom_id: unit.id === 'unit' ? null : unit.id };
+  return { item, quantity, baseQty: quantity * unit.factor };
+}
+
+const FLOOR_QTY_SQL = `
+  SELECT ${CANONICAL_FLOOR_STOCK_EXPR} AS quantity FROM products p ${floorStockJoinsSql('?2')} WHERE p.id = ?1`;
+const BALANCE_SQL = `
+  SELECT TOTAL(quantity_base) AS quantity FROM inventory_balances WHERE product_id = ? AND location_id = ?`;
+
+export async function readLivePlaceQty(snapshot: BayloftSnapshot, productId: string, place: BayloftPlace) {
+  const [sql, where] = place.locationType === 'floor' ? [FLOOR_QTY_SQL, snapshot.storeId] : [BALANCE_SQL, place.id];
+  const row = await withLocalDb((db) => db.first<{ quantity: number }>(sql, [productId, where]));
+  return row?.quantity ?? qtyAt(snapshot.balances, productId, place.id);
+}
+
+interface Change {
+  productId: string;
+  locationId: string;
+  delta: number;
+  reason: string;
+}
+
+/** Never a transfer or a consignment: those are the cloud's to make. */
+export const postFloorMovement = (
+  { storeId, actorUserId }: BayloftLiveContext,
+  movement: Change & { adjustmentType: 'restock' | 'manual'; referenceType: 'opening' | 'count'; referenceId: string },
+) => recordInventoryAdjustment({ ...movement, storeId, adjustedBy: actorUserId });
+
+export async function postWarehouseAdjustment(
+  { storeId }: BayloftLiveContext,
+  change: Change & { type: 'correction' | 'recount'; idempotencyKey: string },
+  where: Stop,
+): Promise<void> {
+  const stop = { ...where, stage: 'warehouse' } as const;
+  await requireNetwork('Connect to update warehouse stock.', stop);
+  const request = {
+    product_id: change.productId,
+    store_id: storeId,
+    location_id: change.locationId,
+    location_type: 'warehouse',
+    adjustment_type: change.type,
+    quantity_change: change.delta,
+    reason: change.reason,
+  };
+  await step(() => adjustStock(request, change), 'Warehouse adjust failed.', stop);
+}

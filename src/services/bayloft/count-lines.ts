@@ -1,0 +1,107 @@
+// A shelf count as it is being typed: its lines, how far each is off, and what stops the posting.
+import { randomBase36 } from '#lib/ids.ts';
+import { isWholeQuantity, roundQuantity } from '#lib/quantity.ts';
+import { nowMs } from '#lib/time.ts';
+import { sumBy } from '#lib/values.ts';
+import { WHOLE_UNIT_QUANTITY_MESSAGE } from '../till/typed-quantity.ts';
+import { type BayloftProduct, byId, formatGhs, MOCK_PRODUCTS, productUoms } from './model.ts';
+import {
+  hasOversizedCount,
+  PACK_COUNT_TOO_LARGE,
+  type QtyByUom,
+  qtyByUomFromBase,
+  uomQtyToBase,
+} from './pack-quantities.ts';
+import { stockDetailLabel, stockHeadline } from './unit-words.ts';
+
+export interface CountLine {
+  key: string;
+  productId: string;
+  qtyByUom: QtyByUom;
+}
+
+type Lines = readonly CountLine[];
+
+export const nextCountLineKey = (): string => `cnt-${nowMs().toString(36)}-${randomBase36(5)}`;
+
+export const emptyCountLine = (key: string): CountLine => ({ key, productId: '', qtyByUom: {} });
+
+export const countProductOf = (line: CountLine, products = MOCK_PRODUCTS) => byId(products, line.productId);
+
+/** The line starts at the system's balance, so the counter corrects only what differs. */
+export const applyCountProduct = (line: CountLine, product: BayloftProduct | undefined, systemQty: number) => ({
+  ...line,
+  productId: product?.id ?? '',
+  qtyByUom: product ? qtyByUomFromBase(product, systemQty) : {},
+});
+
+export const countLineBaseQty = (product: BayloftProduct | undefined, line: CountLine): number =>
+  product ? uomQtyToBase(product, line.qtyByUom) : 0;
+
+export const countBaseUnitsTotal = (lines: Lines, products = MOCK_PRODUCTS): number =>
+  roundQuantity(sumBy(lines, (line) => countLineBaseQty(countProductOf(line, products), line)));
+
+export const countHasProduct = (lines: Lines, productId: string, key: string): boolean =>
+  productId !== '' && lines.some((line) => line.key !== key && line.productId === productId);
+
+export const COUNT_DUPLICATE_MESSAGE = 'Each product can appear once.';
+
+export function countQtyError(product: BayloftProduct, qtyByUom: QtyByUom): string | null {
+  const splitsAPack = productUoms(product).some((unit) => !unit.isFractional && !isWholeQuantity(qtyByUom[unit.id] ?? 0));
+  if (splitsAPack) return WHOLE_UNIT_QUANTITY_MESSAGE;
+  return hasOversizedCount(qtyByUom) ? PACK_COUNT_TOO_LARGE : null;
+}
+
+export function firstCountError(lines: Lines, products = MOCK_PRODUCTS): string | null {
+  const filled = lines.filter(({ productId }) => productId);
+  if (filled.length === 0) return 'Add at least one product.';
+  const errors = filled.map((line, index) => {
+    if (countHasProduct(filled.slice(0, index), line.productId, line.key)) return COUNT_DUPLICATE_MESSAGE;
+    const product = countProductOf(line, products);
+    return product && countQtyError(product, line.qtyByUom);
+  });
+  return errors.find(Boolean) ?? null;
+}
+
+export const countedMapFromLines = (lines: Lines, products = MOCK_PRODUCTS): Record<string, number> =>
+  Object.fromEntries(
+    lines.flatMap((line) => {
+      const product = countProductOf(line, products);
+      return product ? [[product.id, countLineBaseQty(product, line)]] : [];
+    }),
+  );
+
+export interface CountVariance {
+  ready: boolean;
+  varianceQty: number;
+  absHeadline: string;
+  valueLabel: string;
+}
+
+/** A preview: posting reads the balance again. */
+export function countLineVariance(product: BayloftProduct | undefined, line: CountLine, systemQty: number) {
+  if (!product) return { ready: false, varianceQty: 0, absHeadline: '', valueLabel: '' };
+  const varianceQty = roundQuantity(countLineBaseQty(product, line) - systemQty);
+  const size = Math.abs(varianceQty);
+  // The headline drops decimals, and would call half a kilo "0 short".
+  const absHeadline = (size > 0 && size < 1 ? stockDetailLabel : stockHeadline)(product, size);
+  return { ready: true, varianceQty, absHeadline, valueLabel: formatGhs(varianceQty * product.unitCostGhs) };
+}
+
+export function countVarianceBadgeTone(varianceQty: number): 'success' | 'danger' | 'primary' {
+  if (varianceQty === 0) return 'success';
+  return varianceQty < 0 ? 'danger' : 'primary';
+}
+
+export function countVarianceFeedback({ ready, varianceQty, absHeadline, valueLabel }: CountVariance) {
+  if (!ready) return { qtyLabel: '—', valueLabel: '', tone: 'neutral' as const };
+  const tone = countVarianceBadgeTone(varianceQty);
+  if (varianceQty === 0) return { qtyLabel: 'Variance: Perfect Match', valueLabel, tone };
+  if (varianceQty < 0) return { qtyLabel: `Variance: ${absHeadline} short`, valueLabel: `${valueLabel} loss`, tone };
+  return { qtyLabel: `Variance: +${absHeadline}`, valueLabel: `+${valueLabel} found`, tone };
+}
+
+export function countVarianceBadgeLabel(variance: CountVariance): string {
+  const { qtyLabel, valueLabel } = countVarianceFeedback(variance);
+  return variance.ready ? `${qtyLabel} · ${valueLabel}` : qtyLabel;
+}

@@ -1,0 +1,77 @@
+import type { BayloftSnapshot, PlaceQty } from './model.ts';
+
+export interface BayloftLiveContext {
+  storeId: string;
+  merchantId: string | null;
+  actorUserId: string | null;
+  actorName: string;
+  can(resource: string, action: string): boolean;
+}
+
+export interface BayloftRefusal {
+  ok: false;
+  reason: string;
+  /** What was created before the command stopped. */
+  id?: string;
+  stage?: 'floor' | 'warehouse' | 'create' | 'receive' | 'ship';
+}
+
+export type BayloftSaveResult = { ok: true; id: string; status?: string } | BayloftRefusal;
+
+export interface CommandOutcome {
+  result: BayloftSaveResult;
+  snapshot?: BayloftSnapshot;
+}
+
+/**
+ * How far the saves of one document came, by what each consignment or transfer held. The screen keeps one for as
+ * long as its lines, so that a second press goes on where the first stopped and moves nothing twice.
+ */
+export type SaveProgress = Map<string, { id: string; done?: 'shipped' | 'received' }>;
+
+export interface OpeningInput {
+  productId: string;
+  lines: readonly { placeId: string; uomId: string; qty: number }[];
+}
+
+export interface BulkOpeningRow {
+  productId: string;
+  qtyByPlace: PlaceQty;
+}
+
+export interface InputLine {
+  productId: string;
+  uomId?: string;
+  /** In that unit. */
+  qty: number;
+}
+
+export interface ReceiveInput {
+  lines: readonly (InputLine & { supplierId: string; placeId: string; unitCostGhs?: number | null })[];
+  referenceNumber?: string;
+  receivedAt?: string;
+  progress: SaveProgress;
+}
+
+export interface TransferInput {
+  fromPlaceId: string;
+  toPlaceId: string;
+  lines: readonly InputLine[];
+  progress: SaveProgress;
+}
+
+export interface CountDraft {
+  placeId: string;
+  countedBy: string;
+  /** Base units, by product. */
+  counted: Record<string, number>;
+  /** By product, what earlier tries posted, or sent without hearing back. */
+  progress: Map<string, { counted: number; variance: number; key: string; posted?: boolean }>;
+}
+
+export type BayloftLiveCommand =
+  | { kind: 'opening'; input: OpeningInput }
+  | { kind: 'bulkOpening'; input: readonly BulkOpeningRow[] }
+  | { kind: 'receive'; input: ReceiveInput }
+  | { kind: 'transfer'; input: TransferInput }
+  | { kind: 'count'; draft: CountDraft; postedBy: string };

@@ -1,0 +1,104 @@
+// The places of an outlet that one person may see.
+import { withLocalDb } from '#db/connection.ts';
+import { getRow } from '#db/rows.ts';
+import type { Row } from '#db/schema/index.ts';
+import { firstText } from '#lib/values.ts';
+import { isOnline } from '#platform/network.ts';
+import { FLOOR_LOCATION_CODE } from '../inventory/floor-stock.ts';
+import { getWarehouseLocationsForMerchant } from '../inventory/locations.ts';
+import { suggestedRepStockName } from '../inventory/van-stock.ts';
+import { getWarehouses } from '../warehouse/warehouses.ts';
+import type { BayloftLiveContext } from './live-types.ts';
+import type { BayloftPlace } from './model.ts';
+
+type Location = Row<'inventory_locations'>;
+
+export const FLOOR_LOCATION_SQL = `code = '${FLOOR_LOCATION_CODE}'`;
+
+const WAREHOUSE_ACTIONS = ['read', 'update', 'transfer_in', 'transfer_out'];
+
+export const orderedStockLocations = <Place extends { locationType: string }>(places: readonly Place[]): Place[] =>
+  ['floor', 'warehouse', 'agent_bag'].flatMap((type) => places.filter(({ locationType }) => locationType === type));
+
+export const filterWarehouseIdsForOutlet = (localIds: readonly string[], serverIds: readonly string[]): string[] =>
+  localIds.filter((id) => serverIds.includes(id));
+
+async function loadFloor(storeId: string): Promise<BayloftPlace[]> {
+  const sql = `SELECT * FROM inventory_locations WHERE store_id = ? AND ${FLOOR_LOCATION_SQL} AND deleted_at IS NULL`;
+  const row = await withLocalDb((db) => db.first<Location>(sql, [storeId]));
+  if (!row) return [];
+  const [name, isSellable] = [row.name || 'Floor', row.is_sellable !== 0];
+  return [{ id: row.id, name, code: FLOOR_LOCATION_CODE, locationType: 'floor', isSellable }];
+}
+
+const RUNS_THE_BUSINESS_SQL = `
+  SELECT 1 FROM merchants WHERE id = ?1 AND owner_user_id = ?2
+  UNION ALL
+  SELECT 1 FROM role_definitions WHERE role_key IN ('owner', 'admin') AND id = (
+    SELECT role_id FROM merchant_members WHERE merchant_id = ?1 AND user_id = ?2 AND is_active = 1)`;
+
+async function localWarehouseIds({ can, actorUserId }: BayloftLiveContext, merchantId: string): Promise<string[]> {
+  const ids = (await getWarehouseLocationsForMerchant(merchantId)).map(({ id }) => id);
+  if (!actorUserId || can('settings', 'update') || WAREHOUSE_ACTIONS.some((act) => can('warehouse', act))) return ids;
+  return withLocalDb(async (db) => {
+    if (await db.first(RUNS_THE_BUSINESS_SQL, [merchantId, actorUserId])) return ids;
+    const sql = 'SELECT location_id FROM location_assignments WHERE user_id = ? AND is_active = 1';
+    const assigned = await db.all<{ location_id: string }>(sql, [actorUserId]);
+    return ids.filter((id) => assigned.some(({ location_id }) => location_id === id));
+  });
+}
+
+/** The warehouses' ids, each with its scope tag. Offline, what the device knows stands. */
+async function loadOutletWarehouseScope(context: BayloftLiveContext, merchantId: string) {
+  const ids = await localWarehouseIds(context, merchantId);
+  const untagged = new Map<string, string | null>(ids.map((id) => [id, null]));
+  if (ids.length === 0 || !(await isOnline())) return untagged;
+  try {
+    const listed = await getWarehouses({ suppressPermissionDenied: true });
+    const own = listed.filter(({ merchant_id }) => !merchant_id || merchant_id === merchantId);
+    const tags = new Map(own.map(({ id, scope_tag }) => [id, scope_tag]));
+    return new Map(filterWarehouseIdsForOutlet(ids, [...tags.keys()]).map((id) => [id, tags.get(id) || null]));
+  } catch (error) {
+    console.warn('[Bayloft] outlet warehouse scope unavailable', error);
+    if (await isOnline()) untagged.clear();
+    return untagged;
+  }
+}
+
+async function loadWarehouses(context: BayloftLiveContext, merchantId: string): Promise<BayloftPlace[]> {
+  const places: BayloftPlace[] = [];
+  for (const [id, scopeTag] of await loadOutletWarehouseScope(context, merchantId)) {
+    const row = await getRow('inventory_locations', id);
+    if (!row) continue;
+    const [code, isSellable] = [row.code ?? '', Boolean(row.is_sellable)];
+    places.push({ id, name: row.name, code, locationType: 'warehouse', isSellable, scopeTag });
+  }
+  return places.sort((a, b) => a.name.localeCompare(b.name));
+}
+
+const VANS_SQL = `
+  SELECT l.*, COALESCE(u.first_name, '') || ' ' || COALESCE(u.last_name, '') AS assignee
+  FROM inventory_locations l LEFT JOIN users u ON u.id = l.assigned_user_id
+  WHERE l.store_id = ? AND l.location_type = 'agent_bag' AND l.deleted_at IS NULL ORDER BY l.name`;
+
+async function loadVans({ storeId, actorUserId, can }: BayloftLiveContext): Promise<BayloftPlace[]> {
+  const seesAll =
+    can('agents', 'manage') || can('warehouse', 'transfer_out') || can('warehouse', 'read') || can('settings', 'update');
+  const rows = await withLocalDb((db) => db.all<Location & { assignee: string }>(VANS_SQL, [storeId]));
+  return rows
+    .filter((row) => seesAll || (actorUserId && row.assigned_user_id === actorUserId))
+    .map((row) => ({
+      id: row.id,
+      name: firstText(row.name) ?? suggestedRepStockName(row.assignee),
+      code: row.code || 'field-stock',
+      locationType: 'agent_bag',
+      isSellable: Boolean(row.is_sellable),
+    }));
+}
+
+export async function loadPlaces(context: BayloftLiveContext, merchantId: string | null): Promise<BayloftPlace[]> {
+  const floor = await loadFloor(context.storeId);
+  const warehouses = merchantId ? await loadWarehouses(context, merchantId) : [];
+  const others = [...warehouses, ...(await loadVans(context))].filter(({ id }) => id !== floor[0]?.id);
+  return orderedStockLocations([...floor, ...others]);
+}

@@ -1,0 +1,109 @@
+// What is said and shown once a delivery is in.
+import { sumBy } from '#lib/values.ts';
+import {
+  type BayloftDocument,
+  type BayloftPlace,
+  type BayloftProduct,
+  type BayloftSupplier,
+  byId,
+  MOCK_PLACES,
+  MOCK_PRODUCTS,
+  MOCK_SUPPLIERS,
+} from './model.ts';
+import {
+  formatReceiveCost,
+  inheritReceiveSupplier,
+  type ReceiveLine,
+  receiveGrandTotalGhs,
+  receiveLineBaseQty,
+  receiveLinesWithQty,
+  receiveLineTotalGhs,
+  receiveProductOf,
+} from './receive-lines.ts';
+import { stockDetailLabel } from './unit-words.ts';
+
+export interface ReceiveReceiptLine {
+  productName: string;
+  qtyLabel: string;
+  placeName: string;
+  supplierName: string;
+  totalLabel: string;
+}
+
+export interface ReceiveReceipt {
+  id: string;
+  invoiceRef: string;
+  when: string;
+  actor: string;
+  grandTotalLabel: string;
+  lines: ReceiveReceiptLine[];
+}
+
+interface Lists {
+  products?: readonly BayloftProduct[];
+  places?: readonly BayloftPlace[];
+  suppliers?: readonly BayloftSupplier[];
+}
+
+type Goods = Pick<ReceiveLine, 'productId' | 'placeId' | 'supplierId'>;
+
+const distinct = (names: readonly string[]) => [...new Set(names.map((name) => name.trim()).filter(Boolean))];
+
+export function receiveSavedMessage(saved: { invoiceRef: string; supplierNames: string[]; placeNames: string[] }) {
+  const [suppliers, places] = [distinct(saved.supplierNames), distinct(saved.placeNames)];
+  const from = suppliers.length > 1 ? `${suppliers.length} suppliers` : (suppliers[0] ?? 'supplier');
+  const into = places.length > 1 ? `${places.length} places` : places[0];
+  return `Received ${saved.invoiceRef.trim() || 'stock'} from ${from}${into ? ` into ${into}` : ''}.`;
+}
+
+const whenText = (iso: string) => new Date(iso).toLocaleString('en-GB');
+
+function receiptLine(goods: Goods, baseQty: number, totalGhs: number | null, lists: Lists): ReceiveReceiptLine {
+  const { products = MOCK_PRODUCTS, places = MOCK_PLACES, suppliers = MOCK_SUPPLIERS } = lists;
+  const product = byId(products, goods.productId);
+  return {
+    productName: product?.name ?? goods.productId,
+    qtyLabel: product ? stockDetailLabel(product, baseQty) : String(baseQty),
+    placeName: byId(places, goods.placeId)?.name ?? 'Warehouse',
+    supplierName: byId(suppliers, goods.supplierId)?.name ?? 'Supplier',
+    totalLabel: formatReceiveCost(totalGhs),
+  };
+}
+
+interface SavedLines extends Lists, Pick<ReceiveReceipt, 'id' | 'invoiceRef' | 'actor'> {
+  receivedAt: string;
+  lines: readonly ReceiveLine[];
+  headerSupplierId?: string;
+}
+
+export function buildReceiveReceiptFromLines(saved: SavedLines): ReceiveReceipt {
+  const { id, invoiceRef, actor, products } = saved;
+  const kept = inheritReceiveSupplier(receiveLinesWithQty(saved.lines, products), saved.headerSupplierId);
+  const lines = kept.map((line) => {
+    const product = receiveProductOf(line, products);
+    return receiptLine(line, receiveLineBaseQty(product, line), receiveLineTotalGhs(product, line), saved);
+  });
+  const grandTotalLabel = formatReceiveCost(receiveGrandTotalGhs(kept, products));
+  return { id, invoiceRef, actor, when: whenText(saved.receivedAt), grandTotalLabel, lines };
+}
+
+export function buildReceiveReceipt(document: BayloftDocument, lists: Lists = {}): ReceiveReceipt {
+  const groups = new Map<string, { goods: Goods; qty: number; totalGhs: number }>();
+  for (const line of document.lines) {
+    const { productId, placeId = document.placeId ?? '', supplierId = document.supplierId ?? '' } = line;
+    const key = `${productId}:${placeId}:${supplierId}`;
+    const group = groups.get(key) ?? { goods: { productId, placeId, supplierId }, qty: 0, totalGhs: 0 };
+    group.qty += line.qty;
+    group.totalGhs += line.lineTotalGhs ?? line.qty * (line.unitCostGhs ?? 0);
+    groups.set(key, group);
+  }
+  const summed = [...groups.values()];
+  return {
+    id: document.id,
+    invoiceRef: document.referenceNumber || document.id,
+    when: whenText(document.at),
+    actor: document.actor,
+    grandTotalLabel: formatReceiveCost(document.totalCostGhs ?? sumBy(summed, ({ totalGhs }) => totalGhs)),
+    lines: summed.map(({ goods, qty, totalGhs }) => receiptLine(goods, qty, totalGhs, lists)),
+  };
+}

@@ -1,0 +1,100 @@
+import { newSyncUuid } from '#lib/ids.ts';
+import { nowIso } from '#lib/time.ts';
+import { sumBy } from '#lib/values.ts';
+import {
+  carryOut,
+  postFloorMovement,
+  postWarehouseAdjustment,
+  readLivePlaceQty,
+  refuse,
+  requireNetwork,
+  requirePlace,
+  requireProduct,
+  step,
+} from './command-steps.ts';
+import type { BayloftLiveContext, BulkOpeningRow, CommandOutcome, OpeningInput } from './live-types.ts';
+import { type BayloftPlace, type BayloftSnapshot, uomById } from './model.ts';
+import { isOpeningEligibleAtPlace, OPENING_OFFLINE_REASON } from './opening-rules.ts';
+import { wholeQty } from './pack-quantities.ts';
+
+interface Line {
+  productId: string;
+  place: BayloftPlace;
+  baseQty: number;
+}
+
+async function requireMayOpen({ can }: BayloftLiveContext): Promise<void> {
+  if (!can('inventory', 'adjust')) refuse('Cashiers cannot record opening stock.');
+  await requireNetwork(OPENING_OFFLINE_REASON);
+}
+
+async function writeOpeningLines(context: BayloftLiveContext, snapshot: BayloftSnapshot, lines: Line[]) {
+  for (const { productId, place } of lines) {
+    const isEligible = isOpeningEligibleAtPlace(productId, place.id, snapshot.balances, snapshot.stockRecords);
+    if (!isEligible || (await readLivePlaceQty(snapshot, productId, place)) > 0) {
+      refuse(`${place.name} already has stock or a stock record for this product. Use Physical Count.`, {
+        reload: true,
+      });
+    }
+  }
+  const id = newSyncUuid();
+  const stop = { id, reload: true };
+  for (const { productId, place, baseQty } of lines) {
+    const change = { productId, locationId: place.id, delta: baseQty, reason: 'Opening stock' };
+    if (place.locationType === 'floor') {
+      if (!snapshot.floor) refuse('This outlet has no Floor location yet. Sync and try again.', { stage: 'floor' });
+      const movement = { ...change, adjustmentType: 'restock', referenceType: 'opening', referenceId: id } as const;
+      const failure = 'Could not save opening on Floor.';
+      await step(() => postFloorMovement(context, movement), failure, { ...stop, stage: 'floor' });
+    } else {
+      // After a lost answer the device still reads 0 there, and only the cloud can tell that this is a repeat.
+      const idempotencyKey = `opening:${place.id}:${productId}:${nowIso().slice(0, 10)}`;
+      await postWarehouseAdjustment(context, { ...change, type: 'correction', idempotencyKey }, stop);
+    }
+  }
+  return { id };
+}
+
+/** One line a place, whatever packs it was typed in. */
+function validateOpeningInput(snapshot: BayloftSnapshot, { productId, lines }: OpeningInput): Line[] {
+  const product = requireProduct(snapshot, productId);
+  const filled = [...Map.groupBy(lines, ({ placeId }) => requirePlace(snapshot, placeId))]
+    .map(([place, packs]) => {
+      const baseQty = sumBy(packs, ({ uomId, qty }) => wholeQty(qty) * (uomById(product, uomId)?.factor ?? 0));
+      return { productId, place, baseQty };
+    })
+    .filter(({ baseQty }) => baseQty > 0);
+  return filled.length > 0 ? filled : refuse('Enter qty on Floor or a warehouse.');
+}
+
+const inFlight = new Map<string, Promise<CommandOutcome>>();
+
+export function saveOpening(context: BayloftLiveContext, snapshot: BayloftSnapshot, input: OpeningInput) {
+  const key = `${context.storeId}:${input.productId}`;
+  const save =
+    inFlight.get(key) ??
+    carryOut(context, async () => {
+      await requireMayOpen(context);
+      return writeOpeningLines(context, snapshot, validateOpeningInput(snapshot, input));
+    }).finally(() => inFlight.delete(key));
+  inFlight.set(key, save);
+  return save;
+}
+
+export function saveBulkOpening(
+  context: BayloftLiveContext,
+  snapshot: BayloftSnapshot,
+  rows: readonly BulkOpeningRow[],
+) {
+  return carryOut(context, async () => {
+    await requireMayOpen(context);
+    const lines = rows.flatMap((row) => {
+      const productId = requireProduct(snapshot, row.productId).id;
+      return Object.entries(row.qtyByPlace)
+        .filter(([, qty]) => wholeQty(qty) > 0)
+        .map(([placeId, qty]) => ({ productId, place: requirePlace(snapshot, placeId), baseQty: wholeQty(qty) }));
+    });
+    if (lines.length === 0) refuse('Enter qty for at least one product.');
+    return writeOpeningLines(context, snapshot, lines);
+  });
+}

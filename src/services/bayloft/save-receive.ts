@@ -1,0 +1,82 @@
+import { localDateString } from '#lib/dates.ts';
+import { dollarsToCents } from '#lib/money.ts';
+import { nowMs } from '#lib/time.ts';
+import { requestSync } from '../outbox/triggers.ts';
+import { createConsignment, getConsignment, receiveConsignment } from '../warehouse/consignments.ts';
+import { carryOut, refuse, requireNetwork, requirePlace, resolveLineUnit, step } from './command-steps.ts';
+import type { BayloftLiveContext, ReceiveInput, SaveProgress } from './live-types.ts';
+import type { BayloftSnapshot } from './model.ts';
+
+export const RECEIVE_OFFLINE_REASON = 'Connect to receive stock.';
+export const RECEIVE_DENIED_REASON = 'You cannot receive stock.';
+export const ALREADY_RECEIVED_REASON =
+  'An earlier try was already received, as it was typed then. Undo your changes, or start a new receive for the rest.';
+
+/** One consignment for each supplier and place. */
+function groupLines(snapshot: BayloftSnapshot, lines: ReceiveInput['lines']) {
+  const resolved = lines.flatMap((line) => {
+    if (!line.supplierId) refuse('Supplier is required.');
+    const to = { supplier_id: line.supplierId, destination_location_id: requirePlace(snapshot, line.placeId).id };
+    const { item, quantity, baseQty } = resolveLineUnit(snapshot, line);
+    const cost_per_unit = line.unitCostGhs == null ? null : dollarsToCents(line.unitCostGhs);
+    return baseQty > 0 ? { to, item: { ...item, quantity_ordered: quantity, cost_per_unit } } : [];
+  });
+  return [...Map.groupBy(resolved, ({ to }) => JSON.stringify(to))].map(([where, group]) => {
+    const items = group.map(({ item }) => item);
+    // Without the costs: receiving changes them in the catalog.
+    const goods = items.map((item) => `${item.product_id}:${item.uom_id}:${item.quantity_ordered}`).sort();
+    return { content: where + goods.join(), form: { ...group[0]?.to, items } };
+  });
+}
+
+/** Lines that were changed after a try which did arrive would be received on top of it. */
+async function dropAbandonedTries(progress: SaveProgress, contents: string[]): Promise<void> {
+  for (const [content, { id, done }] of progress) {
+    if (contents.includes(content)) continue;
+    const status = done ?? (await step(() => getConsignment(id), 'Could not create receive.')).status;
+    if (status === 'received') refuse(ALREADY_RECEIVED_REASON, { id, stage: 'receive' });
+    progress.delete(content);
+  }
+}
+
+function deliveryDate(receivedAt?: string): string {
+  if (receivedAt?.length === 'YYYY-MM-DD'.length) return receivedAt;
+  return localDateString(new Date(receivedAt || nowMs()));
+}
+
+export function saveReceive(context: BayloftLiveContext, snapshot: BayloftSnapshot, input: ReceiveInput) {
+  return carryOut(context, async () => {
+    if (!context.can('warehouse', 'update')) refuse(RECEIVE_DENIED_REASON);
+    await requireNetwork(RECEIVE_OFFLINE_REASON);
+    const { progress } = input;
+    const groups = groupLines(snapshot, input.lines);
+    await dropAbandonedTries(
+      progress,
+      groups.map(({ content }) => content),
+    );
+
+    let firstId: string | undefined;
+    for (const { content, form } of groups) {
+      const create = () =>
+        createConsignment({
+          ...form,
+          store_id: context.storeId,
+          reference_number: input.referenceNumber?.trim() || `RCV-${String(nowMs()).slice(-6)}`,
+          expected_delivery_date: deliveryDate(input.receivedAt),
+        });
+      const tried = progress.get(content) ?? {
+        id: (await step(create, 'Could not create receive.', { id: firstId, stage: 'create' })).id,
+      };
+      progress.set(content, tried);
+      const { id } = tried;
+      firstId ??= id;
+      if (tried.done) continue;
+      await step(() => receiveConsignment(id), 'Receive was created but not posted.', { id, stage: 'receive' });
+      tried.done = 'received';
+    }
+    if (!firstId) refuse('Add at least one qty.');
+    // An outlet that is not on balances learns its new floor stock only from a pull.
+    requestSync();
+    return { id: firstId };
+  });
+}

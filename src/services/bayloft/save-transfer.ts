@@ -1,0 +1,79 @@
+import { sumBy } from '#lib/values.ts';
+import { requestSync } from '../outbox/triggers.ts';
+import { createTransfer, getTransfer, receiveTransfer, shipTransfer } from '../warehouse/transfers.ts';
+import { getWarehouses } from '../warehouse/warehouses.ts';
+import { carryOut, refuse, requireNetwork, resolveLineUnit, step } from './command-steps.ts';
+import type { BayloftLiveContext, SaveProgress, TransferInput } from './live-types.ts';
+import { type BayloftSnapshot, byId, qtyAt } from './model.ts';
+
+export const ALREADY_TRANSFERRED_REASON =
+  'An earlier try already moved this stock, as it was typed then. Undo your changes, or start a new transfer.';
+
+async function requireRoute({ can }: BayloftLiveContext, snapshot: BayloftSnapshot, input: TransferInput) {
+  const { fromPlaceId, toPlaceId } = input;
+  const ends = [fromPlaceId, toPlaceId].flatMap((id) => byId(snapshot.locations, id) ?? []);
+  const hasVan = ends.some(({ locationType }) => locationType === 'agent_bag');
+  if (!can('warehouse', 'transfer_out') && !(hasVan && can('agents', 'manage'))) refuse('You cannot transfer stock.');
+  await requireNetwork('Connect to transfer stock.');
+  if (!fromPlaceId || !toPlaceId) refuse('Pick a source and a destination.');
+  if (fromPlaceId === toPlaceId) refuse('Source and destination must be different.');
+  if (ends.length < 2) refuse('Pick Floor, a warehouse, or Van Inventory.');
+
+  const warehouses = ends.filter(({ locationType }) => locationType === 'warehouse');
+  if (warehouses.length === 0) return;
+  const ask = () => getWarehouses({ suppressPermissionDenied: true });
+  const listed = await step(ask, 'Could not verify warehouse access.');
+  if (warehouses.some(({ id }) => !byId(listed, id))) refuse('Warehouse is not assigned to this outlet.');
+}
+
+const receive = (id: string) =>
+  step(() => receiveTransfer(id), 'Transfer shipped but was not received.', { id, stage: 'receive' });
+
+/** Goods that an earlier try shipped are brought to their end, and changed lines are not sent on top of them. */
+async function settleAbandonedTries(progress: SaveProgress, current: string): Promise<void> {
+  for (const [content, { id, done }] of progress) {
+    if (content === current) continue;
+    const status = done ?? (await step(() => getTransfer(id), 'Could not create transfer.')).status;
+    if (status === 'shipped') await receive(id);
+    if (status === 'shipped' || status === 'received') refuse(ALREADY_TRANSFERRED_REASON, { id, stage: 'receive' });
+    progress.delete(content);
+  }
+}
+
+export function saveTransfer(context: BayloftLiveContext, snapshot: BayloftSnapshot, input: TransferInput) {
+  return carryOut(context, async () => {
+    await requireRoute(context, snapshot, input);
+    const { fromPlaceId, toPlaceId, progress } = input;
+    const lines = input.lines.map((line) => resolveLineUnit(snapshot, line)).filter(({ baseQty }) => baseQty > 0);
+    if (lines.length === 0) refuse('Add at least one qty.');
+    const form = {
+      source_store_id: context.storeId,
+      destination_store_id: context.storeId,
+      source_location_id: fromPlaceId,
+      destination_location_id: toPlaceId,
+      items: lines.map(({ item, quantity }) => ({ ...item, quantity })),
+    };
+    const content = JSON.stringify(form);
+    await settleAbandonedTries(progress, content);
+
+    // A retry skips the check, since its goods may have left the source already.
+    let tried = progress.get(content);
+    if (!tried) {
+      for (const [productId, own] of Map.groupBy(lines, ({ item }) => item.product_id)) {
+        const available = qtyAt(snapshot.balances, productId, fromPlaceId);
+        if (sumBy(own, ({ baseQty }) => baseQty) > available) {
+          refuse(`Not enough qty in the source for that line (${available} available).`);
+        }
+      }
+      tried = { id: (await step(() => createTransfer(form), 'Could not create transfer.', { stage: 'create' })).id };
+      progress.set(content, tried);
+    }
+    const { id } = tried;
+    if (!tried.done) await step(() => shipTransfer(id), 'Transfer was created but not shipped.', { id, stage: 'ship' });
+    tried.done ??= 'shipped';
+    await receive(id);
+    tried.done = 'received';
+    requestSync();
+    return { id, status: 'received' };
+  });
+}
