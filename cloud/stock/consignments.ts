@@ -12,7 +12,7 @@ import { addLines, lineRecords, linesOf, moveLines } from './shipments.ts';
 
 type Consignment = Row<'consignments'>;
 
-const RECEIVE = ['warehouse:transfer_in', 'inventory:update'];
+const RECEIVE = ['warehouse:update', 'warehouse:transfer_in', 'inventory:update'];
 
 const tell = (cloud: Cloud, { id, status, store_id }: Consignment): void =>
   cloud.announce({ audience: store_id, event: 'consignment:update', payload: { id, status } });

@@ -5,7 +5,7 @@ import { pick, pickTyped, requireNumber, requireOneOf, requirePositive, requireT
 import { found } from '../core/refusal.ts';
 import { save } from '../core/rows.ts';
 import { wire } from '../core/wire.ts';
-import { type Actor, actorOf, businessActorOf, can } from '../members/access.ts';
+import { type Actor, actorOf, businessActorOf, can, requireRight } from '../members/access.ts';
 import {
   createWarehouse,
   floorId,
@@ -101,9 +101,11 @@ export const stockRoutes: Routes = {
 
   'POST /inventory/adjust': (call) => {
     const { cloud, body } = call;
-    const actor = actorOf(call, 'inventory:adjust');
+    const actor = actorOf(call, 'inventory:adjust', 'warehouse:update');
+    const location = requireLocation(cloud, actor.store, body.location_id);
+    if (['floor', 'isolation'].includes(location.location_type)) requireRight(actor, 'inventory:adjust');
     return oncePerKey(call, () => {
-      const movement = moveStock(cloud, requireLocation(cloud, actor.store, body.location_id), {
+      const movement = moveStock(cloud, location, {
         product_id: productIdOf(call, actor),
         adjustment_type: requireOneOf(body, 'adjustment_type', ['recount', 'damage', 'correction']),
         quantity_change: requireNumber(body, 'quantity_change'),

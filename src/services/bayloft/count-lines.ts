@@ -47,7 +47,9 @@ export const countHasProduct = (lines: Lines, productId: string, key: string): b
 export const COUNT_DUPLICATE_MESSAGE = 'Each product can appear once.';
 
 export function countQtyError(product: BayloftProduct, qtyByUom: QtyByUom): string | null {
-  const splitsAPack = productUoms(product).some((unit) => !unit.isFractional && !isWholeQuantity(qtyByUom[unit.id] ?? 0));
+  const splitsAPack = productUoms(product).some(
+    (unit) => !unit.isFractional && !isWholeQuantity(qtyByUom[unit.id] ?? 0),
+  );
   if (splitsAPack) return WHOLE_UNIT_QUANTITY_MESSAGE;
   return hasOversizedCount(qtyByUom) ? PACK_COUNT_TOO_LARGE : null;
 }

@@ -1,5 +1,6 @@
 // The ledger's rows, put together into the documents that made them.
 import { withLocalDb } from '#db/connection.ts';
+import { listOf, SQL_LIST } from '#db/json-sql.ts';
 import type { Row } from '#db/schema/index.ts';
 import { firstNumber, firstText, statusWord } from '#lib/values.ts';
 import type { BayloftLiveContext } from './live-types.ts';
@@ -21,7 +22,10 @@ export function collapseMirrorLedgerRows<R extends Figures & Pick<Movement, 'pro
   const groups = Map.groupBy(rows, (row) => `${row.product_id}:${row.location_id ?? ''}:${row.quantity_change}`);
   return [...groups.values()].flatMap((group) => {
     const real = group.filter((row) => !isPlaceholderLedgerMirror(row));
-    const distinct = Map.groupBy(real.length > 0 ? real : group, (row) => `${row.quantity_before}:${row.quantity_after}`);
+    const distinct = Map.groupBy(
+      real.length > 0 ? real : group,
+      (row) => `${row.quantity_before}:${row.quantity_after}`,
+    );
     return [...distinct.values()].flatMap((same) => same.slice(0, 1));
   });
 }
@@ -89,8 +93,8 @@ export async function projectDocuments({ storeId }: Pick<BayloftLiveContext, 'st
 export async function loadStockRecords(storeId: string, places: readonly BayloftPlace[]): Promise<StockRecord[]> {
   const sql = `
     SELECT DISTINCT product_id, store_id, location_id FROM inventory_adjustments
-    WHERE location_id IN (SELECT value FROM json_each(?)) OR (location_id IS NULL AND store_id = ?)`;
-  const ids = JSON.stringify(places.map(({ id }) => id));
+    WHERE location_id IN ${SQL_LIST} OR (location_id IS NULL AND store_id = ?)`;
+  const ids = listOf(places.map(({ id }) => id));
   const rows = await withLocalDb((db) => db.all<Pick<Movement, 'product_id' | 'location_id'>>(sql, [ids, storeId]));
   const floorId = places.find(({ locationType }) => locationType === 'floor')?.id;
   return [{ lines: rows.map((row) => ({ productId: row.product_id, placeId: row.location_id ?? floorId })) }];

@@ -4,9 +4,9 @@ import { getRow } from '#db/rows.ts';
 import type { Row } from '#db/schema/index.ts';
 import { firstText } from '#lib/values.ts';
 import { isOnline } from '#platform/network.ts';
+import { suggestedRepStockName } from '../inventory/field-stock-api.ts';
 import { FLOOR_LOCATION_CODE } from '../inventory/floor-stock.ts';
 import { getWarehouseLocationsForMerchant } from '../inventory/locations.ts';
-import { suggestedRepStockName } from '../inventory/van-stock.ts';
 import { getWarehouses } from '../warehouse/warehouses.ts';
 import type { BayloftLiveContext } from './live-types.ts';
 import type { BayloftPlace } from './model.ts';
@@ -83,7 +83,10 @@ const VANS_SQL = `
 
 async function loadVans({ storeId, actorUserId, can }: BayloftLiveContext): Promise<BayloftPlace[]> {
   const seesAll =
-    can('agents', 'manage') || can('warehouse', 'transfer_out') || can('warehouse', 'read') || can('settings', 'update');
+    can('agents', 'manage') ||
+    can('warehouse', 'transfer_out') ||
+    can('warehouse', 'read') ||
+    can('settings', 'update');
   const rows = await withLocalDb((db) => db.all<Location & { assignee: string }>(VANS_SQL, [storeId]));
   return rows
     .filter((row) => seesAll || (actorUserId && row.assigned_user_id === actorUserId))

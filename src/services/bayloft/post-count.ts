@@ -52,7 +52,11 @@ export function postCount(context: BayloftLiveContext, snapshot: BayloftSnapshot
       if (earlier?.counted === counted) continue;
 
       const live = await readLivePlaceQty(snapshot, product.id, place);
-      const line = { counted, variance: resolveCountPostQuantities(product, counted, live).variance, key: newSyncUuid() };
+      const line = {
+        counted,
+        variance: resolveCountPostQuantities(product, counted, live).variance,
+        key: newSyncUuid(),
+      };
       if (place.locationType !== 'floor') {
         await requireNetwork(COUNT_OFFLINE_REASON, { id, stage: 'warehouse' });
         draft.progress.set(product.id, line);

@@ -1,8 +1,9 @@
 // The outlet's products with their units, priced in cedis.
 import { withLocalDb } from '#db/connection.ts';
+import { listOf, SQL_LIST } from '#db/json-sql.ts';
 import { firstText } from '#lib/values.ts';
 import { pendingLocalImagePath } from '#platform/images/image-paths.ts';
-import { listInventoryProducts } from '../catalog/inventory-list.ts';
+import { listInventoryProducts } from '../catalog/stock/inventory-list.ts';
 import type { BayloftProduct, BayloftUnit } from './model.ts';
 
 const MOST_PRODUCTS = 5000;
@@ -23,18 +24,19 @@ const UNITS_SQL = `
   SELECT p.id AS product_id, p.base_uom_id AS uom_id, NULL AS display_name, u.abbreviation, u.name,
     1 AS conversion_factor, 0 AS is_fractional, p.cost_cents, 0 AS is_stacked, 0 AS display_order
   FROM products p LEFT JOIN global_units u ON u.id = p.base_uom_id
-  WHERE p.base_uom_id <> '' AND p.id IN (SELECT value FROM json_each(?1))
+  WHERE p.base_uom_id <> '' AND p.id IN ${SQL_LIST}
   UNION ALL
   SELECT s.product_id, s.uom_id, s.display_name, u.abbreviation, u.name,
     s.conversion_factor, s.is_fractional, s.buy_cost_cents, 1, s.display_order
   FROM product_uom_stacks s JOIN global_units u ON u.id = s.uom_id
-  WHERE s.deleted_at IS NULL AND s.product_id IN (SELECT value FROM json_each(?1))
+  WHERE s.deleted_at IS NULL AND s.product_id IN ${SQL_LIST}
   ORDER BY is_stacked, display_order, conversion_factor`;
 
 /** By the listed products rather than by who owns them: goods of another outlet's catalog come in cartons too. */
 async function loadProductUnitsForStore(productIds: string[]): Promise<Map<string, BayloftUnit[]>> {
+  const ids = listOf(productIds);
   const byProduct = new Map<string, BayloftUnit[]>();
-  for (const row of await withLocalDb((db) => db.all<UnitRow>(UNITS_SQL, [JSON.stringify(productIds)]))) {
+  for (const row of await withLocalDb((db) => db.all<UnitRow>(UNITS_SQL, [ids, ids]))) {
     const units = byProduct.get(row.product_id) ?? [];
     byProduct.set(row.product_id, units);
     const isFractional = row.is_fractional === 1;

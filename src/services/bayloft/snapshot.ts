@@ -1,4 +1,5 @@
 import { withLocalDb } from '#db/connection.ts';
+import { listOf, SQL_LIST } from '#db/json-sql.ts';
 import { getRow } from '#db/rows.ts';
 import { attempt } from '#lib/attempt.ts';
 import { firstNumber } from '#lib/values.ts';
@@ -38,8 +39,8 @@ export const resolvePlaceGridQty = (locationType: string, floorQty: unknown, bal
 async function loadPlaceBalances(places: readonly BayloftPlace[]): Promise<Map<string, number>> {
   const sql = `
     SELECT product_id || ':' || location_id AS cell, SUM(quantity_base) AS quantity FROM inventory_balances
-    WHERE location_id IN (SELECT value FROM json_each(?)) GROUP BY location_id, product_id`;
-  const ids = JSON.stringify(places.map(({ id }) => id));
+    WHERE location_id IN ${SQL_LIST} GROUP BY location_id, product_id`;
+  const ids = listOf(places.map(({ id }) => id));
   const rows = await withLocalDb((db) => db.all<{ cell: string; quantity: number }>(sql, [ids]));
   return new Map(rows.map(({ cell, quantity }) => [cell, quantity]));
 }

@@ -6,6 +6,9 @@ export interface Option<Id extends string = string> {
   label: string;
   /** A second, quieter line. Searches look at it too. */
   meta?: string;
+  /** In a searchable list: a figure at the end, and short tags under the label. */
+  hint?: string;
+  chips?: readonly string[];
   icon?: IconName;
   count?: number;
   disabled?: boolean;

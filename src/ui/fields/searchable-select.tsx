@@ -122,7 +122,9 @@ function Item({ option, leading }: { option: Option; leading: ReactNode }) {
       <span className={styles.words}>
         {option.label}
         {option.meta && <small>{option.meta}</small>}
+        {option.chips && <small>{option.chips.join(' · ')}</small>}
       </span>
+      {option.hint && <small className="muted num">{option.hint}</small>}
       <Combobox.ItemIndicator className={styles.mark}>
         <Icon name="checkmark" size={18} />
       </Combobox.ItemIndicator>

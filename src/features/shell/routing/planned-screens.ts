@@ -15,7 +15,7 @@ const PLANNED: Record<string, string> = {
     messages notifications order-history-report
     promotions reports sales settings stop-hub store
     warehouse warehouse/inventory warehouse/suppliers bayloft`,
-  '(tabs)/bayloft/': 'places opening receive transfer returns count movements ledger low-stock suppliers',
+  '(tabs)/bayloft/': 'places opening transfer returns movements ledger low-stock suppliers',
   'merchant/': `catalogs/[catalogId] products bulk price-update price-book price-books
     price-books/[bookId] classify gallery insights catalog-listings
     outlet-assets outlets outlets/create

@@ -14,6 +14,17 @@ const ROUTE_RIGHTS: [paths: string[], right: Right][] = [
   [['/payment-issues'], needs('payments', 'refund', 'resolve payment issues')],
   [['/customers', '/customer-lookup', '/customer'], needs('customers', 'read', 'see customers')],
   [['/inventory', '/warehouse/suppliers'], needs('inventory', 'read', 'see stock')],
+  [
+    ['/bayloft/receive'],
+    { allows: (can) => can('inventory', 'adjust') || can('warehouse', 'update'), to: 'receive stock' },
+  ],
+  [
+    ['/bayloft/count'],
+    {
+      allows: (can) => can('inventory', 'adjust') || can('inventory', 'count') || can('warehouse', 'update'),
+      to: 'count stock',
+    },
+  ],
   [['/inventory-low-stock', '/inventory-reports', '/inventory-returns'], needs('inventory', 'read', 'see stock')],
   [['/inventory-isolation'], needs('inventory', 'adjust', 'view Isolation Depot')],
   [['/bayloft'], needs('inventory', 'adjust', 'adjust stock')],

@@ -9,7 +9,7 @@ const WRITE_INTERVAL_MS = MINUTE_MS;
 let lastActivityMs: number | null = null;
 let lastWriteMs: number | null = null;
 
-/** Called where real work happens: adding to the cart, taking a payment. */
+/** Called where real work happens: adding to the cart, taking a payment, counting or receiving stock. */
 export function recordMeaningfulActivity(now = nowMs()): void {
   lastActivityMs = now;
   if (lastWriteMs !== null && now - lastWriteMs < WRITE_INTERVAL_MS) return;

@@ -1,0 +1,1 @@
+export { CreateWarehouseScreen as default } from '#features/warehouse/create-warehouse-screen.tsx';

@@ -1,0 +1,1 @@
+export { BayloftProvider as default } from '#features/bayloft/bayloft-provider.tsx';

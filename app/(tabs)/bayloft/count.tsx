@@ -1,0 +1,1 @@
+export { PhysicalCountScreen as default } from '#features/bayloft/count/physical-count-screen.tsx';

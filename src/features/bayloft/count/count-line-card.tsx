@@ -1,0 +1,85 @@
+import { useState } from 'react';
+import {
+  type CountLine,
+  type CountVariance,
+  countLineVariance,
+  countProductOf,
+  countQtyError,
+  countVarianceFeedback,
+} from '#services/bayloft/count-lines.ts';
+import { emptyQtyByUom, type QtyByUom } from '#services/bayloft/pack-quantities.ts';
+import { signedStockHeadline } from '#services/bayloft/unit-words.ts';
+import type { Option } from '#ui/index.ts';
+import { useBayloft } from '../bayloft-provider.tsx';
+import { GoodsLine } from '../kit/line-sheet.tsx';
+import { PrimaryPackQty, UomPackModal } from '../kit/packs.tsx';
+import styles from './count-line-card.module.css';
+
+function CountVarianceBox(variance: CountVariance) {
+  const { qtyLabel, valueLabel, tone } = countVarianceFeedback(variance);
+  return (
+    variance.ready && (
+      <p className={styles.variance} data-tone={tone}>
+        <b>{qtyLabel}</b> <b>{valueLabel}</b>
+      </p>
+    )
+  );
+}
+
+interface CountLineCardProps {
+  line: CountLine;
+  index: number;
+  catalog: readonly Option[];
+  systemQty: number;
+  onChange(line: CountLine): void;
+  onRemove(): void;
+  onPickProduct(productId: string): void;
+}
+
+export function CountLineCard({ line, systemQty, onChange, ...row }: CountLineCardProps) {
+  const product = countProductOf(line, useBayloft().products);
+  const [packsOpen, setPacksOpen] = useState(false);
+  const packs = {
+    qtyByUom: line.qtyByUom,
+    error: product && countQtyError(product, line.qtyByUom),
+    onChange: (qtyByUom: QtyByUom) => onChange({ ...line, qtyByUom }),
+  };
+  return (
+    <GoodsLine
+      {...row}
+      lineKey={line.key}
+      product={product}
+      placeholder="Tap to select product…"
+      quantity={
+        product && (
+          <>
+            <PrimaryPackQty
+              {...packs}
+              product={product}
+              accessibilityPrefix="Counted"
+              onMore={() => setPacksOpen(true)}
+            />
+            <UomPackModal
+              {...packs}
+              product={product}
+              visible={packsOpen}
+              onClose={() => setPacksOpen(false)}
+              onClear={() => packs.onChange(emptyQtyByUom(product))}
+            />
+          </>
+        )
+      }
+      figure={
+        <>
+          <small className="phone-only">System Recorded Balance:</small>
+          <b>
+            <span className="sr">System qty row {row.index + 1} </span>
+            {product ? signedStockHeadline(product, systemQty) : '—'}
+          </b>
+        </>
+      }
+    >
+      <CountVarianceBox {...countLineVariance(product, line, systemQty)} />
+    </GoodsLine>
+  );
+}

@@ -1,0 +1,129 @@
+import { useMemo, useState } from 'react';
+import { sumBy } from '#lib/values.ts';
+import { useNetworkStatus } from '#platform/use-network-status.ts';
+import {
+  countBaseUnitsTotal,
+  countedMapFromLines,
+  countLineBaseQty,
+  countProductOf,
+  firstCountError,
+} from '#services/bayloft/count-lines.ts';
+import { byId, formatGhs, qtyAt } from '#services/bayloft/model.ts';
+import { COUNT_OFFLINE_REASON, countDeniedReason } from '#services/bayloft/post-count.ts';
+import {
+  Banner,
+  Button,
+  FORM_SCREEN_SETTINGS_MAX_WIDTH,
+  SalesStockStatStrip,
+  SelectField,
+  StatusBadge,
+  TextField,
+  useAction,
+} from '#ui/index.ts';
+import { useBayloft } from '../bayloft-provider.tsx';
+import { BayloftBanner, BayloftScreen, toastStockSaved } from '../kit/bayloft-screen.tsx';
+import { PrimaryButton } from '../kit/controls.tsx';
+import { LineSheet, RefusalNote } from '../kit/line-sheet.tsx';
+import { placeOptions, productOptions } from '../kit/options.ts';
+import { CountLineCard } from './count-line-card.tsx';
+import { useCount } from './use-count.ts';
+
+export function PhysicalCountScreen() {
+  const { products, locations, balances, actorName, can, postCount } = useBayloft();
+  const { isOnline } = useNetworkStatus();
+  const { placeId, lines, ...count } = useCount();
+  const [countedBy, setCountedBy] = useState(actorName);
+  const [refusal, setRefusal] = useState<string | null>(null);
+  const place = byId(locations, placeId);
+  const denied = place && countDeniedReason(can, place);
+  const catalog = useMemo(() => productOptions(products, balances, placeId, 'on hand'), [products, balances, placeId]);
+
+  const post = useAction(async () => {
+    setRefusal(null);
+    const result = await postCount(actorName, countedBy, countedMapFromLines(lines.toReversed(), products));
+    if (!result.ok) return setRefusal(result.reason);
+    toastStockSaved(`count on ${place?.name}`);
+    count.finish();
+  });
+
+  const varianceGhs = sumBy(lines, (line) => {
+    const product = countProductOf(line, products);
+    return product ? (countLineBaseQty(product, line) - qtyAt(balances, product.id, placeId)) * product.unitCostGhs : 0;
+  });
+
+  return (
+    <BayloftScreen
+      title="Stock Count Audit"
+      maxWidth={FORM_SCREEN_SETTINGS_MAX_WIDTH}
+      actions={<StatusBadge className="wide-only" label="AUDIT" />}
+      footer={
+        <>
+          <RefusalNote reason={lines.length > 0 ? refusal : null} onDismiss={() => setRefusal(null)} />
+          <Button
+            size="lg"
+            variant="secondary"
+            title="Discard"
+            disabled={post.busy || lines.length === 0}
+            onPress={() => void count.startOver(placeId)}
+          />
+          <PrimaryButton
+            label="Post Stock Reconciliation"
+            disabled={Boolean(denied || firstCountError(lines, products))}
+            loading={post.busy}
+            onPress={post.run}
+          />
+        </>
+      }
+    >
+      {denied && <BayloftBanner message={denied} />}
+      {!denied && !isOnline && place?.locationType !== 'floor' && (
+        <Banner icon="cloud-offline-outline" title={COUNT_OFFLINE_REASON} />
+      )}
+      <SalesStockStatStrip
+        items={[
+          { key: 'items', label: 'Audited items', value: String(lines.filter(({ productId }) => productId).length) },
+          { key: 'units', label: 'Units counted', value: countBaseUnitsTotal(lines, products).toLocaleString('en') },
+          { key: 'variance', label: 'Variance', value: formatGhs(varianceGhs) },
+        ]}
+      />
+      <LineSheet
+        heading="Audited items"
+        columns={['Audited Item', 'Physical Shelf Count', 'System Recorded Balance']}
+        busy={post.busy}
+        closed={Boolean(denied)}
+        onAdd={count.add}
+        header={
+          <>
+            <SelectField
+              label="Count on"
+              labelAt="inside"
+              options={placeOptions(locations)}
+              value={placeId}
+              onChange={(id) => void count.startOver(id)}
+            />
+            <TextField label="Counted by" labelAt="inside" value={countedBy} onChange={setCountedBy} />
+            <TextField
+              label="Posted by"
+              labelAt="inside"
+              readOnly
+              tabIndex={-1}
+              value={actorName}
+              onChange={() => {}}
+            />
+          </>
+        }
+      >
+        {lines.map((line, index) => (
+          <CountLineCard
+            key={line.key}
+            {...{ line, index, catalog }}
+            systemQty={qtyAt(balances, line.productId, placeId)}
+            onChange={count.change}
+            onRemove={() => count.remove(line)}
+            onPickProduct={(productId) => count.pick(line, productId)}
+          />
+        ))}
+      </LineSheet>
+    </BayloftScreen>
+  );
+}

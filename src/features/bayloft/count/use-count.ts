@@ -1,0 +1,91 @@
+import { useEffect, useEffectEvent, useRef, useState } from 'react';
+import { useRouteParams } from '#features/shell/navigation.tsx';
+import {
+  applyCountProduct,
+  COUNT_DUPLICATE_MESSAGE,
+  type CountLine,
+  countHasProduct,
+  countLineBaseQty,
+  countProductOf,
+  emptyCountLine,
+  nextCountLineKey,
+} from '#services/bayloft/count-lines.ts';
+import { type BayloftProduct, byId, qtyAt } from '#services/bayloft/model.ts';
+import { confirm, showWarningToast } from '#ui/index.ts';
+import { useBayloft } from '../bayloft-provider.tsx';
+
+/** The lines of the count, kept in step with the provider's draft. */
+export function useCount() {
+  const bayloft = useBayloft();
+  const { products, locations, balances, countDraft, hydrate } = bayloft;
+  const [lines, setLines] = useState<readonly CountLine[]>([]);
+  const [chosenPlaceId, setPlaceId] = useState<string>();
+  const placeId = countDraft?.placeId ?? chosenPlaceId ?? locations[0]?.id ?? '';
+
+  const withProduct = (line: CountLine, product: BayloftProduct | undefined, at = placeId) =>
+    applyCountProduct(line, product, qtyAt(balances, product?.id ?? '', at));
+
+  function note(line: CountLine): void {
+    if (line.productId) bayloft.setCountQty(line.productId, countLineBaseQty(countProductOf(line, products), line));
+  }
+
+  function begin(at: string, first?: CountLine): void {
+    setPlaceId(at);
+    setLines(first ? [first] : []);
+    bayloft.clearCount();
+    if (!first) return;
+    bayloft.startCount(at);
+    note(first);
+  }
+
+  function add(product?: BayloftProduct): string {
+    const known = lines.find(({ productId }) => productId === (product?.id ?? ''));
+    if (known) return known.key;
+    const line = withProduct(emptyCountLine(nextCountLineKey()), product);
+    if (!countDraft) bayloft.startCount(placeId);
+    setLines((lines) => [line, ...lines]);
+    note(line);
+    return line.key;
+  }
+
+  function change(line: CountLine): void {
+    setLines((lines) => lines.map((each) => (each.key === line.key ? line : each)));
+    note(line);
+  }
+
+  function pick(line: CountLine, productId: string): void {
+    if (countHasProduct(lines, productId, line.key)) return void showWarningToast(COUNT_DUPLICATE_MESSAGE);
+    bayloft.removeCountProduct(line.productId);
+    change(withProduct(line, byId(products, productId)));
+  }
+
+  function remove(line: CountLine): void {
+    setLines((lines) => lines.filter(({ key }) => key !== line.key));
+    bayloft.removeCountProduct(line.productId);
+  }
+
+  /** What was counted on one shelf says nothing of another, so a new place starts a new count. */
+  async function startOver(at: string, product?: BayloftProduct): Promise<void> {
+    const answers = { confirmText: 'Discard', cancelText: 'Keep counting', destructive: true };
+    const hasWork = lines.some(({ productId }) => productId);
+    if (hasWork && !(await confirm('Discard this count?', 'What you have counted is not posted.', answers))) return;
+    begin(at, product && withProduct(emptyCountLine(nextCountLineKey()), product, at));
+  }
+
+  // The screen stays mounted, and follows each link to it once.
+  const params = useRouteParams();
+  const link = `${params.placeId}:${params.productId}`;
+  const followed = useRef<string>(null);
+  const follow = useEffectEvent(() => {
+    const [place, product] = [byId(locations, params.placeId), byId(products, params.productId)];
+    if (place && place.id !== placeId) void startOver(place.id, product);
+    else if (product) add(product);
+  });
+  useEffect(() => {
+    if (hydrate !== 'ready' || followed.current === link) return;
+    followed.current = link;
+    follow();
+  }, [hydrate, link]);
+
+  return { placeId, lines, add, change, pick, remove, startOver, finish: () => begin(placeId) };
+}

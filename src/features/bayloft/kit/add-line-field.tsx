@@ -1,0 +1,86 @@
+import { type KeyboardEvent, type Ref, useId, useMemo, useState } from 'react';
+import type { BayloftProduct } from '#services/bayloft/model.ts';
+import { searchProducts } from '#services/bayloft/product-search.ts';
+import { Icon, KeyHint, Pressable } from '#ui/index.ts';
+import styles from './line-sheet.module.css';
+import { ProductThumb } from './product-thumb.tsx';
+
+const MOST_SHOWN = 6;
+
+interface AddLineFieldProps {
+  ref: Ref<HTMLInputElement>;
+  products: readonly BayloftProduct[];
+  query: string;
+  onQuery(query: string): void;
+  /** Without a product: an empty line. */
+  onAdd(product?: BayloftProduct): void;
+  disabled?: boolean;
+}
+
+/** Takes a scan or a few letters; the arrows choose among what it finds, and Enter adds it. */
+export function AddLineField({ ref, products, query, onQuery, onAdd, disabled }: AddLineFieldProps) {
+  const listId = useId();
+  const [moved, setMoved] = useState({ query, by: 0 });
+  const found = useMemo(() => searchProducts(products, query).slice(0, MOST_SHOWN), [products, query]);
+  const active = moved.query === query ? moved.by % Math.max(1, found.length) : 0;
+
+  function onKeyDown(event: KeyboardEvent<HTMLInputElement>): void {
+    const step = { ArrowDown: 1, ArrowUp: found.length - 1 }[event.key];
+    if (step !== undefined && found.length > 0) setMoved({ query, by: active + step });
+    else if (event.key === 'Escape' && query) onQuery('');
+    else if (event.key !== 'Enter' || event.nativeEvent.isComposing) return;
+    else if (found[active]) onAdd(found[active]);
+    // So that the next scan replaces a code that nothing has.
+    else event.currentTarget.select();
+    event.preventDefault();
+  }
+
+  return (
+    <div className={styles.adding}>
+      <div className={styles.add}>
+        <Pressable tabIndex={-1} disabled={disabled} onPress={() => onAdd()}>
+          <Icon name="barcode-outline" />
+          Add line item
+        </Pressable>
+        <input
+          ref={ref}
+          role="combobox"
+          aria-label="Add line item"
+          aria-controls={listId}
+          aria-expanded={found.length > 0}
+          aria-activedescendant={found.length > 0 ? `${listId}-${active}` : undefined}
+          placeholder="Name, SKU, or barcode"
+          autoComplete="off"
+          autoCapitalize="none"
+          spellCheck={false}
+          disabled={disabled}
+          value={query}
+          onChange={(event) => onQuery(event.target.value)}
+          onKeyDown={onKeyDown}
+        />
+        <KeyHint>/</KeyHint>
+      </div>
+      <div id={listId} role="listbox" aria-label="Products" hidden={found.length === 0} className={styles.found}>
+        {found.map((product, index) => (
+          <Pressable
+            key={product.id}
+            id={`${listId}-${index}`}
+            role="option"
+            aria-selected={index === active}
+            tabIndex={-1}
+            onPress={() => onAdd(product)}
+          >
+            <ProductThumb product={product} size={28} />
+            <span className="clip">{product.name}</span>
+            <small>{product.sku}</small>
+          </Pressable>
+        ))}
+      </div>
+      {query.trim() && found.length === 0 && (
+        <p role="alert" className={styles.unknown}>
+          No product matches “{query.trim()}”.
+        </p>
+      )}
+    </div>
+  );
+}

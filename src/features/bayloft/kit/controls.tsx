@@ -1,0 +1,108 @@
+// Bayloft's own cut of the kit's controls. Chips, selects and outlined buttons are the kit's as they are.
+import { centsToDollars, dollarsToCents } from '#lib/money.ts';
+import type { BayloftPlace } from '#services/bayloft/model.ts';
+import {
+  placeSelectionLabel,
+  selectedStockLocations,
+  toggleAllPlaceSelection,
+  togglePlaceSelection,
+} from '#services/bayloft/place-selection.ts';
+import {
+  Button,
+  type ButtonProps,
+  Checkbox,
+  Field,
+  type FieldProps,
+  FilterChip,
+  Icon,
+  MoneyField,
+  type OneOfProps,
+  Popover,
+  Spinner,
+} from '#ui/index.ts';
+import styles from './controls.module.css';
+
+export function PrimaryButton({ label, loading, disabled, ...button }: ButtonProps & { label: string }) {
+  if (!loading) return <Button size="lg" {...button} title={label} disabled={disabled} />;
+  return <Button size="lg" {...button} title="Saving…" icon={<Spinner />} aria-busy aria-disabled />;
+}
+
+export function SelectRow<Id extends string>({ label, value, options, onChange }: OneOfProps<Id>) {
+  return (
+    <fieldset className={styles.chips}>
+      <legend>{label}</legend>
+      {options.map((option) => (
+        <FilterChip
+          key={option.id}
+          label={option.label}
+          selected={option.id === value}
+          onPress={() => onChange(option.id)}
+        />
+      ))}
+    </fieldset>
+  );
+}
+
+interface MoneyInputProps extends FieldProps {
+  /** Cedis. */
+  value: number;
+  onChange(ghs: number): void;
+  blankWhenZero?: boolean;
+}
+
+export function MoneyInput({ value, onChange, blankWhenZero, ...field }: MoneyInputProps) {
+  const cents = Number.isFinite(value) ? dollarsToCents(value) : 0;
+  return (
+    <MoneyField
+      {...field}
+      currency="GHS"
+      value={blankWhenZero && cents === 0 ? null : cents}
+      onChange={(typed) => onChange(centsToDollars(typed ?? 0))}
+    />
+  );
+}
+
+interface PlaceMultiSelectProps {
+  places: readonly BayloftPlace[];
+  selectedIds: readonly string[];
+  onChange(ids: string[]): void;
+}
+
+export function PlaceMultiSelect({ places, selectedIds, onChange }: PlaceMultiSelectProps) {
+  const selected = selectedStockLocations(places, selectedIds);
+  const text = placeSelectionLabel(places, selectedIds);
+  const button = (id: string) => (
+    <Button
+      id={id}
+      variant="outline"
+      icon="location-outline"
+      aria-label={`Warehouses, ${text}`}
+      className={styles.places}
+    >
+      <span className="clip">{text}</span>
+      <Icon name="chevron-down" size={16} />
+    </Button>
+  );
+  return (
+    <Field label="Warehouses" bare>
+      {({ id }) => (
+        <Popover label="Warehouses" align="start" width={280} trigger={button(id)}>
+          <Checkbox
+            label="All warehouses"
+            checked={places.length > 0 && selected.length === places.length}
+            onChange={() => onChange(toggleAllPlaceSelection(places, selectedIds))}
+          />
+          {places.map((place) => (
+            <Checkbox
+              key={place.id}
+              label={place.name}
+              hint={place.isSellable ? 'Sellable' : 'Not sellable'}
+              checked={selected.includes(place)}
+              onChange={() => onChange(togglePlaceSelection(places, selectedIds, place.id))}
+            />
+          ))}
+        </Popover>
+      )}
+    </Field>
+  );
+}

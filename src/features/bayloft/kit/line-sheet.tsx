@@ -1,0 +1,140 @@
+// A paper of goods that is typed with scanner and keyboard alone: scan, type the count, Enter, scan.
+import { type ReactNode, useEffect, useRef, useState } from 'react';
+import { flushSync } from 'react-dom';
+import { shouldIgnoreScanTarget } from '#features/till/shortcuts/barcode-scanner.ts';
+import { useUSBBarcodeScanner } from '#features/till/shortcuts/use-barcode-scanner.ts';
+import { recordMeaningfulActivity } from '#services/auth/session/activity.ts';
+import { type BayloftProduct, byId } from '#services/bayloft/model.ts';
+import { productByCode } from '#services/bayloft/product-search.ts';
+import { Banner, type BannerProps, hasOpenLayer, IconButton, type Option, SearchableSelect } from '#ui/index.ts';
+import { useBayloft } from '../bayloft-provider.tsx';
+import { AddLineField } from './add-line-field.tsx';
+import styles from './line-sheet.module.css';
+import { ProductThumb } from './product-thumb.tsx';
+import { LineKeysContext } from './qty-input.tsx';
+
+interface LineSheetProps {
+  /** The paper's own fields, above its lines. */
+  header: ReactNode;
+  heading: string;
+  columns: [product: string, quantity: string, figure: string];
+  /** Makes a line, or finds the one that has the product, and answers its key. Without a product: an empty line. */
+  onAdd(product?: BayloftProduct): string;
+  /** While it is being saved nothing can be changed. */
+  busy?: boolean;
+  /** No lines can be added. */
+  closed?: boolean;
+  /** `GoodsLine`s, the newest first, so that the hand stays where it is. */
+  children: ReactNode[];
+}
+
+export function LineSheet({ header, heading, columns, onAdd, busy, closed, children }: LineSheetProps) {
+  const { products } = useBayloft();
+  const sheet = useRef<HTMLFieldSetElement>(null);
+  const search = useRef<HTMLInputElement>(null);
+  const [query, setQuery] = useState('');
+
+  function add(product?: BayloftProduct): void {
+    recordMeaningfulActivity();
+    // At once, since the count's first digit may be on its way already.
+    const key = flushSync(() => {
+      setQuery('');
+      return onAdd(product);
+    });
+    const field = sheet.current?.querySelector(`[data-line="${key}"] ${product ? '[data-qty]' : 'button'}`);
+    if (field instanceof HTMLElement) field.focus();
+    if (field instanceof HTMLInputElement) field.select();
+  }
+
+  function onScan(code: string): void {
+    if (hasOpenLayer()) return;
+    const product = productByCode(products, code);
+    if (product) return void add(product);
+    flushSync(() => setQuery(code));
+    search.current?.focus();
+    search.current?.select();
+  }
+  useUSBBarcodeScanner({ onScan, enabled: !busy && !closed });
+
+  useEffect(() => {
+    function onKeyDown(event: KeyboardEvent): void {
+      if (event.key !== '/' || hasOpenLayer() || shouldIgnoreScanTarget(event.target)) return;
+      event.preventDefault();
+      search.current?.focus();
+    }
+    document.addEventListener('keydown', onKeyDown);
+    return () => document.removeEventListener('keydown', onKeyDown);
+  }, []);
+
+  return (
+    <fieldset ref={sheet} className={styles.sheet} disabled={busy}>
+      <div className={styles.header}>{header}</div>
+      <AddLineField ref={search} products={products} query={query} onQuery={setQuery} onAdd={add} disabled={closed} />
+      <h2 className="sr">{heading}</h2>
+      {children.length === 0 ? (
+        <p className={styles.nothing}>Scan a product, or type its name.</p>
+      ) : (
+        <LineKeysContext value={{ onScan, onEnter: () => search.current?.focus() }}>
+          <div className={styles.captions} aria-hidden>
+            {columns.map((caption) => (
+              <span key={caption}>{caption}</span>
+            ))}
+          </div>
+          <ul aria-label={heading}>{children}</ul>
+        </LineKeysContext>
+      )}
+    </fieldset>
+  );
+}
+
+interface GoodsLineProps {
+  lineKey: string;
+  index: number;
+  product: BayloftProduct | undefined;
+  catalog: readonly Option[];
+  placeholder: string;
+  onPickProduct(productId: string): void;
+  onRemove(): void;
+  quantity: ReactNode;
+  figure: ReactNode;
+  /** Across the line, under the rest. */
+  children?: ReactNode;
+}
+
+/** A row of the table, and on a phone a card. */
+export function GoodsLine(props: GoodsLineProps) {
+  const { lineKey, index, product, catalog, placeholder, onPickProduct, onRemove, quantity, figure, children } = props;
+  const { products } = useBayloft();
+  const sku = product?.sku.trim();
+  function thumbOf({ id }: Option) {
+    const offered = byId(products, id);
+    return offered && <ProductThumb product={offered} size={28} />;
+  }
+  return (
+    <li className={styles.line} data-line={lineKey}>
+      <div className={styles.product}>
+        {product && <ProductThumb product={product} />}
+        <SearchableSelect
+          label={`Product row ${index + 1}`}
+          labelAt="hidden"
+          className={styles.picker}
+          hint={product ? sku && `SKU: ${sku}` : 'Select product to begin'}
+          placeholder={placeholder}
+          searchPlaceholder="Name, SKU, or barcode"
+          options={catalog}
+          leading={thumbOf}
+          value={product?.id ?? null}
+          onChange={(id) => id !== product?.id && onPickProduct(id)}
+        />
+      </div>
+      <div className={styles.quantity}>{product ? quantity : <p className={styles.waiting}>Select a product</p>}</div>
+      <div className={styles.figure}>{figure}</div>
+      <IconButton icon="trash-outline" label={`Remove row ${index + 1}`} className={styles.remove} onPress={onRemove} />
+      {children && <div className={styles.across}>{children}</div>}
+    </li>
+  );
+}
+
+/** Why a save was refused. It stands in the footer, where the eye is however long the paper has grown. */
+export const RefusalNote = ({ reason, ...banner }: BannerProps & { reason: string | null }) =>
+  reason && <Banner tone="danger" title={reason} className={styles.refusal} {...banner} />;

@@ -1,0 +1,182 @@
+// Entering a product's quantity in its packs: all side by side, the largest alone, or all in a dialog.
+import { type BayloftProduct, type BayloftUnit, productUoms } from '#services/bayloft/model.ts';
+import {
+  emptyQtyByUom,
+  hasOversizedCount,
+  MAX_PACK_COUNT,
+  PACK_COUNT_TOO_LARGE,
+  primaryReceiveUom,
+  type QtyByUom,
+  qtyBreakdownText,
+  secondaryPackCount,
+  toBaseQty,
+  uomQtyToBase,
+} from '#services/bayloft/pack-quantities.ts';
+import { catalogBuyCostGhs, formatReceiveCost } from '#services/bayloft/receive-lines.ts';
+import { asUnitsHeader, timesUnitsHint, unitsWord } from '#services/bayloft/unit-words.ts';
+import { Button, cx, Pressable, Sheet } from '#ui/index.ts';
+import styles from './packs.module.css';
+import { ProductThumb } from './product-thumb.tsx';
+import { LineKeysContext, QtyInput } from './qty-input.tsx';
+
+interface PacksProps {
+  product: BayloftProduct;
+  qtyByUom: QtyByUom;
+  onChange(qtyByUom: QtyByUom): void;
+  accessibilityPrefix?: string;
+  blankWhenZero?: boolean;
+  /** Why the quantity is refused. One that is too large says so by itself. */
+  error?: string | null;
+}
+
+const inUnits = (product: BayloftProduct, quantity: number) => `${quantity} ${unitsWord(product)}`;
+
+function PackCount({ unit, ...packs }: PacksProps & { unit: BayloftUnit }) {
+  const { product, qtyByUom, onChange, accessibilityPrefix = '', blankWhenZero, error } = packs;
+  const value = qtyByUom[unit.id] ?? 0;
+  return (
+    <QtyInput
+      value={value}
+      onChange={(count) => onChange({ ...emptyQtyByUom(product), ...qtyByUom, [unit.id]: count })}
+      accessibilityLabel={`${accessibilityPrefix} ${product.name} ${unit.label}`.trim()}
+      fractional={unit.isFractional}
+      blankWhenZero={blankWhenZero}
+      invalid={Boolean(error) || value > MAX_PACK_COUNT}
+    />
+  );
+}
+
+function PackError({ error, qtyByUom }: PacksProps) {
+  const text = error || (hasOversizedCount(qtyByUom) && PACK_COUNT_TOO_LARGE);
+  return (
+    text && (
+      <p role="alert" className={styles.error}>
+        {text}
+      </p>
+    )
+  );
+}
+
+export function ProductUomQtyFields(packs: PacksProps) {
+  const { product } = packs;
+  const total = uomQtyToBase(product, packs.qtyByUom);
+  return (
+    <div className={styles.columns}>
+      {productUoms(product).map((unit) => (
+        <div key={unit.id}>
+          <b>{unit.label}</b>
+          <small>{timesUnitsHint(product, unit.factor)}</small>
+          <span className={styles.box}>
+            <PackCount {...packs} unit={unit} />
+          </span>
+        </div>
+      ))}
+      <div>
+        <b>{asUnitsHeader(product)}</b>
+        <output className={cx(styles.sum, total <= 0 && 'muted')}>{inUnits(product, total)}</output>
+      </div>
+      <PackError {...packs} />
+    </div>
+  );
+}
+
+export function PrimaryPackQty({ onMore, ...packs }: PacksProps & { onMore(): void }) {
+  const { product, qtyByUom, accessibilityPrefix = '' } = packs;
+  const primary = primaryReceiveUom(product);
+  const others = secondaryPackCount(product, qtyByUom);
+  const total = uomQtyToBase(product, qtyByUom);
+  return (
+    <div className={styles.primary}>
+      {/* biome-ignore lint/a11y/noLabelWithoutControl: the input is inside */}
+      <label className={styles.box}>
+        <span className="clip">{primary.label}</span>
+        <PackCount {...packs} unit={primary} blankWhenZero />
+      </label>
+      {productUoms(product).length > 1 && (
+        <Pressable
+          className={cx(styles.more, others > 0 && styles.moreUsed)}
+          aria-label={`${accessibilityPrefix} more pack sizes`.trim()}
+          onPress={onMore}
+        >
+          more…
+          {others > 0 && <b>+{others}</b>}
+        </Pressable>
+      )}
+      {total > 0 && (others > 0 || primary.factor > 1) && (
+        <small className={styles.tag}>
+          {inUnits(product, total)}
+          {others > 0 && ` (${qtyBreakdownText(product, qtyByUom)})`}
+        </small>
+      )}
+      <PackError {...packs} />
+    </div>
+  );
+}
+
+interface UomPackModalProps extends Omit<PacksProps, 'product'> {
+  visible: boolean;
+  product: BayloftProduct | undefined;
+  showCatalogCost?: boolean;
+  onClose(): void;
+  onClear(): void;
+}
+
+function costOf(unit: BayloftUnit): string {
+  const cost = catalogBuyCostGhs(unit);
+  return cost === null ? 'No cost on this unit' : formatReceiveCost(cost);
+}
+
+/** Every change counts at once; "Apply & close" only closes. */
+export function UomPackModal({ visible, product, showCatalogCost, onClose, onClear, ...rest }: UomPackModalProps) {
+  if (!product) return null;
+  const packs = { ...rest, product };
+  return (
+    <Sheet
+      visible={visible}
+      onClose={onClose}
+      onSubmit={onClose}
+      closeLabel="Close pack quantities"
+      title={
+        <span className={styles.heading}>
+          <ProductThumb product={product} />
+          {product.name}
+        </span>
+      }
+      subtitle={`SKU: ${product.sku || '—'} · Pack quantities`}
+      footer={
+        <>
+          <Button variant="secondary" title="Reset" aria-label="Reset pack quantities" onPress={onClear} />
+          <Button type="submit" title="Apply & close" aria-label="Apply pack quantities" />
+        </>
+      }
+    >
+      <p className="muted">
+        Enter qty at each pack size. Totals convert to base units.
+        {showCatalogCost && ' Cost comes from the product’s units and pricing.'}
+      </p>
+      <LineKeysContext value={null}>
+        <ul className={styles.packs}>
+          {productUoms(product).map((unit) => (
+            <li key={unit.id}>
+              <span>
+                <b>{unit.label}</b>
+                <small>
+                  {unit === primaryReceiveUom(product) ? 'Primary pack' : 'Secondary pack'}
+                  {showCatalogCost && ` · ${costOf(unit)}`}
+                </small>
+              </span>
+              <span className={styles.box}>
+                <PackCount {...packs} unit={unit} blankWhenZero />
+              </span>
+              <small className="num">{inUnits(product, toBaseQty(product, unit.id, rest.qtyByUom[unit.id]))}</small>
+            </li>
+          ))}
+        </ul>
+      </LineKeysContext>
+      <PackError {...packs} />
+      <p className={styles.total}>
+        Total base quantity <output>{inUnits(product, uomQtyToBase(product, rest.qtyByUom))}</output>
+      </p>
+    </Sheet>
+  );
+}

@@ -1,0 +1,68 @@
+import { createContext, type KeyboardEvent, use, useRef, useState } from 'react';
+import { createScanReader } from '#features/till/shortcuts/barcode-scanner.ts';
+import { recordMeaningfulActivity } from '#services/auth/session/activity.ts';
+import { sanitizeQuantityInput } from '#services/till/typed-quantity.ts';
+import styles from './packs.module.css';
+
+/** Where the keyboard goes from a quantity: Enter to the next product, and a scan to that product's line. */
+export const LineKeysContext = createContext<{ onEnter(): void; onScan(code: string): void } | null>(null);
+
+/** Longer than a quantity that a quick hand types in one go. */
+const SHORTEST_CODE = 6;
+
+interface QtyInputProps {
+  value: number;
+  onChange(count: number): void;
+  accessibilityLabel: string;
+  /** Takes one decimal point. */
+  fractional?: boolean;
+  blankWhenZero?: boolean;
+  invalid?: boolean;
+}
+
+/** The count of one pack. */
+export function QtyInput({ value, onChange, accessibilityLabel, fractional, blankWhenZero, invalid }: QtyInputProps) {
+  const keys = use(LineKeysContext);
+  const [reader] = useState(createScanReader);
+  const beforeScan = useRef(value);
+  const [draft, setDraft] = useState<string | null>(null);
+  const resting = blankWhenZero && value === 0 ? '' : String(value);
+  const text = draft !== null && (Number(draft) || 0) === value ? draft : resting;
+
+  function type(typed: string): void {
+    // A point that stands there already is kept: correcting 2.5 to 2.7 must not make 27.
+    const kept = sanitizeQuantityInput(fractional || text.includes('.') ? typed : typed.replaceAll('.', ''), true);
+    const next = kept.replace(/^0+(?=\d)/, '').slice(0, 15);
+    setDraft(next);
+    onChange(Number(next) || 0);
+    recordMeaningfulActivity();
+  }
+
+  function onKeyDown(event: KeyboardEvent): void {
+    if (!keys || event.repeat) return;
+    const { begins, code } = reader.read(event.key, event.timeStamp, { minLength: SHORTEST_CODE });
+    if (begins) beforeScan.current = value;
+    if (event.key !== 'Enter') return;
+    event.preventDefault();
+    if (code === undefined) return void keys.onEnter();
+    onChange(beforeScan.current);
+    keys.onScan(code);
+  }
+
+  return (
+    <input
+      data-qty
+      className={styles.count}
+      aria-label={accessibilityLabel}
+      aria-invalid={invalid || undefined}
+      inputMode={fractional ? 'decimal' : 'numeric'}
+      autoComplete="off"
+      placeholder="0"
+      value={text}
+      onChange={(event) => type(event.target.value)}
+      onKeyDown={onKeyDown}
+      onFocus={(event) => event.target.select()}
+      onBlur={() => setDraft(null)}
+    />
+  );
+}

@@ -1,0 +1,76 @@
+import { useState } from 'react';
+import { byId } from '#services/bayloft/model.ts';
+import { emptyQtyByUom, type QtyByUom } from '#services/bayloft/pack-quantities.ts';
+import {
+  applyReceiveProduct,
+  formatReceiveCost,
+  type ReceiveLine,
+  receiveLineTotalGhs,
+  receiveLineUnitCostGhs,
+  receiveProductOf,
+  receiveQtyError,
+} from '#services/bayloft/receive-lines.ts';
+import type { Option } from '#ui/index.ts';
+import { useBayloft } from '../bayloft-provider.tsx';
+import { GoodsLine } from '../kit/line-sheet.tsx';
+import { PrimaryPackQty, UomPackModal } from '../kit/packs.tsx';
+
+interface ReceiveLineCardProps {
+  line: ReceiveLine;
+  index: number;
+  catalog: readonly Option[];
+  onChange(line: ReceiveLine): void;
+  onRemove(): void;
+}
+
+export function ReceiveLineCard({ line, index, catalog, onChange, onRemove }: ReceiveLineCardProps) {
+  const { products } = useBayloft();
+  const [packsOpen, setPacksOpen] = useState(false);
+  const product = receiveProductOf(line, products);
+  const cost = receiveLineUnitCostGhs(product);
+  const packs = {
+    qtyByUom: line.qtyByUom,
+    error: receiveQtyError(line.qtyByUom),
+    onChange: (qtyByUom: QtyByUom) => onChange({ ...line, qtyByUom }),
+  };
+  return (
+    <GoodsLine
+      {...{ index, product, catalog, onRemove }}
+      lineKey={line.key}
+      placeholder="Select product"
+      onPickProduct={(id) => onChange(applyReceiveProduct(line, byId(products, id)))}
+      quantity={
+        product && (
+          <>
+            <PrimaryPackQty
+              {...packs}
+              product={product}
+              accessibilityPrefix="Receive"
+              onMore={() => setPacksOpen(true)}
+            />
+            <UomPackModal
+              {...packs}
+              product={product}
+              showCatalogCost
+              visible={packsOpen}
+              onClose={() => setPacksOpen(false)}
+              onClear={() => packs.onChange(emptyQtyByUom(product))}
+            />
+          </>
+        )
+      }
+      figure={
+        product && (
+          <>
+            <b>{formatReceiveCost(receiveLineTotalGhs(product, line))}</b>
+            <small>
+              <span className="sr">{`Cost row ${index + 1}${cost === null ? ', not set on the product' : ''} `}</span>
+              <span aria-hidden>Cost </span>
+              {formatReceiveCost(cost)}
+            </small>
+          </>
+        )
+      }
+    />
+  );
+}

@@ -1,0 +1,219 @@
+import { useMemo, useState } from 'react';
+import { useRouteParams } from '#features/shell/navigation.tsx';
+import { dollarsToCents } from '#lib/money.ts';
+import { errorMessage } from '#lib/values.ts';
+import { useNetworkStatus } from '#platform/use-network-status.ts';
+import type { SaveProgress } from '#services/bayloft/live-types.ts';
+import { type BayloftProduct, byId } from '#services/bayloft/model.ts';
+import {
+  applyReceiveProduct,
+  defaultInvoiceRef,
+  firstReceiveError,
+  flattenReceiveLines,
+  inheritReceivePlace,
+  nextReceiveLineKey,
+  type ReceiveLine,
+  receiveDocBadge,
+  receivedAtFromDate,
+  receiveGrandTotalGhs,
+  receiveLineFromPrevious,
+  receiveLinesWithQty,
+  todayDateValue,
+} from '#services/bayloft/receive-lines.ts';
+import {
+  buildReceiveReceiptFromLines,
+  type ReceiveReceipt,
+  receiveSavedMessage,
+} from '#services/bayloft/receive-receipt.ts';
+import { printReceiveStockReceipt } from '#services/bayloft/receive-slip.ts';
+import {
+  ALREADY_RECEIVED_REASON,
+  RECEIVE_DENIED_REASON,
+  RECEIVE_OFFLINE_REASON,
+} from '#services/bayloft/save-receive.ts';
+import { showPrintResultFeedback } from '#services/printing/feedback.ts';
+import { runPrintOrOfferSetup } from '#services/printing/setup-prompt.ts';
+import { useAuthStore } from '#stores/auth-store.ts';
+import {
+  Banner,
+  Button,
+  FORM_SCREEN_DEFAULT_MAX_WIDTH,
+  SearchableSelect,
+  SelectField,
+  StatusBadge,
+  showSuccessToast,
+  TextField,
+  Total,
+  useAction,
+} from '#ui/index.ts';
+import { useBayloft } from '../bayloft-provider.tsx';
+import { BayloftBanner, BayloftScreen } from '../kit/bayloft-screen.tsx';
+import { PrimaryButton } from '../kit/controls.tsx';
+import { LineSheet, RefusalNote } from '../kit/line-sheet.tsx';
+import { placeOptions, productOptions, supplierOptions } from '../kit/options.ts';
+import { ReceiveDateField } from './receive-date-field.tsx';
+import { ReceiveLineCard } from './receive-line-card.tsx';
+import { ReceiveReceiptView } from './receive-receipt-view.tsx';
+
+export function ReceiveScreen() {
+  const storeName = useAuthStore((state) => state.selectedStore?.name);
+  const [receipt, setReceipt] = useState<ReceiveReceipt | null>(null);
+  const [paper, setPaper] = useState(0);
+  const print = useAction((receipt: ReceiveReceipt) =>
+    runPrintOrOfferSetup(
+      async () => showPrintResultFeedback(await printReceiveStockReceipt({ receipt, storeName })),
+      (error) => showPrintResultFeedback({ success: false, error: errorMessage(error) }),
+    ),
+  );
+  if (!receipt) return <Delivery key={paper} onSaved={setReceipt} onNewReceive={() => setPaper(paper + 1)} />;
+  return (
+    <ReceiveReceiptView
+      receipt={receipt}
+      printing={print.busy}
+      onPrint={() => void print.run(receipt)}
+      onNewReceive={() => setReceipt(null)}
+    />
+  );
+}
+
+function Delivery({ onSaved, onNewReceive }: { onSaved(receipt: ReceiveReceipt): void; onNewReceive(): void }) {
+  const { products, suppliers, locations: places, balances, actorName, can, reload, saveReceive } = useBayloft();
+  const { isOnline } = useNetworkStatus();
+  const linkedPlaceId = useRouteParams().placeId;
+  const [header, setHeader] = useState({
+    supplierId: '',
+    invoiceRef: defaultInvoiceRef(),
+    date: todayDateValue(),
+    placeId: linkedPlaceId,
+    linkedPlaceId,
+  });
+  const change = (fields: Partial<typeof header>) => setHeader((header) => ({ ...header, ...fields }));
+  // The screen stays mounted, so a link to another place arrives here.
+  if (linkedPlaceId !== header.linkedPlaceId) change({ linkedPlaceId, placeId: linkedPlaceId ?? header.placeId });
+
+  const [typed, setLines] = useState<readonly ReceiveLine[]>([]);
+  const [progress] = useState<SaveProgress>(() => new Map());
+  const [refusal, setRefusal] = useState<string | null>(null);
+  const { supplierId, invoiceRef } = header;
+  // A chosen place that has gone is refused, never replaced by the floor.
+  const placeId = header.placeId ?? places[0]?.id ?? '';
+  const lines = inheritReceivePlace(typed, placeId);
+  const catalog = useMemo(() => productOptions(products, balances), [products, balances]);
+  const total = receiveGrandTotalGhs(lines, products);
+  const allowed = can('warehouse', 'update');
+
+  function addLine(product?: BayloftProduct): string {
+    const known = typed.find(({ productId }) => productId === (product?.id ?? ''));
+    if (known) return known.key;
+    const line = applyReceiveProduct(receiveLineFromPrevious(typed[0], nextReceiveLineKey()), product);
+    setLines((lines) => [line, ...lines]);
+    return line.key;
+  }
+
+  const save = useAction(async () => {
+    const problem = firstReceiveError(lines, products, places, supplierId);
+    setRefusal(problem);
+    if (problem) return;
+    const receivedAt = receivedAtFromDate(header.date);
+    // In the order of the delivery note; the screen has the newest line on top.
+    const inOrder = lines.toReversed();
+    const entries = flattenReceiveLines(inOrder, products, supplierId);
+    const result = await saveReceive({ lines: entries, referenceNumber: invoiceRef, receivedAt, progress });
+    if (!result.ok) return setRefusal(result.reason);
+
+    const saved = { id: result.id, invoiceRef, receivedAt, actor: actorName, headerSupplierId: supplierId };
+    const receipt = buildReceiveReceiptFromLines({ ...saved, lines: inOrder, products, places, suppliers });
+    const supplierNames = receipt.lines.map(({ supplierName }) => supplierName);
+    const placeNames = receipt.lines.map(({ placeName }) => placeName);
+    showSuccessToast(receiveSavedMessage({ invoiceRef, supplierNames, placeNames }));
+    onSaved(receipt);
+  });
+
+  const smallButton = (title: string, onPress: () => void) => (
+    <Button size="sm" variant="secondary" title={title} onPress={onPress} />
+  );
+
+  return (
+    <BayloftScreen
+      title="Receive Stock"
+      maxWidth={FORM_SCREEN_DEFAULT_MAX_WIDTH}
+      actions={<StatusBadge className="wide-only" label={receiveDocBadge(invoiceRef)} />}
+      footer={
+        <>
+          <RefusalNote
+            reason={refusal}
+            onDismiss={() => setRefusal(null)}
+            action={refusal === ALREADY_RECEIVED_REASON && smallButton('New receive', onNewReceive)}
+          />
+          {total === null ? (
+            <p className="muted">
+              Total inward value · Lines {receiveLinesWithQty(lines, products).length} <b>—</b>
+            </p>
+          ) : (
+            <Total
+              label="Total inward value"
+              note={`Lines ${receiveLinesWithQty(lines, products).length}`}
+              cents={dollarsToCents(total)}
+              currency="GHS"
+            />
+          )}
+          <PrimaryButton
+            label="Accept Delivery & Stock In"
+            disabled={!allowed}
+            loading={save.busy}
+            onPress={save.run}
+          />
+        </>
+      }
+    >
+      {!allowed && <BayloftBanner message={RECEIVE_DENIED_REASON} />}
+      {allowed && !isOnline && <Banner icon="cloud-offline-outline" title={RECEIVE_OFFLINE_REASON} />}
+      {allowed && isOnline && suppliers.length === 0 && (
+        <BayloftBanner message="No suppliers assigned to this outlet" action={smallButton('Try again', reload)} />
+      )}
+      <LineSheet
+        heading="Shipment Inventory Items"
+        columns={['Product', 'Recv', 'Cost']}
+        busy={save.busy}
+        closed={!allowed}
+        onAdd={addLine}
+        header={
+          <>
+            <SelectField
+              label="Supplier"
+              labelAt="inside"
+              options={supplierOptions(suppliers)}
+              value={supplierId}
+              onChange={(supplierId) => change({ supplierId })}
+            />
+            <TextField
+              label="Delivery Waybill"
+              labelAt="inside"
+              selectOnFocus
+              value={invoiceRef}
+              onChange={(invoiceRef) => change({ invoiceRef })}
+            />
+            <SearchableSelect
+              label="Destination"
+              labelAt="inside"
+              searchPlaceholder="Search warehouse"
+              options={placeOptions(places)}
+              value={byId(places, placeId)?.id ?? null}
+              onChange={(placeId) => change({ placeId })}
+            />
+            <ReceiveDateField label="Receiving date" value={header.date} onChange={(date) => change({ date })} />
+          </>
+        }
+      >
+        {lines.map((line, index) => (
+          <ReceiveLineCard
+            key={line.key}
+            {...{ line, index, catalog }}
+            onChange={(next) => setLines((lines) => lines.map((each) => (each.key === line.key ? next : each)))}
+            onRemove={() => setLines((lines) => lines.filter(({ key }) => key !== line.key))}
+          />
+        ))}
+      </LineSheet>
+    </BayloftScreen>
+  );
+}

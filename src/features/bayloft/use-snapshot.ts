@@ -1,0 +1,58 @@
+import { useMemo, useRef, useState } from 'react';
+import { usePermission } from '#features/auth/use-permission.ts';
+import { fullName } from '#features/auth/wording.ts';
+import { useLocalQuery } from '#features/shared/use-local-query.ts';
+import { useNetworkStatus } from '#platform/use-network-status.ts';
+import type { BayloftLiveContext } from '#services/bayloft/live-types.ts';
+import type { BayloftSnapshot } from '#services/bayloft/model.ts';
+import { BAYLOFT_LOCAL_TABLES, emptySnapshot, loadSnapshot } from '#services/bayloft/snapshot.ts';
+import { useAuthStore } from '#stores/auth-store.ts';
+
+export type Hydrate = 'loading' | 'ready' | 'failed';
+
+interface Held {
+  /** Whose it is: a load that ends after a switch of outlet or user must not be shown. */
+  owner: string;
+  turn: number;
+  snapshot: BayloftSnapshot;
+}
+
+/** The open outlet's snapshot: the newer of the last load and of what the last command brought back. */
+export function useSnapshot() {
+  const storeId = useAuthStore((state) => state.selectedStore?.id ?? state.currentStoreId ?? '');
+  const merchantId = useAuthStore((state) => state.selectedStore?.merchant_id ?? null);
+  const actorUserId = useAuthStore((state) => state.user?.id ?? null);
+  const actorName = useAuthStore(({ user }) => (user && fullName(user)?.trim()) || 'You');
+  const { can, loading: rightsLoading } = usePermission(storeId || null);
+  const context: BayloftLiveContext = useMemo(
+    () => ({ storeId, merchantId, actorUserId, actorName, can }),
+    [storeId, merchantId, actorUserId, actorName, can],
+  );
+  const owner = `${storeId}:${merchantId}:${actorUserId}`;
+  const turns = useRef(0);
+  const [brought, setBrought] = useState<Held>();
+
+  // Suppliers are known only online, so the network's return is a reason to load.
+  const { isOnline } = useNetworkStatus();
+  const load = useLocalQuery(
+    BAYLOFT_LOCAL_TABLES,
+    async (): Promise<Held | undefined> =>
+      storeId && !rightsLoading ? { owner, turn: ++turns.current, snapshot: await loadSnapshot(context) } : undefined,
+    [context, rightsLoading, isOnline],
+  );
+
+  const held = [load.data, brought]
+    .filter((each): each is Held => each?.owner === owner)
+    .sort((a, b) => b.turn - a.turn)[0];
+  const empty = useMemo(() => emptySnapshot(context), [context]);
+  const waiting = load.error ? 'failed' : 'loading';
+  const hydrate: Hydrate = held || !storeId ? 'ready' : waiting;
+
+  return {
+    context,
+    hydrate,
+    snapshot: held?.snapshot ?? empty,
+    reload: load.reload,
+    hold: (snapshot: BayloftSnapshot) => setBrought({ owner, turn: ++turns.current, snapshot }),
+  };
+}

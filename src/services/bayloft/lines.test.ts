@@ -1,0 +1,92 @@
+import { expect, test } from 'vitest';
+import {
+  applyCountProduct,
+  countLineVariance,
+  countVarianceBadgeLabel,
+  emptyCountLine,
+  firstCountError,
+} from './count-lines.ts';
+import type { BayloftProduct } from './model.ts';
+import type { QtyByUom } from './pack-quantities.ts';
+import {
+  emptyReceiveLine,
+  firstReceiveError,
+  receiveGrandTotalGhs,
+  reconcileReceiveQtyByUom,
+} from './receive-lines.ts';
+import { buildReceiveReceiptFromLines } from './receive-receipt.ts';
+import { buildReceiveStockPlain } from './receive-slip.ts';
+import { signedStockHeadline } from './unit-words.ts';
+
+const box = { id: 'box', label: 'Box 12', factor: 12, buyCostGhs: 60 };
+const unit = { id: 'one', label: 'Unit', factor: 1, buyCostGhs: 6 };
+const common = { sku: '', barcode: '', unitCostGhs: 6, unitPriceGhs: 8, reorderFloor: 10 };
+const soap: BayloftProduct = { ...common, id: 'soap', name: 'Soap\x1b@', uoms: [unit, box] };
+const rice: BayloftProduct = {
+  ...common,
+  id: 'rice',
+  name: 'Rice',
+  uoms: [{ id: 'kg', label: 'kg', factor: 1, isFractional: true }],
+};
+const products = [soap, rice];
+const line = (productId: string, qtyByUom: QtyByUom) => ({ ...emptyReceiveLine(productId), productId, qtyByUom });
+
+test.each([
+  [27, '2+ Boxs'],
+  [12, '1 Box'],
+  [-13, '-1+ Boxs'],
+  [0.5, '0'],
+])('%d reads %s', (quantity, text) => expect(signedStockHeadline(soap, quantity)).toBe(text));
+
+test.each([
+  [soap, 30, undefined, 'Variance: Perfect Match · ₵0.00'],
+  [soap, 30, { box: 2, one: 3 }, 'Variance: 3 Units short · -₵18.00 loss'],
+  [soap, -2, undefined, 'Variance: +2 Units · +₵12.00 found'],
+  [rice, 2.5, { kg: 2.7 }, 'Variance: +0.2 kgs · +₵1.20 found'],
+])('a count starts at the balance and names what differs (%#)', (product, system, typed, label) => {
+  const filled = applyCountProduct(emptyCountLine('a'), product, system);
+  const variance = countLineVariance(product, { ...filled, qtyByUom: typed ?? filled.qtyByUom }, system);
+  expect(countVarianceBadgeLabel(variance)).toBe(label);
+});
+
+test.each([
+  [[line('', {})], /at least one product/],
+  [[line('soap', {}), { ...line('soap', {}), key: 'b' }], /appear once/],
+  [[line('soap', { one: 2.5 })], /whole units only/],
+  [[line('soap', { one: 6031000000137 })], /too large/],
+])('a count is held back (%#)', (lines, reason) => expect(firstCountError(lines, products)).toMatch(reason));
+
+test.each([
+  [[line('soap', {})], '', 'Add at least one qty.'],
+  [[line('soap', { box: 1 })], '', 'Supplier is required.'],
+  [[{ ...line('soap', { box: 1 }), placeId: 'gone' }], 'tema', 'Pick Floor or a warehouse.'],
+  [[line('soap', { box: 1 }), line('', { box: 1 })], 'tema', 'Pick a product.'],
+  [[line('rice', { kg: 2.5 })], 'tema', 'Receive whole packs only.'],
+  [[line('soap', { box: 1 }), line('', {})], 'tema', null],
+])('a delivery is checked (%#)', (lines, supplier, reason) =>
+  expect(firstReceiveError(lines, products, undefined, supplier)).toBe(reason),
+);
+
+test('counts under a lost unit move to the largest pack only when nothing else was entered', () => {
+  expect(reconcileReceiveQtyByUom(soap, { bale: 5 })).toEqual({ box: 5, one: 0 });
+  expect(reconcileReceiveQtyByUom(soap, { bale: 5, one: 1 })).toEqual({ box: 0, one: 1 });
+});
+
+test('the slip sums the lines that have a cost, cut to the paper and without commands', () => {
+  const lines = [line('soap', { box: 2, one: 3 }), line('rice', { kg: 4 })];
+  expect(receiveGrandTotalGhs(lines.slice(1), products)).toBeNull();
+  const saved = { id: 'c1', invoiceRef: 'W-7', actor: 'Abena', receivedAt: '2026-12-21T10:00:00', lines, products };
+  const slip = buildReceiveStockPlain({ receipt: buildReceiveReceiptFromLines(saved), storeName: 'x'.repeat(40) });
+  expect(slip.split('\n').filter((text) => !text.startsWith('--'))).toEqual([
+    `${'x'.repeat(31)}…`,
+    ...[
+      'GOODS RECEIVED',
+      'Invoice: W-7',
+      '21/12/2026, 10:00:00',
+      'Received by: Abena',
+      'Supplier: Supplier',
+      'Into: Floor',
+    ],
+    ...['Soap@', '2 Box 12 · 3 Unit · 27 units', '₵138.00', 'Rice', '4 kg · 4 kgs', '—', 'Grand total ₵138.00'],
+  ]);
+});

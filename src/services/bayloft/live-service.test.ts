@@ -1,0 +1,139 @@
+import { expect, test } from 'vitest';
+import { upsertRows } from '#db/rows.ts';
+import { DEMO_BUSINESS, DEMO_PEOPLE, demoProductId, demoUnitId } from '#tests/cloud.ts';
+import { useSyncedDevice } from '#tests/synced-device.ts';
+import { dispatchLiveCommand } from './live-service.ts';
+import type { BayloftLiveCommand, BayloftLiveContext, CountDraft } from './live-types.ts';
+import { byId, qtyAt } from './model.ts';
+import { ALREADY_RECEIVED_REASON } from './save-receive.ts';
+import { loadSnapshot } from './snapshot.ts';
+
+const { cloud, storeId, sync, setOnline } = useSyncedDevice();
+const { warehouseId } = DEMO_BUSINESS;
+const [noodles, milk, carton] = [demoProductId('NP-137'), demoProductId('NP-125'), demoUnitId('Carton')];
+const owner: BayloftLiveContext = {
+  storeId,
+  merchantId: null,
+  actorUserId: DEMO_PEOPLE.abena.id,
+  actorName: 'Abena',
+  can: () => true,
+};
+
+const run = async (command: BayloftLiveCommand, context = owner) =>
+  (await dispatchLiveCommand(context, await loadSnapshot(owner), command)).result;
+const floorId = async () => (await loadSnapshot(owner)).floor?.id ?? '';
+const loseAnswer = (path: string, skip = 0) =>
+  cloud.addRule({ when: { method: 'POST', path }, skip, do: { drop: 'after' } });
+const count = (placeId: string, counted: CountDraft['counted'], progress = new Map()): BayloftLiveCommand => ({
+  kind: 'count',
+  draft: { placeId, countedBy: 'Abena', counted, progress },
+  postedBy: 'Abena',
+});
+
+/** The quantity, on which device and cloud must agree. */
+async function stock(productId: string, placeId: string): Promise<number> {
+  await sync();
+  const here = qtyAt((await loadSnapshot(owner)).balances, productId, placeId);
+  const [there] = await cloud.rows('inventory_balances', { product_id: productId, location_id: placeId });
+  expect(there?.quantity_base ?? 0).toBe(here);
+  return here;
+}
+
+async function delivery(qty: number, ...placeIds: string[]) {
+  const supplierId = (await loadSnapshot(owner)).suppliers[0]?.id ?? '';
+  return placeIds.map((placeId) => ({ supplierId, placeId, productId: noodles, uomId: carton, qty }));
+}
+
+test('the snapshot holds places, packs and documents, and keeps its warehouses offline', async () => {
+  setOnline(false);
+  const { locations, products, documents, suppliers } = await loadSnapshot(owner);
+  expect(locations.map(({ locationType }) => locationType)).toEqual(['floor', 'warehouse', 'agent_bag']);
+  expect(byId(products, milk)?.uoms.map(({ factor }) => factor)).toEqual([1, 10, 160]);
+  expect(documents.length).toBeGreaterThan(0);
+  expect(suppliers).toEqual([]);
+});
+
+test('a receive that stopped half-way goes on from there, and changed lines are not received on top', async () => {
+  const [floor, progress] = [await floorId(), new Map()];
+  const receive = async (qty: number) =>
+    run({ kind: 'receive', input: { lines: await delivery(qty, floor, warehouseId), progress } });
+  await loseAnswer('*/receive', 1);
+  expect(await receive(2)).toMatchObject({ ok: false, stage: 'receive' });
+  expect(await receive(3)).toMatchObject({ ok: false, reason: ALREADY_RECEIVED_REASON });
+  expect(await receive(2)).toMatchObject({ ok: true });
+  expect([await stock(noodles, floor), await stock(noodles, warehouseId)]).toEqual([1280, 3280]);
+});
+
+test('a receive that is answered without success is a failure', async () => {
+  await cloud.addRule({ when: { path: '*/receive' }, do: { status: 200, body: { success: false } } });
+  const input = { lines: await delivery(1, warehouseId), progress: new Map() };
+  expect(await run({ kind: 'receive', input })).toMatchObject({ reason: 'Receive was created but not posted.' });
+});
+
+test.each(['*/ship', '*/receive'])('a transfer whose %s went unanswered moves its goods once', async (path) => {
+  const lines = [{ productId: noodles, uomId: carton, qty: 80 }];
+  const input = { fromPlaceId: warehouseId, toPlaceId: await floorId(), lines, progress: new Map() };
+  await loseAnswer(path);
+  expect(await run({ kind: 'transfer', input })).toMatchObject({ ok: false });
+  await sync();
+  expect(await run({ kind: 'transfer', input })).toMatchObject({ ok: true, status: 'received' });
+  expect([await stock(noodles, warehouseId), await stock(noodles, input.toPlaceId)]).toEqual([0, 4400]);
+  expect(await run({ kind: 'transfer', input: { ...input, progress: new Map() } })).toMatchObject({
+    reason: 'Not enough qty in the source for that line (0 available).',
+  });
+});
+
+test.each([3100, 3150])('a warehouse count that went unanswered ends at what is posted next: %i', async (second) => {
+  const progress = new Map();
+  await loseAnswer('*/inventory/adjust');
+  expect(await run(count(warehouseId, { [noodles]: 3100 }, progress))).toMatchObject({ stage: 'warehouse' });
+  expect(await run(count(warehouseId, { [noodles]: second }, progress))).toMatchObject({ ok: true });
+  expect(await stock(noodles, warehouseId)).toBe(second);
+});
+
+test('the floor is counted offline, a perfect match too; a warehouse is not', async () => {
+  const floor = await floorId();
+  setOnline(false);
+  expect(await run(count(warehouseId, { [noodles]: 1 }))).toMatchObject({
+    reason: 'Connect to update warehouse stock.',
+  });
+  expect(await run(count(floor, { [noodles]: 1197, [milk]: 1600 }))).toMatchObject({ ok: true });
+  const { documents } = await loadSnapshot(owner);
+  const lines = documents.find(({ type }) => type === 'count')?.lines ?? [];
+  expect(lines.map(({ varianceQty }) => varianceQty).sort()).toEqual([-3, 0]);
+  setOnline(true);
+  expect(await stock(noodles, floor)).toBe(1197);
+});
+
+test('opening stock is recorded once, and never again when its record has grown old', async () => {
+  const lines = [{ placeId: warehouseId, uomId: carton, qty: 2 }];
+  const opening: BayloftLiveCommand = { kind: 'opening', input: { productId: milk, lines } };
+  await loseAnswer('*/inventory/adjust');
+  expect(await run(opening)).toMatchObject({ ok: false });
+  await Promise.all([run(opening), run(opening)]);
+  expect(await stock(milk, warehouseId)).toBe(320);
+
+  await run(count(warehouseId, { [milk]: 0 }));
+  const sale = { product_id: noodles, store_id: storeId, adjustment_type: 'sale', created_at: '2099-01-01T00:00:00Z' };
+  await upsertRows(
+    'inventory_adjustments',
+    Array.from({ length: 500 }, (_, n) => ({ ...sale, id: `sale-${n}` })),
+  );
+  expect(await run(opening)).toMatchObject({ reason: expect.stringContaining('Oforikrom Store already has stock') });
+});
+
+test('without the right nothing moves', async () => {
+  const [floor, progress] = [await floorId(), new Map()];
+  const cases: [BayloftLiveCommand, string][] = [
+    [{ kind: 'bulkOpening', input: [] }, 'Cashiers cannot record opening stock.'],
+    [{ kind: 'receive', input: { lines: [], progress } }, 'You cannot receive stock.'],
+    [
+      { kind: 'transfer', input: { fromPlaceId: floor, toPlaceId: warehouseId, lines: [], progress } },
+      'You cannot transfer stock.',
+    ],
+    [count(floor, { [milk]: 1 }), 'Cashiers cannot post a count.'],
+    [count(DEMO_BUSINESS.vanId, { [milk]: 1 }), 'You cannot count warehouse stock.'],
+  ];
+  const fieldManager = { ...owner, can: (resource: string) => resource === 'agents' };
+  for (const [command, reason] of cases) expect(await run(command, fieldManager)).toEqual({ ok: false, reason });
+});
