@@ -55,7 +55,7 @@ export function PhysicalCountScreen() {
     <BayloftScreen
       title="Stock Count Audit"
       maxWidth={FORM_SCREEN_SETTINGS_MAX_WIDTH}
-      actions={<StatusBadge className="wide-only" label="AUDIT" />}
+      headerActionsEnd={<StatusBadge className="wide-only" label="AUDIT" />}
       footer={
         <>
           <RefusalNote reason={lines.length > 0 ? refusal : null} onDismiss={() => setRefusal(null)} />

@@ -1,16 +1,7 @@
 import type { ReactNode } from 'react';
+import { ReportScreenLayout, type ReportScreenLayoutProps } from '#features/reports/frame/report-screen-layout.tsx';
 import { useSafeBackHandler } from '#features/shell/navigation.tsx';
-import {
-  Banner,
-  Button,
-  ListSkeleton,
-  Page,
-  type PageProps,
-  Row,
-  SearchField,
-  showSuccessToast,
-  Text,
-} from '#ui/index.ts';
+import { Banner, Button, showSuccessToast } from '#ui/index.ts';
 import { useBayloft } from '../bayloft-provider.tsx';
 
 export function BayloftBanner(props: { message?: string; action?: ReactNode }) {
@@ -20,63 +11,23 @@ export function BayloftBanner(props: { message?: string; action?: ReactNode }) {
 
 export const toastStockSaved = (label?: string) => showSuccessToast(label ? `Saved ${label}.` : 'Saved.');
 
-interface BayloftScreenProps extends Omit<PageProps, 'toolbar'> {
-  headerActionsEnd?: ReactNode;
-  searchQuery?: string;
-  onSearchChange?(query: string): void;
-  searchPlaceholder?: string;
-  /** Beside the search. */
-  searchAccessory?: ReactNode;
-  /** Above the body. */
-  collapsiblePanel?: ReactNode;
-  syncMessage?: string;
-}
-
 /** The frame of every Bayloft screen. Its body and footer wait for the snapshot. */
-export function BayloftScreen(props: BayloftScreenProps) {
-  const { searchQuery = '', onSearchChange, searchPlaceholder, searchAccessory, ...rest } = props;
-  const { headerActionsEnd, collapsiblePanel, syncMessage, actions, footer, children, ...page } = rest;
+export function BayloftScreen(props: Omit<ReportScreenLayoutProps, 'loading' | 'loadingLabel' | 'banner'>) {
   const { hydrate, reload } = useBayloft();
-  const goBack = useSafeBackHandler();
-  const loading = hydrate === 'loading';
   return (
-    <Page
-      onBack={goBack}
-      {...page}
-      toolbar={
-        onSearchChange && (
-          <Row>
-            <SearchField value={searchQuery} onChange={onSearchChange} placeholder={searchPlaceholder} />
-            {searchAccessory}
-          </Row>
+    <ReportScreenLayout
+      onBack={useSafeBackHandler()}
+      {...props}
+      loading={hydrate === 'loading'}
+      loadingLabel="Loading store stock..."
+      banner={
+        hydrate === 'failed' && (
+          <BayloftBanner
+            message="Could not load store stock. Open Stock again after a sync."
+            action={<Button size="sm" variant="secondary" title="Try again" onPress={reload} />}
+          />
         )
       }
-      actions={
-        (actions || headerActionsEnd) && (
-          <>
-            {actions}
-            {headerActionsEnd}
-          </>
-        )
-      }
-      footer={!loading && footer}
-    >
-      {hydrate === 'failed' && (
-        <BayloftBanner
-          message="Could not load store stock. Open Stock again after a sync."
-          action={<Button size="sm" variant="secondary" title="Try again" onPress={reload} />}
-        />
-      )}
-      {syncMessage && <Banner>{syncMessage}</Banner>}
-      {collapsiblePanel}
-      {loading ? (
-        <div role="status">
-          <Text tone="muted">Loading store stock...</Text>
-          <ListSkeleton />
-        </div>
-      ) : (
-        children
-      )}
-    </Page>
+    />
   );
 }

@@ -137,7 +137,7 @@ function Delivery({ onSaved, onNewReceive }: { onSaved(receipt: ReceiveReceipt):
     <BayloftScreen
       title="Receive Stock"
       maxWidth={FORM_SCREEN_DEFAULT_MAX_WIDTH}
-      actions={<StatusBadge className="wide-only" label={receiveDocBadge(invoiceRef)} />}
+      headerActionsEnd={<StatusBadge className="wide-only" label={receiveDocBadge(invoiceRef)} />}
       footer={
         <>
           <RefusalNote

@@ -32,7 +32,7 @@ export interface ReportHeaderProps {
   syncMessage?: string | null;
 }
 
-interface ReportScreenLayoutProps extends ReportHeaderProps {
+export interface ReportScreenLayoutProps extends ReportHeaderProps {
   loading?: boolean;
   loadingLabel?: string;
   /** Beside the title; the search then stands under it. */
@@ -45,6 +45,8 @@ interface ReportScreenLayoutProps extends ReportHeaderProps {
   collapsiblePanel?: ReactNode;
   scrollable?: boolean;
   bodyStyle?: CSSProperties;
+  footer?: ReactNode;
+  maxWidth?: number;
   children?: ReactNode;
 }
 
@@ -66,6 +68,8 @@ export function ReportScreenLayout(props: ReportScreenLayoutProps) {
   return (
     <Page
       {...{ title, subtitle, scrollable }}
+      footer={!props.loading && props.footer}
+      maxWidth={props.maxWidth}
       onBack={showBackButton ? onBack : undefined}
       toolbar={toolbar || search}
       actions={<PageHeaderActions actions={actions} exportMenu={exportMenu} extra={props.headerActionsEnd} />}
