@@ -23,9 +23,15 @@ test('a delivery note is typed with scanner and keyboard, arrives once after a l
   await type('60\n');
   expect(await page.getByLabel(/^Receive Milk powder/).inputValue()).toBe('12');
 
-  await shop.cloud.addRule({ when: { path: '*/consignments/*/receive' }, do: { drop: 'after' } });
+  // Every time, since the browser itself repeats a request whose connection broke.
+  await shop.cloud.addRule({
+    when: { method: 'POST', path: '*/consignments/*/receive' },
+    times: 0,
+    do: { drop: 'after' },
+  });
   await press(page, 'Accept Delivery & Stock In');
   await page.getByRole('button', { name: 'Dismiss' }).waitFor();
+  await shop.cloud.clearRules();
   await press(page, 'Accept Delivery & Stock In');
   await sees(page, 'This receive is in Movements for this outlet.');
   expect([await stored(noodles), await stored(milk)]).toEqual([3200 + 60 * 40, 12 * 160]);

@@ -19,6 +19,7 @@ import {
   StatusBadge,
   TextField,
   useAction,
+  useResponsive,
 } from '#ui/index.ts';
 import { useBayloft } from '../bayloft-provider.tsx';
 import { BayloftBanner, BayloftScreen, toastStockSaved } from '../kit/bayloft-screen.tsx';
@@ -31,6 +32,7 @@ import { useCount } from './use-count.ts';
 export function PhysicalCountScreen() {
   const { products, locations, balances, actorName, can, postCount } = useBayloft();
   const { isOnline } = useNetworkStatus();
+  const { isMobile } = useResponsive();
   const { placeId, lines, ...count } = useCount();
   const [countedBy, setCountedBy] = useState(actorName);
   const [refusal, setRefusal] = useState<string | null>(null);
@@ -55,7 +57,7 @@ export function PhysicalCountScreen() {
     <BayloftScreen
       title="Stock Count Audit"
       maxWidth={FORM_SCREEN_SETTINGS_MAX_WIDTH}
-      headerActionsEnd={<StatusBadge className="wide-only" label="AUDIT" />}
+      headerActionsEnd={isMobile ? undefined : <StatusBadge label="AUDIT" />}
       footer={
         <>
           <RefusalNote reason={lines.length > 0 ? refusal : null} onDismiss={() => setRefusal(null)} />

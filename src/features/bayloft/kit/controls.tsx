@@ -23,8 +23,18 @@ import {
 import styles from './controls.module.css';
 
 export function PrimaryButton({ label, loading, disabled, ...button }: ButtonProps & { label: string }) {
-  if (!loading) return <Button size="lg" {...button} title={label} disabled={disabled} />;
-  return <Button size="lg" {...button} title="Saving…" icon={<Spinner />} aria-busy aria-disabled />;
+  if (!loading) return <Button size="lg" className={styles.primary} {...button} title={label} disabled={disabled} />;
+  return (
+    <Button
+      size="lg"
+      className={styles.primary}
+      {...button}
+      title="Saving…"
+      icon={<Spinner />}
+      aria-busy
+      aria-disabled
+    />
+  );
 }
 
 export function SelectRow<Id extends string>({ label, value, options, onChange }: OneOfProps<Id>) {

@@ -45,6 +45,7 @@ import {
   TextField,
   Total,
   useAction,
+  useResponsive,
 } from '#ui/index.ts';
 import { useBayloft } from '../bayloft-provider.tsx';
 import { BayloftBanner, BayloftScreen } from '../kit/bayloft-screen.tsx';
@@ -79,6 +80,7 @@ export function ReceiveScreen() {
 function Delivery({ onSaved, onNewReceive }: { onSaved(receipt: ReceiveReceipt): void; onNewReceive(): void }) {
   const { products, suppliers, locations: places, balances, actorName, can, reload, saveReceive } = useBayloft();
   const { isOnline } = useNetworkStatus();
+  const { isMobile } = useResponsive();
   const linkedPlaceId = useRouteParams().placeId;
   const [header, setHeader] = useState({
     supplierId: '',
@@ -137,7 +139,7 @@ function Delivery({ onSaved, onNewReceive }: { onSaved(receipt: ReceiveReceipt):
     <BayloftScreen
       title="Receive Stock"
       maxWidth={FORM_SCREEN_DEFAULT_MAX_WIDTH}
-      headerActionsEnd={<StatusBadge className="wide-only" label={receiveDocBadge(invoiceRef)} />}
+      headerActionsEnd={isMobile ? undefined : <StatusBadge label={receiveDocBadge(invoiceRef)} />}
       footer={
         <>
           <RefusalNote
