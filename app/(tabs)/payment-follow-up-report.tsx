@@ -1,1 +1,1 @@
-export { OutstandingScreen as default } from '#features/customers/collections/outstanding-screen.tsx';
+export { OutstandingRoute as default } from '#features/reports/orders/order-report-screen.tsx';

@@ -45,7 +45,7 @@ export function updateFulfilment(cloud: Cloud, sale: Sale, sent: JsonRecord): bo
   const transaction = cloud.db.get('transactions', id);
   const order = cloud.db.get('orders', id);
   const details: JsonRecord = { ...asRecord(sent.metadata), ...datesInBothStyles(sent) };
-  const metadata = { ...mergeMetadata(transaction?.metadata, details), ...stageMetadata(stage) };
+  const metadata: JsonRecord = { ...mergeMetadata(transaction?.metadata, details), ...stageMetadata(stage) };
   const above = firstNumber(sent.version);
 
   const dates = pick(metadata, Object.entries(DATE_KEYS).flat());
@@ -57,10 +57,10 @@ export function updateFulfilment(cloud: Cloud, sale: Sale, sent: JsonRecord): bo
     { above },
   );
   const savedTransaction = save(cloud, 'transactions', { id, cashier_id: savedSale.cashier_id, metadata });
-  const isDateLocked = isFlagOn(asRecord(order?.metadata).deliveryDateLocked);
   const orderChanges = {
     ...pick(sent, DELIVERY_FIELDS),
-    ...pick(datesInBothStyles(sent), isDateLocked ? ['delivered_at'] : Object.keys(DATE_KEYS)),
+    ...pick(isFlagOn(metadata.deliveryDateLocked) ? metadata : details, ['expected_delivery_at']),
+    ...pick(datesInBothStyles(sent), ['delivered_at']),
     id,
     status: ORDER_STATUS_OF_STAGE[stage ?? ''],
     fulfillment_status: stage,

@@ -64,14 +64,18 @@ function stageOf(metadata: JsonRecord): string | null {
   );
 }
 
-/** Key by key, so that a till which knows less takes nothing away. A confirmed delivery date stays. */
+/** Key by key, so that a till which knows less takes nothing away. A confirmed delivery date stays until a later confirmation. */
 export function mergeMetadata(stored: unknown, sent: unknown): JsonRecord {
   const [before, after] = [asRecord(stored), asRecord(sent)];
   const merged: JsonRecord = { ...before, ...after };
   if (before.source || after.source) merged.source = { ...asRecord(before.source), ...asRecord(after.source) };
-  if (!isFlagOn(before.deliveryDateLocked)) return merged;
+  const isConfirmedAnew = String(after.deliveryDateUpdatedAt ?? '') > String(before.deliveryDateUpdatedAt ?? '');
+  if (!isFlagOn(before.deliveryDateLocked) || isConfirmedAnew) return merged;
   const dates = ['confirmedDeliveryAt', 'confirmed_delivery_at', 'expectedDeliveryAt', 'expected_delivery_at'];
-  return { ...merged, ...pick(before, ['deliveryDateLocked', 'delivery_date_locked', ...dates]) };
+  return {
+    ...merged,
+    ...pick(before, ['deliveryDateLocked', 'delivery_date_locked', 'deliveryDateUpdatedAt', ...dates]),
+  };
 }
 
 function recordTender(cloud: Cloud, { id, total_cents, payment_method, payment_status, metadata }: Transaction): void {

@@ -44,6 +44,14 @@ function documentOf({ id, store_id: storeId, metadata }: PrintableSale) {
   return { storeId, saleId: firstText(originalTransactionId) ?? id, returnId: id };
 }
 
+/** The slip as text, with the stamp that the device holds. */
+export async function previewSaleReceipt(sale: PrintableSale): Promise<string> {
+  const { formatReceipt } = await import('./receipt/formatter.ts');
+  const { receipt, timezone } = await receiptOf(sale);
+  const stamp = await loadReceiptFiscalOptions(documentOf(sale), { askCloud: false });
+  return formatReceipt(receipt, '80mm', { timezone, ...stamp }).plainText;
+}
+
 type Print = (receipt: ReceiptData, options: PrintOptions) => Promise<PrintResult>;
 
 async function send(sale: PrintableSale, options: PrintOptions, print: Print): Promise<PrintResult> {

@@ -11,7 +11,7 @@ import { KeyValueList } from './key-value.tsx';
 import { ListPlaceholder } from './list-placeholder.tsx';
 import { isRowPress, walkRows } from './row-events.ts';
 import { type Column, cellContent, columnWidths, nextSort, type Sort, sortRows } from './table-columns.ts';
-import { GroupHead, type Groups, groupedLines, type Line } from './table-groups.ts';
+import { GroupHead, type Groups, groupedLines, type Line, RowExpansion } from './table-groups.ts';
 import { GroupTitle, type Selection, Tick, withKeys } from './table-parts.tsx';
 import { useVirtualRows } from './use-virtual-rows.ts';
 import { Drawn, idOrIndex, lastKeyOf, type RowsProps, VirtualList } from './virtual-list.tsx';
@@ -28,6 +28,8 @@ interface DataTableProps<Row> extends RowsProps<Row> {
   /** The first cell becomes the row's button, so it holds no control. */
   onRowPress?: (row: Row) => void;
   selectedKey?: string | null;
+  /** Opens under the row of `selectedKey`. */
+  expansion?: ReactNode;
   emptyTitle?: string;
   defaultSort?: Sort;
   /** With these two the rows come sorted, as from a query; without them the table sorts. */
@@ -59,13 +61,16 @@ export function DataTable<Row>(props: DataTableProps<Row>) {
   const [folded, setFolded] = useState<ReadonlySet<string>>(new Set());
   const sort = onSortChange ? props.sort : ownSort;
   const sortable = !onSortChange && columns.find(({ key }) => key === sort?.key)?.sortable;
-  const lines = useMemo(() => {
+  const ordered = useMemo(() => {
     const sorted = (some: readonly Row[]) => (sort && sortable ? sortRows(some, sort, sortable) : some);
     return rows && (groups ? groupedLines(rows, groups, folded, sorted) : sorted(rows));
   }, [rows, sort, sortable, groups, folded]);
 
   const keyOf = (line: Line<Row>, index: number) =>
     line instanceof GroupHead ? `group:${line.key}` : String(keyExtractor(line, index));
+  const opened = props.expansion ? (ordered?.findIndex((line, at) => keyOf(line, at) === props.selectedKey) ?? -1) : -1;
+  const expansion = new RowExpansion(`under:${props.selectedKey}`, props.expansion, true);
+  const lines = opened < 0 ? ordered : (ordered as Line<Row>[]).toSpliced(opened + 1, 0, expansion);
   const onFold = groups?.collapsible
     ? (head: GroupHead) => setFolded(withKeys(folded, [head.key], head.open))
     : undefined;

@@ -22,6 +22,9 @@ export class GroupHead {
   }
 }
 
+/** What opens under a row. Like a head, it spans the table. */
+export class RowExpansion extends GroupHead {}
+
 export type Line<Row> = Row | GroupHead;
 
 export function groupedLines<Row>(

@@ -2,7 +2,7 @@ import { Pressable } from '../controls/button.tsx';
 import { Icon } from '../controls/icon.tsx';
 import { Checkbox } from '../controls/toggles.tsx';
 import styles from './data-table.module.css';
-import type { GroupHead } from './table-groups.ts';
+import { type GroupHead, RowExpansion } from './table-groups.ts';
 
 export interface Selection<Row> {
   /** The keys of the ticked rows. Those that a search hides stay ticked. */
@@ -45,6 +45,7 @@ export function Tick({ selection, keys, label }: TickProps) {
 }
 
 export function GroupTitle({ head, onFold }: { head: GroupHead; onFold?: (head: GroupHead) => void }) {
+  if (head instanceof RowExpansion) return head.content;
   if (!onFold) return <div className={styles.group}>{head.content}</div>;
   return (
     <Pressable className={styles.group} aria-expanded={head.open} onPress={() => onFold(head)}>

@@ -24,6 +24,8 @@ interface PickScreenProps {
   paymentCents: number;
   /** Store credit that pays beside the money. */
   creditBudgetCents?: number;
+  /** Ticked before the oldest: the order that the payment was started from. */
+  firstSaleId?: string;
   /** What recording these lines would do, in a sentence. */
   describe(lines: AllocationLine[]): string;
   /** The step is busy until this settles, and shows what it throws. */
@@ -43,7 +45,13 @@ export function PaymentAllocationPickScreen(props: PickScreenProps) {
   const orders = debt.data?.filter((line) => line.pickable) ?? [];
   const available = paymentCents + creditBudgetCents;
   const [edited, setEdited] = useState<ReturnType<typeof allocationStateFromLines>>();
-  const { selected, amounts } = edited ?? allocationStateFromLines(buildOldestFirstAllocationLines(orders, available));
+  const isFirst = ({ saleId }: { saleId: string }) => saleId === props.firstSaleId;
+  const first = buildOldestFirstAllocationLines(orders.filter(isFirst), available);
+  const rest = buildOldestFirstAllocationLines(
+    orders.filter((order) => !isFirst(order)),
+    available - sumAllocationLineCents(first),
+  );
+  const { selected, amounts } = edited ?? allocationStateFromLines([...first, ...rest]);
   const lines = linesFromAllocationState(orders, selected, amounts);
   const allocatedCents = sumAllocationLineCents(lines);
   // With store credit alone no card is locked.

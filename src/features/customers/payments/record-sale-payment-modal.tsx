@@ -30,10 +30,9 @@ interface RecordSalePaymentModalProps extends MomoPayer {
   onClose(): void;
 }
 
-/** Takes money for one sale. The host records it. Each opening starts afresh. */
+/** Takes money for one sale. The host records it. While it is mounted it keeps what was typed. */
 export function RecordSalePaymentModal(props: RecordSalePaymentModalProps) {
   const { storeId, saleId, customerId, customerPhone, visitId, outstandingCents } = props;
-  if (!props.visible) return null;
   return (
     <CollectSheet
       {...props}

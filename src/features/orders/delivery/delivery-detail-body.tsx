@@ -4,36 +4,12 @@ import {
   deliverySettlementLabel,
   deliverySettlementOption,
 } from '#services/sales/fulfilment/delivery-fee.ts';
-import {
-  Button,
-  DatePickerField,
-  FilterChip,
-  HorizontalCarouselScrollView,
-  IconButton,
-  ListRow,
-  Row,
-  Section,
-  Stack,
-  StatusBadge,
-  Text,
-  TextField,
-} from '#ui/index.ts';
-import { formatLineQuantityWithUnit, formatQuantityNumber, type LineQuantity } from '../line-quantity.ts';
-import { FulfillmentStatusMark } from '../status-mark.tsx';
+import { Button, DatePickerField, FilterChip, Row, Section, Stack, StatusBadge, Text, TextField } from '#ui/index.ts';
+import { type TicketFacts, TicketHead, TicketQuantities } from '../ticket-parts.tsx';
 
-interface DeliveryDetailProps {
-  order: {
-    fulfillmentStatus: string | null;
-    displayStatusKey: string;
-    displayStatusLabel: string;
-    quantityTotal: number;
-    items: readonly (LineQuantity & { id: string; productName: string | null })[];
-    deliveryDateLocked: boolean;
-    deliveryPaymentStatus: string;
-    shippingCents: number;
-  };
-  customerLabel: string;
-  institutionLabel: string;
+interface DeliveryDetailProps extends TicketFacts {
+  order: TicketFacts['order'] & { deliveryDateLocked: boolean; deliveryPaymentStatus: string; shippingCents: number };
+  canEdit: boolean;
   goodsTotalLabel: string;
   dateStatusLabel: string;
   dateDraftInput: string;
@@ -48,9 +24,6 @@ interface DeliveryDetailProps {
   isSavingSettlement: boolean;
   goodsOnlyHint: string;
   isPrinting: boolean;
-  /** Beside the list, rather than in its place. */
-  embedded?: boolean;
-  onDismiss?(): void;
   onStartEditDate(): void;
   onCancelEditDate(): void;
   onChangeDateDraft(date: string): void;
@@ -59,15 +32,15 @@ interface DeliveryDetailProps {
   onCancelEditCharge(): void;
   onChangeChargeDraft(amount: string): void;
   onSaveCharge(): void;
-  onChangeSettlement(settlement: DeliverySettlement): void;
+  onChangeSettlement(settlement: Exclude<DeliverySettlement, 'unset'>): void;
   onMarkDeliveryCollected?(): void;
   onPrint(): void;
 }
 
 function DeliveryDate(props: DeliveryDetailProps) {
   const locked = props.order.deliveryDateLocked;
-  const editing = !locked || props.isEditingDate;
-  const change = !editing && (
+  const editing = props.canEdit && (!locked || props.isEditingDate);
+  const change = props.canEdit && !editing && (
     <Button title="Change date" icon="calendar-outline" variant="ghost" onPress={props.onStartEditDate} />
   );
   return (
@@ -104,7 +77,7 @@ function DeliveryFee(props: DeliveryDetailProps) {
   const { order, settlement, isEditingCharge, isSavingSettlement, onMarkDeliveryCollected } = props;
   const isCollectable =
     settlement === 'store_collect' && order.deliveryPaymentStatus === 'unpaid' && order.shippingCents > 0;
-  const edit = !isEditingCharge && (
+  const edit = props.canEdit && !isEditingCharge && (
     <Button title="Edit amount" icon="pencil-outline" variant="ghost" onPress={props.onStartEditCharge} />
   );
   return (
@@ -118,7 +91,9 @@ function DeliveryFee(props: DeliveryDetailProps) {
               placeholder="0.00"
               value={props.chargeInputValue}
               onChange={props.onChangeChargeDraft}
-              onFocus={(event) => event.target.select()}
+              autoFocus
+              selectOnFocus
+              onKeyDown={(event) => event.key === 'Enter' && props.onSaveCharge()}
             />
             <Row gap="sm" justify="end">
               <Button title="Cancel" variant="secondary" onPress={props.onCancelEditCharge} />
@@ -133,17 +108,17 @@ function DeliveryFee(props: DeliveryDetailProps) {
         <Text variant="sm" tone="muted">
           Who pays
         </Text>
-        <HorizontalCarouselScrollView role="group" aria-label="Who pays delivery fee">
+        <Row wrap role="group" aria-label="Who pays delivery fee">
           {DELIVERY_SETTLEMENT_OPTIONS.map(({ id, label }) => (
             <FilterChip
               key={id}
               label={label}
               selected={id === settlement}
-              disabled={isSavingSettlement}
+              disabled={isSavingSettlement || !props.canEdit}
               onPress={() => props.onChangeSettlement(id)}
             />
           ))}
-        </HorizontalCarouselScrollView>
+        </Row>
         <Text variant="sm" tone="muted">
           {deliverySettlementOption(settlement)?.hint ??
             'Pick how this fee is settled. It never adds to the goods total or Due.'}
@@ -152,7 +127,7 @@ function DeliveryFee(props: DeliveryDetailProps) {
           variant="sm"
           weight="semiBold"
         >{`${deliverySettlementLabel(settlement)} · ${props.settlementStatusLabel}`}</Text>
-        {isCollectable && onMarkDeliveryCollected && (
+        {isCollectable && props.canEdit && onMarkDeliveryCollected && (
           <Button
             title="Mark delivery fee collected"
             variant="secondary"
@@ -167,45 +142,15 @@ function DeliveryFee(props: DeliveryDetailProps) {
 
 /** One order of the delivery schedule. It holds no state: the screen around it does. */
 export function DeliveryDetailBody(props: DeliveryDetailProps) {
-  const { order, embedded, onDismiss } = props;
   return (
     <Stack gap="group">
-      <Row gap="sm">
-        {onDismiss && (
-          <IconButton
-            icon={embedded ? 'close' : 'arrow-back'}
-            label={embedded ? 'Close delivery detail' : 'Back to delivery queue'}
-            onPress={onDismiss}
-          />
-        )}
-        <Stack grow gap={0}>
-          <Text as="h2" weight="bold" lines={1}>
-            {props.customerLabel}
-          </Text>
-          <Text variant="sm" tone="muted" lines={1}>
-            {props.institutionLabel}
-          </Text>
-        </Stack>
-        <Stack align="end" gap={0}>
-          <Text weight="bold" numeric>
-            {props.goodsTotalLabel}
-          </Text>
-          <Text variant="sm" tone="muted">
-            Goods
-          </Text>
-        </Stack>
-      </Row>
-      <Row gap="sm" wrap>
-        <FulfillmentStatusMark
-          status={order.fulfillmentStatus}
-          statusKey={order.displayStatusKey}
-          label={order.displayStatusLabel}
-        />
-        <Text
-          variant="sm"
-          tone="muted"
-        >{`${formatQuantityNumber(order.quantityTotal)} qty · ${order.items.length} items`}</Text>
-      </Row>
+      <TicketHead
+        {...props}
+        amount={props.goodsTotalLabel}
+        amountCaption="Goods"
+        closeLabel="Close delivery detail"
+        backLabel="Back to delivery queue"
+      />
       <DeliveryDate {...props} />
       <DeliveryFee {...props} />
       <Button
@@ -215,11 +160,7 @@ export function DeliveryDetailBody(props: DeliveryDetailProps) {
         loading={props.isPrinting}
         onPress={props.onPrint}
       />
-      <Section title="Items">
-        {order.items.map((item) => (
-          <ListRow key={item.id} dense title={item.productName} value={formatLineQuantityWithUnit(item)} />
-        ))}
-      </Section>
+      <TicketQuantities items={props.order.items} />
     </Stack>
   );
 }

@@ -1,6 +1,7 @@
 import { useState } from 'react';
 import { useLocalQuery } from '#features/shared/use-local-query.ts';
 import { useStoreTimezone } from '#features/shared/use-store-timezone.ts';
+import { useRouteParams } from '#features/shell/navigation.tsx';
 import { useTillCurrency } from '#features/till/use-till-currency.ts';
 import { businessDateInTimezone } from '#lib/calendar/index.ts';
 import { nowMs } from '#lib/time.ts';
@@ -49,6 +50,12 @@ export function OrdersScreen() {
   const [filters, setFilters] = useState(NO_FILTERS);
   const [tickedIds, setTickedIds] = useState<ReadonlySet<string>>(new Set());
   const [openId, setOpenId] = useState<string | null>(null);
+  const { openOrderId, openedAt } = useRouteParams();
+  const [followedLink, setFollowedLink] = useState<string>();
+  if (openOrderId && followedLink !== `${openOrderId}:${openedAt}`) {
+    setFollowedLink(`${openOrderId}:${openedAt}`);
+    setOpenId(openOrderId);
+  }
   const clearSelection = () => setTickedIds(new Set());
 
   const { desk, rows, countAt, showOlder } = useOrderList(viewer, filters, place.timeZone);

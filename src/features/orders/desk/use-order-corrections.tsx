@@ -58,5 +58,5 @@ export function useOrderCorrections({ storeId, userId, role }: OrderViewer, curr
       )}
     </>
   );
-  return { actionsOf, dialogs };
+  return { actionsOf, returning, dialogs };
 }

@@ -8,12 +8,12 @@ const PLANNED: Record<string, string> = {
     sample-data store-branding store-category store-confirmation store-login store-members
     store-passcode store-setup username waiting-room`,
   '(tabs)/': `agent-map agents
-    delivery-schedule-report escrow-activity-report escrow-attention-report escrow-history-report escrow-payout-report
+    escrow-activity-report escrow-attention-report escrow-history-report escrow-payout-report
     field-agent-no-sale-report field-agent-run-report field-agent-scoreboard-report field-merchandising-gallery
     field-merchandising-report field-own-reports field-stock field-stock-count-report field-target-report
     field-visit-collections help home
-    messages notifications order-history-report
-    promotions reports sales settings stop-hub store
+    messages notifications
+    promotions reports settings stop-hub store
     warehouse warehouse/inventory warehouse/suppliers bayloft`,
   '(tabs)/bayloft/': 'places opening transfer returns movements ledger low-stock suppliers',
   'merchant/': `catalogs/[catalogId] products bulk price-update price-book price-books

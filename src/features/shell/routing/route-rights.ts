@@ -11,6 +11,10 @@ const FIELD_MANAGER: Right = { allows: canManageFieldActivities, to: 'manage fie
 /** A path covers all below it, and the first match holds. */
 const ROUTE_RIGHTS: [paths: string[], right: Right][] = [
   [['/payment-follow-up-report', '/cheques-report'], needs('payments', 'process', 'collect payments')],
+  [
+    ['/sales', '/order-history-report', '/line-items-report'],
+    { allows: (can) => can('sales', 'read') || can('sales', 'read_all'), to: 'see sales' },
+  ],
   [['/payment-issues'], needs('payments', 'refund', 'resolve payment issues')],
   [['/customers', '/customer-lookup', '/customer'], needs('customers', 'read', 'see customers')],
   [['/inventory', '/warehouse/suppliers'], needs('inventory', 'read', 'see stock')],

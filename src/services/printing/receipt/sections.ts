@@ -88,7 +88,7 @@ export function writeTaxLines(slip: Slip, receipt: Receipt, label = 'Tax:'): voi
   const taxes = components.length
     ? components.map((tax) => ({ label: `${firstText(tax.name, tax.code) ?? 'Tax'}:`, cents: wholeCents(tax.cents) }))
     : [{ label, cents: taxCents(receipt) }];
-  for (const tax of taxes) if (tax.cents > 0) slip.total(tax.label, receipt.money(tax.cents));
+  for (const tax of taxes) if (tax.cents !== 0) slip.total(tax.label, receipt.money(tax.cents));
 }
 
 const DELIVERY_LABELS = new Map<unknown, string>([

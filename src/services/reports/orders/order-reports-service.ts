@@ -4,6 +4,7 @@ import { DAY_MS, nowMs } from '#lib/time.ts';
 import { distinctIds } from '#services/sales/allocations/linked-ledger.ts';
 import { ORDER_REPORT_DEFAULT_MAX_ROWS, ORDER_REPORT_MAX_WINDOW_DAYS } from '../limits.ts';
 import { countPendingSync } from '../pending-sync.ts';
+import { endOfDay, startOfDay } from './date-presets.ts';
 import { type OrderReportRow, toOrderReportRow } from './order-row.ts';
 import { ORDER_REPORT_STATUS_OPTIONS, type OrderReportStatusKey } from './statuses.ts';
 import { readOrderItems, readStoredOrders } from './stored-rows.ts';
@@ -35,21 +36,21 @@ export interface OrderReportSnapshot {
 
 const MAX_WINDOW_MS = ORDER_REPORT_MAX_WINDOW_DAYS * DAY_MS;
 
-const startOfDeviceDay = (ms: number): Date => new Date(new Date(ms).setHours(0, 0, 0, 0));
-const endOfDeviceDay = (ms: number): Date => new Date(new Date(ms).setHours(23, 59, 59, 999));
-
 function windowOf(query: OrderReportQuery): { startDate?: Date; endDate?: Date } {
   if (query.unbounded) return {};
   const start = parseStoreInstant(query.startDate);
   const latest = Math.min(nowMs(), start ? start.getTime() + MAX_WINDOW_MS : Infinity);
   const end = parseStoreInstant(query.endDate);
-  const endDate = end ?? endOfDeviceDay(latest);
+  const endDate = end ?? endOfDay(latest);
   const earliest = endDate.getTime() - MAX_WINDOW_MS;
   const keepsStart = start && (!end || start.getTime() >= earliest);
-  return { startDate: keepsStart ? start : startOfDeviceDay(earliest), endDate };
+  return { startDate: keepsStart ? start : startOfDay(earliest), endDate };
 }
 
-function matches(order: OrderReportRow, { institutionName, statuses = [] }: OrderReportQuery): boolean {
+export function matchesOrderFilters(
+  order: OrderReportRow,
+  { institutionName, statuses = [] }: Pick<OrderReportQuery, 'institutionName' | 'statuses'>,
+): boolean {
   if (institutionName && order.institutionName !== institutionName) return false;
   return statuses.length === 0 || statuses.includes(order.displayStatusKey) || statuses.includes(order.statusKey);
 }
@@ -74,7 +75,7 @@ export const orderReportsService = {
       const itemsOf = await readOrderItems(db, ids);
       const orders = rows
         .map((row) => toOrderReportRow(row, itemsOf(row.id)))
-        .filter((order) => includedIds.includes(order.id) || matches(order, query));
+        .filter((order) => includedIds.includes(order.id) || matchesOrderFilters(order, query));
       const institutions = new Set(orders.flatMap((order) => order.institutionName ?? []));
       const updates = orders.map((order) => order.updatedAt);
       return {

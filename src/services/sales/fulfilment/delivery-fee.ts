@@ -51,6 +51,15 @@ export function paymentStatusForSettlement(settlement: unknown, current?: unknow
 export const merchandiseTotalCents = (sale: { subtotalCents: Cents; taxCents: Cents; discountCents?: Cents }): number =>
   Math.max(0, (sale.subtotalCents ?? 0) + (sale.taxCents ?? 0) - (sale.discountCents ?? 0));
 
+/** What a stored total lacks of subtotal and tax is its discount, and what it has beyond them is a fee. */
+export function goodsTotalCents(sale: { subtotalCents: Cents; taxCents: Cents; totalCents: Cents }): number {
+  const undiscounted = merchandiseTotalCents({
+    subtotalCents: sale.subtotalCents ?? sale.totalCents,
+    taxCents: sale.taxCents,
+  });
+  return Math.min(undiscounted, sale.totalCents ?? undiscounted);
+}
+
 export const storeCollectableDeliveryCents = (fee: {
   settlement: unknown;
   paymentStatus: unknown;

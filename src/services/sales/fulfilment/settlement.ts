@@ -6,6 +6,7 @@ import { nonNegativeCents } from '#lib/money.ts';
 import { nowIso } from '#lib/time.ts';
 import { firstText, statusWord } from '#lib/values.ts';
 import { assertCanMutateOffline } from '#services/auth/session/offline-read-only.ts';
+import type { ChequeDetails } from '#services/customers/cheque-details.ts';
 import { COD_CHEQUE_NOT_CLEARED_MESSAGE, COD_ON_ACCOUNT_NOT_AVAILABLE_MESSAGE } from '#services/customers/cod-rules.ts';
 import { recordCreditTransaction } from '#services/customers/ledger.ts';
 import { codCollectCreditIdForSale } from '#services/customers/ledger-ids.ts';
@@ -43,7 +44,7 @@ interface Settlement {
   /** All that is outstanding, unless given. */
   amountCents?: number;
   notes?: string | null;
-  chequeDetails?: { cheque_number: string; bank_code: string; photo_url?: string | null };
+  chequeDetails?: ChequeDetails;
   collectType?: string;
   allocationLines?: AllocationLine[];
   recordedBy?: string | null;

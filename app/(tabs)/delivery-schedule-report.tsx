@@ -1,0 +1,1 @@
+export { DeliveryScheduleRoute as default } from '#features/reports/orders/order-report-screen.tsx';

@@ -1,0 +1,1 @@
+export { OrderHistoryRoute as default } from '#features/reports/orders/order-report-screen.tsx';

@@ -1,0 +1,126 @@
+// What the delivery, the payment and the return of one order all show of it.
+import { formatCurrency } from '#lib/money.ts';
+import { firstText } from '#lib/values.ts';
+import { IconButton, ListRow, MetaTitle, Row, Section, Stack, Text } from '#ui/index.ts';
+import { formatLineQuantityWithUnit, formatQuantityNumber, type LineQuantity } from './line-quantity.ts';
+import { FulfillmentStatusMark } from './status-mark.tsx';
+
+type TicketItem = LineQuantity & {
+  id: string;
+  productName: string | null;
+  unitPriceCents: number;
+  subtotalCents: number;
+};
+
+export interface TicketFacts {
+  order: {
+    id: string;
+    fulfillmentStatus: string | null;
+    displayStatusKey: string;
+    displayStatusLabel: string;
+    quantityTotal: number;
+    items: readonly TicketItem[];
+  };
+  customerLabel: string;
+  institutionLabel?: string | null;
+  /** Beside the list, rather than in its place. */
+  embedded?: boolean;
+  onDismiss?(): void;
+}
+
+interface TicketHeadProps extends TicketFacts {
+  amount: string;
+  amountCaption: string;
+  closeLabel: string;
+  backLabel?: string;
+}
+
+export function TicketHead({
+  order,
+  embedded,
+  onDismiss,
+  closeLabel,
+  backLabel = closeLabel,
+  ...words
+}: TicketHeadProps) {
+  return (
+    <Stack gap="sm">
+      <Row wrap>
+        {onDismiss && (
+          <IconButton
+            icon={embedded ? 'close' : 'arrow-back'}
+            label={embedded ? closeLabel : backLabel}
+            onPress={onDismiss}
+          />
+        )}
+        <Stack grow gap={0} style={{ flexBasis: 140 }}>
+          <Text as="h2" weight="bold" lines={2}>
+            {words.customerLabel}
+          </Text>
+          <Text variant="sm" tone="muted" lines={1}>
+            {words.institutionLabel}
+          </Text>
+        </Stack>
+        <Stack align="end" gap={0} style={{ marginLeft: 'auto' }}>
+          <Text weight="bold" numeric>
+            {words.amount}
+          </Text>
+          <Text variant="sm" tone="muted">
+            {words.amountCaption}
+          </Text>
+        </Stack>
+      </Row>
+      <Row wrap>
+        <FulfillmentStatusMark
+          status={order.fulfillmentStatus}
+          statusKey={order.displayStatusKey}
+          label={order.displayStatusLabel}
+        />
+        <Text
+          variant="sm"
+          tone="muted"
+        >{`${formatQuantityNumber(order.quantityTotal)} qty · ${order.items.length} items`}</Text>
+      </Row>
+    </Stack>
+  );
+}
+
+export const TicketQuantities = ({ items }: { items: readonly TicketItem[] }) => (
+  <Section title="Items">
+    <div>
+      {items.map((item) => (
+        <ListRow key={item.id} dense title={item.productName} value={formatLineQuantityWithUnit(item)} />
+      ))}
+    </div>
+  </Section>
+);
+
+export function PurchasedItems({ items, currency }: { items: readonly TicketItem[]; currency: string }) {
+  const about = (item: TicketItem) =>
+    [
+      `qty ${formatQuantityNumber(item.selectedQuantity || item.quantity || 0)}`,
+      firstText(item.selectedUomAbbreviation, item.selectedUomName),
+      `${formatCurrency(item.unitPriceCents, currency)} ea`,
+    ]
+      .filter(Boolean)
+      .join(' · ');
+  return (
+    <Stack gap="sm">
+      <MetaTitle as="h3">Purchased items</MetaTitle>
+      {items.length === 0 && <Text tone="muted">No line items recorded for this sale.</Text>}
+      {items.map((item) => (
+        <Row key={item.id}>
+          <Stack gap={0} grow>
+            <Text lines={2}>{item.productName}</Text>
+            <Text variant="sm" tone="muted">
+              {about(item)}
+            </Text>
+          </Stack>
+          <Text weight="semiBold" numeric>
+            {formatCurrency(item.subtotalCents, currency)}
+          </Text>
+        </Row>
+      ))}
+    </Stack>
+  );
+}

@@ -1,0 +1,107 @@
+import { useState } from 'react';
+import { printAccountReceipt } from '#features/customers/account/account-paper.ts';
+import { PaymentAllocationPickScreen } from '#features/customers/payments/allocation-pick-screen.tsx';
+import {
+  RecordSalePaymentModal,
+  type SalePaymentInput,
+} from '#features/customers/payments/record-sale-payment-modal.tsx';
+import { useLocalQuery } from '#features/shared/use-local-query.ts';
+import { attempt } from '#lib/attempt.ts';
+import { formatCurrency } from '#lib/money.ts';
+import { errorMessage } from '#lib/values.ts';
+import { confirm } from '#platform/alerts.ts';
+import { isOnline } from '#platform/network.ts';
+import { showSuccessToast, showWarningToast } from '#platform/toast.ts';
+import { customerDueCents } from '#services/customers/collect-rules.ts';
+import { getCustomerById } from '#services/customers/customer-list.ts';
+import { balanceRemainderConfirmMessage, paymentStoreCreditCents } from '#services/customers/payment-rules.ts';
+import type { CreditTransaction } from '#services/customers/types.ts';
+import { collectTicketPayment } from '#services/reports/orders/collect-payment.ts';
+import { referenceOf } from '#services/reports/orders/ticket-words.ts';
+import type { OrderTicket } from '#services/reports/orders/tickets.ts';
+import { resolveDefaultAllocationLines } from '#services/sales/allocations/debt-lines.ts';
+import { type AllocationLine, sumLines } from '#services/sales/allocations/lines.ts';
+import { isOnAccountSale } from '#services/sales/allocations/ticket-due.ts';
+import { resolveStoreLedgerEnabled } from '#services/sales/payments/policy.ts';
+import { useAuthStore } from '#stores/auth-store.ts';
+
+async function printReceiptOf(entry: CreditTransaction): Promise<void> {
+  const read = () => getCustomerById(entry.customer_id);
+  const customer = await attempt('[OrderReportScreen] Failed to print account receipt', read);
+  if (customer) await printAccountReceipt(customer, entry);
+  else showWarningToast('Failed to print receipt');
+}
+
+function tellFailure(error: unknown): void {
+  console.error('[OrderReportScreen] Failed to settle payment', error);
+  showWarningToast(errorMessage(error, 'Failed to record payment. Please try again.'));
+}
+
+/** From the payment form to the toast. It is open while it is mounted. */
+export function CollectPayment(props: { ticket: OrderTicket; currency: string; onClose(): void }) {
+  const { ticket, currency, onClose } = props;
+  const { storeId, customerId } = ticket;
+  const recordedBy = useAuthStore((auth) => auth.user?.id ?? null);
+  const countryCode = useAuthStore((auth) => auth.selectedStore?.country_code);
+  const methods = useLocalQuery([], () => resolveStoreLedgerEnabled(storeId), [storeId]).data ?? [];
+  const [pending, setPending] = useState<SalePaymentInput | null>(null);
+  const isOnAccount = isOnAccountSale(ticket.paymentMethod);
+  const money = (cents: number) => formatCurrency(cents, currency);
+
+  async function record(input: SalePaymentInput, allocationLines?: AllocationLine[]): Promise<void> {
+    const done = await collectTicketPayment(ticket, { ...input, allocationLines, recordedBy }, currency);
+    onClose();
+    showSuccessToast(done.message);
+    if (input.print && done.creditTransaction) await printReceiptOf(done.creditTransaction);
+  }
+
+  async function save(input: SalePaymentInput): Promise<void> {
+    if (!isOnAccount || !customerId) return record(input);
+    if (await isOnline()) return setPending(input);
+    const due = customerDueCents((await getCustomerById(customerId))?.credit_balance_cents);
+    const rest = paymentStoreCreditCents(due, input.amountCents);
+    const question = balanceRemainderConfirmMessage(rest, currency);
+    if (rest > 0 && !(await confirm('Confirm payment', question, { confirmText: 'Continue' }))) return;
+    await record(input, await resolveDefaultAllocationLines(storeId, customerId, input.amountCents));
+  }
+
+  function describe({ amountCents }: SalePaymentInput, lines: AllocationLine[]): string {
+    const own = sumLines(lines.filter(({ saleId }) => saleId === ticket.id));
+    const rest = amountCents > own ? `, ${money(amountCents - own)} to the rest of the account` : '';
+    return `${money(own)} goes to order ${referenceOf(ticket)}${rest}.`;
+  }
+
+  return (
+    <>
+      <RecordSalePaymentModal
+        visible={!pending}
+        {...{ storeId, countryCode, onClose }}
+        saleId={ticket.id}
+        customerId={customerId ?? undefined}
+        customerName={ticket.customerName}
+        customerPhone={ticket.customerPhone}
+        outstandingCents={ticket.dueCents}
+        currencyCode={currency}
+        // On any other sale a cheque would be booked as cash, and the sale as paid.
+        chequeEnabled={isOnAccount && methods.includes('cheque')}
+        momoEnabled={methods.includes('mobile_money')}
+        onSave={(input) => save(input).catch(tellFailure)}
+        onMomoPaid={(cents) => {
+          onClose();
+          showSuccessToast(`Payment of ${money(cents)} recorded`);
+        }}
+      />
+      {pending && customerId && (
+        <PaymentAllocationPickScreen
+          {...{ storeId, customerId }}
+          currencyCode={currency}
+          paymentCents={pending.amountCents}
+          firstSaleId={ticket.id}
+          describe={(lines) => describe(pending, lines)}
+          onConfirm={(lines) => record(pending, lines).catch(tellFailure)}
+          onBack={() => setPending(null)}
+        />
+      )}
+    </>
+  );
+}

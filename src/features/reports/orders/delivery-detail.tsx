@@ -1,0 +1,100 @@
+import { useState } from 'react';
+import { usePermission } from '#features/auth/use-permission.ts';
+import { DeliveryDetailBody } from '#features/orders/delivery/delivery-detail-body.tsx';
+import { useQueueSplit } from '#features/orders/queue-frame.tsx';
+import { useLocalQuery } from '#features/shared/use-local-query.ts';
+import { businessDateInTimezone, formatStoreDate, parseStoreInstant } from '#lib/calendar/index.ts';
+import { centsToDollars, formatCurrency } from '#lib/money.ts';
+import { nowMs } from '#lib/time.ts';
+import { showWarningToast } from '#platform/toast.ts';
+import { deliveryReceiptOf, printTicketReceipt } from '#services/reports/orders/ticket-receipts.ts';
+import { customerLabelOf, deliveryDateOf } from '#services/reports/orders/ticket-words.ts';
+import type { OrderTicket } from '#services/reports/orders/tickets.ts';
+import {
+  confirmDeliveryDate,
+  loadSuggestedDeliveryFee,
+  parseDeliveryFeeText,
+  saveDeliveryFee,
+} from '#services/sales/fulfilment/delivery-edits.ts';
+import { deliveryPaymentStatusLabel } from '#services/sales/fulfilment/delivery-fee.ts';
+import { useAuthStore } from '#stores/auth-store.ts';
+import { useAction } from '#ui/index.ts';
+import { useDeliveryEdit, useDeliverySettlement } from './use-delivery-edit.ts';
+import type { Place } from './use-order-report.ts';
+
+/** Give it the ticket's id as its key: what was typed belongs to one order. */
+export function DeliveryDetail({ ticket, place, onDismiss }: { ticket: OrderTicket; place: Place; onDismiss(): void }) {
+  const { id, storeId, shippingCents, totalCents } = ticket;
+  const { can } = usePermission();
+  const userId = useAuthStore((auth) => auth.user?.id ?? null);
+  const [typedDay, setTypedDay] = useState<string | null>(null);
+  const [typedFee, setTypedFee] = useState<string | null>(null);
+  const locking = useDeliveryEdit('confirm delivery date');
+  const saving = useDeliveryEdit('save delivery fee');
+  const settlement = useDeliverySettlement(id);
+  const print = useAction(() => printTicketReceipt(deliveryReceiptOf(ticket)));
+  const suggested = useLocalQuery(['store_settings'], () => loadSuggestedDeliveryFee(storeId, totalCents), [
+    storeId,
+    totalCents,
+  ]).data;
+
+  const money = (cents: number) => formatCurrency(cents, place.currency);
+  const date = deliveryDateOf(ticket);
+  const day = typedDay ?? businessDateInTimezone(parseStoreInstant(date) ?? nowMs(), place.timeZone);
+  const noFee = suggested ? `None set · suggested ${money(suggested)}` : 'None set';
+
+  function confirmDate() {
+    if (!day) return showWarningToast('Pick a valid delivery date to confirm.');
+    return locking.run(async () => {
+      await confirmDeliveryDate(id, day, userId);
+      setTypedDay(null);
+      return 'Delivery date confirmed';
+    });
+  }
+
+  function saveFee() {
+    const cents = parseDeliveryFeeText(typedFee ?? '');
+    if (cents === null) return showWarningToast('Enter a valid delivery charge with up to 2 decimal places.');
+    return saving.run(async () => {
+      await saveDeliveryFee(id, cents);
+      setTypedFee(null);
+      return cents > 0 ? 'Delivery fee saved' : 'Delivery fee removed';
+    });
+  }
+
+  return (
+    <DeliveryDetailBody
+      order={ticket}
+      canEdit={can('orders', 'update')}
+      embedded={useQueueSplit()}
+      onDismiss={onDismiss}
+      customerLabel={customerLabelOf(ticket)}
+      institutionLabel={ticket.institutionName ?? 'No institution'}
+      goodsTotalLabel={money(totalCents)}
+      goodsOnlyHint="Goods total stays separate from delivery. Fee never adds to Due."
+      dateStatusLabel={`${ticket.deliveryDateLocked ? 'Confirmed' : 'Proposed'} · ${formatStoreDate(date, place.timeZone)}`}
+      dateDraftInput={day}
+      isEditingDate={typedDay !== null}
+      isLockingDate={locking.busy}
+      onStartEditDate={() => setTypedDay(day)}
+      onCancelEditDate={() => setTypedDay(null)}
+      onChangeDateDraft={setTypedDay}
+      onConfirmDate={confirmDate}
+      chargeValueLabel={shippingCents > 0 ? money(shippingCents) : noFee}
+      chargeInputValue={typedFee ?? ''}
+      isEditingCharge={typedFee !== null}
+      isSavingCharge={saving.busy}
+      onStartEditCharge={() => setTypedFee(centsToDollars(shippingCents || suggested || 0).toFixed(2))}
+      onCancelEditCharge={() => setTypedFee(null)}
+      onChangeChargeDraft={setTypedFee}
+      onSaveCharge={saveFee}
+      settlement={ticket.deliverySettlement}
+      settlementStatusLabel={deliveryPaymentStatusLabel(ticket.deliveryPaymentStatus)}
+      isSavingSettlement={settlement.busy}
+      onChangeSettlement={settlement.set}
+      onMarkDeliveryCollected={settlement.markCollected}
+      isPrinting={print.busy}
+      onPrint={() => print.run()}
+    />
+  );
+}

@@ -1,0 +1,203 @@
+import { useMemo, useState } from 'react';
+import { formatLineQuantityWithUnit, formatQuantityNumber } from '#features/orders/line-quantity.ts';
+import { firstText } from '#lib/values.ts';
+import { buildLineItemsCsv, buildPickCsv, buildProductsCsv } from '#services/reports/orders/order-csv.ts';
+import { aggregateLineItemsByProduct, type ProductSalesRow } from '#services/reports/orders/product-sales.ts';
+import { ORDER_REPORT_STATUS_OPTIONS } from '#services/reports/orders/statuses.ts';
+import { customerLabelOf, referenceOf } from '#services/reports/orders/ticket-words.ts';
+import {
+  isStandingSale,
+  isToPick,
+  type PickRow,
+  pickRows,
+  type SoldLine,
+  soldLines,
+} from '#services/reports/orders/view-rows.ts';
+import { type Column, DataTable, ListRow, Money, moneyFigure, Segmented, SlimMetricsRibbon } from '#ui/index.ts';
+import { OrderReportPage } from './order-report-page.tsx';
+import { lineItemCards, untilLoaded, warehouseCards } from './stat-cards.ts';
+import { ticketColumns } from './ticket-columns.tsx';
+import { useColumnChoice } from './use-column-choice.tsx';
+import { type Place, useOrderReport, type ViewProps } from './use-order-report.ts';
+
+const RULES = {
+  defaultPreset: 'today',
+  lists: isStandingSale,
+  statusKeys: ORDER_REPORT_STATUS_OPTIONS.map(({ key }) => key).filter((key) => key !== 'cancelled'),
+} as const;
+
+const LISTS = [
+  { id: 'lines', label: 'Lines' },
+  { id: 'products', label: 'By product' },
+  { id: 'warehouse', label: 'To pick' },
+] as const;
+
+const DEFAULT_COLUMNS = ['product', 'orderId', 'date', 'customer', 'quantity', 'uom', 'unitPrice', 'lineTotal'];
+
+const amountColumn = <Row,>(
+  key: string,
+  label: string,
+  currency: string,
+  centsOf: (row: Row) => number | null,
+): Column<Row> => ({
+  ...{ key, label, width: 128, sortable: centsOf },
+  align: 'right',
+  render: (row) => (centsOf(row) === null ? 'Mixed' : <Money cents={centsOf(row)} currency={currency} />),
+});
+
+function lineColumns(place: Place): Column<SoldLine>[] {
+  const ofOrder = ticketColumns(place)
+    .filter(({ key }) => !['source', 'items', 'total'].includes(key))
+    .map((column) => ({
+      ...column,
+      sortable: false,
+      render: ({ order }: SoldLine) => (column.key === 'status' ? order.displayStatusLabel : column.render?.(order)),
+    }));
+  return [
+    {
+      key: 'product',
+      label: 'Product',
+      flex: 2,
+      render: (line) => line.productName,
+      sortable: (line) => line.productName,
+    },
+    { key: 'sku', label: 'Item code', render: (line) => line.productSku },
+    { key: 'productId', label: 'Product ID', flex: 2 },
+    ...ofOrder,
+    {
+      key: 'quantity',
+      label: 'Qty',
+      width: 76,
+      align: 'right',
+      sortable: true,
+      render: (line) => formatQuantityNumber(line.quantity),
+    },
+    {
+      key: 'uom',
+      label: 'UOM',
+      width: 84,
+      render: (line) => firstText(line.selectedUomAbbreviation, line.selectedUomName),
+    },
+    amountColumn('unitPrice', 'Unit Price', place.currency, (line) => line.unitPriceCents),
+    amountColumn('lineTotal', 'Line Total', place.currency, (line) => line.subtotalCents),
+    amountColumn('orderTotal', 'Order Total', place.currency, (line) => line.order.totalCents),
+  ];
+}
+
+const PRODUCT_COLUMNS: Column<ProductSalesRow>[] = [
+  { key: 'productName', label: 'Product', flex: 2.5, sortable: true },
+  { key: 'productSku', label: 'Item code', hideBelow: 900 },
+  { key: 'qtyLabel', label: 'Qty', align: 'right', sortable: (row) => row.quantity },
+  { key: 'uomLabel', label: 'UOM', width: 84 },
+];
+
+const PICK_COLUMNS: Column<PickRow>[] = [
+  ...PRODUCT_COLUMNS,
+  { key: 'references', label: 'Orders', flex: 2, render: (row) => row.references.join(', ') },
+  { key: 'institutions', label: 'Institutions', flex: 2, render: (row) => row.institutions.join(', ') },
+];
+
+const quantityOf = (row: ProductSalesRow): string =>
+  row.mixedUom ? row.qtyLabel : `${row.qtyLabel} ${row.uomLabel}`.trim();
+
+function ProductTable({ rows, currency }: { rows: ProductSalesRow[]; currency: string }) {
+  const columns: Column<ProductSalesRow>[] = [
+    ...PRODUCT_COLUMNS,
+    amountColumn('unitPrice', 'Unit Price', currency, (row) => row.unitPriceCents),
+    amountColumn('sales', 'Sales value', currency, (row) => row.salesCents),
+    { key: 'orderCount', label: 'Orders', width: 92, align: 'right', sortable: true },
+    { key: 'lineCount', label: 'Lines', width: 80, align: 'right', hideBelow: 900 },
+  ];
+  return (
+    <DataTable
+      label="Products sold"
+      {...{ rows, columns }}
+      keyExtractor={(row) => row.key}
+      renderCard={(row) => (
+        <ListRow title={row.productName} subtitle={quantityOf(row)} {...moneyFigure(row.salesCents, currency)} />
+      )}
+    />
+  );
+}
+
+/** What was sold, line by line or by product, and what of it is still to be picked. */
+export function LineItemsView(props: ViewProps) {
+  const report = useOrderReport(props, RULES);
+  const { currency, timeZone } = report.place;
+  const [list, setList] = useState<(typeof LISTS)[number]['id']>('lines');
+  const columns = useMemo(() => lineColumns({ currency, timeZone }), [currency, timeZone]);
+  const { visible, picker } = useColumnChoice('line-items', props.scope.storeId, columns, DEFAULT_COLUMNS);
+  const needle = report.search.trim().toLowerCase();
+
+  const lines = useMemo(() => {
+    const all = soldLines(list === 'warehouse' ? report.rows.filter(isToPick) : report.rows);
+    // Who searches for a product wants its lines, not all that was bought with it.
+    const named = all.filter((line) => line.productName.toLowerCase().includes(needle));
+    return named.length > 0 ? named : all;
+  }, [report.rows, list, needle]);
+  const products = useMemo(() => (list === 'products' ? aggregateLineItemsByProduct(lines) : []), [lines, list]);
+  const picks = useMemo(() => (list === 'warehouse' ? pickRows(lines) : []), [lines, list]);
+
+  const files = {
+    lines: { name: 'line_items', build: () => buildLineItemsCsv(lines, timeZone, visible) },
+    products: { name: 'product_sales', build: () => buildProductsCsv(products) },
+    warehouse: { name: 'to_pick', build: () => buildPickCsv(picks) },
+  };
+  const cards = list === 'warehouse' ? warehouseCards(picks) : lineItemCards(lines, list === 'products', currency);
+  const controls = (
+    <>
+      <Segmented label="List" options={LISTS} value={list} onChange={(id) => setList(id)} />
+      {list === 'lines' && picker}
+    </>
+  );
+  return (
+    <OrderReportPage
+      report={report}
+      title="Line items"
+      controls={controls}
+      stats={<SlimMetricsRibbon items={untilLoaded(report.query.data, cards)} />}
+      file={files[list]}
+      empty={
+        lines.length === 0 && {
+          icon: 'list-outline',
+          title: list === 'warehouse' ? 'Nothing to pick' : 'Nothing sold',
+          description: 'Try another date or filter.',
+        }
+      }
+    >
+      {list === 'lines' && (
+        <DataTable
+          label="Lines sold"
+          rows={lines}
+          columns={columns}
+          visibleColumns={visible}
+          renderCard={(line) => (
+            <ListRow
+              title={line.productName}
+              subtitle={[formatLineQuantityWithUnit(line), referenceOf(line.order), customerLabelOf(line.order)].join(
+                ' · ',
+              )}
+              {...moneyFigure(line.subtotalCents, currency)}
+            />
+          )}
+        />
+      )}
+      {list === 'products' && <ProductTable rows={products} currency={currency} />}
+      {list === 'warehouse' && (
+        <DataTable
+          label="Products to pick"
+          rows={picks}
+          columns={PICK_COLUMNS}
+          keyExtractor={(row) => row.key}
+          renderCard={(row) => (
+            <ListRow
+              title={row.productName}
+              subtitle={[...row.references, ...row.institutions].join(' · ')}
+              value={quantityOf(row)}
+            />
+          )}
+        />
+      )}
+    </OrderReportPage>
+  );
+}

@@ -1,0 +1,133 @@
+// What every view of the order report has around its list: search, dates, filters, export and notices.
+import { type ReactNode, useState } from 'react';
+import { usePermission } from '#features/auth/use-permission.ts';
+import { DetailScreen, useQueueSplit } from '#features/orders/queue-frame.tsx';
+import { businessDateInTimezone } from '#lib/calendar/index.ts';
+import { nowMs } from '#lib/time.ts';
+import { errorMessage } from '#lib/values.ts';
+import { showErrorToast, showSuccessToast } from '#platform/toast.ts';
+import { ROW_CAP_NOTICE } from '#services/reports/limits.ts';
+import { ORDER_DATE_PRESETS } from '#services/reports/orders/date-presets.ts';
+import { reportExportService } from '#services/reports/report-export.ts';
+import { withCapNotice } from '#services/reports/till-csv.ts';
+import {
+  Banner,
+  DetailPane,
+  EmptyState,
+  FilterChip,
+  type IconName,
+  IntervalSelect,
+  intervalSelectOptions,
+  ListPane,
+  LoadState,
+  MasterDetailShell,
+  PATTERN_B_SPLIT_MIN,
+  Page,
+  type PageHeaderAction,
+  PageHeaderActions,
+  Row,
+  SearchField,
+  useModalDismissControls,
+} from '#ui/index.ts';
+import { FilterSheet } from './filter-sheet.tsx';
+import type { OrderReportState } from './use-order-report.ts';
+
+const DATE_OPTIONS = intervalSelectOptions(ORDER_DATE_PRESETS);
+
+interface Detail {
+  /** Nothing while no row is open. */
+  content: ReactNode;
+  placeholder: string;
+  /** On a phone it then takes the place of the list. Without this the list opens it in place. */
+  onClose?(): void;
+}
+
+interface OrderReportPageProps {
+  report: OrderReportState;
+  title: string;
+  subtitle?: string;
+  /** Beside the dates and the filters. */
+  controls?: ReactNode;
+  actions?: PageHeaderAction[];
+  stats: ReactNode;
+  file: { name: string; build(): string; note?: string };
+  /** Given while the list has no rows. */
+  empty: { icon: IconName; title: string; description: string } | false;
+  /** The figures do not come from the tickets, so it does not matter how many were read. */
+  ignoresCap?: boolean;
+  detail?: Detail;
+  children: ReactNode;
+}
+
+export function OrderReportPage(props: OrderReportPageProps) {
+  const { report, file, detail, empty } = props;
+  const { query } = report;
+  const { can } = usePermission();
+  const [isFiltering, setFiltering] = useState(false);
+  const isSplit = useQueueSplit();
+  const isCapped = Boolean(query.data?.isCapped);
+  const isAlone = !isSplit && Boolean(detail?.onClose && detail.content);
+  useModalDismissControls({ visible: isAlone, onDismiss: () => detail?.onClose?.() });
+
+  async function exportCsv(): Promise<void> {
+    try {
+      const name = `${file.name}_${businessDateInTimezone(nowMs(), report.place.timeZone)}`;
+      await reportExportService.exportCsv(name, withCapNotice(file.build(), isCapped));
+      showSuccessToast(['CSV exported.', file.note].filter(Boolean).join(' '));
+    } catch (error) {
+      showErrorToast(errorMessage(error, 'Could not export this report'));
+    }
+  }
+  const actions: PageHeaderAction[] = [...(props.actions ?? [])];
+  if (can('reports', 'export')) {
+    const disabled = !query.data || Boolean(empty);
+    actions.push({ key: 'export', label: 'Export CSV', icon: 'download-outline', disabled, onPress: exportCsv });
+  }
+
+  const pane = detail?.content && <DetailPane>{detail.content}</DetailPane>;
+  if (isAlone) return <DetailScreen>{pane}</DetailScreen>;
+
+  const list = <LoadState of={query}>{() => (empty ? <EmptyState {...empty} /> : props.children)}</LoadState>;
+  const hasPanes = detail && isSplit;
+  return (
+    <Page
+      title={props.title}
+      subtitle={props.subtitle}
+      scrollable={!hasPanes}
+      onRefresh={query.reload}
+      toolbar={
+        <SearchField
+          placeholder="Search customer, product or order"
+          value={report.search}
+          onChange={report.setSearch}
+        />
+      }
+      actions={actions.length > 0 && <PageHeaderActions actions={actions} />}
+    >
+      <Row wrap>
+        <IntervalSelect selectedId={report.preset} options={DATE_OPTIONS} onSelect={(id) => report.setPreset(id)} />
+        <FilterChip
+          label="Filters"
+          icon="funnel-outline"
+          count={report.filterCount || undefined}
+          onPress={() => setFiltering(true)}
+        />
+        {props.controls}
+      </Row>
+      {isCapped && !props.ignoresCap && <Banner tone="warning">{ROW_CAP_NOTICE}</Banner>}
+      {props.stats}
+      {hasPanes ? (
+        <MasterDetailShell
+          splitMinWidth={PATTERN_B_SPLIT_MIN}
+          master={<ListPane onRefresh={query.reload}>{list}</ListPane>}
+          hasSelection={Boolean(pane)}
+          detail={pane}
+          emptyDetail={<EmptyState icon="receipt-outline" title={detail.placeholder} />}
+        />
+      ) : (
+        list
+      )}
+      {isFiltering && <FilterSheet report={report} onClose={() => setFiltering(false)} />}
+    </Page>
+  );
+}

@@ -1,0 +1,38 @@
+import { usePermission } from '#features/auth/use-permission.ts';
+import { useRouteParams } from '#features/shell/navigation.tsx';
+import { useAuthStore } from '#stores/auth-store.ts';
+import { DeliveryView } from './delivery-view.tsx';
+import { LineItemsView } from './line-items-view.tsx';
+import { PaymentView } from './payment-view.tsx';
+import { ReturnsView } from './returns-view.tsx';
+import { SalesView } from './sales-view.tsx';
+
+/** Each reads through `useOrderReport` and stands in an `OrderReportPage`. */
+const VIEWS = { history: ReturnsView, payment: PaymentView, delivery: DeliveryView, line_items: LineItemsView };
+
+interface OrderReportScreenProps {
+  reportType: keyof typeof VIEWS;
+  focusSaleId?: string;
+  enableSalesPerspectives?: boolean;
+}
+
+function OrderReportScreen({ reportType, focusSaleId, enableSalesPerspectives }: OrderReportScreenProps) {
+  const storeId = useAuthStore((auth) => auth.selectedStore?.id);
+  const userId = useAuthStore((auth) => auth.user?.id);
+  const { can, role } = usePermission();
+  // Without the role nobody knows whose sales may be shown.
+  if (!storeId || !userId || !role) return null;
+  const View = reportType === 'history' && enableSalesPerspectives ? SalesView : VIEWS[reportType];
+  const scope = { storeId, cashierId: can('sales', 'read_all') ? null : userId };
+  return <View key={`${storeId}:${userId}:${focusSaleId}`} scope={scope} focusSaleId={focusSaleId} />;
+}
+
+export const SalesRoute = () => <OrderReportScreen reportType="history" enableSalesPerspectives />;
+
+export const OrderHistoryRoute = () => <OrderReportScreen reportType="history" focusSaleId={useRouteParams().saleId} />;
+
+export const OutstandingRoute = () => <OrderReportScreen reportType="payment" />;
+
+export const DeliveryScheduleRoute = () => <OrderReportScreen reportType="delivery" />;
+
+export const LineItemsRoute = () => <OrderReportScreen reportType="line_items" />;

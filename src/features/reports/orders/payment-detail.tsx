@@ -1,0 +1,112 @@
+// What Outstanding opens beside its list: a customer, or one of their orders.
+import { usePermission } from '#features/auth/use-permission.ts';
+import { buildCustomerDetailHref } from '#features/customers/account/detail-href.ts';
+import { PaymentFollowUpCustomerDetail } from '#features/customers/collections/follow-up-customer-detail.tsx';
+import { PaymentDetailBody } from '#features/customers/collections/payment-detail-body.tsx';
+import { useQueueSplit } from '#features/orders/queue-frame.tsx';
+import { useLocalQuery } from '#features/shared/use-local-query.ts';
+import { formatStoreDate } from '#lib/calendar/index.ts';
+import { formatCurrency } from '#lib/money.ts';
+import { router } from '#platform/navigation.ts';
+import { canRecordCustomerPayment } from '#services/customers/collect-rules.ts';
+import type { CustomerOutstandingRow } from '#services/customers/debtors.ts';
+import { customerLabelOf, methodLabelOf, referenceOf } from '#services/reports/orders/ticket-words.ts';
+import { loadOrderTicket, ORDER_REPORT_TABLES, type OrderTicket } from '#services/reports/orders/tickets.ts';
+import { feeToCollectCents } from '#services/reports/orders/view-rows.ts';
+import { listUnpaidCustomerOrders } from '#services/sales/allocations/debt-lines.ts';
+import { isEarlierBalanceLineId } from '#services/sales/allocations/lines.ts';
+import { Banner, Button, LoadState } from '#ui/index.ts';
+import { useDeliverySettlement } from './use-delivery-edit.ts';
+import { type OrderReportState, SALE_NOT_HERE } from './use-order-report.ts';
+import { openInOrders, SETTLE_LABEL } from './use-ticket-actions.tsx';
+
+async function unpaidOrders(storeId: string, customerId: string) {
+  const lines = await listUnpaidCustomerOrders(storeId, customerId, { includeWaiting: true });
+  const orders = lines
+    .filter(({ saleId }) => !isEarlierBalanceLineId(saleId))
+    .map((line) => ({ ...line, id: line.saleId, orderDate: line.createdAt }));
+  return [...new Map(orders.map((order) => [order.id, order])).values()].reverse();
+}
+
+interface DebtorDetailProps {
+  report: OrderReportState;
+  customer: CustomerOutstandingRow;
+  onDismiss(): void;
+  onRecordPayment(): void;
+  onOpenOrder(saleId: string): void;
+}
+
+export function DebtorDetail({ report, ...detail }: DebtorDetailProps) {
+  const { storeId } = report.scope;
+  const { customerId } = detail.customer;
+  const { can } = usePermission();
+  // From the account, since an old debt may lie beyond the newest tickets that the report reads.
+  const unpaid = useLocalQuery(ORDER_REPORT_TABLES, () => unpaidOrders(storeId, customerId), [storeId, customerId]);
+  const isNarrowed = report.preset !== 'all' || report.filterCount > 0;
+  return (
+    <LoadState of={unpaid}>
+      {(orders) => (
+        <PaymentFollowUpCustomerDetail
+          {...detail}
+          embedded
+          currencyCode={report.place.currency}
+          historyOrders={isNarrowed ? report.filtered.filter((row) => row.customerId === customerId) : orders}
+          canRecordPayment={canRecordCustomerPayment(can('payments', 'process'))}
+          onOpenCustomer={() => router.push(buildCustomerDetailHref(customerId, { tab: 'credit' }))}
+        />
+      )}
+    </LoadState>
+  );
+}
+
+interface PaymentDetailProps {
+  report: OrderReportState;
+  saleId: string;
+  onSettle(ticket: OrderTicket): void;
+  onDismiss(): void;
+}
+
+export function PaymentDetail({ report: { scope, place }, saleId, onSettle, onDismiss }: PaymentDetailProps) {
+  const { can } = usePermission();
+  const isSplit = useQueueSplit();
+  const fee = useDeliverySettlement(saleId);
+  const read = useLocalQuery(ORDER_REPORT_TABLES, () => loadOrderTicket(scope, saleId), [scope.cashierId, saleId]);
+  const money = (cents: number) => formatCurrency(cents, place.currency);
+
+  function body(ticket: OrderTicket | null) {
+    if (!ticket)
+      return (
+        <Banner action={<Button size="sm" variant="secondary" title="Back" onPress={onDismiss} />}>
+          {SALE_NOT_HERE}
+        </Banner>
+      );
+    const { totalCents, dueCents } = ticket;
+    const feeCents = feeToCollectCents(ticket);
+    return (
+      <PaymentDetailBody
+        order={ticket}
+        embedded={isSplit}
+        onDismiss={onDismiss}
+        currencyCode={place.currency}
+        orderPaidCents={Math.max(0, ticket.amountPaidCents ?? totalCents - dueCents)}
+        customerLabel={customerLabelOf(ticket)}
+        institutionLabel={ticket.institutionName ?? 'No institution'}
+        goodsTotalLabel={money(totalCents) + (dueCents < totalCents ? ` · ${money(dueCents)} still due` : '')}
+        orderIdLabel={referenceOf(ticket)}
+        dueLabel={formatStoreDate(ticket.expectedDeliveryAt, place.timeZone)}
+        paymentMethodLabel={methodLabelOf(ticket)}
+        paymentStatusLabel={ticket.moneyStatusLabel}
+        deliveryFeeUnpaidLabel={feeCents > 0 ? `Delivery fee unpaid · ${money(feeCents)}` : null}
+        goodsOnlyHint="Goods total stays separate from delivery. Collecting a delivery fee does not change Due."
+        settleLabel={SETTLE_LABEL}
+        canSettle={dueCents > 0 && can('payments', 'process')}
+        canCollectFee={feeCents > 0 && can('orders', 'update')}
+        isCollectingFee={fee.busy}
+        onSettle={() => onSettle(ticket)}
+        onCollectFee={fee.markCollected}
+        onOpenInOrders={() => openInOrders(saleId)}
+      />
+    );
+  }
+  return <LoadState of={read}>{body}</LoadState>;
+}

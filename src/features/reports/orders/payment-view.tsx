@@ -1,0 +1,164 @@
+import { useState } from 'react';
+import { PaymentFollowUpStatStrip } from '#features/customers/collections/follow-up-stat-strip.tsx';
+import { TakePayment } from '#features/customers/collections/take-payment.tsx';
+import { useQueueSplit } from '#features/orders/queue-frame.tsx';
+import { useOrderViewer } from '#features/orders/use-order-viewer.ts';
+import { useLocalQuery } from '#features/shared/use-local-query.ts';
+import { formatStoreDate } from '#lib/calendar/index.ts';
+import {
+  type CustomerOutstandingRow,
+  customerDueListScopeForMembership,
+  filterCustomerOutstandingRows,
+  listCustomerOutstandingRows,
+} from '#services/customers/debtors.ts';
+import { buildOutstandingCsv } from '#services/reports/orders/order-csv.ts';
+import { methodLabelOf } from '#services/reports/orders/ticket-words.ts';
+import type { OrderTicket } from '#services/reports/orders/tickets.ts';
+import { isOwing } from '#services/reports/orders/view-rows.ts';
+import {
+  buildPaymentFollowUpCustomerRows,
+  PAYMENT_FOLLOW_UP_DEFAULT_DATE_PRESET,
+  PAYMENT_FOLLOW_UP_EMPTY_COPY,
+  PAYMENT_FOLLOW_UP_STATUS_KEYS,
+  paymentFollowUpHeaderSummary,
+  paymentFollowUpListSubtitle,
+  paymentFollowUpTrailingMeta,
+} from '#services/sales/allocations/follow-up.ts';
+import { useAuthStore } from '#stores/auth-store.ts';
+import { Avatar, ListRow, LoadState, moneyFigure, Segmented, VirtualList } from '#ui/index.ts';
+import { CollectPayment } from './collect-payment.tsx';
+import { OrderReportPage } from './order-report-page.tsx';
+import { DebtorDetail, PaymentDetail } from './payment-detail.tsx';
+import { paymentStatStripItems, untilLoaded } from './stat-cards.ts';
+import { TicketQueueRow } from './ticket-queue-row.tsx';
+import { type OrderReportState, useOrderReport, type ViewProps } from './use-order-report.ts';
+
+const RULES = {
+  defaultPreset: PAYMENT_FOLLOW_UP_DEFAULT_DATE_PRESET,
+  lists: isOwing,
+  statusKeys: PAYMENT_FOLLOW_UP_STATUS_KEYS,
+  defaultStatuses: PAYMENT_FOLLOW_UP_STATUS_KEYS,
+} as const;
+
+const LISTS = [
+  { id: 'customers', label: 'Customers' },
+  { id: 'orders', label: 'Orders' },
+] as const;
+
+function useDebtors({ query, filtered, preset }: OrderReportState) {
+  const { storeId, userId, role } = useOrderViewer();
+  const book = customerDueListScopeForMembership({ viewerUserId: userId, role });
+  const read = useLocalQuery(
+    ['customers', 'credit_transactions', 'customer_service_covers'],
+    () => listCustomerOutstandingRows(storeId, book),
+    [storeId, book?.viewerUserId],
+  );
+  const rows = buildPaymentFollowUpCustomerRows({
+    customers: read.data?.map((row) => ({ ...row, customerDueCents: row.dueCents })) ?? [],
+    tickets: filtered,
+    ledger: query.data?.ledgers ?? new Map(),
+    allTime: preset === 'all',
+  });
+  return { read, rows };
+}
+
+/** Who owes, what for, and taking their money. */
+export function PaymentView(props: ViewProps) {
+  const report = useOrderReport(props, RULES);
+  const { rows, place } = report;
+  const { currency, timeZone } = place;
+  const countryCode = useAuthStore((auth) => auth.selectedStore?.country_code);
+  const isSplit = useQueueSplit();
+  const [list, setList] = useState<(typeof LISTS)[number]['id']>('customers');
+  const [open, setOpen] = useState<{ customerId?: string; saleId?: string }>({});
+  const [payerId, setPayerId] = useState<string | null>(null);
+  const [paying, setPaying] = useState<OrderTicket | null>(null);
+  const debtors = useDebtors(report);
+  const customers = filterCustomerOutstandingRows(debtors.rows, report.search);
+  const customer = debtors.rows.find(({ customerId }) => customerId === open.customerId);
+  const back = () => setOpen(open.saleId ? { customerId: open.customerId } : {});
+
+  const detail = open.saleId ? (
+    <PaymentDetail key={open.saleId} report={report} saleId={open.saleId} onSettle={setPaying} onDismiss={back} />
+  ) : (
+    customer && (
+      <DebtorDetail
+        key={customer.customerId}
+        {...{ report, customer }}
+        onDismiss={back}
+        onRecordPayment={() => setPayerId(customer.customerId)}
+        onOpenOrder={(saleId) => setOpen({ ...open, saleId })}
+      />
+    )
+  );
+
+  const renderCustomer = ({ customerId, name, phone, dueCents }: CustomerOutstandingRow) => (
+    <ListRow
+      {...moneyFigure(dueCents, currency)}
+      leading={<Avatar name={name} seed={customerId} size={36} />}
+      title={name}
+      subtitle={phone}
+      showChevron
+      selected={customerId === open.customerId}
+      onPress={() => setOpen({ customerId })}
+    />
+  );
+  const renderOrder = (ticket: OrderTicket) => (
+    <TicketQueueRow
+      ticket={ticket}
+      currency={currency}
+      subtitle={paymentFollowUpListSubtitle({
+        institutionName: ticket.institutionName,
+        methodLabel: methodLabelOf(ticket),
+        dueLabel: formatStoreDate(ticket.expectedDeliveryAt, timeZone),
+      })}
+      standing={paymentFollowUpTrailingMeta(ticket)}
+      selected={ticket.id === open.saleId}
+      onPress={() => setOpen({ saleId: ticket.id })}
+    />
+  );
+
+  const stats = paymentStatStripItems(rows, paymentFollowUpHeaderSummary(customers).dueCents, currency);
+  const isEmpty = list === 'orders' ? rows.length === 0 : debtors.read.data && customers.length === 0;
+  const nothing = list === 'orders' ? 'No order waits for money in the current filters.' : PAYMENT_FOLLOW_UP_EMPTY_COPY;
+  return (
+    <>
+      <OrderReportPage
+        report={report}
+        title="Outstanding"
+        controls={<Segmented label="List" options={LISTS} value={list} onChange={(id) => setList(id)} />}
+        ignoresCap={list === 'customers' && report.preset === 'all'}
+        stats={<PaymentFollowUpStatStrip items={untilLoaded(report.query.data && debtors.read.data, stats)} />}
+        file={{ name: 'outstanding', build: () => buildOutstandingCsv(rows, timeZone) }}
+        empty={Boolean(isEmpty) && { icon: 'wallet-outline', title: 'Nothing to collect', description: nothing }}
+        detail={{ content: detail, placeholder: 'Select a customer or an order to see what is owed.', onClose: back }}
+      >
+        {list === 'orders' ? (
+          <VirtualList surface={!isSplit} label="Orders to collect" rows={rows} renderRow={renderOrder} />
+        ) : (
+          <LoadState of={debtors.read}>
+            {() => (
+              <VirtualList
+                surface={!isSplit}
+                label="Customers who owe"
+                rows={customers}
+                keyExtractor={(row) => row.customerId}
+                renderRow={renderCustomer}
+              />
+            )}
+          </LoadState>
+        )}
+      </OrderReportPage>
+      {payerId && (
+        <TakePayment
+          storeId={props.scope.storeId}
+          customerId={payerId}
+          currencyCode={currency}
+          countryCode={countryCode}
+          onClose={() => setPayerId(null)}
+        />
+      )}
+      {paying && <CollectPayment ticket={paying} currency={currency} onClose={() => setPaying(null)} />}
+    </>
+  );
+}

@@ -1,0 +1,199 @@
+import { useMemo, useState } from 'react';
+import { SaleOriginBadge, SaleOriginFilterIcon } from '#features/orders/sale-origin-marks.tsx';
+import { formatDateGroupLabel, localDateKey } from '#lib/calendar/index.ts';
+import { formatCurrency } from '#lib/money.ts';
+import { nowMs } from '#lib/time.ts';
+import { router } from '#platform/navigation.ts';
+import { buildHistoryCsv } from '#services/reports/orders/order-csv.ts';
+import {
+  filterSalesListRows,
+  salesOutstandingHeaderCents,
+  salesReceivedHeaderCents,
+} from '#services/reports/orders/ticket-money.ts';
+import { customerLabelOf, methodLabelOf } from '#services/reports/orders/ticket-words.ts';
+import { isCancelledTicket, type OrderTicket } from '#services/reports/orders/tickets.ts';
+import { ticketsValueCents } from '#services/reports/orders/view-rows.ts';
+import {
+  filterBySaleOrigin,
+  SALE_ORIGIN_FILTER_ACCESSIBILITY_LABEL,
+  SALE_ORIGIN_FILTERS,
+  saleOriginFilteredEmptyMessage,
+  saleOriginFilterLabel,
+} from '#services/sales/sale-origin.ts';
+import {
+  AvatarListRow,
+  DataTable,
+  FilterChip,
+  type MetricsRibbonItem,
+  moneyFigure,
+  Row,
+  SlimMetricsRibbon,
+} from '#ui/index.ts';
+import styles from './order-report.module.css';
+import { OrderReportPage } from './order-report-page.tsx';
+import { untilLoaded } from './stat-cards.ts';
+import { ticketColumns } from './ticket-columns.tsx';
+import { TicketPanel } from './ticket-panel.tsx';
+import { salesPerspectivesTrailingMeta } from './ticket-standing.ts';
+import { useColumnChoice } from './use-column-choice.tsx';
+import { useOrderReport, type ViewProps } from './use-order-report.ts';
+import { useTicketActions } from './use-ticket-actions.tsx';
+
+const RULES = { defaultPreset: 'today' } as const;
+const COLUMNS_ID = 'sales-transactions-columns-v2';
+const DEFAULT_COLUMNS = ['orderId', 'date', 'payment', 'customer', 'salesperson', 'items', 'total'];
+const SALES_PERSPECTIVES_EMPTY_COPY =
+  'No matching tickets for this range. Try another date or filter. Tap a row to expand line items, return, or receipt.';
+
+type MoneyView = 'all' | 'received' | 'outstanding';
+
+function SalesHistoryDateHeader(props: { title: string; rows: readonly OrderTicket[]; currency: string }) {
+  const { title, rows } = props;
+  const [sum, count] = [formatCurrency(ticketsValueCents(rows), props.currency), rows.length];
+  return (
+    <h2 className={styles.day} aria-label={`${title}, ${sum} from ${count} ${count === 1 ? 'ticket' : 'tickets'}`}>
+      <span>{title}</span>
+      <span className="num">{`${sum} (${count})`}</span>
+    </h2>
+  );
+}
+
+function SalesHistoryTicketRow(props: { row: OrderTicket; currency: string; selected: boolean; onPress(): void }) {
+  const { row, currency, ...press } = props;
+  const { label, tone } = salesPerspectivesTrailingMeta(row);
+  const { value, fullValue } = moneyFigure(row.totalCents, currency);
+  return (
+    <AvatarListRow
+      {...press}
+      variant="inset"
+      title={customerLabelOf(row)}
+      titleBadge={<SaleOriginBadge origin={row.origin} compact />}
+      subtitle={[row.cashierName, row.paymentMethod && methodLabelOf(row)].filter(Boolean).join(' · ')}
+      avatarSeed={row.id}
+      trailingValue={value}
+      trailingFull={fullValue}
+      trailingValueBadge={label}
+      trailingValueBadgeTone={tone}
+    />
+  );
+}
+
+/** The Sales tab: the tickets day by day, each opening in place. */
+export function SalesView(props: ViewProps) {
+  const report = useOrderReport(props, RULES);
+  const { currency, timeZone } = report.place;
+  const { data } = report.query;
+  const actions = useTicketActions(report.place);
+  const [origin, setOrigin] = useState<(typeof SALE_ORIGIN_FILTERS)[number]>('all');
+  const [moneyView, setMoneyView] = useState<MoneyView>('all');
+  const [openId, setOpenId] = useState<string | null>(null);
+
+  const tickets = useMemo(() => filterBySaleOrigin(report.rows, origin), [report.rows, origin]);
+  const rows = useMemo(
+    () => (data ? filterSalesListRows(tickets, moneyView, data.ledgers) : []),
+    [tickets, moneyView, data],
+  );
+  const columns = useMemo(() => ticketColumns({ currency, timeZone }), [currency, timeZone]);
+  const { visible, picker } = useColumnChoice(COLUMNS_ID, props.scope.storeId, columns, DEFAULT_COLUMNS);
+  const groups = useMemo(
+    () => ({
+      keyOf: (row: OrderTicket) => localDateKey(row.orderDate, timeZone),
+      header: (own: readonly OrderTicket[], day: string) => (
+        <SalesHistoryDateHeader title={formatDateGroupLabel(day, nowMs(), timeZone)} rows={own} currency={currency} />
+      ),
+    }),
+    [currency, timeZone],
+  );
+
+  const cards: (MetricsRibbonItem & { key: MoneyView })[] = [
+    {
+      ...({ key: 'received', label: 'Received', icon: 'cash-outline', tone: 'success' } as const),
+      ...moneyFigure(data && salesReceivedHeaderCents(tickets, data.ledgers), currency),
+      hint: 'Cleared money on these tickets',
+      accessibilityLabel:
+        moneyView === 'received' ? 'Received tickets, selected. Tap to show all tickets.' : 'Show received tickets',
+    },
+    {
+      ...({ key: 'outstanding', label: 'Outstanding', icon: 'time-outline', tone: 'warning' } as const),
+      ...moneyFigure(data && salesOutstandingHeaderCents(tickets, data.ledgers, data.cover), currency),
+      hint: 'Still due on these tickets',
+      accessibilityLabel:
+        moneyView === 'outstanding'
+          ? 'Outstanding tickets, selected. Tap to show all tickets.'
+          : 'Show outstanding tickets',
+    },
+  ];
+
+  const toggle = ({ id }: OrderTicket) => setOpenId(id === openId ? null : id);
+  const open = rows.find(({ id }) => id === openId);
+  const counted = rows.filter((row) => !isCancelledTicket(row));
+  const controls = (
+    <>
+      <Row role="group" aria-label={SALE_ORIGIN_FILTER_ACCESSIBILITY_LABEL}>
+        {SALE_ORIGIN_FILTERS.map((filter) => (
+          <FilterChip
+            key={filter}
+            label={saleOriginFilterLabel(filter)}
+            icon={<SaleOriginFilterIcon filter={filter} selected={filter === origin} />}
+            selected={filter === origin}
+            onPress={() => setOrigin(filter)}
+          />
+        ))}
+      </Row>
+      {picker}
+    </>
+  );
+
+  return (
+    <>
+      <OrderReportPage
+        report={report}
+        title="Sales"
+        controls={controls}
+        actions={[
+          { key: 'lines', label: 'Line items', icon: 'list-outline', onPress: () => router.push('/line-items-report') },
+        ]}
+        stats={
+          <SlimMetricsRibbon
+            items={untilLoaded(data, cards)}
+            selectedKey={moneyView}
+            onItemPress={({ key }) => setMoneyView(key === moneyView ? 'all' : key)}
+          />
+        }
+        file={{
+          name: 'sales',
+          build: () => buildHistoryCsv(counted, timeZone, { keys: visible, isSales: true }),
+          note: counted.length < rows.length ? 'Cancelled tickets are left out.' : undefined,
+        }}
+        empty={
+          rows.length === 0 && {
+            icon: 'receipt-outline',
+            title: 'No sales',
+            description:
+              origin !== 'all' && report.rows.length > 0 && tickets.length === 0
+                ? saleOriginFilteredEmptyMessage(origin)
+                : SALES_PERSPECTIVES_EMPTY_COPY,
+          }
+        }
+      >
+        <DataTable
+          label="Sales"
+          {...{ rows, columns, groups }}
+          visibleColumns={visible}
+          selectedKey={openId}
+          expansion={open && <TicketPanel ticket={open} currency={currency} actions={actions} />}
+          onRowPress={toggle}
+          renderCard={(row) => (
+            <SalesHistoryTicketRow
+              row={row}
+              currency={currency}
+              selected={row.id === openId}
+              onPress={() => toggle(row)}
+            />
+          )}
+        />
+      </OrderReportPage>
+      {actions.dialogs}
+    </>
+  );
+}

@@ -1,0 +1,97 @@
+// The figures above each view's list.
+import { sumBy } from '#lib/values.ts';
+import { productSalesGroupKey } from '#services/reports/orders/product-sales.ts';
+import type { OrderTicket } from '#services/reports/orders/tickets.ts';
+import {
+  isStandingSale,
+  type PickRow,
+  quantityOfLines,
+  type SoldLine,
+  ticketsValueCents,
+} from '#services/reports/orders/view-rows.ts';
+import { type MetricsRibbonItem, moneyFigure, type StatStripItem } from '#ui/index.ts';
+
+type Tickets = readonly OrderTicket[];
+
+const count = (key: string, label: string, value: number | string) => ({ key, label, value: String(value) });
+
+const distinct = (values: readonly string[]): number => new Set(values).size;
+
+const money = (label: string, cents: number, currency: string) => ({
+  key: 'value',
+  label,
+  emphasize: true,
+  ...moneyFigure(cents, currency),
+});
+
+/** A nought would be read as an answer. */
+export const untilLoaded = <Item extends StatStripItem>(data: unknown, items: Item[]): Item[] =>
+  data ? items : items.map((item) => ({ ...item, value: '—', fullValue: undefined }));
+
+export function orderReturnsStatStripItems(rows: Tickets, currency: string): StatStripItem[] {
+  const sales = rows.filter(isStandingSale);
+  const inStore = sales.filter((row) => row.saleChannel === 'pos').length;
+  return [
+    count('orders', 'Orders', sales.length),
+    money('Value', ticketsValueCents(rows), currency),
+    count('in_store', 'In-store', inStore),
+    count('online', 'Online', sales.length - inStore),
+  ];
+}
+
+export function deliveryScheduleStatStripItems(rows: Tickets, days: number, currency: string): StatStripItem[] {
+  const at = (status: string) => rows.filter((row) => row.displayStatusKey === status).length;
+  return [
+    count('orders', 'Orders', rows.length),
+    money(
+      'Value',
+      sumBy(rows, (row) => row.dueCents),
+      currency,
+    ),
+    count('days', 'Delivery days', days),
+    count('ready', 'Ready / Out', `${at('ready_for_delivery')} / ${at('out_for_delivery')}`),
+  ];
+}
+
+export const paymentStatStripItems = (rows: Tickets, dueCents: number, currency: string): StatStripItem[] => [
+  count('orders', 'Orders', rows.length),
+  money('Outstanding', dueCents, currency),
+  count('failed', 'Failed', rows.filter((row) => ['failed', 'processing'].includes(row.paymentStatus)).length),
+  count('unpaid', 'Unpaid', rows.filter((row) => !row.buyerPaid).length),
+];
+
+export const lineItemCards = (
+  lines: readonly SoldLine[],
+  isGrouped: boolean,
+  currency: string,
+): MetricsRibbonItem[] => [
+  { ...count('products', 'Products', distinct(lines.map(productSalesGroupKey))), icon: 'pricetag-outline' },
+  {
+    ...count('qty', 'Qty sold', quantityOfLines(lines)),
+    hint: isGrouped ? undefined : `${lines.length} ${lines.length === 1 ? 'row' : 'rows'}`,
+    icon: 'layers-outline',
+    tone: 'neutral',
+  },
+  {
+    ...money(
+      'Sales value',
+      sumBy(lines, (line) => line.subtotalCents),
+      currency,
+    ),
+    hint: 'Before coupons and returns',
+    icon: 'cash-outline',
+    tone: 'success',
+  },
+  { ...count('orders', 'Orders', distinct(lines.map((line) => line.orderId))), icon: 'receipt-outline' },
+];
+
+export const warehouseCards = (rows: readonly PickRow[]): MetricsRibbonItem[] => [
+  { ...count('products', 'Products', rows.length), icon: 'cube-outline' },
+  { ...count('qty', 'Total qty', quantityOfLines(rows)), icon: 'layers-outline', tone: 'neutral' },
+  { ...count('orders', 'Orders', distinct(rows.flatMap((row) => row.references))), icon: 'receipt-outline' },
+  {
+    ...count('orgs', 'Institutions', distinct(rows.flatMap((row) => row.institutions))),
+    icon: 'business-outline',
+    tone: 'success',
+  },
+];

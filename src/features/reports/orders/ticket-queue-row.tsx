@@ -1,0 +1,27 @@
+import { customerLabelOf } from '#services/reports/orders/ticket-words.ts';
+import type { OrderTicket } from '#services/reports/orders/tickets.ts';
+import { moneyFigure, SalesStockQueueRow, type Tone } from '#ui/index.ts';
+
+interface TicketQueueRowProps {
+  ticket: OrderTicket;
+  currency: string;
+  subtitle: string;
+  standing: { label: string; tone: Tone };
+  selected: boolean;
+  onPress(): void;
+}
+
+export function TicketQueueRow({ ticket, currency, standing, ...row }: TicketQueueRowProps) {
+  const { value, fullValue = value } = moneyFigure(ticket.totalCents, currency);
+  return (
+    <SalesStockQueueRow
+      {...row}
+      title={customerLabelOf(ticket)}
+      avatarSeed={ticket.customerId}
+      trailingFull={fullValue}
+      trailingDisplay={value}
+      statusLabel={standing.label}
+      statusTone={standing.tone}
+    />
+  );
+}

@@ -1,0 +1,35 @@
+// The word at the end of a ticket's row, and its colour.
+import { firstText, statusWord } from '#lib/values.ts';
+import { COVERED_BY_CREDIT_LABEL } from '#services/reports/orders/ticket-money.ts';
+import { isCancelledTicket, type OrderTicket } from '#services/reports/orders/tickets.ts';
+import { feeToCollectCents } from '#services/reports/orders/view-rows.ts';
+import type { Tone } from '#ui/index.ts';
+
+interface Standing {
+  label: string;
+  tone: Tone;
+}
+
+const SETTLED = ['paid out', 'store received', statusWord(COVERED_BY_CREDIT_LABEL)];
+const WAITING = ['unpaid', 'partial', 'in escrow', 'awaiting buyer', 'payout queued', 'buyer paid'];
+
+export function moneyTone(label: string): Tone {
+  const word = statusWord(label);
+  if (SETTLED.includes(word)) return 'success';
+  if (word.includes('failed') || word === 'disputed') return 'danger';
+  return WAITING.includes(word) ? 'warning' : 'neutral';
+}
+
+export function salesPerspectivesTrailingMeta(row: OrderTicket): Standing {
+  const label = firstText(row.moneyStatusLabel);
+  if (label && moneyTone(label) === 'danger') return { label, tone: 'danger' };
+  if (row.storeFundsReceived || isCancelledTicket(row)) return { label: label ?? 'Received', tone: 'neutral' };
+  return { label: label ?? 'Outstanding', tone: 'warning' };
+}
+
+export function deliveryStanding(row: OrderTicket): Standing {
+  if (!row.deliveryDateLocked) return { label: 'Needs confirm', tone: 'warning' };
+  if (row.shippingCents <= 0 || row.deliverySettlement === 'unset') return { label: 'Fee unset', tone: 'warning' };
+  if (feeToCollectCents(row) > 0) return { label: 'Fee unpaid', tone: 'warning' };
+  return { label: row.displayStatusLabel, tone: 'neutral' };
+}

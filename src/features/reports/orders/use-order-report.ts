@@ -1,0 +1,93 @@
+import { useDeferredValue, useEffect, useMemo, useState } from 'react';
+import { normalizeSaleIdForMatch } from '#features/orders/returns/perspective.ts';
+import { useLocalQuery } from '#features/shared/use-local-query.ts';
+import { useStoreTimezone } from '#features/shared/use-store-timezone.ts';
+import { useTillCurrency } from '#features/till/use-till-currency.ts';
+import { showWarningToast } from '#platform/toast.ts';
+import type { OrderDatePreset } from '#services/reports/orders/date-presets.ts';
+import { matchesOrderFilters } from '#services/reports/orders/order-reports-service.ts';
+import type { OrderReportStatusKey } from '#services/reports/orders/statuses.ts';
+import { searchTextOf } from '#services/reports/orders/ticket-words.ts';
+import {
+  loadOrderReport,
+  ORDER_REPORT_TABLES,
+  type OrderTicket,
+  type TicketScope,
+} from '#services/reports/orders/tickets.ts';
+
+export const SALE_NOT_HERE = "That sale is not on this device, or it is a colleague's that you may not see.";
+
+export interface ViewProps {
+  scope: TicketScope;
+  /** Listed and opened, whatever the dates. */
+  focusSaleId?: string;
+}
+
+export interface Place {
+  currency: string;
+  timeZone: string;
+}
+
+interface ViewRules {
+  defaultPreset: OrderDatePreset;
+  /** Which tickets belong to the view at all. */
+  lists?(row: OrderTicket): boolean;
+  /** The statuses that can be chosen. */
+  statusKeys?: readonly OrderReportStatusKey[];
+  /** Chosen at first, and meant when none is. */
+  defaultStatuses?: readonly OrderReportStatusKey[];
+}
+
+/** The tickets of one view, and its filters. `rules` must be a constant. */
+export function useOrderReport({ scope, focusSaleId }: ViewProps, rules: ViewRules) {
+  const place: Place = { currency: useTillCurrency(), timeZone: useStoreTimezone(scope.storeId) };
+  const initial = { institutionName: null as string | null, statuses: rules.defaultStatuses ?? [] };
+  const [preset, setPreset] = useState(rules.defaultPreset);
+  const [filters, setFilters] = useState(initial);
+  const [search, setSearch] = useState('');
+
+  const focusId = normalizeSaleIdForMatch(focusSaleId);
+  const read = useLocalQuery(ORDER_REPORT_TABLES, () => loadOrderReport(scope, preset, focusId), [
+    scope.storeId,
+    scope.cashierId,
+    preset,
+    focusId,
+  ]);
+  useEffect(() => {
+    if (read.error) showWarningToast('Could not load this report. Pull to refresh.');
+  }, [read.error]);
+  // The figures of one period must never stand under the name of another.
+  const data = read.loading || read.error ? undefined : read.data;
+
+  const listed = useMemo(() => data?.orders.filter((row) => rules.lists?.(row) ?? true) ?? [], [data, rules]);
+  const filtered = useMemo(() => {
+    const statuses = filters.statuses.length > 0 ? filters.statuses : rules.statusKeys && rules.defaultStatuses;
+    return listed.filter((row) => matchesOrderFilters(row, { ...filters, statuses }));
+  }, [listed, filters, rules]);
+  const needle = useDeferredValue(search).trim().toLowerCase();
+  const isSearching = needle !== '';
+  const texts = useMemo(
+    () => (isSearching ? filtered.map((row) => searchTextOf(row, place.timeZone)) : null),
+    [filtered, isSearching, place.timeZone],
+  );
+  const rows = useMemo(
+    () => (texts ? filtered.filter((_, index) => texts[index]?.includes(needle)) : filtered),
+    [filtered, texts, needle],
+  );
+
+  return {
+    ...{ place, scope, rules, preset, setPreset, filters, setFilters, search, setSearch },
+    query: { ...read, data },
+    /** Before the filters. */
+    listed,
+    /** Before the search. */
+    filtered,
+    rows,
+    filterCount:
+      Number(filters.institutionName !== null) +
+      Number(filters.statuses.toSorted().join() !== initial.statuses.toSorted().join()),
+    resetFilters: () => setFilters(initial),
+  };
+}
+
+export type OrderReportState = ReturnType<typeof useOrderReport>;

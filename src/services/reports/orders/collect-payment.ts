@@ -1,0 +1,69 @@
+// Takes the money that a ticket still owes, by whichever way its tender needs.
+import { attempt } from '#lib/attempt.ts';
+import { formatCurrency } from '#lib/money.ts';
+import { buildCollectWrite, type CollectTender } from '#services/customers/collect-rules.ts';
+import type { CreditTransaction } from '#services/customers/types.ts';
+import { requestSync } from '#services/outbox/triggers.ts';
+import type { AllocationLine } from '#services/sales/allocations/lines.ts';
+import {
+  applyServerCashSettlementLocally,
+  saleNeedsCashMethodSwitch,
+  settleOutstandingSalePayment,
+} from '#services/sales/fulfilment/settlement.ts';
+import { settleSaleWithCash } from '#services/sales/payments/direct-receive.ts';
+import type { ChequeInput } from '#services/sales/payments/types.ts';
+import type { OrderTicket } from './tickets.ts';
+
+interface TicketPayment {
+  tender: CollectTender;
+  amountCents: number;
+  notes: string;
+  paymentRef?: string;
+  cartSessionId?: string;
+  cheque?: ChequeInput;
+  allocationLines?: AllocationLine[];
+  recordedBy: string | null;
+}
+
+interface Collected {
+  message: string;
+  creditTransaction: CreditTransaction | null;
+}
+
+async function switchToCash(ticket: OrderTicket, payment: TicketPayment): Promise<Collected> {
+  const { amountCents, notes, paymentRef, cartSessionId } = payment;
+  if (amountCents < ticket.dueCents) throw new Error('Enter the full outstanding amount to confirm this payment.');
+  const { success, message } = await settleSaleWithCash(ticket.id, ticket.storeId, notes, paymentRef, cartSessionId);
+  if (!success) throw new Error(message || 'Could not record cash on this sale.');
+  // The cloud has the cash. Told of a failure, the cashier would ask for it again.
+  await attempt('[OrderReportScreen] Cash settlement not mirrored', () =>
+    applyServerCashSettlementLocally(ticket.id, notes),
+  );
+  requestSync();
+  return { message: 'Paid in cash — payment method changed to Cash', creditTransaction: null };
+}
+
+/** Answers what to tell the user, and throws what they must read. */
+export async function collectTicketPayment(
+  ticket: OrderTicket,
+  payment: TicketPayment,
+  currency: string,
+): Promise<Collected> {
+  const { tender, amountCents, notes, cheque, allocationLines, recordedBy } = payment;
+  // A sale that the till closed keeps its tender: what it still owes stands on the customer's account.
+  if (tender === 'cash' && !ticket.buyerPaid && saleNeedsCashMethodSwitch(ticket.paymentMethod))
+    return switchToCash(ticket, payment);
+
+  const { chequeDetails } = buildCollectWrite({ ...cheque, tender, amountCents, chequeEnabled: true });
+  const result = await settleOutstandingSalePayment({
+    ...{ saleId: ticket.id, storeId: ticket.storeId, amountCents, notes, allocationLines, recordedBy },
+    chequeDetails: chequeDetails ?? undefined,
+  });
+  requestSync();
+  const told = (message: string) => ({ message, creditTransaction: result.creditTransaction });
+  if (chequeDetails) return told('Cheque recorded — Due unchanged until it clears');
+  if (result.fullySettled)
+    return told(result.creditPaymentRecorded ? 'Payment recorded — customer Due updated' : 'Payment confirmed');
+  const amount = formatCurrency(result.amountCents, currency);
+  return told(`Recorded ${amount} on the customer account. Sale stays unpaid until the rest is collected.`);
+}

@@ -1,0 +1,165 @@
+import { expect, test, vi } from 'vitest';
+import { type JsonRecord, sumBy } from '#lib/values.ts';
+import { formatReceipt } from '#services/printing/receipt/formatter.ts';
+import { receiptOf } from '#services/printing/sale-receipt.ts';
+import { voidSaleWithAccount } from '#services/sales/cancellation/void-with-account.ts';
+import {
+  confirmDeliveryDate,
+  parseDeliveryFeeText,
+  saveDeliveryFee,
+  setDeliverySettlement,
+} from '#services/sales/fulfilment/delivery-edits.ts';
+import { writeSaleTransition } from '#services/sales/fulfilment/transition.ts';
+import { paymentService } from '#services/sales/payments/payment-service.ts';
+import { returnItems } from '#services/sales/returns/return-items.ts';
+import { loadReturnableSale } from '#services/sales/returns/returned-so-far.ts';
+import { DEMO_OUTLETS, DEMO_PEOPLE, demoId, demoProductId } from '#tests/cloud.ts';
+import { loosePayment } from '#tests/loose-payment.ts';
+import { useSyncedDevice } from '#tests/synced-device.ts';
+import { collectTicketPayment } from './collect-payment.ts';
+import { withAccountCollects } from './escrow-holds.ts';
+import { buildEscrowPayoutCsv, buildHistoryCsv, buildLineItemsCsv } from './order-csv.ts';
+import { deliveryReceiptOf, loadHistoryReceipt, type TicketReceipt } from './ticket-receipts.ts';
+import { searchTextOf } from './ticket-words.ts';
+import { loadOrderReport, loadOrderTicket } from './tickets.ts';
+import { isOwing, soldLines, ticketsValueCents } from './view-rows.ts';
+
+vi.setConfig({ testTimeout: 120_000 });
+
+const { db, cloud, storeId, sync, setOnline, newDevice } = useSyncedDevice();
+const cashierId = DEMO_PEOPLE.abena.id;
+const ZONE = 'Africa/Accra';
+
+const ticket = async (id: string) => (await loadOrderTicket({ storeId }, id))!;
+const slipOf = async (sale: TicketReceipt) => formatReceipt((await receiptOf(sale)).receipt).plainText;
+const firstId = async (sql: string) => (await db.first<{ id: string }>(sql, [storeId]))!.id;
+
+/** Five bags at 2000, a tenth of which is tax. */
+async function sell(method: string, more: JsonRecord = {}, amount = 10_000): Promise<string> {
+  const saleId = crypto.randomUUID();
+  const customer_id = await firstId(
+    'SELECT id FROM customers WHERE store_id = ? AND is_default = 0 AND credit_balance_cents = 0',
+  );
+  const line = { product_id: demoProductId('NP-101'), product_name: '=Rice', quantity: 5, unit_price_cents: 2000 };
+  const metadata = {
+    ...{ store_id: storeId, cashier_id: cashierId, customer_id },
+    ...{ subtotal_cents: 9000, tax_cents: 1000, total_cents: 10_000 },
+    cartItems: [{ ...line, subtotal_cents: 10_000, tax_cents: 1000 }],
+    ...more,
+  };
+  const request = loosePayment({ saleId, method, amount, currency: 'GHS', metadata });
+  expect(await paymentService.processPayment(request)).toMatchObject({ success: true });
+  return saleId;
+}
+
+test.each([
+  ['15', 1500],
+  [' 12.3 ', 1230],
+  ['', 0],
+  ['1.234', null],
+  ['-5', null],
+  ['1,5', null],
+])('the fee %j is %j', (text, cents) => expect(parseDeliveryFeeText(text)).toBe(cents));
+
+test('the fee and the dates of a discounted order, edited offline, reach a second till and leave its total alone', async () => {
+  await sync();
+  const discounted = { subtotal_cents: 8100, tax_cents: 900, total_cents: 9000, coupon_discount_cents: 1000 };
+  const saleId = await sell('on_account', { ...discounted, fulfillmentMode: 'deliver_later' }, 9000);
+  await writeSaleTransition({ saleId, storeId, actorId: cashierId, stage: 'packed', push: { kind: 'outbox' } });
+  await sync();
+
+  setOnline(false);
+  await saveDeliveryFee(saleId, 1000);
+  expect(await ticket(saleId)).toMatchObject({ deliverySettlement: 'store_collect', deliveryPaymentStatus: 'unpaid' });
+  await setDeliverySettlement(saleId, 'store_collect', { markCollected: true });
+  await saveDeliveryFee(saleId, 1500);
+  await confirmDeliveryDate(saleId, '2027-03-05', cashierId);
+  setOnline(true);
+  await sync();
+  await confirmDeliveryDate(saleId, '2027-03-09', cashierId);
+  await sync();
+  await newDevice();
+  await sync();
+
+  const order = await ticket(saleId);
+  expect(order).toMatchObject({
+    ...{ totalCents: 9000, dueCents: 9000, shippingCents: 1500, deliveryPaymentStatus: 'collected' },
+    ...{ displayStatusKey: 'out_for_delivery', deliveryDateLocked: true },
+    expectedDeliveryAt: new Date(2027, 2, 9, 12).toISOString(),
+  });
+  expect(await slipOf(deliveryReceiptOf(order))).toMatch(/DELIVERY RECEIPT.*Goods:.*90\.00.*PAY STORE:.*105\.00/s);
+});
+
+test("confirming a marketplace order's date leaves it packed, and all its edits arrive", async () => {
+  await newDevice('kwabena', 'tafo');
+  const [saleId, storeId] = [demoId('transactions', 'marketplace'), DEMO_OUTLETS.tafo.id];
+  await writeSaleTransition({ saleId, storeId, actorId: cashierId, stage: 'packed', push: { kind: 'outbox' } });
+  await confirmDeliveryDate(saleId, '2027-03-05', cashierId);
+  await saveDeliveryFee(saleId, 700);
+  await sync();
+  await confirmDeliveryDate(saleId, '2027-03-09', cashierId);
+  await sync();
+  expect(await cloud.row('orders', saleId)).toMatchObject({
+    fulfillment_status: 'packed',
+    shipping_cents: 700,
+    expected_delivery_at: new Date(2027, 2, 9, 12).toISOString(),
+  });
+});
+
+test('an on-account sale is collected in part and in full, and a cheque collects nothing yet', async () => {
+  await sync();
+  let saleId = await sell('on_account');
+  const pay = async (amountCents: number, more = {}) =>
+    collectTicketPayment(
+      await ticket(saleId),
+      { tender: 'cash', amountCents, notes: '', recordedBy: cashierId, ...more },
+      'GHS',
+    );
+  expect((await pay(4000)).message).toMatch(/^Recorded ₵40\.00 on the customer account/);
+  expect(await ticket(saleId)).toMatchObject({ dueCents: 6000, moneyStatusLabel: 'Partial' });
+
+  expect((await pay(6000)).message).toBe('Payment recorded — customer Due updated');
+  expect(isOwing(await ticket(saleId))).toBe(false);
+
+  saleId = await sell('on_account');
+  const cheque = { chequeNumber: '77', bankCode: 'GCB', chequeDate: '2027-01-05', dueDate: '2027-02-05' };
+  const promised = await pay(1000, { tender: 'cheque', cheque });
+  expect(JSON.stringify(promised.creditTransaction)).toContain('2027-02-05');
+  expect((await ticket(saleId)).dueCents).toBe(10_000);
+});
+
+test('a return and a void read as such, on screen, on paper and in the file', async () => {
+  await sync();
+  const [sold, voided, returnId] = [await sell('cash'), await sell('cash'), crypto.randomUUID()];
+  await voidSaleWithAccount(voided);
+  const items = [{ itemId: (await loadReturnableSale(storeId, sold))?.items[0]?.id, returnQuantity: 2 }];
+  await returnItems({ id: returnId, storeId, saleId: sold, cashierId, items, refundMethod: 'cash', reason: 'Other' });
+  const rows = [await ticket(sold), await ticket(returnId), await ticket(voided)] as const;
+
+  expect(ticketsValueCents(rows)).toBe(6000);
+  expect(sumBy(rows, (row) => row.dueCents)).toBe(0);
+  expect(searchTextOf(rows[0], ZONE)).toContain('till');
+  expect(await slipOf(await loadHistoryReceipt(rows[0]))).toContain('Returned: 2');
+  expect(await slipOf(await loadHistoryReceipt(rows[1]))).toMatch(
+    /RETURN RECEIPT.*Rice.*-2 x .*-GH₵40\.00.*Tax: +-GH₵4\.00/s,
+  );
+  expect(buildHistoryCsv(rows, ZONE, { keys: ['total', 'status'], isSales: true }).split('\n')).toEqual([
+    '"Total","Status"',
+    '"100","Partly returned"',
+    '"-40","Refund"',
+    '"100","Cancelled"',
+  ]);
+  expect(buildLineItemsCsv(soldLines([rows[0]]), ZONE, ['product', 'lineTotal'])).toContain(`"'=Rice","100"`);
+  expect(await loadOrderTicket({ storeId, cashierId: 'a colleague' }, sold)).toBeNull();
+});
+
+test('a payment in escrow is listed once, as its sale where it has one', async () => {
+  await sync();
+  const report = await loadOrderReport({ storeId }, 'all');
+  const payments = [report.orders[0]?.id, 'REF-1'].map((payment_ref) => ({ payment_ref, amount_cents: 1230 }));
+  vi.spyOn(globalThis, 'fetch').mockImplementation(async () => Response.json({ success: true, payments }));
+  const { orders } = await withAccountCollects(storeId, report);
+  vi.restoreAllMocks();
+  expect(orders).toHaveLength(report.orders.length + 1);
+  expect(buildEscrowPayoutCsv(orders, ZONE).split('\n')[1]).toMatch(/^"REF-1".*"Account collect".*"held".*"12.3"$/);
+});

@@ -1,0 +1,88 @@
+// A past sale on paper once more, and the receipt that goes out with a delivery.
+import { showInfo } from '#platform/alerts.ts';
+import { showInfoToast, showSuccessToast, showWarningToast } from '#platform/toast.ts';
+import { prefersDigitalReceiptDelivery } from '#services/printing/capabilities.ts';
+import { printSaleReceiptByDialog, sendSaleReceipt } from '#services/printing/sale-receipt.ts';
+import { requestPrinterSetup } from '#services/printing/setup-prompt.ts';
+import { hasPrinter } from '#services/printing/triggers.ts';
+import { goodsTotalCents } from '#services/sales/fulfilment/delivery-fee.ts';
+import { inBothStyles } from '#services/sales/fulfilment/order-rows.ts';
+import { loadReturnableSale } from '#services/sales/returns/returned-so-far.ts';
+import { isCancelledTicket, isReturnTicket, type OrderTicket } from './tickets.ts';
+
+function receiptSaleOf(row: OrderTicket, returned: ReadonlyMap<string, number> = new Map()) {
+  const { customerId, customerName, institutionName, departmentName } = row;
+  const paid = row.buyerPaid ? 'completed' : 'pending';
+  return {
+    id: row.id,
+    store_id: row.storeId,
+    cashier_name: row.cashierName,
+    customer_phone: row.customerPhone,
+    transaction_date: row.createdAt,
+    total_amount_cents: row.totalCents,
+    tax_cents: row.taxCents,
+    payment_method: row.paymentMethod ?? 'cash',
+    status: isCancelledTicket(row) ? 'cancelled' : paid,
+    fulfillment_status: row.fulfillmentStatus,
+    items: row.items.map((item) => ({
+      product_name: item.productName,
+      quantity: item.selectedQuantity || item.quantity,
+      base_quantity: item.baseQuantity,
+      conversion_factor: item.conversionFactor,
+      selected_uom_name: item.selectedUomName,
+      selected_uom_abbreviation: item.selectedUomAbbreviation,
+      unit_price_cents: item.unitPriceCents,
+      subtotal_cents: item.subtotalCents,
+      returned_quantity: returned.get(item.id) ?? 0,
+    })),
+    metadata: {
+      ...row.metadata,
+      ...(customerName && { customerId, customerName }),
+      ...{ institutionName, departmentName },
+      ...(isReturnTicket(row) && { receiptType: 'Return Receipt' }),
+      // The slip of a cancelled sale must not pass for a proof of purchase.
+      ...(isCancelledTicket(row) && { receiptType: 'Cancelled Sale' }),
+    },
+  };
+}
+
+export type TicketReceipt = ReturnType<typeof receiptSaleOf>;
+
+export async function loadHistoryReceipt(row: OrderTicket): Promise<TicketReceipt> {
+  const sale = isReturnTicket(row) ? null : await loadReturnableSale(row.storeId, row.id);
+  return receiptSaleOf(row, new Map(sale?.items.map((item) => [item.id, item.returnedQuantity])));
+}
+
+export function deliveryReceiptOf(row: OrderTicket) {
+  const { shippingCents, deliverySettlement, deliveryPaymentStatus } = row;
+  const [sale, goods] = [receiptSaleOf(row), goodsTotalCents(row)];
+  const metadata = {
+    ...sale.metadata,
+    ...inBothStyles({ shippingCents, deliverySettlement, deliveryPaymentStatus }),
+    receiptType: 'Delivery Receipt',
+    expectedDeliveryAt: row.expectedDeliveryAt,
+    deliveryStatus: row.displayStatusLabel,
+    goodsTotalCents: goods,
+    customerPaysStoreCents: goods + (deliverySettlement === 'store_collect' ? Math.max(0, shippingCents) : 0),
+  };
+  return { ...sale, total_amount_cents: goods, metadata };
+}
+
+/** With the drawer shut. Tells the user how it went, and never throws. */
+export async function printTicketReceipt(sale: TicketReceipt): Promise<void> {
+  const byDialog = () => printSaleReceiptByDialog(sale);
+  try {
+    if (prefersDigitalReceiptDelivery()) return void (await byDialog());
+    if (!hasPrinter()) return requestPrinterSetup(() => printTicketReceipt(sale), byDialog);
+    const { ensurePrinterConnection } = await import('#services/printing/auto-connect.ts');
+    if (!(await ensurePrinterConnection()))
+      return void showWarningToast('No printer connected. Configure a printer before printing this receipt.');
+    const { success, queued } = await sendSaleReceipt(sale, { openCashDrawer: false, cutPaper: true });
+    if (!success) showInfo('Print Failed', 'Could not print receipt. Check your printer connection.');
+    else if (queued) showInfoToast('Receipt queued. It will print when the printer becomes available.');
+    else showSuccessToast('Receipt opened for printing');
+  } catch (error) {
+    console.error('[OrderReportScreen] Failed to print history receipt', error);
+    showInfo('Print failed', 'Unable to print the receipt. Please try again.');
+  }
+}

@@ -1,0 +1,31 @@
+// How a ticket reads, in the lists, the search and the files.
+import { formatStoreDateTime } from '#lib/calendar/index.ts';
+import { formatShortOrderReference } from '#lib/order-reference.ts';
+import { firstText } from '#lib/values.ts';
+import { formatPaymentFollowUpMethodLabel } from '#services/sales/allocations/follow-up.ts';
+import { WALK_IN_RECEIPT_NAME } from '#services/sales/receipt-data.ts';
+import { saleOriginFilterLabel, saleOriginLabel } from '#services/sales/sale-origin.ts';
+import type { OrderReportRow } from './order-row.ts';
+
+export const customerLabelOf = (row: OrderReportRow): string => firstText(row.customerName) ?? WALK_IN_RECEIPT_NAME;
+
+export const referenceOf = (row: OrderReportRow): string => `#${formatShortOrderReference(row.id)}`;
+
+export const methodLabelOf = (row: OrderReportRow): string => formatPaymentFollowUpMethodLabel(row.paymentMethod);
+
+/** The confirmed date, else the proposed one. */
+export const deliveryDateOf = (row: OrderReportRow): string | null =>
+  row.deliveryDateLocked ? row.expectedDeliveryAt : (row.proposedDeliveryAt ?? row.expectedDeliveryAt);
+
+export const searchTextOf = (row: OrderReportRow, timeZone: string): string =>
+  [
+    ...[row.id, referenceOf(row), customerLabelOf(row), row.customerPhone, row.institutionName, row.departmentName],
+    ...[row.cashierName, row.displayStatusLabel, row.moneyStatusLabel],
+    ...[saleOriginLabel(row.origin), saleOriginFilterLabel(row.origin), row.sourceLabel],
+    ...[row.paymentMethod, methodLabelOf(row), row.paymentStatus, row.escrowStatus, row.payoutStatus],
+    ...[row.escrowHoldReason, row.escrowDisputeReason, formatStoreDateTime(row.orderDate, timeZone)],
+    ...row.items.map((item) => item.productName),
+  ]
+    .filter(Boolean)
+    .join(' ')
+    .toLowerCase();

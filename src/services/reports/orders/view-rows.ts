@@ -1,0 +1,57 @@
+// Which tickets each view of the order report lists, and what it makes of them.
+import { localDateKey } from '#lib/calendar/index.ts';
+import { roundQuantity } from '#lib/quantity.ts';
+import { sumBy } from '#lib/values.ts';
+import { isPaymentFollowUpTicket } from '#services/sales/allocations/follow-up.ts';
+import { storeCollectableDeliveryCents } from '#services/sales/fulfilment/delivery-fee.ts';
+import { aggregateLineItemsByProduct, productSalesGroupKey } from './product-sales.ts';
+import type { OrderReportItem } from './stored-rows.ts';
+import { deliveryDateOf, referenceOf } from './ticket-words.ts';
+import { isCancelledTicket, isReturnTicket, type OrderTicket } from './tickets.ts';
+
+export const isStandingSale = (row: OrderTicket): boolean => !isCancelledTicket(row) && !isReturnTicket(row);
+
+/** Less the returns among them. A cancelled ticket is listed, but counts for nothing. */
+export const ticketsValueCents = (rows: readonly OrderTicket[]): number =>
+  sumBy(rows, (row) => (isCancelledTicket(row) ? 0 : row.totalCents));
+
+export const feeToCollectCents = (row: OrderTicket): number =>
+  storeCollectableDeliveryCents({
+    settlement: row.deliverySettlement,
+    paymentStatus: row.deliveryPaymentStatus,
+    shippingCents: isStandingSale(row) ? row.shippingCents : 0,
+  });
+
+/** The till closes a part-paid sale, so its status alone would hide the rest. */
+export const isOwing = (row: OrderTicket): boolean =>
+  isStandingSale(row) && (isPaymentFollowUpTicket(row) || row.dueCents > 0 || feeToCollectCents(row) > 0);
+
+export const isDelivery = (row: OrderTicket): boolean => isStandingSale(row) && row.displayStatusKey !== 'others';
+
+export const isToPick = (row: OrderTicket): boolean =>
+  isDelivery(row) && ['new', 'approved', 'processing', 'packing'].includes(row.displayStatusKey);
+
+/** The earliest day first, and orders without one last. */
+export const deliveryDays = (rows: readonly OrderTicket[], timeZone: string): [day: string, rows: OrderTicket[]][] =>
+  [...Map.groupBy(rows, (row) => localDateKey(deliveryDateOf(row), timeZone))].sort(([a], [b]) => (a < b ? -1 : 1));
+
+export type SoldLine = OrderReportItem & { order: OrderTicket };
+
+export const soldLines = (rows: readonly OrderTicket[]): SoldLine[] =>
+  rows.flatMap((order) => order.items.map((item) => ({ ...item, order })));
+
+export const quantityOfLines = (lines: readonly { quantity: number }[]): number =>
+  roundQuantity(sumBy(lines, (line) => line.quantity));
+
+export function pickRows(lines: readonly SoldLine[]) {
+  const linesOf = Map.groupBy(lines, productSalesGroupKey);
+  return aggregateLineItemsByProduct(lines)
+    .map((product) => {
+      const orders = linesOf.get(product.key)?.map((line) => line.order) ?? [];
+      const institutions = new Set(orders.flatMap((order) => order.institutionName ?? []));
+      return { ...product, references: [...new Set(orders.map(referenceOf))], institutions: [...institutions] };
+    })
+    .sort((a, b) => b.quantity - a.quantity);
+}
+
+export type PickRow = ReturnType<typeof pickRows>[number];
