@@ -81,7 +81,12 @@ export function buildDayCloseReceiptText(
     ...(tenders.length > 0 ? tenders : ['none']),
     RULE,
     ...(drawer
-      ? ['CASH DRAWER', ...drawerLines(drawer).map(({ label, cents }) => slipLine(label, money(cents))), RULE]
+      ? [
+          'CASH DRAWER',
+          ...drawerLines(drawer).map(({ label, cents }) => slipLine(label, money(cents))),
+          CASH_EXPECTED_NOTE,
+          RULE,
+        ]
       : []),
     'Powered by Tavo POS',
   ];

@@ -55,7 +55,7 @@ export function CollectionsDueScreen({
       onSearchChange={setSearch}
       searchPlaceholder="Search customers"
       filtersHint="This report lists customers with an open balance on this outlet."
-      kpis={[kpi('Owing', formatCount(count), 'people-outline'), kpi('Due', money(dueCents), 'wallet-outline')]}
+      kpis={[kpi('Due', money(dueCents), 'wallet-outline'), kpi('Owing', formatCount(count), 'people-outline')]}
       tableTitle="Who owes"
       rows={rows}
       columns={[

@@ -37,7 +37,9 @@ export function ReturnsDiscountsScreen() {
         kpi('Discounts', money(close.discountCents), 'pricetag-outline', {
           meta: `${rows.length - returns} of ${close.txCount} tickets`,
         }),
-        kpi('Taken off debts', money(clearedCents), 'wallet-outline', { meta: 'Returned before it was paid' }),
+        ...(clearedCents > 0
+          ? [kpi('Taken off debts', money(clearedCents), 'wallet-outline', { meta: 'Returned before it was paid' })]
+          : []),
       ]}
       tableTitle="Newest first"
       rows={rows}
@@ -47,7 +49,7 @@ export function ReturnsDiscountsScreen() {
         { key: 'customerName', label: 'Customer', width: 200 },
         { key: 'cashierName', label: 'Cashier', width: 160 },
         moneyColumn('amount', 'Amount', 130, (row) => row.cents, rows),
-        moneyColumn('debt', 'Off debt', 130, (row) => row.debtClearedCents, rows),
+        ...(clearedCents > 0 ? [moneyColumn('debt', 'Off debt', 130, (row) => row.debtClearedCents, rows)] : []),
       ]}
       keyExtractor={(row) => row.id}
       renderMobileRow={(row) => (

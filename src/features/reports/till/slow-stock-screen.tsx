@@ -17,7 +17,6 @@ import {
 } from './report-parts.tsx';
 
 const SLOW_DAYS = 14;
-const NO_SALE_FOR = `sale in ${SLOW_DAYS}+ days`;
 
 function ageLabel({ daysSinceSale: days }: SlowStock): string {
   if (days === null) return 'Never sold';
@@ -47,10 +46,10 @@ export function SlowStockScreen() {
     <ReportFrame<SlowStock>
       {...report.frame}
       title="Slow-moving stock"
-      subtitle={`This outlet · on-hand items with no ${NO_SALE_FOR}`}
+      subtitle={`This outlet · on-hand items with no sale in ${SLOW_DAYS}+ days`}
       columnPrefsId="slow-stock"
       kpis={[
-        kpi('Slow items', formatCount(rows.length), 'hourglass-outline', { meta: `No ${NO_SALE_FOR}` }),
+        kpi('Slow items', formatCount(rows.length), 'hourglass-outline', { meta: `No sale in ${SLOW_DAYS}+ days` }),
         kpi('Dead-stock value', money(sumBy(rows, deadValueOf)), 'cash-outline', { meta: 'Estimated at cost' }),
         kpi('Never sold', formatCount(rows.filter((row) => row.daysSinceSale === null).length), 'close-circle-outline'),
         kpi('Oldest', oldest ? ageLabel(oldest) : '—', 'time-outline', { meta: oldest?.name }),
@@ -94,7 +93,7 @@ export function SlowStockScreen() {
         />
       )}
       emptyTitle="Nothing is slow right now"
-      emptyHint={`Items with stock on hand and no ${NO_SALE_FOR} will show here.`}
+      emptyHint={`Items with stock on hand and no sale in ${SLOW_DAYS}+ days will show here.`}
       exportMenu={report.exportMenu({
         csv: () => ({ fileName: `slow_stock_${nowIso().slice(0, 10)}.csv`, content: buildSlowStockCsv(rows) }),
         done: 'Slow stock CSV downloaded',

@@ -1,0 +1,29 @@
+import { expect, test } from 'vitest';
+import { insertRow } from '#db/rows.ts';
+import { useTestDatabase } from '#tests/database.ts';
+import { loadCashDrawer } from './cash-drawer.ts';
+
+useTestDatabase();
+
+const DAY = '2026-03-10';
+const today = { store_id: 's', created_at: `${DAY}T10:00:00.000Z` };
+const YESTERDAY = '2026-03-09T23:59:00.000Z';
+const VOIDED = { payment_status: 'cancelled', notes: 'Voided: Customer cancelled' };
+
+test.each([
+  ['change is given', {}, { amountReceivedCents: 2000, changeDueCents: 1000 }, null, 1000],
+  ['change is left on the account', {}, { amountReceivedCents: 2000, creditDeposit: 1000 }, {}, 2000],
+  ['store credit pays a part', {}, { amountReceivedCents: 700, creditApplied: 300 }, null, 700],
+  ['cash comes with a cheque', { payment_method: 'cheque' }, { amountReceivedCents: 250 }, null, 250],
+  ['the rest comes by MoMo', {}, { amountReceivedCents: 400, isPartial: true }, { type: 'mobile_money' }, 400],
+  ["yesterday's sale is paid today", { created_at: YESTERDAY }, { isPartial: true }, {}, 1000],
+  ['it is voided, with its kept change', VOIDED, { amountReceivedCents: 2000, creditDeposit: 1000 }, {}, 0],
+  ['it is cancelled for store credit', { payment_status: 'cancelled' }, {}, { type: 'adjustment' }, 1000],
+  ['a Sales Rep took the money', { visit_id: 'v' }, {}, { visit_id: 'v' }, 0],
+])('a sale of 1000, when %s', async (_, row, metadata, ledger, totalCents) => {
+  const sale = { id: 'a', total_cents: 1000, payment_method: 'cash', payment_status: 'completed' };
+  await insertRow('transactions', { ...today, ...sale, metadata: JSON.stringify(metadata), ...row });
+  const payment = { id: 'p', customer_id: 'c', transaction_id: 'a', amount_cents: -1000, type: 'payment' };
+  if (ledger) await insertRow('credit_transactions', { ...today, ...payment, ...ledger });
+  expect(await loadCashDrawer('s', DAY, DAY, 'Africa/Accra')).toMatchObject({ totalCents });
+});
