@@ -9,11 +9,11 @@ import { untilQuiet } from './stopwatch.ts';
 const REPORTS = [
   { name: 'Day close', path: '/day-close' },
   { name: 'Payment mix', path: '/payment-mix' },
-  { name: 'By cashier', path: '/sales-by-cashier' },
-  { name: 'By hour', path: '/sales-by-hour' },
-  { name: 'By category', path: '/sales-by-category' },
-  { name: 'By customer', path: '/top-customers' },
-  { name: 'Tax', path: '/tax-report' },
+  { name: 'Sales by cashier', path: '/sales-by-cashier' },
+  { name: 'Sales by hour', path: '/sales-by-hour' },
+  { name: 'Sales by category', path: '/sales-by-category' },
+  { name: 'Sales by Customers', path: '/top-customers' },
+  { name: 'Tax calculator', path: '/tax-report' },
 ];
 
 /** The last month is a whole one on whatever day this runs. */
@@ -57,6 +57,7 @@ export async function reports({ page, cloud }: Rig): Promise<Figure[]> {
   const figures: Figure[] = [];
   for (const { name, path } of REPORTS) {
     await goTo(page, path);
+    await page.getByRole('heading', { name, level: 1 }).waitFor();
     await page.getByRole('radio', { name: 'This Week' }).click();
     const tries = PERIODS.map((period) => ({ ...period, times: [] as number[] }));
     for (let round = 0; round < TRIES; round++) {
