@@ -65,14 +65,9 @@ export async function reports({ page, cloud }: Rig): Promise<Figure[]> {
     }
     figures.push(...tries.map(({ what, times, target }) => ofTries(`${name}, ${what}`, times, target)));
   }
-  const longest = await page.evaluate(
-    (began) =>
-      probe.statements.reduce(
-        (most, { sentAt, answeredAt = sentAt }) => (sentAt < began ? most : Math.max(most, answeredAt - sentAt)),
-        0,
-      ),
-    began,
-  );
-  const note = 'the longest statement, which a sale would wait behind';
-  return [...figures, { what: 'A report holds the database', value: longest, unit: 'ms', target: 100, note }];
+  const statements = await page.evaluate((began) => probe.statements.filter(({ sentAt }) => sentAt >= began), began);
+  const waits = statements.map(({ text, sentAt, answeredAt = sentAt }) => ({ text, ms: answeredAt - sentAt }));
+  const longest = waits.reduce((most, wait) => (wait.ms > most.ms ? wait : most));
+  const note = `the longest statement, which a sale would wait behind: ${longest.text.replace(/\s+/g, ' ').slice(0, 50)}`;
+  return [...figures, { what: 'A report holds the database', value: longest.ms, unit: 'ms', target: 100, note }];
 }

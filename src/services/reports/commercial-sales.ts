@@ -2,7 +2,7 @@
 import { withLocalDb } from '#db/connection.ts';
 import { jsonOrEmpty } from '#db/json-sql.ts';
 import { sqliteOrderableTimestamp } from '#db/timestamps.ts';
-import type { LocalDb, SqlParams } from '#db/types.ts';
+import type { LocalDb } from '#db/types.ts';
 import { attempt } from '#lib/attempt.ts';
 import { addCalendarDay, compareStoreInstantsDesc, listBusinessDates, paddedUtcWindow } from '#lib/calendar/index.ts';
 import { nonNegativeCents, wholeCents } from '#lib/money.ts';
@@ -11,6 +11,7 @@ import { creditAppliedCentsFromMetadata } from '#services/sales/part-paid.ts';
 import { IS_CALLED_OFF } from '#services/sales/transactions/returns-sql.ts';
 import { ORDER_REPORT_DEFAULT_MAX_ROWS, ORDER_REPORT_MAX_WINDOW_DAYS } from './limits.ts';
 import { findPaidOff, isPartPaid } from './paid-off.ts';
+import { readByDay } from './read-by-day.ts';
 
 export interface CommercialSale {
   id: string;
@@ -74,8 +75,8 @@ const newestSql = (table: string, time: string, columns: string, condition = 'TR
     s.subtotal_cents, s.tax_cents, s.total_cents, s.payment_method, s.synced, ${columns},
     iif(s.total_cents < 0, (SELECT ${RETURN_IS_UNDONE} FROM transactions t WHERE t.id = s.id), 0) AS is_undone
   FROM ${table} s LEFT JOIN users u ON u.id = s.cashier_id LEFT JOIN customers c ON c.id = s.customer_id
-  WHERE s.store_id = ? AND s.deleted_at IS NULL AND s.${time} BETWEEN ? AND ? AND ${condition}
-  ORDER BY ${sqliteOrderableTimestamp(`s.${time}`)} DESC LIMIT ?`;
+  WHERE s.store_id = ? AND s.deleted_at IS NULL AND s.${time} >= ? AND s.${time} < ? AND ${condition}
+  ORDER BY ${sqliteOrderableTimestamp(`s.${time}`)} DESC LIMIT ${ORDER_REPORT_DEFAULT_MAX_ROWS}`;
 
 const SALES_SQL = newestSql(
   'sales',
@@ -127,8 +128,8 @@ const fromSalesRow = (row: SalesRow): CommercialSale => ({
   amountPaidCents: wholeCents(row.amount_paid_cents),
 });
 
-async function readSales(db: LocalDb, params: SqlParams): Promise<CommercialSale[]> {
-  const sales = (await db.all<SalesRow>(SALES_SQL, params)).map(fromSalesRow);
+async function salesOf(db: LocalDb, rows: SalesRow[]): Promise<CommercialSale[]> {
+  const sales = rows.map(fromSalesRow);
   const partPaid = sales.filter((sale) => isPartPaid(sale.storeFundsStatus, sale.amountPaidCents)).map(({ id }) => id);
   const paidOff = await findPaidOff(db, partPaid);
   return sales.map((sale) =>
@@ -164,11 +165,13 @@ export function listCommercialSales(
   const isTooLong = listBusinessDates(start, end).length > ORDER_REPORT_MAX_WINDOW_DAYS;
   const first = isTooLong ? addCalendarDay(end, 1 - ORDER_REPORT_MAX_WINDOW_DAYS) : start;
   const { startIso, endIso } = paddedUtcWindow(first, end);
-  const params = [storeId, startIso, endIso, cap];
+  const read = <T>(sql: string) => readByDay<T>(sql, storeId, Date.parse(startIso), Date.parse(endIso) + 1, cap);
   return withLocalDb(async (db) => {
-    const sales = await attempt('[commercial-source] sales read skipped', () => readSales(db, params));
+    const sales = await attempt('[commercial-source] sales read skipped', async () =>
+      salesOf(db, await read(SALES_SQL)),
+    );
     const legacy = await attempt('[commercial-source] legacy transactions read skipped', () =>
-      db.all<SharedRow>(legacySql(sales && HAS_NO_SALES_ROW), params),
+      read<SharedRow>(legacySql(sales && HAS_NO_SALES_ROW)),
     );
     return [...(sales ?? []), ...(legacy ?? []).map(fromTransaction)]
       .sort((a, b) => compareStoreInstantsDesc(a.placedAt, b.placedAt))
