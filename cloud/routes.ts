@@ -29,6 +29,7 @@ import { issueRoutes } from './payments/issue-routes.ts';
 import { paymentRoutes } from './payments/payment-routes.ts';
 import { walletRoutes } from './payments/wallet-routes.ts';
 import { releaseRoutes } from './releases/release-routes.ts';
+import { reportCatalogRoutes } from './reports/catalog.ts';
 import { salesExportRoutes } from './reports/sales-export.ts';
 import { batchRoutes } from './sales/batch-routes.ts';
 import { bookingRoutes } from './sales/booking-routes.ts';
@@ -84,6 +85,7 @@ export const ROUTES: Routes = {
   ...visitRoutes,
   ...vanRoutes,
   ...planRoutes,
+  ...reportCatalogRoutes,
   ...salesExportRoutes,
   ...releaseRoutes,
 };

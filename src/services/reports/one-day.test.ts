@@ -15,6 +15,7 @@ import { loosePayment } from '#tests/loose-payment.ts';
 import { useSyncedDevice } from '#tests/synced-device.ts';
 import { loadCashDrawer } from './cash-drawer.ts';
 import { listCommercialSales } from './commercial-sales.ts';
+import { readOutletBook } from './dashboard.ts';
 import { computeDayClose } from './day-close.ts';
 import { orderReportsService } from './orders/order-reports-service.ts';
 import { aggregateLineItemsByProduct } from './orders/product-sales.ts';
@@ -88,6 +89,9 @@ async function readSums(): Promise<Record<string, number>> {
     ...(await loadCashDrawer(storeId, today, tomorrow, 'Africa/Accra')),
     ...Object.fromEntries(tax.map((row) => [row.code, row.netCents])),
     taxCsv: sumOfColumn(buildTaxCsv(tax), 3),
+    home: (
+      await readOutletBook({ storeId, timezone: 'Africa/Accra', range: { start: today, end: tomorrow, dates: [] } })
+    ).totalSales,
     byHour: net(await listHourlySalePoints(storeId, today, tomorrow)),
     byCustomer: net(await listTopCustomers(storeId, today, tomorrow)),
     byCategory: net(await listCategorySales(storeId, today, tomorrow)),
@@ -98,7 +102,7 @@ async function readSums(): Promise<Record<string, number>> {
 const sumOfColumn = (csv: string, column: number): number =>
   sumBy(csv.split('\n').slice(1), (line) => Number(JSON.parse(`[${line}]`)[column]));
 
-async function expectTheDaysFigures(): Promise<void> {
+async function expectTheDaysFigures({ synced = true } = {}): Promise<void> {
   const added = Object.entries(await readSums()).map(([name, cents]) => [name, cents - (morning[name] ?? 0)]);
   expect(Object.fromEntries(added)).toEqual({
     ...{ salesCents: 7000 + 10_000 + 6000 + 9000, collectedCents: 12_000 + 3000, refundedCents: 4000 },
@@ -106,6 +110,9 @@ async function expectTheDaysFigures(): Promise<void> {
     ...{ VAT: 4020, NHIL: 2010, GETFUND: 670, taxCsv: 6700 },
     // None of these takes the return off, and lines are before the coupon.
     ...{ byHour: 71_000, byCustomer: 71_000, byCategory: 72_000 },
+    // The day close's net, without the cheque that has not cleared.
+    // Only the cloud marks the sale on account as paid in part.
+    home: 67_000 - 2000 - (synced ? 0 : 8000),
     debts: 5000 + 4000 + 2000,
   });
 
@@ -176,7 +183,7 @@ test('a day reckoned by hand reads the same offline, after a sync and on a secon
   await takeBack(voided, 1);
   await voidSaleWithAccount(voided);
 
-  await expectTheDaysFigures();
+  await expectTheDaysFigures({ synced: false });
   expect(await countPendingSync(storeId)).toBeGreaterThanOrEqual(made.size);
 
   setOnline(true);

@@ -1,5 +1,6 @@
 import {
   AnchoredMenu,
+  Banner,
   Checkbox,
   FilterChip,
   Icon,
@@ -92,3 +93,11 @@ export function ReportChoiceDropdown<Id extends string>({ label, options, value,
     </Stack>
   );
 }
+
+export const PendingSyncBanner = ({ count = 0 }: { count?: number }) =>
+  count > 0 && (
+    <Banner tone="warning" icon="cloud-upload-outline">
+      {count === 1 ? '1 change on this device has' : `${count} changes on this device have`} not synced yet. Other
+      devices may show different figures.
+    </Banner>
+  );

@@ -21,7 +21,7 @@ import { type KpiItem, KpiRow } from './kpi-row.tsx';
 import { isReportFrameWide, reportTableLayout } from './layout-rules.ts';
 import type { OutletScope } from './outlet-scope.ts';
 import { ReportChart, type ReportChartSpec } from './report-chart.tsx';
-import { DatePresets, OutletScopeChip, QuickDateRangeChips } from './report-controls.tsx';
+import { DatePresets, OutletScopeChip, PendingSyncBanner, QuickDateRangeChips } from './report-controls.tsx';
 import { leastTableWidth, ReportDataTable, type ReportDataTableProps } from './report-data-table.tsx';
 import styles from './report-frame.module.css';
 import { type ReportHeaderProps, ReportScreenLayout } from './report-screen-layout.tsx';
@@ -74,7 +74,7 @@ const SPLIT_CHART_HEIGHT = 380;
 
 /** Every report's page: the answer, then the chart, then the table. */
 export function ReportFrame<Item>(props: ReportFrameProps<Item>) {
-  const { loading, hasData = !loading, error = null, dateRangeId, onDateRangeSelect, pendingSyncCount = 0 } = props;
+  const { loading, hasData = !loading, error = null, dateRangeId, onDateRangeSelect } = props;
   const [filtersOpen, setFiltersOpen] = useState(false);
   const filters = {
     key: 'filters',
@@ -95,12 +95,7 @@ export function ReportFrame<Item>(props: ReportFrameProps<Item>) {
       }
     >
       {props.notice && <Banner tone="warning">{props.notice}</Banner>}
-      {pendingSyncCount > 0 && (
-        <Banner tone="warning" icon="cloud-upload-outline">
-          {pendingSyncCount === 1 ? '1 change on this device has' : `${pendingSyncCount} changes on this device have`}{' '}
-          not synced yet. Other devices may show different figures.
-        </Banner>
-      )}
+      <PendingSyncBanner count={props.pendingSyncCount} />
       {props.outletScope && <OutletScopeChip {...props.outletScope} />}
       {props.lead}
       <LoadState of={{ data: hasData || undefined, loading, error, reload: () => props.onRetry?.() }}>

@@ -11,10 +11,11 @@ const PLANNED: Record<string, string> = {
     escrow-activity-report escrow-attention-report escrow-history-report escrow-payout-report
     field-agent-no-sale-report field-agent-run-report field-agent-scoreboard-report field-merchandising-gallery
     field-merchandising-report field-own-reports field-stock field-stock-count-report field-target-report
-    field-visit-collections help home
+    field-visit-collections help
     messages notifications
-    promotions reports settings stop-hub store
-    warehouse warehouse/inventory warehouse/suppliers bayloft`,
+    promotions settings stop-hub store
+    warehouse warehouse/inventory warehouse/suppliers bayloft
+    stock-on-hand low-stock`,
   '(tabs)/bayloft/': 'places opening transfer returns movements ledger low-stock suppliers',
   'merchant/': `catalogs/[catalogId] products bulk price-update price-book price-books
     price-books/[bookId] classify gallery insights catalog-listings

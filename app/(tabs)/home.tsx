@@ -1,0 +1,1 @@
+export { HomeTabScreen as default } from '#features/reports/home/home-tab-screen.tsx';

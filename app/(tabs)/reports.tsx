@@ -1,0 +1,1 @@
+export { ReportsHubScreen as default } from '#features/reports/hub/reports-hub-screen.tsx';

@@ -1,0 +1,132 @@
+import { useState } from 'react';
+import { usePermission } from '#features/auth/use-permission.ts';
+import { router } from '#features/shell/navigation.tsx';
+import { mayOpen } from '#features/shell/routing/route-rights.ts';
+import {
+  Button,
+  Card,
+  EmptyState,
+  Grid,
+  INTERVAL_SELECT_LABELS,
+  ListRow,
+  ListSkeleton,
+  LoadState,
+  moneyFigure,
+  Page,
+  PageHeaderActions,
+  PageStats,
+  Section,
+  Stack,
+  Text,
+} from '#ui/index.ts';
+import type { QuickDateId } from '../frame/date-presets.ts';
+import { DatePresets } from '../frame/report-controls.tsx';
+import { type OutletSales, useOutletSales } from '../use-outlet-sales.ts';
+import { type TillReportGate, useTillReportGate } from '../use-till-report-gate.ts';
+import { SalesTrend } from './sales-trend.tsx';
+
+const TOP_PRODUCTS_SHOWN = 5;
+
+const REPORTS = {
+  key: 'reports',
+  label: 'Reports',
+  icon: 'bar-chart-outline',
+  onPress: () => router.push('/(tabs)/reports'),
+} as const;
+
+export function RetailHome() {
+  const gate = useTillReportGate('reports:view_sales', ['sales:read', 'sales:read_all']);
+  const { can } = usePermission();
+  const [preset, setPreset] = useState<QuickDateId>('today');
+  const sales = useOutletSales(gate.canView ? gate.storeId : null, preset);
+  const mayOpenReports = mayOpen('/reports', can);
+
+  if (!gate.storeId || !gate.canView) {
+    return (
+      <Page title="Home" subtitle={gate.storeName}>
+        {gate.loading ? (
+          <ListSkeleton />
+        ) : (
+          <EmptyState
+            icon="storefront-outline"
+            title={`Welcome to ${gate.storeName}`}
+            description="Your job here does not include its sales. The menu has all that it does."
+          />
+        )}
+      </Page>
+    );
+  }
+  return (
+    <Page
+      title="Home"
+      subtitle={gate.storeName}
+      toolbar={<DatePresets selectedId={preset} onSelect={setPreset} />}
+      actions={mayOpenReports && <PageHeaderActions actions={[REPORTS]} />}
+      onRefresh={sales.reload}
+    >
+      <LoadState of={sales}>
+        {(book) => (
+          <Stack gap="group" aria-busy={sales.loading}>
+            <Stack gap="xs">
+              <PageStats
+                items={[
+                  { label: 'Total sales', ...moneyFigure(book.totalSales, gate.currency) },
+                  { label: 'Visits', value: book.visitCount.toLocaleString('en') },
+                  { label: 'Items sold', value: book.totalItemsSold.toLocaleString('en') },
+                  { label: 'Average basket', ...moneyFigure(book.basketCents, gate.currency) },
+                ]}
+              />
+              <Text as="p" variant="sm" tone="muted">
+                Paid and part-paid sales, less returns.
+              </Text>
+            </Stack>
+            <Grid min={420} gap={32} align="start">
+              <SalesTrend
+                points={book.points}
+                periodLabel={INTERVAL_SELECT_LABELS[book.preset] ?? ''}
+                money={gate.money}
+              />
+              {book.topProducts.length > 0 && (
+                <TopProducts products={book.topProducts} gate={gate} offersInsights={mayOpenReports} />
+              )}
+            </Grid>
+          </Stack>
+        )}
+      </LoadState>
+    </Page>
+  );
+}
+
+function TopProducts({
+  products,
+  gate,
+  offersInsights,
+}: {
+  products: OutletSales['topProducts'];
+  gate: TillReportGate;
+  offersInsights: boolean;
+}) {
+  return (
+    <Section
+      title="Top products"
+      hint="By quantity. Amounts are before coupons."
+      action={
+        offersInsights && (
+          <Button size="sm" variant="ghost" title="Insights" onPress={() => router.push('/(tabs)/performance')} />
+        )
+      }
+    >
+      <Card padded={false}>
+        {products.slice(0, TOP_PRODUCTS_SHOWN).map(({ id, name, total_qty, total_rev }) => (
+          <ListRow
+            key={id}
+            dense
+            title={name}
+            subtitle={`${total_qty.toLocaleString('en')} sold`}
+            {...moneyFigure(total_rev, gate.currency)}
+          />
+        ))}
+      </Card>
+    </Section>
+  );
+}

@@ -1,0 +1,153 @@
+import { type CSSProperties, useMemo, useState } from 'react';
+import { usePermission } from '#features/auth/use-permission.ts';
+import { useLocalQuery } from '#features/shared/use-local-query.ts';
+import { router, useSafeBackHandler } from '#features/shell/navigation.tsx';
+import { useNetworkStatus } from '#platform/use-network-status.ts';
+import { showPermissionDenied } from '#services/auth/permissions/permission-notice.ts';
+import { getReportCatalog, readCachedReportCatalog } from '#services/reports/catalog.ts';
+import { countPendingSync } from '#services/reports/pending-sync.ts';
+import { reportSearchHaystack } from '#services/reports/search-aliases.ts';
+import { useAuthStore } from '#stores/auth-store.ts';
+import { getDomainGradient, getReportAccent } from '#ui/charts/index.ts';
+import {
+  Card,
+  cx,
+  FilterChip,
+  FittingMoney,
+  HorizontalCarouselScrollView,
+  Icon,
+  ListSkeleton,
+  LoadState,
+  moneyFigure,
+  NoResults,
+  Page,
+  SearchField,
+  Skeleton,
+  Text,
+  useThemeStore,
+} from '#ui/index.ts';
+import { PendingSyncBanner } from '../frame/report-controls.tsx';
+import { useOutletSales } from '../use-outlet-sales.ts';
+import { useTillReportGate } from '../use-till-report-gate.ts';
+import { composeTillHubEntries, type TillHubEntry } from './hub-entries.ts';
+import styles from './reports-hub.module.css';
+
+const domainLabel = (domain: string) => domain.charAt(0).toUpperCase() + domain.slice(1);
+
+function useHubEntries(storeId: string | undefined): TillHubEntry[] | undefined {
+  const { can, loading } = usePermission();
+  const { isOnline } = useNetworkStatus();
+  const fetched = useLocalQuery([], async () => (storeId ? getReportCatalog(storeId, can) : null), [
+    storeId,
+    can,
+    isOnline,
+  ]);
+  // The cards do not wait for a slow network.
+  const saved = useMemo(() => (storeId ? readCachedReportCatalog(storeId) : null), [storeId]);
+  return loading ? undefined : composeTillHubEntries((!fetched.loading && fetched.data) || saved, can);
+}
+
+export function ReportsHubScreen() {
+  const store = useAuthStore((state) => state.selectedStore);
+  const goBack = useSafeBackHandler();
+  const [search, setSearch] = useState('');
+  const [domain, setDomain] = useState<string | null>(null);
+  const entries = useHubEntries(store?.id);
+  const pending = useLocalQuery(['sync_queue'], async () => (store ? countPendingSync(store.id) : 0), [store?.id]);
+
+  const words = search.toLowerCase().split(/\s+/);
+  const found = (entries ?? []).filter((entry) => words.every((word) => reportSearchHaystack(entry).includes(word)));
+  const shown = found.filter((entry) => !domain || entry.domain === domain);
+  const domains = [...new Set(entries?.map((entry) => entry.domain))];
+
+  function clear() {
+    setSearch('');
+    setDomain(null);
+  }
+
+  return (
+    <Page
+      title="Reports"
+      subtitle={store?.name}
+      onBack={goBack}
+      toolbar={<SearchField value={search} onChange={setSearch} placeholder="Search reports" />}
+    >
+      {!search && <Today />}
+      <PendingSyncBanner count={pending.data} />
+      <HorizontalCarouselScrollView role="group" aria-label="Report areas">
+        <FilterChip label="All" count={found.length} selected={!domain} onPress={() => setDomain(null)} />
+        {domains.map((id) => (
+          <FilterChip
+            key={id}
+            label={domainLabel(id)}
+            count={found.filter((entry) => entry.domain === id).length}
+            selected={id === domain}
+            onPress={() => setDomain(id)}
+          />
+        ))}
+      </HorizontalCarouselScrollView>
+      {!entries && <ListSkeleton />}
+      {entries && shown.length === 0 && <NoResults title="No reports match" onClear={clear} />}
+      <div className={styles.grid}>
+        {shown.map((entry) => (
+          <ReportCard key={entry.id} entry={entry} />
+        ))}
+      </div>
+    </Page>
+  );
+}
+
+function Today() {
+  const { storeId, currency, money } = useTillReportGate('reports:view_sales');
+  const mode = useThemeStore((state) => state.mode);
+  const today = useOutletSales(storeId, 'today', { totalsOnly: true });
+  return (
+    <LoadState of={today} skeleton={<Skeleton height={148} />}>
+      {({ totalSales, visitCount, basketCents }) => (
+        <section
+          aria-label="Today"
+          className={styles.hero}
+          style={{ background: `linear-gradient(120deg, ${getDomainGradient('sales', mode).join()})` }}
+        >
+          <Text as="h2" variant="xs" weight="bold" uppercase>
+            Paid sales today
+          </Text>
+          <p className={styles.figure}>
+            <FittingMoney {...moneyFigure(totalSales, currency)} minScale={0.6} />
+          </p>
+          <p className={styles.pills}>
+            <span>
+              {visitCount} {visitCount === 1 ? 'visit' : 'visits'}
+            </span>
+            <span>{money(basketCents)} average basket</span>
+          </p>
+        </section>
+      )}
+    </LoadState>
+  );
+}
+
+function ReportCard({ entry }: { entry: TillHubEntry }) {
+  const mode = useThemeStore((state) => state.mode);
+  const { id, title, description, domain, href, permission, lockReason } = entry;
+  const isLocked = entry.state === 'locked';
+  const open = () => (isLocked ? showPermissionDenied({ permission, message: lockReason }) : router.push(href));
+  return (
+    <Card
+      className={cx(styles.card, isLocked && styles.locked)}
+      style={{ '--accent': getReportAccent(id, domain, mode) } as CSSProperties}
+      onPress={open}
+    >
+      <span className={styles.tile}>
+        <Icon name={isLocked ? 'lock-closed-outline' : entry.icon} />
+      </span>
+      <Text weight="bold">{title}</Text>
+      <Text variant="sm" tone="muted">
+        {description}
+      </Text>
+      <Text variant="xs" weight="semiBold" tone="muted" className={styles.foot}>
+        {isLocked ? 'Locked' : domainLabel(domain)}
+      </Text>
+    </Card>
+  );
+}

@@ -1,0 +1,57 @@
+import { buildCsv, spreadsheetText } from '#lib/csv.ts';
+import type { CategoryPerformance, DailySales, ProductPerformance } from '#services/reports/inventory-analytics.ts';
+import { UNCATEGORIZED } from '#services/reports/sales-breakdowns.ts';
+
+export interface Insights {
+  period: { startDate: string; endDate: string };
+  products: ProductPerformance[];
+  categories: CategoryPerformance[];
+  daily: DailySales[];
+}
+
+export type InsightsTab = Exclude<keyof Insights, 'period'>;
+
+export function insightsCsv(tab: InsightsTab, { period, products, categories, daily }: Insights) {
+  const file = (name: string, ...table: Parameters<typeof buildCsv>) => ({
+    fileName: `${name}_${period.startDate.slice(0, 10)}_${period.endDate.slice(0, 10)}.csv`,
+    content: buildCsv(...table),
+  });
+  if (tab === 'products') {
+    return file(
+      'top_products',
+      ['product', 'shelf_label', 'revenue_cents', 'qty_sold', 'orders', 'last_sold_at'],
+      products.map((row) => [
+        spreadsheetText(row.product_name),
+        spreadsheetText(row.shelf_label_name),
+        row.total_revenue_cents,
+        row.total_quantity_sold,
+        row.total_transactions,
+        row.last_sold_at,
+      ]),
+    );
+  }
+  if (tab === 'categories') {
+    return file(
+      'category_performance',
+      ['category', 'revenue_cents', 'qty_sold', 'transactions', 'products'],
+      categories.map((row) => [
+        spreadsheetText(row.shelf_label_name ?? UNCATEGORIZED),
+        row.total_revenue_cents,
+        row.total_quantity_sold,
+        row.total_transactions,
+        row.product_count,
+      ]),
+    );
+  }
+  return file(
+    'daily_sales',
+    ['date', 'revenue_cents', 'orders', 'items_sold', 'avg_ticket_cents'],
+    daily.map((row) => [
+      row.date,
+      row.total_revenue_cents,
+      row.transaction_count,
+      row.items_sold,
+      Math.round(row.average_transaction_cents),
+    ]),
+  );
+}

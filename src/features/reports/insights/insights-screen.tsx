@@ -1,0 +1,175 @@
+import { useState } from 'react';
+import { formatStoreDate } from '#lib/calendar/index.ts';
+import {
+  getCategoryPerformance,
+  getDailySalesSummary,
+  getProductPerformance,
+  inventoryReportPeriod,
+} from '#services/reports/inventory-analytics.ts';
+import { UNCATEGORIZED } from '#services/reports/sales-breakdowns.ts';
+import {
+  EmptyState,
+  ListRow,
+  LoadState,
+  moneyFigure,
+  Section,
+  showWarningToast,
+  Tabs,
+  Text,
+  VirtualList,
+} from '#ui/index.ts';
+import { DatePresets } from '../frame/report-controls.tsx';
+import { ReportScreenLayout } from '../frame/report-screen-layout.tsx';
+import { type TillReportScope, useTillReport } from '../use-till-report.ts';
+import styles from './insights.module.css';
+import { type Insights, type InsightsTab, insightsCsv } from './insights-export.ts';
+
+const TABS = [
+  { id: 'products', label: 'Top products' },
+  { id: 'categories', label: 'Categories' },
+  { id: 'daily', label: 'Daily sales' },
+] as const;
+
+const PERIOD_LABELS = { today: 'Today', thisWeek: 'This week', thisMonth: 'This month', lastMonth: 'Last month' };
+
+/** By the device's own days, unlike the other reports. */
+async function loadInsights({ storeId, preset }: TillReportScope): Promise<Insights> {
+  const period = inventoryReportPeriod(preset);
+  const query = { storeId, ...period };
+  const [products, categories, daily] = await Promise.all([
+    getProductPerformance(query),
+    getCategoryPerformance(query),
+    getDailySalesSummary(query),
+  ]);
+  return { period, products, categories, daily };
+}
+
+export function InsightsScreen() {
+  const [tab, setTab] = useState<InsightsTab>('products');
+  const report = useTillReport({
+    permission: 'reports:view_sales',
+    preset: 'thisMonth',
+    logTag: 'insights',
+    load: loadInsights,
+  });
+  const { data, frame, gate } = report;
+  const download =
+    data &&
+    report.exportMenu({
+      csv: () => insightsCsv(tab, data),
+      done: 'Insights CSV downloaded',
+      failed: 'Could not export insights.',
+    });
+  const refused = {
+    key: 'csv',
+    label: 'Download CSV',
+    disabled: !data,
+    onPress: () => showWarningToast('You need the export permission to download this report.'),
+  };
+
+  return (
+    <ReportScreenLayout
+      title="Insights"
+      subtitle="This outlet · best sellers, categories and days"
+      onBack={frame.onBack}
+      exportMenu={download ?? { items: [refused] }}
+      toolbar={
+        frame.onDateRangeSelect && (
+          <DatePresets selectedId={frame.dateRangeId ?? report.preset} onSelect={frame.onDateRangeSelect} />
+        )
+      }
+      headerExtension={<Tabs<InsightsTab> label="Insights" options={TABS} value={tab} onChange={setTab} />}
+      loading={frame.loading}
+      loadingLabel="Loading insights..."
+    >
+      <LoadState
+        of={{ data, loading: frame.loading, error: report.error, reload: frame.onRetry }}
+        isEmpty={(insights) => insights[tab].length === 0}
+        empty={<EmptyState icon="analytics-outline" title="No sales in this period" />}
+      >
+        {(insights) => (
+          <Section
+            title={PERIOD_LABELS[report.preset]}
+            hint={tab === 'daily' ? 'Returns are not taken off.' : 'Before coupons. Returns are not taken off.'}
+          >
+            <InsightRows tab={tab} insights={insights} currency={gate.currency} money={report.money} />
+          </Section>
+        )}
+      </LoadState>
+    </ReportScreenLayout>
+  );
+}
+
+const counted = (count: number, one: string) => `${count.toLocaleString('en')} ${one}${count === 1 ? '' : 's'}`;
+
+interface InsightRowsProps {
+  tab: InsightsTab;
+  insights: Insights;
+  currency: string;
+  money(cents: number): string;
+}
+
+function InsightRows({ tab, insights, currency, money }: InsightRowsProps) {
+  const revenueOf = (row: { total_revenue_cents: number }) => moneyFigure(row.total_revenue_cents, currency);
+  const soldOf = (row: Insights['products' | 'categories'][number]) =>
+    `${row.total_quantity_sold.toLocaleString('en')} sold · ${counted(row.total_transactions, 'order')}`;
+
+  if (tab === 'products') {
+    return (
+      <VirtualList
+        key={tab}
+        surface
+        rows={insights.products}
+        renderRow={(row, index) => (
+          <ListRow
+            leading={<Rank place={index + 1} />}
+            title={row.product_name}
+            subtitle={row.shelf_label_name ?? UNCATEGORIZED}
+            detail={soldOf(row)}
+            {...revenueOf(row)}
+          />
+        )}
+      />
+    );
+  }
+  if (tab === 'categories') {
+    return (
+      <VirtualList
+        key={tab}
+        surface
+        rows={insights.categories}
+        renderRow={(row) => (
+          <ListRow
+            title={row.shelf_label_name ?? UNCATEGORIZED}
+            subtitle={soldOf(row)}
+            note={counted(row.product_count, 'product')}
+            {...revenueOf(row)}
+          />
+        )}
+      />
+    );
+  }
+  return (
+    <VirtualList
+      key={tab}
+      surface
+      rows={insights.daily}
+      keyExtractor={({ date }) => date}
+      renderRow={(row) => (
+        <ListRow
+          title={formatStoreDate(row.date, 'UTC')}
+          subtitle={`${counted(row.transaction_count, 'order')} · ${counted(row.items_sold, 'item')}`}
+          note={`Avg: ${money(Math.round(row.average_transaction_cents))}`}
+          valueTone="success"
+          {...revenueOf(row)}
+        />
+      )}
+    />
+  );
+}
+
+const Rank = ({ place }: { place: number }) => (
+  <Text variant="sm" weight="bold" numeric className={styles.rank} data-leading={place <= 3 || undefined}>
+    {place}
+  </Text>
+);

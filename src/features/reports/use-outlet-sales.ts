@@ -1,0 +1,22 @@
+import { useLocalQuery } from '#features/shared/use-local-query.ts';
+import { useStoreTimezone } from '#features/shared/use-store-timezone.ts';
+import { bucketSalesTrend, readOutletBook } from '#services/reports/dashboard.ts';
+import type { QuickDateId } from './frame/date-presets.ts';
+import { SALES_REPORT_TABLES } from './use-till-report.ts';
+import { useTillDatePreset } from './use-till-report-gate.ts';
+
+/** The outlet's paid sales in a period, read again after each sale. */
+export function useOutletSales(storeId: string | null, preset: QuickDateId, options?: { totalsOnly: boolean }) {
+  const timezone = useStoreTimezone(storeId);
+  const range = useTillDatePreset(timezone, preset);
+  const query = useLocalQuery(SALES_REPORT_TABLES, async () => {
+    if (!storeId) return undefined;
+    const book = await readOutletBook({ storeId, range, timezone }, options);
+    const basketCents = book.visitCount > 0 ? Math.round(book.totalSales / book.visitCount) : 0;
+    return { ...book, basketCents, points: bucketSalesTrend(book.trend, { range, timezone }), storeId, preset };
+  }, [storeId, preset, range.start, range.end, timezone]);
+  const isOurs = query.data?.storeId === storeId && (query.loading || query.data.preset === preset);
+  return { ...query, data: isOurs ? query.data : undefined };
+}
+
+export type OutletSales = NonNullable<ReturnType<typeof useOutletSales>['data']>;

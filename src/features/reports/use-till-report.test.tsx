@@ -1,0 +1,82 @@
+// @vitest-environment happy-dom
+import { act } from 'react';
+import { createRoot } from 'react-dom/client';
+import { expect, onTestFinished, test, vi } from 'vitest';
+import { router } from '#platform/navigation.ts';
+import { useToastStore } from '#platform/toast.ts';
+import { useAuthStore } from '#stores/auth-store.ts';
+import { usePermissionDeniedStore } from '#stores/permission-denied-store.ts';
+import { useTillReport } from './use-till-report.ts';
+
+Object.assign(globalThis, { IS_REACT_ACT_ENVIRONMENT: true });
+
+const access = vi.hoisted(() => ({ loading: false, held: [] as string[] }));
+vi.mock('#features/auth/use-permission.ts', () => ({
+  usePermission: () => ({ loading: access.loading, can: (_: string, action: string) => access.held.includes(action) }),
+}));
+vi.mock('#features/shared/use-store-timezone.ts', () => ({ useStoreTimezone: () => 'Africa/Accra' }));
+vi.mock('#services/reports/pending-sync.ts', () => ({ countPendingSync: async () => 0 }));
+
+const openOutlet = (id: string) =>
+  act(async () => useAuthStore.setState({ isAuthenticated: true, user: { id: 'u' }, selectedStore: { id } } as never));
+
+interface Seen {
+  loads: PromiseWithResolvers<string>[];
+  report: ReturnType<typeof useTillReport<string>>;
+}
+
+function Screen({ seen }: { seen: Seen }) {
+  const { loads } = seen;
+  seen.report = useTillReport({
+    permission: 'reports:view_sales',
+    preset: 'today',
+    logTag: 'test',
+    loadFailed: 'Could not load.',
+    load: () => loads[loads.push(Promise.withResolvers()) - 1]!.promise,
+  });
+  return null;
+}
+
+async function openReport(held: string[], loading = false) {
+  Object.assign(access, { held, loading });
+  await openOutlet('A');
+  const loads: PromiseWithResolvers<string>[] = [];
+  const seen = { loads } as Seen;
+  const root = createRoot(document.createElement('div'));
+  await act(async () => root.render(<Screen seen={seen} />));
+  onTestFinished(() => act(async () => root.unmount()));
+  return seen;
+}
+
+test("one outlet's figures never stand under another, early or late", async () => {
+  const seen = await openReport(['view_sales']);
+  await act(async () => seen.loads[0]?.resolve('A'));
+  await openOutlet('B');
+  expect(seen.report.data).toBeUndefined();
+  await openOutlet('C');
+  await act(async () => seen.loads[2]?.resolve('C'));
+  await act(async () => seen.loads[1]?.resolve('B'));
+  expect(seen.report.data).toBe('C');
+});
+
+test('a period that fails to load says so, and neither shows nor exports the one before', async () => {
+  const seen = await openReport(['view_sales', 'export']);
+  await act(async () => seen.loads[0]?.resolve('today'));
+  await act(async () => seen.report.frame.onDateRangeSelect?.('lastMonth'));
+  await act(async () => seen.loads[1]?.reject(new Error('disk')));
+  expect(seen.report).toMatchObject({ data: undefined, frame: { hasData: false, error: { message: 'disk' } } });
+  expect(JSON.stringify(useToastStore.getState())).toContain('Could not load.');
+  const menu = seen.report.exportMenu({ csv: () => ({ fileName: '', content: '' }), done: '', failed: '' });
+  expect(menu?.items).toMatchObject([{ label: 'Download CSV', disabled: true }]);
+});
+
+test.for([
+  { held: [], loading: true, reads: false, sentBack: false },
+  { held: ['view_sales'], loading: false, reads: true, sentBack: false },
+  { held: ['export'], loading: false, reads: false, sentBack: true },
+])('holding $held, loading $loading', async ({ held, loading, reads, sentBack }) => {
+  const replace = vi.spyOn(router, 'replace').mockReturnValue();
+  const { loads, report } = await openReport(held, loading);
+  expect([loads.length > 0, replace.mock.calls.length > 0, report.gate.canExport]).toEqual([reads, sentBack, false]);
+  expect(JSON.stringify(usePermissionDeniedStore.getState()).includes('open this report')).toBe(sentBack);
+});

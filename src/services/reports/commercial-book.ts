@@ -1,0 +1,113 @@
+// The home's figures: paid sales less returns, each sale once, whichever of its two tables it stands in.
+import type { LocalDb } from '#db/types.ts';
+import { errorMessage, firstNumber } from '#lib/values.ts';
+
+export interface BookScope {
+  storeId?: string | null;
+  /** Both ends count, and neither without the other. */
+  startIso?: string;
+  endIso?: string;
+  matchNone?: boolean;
+}
+
+export interface CommercialBook {
+  totalSales: number;
+  visitCount: number;
+  trend: { created_at: string; total_cents: number }[];
+  /** Sums of lines, so before any coupon. */
+  topProducts: { id: string; name: string; total_qty: number; total_rev: number }[];
+  totalItemsSold: number;
+}
+
+const SALES = {
+  table: 'sales',
+  time: 't.placed_at',
+  lines: 'sale_items line ON line.sale_id = t.id AND line.deleted_at IS NULL',
+  counts: `t.deleted_at IS NULL AND COALESCE(t.lifecycle_status, '') NOT IN ('cancelled', 'voided', 'draft')
+    AND COALESCE(t.buyer_payment_status, '') IN ('paid', 'partially_paid', 'refunded', 'partially_refunded')`,
+};
+
+const TRANSACTIONS = {
+  table: 'transactions',
+  time: 't.created_at',
+  lines: 'transaction_items line ON line.transaction_id = t.id AND line.deleted_at IS NULL',
+  counts: "t.deleted_at IS NULL AND t.payment_status IN ('completed', 'refunded', 'partially_refunded')",
+};
+
+/** A return is not taken off where its sale was never added: one voided since, or still unpaid. */
+const ITS_SALE_IS_LEFT_OUT = `COALESCE(
+  (SELECT NOT (${SALES.counts.replaceAll('t.', 'sold.')}) FROM sales sold WHERE sold.id = t.payment_ref),
+  (SELECT NOT (${TRANSACTIONS.counts.replaceAll('t.', 'sold.')}) FROM transactions sold WHERE sold.id = t.payment_ref), 0)`;
+
+/** Any `sales` row counts here, so a cancelled sale does not come back through its copy. */
+const WITHOUT_SALE = {
+  ...TRANSACTIONS,
+  counts: `${TRANSACTIONS.counts} AND NOT EXISTS (SELECT 1 FROM sales WHERE id = t.id)
+    AND NOT (t.total_cents < 0 AND ${ITS_SALE_IS_LEFT_OUT})`,
+};
+
+type Side = typeof SALES;
+type Reader = Pick<LocalDb, 'all'>;
+
+function filterOf(
+  { storeId, startIso, endIso, matchNone }: BookScope,
+  time: string,
+): [sql: string, ...values: string[]][] {
+  if (matchNone) return [['0']];
+  const filters: [string, ...string[]][] = [];
+  if (storeId) filters.push(['t.store_id = ?', storeId]);
+  if (startIso && endIso) filters.push([`${time} BETWEEN ? AND ?`, startIso, endIso]);
+  return filters;
+}
+
+async function readSides(db: Reader, sides: Side[], scope: BookScope, totalsOnly: boolean): Promise<CommercialBook> {
+  const values = sides.flatMap(({ time }) => filterOf(scope, time).flatMap(([, ...own]) => own));
+  const union = (select: (side: Side) => string) =>
+    sides
+      .map(
+        (side) =>
+          `${select(side)} WHERE ${[side.counts, ...filterOf(scope, side.time).map(([sql]) => sql)].join(' AND ')}`,
+      )
+      .join(' UNION ALL ');
+  const tickets = union(({ time, table }) => `SELECT ${time} AS created_at, t.total_cents FROM ${table} t`);
+  const lines = union(
+    ({ table, lines }) =>
+      `SELECT line.product_id, line.product_name, line.quantity, line.subtotal_cents FROM ${table} t CROSS JOIN ${lines}`,
+  );
+  const detail = <Row>(sql: string) => (totalsOnly ? [] : db.all<Row>(sql, values));
+
+  const [[totals], trend, topProducts, [items]] = await Promise.all([
+    db.all<{ cents: unknown; visits: unknown }>(
+      `SELECT sum(total_cents) AS cents, sum(total_cents > 0) AS visits FROM (${tickets})`,
+      values,
+    ),
+    detail<CommercialBook['trend'][number]>(`SELECT created_at, total_cents FROM (${tickets}) ORDER BY created_at`),
+    detail<CommercialBook['topProducts'][number]>(
+      `SELECT sold.product_id AS id, max(COALESCE(p.name, sold.product_name, 'Unknown Product')) AS name,
+         round(total(sold.quantity), 4) AS total_qty, total(sold.subtotal_cents) AS total_rev
+       FROM (${lines}) sold LEFT JOIN products p ON p.id = sold.product_id
+       GROUP BY sold.product_id HAVING total_qty > 0 ORDER BY total_qty DESC`,
+    ),
+    detail<{ quantity: number }>(`SELECT round(total(quantity), 4) AS quantity FROM (${lines})`),
+  ]);
+  return {
+    totalSales: firstNumber(totals?.cents) ?? 0,
+    visitCount: firstNumber(totals?.visits) ?? 0,
+    trend,
+    topProducts,
+    totalItemsSold: items?.quantity ?? 0,
+  };
+}
+
+export async function readDashboardCommercialBook(
+  db: Reader,
+  scope: BookScope,
+  { totalsOnly = false } = {},
+): Promise<CommercialBook> {
+  try {
+    return await readSides(db, [SALES, WITHOUT_SALE], scope, totalsOnly);
+  } catch (error) {
+    if (!/no such table:\s*(sales|sale_items)\b/i.test(errorMessage(error))) throw error;
+    return readSides(db, [TRANSACTIONS], scope, totalsOnly);
+  }
+}

@@ -1,0 +1,89 @@
+import { expect, test } from 'vitest';
+import { insertRow } from '#db/rows.ts';
+import type { Row } from '#db/schema/index.ts';
+import { tillBusinessRange } from '#lib/calendar/index.ts';
+import { useTestDatabase } from '#tests/database.ts';
+import { readDashboardCommercialBook } from './commercial-book.ts';
+import { bucketSalesTrend, readOutletBook } from './dashboard.ts';
+
+const db = useTestDatabase();
+const NOON = '2026-03-10T12:00:00.000Z';
+
+async function addSale(id: string, cents: number, row: Partial<Row<'sales'>> = {}) {
+  await insertRow('sales', {
+    id,
+    store_id: 's',
+    placed_at: NOON,
+    total_cents: cents,
+    buyer_payment_status: 'paid',
+    ...row,
+  });
+  await insertRow('sale_items', {
+    id,
+    sale_id: id,
+    product_id: 'rice',
+    product_name: 'Rice',
+    quantity: 1,
+    subtotal_cents: cents,
+  });
+}
+
+async function addTransaction(id: string, cents: number, product_id = 'rice') {
+  await insertRow('transactions', {
+    id,
+    store_id: 's',
+    created_at: NOON,
+    total_cents: cents,
+    payment_status: 'completed',
+  });
+  await insertRow('transaction_items', {
+    id,
+    transaction_id: id,
+    product_id,
+    quantity: Math.sign(cents),
+    subtotal_cents: cents,
+  });
+}
+
+test('each paid sale counts once, less returns', async () => {
+  await addSale('both', 100);
+  await addTransaction('both', 100);
+  await addSale('cancelled', 200, { lifecycle_status: 'cancelled' });
+  await addTransaction('cancelled', 200);
+  await addSale('unpaid', 400, { buyer_payment_status: 'unpaid' });
+  await addSale('elsewhere', 800, { store_id: 'other' });
+  await addSale('free', 0);
+  await addTransaction('soap', 50, 'soap');
+  await addTransaction('soap back', -50, 'soap');
+
+  expect(await readDashboardCommercialBook(db, { storeId: 's' })).toMatchObject({
+    totalSales: 100,
+    visitCount: 2,
+    totalItemsSold: 2,
+    topProducts: [{ id: 'rice', name: 'Rice', total_qty: 2, total_rev: 100 }],
+  });
+  const nothing = { totalSales: 0, visitCount: 0, trend: [], topProducts: [], totalItemsSold: 0 };
+  expect(await readDashboardCommercialBook(db, { storeId: 's', matchNone: true })).toEqual(nothing);
+});
+
+test("days and hours are the outlet's", async () => {
+  await addSale('sunday night', 1, { placed_at: '2026-03-08T22:59:59.999Z' });
+  await addSale('monday', 10, { placed_at: '2026-03-08T23:00:00.000Z' });
+  await addSale('tuesday dawn', 100, { placed_at: '2026-03-10T05:30:00.000Z' });
+  const timezone = 'Africa/Lagos';
+  async function trendOf(preset: string) {
+    const period = { storeId: 's', timezone, range: tillBusinessRange(preset, timezone, Date.parse(NOON)) };
+    return bucketSalesTrend((await readOutletBook(period)).trend, period);
+  }
+  expect(await trendOf('thisWeek')).toEqual([
+    { label: '9 Mar', value: 10 },
+    { label: '10 Mar', value: 100 },
+  ]);
+  expect((await trendOf('today'))[0]).toEqual({ label: '6a', value: 100 });
+});
+
+test('a database without the sales tables answers from its transactions', async () => {
+  await addTransaction('old', 100);
+  await db.exec('DROP TABLE sale_items');
+  expect(await readDashboardCommercialBook(db, {})).toMatchObject({ totalSales: 100, totalItemsSold: 1 });
+});

@@ -1,0 +1,48 @@
+// An outlet's sales in a period, for the home and the head of the reports.
+import { withLocalDb } from '#db/connection.ts';
+import { storeInstantMillis, storeLocalDayBounds, type TillBusinessRange } from '#lib/calendar/index.ts';
+import { MONTHS } from '#lib/dates.ts';
+import { toIso } from '#lib/time.ts';
+import { sumBy } from '#lib/values.ts';
+import { type CommercialBook, readDashboardCommercialBook } from './commercial-book.ts';
+import { bucketSalesByHour } from './sales-breakdowns.ts';
+
+interface Period {
+  storeId: string;
+  range: TillBusinessRange;
+  timezone: string;
+}
+
+const closingOf = (date: string, timezone: string) =>
+  storeInstantMillis(storeLocalDayBounds(date, timezone).endExclusiveIso);
+
+export function readOutletBook({ storeId, range, timezone }: Period, options?: { totalsOnly: boolean }) {
+  const { startIso } = storeLocalDayBounds(range.start, timezone);
+  const endIso = toIso(closingOf(range.end, timezone) - 1);
+  return withLocalDb((db) => readDashboardCommercialBook(db, { storeId, startIso, endIso }, options));
+}
+
+const [USUAL_OPENING, USUAL_LAST_HOUR] = [8, 17];
+
+/** One day by its hours, the usual ones and any other with a sale; a longer period by its days. */
+export function bucketSalesTrend(trend: CommercialBook['trend'], { range, timezone }: Omit<Period, 'storeId'>) {
+  if (range.dates.length === 1) {
+    const hours = bucketSalesByHour(
+      trend.map((sale) => ({ placedAt: sale.created_at, netCents: sale.total_cents })),
+      timezone,
+    );
+    const shown = [USUAL_OPENING, USUAL_LAST_HOUR, ...hours.flatMap(({ hour, tickets }) => (tickets > 0 ? hour : []))];
+    return hours
+      .slice(Math.min(...shown), Math.max(...shown) + 1)
+      .map(({ label, netCents }) => ({ label, value: netCents }));
+  }
+  const closings = range.dates.map((date) => closingOf(date, timezone));
+  const byDay = Map.groupBy(trend, (sale) => {
+    const at = storeInstantMillis(sale.created_at);
+    return closings.findIndex((closing) => at < closing);
+  });
+  return range.dates.map((date, index) => ({
+    label: `${Number(date.slice(8))} ${MONTHS[Number(date.slice(5, 7)) - 1]}`,
+    value: sumBy(byDay.get(index) ?? [], (sale) => sale.total_cents),
+  }));
+}
