@@ -39,6 +39,10 @@ import { stockRoutes } from './stock/stock-routes.ts';
 import { transferRoutes } from './stock/transfers.ts';
 import { countryRoutes } from './stores/countries.ts';
 import { newOutletRoutes } from './stores/new-outlet-routes.ts';
+import { closureRoutes } from './stores/closure-routes.ts';
+import { outletAssetRoutes } from './stores/asset-routes.ts';
+import { sellingRoutes } from './stores/selling-routes.ts';
+import { libraryRoutes } from './catalog/library-routes.ts';
 import { storeRoutes } from './stores/store-routes.ts';
 import { supportRoutes } from './support/support-routes.ts';
 import { syncRoutes } from './sync/sync-routes.ts';
@@ -50,6 +54,10 @@ export const ROUTES: Routes = {
   ...countryRoutes,
   ...newOutletRoutes,
   ...storeRoutes,
+  ...sellingRoutes,
+  ...outletAssetRoutes,
+  ...closureRoutes,
+  ...libraryRoutes,
   ...merchantRoutes,
   ...rolePackRoutes,
   ...supplierRoutes,

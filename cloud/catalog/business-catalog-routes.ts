@@ -68,7 +68,7 @@ function catalogProducts(call: Call, catalogId: string | null) {
   const outlets = outletsOf(call);
   const { rows, total } = page<Product>(call, catalogId);
   const products = rows.map((product) => ({
-    ...pick(product, ['id', 'name', 'sku', 'barcode', 'catalog_id']),
+    ...pick(product, ['id', 'name', 'sku', 'barcode', 'catalog_id', 'shelf_label_id']),
     base_price_cents: product.price_cents,
     is_active: product.is_active !== 0,
     sellable_unit_count: sellableUnits(cloud, product.id).length,
@@ -81,7 +81,7 @@ function catalogProducts(call: Call, catalogId: string | null) {
   return { products, total };
 }
 
-function catalogRecord({ db }: Cloud, catalog: Row<'catalogs'>) {
+export function catalogRecord({ db }: Cloud, catalog: Row<'catalogs'>) {
   const productCount = db.number(
     'SELECT count(*) FROM products WHERE catalog_id = ? AND deleted_at IS NULL',
     catalog.id,

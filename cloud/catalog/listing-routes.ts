@@ -22,7 +22,7 @@ const productOf = (call: Call): Product =>
   );
 
 /** The right to change one outlet's goods is no right over its neighbour's. */
-function outletOf(call: Call, id: string | null | undefined): Row<'stores'> {
+export function editedOutletOf(call: Call, id: string | null | undefined): Row<'stores'> {
   const store = found(call.cloud.db.find('stores', { id, merchant_id: businessOf(call), deleted_at: null }), 'Outlet');
   // Not the refusal of a lost membership, which would sign the caller out.
   if (membershipOf(call.cloud, store.id, call.caller.userId)?.status !== 'active') {
@@ -41,7 +41,7 @@ export const listingRoutes: Routes = {
   'PUT /merchants/:merchantId/products/:productId/listings': (call) => {
     const product = productOf(call);
     const listings = asRecords(call.body.items).map((wanted) => {
-      const store = outletOf(call, requireText(wanted, 'store_id'));
+      const store = editedOutletOf(call, requireText(wanted, 'store_id'));
       const isActive = isFlagOn(wanted.is_active);
       if (isActive) requireInCatalog(product, store);
       const listing = setListing(call.cloud, store.id, product.id, isActive);
@@ -55,7 +55,7 @@ export const listingRoutes: Routes = {
 
   'PUT /merchants/:merchantId/products/:productId/sell-options/:outletId': (call) => {
     const product = productOf(call);
-    const store = outletOf(call, call.params.outletId);
+    const store = editedOutletOf(call, call.params.outletId);
     requireInCatalog(product, store);
     const known = outletUnits(call.cloud, product.id, store.id);
     for (const wanted of asRecords(call.body.items)) {
@@ -72,7 +72,7 @@ export const listingRoutes: Routes = {
 
   'POST /merchants/:merchantId/shelf-labels/bulk-assign': (call) => {
     const { cloud, body } = call;
-    const store = outletOf(call, firstText(body.store_id));
+    const store = editedOutletOf(call, firstText(body.store_id));
     const shelf = { shelf_label_id: requireText(body, 'shelf_label_id'), catalog_id: store.catalog_id };
     const product_ids = cloud.db
       .where('products', { ...shelf, merchant_id: store.merchant_id, deleted_at: null })

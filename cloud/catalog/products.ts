@@ -76,7 +76,8 @@ export function createProduct(cloud: Cloud, store: Row<'stores'>, id: string, se
   const fields = { ...editableFields(cloud, id, sent), name: requireText(sent, 'name'), created_at: sent.created_at };
   const product = save(cloud, 'products', { ...fields, ...home, id }, { above: firstNumber(sent.version) });
 
-  for (const storeId of new Set([store.id, ...textList(sent.also_list_at_store_ids)])) {
+  const listingAll = cloud.db.where('outlet_details', { catalog_listing_mode: 'auto_all' }).map((outlet) => outlet.id);
+  for (const storeId of new Set([store.id, ...textList(sent.also_list_at_store_ids), ...listingAll])) {
     if (cloud.db.get('stores', storeId)?.catalog_id === product.catalog_id) setListing(cloud, storeId, id, true);
   }
   openStock(cloud, store, id, firstNumber(sent.stock_quantity) ?? 0);

@@ -246,6 +246,14 @@ export const warehouse_details = table({
   longitude: real.orNull,
 });
 
+/** How an outlet lists products and shows itself to shoppers. The id is the outlet's. */
+export const outlet_details = table({
+  id: key,
+  catalog_listing_mode: text.default('pick_listings'),
+  marketplace_visibility: text.default('public'),
+  closure: json.orNull,
+});
+
 export const outlet_warehouses = table({ store_id: key, location_id: key });
 
 export const suppliers = table({

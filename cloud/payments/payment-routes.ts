@@ -1,5 +1,6 @@
 import { asRecord, firstText } from '#lib/values.ts';
 import type { Routes } from '../core/call.ts';
+import type { Cloud } from '../core/cloud.ts';
 import { conflict, found } from '../core/refusal.ts';
 import { save } from '../core/rows.ts';
 import { actorOf } from '../members/access.ts';
@@ -19,17 +20,26 @@ const PROVIDER_METHODS = [
 const chosenFrom = (offered: string[], choice: unknown): string[] | null =>
   Array.isArray(choice) ? choice.filter((id) => offered.includes(id)) : null;
 
+export function tendersOf(cloud: Cloud, storeId: string) {
+  const stored = cloud.db.get('store_settings', storeId)?.pos_payment_methods;
+  const choice = asRecord(stored);
+  const tenders = chosenFrom(POLICY.global_enabled, choice.methods);
+  return {
+    global: POLICY,
+    effective: tenders?.length ? tenders : POLICY.defaults,
+    ledger_enabled: chosenFrom(POLICY.ledger_enabled, choice.ledger_enabled) ?? POLICY.ledger_enabled,
+    store: stored ? choice : null,
+  };
+}
+
 export const paymentRoutes: Routes = {
   'GET /payments/methods': (call) => {
-    const stored = call.cloud.db.get('store_settings', actorOf(call).store.id)?.pos_payment_methods;
-    const choice = asRecord(stored);
-    const tenders = chosenFrom(POLICY.global_enabled, choice.methods);
-    const allowed = tenders?.length ? tenders : POLICY.defaults;
+    const { effective: allowed, ledger_enabled } = tendersOf(call.cloud, actorOf(call).store.id);
     return {
       methods: PROVIDER_METHODS.map((method) => ({ ...method, enabled: allowed.includes(method.id) })),
       pos_payment_policy: POLICY,
       allowed_methods: allowed,
-      ledger_enabled: chosenFrom(POLICY.ledger_enabled, choice.ledger_enabled) ?? POLICY.ledger_enabled,
+      ledger_enabled,
     };
   },
 

@@ -2,8 +2,7 @@
 
 import { customerPhonesMatch } from '#lib/phone-keys.ts';
 import { firstNumber, firstText, type JsonRecord } from '#lib/values.ts';
-import { setListing } from '../catalog/listings.ts';
-import type { Call, Routes } from '../core/call.ts';
+import { type Call, oncePerKey, type Routes } from '../core/call.ts';
 import { pickTyped, requirePhone, requireText, textList } from '../core/input.ts';
 import { conflict, found } from '../core/refusal.ts';
 import { create, save } from '../core/rows.ts';
@@ -97,9 +96,15 @@ function openOutlet(call: Call, form: JsonRecord) {
   });
   connectWarehouses(call, form, store);
   if (source?.catalog_id === store.catalog_id) {
-    for (const { product_id } of cloud.db.where('store_products', { store_id: source.id, is_active: 1 })) {
-      setListing(cloud, store.id, product_id, true);
+    for (const { product_id, price_cents } of cloud.db.where('store_products', { store_id: source.id, is_active: 1 })) {
+      save(cloud, 'store_products', { store_id: store.id, product_id, price_cents, is_active: true });
     }
+    for (const unit of cloud.db.where('store_product_sell_options', { store_id: source.id })) {
+      save(cloud, 'store_product_sell_options', { ...unit, store_id: store.id });
+    }
+  }
+  if (form.catalog_strategy === 'new_catalog') {
+    save(cloud, 'outlet_details', { id: store.id, catalog_listing_mode: 'auto_all' });
   }
 
   const stores = siblings
@@ -127,7 +132,7 @@ export const newOutletRoutes: Routes = {
 
   'POST /stores/add-for-current-user': (call) => {
     const { body } = call;
-    return openOutlet(call, {
+    return oncePerKey(call, () => openOutlet(call, {
       ...body,
       name: body.storeName,
       phone: body.storePhone,
@@ -139,7 +144,7 @@ export const newOutletRoutes: Routes = {
       latitude: body.gpsLat,
       longitude: body.gpsLng,
       store_code: null,
-    });
+    }));
   },
 
   'POST /settings/store-codes': ({ cloud, body }) => ({

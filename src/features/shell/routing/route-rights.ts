@@ -8,6 +8,8 @@ const needs = (resource: string, action: string, to: string): Right => ({ allows
 
 const FIELD_MANAGER: Right = { allows: canManageFieldActivities, to: 'manage field activities' };
 
+export const OUTLET_SETTINGS = needs('settings', 'read', "see an outlet's settings");
+
 /** A path covers all below it, and the first match holds. */
 const ROUTE_RIGHTS: [paths: string[], right: Right][] = [
   [['/payment-follow-up-report', '/cheques-report'], needs('payments', 'process', 'collect payments')],
@@ -73,6 +75,8 @@ const ROUTE_RIGHTS: [paths: string[], right: Right][] = [
   [['/merchant/devices'], needs('devices', 'manage', 'manage store devices')],
   [['/merchant/institutions'], needs('customers', 'update', 'manage buyer institutions')],
   [['/merchant/price-books'], needs('price_books', 'read', 'see price books')],
+  [['/merchant/outlets/create'], needs('settings', 'update', 'add an outlet')],
+  [['/merchant/outlets', '/merchant/merchant-hub/outlets'], OUTLET_SETTINGS],
   [['/product/create'], needs('products', 'create', 'add products')],
   [
     ['/categories'],

@@ -29,6 +29,7 @@ const CatalogProduct = v.looseObject({
   listings: listOf(ProductListing),
   stock_quantity: v.nullish(numeric),
   uom_name: textOrNull,
+  shelf_label_id: textOrNull,
 });
 
 const CatalogProductPage = v.looseObject({ products: listOf(CatalogProduct), total: numeric });
@@ -63,6 +64,13 @@ const catalogPath = (merchantId: string, catalogId: string) => apiPath`/merchant
 
 export const listMerchantCatalogs = (merchantId: string) =>
   apiClient.get<MerchantCatalog[]>(apiPath`/merchants/${merchantId}/catalogs`);
+
+export const createMerchantCatalog = (merchantId: string, catalog: { name: string; code?: string | null }) =>
+  checked(v.looseObject({ id: v.string() }), apiClient.post(apiPath`/merchants/${merchantId}/catalogs`, catalog));
+
+export async function archiveMerchantCatalog(merchantId: string, catalogId: string): Promise<void> {
+  await apiClient.patch(catalogPath(merchantId, catalogId), { is_active: false, archive: true });
+}
 
 export const getCatalogDetail = (merchantId: string, catalogId: string) =>
   apiClient.get<MerchantCatalog & { counts?: { products?: number } }>(catalogPath(merchantId, catalogId));

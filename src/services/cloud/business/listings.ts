@@ -43,6 +43,7 @@ const OutletCatalogProduct = v.looseObject({
   price_cents: numeric,
   is_listed: flag,
   listing_price_cents: numericOrNull,
+  shelf_label_id: textOrNull,
 });
 
 interface ShelfLabel {
@@ -107,6 +108,9 @@ export const getBusinessShelfLabels = (merchantId: string) =>
 
 export const createMerchantShelfLabel = (merchantId: string, label: { name: string; store_id?: string | null }) =>
   apiClient.post<ShelfLabel>(labelsPath(merchantId), label);
+
+export const assignProductShelfLabel = (storeId: string, productId: string, shelfLabelId: string | null) =>
+  apiClient.put(apiPath`/products/${productId}?store_id=${storeId}`, { shelf_label_id: shelfLabelId });
 
 export const bulkAssignCatalogByShelfLabel = (
   merchantId: string,

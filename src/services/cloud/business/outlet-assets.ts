@@ -1,5 +1,7 @@
+import * as v from 'valibot';
 import { apiClient } from '../api-client.ts';
 import { apiPath } from '../api-request.ts';
+import { checked, listOf, numeric, numericOrNull } from '../reply.ts';
 
 export interface OutletAssets {
   catalog_id: string | null;
@@ -38,9 +40,9 @@ export interface OutletMarketplaceAvailability {
   uom_count: number;
 }
 
-type ProductResetMode = 'unlist_all' | 'new_catalog';
+export type ProductResetMode = 'unlist_all' | 'new_catalog';
 
-interface ProductReset {
+export interface ProductReset {
   mode: ProductResetMode;
   unlisted_count: number;
   new_catalog: { id: string; name: string } | null;
@@ -87,3 +89,29 @@ export const undoOutletProductReset = (merchantId: string, outletId: string, res
   apiClient.post<{ restored_count: number; skipped_count: number }>(
     outletPath(merchantId, outletId) + apiPath`/product-reset/${resetId}/undo`,
   );
+
+const PastReset = v.looseObject({
+  id: v.string(),
+  mode: v.picklist(['unlist_all', 'new_catalog']),
+  unlisted_count: numeric,
+  created_at: v.string(),
+});
+
+/** Those that can still be undone, newest first. */
+export const listOutletProductResets = (merchantId: string, outletId: string) =>
+  checked(v.looseObject({ resets: listOf(PastReset) }), apiClient.get(`${outletPath(merchantId, outletId)}/product-reset`));
+
+const CatalogChange = v.looseObject({
+  products_leaving: numericOrNull,
+  products_joining: numericOrNull,
+  stranded_floor_stock: numericOrNull,
+  stranded_van_stock: numericOrNull,
+  booked_orders_with_old_lines: numericOrNull,
+});
+
+export const previewOutletCatalogAssign = (merchantId: string, outletId: string, catalogId: string) =>
+  checked(CatalogChange, apiClient.get(outletPath(merchantId, outletId) + apiPath`/assets/preview?catalog_id=${catalogId}`));
+
+export async function deleteMerchantSupplierLibrary(merchantId: string, supplierId: string): Promise<void> {
+  await apiClient.delete(apiPath`/merchants/${merchantId}/suppliers/${supplierId}`);
+}

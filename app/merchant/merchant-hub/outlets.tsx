@@ -1,0 +1,1 @@
+export { OutletConfigScreen as default } from '#features/merchant/outlets/config-screen.tsx';

@@ -1,0 +1,1 @@
+export { OutletSetupScreen as default } from '#features/merchant/outlets/setup-screen.tsx';

@@ -1,0 +1,1 @@
+export { AddOutletScreen as default } from '#features/merchant/outlets/add/add-outlet-screen.tsx';

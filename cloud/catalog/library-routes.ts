@@ -1,0 +1,55 @@
+// The back office makes and archives catalogs, and adds shelf labels.
+
+import { isFlagOn } from '#lib/values.ts';
+import type { Call, Routes } from '../core/call.ts';
+import { pick, pickTyped, requireText } from '../core/input.ts';
+import { conflict, found } from '../core/refusal.ts';
+import { create, save } from '../core/rows.ts';
+import type { Row } from '../core/tables.ts';
+import { businessActorOf } from '../members/access.ts';
+import { catalogRecord } from './business-catalog-routes.ts';
+import { editedOutletOf } from './listing-routes.ts';
+
+const businessOf = (call: Call) => businessActorOf(call, call.params.merchantId, 'products:update').store.merchant_id;
+
+function saveCatalog({ cloud, body }: Call, { id, merchant_id }: Row<'catalogs'>) {
+  if (isFlagOn(body.is_default)) {
+    for (const former of cloud.db.where('catalogs', { merchant_id, is_default: 1 })) {
+      save(cloud, 'catalogs', { id: former.id, is_default: false });
+    }
+  }
+  const changes = pickTyped(body, ['name', 'code', 'is_default', 'is_active']);
+  return catalogRecord(cloud, save(cloud, 'catalogs', { ...changes, id }));
+}
+
+export const libraryRoutes: Routes = {
+  'POST /merchants/:merchantId/catalogs': (call) => {
+    const { cloud, body } = call;
+    const merchant_id = businessOf(call);
+    const name = requireText(body, 'name', 1, 255);
+    return saveCatalog(call, create(cloud, 'catalogs', { merchant_id, name }));
+  },
+
+  'PATCH /merchants/:merchantId/catalogs/:catalogId': (call) => {
+    const { cloud, body, params } = call;
+    const catalog = found(cloud.db.find('catalogs', { id: params.catalogId, merchant_id: businessOf(call) }), 'Catalog');
+    if (body.name !== undefined) requireText(body, 'name', 1, 255);
+    const users = { catalog_id: catalog.id, deleted_at: null };
+    const isUsed = cloud.db.find('stores', users) ?? cloud.db.find('products', { ...users, is_active: 1 });
+    if (isUsed && body.is_active !== undefined && !isFlagOn(body.is_active)) {
+      throw conflict('Outlets or products still use this catalog.');
+    }
+    return saveCatalog(call, catalog);
+  },
+
+  'POST /merchants/:merchantId/shelf-labels': (call) => {
+    const { cloud, body } = call;
+    const store_id = editedOutletOf(call, requireText(body, 'store_id')).id;
+    const name = requireText(body, 'name', 1, 80);
+    const labels = cloud.db.where('product_categories', { store_id, deleted_at: null });
+    if (labels.some((label) => label.name.toLowerCase() === name.toLowerCase())) {
+      throw conflict('This outlet has a category of that name already.');
+    }
+    return pick(create(cloud, 'product_categories', { store_id, name, sort_order: labels.length }), ['id', 'name', 'store_id']);
+  },
+};

@@ -1,0 +1,112 @@
+// How an outlet takes money, and the rules that it sells by.
+
+import { asRecord, firstNumber, isFlagOn } from '#lib/values.ts';
+import type { Call, Routes } from '../core/call.ts';
+import { saveEdit } from '../core/edits.ts';
+import { requireOneOf, textList } from '../core/input.ts';
+import { found, invalid } from '../core/refusal.ts';
+import { save } from '../core/rows.ts';
+import type { Patch } from '../core/tables.ts';
+import { actorOf } from '../members/access.ts';
+import { ALL_RIGHTS } from '../members/rights.ts';
+import { tendersOf } from '../payments/payment-routes.ts';
+
+const CHECKOUT_METHODS = ['cod', 'mobile_money', 'card'];
+
+const settingsOf = (call: Call, ...rights: string[]) =>
+  found(call.cloud.db.get('store_settings', actorOf(call, ...rights).store.id), 'Settings');
+
+const readable = (call: Call) => settingsOf(call, 'settings:read', 'settings:update');
+
+const writable = (call: Call) => settingsOf(call, 'settings:update');
+
+/** A call that saves what `read` makes of its body, and answers the same. */
+const policy = (read: (body: Call['body']) => Patch<'store_settings'>) => (call: Call) => {
+  const settings = writable(call);
+  const patch = read(call.body);
+  saveEdit(call.cloud, 'store_settings', settings, patch);
+  return patch;
+};
+
+function chosenMethods(sent: unknown, offered: string[]): string[] {
+  const methods = textList(sent).filter((id) => offered.includes(id));
+  if (methods.length === 0) throw invalid('methods', 'Choose at least one payment method.');
+  return methods;
+}
+
+function checkoutMethods(call: Call, variant: string) {
+  const chosen = textList(asRecord(readable(call).marketplace_checkout_payment_methods)[variant]);
+  return { global: CHECKOUT_METHODS, effective: chosen.length > 0 ? chosen : ['cod'] };
+}
+
+function readDeliveryPolicy(body: Call['body']) {
+  const sent = asRecord(body.delivery_pricing_policy);
+  const mode = requireOneOf(sent, 'mode', ['manual', 'flat_rate', 'free_over_threshold']);
+  const flat_fee_cents = firstNumber(sent.flat_fee_cents) ?? 0;
+  const threshold = mode === 'free_over_threshold' ? (firstNumber(sent.free_delivery_threshold_cents) ?? 0) : null;
+  if (!Number.isSafeInteger(flat_fee_cents) || flat_fee_cents < 0) throw invalid('flat_fee_cents', 'Enter a valid fee.');
+  if (threshold !== null && threshold <= 0) {
+    throw invalid('free_delivery_threshold_cents', 'Enter a free-delivery threshold amount.');
+  }
+  return { delivery_pricing_policy: { mode, flat_fee_cents, free_delivery_threshold_cents: threshold } };
+}
+
+export const sellingRoutes: Routes = {
+  'GET /stores/:storeId/marketplace-checkout-payment-methods': (call) =>
+    checkoutMethods(call, call.query.variant === 'b2b' ? 'b2b' : 'b2c'),
+
+  'PUT /stores/:storeId/marketplace-checkout-payment-methods': (call) => {
+    const settings = writable(call);
+    const variant = requireOneOf(call.body, 'variant', ['b2b', 'b2c']);
+    const marketplace_checkout_payment_methods = {
+      ...asRecord(settings.marketplace_checkout_payment_methods),
+      [variant]: chosenMethods(call.body.methods, CHECKOUT_METHODS),
+    };
+    saveEdit(call.cloud, 'store_settings', settings, { marketplace_checkout_payment_methods });
+    return checkoutMethods(call, variant);
+  },
+
+  'GET /stores/:storeId/pos-payment-methods': (call) => tendersOf(call.cloud, readable(call).store_id),
+
+  'PUT /stores/:storeId/pos-payment-methods': (call) => {
+    const { cloud, body } = call;
+    const settings = writable(call);
+    const { global, ledger_enabled } = tendersOf(cloud, settings.store_id);
+    const pos_payment_methods = {
+      methods: chosenMethods(body.methods, global.global_enabled),
+      ledger_enabled: textList(body.ledger_enabled ?? ledger_enabled).filter((id) => global.ledger_enabled.includes(id)),
+    };
+    saveEdit(cloud, 'store_settings', settings, { pos_payment_methods });
+    return tendersOf(cloud, settings.store_id);
+  },
+
+  'PUT /stores/:storeId/delivery-pricing-policy': policy(readDeliveryPolicy),
+
+  'PUT /stores/:storeId/product-discount-policy': policy((body) => {
+    const cap = firstNumber(body.max_product_discount_percent);
+    if (cap !== null && (cap < 1 || cap > 100)) {
+      throw invalid('max_product_discount_percent', 'The discount cap must lie between 1 and 100.');
+    }
+    return { max_product_discount_percent: cap };
+  }),
+
+  'PUT /stores/:storeId/partner-minimum-order-policy': policy((body) => ({
+    block_partner_minimum_order: isFlagOn(body.block_partner_minimum_order),
+  })),
+
+  'PUT /stores/:storeId/business-credit-policy': policy((body) => ({
+    block_business_credit_limit: Number(isFlagOn(body.block_business_credit_limit)),
+  })),
+
+  'GET /stores/:storeId/marketplace-visibility': (call) => ({
+    marketplace_visibility:
+      call.cloud.db.get('outlet_details', readable(call).store_id)?.marketplace_visibility ?? 'public',
+  }),
+
+  'PUT /stores/:storeId/marketplace-visibility': (call) => {
+    const { id } = actorOf(call, ALL_RIGHTS).store;
+    const marketplace_visibility = requireOneOf(call.body, 'marketplace_visibility', ['public', 'ask_access', 'hidden']);
+    save(call.cloud, 'outlet_details', { id, marketplace_visibility });
+    return { marketplace_visibility };
+  },
+};

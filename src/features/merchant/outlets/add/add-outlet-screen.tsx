@@ -1,0 +1,115 @@
+import { useState } from 'react';
+import { type CloudResult, refreshQueries, useCloudQuery } from '#features/shared/use-cloud-query.ts';
+import { router, useSafeBackHandler } from '#features/shell/navigation.tsx';
+import { newSyncUuid } from '#lib/ids.ts';
+import { parseE164 } from '#lib/phone.ts';
+import { addOutlet, type NewOutlet, newOutletProblem, OUTLET_NAME_TOO_SHORT, outletCreateFailureMessage } from '#services/merchant/add-outlet.ts';
+import { addOutletQuery } from '#services/merchant/outlet-config/queries.ts';
+import { chromeHintsQuery, userOutletsQuery } from '#services/merchant/queries.ts';
+import { confirmLeave, LoadState, showErrorToast, showSuccessToast, useAction, WizardFrame } from '#ui/index.ts';
+import { MerchantPage } from '../../kit/index.ts';
+import { useActiveMerchantId } from '../../use-active-merchant.ts';
+import { ConnectionNotice } from '../outlet-frame.tsx';
+import { type Business, ProductsStep, ReviewStep, ShopStep, WarehousesStep } from './add-outlet-steps.tsx';
+
+const TITLE = 'Add outlet';
+
+const STEPS = [
+  { key: 'shop', label: 'This shop' },
+  { key: 'products', label: 'Products' },
+  { key: 'warehouses', label: 'Warehouses' },
+  { key: 'review', label: 'Review' },
+] as const;
+
+type Step = (typeof STEPS)[number]['key'];
+
+const blankEntry = ({ outlets, warehouses }: Business): NewOutlet => ({
+  name: '',
+  phone: { ...parseE164(outlets[0]?.phone), nationalNumber: '' },
+  storeTypeScope: '',
+  openMarketId: null,
+  catalogStrategy: outlets.length > 0 ? 'share_pick' : 'new_catalog',
+  newCatalogName: '',
+  copyListings: true,
+  sourceOutletId: outlets[0]?.id ?? null,
+  warehouseChoice: warehouses.length > 0 ? 'link' : 'none',
+  warehouseIds: warehouses.filter(({ isDefault }) => isDefault).map(({ id }) => id),
+  newWarehouseName: '',
+});
+
+function stepProblem(step: Step, entry: NewOutlet): string | null {
+  if (step === 'products') {
+    return entry.catalogStrategy === 'new_catalog' && !entry.newCatalogName.trim() ? 'Enter a name for the new catalog' : null;
+  }
+  if (step !== 'warehouses') return newOutletProblem(entry);
+  if (entry.warehouseChoice === 'link' && entry.warehouseIds.length === 0) return 'Select a warehouse to link';
+  return entry.warehouseChoice === 'create' && !entry.newWarehouseName.trim() ? 'Enter a name for the new warehouse' : null;
+}
+
+export function AddOutletScreen() {
+  const { merchantId, loading } = useActiveMerchantId();
+  const query = useCloudQuery(addOutletQuery, loading ? null : { merchantId });
+  const back = useSafeBackHandler('/merchant/outlets');
+  if (query.data) return <AddOutletForm key={merchantId} merchantId={merchantId} query={query} business={query.data} onLeave={back} />;
+  return (
+    <MerchantPage title={TITLE} onBack={back}>
+      <LoadState of={query}>{() => null}</LoadState>
+    </MerchantPage>
+  );
+}
+
+interface FormProps {
+  merchantId: string | null;
+  query: CloudResult<Business>;
+  business: Business;
+  onLeave(): void;
+}
+
+function AddOutletForm({ merchantId, query, business, onLeave }: FormProps) {
+  const [entry, setEntry] = useState(() => blankEntry(business));
+  const [step, setStep] = useState<Step>('shop');
+  const [nameError, setNameError] = useState<string | null>(null);
+  const [idempotencyKey] = useState(newSyncUuid);
+
+  const create = useAction(async () => {
+    try {
+      const { storeId, needsChannel } = await addOutlet(entry, { ...business, merchantId, idempotencyKey });
+      await refreshQueries(userOutletsQuery, chromeHintsQuery);
+      showSuccessToast(storeId ? `"${entry.name.trim()}" is ready` : 'Outlet created');
+      router.replace({ pathname: '/merchant/merchant-hub/outlets', params: storeId ? { createdStoreId: storeId } : {} });
+      if (storeId && needsChannel) router.push({ pathname: '/(auth)/store-category', params: { from: 'hub', storeId } });
+    } catch (error) {
+      showErrorToast(outletCreateFailureMessage(error));
+    }
+  });
+
+  function next() {
+    const problem = stepProblem(step, entry);
+    setNameError(problem === OUTLET_NAME_TOO_SHORT ? problem : null);
+    if (problem === OUTLET_NAME_TOO_SHORT) return;
+    if (problem) return showErrorToast(problem);
+    const following = STEPS[STEPS.findIndex(({ key }) => key === step) + 1];
+    if (following) setStep(following.key);
+    else void create.run();
+  }
+
+  const shared = { business, entry, set: (changes: Partial<NewOutlet>) => setEntry((now) => ({ ...now, ...changes })) };
+  return (
+    <WizardFrame
+      title={TITLE}
+      onBack={() => confirmLeave(entry.name.trim() !== '', onLeave)}
+      steps={STEPS}
+      current={step}
+      onStep={setStep}
+      onNext={next}
+      nextLabel={step === 'review' ? 'Create outlet' : 'Next'}
+      busy={create.busy}
+    >
+      <ConnectionNotice of={query} />
+      {step === 'shop' && <ShopStep {...shared} nameError={nameError} />}
+      {step === 'products' && <ProductsStep {...shared} />}
+      {step === 'warehouses' && <WarehousesStep {...shared} />}
+      {step === 'review' && <ReviewStep {...shared} />}
+    </WizardFrame>
+  );
+}

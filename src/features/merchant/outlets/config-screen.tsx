@@ -1,0 +1,124 @@
+import { useState } from 'react';
+import { usePermission } from '#features/auth/use-permission.ts';
+import { type CloudResult, useCloudQuery } from '#features/shared/use-cloud-query.ts';
+import { router, useRouteParams, useSafeBackHandler } from '#features/shell/navigation.tsx';
+import type { HydratedOutlet } from '#services/merchant/outlet-config/hydrate.ts';
+import { canResetOutletProducts } from '#services/merchant/outlet-config/product-reset.ts';
+import { type OutletKey, outletConfigQuery } from '#services/merchant/outlet-config/queries.ts';
+import { Banner, Button, confirmLeave, FORM_SCREEN_SETTINGS_MAX_WIDTH, LoadState, Stack, Tabs } from '#ui/index.ts';
+import { MerchantOutletPickerChips, MerchantPage } from '../kit/index.ts';
+import { useMerchantOutletPicker } from '../use-outlet-picker.ts';
+import { CatalogSection } from './catalog/catalog-section.tsx';
+import { ChosenOutlet, ConnectionNotice } from './outlet-frame.tsx';
+import { SuppliersSection, WarehousesSection } from './sections/assignments.tsx';
+import { GeneralSection } from './sections/general.tsx';
+import { PaymentsSection } from './sections/payments.tsx';
+import { ShippingSection } from './sections/shipping.tsx';
+import { StorefrontSection } from './sections/storefront.tsx';
+import { TaxSection } from './sections/tax.tsx';
+import { useOutletDraft } from './use-outlet-draft.ts';
+import { useSaveOutlet } from './use-save-outlet.ts';
+import { OutletSetupWizard } from './wizard/setup-wizard.tsx';
+
+const OUTLET_TABS = [
+  { id: 'general', label: 'General', icon: 'options-outline' },
+  { id: 'catalog', label: 'Catalog', icon: 'bag-handle-outline' },
+  { id: 'warehouses', label: 'Warehouses', icon: 'business-outline' },
+  { id: 'suppliers', label: 'Suppliers', icon: 'car-outline' },
+  { id: 'payments', label: 'Payments', icon: 'card-outline' },
+  { id: 'shipping', label: 'Shipping', icon: 'boat-outline' },
+  { id: 'tax', label: 'Tax', icon: 'receipt-outline' },
+  { id: 'storefront', label: 'Storefront', icon: 'globe-outline' },
+] as const;
+
+const TITLE = 'Outlet settings';
+
+export function OutletConfigScreen() {
+  const { storeId, createdStoreId, wizard } = useRouteParams();
+  return (
+    <ChosenOutlet title={TITLE} requestedId={storeId || createdStoreId}>
+      {(outlet) => <OutletLoader key={wizard} outlet={outlet} />}
+    </ChosenOutlet>
+  );
+}
+
+function OutletLoader({ outlet }: { outlet: OutletKey }) {
+  const query = useCloudQuery(outletConfigQuery, outlet);
+  const back = useSafeBackHandler('/merchant/outlets');
+  if (query.data) return <OutletEditor outlet={outlet} query={query} loaded={query.data} />;
+  return (
+    <MerchantPage title={TITLE} onBack={back}>
+      <LoadState of={query}>{() => null}</LoadState>
+    </MerchantPage>
+  );
+}
+
+interface EditorProps {
+  outlet: OutletKey;
+  query: CloudResult<HydratedOutlet>;
+  loaded: HydratedOutlet;
+}
+
+function OutletEditor({ outlet, query, loaded }: EditorProps) {
+  const params = useRouteParams();
+  const back = useSafeBackHandler('/merchant/outlets');
+  const { outlets } = useMerchantOutletPicker();
+  const { can, role } = usePermission(outlet.storeId);
+  const [canUpdate, isOwner] = [can('settings', 'update'), role === 'owner'];
+  const draft = useOutletDraft(loaded);
+  const save = useSaveOutlet(outlet, draft, { canUpdate, isOwner });
+  const [tab, setTab] = useState(OUTLET_TABS.find(({ id }) => id === params.tab)?.id ?? 'general');
+  const [inWizard, setInWizard] = useState(params.wizard === '1');
+
+  const sources = { failed: loaded.failed, reload: query.reload };
+  const notice = <ConnectionNotice of={query} />;
+  if (inWizard) {
+    const leave = () => setInWizard(false);
+    return (
+      <OutletSetupWizard {...{ outlet, draft, sources, notice }} saving={save.busy} onFinish={() => save.run(leave)} onLeave={leave} />
+    );
+  }
+
+  const fields = { form: draft.form, onChange: draft.onChange, sources };
+  const linked = loaded.warehouses.filter(({ id }) => draft.lists.warehouseIds.includes(id)).map(({ name }) => name);
+  const knowsWarehouses = !loaded.failed.some((source) => source === 'warehouses' || source === 'assignments');
+  const switchTo = (storeId: string) =>
+    storeId !== outlet.storeId &&
+    confirmLeave(draft.dirty, () => router.replace({ pathname: '/merchant/merchant-hub/outlets', params: { storeId, tab } }));
+  return (
+    <MerchantPage
+      eyebrow={TITLE}
+      title={loaded.form.displayName}
+      onBack={() => confirmLeave(draft.dirty, back)}
+      actions={<Button variant="secondary" size="sm" icon="sparkles-outline" title="Guided setup" onPress={() => setInWizard(true)} />}
+      footer={
+        draft.dirty && (
+          <>
+            <Button size="lg" variant="secondary" title="Discard" disabled={save.busy} onPress={draft.discard} />
+            <Button size="lg" title="Save outlet" loading={save.busy} onPress={() => save.run()} />
+          </>
+        )
+      }
+    >
+      <MerchantOutletPickerChips scrolls outlets={outlets} selectedId={outlet.storeId} onSelect={switchTo} />
+      {notice}
+      {params.createdStoreId && <Banner tone="success">Your new outlet is ready. Check its payments and taxes before the first sale.</Banner>}
+      <Tabs label={TITLE} options={OUTLET_TABS} value={tab} onChange={setTab} />
+      {tab === 'general' && (
+        <GeneralSection
+          {...fields}
+          warehouseLine={knowsWarehouses ? `Linked warehouses: ${linked.join(', ') || 'none yet'}.` : undefined}
+        />
+      )}
+      {tab === 'catalog' && <CatalogSection {...{ outlet, draft, sources }} canReset={canResetOutletProducts(role)} />}
+      {tab === 'warehouses' && <WarehousesSection draft={draft} sources={sources} />}
+      {tab === 'suppliers' && <SuppliersSection draft={draft} sources={sources} />}
+      {tab === 'payments' && <PaymentsSection draft={draft} sources={sources} canUpdate={canUpdate} />}
+      <Stack style={{ maxWidth: FORM_SCREEN_SETTINGS_MAX_WIDTH }}>
+        {tab === 'shipping' && <ShippingSection {...fields} />}
+        {tab === 'tax' && <TaxSection {...fields} canUpdate={canUpdate} />}
+        {tab === 'storefront' && <StorefrontSection {...fields} storeId={outlet.storeId} isOwner={isOwner} />}
+      </Stack>
+    </MerchantPage>
+  );
+}

@@ -1,0 +1,74 @@
+import { usePermission } from '#features/auth/use-permission.ts';
+import { useCloudQuery } from '#features/shared/use-cloud-query.ts';
+import { router } from '#features/shell/navigation.tsx';
+import { outletCardsQuery } from '#services/merchant/outlet-config/queries.ts';
+import { outletWizardReturnHref } from '#services/merchant/outlet-wizard/steps.ts';
+import { Avatar, Button, Card, EmptyState, Grid, LoadState, Row, Stack, StatusBadge, Text } from '#ui/index.ts';
+import { MerchantPage } from '../kit/index.ts';
+import { useActiveMerchantId } from '../use-active-merchant.ts';
+
+const addOutlet = () => router.push('/merchant/outlets/create');
+
+function OutletCard({ id: storeId, name, code, gap }: { id: string; name: string; code: string; gap: string | null }) {
+  return (
+    <Card>
+      <Stack gap="lg" role="group" aria-label={name}>
+        <Row gap="md">
+          <Avatar name={name} />
+          <Stack grow gap={0}>
+            <Text as="h2" weight="bold" lines={2}>
+              {name}
+            </Text>
+            <Text variant="sm" tone="muted" numeric>
+              {code}
+            </Text>
+          </Stack>
+          {gap && <StatusBadge tone="warning" label={gap} />}
+        </Row>
+        <Row wrap>
+          <Button
+            size="sm"
+            variant="secondary"
+            title="Settings"
+            onPress={() => router.push({ pathname: '/merchant/merchant-hub/outlets', params: { storeId } })}
+          />
+          <Button
+            size="sm"
+            variant="ghost"
+            title="Selling rules"
+            onPress={() => router.push({ pathname: '/merchant/outlets/[storeId]', params: { storeId, tab: 'delivery' } })}
+          />
+          {gap && <Button size="sm" variant="ghost" title="Finish setup" onPress={() => router.push(outletWizardReturnHref(storeId))} />}
+        </Row>
+      </Stack>
+    </Card>
+  );
+}
+
+export function OutletsScreen() {
+  const { merchantId, loading } = useActiveMerchantId();
+  const outlets = useCloudQuery(outletCardsQuery, merchantId ? { merchantId } : null);
+  const canAdd = usePermission().can('settings', 'update');
+  const none = <EmptyState icon="storefront-outline" title="No outlets yet" />;
+  return (
+    <MerchantPage
+      subtitle="Each shop with its catalog, payments and taxes."
+      onRefresh={outlets.reload}
+      actions={canAdd && <Button icon="add" title="Add outlet" onPress={addOutlet} />}
+    >
+      {!merchantId && !loading ? (
+        none
+      ) : (
+        <LoadState of={outlets} empty={none}>
+          {(rows) => (
+            <Grid gap="lg" min={340}>
+              {rows.map((outlet) => (
+                <OutletCard key={outlet.id} {...outlet} />
+              ))}
+            </Grid>
+          )}
+        </LoadState>
+      )}
+    </MerchantPage>
+  );
+}

@@ -1,0 +1,63 @@
+import { Card, Grid, ListRow, Row, StatusBadge, Text } from '#ui/index.ts';
+import { Hint, IfLoaded, SettingsCard, type Sources } from '../pieces.tsx';
+import { type OutletDraft, toggleId } from '../use-outlet-draft.ts';
+
+interface AssignmentProps {
+  draft: OutletDraft;
+  sources: Sources;
+}
+
+export function WarehousesSection({ draft: { loaded, lists, setLists }, sources }: AssignmentProps) {
+  return (
+    <SettingsCard
+      title="Fulfillment Warehouses"
+      hint="Tap to assign or unassign warehouses for this outlet. Create or edit warehouses in Setup."
+    >
+      <IfLoaded sources={sources} needs={['warehouses', 'assignments']}>
+        {loaded.warehouses.length === 0 && <Hint>No warehouses yet. Create one in Setup, then assign it here.</Hint>}
+        <Grid gap="md" min={260}>
+          {loaded.warehouses.map(({ id, name, role, location, detail }) => {
+            const isOn = lists.warehouseIds.includes(id);
+            const assigned = role === 'primary' ? 'Primary' : 'Assigned';
+            return (
+              <Card key={id} selected={isOn} onPress={() => setLists({ warehouseIds: toggleId(lists.warehouseIds, id) })}>
+                <Row justify="space-between">
+                  <Text weight="semiBold">{name}</Text>
+                  <StatusBadge label={isOn ? assigned : 'Unassigned'} tone={isOn ? 'success' : 'neutral'} />
+                </Row>
+                <Text variant="sm" tone="muted">{`${location} • ${detail}`}</Text>
+              </Card>
+            );
+          })}
+        </Grid>
+      </IfLoaded>
+    </SettingsCard>
+  );
+}
+
+export function SuppliersSection({ draft: { loaded, lists, setLists }, sources }: AssignmentProps) {
+  return (
+    <SettingsCard
+      title="Authorized Vendors"
+      hint="Tap a row to assign or unassign this outlet. Create or edit suppliers in Setup."
+    >
+      <IfLoaded sources={sources} needs={['suppliers', 'assignments']}>
+        {loaded.suppliers.length === 0 && <Hint>No suppliers yet. Create one in Setup, then assign it here.</Hint>}
+        <div>
+          {loaded.suppliers.map(({ id, name, contact }) => {
+            const isOn = lists.supplierIds.includes(id);
+            return (
+              <ListRow
+                key={id}
+                title={name}
+                subtitle={`${contact ?? 'No contact'} • Tap to ${isOn ? 'unassign' : 'assign'}`}
+                trailing={<StatusBadge label={isOn ? 'Assigned' : 'Unassigned'} tone={isOn ? 'success' : 'neutral'} />}
+                onPress={() => setLists({ supplierIds: toggleId(lists.supplierIds, id) })}
+              />
+            );
+          })}
+        </div>
+      </IfLoaded>
+    </SettingsCard>
+  );
+}

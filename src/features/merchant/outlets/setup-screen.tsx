@@ -1,0 +1,153 @@
+import { useState } from 'react';
+import { usePermission } from '#features/auth/use-permission.ts';
+import { type CloudResult, useCloudQuery } from '#features/shared/use-cloud-query.ts';
+import { router, useRouteParams, useSafeBackHandler } from '#features/shell/navigation.tsx';
+import { apiErrorMessage } from '#services/cloud/api-error.ts';
+import type { OutletSetup } from '#services/merchant/outlet-config/hydrate.ts';
+import { outletSetupQuery } from '#services/merchant/outlet-config/queries.ts';
+import { SETUP_SECTIONS, type SetupSection, saveSetupSection } from '#services/merchant/outlet-config/setup-sections.ts';
+import { OutletEntryError } from '#services/merchant/outlet-config/writes.ts';
+import { isGhanaOutletForm } from '#services/sales/fiscal/outlet-form.ts';
+import { Button, confirmLeave, Grid, KeyValueList, LoadState, Row, Switch, showInfo, Tabs, useAction } from '#ui/index.ts';
+import { MerchantPage } from '../kit/index.ts';
+import { ChosenOutlet, ConnectionNotice } from './outlet-frame.tsx';
+import { IfLoaded, SettingsCard, type Sources } from './pieces.tsx';
+import { GeneralSection } from './sections/general.tsx';
+import { CheckoutCard, PayoutCard } from './sections/payments.tsx';
+import { ShippingSection } from './sections/shipping.tsx';
+import { BrandingFields } from './sections/storefront.tsx';
+import { EVAT_MODES } from './sections/tax.tsx';
+import { type FormProps, useEdits } from './use-outlet-draft.ts';
+
+const TITLE = 'Outlet setup';
+
+const TABS = [
+  { id: 'general', label: 'General' },
+  { id: 'payments', label: 'Payments' },
+  { id: 'delivery', label: 'Delivery' },
+  { id: 'tax', label: 'Tax' },
+  { id: 'branding', label: 'Branding' },
+] as const;
+
+export function OutletSetupScreen() {
+  return (
+    <ChosenOutlet title={TITLE} requestedId={useRouteParams().storeId}>
+      {({ storeId }) => <SetupLoader storeId={storeId} />}
+    </ChosenOutlet>
+  );
+}
+
+function SetupLoader({ storeId }: { storeId: string }) {
+  const query = useCloudQuery(outletSetupQuery, { storeId });
+  const back = useSafeBackHandler('/merchant/outlets');
+  if (query.data) return <SetupEditor storeId={storeId} query={query} loaded={query.data} />;
+  return (
+    <MerchantPage title={TITLE} onBack={back}>
+      <LoadState of={query}>{() => null}</LoadState>
+    </MerchantPage>
+  );
+}
+
+const SellingRules = ({ form, onChange, sources }: FormProps & { sources: Sources }) => (
+  <SettingsCard title="Selling rules" hint="When the till refuses a sale instead of warning.">
+    <IfLoaded sources={sources} needs={['shop']}>
+      <Switch
+        label="Block orders under a partner’s minimum"
+        checked={form.blockPartnerMinimumOrder}
+        onChange={(blockPartnerMinimumOrder) => onChange({ blockPartnerMinimumOrder })}
+      />
+      <Switch
+        label="Block credit past a business’s limit"
+        checked={form.blockBusinessCreditLimit}
+        onChange={(blockBusinessCreditLimit) => onChange({ blockBusinessCreditLimit })}
+      />
+    </IfLoaded>
+  </SettingsCard>
+);
+
+function TaxOverview({ storeId, loaded: { form, taxLines }, sources }: { storeId: string; loaded: OutletSetup; sources: Sources }) {
+  const mode = EVAT_MODES.find(({ id }) => form.fiscalEnabled && id === form.fiscalMode)?.label ?? 'Off';
+  const change = () => router.push({ pathname: '/merchant/merchant-hub/outlets', params: { storeId, tab: 'tax' } });
+  return (
+    <SettingsCard title="Tax">
+      <IfLoaded sources={sources} needs={['fiscal', 'shop']}>
+        <KeyValueList
+          items={[
+            { label: 'Prices include tax', value: form.taxIncluded ? 'Yes' : 'No' },
+            ...taxLines.map(({ name, rate_percent, enabled }) => ({ label: name, value: enabled ? `${rate_percent}%` : 'Off' })),
+            isGhanaOutletForm(form) && { label: 'EVAT mode', value: mode },
+            form.fiscalTin !== '' && { label: 'TIN', value: form.fiscalTin },
+            form.fiscalBranch !== '' && { label: 'Branch', value: form.fiscalBranch },
+            form.fiscalHasKey && { label: 'Security key', value: 'Stored on the server' },
+          ]}
+        />
+      </IfLoaded>
+      <Row>
+        <Button variant="secondary" title="Change tax settings" onPress={change} />
+      </Row>
+    </SettingsCard>
+  );
+}
+
+function SetupEditor({ storeId, query, loaded }: { storeId: string; query: CloudResult<OutletSetup>; loaded: OutletSetup }) {
+  const params = useRouteParams();
+  const back = useSafeBackHandler('/merchant/outlets');
+  const canUpdate = usePermission(storeId).can('settings', 'update');
+  const [tab, setTab] = useState(TABS.find(({ id }) => id === params.tab)?.id ?? 'general');
+  const edits = useEdits(loaded.form);
+  const checkout = useEdits({ payments: loaded.payments });
+  const { values: form } = edits;
+  const { payments } = checkout.values;
+
+  const save = useAction(async (section: SetupSection) => {
+    try {
+      await saveSetupSection(section, { storeId, form, payments, loaded, canUpdateSettings: canUpdate });
+    } catch (error) {
+      if (error instanceof OutletEntryError) return showInfo(error.title, error.message);
+      showInfo('Save failed', apiErrorMessage(error, 'Could not save.'));
+      return void query.reload();
+    }
+    const { fields, saved } = SETUP_SECTIONS[section];
+    await query.reload();
+    edits.forget(Object.fromEntries(fields.map((name) => [name, form[name]])));
+    if (section === 'payments') checkout.forget({ payments });
+    showInfo('Saved', saved);
+  });
+
+  const sources = { failed: loaded.failed, reload: query.reload };
+  const fields = { form, onChange: edits.set, sources };
+  return (
+    <MerchantPage
+      eyebrow={TITLE}
+      title={loaded.form.displayName}
+      onBack={() => confirmLeave(edits.dirty || checkout.dirty, back)}
+      footer={
+        tab !== 'tax' && <Button size="lg" title={`Save ${tab}`} disabled={!canUpdate} loading={save.busy} onPress={() => save.run(tab)} />
+      }
+    >
+      <ConnectionNotice of={query} />
+      <Tabs label={TITLE} options={TABS} value={tab} onChange={setTab} />
+      {tab === 'general' && <GeneralSection {...fields} nameIsFixed />}
+      <Grid gap="lg" min={380} align="start">
+        {tab === 'payments' && (
+          <>
+            <CheckoutCard sources={sources} options={payments} onChange={(next) => checkout.set({ payments: next })} />
+            <PayoutCard {...fields} canUpdate={canUpdate} />
+          </>
+        )}
+        {tab === 'delivery' && (
+          <>
+            <ShippingSection {...fields} />
+            <SellingRules {...fields} />
+          </>
+        )}
+        {tab === 'tax' && <TaxOverview storeId={storeId} loaded={loaded} sources={sources} />}
+        {tab === 'branding' && (
+          <SettingsCard title="Storefront branding">
+            <BrandingFields {...fields} storeId={storeId} />
+          </SettingsCard>
+        )}
+      </Grid>
+    </MerchantPage>
+  );
+}

@@ -1,0 +1,58 @@
+import { refreshQueries } from '#features/shared/use-cloud-query.ts';
+import { errorMessage } from '#lib/values.ts';
+import { catalogChangeMessage, isCatalogPreview } from '#services/merchant/outlet-config/catalog-preview.ts';
+import { type OutletKey, outletConfigQuery, outletListingsQuery } from '#services/merchant/outlet-config/queries.ts';
+import { FiscalPendingDisableError, outletIdentityProblem, saveOutletConfiguration } from '#services/merchant/outlet-config/save.ts';
+import { userOutletsQuery } from '#services/merchant/queries.ts';
+import { isGhanaOutletForm } from '#services/sales/fiscal/outlet-form.ts';
+import { confirm, showSuccessToast, showWarningToast, useAction } from '#ui/index.ts';
+import type { OutletDraft } from './use-outlet-draft.ts';
+
+export function useSaveOutlet(outlet: OutletKey, draft: OutletDraft, rights: { canUpdate: boolean; isOwner: boolean }) {
+  const { form, loaded } = draft;
+  const input = {
+    ...outlet,
+    ...draft.lists,
+    form,
+    loaded,
+    canUpdateSettings: rights.canUpdate,
+    saveMarketplaceVisibility: rights.isOwner,
+  };
+
+  async function agreesToCatalog(): Promise<boolean> {
+    if (!isCatalogPreview(form.catalogId, loaded.form.catalogId)) return true;
+    const message = await catalogChangeMessage(outlet.merchantId, outlet.storeId, form.catalogId);
+    return confirm('Change this outlet’s catalog?', message, { confirmText: 'Save and list them' });
+  }
+
+  /** False when the user keeps E-VAT on after all. */
+  async function send(): Promise<boolean> {
+    try {
+      await saveOutletConfiguration(input);
+    } catch (error) {
+      if (!(error instanceof FiscalPendingDisableError)) throw error;
+      const message = `${error.pending ?? 'Some'} fiscal events are still pending or failed. Disable EVAT anyway?`;
+      const answers = { cancelText: 'Keep on', confirmText: 'Disable anyway', destructive: true };
+      if (!(await confirm('Pending EVAT documents', message, answers))) return false;
+      await saveOutletConfiguration({ ...input, confirmFiscalDisable: true });
+    }
+    return true;
+  }
+
+  return useAction(async (onSaved?: () => void) => {
+    const lacksRight = isGhanaOutletForm(form) && !rights.canUpdate;
+    const problem = outletIdentityProblem(form) ?? (lacksRight && 'You need settings:update to change Ghana EVAT.');
+    if (problem) return showWarningToast(problem);
+    try {
+      if (!(await agreesToCatalog()) || !(await send())) return;
+    } catch (error) {
+      showWarningToast(errorMessage(error, 'Save failed.'));
+      // Earlier sections may have been saved, and the next save is compared with what the cloud holds now.
+      return void refreshQueries(outletConfigQuery);
+    }
+    await refreshQueries(outletConfigQuery, outletListingsQuery, userOutletsQuery);
+    draft.forgetSaved();
+    showSuccessToast('Outlet settings saved.');
+    onSaved?.();
+  });
+}

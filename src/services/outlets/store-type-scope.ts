@@ -1,0 +1,34 @@
+// Where an outlet trades: in an open market, on its own, in a mall.
+import * as v from 'valibot';
+import { apiClient } from '#services/cloud/api-client.ts';
+import { withQuery } from '#services/cloud/api-request.ts';
+import { cloudQuery } from '#services/cloud/query.ts';
+import { checked, listOf, textOrNull } from '#services/cloud/reply.ts';
+
+export const STORE_TYPE_SCOPES = [
+  { id: 'open_market', label: 'Open Market' },
+  { id: 'standalone', label: 'Standalone' },
+  { id: 'mall', label: 'Mall Complex' },
+  { id: 'other', label: 'Kiosk / Other' },
+] as const;
+
+export const isStoreTypeScopeComplete = (scope: string | null | undefined, openMarketId?: string | null): boolean =>
+  Boolean(scope) && (scope !== 'open_market' || Boolean(openMarketId));
+
+/** The two columns as the cloud takes them. */
+export const storeTypeScopeBody = (entry: { storeTypeScope: string; openMarketId: string | null }) => ({
+  store_type_scope: entry.storeTypeScope || null,
+  open_market_id: entry.storeTypeScope === 'open_market' ? entry.openMarketId : null,
+});
+
+const Markets = v.looseObject({
+  markets: listOf(v.looseObject({ id: v.string(), name: v.string(), region: textOrNull, country_name: textOrNull })),
+});
+
+export const openMarketsQuery = cloudQuery({
+  name: 'outlets/open-markets',
+  async fetch({ countryCode }: { countryCode: string }, signal) {
+    const path = withQuery('/open-markets', { status: 'enabled', country_code: countryCode || null });
+    return (await checked(Markets, apiClient.get(path, undefined, { signal }))).markets;
+  },
+});
