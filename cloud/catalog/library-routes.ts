@@ -32,7 +32,10 @@ export const libraryRoutes: Routes = {
 
   'PATCH /merchants/:merchantId/catalogs/:catalogId': (call) => {
     const { cloud, body, params } = call;
-    const catalog = found(cloud.db.find('catalogs', { id: params.catalogId, merchant_id: businessOf(call) }), 'Catalog');
+    const catalog = found(
+      cloud.db.find('catalogs', { id: params.catalogId, merchant_id: businessOf(call) }),
+      'Catalog',
+    );
     if (body.name !== undefined) requireText(body, 'name', 1, 255);
     const users = { catalog_id: catalog.id, deleted_at: null };
     const isUsed = cloud.db.find('stores', users) ?? cloud.db.find('products', { ...users, is_active: 1 });
@@ -50,6 +53,10 @@ export const libraryRoutes: Routes = {
     if (labels.some((label) => label.name.toLowerCase() === name.toLowerCase())) {
       throw conflict('This outlet has a category of that name already.');
     }
-    return pick(create(cloud, 'product_categories', { store_id, name, sort_order: labels.length }), ['id', 'name', 'store_id']);
+    return pick(create(cloud, 'product_categories', { store_id, name, sort_order: labels.length }), [
+      'id',
+      'name',
+      'store_id',
+    ]);
   },
 };

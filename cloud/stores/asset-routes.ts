@@ -63,7 +63,8 @@ function assignCatalog({ cloud, body }: Call, store: Store): void {
       setListing(cloud, id, product.id, true);
     }
   }
-  if (moves || listsAll) cloud.announce({ audience: id, event: 'catalog:update', payload: { reason: 'catalog_assigned' } });
+  if (moves || listsAll)
+    cloud.announce({ audience: id, event: 'catalog:update', payload: { reason: 'catalog_assigned' } });
 }
 
 function assignLibraries({ cloud, body }: Call, { id: store_id, merchant_id }: Store): void {
@@ -88,7 +89,7 @@ function assignLibraries({ cloud, body }: Call, { id: store_id, merchant_id }: S
 
 const STRANDED_SQL = `SELECT count(*) FROM inventory_balances i JOIN products p ON p.id = i.product_id
   JOIN inventory_locations l ON l.id = i.location_id
-  WHERE l.store_id = ? AND l.location_type = ? AND i.quantity > 0 AND p.catalog_id <> ?`;
+  WHERE l.store_id = ? AND l.location_type = ? AND i.quantity_base > 0 AND p.catalog_id <> ?`;
 
 function previewCatalog(call: Call) {
   const { db } = call.cloud;

@@ -132,19 +132,21 @@ export const newOutletRoutes: Routes = {
 
   'POST /stores/add-for-current-user': (call) => {
     const { body } = call;
-    return oncePerKey(call, () => openOutlet(call, {
-      ...body,
-      name: body.storeName,
-      phone: body.storePhone,
-      country_code: body.countryCode,
-      currency_code: body.currencyCode,
-      tax_rate: body.taxRate,
-      address_line1: body.address,
-      town_area: body.town,
-      latitude: body.gpsLat,
-      longitude: body.gpsLng,
-      store_code: null,
-    }));
+    return oncePerKey(call, () =>
+      openOutlet(call, {
+        ...body,
+        name: body.storeName,
+        phone: body.storePhone,
+        country_code: body.countryCode,
+        currency_code: body.currencyCode,
+        tax_rate: body.taxRate,
+        address_line1: body.address,
+        town_area: body.town,
+        latitude: body.gpsLat,
+        longitude: body.gpsLng,
+        store_code: null,
+      }),
+    );
   },
 
   'POST /settings/store-codes': ({ cloud, body }) => ({

@@ -44,7 +44,8 @@ function readDeliveryPolicy(body: Call['body']) {
   const mode = requireOneOf(sent, 'mode', ['manual', 'flat_rate', 'free_over_threshold']);
   const flat_fee_cents = firstNumber(sent.flat_fee_cents) ?? 0;
   const threshold = mode === 'free_over_threshold' ? (firstNumber(sent.free_delivery_threshold_cents) ?? 0) : null;
-  if (!Number.isSafeInteger(flat_fee_cents) || flat_fee_cents < 0) throw invalid('flat_fee_cents', 'Enter a valid fee.');
+  if (!Number.isSafeInteger(flat_fee_cents) || flat_fee_cents < 0)
+    throw invalid('flat_fee_cents', 'Enter a valid fee.');
   if (threshold !== null && threshold <= 0) {
     throw invalid('free_delivery_threshold_cents', 'Enter a free-delivery threshold amount.');
   }
@@ -74,7 +75,9 @@ export const sellingRoutes: Routes = {
     const { global, ledger_enabled } = tendersOf(cloud, settings.store_id);
     const pos_payment_methods = {
       methods: chosenMethods(body.methods, global.global_enabled),
-      ledger_enabled: textList(body.ledger_enabled ?? ledger_enabled).filter((id) => global.ledger_enabled.includes(id)),
+      ledger_enabled: textList(body.ledger_enabled ?? ledger_enabled).filter((id) =>
+        global.ledger_enabled.includes(id),
+      ),
     };
     saveEdit(cloud, 'store_settings', settings, { pos_payment_methods });
     return tendersOf(cloud, settings.store_id);
@@ -105,7 +108,11 @@ export const sellingRoutes: Routes = {
 
   'PUT /stores/:storeId/marketplace-visibility': (call) => {
     const { id } = actorOf(call, ALL_RIGHTS).store;
-    const marketplace_visibility = requireOneOf(call.body, 'marketplace_visibility', ['public', 'ask_access', 'hidden']);
+    const marketplace_visibility = requireOneOf(call.body, 'marketplace_visibility', [
+      'public',
+      'ask_access',
+      'hidden',
+    ]);
     save(call.cloud, 'outlet_details', { id, marketplace_visibility });
     return { marketplace_visibility };
   },

@@ -23,6 +23,8 @@ export type DemoOutlet = ReturnType<typeof toDemoOutlet>;
 
 /** The business's outlets, and the one to select. */
 export async function loadMerchantOutlets(merchantId: string | null, preferredStoreId?: string | null) {
-  const outlets: DemoOutlet[] = (await getUserStores()).filter((store) => store.merchantId === merchantId).map(toDemoOutlet);
+  const outlets: DemoOutlet[] = (await getUserStores())
+    .filter((store) => store.merchantId === merchantId)
+    .map(toDemoOutlet);
   return { outlets, storeId: (outlets.find(({ id }) => id === preferredStoreId) ?? outlets[0])?.id ?? null };
 }

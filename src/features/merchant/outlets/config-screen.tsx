@@ -75,7 +75,12 @@ function OutletEditor({ outlet, query, loaded }: EditorProps) {
   if (inWizard) {
     const leave = () => setInWizard(false);
     return (
-      <OutletSetupWizard {...{ outlet, draft, sources, notice }} saving={save.busy} onFinish={() => save.run(leave)} onLeave={leave} />
+      <OutletSetupWizard
+        {...{ outlet, draft, sources, notice }}
+        saving={save.busy}
+        onFinish={() => save.run(leave)}
+        onLeave={leave}
+      />
     );
   }
 
@@ -84,13 +89,23 @@ function OutletEditor({ outlet, query, loaded }: EditorProps) {
   const knowsWarehouses = !loaded.failed.some((source) => source === 'warehouses' || source === 'assignments');
   const switchTo = (storeId: string) =>
     storeId !== outlet.storeId &&
-    confirmLeave(draft.dirty, () => router.replace({ pathname: '/merchant/merchant-hub/outlets', params: { storeId, tab } }));
+    confirmLeave(draft.dirty, () =>
+      router.replace({ pathname: '/merchant/merchant-hub/outlets', params: { storeId, tab } }),
+    );
   return (
     <MerchantPage
       eyebrow={TITLE}
       title={loaded.form.displayName}
       onBack={() => confirmLeave(draft.dirty, back)}
-      actions={<Button variant="secondary" size="sm" icon="sparkles-outline" title="Guided setup" onPress={() => setInWizard(true)} />}
+      actions={
+        <Button
+          variant="secondary"
+          size="sm"
+          icon="sparkles-outline"
+          title="Guided setup"
+          onPress={() => setInWizard(true)}
+        />
+      }
       footer={
         draft.dirty && (
           <>
@@ -102,8 +117,10 @@ function OutletEditor({ outlet, query, loaded }: EditorProps) {
     >
       <MerchantOutletPickerChips scrolls outlets={outlets} selectedId={outlet.storeId} onSelect={switchTo} />
       {notice}
-      {params.createdStoreId && <Banner tone="success">Your new outlet is ready. Check its payments and taxes before the first sale.</Banner>}
-      <Tabs label={TITLE} options={OUTLET_TABS} value={tab} onChange={setTab} />
+      {params.createdStoreId && (
+        <Banner tone="success">Your new outlet is ready. Check its payments and taxes before the first sale.</Banner>
+      )}
+      <Tabs label={TITLE} options={OUTLET_TABS} value={tab} onChange={(id) => setTab(id)} />
       {tab === 'general' && (
         <GeneralSection
           {...fields}

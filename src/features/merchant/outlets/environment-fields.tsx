@@ -13,7 +13,10 @@ export function OpenMarketPicker({ value, countryCode, onChange }: MarketPickerP
   const markets = useCloudQuery(openMarketsQuery, { countryCode });
   if (!markets.data && !markets.loading) {
     return (
-      <Banner tone="warning" action={<Button size="sm" variant="secondary" title="Try again" onPress={markets.reload} />}>
+      <Banner
+        tone="warning"
+        action={<Button size="sm" variant="secondary" title="Try again" onPress={markets.reload} />}
+      >
         Could not load markets. Check your connection and try again.
       </Banner>
     );

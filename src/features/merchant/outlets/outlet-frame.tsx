@@ -42,11 +42,16 @@ export function ChosenOutlet({ title, requestedId, children }: ChosenOutletProps
 export function ConnectionNotice({ of }: { of: Loadable<unknown> }) {
   const { isOnline } = useNetworkStatus();
   if (!isOnline) {
-    return <Banner icon="cloud-offline-outline">You are offline. Saving needs the network; what you type is kept.</Banner>;
+    return (
+      <Banner icon="cloud-offline-outline">You are offline. Saving needs the network; what you type is kept.</Banner>
+    );
   }
   if (!of.error) return null;
   return (
-    <Banner tone="danger" action={<Button size="sm" variant="secondary" title="Try again" onPress={() => void of.reload()} />}>
+    <Banner
+      tone="danger"
+      action={<Button size="sm" variant="secondary" title="Try again" onPress={() => void of.reload()} />}
+    >
       {of.error.message}
     </Banner>
   );

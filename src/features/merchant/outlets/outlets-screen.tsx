@@ -36,9 +36,18 @@ function OutletCard({ id: storeId, name, code, gap }: { id: string; name: string
             size="sm"
             variant="ghost"
             title="Selling rules"
-            onPress={() => router.push({ pathname: '/merchant/outlets/[storeId]', params: { storeId, tab: 'delivery' } })}
+            onPress={() =>
+              router.push({ pathname: '/merchant/outlets/[storeId]', params: { storeId, tab: 'delivery' } })
+            }
           />
-          {gap && <Button size="sm" variant="ghost" title="Finish setup" onPress={() => router.push(outletWizardReturnHref(storeId))} />}
+          {gap && (
+            <Button
+              size="sm"
+              variant="ghost"
+              title="Finish setup"
+              onPress={() => router.push(outletWizardReturnHref(storeId))}
+            />
+          )}
         </Row>
       </Stack>
     </Card>

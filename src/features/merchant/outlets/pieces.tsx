@@ -42,7 +42,15 @@ export interface Sources {
 }
 
 /** Controls whose source did not load would show made-up values, so they make way for a retry. */
-export function IfLoaded({ sources, needs, children }: { sources: Sources; needs: OutletSource[]; children: ReactNode }) {
+export function IfLoaded({
+  sources,
+  needs,
+  children,
+}: {
+  sources: Sources;
+  needs: OutletSource[];
+  children: ReactNode;
+}) {
   const retry = useAction(sources.reload);
   const missing = needs.find((source) => sources.failed.includes(source));
   if (!missing) return children;

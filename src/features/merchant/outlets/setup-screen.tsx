@@ -5,10 +5,25 @@ import { router, useRouteParams, useSafeBackHandler } from '#features/shell/navi
 import { apiErrorMessage } from '#services/cloud/api-error.ts';
 import type { OutletSetup } from '#services/merchant/outlet-config/hydrate.ts';
 import { outletSetupQuery } from '#services/merchant/outlet-config/queries.ts';
-import { SETUP_SECTIONS, type SetupSection, saveSetupSection } from '#services/merchant/outlet-config/setup-sections.ts';
+import {
+  SETUP_SECTIONS,
+  type SetupSection,
+  saveSetupSection,
+} from '#services/merchant/outlet-config/setup-sections.ts';
 import { OutletEntryError } from '#services/merchant/outlet-config/writes.ts';
 import { isGhanaOutletForm } from '#services/sales/fiscal/outlet-form.ts';
-import { Button, confirmLeave, Grid, KeyValueList, LoadState, Row, Switch, showInfo, Tabs, useAction } from '#ui/index.ts';
+import {
+  Button,
+  confirmLeave,
+  Grid,
+  KeyValueList,
+  LoadState,
+  Row,
+  Switch,
+  showInfo,
+  Tabs,
+  useAction,
+} from '#ui/index.ts';
 import { MerchantPage } from '../kit/index.ts';
 import { ChosenOutlet, ConnectionNotice } from './outlet-frame.tsx';
 import { IfLoaded, SettingsCard, type Sources } from './pieces.tsx';
@@ -65,7 +80,15 @@ const SellingRules = ({ form, onChange, sources }: FormProps & { sources: Source
   </SettingsCard>
 );
 
-function TaxOverview({ storeId, loaded: { form, taxLines }, sources }: { storeId: string; loaded: OutletSetup; sources: Sources }) {
+function TaxOverview({
+  storeId,
+  loaded: { form, taxLines },
+  sources,
+}: {
+  storeId: string;
+  loaded: OutletSetup;
+  sources: Sources;
+}) {
   const mode = EVAT_MODES.find(({ id }) => form.fiscalEnabled && id === form.fiscalMode)?.label ?? 'Off';
   const change = () => router.push({ pathname: '/merchant/merchant-hub/outlets', params: { storeId, tab: 'tax' } });
   return (
@@ -74,7 +97,10 @@ function TaxOverview({ storeId, loaded: { form, taxLines }, sources }: { storeId
         <KeyValueList
           items={[
             { label: 'Prices include tax', value: form.taxIncluded ? 'Yes' : 'No' },
-            ...taxLines.map(({ name, rate_percent, enabled }) => ({ label: name, value: enabled ? `${rate_percent}%` : 'Off' })),
+            ...taxLines.map(({ name, rate_percent, enabled }) => ({
+              label: name,
+              value: enabled ? `${rate_percent}%` : 'Off',
+            })),
             isGhanaOutletForm(form) && { label: 'EVAT mode', value: mode },
             form.fiscalTin !== '' && { label: 'TIN', value: form.fiscalTin },
             form.fiscalBranch !== '' && { label: 'Branch', value: form.fiscalBranch },
@@ -89,7 +115,15 @@ function TaxOverview({ storeId, loaded: { form, taxLines }, sources }: { storeId
   );
 }
 
-function SetupEditor({ storeId, query, loaded }: { storeId: string; query: CloudResult<OutletSetup>; loaded: OutletSetup }) {
+function SetupEditor({
+  storeId,
+  query,
+  loaded,
+}: {
+  storeId: string;
+  query: CloudResult<OutletSetup>;
+  loaded: OutletSetup;
+}) {
   const params = useRouteParams();
   const back = useSafeBackHandler('/merchant/outlets');
   const canUpdate = usePermission(storeId).can('settings', 'update');
@@ -122,11 +156,19 @@ function SetupEditor({ storeId, query, loaded }: { storeId: string; query: Cloud
       title={loaded.form.displayName}
       onBack={() => confirmLeave(edits.dirty || checkout.dirty, back)}
       footer={
-        tab !== 'tax' && <Button size="lg" title={`Save ${tab}`} disabled={!canUpdate} loading={save.busy} onPress={() => save.run(tab)} />
+        tab !== 'tax' && (
+          <Button
+            size="lg"
+            title={`Save ${tab}`}
+            disabled={!canUpdate}
+            loading={save.busy}
+            onPress={() => save.run(tab)}
+          />
+        )
       }
     >
       <ConnectionNotice of={query} />
-      <Tabs label={TITLE} options={TABS} value={tab} onChange={setTab} />
+      <Tabs label={TITLE} options={TABS} value={tab} onChange={(id) => setTab(id)} />
       {tab === 'general' && <GeneralSection {...fields} nameIsFixed />}
       <Grid gap="lg" min={380} align="start">
         {tab === 'payments' && (

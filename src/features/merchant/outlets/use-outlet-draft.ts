@@ -15,7 +15,9 @@ export interface FormProps {
 export function useEdits<Values extends object>(loaded: Values) {
   const [edits, setEdits] = useState<Partial<Values>>({});
   const keep = (keeps: (name: keyof Values, value: unknown) => boolean, all: Partial<Values>) =>
-    Object.fromEntries(Object.entries(all).filter(([name, value]) => keeps(name as keyof Values, value))) as Partial<Values>;
+    Object.fromEntries(
+      Object.entries(all).filter(([name, value]) => keeps(name as keyof Values, value)),
+    ) as Partial<Values>;
   const differs = (name: keyof Values, value: unknown) => !isSame(value, loaded[name]);
   return {
     values: { ...loaded, ...edits },

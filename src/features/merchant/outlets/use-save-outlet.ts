@@ -2,7 +2,11 @@ import { refreshQueries } from '#features/shared/use-cloud-query.ts';
 import { errorMessage } from '#lib/values.ts';
 import { catalogChangeMessage, isCatalogPreview } from '#services/merchant/outlet-config/catalog-preview.ts';
 import { type OutletKey, outletConfigQuery, outletListingsQuery } from '#services/merchant/outlet-config/queries.ts';
-import { FiscalPendingDisableError, outletIdentityProblem, saveOutletConfiguration } from '#services/merchant/outlet-config/save.ts';
+import {
+  FiscalPendingDisableError,
+  outletIdentityProblem,
+  saveOutletConfiguration,
+} from '#services/merchant/outlet-config/save.ts';
 import { userOutletsQuery } from '#services/merchant/queries.ts';
 import { isGhanaOutletForm } from '#services/sales/fiscal/outlet-form.ts';
 import { confirm, showSuccessToast, showWarningToast, useAction } from '#ui/index.ts';

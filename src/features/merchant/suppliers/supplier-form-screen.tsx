@@ -3,6 +3,7 @@ import { refreshQueries, useCloudQuery } from '#features/shared/use-cloud-query.
 import { useRouteParams, useSafeBackHandler } from '#features/shell/navigation.tsx';
 import { useNetworkStatus } from '#platform/use-network-status.ts';
 import { type MerchantSupplier, updateMerchantSupplier } from '#services/cloud/business/outlet-assets.ts';
+import { safeOutletWizardReturn } from '#services/merchant/outlet-wizard/steps.ts';
 import { suppliersQuery } from '#services/merchant/queries.ts';
 import { warehouseService } from '#services/warehouse/warehouse-service.ts';
 import {
@@ -36,7 +37,7 @@ const valuesOf = (supplier?: MerchantSupplier) => ({
 export function SupplierFormScreen() {
   const { supplierId } = useRouteParams();
   const { merchantId } = useActiveMerchantId();
-  const goBack = useSafeBackHandler('/merchant/suppliers');
+  const goBack = useSafeBackHandler(safeOutletWizardReturn(useRouteParams().returnTo) ?? '/merchant/suppliers');
   const suppliers = useCloudQuery(suppliersQuery, supplierId && merchantId ? { merchantId } : null);
   const supplier = suppliers.data?.find(({ id }) => id === supplierId);
   if (supplier || !supplierId)

@@ -1,9 +1,12 @@
+import { useRouteParams } from '#features/shell/navigation.tsx';
 import { CreateWarehouseScreen } from '#features/warehouse/create-warehouse-screen.tsx';
 import { WithMerchant } from '../kit/index.ts';
 import { useMerchantOutletPicker } from '../use-outlet-picker.ts';
 
 export function CreateWarehouseRoute() {
-  const { storeId } = useMerchantOutletPicker();
+  const picker = useMerchantOutletPicker();
+  const params = useRouteParams();
+  const storeId = picker.outlets.find(({ id }) => id === params.storeId)?.id ?? picker.storeId;
   return (
     <WithMerchant>{(merchantId) => <CreateWarehouseScreen merchantId={merchantId} storeId={storeId} />}</WithMerchant>
   );

@@ -19,9 +19,8 @@ const PLANNED: Record<string, string> = {
   '(tabs)/bayloft/': 'places opening transfer returns movements ledger low-stock suppliers',
   'merchant/': `catalogs/[catalogId] products bulk price-update price-book price-books
     price-books/[bookId] classify gallery insights catalog-listings
-    outlet-assets outlets outlets/create
-    outlets/[storeId] reports reports/[id] sourcing sourcing/purchases sourcing/store/[id] merchant-hub
-    merchant-hub/assets merchant-hub/outlets`,
+    outlet-assets reports reports/[id] sourcing sourcing/purchases sourcing/store/[id] merchant-hub
+    merchant-hub/assets`,
   'partners/': `index create members invitations benefit-cards benefits approvals sales till-preview [id] [id]/edit
     [id]/benefit-card [id]/sub-partner/create`,
   'settings/': `institutions business business-catalog merchant-catalogs merchant-suppliers outlet-assets add-branch

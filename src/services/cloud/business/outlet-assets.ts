@@ -99,7 +99,10 @@ const PastReset = v.looseObject({
 
 /** Those that can still be undone, newest first. */
 export const listOutletProductResets = (merchantId: string, outletId: string) =>
-  checked(v.looseObject({ resets: listOf(PastReset) }), apiClient.get(`${outletPath(merchantId, outletId)}/product-reset`));
+  checked(
+    v.looseObject({ resets: listOf(PastReset) }),
+    apiClient.get(`${outletPath(merchantId, outletId)}/product-reset`),
+  );
 
 const CatalogChange = v.looseObject({
   products_leaving: numericOrNull,
@@ -110,7 +113,10 @@ const CatalogChange = v.looseObject({
 });
 
 export const previewOutletCatalogAssign = (merchantId: string, outletId: string, catalogId: string) =>
-  checked(CatalogChange, apiClient.get(outletPath(merchantId, outletId) + apiPath`/assets/preview?catalog_id=${catalogId}`));
+  checked(
+    CatalogChange,
+    apiClient.get(outletPath(merchantId, outletId) + apiPath`/assets/preview?catalog_id=${catalogId}`),
+  );
 
 export async function deleteMerchantSupplierLibrary(merchantId: string, supplierId: string): Promise<void> {
   await apiClient.delete(apiPath`/merchants/${merchantId}/suppliers/${supplierId}`);

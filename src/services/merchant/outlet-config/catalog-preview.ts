@@ -35,7 +35,9 @@ export async function catalogChangeMessage(merchantId: string, storeId: string, 
   const counts = await attempt('[OutletConfig] No catalog preview', () =>
     previewOutletCatalogAssign(merchantId, storeId, catalogId),
   );
-  const parts = CONSEQUENCES.flatMap(([name, text]) => (typeof counts?.[name] === 'number' ? `${counts[name]} ${text}` : []));
+  const parts = CONSEQUENCES.flatMap(([name, text]) =>
+    typeof counts?.[name] === 'number' ? `${counts[name]} ${text}` : [],
+  );
   return parts.length > 0
     ? `${parts.join('. ')}. New products on the catalog will be listed here.`
     : 'This outlet will sell the catalog you picked. New products on that catalog will be listed here.';

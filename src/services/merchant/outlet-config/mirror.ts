@@ -24,7 +24,9 @@ function savedTaxConfiguration(answered: unknown, stored: unknown, form: OutletF
   const switches = { taxes_enabled: form.taxIncluded, tax_included: form.taxIncluded };
   if (!isRecord(answered) && !isGhana) return stored ? { ...asRecord(stored), ...switches } : null;
   const fiscal_mode = form.taxIncluded && form.fiscalEnabled ? form.fiscalMode : undefined;
-  const configuration = isRecord(answered) ? answered : { ...switches, jurisdiction: 'GH', components: [], fiscal_mode };
+  const configuration = isRecord(answered)
+    ? answered
+    : { ...switches, jurisdiction: 'GH', components: [], fiscal_mode };
   const lacksLines = isGhana && form.taxIncluded && asRecords(configuration.components).length === 0;
   return lacksLines ? { ...configuration, ...switches, components: GHANA_DEFAULT_TAX_COMPONENTS } : configuration;
 }

@@ -1,6 +1,10 @@
 import { attempt } from '#lib/attempt.ts';
 import { getUserStores } from '#services/auth/user-stores.ts';
-import { getCatalogDetail, listCatalogDetailProducts, listMerchantCatalogs } from '#services/cloud/business/catalogs.ts';
+import {
+  getCatalogDetail,
+  listCatalogDetailProducts,
+  listMerchantCatalogs,
+} from '#services/cloud/business/catalogs.ts';
 import { fetchOutletCatalogListings, getBusinessShelfLabels } from '#services/cloud/business/listings.ts';
 import { listMerchantWarehouses, listOutletProductResets } from '#services/cloud/business/outlet-assets.ts';
 import { cloudQuery } from '#services/cloud/query.ts';
@@ -44,7 +48,10 @@ export const outletCardsQuery = cloudQuery({
         asset.assigned_stores?.some(({ id }) => id === outlet.id);
       const catalog = assets[0].find(serves);
       const warehouseCount = assets[1].filter(serves).length;
-      return { ...outlet, gap: outletSetupGapLabel(outletSetupGaps({ ...catalog, catalogId: catalog?.id, warehouseCount })) };
+      return {
+        ...outlet,
+        gap: outletSetupGapLabel(outletSetupGaps({ ...catalog, catalogId: catalog?.id, warehouseCount })),
+      };
     });
   },
 });
@@ -54,7 +61,9 @@ export const catalogCountsQuery = cloudQuery({
   name: 'merchant/catalog-counts',
   async fetch({ merchantId, catalogIds }: { merchantId: string; catalogIds: string[] }) {
     const countOf = async (id: string) => (await getCatalogDetail(merchantId, id)).counts?.products ?? 0;
-    const counts = await Promise.all(catalogIds.map((id) => attempt('[OutletConfig] No product count', () => countOf(id))));
+    const counts = await Promise.all(
+      catalogIds.map((id) => attempt('[OutletConfig] No product count', () => countOf(id))),
+    );
     return Object.fromEntries(catalogIds.map((id, index) => [id, counts[index] ?? null]));
   },
 });

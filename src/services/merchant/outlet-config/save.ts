@@ -46,7 +46,9 @@ export class FiscalPendingDisableError extends Error {
 /** Why the outlet cannot be saved at all, or null. */
 export function outletIdentityProblem({ storeTypeScope, openMarketId, displayName }: OutletForm): string | null {
   if (!isStoreTypeScopeComplete(storeTypeScope, openMarketId)) {
-    return storeTypeScope ? 'Select an open market for this outlet.' : 'Select an operating environment for this outlet.';
+    return storeTypeScope
+      ? 'Select an open market for this outlet.'
+      : 'Select an operating environment for this outlet.';
   }
   const name = normalizeOutletDisplayName(displayName);
   return name.ok ? null : name.error;
@@ -61,7 +63,8 @@ const fiscalBody = (form: OutletForm) => ({
 });
 
 function fiscalWrite({ storeId, form, loaded, confirmFiscalDisable }: OutletSaveInput): Write | false {
-  const isAsLoaded = isSame(fiscalBody(form), fiscalBody(loaded.form)) && form.fiscalEnabled === loaded.form.fiscalEnabled;
+  const isAsLoaded =
+    isSame(fiscalBody(form), fiscalBody(loaded.form)) && form.fiscalEnabled === loaded.form.fiscalEnabled;
   if (!isGhanaOutletForm(form) || isAsLoaded) return false;
   const problem = validateGhanaEvatForm(form);
   if (problem) throw new OutletEntryError(problem);
@@ -99,7 +102,10 @@ function profileWrite(input: OutletSaveInput, changesFiscal: boolean): Write | f
 function visibilityWrite({ storeId, form, loaded, saveMarketplaceVisibility }: OutletSaveInput): Write | false {
   const marketplace_visibility = form.marketplaceVisibility;
   if (!saveMarketplaceVisibility || marketplace_visibility === loaded.form.marketplaceVisibility) return false;
-  return { source: 'visibility', send: () => putSetting(storeId, 'marketplace-visibility', { marketplace_visibility }) };
+  return {
+    source: 'visibility',
+    send: () => putSetting(storeId, 'marketplace-visibility', { marketplace_visibility }),
+  };
 }
 
 const tenderBody = ({ posPayments, ledgerCheque, ledgerMomo }: Tenders) => ({

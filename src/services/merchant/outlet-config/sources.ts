@@ -2,9 +2,9 @@
 import * as v from 'valibot';
 import { getRow } from '#db/rows.ts';
 import { attempt } from '#lib/attempt.ts';
-import { normalizeStoreTargets } from '#lib/store-targets.ts';
+import { resolveStoreAudience } from '#lib/store-targets.ts';
 import { asRecord, asRecords, firstNumber, firstText, isFlagOn, isRecord, type JsonRecord } from '#lib/values.ts';
-import { MARKETPLACE_BASE_URL } from '#platform/deployment.ts';
+import { BUILD_SETTINGS } from '#platform/deployment.ts';
 import { apiClient } from '#services/cloud/api-client.ts';
 import { apiPath } from '#services/cloud/api-request.ts';
 import { checked, listOf } from '#services/cloud/reply.ts';
@@ -21,8 +21,8 @@ import {
   CHECKOUT_PAYMENT_OPTIONS,
   LEDGER_CHEQUE_OPTION,
   LEDGER_MOMO_OPTION,
-  POS_PAYMENT_OPTIONS,
   type PaymentOption,
+  POS_PAYMENT_OPTIONS,
   withPolicy,
 } from './payment-options.ts';
 import { payoutNumberOnFile } from './payout.ts';
@@ -67,7 +67,7 @@ function storeFields(storeId: string, store: JsonRecord) {
     phone: text('phone'),
     email: text('email'),
     address: joinReceiptAddress([store.address_line1, store.city, store.state_province]) ?? '',
-    audience: normalizeStoreTargets(store.target)[0] ?? 'b2c',
+    audience: resolveStoreAudience(store.target) ?? 'b2c',
     storeTypeScope: text('store_type_scope'),
     openMarketId: firstText(store.open_market_id),
     countryCode: resolveOutletCountryCode({
@@ -77,7 +77,7 @@ function storeFields(storeId: string, store: JsonRecord) {
     }),
     fulfillFromWarehouse: isFlagOn(store.fulfill_from_warehouse),
     taxRate: firstNumber(store.tax_rate) ?? 0,
-    storefrontUrl: `${MARKETPLACE_BASE_URL}/s/${storeId}`,
+    storefrontUrl: `${BUILD_SETTINGS.storefrontUrl}/s/${storeId}`,
     logoUrl: text('logo_url'),
     bannerUrl: text('banner_image_url'),
     placeholderUrl: text('placeholder_image_url'),

@@ -63,7 +63,9 @@ export const brandingColumns = (form: OutletForm) => ({
 /** Null when nothing differs. */
 export function profileChanges({ form, loaded }: Edited, columnsOf: (form: OutletForm) => JsonRecord) {
   const before = columnsOf(loaded.form);
-  const changes = Object.fromEntries(Object.entries(columnsOf(form)).filter(([name, now]) => !isSame(now, before[name])));
+  const changes = Object.fromEntries(
+    Object.entries(columnsOf(form)).filter(([name, now]) => !isSame(now, before[name])),
+  );
   // The typed line holds the town too; the old one would be appended to it again.
   if ('address_line1' in changes) Object.assign(changes, { city: null, state_province: null });
   return Object.keys(changes).length > 0 ? changes : null;
@@ -96,7 +98,7 @@ function discountCap(form: OutletForm): number | null {
 }
 
 export function shopWrites({ storeId, form, loaded }: Edited): (Write | false)[] {
-  const changed = (valueOf: (form: OutletForm) => unknown) => !isSame(valueOf(form), valueOf(loaded.form));
+  const changed = (read: (form: OutletForm) => unknown) => !isSame(read(form), read(loaded.form));
   const write = (setting: string, body: object, columns: Parameters<typeof mirrorShopSettings>[1]): Write => ({
     source: 'shop',
     send: () => putSetting(storeId, setting, body).then(() => mirrorShopSettings(storeId, columns)),

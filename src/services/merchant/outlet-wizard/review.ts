@@ -54,7 +54,8 @@ const countOf = ({ productCount, catalog }: ReviewInput) => productCount ?? cata
 
 const nameList = (named: readonly { name: string }[]) => named.map(({ name }) => name).join(', ');
 
-const tenderLine = ({ posPayments }: ReviewInput) => enabledPaymentLabels(posPayments).join(', ') || 'No in-store tender';
+const tenderLine = ({ posPayments }: ReviewInput) =>
+  enabledPaymentLabels(posPayments).join(', ') || 'No in-store tender';
 
 function catalogLine(input: ReviewInput): string {
   if (!input.catalog) return 'No catalog selected';
@@ -89,7 +90,9 @@ export function wizardReviewRows(input: ReviewInput) {
 
 function readinessLead(hasCatalog: boolean, hasWarehouse: boolean): string {
   if (hasCatalog) {
-    return hasWarehouse ? 'This shop can sell. Tap a row to change it, or continue.' : 'Assign a warehouse to continue.';
+    return hasWarehouse
+      ? 'This shop can sell. Tap a row to change it, or continue.'
+      : 'Assign a warehouse to continue.';
   }
   return hasWarehouse ? 'Choose a catalog to continue.' : 'Choose a catalog first. A warehouse comes after that.';
 }

@@ -3,7 +3,13 @@ import { type CloudResult, refreshQueries, useCloudQuery } from '#features/share
 import { router, useSafeBackHandler } from '#features/shell/navigation.tsx';
 import { newSyncUuid } from '#lib/ids.ts';
 import { parseE164 } from '#lib/phone.ts';
-import { addOutlet, type NewOutlet, newOutletProblem, OUTLET_NAME_TOO_SHORT, outletCreateFailureMessage } from '#services/merchant/add-outlet.ts';
+import {
+  addOutlet,
+  type NewOutlet,
+  newOutletProblem,
+  OUTLET_NAME_TOO_SHORT,
+  outletCreateFailureMessage,
+} from '#services/merchant/add-outlet.ts';
 import { addOutletQuery } from '#services/merchant/outlet-config/queries.ts';
 import { chromeHintsQuery, userOutletsQuery } from '#services/merchant/queries.ts';
 import { confirmLeave, LoadState, showErrorToast, showSuccessToast, useAction, WizardFrame } from '#ui/index.ts';
@@ -39,18 +45,25 @@ const blankEntry = ({ outlets, warehouses }: Business): NewOutlet => ({
 
 function stepProblem(step: Step, entry: NewOutlet): string | null {
   if (step === 'products') {
-    return entry.catalogStrategy === 'new_catalog' && !entry.newCatalogName.trim() ? 'Enter a name for the new catalog' : null;
+    return entry.catalogStrategy === 'new_catalog' && !entry.newCatalogName.trim()
+      ? 'Enter a name for the new catalog'
+      : null;
   }
   if (step !== 'warehouses') return newOutletProblem(entry);
   if (entry.warehouseChoice === 'link' && entry.warehouseIds.length === 0) return 'Select a warehouse to link';
-  return entry.warehouseChoice === 'create' && !entry.newWarehouseName.trim() ? 'Enter a name for the new warehouse' : null;
+  return entry.warehouseChoice === 'create' && !entry.newWarehouseName.trim()
+    ? 'Enter a name for the new warehouse'
+    : null;
 }
 
 export function AddOutletScreen() {
   const { merchantId, loading } = useActiveMerchantId();
   const query = useCloudQuery(addOutletQuery, loading ? null : { merchantId });
   const back = useSafeBackHandler('/merchant/outlets');
-  if (query.data) return <AddOutletForm key={merchantId} merchantId={merchantId} query={query} business={query.data} onLeave={back} />;
+  if (query.data)
+    return (
+      <AddOutletForm key={merchantId} merchantId={merchantId} query={query} business={query.data} onLeave={back} />
+    );
   return (
     <MerchantPage title={TITLE} onBack={back}>
       <LoadState of={query}>{() => null}</LoadState>
@@ -76,8 +89,12 @@ function AddOutletForm({ merchantId, query, business, onLeave }: FormProps) {
       const { storeId, needsChannel } = await addOutlet(entry, { ...business, merchantId, idempotencyKey });
       await refreshQueries(userOutletsQuery, chromeHintsQuery);
       showSuccessToast(storeId ? `"${entry.name.trim()}" is ready` : 'Outlet created');
-      router.replace({ pathname: '/merchant/merchant-hub/outlets', params: storeId ? { createdStoreId: storeId } : {} });
-      if (storeId && needsChannel) router.push({ pathname: '/(auth)/store-category', params: { from: 'hub', storeId } });
+      router.replace({
+        pathname: '/merchant/merchant-hub/outlets',
+        params: storeId ? { createdStoreId: storeId } : {},
+      });
+      if (storeId && needsChannel)
+        router.push({ pathname: '/(auth)/store-category', params: { from: 'hub', storeId } });
     } catch (error) {
       showErrorToast(outletCreateFailureMessage(error));
     }

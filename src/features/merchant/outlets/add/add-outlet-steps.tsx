@@ -18,7 +18,12 @@ interface StepProps {
   set(changes: Partial<NewOutlet>): void;
 }
 
-export function ShopStep({ business: { outlets, defaults }, entry, set, nameError }: StepProps & { nameError: string | null }) {
+export function ShopStep({
+  business: { outlets, defaults },
+  entry,
+  set,
+  nameError,
+}: StepProps & { nameError: string | null }) {
   const [lenderId, setLenderId] = useState(outlets[0]?.id ?? null);
   const lent = outlets.find(({ id }) => id === lenderId)?.phone?.trim();
   return (
@@ -36,8 +41,20 @@ export function ShopStep({ business: { outlets, defaults }, entry, set, nameErro
       {outlets.length > 0 && (
         <Captioned label="Copy number from another outlet">
           <Row>
-            <OutletSelector name="Select outlet to copy phone from" title="Copy from outlet" outlets={outlets} value={lenderId} onChange={setLenderId} />
-            <Button variant="secondary" title="Use" aria-label="Use selected outlet phone number" disabled={!lent} onPress={() => set({ phone: parseE164(lent) })} />
+            <OutletSelector
+              name="Select outlet to copy phone from"
+              title="Copy from outlet"
+              outlets={outlets}
+              value={lenderId}
+              onChange={setLenderId}
+            />
+            <Button
+              variant="secondary"
+              title="Use"
+              aria-label="Use selected outlet phone number"
+              disabled={!lent}
+              onPress={() => set({ phone: parseE164(lent) })}
+            />
           </Row>
         </Captioned>
       )}
@@ -48,8 +65,18 @@ export function ShopStep({ business: { outlets, defaults }, entry, set, nameErro
 }
 
 const STRATEGIES = [
-  { id: 'share_pick', icon: 'albums-outline', label: 'Share an existing catalog', meta: 'Sell products that the business has already' },
-  { id: 'new_catalog', icon: 'add-circle-outline', label: 'Start a new catalog', meta: 'This shop sells something else' },
+  {
+    id: 'share_pick',
+    icon: 'albums-outline',
+    label: 'Share an existing catalog',
+    meta: 'Sell products that the business has already',
+  },
+  {
+    id: 'new_catalog',
+    icon: 'add-circle-outline',
+    label: 'Start a new catalog',
+    meta: 'This shop sells something else',
+  },
 ] as const;
 
 export function ProductsStep({ business: { outlets }, entry, set }: StepProps) {
@@ -62,11 +89,26 @@ export function ProductsStep({ business: { outlets }, entry, set }: StepProps) {
         onChange={(catalogStrategy) => set({ catalogStrategy })}
       />
       {entry.catalogStrategy === 'new_catalog' ? (
-        <TextField label="New catalog name" maxLength={255} value={entry.newCatalogName} onChange={(newCatalogName) => set({ newCatalogName })} />
+        <TextField
+          label="New catalog name"
+          maxLength={255}
+          value={entry.newCatalogName}
+          onChange={(newCatalogName) => set({ newCatalogName })}
+        />
       ) : (
         <>
-          <Radio name="listings" label="Copy what another outlet sells" checked={entry.copyListings} onChange={() => set({ copyListings: true })} />
-          <Radio name="listings" label="Start with nothing listed, and pick products later" checked={!entry.copyListings} onChange={() => set({ copyListings: false })} />
+          <Radio
+            name="listings"
+            label="Copy what another outlet sells"
+            checked={entry.copyListings}
+            onChange={() => set({ copyListings: true })}
+          />
+          <Radio
+            name="listings"
+            label="Start with nothing listed, and pick products later"
+            checked={!entry.copyListings}
+            onChange={() => set({ copyListings: false })}
+          />
           {entry.copyListings && (
             <Captioned label="Copy from">
               <OutletSelector
@@ -86,7 +128,12 @@ export function ProductsStep({ business: { outlets }, entry, set }: StepProps) {
 }
 
 const WAREHOUSE_CHOICES = [
-  { id: 'link', icon: 'link-outline', label: 'Link existing warehouses', meta: 'Receive stock from where it is kept now' },
+  {
+    id: 'link',
+    icon: 'link-outline',
+    label: 'Link existing warehouses',
+    meta: 'Receive stock from where it is kept now',
+  },
   { id: 'create', icon: 'business-outline', label: 'Create a new warehouse', meta: 'A place of its own for this shop' },
   { id: 'none', icon: 'time-outline', label: 'Decide later', meta: 'Assign one in the outlet’s settings' },
 ] as const;
@@ -96,15 +143,27 @@ export function WarehousesStep({ business: { warehouses }, entry, set }: StepPro
     <>
       <Choices
         label="Warehouses"
-        options={WAREHOUSE_CHOICES.map((each) => ({ ...each, disabled: each.id === 'link' && warehouses.length === 0 }))}
+        options={WAREHOUSE_CHOICES.map((each) => ({
+          ...each,
+          disabled: each.id === 'link' && warehouses.length === 0,
+        }))}
         value={entry.warehouseChoice}
         onChange={(warehouseChoice) => set({ warehouseChoice })}
       />
       {entry.warehouseChoice === 'link' && (
-        <WarehouseSelector warehouses={warehouses} value={entry.warehouseIds} onChange={(warehouseIds) => set({ warehouseIds })} />
+        <WarehouseSelector
+          warehouses={warehouses}
+          value={entry.warehouseIds}
+          onChange={(warehouseIds) => set({ warehouseIds })}
+        />
       )}
       {entry.warehouseChoice === 'create' && (
-        <TextField label="New warehouse name" maxLength={255} value={entry.newWarehouseName} onChange={(newWarehouseName) => set({ newWarehouseName })} />
+        <TextField
+          label="New warehouse name"
+          maxLength={255}
+          value={entry.newWarehouseName}
+          onChange={(newWarehouseName) => set({ newWarehouseName })}
+        />
       )}
     </>
   );

@@ -76,7 +76,12 @@ export const WarehouseSelector = ({ warehouses, value, onChange }: WarehouseSele
     {(close) => (
       <Stack gap="sm">
         {warehouses.map(({ id, name, isDefault }) => (
-          <Checkbox key={id} label={isDefault ? `${name} (Default)` : name} checked={value.includes(id)} onChange={() => onChange(toggleId(value, id))} />
+          <Checkbox
+            key={id}
+            label={isDefault ? `${name} (Default)` : name}
+            checked={value.includes(id)}
+            onChange={() => onChange(toggleId(value, id))}
+          />
         ))}
         <Button title="Done" aria-label="Done selecting warehouses" onPress={close} />
       </Stack>

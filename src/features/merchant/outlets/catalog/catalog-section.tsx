@@ -1,4 +1,8 @@
-import { catalogPreviewNotice, isCatalogPreview, OUTLET_CATEGORY_PREVIEW_NOTE } from '#services/merchant/outlet-config/catalog-preview.ts';
+import {
+  catalogPreviewNotice,
+  isCatalogPreview,
+  OUTLET_CATEGORY_PREVIEW_NOTE,
+} from '#services/merchant/outlet-config/catalog-preview.ts';
 import type { OutletKey } from '#services/merchant/outlet-config/queries.ts';
 import { namesOtherThanOutlet } from '#services/merchant/outlet-wizard/options.ts';
 import { Banner, Choices, Stack, StatusBadge, Switch } from '#ui/index.ts';
@@ -34,7 +38,9 @@ export function CatalogSection({ outlet, draft, sources, canReset }: CatalogSect
               id,
               label: name,
               meta: `${countLabel(id)} · Currency: ${currency}`,
-              amount: <StatusBadge label={isDefault ? 'Active Main' : 'Secondary'} tone={isDefault ? 'success' : 'neutral'} />,
+              amount: (
+                <StatusBadge label={isDefault ? 'Active Main' : 'Secondary'} tone={isDefault ? 'success' : 'neutral'} />
+              ),
             }))}
             value={form.catalogId}
             onChange={(catalogId) => onChange({ catalogId })}

@@ -18,7 +18,10 @@ export function OutletCategoriesSection({ merchantId, storeId }: OutletKey) {
       setTyped('');
       showSuccessToast(`Added category “${name}”`);
     },
-    { refreshes: [shelfLabelsQuery], onError: (error) => showErrorToast(errorMessage(error, 'Could not add category')) },
+    {
+      refreshes: [shelfLabelsQuery],
+      onError: (error) => showErrorToast(errorMessage(error, 'Could not add category')),
+    },
   );
   return (
     <>
@@ -53,7 +56,12 @@ export function OutletCategoriesSection({ merchantId, storeId }: OutletKey) {
             onEnter={() => name && void add.run()}
           />
         </Stack>
-        <Button variant="secondary" title={add.busy ? 'Adding…' : 'Add'} disabled={!name || add.busy} onPress={add.run} />
+        <Button
+          variant="secondary"
+          title={add.busy ? 'Adding…' : 'Add'}
+          disabled={!name || add.busy}
+          onPress={add.run}
+        />
       </Row>
     </>
   );

@@ -2,9 +2,30 @@ import { useEffect, useState } from 'react';
 import { refreshQueries, useCloudQuery } from '#features/shared/use-cloud-query.ts';
 import { errorMessage } from '#lib/values.ts';
 import { assignProductShelfLabel, updateProductCatalogListings } from '#services/cloud/business/listings.ts';
-import { catalogPreviewRowMeta, EMPTY_CATALOG_PREVIEW, formatCatalogPreviewPrice } from '#services/merchant/outlet-config/catalog-preview.ts';
-import { catalogPreviewQuery, type OutletKey, outletListingsQuery, shelfLabelsQuery } from '#services/merchant/outlet-config/queries.ts';
-import { IconButton, ListRow, LoadState, Row, SearchField, SelectField, Stack, Switch, showErrorToast, Text, useAction } from '#ui/index.ts';
+import {
+  catalogPreviewRowMeta,
+  EMPTY_CATALOG_PREVIEW,
+  formatCatalogPreviewPrice,
+} from '#services/merchant/outlet-config/catalog-preview.ts';
+import {
+  catalogPreviewQuery,
+  type OutletKey,
+  outletListingsQuery,
+  shelfLabelsQuery,
+} from '#services/merchant/outlet-config/queries.ts';
+import {
+  IconButton,
+  ListRow,
+  LoadState,
+  Row,
+  SearchField,
+  SelectField,
+  Stack,
+  Switch,
+  showErrorToast,
+  Text,
+  useAction,
+} from '#ui/index.ts';
 import styles from '../outlets.module.css';
 
 const PAGE_SIZE = 20;
@@ -45,7 +66,9 @@ function ListingRow({ outlet: { merchantId, storeId }, product, price, labels }:
         disabled={change.busy || !labels}
         options={[{ id: NO_CATEGORY, label: 'No category' }, ...offered.map(({ id, name }) => ({ id, label: name }))]}
         value={product.shelf_label_id ?? NO_CATEGORY}
-        onChange={(id) => change.run(() => assignProductShelfLabel(storeId, product.id, id === NO_CATEGORY ? null : id))}
+        onChange={(id) =>
+          change.run(() => assignProductShelfLabel(storeId, product.id, id === NO_CATEGORY ? null : id))
+        }
       />
     </Row>
   );
@@ -70,11 +93,14 @@ export function OutletCatalogListingsPanel({ outlet, previewCatalogId, currency 
 
   const labels = useCloudQuery(shelfLabelsQuery, { merchantId }).data;
   const listings = useCloudQuery(outletListingsQuery, previewCatalogId ? null : { ...outlet, ...page });
-  const preview = useCloudQuery(catalogPreviewQuery, previewCatalogId ? { merchantId, catalogId: previewCatalogId, ...page } : null);
+  const preview = useCloudQuery(
+    catalogPreviewQuery,
+    previewCatalogId ? { merchantId, catalogId: previewCatalogId, ...page } : null,
+  );
   const total = (previewCatalogId ? preview : listings).data?.total ?? 0;
   const nothing = {
     empty: page.search.trim() ? 'No products match that search.' : EMPTY_CATALOG_PREVIEW,
-    isEmpty: (data: { products: unknown[] }) => data.products.length === 0,
+    isEmpty: () => total <= page.offset,
   };
   const end = Math.min(total, page.offset + PAGE_SIZE);
   const turn = (by: number) => setPage({ ...page, offset: page.offset + by * PAGE_SIZE });
@@ -114,7 +140,12 @@ export function OutletCatalogListingsPanel({ outlet, previewCatalogId, currency 
       {(total > PAGE_SIZE || page.offset > 0) && (
         <Row justify="flex-end">
           {total > 0 && <Text variant="sm" tone="muted" numeric>{`${page.offset + 1}–${end} of ${total}`}</Text>}
-          <IconButton icon="chevron-back" label="Previous products" disabled={page.offset === 0} onPress={() => turn(-1)} />
+          <IconButton
+            icon="chevron-back"
+            label="Previous products"
+            disabled={page.offset === 0}
+            onPress={() => turn(-1)}
+          />
           <IconButton icon="chevron-forward" label="Next products" disabled={end >= total} onPress={() => turn(1)} />
         </Row>
       )}

@@ -2,15 +2,41 @@ import { useState } from 'react';
 import { refreshQueries, useCloudQuery } from '#features/shared/use-cloud-query.ts';
 import { parseTimeMs } from '#lib/time.ts';
 import { errorMessage } from '#lib/values.ts';
-import { type ProductResetMode, runOutletProductReset, undoOutletProductReset } from '#services/cloud/business/outlet-assets.ts';
 import {
-  outletNameConfirmed, productCountLabel, resetDoneMessage, resetModeLabel, sharingOutletsLine, undoneMessage, undoQuestion,
+  type ProductResetMode,
+  runOutletProductReset,
+  undoOutletProductReset,
+} from '#services/cloud/business/outlet-assets.ts';
+import {
+  outletNameConfirmed,
+  productCountLabel,
+  resetDoneMessage,
+  resetModeLabel,
+  sharingOutletsLine,
+  undoneMessage,
+  undoQuestion,
 } from '#services/merchant/outlet-config/product-reset.ts';
 import {
-  catalogCountsQuery, type OutletKey, outletConfigQuery, outletListingsQuery, productResetsQuery,
+  catalogCountsQuery,
+  type OutletKey,
+  outletConfigQuery,
+  outletListingsQuery,
+  productResetsQuery,
 } from '#services/merchant/outlet-config/queries.ts';
 import {
-  Button, confirm, ListRow, LoadState, Row, Sheet, Stack, showActionSheet, showErrorToast, showInfo, showSuccessToast, TextField, useAction,
+  Button,
+  confirm,
+  ListRow,
+  LoadState,
+  Row,
+  Sheet,
+  Stack,
+  showActionSheet,
+  showErrorToast,
+  showInfo,
+  showSuccessToast,
+  TextField,
+  useAction,
 } from '#ui/index.ts';
 import { Hint, SettingsCard } from '../pieces.tsx';
 
@@ -56,7 +82,11 @@ export function OutletProductResetSection({ outlet, outletName, sharedWith, dirt
   const reset = ({ mode, typedName, catalogName }: Request) =>
     run(async () => {
       const new_catalog_name = mode === 'new_catalog' ? catalogName.trim() : undefined;
-      const done = await runOutletProductReset(merchantId, storeId, { mode, confirm_name: typedName, new_catalog_name });
+      const done = await runOutletProductReset(merchantId, storeId, {
+        mode,
+        confirm_name: typedName,
+        new_catalog_name,
+      });
       setRequest(null);
       await refresh();
       showActionSheet('Products reset', resetDoneMessage(done), [
@@ -67,7 +97,10 @@ export function OutletProductResetSection({ outlet, outletName, sharedWith, dirt
 
   function start() {
     if (dirty) {
-      return showInfo('Save your changes first', 'This outlet has unsaved changes. Save or discard them, then reset products.');
+      return showInfo(
+        'Save your changes first',
+        'This outlet has unsaved changes. Save or discard them, then reset products.',
+      );
     }
     const modes = (['unlist_all', 'new_catalog'] as const).map((mode) => ({
       text: resetModeLabel(mode),
@@ -97,7 +130,15 @@ export function OutletProductResetSection({ outlet, outletName, sharedWith, dirt
               key={id}
               title={`${productCountLabel(unlisted_count)} turned off`}
               subtitle={timeOf(created_at)}
-              trailing={<Button size="sm" variant="ghost" title="Undo" disabled={busy} onPress={() => askToUndo(id, mode, unlisted_count)} />}
+              trailing={
+                <Button
+                  size="sm"
+                  variant="ghost"
+                  title="Undo"
+                  disabled={busy}
+                  onPress={() => askToUndo(id, mode, unlisted_count)}
+                />
+              }
             />
           ))
         }
@@ -121,7 +162,11 @@ export function OutletProductResetSection({ outlet, outletName, sharedWith, dirt
               onChange={(typedName) => setRequest({ ...request, typedName })}
             />
             {request.mode === 'new_catalog' && (
-              <TextField label="New catalog name" value={request.catalogName} onChange={(catalogName) => setRequest({ ...request, catalogName })} />
+              <TextField
+                label="New catalog name"
+                value={request.catalogName}
+                onChange={(catalogName) => setRequest({ ...request, catalogName })}
+              />
             )}
           </Stack>
         </Sheet>

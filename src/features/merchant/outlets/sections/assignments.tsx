@@ -20,7 +20,11 @@ export function WarehousesSection({ draft: { loaded, lists, setLists }, sources 
             const isOn = lists.warehouseIds.includes(id);
             const assigned = role === 'primary' ? 'Primary' : 'Assigned';
             return (
-              <Card key={id} selected={isOn} onPress={() => setLists({ warehouseIds: toggleId(lists.warehouseIds, id) })}>
+              <Card
+                key={id}
+                selected={isOn}
+                onPress={() => setLists({ warehouseIds: toggleId(lists.warehouseIds, id) })}
+              >
                 <Row justify="space-between">
                   <Text weight="semiBold">{name}</Text>
                   <StatusBadge label={isOn ? assigned : 'Unassigned'} tone={isOn ? 'success' : 'neutral'} />

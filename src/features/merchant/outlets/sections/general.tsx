@@ -40,13 +40,20 @@ export function GeneralSection(props: FormProps & { nameIsFixed?: boolean; wareh
   return (
     <div className={styles.columns}>
       <Stack gap="lg">
-        <SettingsCard title="Outlet Identity & Contact" hint="Primary information printed on receipts and customer invoices.">
+        <SettingsCard
+          title="Outlet Identity & Contact"
+          hint="Primary information printed on receipts and customer invoices."
+        >
           <IdentityFields {...props} />
         </SettingsCard>
         <SettingsCard title="Target Audience & Operating Mode">
           <Captioned label="Target Customer Audience">
             <Row wrap>
-              <FilterChip label="Retail (B2C)" selected={form.audience === 'b2c'} onPress={() => onChange({ audience: 'b2c' })} />
+              <FilterChip
+                label="Retail (B2C)"
+                selected={form.audience === 'b2c'}
+                onPress={() => onChange({ audience: 'b2c' })}
+              />
               <FilterChip
                 label="Wholesale (B2B)"
                 icon="lock-closed-outline"

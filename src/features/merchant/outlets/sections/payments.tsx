@@ -45,9 +45,16 @@ export const CheckoutCard = ({ sources, ...list }: OptionsProps & { sources: Sou
   </SettingsCard>
 );
 
-export function PayoutCard({ form, onChange, sources, canUpdate }: FormProps & { sources: Sources; canUpdate: boolean }) {
+export function PayoutCard({
+  form,
+  onChange,
+  sources,
+  canUpdate,
+}: FormProps & { sources: Sources; canUpdate: boolean }) {
   const { payoutMasked: masked, payoutStatus: status } = form;
-  const onFile = masked ? `On file: ${masked}${status ? ` (${status})` : ''}` : 'Set the MoMo account for seller payouts.';
+  const onFile = masked
+    ? `On file: ${masked}${status ? ` (${status})` : ''}`
+    : 'Set the MoMo account for seller payouts.';
   return (
     <SettingsCard title="Payout Profile" hint={sources.failed.includes('payout') ? undefined : onFile}>
       <IfLoaded sources={sources} needs={['payout']}>
@@ -112,7 +119,13 @@ export function PaymentsSection(props: { draft: OutletDraft; sources: Sources; c
       >
         <IfLoaded sources={sources} needs={['tenders']}>
           <Stack gap="sm">
-            <Switch label="Cash" hint="Always on for field and Account History collections." checked disabled onChange={() => {}} />
+            <Switch
+              label="Cash"
+              hint="Always on for field and Account History collections."
+              checked
+              disabled
+              onChange={() => {}}
+            />
             {accountSwitch(
               'ledgerCheque',
               'Pending cheques do not change Due until they clear.',

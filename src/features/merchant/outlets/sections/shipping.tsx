@@ -24,7 +24,12 @@ export function DeliveryFields({ form, onChange }: FormProps) {
       <Captioned label="Delivery pricing">
         <Row wrap role="group" aria-label="Delivery pricing">
           {DELIVERY_MODES.map(({ id, label }) => (
-            <FilterChip key={id} label={label} selected={id === form.deliveryMode} onPress={() => onChange({ deliveryMode: id })} />
+            <FilterChip
+              key={id}
+              label={label}
+              selected={id === form.deliveryMode}
+              onPress={() => onChange({ deliveryMode: id })}
+            />
           ))}
         </Row>
       </Captioned>

@@ -8,7 +8,19 @@ import {
   uploadStoreBrandingAsset,
 } from '#services/outlets/branding.ts';
 import {
-  Button, Choices, Icon, Row, Spinner, Stack, StatusBadge, showErrorToast, showInfo, showSuccessToast, Text, TextField, useAction,
+  Button,
+  Choices,
+  Icon,
+  Row,
+  Spinner,
+  Stack,
+  StatusBadge,
+  showErrorToast,
+  showInfo,
+  showSuccessToast,
+  Text,
+  TextField,
+  useAction,
 } from '#ui/index.ts';
 import styles from '../outlets.module.css';
 import { Captioned, Hint, IfLoaded, SettingsCard, type Sources } from '../pieces.tsx';
@@ -61,8 +73,16 @@ function StorefrontImageField({ label, kind, url, storeId, onChange }: ImageFiel
         )}
       </div>
       <Row>
-        <Button size="sm" variant="secondary" title={shown ? 'Change' : 'Upload'} disabled={upload.busy} onPress={upload.run} />
-        {shown && <Button size="sm" variant="ghost" title="Remove" disabled={upload.busy} onPress={() => onChange('')} />}
+        <Button
+          size="sm"
+          variant="secondary"
+          title={shown ? 'Change' : 'Upload'}
+          disabled={upload.busy}
+          onPress={upload.run}
+        />
+        {shown && (
+          <Button size="sm" variant="ghost" title="Remove" disabled={upload.busy} onPress={() => onChange('')} />
+        )}
       </Row>
     </Stack>
   );
@@ -76,7 +96,14 @@ const IMAGES = [
 
 export const BrandingFields = ({ form, onChange, storeId }: FormProps & { storeId: string }) =>
   IMAGES.map(([label, kind, name]) => (
-    <StorefrontImageField key={kind} label={label} kind={kind} storeId={storeId} url={form[name]} onChange={(url) => onChange({ [name]: url })} />
+    <StorefrontImageField
+      key={kind}
+      label={label}
+      kind={kind}
+      storeId={storeId}
+      url={form[name]}
+      onChange={(url) => onChange({ [name]: url })}
+    />
   ));
 
 const VISIBILITIES = [

@@ -4,7 +4,11 @@ import { useCloudQuery } from '#features/shared/use-cloud-query.ts';
 import { catalogPreviewQuery, type OutletKey } from '#services/merchant/outlet-config/queries.ts';
 import { type ReviewInput, wizardReadiness, wizardReviewRows } from '#services/merchant/outlet-wizard/review.ts';
 import {
-  canOpenWizardStep, OUTLET_WIZARD_STEPS, outletWizardStepIndex, type WizardStep, wizardContinueBlock,
+  canOpenWizardStep,
+  OUTLET_WIZARD_STEPS,
+  outletWizardStepIndex,
+  type WizardStep,
+  wizardContinueBlock,
 } from '#services/merchant/outlet-wizard/steps.ts';
 import { Banner, Button, Icon, ListRow, Row, Stack, Text, WizardFrame } from '#ui/index.ts';
 import { EnvironmentFields } from '../environment-fields.tsx';
@@ -31,7 +35,13 @@ function StatusSummary({ setup, canOpen, onOpen }: SummaryProps) {
           key={label}
           dense
           accessibilityLabel={`${label}. ${value}. ${ok ? 'Ready' : 'Needs attention'}`}
-          leading={<Icon name={ok ? 'checkmark-circle' : 'alert-circle'} size={20} color={ok ? 'var(--success)' : 'var(--warning)'} />}
+          leading={
+            <Icon
+              name={ok ? 'checkmark-circle' : 'alert-circle'}
+              size={20}
+              color={ok ? 'var(--success)' : 'var(--warning)'}
+            />
+          }
           title={'required' in row ? label : `${label} · Optional`}
           subtitle={value}
           muted={!canOpen(step)}
@@ -99,7 +109,10 @@ export function OutletSetupWizard({ outlet, draft, sources, notice, saving, onFi
       nextDisabled={block !== null}
       busy={saving}
       summary={
-        next && ifAllLoaded(<StatusSummary setup={setup} canOpen={(target) => canOpenWizardStep(step, target, state)} onOpen={setStep} />)
+        next &&
+        ifAllLoaded(
+          <StatusSummary setup={setup} canOpen={(target) => canOpenWizardStep(step, target, state)} onOpen={setStep} />,
+        )
       }
     >
       {notice}
@@ -122,7 +135,13 @@ export function OutletSetupWizard({ outlet, draft, sources, notice, saving, onFi
                 <Hint>{row.label}</Hint>
                 <Text>{row.value}</Text>
               </Stack>
-              <Button size="sm" variant="ghost" title="Change" aria-label={`Change ${row.label}`} onPress={() => setStep(row.step)} />
+              <Button
+                size="sm"
+                variant="ghost"
+                title="Change"
+                aria-label={`Change ${row.label}`}
+                onPress={() => setStep(row.step)}
+              />
             </Row>
           )),
         )}

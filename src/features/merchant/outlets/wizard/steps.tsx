@@ -7,11 +7,28 @@ import { errorMessage } from '#lib/values.ts';
 import type { PermissionCheck } from '#services/auth/permissions/role-table.ts';
 import { createMerchantCatalog } from '#services/cloud/business/catalogs.ts';
 import { type OutletKey, outletConfigQuery } from '#services/merchant/outlet-config/queries.ts';
-import { type CatalogOption, sharedBindingNote, wizardCatalogChoices } from '#services/merchant/outlet-wizard/options.ts';
+import {
+  type CatalogOption,
+  sharedBindingNote,
+  wizardCatalogChoices,
+} from '#services/merchant/outlet-wizard/options.ts';
 import { productSampleLine, shippingSummary } from '#services/merchant/outlet-wizard/review.ts';
 import { outletWizardReturnHref } from '#services/merchant/outlet-wizard/steps.ts';
 import {
-  Banner, Button, Card, Checkbox, Radio, Row, Section, Spinner, Stack, StatusBadge, Switch, showErrorToast, Text, TextField,
+  Banner,
+  Button,
+  Card,
+  Checkbox,
+  Radio,
+  Row,
+  Section,
+  Spinner,
+  Stack,
+  StatusBadge,
+  Switch,
+  showErrorToast,
+  Text,
+  TextField,
 } from '#ui/index.ts';
 import { useCatalogCounts } from '../catalog/use-catalog-counts.ts';
 import { AssignedStoresDisclosure, Hint, IfLoaded, type Sources } from '../pieces.tsx';
@@ -62,8 +79,16 @@ function AssetCard({ Control, asset, lines, chosen, pill, onPress, note }: Asset
 }
 
 /** Another screen of the workspace, which leads back here. */
-function Detour({ to, title, outlet }: { to: '/merchant/warehouses/create' | '/merchant/suppliers/new' | '/merchant/bulk'; title: string; outlet: OutletKey }) {
-  const params = { merchantId: outlet.merchantId, returnTo: outletWizardReturnHref(outlet.storeId) };
+function Detour({
+  to,
+  title,
+  outlet,
+}: {
+  to: '/merchant/warehouses/create' | '/merchant/suppliers/new' | '/merchant/bulk';
+  title: string;
+  outlet: OutletKey;
+}) {
+  const params = { ...outlet, returnTo: outletWizardReturnHref(outlet.storeId) };
   return <Button variant="secondary" title={title} onPress={() => router.push({ pathname: to, params })} />;
 }
 
@@ -75,7 +100,10 @@ export function CatalogStep({ outlet, draft: { form, loaded, onChange }, sources
       onChange({ catalogId: (await createMerchantCatalog(outlet.merchantId, { name: name.trim() })).id });
       setName('');
     },
-    { refreshes: [outletConfigQuery], onError: (error) => showErrorToast(errorMessage(error, 'Could not create the catalog.')) },
+    {
+      refreshes: [outletConfigQuery],
+      onError: (error) => showErrorToast(errorMessage(error, 'Could not create the catalog.')),
+    },
   );
   return (
     <IfLoaded sources={sources} needs={['catalogs', 'assignments']}>
@@ -97,9 +125,21 @@ export function CatalogStep({ outlet, draft: { form, loaded, onChange }, sources
       {can('products', 'update') && (
         <Row align="flex-end">
           <Stack grow>
-            <TextField label="New catalog" maxLength={255} value={name} onChange={setName} onEnter={() => name.trim() && void create.run()} />
+            <TextField
+              label="New catalog"
+              maxLength={255}
+              value={name}
+              onChange={setName}
+              onEnter={() => name.trim() && void create.run()}
+            />
           </Stack>
-          <Button variant="secondary" title="Create" disabled={!name.trim()} loading={create.busy} onPress={create.run} />
+          <Button
+            variant="secondary"
+            title="Create"
+            disabled={!name.trim()}
+            loading={create.busy}
+            onPress={create.run}
+          />
         </Row>
       )}
     </IfLoaded>
@@ -117,7 +157,12 @@ function productsLead(name: string, count: number | undefined): string {
 
 type Samples = CloudResult<{ total: number; products: { id: string; name: string }[] }>;
 
-export function ProductsStep({ outlet, can, catalog, samples }: StepProps & { catalog: CatalogOption; samples: Samples }) {
+export function ProductsStep({
+  outlet,
+  can,
+  catalog,
+  samples,
+}: StepProps & { catalog: CatalogOption; samples: Samples }) {
   const { data } = samples;
   const [canAdd, canImport] = [can('products', 'create'), can('products', 'import')];
   return (
@@ -130,14 +175,22 @@ export function ProductsStep({ outlet, can, catalog, samples }: StepProps & { ca
         </Row>
       )}
       {!data && !samples.loading && (
-        <Banner tone="danger" action={<Button size="sm" variant="secondary" title="Try again" onPress={samples.reload} />}>
+        <Banner
+          tone="danger"
+          action={<Button size="sm" variant="secondary" title="Try again" onPress={samples.reload} />}
+        >
           Could not load products for this catalog.
         </Banner>
       )}
       {data && (
         <Card>
           <Stack gap="sm">
-            <Text weight="semiBold">{productSampleLine(data.total, data.products.map(({ name }) => name))}</Text>
+            <Text weight="semiBold">
+              {productSampleLine(
+                data.total,
+                data.products.map(({ name }) => name),
+              )}
+            </Text>
             {data.products.map(({ id, name }) => (
               <Hint key={id}>{name}</Hint>
             ))}
@@ -147,10 +200,16 @@ export function ProductsStep({ outlet, can, catalog, samples }: StepProps & { ca
       )}
       <Row wrap>
         {canAdd && (
-          <Button variant="secondary" title="Add product" onPress={() => router.push(addProductMasterHref(catalog.id, outlet.merchantId))} />
+          <Button
+            variant="secondary"
+            title="Add product"
+            onPress={() => router.push(addProductMasterHref(catalog.id, outlet.merchantId))}
+          />
         )}
         {canImport && <Detour to="/merchant/bulk" title="Import products" outlet={outlet} />}
-        {!canAdd && !canImport && <Hint>You can review products here. Adding them needs product create or import access.</Hint>}
+        {!canAdd && !canImport && (
+          <Hint>You can review products here. Adding them needs product create or import access.</Hint>
+        )}
       </Row>
     </>
   );
@@ -175,15 +234,29 @@ export function WarehouseStep({ outlet, draft: { loaded, lists, setLists }, sour
           />
         );
       })}
-      <Row>{can('warehouse', 'create') && <Detour to="/merchant/warehouses/create" title="Create warehouse" outlet={outlet} />}</Row>
+      <Row>
+        {can('warehouse', 'create') && (
+          <Detour to="/merchant/warehouses/create" title="Create warehouse" outlet={outlet} />
+        )}
+      </Row>
     </IfLoaded>
   );
 }
 
-export function OperationsStep({ outlet, draft: { form, onChange, loaded, lists, setLists }, sources, can }: StepProps) {
+export function OperationsStep({
+  outlet,
+  draft: { form, onChange, loaded, lists, setLists },
+  sources,
+  can,
+}: StepProps) {
   return (
     <Stack gap="group">
-      <Section title="Suppliers" action={can('warehouse', 'update') && <Detour to="/merchant/suppliers/new" title="Create supplier" outlet={outlet} />}>
+      <Section
+        title="Suppliers"
+        action={
+          can('warehouse', 'update') && <Detour to="/merchant/suppliers/new" title="Create supplier" outlet={outlet} />
+        }
+      >
         <Hint>Optional. Assign a vendor you receive stock from, or skip this.</Hint>
         <IfLoaded sources={sources} needs={['suppliers', 'assignments']}>
           {loaded.suppliers.length === 0 && <Hint>No suppliers yet.</Hint>}
@@ -206,7 +279,11 @@ export function OperationsStep({ outlet, draft: { form, onChange, loaded, lists,
       <Section title="In-store payments">
         <Hint>{TILL_TENDERS_HINT}</Hint>
         <IfLoaded sources={sources} needs={['tenders']}>
-          <OptionSwitches options={lists.posPayments} onChange={(posPayments) => setLists({ posPayments })} lockedHint="Locked by Support Desk." />
+          <OptionSwitches
+            options={lists.posPayments}
+            onChange={(posPayments) => setLists({ posPayments })}
+            lockedHint="Locked by Support Desk."
+          />
         </IfLoaded>
       </Section>
       <Section title="Shipping">

@@ -1,0 +1,184 @@
+import { beforeEach, expect, test } from 'vitest';
+import { getRow } from '#db/rows.ts';
+import { parseE164 } from '#lib/phone.ts';
+import { createMerchantCatalog } from '#services/cloud/business/catalogs.ts';
+import {
+  assignProductShelfLabel,
+  createMerchantShelfLabel,
+  fetchOutletCatalogListings,
+} from '#services/cloud/business/listings.ts';
+import { resolveStorePosPaymentMethods } from '#services/sales/payments/policy.ts';
+import { DEMO_BUSINESS, DEMO_OUTLETS, useTestCloud } from '#tests/cloud.ts';
+import { useTestDatabase } from '#tests/database.ts';
+import { resetDevice } from '#tests/device.ts';
+import { signInAs } from '#tests/session.ts';
+import { addOutlet, type NewOutlet } from '../add-outlet.ts';
+import { cancelCloseOutlet, getOutletClosure, requestCloseOutlet } from '../outlet-closure.ts';
+import { catalogChangeMessage } from './catalog-preview.ts';
+import type { OutletForm } from './form.ts';
+import { hydrateOutlet, loadOutletSetup } from './hydrate.ts';
+import { addOutletQuery } from './queries.ts';
+import { type OutletSaveInput, saveOutletConfiguration } from './save.ts';
+import { saveSetupSection } from './setup-sections.ts';
+
+useTestDatabase();
+const cloud = useTestCloud();
+
+const merchantId = DEMO_BUSINESS.id;
+const storeId = DEMO_OUTLETS.adum.id;
+
+beforeEach(async () => {
+  resetDevice(cloud.apiUrl);
+  await signInAs('abena');
+});
+
+const load = () => hydrateOutlet(merchantId, storeId);
+
+async function save(changes: Partial<OutletForm>, more: Partial<OutletSaveInput> = {}) {
+  const loaded = await load();
+  const form = { ...loaded.form, ...changes };
+  await saveOutletConfiguration({ ...loaded, merchantId, storeId, loaded, form, canUpdateSettings: true, ...more });
+}
+
+const written = async () =>
+  (await cloud.requests()).filter(({ method }) => method === 'PUT').map(({ path }) => path.split('/').at(-1));
+
+test('every section comes back as it was saved, and the till has it at once', async () => {
+  const { posPayments, failed } = await load();
+  expect(failed).toEqual([]);
+  const changes = {
+    displayName: 'Adum Depot',
+    address: 'Harbour Road, Tema',
+    deliveryMode: 'free_over_threshold',
+    deliveryFlatFee: '12.50',
+    marketplaceVisibility: 'hidden',
+    payoutAccountName: 'Abena',
+    fiscalMode: 'sandbox',
+    fiscalTin: 'C001',
+    fiscalBranch: '002',
+  } as const;
+  const typed = {
+    freeDeliveryThreshold: '1,250.50',
+    maxDiscountPercent: '12.6',
+    payoutAccountNumber: '0244000111',
+    fiscalKey: 'k',
+  };
+  const cashOnly = posPayments.map((option) => ({ ...option, enabled: option.id === 'cash' }));
+  await save({ ...changes, ...typed }, { posPayments: cashOnly, supplierIds: [], saveMarketplaceVisibility: true });
+
+  expect(await load()).toMatchObject({
+    form: { ...changes, freeDeliveryThreshold: '1250.50', maxDiscountPercent: '13', fiscalHasKey: true, fiscalKey: '' },
+    posPayments: cashOnly,
+    supplierIds: [],
+  });
+  expect(await resolveStorePosPaymentMethods(storeId)).toEqual(['cash']);
+  expect(await getRow('store_settings', storeId)).toMatchObject({ max_product_discount_percent: 13 });
+});
+
+test('sources that failed to load are never written back', async () => {
+  for (const path of ['*/credentials', '*-payment-methods', '*/assets', '*/payout-profile']) {
+    await cloud.addRule({ when: { method: 'GET', path }, times: 0, do: { status: 500 } });
+  }
+  expect((await load()).failed.toSorted()).toEqual(['assignments', 'checkout', 'fiscal', 'payout', 'tenders']);
+  await save({ email: 'adum@example.com' });
+  await expect(save({ taxIncluded: false })).rejects.toThrow('EVAT settings could not be loaded');
+  expect(await written()).toEqual(['profile']);
+});
+
+test.each<[Partial<OutletForm>, Partial<OutletSaveInput>, string]>([
+  [{ openMarketId: null }, {}, 'Select an open market for this outlet.'],
+  [{ displayName: ' ab ' }, {}, 'Store name must be at least 3 characters'],
+  [{ fiscalMode: 'sandbox' }, {}, 'Sandbox and live need a security key, TIN, and branch.'],
+  [{ deliveryMode: 'free_over_threshold' }, {}, 'Enter a free-delivery threshold amount.'],
+  [{}, { posPayments: [] }, 'Select at least one in-store POS payment method.'],
+  [{ payoutAccountNumber: '0244000111' }, { canUpdateSettings: false }, 'to change the payout account.'],
+])('%j %j is refused before anything is sent', async (changes, more, message) => {
+  await expect(save({ email: 'adum@example.com', ...changes }, more)).rejects.toThrow(message);
+  expect(await written()).toEqual([]);
+});
+
+test('taxes go off only once open fiscal documents are confirmed', async () => {
+  const body = { error: 'Open documents', code: 'FISCAL_PENDING_EVENTS', pending: 3 };
+  await cloud.addRule({ when: { method: 'PUT', path: '*/credentials' }, do: { status: 409, body } });
+  await expect(save({ taxIncluded: false })).rejects.toMatchObject({ pending: 3 });
+  expect(await written()).toEqual(['credentials']);
+  await save({ taxIncluded: false }, { confirmFiscalDisable: true });
+  expect((await load()).form).toMatchObject({ taxIncluded: false, fiscalEnabled: false });
+});
+
+test('a set-up section saves itself alone', async () => {
+  const loaded = await loadOutletSetup(storeId);
+  const form = {
+    ...loaded.form,
+    email: 'x@example.com',
+    blockBusinessCreditLimit: true,
+    blockPartnerMinimumOrder: true,
+  };
+  await saveSetupSection('delivery', { ...loaded, storeId, loaded, form, canUpdateSettings: true });
+  expect((await loadOutletSetup(storeId)).form).toEqual({ ...form, email: '' });
+});
+
+test('an outlet moves to another catalog and back, and shelves a product', async () => {
+  const { id } = await createMerchantCatalog(merchantId, { name: 'Pharmacy' });
+  expect(await catalogChangeMessage(merchantId, storeId, id)).toMatch(
+    /^[1-9]\d* products leave\. 0 products join\. [1-9]/,
+  );
+  await save({ catalogId: id });
+  expect((await fetchOutletCatalogListings(merchantId, storeId)).total).toBe(0);
+  await save({ catalogId: DEMO_BUSINESS.catalogId });
+  const first = async () => (await fetchOutletCatalogListings(merchantId, storeId)).products[0]!;
+  const label = await createMerchantShelfLabel(merchantId, { name: 'Drugs', store_id: storeId });
+  await assignProductShelfLabel(storeId, (await first()).id, label.id);
+  expect(await first()).toMatchObject({ is_listed: true, shelf_label_id: label.id });
+});
+
+test('a second press after a lost answer makes no second outlet', async () => {
+  const business = await addOutletQuery.fetch({ merchantId }, new AbortController().signal);
+  const entry: NewOutlet = {
+    name: 'Bantama',
+    phone: parseE164('+233244000222'),
+    storeTypeScope: 'mall',
+    openMarketId: null,
+    catalogStrategy: 'share_pick',
+    newCatalogName: '',
+    copyListings: true,
+    sourceOutletId: storeId,
+    warehouseChoice: 'create',
+    warehouseIds: [],
+    newWarehouseName: 'Bantama store room',
+  };
+  const press = () => addOutlet(entry, { ...business, merchantId, idempotencyKey: 'one-form' });
+  await cloud.addRule({ when: { path: '*/add-for-current-user' }, do: { drop: 'after' } });
+  await expect(press()).rejects.toThrow();
+  const created = await press();
+  expect(await cloud.rows('stores', { name: 'Bantama' })).toMatchObject([{ id: created.storeId, tax_rate: 0.2 }]);
+  expect((await hydrateOutlet(merchantId, created.storeId!)).warehouseIds).toHaveLength(1);
+  await expect(hydrateOutlet('another-business', created.storeId!)).rejects.toThrow('another organisation');
+});
+
+test('a closure needs a real day that has not passed, and can be called off', async () => {
+  const typed = { typedStoreName: DEMO_OUTLETS.adum.name, reason: 'The lease ends' };
+  for (const removeBy of ['2020-01-31', '2099-02-31', 'soon']) {
+    await expect(requestCloseOutlet(storeId, { ...typed, removeBy })).rejects.toThrow('today or later');
+  }
+  await requestCloseOutlet(storeId, { ...typed, removeBy: '2099-01-31' });
+  expect((await getOutletClosure(storeId)).closure?.remove_by).toBe('2099-01-31T00:00:00.000Z');
+  await cancelCloseOutlet(storeId, typed);
+  expect((await getOutletClosure(storeId)).closure).toBeNull();
+});
+
+test('a cashier changes none of it', async () => {
+  const till = await cloud.signIn('akosua');
+  const settings = [
+    'pos-payment-methods',
+    'delivery-pricing-policy',
+    'product-discount-policy',
+    'marketplace-visibility',
+  ];
+  for (const path of [
+    ...settings.map((name) => `/stores/${storeId}/${name}`),
+    `/merchants/${merchantId}/outlets/${storeId}/assets`,
+  ]) {
+    expect((await till.call('PUT', path, {})).status, path).toBe(403);
+  }
+});
