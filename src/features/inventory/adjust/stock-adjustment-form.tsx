@@ -93,12 +93,9 @@ export function StockAdjustmentForm({ product, intent, guidanceText, onClose, on
   const { mode, total, reason } = form.values;
   const current = product.stock_quantity;
   const after = total === null ? null : current + stockChangeOf(mode, total, current);
-  function stockText(quantity: number): string {
-    if (quantity < 0) return stacks.movementLabel(product.id, quantity, product.base_uom_id);
-    const stock = stacks.breakdown(product.id, quantity, product.base_uom_id);
-    const inAll = formatStockBaseSecondary(stock);
-    return inAll ? `${stock.long} (${inAll})` : stock.long;
-  }
+  const stockText = (quantity: number) =>
+    (quantity < 0 ? stacks.movementLabel : stacks.longLabel)(product.id, quantity, product.base_uom_id);
+  const inAll = formatStockBaseSecondary(stacks.breakdown(product.id, current, product.base_uom_id));
 
   return (
     <FormScreenLayout
@@ -120,6 +117,9 @@ export function StockAdjustmentForm({ product, intent, guidanceText, onClose, on
         <Card>
           <Text as="h2" variant="lg" weight="semiBold">
             {product.name}
+          </Text>
+          <Text as="p" variant="sm" tone="muted">
+            {[product.sku, inAll].filter(Boolean).join(' · ')}
           </Text>
           <KeyValueList
             items={[

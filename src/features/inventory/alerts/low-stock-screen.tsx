@@ -4,7 +4,7 @@ import { Chips } from '#features/shared/chips.tsx';
 import { useLocalQuery } from '#features/shared/use-local-query.ts';
 import { router, useSafeBackHandler } from '#features/shell/navigation.tsx';
 import type { InventoryProduct } from '#services/catalog/stock/inventory-list.ts';
-import { getLowStockProducts, getOutOfStockProducts } from '#services/catalog/stock/stock-alerts.ts';
+import { getOutOfStockProducts, listLowStockAlerts } from '#services/catalog/stock/stock-alerts.ts';
 import { STOCK_TABLES } from '#services/inventory/stock-rows.ts';
 import { useAuthStore } from '#stores/auth-store.ts';
 import { AvatarListRow, EmptyState, LoadState, NoResults, Page, Stack, VirtualList } from '#ui/index.ts';
@@ -12,7 +12,7 @@ import { adjustStockHref, INVENTORY_ROUTE, mayAdjustFloorStock } from '../invent
 import { usePackagingStacks } from '../use-packaging-stacks.ts';
 
 async function loadAlerts(storeId: string) {
-  const [out, low] = await Promise.all([getOutOfStockProducts(storeId), getLowStockProducts(storeId)]);
+  const [out, low] = await Promise.all([getOutOfStockProducts(storeId), listLowStockAlerts(storeId)]);
   return { all: [...out, ...low], out, low };
 }
 

@@ -48,7 +48,7 @@ export function InventoryReportsScreen() {
 
   const columns: Column<InventoryMovement>[] = [
     { key: 'product_name', label: 'Product', flex: 2 },
-    { key: 'when', label: 'When', width: 160, render: (row) => formatDayAndTime(row.created_at) },
+    { key: 'when', label: 'When', width: 184, render: (row) => formatDayAndTime(row.created_at) },
     { key: 'kind', label: 'Movement', width: 130, render: kindOf },
     { key: 'place', label: 'Place', width: 160, render: (row) => row.location_name ?? 'Floor' },
     { key: 'reason', label: 'Reason', flex: 2, hideBelow: 900 },
@@ -68,7 +68,7 @@ export function InventoryReportsScreen() {
   return (
     <Page
       title="Stock movements"
-      subtitle="In base units, as this device knows them"
+      subtitle="As this device knows them; totals in base units"
       onBack={useSafeBackHandler(INVENTORY_ROUTE)}
     >
       <Stack gap="md">

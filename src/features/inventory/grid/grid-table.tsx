@@ -67,7 +67,7 @@ export function InventoryGridTable({ model }: { model: InventoryGridModel }) {
       </Text>
     ),
     onHand: (row) => (
-      <Text weight="bold" numeric lines={2}>
+      <Text weight="bold" lines={2}>
         {inPacks(row, row.displayedQtyBase)}
       </Text>
     ),
@@ -80,11 +80,7 @@ export function InventoryGridTable({ model }: { model: InventoryGridModel }) {
     ),
     barcode: (row) => code(row.barcode),
     cost: (row) => (row.costCents === null ? '—' : money(row.costCents)),
-    threshold: (row) => (
-      <Text numeric lines={2}>
-        {inPacks(row, row.lowStockThreshold)}
-      </Text>
-    ),
+    threshold: (row) => <Text lines={2}>{inPacks(row, row.lowStockThreshold)}</Text>,
     active: (row) => (row.isActive ? 'Yes' : 'No'),
     pendingSync: (row) => (row.hasPendingSync ? 'Pending' : '—'),
   };

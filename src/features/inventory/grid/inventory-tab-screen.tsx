@@ -1,6 +1,7 @@
 import { useRef, useState } from 'react';
 import { OutletCatalogHeader } from '#features/catalog/outlet-catalog-header.tsx';
 import { PrintPriceLabelModal } from '#features/catalog/print-price-label-modal.tsx';
+import { ReportScreenLayout } from '#features/reports/frame/report-screen-layout.tsx';
 import { router, useSafeBackHandler } from '#features/shell/navigation.tsx';
 import { mayOpen } from '#features/shell/routing/route-rights.ts';
 import { useShortcut, useShortcutLabel } from '#features/till/shortcuts/use-shortcut.ts';
@@ -9,11 +10,8 @@ import { formatStockStatusLabel } from '#services/inventory/stock-status.ts';
 import {
   Banner,
   Button,
-  FilterChip,
   LoadState,
-  Page,
   type PageHeaderAction,
-  PageHeaderActions,
   Row,
   SearchField,
   Stack,
@@ -28,10 +26,10 @@ import { InventoryGridTable } from './grid-table.tsx';
 import { useInventoryGrid } from './use-inventory-grid.ts';
 
 const NEIGHBOURS = [
-  ['Low stock', '/inventory-low-stock'],
-  ['Movements', '/inventory-reports'],
-  ['Returns', INVENTORY_RETURNS_ROUTE],
-  ['Isolation Depot', ISOLATION_DEPOT_ROUTE],
+  { key: '/inventory-low-stock', label: 'Running low', icon: 'trending-down-outline' },
+  { key: '/inventory-reports', label: 'Movements', icon: 'swap-vertical-outline' },
+  { key: INVENTORY_RETURNS_ROUTE, label: 'Returns', icon: 'return-down-back-outline' },
+  { key: ISOLATION_DEPOT_ROUTE, label: 'Isolation Depot', icon: 'warning-outline' },
 ] as const;
 
 const toLabel = ({ id, name, priceCents, sku, barcode }: InventoryGridRow) => ({
@@ -81,6 +79,19 @@ export function InventoryTabScreen() {
     items: [{ key: 'csv', label: 'Export CSV', onPress: model.exportCsv.run }],
   };
 
+  const links = NEIGHBOURS.filter(({ key }) => mayOpen(key, model.can)).map((link) => ({
+    ...link,
+    onPress: () => router.push(link.key),
+  }));
+  const activeStatFilter =
+    stockFilter === 'in_stock' || stockFilter === 'low_stock'
+      ? {
+          label: formatStockStatusLabel(stockFilter),
+          value: String((stockFilter === 'in_stock' ? stats?.inStock : stats?.lowStock) ?? '—'),
+          onClear: () => model.setStockFilter('all'),
+        }
+      : null;
+
   const printBar = labelSelection?.size ? (
     <>
       <Text weight="semiBold">{labelSelection.size} selected</Text>
@@ -93,7 +104,7 @@ export function InventoryTabScreen() {
   ) : undefined;
 
   return (
-    <Page
+    <ReportScreenLayout
       title="Inventory"
       maxWidth={1120}
       onBack={useSafeBackHandler('/(tabs)/store')}
@@ -110,25 +121,23 @@ export function InventoryTabScreen() {
           }}
         />
       }
-      actions={
-        <PageHeaderActions
-          variant={isMobile ? 'chrome' : 'icon'}
-          // A phone shows a list, which has no columns.
-          actions={actions.filter(({ key }) => !isMobile || key !== 'columns')}
-          exportMenu={labelSelectMode ? undefined : exportMenu}
-        />
-      }
-      footer={printBar}
-    >
-      <Stack gap="sm">
+      // A phone's list has no columns, and no room for the links above it.
+      actions={isMobile ? [...actions.filter(({ key }) => key !== 'columns'), ...links] : actions}
+      exportMenu={labelSelectMode ? undefined : exportMenu}
+      banner={<InventoryNotices {...model} onShowAll={model.showAll} />}
+      headerExtension={
         <InventoryStatStrip
           {...stats}
           currencyCode={model.currencyCode}
           stockFilter={stockFilter}
           onToggleStock={(status) => model.setStockFilter(status === stockFilter ? 'all' : status)}
         />
-        <InventoryNotices {...model} onShowAll={model.showAll} />
-        {columnsPanelOpen && !isMobile && <ColumnsPanel model={model} />}
+      }
+      activeStatFilter={activeStatFilter}
+      collapsiblePanel={columnsPanelOpen && !isMobile && <ColumnsPanel model={model} />}
+      footer={printBar}
+    >
+      <Stack gap="sm">
         {filtersOpen && <FiltersPanel model={model} />}
         {labelSelectMode && (
           <Banner
@@ -142,11 +151,13 @@ export function InventoryTabScreen() {
         )}
         <Row justify="space-between" wrap gap="xs">
           <OutletCatalogHeader />
-          <Row gap="xs" wrap role="navigation" aria-label="More about stock">
-            {NEIGHBOURS.filter(([, path]) => mayOpen(path, model.can)).map(([title, path]) => (
-              <Button key={path} size="sm" variant="ghost" title={title} onPress={() => router.push(path)} />
-            ))}
-          </Row>
+          {!isMobile && (
+            <Row gap="xs" role="navigation" aria-label="More about stock">
+              {links.map(({ key, label, icon, onPress }) => (
+                <Button key={key} size="sm" variant="ghost" title={label} {...{ icon, onPress }} />
+              ))}
+            </Row>
+          )}
         </Row>
         <InventoryLocationPicker
           options={model.locationOptions}
@@ -154,18 +165,6 @@ export function InventoryTabScreen() {
           disabled={model.locationsLoading}
           onChange={model.setScope}
         />
-        {(stockFilter === 'in_stock' || stockFilter === 'low_stock') && (
-          <Row>
-            <FilterChip
-              selected
-              icon="close"
-              label={formatStockStatusLabel(stockFilter)}
-              aria-label={`Clear filter: ${formatStockStatusLabel(stockFilter)}`}
-              count={stockFilter === 'in_stock' ? stats?.inStock : stats?.lowStock}
-              onPress={() => model.setStockFilter('all')}
-            />
-          </Row>
-        )}
         <LoadState of={model.list}>{() => <InventoryGridTable model={model} />}</LoadState>
       </Stack>
       <PrintPriceLabelModal
@@ -181,6 +180,6 @@ export function InventoryTabScreen() {
         onClose={model.closeWarehouseAdjust}
         onApplied={model.reload}
       />
-    </Page>
+    </ReportScreenLayout>
   );
 }

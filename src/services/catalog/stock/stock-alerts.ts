@@ -26,10 +26,12 @@ async function listWatched(storeId: string, status: 'low_stock' | 'out_of_stock'
   return selectInventoryProducts(FLOOR_QTY_PLAN, storeId, where);
 }
 
-/** The lowest first. Unlike the counter, it leaves out products without a threshold. */
+/** What the counter counts as low, the lowest first. */
+export const listLowStockAlerts = async (storeId: string) =>
+  (await listWatched(storeId, 'low_stock')).sort((a, b) => a.stock_quantity - b.stock_quantity);
+
+/** Only products that were given a threshold of their own. */
 export const getLowStockProducts = async (storeId: string) =>
-  (await listWatched(storeId, 'low_stock'))
-    .filter((product) => product.low_stock_threshold !== null)
-    .sort((a, b) => a.stock_quantity - b.stock_quantity);
+  (await listLowStockAlerts(storeId)).filter((product) => product.low_stock_threshold !== null);
 
 export const getOutOfStockProducts = (storeId: string) => listWatched(storeId, 'out_of_stock');
