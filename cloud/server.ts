@@ -26,6 +26,8 @@ export interface CloudOptions {
   test?: boolean;
   /** What a new data file starts with. */
   seed?: Seed;
+  /** False for a caller with a clock of its own, who then calls `settleDueDocuments`. */
+  stampsByItself?: boolean;
   /** Gets everything outside /api and /socket.io. Without it the API answers at the root too. */
   fallback?: RequestListener;
 }
@@ -94,7 +96,7 @@ export async function startCloud(options: CloudOptions = {}): Promise<RunningClo
   const fetch = cloud.isForTests ? withMisbehaviour(cloud, behave) : behave;
   httpServer.on('request', nodeListener(fetch, options.fallback));
   const sockets = attachSockets(cloud, httpServer);
-  const stopStamping = startStamping(cloud);
+  const stopStamping = options.stampsByItself === false ? () => {} : startStamping(cloud);
 
   async function close(): Promise<void> {
     stopStamping();

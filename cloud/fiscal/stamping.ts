@@ -52,7 +52,7 @@ const TROUBLES = {
   callback_needed: 'The tax authority took this document, but its answer was lost.',
 };
 
-function settleDueDocuments(cloud: Cloud): void {
+export function settleDueDocuments(cloud: Cloud): void {
   const { fiscal_outcome: outcome, fiscal_delay_ms } = cloud.settings;
   const due = cloud.db.all<FiscalDocument>(
     "SELECT * FROM fiscal_events WHERE status = 'queued' AND updated_at <= ?",

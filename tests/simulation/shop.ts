@@ -1,7 +1,8 @@
 // A cloud, its tills and the books, for the length of one day.
 import { setRandomSource } from '#lib/ids.ts';
-import { setClock } from '#lib/time.ts';
+import { SECOND_MS, setClock } from '#lib/time.ts';
 import { errorMessage } from '#lib/values.ts';
+import { settleDueDocuments } from '../../cloud/fiscal/stamping.ts';
 import { type RunningCloud, startCloud } from '../../cloud/server.ts';
 import { Books } from './books.ts';
 import type { Deed } from './room.ts';
@@ -29,7 +30,13 @@ export class Shop {
     const dice = createDice(seed);
     setClock(() => time.now);
     setRandomSource(createDice(dice.seed()).bytes);
-    this.cloud = await startCloud({ dataFile: ':memory:', test: false });
+    this.cloud = await startCloud({ dataFile: ':memory:', test: false, stampsByItself: false });
+    // On a real timer, the stamps would fall elsewhere each time that a day is played.
+    const stamp = () => {
+      settleDueDocuments(this.cloud.cloud);
+      time.after(5 * SECOND_MS, stamp);
+    };
+    stamp();
     for (const room of ROOMS) room.prepare?.(this, setups);
     for (const setup of setups) {
       const till = new Till(setup, { program, time, cloud: this.cloud, dice: createDice(dice.seed()) });
