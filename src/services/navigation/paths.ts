@@ -48,6 +48,7 @@ export const AUTH_ONBOARDING_SCREENS: readonly string[] = [
   'store-passcode',
   'ready',
   'sample-data',
+  'warehouse-setup',
 ];
 
 export const isAuthOnboardingScreen = (name: string | null | undefined): boolean =>

@@ -72,7 +72,7 @@ export function useCount() {
     begin(at, product && withProduct(emptyCountLine(nextCountLineKey()), product, at));
   }
 
-  // The screen stays mounted, and follows each link to it once.
+  // The screen stays mounted, and follows each link to it once for a count.
   const params = useRouteParams();
   const link = `${params.placeId}:${params.productId}`;
   const followed = useRef<string>(null);
@@ -87,5 +87,10 @@ export function useCount() {
     follow();
   }, [hydrate, link]);
 
-  return { placeId, lines, add, change, pick, remove, startOver, finish: () => begin(placeId) };
+  function finish(): void {
+    followed.current = null;
+    begin(placeId);
+  }
+
+  return { placeId, lines, add, change, pick, remove, startOver, finish };
 }

@@ -19,14 +19,13 @@ export function ReceiveReceiptView({ receipt, printing, onPrint, onNewReceive }:
       footer={
         <>
           <Button
-            size="lg"
             variant="outline"
             icon="print-outline"
             title={printing ? 'Printing…' : 'Print receipt'}
             aria-disabled={printing}
             onPress={onPrint}
           />
-          <Button size="lg" title="New receive" onPress={onNewReceive} />
+          <Button title="New receive" onPress={onNewReceive} />
         </>
       }
     >
