@@ -77,11 +77,11 @@ function DeliveryFee(props: DeliveryDetailProps) {
   const { order, settlement, isEditingCharge, isSavingSettlement, onMarkDeliveryCollected } = props;
   const isCollectable =
     settlement === 'store_collect' && order.deliveryPaymentStatus === 'unpaid' && order.shippingCents > 0;
-  const edit = props.canEdit && !isEditingCharge && (
+  const edit = props.canEdit && (
     <Button title="Edit amount" icon="pencil-outline" variant="ghost" onPress={props.onStartEditCharge} />
   );
   return (
-    <Section title="Delivery fee" hint={props.goodsOnlyHint} action={edit}>
+    <Section title="Delivery fee" hint={props.goodsOnlyHint}>
       <Stack gap="md">
         {isEditingCharge ? (
           <>
@@ -101,9 +101,12 @@ function DeliveryFee(props: DeliveryDetailProps) {
             </Row>
           </>
         ) : (
-          <Text weight="semiBold" numeric>
-            {props.chargeValueLabel}
-          </Text>
+          <Row justify="space-between">
+            <Text weight="semiBold" numeric>
+              {props.chargeValueLabel}
+            </Text>
+            {edit}
+          </Row>
         )}
         <Text variant="sm" tone="muted">
           Who pays

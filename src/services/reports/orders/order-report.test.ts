@@ -128,6 +128,21 @@ test('an on-account sale is collected in part and in full, and a cheque collects
   expect((await ticket(saleId)).dueCents).toBe(10_000);
 });
 
+test('cash for an unpaid card sale is taken in full, and stands although the device fails to note it', async () => {
+  const saleId = await sell('on_account');
+  await sync();
+  const unpaid = { ...(await ticket(saleId)), paymentMethod: 'card' };
+  const pay = (amountCents: number) =>
+    collectTicketPayment(unpaid, { tender: 'cash', amountCents, notes: '', recordedBy: cashierId }, 'GHS');
+  await expect(pay(9999)).rejects.toThrow('Enter the full outstanding amount');
+
+  await db.exec("CREATE TRIGGER full_disk BEFORE UPDATE ON transactions BEGIN SELECT RAISE(ABORT, 'disk full'); END");
+  expect((await pay(10_000)).message).toMatch(/^Paid in cash/);
+  await db.exec('DROP TRIGGER full_disk');
+  await sync();
+  await expect.poll(() => ticket(saleId)).toMatchObject({ paymentMethod: 'cash', dueCents: 0 });
+});
+
 test('a return and a void read as such, on screen, on paper and in the file', async () => {
   await sync();
   const [sold, voided, returnId] = [await sell('cash'), await sell('cash'), crypto.randomUUID()];
