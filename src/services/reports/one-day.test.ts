@@ -6,6 +6,7 @@ import { listCollectionsDue } from '#services/customers/debtors.ts';
 import { loadSaleLinkedLedgerBySale } from '#services/sales/allocations/linked-ledger.ts';
 import { voidSaleWithAccount } from '#services/sales/cancellation/void-with-account.ts';
 import { markOrderDelivered } from '#services/sales/fulfilment/delivery.ts';
+import { saveDeliveryFee } from '#services/sales/fulfilment/delivery-edits.ts';
 import { settleOutstandingSalePayment } from '#services/sales/fulfilment/settlement.ts';
 import { paymentService } from '#services/sales/payments/payment-service.ts';
 import { returnItems } from '#services/sales/returns/return-items.ts';
@@ -140,6 +141,7 @@ async function expectTheDaysFigures({ synced = true } = {}): Promise<void> {
     cashiers: [{ cashierId, txCount: 9, netCents: 71_000 }],
   });
   expect(sumOfColumn(buildDayCloseCsv('Adum', 'Abena', close, sales).split('\n\n')[3]!, 7)).toBe(71_000);
+  expect(sumBy(sales, (sale) => sale.shippingCents)).toBe(1500);
   expect(sumOfColumn(buildTenderCsv(close), 1)).toBe(71_000);
   expect(sumOfColumn(buildCashierCsv(close.cashiers), 2)).toBe(71_000);
 
@@ -167,6 +169,8 @@ test('a day reckoned by hand reads the same offline, after a sync and on a secon
   await sell('card', 2, { recordTenderRemainder: true, payment_ref: 'card-1' });
   await settleOutstandingSalePayment({ saleId: await sell('on_account', 4), storeId, amountCents: 3000 });
   const delivery = { saleId: await sell('cod', 6), storeId };
+  // The fee is in none of the day's figures.
+  await saveDeliveryFee(delivery.saleId, 1500);
   await settleOutstandingSalePayment(delivery);
   const delivered = await markOrderDelivered({
     ...delivery,

@@ -1,3 +1,4 @@
+import { router } from '#features/shell/navigation.tsx';
 import { nowIso } from '#lib/time.ts';
 import { sumBy } from '#lib/values.ts';
 import { buildSlowStockCsv } from '#services/reports/breakdown-csv.ts';
@@ -48,6 +49,14 @@ export function SlowStockScreen() {
       title="Slow-moving stock"
       subtitle={`This outlet · on-hand items with no sale in ${SLOW_DAYS}+ days`}
       columnPrefsId="slow-stock"
+      actions={[
+        {
+          key: 'value',
+          label: 'Stock value',
+          icon: 'cash-outline',
+          onPress: () => router.push('/inventory-valuation'),
+        },
+      ]}
       kpis={[
         kpi('Slow items', formatCount(rows.length), 'hourglass-outline', { meta: `No sale in ${SLOW_DAYS}+ days` }),
         kpi('Dead-stock value', money(sumBy(rows, deadValueOf)), 'cash-outline', { meta: 'Estimated at cost' }),
