@@ -141,6 +141,7 @@ export function useTillReport<Data>(settings: TillReportSettings<Data>) {
       loading,
       hasData: answer !== undefined || (!loading && !error),
       error,
+      money: gate.money,
       onRetry: query.reload,
       timezone,
       asOf: answer?.asOf,

@@ -16,15 +16,23 @@ export type ReportChartSpec =
   | ({ kind: 'stacked' } & StackedMixChartProps)
   | ({ kind: 'treemap' } & TreemapChartProps);
 
-/** `height` is for the charts with axes, which gain from more room. */
-export function ReportChart({ spec, height }: { spec: ReportChartSpec; height?: number }) {
+interface ReportChartProps {
+  spec: ReportChartSpec;
+  /** For the charts with axes, which gain from more room. */
+  height?: number;
+  money?(cents: number): string;
+}
+
+export function ReportChart({ spec, height, money }: ReportChartProps) {
+  const isMoney = !('unit' in spec) || (spec.unit ?? 'cents') === 'cents';
+  const axes = { height, formatValue: isMoney ? money : undefined };
   switch (spec.kind) {
     case 'bar':
-      return <BarChart height={height} {...spec} />;
+      return <BarChart {...axes} {...spec} />;
     case 'line':
-      return <TimeSeriesChart height={height} {...spec} />;
+      return <TimeSeriesChart {...axes} {...spec} />;
     case 'stacked':
-      return <StackedMixChart height={height} {...spec} />;
+      return <StackedMixChart {...axes} {...spec} />;
     case 'pie':
       return <PieChart {...spec} />;
     case 'treemap':

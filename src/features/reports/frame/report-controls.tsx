@@ -11,6 +11,7 @@ import {
   Segmented,
   Stack,
   Text,
+  useResponsive,
 } from '#ui/index.ts';
 import { isReportFrameQuickDateId, type QuickDateId, REPORT_FRAME_DATE_PRESETS } from './date-presets.ts';
 import { type OutletScope, outletScopeChipLabel, toggleOutletSelection } from './outlet-scope.ts';
@@ -24,6 +25,7 @@ interface DateRangeProps {
 /** The four periods side by side. */
 export const DatePresets = ({ selectedId, onSelect }: DateRangeProps) => (
   <Segmented
+    fullWidth={useResponsive().isMobile}
     label="Date range"
     options={REPORT_FRAME_DATE_PRESETS}
     value={isReportFrameQuickDateId(selectedId) ? selectedId : null}

@@ -55,6 +55,8 @@ export interface ReportFrameProps<Item> extends ReportHeaderProps, FilterProps, 
   lead?: ReactNode;
   kpis: readonly KpiItem[];
   tintedKpis?: boolean;
+  /** Writes a chart's amounts with their currency. */
+  money?(cents: number): string;
   chartTitle?: string;
   chart?: ReportChartSpec | ReactElement;
   tableTitle: string;
@@ -152,7 +154,11 @@ function ReportBody<Item>(props: ReportFrameProps<Item>) {
               </Text>
               {!isSplit && rows.length > 0 && <Button size="sm" variant="ghost" title="View data" onPress={viewData} />}
             </Row>
-            {'kind' in chart ? <ReportChart spec={chart} height={isSplit ? SPLIT_CHART_HEIGHT : undefined} /> : chart}
+            {'kind' in chart ? (
+              <ReportChart spec={chart} money={props.money} height={isSplit ? SPLIT_CHART_HEIGHT : undefined} />
+            ) : (
+              chart
+            )}
           </Stack>
         )}
         <div ref={table} tabIndex={-1} className={styles.table}>

@@ -77,7 +77,7 @@ export function RetailHome() {
                 ]}
               />
               <Text as="p" variant="sm" tone="muted">
-                Paid and part-paid sales, less returns.
+                Less returns. A sale counts once something is paid on it.
               </Text>
             </Stack>
             <Grid min={420} gap={32} align="start">
@@ -109,7 +109,7 @@ function TopProducts({
   return (
     <Section
       title="Top products"
-      hint="By quantity. Amounts are before coupons."
+      hint="By quantity, before coupons"
       action={
         offersInsights && (
           <Button size="sm" variant="ghost" title="Insights" onPress={() => router.push('/(tabs)/performance')} />
