@@ -22,6 +22,9 @@ import type { InventoryGridModel } from './use-inventory-grid.ts';
 /** `Money` measures itself and draws again, which every row that scrolls in would pay for. */
 const ALWAYS_FITS_CENTS = 1_000_000;
 
+/** A column of figures stays on one line, which would cut the last unit off "38 olonka · 1.25 kg". */
+const WRAPS = { whiteSpace: 'normal' } as const;
+
 const STATUS_TONES = { in_stock: 'muted', low_stock: 'warning', out_of_stock: 'danger' } as const;
 
 const code = (text: string | null) => (
@@ -67,7 +70,7 @@ export function InventoryGridTable({ model }: { model: InventoryGridModel }) {
       </Text>
     ),
     onHand: (row) => (
-      <Text weight="bold" lines={2}>
+      <Text weight="bold" style={WRAPS}>
         {inPacks(row, row.displayedQtyBase)}
       </Text>
     ),
@@ -80,7 +83,7 @@ export function InventoryGridTable({ model }: { model: InventoryGridModel }) {
     ),
     barcode: (row) => code(row.barcode),
     cost: (row) => (row.costCents === null ? '—' : money(row.costCents)),
-    threshold: (row) => <Text lines={2}>{inPacks(row, row.lowStockThreshold)}</Text>,
+    threshold: (row) => <Text style={WRAPS}>{inPacks(row, row.lowStockThreshold)}</Text>,
     active: (row) => (row.isActive ? 'Yes' : 'No'),
     pendingSync: (row) => (row.hasPendingSync ? 'Pending' : '—'),
   };
