@@ -102,9 +102,11 @@ function OutletEditor({ outlet, query, loaded }: EditorProps) {
           variant="secondary"
           size="sm"
           icon="sparkles-outline"
-          title="Guided setup"
+          aria-label="Guided setup"
           onPress={() => setInWizard(true)}
-        />
+        >
+          <span className="wide-only">Guided setup</span>
+        </Button>
       }
       footer={
         draft.dirty && (

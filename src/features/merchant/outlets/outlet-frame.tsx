@@ -1,9 +1,11 @@
-import type { ReactNode } from 'react';
+import { Fragment, type ReactNode, useState } from 'react';
+import { usePermission } from '#features/auth/use-permission.ts';
 import { PermissionGate } from '#features/shared/permission-gate.tsx';
 import { router } from '#features/shell/navigation.tsx';
 import { OUTLET_SETTINGS } from '#features/shell/routing/route-rights.ts';
 import { useNetworkStatus } from '#platform/use-network-status.ts';
 import type { OutletKey } from '#services/merchant/outlet-config/queries.ts';
+import { useAuthStore } from '#stores/auth-store.ts';
 import { Banner, Button, EmptyState, ListSkeleton, type Loadable } from '#ui/index.ts';
 import { MerchantPage } from '../kit/index.ts';
 import { useMerchantOutletPicker } from '../use-outlet-picker.ts';
@@ -19,14 +21,35 @@ interface ChosenOutletProps {
 export function ChosenOutlet({ title, requestedId, children }: ChosenOutletProps) {
   const { outlets, storeId: usualId, merchantId, loading } = useMerchantOutletPicker();
   const storeId = outlets.find(({ id }) => id === (requestedId || usualId))?.id;
+  const { can } = usePermission(storeId);
+  const { isOnline } = useNetworkStatus();
+  const visit = `${useAuthStore((state) => state.user?.id)}:${requestedId}`;
+
+  // Offline the device knows only the outlets that it has downloaded. A form that is open must outlast that.
+  const [admitted, setAdmitted] = useState<{ visit: string; outlet: OutletKey }>();
+  const open = admitted?.visit === visit ? admitted.outlet : null;
+  const isAnother = !open || (isOnline && open.merchantId !== merchantId);
+  if (isAnother && merchantId && storeId && OUTLET_SETTINGS.allows(can)) {
+    setAdmitted({ visit, outlet: { merchantId, storeId } });
+  }
+  if (open) return <Fragment key={open.storeId}>{children(open)}</Fragment>;
+
   const frame = (state: ReactNode) => <MerchantPage title={title}>{state}</MerchantPage>;
   if (merchantId && storeId) {
     return (
-      <PermissionGate key={storeId} right={OUTLET_SETTINGS} storeId={storeId} frame={frame}>
-        {children({ merchantId, storeId })}
+      <PermissionGate right={OUTLET_SETTINGS} storeId={storeId} frame={frame}>
+        {frame(<ListSkeleton />)}
       </PermissionGate>
     );
   }
+  if (!isOnline)
+    return frame(
+      <EmptyState
+        icon="cloud-offline-outline"
+        title="You are offline"
+        description="Connect to the internet to see this."
+      />,
+    );
   if (loading) return frame(<ListSkeleton />);
   return frame(
     <EmptyState
