@@ -48,5 +48,7 @@ export const BUILD_SETTINGS = {
   updateChannel: String(import.meta.env?.VITE_UPDATE_CHANNEL || 'production'),
   /** On these hosts and those under them, no stand-in position is ever used. */
   productionHosts: list(import.meta.env?.VITE_PRODUCTION_HOSTS || 'pos.tavo.example'),
+  /** What a demo sign-up types in place of a texted code. */
+  demoVerificationCode: String(import.meta.env?.VITE_DEMO_VERIFICATION_CODE || '123456'),
   geocoderUrl: String(import.meta.env?.VITE_GEOCODER_URL || 'https://nominatim.openstreetmap.org'),
 };

@@ -1,15 +1,54 @@
 import { create } from 'zustand';
+import { BUILD_SETTINGS } from '#platform/deployment.ts';
+import { useAuthStore } from './auth-store.ts';
+import {
+  type AccountKind,
+  FINAL_ONBOARDING_STEP,
+  FIRST_ONBOARDING_STEP,
+  getNextStep,
+  getStep,
+  type OnboardingStepId,
+  type StoreIntent,
+} from './onboarding-steps.ts';
 
 export interface OnboardingData {
-  accountKind?: string;
   countryCode?: string;
+  countryName?: string;
+  currency?: string;
+  /** A fraction: 0.15. */
+  taxPercentage?: number;
+  phoneCountryCode?: string;
   phoneDialCode?: string;
+  phoneNationalNumber?: string;
   /** E.164. */
   phoneNumber?: string;
+  /** The number was registered as a demo account. */
+  isDemo?: boolean;
+  otp?: string;
+  otpRetryAfterSeconds?: number;
+  phoneVerificationToken?: string;
+  phoneVerificationExpiresAt?: string;
+  phoneVerifiedAt?: string;
   firstName?: string;
+  username?: string;
+  password?: string;
+  email?: string;
   passcode?: string;
-  storeIntent?: 'create-now';
+  /** One of `AccountKind`, or what the signed-in account says. */
+  accountKind?: AccountKind | (string & {});
+  storeIntent?: StoreIntent;
+  storeName?: string;
+  storePhone?: string;
+  storeAddress?: string;
+  storeTownArea?: string;
+  storeCode?: string;
+  storeLatitude?: number;
+  storeLongitude?: number;
+  locationCapturedAt?: string;
+  platformChannelId?: string;
+  platformCategoryId?: string;
   existingUserId?: string;
+  isAddingStoreForSelf?: boolean;
   isCreatingFirstStore?: boolean;
   skipPhoneVerification?: boolean;
   skipPasscodeCreation?: boolean;
@@ -17,15 +56,80 @@ export interface OnboardingData {
   tempAuthStoreId?: string;
 }
 
+export const DEMO_CODE = BUILD_SETTINGS.demoVerificationCode;
+
+export const MOCK_DEMO_DATA = {
+  isDemo: true,
+  countryCode: 'GH',
+  countryName: 'Ghana',
+  phoneCountryCode: 'GH',
+  phoneDialCode: '+233',
+  phoneNationalNumber: '241234567',
+  phoneNumber: '+233241234567',
+  otp: DEMO_CODE,
+  phoneVerificationToken: `dvfy-wlly-zrpdi-${DEMO_CODE}`,
+  phoneVerificationExpiresAt: '2099-01-01T00:00:00.000Z',
+  phoneVerifiedAt: '2026-01-01T00:00:00.000Z',
+  firstName: 'Ama Mensah',
+  username: 'ama_demo',
+  email: 'ama@demo.example',
+  passcode: DEMO_CODE,
+  accountKind: 'business',
+  storeIntent: 'create-now',
+  storeName: 'Mensah Demo Mart',
+  currency: 'GHS',
+  taxPercentage: 0,
+  storePhone: '+233241234567',
+  storeAddress: '12 Oxford Street, Osu, Accra',
+  storeTownArea: 'Osu',
+  storeCode: 'DEMO01',
+  platformChannelId: 'retail',
+} satisfies OnboardingData;
+
 interface OnboardingState {
+  currentStep: OnboardingStepId;
+  completedSteps: ReadonlySet<OnboardingStepId>;
+  /** Developers walk through the screens without an account being made. */
+  isDemoMode: boolean;
   data: OnboardingData;
+  goToStep(id: OnboardingStepId): void;
+  /** Changes the state only: the screen navigates. */
+  goToNext(): void;
+  markComplete(id: OnboardingStepId): void;
+  /** A field given as undefined is cleared. */
   updateData(answers: OnboardingData): void;
+  enableDemoMode(): void;
+  exitDemoMode(): void;
   reset(): void;
 }
 
-/** The answers of the sign-up wizard. In memory only: they hold a passcode. */
-export const useOnboardingStore = create<OnboardingState>((set) => ({
-  data: {},
+const atStart = () =>
+  ({
+    currentStep: FIRST_ONBOARDING_STEP,
+    completedSteps: new Set<OnboardingStepId>(),
+    isDemoMode: false,
+    data: {},
+  }) as const;
+
+/** The sign-up wizard. In memory only: its answers hold a passcode. */
+export const useOnboardingStore = create<OnboardingState>((set, get) => ({
+  ...atStart(),
+  goToStep: (id) => set({ currentStep: getStep(id).id }),
+  goToNext() {
+    const { currentStep, completedSteps, data } = get();
+    const next = getNextStep(currentStep, data);
+    if (next) set({ currentStep: next.id, completedSteps: new Set(completedSteps).add(currentStep) });
+  },
+  markComplete(id) {
+    if (id !== FINAL_ONBOARDING_STEP) set({ completedSteps: new Set(get().completedSteps).add(id) });
+  },
   updateData: (answers) => set(({ data }) => ({ data: { ...data, ...answers } })),
-  reset: () => set({ data: {} }),
+  enableDemoMode: () => set(({ data }) => ({ isDemoMode: true, data: { ...data, ...MOCK_DEMO_DATA } })),
+  exitDemoMode: () => set({ isDemoMode: false }),
+  reset: () => set(atStart()),
 }));
+
+// Watched from here, so that the sign-in's script need not carry the wizard just to empty it.
+useAuthStore.subscribe(({ user }, before) => {
+  if (before.user && before.user.id !== user?.id) useOnboardingStore.getState().reset();
+});

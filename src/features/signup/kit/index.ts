@@ -1,0 +1,3 @@
+export * from './controls.tsx';
+export * from './step-container.tsx';
+export * from './use-signup-layout.ts';
