@@ -41,6 +41,7 @@ import { transferRoutes } from './stock/transfers.ts';
 import { outletAssetRoutes } from './stores/asset-routes.ts';
 import { closureRoutes } from './stores/closure-routes.ts';
 import { countryRoutes } from './stores/countries.ts';
+import { geocoderRoutes } from './stores/geocoder.ts';
 import { newOutletRoutes } from './stores/new-outlet-routes.ts';
 import { sellingRoutes } from './stores/selling-routes.ts';
 import { storeRoutes } from './stores/store-routes.ts';
@@ -52,6 +53,7 @@ export const ROUTES: Routes = {
   ...signInRoutes,
   ...profileRoutes,
   ...countryRoutes,
+  ...geocoderRoutes,
   ...newOutletRoutes,
   ...storeRoutes,
   ...sellingRoutes,

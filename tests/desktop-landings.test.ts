@@ -2,7 +2,7 @@ import type { Page } from 'playwright-core';
 import { expect, test, vi } from 'vitest';
 import { useTestCloud } from '#tests/cloud.ts';
 import { DESKTOP_ORIGIN, startDesktop } from '#tests/desktop.ts';
-import { openOutletFromHome, press, signIn } from '#tests/steps.ts';
+import { leaveWelcome, openOutletFromHome, press, signIn } from '#tests/steps.ts';
 
 vi.setConfig({ testTimeout: 240_000 });
 
@@ -14,7 +14,7 @@ const expectAt = (page: Page, address: string) =>
 test('a new machine welcomes; a cashier starts at the register and returns to the screen of a reload', async () => {
   const { page } = await startDesktop({ cloud });
   await expectAt(page, '/auth/welcome');
-  await press(page, 'Log In');
+  await leaveWelcome(page);
   await signIn(page, 'akosua');
   await expectAt(page, '/store');
 
@@ -35,7 +35,7 @@ test('a new machine welcomes; a cashier starts at the register and returns to th
 test('an owner starts at the business, where her link waits for an outlet; a sales rep at his home', async () => {
   const { page } = await startDesktop({ cloud });
   await page.goto(`${DESKTOP_ORIGIN}/orders?stage=new`);
-  await press(page, 'Log In');
+  await leaveWelcome(page);
   await signIn(page, 'abena');
   await expect.poll(() => new URL(page.url()).pathname).toBe('/merchant');
   await openOutletFromHome(page, 'adum');

@@ -2,7 +2,7 @@ import { gzipSync } from 'node:zlib';
 import type { Page } from 'playwright-core';
 import { expect, test } from 'vitest';
 import { DEMO_PEOPLE, type DemoPersonKey } from '#tests/cloud.ts';
-import { openOutletFromHome, press, signIn, typePasscode } from '#tests/steps.ts';
+import { leaveWelcome, openOutletFromHome, press, signIn, typePasscode } from '#tests/steps.ts';
 import { useShop } from '#tests/till.ts';
 
 const shop = useShop();
@@ -34,13 +34,13 @@ test('a stranger is welcomed, whatever the address', async () => {
     await page.goto(address);
   }
   await expectAt(page, '/auth/welcome');
-  await press(page, 'Log In');
+  await leaveWelcome(page);
   await expectAt(page, '/auth/login');
 });
 
 test('a cashier gets to the link she opened, stays there on a reload, and otherwise starts at the register', async () => {
   const page = await shop.openTill('/orders?stage=new');
-  await press(page, 'Log In');
+  await leaveWelcome(page);
   await signIn(page, 'akosua');
   await expectAt(page, '/orders?stage=new');
 

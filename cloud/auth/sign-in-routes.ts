@@ -59,6 +59,12 @@ function signInByPhone({ cloud, body }: OpenCall) {
   return signIn(cloud, userId, firstText(body.storeId) ?? onlyOutletOf(cloud, userId));
 }
 
+/** A sign-up that broke off before its passcode leaves the number free: whoever proves it again goes on with that account. */
+function isPhoneTaken(cloud: Cloud, phone: string): boolean {
+  const user = userByPhone(cloud, phone);
+  return !!user && !(user.must_complete_profile && !cloud.db.get('user_passcodes', user.id));
+}
+
 export const signInRoutes: Routes = {
   'GET /healthz': open(() => ({ ok: true })),
 
@@ -98,7 +104,7 @@ export const signInRoutes: Routes = {
     endSession(cloud, sessionId);
   }),
 
-  'POST /auth/check-phone': open(({ cloud, body }) => ({ available: !userByPhone(cloud, requirePhone(body)) })),
+  'POST /auth/check-phone': open(({ cloud, body }) => ({ available: !isPhoneTaken(cloud, requirePhone(body)) })),
 
   'POST /auth/send-otp': open(({ cloud, body }) => {
     sendCode(cloud, requirePhone(body), isFlagOn(body.isDemo));
@@ -118,9 +124,15 @@ export const signInRoutes: Routes = {
 
   'POST /auth/register': open(({ cloud, body }) => {
     const phone = requirePhone(body);
-    if (userByPhone(cloud, phone)) throw conflict('This phone number is already registered.');
+    if (isPhoneTaken(cloud, phone)) throw conflict('This phone number is already registered.');
     if (readToken(cloud, 'phone', body.otp_verification_token)?.phone !== phoneKey(phone)) {
       throw new Refusal(403, 'This phone number is not verified.');
+    }
+    const unfinished = userByPhone(cloud, phone);
+    if (unfinished) {
+      save(cloud, 'users', { id: unfinished.id, first_name: firstText(body.first_name) ?? undefined });
+      setPassword(cloud, unfinished.id, requireText(body, 'password'));
+      return signIn(cloud, unfinished.id, null);
     }
     const email = firstText(body.email);
     if (email && userWith(cloud, 'email', email)) throw conflict('This e-mail address is already in use.');

@@ -122,12 +122,9 @@ export const newOutletRoutes: Routes = {
 
   'POST /stores': (call) => {
     const { currency, tax_percentage, address } = call.body;
-    return openOutlet(call, {
-      ...call.body,
-      currency_code: currency,
-      tax_rate: tax_percentage,
-      address_line1: address,
-    });
+    return oncePerKey(call, () =>
+      openOutlet(call, { ...call.body, currency_code: currency, tax_rate: tax_percentage, address_line1: address }),
+    );
   },
 
   'POST /stores/add-for-current-user': (call) => {

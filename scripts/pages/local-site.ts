@@ -9,6 +9,7 @@ export function withLocalConfig(pages: RequestListener): RequestListener {
   return (request, response) => {
     if (request.url !== '/config.js') return pages(request, response);
     response.writeHead(200, { 'Content-Type': 'text/javascript', 'Cache-Control': 'no-cache' });
-    response.end(configScript({ ...process.env, API_URL: `http://${request.headers.host}/api` }));
+    const API_URL = `http://${request.headers.host}/api`;
+    response.end(configScript({ GEOCODER_URL: `${API_URL}/geocoder`, ...process.env, API_URL }));
   };
 }

@@ -5,7 +5,7 @@ export const hasAppFiles = (): boolean =>
 
 const root = () => navigator.storage.getDirectory();
 
-function nullWhenMissing(error: unknown): null {
+export function nullWhenMissing(error: unknown): null {
   if (error instanceof DOMException && error.name === 'NotFoundError') return null;
   throw error;
 }

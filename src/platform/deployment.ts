@@ -5,6 +5,7 @@ interface RuntimeConfig {
   VAPID_PUBLIC_KEY?: string;
   vapidPublicKey?: string;
   SENTRY_DSN?: string;
+  GEOCODER_URL?: string;
 }
 
 declare global {

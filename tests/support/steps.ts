@@ -137,3 +137,7 @@ export async function syncByKey(page: Page): Promise<Request> {
     if (request) return request;
   }
 }
+
+/** To the sign-in, whose button is named otherwise on a first visit. */
+export const leaveWelcome = (page: Page): Promise<void> =>
+  page.getByRole('button', { name: /^(Log In|I have an account)/ }).click();

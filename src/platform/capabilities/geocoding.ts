@@ -1,5 +1,5 @@
 import { asRecord, asRecords, firstNumber, firstText } from '#lib/values.ts';
-import { BUILD_SETTINGS } from '../deployment.ts';
+import { BUILD_SETTINGS, getRuntimeConfig } from '../deployment.ts';
 import { type Coordinates, roundCoordinate } from './location.ts';
 
 const TIMEOUT_MS = 15_000;
@@ -13,8 +13,9 @@ export type GeocodedPlace = Record<
 /** An address is a convenience: any failure reads as no answer. */
 async function ask(direction: 'reverse' | 'forward', query: Record<string, string>): Promise<unknown> {
   const path = direction === 'reverse' ? 'reverse' : 'search';
+  const geocoder = getRuntimeConfig().GEOCODER_URL || BUILD_SETTINGS.geocoderUrl;
   try {
-    const response = await fetch(`${BUILD_SETTINGS.geocoderUrl}/${path}?${new URLSearchParams(query)}`, {
+    const response = await fetch(`${geocoder}/${path}?${new URLSearchParams(query)}`, {
       headers: { 'Accept-Language': 'en', 'User-Agent': 'vUno-POS-App/1.0' },
       signal: AbortSignal.timeout(TIMEOUT_MS),
     });

@@ -8,11 +8,12 @@ type Place = Pick<Route, 'segments'>;
 
 interface Visitor {
   isAuthenticated: boolean;
+  user?: { must_complete_profile?: boolean } | null;
   selectedStore: { id: string } | null;
   deviceAuthStatus?: DeviceAuthStatus | null;
 }
 
-export type Landing = 'workspace' | 'no-outlet' | 'signed-out' | 'device-wall';
+export type Landing = 'workspace' | 'no-outlet' | 'signed-out' | 'device-wall' | 'sign-up';
 
 /** These two routes only redirect. */
 const isForwarder = ({ segments }: Place) => segments.length === 0 || segments[0] === '+not-found';
@@ -28,6 +29,8 @@ const isOutletRoute = (route: Place) =>
 export function landingFor(route: Place, visitor: Visitor): Landing | null {
   const { isAuthenticated, selectedStore } = visitor;
   if (!isAuthenticated) return isAuthRoute(route) || isForwarder(route) ? null : 'signed-out';
+  // Without a passcode the owner could not sign in again.
+  if (visitor.user?.must_complete_profile && !selectedStore && !isAuthRoute(route)) return 'sign-up';
   if (isOutletRoute(route) && isWalled(visitor)) return 'device-wall';
   if (isTabRoute(route)) return selectedStore ? null : 'no-outlet';
   const screen = route.segments[1];

@@ -37,6 +37,7 @@ const GO: Record<Landing, () => unknown> = {
   workspace: goToWorkspace,
   'no-outlet': () => router.replace(resolveNoOutletLanding(useAuthStore.getState().user?.role)),
   'device-wall': () => router.replace({ pathname: '/(auth)/device-auth', params: { storeId: activeStoreId() } }),
+  'sign-up': () => router.replace('/(auth)/passcode'),
   'signed-out': navigateToUnauthenticatedLanding,
 };
 

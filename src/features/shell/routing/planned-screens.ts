@@ -2,11 +2,7 @@
 
 const PLANNED: Record<string, string> = {
   '': `invitations`,
-  'auth/': 'welcome login signup',
-  '(auth)/': `account-complete account-summary bootstrap business-verification country device-auth email first-name
-    merchant-home otp owner-setup-wizard passcode passcode-setup password phone profile profile-completion ready
-    sample-data store-branding store-category store-confirmation store-login store-members
-    store-passcode store-setup username waiting-room`,
+  '(auth)/': `business-verification owner-setup-wizard store-branding store-category waiting-room`,
   '(tabs)/': `agent-map agents
     escrow-activity-report escrow-attention-report escrow-history-report escrow-payout-report
     field-agent-no-sale-report field-agent-run-report field-agent-scoreboard-report field-merchandising-gallery
@@ -34,8 +30,6 @@ export const PLANNED_SCREENS = Object.entries(PLANNED).flatMap(([folder, names])
 
 /** Titles that can't be derived from the path. */
 const TITLES: Record<string, string> = {
-  '/auth/login': 'Sign in',
-  '/auth/signup': 'Sign Up',
   '/field-own-reports': 'My reports',
   '/field-stock': 'Van Inventory',
   '/merchant': 'Control Centre',

@@ -1,9 +1,10 @@
+import { getRow } from '#db/rows.ts';
 import { withTimeoutOr } from '#lib/async.ts';
 import { attempt } from '#lib/attempt.ts';
 import { SECOND_MS } from '#lib/time.ts';
 import { isOnline } from '#platform/network.ts';
 import { secureStorage } from '#platform/secure-storage.ts';
-import { type AuthStoreState, useAuthStore } from '#stores/auth-store.ts';
+import { type AuthStoreState, type AuthUser, useAuthStore } from '#stores/auth-store.ts';
 import { useSessionLockStore } from '#stores/session-lock-store.ts';
 import { getCurrentUser } from '../account/profile.ts';
 import { isOdStaffEmbedRequest } from '../console-session.ts';
@@ -47,6 +48,11 @@ async function readStoredSession(): Promise<Partial<AuthStoreState>> {
   };
 }
 
+/** In the middle of a sign-up there is nothing that could open the lock. */
+const hasNoPasscodeYet = async (user: AuthUser) =>
+  user.must_complete_profile &&
+  attempt('[AuthStore] Failed to look for a passcode', async () => !(await getRow('user_passcodes', user.id)));
+
 /** Rebuilds the auth store from what the device holds. Runs once for each page load and never fails. */
 export async function checkAuth(): Promise<void> {
   if (isOdStaffEmbedRequest()) return useAuthStore.setState({ isLoading: false });
@@ -54,5 +60,5 @@ export async function checkAuth(): Promise<void> {
   useAuthStore.setState({ isLoading: true });
   const session = (await attempt('[AuthStore] Failed to restore the session', readStoredSession)) ?? SIGNED_OUT;
   useAuthStore.setState(session);
-  if (!session.user) useSessionLockStore.getState().unlock();
+  if (!session.user || (await hasNoPasscodeYet(session.user))) useSessionLockStore.getState().unlock();
 }

@@ -1,0 +1,1 @@
+export { AccountCompleteScreen as default } from '#features/signup/account/account-complete-screen.tsx';

@@ -1,0 +1,1 @@
+export { AccountSummaryScreen as default } from '#features/signup/store/account-summary-screen.tsx';

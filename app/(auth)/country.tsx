@@ -1,0 +1,1 @@
+export { CountryScreen as default } from '#features/signup/account/country-screen.tsx';

@@ -1,0 +1,1 @@
+export { EmailRoute as default } from '#features/signup/old-addresses.tsx';

@@ -1,0 +1,1 @@
+export { FirstNameScreen as default } from '#features/signup/account/first-name-screen.tsx';

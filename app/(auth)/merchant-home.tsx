@@ -1,0 +1,1 @@
+export { ToMerchantHome as default } from '#features/signup/old-addresses.tsx';

@@ -1,0 +1,1 @@
+export { PasscodeScreen as default } from '#features/signup/account/passcode-screen.tsx';

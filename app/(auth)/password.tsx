@@ -1,0 +1,1 @@
+export { ToPasscode as default } from '#features/signup/old-addresses.tsx';

@@ -1,0 +1,1 @@
+export { ProfileCompletionScreen as default } from '#features/signup/store/entry-screens.tsx';

@@ -1,0 +1,1 @@
+export { ToStoreSelection as default } from '#features/signup/old-addresses.tsx';

@@ -1,0 +1,1 @@
+export { ToStoreCategory as default } from '#features/signup/old-addresses.tsx';

@@ -1,0 +1,1 @@
+export { StoreConfirmationScreen as default } from '#features/signup/store/entry-screens.tsx';

@@ -1,0 +1,1 @@
+export { StoreSetupScreen as default } from '#features/signup/store/store-setup-screen.tsx';

@@ -1,0 +1,1 @@
+export { ToStoreSetup as default } from '#features/signup/old-addresses.tsx';

@@ -1,0 +1,1 @@
+export { ToCountry as default } from '#features/signup/old-addresses.tsx';

@@ -1,0 +1,58 @@
+import * as v from 'valibot';
+import { Redirect } from '#features/shell/navigation.tsx';
+import { errorMessage } from '#lib/values.ts';
+import { createAccount, PhoneUnverifiedError } from '#services/outlets/signup/account.ts';
+import { replaceOnboardingRoute } from '#stores/onboarding-steps.ts';
+import { useOnboardingStore } from '#stores/onboarding-store.ts';
+import { FormError, showErrorToast, useForm } from '#ui/index.ts';
+import { advance } from '../advance.ts';
+import { SignupFormField, SignupPrimaryButton, SignupStepContainer } from '../kit/index.ts';
+
+const Name = v.object({
+  firstName: v.pipe(
+    v.string(),
+    v.trim(),
+    // A phone's keyboard types the apostrophe curled.
+    v.transform((name) => name.replaceAll('’', "'")),
+    v.nonEmpty('Please enter your first name'),
+    v.minLength(2, 'Name must be at least 2 characters'),
+    v.regex(/^[A-Za-z\s'-]+$/, 'Name can only contain letters, spaces, hyphens, and apostrophes'),
+  ),
+});
+
+async function create({ firstName }: { firstName: string }): Promise<void> {
+  try {
+    await createAccount(firstName);
+    useOnboardingStore.getState().goToStep('first-name');
+    advance();
+  } catch (error) {
+    const message = errorMessage(error, 'Failed to create account. Please try again.');
+    if (!(error instanceof PhoneUnverifiedError)) throw new FormError({ firstName: message });
+    showErrorToast(message);
+    replaceOnboardingRoute('/(auth)/otp');
+  }
+}
+
+export function FirstNameScreen() {
+  const { firstName, isAddingStoreForSelf, existingUserId } = useOnboardingStore((state) => state.data);
+  const form = useForm({ initial: { firstName: firstName ?? '' }, schema: Name, onSubmit: create });
+  if (isAddingStoreForSelf && existingUserId && firstName) return <Redirect href="/(auth)/store-setup" />;
+  return (
+    <SignupStepContainer
+      stepId="first-name"
+      onSubmit={form.submit}
+      footer={<SignupPrimaryButton type="submit" label="Continue" loading={form.busy} />}
+    >
+      <SignupFormField
+        autoFocus
+        label="First name"
+        helper="This is how we'll greet you in the app."
+        placeholder="First name"
+        autoCapitalize="words"
+        autoCorrect="off"
+        autoComplete="given-name"
+        {...form.field('firstName')}
+      />
+    </SignupStepContainer>
+  );
+}

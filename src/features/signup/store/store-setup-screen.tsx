@@ -1,0 +1,212 @@
+import { useEffect, useEffectEvent, useState } from 'react';
+import { useCloudQuery } from '#features/shared/use-cloud-query.ts';
+import { type Path, Redirect, useRouteParams } from '#features/shell/navigation.tsx';
+import { parseE164 } from '#lib/phone.ts';
+import { errorMessage } from '#lib/values.ts';
+import { hasApiStatus } from '#services/cloud/api-error.ts';
+import { adoptCountry, findSupportedCountry } from '#services/outlets/signup/answers.ts';
+import {
+  ensureSignedIn,
+  isCurrentUserRoad,
+  noteStoreDetails,
+  provisionOwnerPasscode,
+  SignInRefusedError,
+  type StoreDetails,
+  storeCreation,
+} from '#services/outlets/signup/new-store.ts';
+import { countriesQuery } from '#services/settings/queries.ts';
+import { settingsService } from '#services/settings/settings-service.ts';
+import { useAuthStore } from '#stores/auth-store.ts';
+import { useOnboardingStore } from '#stores/onboarding-store.ts';
+import {
+  Banner,
+  FormError,
+  IconButton,
+  LoadState,
+  PhoneField,
+  Skeleton,
+  Stack,
+  showErrorToast,
+  showInfo,
+  useAction,
+  useForm,
+} from '#ui/index.ts';
+import { advance } from '../advance.ts';
+import { CountrySelect } from '../country-select.tsx';
+import {
+  SignupFormField,
+  SignupPrimaryButton,
+  SignupStepContainer,
+  SignupTwoColumnRow,
+  useSignupLayout,
+} from '../kit/index.ts';
+import { LocationSection } from './location-section.tsx';
+import { StoreSchema, type StoreValues } from './store-form.ts';
+
+/** Stands in the form where the cloud makes the code itself. It is never sent. */
+const CODE_FROM_CLOUD = 'pending';
+
+function savedValues(currentUserRoad: boolean): StoreValues {
+  const { data } = useOnboardingStore.getState();
+  return {
+    name: data.storeName ?? '',
+    phone: parseE164(data.storePhone ?? data.phoneNumber ?? useAuthStore.getState().user?.phone),
+    code: currentUserRoad ? CODE_FROM_CLOUD : (data.storeCode ?? ''),
+    address: data.storeAddress ?? '',
+    town: data.storeTownArea ?? '',
+    latitude: data.storeLatitude?.toFixed(6) ?? '',
+    longitude: data.storeLongitude?.toFixed(6) ?? '',
+  };
+}
+
+const warnOfSharedPhone = (stores: string[]) =>
+  showInfo(
+    'Phone Number Already in Use',
+    `This number is used by: ${stores.join(', ')}\n\nThis is fine if you have a call center or want customers to call one central number.`,
+  );
+
+function StoreSetup() {
+  const currentUserRoad = isCurrentUserRoad(useRouteParams().firstStore === '1');
+  const { canShowTwoColumns } = useSignupLayout();
+  const { data, isDemoMode } = useOnboardingStore();
+  const ownCountry = useAuthStore(({ user }) => user?.country_code);
+  const countries = useCloudQuery(countriesQuery, {});
+  const country = findSupportedCountry(countries.data, data.countryCode ?? ownCountry);
+  const [create] = useState(storeCreation);
+  const [unprovisionedId, setUnprovisionedId] = useState<string>();
+
+  // After a reload, or without the country step, only the country's code is known.
+  useEffect(() => {
+    if (country && (data.currency === undefined || data.countryName !== country.name)) adoptCountry(country, 'GHS');
+  }, [country, data.currency, data.countryName]);
+
+  const newCode = useAction(async () => {
+    try {
+      await ensureSignedIn();
+      form.set({ code: await settingsService.generateStoreCode(country?.code) });
+    } catch (error) {
+      showErrorToast(errorMessage(error, 'Failed to generate store code'));
+    }
+  });
+
+  // The code ends in the country's letters.
+  const askForCode = useEffectEvent((code: string) => {
+    if (!currentUserRoad && !isDemoMode && !form.values.code.endsWith(code)) void newCode.run();
+  });
+  useEffect(() => {
+    if (country?.code) askForCode(country.code);
+  }, [country?.code]);
+
+  const provision = useAction(async (storeId: string) => {
+    try {
+      await provisionOwnerPasscode(storeId);
+      advance();
+    } catch (error) {
+      console.error('[StoreSetup] Failed to provision owner passcode', error);
+      setUnprovisionedId(storeId);
+    }
+  });
+
+  function explain(error: unknown): void {
+    console.error('[StoreSetup] Store creation error:', error);
+    const message = errorMessage(error, 'Failed to create store');
+    if (hasApiStatus(error, 400) && /contact number|phone/.test(message)) throw new FormError({ phone: message });
+    if (hasApiStatus(error, 409) || message.includes('Store code already exists')) {
+      showInfo('Store Code Conflict', 'This store code is already in use. Generating a new one...', newCode.run);
+    } else {
+      showInfo(error instanceof SignInRefusedError ? 'Authentication Failed' : 'Store Creation Failed', message);
+    }
+  }
+
+  async function submit(details: StoreDetails): Promise<void> {
+    if (typeof data.taxPercentage !== 'number') {
+      return showInfo(
+        'Missing Tax Rate',
+        'Please capture your location to auto-detect country and tax rate, or go back to Country step.',
+      );
+    }
+    noteStoreDetails(currentUserRoad ? { ...details, code: '' } : details);
+    if (isDemoMode) return advance();
+    const store = await create(details, currentUserRoad).catch(explain);
+    if (!store) return;
+    if (store.phoneSharedWith.length > 0) warnOfSharedPhone(store.phoneSharedWith);
+    if (currentUserRoad) advance();
+    else await provision.run(store.id);
+  }
+
+  const form = useForm({ initial: savedValues(currentUserRoad), schema: StoreSchema, onSubmit: submit });
+
+  if (unprovisionedId) {
+    const footer = (
+      <>
+        <SignupPrimaryButton
+          label="Try again"
+          loading={provision.busy}
+          onPress={() => provision.run(unprovisionedId)}
+        />
+        <SignupPrimaryButton variant="ghost" label="Continue anyway" disabled={provision.busy} onPress={advance} />
+      </>
+    );
+    return (
+      <SignupStepContainer stepId="store-setup" footer={footer}>
+        <Banner tone="warning" title={`${data.storeName} is created`}>
+          Your passcode could not be set up for it on this device. Check your connection and try again.
+        </Banner>
+      </SignupStepContainer>
+    );
+  }
+
+  return (
+    <SignupStepContainer
+      stepId="store-setup"
+      onSubmit={form.submit}
+      footer={<SignupPrimaryButton type="submit" label="Create store" loading={form.busy} />}
+    >
+      <Stack gap={16}>
+        <SignupFormField
+          autoFocus
+          label="Store name"
+          placeholder="As your customers know it"
+          autoCapitalize="words"
+          {...form.field('name')}
+        />
+        <SignupTwoColumnRow enabled={canShowTwoColumns}>
+          <PhoneField label="Store phone" hint="Printed on receipts." {...form.field('phone')} />
+          <LoadState of={countries} skeleton={<Skeleton height={72} />}>
+            {(list) => (
+              <CountrySelect countries={list} chosen={country} onChange={(next) => adoptCountry(next, 'GHS')} />
+            )}
+          </LoadState>
+        </SignupTwoColumnRow>
+        {!currentUserRoad && (
+          <SignupFormField
+            readOnly
+            label="Store code"
+            helper="Your staff sign in with it on a shared till."
+            suffix={
+              <IconButton
+                icon="refresh-outline"
+                label="Generate a new code"
+                disabled={newCode.busy || isDemoMode}
+                onPress={newCode.run}
+              />
+            }
+            {...form.field('code')}
+          />
+        )}
+      </Stack>
+      <LocationSection form={form} countries={countries.data} />
+    </SignupStepContainer>
+  );
+}
+
+export function StoreSetupScreen() {
+  const isStranger = useAuthStore(({ user }) => !user);
+  const lacksPasscode = useAuthStore(({ user }) => user?.must_complete_profile);
+  const needsNoSession = useOnboardingStore(({ isDemoMode, data }) => isDemoMode || Boolean(data.tempAuthStoreId));
+  // Read once: a sign-in that fails on the way must not take the typed form away.
+  const [detour] = useState<Path | false | null | undefined>(() =>
+    needsNoSession ? null : isStranger ? '/(auth)/country' : lacksPasscode && '/(auth)/passcode',
+  );
+  return detour ? <Redirect href={detour} /> : <StoreSetup />;
+}

@@ -1,0 +1,51 @@
+// What the wizard takes over from a country, a place and an account that exists already.
+import { findCountryByCode } from '#lib/dial-codes.ts';
+import { normalizePhoneDigits, parseE164 } from '#lib/phone.ts';
+import type { GeocodedPlace } from '#platform/capabilities/geocoding.ts';
+import type { AuthUser } from '#stores/auth-store.ts';
+import { type OnboardingData, useOnboardingStore } from '#stores/onboarding-store.ts';
+
+interface SupportedCountry {
+  code: string;
+  name: string;
+  currency_code: string | null;
+  /** In percent. */
+  tax_rate: number | null;
+}
+
+export const findSupportedCountry = <Country extends SupportedCountry>(
+  countries: Country[] | undefined,
+  code?: string | null,
+) => countries?.find((country) => country.code.toUpperCase() === code?.toUpperCase());
+
+export function adoptCountry(country: SupportedCountry, fallbackCurrency: string): void {
+  const { data, updateData } = useOnboardingStore.getState();
+  const dial = findCountryByCode(country.code);
+  updateData({
+    countryCode: country.code,
+    countryName: country.name,
+    currency: country.currency_code ?? fallbackCurrency,
+    taxPercentage: country.tax_rate === null ? data.taxPercentage : country.tax_rate / 100,
+    phoneCountryCode: dial?.countryCode ?? data.phoneCountryCode,
+    phoneDialCode: dial?.dialCode ?? data.phoneDialCode,
+  });
+}
+
+export const addressOfPlace = ({ street, name, district, subregion, city, region }: GeocodedPlace) => ({
+  address: [street, name !== street && name, district, subregion !== city && subregion].filter(Boolean).join(', '),
+  town: city ?? region ?? subregion ?? '',
+});
+
+/** Somebody with an account is asked for neither a code nor a passcode again. */
+export const existingAccountAnswers = (user: AuthUser | null, phone = user?.phone): OnboardingData => ({
+  existingUserId: user?.id,
+  skipPhoneVerification: true,
+  skipPasscodeCreation: true,
+  phoneNumber: phone ?? undefined,
+  phoneDialCode: parseE164(phone).dialCode,
+  firstName: user?.first_name ?? undefined,
+  username: user?.username,
+});
+
+export const profileUsername = (displayName: string, phone: string | undefined): string =>
+  `${displayName.trim().toLowerCase().replace(/\s+/g, '_')}_${normalizePhoneDigits(phone).slice(-4)}`;

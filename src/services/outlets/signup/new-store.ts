@@ -1,0 +1,209 @@
+// The store that a sign-up creates, and finding it again after a lost answer or a reload.
+import * as v from 'valibot';
+import { attempt } from '#lib/attempt.ts';
+import { newSyncUuid, seededUuid } from '#lib/ids.ts';
+import { nowIso } from '#lib/time.ts';
+import { asRecord, firstText } from '#lib/values.ts';
+import { secureStorage } from '#platform/secure-storage.ts';
+import { rememberOutlet } from '#services/auth/session/outlet-state.ts';
+import { requireToken } from '#services/auth/session/require-token.ts';
+import { requestLogin } from '#services/auth/sign-in/credentials.ts';
+import { adoptLogin, login } from '#services/auth/sign-in/login.ts';
+import { getUserStores, invalidateUserStoresCache, type UserStoreEntry } from '#services/auth/user-stores.ts';
+import { apiClient } from '#services/cloud/api-client.ts';
+import { checked, listOf, numericOrNull, textOrNull } from '#services/cloud/reply.ts';
+import { type SelectedStore, setSelectedStore, useAuthStore } from '#stores/auth-store.ts';
+import { useOnboardingStore } from '#stores/onboarding-store.ts';
+
+export interface StoreDetails {
+  name: string;
+  /** E.164. */
+  phone: string;
+  code: string;
+  address: string;
+  town: string;
+  latitude: number;
+  longitude: number;
+}
+
+const CreatedStore = v.looseObject({
+  id: v.string(),
+  name: v.string(),
+  currency_code: textOrNull,
+  tax_rate: numericOrNull,
+  merchant_id: textOrNull,
+  store_code: textOrNull,
+});
+
+const Created = v.pipe(
+  v.unknown(),
+  v.transform((reply) => ({ store: reply, ...asRecord(reply) })),
+  v.object({
+    store: CreatedStore,
+    duplicatePhoneWarning: v.nullish(v.object({ stores: listOf(v.object({ name: v.string() })) })),
+  }),
+);
+
+export class SignInRefusedError extends Error {}
+
+const wizard = () => useOnboardingStore.getState();
+
+/** Whether the account was there before this sign-up. `firstStore` is the address's mark for that. */
+export const isCurrentUserRoad = (firstStore: boolean): boolean =>
+  firstStore || Boolean(wizard().data.isAddingStoreForSelf || wizard().data.isCreatingFirstStore);
+
+export function noteStoreDetails({ name, phone, code, address, town, latitude, longitude }: StoreDetails): void {
+  wizard().updateData({
+    storeName: name,
+    storePhone: phone,
+    storeCode: code,
+    storeAddress: address,
+    storeTownArea: town,
+    storeLatitude: latitude,
+    storeLongitude: longitude,
+    locationCapturedAt: nowIso(),
+    storeIntent: 'create-now',
+  });
+}
+
+/** Somebody who chose to create a store in the middle of signing in has no session yet. */
+export async function ensureSignedIn(): Promise<void> {
+  const { data, updateData } = wizard();
+  const { phoneNumber, passcode, tempAuthStoreId } = data;
+  if (!(await secureStorage.getAuthToken()) && phoneNumber && passcode && tempAuthStoreId) {
+    await login(phoneNumber, passcode, tempAuthStoreId).catch((cause) => {
+      // The failed sign-in has emptied the wizard, and the next try needs it.
+      updateData(data);
+      throw new SignInRefusedError('Could not authenticate with your credentials. Please try logging in again.', {
+        cause,
+      });
+    });
+  }
+  await requireToken('Authentication required');
+}
+
+function requestFor(details: StoreDetails, currentUserRoad: boolean, stores: UserStoreEntry[] = []) {
+  const { data } = wizard();
+  const selected = data.isAddingStoreForSelf ? useAuthStore.getState().selectedStore : null;
+  const ofSiblings = data.isAddingStoreForSelf ? stores.map((store) => store.platformChannelId) : [];
+  const common = {
+    address: details.address,
+    target: ['b2c'],
+    platform_channel_id: firstText(
+      data.platformChannelId,
+      data.platformCategoryId,
+      selected?.platform_channel_id,
+      selected?.platform_category_id,
+      ...ofSiblings,
+    ),
+  };
+  if (currentUserRoad) {
+    const body = {
+      ...common,
+      storeName: details.name,
+      storePhone: details.phone,
+      countryCode: data.countryCode,
+      currencyCode: data.currency,
+      town: details.town,
+      gpsLat: details.latitude,
+      gpsLng: details.longitude,
+      taxRate: data.taxPercentage,
+      inherit_channel_from_store_id: selected?.id ?? null,
+      username: data.username,
+      userCountryCode: data.countryCode,
+    };
+    return { path: '/stores/add-for-current-user', body };
+  }
+  const body = {
+    ...common,
+    name: details.name,
+    currency: data.currency,
+    tax_percentage: data.taxPercentage,
+    store_code: details.code,
+    phone: details.phone,
+    town_area: details.town,
+    latitude: details.latitude,
+    longitude: details.longitude,
+    country_code: data.countryCode,
+  };
+  return { path: '/stores', body };
+}
+
+const fromEntry = (entry: UserStoreEntry): SelectedStore => ({
+  id: entry.id,
+  name: entry.name,
+  merchant_id: entry.merchantId,
+  store_code: entry.storeCode,
+  logo_url: entry.logoUrl,
+  platform_channel_id: entry.platformChannelId,
+});
+
+/** Selected and remembered, but not on the device yet: the download step brings it. */
+async function select(store: SelectedStore): Promise<void> {
+  const { data } = wizard();
+  const userId = useAuthStore.getState().user?.id ?? '';
+  setSelectedStore({
+    ...store,
+    currency_code: store.currency_code ?? data.currency,
+    tax_rate: store.tax_rate ?? data.taxPercentage,
+    owner_id: userId,
+    is_active: true,
+    created_at: nowIso(),
+  });
+  await attempt('[StoreSetup] Could not remember the new store', () => rememberOutlet(userId, store.id));
+}
+
+/** One for each opened form. However often it is called, it makes one store. */
+export function storeCreation() {
+  const formId = newSyncUuid();
+  let ownedBefore: Set<string> | undefined;
+
+  function madeEarlier(stores: UserStoreEntry[], name: string): UserStoreEntry | undefined {
+    const owned = stores.filter(({ role }) => role === 'owner');
+    ownedBefore ??= new Set(owned.map(({ id }) => id));
+    // A reload forgets the earlier try, so then the name tells. Only an owner who adds a store may mean a namesake.
+    const byName = !wizard().data.isAddingStoreForSelf;
+    return owned.find(
+      (store) => !ownedBefore?.has(store.id) || (byName && store.name.toLowerCase() === name.toLowerCase()),
+    );
+  }
+
+  return async (
+    details: StoreDetails,
+    currentUserRoad: boolean,
+  ): Promise<{ id: string; phoneSharedWith: string[] }> => {
+    await ensureSignedIn();
+    const stores = await attempt('[StoreSetup] could not inherit channel from existing outlets', () =>
+      getUserStores({ force: true }),
+    );
+    const earlier = stores && madeEarlier(stores, details.name);
+    if (earlier) {
+      await select(fromEntry(earlier));
+      return { id: earlier.id, phoneSharedWith: [] };
+    }
+    const { path, body } = requestFor(details, currentUserRoad, stores);
+    const headers = { 'Idempotency-Key': seededUuid(formId + JSON.stringify(body)) };
+    const { store, duplicatePhoneWarning } = await checked(Created, apiClient.post(path, body, headers));
+    invalidateUserStoresCache();
+    const { id, name, currency_code, tax_rate, merchant_id, store_code } = store;
+    await select({ id, name, currency_code, tax_rate, merchant_id, store_code });
+    return { id, phoneSharedWith: duplicatePhoneWarning?.stores.map((other) => other.name) ?? [] };
+  };
+}
+
+/** Signs the owner in to the new store, which lets their passcode open it here without a network. */
+export async function provisionOwnerPasscode(storeId: string): Promise<void> {
+  const { passcode } = wizard().data;
+  const phone = useAuthStore.getState().user?.phone;
+  // A reload forgets the passcode. The download then brings its record.
+  if (passcode && phone) await adoptLogin(await requestLogin({ phone, passcode, storeId }), passcode, phone);
+}
+
+/** After a reload: selects the store that was being set up. False when the account has none. */
+export async function resumeNewStore(): Promise<boolean> {
+  const owned = (await getUserStores()).filter(({ role }) => role === 'owner');
+  const { currentStoreId } = useAuthStore.getState();
+  const store = owned.find(({ id }) => id === currentStoreId) ?? (owned.length === 1 ? owned[0] : undefined);
+  if (store) await select(fromEntry(store));
+  return store !== undefined;
+}
