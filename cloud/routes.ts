@@ -31,6 +31,8 @@ import { paymentRoutes } from './payments/payment-routes.ts';
 import { walletRoutes } from './payments/wallet-routes.ts';
 import { releaseRoutes } from './releases/release-routes.ts';
 import { reportCatalogRoutes } from './reports/catalog.ts';
+import { reportLibraryRoutes } from './reports/library-routes.ts';
+import { outletReportRoutes } from './reports/outlet-reports.ts';
 import { salesExportRoutes } from './reports/sales-export.ts';
 import { batchRoutes } from './sales/batch-routes.ts';
 import { bookingRoutes } from './sales/booking-routes.ts';
@@ -96,6 +98,8 @@ export const ROUTES: Routes = {
   ...vanRoutes,
   ...planRoutes,
   ...reportCatalogRoutes,
+  ...reportLibraryRoutes,
+  ...outletReportRoutes,
   ...salesExportRoutes,
   ...releaseRoutes,
 };

@@ -3,7 +3,8 @@ import { asRecord, type JsonRecord } from '#lib/values.ts';
 import type { Cloud } from './cloud.ts';
 
 /** A token made for one purpose is worthless for any other. */
-type Purpose = 'access' | 'refresh' | 'author' | 'phone' | 'passcode-reset' | 'upload' | 'reclaim' | 'wallet';
+type Purpose =
+  'access' | 'refresh' | 'author' | 'phone' | 'passcode-reset' | 'upload' | 'reclaim' | 'wallet' | 'export';
 
 const encode = (value: object): string => Buffer.from(JSON.stringify(value)).toString('base64url');
 

@@ -72,3 +72,10 @@ export const startOfMondayWeekYmd = (ymd: string): string =>
 
 /** Noon on the device, as date pickers carry a day: no clock change moves it to another date. */
 export const dateFromCalendarYmd = (ymd: string): Date => new Date(...partsOf(ymd), 12);
+
+/** Written as 2026-03-31, and a day that exists. */
+export function isCalendarDay(text: unknown): text is string {
+  if (typeof text !== 'string' || !/^\d{4}-\d{2}-\d{2}$/.test(text)) return false;
+  const ms = Date.parse(text);
+  return !Number.isNaN(ms) && toIso(ms).startsWith(text);
+}

@@ -1,0 +1,117 @@
+// A report of the business library, as figures or as a file. Both come from the same rows.
+import { formatBusinessDate, resolveStoreTimezone } from '#lib/calendar/index.ts';
+import { buildCsv, type CsvValue, spreadsheetText } from '#lib/csv.ts';
+import { newSyncUuid } from '#lib/ids.ts';
+import { formatCurrency } from '#lib/money.ts';
+import { roundQuantity } from '#lib/quantity.ts';
+import { MINUTE_MS } from '#lib/time.ts';
+import { firstNumber, type JsonRecord, sumBy } from '#lib/values.ts';
+import type { Call, Routes } from '../core/call.ts';
+import { found } from '../core/refusal.ts';
+import { readToken, signToken } from '../core/signing.ts';
+import { libraryReport } from './catalog.ts';
+import { READERS } from './readers.ts';
+import { commaList, priorScope, type ReportAnswer, type ReportScope, scopeOf } from './scope.ts';
+
+const EXPORT = 'reports:export';
+const DOWNLOAD_MS = 10 * MINUTE_MS;
+
+function open(call: Call, ...rights: string[]) {
+  const id = call.params.reportId ?? '';
+  const { permission } = found(libraryReport(id), 'Report');
+  return { id, read: found(READERS[id], 'Report'), scope: scopeOf(call, permission, ...rights) };
+}
+
+const fieldsOf = (rows: JsonRecord[]) => [...new Set(rows.flatMap(Object.keys))];
+
+const addsUp = (field: string) =>
+  /(_cents|quantity|_count)$/.test(field) && !/^(unit|avg|average|basket|moq)_/.test(field);
+
+const sumsOf = (rows: JsonRecord[]) =>
+  Object.fromEntries(
+    fieldsOf(rows)
+      .filter(addsUp)
+      .map((field) => [field, roundQuantity(sumBy(rows, (row) => firstNumber(row[field]) ?? 0))]),
+  );
+
+function periodOf({ outlets: [days] }: ReportScope): string {
+  return days ? [...new Set([days.first, days.last])].map(formatBusinessDate).join(' – ') : '';
+}
+
+function coverageOf(scope: ReportScope, { basis, isOfNow }: ReportAnswer): string {
+  const { outlets } = scope;
+  const where = outlets.length === 1 ? outlets[0]?.store.name : `${outlets.length} outlets`;
+  return [where, isOfNow ? 'As of now' : periodOf(scope), basis].filter(Boolean).join(' · ');
+}
+
+function comparisonOf(scope: ReportScope, { kpis = {} }: ReportAnswer) {
+  const cents = firstNumber(kpis.net_merchandise_cents, kpis.outstanding_cents);
+  const figure = cents === null ? '' : `: ${formatCurrency(cents, scope.outlets[0]?.store.currency_code)}`;
+  return { note: `Compared with ${periodOf(scope)}${figure}`, kpis };
+}
+
+function tableOf({ rows, columns }: ReportAnswer, { query }: ReportScope) {
+  if (!columns) return { fields: fieldsOf(rows), headers: fieldsOf(rows), rows };
+  const dims = commaList(query.row_dims);
+  const shown = columns.filter(({ col_key }) => query.col_dims || col_key !== '__total__');
+  const headerOf = ({ labels, measure, col_key }: JsonRecord) =>
+    [col_key === '__total__' ? 'Total' : (labels as string[]).join(' / '), measure].filter(Boolean).join(' · ');
+  return {
+    fields: [...dims, ...shown.map(({ key }) => String(key))],
+    headers: [...dims, ...shown.map(headerOf)],
+    // A spreadsheet's own sum would count the total row too.
+    rows: dims.length > 0 ? rows.filter((row) => !row.is_total) : rows,
+  };
+}
+
+const cellOf = (value: unknown): CsvValue => (typeof value === 'number' ? value : spreadsheetText(String(value ?? '')));
+
+function csvFile(call: Call): Response {
+  const { id, read, scope } = open(call, EXPORT);
+  const { fields, headers, rows } = tableOf(read(scope), scope);
+  const cells = rows.map((row) => fields.map((field) => cellOf(row[field])));
+  return new Response(buildCsv(headers.map(spreadsheetText), cells), {
+    headers: {
+      'Content-Type': 'text/csv; charset=utf-8',
+      'Content-Disposition': `attachment; filename="${id}.csv"`,
+      'Cache-Control': 'no-store',
+    },
+  });
+}
+
+export const reportLibraryRoutes: Routes = {
+  'GET /merchants/:merchantId/reports/:reportId/data': (call) => {
+    const { id, read, scope } = open(call);
+    const answer = read(scope);
+    const prior = call.query.compare === 'prior' && priorScope(scope);
+    return {
+      report_id: id,
+      rows: answer.rows,
+      columns: answer.columns,
+      totals: { ...(!answer.columns && sumsOf(answer.rows)), ...answer.totals },
+      kpis: answer.kpis ?? {},
+      comparison: prior ? comparisonOf(prior, read(prior)) : undefined,
+      coverage: { label: coverageOf(scope, answer) },
+      as_of: call.cloud.nowIso(),
+      timezone: resolveStoreTimezone(scope.outlets[0]?.store.timezone),
+    };
+  },
+
+  /** A job is only its token: the file is made when it is fetched, under the rights of that moment. */
+  'GET /merchants/:merchantId/reports/:reportId/export': (call) => {
+    if (call.query.async !== '1') return csvFile(call);
+    const { cloud, caller, params, query } = call;
+    open(call, EXPORT);
+    const job_id = newSyncUuid();
+    const claims = { job_id, user: caller.userId, params, query };
+    const download_token = signToken(cloud, 'export', claims, cloud.now() + DOWNLOAD_MS);
+    return Response.json({ job_id, download_token, status: 'ready' }, { status: 202 });
+  },
+
+  'GET /merchants/:merchantId/reports/exports/:jobId/file': (call) => {
+    const job = readToken(call.cloud, 'export', call.query.token);
+    const isOwn = job?.job_id === call.params.jobId && job?.user === call.caller.userId;
+    const { params, query } = found(isOwn && job, 'Export') as Pick<Call, 'params' | 'query'>;
+    return csvFile({ ...call, params, query });
+  },
+};

@@ -1,0 +1,85 @@
+import { expect, test } from 'vitest';
+import { type JsonRecord, sumBy } from '#lib/values.ts';
+import { DEMO_OUTLETS, demoProductId, useTestCloud } from '#tests/cloud.ts';
+
+const cloud = useTestCloud();
+const ALWAYS = 'from=2020-01-01&to=2099-12-31';
+
+async function library(person: 'abena' | 'akosua' = 'abena') {
+  const till = await cloud.signIn(person);
+  const [store] = await cloud.rows('stores', { id: till.storeId });
+  const base = `/merchants/${store!.merchant_id}/reports`;
+  return { till, base, read: (id: string, query = ALWAYS) => till.succeed('GET', `${base}/${id}/data?${query}`) };
+}
+
+test('every report of the catalog answers, and its file adds up to its totals', async () => {
+  const { till, base, read } = await library();
+  const { resolved_artifacts } = await till.succeed('GET', `${base}/catalog`);
+  const ids: string[] = resolved_artifacts.map(({ id }: JsonRecord) => id);
+  const empty: string[] = [];
+  for (const id of ids.filter((id) => !['fiscal_inbox', 'pivot_builder'].includes(id))) {
+    const { rows, totals } = await read(id);
+    const csv: string = await till.succeed('GET', `${base}/${id}/export?${ALWAYS}`);
+    const [headers, ...lines] = csv.split('\n').map((line) => line.slice(1, -1).split('","'));
+    expect(lines, id).toHaveLength(rows.length);
+    for (const field of Object.keys(totals).filter((name) => name.endsWith('_cents'))) {
+      expect(
+        sumBy(lines, (cells) => Number(cells[headers!.indexOf(field)])),
+        `${id} ${field}`,
+      ).toBe(totals[field]);
+    }
+    if (rows.length === 0) empty.push(id);
+  }
+  // The demo business has lost no goods and picked no batch.
+  expect(empty.filter((id) => !['shrinkage', 'batch_sla'].includes(id))).toEqual([]);
+});
+
+test.each([
+  ['product', 'outlet'],
+  ['category,cashier', 'week,channel'],
+  ['party_type', ''],
+])('a pivot of %s by %s adds up both ways, to the daily summary', async (rowDims, colDims) => {
+  const { read } = await library();
+  const { rows, columns } = await read('pivot_builder', `${ALWAYS}&row_dims=${rowDims}&col_dims=${colDims}`);
+  const total = rows.pop();
+  const keys: string[] = columns.map(({ key }: JsonRecord) => key);
+  for (const key of keys) expect(sumBy<any>(rows, (row) => row[key] ?? 0)).toBe(total[key]);
+  for (const row of rows) expect(sumBy(keys.slice(0, -1), (key) => row[key] ?? 0)).toBe(row.net_merchandise_cents);
+  expect(total.net_merchandise_cents).toBe((await read('daily_summary')).totals.net_merchandise_cents);
+});
+
+test('what is not the caller’s to see or cannot be asked is refused', async () => {
+  const [owner, cashier] = [await library(), await library('akosua')];
+  const { base } = owner;
+  const job = (await owner.till.call('GET', `${base}/daily_summary/export?async=1`)).body;
+  const file = `${base}/exports/${job.job_id}/file?token=${job.download_token}`;
+  const cases = [
+    [owner, file, 200],
+    [cashier, file, 404],
+    [owner, `${file}x`, 404],
+    [cashier, `${base}/daily_summary/data`, 403],
+    [cashier, `${base}/daily_summary/export`, 403],
+    [cashier, `/stores/${cashier.till.storeId}/agreed-prices/report`, 403],
+    [cashier, `/stores/${cashier.till.storeId}/sales-comparison`, 403],
+    [owner, '/merchants/other/reports/daily_summary/data', 403],
+    [owner, `${base}/daily_summary/data?store_ids=${DEMO_OUTLETS.adum.id},foreign`, 403],
+    [owner, `${base}/constructor/data`, 404],
+    [owner, `${base}/daily_summary/data?from=2026-02-30`, 400],
+    [owner, `${base}/pivot_builder/data?row_dims=1;DROP`, 400],
+  ] as const;
+  for (const [{ till }, path, status] of cases) expect((await till.call('GET', path)).status, path).toBe(status);
+});
+
+test('the two books of the demo business agree, and a product turned off marks its sales', async () => {
+  const { till, base } = await library();
+  const { records } = await till.succeed('GET', `/stores/${till.storeId}/sales-comparison?${ALWAYS}`);
+  expect(records.length).toBeGreaterThan(5);
+  expect(records.filter(({ details }: { details: [] }) => details.length > 0)).toEqual([]);
+
+  const exceptions = async () => (await till.succeed('GET', `/stores/${till.storeId}/listing-exceptions`)).rows;
+  expect(await exceptions()).toEqual([]);
+  await till.succeed('PUT', base.replace(/reports$/, `products/${demoProductId('NP-103')}/listings`), {
+    listings: [{ store_id: till.storeId, is_active: false }],
+  });
+  expect(await exceptions()).toMatchObject([{ kind: 'sale', exceptions: [{ timing: 'sold_before_delist' }] }]);
+});

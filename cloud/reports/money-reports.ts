@@ -1,0 +1,101 @@
+// Who owes, and where the money of each sale stands.
+import { DAY_MS, parseTimeMs } from '#lib/time.ts';
+import { sumBy } from '#lib/values.ts';
+import { average, groupsOf, type ReportReader, type ReportScope, readOutlets } from './scope.ts';
+import { centsOf, labelOf, SALE_STANDS, SOLD_IN_PERIOD } from './tickets.ts';
+
+type Entry = { customer_id: string; customer_name: string; cents: number; type: string; created_at: string };
+
+/** A cheque counts from the moment it cleared. */
+const LEDGER_SQL = `SELECT t.customer_id, c.name AS customer_name, t.amount_cents AS cents, t.type, t.created_at
+  FROM credit_transactions t JOIN customers c ON c.id = t.customer_id
+  WHERE c.store_id = @store AND t.deleted_at IS NULL AND c.deleted_at IS NULL
+    AND (t.type <> 'cheque' OR t.cheque_details ->> 'status' = 'cleared')
+    AND coalesce(t.cheque_details ->> 'cleared_at', t.created_at) < @to ORDER BY t.created_at DESC`;
+
+const untilNow = (scope: ReportScope): ReportScope => ({
+  ...scope,
+  outlets: scope.outlets.map((days) => ({ ...days, toIso: '9999' })),
+});
+
+/** Payments settle the oldest sales first, so what is still owed belongs to the newest. */
+function debtsOf(scope: ReportScope) {
+  const debts = groupsOf(readOutlets<Entry>(scope, LEDGER_SQL), (entry) => entry.customer_id).flatMap((entries) => {
+    const outstanding_cents = centsOf(entries);
+    if (outstanding_cents <= 0) return [];
+    const { customer_id, customer_name, store_id, store_name } = entries[0];
+    let [unaged, since] = [outstanding_cents, ''];
+    for (const { type, cents, created_at } of entries) {
+      if (type === 'debit' && cents > 0 && unaged > 0) [unaged, since] = [Math.max(0, unaged - cents), created_at];
+    }
+    const end = Math.min(scope.cloud.now(), Date.parse(scope.outlets[0]?.toIso ?? ''));
+    const days = since ? Math.max(0, Math.floor((end - (parseTimeMs(since) ?? end)) / DAY_MS)) : null;
+    return { customer_id, customer_name, store_id, store_name, outstanding_cents, unaged, days };
+  });
+  return debts.sort((a, b) => b.outstanding_cents - a.outstanding_cents);
+}
+
+export const outstandingOf = (scope: ReportScope): number =>
+  sumBy(debtsOf(untilNow(scope)), (debt) => debt.outstanding_cents);
+
+function bucketOf(days: number | null): string {
+  if (days === null) return 'Unaged';
+  if (days > 90) return 'Over 90 days';
+  if (days > 60) return '61–90 days';
+  return days > 30 ? '31–60 days' : '0–30 days';
+}
+
+function fundsOf(scope: ReportScope, condition: string) {
+  const sql = `SELECT s.id AS sale_id, s.placed_at AS at, coalesce(c.name, o.customer_name, 'Walk-in') AS customer_name,
+      s.store_funds_status AS status, s.channel, s.total_cents AS amount_cents,
+      coalesce(o.escrow_dispute_reason, o.escrow_hold_reason) AS hold_reason
+    FROM sales s LEFT JOIN orders o ON o.id = s.id LEFT JOIN customers c ON c.id = s.customer_id WHERE ${condition}`;
+  return readOutlets<{ at: string; status: string; channel: string }>(scope, sql)
+    .sort((a, b) => b.at.localeCompare(a.at))
+    .map((row) => ({ ...row, status: labelOf(row.status), channel: labelOf(row.channel) }));
+}
+
+const IS_HELD = "s.store_funds_status NOT IN ('received', 'not_received', 'reversed')";
+
+export const MONEY_REPORTS: Record<string, ReportReader> = {
+  debtors: (scope) => ({
+    rows: debtsOf(untilNow(scope)).map(({ days, unaged, ...debt }) => ({
+      ...debt,
+      age_label: days === null ? 'Unaged' : `${days} ${days === 1 ? 'day' : 'days'}`,
+    })),
+    isOfNow: true,
+  }),
+
+  credit_aging(scope) {
+    const method = { aging_method: 'fifo', aging_method_label: 'Oldest paid first' };
+    const rows = debtsOf(scope).map(({ days, ...debt }) => ({ ...debt, bucket: bucketOf(days), ...method }));
+    return {
+      rows,
+      totals: { unaged: sumBy(rows, (row) => row.unaged) },
+      kpis: { outstanding_cents: sumBy(rows, (row) => row.outstanding_cents) },
+      basis: 'Owed at the end of the period, aged by the oldest open sale',
+    };
+  },
+
+  institution_book(scope) {
+    const sold = `FROM sales s WHERE s.customer_id = c.id AND ${SOLD_IN_PERIOD}`;
+    const rows = readOutlets<{ visit_count: number; net_merchandise_cents: number }>(
+      scope,
+      `SELECT c.id AS customer_id, coalesce(i.name, c.name) AS institution_name,
+         coalesce((SELECT minimum_order_cents FROM institution_outlet_terms
+           WHERE institution_id = i.id AND store_id = @store AND deleted_at IS NULL), i.minimum_order_cents, 0) AS moq_cents,
+         (SELECT count(*) ${sold}) AS visit_count, (SELECT total(s.total_cents) ${sold}) AS net_merchandise_cents,
+         max(0, c.credit_balance_cents) AS outstanding_cents
+       FROM customers c LEFT JOIN institutions i ON i.id = c.institution_id
+       WHERE c.store_id = @store AND c.deleted_at IS NULL AND (i.id IS NOT NULL OR c.party_type IN ('business', 'institution'))`,
+    ).map((row) => ({ ...row, avg_order_cents: average(row.net_merchandise_cents, row.visit_count) }));
+    return {
+      rows: rows.sort((a, b) => b.net_merchandise_cents - a.net_merchandise_cents),
+      basis: 'Sales before returns; what is owed, as of now',
+    };
+  },
+
+  funds_status: (scope) => ({ rows: fundsOf(scope, SOLD_IN_PERIOD), basis: 'Before returns' }),
+  escrow_board: (scope) => ({ rows: fundsOf(scope, `${SALE_STANDS} AND ${IS_HELD}`), isOfNow: true }),
+  listed_channel_escrow: (scope) => ({ rows: fundsOf(scope, `${SOLD_IN_PERIOD} AND s.channel <> 'in_store'`) }),
+};

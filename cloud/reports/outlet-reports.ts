@@ -1,0 +1,117 @@
+// Reports of one outlet that look for what is out of the ordinary.
+import { DAY_MS, toIso } from '#lib/time.ts';
+import { sumBy } from '#lib/values.ts';
+import type { Call, Routes } from '../core/call.ts';
+import { actorOf } from '../members/access.ts';
+import { askedDays, groupsOf, personSql, type ReportScope, readOutlets } from './scope.ts';
+import { SALE_STANDS, SOLD_IN_PERIOD } from './tickets.ts';
+
+const RECENT_DAYS = 30;
+const RECENT_TICKETS = 100;
+
+function scopeAt(call: Call, right: string): ReportScope {
+  return { cloud: call.cloud, query: call.query, outlets: [askedDays(call, actorOf(call, right).store)] };
+}
+
+type Side = { amount_cents?: number; status?: string; quantity?: number } | null;
+
+function disagreements(till: Side, sales: Side) {
+  if (!till || !sales) return [{ field: 'missing_side', book: till ? 'sales' : 'till' }];
+  const differing = [
+    till.amount_cents !== sales.amount_cents && 'amount',
+    till.status !== sales.status && 'status',
+    till.quantity !== sales.quantity && 'stock',
+  ];
+  return differing.flatMap((field) => (field ? ['till', 'sales'].map((book) => ({ field, book })) : []));
+}
+
+const compared = (title: string, sku: string | null, till: Side, sales: Side) => ({
+  title,
+  sku,
+  details: disagreements(till, sales),
+  sides: { till, sales },
+});
+
+/** The two books word their states differently. */
+const STANDING = (voided: string, status: string) =>
+  `CASE WHEN ${voided} THEN 'Voided' WHEN ${status} = 'refunded' THEN 'Returned'
+     WHEN ${status} = 'partially_refunded' THEN 'Partly returned' ELSE 'Sold' END`;
+
+export const outletReportRoutes: Routes = {
+  'GET /stores/:storeId/listing-exceptions': (call) => {
+    const { store } = actorOf(call, 'reports:view_staff');
+    const lines = call.cloud.db.all<Record<'id' | 'kind' | 'created_at' | 'timing' | 'reason', string>>(
+      `SELECT s.id, iif(s.fulfillment_status = 'not_required', 'sale', 'order') AS kind, s.placed_at AS created_at,
+         CASE WHEN listing.product_id IS NULL THEN 'never_listed'
+           WHEN NOT listing.is_active AND listing.updated_at > s.placed_at THEN 'sold_before_delist' END AS timing,
+         CASE WHEN p.catalog_id IS NOT @catalog THEN 'off_catalog' WHEN p.is_active = 0 THEN 'product_inactive' END AS reason
+       FROM sales s CROSS JOIN sale_items l ON l.sale_id = s.id JOIN products p ON p.id = l.product_id
+       LEFT JOIN store_products listing ON listing.store_id = s.store_id AND listing.product_id = p.id
+       WHERE ${SALE_STANDS} AND s.placed_at >= @from AND l.deleted_at IS NULL
+         AND (NOT coalesce(listing.is_active, 0) OR reason IS NOT NULL) ORDER BY s.placed_at DESC`,
+      {
+        store: store.id,
+        catalog: store.catalog_id,
+        channel: null,
+        from: toIso(call.cloud.now() - RECENT_DAYS * DAY_MS),
+      },
+    );
+    const rows = groupsOf(lines, ({ id }) => id).map((own) => {
+      const { id, kind, created_at } = own[0];
+      return { id, kind, created_at, exceptions: own.map(({ timing, reason }) => ({ timing, reason })) };
+    });
+    return { rows: rows.slice(0, RECENT_TICKETS) };
+  },
+
+  'GET /stores/:storeId/agreed-prices/report': (call) => {
+    const rows = readOutlets<{ given_away_cents: number }>(
+      scopeAt(call, 'reports:view_financial'),
+      `SELECT s.id AS sale_id, l.id AS line_id, s.placed_at AS sold_at, l.product_name, l.quantity, l.public_unit_price_cents,
+         l.unit_price_cents, l.unit_cost_cents, ${personSql('approver')} AS approver_name, ${personSql('cashier')} AS cashier_name,
+         round(l.quantity * max(0, coalesce(l.public_unit_price_cents, 0) - l.unit_price_cents)) AS given_away_cents
+       FROM sales s CROSS JOIN transaction_items l ON l.transaction_id = s.id
+       LEFT JOIN users approver ON approver.id = l.agreed_approver_user_id LEFT JOIN users cashier ON cashier.id = s.cashier_id
+       WHERE ${SOLD_IN_PERIOD} AND l.price_source = 'agreed' AND l.deleted_at IS NULL ORDER BY s.placed_at DESC`,
+    );
+    return { data: { rows, totals: { given_away_cents: sumBy(rows, (row) => row.given_away_cents) } } };
+  },
+
+  'GET /stores/:storeId/sales-comparison': (call) => {
+    const scope = scopeAt(call, 'settings:read');
+    const tickets = readOutlets<{ id: string; at: string; book: string; amount_cents: number; status: string }>(
+      scope,
+      `SELECT id, created_at AS at, 'till' AS book, total_cents AS amount_cents,
+         ${STANDING("payment_status = 'cancelled'", 'payment_status')} AS status
+       FROM transactions WHERE store_id = @store AND created_at >= @from AND created_at < @to AND deleted_at IS NULL
+         AND id NOT IN (SELECT id FROM sale_returns)
+       UNION ALL
+       SELECT id, placed_at, 'sales', total_cents, ${STANDING("lifecycle_status IN ('voided', 'cancelled')", 'buyer_payment_status')}
+       FROM sales WHERE store_id = @store AND placed_at >= @from AND placed_at < @to AND deleted_at IS NULL ORDER BY at DESC`,
+    );
+    const sales = groupsOf(tickets, ({ id }) => id).map((own) => {
+      const side = (name: string) => {
+        const row = own.find(({ book }) => book === name);
+        return row ? { amount_cents: row.amount_cents, status: row.status } : null;
+      };
+      return compared(
+        `Sale ${own[0].id.slice(0, 8).toUpperCase()} · ${own[0].date}`,
+        null,
+        side('till'),
+        side('sales'),
+      );
+    });
+    const stock = readOutlets<{ name: string; sku: string | null; counted: number; balance: number }>(
+      scope,
+      `SELECT p.name, p.sku, i.quantity AS counted, (SELECT total(b.quantity_base) FROM inventory_balances b
+         JOIN inventory_locations l ON l.id = b.location_id
+         WHERE b.product_id = p.id AND b.store_id = @store AND l.location_type = 'floor') AS balance
+       FROM inventory i JOIN products p ON p.id = i.product_id
+       WHERE i.store_id = @store AND i.deleted_at IS NULL AND p.deleted_at IS NULL AND abs(counted - balance) > 1e-6`,
+    ).map((row) => compared(row.name, row.sku, { quantity: row.counted }, { quantity: row.balance }));
+    const books = [
+      { id: 'till', title: 'Till records' },
+      { id: 'sales', title: 'Sales book' },
+    ];
+    return { books, records: [...sales, ...stock] };
+  },
+};

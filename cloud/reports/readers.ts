@@ -1,0 +1,15 @@
+import { FULFILMENT_REPORTS } from './fulfilment-reports.ts';
+import { MONEY_REPORTS } from './money-reports.ts';
+import { pivotReport } from './pivot.ts';
+import { SALES_REPORTS } from './sales-reports.ts';
+import type { ReportReader } from './scope.ts';
+import { STOCK_REPORTS } from './stock-reports.ts';
+
+/** By report id. A report's title and right stand in the catalog. */
+export const READERS: Record<string, ReportReader> = {
+  ...SALES_REPORTS,
+  ...MONEY_REPORTS,
+  ...STOCK_REPORTS,
+  ...FULFILMENT_REPORTS,
+  pivot_builder: pivotReport,
+};

@@ -1,0 +1,244 @@
+// Each follows the till's report of the same name, so that one outlet's day reads the same in both.
+import { roundQuantity } from '#lib/quantity.ts';
+import { parseTimeMs } from '#lib/time.ts';
+import { wallClock } from '#lib/time-zone.ts';
+import { asRecord, asRecords, firstNumber, firstText, type JsonRecord, sumBy } from '#lib/values.ts';
+import { outstandingOf } from './money-reports.ts';
+import {
+  average,
+  groupsOf,
+  percent,
+  type ReportAnswer,
+  type ReportReader,
+  type ReportScope,
+  readOutlets,
+} from './scope.ts';
+import {
+  centsOf,
+  figuresOf,
+  type Line,
+  labelOf,
+  linesOf,
+  SOLD_IN_PERIOD,
+  salesAmong,
+  type Ticket,
+  ticketsOf,
+} from './tickets.ts';
+
+const AFTER_RETURNS = 'Returns come off on the day of the return';
+const BEFORE_RETURNS = 'Before returns';
+const OF_LINES = 'Sums of sale lines, before coupons and returns';
+
+const salesOf = (scope: ReportScope) => salesAmong(ticketsOf(scope));
+
+function ranked<T extends { net_merchandise_cents: number }>(rows: T[]) {
+  const total = sumBy(rows, (row) => row.net_merchandise_cents);
+  return rows
+    .map((row) => ({ ...row, share_pct: percent(row.net_merchandise_cents, total) }))
+    .sort((a, b) => b.net_merchandise_cents - a.net_merchandise_cents);
+}
+
+const salesBy = <T extends JsonRecord>(sales: Ticket[], keyOf: (sale: Ticket) => unknown, name: (last: Ticket) => T) =>
+  groupsOf(sales, keyOf).map((own) => ({
+    ...name(own.at(-1) as Ticket),
+    visit_count: own.length,
+    net_merchandise_cents: centsOf(own),
+    average_ticket_cents: average(centsOf(own), own.length),
+  }));
+
+const linesBy = (lines: Line[], keyOf: (line: Line) => unknown, name: (first: Line) => JsonRecord) =>
+  ranked(
+    groupsOf(lines, keyOf).map((own) => ({
+      ...name(own[0]),
+      quantity: roundQuantity(sumBy(own, (line) => line.quantity)),
+      visit_count: new Set(own.map((line) => line.ticket)).size,
+      net_merchandise_cents: centsOf(own),
+    })),
+  );
+
+const productKey = (line: Line) => line.product_id ?? line.product;
+
+const byProduct = (lines: Line[]) =>
+  linesBy(lines, productKey, ({ product_id, product, sku }) => ({ product_id, product, sku }));
+
+const byCategory = (lines: Line[]) =>
+  linesBy(
+    lines,
+    (line) => line.category,
+    ({ category }) => ({ category }),
+  );
+
+const byChannel = (sales: Ticket[]) =>
+  ranked(
+    salesBy(
+      sales,
+      (sale) => sale.channel,
+      ({ channel }) => ({ channel: labelOf(channel) }),
+    ),
+  );
+
+const byDay = (tickets: Ticket[]) =>
+  groupsOf(tickets, (ticket) => ticket.date)
+    .map((own) => ({ date: own[0].date, ...figuresOf(own) }))
+    .sort((a, b) => b.date.localeCompare(a.date));
+
+const byOutlet = ({ outlets }: ReportScope, tickets: Ticket[]) =>
+  ranked(
+    outlets.map(({ store }) => ({
+      store_id: store.id,
+      store_name: store.name,
+      ...figuresOf(tickets.filter((ticket) => ticket.store_id === store.id)),
+    })),
+  );
+
+/** The first share of a split sale carries the ticket. */
+function byTender(sales: Ticket[]) {
+  const shares = sales.flatMap(({ payment_method: method, cents, card_cents }) => {
+    const card = method === 'cash' ? Math.min(cents, card_cents) : 0;
+    if (card <= 0 || card === cents) return { method: card > 0 ? 'card' : method, cents, count: 1 };
+    return [
+      { method, cents: cents - card, count: 1 },
+      { method: 'card', cents: card, count: 0 },
+    ];
+  });
+  return ranked(
+    groupsOf(shares, (share) => share.method).map((own) => ({
+      name: labelOf(own[0].method),
+      visit_count: sumBy(own, (share) => share.count),
+      net_merchandise_cents: centsOf(own),
+    })),
+  );
+}
+
+function ofLines(scope: ReportScope, rowsOf: (lines: Line[]) => JsonRecord[]): ReportAnswer {
+  const sales = salesOf(scope);
+  return { rows: rowsOf(linesOf(scope, sales)), totals: { visit_count: sales.length }, basis: OF_LINES };
+}
+
+const TAX_FIELDS = new Map([
+  ['VAT', 'tax_vat_cents'],
+  ['NHIL', 'tax_nhil_cents'],
+  ['GETFUND', 'tax_getfund_cents'],
+  ['GET_FUND', 'tax_getfund_cents'],
+]);
+
+type TaxedSale = { at: string; total_cents: number; tax_cents: number; breakdown: string | null; refunds: string };
+
+function taxesOf({ breakdown, refunds, tax_cents, total_cents }: TaxedSale) {
+  const components = asRecords(asRecord(breakdown).components);
+  if (components.length === 0) return [{ field: 'tax_other_cents', cents: tax_cents }];
+  return components.map((component) => {
+    const cents = firstNumber(component.cents) ?? 0;
+    const givenBack = (refund: number) => average(cents * Math.min(refund, total_cents), total_cents);
+    const field = TAX_FIELDS.get(firstText(component.code)?.toUpperCase() ?? '') ?? 'tax_other_cents';
+    return { field, cents: cents - sumBy<number>(JSON.parse(refunds), givenBack) };
+  });
+}
+
+export const SALES_REPORTS: Record<string, ReportReader> = {
+  command_dashboard(scope) {
+    const tickets = ticketsOf(scope);
+    const sales = salesAmong(tickets);
+    const lines = linesOf(scope, sales);
+    const rankings = {
+      outlets: byOutlet(scope, tickets),
+      products: byProduct(lines).slice(0, 5),
+      categories: byCategory(lines).slice(0, 5),
+      tenders: byTender(sales),
+      channels: byChannel(sales),
+    };
+    const kpis = { ...figuresOf(tickets), outstanding: outstandingOf(scope), rankings };
+    return { rows: byDay(tickets), kpis, basis: AFTER_RETURNS };
+  },
+
+  daily_summary(scope) {
+    const tickets = ticketsOf(scope);
+    return { rows: byDay(tickets), kpis: figuresOf(tickets), basis: AFTER_RETURNS };
+  },
+
+  outlet_compare: (scope) => ({ rows: byOutlet(scope, ticketsOf(scope)), basis: AFTER_RETURNS }),
+  product_sales: (scope) => ofLines(scope, byProduct),
+  category_sales: (scope) => ofLines(scope, byCategory),
+  channel_mix: (scope) => ({ rows: byChannel(salesOf(scope)), basis: BEFORE_RETURNS }),
+  payment_mix: (scope) => ({ rows: byTender(salesOf(scope)), basis: BEFORE_RETURNS }),
+
+  sales_by_hour(scope) {
+    const zones = new Map(scope.outlets.map(({ store }) => [store.id, store.timezone]));
+    const hourOf = (sale: Ticket) =>
+      `${wallClock(parseTimeMs(sale.at) ?? 0, zones.get(sale.store_id)).time.slice(0, 2)}:00`;
+    const rows = ranked(salesBy(salesOf(scope), hourOf, (sale) => ({ hour: hourOf(sale) })));
+    return { rows: rows.sort((a, b) => a.hour.localeCompare(b.hour)), basis: BEFORE_RETURNS };
+  },
+
+  top_customers(scope) {
+    const name = ({ customer_id, customer_name, store_id, store_name, date }: Ticket) => ({
+      customer_id,
+      customer_name,
+      store_id,
+      store_name,
+      last_purchase_at: date,
+    });
+    return {
+      rows: ranked(salesBy(salesOf(scope), (sale) => sale.customer_id ?? sale.store_id, name)),
+      basis: BEFORE_RETURNS,
+    };
+  },
+
+  sales_by_cashier(scope) {
+    const name = ({ cashier_id, cashier_name }: Ticket) => ({ cashier_id, cashier_name });
+    return { rows: ranked(salesBy(salesOf(scope), (sale) => sale.cashier_id, name)), basis: BEFORE_RETURNS };
+  },
+
+  returns_discounts(scope) {
+    const given = ticketsOf(scope).filter((ticket) => ticket.is_return || ticket.discount_cents > 0);
+    const rows = groupsOf(given, (ticket) => ticket.date + ticket.store_id).map((own) => {
+      const [{ date, store_id, store_name }, { discounts_cents, returns_cents }] = [own[0], figuresOf(own)];
+      return { date, store_id, store_name, discounts_cents, returns_cents };
+    });
+    return { rows: rows.sort((a, b) => b.date.localeCompare(a.date)), basis: AFTER_RETURNS };
+  },
+
+  tax_report(scope) {
+    const sales = readOutlets<TaxedSale>(
+      scope,
+      `SELECT s.placed_at AS at, s.total_cents, s.tax_cents, s.tax_breakdown AS breakdown,
+         (SELECT json_group_array(total_refund_cents) FROM sale_returns WHERE sale_id = s.id AND status = 'completed') AS refunds
+       FROM sales s WHERE ${SOLD_IN_PERIOD}`,
+    );
+    const rows = groupsOf(sales, (sale) => sale.date + sale.store_id).map((own) => {
+      const [{ date, store_id, store_name }, taxes] = [own[0], own.flatMap(taxesOf)];
+      const sums = [...TAX_FIELDS.values(), 'tax_other_cents'].map((name) => [
+        name,
+        centsOf(taxes.filter(({ field }) => field === name)),
+      ]);
+      return { date, store_id, store_name, ...Object.fromEntries(sums), net_cents: centsOf(taxes) };
+    });
+    return { rows: rows.sort((a, b) => b.date.localeCompare(a.date)), basis: 'A return counts on the day of its sale' };
+  },
+
+  cogs_estimated(scope) {
+    const lines = linesOf(scope, ticketsOf(scope));
+    const rows = groupsOf(lines, productKey).map((own) => {
+      const { product_id, product, unit_cost_cents } = own[0];
+      const quantity = roundQuantity(sumBy(own, (line) => (line.ticket.is_return ? -1 : 1) * line.base_quantity));
+      const cost_available = unit_cost_cents !== null;
+      const estimated_cogs_cents = Math.round(quantity * (unit_cost_cents ?? 0));
+      const cost_coverage_pct = cost_available ? 100 : 0;
+      return {
+        product_id,
+        product,
+        quantity,
+        cost_available,
+        unit_cost_cents,
+        estimated_cogs_cents,
+        cost_coverage_pct,
+      };
+    });
+    const covered = centsOf(lines.filter((line) => line.unit_cost_cents !== null));
+    return {
+      rows: rows.sort((a, b) => b.estimated_cogs_cents - a.estimated_cogs_cents),
+      totals: { cost_coverage_pct: percent(covered, centsOf(lines)) },
+      basis: "Base units sold less returned, at today's cost",
+    };
+  },
+};

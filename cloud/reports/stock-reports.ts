@@ -1,0 +1,150 @@
+// What stands on the outlets' floors, how it moved and what is on its way.
+import { roundQuantity } from '#lib/quantity.ts';
+import { sumBy } from '#lib/values.ts';
+import { dayCount, groupsOf, type ReportReader, type ReportScope, readOutlets } from './scope.ts';
+import { CATEGORY_SQL, labelOf, linesOf, salesAmong, ticketsOf } from './tickets.ts';
+
+const DEFAULT_THRESHOLD = 10;
+const WANTED_COVER_DAYS = 14;
+
+interface Holding {
+  product_id: string;
+  product: string;
+  category: string;
+  quantity: number;
+  threshold: number;
+  unit_cost_cents: number | null;
+  unit_price_cents: number;
+}
+
+/** Of the products that each outlet lists. Stock below zero is worth nothing. */
+export const holdingsOf = (scope: ReportScope) =>
+  readOutlets<Holding>(
+    scope,
+    `SELECT p.id AS product_id, p.name AS product, p.sku, ${CATEGORY_SQL} AS category, coalesce(i.quantity, 0) AS quantity,
+       coalesce(p.low_stock_threshold, ${DEFAULT_THRESHOLD}) AS threshold, p.cost_cents AS unit_cost_cents,
+       coalesce(listing.price_cents, p.price_cents) AS unit_price_cents
+     FROM store_products listing JOIN products p ON p.id = listing.product_id
+     LEFT JOIN inventory i ON i.product_id = p.id AND i.store_id = @store AND i.deleted_at IS NULL
+     WHERE listing.store_id = @store AND listing.is_active AND p.deleted_at IS NULL AND coalesce(p.is_active, 1)
+       AND p.catalog_id = @catalog ORDER BY p.name`,
+  ).map((row) => ({
+    ...row,
+    cost_available: row.unit_cost_cents !== null,
+    estimated_cost_value_cents: Math.round(Math.max(0, row.quantity) * (row.unit_cost_cents ?? 0)),
+    estimated_value_cents: Math.round(Math.max(0, row.quantity) * row.unit_price_cents),
+  }));
+
+const inStock = (scope: ReportScope) => holdingsOf(scope).filter(({ quantity }) => quantity > 0);
+
+const byCost = (a: { estimated_cost_value_cents: number }, b: typeof a) =>
+  b.estimated_cost_value_cents - a.estimated_cost_value_cents;
+
+function coverOf(scope: ReportScope) {
+  const lines = linesOf(scope, salesAmong(ticketsOf(scope)));
+  const sold = Map.groupBy(lines, (line) => line.ticket.store_id + line.product_id);
+  const days = scope.outlets[0] ? dayCount(scope.outlets[0]) : 1;
+  return holdingsOf(scope).map((row) => {
+    const sold_quantity = roundQuantity(
+      sumBy(sold.get(row.store_id + row.product_id) ?? [], (line) => line.base_quantity),
+    );
+    const [daily, left] = [sold_quantity / days, Math.max(0, row.quantity)];
+    return {
+      ...row,
+      sold_quantity,
+      cover_days: daily > 0 ? Math.floor(left / daily) : null,
+      reorder_quantity: Math.max(0, Math.ceil(daily * WANTED_COVER_DAYS - left)),
+    };
+  });
+}
+
+const newestFirst = <T extends { at: string }>(rows: T[]) => rows.sort((a, b) => b.at.localeCompare(a.at));
+
+const movementsOf = (scope: ReportScope, condition = 'TRUE') =>
+  newestFirst(
+    readOutlets<{ at: string; adjustment_type: string; quantity: number; estimated_cost_value_cents: number }>(
+      scope,
+      `SELECT m.id AS movement_id, m.created_at AS at, coalesce(p.name, 'Product') AS product, m.adjustment_type,
+         l.name AS location, m.reason, m.quantity_change AS quantity,
+         round(m.quantity_change * coalesce(p.cost_cents, 0)) AS estimated_cost_value_cents
+       FROM inventory_adjustments m LEFT JOIN products p ON p.id = m.product_id
+       LEFT JOIN inventory_locations l ON l.id = m.location_id
+       WHERE m.store_id = @store AND m.created_at >= @from AND m.created_at < @to AND ${condition}`,
+    ),
+  ).map((row) => ({ ...row, adjustment_type: labelOf(row.adjustment_type) }));
+
+const SHIPMENT_COST = `(SELECT round(total(coalesce(l.quantity * l.cost_per_unit, l.base_quantity * p.cost_cents)))
+  FROM shipment_lines l LEFT JOIN products p ON p.id = l.product_id WHERE l.shipment_id = t.id)`;
+
+/** A transfer between two of the outlets is found at both, and listed once. */
+function shipmentsOf(scope: ReportScope, columns: string, from: string) {
+  const found = readOutlets<{ id: string; at: string; status: string; cost: number }>(
+    scope,
+    `SELECT t.id, ${columns}, t.reference_number AS reference, t.created_at AS at, t.status, ${SHIPMENT_COST} AS cost
+     FROM ${from} AND t.deleted_at IS NULL AND t.created_at >= @from AND t.created_at < @to`,
+  );
+  return newestFirst(groupsOf(found, ({ id }) => id).map(([first]) => first)).map(({ id, cost, status, ...row }) => ({
+    ...row,
+    status: labelOf(status),
+    total_cost_cents: status === 'cancelled' ? 0 : cost,
+    received_cost_cents: ['received', 'completed'].includes(status) ? cost : 0,
+  }));
+}
+
+const placeSql = (column: string) => `(SELECT name FROM inventory_locations WHERE id = t.${column})`;
+
+export const STOCK_REPORTS: Record<string, ReportReader> = {
+  stock_on_hand: (scope) => ({ rows: inStock(scope), isOfNow: true }),
+  stock_valuation: (scope) => ({ rows: inStock(scope).sort(byCost), isOfNow: true }),
+
+  low_stock: (scope) => ({
+    rows: holdingsOf(scope)
+      .filter(({ quantity, threshold }) => quantity <= threshold)
+      .sort((a, b) => a.quantity - b.quantity),
+    isOfNow: true,
+  }),
+
+  cover_reorder: (scope) => ({
+    rows: coverOf(scope)
+      .filter((row) => row.cover_days !== null)
+      .sort((a, b) => Number(a.cover_days) - Number(b.cover_days)),
+    basis: `Today's stock at the period's pace of sales; reorder fills it up to ${WANTED_COVER_DAYS} days`,
+  }),
+
+  dead_stock: (scope) => ({
+    rows: coverOf(scope)
+      .filter((row) => row.quantity > 0 && row.sold_quantity === 0)
+      .sort(byCost),
+    basis: 'In stock today, and not sold in the period',
+  }),
+
+  stock_movements: (scope) => ({ rows: movementsOf(scope), basis: "Base units at today's cost" }),
+
+  shrinkage: (scope) => ({
+    rows: movementsOf(
+      scope,
+      "m.quantity_change < 0 AND m.adjustment_type IN ('damage', 'loss', 'correction', 'manual')",
+    ).map((row) => ({
+      ...row,
+      quantity: -row.quantity,
+      estimated_cost_value_cents: Math.abs(row.estimated_cost_value_cents),
+    })),
+    basis: "Damage, loss and counts that came out short, at today's cost",
+  }),
+
+  transfers: (scope) => ({
+    rows: shipmentsOf(
+      scope,
+      `t.id AS transfer_id, ${placeSql('source_location_id')} AS source, ${placeSql('destination_location_id')} AS destination`,
+      'transfers t WHERE @store IN (t.source_store_id, t.destination_store_id)',
+    ),
+  }),
+
+  purchase_orders: (scope) => ({
+    rows: shipmentsOf(
+      scope,
+      't.id AS consignment_id, (SELECT name FROM suppliers WHERE id = t.supplier_id) AS supplier_name',
+      'consignments t WHERE t.store_id = @store',
+    ),
+  }),
+};

@@ -1,0 +1,116 @@
+// The sales and returns of a period, and their lines: what every sales report is summed from.
+import { sumBy } from '#lib/values.ts';
+import { average, personSql, type ReportScope, readOutlets } from './scope.ts';
+
+export interface Ticket {
+  id: string;
+  at: string;
+  date: string;
+  store_id: string;
+  store_name: string;
+  is_return: number;
+  /** Goods and tax less discount, without delivery. Below zero for a return. */
+  cents: number;
+  discount_cents: number;
+  /** Of a cash sale: taken on the card terminal afterwards. */
+  card_cents: number;
+  payment_method: string;
+  channel: string;
+  cashier_id: string | null;
+  cashier_name: string;
+  customer_id: string | null;
+  customer_name: string;
+  party_type: string;
+}
+
+export interface Line {
+  ticket: Ticket;
+  product_id: string | null;
+  product: string;
+  sku: string | null;
+  category: string;
+  /** As it was rung up: a carton counts as one. */
+  quantity: number;
+  base_quantity: number;
+  /** Before coupons. */
+  cents: number;
+  unit_cost_cents: number | null;
+}
+
+/** SQL over the sale `s`. The returns of a sale that was voided later go with it. */
+export const SALE_STANDS = `s.store_id = @store AND s.deleted_at IS NULL AND s.channel = coalesce(@channel, s.channel)
+  AND s.lifecycle_status NOT IN ('cancelled', 'voided', 'draft')`;
+
+export const SOLD_IN_PERIOD = `${SALE_STANDS} AND s.placed_at >= @from AND s.placed_at < @to`;
+
+const TICKETS = `ticket AS (
+  SELECT s.id, s.placed_at AS at, 0 AS is_return, s.total_cents AS cents, s.discount_cents, s.payment_method, s.channel,
+    s.cashier_id, s.customer_id, coalesce(s.source ->> 'card_paid_cents', 0) AS card_cents
+  FROM sales s WHERE ${SOLD_IN_PERIOD}
+  UNION ALL
+  SELECT t.id, t.created_at, 1, -abs(t.total_cents), 0, t.payment_method, s.channel, t.cashier_id, s.customer_id, 0
+  FROM sale_returns r CROSS JOIN transactions t ON t.id = r.id CROSS JOIN sales s ON s.id = r.sale_id
+  WHERE r.status = 'completed' AND t.deleted_at IS NULL AND t.created_at >= @from AND t.created_at < @to AND ${SALE_STANDS})`;
+
+export const ticketsOf = (scope: ReportScope): Ticket[] =>
+  readOutlets<Ticket>(
+    scope,
+    `WITH ${TICKETS} SELECT ticket.*, coalesce(${personSql('u')}, 'Unassigned') AS cashier_name,
+       coalesce(c.name, 'Walk-in / unassigned') AS customer_name,
+       iif(coalesce(c.is_default, 1), 'walk_in', coalesce(c.party_type, 'person')) AS party_type
+     FROM ticket LEFT JOIN users u ON u.id = ticket.cashier_id LEFT JOIN customers c ON c.id = ticket.customer_id
+     ORDER BY at`,
+  );
+
+/** SQL over the product `p`. */
+export const CATEGORY_SQL = `coalesce((SELECT nullif(name, '') FROM product_categories WHERE id = p.shelf_label_id), 'Uncategorized')`;
+
+const lineSql = (table: string, parent: string, isReturn: 0 | 1) => `
+  SELECT ticket.id AS ticket_id, l.product_id, coalesce(p.name, l.product_name, 'Product') AS product, p.sku,
+    ${CATEGORY_SQL} AS category, abs(l.quantity) AS quantity, abs(l.subtotal_cents) AS cents,
+    abs(coalesce(l.base_quantity, l.quantity)) AS base_quantity, p.cost_cents AS unit_cost_cents
+  FROM ticket CROSS JOIN ${table} l ON l.${parent} = ticket.id LEFT JOIN products p ON p.id = l.product_id
+  WHERE ticket.is_return = ${isReturn} AND l.deleted_at IS NULL`;
+
+/** The lines of those of the period's tickets that are given. Their figures are never below zero. */
+export function linesOf(scope: ReportScope, tickets: readonly Ticket[]): Line[] {
+  const byId = new Map(tickets.map((ticket) => [ticket.id, ticket]));
+  const sql = `WITH ${TICKETS} ${lineSql('sale_items', 'sale_id', 0)} UNION ALL ${lineSql('transaction_items', 'transaction_id', 1)}`;
+  return readOutlets<Omit<Line, 'ticket'> & { ticket_id: string }>(scope, sql).flatMap((line) => {
+    const ticket = byId.get(line.ticket_id);
+    return ticket ? { ...line, ticket } : [];
+  });
+}
+
+export const salesAmong = (tickets: readonly Ticket[]): Ticket[] => tickets.filter(({ is_return }) => !is_return);
+
+export const centsOf = (items: readonly { cents: number }[]): number => sumBy(items, ({ cents }) => cents);
+
+/** As the day close reckons them. */
+export function figuresOf(tickets: readonly Ticket[]) {
+  const [net, sales] = [centsOf(tickets), salesAmong(tickets)];
+  return {
+    net_merchandise_cents: net,
+    visit_count: sales.length,
+    basket_cents: average(net, sales.length),
+    returns_cents: centsOf(sales) - net,
+    discounts_cents: sumBy(sales, (sale) => sale.discount_cents),
+  };
+}
+
+const LABELS: Record<string, string> = {
+  in_store: 'In store',
+  online_b2c: 'Online shoppers',
+  online_b2b: 'Online companies',
+  cod: 'CoD',
+  mobile_money: 'Mobile Money',
+  walk_in: 'Walk-in',
+};
+
+/** A stored word as people read it. */
+export function labelOf(word: string | null): string {
+  const text = word || 'unknown';
+  return Object.hasOwn(LABELS, text)
+    ? (LABELS[text] as string)
+    : text.replaceAll('_', ' ').replace(/^./, (first) => first.toUpperCase());
+}
