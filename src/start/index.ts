@@ -4,6 +4,7 @@ import { wireAuth } from './auth.ts';
 import { wireCatalog } from './catalog.ts';
 import { wireDatabase } from './database.ts';
 import { wireDevice } from './device.ts';
+import { wireField } from './field.ts';
 import { assertHooksHung } from './missing-hooks.ts';
 import { wireOrders } from './orders.ts';
 import { wireOutlets } from './outlets.ts';
@@ -24,6 +25,7 @@ const ROOMS = [
   wireOutlets,
   wireCatalog,
   wireTill,
+  wireField,
   wireSyncEngine,
   wireAllocations,
   wireOrders,

@@ -4,10 +4,7 @@ import { unhungHooks } from '#lib/hooks.ts';
 import.meta.glob('../{db,platform,services,ui}/**/hooks.ts', { eager: true });
 
 /** Hooks whose provider is not built yet. Whoever builds one hangs it, or imports it plainly, and takes it off. */
-export const AWAITED_HOOKS = [
-  // Field visits
-  'activeStopHref',
-];
+export const AWAITED_HOOKS: string[] = [];
 
 /** A till without, say, its read-only guard would go on selling and nobody would notice. */
 export function assertHooksHung(): void {

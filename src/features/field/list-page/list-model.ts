@@ -1,0 +1,24 @@
+// What roster, open visits, ledger and Van Inventory do alike: a search, chips that count, a line that says how many.
+export const ALL = 'all';
+
+export interface ListModel<Row> {
+  /** What a search looks through. */
+  searchTexts(row: Row): readonly (string | null | undefined)[];
+  /** The first is `all`. */
+  chips?: readonly { id: string; label: string }[];
+  chipOf?(row: Row): string;
+}
+
+export const toggleChip = (current: string, pressed: string): string => (pressed === current ? ALL : pressed);
+
+export function filterBySearch<Row>(model: ListModel<Row>, rows: readonly Row[], search: string): Row[] {
+  const text = search.trim().toLowerCase();
+  return rows.filter((row) => !text || model.searchTexts(row).filter(Boolean).join(' ').toLowerCase().includes(text));
+}
+
+export const filterByChip = <Row>(model: ListModel<Row>, rows: readonly Row[], chip: string): Row[] =>
+  rows.filter((row) => chip === ALL || model.chipOf?.(row) === chip);
+
+/** "1 OPEN VISIT", "3 OPEN VISITS". */
+export const countOf = (count: number, noun: string): string =>
+  `${count} ${noun}${count === 1 ? '' : noun === noun.toUpperCase() ? 'S' : 's'}`;

@@ -1,0 +1,39 @@
+// The open visit stands in the database and in the cart. The register and the tab bar go by the cart's.
+import { getLocalAgentBagLocationId } from '#services/inventory/van-stock.ts';
+import { setCheckout } from '#services/till/cart/prices.ts';
+import { clearActiveVisit, clearLiveSale, startActiveVisit, useCartStore } from '#stores/cart-store.ts';
+import { getActiveVisit } from './active-visit.ts';
+import type { AgentVisit } from './visit.ts';
+
+export function carryVisit(visit: AgentVisit, bagLocationId: string | null, name?: string | null): void {
+  const { activeVisit: held } = useCartStore.getState();
+  const isHeld = held?.visitId === visit.id;
+  if (held && !isHeld) dropVisit();
+  startActiveVisit({
+    visitId: visit.id,
+    customerId: visit.customer_id,
+    customerName: visit.customer_name ?? name ?? undefined,
+    startedAt: visit.started_at,
+    bagLocationId,
+    hubAction: isHeld ? held.hubAction : undefined,
+  });
+  if (!isHeld) setCheckout({ customerId: visit.customer_id });
+}
+
+/** What was rung up for that shop goes too, or the next one would be charged for it. A payment under way stays. */
+export function dropVisit(): void {
+  const { activeVisit, paymentProcessing } = useCartStore.getState();
+  if (activeVisit) (paymentProcessing ? clearActiveVisit : clearLiveSale)();
+}
+
+/** Brings the cart in line with the rep's own open visit, and returns that. */
+export async function followOpenVisit(storeId: string, userId: string, bagLocationId?: string | null) {
+  const van = bagLocationId === undefined ? await getLocalAgentBagLocationId(storeId, userId) : bagLocationId;
+  const visit = await getActiveVisit(storeId, userId);
+  // The outlet or the person may have changed during the read.
+  const cart = useCartStore.getState();
+  if ((cart.storeId ?? storeId) !== storeId || (cart.userId ?? userId) !== userId) return visit;
+  if (visit) carryVisit(visit, van);
+  else dropVisit();
+  return visit;
+}

@@ -1,0 +1,19 @@
+import { sessionEnded, storeSwitched } from '#services/auth/hooks.ts';
+import { salesRepsOutletRefused } from '#services/cloud/signals.ts';
+import { FIELD_SELL_HUB_HREF } from '#services/field/field-links.ts';
+import {
+  flagSalesRepsOutletUnavailableFromApi,
+  resetSalesRepsOutletUnavailableFromApi,
+} from '#services/field/outlet-refusal.ts';
+import { navigationHooks } from '#services/navigation/hooks.ts';
+import { isNamedStop } from '#services/till/checkout/field-sell-gate.ts';
+import { useCartStore } from '#stores/cart-store.ts';
+
+export function wireField(): void {
+  navigationHooks.hang({
+    activeStopHref: () => (isNamedStop(useCartStore.getState().activeVisit ?? {}) ? FIELD_SELL_HUB_HREF : null),
+  });
+  salesRepsOutletRefused.subscribe(flagSalesRepsOutletUnavailableFromApi);
+  storeSwitched.subscribe(resetSalesRepsOutletUnavailableFromApi);
+  sessionEnded.subscribe(resetSalesRepsOutletUnavailableFromApi);
+}
