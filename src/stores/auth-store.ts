@@ -40,6 +40,8 @@ export interface SelectedStore {
   timezone?: string | null;
   created_at?: string | null;
   updated_at?: string | null;
+  /** Just created by a sign-up, and not on this device yet. */
+  awaitsDownload?: boolean;
   [column: string]: unknown;
 }
 

@@ -9,7 +9,7 @@ type Place = Pick<Route, 'segments'>;
 interface Visitor {
   isAuthenticated: boolean;
   user?: { must_complete_profile?: boolean } | null;
-  selectedStore: { id: string } | null;
+  selectedStore: { id: string; awaitsDownload?: boolean } | null;
   deviceAuthStatus?: DeviceAuthStatus | null;
 }
 
@@ -27,7 +27,9 @@ const isOutletRoute = (route: Place) =>
 
 /** Where the visitor is sent from this route; null when they may stay. */
 export function landingFor(route: Place, visitor: Visitor): Landing | null {
-  const { isAuthenticated, selectedStore } = visitor;
+  const { isAuthenticated } = visitor;
+  // Back during a sign-up must not lead into an empty till.
+  const selectedStore = visitor.selectedStore?.awaitsDownload ? null : visitor.selectedStore;
   if (!isAuthenticated) return isAuthRoute(route) || isForwarder(route) ? null : 'signed-out';
   // Without a passcode the owner could not sign in again.
   if (visitor.user?.must_complete_profile && !selectedStore && !isAuthRoute(route)) return 'sign-up';

@@ -3,7 +3,7 @@ import { useRouteParams } from '#features/shell/navigation.tsx';
 import { findCountryByCode } from '#lib/dial-codes.ts';
 import { formatPhoneForDisplay, normalizePhoneDigits, type PhoneValue, parseE164, toE164 } from '#lib/phone.ts';
 import { beginPhoneVerification, looksLikeDemoNumber, phoneAnswers } from '#services/outlets/signup/account.ts';
-import { existingAccountAnswers } from '#services/outlets/signup/answers.ts';
+import { accountPhone, existingAccountAnswers } from '#services/outlets/signup/answers.ts';
 import { useAuthStore } from '#stores/auth-store.ts';
 import { replaceOnboardingRoute } from '#stores/onboarding-steps.ts';
 import { DEMO_CODE, type OnboardingData, useOnboardingStore } from '#stores/onboarding-store.ts';
@@ -38,7 +38,7 @@ async function send({ phone }: { phone: PhoneValue }): Promise<void> {
   if (!isE164(phone)) throw new FormError({ phone: 'That phone number looks invalid. Double-check the digits.' });
   const { isDemoMode, updateData } = useOnboardingStore.getState();
   const { user } = useAuthStore.getState();
-  if (!isDemoMode && user?.phone === toE164(phone)) {
+  if (!isDemoMode && accountPhone(user) === toE164(phone)) {
     updateData({ ...existingAccountAnswers(user), ...phoneAnswers(phone), isAddingStoreForSelf: true });
     return replaceOnboardingRoute('/(auth)/store-setup');
   }

@@ -2,6 +2,7 @@ import { useState } from 'react';
 import { formatPhoneForDisplay, parseE164 } from '#lib/phone.ts';
 import { errorMessage } from '#lib/values.ts';
 import { shareText } from '#platform/share.ts';
+import { accountPhone } from '#services/outlets/signup/answers.ts';
 import { useAuthStore } from '#stores/auth-store.ts';
 import { useOnboardingStore } from '#stores/onboarding-store.ts';
 import { Banner, Checkbox, IconButton, KeyValueList, Row, showErrorToast } from '#ui/index.ts';
@@ -17,7 +18,7 @@ function AccountSummary() {
   const [noted, setNoted] = useState(false);
   const storeName = selectedStore?.name ?? data.storeName;
   const storeCode = selectedStore?.store_code ?? data.storeCode;
-  const phone = user?.phone ?? data.phoneNumber;
+  const phone = accountPhone(user) ?? data.phoneNumber;
 
   const share = () =>
     shareText('Store code', `Sign in to ${storeName} on Tavo POS with the store code ${storeCode}.`).catch((error) =>

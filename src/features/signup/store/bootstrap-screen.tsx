@@ -62,15 +62,7 @@ function Download() {
   );
 
   return (
-    <SignupStepContainer
-      stepId="bootstrap"
-      footer={footer}
-      headerRight={
-        <Text variant="lg" weight="bold" numeric>
-          {percent}%
-        </Text>
-      }
-    >
+    <SignupStepContainer stepId="bootstrap" footer={footer}>
       <ol className={styles.steps}>
         {BOOTSTRAP_STEPS.map(({ key, title, description }, place) => {
           const state = stateAt(place);
@@ -91,8 +83,19 @@ function Download() {
         })}
       </ol>
       <Stack>
-        <ProgressBar value={percent} max={100} label="Download" tone={error ? 'danger' : 'primary'} />
-        {error && <Banner tone="danger">{error}</Banner>}
+        <Row gap={12}>
+          <Stack grow>
+            <ProgressBar value={percent} max={100} label="Download" tone={error ? 'danger' : 'primary'} />
+          </Stack>
+          <Text weight="bold" numeric>
+            {percent}%
+          </Text>
+        </Row>
+        {error && (
+          <Banner tone="danger" title="The store is not on this device yet">
+            {error}
+          </Banner>
+        )}
         {warning && <Banner tone="warning">{warning}</Banner>}
         {!footer && (
           <Row role="status">

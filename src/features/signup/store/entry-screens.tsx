@@ -1,6 +1,7 @@
 // Where somebody who has an account already begins a store.
+
 import { safeGoBack } from '#services/navigation/safe-back.ts';
-import { existingAccountAnswers, profileUsername } from '#services/outlets/signup/answers.ts';
+import { accountPhone, existingAccountAnswers, profileUsername } from '#services/outlets/signup/answers.ts';
 import { useAuthStore } from '#stores/auth-store.ts';
 import { replaceOnboardingRoute } from '#stores/onboarding-steps.ts';
 import { useOnboardingStore } from '#stores/onboarding-store.ts';
@@ -33,7 +34,7 @@ export function ProfileCompletionScreen() {
   const user = useAuthStore((state) => state.user);
   const { data, updateData } = useOnboardingStore();
   const firstName = user?.first_name || data.firstName || 'User';
-  const phone = user?.phone || data.phoneNumber;
+  const phone = accountPhone(user) || data.phoneNumber;
   const countryCode = user?.country_code || data.countryCode;
   const knownUsername = user?.username || data.username;
   const username = knownUsername || profileUsername(firstName, phone);
@@ -95,7 +96,7 @@ export function StoreConfirmationScreen() {
       footer={<Footer label="Yes, Continue" onPress={proceed} />}
     >
       <Text as="p">You're creating a new store for:</Text>
-      <ListRow variant="card" leading={<Avatar name={name} />} title={name} subtitle={user?.phone || 'N/A'} />
+      <ListRow variant="card" leading={<Avatar name={name} />} title={name} subtitle={accountPhone(user) || 'N/A'} />
       <Text as="p">Your new store will be linked to this account. You can manage all your stores from one login.</Text>
       <Banner>You'll need to provide a phone number for customer receipts.</Banner>
     </SignupPage>

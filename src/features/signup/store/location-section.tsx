@@ -9,7 +9,7 @@ import {
 import { addressOfPlace, adoptCountry, findSupportedCountry } from '#services/outlets/signup/answers.ts';
 import type { Country } from '#services/settings/settings-service.ts';
 import { useOnboardingStore } from '#stores/onboarding-store.ts';
-import { Banner, type Form, showErrorToast, showSuccessToast, useAction } from '#ui/index.ts';
+import { Banner, Button, type Form, showErrorToast, showSuccessToast, useAction } from '#ui/index.ts';
 import { locationFailure } from '../country-select.tsx';
 import {
   SignupFormField,
@@ -96,10 +96,10 @@ export function LocationSection(props: LocationSectionProps) {
         <SignupFormField label="Address" placeholder="Street and number" {...form.field('address')} />
         <SignupFormField label="Town/Area" placeholder="e.g. Adum, Kumasi" {...form.field('town')} />
       </SignupTwoColumnRow>
-      <SignupPrimaryButton
-        variant="ghost"
+      <Button
+        variant="secondary"
         icon="search-outline"
-        label="Find coordinates from address"
+        title="Find coordinates from address"
         loading={find.busy}
         onPress={find.run}
       />

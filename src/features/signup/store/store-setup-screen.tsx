@@ -4,7 +4,7 @@ import { type Path, Redirect, useRouteParams } from '#features/shell/navigation.
 import { parseE164 } from '#lib/phone.ts';
 import { errorMessage } from '#lib/values.ts';
 import { hasApiStatus } from '#services/cloud/api-error.ts';
-import { adoptCountry, findSupportedCountry } from '#services/outlets/signup/answers.ts';
+import { accountPhone, adoptCountry, findSupportedCountry } from '#services/outlets/signup/answers.ts';
 import {
   ensureSignedIn,
   isCurrentUserRoad,
@@ -50,7 +50,7 @@ function savedValues(currentUserRoad: boolean): StoreValues {
   const { data } = useOnboardingStore.getState();
   return {
     name: data.storeName ?? '',
-    phone: parseE164(data.storePhone ?? data.phoneNumber ?? useAuthStore.getState().user?.phone),
+    phone: parseE164(data.storePhone ?? data.phoneNumber ?? accountPhone(useAuthStore.getState().user)),
     code: currentUserRoad ? CODE_FROM_CLOUD : (data.storeCode ?? ''),
     address: data.storeAddress ?? '',
     town: data.storeTownArea ?? '',

@@ -1,4 +1,5 @@
 // Hands the member over to the sign-up step that fits what is already known of them.
+
 import { parseE164 } from '#lib/phone.ts';
 import { showAlert } from '#platform/alerts.ts';
 import { router } from '#platform/navigation.ts';
@@ -7,6 +8,7 @@ import { clearPendingStoreLogin, readPendingStoreLogin } from '#services/auth/si
 import { getUserStores } from '#services/auth/user-stores.ts';
 import { type AuthUser, useAuthStore } from '#stores/auth-store.ts';
 import { type OnboardingData, useOnboardingStore } from '#stores/onboarding-store.ts';
+import { accountPhone } from '../signup/answers.ts';
 import { pendingLoginChoices, type SelectionVariant } from './store-choices.ts';
 
 function beginFirstStore(step: 'store-setup' | 'profile-completion', answers: OnboardingData): void {
@@ -30,7 +32,7 @@ export async function createAsMember(user: AuthUser, { profileKnown = false } = 
   beginFirstStore(profileKnown || cameFromSignUp ? 'store-setup' : 'profile-completion', {
     storeIntent: 'create-now',
     existingUserId: user.id,
-    phoneNumber: user.phone ?? undefined,
+    phoneNumber: accountPhone(user),
     firstName: user.first_name ?? firstName,
     countryCode: user.country_code ?? undefined,
     ...(user.account_kind && { accountKind: user.account_kind }),

@@ -36,12 +36,16 @@ export const addressOfPlace = ({ street, name, district, subregion, city, region
   town: city ?? region ?? subregion ?? '',
 });
 
+/** The device keeps an account's number without its plus, by which the country is read. */
+export const accountPhone = (user: AuthUser | null): string | undefined =>
+  user?.phone?.replace(/^(?=[1-9]\d{9,}$)/, '+') || undefined;
+
 /** Somebody with an account is asked for neither a code nor a passcode again. */
-export const existingAccountAnswers = (user: AuthUser | null, phone = user?.phone): OnboardingData => ({
+export const existingAccountAnswers = (user: AuthUser | null, phone = accountPhone(user)): OnboardingData => ({
   existingUserId: user?.id,
   skipPhoneVerification: true,
   skipPasscodeCreation: true,
-  phoneNumber: phone ?? undefined,
+  phoneNumber: phone,
   phoneDialCode: parseE164(phone).dialCode,
   firstName: user?.first_name ?? undefined,
   username: user?.username,

@@ -1,4 +1,5 @@
 // The store that a sign-up creates, and finding it again after a lost answer or a reload.
+
 import * as v from 'valibot';
 import { attempt } from '#lib/attempt.ts';
 import { newSyncUuid, seededUuid } from '#lib/ids.ts';
@@ -14,6 +15,7 @@ import { apiClient } from '#services/cloud/api-client.ts';
 import { checked, listOf, numericOrNull, textOrNull } from '#services/cloud/reply.ts';
 import { type SelectedStore, setSelectedStore, useAuthStore } from '#stores/auth-store.ts';
 import { useOnboardingStore } from '#stores/onboarding-store.ts';
+import { accountPhone } from './answers.ts';
 
 export interface StoreDetails {
   name: string;
@@ -149,6 +151,7 @@ async function select(store: SelectedStore): Promise<void> {
     owner_id: userId,
     is_active: true,
     created_at: nowIso(),
+    awaitsDownload: true,
   });
   await attempt('[StoreSetup] Could not remember the new store', () => rememberOutlet(userId, store.id));
 }
@@ -194,7 +197,7 @@ export function storeCreation() {
 /** Signs the owner in to the new store, which lets their passcode open it here without a network. */
 export async function provisionOwnerPasscode(storeId: string): Promise<void> {
   const { passcode } = wizard().data;
-  const phone = useAuthStore.getState().user?.phone;
+  const phone = accountPhone(useAuthStore.getState().user);
   // A reload forgets the passcode. The download then brings its record.
   if (passcode && phone) await adoptLogin(await requestLogin({ phone, passcode, storeId }), passcode, phone);
 }

@@ -16,7 +16,7 @@ import {
   PhoneUnverifiedError,
   verifyCode,
 } from './account.ts';
-import { adoptCountry } from './answers.ts';
+import { adoptCountry, existingAccountAnswers } from './answers.ts';
 import { provisionOwnerPasscode, resumeNewStore, storeCreation } from './new-store.ts';
 
 const cloud = useTestCloud();
@@ -135,4 +135,9 @@ test('the wizard forgets its passcode when its user leaves', async () => {
   await signUp();
   useAuthStore.setState({ user: null });
   expect(wizard().data).toEqual({});
+});
+
+test('an account read back from the device keeps the country of its number', () => {
+  const answers = existingAccountAnswers({ id: 'u', username: 'ade', phone: '2348031234567' });
+  expect(answers).toMatchObject({ phoneNumber: '+2348031234567', phoneDialCode: '+234' });
 });
