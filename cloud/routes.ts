@@ -24,6 +24,7 @@ import { staffRoutes } from './members/staff-routes.ts';
 import { merchantRoutes } from './merchants/merchant-routes.ts';
 import { rolePackRoutes } from './merchants/role-packs.ts';
 import { supplierRoutes } from './merchants/suppliers.ts';
+import { verificationRoutes } from './merchants/verification-routes.ts';
 import { escrowRoutes } from './payments/escrow-routes.ts';
 import { gatewayRoutes } from './payments/gateway-routes.ts';
 import { issueRoutes } from './payments/issue-routes.ts';
@@ -63,6 +64,7 @@ export const ROUTES: Routes = {
   ...closureRoutes,
   ...libraryRoutes,
   ...merchantRoutes,
+  ...verificationRoutes,
   ...rolePackRoutes,
   ...supplierRoutes,
   ...staffRoutes,

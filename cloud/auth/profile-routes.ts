@@ -2,7 +2,7 @@ import { firstText } from '#lib/values.ts';
 import type { Call, Routes } from '../core/call.ts';
 import { pick, pickTyped, requireOneOf, requireText } from '../core/input.ts';
 import { conflict, invalid } from '../core/refusal.ts';
-import { create, save } from '../core/rows.ts';
+import { create, remove, save } from '../core/rows.ts';
 import { wire } from '../core/wire.ts';
 import { isPassword, setPassword, userByPhone, userWith } from './accounts.ts';
 import { checkCurrentPasscode, judgeTry, passcodeStatus, requirePasscode, setPasscode } from './passcodes.ts';
@@ -73,6 +73,7 @@ export const profileRoutes: Routes = {
   },
 
   'POST /auth/identity-documents': ({ cloud, body, caller }) => {
+    remove(cloud, 'identity_documents', { user_id: caller.userId });
     const document = create(cloud, 'identity_documents', {
       ...pick(body, ['original_filename', 'mime_type']),
       user_id: caller.userId,

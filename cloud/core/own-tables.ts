@@ -30,6 +30,16 @@ export const identity_documents = table({
   status: text.default('pending'),
 });
 
+export const business_documents = table({
+  id: key,
+  merchant_id: text,
+  doc_type: text,
+  file_key: text,
+  original_filename: text.orNull,
+  mime_type: text.orNull,
+  status: text.default('pending'),
+});
+
 export const diagnostic_reports = table({
   id: key,
   client_report_id: text,

@@ -78,6 +78,17 @@ function uniquePath(folder: string, fileName: string): string {
   return `/${[...folders, `${randomHex(8)}_${safe(fileName)}`].join('/')}`;
 }
 
+const isPaper = ({ db }: Cloud, file_key: string): boolean =>
+  file_key.startsWith('/identity/') || Boolean(db.find('business_documents', { file_key }));
+
+/** For a caller who has shown a right to it. A browser's PDF viewer does not run in a sandbox. */
+export function servePaper(cloud: Cloud, filePath: string | null): Response {
+  const { base64, mime_type } = found(cloud.db.get('media_files', filePath), 'File');
+  const headers = new Headers({ ...FILE_HEADERS, 'Cache-Control': 'no-store', 'Content-Type': mime_type });
+  if (mime_type === MIME_TYPES.pdf) headers.delete('Content-Security-Policy');
+  return new Response(Buffer.from(base64, 'base64'), { headers });
+}
+
 export const fileRoutes: Routes = {
   'GET /media/imagekit/auth': (call) => uploadPermit(call, '/products'),
 
@@ -97,7 +108,8 @@ export const fileRoutes: Routes = {
   }),
 
   'GET /media/files/:path{.+}': open(({ cloud, params }) => {
-    const file = found(cloud.db.get('media_files', `/${params.path}`), 'File');
+    const path = `/${params.path}`;
+    const file = found(isPaper(cloud, path) ? undefined : cloud.db.get('media_files', path), 'File');
     return new Response(Buffer.from(file.base64, 'base64'), {
       headers: { ...FILE_HEADERS, 'Content-Type': file.mime_type },
     });

@@ -1,6 +1,5 @@
 import type { Call, Routes } from '../core/call.ts';
 import type { Cloud } from '../core/cloud.ts';
-import { found } from '../core/refusal.ts';
 import { wire } from '../core/wire.ts';
 import { activeActor, activeMemberships, businessActorOf, can } from '../members/access.ts';
 import { displayName } from '../members/members.ts';
@@ -10,13 +9,6 @@ interface Belonging {
   id: string;
   owner_user_id: string;
   role_key: string | null;
-}
-
-/** Its owner may look at a business before it has an outlet. */
-function businessOf(call: Call) {
-  const merchant = found(call.cloud.db.get('merchants', call.params.merchantId), 'Business');
-  if (merchant.owner_user_id !== call.caller.userId) businessActorOf(call, merchant.id, 'store_profile:read');
-  return merchant;
 }
 
 function personOf(cloud: Cloud, userId: string) {
@@ -72,17 +64,6 @@ export const merchantRoutes: Routes = {
         is_owner: owner_user_id === caller.userId,
         member_role_key: role_key,
       })),
-
-  // The local cloud takes no business papers, so there are none to list.
-  'GET /merchants/:merchantId': (call) => ({
-    merchant: wire(call.cloud.db, 'merchants', businessOf(call)),
-    documents: [],
-  }),
-
-  'GET /merchants/:merchantId/kyc': (call) => {
-    const { kyc_status } = businessOf(call);
-    return { kyc_status, blocks_payouts: kyc_status !== 'approved', documents: [] };
-  },
 
   'GET /merchants/:merchantId/team': teamOf,
 };

@@ -29,6 +29,7 @@ export interface SelectedStore {
   /** Audience keys: "b2c", "b2b". */
   target?: string[];
   logo_url?: string | null;
+  banner_image_url?: string | null;
   phone?: string | null;
   email?: string | null;
   address_line1?: string | null;

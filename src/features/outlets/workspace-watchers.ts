@@ -1,7 +1,7 @@
 // A reload or the Back button skips outlet entry, so these two hooks repeat its set-up and device checks.
 import { useEffect, useRef } from 'react';
 import { isTabRoute } from '#features/shell/routing/route-table.ts';
-import { currentRoute, isPlannedScreen } from '#features/shell/routing/routes.ts';
+import { currentRoute } from '#features/shell/routing/routes.ts';
 import { attempt } from '#lib/attempt.ts';
 import { router, useAddress } from '#platform/navigation.ts';
 import { recallDeviceAuth } from '#services/auth/devices/device-authorization.ts';
@@ -33,8 +33,7 @@ export function useOwnerFirstRunWizard(): void {
       watch.running = false;
       if (workspaceInView() !== storeId) return;
       watch.refreshedStoreId = storeId;
-      // Don't redirect to a screen that this version lacks: the owner would be locked out of the till.
-      if (href && !isPlannedScreen(href)) router.replace(href);
+      if (href) router.replace(href);
     });
   }, [isAuthenticated, selectedStore, user, pathname]);
 }

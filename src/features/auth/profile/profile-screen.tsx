@@ -1,6 +1,7 @@
 import { useState } from 'react';
 import { CustomerDisplaySwitch } from '#features/settings/customer-display-switch.tsx';
 import { Redirect, useSafeBackHandler } from '#features/shell/navigation.tsx';
+import { PersonalIdentityForm } from '#features/verification/personal-identity-form.tsx';
 import { formatPhoneForDisplay, parseE164 } from '#lib/phone.ts';
 import { SIGN_IN_ROUTE } from '#services/auth/hooks.ts';
 import { isCustomerDisplaySupported } from '#services/till/customer-display.ts';
@@ -14,6 +15,7 @@ const TABS = [
   { id: 'details', label: 'Details' },
   { id: 'passcode', label: 'Passcode' },
   { id: 'password', label: 'Password' },
+  { id: 'identity', label: 'Identity' },
   { id: 'device', label: 'Device' },
 ] as const;
 
@@ -46,6 +48,7 @@ export function ProfileScreen() {
       {tab === 'details' && <DetailsForm user={user} />}
       {tab === 'passcode' && <SecretForm secret={PASSCODE} />}
       {tab === 'password' && <SecretForm secret={PASSWORD} />}
+      {tab === 'identity' && <PersonalIdentityForm />}
       {tab === 'device' && isCustomerDisplaySupported() && <CustomerDisplaySwitch />}
       {tab === 'device' && <DeviceSection />}
     </FormScreenLayout>

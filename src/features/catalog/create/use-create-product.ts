@@ -3,6 +3,7 @@ import { usePermission } from '#features/auth/use-permission.ts';
 import { useRouteParams, useSafeBackHandler } from '#features/shell/navigation.tsx';
 import { acknowledge } from '#platform/alerts.ts';
 import { CATALOG_MASTER_WRITE_CHECKS, shouldOfferCatalogWriteCta } from '#services/auth/permissions/roles.ts';
+import { categoryOnboardingService } from '#services/catalog/category-onboarding.ts';
 import { resolveCode } from '#services/catalog/products/code-lookups.ts';
 import {
   type CodeKind,
@@ -12,6 +13,8 @@ import {
 import type { Problem } from '#services/catalog/units/unit-payload.ts';
 import type { PackDraft } from '#services/catalog/units/units-draft.ts';
 import { recordInventoryAdjustment } from '#services/inventory/movements.ts';
+import { ownerWizardHref } from '#services/outlets/setup/wizard-steps.ts';
+import { assertCanAddPersonalProduct } from '#services/outlets/verification/identity.ts';
 import { persistUomConfiguratorPayload, readUnitSetup } from '#services/warehouse/unit-setup.ts';
 import { useAuthStore } from '#stores/auth-store.ts';
 import { confirm, confirmLeave, showAlert, showInfo, showSuccessToast, useAction } from '#ui/index.ts';
@@ -47,11 +50,12 @@ export function useCreateProduct() {
   const editor = useRef<UnitsEditorHandle>(null);
   const isFinished = useRef(false);
 
-  const origin = params.fromWizard
-    ? '/(auth)/owner-setup-wizard'
-    : params.from === 'warehouse'
-      ? '/(tabs)/warehouse/inventory'
-      : '/(tabs)/products';
+  const origin =
+    params.fromWizard === '1'
+      ? ownerWizardHref('products')
+      : params.from === 'warehouse'
+        ? '/(tabs)/warehouse/inventory'
+        : '/(tabs)/products';
   const goBack = useSafeBackHandler(home.isMaster ? catalogProductsHref(form.catalogId) : origin);
   const advance = () => setStep(nextCreateWizardStep(step) ?? step);
 
@@ -84,12 +88,21 @@ export function useCreateProduct() {
     report(failure);
   }
 
+  /** The limit is the account's, so it binds an owner and not the staff of somebody else's shop. */
+  async function checkProductLimit(): Promise<Problem | null> {
+    if (!store || progress.product || access.role !== 'owner') return null;
+    const verdict = await assertCanAddPersonalProduct(
+      (await categoryOnboardingService.getProductCounts(store.id)).total,
+    );
+    return verdict.ok ? null : { title: 'Photo ID needed', message: verdict.message };
+  }
+
   async function confirmDetails() {
     const { unit } = form;
     const saves = productPersistsOnStep(step);
     const problem =
       validateAboutProductFields(form) ??
-      (saves ? validatePricingFields({ ...form, baseUnitName: unit?.name ?? '' }) : null);
+      (saves ? validatePricingFields({ ...form, baseUnitName: unit?.name ?? '' }) : await checkProductLimit());
     if (problem) return report(problem);
     if (saves && unit) {
       const mayWriteCatalog = shouldOfferCatalogWriteCta(

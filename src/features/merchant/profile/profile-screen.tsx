@@ -1,20 +1,12 @@
 import { useCloudQuery } from '#features/shared/use-cloud-query.ts';
 import { useLocalQuery } from '#features/shared/use-local-query.ts';
+import { BusinessVerificationForm, startingFrom } from '#features/verification/business-verification-form.tsx';
 import { extractBusinessProfileState } from '#services/cloud/business/profile.ts';
 import { kycStatusLabel, kycStatusTone } from '#services/merchant/identity.ts';
 import { organisationQuery } from '#services/merchant/queries.ts';
 import { getLocalStore } from '#services/outlets/directory.ts';
 import { useAuthStore } from '#stores/auth-store.ts';
-import {
-  Banner,
-  Card,
-  FORM_SCREEN_SETTINGS_MAX_WIDTH,
-  KeyValueList,
-  LoadState,
-  MetaTitle,
-  Stack,
-  Text,
-} from '#ui/index.ts';
+import { Banner, Card, FORM_SCREEN_SETTINGS_MAX_WIDTH, LoadState, MetaTitle, Stack, Text } from '#ui/index.ts';
 import { MerchantPage, MerchantStatusPill } from '../kit/index.ts';
 import { useActiveMerchantId } from '../use-active-merchant.ts';
 
@@ -39,7 +31,8 @@ export function OrganisationProfileScreen() {
       ) : (
         <LoadState of={business}>
           {({ kyc, ...detail }) => {
-            const { businessName, entityType, legalName, tin, documents } = extractBusinessProfileState(detail);
+            const profile = extractBusinessProfileState(detail);
+            const { businessName, entityType, legalName } = profile;
             return (
               <>
                 <Card>
@@ -60,17 +53,13 @@ export function OrganisationProfileScreen() {
                   <Stack gap="sm">
                     <MetaTitle uppercase>Identity & verification</MetaTitle>
                     <Text weight="semiBold">{kycStatusLabel(kyc.kyc_status)}</Text>
-                    {kyc.blocks_payouts && (
-                      <Text tone="muted">Verification is required before payouts and marketplace go-live.</Text>
-                    )}
-                    <KeyValueList
-                      items={[
-                        { label: 'TIN', value: tin || '—' },
-                        ...documents.map((paper) => ({
-                          label: paper.original_filename ?? paper.doc_type,
-                          value: paper.status,
-                        })),
-                      ]}
+                    <BusinessVerificationForm
+                      key={detail.merchant.id}
+                      compact
+                      businessId={detail.merchant.id}
+                      {...startingFrom(profile)}
+                      initialKycStatus={detail.merchant.kyc_status ?? kyc.kyc_status}
+                      onUpdated={business.reload}
                     />
                   </Stack>
                 </Card>

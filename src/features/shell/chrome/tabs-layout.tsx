@@ -4,6 +4,7 @@ import { useCollectionsDrawerBadge } from '#features/customers/collections/use-c
 import { useStockAlertsBadge } from '#features/inventory/alerts/use-inventory-alerts.ts';
 import { useFulfilmentModeRouteGuard } from '#features/orders/use-fulfilment-mode.ts';
 import { useNewOrdersBadge } from '#features/orders/use-new-order-count.ts';
+import { useSetupTasksBadge } from '#features/outlets/setup/use-setup-tasks.ts';
 import { keyValueStorage } from '#platform/storage.ts';
 import { canEnterFieldWorkspace } from '#services/auth/permissions/field-grants.ts';
 import { isBareTeamMemberRole } from '#services/auth/permissions/jobs.ts';
@@ -43,6 +44,7 @@ function useWorkspaceOfJob(userId?: string, storeId?: string): void {
 function MenuCounts() {
   useNewOrdersBadge();
   useStockAlertsBadge();
+  useSetupTasksBadge();
   useCollectionsDrawerBadge();
   return null;
 }

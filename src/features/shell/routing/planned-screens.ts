@@ -1,8 +1,7 @@
 // Screens that the app leads to. One that has no file under app/ yet is answered with a plain page.
 
 const PLANNED: Record<string, string> = {
-  '': `invitations`,
-  '(auth)/': `business-verification owner-setup-wizard store-branding store-category waiting-room`,
+  '(auth)/': `store-branding store-category waiting-room`,
   '(tabs)/': `agent-map agents
     escrow-activity-report escrow-attention-report escrow-history-report escrow-payout-report
     field-agent-no-sale-report field-agent-run-report field-agent-scoreboard-report field-merchandising-gallery
@@ -20,8 +19,8 @@ const PLANNED: Record<string, string> = {
   'partners/': `index create members invitations benefit-cards benefits approvals sales till-preview [id] [id]/edit
     [id]/benefit-card [id]/sub-partner/create`,
   'settings/': `institutions business business-catalog merchant-catalogs merchant-suppliers outlet-assets add-branch
-    attention data-usage identity`,
-  'store/': `branding assets field-plan open-visits today-roster field-ledger field-stock`,
+    attention data-usage`,
+  'store/': `assets field-plan open-visits today-roster field-ledger field-stock`,
 };
 
 export const PLANNED_SCREENS = Object.entries(PLANNED).flatMap(([folder, names]) =>
@@ -38,7 +37,6 @@ const TITLES: Record<string, string> = {
   '/merchant/reports': 'Reports & Analytics',
   '/merchant/roles': 'Role packs',
   '/settings/attention': 'Review',
-  '/settings/identity': 'Photo ID',
   '/store': 'Register',
   '/store/cover-customers': 'Assignment',
   '/store/field-plan': 'Field Activities',

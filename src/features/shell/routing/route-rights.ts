@@ -77,7 +77,8 @@ const ROUTE_RIGHTS: [paths: string[], right: Right][] = [
   [['/merchant/price-books'], needs('price_books', 'read', 'see price books')],
   [['/merchant/outlets/create'], needs('settings', 'update', 'add an outlet')],
   [['/merchant/outlets', '/merchant/merchant-hub/outlets'], OUTLET_SETTINGS],
-  [['/product/create'], needs('products', 'create', 'add products')],
+  [['/store/branding'], needs('settings', 'update', "change the store's branding")],
+  [['/product/create', '/product/first'], needs('products', 'create', 'add products')],
   [
     ['/categories'],
     { allows: (can) => can('products', 'update') || can('products', 'create'), to: 'change shelf labels' },

@@ -15,8 +15,6 @@ export const matchAddress = createRouteTable([
 
 export const matchHref = (href: Href): Route => matchAddress({ ...parseHref(href), depth: 0 });
 
-export const isPlannedScreen = (href: Href): boolean => matchHref(href).screen === plannedScreen;
-
 export const currentRoute = (): Route => matchAddress(useAddress.getState());
 
 const loaded = new Map<RouteLoader, RouteComponent>();

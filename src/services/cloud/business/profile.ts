@@ -1,8 +1,8 @@
 import { apiClient } from '../api-client.ts';
 import { type ApiRequestOptions, apiPath } from '../api-request.ts';
 
-type KycStatus = 'not_started' | 'pending' | 'approved' | 'rejected';
-type BusinessEntityType = 'business' | 'individual';
+export type KycStatus = 'not_started' | 'pending' | 'approved' | 'rejected';
+export type BusinessEntityType = 'business' | 'individual';
 
 export interface Merchant {
   id: string;
@@ -26,9 +26,10 @@ interface MyMerchant extends Merchant {
 }
 
 export interface BusinessDocument {
-  id: string;
+  /** Absent until the cloud has registered it. */
+  id?: string;
   doc_type: string;
-  status: string;
+  status?: string | null;
   original_filename: string | null;
   mime_type: string | null;
 }
@@ -60,7 +61,7 @@ export const updateBusinessProfile = (
 
 export const registerBusinessDocument = (
   merchantId: string,
-  upload: { doc_type: string; file_key: string; original_filename: string; mime_type: string },
+  upload: { doc_type: string; file_key: string; original_filename: string; mime_type: string | null },
 ) => apiClient.post<{ document: BusinessDocument }>(apiPath`/merchants/${merchantId}/documents`, upload);
 
 export const deleteBusinessDocument = (merchantId: string, documentId: string) =>
@@ -73,7 +74,7 @@ export const getBusinessDocumentUrl = (merchantId: string, documentId: string) =
 export function extractBusinessProfileState({ merchant, documents }: BusinessDetail) {
   return {
     businessName: merchant.name,
-    entityType: merchant.entity_type ?? 'individual',
+    entityType: (merchant.entity_type === 'business' ? 'business' : 'individual') as BusinessEntityType,
     legalName: merchant.legal_name ?? '',
     tin: merchant.tin ?? '',
     kycStatus: merchant.kyc_status ?? 'not_started',

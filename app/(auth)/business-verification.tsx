@@ -1,0 +1,1 @@
+export { BusinessVerificationScreen as default } from '#features/verification/business-verification-screen.tsx';

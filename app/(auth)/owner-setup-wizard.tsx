@@ -1,0 +1,1 @@
+export { OwnerWizardScreen as default } from '#features/outlets/wizard/owner-wizard-screen.tsx';

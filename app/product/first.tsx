@@ -1,0 +1,1 @@
+export { FirstProductScreen as default } from '#features/outlets/wizard/first-product-screen.tsx';

@@ -1,0 +1,1 @@
+export { StoreBrandingScreen as default } from '#features/outlets/setup/store-branding-screen.tsx';

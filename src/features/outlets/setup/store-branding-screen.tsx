@@ -1,0 +1,20 @@
+import { useSafeBackHandler } from '#features/shell/navigation.tsx';
+import { useAuthStore } from '#stores/auth-store.ts';
+import { Card, Page } from '#ui/index.ts';
+import { StoreBrandingPicker } from './store-branding-picker.tsx';
+
+export function StoreBrandingScreen() {
+  const store = useAuthStore((state) => state.selectedStore);
+  const goBack = useSafeBackHandler();
+  return (
+    <Page title="Store Branding" onBack={goBack} maxWidth={640}>
+      <Card>
+        <StoreBrandingPicker
+          initialLogoUrl={store?.logo_url}
+          initialBannerUrl={store?.banner_image_url}
+          onContinue={goBack}
+        />
+      </Card>
+    </Page>
+  );
+}

@@ -1,0 +1,76 @@
+import { router, useRouteParams, useSafeBackHandler } from '#features/shell/navigation.tsx';
+import { SignupPrimaryButton } from '#features/signup/kit/controls.tsx';
+import { ownerWizardHref } from '#services/outlets/setup/wizard-steps.ts';
+import { useAuthStore } from '#stores/auth-store.ts';
+import { Banner, Button, Page, Row, Spinner, Stack, Text } from '#ui/index.ts';
+import { ProductsReady, useFirstProduct } from './first-product.tsx';
+import { ProductExampleCard } from './product-example-card.tsx';
+
+export function FirstProductScreen() {
+  const inWizard = useRouteParams().fromWizard === '1';
+  const storeId = useAuthStore((state) => state.selectedStore?.id);
+  const goBack = useSafeBackHandler(inWizard ? ownerWizardHref('products') : '/merchant/catalogs');
+  const { count, loading, finish, skip } = useFirstProduct(storeId);
+
+  const whenReady = (
+    <SignupPrimaryButton
+      label={inWizard ? 'Continue setup' : 'Done'}
+      loading={finish.busy}
+      onPress={inWizard ? finish.run : goBack}
+    />
+  );
+  const whenEmpty = (
+    <>
+      {inWizard && (
+        <SignupPrimaryButton
+          variant="secondary"
+          label="Skip for now"
+          loading={skip.busy}
+          onPress={storeId ? skip.run : goBack}
+        />
+      )}
+      <SignupPrimaryButton
+        label="Add to catalog"
+        onPress={() => router.push(inWizard ? '/product/create?fromWizard=1' : '/product/create')}
+      />
+    </>
+  );
+
+  return (
+    <Page title="Create Product" maxWidth={640} footer={!loading && (count > 0 ? whenReady : whenEmpty)}>
+      <Row>
+        <Button
+          variant="ghost"
+          size="sm"
+          icon="chevron-back"
+          title={inWizard ? 'Back to setup' : 'Back'}
+          onPress={goBack}
+        />
+      </Row>
+      {loading && (
+        <Stack align="center" padding="group">
+          <Spinner size={32} />
+        </Stack>
+      )}
+      {!loading && count > 0 && <ProductsReady count={count} />}
+      {!loading && count === 0 && (
+        <>
+          <Stack gap="xs">
+            <Text as="h2" variant="lg" weight="bold">
+              Add your first product
+            </Text>
+            <Text as="p" tone="muted">
+              Products land on your merchant Main catalog so every outlet can sell the same masters. Use the example
+              below as a guide — barcode, SKU, units, and price help checkout and marketplace listings work smoothly.
+            </Text>
+          </Stack>
+          <ProductExampleCard />
+          <Banner icon="bulb-outline">
+            Later you can manage all product masters from Control Centre and publish them to outlets. Barcode and
+            selling price make checkout much faster on day one.
+          </Banner>
+        </>
+      )}
+    </Page>
+  );
+}

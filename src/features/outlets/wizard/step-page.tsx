@@ -1,0 +1,79 @@
+import type { ReactNode } from 'react';
+import { router } from '#features/shell/navigation.tsx';
+import { SignupLinkButton, SignupPage } from '#features/signup/kit/index.ts';
+import { useNetworkStatus } from '#platform/use-network-status.ts';
+import { OUTLET_PICKER_HREF, REGISTER_HREF } from '#services/navigation/paths.ts';
+import {
+  advanceOwnerWizardToStep,
+  OWNER_WIZARD_STEPS,
+  type OwnerWizardStep,
+  stepAfter,
+} from '#services/outlets/setup/wizard-steps.ts';
+import type { SelectedStore } from '#stores/auth-store.ts';
+import { Banner, Button } from '#ui/index.ts';
+import styles from '../setup/setup.module.css';
+
+const HEADINGS: Record<OwnerWizardStep, [title: string, description: string]> = {
+  profile: ['About you', 'Your staff and your receipts will know you by this name.'],
+  'store-details': ['What you sell', 'Pick the category that best matches what you mainly sell.'],
+  audience: ['Who you sell to', 'An outlet sells to shoppers or to companies, never to both.'],
+  branding: ['Store branding', 'An icon and a banner, so that customers recognize you.'],
+  products: ['Your products', 'One product is enough for a first sale.'],
+  verification: ['Verify your business', 'You can sell at the counter without it, and come back later.'],
+  store: ['Store contact', 'The number that customers see on their receipts.'],
+  finish: ['Almost there', 'This is how your store stands.'],
+};
+
+export interface StepProps {
+  store: SelectedStore;
+}
+
+export const leaveStep = async (step: Exclude<OwnerWizardStep, 'finish'>, storeId: string): Promise<void> =>
+  advanceOwnerWizardToStep(await stepAfter(step, storeId));
+
+interface StepPageProps {
+  step: OwnerWizardStep;
+  title?: string;
+  /** A failure that belongs to no field. */
+  error?: string;
+  footer?: ReactNode;
+  onSubmit?(): void;
+  children: ReactNode;
+}
+
+export function StepPage({ step, title, error, children, ...card }: StepPageProps) {
+  const { isOnline } = useNetworkStatus();
+  const place = OWNER_WIZARD_STEPS.indexOf(step);
+  const before = OWNER_WIZARD_STEPS[place - 1];
+  const [heading, description] = HEADINGS[step];
+  return (
+    <SignupPage
+      {...card}
+      title={title ?? heading}
+      description={description}
+      onBack={before && (() => advanceOwnerWizardToStep(before))}
+      afterCard={<SignupLinkButton label="Switch store" onPress={() => router.replace(OUTLET_PICKER_HREF)} />}
+      progress={
+        <div role="img" aria-label={`Step ${place + 1} of ${OWNER_WIZARD_STEPS.length}`} className={styles.segments}>
+          {OWNER_WIZARD_STEPS.map((id, index) => (
+            <i key={id} data-reached={index <= place} />
+          ))}
+        </div>
+      }
+    >
+      {!isOnline && (
+        <Banner
+          tone="warning"
+          icon="cloud-offline-outline"
+          action={
+            <Button size="sm" variant="secondary" title="Sell now" onPress={() => router.replace(REGISTER_HREF)} />
+          }
+        >
+          Setup needs the internet. You can sell until it is back.
+        </Banner>
+      )}
+      {children}
+      {error && <Banner tone="danger">{error}</Banner>}
+    </SignupPage>
+  );
+}

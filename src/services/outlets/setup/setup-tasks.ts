@@ -1,0 +1,50 @@
+// What the owner of the open outlet has still to do.
+import { attempt } from '#lib/attempt.ts';
+import { isOnline } from '#platform/network.ts';
+import { jobMayAutoFetchMerchantOrg } from '#services/auth/permissions/jobs.ts';
+import { getBusinessKycSummary } from '#services/cloud/business/profile.ts';
+import { loadWorkspaceJobRole } from '#services/navigation/workspace-mode.ts';
+import type { SetupTask } from '#stores/attention-store.ts';
+import type { SelectedStore } from '#stores/auth-store.ts';
+import { storeNeedsBranding } from '../branding.ts';
+import { businessIdOf, isKycSubmitted } from '../verification/business-papers.ts';
+
+type RankedTask = SetupTask & { id: string; priority: number };
+
+const VERIFY: RankedTask = {
+  id: 'business-kyc',
+  label: 'Verify your business',
+  description: 'Submit identity documents to unlock payouts and marketplace go-live',
+  route: '/merchant/profile',
+  priority: 12,
+};
+
+function brandingTask(store: SelectedStore): RankedTask {
+  const parts = [!store.logo_url && 'icon', !store.banner_image_url && 'banner'].filter(Boolean);
+  return {
+    id: 'store-branding',
+    label: 'Add store branding',
+    description: `Upload your store ${parts.join(' and ')} with crop preview`,
+    route: '/merchant/outlets',
+    priority: 8,
+    count: parts.length,
+  };
+}
+
+/** Undefined when the cloud cannot be asked. */
+export async function readKycStatus(store: SelectedStore): Promise<string | undefined> {
+  const businessId = await businessIdOf(store);
+  if (!businessId || !(await isOnline())) return undefined;
+  const read = () => getBusinessKycSummary(businessId, { suppressPermissionDenied: true });
+  return (await attempt('[SetupTasks] The verification status is unknown', read))?.kyc_status;
+}
+
+/** The most pressing first. */
+export async function listSetupTasks(store: SelectedStore | null, userId?: string): Promise<RankedTask[]> {
+  if (!store || !jobMayAutoFetchMerchantOrg(await loadWorkspaceJobRole({ storeId: store.id, userId }))) return [];
+  const status = await readKycStatus(store);
+  return [
+    ...(status === undefined || isKycSubmitted(status) ? [] : [VERIFY]),
+    ...(storeNeedsBranding(store) ? [brandingTask(store)] : []),
+  ];
+}

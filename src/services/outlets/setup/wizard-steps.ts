@@ -1,0 +1,95 @@
+// The steps of the owner's set-up: which are done, and which comes next.
+import { getRow } from '#db/rows.ts';
+import { router } from '#platform/navigation.ts';
+import { categoryOnboardingService } from '#services/catalog/category-onboarding.ts';
+import type { SelectedStore } from '#stores/auth-store.ts';
+import { storeNeedsBranding } from '../branding.ts';
+import { businessIdOf, isKycSubmitted } from '../verification/business-papers.ts';
+import { getHeldMigrationStatus } from './migration-status.ts';
+import { readKycStatus } from './setup-tasks.ts';
+
+export const OWNER_WIZARD_STEPS = [
+  'profile',
+  'store-details',
+  'audience',
+  'branding',
+  'products',
+  'verification',
+  'store',
+  'finish',
+] as const;
+
+export type OwnerWizardStep = (typeof OWNER_WIZARD_STEPS)[number];
+export type WizardProgress = Record<Exclude<OwnerWizardStep, 'finish'>, boolean>;
+
+export const REQUIRED_STEPS = ['profile', 'store-details', 'audience', 'store'] as const;
+
+const OPENING_ORDER = [
+  'profile',
+  'store-details',
+  'audience',
+  'branding',
+  'store',
+  'products',
+  'verification',
+] as const;
+
+async function isVerificationDone(store: SelectedStore): Promise<boolean> {
+  const status = await readKycStatus(store);
+  return isKycSubmitted(status ?? (await getRow('merchants', (await businessIdOf(store)) ?? ''))?.kyc_status);
+}
+
+async function readRequiredProgress(storeId: string): Promise<Pick<WizardProgress, (typeof REQUIRED_STEPS)[number]>> {
+  const status = await getHeldMigrationStatus(storeId);
+  return {
+    profile: !status.missingOwnerLastName,
+    'store-details': !status.missingPlatformCategory,
+    audience: !status.missingStoreAudience,
+    store: !status.missingStorePhone,
+  };
+}
+
+export const readWizardProgress = async (store: SelectedStore): Promise<WizardProgress> => ({
+  ...(await readRequiredProgress(store.id)),
+  branding: !storeNeedsBranding(store),
+  products: await categoryOnboardingService.canStoreSell(store.id),
+  verification: await isVerificationDone(store),
+});
+
+export const openingStep = (done: WizardProgress): OwnerWizardStep =>
+  OPENING_ORDER.find((step) => !done[step]) ?? 'finish';
+
+/** Once `step` has been saved or skipped. */
+export async function stepAfter(step: keyof WizardProgress, storeId: string): Promise<OwnerWizardStep> {
+  const done = await readRequiredProgress(storeId);
+  const afterChannel = done.audience ? 'branding' : 'audience';
+  return (
+    {
+      profile: done['store-details'] ? afterChannel : 'store-details',
+      'store-details': afterChannel,
+      audience: 'branding',
+      branding: 'products',
+      products: 'verification',
+      verification: done.store ? 'finish' : 'store',
+      store: 'finish',
+    } as const
+  )[step];
+}
+
+export const ownerWizardHref = (step: OwnerWizardStep) => `/(auth)/owner-setup-wizard?step=${step}` as const;
+
+/** The step stands in the address, so that a reload stays on it. */
+export const advanceOwnerWizardToStep = (step: OwnerWizardStep): void => router.replace(ownerWizardHref(step));
+
+const completeOwnerWizardProductsStep = (storeId: string) =>
+  categoryOnboardingService.autoDetectAndUpdateStatus(storeId);
+
+export async function finishOwnerWizardProductsAndAdvance(storeId?: string | null): Promise<void> {
+  if (storeId) await completeOwnerWizardProductsStep(storeId);
+  advanceOwnerWizardToStep('verification');
+}
+
+export async function skipOwnerWizardProducts(storeId: string): Promise<void> {
+  await categoryOnboardingService.markSetupSkipped(storeId);
+  advanceOwnerWizardToStep('verification');
+}

@@ -1,0 +1,53 @@
+// Which papers a business must show, and handing one in.
+import { getRow } from '#db/rows.ts';
+import { type BusinessDocument, registerBusinessDocument } from '#services/cloud/business/profile.ts';
+import type { SelectedStore } from '#stores/auth-store.ts';
+import { type KycUploadOptions, uploadKycDocument } from './kyc-upload.ts';
+
+export const DOCUMENT_LABELS: Record<string, string | undefined> = {
+  photo_id: 'Government-issued photo ID',
+  business_registration: 'Business registration certificate',
+  operating_permit: 'Operating permit / license',
+  tin_certificate: 'TIN certificate',
+  other: 'Supporting document',
+};
+
+export const requiredDocumentTypes = (entityType: string): string[] =>
+  entityType === 'business' ? ['photo_id', 'business_registration'] : ['photo_id'];
+
+/** An operating permit stands in for the registration. */
+export function documentFor(docType: string, documents: readonly BusinessDocument[]): BusinessDocument | undefined {
+  const own = documents.find(({ doc_type }) => doc_type === docType);
+  return own ?? (docType === 'business_registration' ? documentFor('operating_permit', documents) : undefined);
+}
+
+export const isImageDocument = ({ mime_type, original_filename }: BusinessDocument): boolean =>
+  mime_type?.startsWith('image/') || /\.(jpe?g|png|gif|webp|heic|bmp)$/i.test(original_filename ?? '');
+
+export const isKycSubmitted = (status?: string | null): boolean => status === 'approved' || status === 'pending';
+
+export const businessIdOf = async (store?: Pick<SelectedStore, 'id' | 'merchant_id'> | null): Promise<string | null> =>
+  store ? store.merchant_id || ((await getRow('stores', store.id))?.merchant_id ?? null) : null;
+
+/** Registered under the picked name and type, also when a compressed copy was sent. */
+export async function submitBusinessDocument(
+  businessId: string,
+  docType: string,
+  uri: string,
+  picked: KycUploadOptions,
+): Promise<BusinessDocument> {
+  const uploaded = await uploadKycDocument(businessId, uri, docType, picked);
+  const named = { original_filename: picked.fileName || uploaded.fileName, mime_type: picked.mimeType || null };
+  const { document } = await registerBusinessDocument(businessId, {
+    doc_type: docType,
+    file_key: uploaded.path,
+    ...named,
+  });
+  return {
+    id: document.id,
+    doc_type: docType,
+    status: document.status ?? 'pending',
+    original_filename: document.original_filename ?? named.original_filename,
+    mime_type: document.mime_type ?? named.mime_type,
+  };
+}
