@@ -1,0 +1,109 @@
+// Today's round and the rep's book. Both are the rep's own, whoever's figures stand beside them.
+import type { LocalDb } from '#db/types.ts';
+import { attempt } from '#lib/attempt.ts';
+import { firstText } from '#lib/values.ts';
+import { type Condition, ownedBy, viewerBookSql } from '#services/customers/book-scope.ts';
+import { optionalRows } from '../plan/plan-reads.ts';
+import { VISIT_FIGURE_SQL as FIGURE, LIVE_SALE_PRED } from '../visits/work-sql.ts';
+import type { NextStop } from './next-stop.ts';
+import {
+  buildCandidatePool,
+  type CandidateRow,
+  formatPlannedTime,
+  placeHintFromAddress,
+  type RouteStop,
+  resolveRouteStops,
+  selectCarouselMembers,
+} from './route.ts';
+import { IN_SCOPE, type Scope } from './sales-reads.ts';
+import type { FieldHomeWindows } from './windows.ts';
+
+const BOOK_LIMIT = 60;
+
+/** Of a customer `c`. */
+const CANDIDATE_COLUMNS = `c.id AS customerId, c.name, c.address, c.latitude, c.longitude, c.phone,
+  c.credit_balance_cents AS balanceCents, c.party_type AS partyType,
+  (SELECT AVG(s.total_cents) FROM sales s WHERE s.customer_id = c.id AND +s.store_id = ?1 AND ${LIVE_SALE_PRED})
+    AS avgOrderCents,
+  (SELECT MAX(v.started_at) FROM agent_visits v WHERE v.customer_id = c.id AND ${IN_SCOPE} AND v.status <> 'cancelled')
+    AS lastVisitAt`;
+
+async function readTodayByCustomer(db: LocalDb, scope: Scope, dayStartIso: string) {
+  const rows = await db.all<{ id: string; ended: number; soldCents: number }>(
+    `SELECT v.customer_id AS id, MAX(v.status = 'ended') AS ended,
+       TOTAL(${FIGURE.vanSaleCents} + ${FIGURE.collectedCents}) AS soldCents
+     FROM agent_visits v WHERE ${IN_SCOPE} AND v.status <> 'cancelled' AND v.started_at >= ?3 GROUP BY v.customer_id`,
+    [...scope, dayStartIso],
+  );
+  return new Map(rows.map((row) => [row.id, row]));
+}
+
+/** A route for this very date goes before the weekday's. */
+async function readTodayRoute(db: LocalDb, own: Scope, { routeDate, dayIndex }: FieldHomeWindows) {
+  const [route] = await optionalRows<{ id: string; zone_name: string | null }>(
+    db,
+    `SELECT id, zone_name FROM agent_routes WHERE store_id = ? AND agent_user_id = ? AND deleted_at IS NULL
+       AND (substr(route_date, 1, 10) = ? OR route_date IS NULL AND weekday = ?)
+     ORDER BY route_date IS NULL, updated_at DESC, id DESC LIMIT 1`,
+    [...own, routeDate, dayIndex + 1],
+  );
+  if (!route) return { zoneName: null, rows: [] };
+  const rows = await optionalRows<CandidateRow & { id: string; sequence: number; plannedTime: string | null }>(
+    db,
+    `SELECT stop.id, stop.sequence, stop.planned_time AS plannedTime, ${CANDIDATE_COLUMNS}
+     FROM agent_route_stops stop LEFT JOIN customers c ON c.id = stop.customer_id AND c.deleted_at IS NULL
+     WHERE stop.route_id = ?3 AND stop.deleted_at IS NULL ORDER BY stop.sequence`,
+    [...own, route.id],
+  );
+  return { zoneName: firstText(route.zone_name), rows };
+}
+
+async function readBook(db: LocalDb, scope: Scope, repId: string): Promise<CandidateRow[]> {
+  const read = ({ sql, params }: Condition) =>
+    attempt('[FieldHome] The book could not be read:', () =>
+      db.all<CandidateRow>(
+        `SELECT ${CANDIDATE_COLUMNS} FROM customers c
+         WHERE c.store_id = ?1 AND c.deleted_at IS NULL AND c.is_default IS NOT 1 AND c.is_active IS NOT 0 AND ${sql}
+         ORDER BY c.name COLLATE NOCASE LIMIT ${BOOK_LIMIT}`,
+        [...scope, ...params],
+      ),
+    );
+  return (await read(viewerBookSql({ ownerBook: 'book', viewerUserId: repId }))) ?? (await read(ownedBy(repId))) ?? [];
+}
+
+export interface Round {
+  route: { stops: RouteStop[]; zoneName: string | null };
+  nextStop: NextStop;
+}
+
+export async function readRound(db: LocalDb, scope: Scope, repId: string, windows: FieldHomeWindows): Promise<Round> {
+  const own: Scope = [scope[0], repId];
+  const today = await readTodayByCustomer(db, scope, windows.dayStartIso);
+  const active = await db.first<{ customer_id: string | null }>(
+    `SELECT v.customer_id FROM agent_visits v WHERE ${IN_SCOPE} AND v.status = 'active'
+     ORDER BY v.started_at DESC, v.id DESC LIMIT 1`,
+    own,
+  );
+  const { zoneName, rows } = await readTodayRoute(db, own, windows);
+  const planned = rows.map(({ id, customerId, sequence, plannedTime, name, address }) => {
+    const visited = customerId ? today.get(customerId) : undefined;
+    return {
+      ...{ id, customerId, sequence, plannedTime },
+      name: firstText(name) ?? 'Shop not on this device',
+      placeHint: placeHintFromAddress(address),
+      visitedToday: visited?.ended === 1,
+      soldCents: visited?.soldCents ?? null,
+    };
+  });
+
+  const onDevice = rows.filter((row) => row.customerId);
+  const entries = new Map(
+    onDevice.map((row) => [row.customerId, { sequence: row.sequence, timeLabel: formatPlannedTime(row.plannedTime) }]),
+  );
+  const book = onDevice.length > 0 ? [] : await readBook(db, scope, repId);
+  const { source, members } = selectCarouselMembers<CandidateRow>(onDevice, book);
+  return {
+    route: { stops: resolveRouteStops(planned, firstText(active?.customer_id)), zoneName },
+    nextStop: { mode: 'carousel', source, shops: buildCandidatePool(members, entries, windows.nowMs) },
+  };
+}

@@ -1,0 +1,159 @@
+// What a rep has sold and taken in, for the field home.
+import { listOf, SQL_LIST } from '#db/json-sql.ts';
+import type { LocalDb } from '#db/types.ts';
+import { storeLocalDayBounds, tillBusinessRange } from '#lib/calendar/index.ts';
+import { wholeCents } from '#lib/money.ts';
+import { firstNumber, firstText, statusWord, sumBy } from '#lib/values.ts';
+import { optionalRows } from '../plan/plan-reads.ts';
+import { COLLECTION_PRED, LIVE_SALE_PRED, OPEN_TICKET_STATUSES, SETTLED_SALE_STATUSES } from '../visits/work-sql.ts';
+import { type FieldHomePreset, orderCountNote } from './copy.ts';
+import { placeHintFromAddress } from './route.ts';
+import { deriveFocusProducts, type ProductTarget } from './targets.ts';
+import type { FieldHomeWindows, Taking } from './windows.ts';
+
+const TOP_ACCOUNT_LIMIT = 5;
+const OTHER_MIX_SLICE_ID = 'other';
+
+/** Bound as ?1 and ?2. A null rep is the whole outlet. */
+export type Scope = [storeId: string, repId: string | null];
+
+/** Over a visit `v`. */
+export const IN_SCOPE = 'v.store_id = ?1 AND v.deleted_at IS NULL AND (?2 IS NULL OR v.agent_user_id = ?2)';
+
+const VISITS = `(SELECT v.id FROM agent_visits v WHERE ${IN_SCOPE})`;
+
+/** Over a sale `s`: made or delivered on a visit, or rung up by the rep between visits. */
+const REP_SALE = `s.store_id = ?1 AND ${LIVE_SALE_PRED} AND (s.visit_id IN ${VISITS} OR s.fulfillment_visit_id IN ${VISITS}
+  OR s.cashier_id = ?2 AND s.visit_id IS NULL AND s.fulfillment_visit_id IS NULL)`;
+
+const SETTLED = `s.fulfillment_status IN ${SETTLED_SALE_STATUSES}`;
+
+export const readTakings = (db: LocalDb, scope: Scope, sinceIso: string): Promise<Taking[]> =>
+  db.all<Taking>(
+    `SELECT s.placed_at AS atIso, s.total_cents AS cents FROM sales s
+     WHERE ${REP_SALE} AND ${SETTLED} AND s.placed_at >= ?3
+     UNION ALL SELECT ct.created_at, ABS(ct.amount_cents) FROM credit_transactions ct
+     WHERE ct.store_id = ?1 AND ${COLLECTION_PRED} AND ct.created_at >= ?3 AND ct.visit_id IN ${VISITS}`,
+    [...scope, sinceIso],
+  );
+
+export async function hasWorkBefore(db: LocalDb, scope: Scope, iso: string): Promise<boolean> {
+  const sql = `SELECT 1 FROM agent_visits v WHERE ${IN_SCOPE} AND v.status <> 'cancelled' AND v.started_at < ?3
+    UNION ALL SELECT 1 FROM sales s WHERE ${REP_SALE} AND s.placed_at < ?3 LIMIT 1`;
+  return (await db.first(sql, [...scope, iso])) !== null;
+}
+
+export async function readFocusProducts(db: LocalDb, scope: Scope, windows: FieldHomeWindows) {
+  const rows = await optionalRows<Record<string, unknown>>(
+    db,
+    `SELECT t.*, p.name FROM outlet_product_sales_targets t
+       LEFT JOIN products p ON p.id = t.product_id AND p.deleted_at IS NULL
+     WHERE t.store_id = ? AND t.deleted_at IS NULL ORDER BY t.sort_order, t.updated_at`,
+    [scope[0]],
+  );
+  const targets = rows.map(
+    (row): ProductTarget => ({
+      productId: String(row.product_id),
+      name: firstText(row.name) ?? 'Product',
+      metricType: row.metric_type === 'revenue' ? 'revenue' : 'units',
+      targetValue: firstNumber(row.target_value) ?? 0,
+      sortOrder: firstNumber(row.sort_order) ?? 0,
+      conversionFactor: firstNumber(row.conversion_factor) || 1,
+      uomName: firstText(row.target_uom_name),
+    }),
+  );
+  if (targets.length === 0) return deriveFocusProducts(windows, [], []);
+
+  const sold = await optionalRows<{ productId: string; revenue: number; units: number }>(
+    db,
+    `SELECT i.product_id AS productId, TOTAL(i.subtotal_cents) AS revenue,
+       TOTAL(COALESCE(i.base_quantity, i.quantity, i.selected_quantity)) AS units
+     FROM sales s JOIN sale_items i ON i.sale_id = s.id AND i.deleted_at IS NULL
+     WHERE ${REP_SALE} AND ${SETTLED} AND s.placed_at >= ?3 AND i.product_id IN ${SQL_LIST} GROUP BY i.product_id`,
+    [...scope, windows.monthStartIso, listOf(targets.map(({ productId }) => productId))],
+  );
+  const actuals = targets.map(({ productId, metricType }) => ({
+    productId,
+    actualValue: sold.find((row) => row.productId === productId)?.[metricType] ?? 0,
+  }));
+  return deriveFocusProducts(windows, targets, actuals);
+}
+
+interface MixRow {
+  categoryId: string | null;
+  categoryName: string | null;
+  amountCents: number;
+}
+
+export interface SalesMix {
+  totalCents: number;
+  slices: { id: string; label: string; amountCents: number }[];
+}
+
+/** The largest first, and what has no category last. */
+export function bucketMixSlices(rows: readonly MixRow[]): SalesMix {
+  const byId = new Map<string, SalesMix['slices'][number]>();
+  for (const { categoryId, categoryName, amountCents } of rows) {
+    if (!wholeCents(amountCents)) continue;
+    const [id, label] = categoryId && categoryName ? [categoryId, categoryName] : [OTHER_MIX_SLICE_ID, 'Other'];
+    const slice = byId.get(id) ?? { id, label, amountCents: 0 };
+    byId.set(id, { ...slice, amountCents: slice.amountCents + wholeCents(amountCents) });
+  }
+  const isOther = ({ id }: { id: string }) => Number(id === OTHER_MIX_SLICE_ID);
+  const slices = [...byId.values()].sort((a, b) => isOther(a) - isOther(b) || b.amountCents - a.amountCents);
+  return { totalCents: sumBy(slices, (slice) => slice.amountCents), slices };
+}
+
+export async function readSalesMix(db: LocalDb, scope: Scope, sinceIso: string): Promise<SalesMix> {
+  const sql = `SELECT p.shelf_label_id AS categoryId, TRIM(c.name) AS categoryName, TOTAL(i.subtotal_cents) AS amountCents
+    FROM sales s JOIN sale_items i ON i.sale_id = s.id AND i.deleted_at IS NULL
+      LEFT JOIN products p ON p.id = i.product_id AND p.deleted_at IS NULL
+      LEFT JOIN product_categories c ON c.id = p.shelf_label_id AND c.deleted_at IS NULL
+    WHERE ${REP_SALE} AND s.placed_at >= ?3 GROUP BY 1, 2`;
+  return bucketMixSlices(await db.all<MixRow>(sql, [...scope, sinceIso]));
+}
+
+export interface TopAccount {
+  customerId: string;
+  name: string;
+  placeHint: string | null;
+  note: string | null;
+  salesCents: number;
+  /** "delivering" while one of its orders is still on its way. */
+  status: 'delivering' | 'reorder';
+}
+
+/** By the outlet's business days, unlike the rest of the home. */
+export async function readTopAccounts(
+  db: LocalDb,
+  scope: Scope,
+  { preset, timezone, now }: { preset: FieldHomePreset; timezone: string; now: number },
+): Promise<TopAccount[]> {
+  const { start, end } = tillBusinessRange(preset, timezone, now);
+  const bounds =
+    preset === 'all'
+      ? []
+      : [storeLocalDayBounds(start, timezone).startIso, storeLocalDayBounds(end, timezone).endExclusiveIso];
+  type Row = { id: string; name: string; address: string | null; cents: number; orders: number; open: number };
+  const rows = await db.all<Row>(
+    `SELECT c.id, c.name, c.address, SUM(s.total_cents) AS cents, COUNT(*) AS orders,
+       MAX(s.fulfillment_status IN ${OPEN_TICKET_STATUSES}) AS open
+     FROM sales s JOIN customers c ON c.id = s.customer_id AND c.deleted_at IS NULL AND c.is_default IS NOT 1
+     WHERE ${REP_SALE} ${preset === 'all' ? '' : 'AND s.placed_at >= ?3 AND s.placed_at < ?4'}
+     GROUP BY c.id HAVING cents > 0 ORDER BY cents DESC LIMIT ${TOP_ACCOUNT_LIMIT}`,
+    [...scope, ...bounds],
+  );
+  return rows.map((row) => ({
+    customerId: row.id,
+    name: firstText(row.name) ?? 'Customer',
+    placeHint: placeHintFromAddress(row.address),
+    note: orderCountNote(row.orders, preset),
+    salesCents: row.cents,
+    status: row.open ? 'delivering' : 'reorder',
+  }));
+}
+
+export const filterFieldHomeTopAccounts = (accounts: readonly TopAccount[], search: string): TopAccount[] =>
+  accounts.filter(({ name, placeHint, note }) =>
+    [name, placeHint, note].filter(Boolean).join(' ').toLowerCase().includes(statusWord(search)),
+  );

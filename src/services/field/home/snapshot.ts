@@ -1,0 +1,160 @@
+// All that the field home shows, from the device alone.
+import { withLocalDb } from '#db/connection.ts';
+import type { TableName } from '#db/schema/index.ts';
+import type { LocalDb } from '#db/types.ts';
+import { attempt } from '#lib/attempt.ts';
+import { resolveStoreTimezone } from '#lib/time-zone.ts';
+import { loadStoreTimezone } from '#services/reports/store-timezone.ts';
+import { countPlannedRouteStops, deriveWeeklyGoal, fieldworkRates } from '../plan/goals.ts';
+import { readCheckIns, readEndedVisits, readPlannedStopCounts, readTargetGoals } from '../plan/plan-reads.ts';
+import { getVisitMetrics, type VisitMetrics } from '../visits/visit-lists.ts';
+import { FIELD_HOME_PRESETS, type FieldHomePreset } from './copy.ts';
+import { countLocalRecruiting } from './recruiting.ts';
+import { type Round, readRound } from './route-reads.ts';
+import {
+  hasWorkBefore,
+  IN_SCOPE,
+  readFocusProducts,
+  readSalesMix,
+  readTakings,
+  readTopAccounts,
+  type SalesMix,
+  type Scope,
+  type TopAccount,
+} from './sales-reads.ts';
+import { deriveTargets, type FocusProduct, type OfTheMonth, type TargetItem } from './targets.ts';
+import {
+  buildSparkline,
+  type FieldHomeWindows,
+  type FieldSparkline,
+  fieldHomeWindows,
+  sumTakingsSince,
+  type Taking,
+} from './windows.ts';
+
+export const FIELD_HOME_TABLES: TableName[] = [
+  'agent_visits',
+  'agent_duty_sessions',
+  'agent_visit_activities',
+  'agent_routes',
+  'agent_route_stops',
+  'agent_targets',
+  'outlet_product_sales_targets',
+  'sales',
+  'sale_items',
+  'credit_transactions',
+  'customers',
+  'customer_service_covers',
+  'products',
+  'product_categories',
+];
+
+export interface FieldHomeSnapshot extends Round {
+  today: VisitMetrics;
+  sparkline: FieldSparkline;
+  targets: OfTheMonth<TargetItem>;
+  focusProducts: OfTheMonth<FocusProduct>;
+  /** This week's, booked orders too. */
+  salesMix: SalesMix;
+  /** This week's. */
+  topAccounts: TopAccount[];
+  topAccountsByPreset: Record<FieldHomePreset, TopAccount[]>;
+  quickOrder: never[];
+  fieldStock: { assigned: boolean; skuCount: number; unitCount: number };
+}
+
+const EMPTY_TOP_ACCOUNTS_BY_PRESET = { all: [], today: [], thisWeek: [], thisMonth: [], lastMonth: [] };
+
+export const EMPTY_FIELD_HOME: FieldHomeSnapshot = {
+  today: {
+    visitsToday: 0,
+    productiveCount: 0,
+    strikeRate: 0,
+    moneyCents: 0,
+    bookedCents: 0,
+    avgDurationMinutes: null,
+    activeCount: 0,
+  },
+  sparkline: { bars: [], todayIndex: null, deltaPercent: null },
+  route: { stops: [], zoneName: null },
+  nextStop: { mode: 'carousel', source: 'book', shops: [] },
+  targets: { monthLabel: null, items: [] },
+  focusProducts: { monthLabel: null, items: [] },
+  salesMix: { totalCents: 0, slices: [] },
+  topAccounts: [],
+  topAccountsByPreset: EMPTY_TOP_ACCOUNTS_BY_PRESET,
+  quickOrder: [],
+  fieldStock: { assigned: false, skuCount: 0, unitCount: 0 },
+};
+
+const earlier = (a: string, b: string) => (a < b ? a : b);
+
+async function readTargets(db: LocalDb, scope: Scope, repId: string, windows: FieldHomeWindows, takings: Taking[]) {
+  const [storeId] = scope;
+  const { weekStartIso, monthStartIso, monthKey, routeDate: toDate } = windows;
+  // The first week of a month may have begun in the one before.
+  const since = earlier(weekStartIso, monthStartIso);
+  const goals = await readTargetGoals(db, storeId, repId, monthKey);
+  const planned = await readPlannedStopCounts(db, storeId, repId);
+  const work = {
+    startDayDateKeys: await readCheckIns(db, ...scope, since),
+    endedVisits: (await attempt('[FieldHome] A read failed:', () => readEndedVisits(db, ...scope, since))) ?? [],
+  };
+  const ratesFrom = (fromDate: string, visitCountTarget: number | null) => {
+    const plannedStops = countPlannedRouteStops(fromDate, toDate, planned);
+    return fieldworkRates({ ...work, fromDate, toDate, plannedStops, visitCountTarget });
+  };
+  const week = ratesFrom(windows.weekStartDate, deriveWeeklyGoal(goals.visits, monthKey));
+  const month = ratesFrom(windows.monthStartDate, goals.visits);
+  const visits = await db.first<{ count: number }>(
+    `SELECT COUNT(*) AS count FROM agent_visits v WHERE ${IN_SCOPE} AND v.status <> 'cancelled' AND v.started_at >= ?3`,
+    [...scope, monthStartIso],
+  );
+  const recruits = await countLocalRecruiting({ storeId, userId: repId, fromIso: monthStartIso }, db);
+  return deriveTargets(windows, goals, {
+    weeklySalesCents: sumTakingsSince(takings, weekStartIso),
+    monthlySalesCents: sumTakingsSince(takings, monthStartIso),
+    monthlyVisits: visits?.count ?? 0,
+    monthlyNewCustomers: recruits.created,
+    weeklyAttendancePct: week.attendancePct,
+    monthlyAttendancePct: month.attendancePct,
+    weeklyVisitsPct: week.visitsPct,
+    monthlyVisitsPct: month.visitsPct,
+    weeklyProductivePct: week.productivePct,
+    monthlyProductivePct: month.productivePct,
+  });
+}
+
+/** With `readAll` the figures are the whole outlet's; the route, the book and the goals stay the rep's own. */
+export async function buildFieldHome(input: {
+  storeId: string;
+  agentUserId: string;
+  readAll?: boolean;
+  now?: Date | number;
+}): Promise<FieldHomeSnapshot> {
+  const { storeId, agentUserId } = input;
+  const readAll = input.readAll === true;
+  const scope: Scope = [storeId, readAll ? null : agentUserId];
+  const windows = fieldHomeWindows(input.now);
+  const today = await getVisitMetrics({ storeId, currentUserId: agentUserId, readAll });
+
+  return withLocalDb(async (db) => {
+    const takings = await readTakings(db, scope, earlier(windows.priorWeekStartIso, windows.monthStartIso));
+    const timezone = resolveStoreTimezone(await attempt('[FieldHome] No time zone:', () => loadStoreTimezone(storeId, db)));
+    const topAccountsByPreset = { ...EMPTY_FIELD_HOME.topAccountsByPreset };
+    for (const preset of FIELD_HOME_PRESETS) {
+      topAccountsByPreset[preset] = await readTopAccounts(db, scope, { preset, timezone, now: windows.nowMs });
+    }
+    return {
+      ...EMPTY_FIELD_HOME,
+      ...(await readRound(db, scope, agentUserId, windows)),
+      today,
+      sparkline: buildSparkline(takings, windows, await hasWorkBefore(db, scope, windows.weekStartIso)),
+      targets: await readTargets(db, scope, agentUserId, windows, takings),
+      focusProducts: await readFocusProducts(db, scope, windows),
+      salesMix: await readSalesMix(db, scope, windows.weekStartIso),
+      topAccounts: topAccountsByPreset.thisWeek,
+      topAccountsByPreset,
+    };
+  });
+}

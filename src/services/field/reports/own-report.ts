@@ -1,0 +1,121 @@
+// A rep's own fieldwork over some days, from the device alone.
+import { withLocalDb } from '#db/connection.ts';
+import type { TableName } from '#db/schema/index.ts';
+import { eachDateKey } from '../plan/calendar.ts';
+import { countPlannedRouteStops, derivePercentGoal, fieldworkRates, goalForDays } from '../plan/goals.ts';
+import { optionalRows, readCheckIns, readEndedVisits, readPlannedStopCounts, readTargetGoals } from '../plan/plan-reads.ts';
+import { VISIT_TABLES } from '../visits/visit-lists.ts';
+import { COLLECTION_PRED, LIVE_SALE_PRED, OPEN_TICKET_STATUSES, SETTLED_SALE_STATUSES } from '../visits/work-sql.ts';
+import { requireOwnReportAgent } from './access.ts';
+import { type OwnReportRange, rangeBounds } from './range.ts';
+
+export const OWN_REPORT_TABLES: TableName[] = [
+  ...VISIT_TABLES,
+  'agent_duty_sessions',
+  'agent_routes',
+  'agent_route_stops',
+  'agent_targets',
+];
+
+export const formatOwnFieldworkPct = (pct: number | null): string => (pct === null ? '—' : `${pct}%`);
+
+export const formatOwnFieldworkGoal = (goal: number | null): string | null => (goal === null ? null : `Goal ${goal}%`);
+
+type OwnReportInput = Parameters<typeof fieldworkRates>[0] &
+  Record<'attendanceGoalPct' | 'visitsGoalPct' | 'productiveGoalPct', number | null> &
+  Record<'vanSaleCents' | 'bookedCents' | 'collectedCents', number> & { agentUserId: string };
+
+const line = (id: string, label: string, actualLabel: string, goal: number | null, hint: string) => ({
+  id,
+  label,
+  actualLabel,
+  goalLabel: formatOwnFieldworkGoal(goal),
+  hint,
+});
+
+export function assembleFieldOwnReport(input: OwnReportInput) {
+  const { fromDate, toDate, vanSaleCents, bookedCents, collectedCents } = input;
+  const report = {
+    agentUserId: requireOwnReportAgent(input.agentUserId),
+    ...{ fromDate, toDate, vanSaleCents, bookedCents, collectedCents },
+    ...fieldworkRates(input),
+    attendanceGoalPct: derivePercentGoal(input.attendanceGoalPct),
+    visitsGoalPct: derivePercentGoal(input.visitsGoalPct),
+    productiveGoalPct: derivePercentGoal(input.productiveGoalPct),
+  };
+  const metrics = [
+    line('stops', 'Stops', String(report.stops), null, 'Ended visits (Begin / End visit) in this range.'),
+    line(
+      'productive',
+      'Productive vs unproductive',
+      `${report.productiveStops} productive · ${report.unproductiveStops} unproductive`,
+      report.productiveGoalPct,
+      'Productive = commercial, activity, or cheque. Else no-sale.',
+    ),
+    line(
+      'attendance',
+      'Attendance vs target',
+      `${report.attendancePct}% (${report.startDayCount} Start day / ${report.workdayCount} workdays)`,
+      report.attendanceGoalPct,
+      'Duty days with a Start day ÷ store workdays (default Mon–Sat Accra).',
+    ),
+    line(
+      'visits_pct',
+      'Visits % vs target',
+      formatOwnFieldworkPct(report.visitsPct),
+      report.visitsGoalPct,
+      'Ended visits ÷ planned route stops. No route → visit-count target if set.',
+    ),
+    line(
+      'sales',
+      'Own sales / orders / collections',
+      `Van ${vanSaleCents} · Booked ${bookedCents} · Collected ${collectedCents}`,
+      null,
+      'Visit-stamped van sales, booked orders, and collections for you only.',
+    ),
+  ];
+  return { ...report, metrics };
+}
+
+export type FieldOwnReport = ReturnType<typeof assembleFieldOwnReport>;
+
+const OWN_VISITS = '(SELECT id FROM agent_visits WHERE store_id = ?1 AND agent_user_id = ?2 AND deleted_at IS NULL)';
+
+/** A sale is either handed over or still booked, and counts once. */
+const SALES_SQL = `
+  SELECT TOTAL(s.total_cents) FILTER (WHERE s.fulfillment_status IN ${SETTLED_SALE_STATUSES}) AS van,
+    TOTAL(s.total_cents) FILTER (WHERE s.fulfillment_status IN ${OPEN_TICKET_STATUSES}) AS booked
+  FROM sales s
+  WHERE s.store_id = ?1 AND ${LIVE_SALE_PRED} AND s.visit_id IN ${OWN_VISITS} AND s.placed_at >= ?3 AND s.placed_at < ?4`;
+
+const COLLECTED_SQL = `
+  SELECT TOTAL(ABS(ct.amount_cents)) AS cents FROM credit_transactions ct
+  WHERE ct.store_id = ?1 AND ${COLLECTION_PRED} AND ct.visit_id IN ${OWN_VISITS}
+    AND ct.created_at >= ?3 AND ct.created_at < ?4`;
+
+/** The goals are those of the month in which the range begins. */
+export async function loadFieldOwnReport(range: OwnReportRange): Promise<FieldOwnReport> {
+  const agentUserId = requireOwnReportAgent(range.userId);
+  const { storeId, fromDate, toDate } = range;
+  const monthKey = fromDate.slice(0, 7);
+  return withLocalDb(async (db) => {
+    const [from, until] = await rangeBounds(range, db);
+    const params = [storeId, agentUserId, from, until];
+    const goals = await readTargetGoals(db, storeId, agentUserId, monthKey);
+    const sold = await db.first<{ van: number; booked: number }>(SALES_SQL, params);
+    const [collected] = await optionalRows<{ cents: number }>(db, COLLECTED_SQL, params);
+    return assembleFieldOwnReport({
+      ...{ agentUserId, fromDate, toDate },
+      startDayDateKeys: await readCheckIns(db, storeId, agentUserId, from),
+      endedVisits: await readEndedVisits(db, storeId, agentUserId, from),
+      plannedStops: countPlannedRouteStops(fromDate, toDate, await readPlannedStopCounts(db, storeId, agentUserId)),
+      visitCountTarget: goalForDays(goals.visits, monthKey, eachDateKey(fromDate, toDate).length || 1),
+      attendanceGoalPct: goals.attendancePct,
+      visitsGoalPct: goals.visitsPct,
+      productiveGoalPct: goals.productivePct,
+      vanSaleCents: sold?.van ?? 0,
+      bookedCents: sold?.booked ?? 0,
+      collectedCents: collected?.cents ?? 0,
+    });
+  });
+}
