@@ -32,11 +32,11 @@ interface ProgressProps {
 }
 
 const percentOf = (value: number, max: number) => (max > 0 ? clamp((value / max) * 100, 0, 100) || 0 : 0);
-const tinted = (tone: Tone) => ({ '--tone': toneColor(tone) }) as CSSProperties;
+const tinted = (tone: Tone, color = toneColor(tone)) => ({ '--tone': color }) as CSSProperties;
 
 /** `value` of `max` (1 by default); null while nobody knows how far it is. */
-export function ProgressBar(props: Omit<ProgressProps, 'value'> & { value: number | null }) {
-  const { value, max = 1, label, tone = 'primary', className } = props;
+export function ProgressBar(props: Omit<ProgressProps, 'value'> & { value: number | null; color?: string }) {
+  const { value, max = 1, label, tone = 'primary', color, className } = props;
   const percent = value === null ? undefined : percentOf(value, max);
   return (
     <div
@@ -44,7 +44,7 @@ export function ProgressBar(props: Omit<ProgressProps, 'value'> & { value: numbe
       aria-label={label}
       aria-valuenow={percent && Math.round(percent)}
       className={cx(styles.progress, value === null && styles.progressUnknown, className)}
-      style={tinted(tone)}
+      style={tinted(tone, color)}
     >
       <i style={percent === undefined ? undefined : { width: `${percent}%` }} />
     </div>

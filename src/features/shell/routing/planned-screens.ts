@@ -5,7 +5,7 @@ const PLANNED: Record<string, string> = {
   '(tabs)/': `agent-map agents
     escrow-activity-report escrow-attention-report escrow-history-report escrow-payout-report
     field-agent-no-sale-report field-agent-run-report field-agent-scoreboard-report field-merchandising-gallery
-    field-merchandising-report field-own-reports field-stock field-stock-count-report field-target-report
+    field-merchandising-report field-stock field-stock-count-report field-target-report
     field-visit-collections help
     messages notifications
     promotions settings stop-hub store
@@ -29,7 +29,6 @@ export const PLANNED_SCREENS = Object.entries(PLANNED).flatMap(([folder, names])
 
 /** Titles that can't be derived from the path. */
 const TITLES: Record<string, string> = {
-  '/field-own-reports': 'My reports',
   '/field-stock': 'Van Inventory',
   '/merchant': 'Control Centre',
   '/merchant/institutions': 'Buyer institutions',

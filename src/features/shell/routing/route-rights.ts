@@ -2,6 +2,7 @@
 import type { Right } from '#features/shared/permission-gate.tsx';
 import { canManageFieldActivities } from '#services/auth/permissions/field-grants.ts';
 import type { PermissionCheck } from '#services/auth/permissions/role-table.ts';
+import { hasFieldReports } from '#services/field/reports/access.ts';
 import { isWithin } from '#services/navigation/paths.ts';
 
 const needs = (resource: string, action: string, to: string): Right => ({ allows: (can) => can(resource, action), to });
@@ -64,6 +65,7 @@ const ROUTE_RIGHTS: [paths: string[], right: Right][] = [
     ['/store/recommended-deletes'],
     { ...FIELD_MANAGER, refusal: 'Delete recommendations are reviewed from Field Activities.' },
   ],
+  [['/field-own-reports'], { allows: hasFieldReports, to: 'see field reports' }],
   [['/partners'], needs('partners', 'read', 'see partners')],
   [['/promotions'], needs('promotions', 'read', 'see promotions')],
   [['/users', '/merchant/team'], needs('staff', 'read', 'see the team')],

@@ -75,7 +75,7 @@ const Outstanding = v.looseObject({
 
 /** Of the signed-in rep. Null without a usable answer, which on the road is nothing to report. */
 async function fetchFieldRepOutstandingFromServer(storeId: string): Promise<CollectionDueRow[] | null> {
-  const asked = apiClient.get(apiPath`/stores/${storeId}/customers/outstanding`, { QUIET });
+  const asked = apiClient.get(apiPath`/stores/${storeId}/customers/outstanding`, undefined, { suppressPermissionDenied: true });
   const reply = await checked(Outstanding, asked).catch(() => null);
   if (!reply) return null;
   return reply.customers.map(({ id, name, due_cents }) => ({

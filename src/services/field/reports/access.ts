@@ -14,6 +14,9 @@ export const canOpenStoreFieldReports = (can: PermissionCheck): boolean => field
 
 export const canOpenOwnFieldReports = (can: PermissionCheck): boolean => fieldReportAccess(can).ownOnly;
 
+export const hasFieldReports = (can: PermissionCheck): boolean =>
+  canOpenStoreFieldReports(can) || canOpenOwnFieldReports(can);
+
 const ownReportAgentId = (userId: UserId): string | null => firstText(userId);
 
 /** Without a rep, an own report would be everybody's. */

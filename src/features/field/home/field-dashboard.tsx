@@ -1,0 +1,196 @@
+import { type ReactNode, useRef, useState } from 'react';
+import { usePermission } from '#features/auth/use-permission.ts';
+import { OutletDebtorsScreen } from '#features/customers/collections/debtors-screen.tsx';
+import { useLocalQuery } from '#features/shared/use-local-query.ts';
+import { useTillCurrency } from '#features/till/use-till-currency.ts';
+import type { Coordinates } from '#platform/capabilities/location.ts';
+import { router } from '#platform/navigation.ts';
+import { rankNextStop } from '#services/field/home/next-stop.ts';
+import type { NextStopShop, RouteStop } from '#services/field/home/route.ts';
+import { buildFieldHome, EMPTY_FIELD_HOME, FIELD_HOME_TABLES } from '#services/field/home/snapshot.ts';
+import {
+  Banner,
+  Button,
+  EmptyState,
+  LoadState,
+  ScreenWrapper,
+  ScrollArea,
+  Skeleton,
+  useMinWidth,
+  useModalDismissControls,
+  useResponsive,
+} from '#ui/index.ts';
+import { FieldMenuButton } from '../field-menu-button.tsx';
+import { CustomerSections } from './customer-sections.tsx';
+import styles from './field-dashboard.module.css';
+import { GoalSections } from './goal-sections.tsx';
+import { NextStopHeroCard, type OpenVisit } from './next-stop-hero.tsx';
+import { BookList, RouteList } from './round-list.tsx';
+import { FieldHomeTodayStats } from './today-stats.tsx';
+import { useFieldHomeMyCustomers, useFieldRepOutstanding } from './use-rep-customers.ts';
+
+const WIDE_STATS_FROM = 1100;
+const BOOK_ROWS = 5;
+
+interface DashboardProps {
+  storeId: string;
+  userId: string;
+  readAll?: boolean;
+  fix: Coordinates | null;
+  /** The rep's own. */
+  activeVisit: OpenVisit | null;
+  dutyBar: ReactNode;
+  beginning?: boolean;
+  canBegin?: boolean;
+  onBeginVisit(customerId: string): void;
+  onResumeVisit(): void;
+  onRefresh?(): unknown;
+  /** Under today's figures. */
+  children?: ReactNode;
+}
+
+const openCustomer = (id: string) => router.push({ pathname: '/customer/[id]', params: { id } });
+
+function stopLabelOf(shop: NextStopShop, stops: RouteStop[]): string {
+  const place = stops.findIndex((stop) => stop.customerId === shop.customerId);
+  if (place < 0) return 'Next stop';
+  return `Stop ${place + 1} of ${stops.length}${stops[place]?.status === 'done' ? ' · Done' : ''}`;
+}
+
+/** Keyed, so that nothing of one rep or outlet is shown to the next. */
+export const FieldAgentDemoDashboard = (props: DashboardProps) => (
+  <Dashboard key={`${props.storeId}:${props.userId}`} {...props} />
+);
+
+function Dashboard(props: DashboardProps) {
+  const { storeId, userId, readAll, fix, activeVisit, onResumeVisit } = props;
+  const currency = useTillCurrency();
+  const { role } = usePermission(storeId);
+  const { isMobile } = useResponsive();
+  const wide = useMinWidth(WIDE_STATS_FROM);
+  const snapshot = useLocalQuery(FIELD_HOME_TABLES, () => buildFieldHome({ storeId, agentUserId: userId, readAll }), [
+    readAll,
+  ]);
+  const dues = useFieldRepOutstanding(storeId, userId);
+  const myCustomers = useFieldHomeMyCustomers({ storeId, userId });
+  const panel = useRef<HTMLDivElement>(null);
+  const [showsDebtors, setShowsDebtors] = useState(false);
+  useModalDismissControls({ visible: showsDebtors, onDismiss: () => setShowsDebtors(false) });
+
+  const home = snapshot.data ?? EMPTY_FIELD_HOME;
+  const { stops } = home.route;
+  const { shops, source } = rankNextStop({ candidates: home.nextStop.shops, source: home.nextStop.source, fix });
+
+  // A shop picked by hand holds until a visit begins or ends; then the round leads again.
+  const moment = `${home.today.visitsToday}:${activeVisit?.customerId}`;
+  const [picked, setPicked] = useState<{ customerId?: string; moment: string }>();
+  const shopOf = (id?: string | null) => shops.find((shop) => shop.customerId === id);
+  const shop =
+    (picked?.moment === moment ? shopOf(picked.customerId) : undefined) ??
+    shopOf(activeVisit?.customerId) ??
+    shopOf(stops.find((stop) => stop.status === 'current')?.customerId) ??
+    shops.find((shop) => shop.lastVisitLabel !== 'Today') ??
+    shops[0];
+  const visitHere = activeVisit && activeVisit.customerId === shop?.customerId ? activeVisit : undefined;
+
+  function choose(customerId: string) {
+    if (!shopOf(customerId)) return openCustomer(customerId);
+    setPicked({ customerId, moment });
+    panel.current?.scrollIntoView({ block: 'start' });
+  }
+
+  function leaf(step: number) {
+    const next = shops.at((shops.findIndex((each) => each === shop) + step) % shops.length);
+    setPicked({ customerId: next?.customerId, moment });
+  }
+
+  function refresh() {
+    snapshot.reload();
+    dues.reload();
+    return props.onRefresh?.();
+  }
+
+  if (showsDebtors) {
+    return (
+      <OutletDebtorsScreen
+        {...{ storeId, role }}
+        currencyCode={currency}
+        viewerUserId={userId}
+        onDismiss={() => setShowsDebtors(false)}
+        onSelectCustomer={openCustomer}
+      />
+    );
+  }
+
+  const stats = (
+    <FieldHomeTodayStats
+      today={home.today}
+      sparkline={home.sparkline}
+      routeStopsCount={stops.length}
+      currencyCode={currency}
+      wide={wide}
+      customerBook={myCustomers.visible ? myCustomers : undefined}
+    />
+  );
+
+  return (
+    <ScreenWrapper>
+      <ScrollArea className={styles.frame} onRefresh={isMobile ? refresh : undefined}>
+        <div ref={panel} className={styles.panel}>
+          <div className={styles.head}>
+            <FieldMenuButton />
+            {props.dutyBar}
+          </div>
+          {activeVisit && snapshot.data && !visitHere && (
+            <Banner action={<Button size="sm" variant="secondary" title="Resume visit" onPress={onResumeVisit} />}>
+              You are at {activeVisit.customerName || 'a shop'}.
+            </Banner>
+          )}
+          {shop ? (
+            <NextStopHeroCard
+              {...{ shop, currency, fix, onResumeVisit }}
+              stopLabel={visitHere ? 'On a visit' : stopLabelOf(shop, stops)}
+              visit={visitHere}
+              canBegin={props.canBegin ?? true}
+              beginning={props.beginning}
+              onBeginVisit={props.onBeginVisit}
+              onLeaf={shops.length > 1 ? leaf : undefined}
+            />
+          ) : snapshot.data ? (
+            <EmptyState
+              icon="storefront-outline"
+              title="No shops in your book yet"
+              actionLabel="Find a customer"
+              onAction={() => router.push('/customers')}
+            />
+          ) : (
+            snapshot.loading && <Skeleton height={200} />
+          )}
+        </div>
+        <ScrollArea className={styles.day} onRefresh={isMobile ? undefined : refresh}>
+          <div className={styles.sections}>
+            <LoadState of={snapshot}>
+              {() => (
+                <>
+                  {!isMobile && stats}
+                  {stops.length > 0 && <RouteList {...home.route} currency={currency} onChoose={choose} />}
+                  {source === 'book' && shops.length > 0 && (
+                    <BookList shops={shops.slice(0, BOOK_ROWS)} currency={currency} onChoose={choose} />
+                  )}
+                  {isMobile && stats}
+                  {props.children}
+                  <CustomerSections
+                    {...{ storeId, home, dues, currency }}
+                    onOpenCustomer={openCustomer}
+                    onOpenDebtors={() => setShowsDebtors(true)}
+                  />
+                  <GoalSections home={home} currency={currency} />
+                </>
+              )}
+            </LoadState>
+          </div>
+        </ScrollArea>
+      </ScrollArea>
+    </ScreenWrapper>
+  );
+}

@@ -1,0 +1,84 @@
+// How the field home writes its figures.
+import { formatCurrency, getCurrencySymbol } from '#lib/money.ts';
+import { nowIso, parseTimeMs, SECOND_MS } from '#lib/time.ts';
+import { formatFocusQty } from '#services/catalog/sellable-units.ts';
+import type { VisitMetrics } from '#services/field/agent-visit-service.ts';
+import type { RouteStop } from '#services/field/home/route.ts';
+import { type FocusProduct, remainingToGoal, type TargetItem } from '#services/field/home/targets.ts';
+
+const TARGET_MET = 'Target met';
+
+export const TARGET_ACCENTS: Record<string, string> = {
+  weekly_sales: '#2563EB',
+  monthly_sales: '#4F46E5',
+  monthly_visits: '#14B8A6',
+  monthly_new_customers: '#F59E0B',
+  weekly_attendance_pct: '#0EA5E9',
+  monthly_attendance_pct: '#0284C7',
+  weekly_visits_pct: '#22C55E',
+  monthly_visits_pct: '#16A34A',
+  weekly_productive_pct: '#A855F7',
+  monthly_productive_pct: '#7C3AED',
+};
+
+const WHAT_IS_LEFT: Record<string, string> = { monthly_visits: 'visits left', monthly_new_customers: 'new shops left' };
+
+const oneDecimal = (value: number) => Number(value.toFixed(1));
+
+function compactNumber(value: number, threshold: number): string {
+  const whole = Math.round(value);
+  return Math.abs(whole) >= threshold ? `${oneDecimal(whole / 1000)}k` : whole.toLocaleString('en-US');
+}
+
+export function targetLabels({ id, unit, actual, goal }: TargetItem, currency: string) {
+  const write = (value: number) => {
+    if (unit === 'cents') return getCurrencySymbol(currency) + compactNumber(value / 100, 10_000);
+    return unit === 'percent' ? `${oneDecimal(value)}%` : String(Math.round(value));
+  };
+  const left = remainingToGoal(actual, goal);
+  return {
+    actual: write(actual),
+    goal: unit === 'cents' ? compactNumber(goal / 100, 1000) : write(goal),
+    remaining: left === 0 ? TARGET_MET : `${write(left)} ${WHAT_IS_LEFT[id] ?? 'to goal'}`,
+  };
+}
+
+export function focusProductLabels(product: FocusProduct, currency: string) {
+  const write = (value: number) =>
+    product.metricType === 'revenue'
+      ? formatCurrency(value, currency)
+      : formatFocusQty(value, product.conversionFactor, product.uomName);
+  const left = remainingToGoal(product.actual, product.target);
+  return {
+    actual: write(product.actual),
+    goal: write(product.target),
+    remaining: left === 0 ? TARGET_MET : `${write(left)} to go`,
+  };
+}
+
+export function routeStopOutcome({ status, soldCents, timeLabel }: RouteStop, currency: string): string {
+  if (status === 'current') return 'Arrived';
+  if (status === 'upcoming') return timeLabel ? `Due ${timeLabel}` : 'Not scheduled';
+  if (soldCents === null) return 'Visited';
+  return soldCents > 0 ? `Sold ${formatCurrency(soldCents, currency)}` : 'No sale';
+}
+
+export function formatElapsed(startIso: string, endIso = nowIso()): string {
+  const [start, end] = [parseTimeMs(startIso), parseTimeMs(endIso)];
+  if (start === null || end === null || end < start) return '—';
+  const seconds = Math.round((end - start) / SECOND_MS);
+  const minutes = Math.floor(seconds / 60);
+  return minutes < 60 ? `${minutes}m ${seconds % 60}s` : `${Math.floor(minutes / 60)}h ${minutes % 60}m`;
+}
+
+export const distanceLabel = (meters: number | null): string | null =>
+  meters === null ? null : meters < 1000 ? `${meters} m` : `${oneDecimal(meters / 1000)} km`;
+
+/** What a productive visit brought, on average. */
+export const dropSizeCents = ({ productiveCount, moneyCents, bookedCents }: VisitMetrics): number | null =>
+  productiveCount > 0 ? Math.round((moneyCents + bookedCents) / productiveCount) : null;
+
+export function planHint(routeStopsCount: number, visitsToday: number): string {
+  if (routeStopsCount === 0) return 'No route';
+  return routeStopsCount > visitsToday ? `${routeStopsCount - visitsToday} left` : 'All done';
+}

@@ -1,0 +1,69 @@
+import { clientCarouselBadgeLabel } from '#services/field/home/copy.ts';
+import type { NextStopShop, RouteStop } from '#services/field/home/route.ts';
+import { Avatar, Card, Icon, ListRow, moneyFigure, Section } from '#ui/index.ts';
+import styles from './field-dashboard.module.css';
+import { distanceLabel, routeStopOutcome } from './labels.ts';
+
+const STANDING = {
+  done: { note: 'Done', noteTone: 'success' },
+  current: { note: 'Current', noteTone: 'primary' },
+  upcoming: { note: 'Upcoming' },
+} as const;
+
+interface Choosing {
+  currency: string;
+  onChoose(customerId: string): void;
+}
+
+function RouteStopRow({ stop, currency, onChoose }: Choosing & { stop: RouteStop }) {
+  const { status, customerId } = stop;
+  return (
+    <ListRow
+      leading={
+        <span className={styles.sequence} data-status={status}>
+          {status === 'done' ? <Icon name="checkmark" /> : stop.sequence}
+        </span>
+      }
+      title={stop.name}
+      subtitle={[stop.placeHint, routeStopOutcome(stop, currency)].filter(Boolean).join(' · ')}
+      value={stop.timeLabel ?? '—'}
+      {...STANDING[status]}
+      muted={status === 'done'}
+      onPress={customerId ? () => onChoose(customerId) : undefined}
+    />
+  );
+}
+
+export function RouteList({ stops, zoneName, ...choosing }: Choosing & { stops: RouteStop[]; zoneName: string | null }) {
+  return (
+    <Section title={["Today's route", zoneName].filter(Boolean).join(' · ')}>
+      <Card padded={false}>
+        {stops.map((stop) => (
+          <RouteStopRow key={stop.id} stop={stop} {...choosing} />
+        ))}
+      </Card>
+    </Section>
+  );
+}
+
+/** On a day without a route. */
+export function BookList({ shops, currency, onChoose }: Choosing & { shops: NextStopShop[] }) {
+  return (
+    <Section title="Shops to visit" hint="No route today">
+      <Card padded={false}>
+        {shops.map(({ customerId, name, balanceCents, badge, ...shop }) => (
+          <ListRow
+            key={customerId}
+            leading={<Avatar name={name} seed={customerId} />}
+            title={name}
+            subtitle={[distanceLabel(shop.distanceMeters), shop.placeHint].filter(Boolean).join(' · ')}
+            {...(balanceCents > 0 && moneyFigure(balanceCents, currency))}
+            valueTone="warning"
+            note={badge && clientCarouselBadgeLabel(badge)}
+            onPress={() => onChoose(customerId)}
+          />
+        ))}
+      </Card>
+    </Section>
+  );
+}

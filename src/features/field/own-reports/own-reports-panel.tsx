@@ -1,0 +1,72 @@
+import { useState } from 'react';
+import type { QuickDateId } from '#features/reports/frame/date-presets.ts';
+import { DatePresets } from '#features/reports/frame/report-controls.tsx';
+import { useLocalQuery } from '#features/shared/use-local-query.ts';
+import { useStoreTimezone } from '#features/shared/use-store-timezone.ts';
+import { useTillCurrency } from '#features/till/use-till-currency.ts';
+import { tillBusinessRange } from '#lib/calendar/index.ts';
+import { formatCurrency } from '#lib/money.ts';
+import {
+  ACTIVITY_REPORT_TABLES,
+  loadOwnMerchandisingReport,
+  loadOwnStockCountReport,
+} from '#services/field/reports/activity-loaders.ts';
+import { loadFieldOwnReport, OWN_REPORT_TABLES } from '#services/field/reports/own-report.ts';
+import { useAuthStore } from '#stores/auth-store.ts';
+import { LoadState, Page, Stack, Tabs } from '#ui/index.ts';
+import { FieldworkView, MerchandisingView, PhotosView, StockCountView } from './own-report-views.tsx';
+
+const FIELD_OWN_REPORT_COPY = {
+  title: 'My reports',
+  subtitle: 'Your visits, attendance, and visit-stamped money. No other Sales Reps.',
+};
+
+const VIEWS = [
+  { id: 'fieldwork', label: 'Fieldwork' },
+  { id: 'merchandising', label: 'Merchandising' },
+  { id: 'photos', label: 'Photos' },
+  { id: 'stock', label: 'Stock count' },
+] as const;
+
+export function FieldOwnReportsPanel() {
+  const storeId = useAuthStore((state) => state.selectedStore?.id ?? '');
+  const userId = useAuthStore((state) => state.user?.id);
+  const timezone = useStoreTimezone(storeId);
+  const currency = useTillCurrency();
+  const [preset, setPreset] = useState<QuickDateId>('thisWeek');
+  const [view, setView] = useState<(typeof VIEWS)[number]['id']>('fieldwork');
+
+  const reports = useLocalQuery(
+    [...OWN_REPORT_TABLES, ...ACTIVITY_REPORT_TABLES],
+    async () => {
+      const { start: fromDate, end: toDate } = tillBusinessRange(preset, timezone);
+      const range = { storeId, userId, fromDate, toDate };
+      return {
+        fieldwork: await loadFieldOwnReport(range),
+        merchandising: await loadOwnMerchandisingReport(range),
+        counts: await loadOwnStockCountReport(range),
+      };
+    },
+    [storeId, userId, preset, timezone],
+  );
+
+  return (
+    <Page
+      {...FIELD_OWN_REPORT_COPY}
+      toolbar={<DatePresets selectedId={preset} onSelect={setPreset} />}
+      onRefresh={reports.reload}
+    >
+      <Tabs label="Report" options={VIEWS} value={view} onChange={setView} />
+      <LoadState of={reports}>
+        {({ fieldwork, merchandising, counts }) => (
+          <Stack gap="group">
+            {view === 'fieldwork' && <FieldworkView report={fieldwork} money={(cents) => formatCurrency(cents, currency)} />}
+            {view === 'merchandising' && <MerchandisingView rows={merchandising} />}
+            {view === 'photos' && <PhotosView rows={merchandising} />}
+            {view === 'stock' && <StockCountView rows={counts} />}
+          </Stack>
+        )}
+      </LoadState>
+    </Page>
+  );
+}
