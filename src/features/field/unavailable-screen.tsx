@@ -18,7 +18,11 @@ export function FieldWorkspaceUnavailableScreen({ notice, onOpenMenu, onSignOut,
   return (
     <ScreenWrapper>
       <Row justify="space-between" padding={12}>
-        {onOpenMenu ? <IconButton icon="menu-outline" iconSize={24} label="Open menu" onPress={onOpenMenu} /> : <span />}
+        {onOpenMenu ? (
+          <IconButton icon="menu-outline" iconSize={24} label="Open menu" onPress={onOpenMenu} />
+        ) : (
+          <span />
+        )}
         {onSignOut && <Button variant="ghost" title="Sign out" onPress={onSignOut} />}
       </Row>
       <Stack grow justify="center" role="status" aria-label={`${title}. ${copy}`}>

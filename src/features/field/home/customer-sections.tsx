@@ -51,7 +51,10 @@ export function CustomerSections(props: CustomerSectionsProps) {
   const [preset, setPreset] = useState<FieldHomePreset>('thisWeek');
 
   // Today's are those on today's round, and those who began to owe today.
-  const ofToday = [...home.route.stops, ...filterFieldRepOutstandingTicketsByPreset(dues.datedTickets, 'today', timezone)];
+  const ofToday = [
+    ...home.route.stops,
+    ...filterFieldRepOutstandingTicketsByPreset(dues.datedTickets, 'today', timezone),
+  ];
   const tickets = dues.tickets.filter(
     (ticket) => dueFilter === 'all' || ofToday.some(({ customerId }) => customerId === ticket.customerId),
   );
@@ -61,11 +64,16 @@ export function CustomerSections(props: CustomerSectionsProps) {
     <>
       <Section
         title={outstandingSectionEyebrow(dueFilter)}
-        action={<Segmented label="Balances due" options={DUE_FILTERS} value={dueFilter} onChange={setDueFilter} />}
+        action={
+          <Segmented label="Balances due" options={DUE_FILTERS} value={dueFilter} onChange={(id) => setDueFilter(id)} />
+        }
       >
         <SearchField value={search} onChange={setSearch} placeholder="Search your customers" />
         {dues.error && (
-          <Banner tone="danger" action={<Button size="sm" variant="secondary" title="Try again" onPress={dues.reload} />}>
+          <Banner
+            tone="danger"
+            action={<Button size="sm" variant="secondary" title="Try again" onPress={dues.reload} />}
+          >
             The balances could not be read.
           </Banner>
         )}
@@ -83,7 +91,11 @@ export function CustomerSections(props: CustomerSectionsProps) {
       <Section
         title={topAccountsSectionEyebrow(preset)}
         action={
-          <IntervalSelect selectedId={preset} options={intervalSelectOptions(FIELD_HOME_PRESETS)} onSelect={setPreset} />
+          <IntervalSelect
+            selectedId={preset}
+            options={intervalSelectOptions(FIELD_HOME_PRESETS)}
+            onSelect={(id) => setPreset(id)}
+          />
         }
       >
         {accounts.length === 0 ? (

@@ -91,7 +91,13 @@ export function DutyDayBar(props: DutyDayBarProps) {
       {props.actions}
       {countdown && canPunch ? (
         <span className={styles.undo}>
-          <Button size="sm" variant="secondary" title={DUTY_DAY_COPY.undoEndDay} loading={busy} onPress={props.onUndo} />
+          <Button
+            size="sm"
+            variant="secondary"
+            title={DUTY_DAY_COPY.undoEndDay}
+            loading={busy}
+            onPress={props.onUndo}
+          />
           <IconButton icon="checkmark" label={DUTY_DAY_COPY.endDayNow} loading={busy} onPress={props.onConfirmEndDay} />
         </span>
       ) : (

@@ -1,12 +1,15 @@
+import { PaymentFollowUpStatStrip } from '#features/customers/collections/follow-up-stat-strip.tsx';
 import { formatStoreDate } from '#lib/calendar/index.ts';
 import { formatCurrency } from '#lib/money.ts';
-import { PaymentFollowUpStatStrip } from '#features/customers/collections/follow-up-stat-strip.tsx';
 import {
   type FieldRepOutstandingTicket,
   filterFieldRepOutstandingTickets,
   summarizeFieldRepOutstandingTickets,
 } from '#services/field/home/outstanding.ts';
-import { formatPaymentFollowUpMethodLabel, paymentFollowUpTicketSubtitle } from '#services/sales/allocations/follow-up.ts';
+import {
+  formatPaymentFollowUpMethodLabel,
+  paymentFollowUpTicketSubtitle,
+} from '#services/sales/allocations/follow-up.ts';
 import { Card, moneyFigure, Row, SalesStockQueueRow, Spinner, Text } from '#ui/index.ts';
 
 interface OutstandingPanelProps {

@@ -34,7 +34,11 @@ function RouteStopRow({ stop, currency, onChoose }: Choosing & { stop: RouteStop
   );
 }
 
-export function RouteList({ stops, zoneName, ...choosing }: Choosing & { stops: RouteStop[]; zoneName: string | null }) {
+export function RouteList({
+  stops,
+  zoneName,
+  ...choosing
+}: Choosing & { stops: RouteStop[]; zoneName: string | null }) {
   return (
     <Section title={["Today's route", zoneName].filter(Boolean).join(' · ')}>
       <Card padded={false}>

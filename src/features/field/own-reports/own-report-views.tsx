@@ -147,7 +147,13 @@ export const StockCountView = ({ rows }: { rows: StockCountReportRow[] }) => (
       keyExtractor={(row) => String(rows.indexOf(row))}
       emptyTitle="No stock counts in this range"
       renderMobileRow={(row) => (
-        <ListRow title={row.product} subtitle={row.customerName} detail={row.recordedAt} value={String(row.qty)} note={row.uom} />
+        <ListRow
+          title={row.product}
+          subtitle={row.customerName}
+          detail={row.recordedAt}
+          value={String(row.qty)}
+          note={row.uom}
+        />
       )}
     />
   </>

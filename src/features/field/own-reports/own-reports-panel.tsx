@@ -36,19 +36,15 @@ export function FieldOwnReportsPanel() {
   const [preset, setPreset] = useState<QuickDateId>('thisWeek');
   const [view, setView] = useState<(typeof VIEWS)[number]['id']>('fieldwork');
 
-  const reports = useLocalQuery(
-    [...OWN_REPORT_TABLES, ...ACTIVITY_REPORT_TABLES],
-    async () => {
-      const { start: fromDate, end: toDate } = tillBusinessRange(preset, timezone);
-      const range = { storeId, userId, fromDate, toDate };
-      return {
-        fieldwork: await loadFieldOwnReport(range),
-        merchandising: await loadOwnMerchandisingReport(range),
-        counts: await loadOwnStockCountReport(range),
-      };
-    },
-    [storeId, userId, preset, timezone],
-  );
+  const reports = useLocalQuery([...OWN_REPORT_TABLES, ...ACTIVITY_REPORT_TABLES], async () => {
+    const { start: fromDate, end: toDate } = tillBusinessRange(preset, timezone);
+    const range = { storeId, userId, fromDate, toDate };
+    return {
+      fieldwork: await loadFieldOwnReport(range),
+      merchandising: await loadOwnMerchandisingReport(range),
+      counts: await loadOwnStockCountReport(range),
+    };
+  }, [storeId, userId, preset, timezone]);
 
   return (
     <Page
@@ -56,11 +52,13 @@ export function FieldOwnReportsPanel() {
       toolbar={<DatePresets selectedId={preset} onSelect={setPreset} />}
       onRefresh={reports.reload}
     >
-      <Tabs label="Report" options={VIEWS} value={view} onChange={setView} />
+      <Tabs label="Report" options={VIEWS} value={view} onChange={(id) => setView(id)} />
       <LoadState of={reports}>
         {({ fieldwork, merchandising, counts }) => (
           <Stack gap="group">
-            {view === 'fieldwork' && <FieldworkView report={fieldwork} money={(cents) => formatCurrency(cents, currency)} />}
+            {view === 'fieldwork' && (
+              <FieldworkView report={fieldwork} money={(cents) => formatCurrency(cents, currency)} />
+            )}
             {view === 'merchandising' && <MerchandisingView rows={merchandising} />}
             {view === 'photos' && <PhotosView rows={merchandising} />}
             {view === 'stock' && <StockCountView rows={counts} />}

@@ -23,14 +23,15 @@ export const captureFieldHomeFix = (timeoutMs = FIX_TIMEOUT_MS): Promise<Coordin
 
 export const shopHasMapPin = isFix;
 
-const owed = (shop: NextStopShop) => (shop.balanceCents > 0 ? shop.balanceCents : 0);
+const owed = (shop: NextStopShop) => Math.max(0, shop.balanceCents || 0);
 const distance = (shop: NextStopShop) => shop.distanceMeters ?? Number.POSITIVE_INFINITY;
 
 type Order = (a: NextStopShop, b: NextStopShop) => number;
 
 const byOwed: Order = (a, b) => owed(b) - owed(a);
 const byDistance: Order = (a, b) => distance(a) - distance(b);
-const byOwedThenName: Order = (a, b) => byOwed(a, b) || a.name.localeCompare(b.name, undefined, { sensitivity: 'base' });
+const byOwedThenName: Order = (a, b) =>
+  byOwed(a, b) || a.name.localeCompare(b.name, undefined, { sensitivity: 'base' });
 
 function withBadges(shops: NextStopShop[]): NextStopShop[] {
   const [nearest] = shops.filter((shop) => shop.distanceMeters !== null).sort(byDistance);

@@ -75,7 +75,9 @@ const Outstanding = v.looseObject({
 
 /** Of the signed-in rep. Null without a usable answer, which on the road is nothing to report. */
 async function fetchFieldRepOutstandingFromServer(storeId: string): Promise<CollectionDueRow[] | null> {
-  const asked = apiClient.get(apiPath`/stores/${storeId}/customers/outstanding`, undefined, { suppressPermissionDenied: true });
+  const asked = apiClient.get(apiPath`/stores/${storeId}/customers/outstanding`, undefined, {
+    suppressPermissionDenied: true,
+  });
   const reply = await checked(Outstanding, asked).catch(() => null);
   if (!reply) return null;
   return reply.customers.map(({ id, name, due_cents }) => ({
@@ -95,7 +97,9 @@ async function hasUnsentMoney(): Promise<boolean> {
 type Rep = { storeId: string; agentUserId: string };
 
 export const readLocalFieldRepOutstanding = async ({ storeId, agentUserId }: Rep): Promise<FieldRepOutstanding> =>
-  fieldRepOutstandingFromCustomerBalances(await listCollectionsDue(storeId, nowMs(), { salesRepViewerId: agentUserId }));
+  fieldRepOutstandingFromCustomerBalances(
+    await listCollectionsDue(storeId, nowMs(), { salesRepViewerId: agentUserId }),
+  );
 
 export async function loadFieldRepOutstanding(rep: Rep): Promise<FieldRepOutstanding> {
   const [storeId, agentUserId] = [rep.storeId.trim(), rep.agentUserId.trim()];

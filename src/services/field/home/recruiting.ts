@@ -22,7 +22,10 @@ export function fetchCustomerRecruiting(
 ) {
   const given = Object.entries({ month, from, to }).flatMap(([name, value]) => (value ? [[name, value]] : []));
   const query = given.length > 0 ? `?${new URLSearchParams(given)}` : '';
-  return checked(Recruiting, apiClient.get(apiPath`/stores/${storeId}/customers/recruiting` + query, undefined, { signal }));
+  return checked(
+    Recruiting,
+    apiClient.get(apiPath`/stores/${storeId}/customers/recruiting` + query, undefined, { signal }),
+  );
 }
 
 export async function countLocalRecruiting(rep: { storeId: string; userId: string; fromIso?: string }, db?: LocalDb) {

@@ -71,7 +71,9 @@ export function relativeDayLabel(iso: string | null | undefined, nowMs: number):
   const midnightOf = (instant: number) => new Date(instant).setHours(0, 0, 0, 0);
   const [days, date] = [Math.round((midnightOf(nowMs) - midnightOf(ms)) / DAY_MS), new Date(ms)];
   if (days <= 1) return days === 1 ? 'Yesterday' : 'Today';
-  return days < 7 ? date.toLocaleDateString('en-US', { weekday: 'long' }) : `${date.getDate()} ${MONTHS[date.getMonth()]}`;
+  return days < 7
+    ? date.toLocaleDateString('en-US', { weekday: 'long' })
+    : `${date.getDate()} ${MONTHS[date.getMonth()]}`;
 }
 
 /** The current stop is where the rep is, or else the first one still to do. */

@@ -140,7 +140,9 @@ export async function buildFieldHome(input: {
 
   return withLocalDb(async (db) => {
     const takings = await readTakings(db, scope, earlier(windows.priorWeekStartIso, windows.monthStartIso));
-    const timezone = resolveStoreTimezone(await attempt('[FieldHome] No time zone:', () => loadStoreTimezone(storeId, db)));
+    const timezone = resolveStoreTimezone(
+      await attempt('[FieldHome] No time zone:', () => loadStoreTimezone(storeId, db)),
+    );
     const topAccountsByPreset = { ...EMPTY_FIELD_HOME.topAccountsByPreset };
     for (const preset of FIELD_HOME_PRESETS) {
       topAccountsByPreset[preset] = await readTopAccounts(db, scope, { preset, timezone, now: windows.nowMs });

@@ -3,7 +3,13 @@ import { withLocalDb } from '#db/connection.ts';
 import type { TableName } from '#db/schema/index.ts';
 import { eachDateKey } from '../plan/calendar.ts';
 import { countPlannedRouteStops, derivePercentGoal, fieldworkRates, goalForDays } from '../plan/goals.ts';
-import { optionalRows, readCheckIns, readEndedVisits, readPlannedStopCounts, readTargetGoals } from '../plan/plan-reads.ts';
+import {
+  optionalRows,
+  readCheckIns,
+  readEndedVisits,
+  readPlannedStopCounts,
+  readTargetGoals,
+} from '../plan/plan-reads.ts';
 import { VISIT_TABLES } from '../visits/visit-lists.ts';
 import { COLLECTION_PRED, LIVE_SALE_PRED, OPEN_TICKET_STATUSES, SETTLED_SALE_STATUSES } from '../visits/work-sql.ts';
 import { requireOwnReportAgent } from './access.ts';

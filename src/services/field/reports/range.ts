@@ -14,5 +14,8 @@ export type OwnReportRange = ReportRange & { userId: string | null | undefined }
 /** When the first day begins at the outlet, and when the day after the last does. */
 export async function rangeBounds({ storeId, fromDate, toDate }: ReportRange, db: LocalDb) {
   const timezone = await loadStoreTimezone(storeId, db);
-  return [storeLocalDayBounds(fromDate, timezone).startIso, storeLocalDayBounds(toDate, timezone).endExclusiveIso] as const;
+  return [
+    storeLocalDayBounds(fromDate, timezone).startIso,
+    storeLocalDayBounds(toDate, timezone).endExclusiveIso,
+  ] as const;
 }
