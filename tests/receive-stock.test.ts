@@ -1,16 +1,27 @@
+import type { Page } from 'playwright-core';
 import { expect, test } from 'vitest';
-import { DEMO_BUSINESS, demoProductId } from '#tests/cloud.ts';
-import { goTo, press, scan, sees } from '#tests/steps.ts';
+import { sumBy } from '#lib/values.ts';
+import { DEMO_BUSINESS, DEMO_OUTLETS, demoProductId } from '#tests/cloud.ts';
+import { addToCart, goTo, payCash, press, scan, sees, syncByKey } from '#tests/steps.ts';
 import { useShop } from '#tests/till.ts';
 
 const shop = useShop({ abena: 'adum' });
 const { warehouseId } = DEMO_BUSINESS;
 const [noodles, milk] = [demoProductId('NP-137'), demoProductId('NP-125')];
 
-const stored = async (product_id: string) =>
-  (await shop.cloud.rows('inventory_balances', { product_id, location_id: warehouseId }))[0]?.quantity_base;
+const stored = async (product_id: string, location_id = warehouseId) =>
+  (await shop.cloud.rows('inventory_balances', { product_id, location_id }))[0]?.quantity_base;
 
-test('a delivery note is typed with scanner and keyboard, arrives once after a lost answer, and is counted', async () => {
+/** Every time, since the browser itself repeats a request whose connection broke. */
+async function pressThroughLostAnswer(page: Page, button: string, path: string): Promise<void> {
+  await shop.cloud.addRule({ when: { method: 'POST', path }, times: 0, do: { drop: 'after' } });
+  await press(page, button);
+  await page.getByRole('button', { name: 'Dismiss', exact: true }).waitFor();
+  await shop.cloud.clearRules();
+  await press(page, button);
+}
+
+test('goods are received, moved to the floor, sold and counted, each once, and every figure is right', async () => {
   const page = await shop.openAs('abena', `/bayloft/receive?placeId=${warehouseId}`);
   const type = (text: string) => page.keyboard.type(text, { delay: 150 });
   const barcodeOf = async (id: string) => (await shop.cloud.row('products', id)).barcode;
@@ -23,18 +34,29 @@ test('a delivery note is typed with scanner and keyboard, arrives once after a l
   await type('60\n');
   expect(await page.getByLabel(/^Receive Milk powder/).inputValue()).toBe('12');
 
-  // Every time, since the browser itself repeats a request whose connection broke.
-  await shop.cloud.addRule({
-    when: { method: 'POST', path: '*/consignments/*/receive' },
-    times: 0,
-    do: { drop: 'after' },
-  });
-  await press(page, 'Accept Delivery & Stock In');
-  await page.getByRole('button', { name: 'Dismiss' }).waitFor();
-  await shop.cloud.clearRules();
-  await press(page, 'Accept Delivery & Stock In');
+  await pressThroughLostAnswer(page, 'Accept Delivery & Stock In', '*/consignments/*/receive');
   await sees(page, 'This receive is in Movements for this outlet.');
   expect([await stored(noodles), await stored(milk)]).toEqual([3200 + 60 * 40, 12 * 160]);
+
+  // All the milk goes, so the second press finds the warehouse empty already.
+  await goTo(page, '/bayloft/transfer');
+  await sees(page, /^Oforikrom Store → /);
+  await scan(page, await barcodeOf(milk));
+  await type('13');
+  await sees(page, 'Not enough in source');
+  await page.getByLabel('Transfer qty row 1').fill('12');
+  await pressThroughLostAnswer(page, 'Dispatch Stock Transfer', '*/transfers/*/receive');
+  await sees(page, /^Transferred Milk powder.* from Oforikrom Store to /);
+
+  await goTo(page, '/store');
+  await addToCart(page, (await shop.cloud.row('products', milk)).name);
+  await payCash(page);
+  const [floor] = await shop.cloud.rows('inventory_locations', { store_id: DEMO_OUTLETS.adum.id, code: 'floor' });
+  await goTo(page, `/bayloft/count?placeId=${floor?.id}&productId=${milk}`);
+  await sees(page, 'Variance: Perfect Match');
+  await page.getByLabel(/^Counted Milk powder/).fill('20');
+  await press(page, 'Post Stock Reconciliation');
+  await sees(page, `Saved count on ${floor?.name}.`);
 
   await goTo(page, `/bayloft/count?placeId=${warehouseId}&productId=${noodles}`);
   await sees(page, 'Variance: Perfect Match');
@@ -43,4 +65,22 @@ test('a delivery note is typed with scanner and keyboard, arrives once after a l
   await press(page, 'Post Stock Reconciliation');
   await sees(page, 'Saved count on Oforikrom Store.');
   expect(await stored(noodles)).toBe(139 * 40);
-});
+
+  await syncByKey(page);
+  const onFloor = 1600 + 12 * 160 - 1 - 160;
+  await expect.poll(() => stored(milk, floor?.id), { timeout: 30_000 }).toBe(onFloor);
+  const ledger = await shop.cloud.rows('inventory_adjustments', { product_id: milk, location_id: floor?.id });
+  expect(sumBy(ledger, (row) => row.quantity_change)).toBe(onFloor);
+
+  await goTo(page, '/bayloft');
+  await page.getByPlaceholder('Search product, SKU, or barcode').fill('NP-125');
+  await page.getByRole('button', { name: /^Milk powder/ }).click();
+  const baseQty = (place: string) => page.getByRole('row', { name: place }).getByRole('cell').last().innerText();
+  expect([await baseQty('Oforikrom Store'), await baseQty(floor?.name ?? '')]).toEqual(['0', String(onFloor)]);
+  await page.getByRole('button', { name: 'Movements' }).last().click();
+  await press(page, 'By ref');
+  const refs = page.getByRole('list', { name: 'Refs' }).getByRole('button');
+  await refs.first().waitFor();
+  const titles = (await refs.allInnerTexts()).map((text) => text.split('\n')[0]);
+  expect(titles.slice(0, 4)).toEqual(['Physical count', 'Sold', 'Stock moved', 'Stock received']);
+}, 240_000);

@@ -9,6 +9,7 @@ import type {
   CountDraft,
   OpeningInput,
   ReceiveInput,
+  ReturnInput,
   TransferInput,
 } from '#services/bayloft/live-types.ts';
 import { byId, type StockQtyFilter } from '#services/bayloft/model.ts';
@@ -97,8 +98,8 @@ function useBayloftValue() {
     saveBulkOpening: (input: readonly BulkOpeningRow[]) => run({ kind: 'bulkOpening', input }),
     saveReceive: (input: ReceiveInput) => run({ kind: 'receive', input }),
     saveTransfer: (input: TransferInput) => run({ kind: 'transfer', input }),
-    saveReturn: async () => saveReturn(),
-    renameLocation: async (placeId: string) => renameLocation(byId(snapshot.locations, placeId)),
+    saveReturn: async (_input: ReturnInput): Promise<BayloftSaveResult> => saveReturn(),
+    renameLocation: async (placeId: string, _name: string) => renameLocation(byId(snapshot.locations, placeId)),
   };
 }
 

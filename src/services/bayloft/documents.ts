@@ -1,14 +1,14 @@
 // The ledger's rows, put together into the documents that made them.
 import { withLocalDb } from '#db/connection.ts';
-import { listOf, SQL_LIST } from '#db/json-sql.ts';
+import { listOf } from '#db/json-sql.ts';
 import type { Row } from '#db/schema/index.ts';
 import { firstNumber, firstText, statusWord } from '#lib/values.ts';
 import type { BayloftLiveContext } from './live-types.ts';
-import type { BayloftDocType, BayloftDocument, BayloftPlace, StockRecord } from './model.ts';
+import { type BayloftDocType, type BayloftDocument, type BayloftSnapshot, qtyAt, type StockRecord } from './model.ts';
 
 type Movement = Row<'inventory_adjustments'>;
 type Figures = Pick<Movement, 'quantity_before' | 'quantity_after' | 'quantity_change'>;
-type LedgerRow = Movement & { actor_name: string; username: string | null };
+type LedgerRow = Movement & { actor_name: string; username: string | null; cost_cents: number | null };
 
 const figure = (value: unknown) => firstNumber(value) ?? 0;
 
@@ -36,7 +36,8 @@ export function mapAdjustmentToDocType(
   const [reference, type] = [statusWord(row.reference_type), statusWord(row.adjustment_type)];
   const reason = statusWord(row.reason);
   if (reference === 'opening' || /(opening|initial) stock/.test(reason)) return 'opening';
-  if (reference === 'count') return 'count';
+  // The cloud keeps no reference for the count of a warehouse or a van.
+  if (reference === 'count' || (type === 'correction' && reason === 'physical count')) return 'count';
   if (reference === 'consignment' || type === 'received' || type === 'consignment') return 'receive';
   if (reference === 'transfer' || type === 'transfer') return 'transfer';
   if (type === 'sale') return 'sale';
@@ -59,6 +60,7 @@ function toDocument(group: LedgerRow[]): BayloftDocument[] {
       systemQty: row.quantity_before,
       countedQty: row.quantity_after,
       varianceQty: row.quantity_change,
+      varianceValueGhs: (row.quantity_change * (row.cost_cents ?? 0)) / 100,
     }),
   }));
   return [
@@ -75,27 +77,64 @@ function toDocument(group: LedgerRow[]): BayloftDocument[] {
   ];
 }
 
-const RECENT_SQL = `
-  SELECT a.*, COALESCE(u.first_name, '') || ' ' || COALESCE(u.last_name, '') AS actor_name, u.username
-  FROM inventory_adjustments a LEFT JOIN users u ON u.id = a.adjusted_by
-  WHERE a.store_id = ? ORDER BY a.created_at DESC LIMIT 500`;
+export const LEDGER_ROWS_SHOWN = 500;
 
-/** Newest first, as the rows come. */
-export async function projectDocuments({ storeId }: Pick<BayloftLiveContext, 'storeId'>): Promise<BayloftDocument[]> {
-  const rows = await withLocalDb((db) => db.all<LedgerRow>(RECENT_SQL, [storeId]));
-  const groups = Map.groupBy(rows.filter(mapAdjustmentToDocType), (row) =>
-    row.reference_type && row.reference_id ? `${row.reference_type}:${row.reference_id}` : row.id,
-  );
-  return [...groups.values()].flatMap(toDocument);
+const NEWEST = `ORDER BY created_at DESC LIMIT ${LEDGER_ROWS_SHOWN}`;
+
+/** The cloud files a warehouse's rows under any outlet of the business, so they are found by their location. */
+const RECENT_SQL = `
+  WITH recent(row) AS (
+    SELECT * FROM (SELECT rowid FROM inventory_adjustments WHERE store_id = ? ${NEWEST})
+    UNION
+    SELECT a.rowid FROM json_each(?) warehouse CROSS JOIN inventory_adjustments a
+    WHERE a.rowid IN (SELECT rowid FROM inventory_adjustments WHERE location_id = warehouse.value ${NEWEST}))
+  SELECT a.*, COALESCE(u.first_name, '') || ' ' || COALESCE(u.last_name, '') AS actor_name, u.username, p.cost_cents
+  FROM recent CROSS JOIN inventory_adjustments a ON a.rowid = recent.row
+  LEFT JOIN users u ON u.id = a.adjusted_by LEFT JOIN products p ON p.id = a.product_id
+  ORDER BY a.created_at DESC, a.rowid DESC LIMIT ${LEDGER_ROWS_SHOWN}`;
+
+function documentKey(row: LedgerRow): string {
+  if (row.reference_type && row.reference_id) return `${row.reference_type}:${row.reference_id}`;
+  if (mapAdjustmentToDocType(row) !== 'count') return row.id;
+  // Without a reference, what one person posted at one place in one minute is one count.
+  return `${row.location_id}:${row.adjusted_by}:${row.created_at.slice(0, 16)}`;
 }
 
-/** Where each product has ever moved. A row without a location is the floor's; a warehouse's may be any outlet's. */
-export async function loadStockRecords(storeId: string, places: readonly BayloftPlace[]): Promise<StockRecord[]> {
-  const sql = `
-    SELECT DISTINCT product_id, store_id, location_id FROM inventory_adjustments
-    WHERE location_id IN ${SQL_LIST} OR (location_id IS NULL AND store_id = ?)`;
-  const ids = listOf(places.map(({ id }) => id));
-  const rows = await withLocalDb((db) => db.all<Pick<Movement, 'product_id' | 'location_id'>>(sql, [ids, storeId]));
-  const floorId = places.find(({ locationType }) => locationType === 'floor')?.id;
-  return [{ lines: rows.map((row) => ({ productId: row.product_id, placeId: row.location_id ?? floorId })) }];
+/** Newest first, as the rows come. */
+export async function projectDocuments(
+  { storeId }: Pick<BayloftLiveContext, 'storeId'>,
+  places: BayloftSnapshot['locations'],
+): Promise<BayloftDocument[]> {
+  const warehouses = listOf(places.filter(({ locationType }) => locationType === 'warehouse').map(({ id }) => id));
+  const rows = await withLocalDb((db) => db.all<LedgerRow>(RECENT_SQL, [storeId, warehouses]));
+  return [...Map.groupBy(rows.filter(mapAdjustmentToDocType), documentKey).values()].flatMap(toDocument);
+}
+
+/**
+ * The ledger's index runs by product, outlet and location. Its few outlets are listed first, null last, so that
+ * each product is a seek and not a walk through all its sales. A row without a location is the floor's.
+ */
+const MOVED_SQL = `
+  WITH RECURSIVE outlet(id) AS MATERIALIZED (
+    SELECT min(store_id) FROM inventory_adjustments
+    UNION ALL
+    SELECT (SELECT min(store_id) FROM inventory_adjustments WHERE store_id > outlet.id) FROM outlet WHERE id NOTNULL)
+  SELECT product.value AS productId FROM json_each(?1) product
+  WHERE EXISTS (
+      SELECT 1 FROM outlet CROSS JOIN inventory_adjustments a
+      WHERE a.product_id = product.value AND a.store_id IS outlet.id AND a.location_id = ?2)
+    OR (?3 NOTNULL AND EXISTS (
+      SELECT 1 FROM inventory_adjustments WHERE product_id = product.value AND store_id = ?3 AND location_id IS NULL))`;
+
+/** For each place, the products that are not there now but have been. */
+export function loadStockRecords(
+  grid: Pick<BayloftSnapshot, 'storeId' | 'locations' | 'products' | 'balances'>,
+): Promise<StockRecord[]> {
+  return Promise.all(
+    grid.locations.map(async ({ id: placeId, locationType }) => {
+      const absent = grid.products.map(({ id }) => id).filter((id) => qtyAt(grid.balances, id, placeId) <= 0);
+      const values = [listOf(absent), placeId, locationType === 'floor' ? grid.storeId : null];
+      return { placeId, lines: await withLocalDb((db) => db.all<{ productId: string }>(MOVED_SQL, values)) };
+    }),
+  );
 }

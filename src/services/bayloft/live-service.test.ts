@@ -1,14 +1,15 @@
 import { expect, test } from 'vitest';
 import { upsertRows } from '#db/rows.ts';
-import { DEMO_BUSINESS, DEMO_PEOPLE, demoProductId, demoUnitId } from '#tests/cloud.ts';
+import { DEMO_BUSINESS, DEMO_OUTLETS, DEMO_PEOPLE, demoProductId, demoUnitId } from '#tests/cloud.ts';
 import { useSyncedDevice } from '#tests/synced-device.ts';
 import { dispatchLiveCommand } from './live-service.ts';
 import type { BayloftLiveCommand, BayloftLiveContext, CountDraft } from './live-types.ts';
+import { lowStockRowsForPlace } from './low-stock.ts';
 import { byId, qtyAt } from './model.ts';
 import { ALREADY_RECEIVED_REASON } from './save-receive.ts';
 import { loadSnapshot } from './snapshot.ts';
 
-const { cloud, storeId, sync, setOnline } = useSyncedDevice();
+const { cloud, storeId, sync, setOnline, newDevice } = useSyncedDevice();
 const { warehouseId } = DEMO_BUSINESS;
 const [noodles, milk, carton] = [demoProductId('NP-137'), demoProductId('NP-125'), demoUnitId('Carton')];
 const owner: BayloftLiveContext = {
@@ -120,6 +121,32 @@ test('opening stock is recorded once, and never again when its record has grown 
     Array.from({ length: 500 }, (_, n) => ({ ...sale, id: `sale-${n}` })),
   );
   expect(await run(opening)).toMatchObject({ reason: expect.stringContaining('Oforikrom Store already has stock') });
+});
+
+test("a warehouse's count and both ends of its transfer are in the history of an outlet it is not filed under", async () => {
+  await newDevice('abena', 'tafo');
+  const tafo = { ...owner, storeId: DEMO_OUTLETS.tafo.id };
+  const before = await loadSnapshot(tafo);
+  const [toPlaceId, lines] = [before.floor?.id ?? '', [{ productId: noodles, uomId: carton, qty: 1 }]];
+  const input = { fromPlaceId: warehouseId, toPlaceId, lines, progress: new Map() };
+  await dispatchLiveCommand(tafo, before, { kind: 'transfer', input });
+  await dispatchLiveCommand(tafo, before, count(warehouseId, { [noodles]: 3100, [milk]: 2 }));
+  await sync();
+
+  const [counted, moved] = (await loadSnapshot(tafo)).documents;
+  expect(counted).toMatchObject({ type: 'count', placeId: warehouseId, actor: DEMO_PEOPLE.abena.name });
+  expect(counted?.lines.at(-1)?.varianceValueGhs).not.toBe(0);
+  expect(moved).toMatchObject({ type: 'transfer', fromPlaceId: warehouseId, toPlaceId });
+  expect(moved?.lines.map(({ qty }) => qty).sort()).toEqual([-40, 40]);
+});
+
+test('a product that sold out is not taken for one that was never opened', async () => {
+  const floor = await floorId();
+  for (const placeId of [floor, DEMO_BUSINESS.vanId]) await run(count(placeId, { [milk]: 0 }));
+  const { balances, products, locations, stockRecords } = await loadSnapshot(owner);
+  const milkRow = (records: typeof stockRecords) =>
+    lowStockRowsForPlace(balances, products, locations, floor, records).find(({ product }) => product.id === milk);
+  expect([milkRow(stockRecords)?.needsOpening, milkRow([])?.needsOpening]).toEqual([false, true]);
 });
 
 test('without the right nothing moves', async () => {

@@ -60,6 +60,14 @@ export interface TransferInput {
   progress: SaveProgress;
 }
 
+export interface ReturnInput {
+  returnKind: 'customer' | 'supplier';
+  party: string;
+  placeId: string;
+  actor: string;
+  lines: readonly InputLine[];
+}
+
 export interface CountDraft {
   placeId: string;
   countedBy: string;

@@ -102,7 +102,7 @@ export interface BayloftSnapshot {
   balances: BayloftBalances;
   /** The recent ones only, newest first. */
   documents: BayloftDocument[];
-  /** From the whole ledger. The opening rules take these: `documents` forgets a sold-out product within days. */
+  /** What has been at a place and is gone. The opening rules take these: `documents` forgets a sold-out product within days. */
   stockRecords: StockRecord[];
 }
 
@@ -142,16 +142,21 @@ export function stockStatus(quantity: number, reorderFloor: number): BayloftStoc
 const STATUS_LABELS = { ok: 'In stock', low: 'Low', empty: 'Empty' };
 export const statusLabel = (status: BayloftStockStatus): string => STATUS_LABELS[status];
 
+const STATUS_TONES = { ok: 'success', low: 'warning', empty: 'danger' } as const;
+export const stockStatusBadgeTone = (status: BayloftStockStatus) => STATUS_TONES[status];
+
 /** Negative stock is no zero: it needs a look, so "hide-zeros" keeps it. */
 export const matchesStockQtyFilter = (quantity: number, filter: StockQtyFilter): boolean =>
   filter === 'all' || (quantity === 0) === (filter === 'zeros-only');
 
-export const roundMoney = (ghs: number): number => (Number.isFinite(ghs) ? dollarsToCents(ghs) / 100 : 0);
+export const roundMoney = (ghs: number): number => ghsMajorToCents(ghs) / 100;
 
 export function formatGhs(ghs: number): string {
   const amount = roundMoney(ghs);
   return `${amount < 0 ? '-' : ''}${getCurrencySymbol('GHS')}${formatMoney(Math.abs(amount))}`;
 }
+
+export const ghsMajorToCents = (ghs: number): number => (Number.isFinite(ghs) ? dollarsToCents(ghs) : 0);
 
 const DOC_TYPE_LABELS: Record<BayloftDocType, string> = {
   opening: 'Opening stock',

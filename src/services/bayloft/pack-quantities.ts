@@ -1,5 +1,5 @@
 // Quantities as they are typed, a count for each pack size, and what they come to in base units.
-import { roundQuantity } from '#lib/quantity.ts';
+import { isWholeQuantity, roundQuantity } from '#lib/quantity.ts';
 import { firstNumber, sumBy } from '#lib/values.ts';
 import { type BayloftProduct, type BayloftUnit, baseUom, productUoms, uomById } from './model.ts';
 import { breakdownStock } from './unit-words.ts';
@@ -13,6 +13,12 @@ export const PACK_COUNT_TOO_LARGE = 'That quantity is too large.';
 
 export const hasOversizedCount = (qtyByUom: QtyByUom): boolean =>
   Object.values(qtyByUom).some((count) => count > MAX_PACK_COUNT);
+
+/** Consignments and transfers take whole packs, and would lose the rest without a word. */
+export function wholePacksError(qtyByUom: QtyByUom, verb: 'Receive' | 'Transfer'): string | null {
+  if (hasOversizedCount(qtyByUom)) return PACK_COUNT_TOO_LARGE;
+  return Object.values(qtyByUom).every(isWholeQuantity) ? null : `${verb} whole packs only.`;
+}
 
 const atLeastZero = (quantity: unknown): number => Math.max(0, firstNumber(quantity) ?? 0);
 

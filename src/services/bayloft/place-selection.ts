@@ -35,3 +35,7 @@ export function reconcileStockPlaceSelection(locationIds: Ids, selectedIds: Ids,
   const kept = hadLocations ? locationIds.filter((id) => selectedIds.includes(id)) : [];
   return { ids: kept.length > 0 ? kept : [...locationIds] };
 }
+
+/** The chosen place while it lasts; else the floor, else the first. */
+export const chosenPlaceOrFloor = (places: Places, chosenId: string | undefined): BayloftPlace | undefined =>
+  places.find(({ id }) => id === chosenId) ?? places.find(({ locationType }) => locationType === 'floor') ?? places[0];

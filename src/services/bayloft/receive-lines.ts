@@ -1,7 +1,7 @@
 // A delivery note as it is being typed: its lines, what they cost, and what stops the save.
 import { localDateString } from '#lib/dates.ts';
 import { randomBase36 } from '#lib/ids.ts';
-import { isWholeQuantity, roundQuantity } from '#lib/quantity.ts';
+import { roundQuantity } from '#lib/quantity.ts';
 import { nowMs } from '#lib/time.ts';
 import { firstNumber, sumBy } from '#lib/values.ts';
 import {
@@ -18,11 +18,10 @@ import {
 import {
   emptyQtyByUom,
   flattenProductQtyByUom,
-  hasOversizedCount,
-  PACK_COUNT_TOO_LARGE,
   primaryReceiveUom,
   type QtyByUom,
   uomQtyToBase,
+  wholePacksError,
 } from './pack-quantities.ts';
 
 export interface ReceiveLine {
@@ -125,11 +124,7 @@ export function receiveGrandTotalGhs(lines: Lines, products = MOCK_PRODUCTS): nu
 export const flattenReceiveLines = (lines: Lines, products = MOCK_PRODUCTS, headerSupplierId?: string) =>
   inheritReceiveSupplier(lines, headerSupplierId).flatMap((line) => entriesOf(receiveProductOf(line, products), line));
 
-/** A consignment takes whole packs, and would lose the rest without a word. */
-export function receiveQtyError(qtyByUom: QtyByUom): string | null {
-  if (hasOversizedCount(qtyByUom)) return PACK_COUNT_TOO_LARGE;
-  return Object.values(qtyByUom).every(isWholeQuantity) ? null : 'Receive whole packs only.';
-}
+export const receiveQtyError = (qtyByUom: QtyByUom) => wholePacksError(qtyByUom, 'Receive');
 
 export function receiveLineError(line: ReceiveLine, products = MOCK_PRODUCTS, places = MOCK_PLACES): string | null {
   const product = receiveProductOf(line, products);

@@ -10,6 +10,7 @@ import {
   MOCK_PRODUCTS,
   MOCK_SUPPLIERS,
 } from './model.ts';
+import { whenText } from './movement-words.ts';
 import {
   formatReceiveCost,
   inheritReceiveSupplier,
@@ -55,8 +56,6 @@ export function receiveSavedMessage(saved: { invoiceRef: string; supplierNames: 
   const into = places.length > 1 ? `${places.length} places` : places[0];
   return `Received ${saved.invoiceRef.trim() || 'stock'} from ${from}${into ? ` into ${into}` : ''}.`;
 }
-
-const whenText = (iso: string) => new Date(iso).toLocaleString('en-GB');
 
 function receiptLine(goods: Goods, baseQty: number, totalGhs: number | null, lists: Lists): ReceiveReceiptLine {
   const { products = MOCK_PRODUCTS, places = MOCK_PLACES, suppliers = MOCK_SUPPLIERS } = lists;

@@ -4,19 +4,26 @@ import { createTransfer, getTransfer, receiveTransfer, shipTransfer } from '../w
 import { getWarehouses } from '../warehouse/warehouses.ts';
 import { carryOut, refuse, requireNetwork, resolveLineUnit, step } from './command-steps.ts';
 import type { BayloftLiveContext, SaveProgress, TransferInput } from './live-types.ts';
-import { type BayloftSnapshot, byId, qtyAt } from './model.ts';
+import { type BayloftPlace, type BayloftSnapshot, byId, qtyAt } from './model.ts';
+import { notEnoughInSource, transferRouteError } from './transfer-lines.ts';
 
+export const TRANSFER_OFFLINE_REASON = 'Connect to transfer stock.';
+export const TRANSFER_DENIED_REASON = 'You cannot transfer stock.';
 export const ALREADY_TRANSFERRED_REASON =
   'An earlier try already moved this stock, as it was typed then. Undo your changes, or start a new transfer.';
+
+/** Whoever manages the reps may load and unload their vans. */
+export const mayTransfer = (can: BayloftLiveContext['can'], ends: readonly (BayloftPlace | undefined)[]): boolean =>
+  can('warehouse', 'transfer_out') ||
+  (can('agents', 'manage') && ends.some((end) => end?.locationType === 'agent_bag'));
 
 async function requireRoute({ can }: BayloftLiveContext, snapshot: BayloftSnapshot, input: TransferInput) {
   const { fromPlaceId, toPlaceId } = input;
   const ends = [fromPlaceId, toPlaceId].flatMap((id) => byId(snapshot.locations, id) ?? []);
-  const hasVan = ends.some(({ locationType }) => locationType === 'agent_bag');
-  if (!can('warehouse', 'transfer_out') && !(hasVan && can('agents', 'manage'))) refuse('You cannot transfer stock.');
-  await requireNetwork('Connect to transfer stock.');
-  if (!fromPlaceId || !toPlaceId) refuse('Pick a source and a destination.');
-  if (fromPlaceId === toPlaceId) refuse('Source and destination must be different.');
+  if (!mayTransfer(can, ends)) refuse(TRANSFER_DENIED_REASON);
+  await requireNetwork(TRANSFER_OFFLINE_REASON);
+  const problem = transferRouteError(fromPlaceId, toPlaceId);
+  if (problem) refuse(problem);
   if (ends.length < 2) refuse('Pick Floor, a warehouse, or Van Inventory.');
 
   const warehouses = ends.filter(({ locationType }) => locationType === 'warehouse');
@@ -62,7 +69,7 @@ export function saveTransfer(context: BayloftLiveContext, snapshot: BayloftSnaps
       for (const [productId, own] of Map.groupBy(lines, ({ item }) => item.product_id)) {
         const available = qtyAt(snapshot.balances, productId, fromPlaceId);
         if (sumBy(own, ({ baseQty }) => baseQty) > available) {
-          refuse(`Not enough qty in the source for that line (${available} available).`);
+          refuse(notEnoughInSource(available));
         }
       }
       tried = { id: (await step(() => createTransfer(form), 'Could not create transfer.', { stage: 'create' })).id };

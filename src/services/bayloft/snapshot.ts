@@ -55,11 +55,10 @@ export async function loadSnapshot(context: BayloftLiveContext): Promise<Bayloft
   const merchantId = context.merchantId ?? (await getRow('stores', storeId))?.merchant_id ?? null;
   // The cloud is asked first, so that the figures are not old by the time a slow answer comes.
   const [locations, suppliers] = await Promise.all([loadPlaces(context, merchantId), loadSuppliers()]);
-  const [listed, stored, documents, stockRecords] = await Promise.all([
+  const [listed, stored, documents] = await Promise.all([
     loadProducts(storeId),
     loadPlaceBalances(locations.filter(({ locationType }) => locationType !== 'floor')),
-    projectDocuments(context),
-    loadStockRecords(storeId, locations),
+    projectDocuments(context, locations),
   ]);
   const gridRow = (productId: string, floorQty: number) =>
     Object.fromEntries(
@@ -68,7 +67,7 @@ export async function loadSnapshot(context: BayloftLiveContext): Promise<Bayloft
         resolvePlaceGridQty(locationType, floorQty, stored.get(`${productId}:${id}`)),
       ]),
     );
-  return {
+  const grid = {
     ...emptySnapshot({ ...context, merchantId }),
     floor: locations.find(({ locationType }) => locationType === 'floor') ?? null,
     products: listed.map(({ product }) => product),
@@ -76,6 +75,6 @@ export async function loadSnapshot(context: BayloftLiveContext): Promise<Bayloft
     locations,
     suppliers,
     documents,
-    stockRecords,
   };
+  return { ...grid, stockRecords: await loadStockRecords(grid) };
 }

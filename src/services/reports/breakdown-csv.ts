@@ -3,7 +3,7 @@ import { buildCsv, spreadsheetText } from '#lib/csv.ts';
 import { wholeCents } from '#lib/money.ts';
 import { sumBy } from '#lib/values.ts';
 import type { CategorySales, HourBucket, TopCustomer } from './sales-breakdowns.ts';
-import type { SlowStock, StockValuation } from './stock-reports.ts';
+import type { CategoryRollup, SlowStock, StockOnHand, StockValuation } from './stock-reports.ts';
 
 export const netOfRows = (rows: readonly { netCents: number }[]): number => sumBy(rows, (row) => row.netCents);
 
@@ -66,4 +66,31 @@ export const buildValuationCsv = (rows: readonly StockValuation[]): string =>
   buildCsv(
     ['product', 'category', 'on_hand', 'cost_cents', 'cost_value_cents', 'retail_value_cents'],
     rows.map((row) => [...productCells(row), row.onHand, row.costCents, row.costValueCents, row.retailValueCents]),
+  );
+
+export const lowStockStatusLabel = ({ onHand }: StockOnHand): string => (onHand > 0 ? 'Low' : 'Out of stock');
+
+export const buildLowStockCsv = (rows: readonly StockOnHand[]): string =>
+  buildCsv(
+    ['product', 'sku', 'category', 'on_hand', 'reorder_at', 'status', 'value_at_cost_cents'],
+    rows.map((row) => [
+      ...[row.name, row.sku, row.category].map(spreadsheetText),
+      Math.round(row.onHand),
+      Math.round(row.threshold),
+      lowStockStatusLabel(row),
+      row.costValueCents,
+    ]),
+  );
+
+export const buildStockOnHandCsv = (rollups: readonly CategoryRollup[], totalCents: number): string =>
+  buildCsv(
+    ['category', 'skus', 'units', 'low_skus', 'value_at_cost_cents', 'share_pct'],
+    rollups.map(({ category, items, units, lowItems, costValueCents }) => [
+      spreadsheetText(category),
+      items,
+      Math.round(units),
+      lowItems,
+      costValueCents,
+      sharePercent(costValueCents, totalCents) ?? 0,
+    ]),
   );

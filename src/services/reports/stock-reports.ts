@@ -156,3 +156,9 @@ export const rollupStockByCategory = (rows: readonly Holding[]): CategoryRollup[
 
 export const topStockHoldings = <T extends { costValueCents: number }>(rows: readonly T[], count = 8): T[] =>
   rows.toSorted(byCostValue).slice(0, count);
+
+export const stockOnHandRowMatchesQuery = ({ name, sku, category }: StockOnHand, query: string): boolean =>
+  [name, sku, category].some((text) => text.toLowerCase().includes(query.trim().toLowerCase()));
+
+export const stockCategoryRollupMatchesQuery = ({ category }: CategoryRollup, query: string): boolean =>
+  category.toLowerCase().includes(query.trim().toLowerCase());

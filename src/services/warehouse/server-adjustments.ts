@@ -110,6 +110,7 @@ export async function adjustStock(request: StockAdjustment, { idempotencyKey }: 
       quantityChange: request.quantity_change,
       adjustmentType: request.adjustment_type,
       reason: request.reason ?? null,
+      adjustedBy: useAuthStore.getState().user?.id ?? null,
     });
   }
   return reply;

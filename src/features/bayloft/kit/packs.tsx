@@ -46,7 +46,7 @@ function PackCount({ unit, ...packs }: PacksProps & { unit: BayloftUnit }) {
   );
 }
 
-function PackError({ error, qtyByUom }: PacksProps) {
+export function PackError({ error, qtyByUom }: PacksProps) {
   const text = error || (hasOversizedCount(qtyByUom) && PACK_COUNT_TOO_LARGE);
   return (
     text && (

@@ -9,9 +9,7 @@ const PLANNED: Record<string, string> = {
     field-visit-collections help
     messages notifications
     promotions settings stop-hub store
-    warehouse warehouse/inventory warehouse/suppliers bayloft
-    stock-on-hand low-stock`,
-  '(tabs)/bayloft/': 'places opening transfer returns movements ledger low-stock suppliers',
+    warehouse warehouse/inventory warehouse/suppliers`,
   'merchant/': `catalogs/[catalogId] products bulk price-update price-book price-books
     price-books/[bookId] classify gallery insights catalog-listings
     outlet-assets reports reports/[id] sourcing sourcing/purchases sourcing/store/[id] merchant-hub

@@ -32,6 +32,14 @@ const ROUTE_RIGHTS: [paths: string[], right: Right][] = [
       to: 'count stock',
     },
   ],
+  [
+    ['/bayloft/transfer'],
+    {
+      allows: (can) => can('inventory', 'adjust') || can('warehouse', 'transfer_out') || can('agents', 'manage'),
+      to: 'transfer stock',
+    },
+  ],
+  [['/bayloft/low-stock'], needs('inventory', 'read', 'see stock')],
   [['/inventory-low-stock', '/inventory-reports', '/inventory-returns'], needs('inventory', 'read', 'see stock')],
   [['/inventory-isolation'], needs('inventory', 'adjust', 'view Isolation Depot')],
   [['/bayloft'], needs('inventory', 'adjust', 'adjust stock')],

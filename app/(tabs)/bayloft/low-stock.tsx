@@ -1,0 +1,1 @@
+export { LowStockScreen as default } from '#features/bayloft/stock/low-stock-screen.tsx';

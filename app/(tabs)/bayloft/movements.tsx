@@ -1,0 +1,1 @@
+export { MovementsScreen as default } from '#features/bayloft/movements/movements-screen.tsx';

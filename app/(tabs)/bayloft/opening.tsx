@@ -1,0 +1,1 @@
+export { OpeningStockScreen as default } from '#features/bayloft/opening/opening-stock-screen.tsx';

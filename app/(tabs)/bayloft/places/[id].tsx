@@ -1,0 +1,1 @@
+export { PlaceDetailScreen as default } from '#features/bayloft/stock/place-detail-screen.tsx';

@@ -1,0 +1,1 @@
+export { TransferScreen as default } from '#features/bayloft/transfer/transfer-screen.tsx';

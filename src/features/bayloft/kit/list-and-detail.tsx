@@ -1,0 +1,88 @@
+import { type ComponentProps, type ReactNode, useState } from 'react';
+import type { BayloftProduct } from '#services/bayloft/model.ts';
+import {
+  AvatarListRow,
+  Button,
+  DetailPane,
+  EmptyState,
+  ListPane,
+  MasterDetailShell,
+  Row,
+  Stack,
+  Text,
+  useMasterDetailSplit,
+} from '#ui/index.ts';
+
+const SPLIT_MIN_PX = 768;
+
+export const PRODUCT_SEARCH_PLACEHOLDER = 'Search product, SKU, or barcode';
+
+/** The chosen row, which is forgotten once the list no longer holds it. */
+export function useSelectedRow<Item>(rows: readonly Item[], keyOf: (row: Item) => string) {
+  const [key, setKey] = useState<string>();
+  const selected = key === undefined ? undefined : rows.find((row) => keyOf(row) === key);
+  if (key !== undefined && !selected) setKey(undefined);
+  return [selected, (row?: Item) => setKey(row && keyOf(row))] as const;
+}
+
+export const useSplit = (): boolean => useMasterDetailSplit(SPLIT_MIN_PX);
+
+interface ListAndDetailProps {
+  filters: ReactNode;
+  children: ReactNode;
+  /** Of the chosen row. On a phone it takes the place of the list. */
+  detail: ReactNode;
+  back: { title: string; label: string; onPress(): void };
+  emptyDetail: ComponentProps<typeof EmptyState>;
+}
+
+export function ListAndDetail({ filters, children, detail, back, emptyDetail }: ListAndDetailProps) {
+  const split = useSplit();
+  if (!split && detail) {
+    const backRow = (
+      <Row>
+        <Button size="sm" variant="ghost" icon="arrow-back" aria-label={back.label} onPress={back.onPress}>
+          {back.title}
+        </Button>
+      </Row>
+    );
+    return <DetailPane header={backRow}>{detail}</DetailPane>;
+  }
+  return (
+    <MasterDetailShell
+      splitMinWidth={SPLIT_MIN_PX}
+      hasSelection={Boolean(detail)}
+      master={<ListPane header={filters}>{children}</ListPane>}
+      detail={detail && <DetailPane>{detail}</DetailPane>}
+      emptyDetail={<EmptyState {...emptyDetail} />}
+    />
+  );
+}
+
+type ProductRowProps = Omit<ComponentProps<typeof AvatarListRow>, 'title'> & { product: BayloftProduct };
+
+export const ProductRow = ({ product, ...row }: ProductRowProps) => (
+  <AvatarListRow
+    variant="inset"
+    showChevron
+    title={product.name}
+    avatarSeed={product.id}
+    avatarBorderRadius={10}
+    avatarImageUrl={product.imageUrl}
+    avatarThumbnailUrl={product.imageThumbnailUrl}
+    avatarLocalPath={product.imagePath}
+    {...row}
+  />
+);
+
+export const DetailTitle = ({ title, line, children }: { title: string; line: string; children?: ReactNode }) => (
+  <Row justify="space-between" align="flex-start">
+    <Stack gap={2} style={{ minWidth: 0, overflowWrap: 'anywhere' }}>
+      <Text as="h2" variant="xl" weight="bold">
+        {title}
+      </Text>
+      <Text tone="muted">{line}</Text>
+    </Stack>
+    {children}
+  </Row>
+);

@@ -1,0 +1,65 @@
+import { type BayloftDocument, byId, formatGhs } from '#services/bayloft/model.ts';
+import {
+  describeMovementDocument,
+  formatMovementQty,
+  MOVEMENTS_DETAIL_TITLES,
+  movementQtyBadgeTone,
+  whenText,
+} from '#services/bayloft/movement-words.ts';
+import { documentEffects } from '#services/bayloft/movements.ts';
+import { KeyValueList, ListRow, MetaTitle, Stack, StatusBadge, Text, VirtualList } from '#ui/index.ts';
+import { useBayloft } from '../bayloft-provider.tsx';
+import { DetailTitle } from '../kit/list-and-detail.tsx';
+
+export function MovementDetail({ document }: { document: BayloftDocument }) {
+  const { products, locations, suppliers } = useBayloft();
+  const { type, supplierId, totalCostGhs } = document;
+  const { eyebrow, explanation, productsHeading, humanRef, humanRefLabel, note } = describeMovementDocument(document);
+  return (
+    <>
+      <Stack gap={4}>
+        <MetaTitle as="p">{eyebrow}</MetaTitle>
+        <DetailTitle title={MOVEMENTS_DETAIL_TITLES[type]} line={explanation}>
+          <StatusBadge label={eyebrow.replace(/^This /, '')} />
+        </DetailTitle>
+      </Stack>
+      <KeyValueList
+        items={[
+          { label: 'When', value: whenText(document.at) },
+          { label: 'By', value: document.actor },
+          { label: 'Counted by', value: document.countedBy },
+          { label: 'Posted by', value: document.postedBy },
+          { label: humanRefLabel ?? 'Ref', value: humanRef },
+          { label: 'Supplier', value: byId(suppliers, supplierId)?.name ?? supplierId },
+          type === 'receive' && totalCostGhs !== undefined && { label: 'Total', value: formatGhs(totalCostGhs) },
+          { label: document.returnKind === 'supplier' ? 'Supplier' : 'Customer', value: document.party },
+          { label: 'Note', value: note },
+        ]}
+      />
+      <Stack gap="sm">
+        <MetaTitle as="h3">{productsHeading}</MetaTitle>
+        <VirtualList
+          surface
+          label={productsHeading}
+          rows={documentEffects(document, locations)}
+          keyExtractor={({ key }) => key}
+          renderRow={({ productId, placeLabel, qty, countedQty, systemQty, varianceQty, varianceValueGhs = 0 }) => (
+            <ListRow
+              title={byId(products, productId)?.name ?? ''}
+              subtitle={placeLabel}
+              detail={
+                varianceQty !== undefined && (
+                  <Text tone={movementQtyBadgeTone(varianceQty)}>
+                    counted {countedQty} vs system {systemQty} · {formatGhs(varianceValueGhs)}
+                  </Text>
+                )
+              }
+              value={formatMovementQty(type, qty)}
+              valueTone={movementQtyBadgeTone(qty)}
+            />
+          )}
+        />
+      </Stack>
+    </>
+  );
+}

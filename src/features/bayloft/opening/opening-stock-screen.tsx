@@ -1,0 +1,126 @@
+import { useMemo, useState } from 'react';
+import { router, useRouteParams } from '#features/shell/navigation.tsx';
+import { useNetworkStatus } from '#platform/use-network-status.ts';
+import { recordMeaningfulActivity } from '#services/auth/session/activity.ts';
+import { type BayloftProduct, byId } from '#services/bayloft/model.ts';
+import {
+  eligibleOpeningPlaces,
+  eligibleOpeningProducts,
+  flattenOpeningLines,
+  initialOpeningLines,
+  mergeOpeningLinesToPlaceQty,
+  OPENING_OFFLINE_HINT,
+  type OpeningLine,
+  openingLinesHaveQty,
+  productMatchesOpeningQuery,
+} from '#services/bayloft/opening-rules.ts';
+import { hasOversizedCount, PACK_COUNT_TOO_LARGE } from '#services/bayloft/pack-quantities.ts';
+import { Banner, EmptyState, useAction, VirtualList } from '#ui/index.ts';
+import { useBayloft } from '../bayloft-provider.tsx';
+import { BayloftScreen, toastStockSaved } from '../kit/bayloft-screen.tsx';
+import { PrimaryButton } from '../kit/controls.tsx';
+import { RefusalNote } from '../kit/line-sheet.tsx';
+import { PRODUCT_SEARCH_PLACEHOLDER } from '../kit/list-and-detail.tsx';
+import { OpeningProduct } from './opening-product.tsx';
+
+const PAGE_WIDTH = 840;
+
+const countOf = ({ length }: readonly unknown[]) => `${length} ${length === 1 ? 'product' : 'products'}`;
+
+/** For the product of the link, or else for all that can still be opened somewhere. */
+export function OpeningStockScreen() {
+  const { products, locations, balances, stockRecords, saveOpening, saveBulkOpening } = useBayloft();
+  const { isOnline } = useNetworkStatus();
+  const { productId } = useRouteParams();
+  const [search, setSearch] = useState('');
+  const [drafts, setDrafts] = useState<Record<string, readonly OpeningLine[] | undefined>>({});
+  const [refusal, setRefusal] = useState<string | null>(null);
+
+  const places = useMemo(() => locations.filter(({ locationType }) => locationType !== 'agent_bag'), [locations]);
+  const offered = useMemo(
+    () =>
+      productId
+        ? products.filter(({ id }) => id === productId)
+        : eligibleOpeningProducts(products, balances, stockRecords, places),
+    [productId, products, balances, stockRecords, places],
+  );
+
+  /** The lines of places that were opened meanwhile drop out, so a save that stopped half-way sends only the rest. */
+  function linesOf(product: BayloftProduct): readonly OpeningLine[] {
+    const eligible = eligibleOpeningPlaces(product.id, places, balances, stockRecords);
+    const kept = drafts[product.id]?.filter(({ placeId }) => byId(eligible, placeId));
+    return kept?.length ? kept : initialOpeningLines(product, productId ? eligible : eligible.slice(0, 1), product.id);
+  }
+
+  const filled = offered
+    .filter(({ id }) => drafts[id])
+    .map((product) => ({ product, lines: linesOf(product) }))
+    .filter(({ product, lines }) => openingLinesHaveQty(product, lines));
+
+  const save = useAction(async () => {
+    const [first] = filled;
+    const tooLarge = filled.find(({ lines }) => lines.some(({ qtyByUom }) => hasOversizedCount(qtyByUom)));
+    setRefusal(tooLarge ? `${tooLarge.product.name}: ${PACK_COUNT_TOO_LARGE}` : null);
+    if (tooLarge) return;
+    const result = productId
+      ? await saveOpening({ productId, lines: first ? flattenOpeningLines(first.product, first.lines) : [] })
+      : await saveBulkOpening(
+          filled.map(({ product, lines }) => ({
+            productId: product.id,
+            qtyByPlace: mergeOpeningLinesToPlaceQty(product, lines),
+          })),
+        );
+    if (!result.ok) return setRefusal(result.reason);
+    toastStockSaved(`opening stock for ${filled.length === 1 ? first?.product.name : countOf(filled)}`);
+    setDrafts((drafts) => ({ ...drafts, ...Object.fromEntries(filled.map(({ product }) => [product.id, undefined])) }));
+  });
+
+  let nothing = 'No product matches that search.';
+  if (offered.length === 0) {
+    nothing = productId ? 'That product is not in this outlet’s stock.' : 'Every product has its opening stock.';
+  }
+  return (
+    <BayloftScreen
+      title="Opening Stock"
+      subtitle="The first quantity at a place that has never held the product."
+      maxWidth={PAGE_WIDTH}
+      {...(!productId && { searchQuery: search, onSearchChange: setSearch })}
+      searchPlaceholder={PRODUCT_SEARCH_PLACEHOLDER}
+      actions={
+        productId
+          ? [{ key: 'all', label: 'Catalog', icon: 'list-outline', onPress: () => router.replace('/bayloft/opening') }]
+          : undefined
+      }
+      footer={
+        offered.some((product) => linesOf(product).length > 0) && (
+          <>
+            <RefusalNote reason={refusal} onDismiss={() => setRefusal(null)} />
+            {!productId && <p className="muted">{countOf(filled)} with a quantity</p>}
+            <PrimaryButton label="Save opening stock" disabled={!isOnline} loading={save.busy} onPress={save.run} />
+          </>
+        )
+      }
+    >
+      {!isOnline && <Banner icon="cloud-offline-outline">{OPENING_OFFLINE_HINT}</Banner>}
+      <fieldset disabled={save.busy} style={{ minWidth: 0 }}>
+        <VirtualList
+          label="Catalog"
+          gap={12}
+          rowHeight={200}
+          rows={productId ? offered : offered.filter((product) => productMatchesOpeningQuery(product, search))}
+          empty={<EmptyState icon="cube-outline" title={nothing} />}
+          renderRow={(product) => (
+            <OpeningProduct
+              {...{ product, places }}
+              lines={linesOf(product)}
+              onChange={(lines) => {
+                recordMeaningfulActivity();
+                setDrafts((drafts) => ({ ...drafts, [product.id]: lines }));
+              }}
+            />
+          )}
+        />
+      </fieldset>
+    </BayloftScreen>
+  );
+}

@@ -1,0 +1,136 @@
+import { useState } from 'react';
+import { Chips } from '#features/shared/chips.tsx';
+import { router, useRouteParams } from '#features/shell/navigation.tsx';
+import { type BayloftPlace, byId, docTypeLabel, formatGhs, qtyAt, qtyTotal } from '#services/bayloft/model.ts';
+import { whenText } from '#services/bayloft/movement-words.ts';
+import { documentsTouchingPlace, movementDocumentKey } from '#services/bayloft/movements.ts';
+import {
+  Button,
+  Card,
+  FORM_SCREEN_DEFAULT_MAX_WIDTH,
+  ListRow,
+  Row,
+  Stack,
+  showErrorToast,
+  Text,
+  TextField,
+  useAction,
+  VirtualList,
+} from '#ui/index.ts';
+import { useBayloft } from '../bayloft-provider.tsx';
+import { BayloftScreen } from '../kit/bayloft-screen.tsx';
+
+const TABS = [
+  { id: 'stock', label: 'Stock' },
+  { id: 'receive', label: 'Receive' },
+  { id: 'transfer', label: 'Transfer' },
+  { id: 'count', label: 'Count' },
+  { id: 'ledger', label: 'Ledger' },
+] as const;
+
+type Tab = (typeof TABS)[number]['id'];
+
+function WarehouseLabel({ place }: { place: BayloftPlace }) {
+  const { renameLocation } = useBayloft();
+  const [label, setLabel] = useState(place.name);
+  const save = useAction(async () => showErrorToast((await renameLocation(place.id, label)).reason));
+  return (
+    <Card>
+      <Stack>
+        <p>Add another warehouse in Control Centre Warehouses. Bayloft does not create warehouses.</p>
+        <Row align="flex-end">
+          <Stack grow>
+            <TextField label="Warehouse label" aria-label={`Rename ${place.name}`} value={label} onChange={setLabel} />
+          </Stack>
+          <Button title="Save label" onPress={save.run} />
+        </Row>
+        <Text as="p" variant="sm" tone="muted">
+          Label only. Does not call the API.
+        </Text>
+      </Stack>
+    </Card>
+  );
+}
+
+function Shortcut({
+  to,
+  place: { id, name, locationType },
+}: {
+  to: 'receive' | 'transfer' | 'count';
+  place: BayloftPlace;
+}) {
+  const [title, text] = {
+    receive: [`Receive into ${name}`, 'Opens Receive with this destination selected.'],
+    transfer: [`Transfer involving ${name}`, 'Typical replenishment is warehouse to Floor. Opens Transfer.'],
+    count: [`Count ${name}`, 'Physical Count on this Floor or warehouse. Variance is mock-only.'],
+  }[to];
+  const end = locationType === 'warehouse' ? 'fromPlaceId' : 'toPlaceId';
+  const params = { [to === 'transfer' ? end : 'placeId']: id };
+  return (
+    <Card onPress={() => router.push({ pathname: `/bayloft/${to}`, params })}>
+      <Stack gap={2}>
+        <b>{title}</b>
+        <Text tone="muted">{text}</Text>
+      </Stack>
+    </Card>
+  );
+}
+
+function PlaceTab({ tab, place }: { tab: Tab; place: BayloftPlace }) {
+  const { products, balances, documents } = useBayloft();
+  if (tab === 'ledger') {
+    return (
+      <VirtualList
+        surface
+        label="Ledger"
+        rows={documentsTouchingPlace(documents, place.id)}
+        keyExtractor={({ type, id }) => movementDocumentKey(type, id)}
+        empty={`No documents touch ${place.name} yet.`}
+        renderRow={({ id, type, at, actor }) => (
+          <ListRow title={`${id} · ${docTypeLabel(type)}`} subtitle={`${whenText(at)} · ${actor}`} />
+        )}
+      />
+    );
+  }
+  if (tab !== 'stock') return <Shortcut to={tab} place={place} />;
+  return (
+    <VirtualList
+      surface
+      label="Stock"
+      rows={products}
+      empty="No stock rows"
+      renderRow={({ id, name, unitCostGhs }) => {
+        const here = qtyAt(balances, id, place.id);
+        const caption = `Here ${here} · Store total ${qtyTotal(balances, id)}`;
+        return <ListRow title={name} subtitle={caption} value={String(here)} note={formatGhs(here * unitCostGhs)} />;
+      }}
+    />
+  );
+}
+
+export function PlaceDetailScreen() {
+  const place = byId(useBayloft().locations, useRouteParams().id);
+  const [tab, setTab] = useState<Tab>('stock');
+  if (!place) {
+    return (
+      <BayloftScreen title="Stock">
+        <p>That Floor or warehouse is not in the mock dataset.</p>
+      </BayloftScreen>
+    );
+  }
+  return (
+    <BayloftScreen
+      title={place.name}
+      subtitle={place.locationType === 'floor' ? 'Sellable Floor. Sales deduct from here.' : 'Warehouse. Not sellable.'}
+      maxWidth={FORM_SCREEN_DEFAULT_MAX_WIDTH}
+    >
+      {place.locationType === 'warehouse' ? (
+        <WarehouseLabel key={`${place.id}:${place.name}`} place={place} />
+      ) : (
+        <p className="muted">Floor is created with the store. It stays Floor, not a warehouse.</p>
+      )}
+      <Chips label={place.name} options={TABS} value={tab} onChange={setTab} />
+      <PlaceTab tab={tab} place={place} />
+    </BayloftScreen>
+  );
+}

@@ -1,0 +1,39 @@
+import { useState } from 'react';
+import type { BayloftSupplier } from '#services/bayloft/model.ts';
+import { AvatarListRow, EmptyState, NoResults, VirtualGrid } from '#ui/index.ts';
+import { useBayloft } from './bayloft-provider.tsx';
+import { BayloftScreen } from './kit/bayloft-screen.tsx';
+
+function filterBayloftSuppliersBySearch(suppliers: readonly BayloftSupplier[], query: string) {
+  const wanted = query.trim().toLowerCase();
+  return suppliers.filter(({ name, area }) => [name, area].some((text) => text.toLowerCase().includes(wanted)));
+}
+
+export function SuppliersScreen() {
+  const { suppliers } = useBayloft();
+  const [search, setSearch] = useState('');
+  return (
+    <BayloftScreen
+      title="Suppliers"
+      subtitle="Rolodex only. Choosing a supplier here does not change stock."
+      searchQuery={search}
+      onSearchChange={setSearch}
+      searchPlaceholder="Search suppliers…"
+    >
+      <VirtualGrid
+        label="Suppliers"
+        minColumnWidth={300}
+        rowHeight={80}
+        rows={filterBayloftSuppliersBySearch(suppliers, search)}
+        empty={
+          suppliers.length === 0 ? (
+            <EmptyState icon="people-outline" title="No suppliers loaded. Connect to receive stock from a supplier." />
+          ) : (
+            <NoResults title="No supplier matches that search." description="Try another name or area." />
+          )
+        }
+        renderRow={({ id, name, area }) => <AvatarListRow avatarSeed={id} title={name} subtitle={area || 'Supplier'} />}
+      />
+    </BayloftScreen>
+  );
+}

@@ -1,0 +1,155 @@
+import { useState } from 'react';
+import { type BayloftProduct, byId, productUoms, uomById } from '#services/bayloft/model.ts';
+import { emptyQtyByUom, primaryReceiveUom, type QtyByUom } from '#services/bayloft/pack-quantities.ts';
+import {
+  applyTransferProduct,
+  type BayloftTransferLine,
+  type TransferBalancePreview,
+  transferCompactDelta,
+  transferOnHandBadge,
+  transferProductOf,
+  transferQtyError,
+} from '#services/bayloft/transfer-lines.ts';
+import { Icon, LinkButton, ListRow, type Option, Pressable, Row, Sheet, Text } from '#ui/index.ts';
+import { useBayloft } from '../bayloft-provider.tsx';
+import { GoodsLine } from '../kit/line-sheet.tsx';
+import packStyles from '../kit/packs.module.css';
+import { PackError, UomPackModal } from '../kit/packs.tsx';
+import { QtyInput } from '../kit/qty-input.tsx';
+import styles from './transfer.module.css';
+
+interface QuantityProps {
+  product: BayloftProduct;
+  qtyByUom: QtyByUom;
+  row: number;
+  onChange(qtyByUom: QtyByUom): void;
+}
+
+function TransferQuantity({ row, ...quantity }: QuantityProps) {
+  const { product, qtyByUom, onChange } = quantity;
+  const [unitId, setUnitId] = useState<string>();
+  const [open, setOpen] = useState<'units' | 'packs'>();
+  const close = () => setOpen(undefined);
+  const units = productUoms(product);
+  const unit = uomById(product, unitId) ?? primaryReceiveUom(product);
+  // Other than the one in the field: cartons typed before a switch to pieces still go, and must not be hidden.
+  const others = units.filter((each) => each !== unit && (qtyByUom[each.id] ?? 0) > 0).length;
+  const packs = { ...quantity, error: transferQtyError(qtyByUom) };
+  return (
+    <>
+      <div className={packStyles.box}>
+        <QtyInput
+          accessibilityLabel={`Transfer qty row ${row}`}
+          blankWhenZero
+          fractional={unit.isFractional}
+          invalid={Boolean(packs.error)}
+          value={qtyByUom[unit.id] ?? 0}
+          onChange={(count) => onChange({ ...qtyByUom, [unit.id]: count })}
+        />
+        <Pressable
+          className={styles.unit}
+          aria-label="Pack Unit"
+          aria-description={unit.label}
+          onPress={() => setOpen('units')}
+        >
+          <span className="clip">{unit.label}</span>
+          <Icon name="chevron-down" size={16} />
+        </Pressable>
+      </div>
+      <PackError {...packs} />
+      {units.length > 1 && (
+        <Row justify="flex-end">
+          <LinkButton aria-label="Quantity to Transfer more pack sizes" onPress={() => setOpen('packs')}>
+            <Text variant="sm">{others > 0 ? `+${others} other pack${others === 1 ? '' : 's'}` : 'More packs'}</Text>
+          </LinkButton>
+        </Row>
+      )}
+      <Sheet visible={open === 'units'} title="Select packaging unit" onClose={close}>
+        <div>
+          {units.map(({ id, label, factor }) => (
+            <ListRow
+              key={id}
+              title={label}
+              value={`×${factor}`}
+              selected={id === unit.id}
+              onPress={() => {
+                setUnitId(id);
+                close();
+              }}
+            />
+          ))}
+        </div>
+      </Sheet>
+      <UomPackModal
+        {...packs}
+        visible={open === 'packs'}
+        onClose={close}
+        onClear={() => onChange(emptyQtyByUom(product))}
+      />
+    </>
+  );
+}
+
+function BalanceGlance({ product, preview }: { product: BayloftProduct; preview: TransferBalancePreview }) {
+  const { source, dest } = transferCompactDelta(product, preview);
+  return (
+    <p className={styles.glance}>
+      <span className="sr">{`Now to after ${source}, then ${dest}.`}</span>
+      <Text aria-hidden tone={preview.short ? 'warning' : 'strong'}>
+        <Icon name="remove-circle" size={16} />
+        {source}
+      </Text>
+      <Text aria-hidden tone="primary">
+        <Icon name="add-circle" size={16} />
+        {dest}
+      </Text>
+      {preview.short && (
+        <Text tone="warning" weight="semiBold">
+          Not enough in source
+        </Text>
+      )}
+    </p>
+  );
+}
+
+interface TransferLineCardProps {
+  line: BayloftTransferLine;
+  index: number;
+  catalog: readonly Option[];
+  preview: TransferBalancePreview;
+  onChange(line: BayloftTransferLine): void;
+  onRemove(): void;
+}
+
+export function TransferLineCard({ line, index, catalog, preview, onChange, onRemove }: TransferLineCardProps) {
+  const { products } = useBayloft();
+  const product = transferProductOf(line, products);
+  return (
+    <GoodsLine
+      {...{ index, product, catalog, onRemove }}
+      lineKey={line.key}
+      placeholder="Select product"
+      onPickProduct={(id) => onChange(applyTransferProduct(line, byId(products, id)))}
+      quantity={
+        product && (
+          <TransferQuantity
+            key={product.id}
+            product={product}
+            row={index + 1}
+            qtyByUom={line.qtyByUom}
+            onChange={(qtyByUom) => onChange({ ...line, qtyByUom })}
+          />
+        )
+      }
+      figure={
+        product && (
+          <Text variant="sm" tone={preview.short ? 'warning' : 'muted'}>
+            {transferOnHandBadge(product, preview.fromCurrent)}
+          </Text>
+        )
+      }
+    >
+      {product && <BalanceGlance product={product} preview={preview} />}
+    </GoodsLine>
+  );
+}

@@ -1,0 +1,153 @@
+import { useState } from 'react';
+import { nowIso } from '#lib/time.ts';
+import { sumBy } from '#lib/values.ts';
+import {
+  buildLowStockCsv,
+  buildStockOnHandCsv,
+  lowStockStatusLabel,
+  sharePercent,
+} from '#services/reports/breakdown-csv.ts';
+import {
+  type CategoryRollup,
+  listStockOnHand,
+  rollupStockByCategory,
+  type StockOnHand,
+  stockCategoryRollupMatchesQuery,
+  stockOnHandRowMatchesQuery,
+} from '#services/reports/stock-reports.ts';
+import { buildPieCells } from '#ui/charts/index.ts';
+import { ListRow, StatusBadge } from '#ui/index.ts';
+import { ReportFrame } from '../frame/report-frame.tsx';
+import { useTillReport } from '../use-till-report.ts';
+import { countColumn, formatCount, kpi, moneyColumn, openProduct, STOCK_TABLES } from './report-parts.tsx';
+
+const STOCK_ON_HAND_SEARCH_PLACEHOLDER = 'Search product, SKU, or category';
+
+const atCost = (row: { costValueCents: number }): number => row.costValueCents;
+const toneOf = ({ onHand }: StockOnHand) => (onHand > 0 ? 'warning' : 'danger');
+const csvName = (stem: string): string => `${stem}_${nowIso().slice(0, 10)}.csv`;
+
+function useStockReport(lowOnly: boolean) {
+  const report = useTillReport({
+    permission: 'reports:view_inventory',
+    logTag: lowOnly ? 'low-stock' : 'stock-on-hand',
+    loadFailed: 'Could not load stock from this device.',
+    tables: STOCK_TABLES,
+    load: ({ storeId }) => listStockOnHand(storeId, { lowOnly }),
+  });
+  const [searchQuery, onSearchChange] = useState('');
+  const frame = { ...report.frame, searchQuery, onSearchChange, searchPlaceholder: STOCK_ON_HAND_SEARCH_PLACEHOLDER };
+  return { ...report, frame, stock: report.data ?? [], search: searchQuery };
+}
+
+function OnHandReport() {
+  const { frame, stock, search, money, mode, exportMenu } = useStockReport(false);
+  const total = sumBy(stock, atCost);
+  const categories = rollupStockByCategory(stock);
+  const rows = categories.filter((rollup) => stockCategoryRollupMatchesQuery(rollup, search));
+  const shareOf = (row: CategoryRollup) => `${sharePercent(atCost(row), total) ?? 0}%`;
+  const slices = categories.map((row) => ({ id: row.category, label: row.category, value: atCost(row) }));
+  return (
+    <ReportFrame
+      {...frame}
+      title="Stock on hand"
+      subtitle="This outlet · floor stock by category"
+      columnPrefsId="stock-on-hand"
+      kpis={[
+        kpi('Value at cost', money(total), 'cash-outline'),
+        kpi('Products', formatCount(stock.length), 'cube-outline'),
+        kpi('Units', formatCount(sumBy(stock, (row) => row.onHand)), 'layers-outline'),
+        kpi('Running low', formatCount(stock.filter((row) => row.isLow).length), 'trending-down-outline'),
+      ]}
+      chartTitle="Value by category"
+      chart={{
+        kind: 'pie',
+        cells: buildPieCells(slices, money, mode),
+        centerTitle: 'At cost',
+        centerValue: money(total),
+        emptyLabel: 'No stock with a cost price',
+      }}
+      tableTitle="Categories"
+      rows={rows}
+      columns={[
+        { key: 'category', label: 'Category', width: 170 },
+        countColumn('items', 'Products', 90, (row) => row.items, rows),
+        countColumn('units', 'Units', 90, (row) => row.units, rows),
+        countColumn('low', 'Low', 70, (row) => row.lowItems, rows),
+        moneyColumn('cost', 'At cost', 130, atCost, rows),
+        { key: 'share', label: 'Share', width: 80, align: 'right', render: shareOf },
+      ]}
+      keyExtractor={(row) => row.category}
+      renderMobileRow={(row) => (
+        <ListRow
+          title={row.category}
+          subtitle={`Products ${row.items} · Units ${formatCount(row.units)} · Low ${row.lowItems}`}
+          value={money(atCost(row))}
+          note={shareOf(row)}
+        />
+      )}
+      emptyTitle={stock.length > 0 ? 'No category matches that search' : 'No stock on hand'}
+      exportMenu={exportMenu({
+        csv: () => ({ fileName: csvName('stock_on_hand'), content: buildStockOnHandCsv(rows, total) }),
+        done: 'Stock on hand CSV downloaded',
+        failed: 'Could not export stock on hand.',
+      })}
+    />
+  );
+}
+
+function LowReport() {
+  const { frame, stock, search, money, exportMenu } = useStockReport(true);
+  const rows = stock.filter((row) => stockOnHandRowMatchesQuery(row, search));
+  const left = stock.filter((row) => row.onHand > 0);
+  return (
+    <ReportFrame
+      {...frame}
+      title="Low stock"
+      subtitle="This outlet · floor stock at or below its reorder point"
+      columnPrefsId="low-stock"
+      kpis={[
+        kpi('To reorder', formatCount(stock.length), 'trending-down-outline'),
+        kpi('Out of stock', formatCount(stock.length - left.length), 'alert-circle-outline'),
+        kpi('Left at cost', money(sumBy(left, atCost)), 'cash-outline'),
+      ]}
+      tableTitle="Lowest first"
+      rows={rows}
+      columns={[
+        { key: 'name', label: 'Product', width: 220 },
+        { key: 'sku', label: 'SKU', width: 100 },
+        { key: 'category', label: 'Category', width: 150 },
+        { key: 'onHand', label: 'On hand', width: 90, align: 'right' },
+        { key: 'threshold', label: 'Reorder at', width: 100, align: 'right' },
+        {
+          key: 'status',
+          label: 'Status',
+          width: 130,
+          render: (row) => <StatusBadge label={lowStockStatusLabel(row)} tone={toneOf(row)} />,
+        },
+        moneyColumn<StockOnHand>('cost', 'At cost', 120, atCost),
+      ]}
+      keyExtractor={(row) => row.productId}
+      onRowPress={openProduct}
+      renderMobileRow={(row) => (
+        <ListRow
+          title={row.name}
+          subtitle={`Reorder at ${row.threshold} · ${row.category}`}
+          value={String(row.onHand)}
+          note={lowStockStatusLabel(row)}
+          noteTone={toneOf(row)}
+          onPress={() => openProduct(row)}
+        />
+      )}
+      emptyTitle={stock.length > 0 ? 'No product matches that search' : 'Nothing is running low'}
+      exportMenu={exportMenu({
+        csv: () => ({ fileName: csvName('low_stock'), content: buildLowStockCsv(rows) }),
+        done: 'Low stock CSV downloaded',
+        failed: 'Could not export low stock.',
+      })}
+    />
+  );
+}
+
+export const StockOnHandScreen = ({ variant }: { variant: 'on_hand' | 'low' }) =>
+  variant === 'low' ? <LowReport /> : <OnHandReport />;
