@@ -1,6 +1,5 @@
 import type { Page } from 'playwright-core';
 import { expect, test } from 'vitest';
-import { sumBy } from '#lib/values.ts';
 import { DEMO_BUSINESS, DEMO_OUTLETS, demoProductId } from '#tests/cloud.ts';
 import { addToCart, goTo, payCash, press, scan, sees, syncByKey } from '#tests/steps.ts';
 import { useShop } from '#tests/till.ts';
@@ -68,9 +67,12 @@ test('goods are received, moved to the floor, sold and counted, each once, and e
 
   await syncByKey(page);
   const onFloor = 1600 + 12 * 160 - 1 - 160;
-  await expect.poll(() => stored(milk, floor?.id), { timeout: 30_000 }).toBe(onFloor);
-  const ledger = await shop.cloud.rows('inventory_adjustments', { product_id: milk, location_id: floor?.id });
-  expect(sumBy(ledger, (row) => row.quantity_change)).toBe(onFloor);
+  const changes = async () =>
+    (await shop.cloud.rows('inventory_adjustments', { product_id: milk, location_id: floor?.id }))
+      .map((row) => row.quantity_change)
+      .sort((a, b) => b - a);
+  await expect.poll(changes, { timeout: 30_000 }).toEqual([12 * 160, 1600, -1, -160]);
+  expect([await stored(milk), await stored(milk, floor?.id)]).toEqual([0, onFloor]);
 
   await goTo(page, '/bayloft');
   await page.getByPlaceholder('Search product, SKU, or barcode').fill('NP-125');

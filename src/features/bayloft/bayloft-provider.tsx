@@ -30,7 +30,7 @@ function usePlaceSelection(locationIds: string[]) {
 }
 
 function useBayloftValue() {
-  const { context, hydrate, snapshot, reload, hold } = useSnapshot();
+  const { context, hydrate, isFresh, snapshot, reload, hold } = useSnapshot();
   const [stockQtyFilter, setStockQtyFilter] = useState<StockQtyFilter>('all');
   const [countDraft, setCountDraft] = useState<CountDraft | null>(null);
   const isLoading = !context.storeId || hydrate === 'loading';
@@ -84,6 +84,7 @@ function useBayloftValue() {
     ...usePlaceSelection(snapshot.locations.map(({ id }) => id)),
     can: context.can,
     hydrate,
+    isFresh,
     reload,
     stockQtyFilter,
     setStockQtyFilter,

@@ -7,6 +7,7 @@ import type { BayloftLiveContext } from '#services/bayloft/live-types.ts';
 import type { BayloftSnapshot } from '#services/bayloft/model.ts';
 import { BAYLOFT_LOCAL_TABLES, emptySnapshot, loadSnapshot } from '#services/bayloft/snapshot.ts';
 import { useAuthStore } from '#stores/auth-store.ts';
+import { useOnShown } from '#ui/index.ts';
 
 export type Hydrate = 'loading' | 'ready' | 'failed';
 
@@ -41,6 +42,10 @@ export function useSnapshot() {
     [context, rightsLoading, isOnline],
   );
 
+  // A hidden screen hears of no sale, so what it held is old until the next load.
+  const [leftAtTurn, setLeftAtTurn] = useState(0);
+  useOnShown(() => () => setLeftAtTurn(turns.current));
+
   const held = [load.data, brought]
     .filter((each): each is Held => each?.owner === owner)
     .sort((a, b) => b.turn - a.turn)[0];
@@ -51,6 +56,7 @@ export function useSnapshot() {
   return {
     context,
     hydrate,
+    isFresh: held !== undefined && (held.turn > leftAtTurn || load.error !== null),
     snapshot: held?.snapshot ?? empty,
     reload: load.reload,
     hold: (snapshot: BayloftSnapshot) => setBrought({ owner, turn: ++turns.current, snapshot }),

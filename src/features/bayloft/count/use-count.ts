@@ -17,7 +17,7 @@ import { useBayloft } from '../bayloft-provider.tsx';
 /** The lines of the count, kept in step with the provider's draft. */
 export function useCount() {
   const bayloft = useBayloft();
-  const { products, locations, balances, countDraft, hydrate } = bayloft;
+  const { products, locations, balances, countDraft, isFresh } = bayloft;
   const [lines, setLines] = useState<readonly CountLine[]>([]);
   const [chosenPlaceId, setPlaceId] = useState<string>();
   const placeId = countDraft?.placeId ?? chosenPlaceId ?? locations[0]?.id ?? '';
@@ -82,10 +82,10 @@ export function useCount() {
     else if (product) add(product);
   });
   useEffect(() => {
-    if (hydrate !== 'ready' || followed.current === link) return;
+    if (!isFresh || followed.current === link) return;
     followed.current = link;
     follow();
-  }, [hydrate, link]);
+  }, [isFresh, link]);
 
   function finish(): void {
     followed.current = null;

@@ -16,7 +16,7 @@ import { useBayloft } from '../bayloft-provider.tsx';
 
 /** The transfer that is being typed. Its usual way is from the first warehouse to the floor. */
 export function useTransfer() {
-  const { products, locations, balances, hydrate, saveTransfer } = useBayloft();
+  const { products, locations, balances, isFresh, saveTransfer } = useBayloft();
   const [chosen, setEnds] = useState<{ fromId?: string; toId?: string }>({});
   const [lines, setLines] = useState<readonly BayloftTransferLine[]>([]);
   const [progress, setProgress] = useState<SaveProgress>(() => new Map());
@@ -49,10 +49,10 @@ export function useTransfer() {
     if (fromId || toId) setEnds({ fromId, toId });
   });
   useEffect(() => {
-    if (hydrate !== 'ready' || followed.current === link) return;
+    if (!isFresh || followed.current === link) return;
     followed.current = link;
     follow();
-  }, [hydrate, link]);
+  }, [isFresh, link]);
 
   function startAnew(): void {
     followed.current = null;
