@@ -2,9 +2,10 @@ import react from '@vitejs/plugin-react';
 import { defineConfig } from 'vite';
 import { kitPlugin } from './scripts/kit-plugin.ts';
 import { deliveryPlugin } from './scripts/pages/delivery-plugin.ts';
+import { sidePagesPlugin } from './scripts/pages/side-pages.ts';
 
 export default defineConfig({
-  plugins: [react(), kitPlugin(), deliveryPlugin()],
+  plugins: [react(), kitPlugin(), deliveryPlugin(), sidePagesPlugin()],
   cacheDir: '.cache/vite',
   // Pre-bundling would part the module from the .wasm file beside it.
   optimizeDeps: { exclude: ['@sqlite.org/sqlite-wasm'] },

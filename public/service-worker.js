@@ -83,7 +83,7 @@ function handlerFor(request) {
   if (request.method !== 'GET' || !url.protocol.startsWith('http')) return null;
   if (url.href.includes('/media/imagekit/auth')) return null;
   if (url.hostname.includes('imagekit')) return deliveryImage;
-  if (isForeignTraffic(url)) return null;
+  if (isForeignTraffic(url) || isSidePage(url)) return null;
   // These carry their content's hash in their name: a cached copy is the fresh one.
   if (url.pathname.startsWith('/assets/')) return cacheFirst;
   if (request.headers.get('Accept')?.includes('text/html') || /(\.html|\/)$/.test(url.href)) return page;
@@ -97,6 +97,9 @@ const isForeignTraffic = (url) =>
   /^\/(api|socket\.io)\//.test(url.pathname) ||
   url.href.includes('/marketplace-promotions/') ||
   (url.origin !== self.location.origin && !url.hostname.includes('fonts'));
+
+// Not the app: offline, the start page would take their place.
+const isSidePage = ({ pathname }) => /^\/(side\/|(?!index\.html)[\w-]+\.html$)/.test(pathname);
 
 const ownCopy = (request) => caches.match(request, { ignoreVary: true, cacheName: CACHE_NAME });
 

@@ -8,9 +8,15 @@ const QUICK_PACKS = { Crate: 12, Carton: 24, Dozen: 12, Case: 48 };
 const addQuickPack = (name: string, factor: number) =>
   alert(`Added quick pack preset: ${name} (${factor}x). In full app, this appends a new pack card.`);
 
-const price = (key: 'baseCost' | 'baseSell' | 'packSell') => ({ type: 'number', prefix: '₵', ...bind(state, key, recalcUomChain) });
+const price = (key: 'baseCost' | 'baseSell' | 'packSell') => ({
+  type: 'number',
+  prefix: '₵',
+  ...bind(state, key, recalcUomChain),
+});
 
-const Margin = ({ text }: { text: string | null }) => <span className={text ? 'badge good' : 'badge'}>{text ? `▲ ${text}` : '—'}</span>;
+const Margin = ({ text }: { text: string | null }) => (
+  <span className={text ? 'badge good' : 'badge'}>{text ? `▲ ${text}` : '—'}</span>
+);
 
 const Channels = () => (
   <div className="row channels">
@@ -20,7 +26,12 @@ const Channels = () => (
   </div>
 );
 
-const MinimumChips = () => [1, 5, 10].map((minimum) => <Chip key={minimum} on={minimum === 1}>{minimum}</Chip>);
+const MinimumChips = () =>
+  [1, 5, 10].map((minimum) => (
+    <Chip key={minimum} on={minimum === 1}>
+      {minimum}
+    </Chip>
+  ));
 
 const Check = ({ label, on }: { label: string; on?: boolean }) => (
   <label className="row nowrap">
@@ -76,7 +87,13 @@ const PackCard = ({ margin }: { margin: string | null }) => (
       </span>
     </div>
     <div className="prices">
-      <Field label="Cost Price" links={<small>(Auto: 2x Base)</small>} type="number" prefix="₵" {...bind(state, 'packCost')} />
+      <Field
+        label="Cost Price"
+        links={<small>(Auto: 2x Base)</small>}
+        type="number"
+        prefix="₵"
+        {...bind(state, 'packCost')}
+      />
       <Field label="Selling Price" {...price('packSell')} />
       <Margin text={margin} />
     </div>
@@ -100,12 +117,22 @@ export function UnitsView() {
     <>
       <Chain
         arrow="➔"
-        nodes={[['base', state.name, 'Base unit'], ['pack', `${packName()} (${packFactor()}x)`, 'Bundled pack']]}
-        figures={[['PACK COST', `GH₵ ${packCost.toFixed(2)}`], ['PACK MARGIN', margin ?? '—']]}
+        nodes={[
+          ['base', state.name, 'Base unit'],
+          ['pack', `${packName()} (${packFactor()}x)`, 'Bundled pack'],
+        ]}
+        figures={[
+          ['PACK COST', `GH₵ ${packCost.toFixed(2)}`],
+          ['PACK MARGIN', margin ?? '—'],
+        ]}
       />
       <div className="row between note">
         <span className="badge">BASE UNIT</span>
-        <Select label="Catalog smallest inventory tracking unit:" options={['Box', 'Piece', 'Bottle', 'Can', 'Sachet', 'Pack']} onPick={updateBaseUnitName} />
+        <Select
+          label="Catalog smallest inventory tracking unit:"
+          options={['Box', 'Piece', 'Bottle', 'Can', 'Sachet', 'Pack']}
+          onPick={updateBaseUnitName}
+        />
         <b>Factor = 1</b>
       </div>
       <BaseCard />
@@ -113,7 +140,9 @@ export function UnitsView() {
       <div className="row">
         <span className="label">+ Add another unit or pack:</span>
         {Object.entries(QUICK_PACKS).map(([name, factor]) => (
-          <Button key={name} className="chip" onPress={() => addQuickPack(name, factor)}>+ {name} ({factor}x)</Button>
+          <Button key={name} className="chip" onPress={() => addQuickPack(name, factor)}>
+            + {name} ({factor}x)
+          </Button>
         ))}
       </div>
     </>

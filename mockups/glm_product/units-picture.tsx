@@ -7,7 +7,9 @@ import { catalogHint, UnitChain, UnitMenu } from '../shared/unit-pieces.tsx';
 import { catalogOf, makeBase, makeUnit } from '../shared/units.ts';
 
 const base = makeBase('Box', '200.00', '180.00');
-const packs = [makeUnit('Pack', { qty: '2', sell: '400.00', cost: '360.00', vol: true, tiers: [newTier(5, 380), newTier(20, 360)] })];
+const packs = [
+  makeUnit('Pack', { qty: '2', sell: '400.00', cost: '360.00', vol: true, tiers: [newTier(5, 380), newTier(20, 360)] }),
+];
 
 const nothing = () => {};
 

@@ -1,4 +1,19 @@
-import { Button, bind, Chip, CODE_FIELD, chevron, Description, Field, Fold, Group, Heading, Input, Lines, Link, Photo } from '../shared/controls.tsx';
+import {
+  Button,
+  bind,
+  Chip,
+  CODE_FIELD,
+  chevron,
+  Description,
+  Field,
+  Fold,
+  Group,
+  Heading,
+  Input,
+  Lines,
+  Link,
+  Photo,
+} from '../shared/controls.tsx';
 import { Modal } from '../shared/modal.tsx';
 import { BRAND, DRINK, DRINK_BARCODE, DRINK_SKU } from '../shared/samples.ts';
 import { state, toast } from './state.ts';
@@ -10,7 +25,11 @@ const form = { photo: false, expiry: '', sku: '', barcode: '', conflict: false, 
 const set = (fields: Partial<typeof form>) => Object.assign(form, fields);
 
 const randomBelow = (limit: number) => Math.floor(Math.random() * limit);
-const newSku = () => `SKU-${randomBelow(36 ** 6).toString(36).toUpperCase().padStart(6, '0')}`;
+const newSku = () =>
+  `SKU-${randomBelow(36 ** 6)
+    .toString(36)
+    .toUpperCase()
+    .padStart(6, '0')}`;
 const newBarcode = () => `8850${100_000_000 + randomBelow(899_999_999)}`;
 
 function scan() {
@@ -46,16 +65,28 @@ export function About() {
         </Link>
       </Description>
       <div className="pair">
-        <Field label="SKU" {...CODE_FIELD} {...bind(form, 'sku')} links={<Link onPress={() => set({ sku: newSku() })}>Generate</Link>} />
+        <Field
+          label="SKU"
+          {...CODE_FIELD}
+          {...bind(form, 'sku')}
+          links={<Link onPress={() => set({ sku: newSku() })}>Generate</Link>}
+        />
         <Field label="Barcode" {...CODE_FIELD} {...bind(form, 'barcode')} links={barcodeLinks}>
           {form.conflict && <span className="bad">This barcode is already on {BRAND} Cola 330ml.</span>}
         </Field>
       </div>
       <Field label="Warn me when stock is low" inputMode="numeric" defaultValue="10" />
-      <Group label="Shelf life (optional)" hint="Leave blank if this product has no sell-by, best-before, expiry, or use-by date.">
+      <Group
+        label="Shelf life (optional)"
+        hint="Leave blank if this product has no sell-by, best-before, expiry, or use-by date."
+      >
         <div className="row">
           {Object.entries(SHELF_LIFE).map(([kind, label]) => (
-            <Chip key={kind} on={form.expiry === kind} onPress={() => set({ expiry: form.expiry === kind ? '' : kind })}>
+            <Chip
+              key={kind}
+              on={form.expiry === kind}
+              onPress={() => set({ expiry: form.expiry === kind ? '' : kind })}
+            >
               {label}
             </Chip>
           ))}

@@ -6,7 +6,18 @@ import { UnitCard } from '../shared/unit-card.tsx';
 import { CountRow, catalogHint, MarginBadge, marginOf, UnitChain, UnitSearch } from '../shared/unit-pieces.tsx';
 import { quickPicks, type Unit } from '../shared/units.ts';
 import { About } from './about.tsx';
-import { addPack, CATALOG, goBack, goNext, openUnits, rules, sayNothingWritten, show, state, syncPackAutos } from './state.ts';
+import {
+  addPack,
+  CATALOG,
+  goBack,
+  goNext,
+  openUnits,
+  rules,
+  sayNothingWritten,
+  show,
+  state,
+  syncPackAutos,
+} from './state.ts';
 import './page.css';
 
 const SCREENS = {
@@ -30,7 +41,10 @@ function Price() {
   const field = (kind: 'sell' | 'cost') => ({ prefix: '₵', placeholder: '0.00', ...bind(base, kind, syncPackAutos) });
   return (
     <>
-      <Heading title="What do you charge?" line={`Price for one ${base.name.toLowerCase()}. Packs and cases are optional.`} />
+      <Heading
+        title="What do you charge?"
+        line={`Price for one ${base.name.toLowerCase()}. Packs and cases are optional.`}
+      />
       <div className="pair large">
         <Field label="Selling price" required {...field('sell')} />
         <Field label="Cost price (optional)" {...field('cost')} />
@@ -38,7 +52,10 @@ function Price() {
       {marginOf(base) && <MarginBadge of={base} />}
       {amount(base.sell) > 0 && <small>Tax breakdown appears here in the live app when the shop has tax on.</small>}
       <div className="card stack">
-        <Lines title="Also sell a pack or case?" line="Most shops skip this. Open it only for packs, crates, or different till vs online prices." />
+        <Lines
+          title="Also sell a pack or case?"
+          line="Most shops skip this. Open it only for packs, crates, or different till vs online prices."
+        />
         {hasUnits && <p className="inset">{[`${base.name} (base)`, ...packs.map(nameOf)].join(' → ')}</p>}
         <Link onPress={openUnits}>{hasUnits ? 'Edit units →' : 'Set up packs →'}</Link>
       </div>
@@ -65,7 +82,13 @@ function Units() {
           </Chip>
         ))}
       </div>
-      <UnitSearch catalog={CATALOG} without={units} label="Add another unit" onPick={addPack} entered={(text, match) => match ?? text} />
+      <UnitSearch
+        catalog={CATALOG}
+        without={units}
+        label="Add another unit"
+        onPick={addPack}
+        entered={(text, match) => match ?? text}
+      />
     </>
   );
 }
@@ -92,10 +115,18 @@ mount(() => {
         <div className="content">
           <TopBar {...{ title, next }} onBack={goBack} onNext={goNext} />
           <main>
-            <Screen shown={view === 'about'}><About /></Screen>
-            <Screen shown={view === 'price'}><Price /></Screen>
-            <Screen shown={view === 'uom'} wide><Units /></Screen>
-            <Screen shown={view === 'stock'}><Stock /></Screen>
+            <Screen shown={view === 'about'}>
+              <About />
+            </Screen>
+            <Screen shown={view === 'price'}>
+              <Price />
+            </Screen>
+            <Screen shown={view === 'uom'} wide>
+              <Units />
+            </Screen>
+            <Screen shown={view === 'stock'}>
+              <Stock />
+            </Screen>
           </main>
           {view === 'uom' && (
             <Footer title={saveState(!state.savedUom)} line="Save when you’re ready.">

@@ -1,7 +1,18 @@
 import { amount, autoAmt, sameName, whole } from '../shared/numbers.ts';
 import { scrollToTop, toaster } from '../shared/page.tsx';
 import type { CardRules } from '../shared/unit-card.tsx';
-import { appendTier, catalogOf, hasName, isBase, makeBase, makeUnit, PRICE_KINDS, remove, typePrice, type Unit } from '../shared/units.ts';
+import {
+  appendTier,
+  catalogOf,
+  hasName,
+  isBase,
+  makeBase,
+  makeUnit,
+  PRICE_KINDS,
+  remove,
+  typePrice,
+  type Unit,
+} from '../shared/units.ts';
 
 export const CATALOG = catalogOf(`Piece pc, Bottle btl, Can can, Sachet sht, Pack pk, Box box, Crate crt, Carton ctn,
   Dozen doz, Bag bag, Tray try, Bale ble, Bundle bdl, Case cs, Tin tin, Jar jar, Tube tb, Roll rl, Pair pr, Set set,

@@ -7,9 +7,21 @@ import { go, leaveWizard, saveUom, state, topBack, topNext, type View } from './
 import './page.css';
 
 const SCREENS = {
-  details: { step: 0, jump: 'Step 1 · About', title: 'Step 1: About product', progress: 'About the product', next: 'Next' },
+  details: {
+    step: 0,
+    jump: 'Step 1 · About',
+    title: 'Step 1: About product',
+    progress: 'About the product',
+    next: 'Next',
+  },
   pricing: { step: 1, jump: 'Step 2 · Pricing', title: 'Step 2: Pricing', progress: 'Pricing', next: 'Continue' },
-  uom: { step: 1, jump: 'Packs & units', title: 'Step 2: Packs & units', progress: 'Pricing — packs & units', next: 'Save' },
+  uom: {
+    step: 1,
+    jump: 'Packs & units',
+    title: 'Step 2: Packs & units',
+    progress: 'Pricing — packs & units',
+    next: 'Save',
+  },
   stock: { step: 2, jump: 'Step 3 · Stock', title: 'Step 3: Stock', progress: 'How many you have', next: 'Finish' },
 };
 
@@ -22,9 +34,13 @@ const STEPS = [
 const ReviewBar = () => (
   <nav className="review">
     <b>kimi_product</b>
-    <span className="remark">Concept mock — pricing moved off Step 1 onto its own screen; packs & units optional behind one calm entry point.</span>
+    <span className="remark">
+      Concept mock — pricing moved off Step 1 onto its own screen; packs & units optional behind one calm entry point.
+    </span>
     {Object.entries(SCREENS).map(([view, { jump }]) => (
-      <Chip key={view} on={state.view === view} onPress={() => go(view as View)}>{jump}</Chip>
+      <Chip key={view} on={state.view === view} onPress={() => go(view as View)}>
+        {jump}
+      </Chip>
     ))}
   </nav>
 );
@@ -43,21 +59,33 @@ mount(() => {
           <TopBar {...{ title, next }} onBack={topBack} onNext={topNext} />
           <Progress percent={Math.floor(((step + 1) * 100) / 3)} text={`Step ${step + 1} of 3: ${progress}`} />
           <main>
-            <Screen shown={view === 'details'}><Details /></Screen>
-            <Screen shown={view === 'pricing'}><Pricing /></Screen>
-            <Screen shown={view === 'uom'} wide><Units /></Screen>
-            {view === 'stock' && <Screen shown><Stock /></Screen>}
+            <Screen shown={view === 'details'}>
+              <Details />
+            </Screen>
+            <Screen shown={view === 'pricing'}>
+              <Pricing />
+            </Screen>
+            <Screen shown={view === 'uom'} wide>
+              <Units />
+            </Screen>
+            {view === 'stock' && (
+              <Screen shown>
+                <Stock />
+              </Screen>
+            )}
           </main>
           {view === 'uom' ? (
             <Footer title={saveState(state.dirty)} line="Save when you're ready.">
               <Button onPress={topBack}>Cancel</Button>
               <Primary onPress={saveUom}>Save units</Primary>
             </Footer>
-          ) : view !== 'stock' && (
-            <Footer>
-              <Button onPress={topBack}>Back</Button>
-              <Primary onPress={topNext}>{next}</Primary>
-            </Footer>
+          ) : (
+            view !== 'stock' && (
+              <Footer>
+                <Button onPress={topBack}>Back</Button>
+                <Primary onPress={topNext}>{next}</Primary>
+              </Footer>
+            )
           )}
         </div>
       </div>

@@ -2,7 +2,19 @@ import { amount, autoAmt, sameName, whole } from '../shared/numbers.ts';
 import { scrollToTop, toaster } from '../shared/page.tsx';
 import { normalizeMins, tierValidity } from '../shared/tiers.ts';
 import type { CardRules } from '../shared/unit-card.tsx';
-import { appendTier, catalogOf, hasName, makeBase, makeUnit, maximumOf, PRICE_KINDS, remove, typePrice, type Unit, withRecent } from '../shared/units.ts';
+import {
+  appendTier,
+  catalogOf,
+  hasName,
+  makeBase,
+  makeUnit,
+  maximumOf,
+  PRICE_KINDS,
+  remove,
+  typePrice,
+  type Unit,
+  withRecent,
+} from '../shared/units.ts';
 
 export const CATALOG = catalogOf(`Bag bag, Bale bal, Bottle btl, Box bx, Bucket bkt, Bundle bdl, Can can, Carton ctn,
   Case cs, Crate crt, Dozen dz, Kilogram kg, Pack pk, Piece pc, Sachet sht, Tray try`);
@@ -93,7 +105,9 @@ export function addPack(name: string): boolean {
 }
 
 function tierProblem(unit: Unit): string | undefined {
-  const validity = unit.tiers.map(({ min }) => tierValidity(min, unit.moq, maximumOf(unit))).find((each) => each !== 'valid');
+  const validity = unit.tiers
+    .map(({ min }) => tierValidity(min, unit.moq, maximumOf(unit)))
+    .find((each) => each !== 'valid');
   if (validity === 'below') return 'A volume tier must begin above its unit minimum order.';
   return validity && 'A volume tier cannot begin above its unit maximum order.';
 }
@@ -103,7 +117,9 @@ function unitsProblem(): string | undefined {
   if (amount(base.sell) <= 0) return `Base price required — enter the selling price for one ${base.name}.`;
   return packs
     .filter(({ buy, sellOn }) => buy || sellOn)
-    .map((pack) => (amount(pack.qty) > 1 ? tierProblem(pack) : `"${pack.name}" must contain more than one ${base.name}.`))
+    .map((pack) =>
+      amount(pack.qty) > 1 ? tierProblem(pack) : `"${pack.name}" must contain more than one ${base.name}.`,
+    )
     .find(Boolean);
 }
 

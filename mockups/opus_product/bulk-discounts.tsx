@@ -37,7 +37,11 @@ function storeMarginOf(unit: Unit, { price }: Tier): Figure {
 function MetricButton(props: { metric: Metric; tone: string; name?: string; children: ReactNode }) {
   const { metric, tone, name, children } = props;
   const flip = () => Object.assign(state.metricView, { [metric]: inPercent(metric) ? 'value' : 'percent' });
-  return <Button className={classes('metric', metric, tone)} aria-label={name} onPress={flip}>{children}</Button>;
+  return (
+    <Button className={classes('metric', metric, tone)} aria-label={name} onPress={flip}>
+      {children}
+    </Button>
+  );
 }
 
 function retierAll(unit: Unit, change: () => void): void {
@@ -57,14 +61,28 @@ function TierRow({ unit, tier, number }: { unit: Unit; tier: Tier; number: numbe
   const isWrong = tierValidity(tier.min, unit.moq, maximumOf(unit)) !== 'valid' || figures.margin[1] === 'bad';
   return (
     <div className={classes('tier', isWrong && 'invalid')}>
-      <Input aria-label={`Tier ${number} minimum quantity`} inputMode="numeric" step={stepper(0)} value={String(tier.min)}
-        onText={(text) => edit(() => whole(text) > 0 && Object.assign(tier, { min: whole(text) }))} />
-      <Input aria-label={`Tier ${number} price`} prefix="GH₵" step={stepper(0, 2)} value={money(tier.price)}
-        onText={(text) => edit(() => Object.assign(tier, { price: amount(text) }))} />
+      <Input
+        aria-label={`Tier ${number} minimum quantity`}
+        inputMode="numeric"
+        step={stepper(0)}
+        value={String(tier.min)}
+        onText={(text) => edit(() => whole(text) > 0 && Object.assign(tier, { min: whole(text) }))}
+      />
+      <Input
+        aria-label={`Tier ${number} price`}
+        prefix="GH₵"
+        step={stepper(0, 2)}
+        value={money(tier.price)}
+        onText={(text) => edit(() => Object.assign(tier, { price: amount(text) }))}
+      />
       {METRICS.map((metric) => {
         const [text, tone] = figures[metric];
         const name = `${TITLES[metric]} ${text}. Show as ${inPercent(metric) ? 'amount' : 'percentage'}`;
-        return <MetricButton key={metric} {...{ metric, tone, name }}>{text}</MetricButton>;
+        return (
+          <MetricButton key={metric} {...{ metric, tone, name }}>
+            {text}
+          </MetricButton>
+        );
       })}
       <Link aria-label={`Delete tier ${number}`} onPress={() => retierAll(unit, () => remove(unit.tiers, tier))}>
         <Icon path={mdiTrashCanOutline} />
@@ -80,17 +98,33 @@ function volumeNoteText(unit: Unit): string {
 
 export const BulkDiscounts = ({ unit }: { unit: Unit }) => (
   <>
-    <SwitchRow title="Offer bulk discounts" line="Lower the price when customers buy more." on={unit.vol} onPress={() => edit(() => switchVolume(unit))} />
+    <SwitchRow
+      title="Offer bulk discounts"
+      line="Lower the price when customers buy more."
+      on={unit.vol}
+      onPress={() => edit(() => switchVolume(unit))}
+    />
     {unit.vol && (
       <>
         <div className="row toolbar">
           <Group label="Discount for the next tier">
             <DiscountModes mode={unit.discMode} onPick={(discMode) => set(unit, { discMode })} />
           </Group>
-          <Field label="Amount" aria-label="Automatic tier discount" className="narrow" prefix={unit.discMode === 'percent' ? '%' : 'GH₵'} step={stepper(0, 2)} value={unit.disc} onText={(disc) => set(unit, { disc })} />
+          <Field
+            label="Amount"
+            aria-label="Automatic tier discount"
+            className="narrow"
+            prefix={unit.discMode === 'percent' ? '%' : 'GH₵'}
+            step={stepper(0, 2)}
+            value={unit.disc}
+            onText={(disc) => set(unit, { disc })}
+          />
           <Button onPress={() => suggestTiers(unit)}>Suggest tiers</Button>
         </div>
-        <small>{volumeNoteText(unit)} {amount(unit.cost) > 0 ? 'Margin uses this unit’s cost price.' : 'Add a cost price to see margin.'}</small>
+        <small>
+          {volumeNoteText(unit)}{' '}
+          {amount(unit.cost) > 0 ? 'Margin uses this unit’s cost price.' : 'Add a cost price to see margin.'}
+        </small>
         <TierMap tiers={unit.tiers} />
         <div className="tier">
           <small>Min qty</small>
@@ -101,7 +135,9 @@ export const BulkDiscounts = ({ unit }: { unit: Unit }) => (
             </MetricButton>
           ))}
         </div>
-        {unit.tiers.map((tier, index) => <TierRow key={tier.id} {...{ unit, tier }} number={index + 1} />)}
+        {unit.tiers.map((tier, index) => (
+          <TierRow key={tier.id} {...{ unit, tier }} number={index + 1} />
+        ))}
         <Link onPress={() => retierAll(unit, () => appendTier(unit))}>Add another tier</Link>
       </>
     )}

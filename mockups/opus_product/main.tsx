@@ -9,9 +9,21 @@ import './page.css';
 const VIEWS: View[] = ['step1', 'step2', 'uom', 'step3'];
 
 const STEPS = [
-  { name: 'About the product', short: 'Product', line: 'Photo, name and details', title: 'About product', next: 'Next' },
+  {
+    name: 'About the product',
+    short: 'Product',
+    line: 'Photo, name and details',
+    title: 'About product',
+    next: 'Next',
+  },
   { name: 'Set the price', short: 'Price', line: 'What you charge', title: 'Price', next: 'Next' },
-  { name: 'Ways to sell', short: 'Units', line: 'Cartons, boxes and order rules', title: 'Ways to sell', next: 'Continue' },
+  {
+    name: 'Ways to sell',
+    short: 'Units',
+    line: 'Cartons, boxes and order rules',
+    title: 'Ways to sell',
+    next: 'Continue',
+  },
   { name: 'Opening stock', short: 'Stock', line: 'What you have now', title: 'Opening stock' },
 ].map((step, index) => ({ ...step, onPress: () => goTo(index) }));
 
@@ -29,12 +41,27 @@ mount(() => {
           <Button>Cancel and go back</Button>
         </SideBar>
         <div className="content">
-          <TopBar title={`Step ${at + 1} of 4: ${STEPS[at]?.title}`} next={STEPS[at]?.next} onBack={back} onNext={next} />
+          <TopBar
+            title={`Step ${at + 1} of 4: ${STEPS[at]?.title}`}
+            next={STEPS[at]?.next}
+            onBack={back}
+            onNext={next}
+          />
           <main>
-            <Screen shown={view === 'step1'}><About /></Screen>
-            <Screen shown={view === 'step2'}><Price /></Screen>
-            <Screen shown={view === 'uom'}><Units /></Screen>
-            {view === 'step3' && <Screen shown><OpeningStock /></Screen>}
+            <Screen shown={view === 'step1'}>
+              <About />
+            </Screen>
+            <Screen shown={view === 'step2'}>
+              <Price />
+            </Screen>
+            <Screen shown={view === 'uom'}>
+              <Units />
+            </Screen>
+            {view === 'step3' && (
+              <Screen shown>
+                <OpeningStock />
+              </Screen>
+            )}
           </main>
           {at < 2 && (
             <Footer>
@@ -43,7 +70,10 @@ mount(() => {
             </Footer>
           )}
           {view === 'uom' && (
-            <Footer title={state.isRefused ? 'Fix the bulk price rows in red' : saveState(state.dirty)} line="Save when you're ready.">
+            <Footer
+              title={state.isRefused ? 'Fix the bulk price rows in red' : saveState(state.dirty)}
+              line="Save when you're ready."
+            >
               <Button onPress={back}>Back</Button>
               <Primary onPress={save}>Save and continue</Primary>
             </Footer>

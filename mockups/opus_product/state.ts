@@ -2,7 +2,16 @@ import { amount, autoAmt } from '../shared/numbers.ts';
 import { scrollToTop } from '../shared/page.tsx';
 import { DRINK } from '../shared/samples.ts';
 import { tierValidity } from '../shared/tiers.ts';
-import { catalogOf, hasName, makeBase, makeUnit, maximumOf, PRICE_KINDS, type Unit, withRecent } from '../shared/units.ts';
+import {
+  catalogOf,
+  hasName,
+  makeBase,
+  makeUnit,
+  maximumOf,
+  PRICE_KINDS,
+  type Unit,
+  withRecent,
+} from '../shared/units.ts';
 
 export const CATALOG = catalogOf(`Bag BAG, Bale BL, Bottle BTL, Box BX, Bucket BKT, Bundle BND, Can CAN, Carton CTN,
   Case CS, Crate CRT, Dozen DZ, Drum DRM, Gallon GAL, Gram G, Jar JAR, Keg KEG, Kilogram KG, Litre L, Metre M,
@@ -40,7 +49,8 @@ export function toggleOpen(key: string): void {
 
 function recalcAuto(): void {
   for (const unit of units) {
-    for (const kind of PRICE_KINDS) unit[kind] = unit[`${kind}Manual`] ? unit[kind] : (autoAmt(base[kind], unit.qty) ?? '');
+    for (const kind of PRICE_KINDS)
+      unit[kind] = unit[`${kind}Manual`] ? unit[kind] : (autoAmt(base[kind], unit.qty) ?? '');
   }
 }
 
@@ -64,7 +74,9 @@ export function addUnit(name: string): boolean {
 }
 
 export function save(): void {
-  const faulty = [base, ...units].find((unit) => unit.tiers.some(({ min }) => tierValidity(min, unit.moq, maximumOf(unit)) !== 'valid'));
+  const faulty = [base, ...units].find((unit) =>
+    unit.tiers.some(({ min }) => tierValidity(min, unit.moq, maximumOf(unit)) !== 'valid'),
+  );
   state.isRefused = faulty !== undefined;
   if (faulty) state.open.add(faulty.id).add(`${faulty.id}:bulk`);
   else {

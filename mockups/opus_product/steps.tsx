@@ -1,7 +1,22 @@
 import { mdiLockOutline } from '@mdi/js';
 import { useState } from 'react';
 import { sumBy } from '#lib/values.ts';
-import { Button, bind, Chip, classes, Description, Field, Group, Heading, Icon, Lines, Link, Photo, Primary, Select } from '../shared/controls.tsx';
+import {
+  Button,
+  bind,
+  Chip,
+  classes,
+  Description,
+  Field,
+  Group,
+  Heading,
+  Icon,
+  Lines,
+  Link,
+  Photo,
+  Primary,
+  Select,
+} from '../shared/controls.tsx';
 import { Done } from '../shared/frame.tsx';
 import { amount, cedis, leading, money, plural, signedPercent } from '../shared/numbers.ts';
 import { DRINK, DRINK_BARCODE } from '../shared/samples.ts';
@@ -13,7 +28,10 @@ import { UnitCard } from './unit-card.tsx';
 const VAT_FACTOR = 1.15;
 
 function generateSku() {
-  const code = state.name.toUpperCase().replace(/[^A-Z0-9]+/g, '-').replace(/^-|-$/g, '');
+  const code = state.name
+    .toUpperCase()
+    .replace(/[^A-Z0-9]+/g, '-')
+    .replace(/^-|-$/g, '');
   state.sku = (code || 'PRODUCT').slice(0, 18);
 }
 
@@ -24,16 +42,38 @@ export const About = () => (
       Add photo <small>PNG or JPG, up to 5 MB</small>
     </Photo>
     <Field label="Product name" required placeholder={`e.g., ${DRINK}`} {...bind(state, 'name')} />
-    <Description hint="Optional. Visible to online shoppers." placeholder="e.g., Ice-cold refreshing carbonated soft drink 500ml bottle" />
+    <Description
+      hint="Optional. Visible to online shoppers."
+      placeholder="e.g., Ice-cold refreshing carbonated soft drink 500ml bottle"
+    />
     <div className="pair">
       <Select label="Category" options={['Beverages & Drinks', 'Groceries & Snacks', 'Personal Care']} />
       <Field label="Low stock warning threshold" type="number" min={0} defaultValue="10" />
     </div>
     <div className="pair">
-      <Field label="SKU" placeholder="Optional SKU code" {...bind(state, 'sku')} links={<Link onPress={generateSku}>Generate</Link>} />
-      <Field label="Barcode" inputMode="numeric" placeholder="Optional barcode" defaultValue={DRINK_BARCODE} links={<><Link>Generate</Link><Link>Scan</Link></>} />
+      <Field
+        label="SKU"
+        placeholder="Optional SKU code"
+        {...bind(state, 'sku')}
+        links={<Link onPress={generateSku}>Generate</Link>}
+      />
+      <Field
+        label="Barcode"
+        inputMode="numeric"
+        placeholder="Optional barcode"
+        defaultValue={DRINK_BARCODE}
+        links={
+          <>
+            <Link>Generate</Link>
+            <Link>Scan</Link>
+          </>
+        }
+      />
     </div>
-    <Select label="Shelf life / expiry (optional)" options={['No expiration tracking required', 'Has expiration date', 'Has best-before date']} />
+    <Select
+      label="Shelf life / expiry (optional)"
+      options={['No expiration tracking required', 'Has expiration date', 'Has best-before date']}
+    />
   </div>
 );
 
@@ -47,11 +87,22 @@ function BaseLine() {
     <>
       <div className="row">
         <Icon path={mdiLockOutline} /> You're pricing one <b>{base.name}</b>
-        <Link id="change" aria-expanded={isPicking} onPress={() => setPicking(!isPicking)}>Change</Link>
+        <Link id="change" aria-expanded={isPicking} onPress={() => setPicking(!isPicking)}>
+          Change
+        </Link>
       </div>
       {isPicking && (
         <div>
-          <UnitSearch catalog={CATALOG} without={units} label="Search base units" placeholder="Search units" current={base.name} takesFocus onPick={pick} onOutside={({ id }) => id !== 'change' && setPicking(false)} />
+          <UnitSearch
+            catalog={CATALOG}
+            without={units}
+            label="Search base units"
+            placeholder="Search units"
+            current={base.name}
+            takesFocus
+            onPick={pick}
+            onOutside={({ id }) => id !== 'change' && setPicking(false)}
+          />
           <small>{catalogHint(CATALOG.length)}</small>
         </div>
       )}
@@ -60,7 +111,13 @@ function BaseLine() {
 }
 
 const pillOf = ({ name, qty, sell, tiers }: Unit) =>
-  [`${name} = ${qty} ${plural(base.name)}`, amount(sell) > 0 && cedis(amount(sell)), tiers.length > 0 && `${tiers.length} bulk`].filter(Boolean).join(' · ');
+  [
+    `${name} = ${qty} ${plural(base.name)}`,
+    amount(sell) > 0 && cedis(amount(sell)),
+    tiers.length > 0 && `${tiers.length} bulk`,
+  ]
+    .filter(Boolean)
+    .join(' · ');
 
 const priceField = (kind: PriceKind) => ({
   prefix: 'GH₵',
@@ -89,16 +146,25 @@ export function Price() {
           <Lines line={`Profit per ${base.name.toLowerCase()}`} title={margin ? cedis(margin.profit) : 'Not set'} />
         </div>
         <small>
-          {sell > 0 ? `VAT 15% included · customers pay ${cedis(sell)} · you keep ${cedis(sell / VAT_FACTOR)}` : 'Tax is added from your outlet settings once you enter a price.'}
+          {sell > 0
+            ? `VAT 15% included · customers pay ${cedis(sell)} · you keep ${cedis(sell / VAT_FACTOR)}`
+            : 'Tax is added from your outlet settings once you enter a price.'}
         </small>
       </div>
       <p className="muted">Most shops stop here. You can add cartons or boxes any time from the product page.</p>
       <div className="card stack">
-        <Lines title="Also sell in cartons or boxes?" line="Set the carton or box size once and we price it for you. Add bulk discounts or online-only units if you need them." />
+        <Lines
+          title="Also sell in cartons or boxes?"
+          line="Set the carton or box size once and we price it for you. Add bulk discounts or online-only units if you need them."
+        />
         <Button onPress={() => setView('uom')}>{units.length > 0 ? 'Edit units' : 'Set up units'}</Button>
         {units.length > 0 && (
           <div className="row">
-            {units.map((unit) => <span key={unit.id} className="badge">{pillOf(unit)}</span>)}
+            {units.map((unit) => (
+              <span key={unit.id} className="badge">
+                {pillOf(unit)}
+              </span>
+            ))}
             <span className="badge dashed">Tap "Set up units" to edit</span>
           </div>
         )}
@@ -111,21 +177,49 @@ export function Units() {
   const all = [base, ...units];
   return (
     <>
-      <Heading title="How do you sell this product?" line="Your base unit is ready. Add only the larger units your shop uses." />
-      <p className="note">Nothing else is added for you. Choose a carton, box, or other larger unit below when you need one.</p>
-      <UnitChain base={base} packs={units} missing="Not set" nameOf={({ name, qty }) => (amount(qty) > 0 ? `${name} (${amount(qty)}×)` : name)} />
+      <Heading
+        title="How do you sell this product?"
+        line="Your base unit is ready. Add only the larger units your shop uses."
+      />
+      <p className="note">
+        Nothing else is added for you. Choose a carton, box, or other larger unit below when you need one.
+      </p>
+      <UnitChain
+        base={base}
+        packs={units}
+        missing="Not set"
+        nameOf={({ name, qty }) => (amount(qty) > 0 ? `${name} (${amount(qty)}×)` : name)}
+      />
       <Group label="Base unit" hint={catalogHint(CATALOG.length)}>
-        <UnitSearch catalog={CATALOG} without={units} label="Search base unit catalog" placeholder={base.name} current={base.name} onPick={setBaseUnit} />
+        <UnitSearch
+          catalog={CATALOG}
+          without={units}
+          label="Search base unit catalog"
+          placeholder={base.name}
+          current={base.name}
+          onPick={setBaseUnit}
+        />
       </Group>
       <Lines title="How you sell it" line="One card per unit. Tap a line to open it." />
-      {all.map((unit) => <UnitCard key={unit.id} unit={unit} />)}
+      {all.map((unit) => (
+        <UnitCard key={unit.id} unit={unit} />
+      ))}
       <Lines title="Add a bigger unit" line="Quick picks, or search the full Overdeck catalog." />
       <div className="row">
         {quickPicks([...state.recent, 'Carton', 'Box', 'Case', 'Crate', 'Dozen'], all).map((name) => (
-          <Chip key={name} onPress={() => addUnit(name)}>Add {name}</Chip>
+          <Chip key={name} onPress={() => addUnit(name)}>
+            Add {name}
+          </Chip>
         ))}
       </div>
-      <UnitSearch catalog={CATALOG} without={all} label="Search for another unit" placeholder="Add another unit" onPick={addUnit} entered={(text) => text} />
+      <UnitSearch
+        catalog={CATALOG}
+        without={all}
+        label="Search for another unit"
+        placeholder="Add another unit"
+        onPick={addUnit}
+        entered={(text) => text}
+      />
     </>
   );
 }
@@ -137,12 +231,22 @@ export function OpeningStock() {
   const total = sumBy([...counts], ([unit, count]) => count * factorOf(unit));
   return (
     <>
-      <Done title="Add opening stock" line={`${productName()} is ready. Count stock in any unit you set up. Tavo converts it to the smallest unit.`} />
+      <Done
+        title="Add opening stock"
+        line={`${productName()} is ready. Count stock in any unit you set up. Tavo converts it to the smallest unit.`}
+      />
       {lines.map((unit) => (
-        <CountRow key={unit.id} title={unit.name} name={`Opening stock in ${unit.name}`} line={isBase(unit) ? 'Base unit' : `${factorOf(unit)} × ${plural(base.name)}`}
-          onText={(text) => setCounts(new Map(counts).set(unit, leading(text)))} />
+        <CountRow
+          key={unit.id}
+          title={unit.name}
+          name={`Opening stock in ${unit.name}`}
+          line={isBase(unit) ? 'Base unit' : `${factorOf(unit)} × ${plural(base.name)}`}
+          onText={(text) => setCounts(new Map(counts).set(unit, leading(text)))}
+        />
       ))}
-      <b className="note" aria-live="polite">Total {Number(total.toFixed(6))} {plural(base.name).toLowerCase()} on the shelf</b>
+      <b className="note" aria-live="polite">
+        Total {Number(total.toFixed(6))} {plural(base.name).toLowerCase()} on the shelf
+      </b>
       <Primary>Save and finish</Primary>
       <Button>Skip and add stock later</Button>
     </>

@@ -1,4 +1,11 @@
-import { mdiDragVertical, mdiLinkVariant, mdiLockOutline, mdiStorefrontOutline, mdiTrashCanOutline, mdiWeb } from '@mdi/js';
+import {
+  mdiDragVertical,
+  mdiLinkVariant,
+  mdiLockOutline,
+  mdiStorefrontOutline,
+  mdiTrashCanOutline,
+  mdiWeb,
+} from '@mdi/js';
 import type { ReactNode } from 'react';
 import { Button, chevron, classes, Field, Icon, Input, Link, SwitchRow } from '../shared/controls.tsx';
 import { amount, cedis, plural, signedPercent } from '../shared/numbers.ts';
@@ -58,11 +65,26 @@ function Limits({ unit }: Props) {
       <small>Smallest quantity a customer can buy in this unit.</small>
       <div className="row">
         <Presets unit={unit} onPick={(moq) => set(unit, { moq })} />
-        <Input className="narrow" aria-label="Custom minimum order" inputMode="numeric" step={stepper(1)} value={unit.moq} onText={(moq) => set(unit, { moq })} />
+        <Input
+          className="narrow"
+          aria-label="Custom minimum order"
+          inputMode="numeric"
+          step={stepper(1)}
+          value={unit.moq}
+          onText={(moq) => set(unit, { moq })}
+        />
         <Link onPress={toggleMax}>{unit.maxOn ? 'Remove max limit' : 'Add max limit'}</Link>
         {unit.maxOn && (
-          <Input className="narrow" aria-label="Maximum order" placeholder="No limit" inputMode="numeric" step={stepper(0)} value={unit.max}
-            onText={(text) => set(unit, { max: text })} onLeave={(text) => set(unit, { maxOn: text.trim() !== '' })} />
+          <Input
+            className="narrow"
+            aria-label="Maximum order"
+            placeholder="No limit"
+            inputMode="numeric"
+            step={stepper(0)}
+            value={unit.max}
+            onText={(text) => set(unit, { max: text })}
+            onLeave={(text) => set(unit, { maxOn: text.trim() !== '' })}
+          />
         )}
       </div>
     </Row>
@@ -71,13 +93,24 @@ function Limits({ unit }: Props) {
 
 function Options({ unit }: Props) {
   const chosen = [unit.frac && 'Fractions', !unit.buy && 'No buying', !unit.sellOn && 'Not sold'].filter(Boolean);
-  const option = (key: 'frac' | 'buy' | 'sellOn') => ({ on: unit[key], onPress: () => set(unit, { [key]: !unit[key] }) });
+  const option = (key: 'frac' | 'buy' | 'sellOn') => ({
+    on: unit[key],
+    onPress: () => set(unit, { [key]: !unit[key] }),
+  });
   return (
     <Row unit={unit} row="more" title="More options" value={chosen.join(' · ') || 'Defaults'} usual="Defaults">
-      <SwitchRow title="Allow fractions" line={`Turn this on if you sell half or a quarter of a ${unit.name.toLowerCase()}.`} {...option('frac')} />
+      <SwitchRow
+        title="Allow fractions"
+        line={`Turn this on if you sell half or a quarter of a ${unit.name.toLowerCase()}.`}
+        {...option('frac')}
+      />
       {!isBase(unit) && (
         <>
-          <SwitchRow title="Buy / receive in this unit" line="Use when receiving stock from suppliers." {...option('buy')} />
+          <SwitchRow
+            title="Buy / receive in this unit"
+            line="Use when receiving stock from suppliers."
+            {...option('buy')}
+          />
           <SwitchRow title="Sell in this unit" line="Show this unit on POS or online." {...option('sellOn')} />
         </>
       )}
@@ -88,14 +121,23 @@ function Options({ unit }: Props) {
 const Factor = ({ unit }: Props) =>
   isBase(unit) ? (
     <div className="row">
-      <span className="badge"><Icon path={mdiLockOutline} /> Factor = 1</span>
+      <span className="badge">
+        <Icon path={mdiLockOutline} /> Factor = 1
+      </span>
       <small>Smallest unit you sell. Everything else is built from it.</small>
     </div>
   ) : (
     <div className="pair">
       <span className="row nowrap">
         <Icon path={mdiLinkVariant} />
-        <Input className="narrow" aria-label={`${unit.name} conversion factor`} inputMode="decimal" step={stepper(2)} value={unit.qty} onText={(qty) => set(unit, { qty })} />
+        <Input
+          className="narrow"
+          aria-label={`${unit.name} conversion factor`}
+          inputMode="decimal"
+          step={stepper(2)}
+          value={unit.qty}
+          onText={(qty) => set(unit, { qty })}
+        />
         × {plural(base.name)}
       </span>
       <Input aria-label="Unit name" value={unit.name} onText={(name) => set(unit, { name })} />
@@ -108,9 +150,20 @@ function Prices({ unit }: Props) {
   return (
     <div className="prices">
       {PRICE_KINDS.map((kind) => (
-        <Field key={kind} label={labels[kind]} aria-label={`${unit.name} ${kind === 'cost' ? 'cost' : 'selling price'}`} prefix="GH₵" placeholder="0.00" step={stepper(0, 2)} value={unit[kind]} onText={(text) => edit(() => typePrice(unit, kind, text))} />
+        <Field
+          key={kind}
+          label={labels[kind]}
+          aria-label={`${unit.name} ${kind === 'cost' ? 'cost' : 'selling price'}`}
+          prefix="GH₵"
+          placeholder="0.00"
+          step={stepper(0, 2)}
+          value={unit[kind]}
+          onText={(text) => edit(() => typePrice(unit, kind, text))}
+        />
       ))}
-      <span className={classes('badge', margin !== null && (margin.profit < 0 ? 'bad' : 'good'))}>{margin ? signedPercent(margin.percent) : 'Not set'}</span>
+      <span className={classes('badge', margin !== null && (margin.profit < 0 ? 'bad' : 'good'))}>
+        {margin ? signedPercent(margin.percent) : 'Not set'}
+      </span>
     </div>
   );
 }
@@ -119,7 +172,11 @@ function Summary({ unit }: Props) {
   const margin = marginOf(unit);
   return (
     <span className="row summary">
-      {!isBase(unit) && <small>{unit.qty} × {plural(base.name)}</small>}
+      {!isBase(unit) && (
+        <small>
+          {unit.qty} × {plural(base.name)}
+        </small>
+      )}
       {amount(unit.sell) > 0 ? cedis(amount(unit.sell)) : <small>no price</small>}
       {margin && <small>{Math.round(margin.percent)}%</small>}
     </span>
@@ -154,7 +211,13 @@ export function UnitCard({ unit }: Props) {
           <div>
             <Channels unit={unit} />
             <Limits unit={unit} />
-            <Row unit={unit} row="bulk" title="Bulk discounts" value={unit.tiers.length > 0 ? tierCount(unit.tiers.length) : 'None'} usual="None">
+            <Row
+              unit={unit}
+              row="bulk"
+              title="Bulk discounts"
+              value={unit.tiers.length > 0 ? tierCount(unit.tiers.length) : 'None'}
+              usual="None"
+            >
               <BulkDiscounts unit={unit} />
             </Row>
             <Options unit={unit} />

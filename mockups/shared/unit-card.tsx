@@ -139,7 +139,11 @@ function Head({ unit, rules, base, packs }: Props & { base: Unit; packs: Unit[] 
           onText={(text) => rules.edit(() => rules.setQty(unit, text))}
         />
         × {plural(base.name)}
-        <Link title="Delete" aria-label={`Delete ${unit.name}`} onPress={() => rules.edit(() => rules.removePack(unit))}>
+        <Link
+          title="Delete"
+          aria-label={`Delete ${unit.name}`}
+          onPress={() => rules.edit(() => rules.removePack(unit))}
+        >
           🗑
         </Link>
       </span>
@@ -181,10 +185,23 @@ export function UnitCard(props: Props & { base: Unit; packs: Unit[] }) {
       <div className="row">
         <span className="label">Min order</span>
         <Presets unit={unit} onPick={(moq) => set({ moq })} />
-        <Input className="narrow" aria-label="Min order" inputMode="numeric" value={unit.moq} {...taken(rules, (moq) => set({ moq }))} />
+        <Input
+          className="narrow"
+          aria-label="Min order"
+          inputMode="numeric"
+          value={unit.moq}
+          {...taken(rules, (moq) => set({ moq }))}
+        />
         <Link onPress={() => set({ maxOn: !unit.maxOn, max: '' })}>{unit.maxOn ? '− max limit' : '+ max limit'}</Link>
         {unit.maxOn && (
-          <Input className="narrow" aria-label="Max order" inputMode="numeric" placeholder="∞" value={unit.max} {...taken(rules, (max) => set({ max }))} />
+          <Input
+            className="narrow"
+            aria-label="Max order"
+            inputMode="numeric"
+            placeholder="∞"
+            value={unit.max}
+            {...taken(rules, (max) => set({ max }))}
+          />
         )}
       </div>
       <Volume unit={unit} rules={rules} />

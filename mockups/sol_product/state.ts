@@ -9,7 +9,13 @@ const TIER_FACTOR = 0.95;
 const SAVED_PAUSE_MS = 350;
 
 export const base = makeBase('Bottle', '18', '14.2');
-const pack = makeUnit('Pack', { cost: '78', sell: '102', max: '12', vol: true, tiers: [newTier(3, 97), newTier(6, 92)] });
+const pack = makeUnit('Pack', {
+  cost: '78',
+  sell: '102',
+  max: '12',
+  vol: true,
+  tiers: [newTier(3, 97), newTier(6, 92)],
+});
 export const units = [base, pack, makeUnit('Crate', { qty: '24', cost: '300', sell: '396', pos: false, moq: '2' })];
 
 export const state = {
@@ -29,7 +35,8 @@ export const toast = toaster(1800);
 
 export const basePlural = () => `${base.name}s`;
 
-export const marginText = (price: number, cost: number) => `${(price > 0 ? ((price - cost) / price) * 100 : 0).toFixed(1)}%`;
+export const marginText = (price: number, cost: number) =>
+  `${(price > 0 ? ((price - cost) / price) * 100 : 0).toFixed(1)}%`;
 
 export function setScreen(view: View): void {
   state.view = view;
@@ -46,7 +53,9 @@ export function addUnit(name: string): void {
   if (!unit) {
     unit = makeUnit(name);
     const factor = leading(unit.qty);
-    units.push(Object.assign(unit, { cost: String(amount(base.cost) * factor), sell: String(amount(base.sell) * factor) }));
+    units.push(
+      Object.assign(unit, { cost: String(amount(base.cost) * factor), sell: String(amount(base.sell) * factor) }),
+    );
   }
   Object.assign(state, { selected: unit, isAdding: false });
   toast(`${name} added`);
@@ -71,7 +80,10 @@ export function suggestTiers(unit: Unit): void {
 }
 
 export function saveWays(): void {
-  state.summary = units.map((unit) => ({ id: unit.id, text: `✓ ${unit.name} · ${isBase(unit) ? 'regular' : `${unit.qty} ${basePlural()}`}` }));
+  state.summary = units.map((unit) => ({
+    id: unit.id,
+    text: `✓ ${unit.name} · ${isBase(unit) ? 'regular' : `${unit.qty} ${basePlural()}`}`,
+  }));
   toast('Ways to sell saved');
   setTimeout(() => {
     setScreen('price');

@@ -1,0 +1,3 @@
+import { ProductHtmlMockScreen } from '#features/merchant/routes/mock-frame-screen.tsx';
+
+export default () => <ProductHtmlMockScreen id="opus_product" />;

@@ -1,0 +1,131 @@
+import type { Page } from 'playwright-core';
+import { expect, test } from 'vitest';
+import { press, sees } from '#tests/steps.ts';
+import { cacheBuild, useShop } from '#tests/till.ts';
+
+const shop = useShop();
+
+/** A button's name, a field's label with what to type into it, or a text that must then be there. */
+type Step = string | [label: string, text: string] | { shows: string };
+
+const WALKS: Record<string, Step[]> = {
+  gemini_product: [
+    'Continue to Pricing & Selling Units →',
+    { shows: '▲ +33.3% Profit Margin' },
+    'Configure Packs & Units →',
+    { shows: '▲ +23.1%' },
+    ['Factor', '0'],
+    { shows: 'GH₵ 10.00' },
+    ['Pack name', '<b>Tray'],
+    'Save Units & Continue to Stock →',
+    { shows: 'Stock in <b>Tray (Bundles)' },
+  ],
+  glm_product: [
+    'Next',
+    '+ Carton',
+    '+ Pack',
+    ['Selling price', '1,200'],
+    { shows: 'Auto price: GH₵7,200.00' },
+    'Edit details',
+    { shows: 'Save 10%' },
+    'Save units',
+    'Continue',
+    { shows: 'Product saved!' },
+  ],
+  grok_product: [
+    'Next',
+    { shows: 'Add a product name first.' },
+    ['Product Name', ' Kolaro '],
+    'Next',
+    'Set up packs →',
+    '+ Crate',
+    ['Selling price', '100'],
+    ['Crate quantity', '7'],
+    { shows: '▼ -80.00%' },
+    '+ Add volume discounts',
+    '+ Add tier',
+    { shows: '−10%' },
+    'Save units',
+    'Continue',
+    { shows: 'Crate (7× Box)' },
+  ],
+  kimi_product: [
+    'Next',
+    { shows: 'GH₵ 4.49 included' },
+    'Set up packs & units',
+    ['Pack quantity', '1'],
+    'Save units',
+    { shows: '"Pack" must contain more than one Bottle.' },
+    ['Pack quantity', '6'],
+    'Save units',
+    { shows: 'GH₵ 150.00' },
+    'Continue',
+    ['Bottles', '3'],
+    ['Packs', '2.7'],
+    ['Crates', '1'],
+    { shows: '= 39 Bottles in total' },
+  ],
+  opus_product: [
+    'Next: Price',
+    { shows: 'you keep GH₵173.91' },
+    'Set up units',
+    'Add Carton',
+    'Bulk discounts None ▾',
+    ['Carton selling price', '1,100'],
+    'Offer bulk discounts',
+    { shows: 'Loss 3.3%' },
+    ['Tier 1 minimum quantity', '1'],
+    'Save and continue',
+    { shows: 'Fix the bulk price rows in red' },
+    ['Tier 1 minimum quantity', '2'],
+    'Save and continue',
+    ['Opening stock in Piece', '1'],
+    ['Opening stock in Carton', '2'],
+    { shows: 'Total 13 pieces on the shelf' },
+  ],
+  sol_product: [
+    'Next',
+    ['Selling price', '20'],
+    { shows: '29.0%' },
+    'Add ways to sell or receive',
+    '+ Add a larger unit',
+    '+ Dozen',
+    { shows: 'Profit GH₵45.60 · 21.1% margin' },
+    'Save ways',
+    { shows: '✓ Dozen · 12 Bottles' },
+    'Continue',
+    { shows: 'Pricing is ready' },
+  ],
+};
+
+async function take(page: Page, step: Step): Promise<void> {
+  const seen = { visible: true };
+  if (typeof step === 'string') {
+    const named = { name: step, exact: true };
+    await page.getByRole('button', named).or(page.getByRole('switch', named)).first().click();
+  } else if (Array.isArray(step)) await page.getByLabel(step[0], { exact: true }).filter(seen).first().fill(step[1]);
+  else await page.getByText(step.shows).filter(seen).first().waitFor();
+}
+
+test.each(Object.entries(WALKS))('%s is walked through and counts right, fetching from nowhere else', async (id, steps) => {
+  const page = await shop.openTill(`/${id}.html`);
+  for (const step of steps) await take(page, step);
+  const fetched = await page.evaluate(() => performance.getEntriesByType('resource').map(({ name }) => name));
+  expect(fetched.filter((url) => !url.startsWith(shop.url) || url.includes('/assets/'))).toEqual([]);
+});
+
+test('a till does not keep the design pages, and offline the app does not take their place', async () => {
+  const page = await shop.openTill('/auth/welcome');
+  await cacheBuild(page);
+  await page.goto('/sol_product.html');
+  await press(page, 'Add photo');
+  await sees(page, 'About this product');
+  const kept = await page.evaluate(async () => {
+    const requests = await Promise.all((await caches.keys()).map(async (name) => (await caches.open(name)).keys()));
+    return requests.flat().map(({ url }) => url);
+  });
+  expect(kept.filter((url) => /\/side\/|_product\.html/.test(url))).toEqual([]);
+
+  await page.context().setOffline(true);
+  await expect(page.goto('/kimi_product.html')).rejects.toThrow('ERR_INTERNET_DISCONNECTED');
+});
