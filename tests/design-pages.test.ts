@@ -107,12 +107,15 @@ async function take(page: Page, step: Step): Promise<void> {
   else await page.getByText(step.shows).filter(seen).first().waitFor();
 }
 
-test.each(Object.entries(WALKS))('%s is walked through and counts right, fetching from nowhere else', async (id, steps) => {
-  const page = await shop.openTill(`/${id}.html`);
-  for (const step of steps) await take(page, step);
-  const fetched = await page.evaluate(() => performance.getEntriesByType('resource').map(({ name }) => name));
-  expect(fetched.filter((url) => !url.startsWith(shop.url) || url.includes('/assets/'))).toEqual([]);
-});
+test.each(Object.entries(WALKS))(
+  '%s is walked through and counts right, fetching from nowhere else',
+  async (id, steps) => {
+    const page = await shop.openTill(`/${id}.html`);
+    for (const step of steps) await take(page, step);
+    const fetched = await page.evaluate(() => performance.getEntriesByType('resource').map(({ name }) => name));
+    expect(fetched.filter((url) => !url.startsWith(shop.url) || url.includes('/assets/'))).toEqual([]);
+  },
+);
 
 test('a till does not keep the design pages, and offline the app does not take their place', async () => {
   const page = await shop.openTill('/auth/welcome');
