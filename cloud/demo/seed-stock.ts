@@ -16,7 +16,13 @@ const { adum, tafo } = DEMO_OUTLETS;
 const { warehouseId, vanId } = DEMO_BUSINESS;
 
 const SUPPLIERS = [
-  { key: 'ashanti', name: 'Ashanti Grains & Oils', contact_name: 'Kwame Frimpong', contact_phone: '+233244812731' },
+  {
+    key: 'ashanti',
+    name: 'Ashanti Grains & Oils',
+    contact_name: 'Kwame Frimpong',
+    contact_phone: '+233244812731',
+    contact_email: 'orders@ashantigrains.example',
+  },
   { key: 'tema', name: 'Tema Dry Goods', contact_name: 'Naa Lamptey', contact_phone: '+233244812732' },
 ];
 

@@ -1,5 +1,5 @@
 import { asRecords, firstText, type JsonRecord, parseJson, sumBy } from '#lib/values.ts';
-import type { Call, Routes } from '../core/call.ts';
+import { type Call, oncePerKey, type Routes } from '../core/call.ts';
 import type { Cloud } from '../core/cloud.ts';
 import { omit, requirePositive, requireText } from '../core/input.ts';
 import { conflict, found, invalid } from '../core/refusal.ts';
@@ -74,8 +74,10 @@ export const consignmentRoutes: Routes = {
       .reverse();
   },
 
-  'POST /consignments': (call) =>
-    detail(call.cloud, orderConsignment(call.cloud, actorOf(call, ...RECEIVE), call.body)),
+  'POST /consignments': (call) => {
+    const actor = actorOf(call, ...RECEIVE);
+    return oncePerKey(call, () => detail(call.cloud, orderConsignment(call.cloud, actor, call.body)));
+  },
 
   'GET /consignments/:id': (call) => detail(call.cloud, consignmentOf(call, 'inventory:read').consignment),
 

@@ -1,5 +1,5 @@
 import { firstText, type JsonRecord } from '#lib/values.ts';
-import type { Call, Routes } from '../core/call.ts';
+import { type Call, oncePerKey, type Routes } from '../core/call.ts';
 import type { Cloud } from '../core/cloud.ts';
 import { conflict, found, invalid } from '../core/refusal.ts';
 import { create, save } from '../core/rows.ts';
@@ -12,7 +12,7 @@ import { addLines, lineRecords, linesOf, moveLines } from './shipments.ts';
 type Transfer = Row<'transfers'>;
 
 const SEND = ['warehouse:transfer_out', 'inventory:transfer'];
-const RECEIVE = ['warehouse:transfer_in', 'inventory:transfer'];
+const RECEIVE = ['warehouse:transfer_in', 'warehouse:update', 'inventory:transfer'];
 
 function tell(cloud: Cloud, { id, status, source_store_id, destination_store_id }: Transfer): void {
   for (const audience of new Set([source_store_id, destination_store_id])) {
@@ -107,7 +107,8 @@ export const transferRoutes: Routes = {
   'POST /transfers': (call) => {
     const { cloud, body, caller } = call;
     const storeId = firstText(body.source_store_id, currentOutletId(call)) ?? '';
-    return detail(cloud, planTransfer(cloud, requireRight(activeActor(cloud, storeId, caller.userId), ...SEND), body));
+    const actor = requireRight(activeActor(cloud, storeId, caller.userId), ...SEND);
+    return oncePerKey(call, () => detail(cloud, planTransfer(cloud, actor, body)));
   },
 
   'GET /transfers/:id': (call) => detail(call.cloud, transferOf(call, 'inventory:read')),

@@ -3,7 +3,7 @@ import * as v from 'valibot';
 import { apiClient } from '../cloud/api-client.ts';
 import { apiPath, withQuery } from '../cloud/api-request.ts';
 import { checked, listOf, numeric, numericOrNull, textOrNull } from '../cloud/reply.ts';
-import { moveOnServer } from './server-adjustments.ts';
+import { moveOnServer, onceWith } from './server-adjustments.ts';
 import { SHIPMENT_LINE } from './shipment-line.ts';
 
 const Consignment = v.looseObject({
@@ -13,6 +13,7 @@ const Consignment = v.looseObject({
   status: textOrNull,
   total_cost: numericOrNull,
   destination_location_id: textOrNull,
+  received_at: textOrNull,
   created_at: textOrNull,
   items: listOf(v.looseObject({ ...SHIPMENT_LINE, quantity_ordered: numericOrNull, cost_per_unit: numericOrNull })),
 });
@@ -34,8 +35,8 @@ export interface NewConsignment {
   items: { product_id: string; uom_id?: string | null; quantity_ordered: number; cost_per_unit: number | null }[];
 }
 
-export const createConsignment = (consignment: NewConsignment) =>
-  checked(Consignment, apiClient.post('/consignments', consignment));
+export const createConsignment = (consignment: NewConsignment, idempotencyKey?: string) =>
+  checked(Consignment, apiClient.post('/consignments', consignment, onceWith(idempotencyKey)));
 
 export const getConsignments = (storeId: string, signal?: AbortSignal) =>
   checked(listOf(Consignment), apiClient.get(withQuery('/consignments', { store_id: storeId }), undefined, { signal }));

@@ -1,7 +1,48 @@
 import { cloudQuery } from '../cloud/query.ts';
+import { getConsignment, getConsignments } from './consignments.ts';
 import { getIsolationBalances } from './isolation.ts';
+import { getSuppliers } from './suppliers.ts';
+import { getTransfer, getTransfers, previewReceiveTransfer } from './transfers.ts';
+import { getStores } from './warehouses.ts';
 
 export const isolationQuery = cloudQuery({
   name: 'warehouse/isolation',
   fetch: ({ storeId }: { storeId: string }, signal) => getIsolationBalances(storeId, signal),
+});
+
+export const outletSuppliersQuery = cloudQuery({
+  name: 'warehouse/outlet-suppliers',
+  fetch: (_: { storeId: string }, signal) => getSuppliers(signal),
+});
+
+/** The cloud lists the user's outlets of every business. */
+export const businessStoresQuery = cloudQuery({
+  name: 'warehouse/stores',
+  fetch: async ({ merchantId }: { merchantId?: string | null }, signal) =>
+    (await getStores(signal)).filter(({ merchant_id }) => !merchantId || !merchant_id || merchant_id === merchantId),
+});
+
+export const consignmentsQuery = cloudQuery({
+  name: 'warehouse/consignments',
+  fetch: ({ storeId }: { storeId: string }, signal) => getConsignments(storeId, signal),
+});
+
+export const consignmentQuery = cloudQuery({
+  name: 'warehouse/consignment',
+  fetch: ({ id }: { id: string }, signal) => getConsignment(id, signal),
+});
+
+export const transfersQuery = cloudQuery({
+  name: 'warehouse/transfers',
+  fetch: ({ storeId }: { storeId: string }, signal) => getTransfers(storeId, {}, signal),
+});
+
+export const transferQuery = cloudQuery({
+  name: 'warehouse/transfer',
+  fetch: ({ id }: { id: string }, signal) => getTransfer(id, signal),
+});
+
+export const receivePreviewQuery = cloudQuery({
+  name: 'warehouse/receive-preview',
+  fetch: ({ id }: { id: string }, signal) => previewReceiveTransfer(id, signal),
 });

@@ -72,6 +72,16 @@ export async function moveOnServer(path: string): Promise<{ success: boolean }> 
   return { success: success === true };
 }
 
+/** Waits for a receive or a shipment, and fails unless the stock has moved. */
+export async function requireMoved(move: Promise<{ success: boolean }>): Promise<void> {
+  if (!(await move).success) throw new Error('The stock was not moved.');
+  // An outlet that is not on balances learns its new floor stock only from a pull.
+  requestSync();
+}
+
+export const onceWith = (idempotencyKey?: string) =>
+  idempotencyKey ? { 'Idempotency-Key': idempotencyKey } : undefined;
+
 export interface StockAdjustment {
   product_id: string;
   store_id?: string | null;
@@ -96,8 +106,7 @@ const Adjusted = v.fallback(
 
 /** Give a retry the `idempotencyKey` of the first attempt, and a lost answer cannot move the stock twice. */
 export async function adjustStock(request: StockAdjustment, { idempotencyKey }: { idempotencyKey?: string } = {}) {
-  const headers = idempotencyKey ? { 'Idempotency-Key': idempotencyKey } : undefined;
-  const reply = await checked(Adjusted, apiClient.post('/inventory/adjust', request, headers));
+  const reply = await checked(Adjusted, apiClient.post('/inventory/adjust', request, onceWith(idempotencyKey)));
   const balance = reply.location_balance;
   if (request.store_id && request.location_id && balance?.quantity_after != null) {
     await mirrorServerMovement({

@@ -3,7 +3,7 @@ import * as v from 'valibot';
 import { apiClient } from '../cloud/api-client.ts';
 import { apiPath, withQuery } from '../cloud/api-request.ts';
 import { checked, listOf, numeric, numericOrNull, textOrNull } from '../cloud/reply.ts';
-import { moveOnServer } from './server-adjustments.ts';
+import { moveOnServer, onceWith } from './server-adjustments.ts';
 import { SHIPMENT_LINE } from './shipment-line.ts';
 
 const Transfer = v.looseObject({
@@ -13,9 +13,11 @@ const Transfer = v.looseObject({
   status: textOrNull,
   source_store_id: textOrNull,
   source_store_name: textOrNull,
+  source_location_id: textOrNull,
   source_location_name: textOrNull,
   destination_store_id: textOrNull,
   destination_store_name: textOrNull,
+  destination_location_id: textOrNull,
   destination_location_name: textOrNull,
   notes: textOrNull,
   item_count: numericOrNull,
@@ -46,7 +48,8 @@ export function getTransfers(storeId: string, filter: { type?: string; status?: 
 export const getTransfer = (id: string, signal?: AbortSignal) =>
   checked(Transfer, apiClient.get(apiPath`/transfers/${id}`, undefined, { signal }));
 
-export const createTransfer = (transfer: NewTransfer) => checked(Transfer, apiClient.post('/transfers', transfer));
+export const createTransfer = (transfer: NewTransfer, idempotencyKey?: string) =>
+  checked(Transfer, apiClient.post('/transfers', transfer, onceWith(idempotencyKey)));
 
 export const shipTransfer = (id: string) => moveOnServer(apiPath`/transfers/${id}/ship`);
 

@@ -8,7 +8,7 @@ import styles from './packs.module.css';
 export const LineKeysContext = createContext<{ onEnter(): void; onScan(code: string): void } | null>(null);
 
 /** Longer than a quantity that a quick hand types in one go. */
-const SHORTEST_CODE = 6;
+export const SHORTEST_CODE = 6;
 
 interface QtyInputProps {
   value: number;

@@ -9,10 +9,10 @@ const PLANNED: Record<string, string> = {
     field-visit-collections help
     messages notifications
     promotions settings stop-hub store
-    warehouse warehouse/inventory warehouse/suppliers`,
+    `,
   'merchant/': `catalogs/[catalogId] products bulk price-update price-book price-books
     price-books/[bookId] classify gallery insights catalog-listings
-    outlet-assets reports reports/[id] sourcing sourcing/purchases sourcing/store/[id] merchant-hub
+    outlet-assets reports reports/[id] merchant-hub
     merchant-hub/assets`,
   'partners/': `index create members invitations benefit-cards benefits approvals sales till-preview [id] [id]/edit
     [id]/benefit-card [id]/sub-partner/create`,

@@ -1,0 +1,1 @@
+export { CreateSupplierRedirect as default } from '#features/warehouse/suppliers/suppliers-screen.tsx';

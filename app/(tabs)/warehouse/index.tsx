@@ -1,0 +1,1 @@
+export { WarehouseDashboardScreen as default } from '#features/warehouse/dashboard/dashboard-screen.tsx';

@@ -1,0 +1,1 @@
+export { WarehouseStockScreen as default } from '#features/warehouse/stock-screen.tsx';

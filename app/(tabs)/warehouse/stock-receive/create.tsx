@@ -1,0 +1,1 @@
+export { ConsignmentFormScreen as default } from '#features/warehouse/receive/consignment-form-screen.tsx';

@@ -1,0 +1,1 @@
+export { StockReceiveScreen as default } from '#features/warehouse/receive/stock-receive-screen.tsx';

@@ -1,0 +1,1 @@
+export { WarehouseSuppliersScreen as default } from '#features/warehouse/suppliers/suppliers-screen.tsx';

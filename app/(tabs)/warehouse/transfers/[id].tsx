@@ -1,0 +1,1 @@
+export { TransferDetailScreen as default } from '#features/warehouse/transfers/transfer-detail.tsx';

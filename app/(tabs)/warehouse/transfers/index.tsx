@@ -1,0 +1,1 @@
+export { WarehouseTransfersScreen as default } from '#features/warehouse/transfers/transfers-screen.tsx';

@@ -1,0 +1,1 @@
+export { NewTransferScreen as default } from '#features/warehouse/transfers/new-transfer-screen.tsx';

@@ -1,0 +1,1 @@
+export { ProductUnitSettingsScreen as default } from '#features/warehouse/units/unit-settings-screen.tsx';

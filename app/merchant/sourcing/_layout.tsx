@@ -1,0 +1,1 @@
+export { SourcingMockProvider as default } from '#features/merchant/sourcing/sourcing-provider.tsx';

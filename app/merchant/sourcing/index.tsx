@@ -1,0 +1,1 @@
+export { SourcingBrowseScreen as default } from '#features/merchant/sourcing/browse-screen.tsx';

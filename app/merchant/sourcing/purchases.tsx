@@ -1,0 +1,1 @@
+export { SourcingPurchasesScreen as default } from '#features/merchant/sourcing/purchases-screen.tsx';

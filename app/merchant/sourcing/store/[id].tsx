@@ -1,0 +1,1 @@
+export { SourcingStoreScreen as default } from '#features/merchant/sourcing/store-screen.tsx';

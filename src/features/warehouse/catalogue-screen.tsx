@@ -1,0 +1,122 @@
+import { useMemo, useState } from 'react';
+import { usePermission } from '#features/auth/use-permission.ts';
+import { useLocalQuery } from '#features/shared/use-local-query.ts';
+import { router, useSafeBackHandler } from '#features/shell/navigation.tsx';
+import { buildCsv, spreadsheetText } from '#lib/csv.ts';
+import { asRecord, errorMessage, firstText } from '#lib/values.ts';
+import type { ProductListRow } from '#services/catalog/product-list.ts';
+import { loadGlobalUnitCatalog } from '#services/catalog/units/unit-catalog.ts';
+import { reportExportService } from '#services/reports/report-export.ts';
+import { holdsSearch } from '#services/warehouse/form-lines.ts';
+import {
+  Button,
+  Icon,
+  IconButton,
+  ListRow,
+  LoadState,
+  Page,
+  ProductListThumb,
+  SearchField,
+  StatusBadge,
+  showInfo,
+  Text,
+  useAction,
+  VirtualList,
+} from '#ui/index.ts';
+import { useOutletProducts } from './use-outlet-products.ts';
+
+const itemOf = (product: ProductListRow) => ({
+  ...product,
+  sku: product.sku || 'NO-SKU',
+  category: firstText(asRecord(product).category) ?? 'Uncategorized',
+  cost: ((product.cost_cents ?? 0) / 100).toFixed(2),
+});
+
+type CatalogueItem = ReturnType<typeof itemOf>;
+
+export function CatalogueScreen() {
+  const { can } = usePermission();
+  const products = useOutletProducts();
+  const units = useLocalQuery(['global_units'], () => loadGlobalUnitCatalog('[CatalogueScreen]'), []).data;
+  const [search, setSearch] = useState('');
+  const items = useMemo(() => products.data?.map(itemOf) ?? [], [products.data]);
+  const shown = useMemo(() => items.filter(({ name, sku }) => holdsSearch(search, name, sku)), [items, search]);
+  const unitOf = (item: CatalogueItem) => units?.find(({ id }) => id === item.base_uom_id)?.abbr;
+
+  const download = useAction(() => {
+    const rows = shown.map((item) => [
+      ...[item.name, item.sku, item.category, unitOf(item)].map(spreadsheetText),
+      item.cost,
+    ]);
+    return reportExportService
+      .exportCsv('catalogue', buildCsv(['Name', 'SKU', 'Category', 'Base unit', 'Cost'], rows))
+      .catch((error) => showInfo('Export failed', errorMessage(error)));
+  });
+
+  function renderRow(item: CatalogueItem) {
+    const unit = unitOf(item);
+    return (
+      <ListRow
+        variant="inset"
+        leading={
+          <ProductListThumb
+            name={item.name}
+            seed={item.id}
+            size={48}
+            borderRadius={10}
+            imageUrl={item.image_url}
+            thumbnailUrl={item.image_thumbnail_url}
+            localPath={item.image_path}
+          />
+        }
+        title={item.name}
+        titleBadge={unit && <StatusBadge label={unit} />}
+        subtitle={
+          <>
+            <Text mono>{item.sku}</Text> · {item.category}
+          </>
+        }
+        value={item.cost}
+        trailing={
+          can('products', 'update') && (
+            <Button
+              size="sm"
+              variant="ghost"
+              aria-label={`Units of ${item.name}`}
+              onPress={() => router.push({ pathname: '/product/[id]/units', params: { id: item.id } })}
+            >
+              Units
+              <Icon name="chevron-forward" size={16} />
+            </Button>
+          )
+        }
+      />
+    );
+  }
+
+  return (
+    <Page
+      title="Product Catalogue"
+      subtitle="Item Definitions"
+      onBack={useSafeBackHandler('/warehouse')}
+      toolbar={<SearchField placeholder="Search catalogue..." value={search} onChange={setSearch} />}
+      actions={
+        <>
+          <IconButton icon="download-outline" label="Export" disabled={shown.length === 0} onPress={download.run} />
+          {can('products', 'create') && (
+            <Button
+              size="chrome"
+              icon="add"
+              title="Add Item"
+              onPress={() => router.push('/product/create?from=warehouse')}
+            />
+          )}
+        </>
+      }
+    >
+      <LoadState of={products} empty="No products defined." isEmpty={() => shown.length === 0}>
+        {() => <VirtualList surface label="Products" rows={shown} renderRow={renderRow} />}
+      </LoadState>
+    </Page>
+  );
+}

@@ -1,0 +1,239 @@
+import type { ReactNode } from 'react';
+import { usePermission } from '#features/auth/use-permission.ts';
+import { useScopeOutletId } from '#features/inventory/scope/use-location-scope.ts';
+import { usePackagingStacks } from '#features/inventory/use-packaging-stacks.ts';
+import { Chips } from '#features/shared/chips.tsx';
+import { useCloudQuery } from '#features/shared/use-cloud-query.ts';
+import { useLocalQuery } from '#features/shared/use-local-query.ts';
+import { router } from '#features/shell/navigation.tsx';
+import { mayOpen } from '#features/shell/routing/route-rights.ts';
+import { formatDateOnly } from '#lib/dates.ts';
+import { sumBy } from '#lib/values.ts';
+import { classifyStockStatus, formatStockStatusLabel } from '#services/inventory/stock-status.ts';
+import { consignmentsQuery, transfersQuery } from '#services/warehouse/queries.ts';
+import { entryStatusLabel, isReceived } from '#services/warehouse/receive-entry.ts';
+import { listHeldStock, type WarehouseStockItem } from '#services/warehouse/warehouse-stock.ts';
+import { weeklyFlow } from '#services/warehouse/weekly-flow.ts';
+import {
+  Button,
+  Card,
+  EmptyState,
+  Grid,
+  Icon,
+  ListRow,
+  ListSkeleton,
+  LoadState,
+  Money,
+  Page,
+  ProgressBar,
+  Row,
+  Section,
+  Stack,
+  StatusBadge,
+  statusTone,
+  Text,
+} from '#ui/index.ts';
+import { useChosenWarehouse } from '../use-chosen-warehouse.ts';
+import { shipmentTone, transferStatusLabel } from '../wording.ts';
+import { StockHealthRing, WeeklyFlowBars } from './gauges.tsx';
+
+const MOST_ROWS = 6;
+
+const SECTIONS = [
+  { title: 'Stock', icon: 'cube-outline', path: '/warehouse/inventory' },
+  { title: 'Receive Stock', icon: 'download-outline', path: '/warehouse/stock-receive' },
+  { title: 'Transfers', icon: 'swap-horizontal-outline', path: '/warehouse/transfers' },
+  { title: 'Catalogue', icon: 'book-outline', path: '/warehouse/catalogue' },
+  { title: 'Suppliers', icon: 'people-outline', path: '/warehouse/suppliers' },
+] as const;
+
+export function WarehouseDashboardScreen() {
+  const { can } = usePermission();
+  const { warehouse, options, choose, isLoading } = useChosenWarehouse();
+  return (
+    <Page title="Warehouse" subtitle={warehouse?.name}>
+      <Row wrap>
+        {SECTIONS.filter(({ path }) => mayOpen(path, can)).map(({ path, ...look }) => (
+          <Button
+            key={path}
+            size="sm"
+            variant="secondary"
+            {...look}
+            onPress={() => router.push({ pathname: path, params: { warehouseId: warehouse?.id } })}
+          />
+        ))}
+      </Row>
+      {isLoading && <ListSkeleton />}
+      {!isLoading && !warehouse && (
+        <Card>
+          <EmptyState
+            icon="business-outline"
+            title="No warehouse yet"
+            description="A warehouse holds stock until it is sent to an outlet's floor."
+            actionLabel={can('warehouse', 'create') ? 'Create warehouse' : undefined}
+            onAction={() => router.push('/merchant/warehouses/create')}
+          />
+        </Card>
+      )}
+      {warehouse && (
+        <>
+          <Chips label="Warehouse" options={options} value={warehouse.id} onChange={choose} />
+          <Panels key={warehouse.id} warehouseId={warehouse.id} />
+        </>
+      )}
+    </Page>
+  );
+}
+
+const Panel = ({ title, children }: { title: string; children: ReactNode }) => (
+  <Card>
+    <Section title={title}>{children}</Section>
+  </Card>
+);
+
+const statusOf = (item: WarehouseStockItem) => classifyStockStatus(item.stock_quantity, item.low_stock_threshold);
+
+/** The outlet's deliveries and transfers that touch this warehouse. One that names no place may be its own. */
+function useShipments(warehouseId: string) {
+  const storeId = useScopeOutletId() ?? '';
+  const entries = useCloudQuery(consignmentsQuery, { storeId });
+  const transfers = useCloudQuery(transfersQuery, { storeId });
+  const isHere = (id: string | null) => !id || id === warehouseId;
+  return {
+    loading: entries.loading || transfers.loading,
+    error: entries.error ?? transfers.error,
+    needsNetwork: entries.needsNetwork || transfers.needsNetwork,
+    reload: () => Promise.all([entries.reload(), transfers.reload()]),
+    data: entries.data &&
+      transfers.data && {
+        entries: entries.data.filter((entry) => isHere(entry.destination_location_id)),
+        transfers: transfers.data.filter(
+          (each) => isHere(each.source_location_id) || isHere(each.destination_location_id),
+        ),
+      },
+  };
+}
+
+type Shipments = NonNullable<ReturnType<typeof useShipments>['data']>;
+
+const flowOf = ({ entries, transfers }: Shipments) =>
+  weeklyFlow(
+    entries.filter(({ status }) => isReceived(status)).map((entry) => entry.received_at ?? entry.created_at),
+    transfers.filter(({ status }) => status !== 'cancelled').map((transfer) => transfer.created_at),
+  );
+
+function Panels({ warehouseId }: { warehouseId: string }) {
+  const stock = useLocalQuery(['inventory_balances', 'products'], () => listHeldStock(warehouseId), [warehouseId]);
+  const shipments = useShipments(warehouseId);
+  return (
+    <>
+      <Grid min={340} gap="md" align="stretch">
+        <Panel title="Stock health">
+          <LoadState of={stock} empty="No stock here yet">
+            {(items) => <Health items={items} />}
+          </LoadState>
+        </Panel>
+        <Panel title="Last seven days">
+          <LoadState of={shipments}>{(data) => <WeeklyFlowBars days={flowOf(data)} />}</LoadState>
+        </Panel>
+      </Grid>
+      <Grid min={340} gap="md" align="stretch">
+        <Panel title="To watch">
+          <LoadState of={stock}>{(items) => <WatchList items={items} />}</LoadState>
+        </Panel>
+        <Panel title="Recent activity">
+          <LoadState of={shipments}>{(data) => <RecentActivity {...data} />}</LoadState>
+        </Panel>
+      </Grid>
+    </>
+  );
+}
+
+function Health({ items }: { items: WarehouseStockItem[] }) {
+  const byStatus = Map.groupBy(items, statusOf);
+  const count = (status: ReturnType<typeof statusOf>) => byStatus.get(status)?.length ?? 0;
+  const value = sumBy(items, (item) => Math.max(0, item.stock_quantity) * item.cost_cents);
+  return (
+    <Stack gap="md">
+      <Row gap="lg">
+        <StockHealthRing healthyPct={(count('in_stock') / items.length) * 100} />
+        <Stack grow gap="sm">
+          {(['in_stock', 'low_stock', 'out_of_stock'] as const).map((status) => (
+            <Stack key={status} gap="xs">
+              <Row justify="space-between">
+                <Text variant="sm">{formatStockStatusLabel(status)}</Text>
+                <Text variant="sm" weight="semiBold" numeric>
+                  {count(status)}
+                </Text>
+              </Row>
+              <ProgressBar
+                label={formatStockStatusLabel(status)}
+                value={count(status)}
+                max={items.length}
+                tone={statusTone('stock', status)}
+              />
+            </Stack>
+          ))}
+        </Stack>
+      </Row>
+      <Row justify="space-between">
+        <Text tone="muted">Stock value at cost</Text>
+        <Money cents={Math.round(value)} currency="GHS" weight="bold" />
+      </Row>
+    </Stack>
+  );
+}
+
+function WatchList({ items }: { items: WarehouseStockItem[] }) {
+  const watched = items.filter((item) => statusOf(item) !== 'in_stock').slice(0, MOST_ROWS);
+  const stacks = usePackagingStacks(watched.map(({ id }) => id));
+  if (watched.length === 0) return <Text tone="muted">Nothing is running low.</Text>;
+  const label = (item: WarehouseStockItem, quantity: number) => stacks.shortLabel(item.id, quantity, item.base_uom_id);
+  return (
+    <div>
+      {watched.map((item) => (
+        <ListRow
+          key={item.id}
+          variant="inset"
+          title={item.name}
+          subtitle={`${item.sku || 'No SKU'} · low at ${label(item, item.low_stock_threshold)}`}
+          value={label(item, item.stock_quantity)}
+          valueTone={statusTone('stock', statusOf(item))}
+        />
+      ))}
+    </div>
+  );
+}
+
+function RecentActivity({ entries, transfers }: Shipments) {
+  const events = [
+    ...entries.map((entry) => ({
+      ...entry,
+      icon: 'download-outline' as const,
+      party: entry.vendor_name ?? 'Unknown Vendor',
+      label: entryStatusLabel(entry.status).toUpperCase(),
+    })),
+    ...transfers.map((transfer) => ({
+      ...transfer,
+      icon: 'swap-horizontal-outline' as const,
+      party: `To ${transfer.destination_store_name ?? 'Store'}`,
+      label: transferStatusLabel(transfer.status),
+    })),
+  ].sort((a, b) => (b.created_at ?? '').localeCompare(a.created_at ?? ''));
+  if (events.length === 0) return <Text tone="muted">No deliveries or transfers yet.</Text>;
+  return (
+    <div>
+      {events.slice(0, MOST_ROWS).map(({ id, icon, reference_number, party, label, created_at }) => (
+        <ListRow
+          key={id}
+          variant="inset"
+          leading={<Icon name={icon} />}
+          title={reference_number || 'No Ref'}
+          subtitle={party}
+          detail={created_at && formatDateOnly(created_at)}
+          trailing={<StatusBadge label={label} tone={shipmentTone(label)} />}
+        />
+      ))}
+    </div>
+  );
+}

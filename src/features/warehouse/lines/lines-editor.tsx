@@ -1,0 +1,145 @@
+// The lines of a delivery or a transfer. Scan, type the count, scan; or Enter on "Add line", type a name, Enter.
+import {
+  type CSSProperties,
+  type Dispatch,
+  type ReactNode,
+  type SetStateAction,
+  useEffect,
+  useRef,
+  useState,
+} from 'react';
+import { LineKeysContext } from '#features/bayloft/kit/qty-input.tsx';
+import { BarcodeScannerModal } from '#features/catalog/scanner/barcode-scanner-modal.tsx';
+import { useUSBBarcodeScanner } from '#features/till/shortcuts/use-barcode-scanner.ts';
+import { recordMeaningfulActivity } from '#services/auth/session/activity.ts';
+import { type FormLine, type FormProduct, nextLineId, productWithCode } from '#services/warehouse/form-lines.ts';
+import { Button, Card, cx, hasOpenLayer, IconButton, Pressable, Row, Stack, showInfo, Text } from '#ui/index.ts';
+import { FindItemModal } from './find-item-modal.tsx';
+import styles from './lines.module.css';
+
+interface LinesEditorProps<Line> {
+  lines: readonly Line[];
+  setLines: Dispatch<SetStateAction<Line[]>>;
+  products: readonly FormProduct[];
+  blank: Omit<Line, 'id'>;
+  /** What a line takes over from its product. */
+  lineOf(product: FormProduct): Promise<Partial<Line>>;
+  /** The first stands over the product, the others over `cells`, with their widths. */
+  captions: string[];
+  widths: string;
+  placeholder: string;
+  notFound(code: string): string;
+  cells(line: Line, change: (fields: Partial<Line>) => void, row: number): ReactNode;
+  hintOf(line: Line): string | null;
+  disabled: boolean;
+}
+
+export function LinesEditor<Line extends FormLine>(props: LinesEditorProps<Line>) {
+  const { lines, setLines, products, disabled } = props;
+  const list = useRef<HTMLUListElement>(null);
+  const addButton = useRef<HTMLButtonElement>(null);
+  const [pickingId, setPickingId] = useState<string>();
+  const [scanning, setScanning] = useState(false);
+  const [filled, setFilled] = useState<{ id: string }>();
+  useEffect(() => {
+    if (filled) list.current?.querySelector<HTMLInputElement>(`[data-line="${filled.id}"] input`)?.focus();
+  }, [filled]);
+
+  function change(id: string, fields: Partial<Line>): void {
+    recordMeaningfulActivity();
+    setLines((lines) => lines.map((line) => (line.id === id ? { ...line, ...fields } : line)));
+  }
+
+  function append(qty: string): string {
+    const line = { ...props.blank, id: nextLineId(), qty } as Line;
+    setLines((lines) => [...lines, line]);
+    return line.id;
+  }
+
+  async function fill(id: string, product: FormProduct): Promise<void> {
+    try {
+      change(id, await props.lineOf(product));
+      setFilled({ id });
+    } catch (error) {
+      console.error('[LinesEditor] Could not prepare the line', error);
+      showInfo('Error', 'Failed to configure scanned product');
+    }
+  }
+
+  function onScan(code: string): void {
+    const product = productWithCode(products, code);
+    if (product) void fill(append('1'), product);
+    else showInfo('Not Found', props.notFound(code));
+  }
+  useUSBBarcodeScanner({ enabled: !disabled, onScan: (code) => hasOpenLayer() || onScan(code) });
+
+  function onEnter(): void {
+    const inputs = [...(document.activeElement?.closest('li')?.querySelectorAll('input') ?? [])];
+    const next = inputs[inputs.indexOf(document.activeElement as HTMLInputElement) + 1];
+    (next ?? addButton.current)?.focus();
+  }
+
+  return (
+    <Card style={{ '--cells': props.widths } as CSSProperties}>
+      <Stack gap="md">
+        {lines.length === 0 && (
+          <Text as="p" tone="muted">
+            Scan a product, or add a line.
+          </Text>
+        )}
+        <div hidden={lines.length === 0}>
+          <div className={styles.captions} aria-hidden>
+            {props.captions.map((caption) => (
+              <span key={caption}>{caption}</span>
+            ))}
+          </div>
+          <LineKeysContext value={{ onScan, onEnter }}>
+            <ul ref={list} aria-label="Lines">
+              {lines.map((line, index) => (
+                <li key={line.id} className={styles.line} data-line={line.id}>
+                  <Pressable className={cx(styles.cell, styles.product)} onPress={() => setPickingId(line.id)}>
+                    {line.product ? (
+                      <Text weight="semiBold">{line.product.name}</Text>
+                    ) : (
+                      <Text tone="muted">{props.placeholder}</Text>
+                    )}
+                    {line.product?.sku && <small>SKU {line.product.sku}</small>}
+                  </Pressable>
+                  {props.cells(line, (fields) => change(line.id, fields), index + 1)}
+                  <IconButton
+                    icon="trash-outline"
+                    label={`Remove row ${index + 1}`}
+                    className={styles.remove}
+                    onPress={() => setLines((lines) => lines.filter(({ id }) => id !== line.id))}
+                  />
+                  <p className={styles.hint}>{props.hintOf(line)}</p>
+                </li>
+              ))}
+            </ul>
+          </LineKeysContext>
+        </div>
+        <Row wrap>
+          <Button
+            ref={addButton}
+            variant="secondary"
+            icon="add"
+            title="Add line"
+            onPress={() => setPickingId(append(''))}
+          />
+          <Button variant="ghost" icon="barcode-outline" title="Scan" onPress={() => setScanning(true)} />
+        </Row>
+      </Stack>
+      <FindItemModal
+        visible={pickingId !== undefined}
+        products={products}
+        selectedProductId={lines.find(({ id }) => id === pickingId)?.product?.id}
+        onClose={() => setPickingId(undefined)}
+        onSelect={(product) => {
+          setPickingId(undefined);
+          if (pickingId) void fill(pickingId, product);
+        }}
+      />
+      <BarcodeScannerModal visible={scanning} onClose={() => setScanning(false)} onScan={onScan} />
+    </Card>
+  );
+}

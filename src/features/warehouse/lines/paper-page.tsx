@@ -1,0 +1,55 @@
+import type { ReactNode } from 'react';
+import { useNetworkStatus } from '#platform/use-network-status.ts';
+import { StockRefusal } from '#services/inventory/stock-entry.ts';
+import {
+  Banner,
+  Button,
+  FORM_SCREEN_WIDE_MAX_WIDTH,
+  FormScreenLayout,
+  ListSkeleton,
+  type Loadable,
+  type PageProps,
+  showInfo,
+} from '#ui/index.ts';
+import styles from './lines.module.css';
+
+interface PaperPageProps extends Pick<PageProps, 'title' | 'subtitle' | 'onBack' | 'footer'> {
+  /** What the pickers are filled from, and what to say when one of them fails. */
+  reads: Loadable<unknown>[];
+  failure: string;
+  offlineText: string;
+  notice?: ReactNode;
+  locked: boolean;
+  children: ReactNode;
+}
+
+/** A form that the cloud must take. What is typed stays on it whatever fails. */
+export function PaperPage({ reads, failure, offlineText, notice, locked, children, ...page }: PaperPageProps) {
+  const { isOnline } = useNetworkStatus();
+  const failed = reads.filter(({ error }) => error);
+  const retry = (
+    <Button size="sm" variant="secondary" title="Try again" onPress={() => void failed.map((read) => read.reload())} />
+  );
+  return (
+    <FormScreenLayout {...page} maxWidth={FORM_SCREEN_WIDE_MAX_WIDTH}>
+      {!isOnline && <Banner icon="cloud-offline-outline" title={offlineText} />}
+      {isOnline && failed.length > 0 && <Banner tone="danger" title={failure} action={retry} />}
+      {notice}
+      {reads.some(({ loading }) => loading) ? (
+        <ListSkeleton />
+      ) : (
+        <fieldset className={styles.paper} disabled={locked}>
+          {children}
+        </fieldset>
+      )}
+    </FormScreenLayout>
+  );
+}
+
+export function showSaveFailure(error: unknown, failure: string): void {
+  if (error instanceof StockRefusal) showInfo(error.title, error.message);
+  else {
+    console.error(`[Warehouse] ${failure}`, error);
+    showInfo('Error', failure);
+  }
+}

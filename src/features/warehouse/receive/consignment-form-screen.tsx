@@ -1,0 +1,226 @@
+import { useState } from 'react';
+import { usePermission } from '#features/auth/use-permission.ts';
+import { useScopeOutletId } from '#features/inventory/scope/use-location-scope.ts';
+import { useCloudQuery } from '#features/shared/use-cloud-query.ts';
+import { router, useSafeBackHandler } from '#features/shell/navigation.tsx';
+import { localDateString } from '#lib/dates.ts';
+import { newSyncUuid } from '#lib/ids.ts';
+import { formatAmount } from '#lib/money.ts';
+import { nowMs } from '#lib/time.ts';
+import { sumBy } from '#lib/values.ts';
+import { factorOf, type LineUnit, lineQtyError, unitLabel, unitOfLine } from '#services/warehouse/form-lines.ts';
+import { outletSuppliersQuery } from '#services/warehouse/queries.ts';
+import {
+  buyUnitCostCents,
+  inBuyUnit,
+  lineCostError,
+  lineTotalCents,
+  type ReceiveLine,
+  type ReceiveProgress,
+  receiveHint,
+  receiveLineOf,
+  saveReceiveEntry,
+} from '#services/warehouse/receive-entry.ts';
+import {
+  Banner,
+  Button,
+  confirmLeave,
+  cx,
+  DatePickerField,
+  EmptyState,
+  Grid,
+  Icon,
+  ListRow,
+  Pressable,
+  SearchableSelect,
+  Sheet,
+  StatusBadge,
+  TextField,
+  Total,
+  useAction,
+} from '#ui/index.ts';
+import { LineInput } from '../lines/line-input.tsx';
+import styles from '../lines/lines.module.css';
+import { LinesEditor } from '../lines/lines-editor.tsx';
+import { PaperPage, showSaveFailure } from '../lines/paper-page.tsx';
+import { useChosenWarehouse } from '../use-chosen-warehouse.ts';
+import { useOutletProducts } from '../use-outlet-products.ts';
+
+const LIST = '/warehouse/stock-receive';
+const BLANK = { product: null, qty: '', cost: '', uomId: '', uomList: [] };
+
+/** The screen stays mounted, so each delivery gets a form of its own. */
+export function ConsignmentFormScreen() {
+  const [paper, setPaper] = useState(0);
+  const storeId = useScopeOutletId() ?? undefined;
+  return <ConsignmentForm key={`${storeId}:${paper}`} storeId={storeId} onDone={() => setPaper(paper + 1)} />;
+}
+
+function ConsignmentForm({ storeId, onDone }: { storeId?: string; onDone(): void }) {
+  const { guard } = usePermission();
+  const goBack = useSafeBackHandler(LIST);
+  const suppliers = useCloudQuery(outletSuppliersQuery, { storeId: storeId ?? '' });
+  const products = useOutletProducts();
+  const { warehouse, options, choose } = useChosenWarehouse();
+  const [supplierId, setSupplierId] = useState<string | null>(null);
+  const [reference, setReference] = useState('');
+  const [expectedDate, setExpectedDate] = useState(() => localDateString(new Date(nowMs())));
+  const [lines, setLines] = useState<ReceiveLine[]>([]);
+  const [unitsOf, setUnitsOf] = useState<string>();
+  const [tried, setTried] = useState(false);
+  const [progress] = useState<ReceiveProgress>(() => ({ key: newSyncUuid() }));
+  const [isSaved, setSaved] = useState(false);
+  const destinationId = warehouse?.id ?? null;
+
+  const save = useAction(async () => {
+    if (!guard('warehouse', 'update')) return;
+    setTried(true);
+    try {
+      await saveReceiveEntry({ storeId, supplierId, destinationId, reference, expectedDate, lines }, progress);
+    } catch (error) {
+      setSaved(Boolean(progress.entryId));
+      return showSaveFailure(error, 'Failed to save receive stock entry');
+    }
+    onDone();
+    router.replace(LIST);
+  });
+  const locked = save.busy || isSaved;
+
+  function cells(line: ReceiveLine, change: (fields: Partial<ReceiveLine>) => void, row: number) {
+    const { product, qty, cost, uomList } = line;
+    const unit = unitOfLine(line);
+    return (
+      <>
+        <Pressable className={styles.cell} disabled={!product || !unit} onPress={() => setUnitsOf(line.id)}>
+          <span>
+            {product ? unitLabel(unit) : '—'} {uomList.length > 1 && <Icon name="chevron-down" size={14} />}
+          </span>
+          {factorOf(unit) > 1 && <small>×{factorOf(unit)}</small>}
+        </Pressable>
+        <LineInput
+          label={`Quantity row ${row}`}
+          placeholder="0"
+          value={qty}
+          error={product && (tried || qty) ? lineQtyError(qty) : null}
+          onChange={(qty) => change({ qty })}
+        />
+        <LineInput
+          label={`Cost row ${row}`}
+          prefix="₵"
+          placeholder="0.00"
+          value={cost}
+          error={product && (tried || cost) ? lineCostError(cost) : null}
+          onChange={(cost) => change({ cost })}
+        />
+        <span className={cx(styles.cell, styles.figure)}>{formatAmount(lineTotalCents(line))}</span>
+      </>
+    );
+  }
+
+  function leave(): void {
+    onDone();
+    goBack();
+  }
+
+  return (
+    <PaperPage
+      title="Receive Stock"
+      subtitle="New entry"
+      onBack={() => void confirmLeave(lines.length > 0 && !isSaved, leave)}
+      reads={[suppliers, products]}
+      failure="Failed to load suppliers or products"
+      offlineText="Connect to receive stock."
+      locked={locked}
+      notice={
+        isSaved && (
+          <Banner
+            tone="warning"
+            title="Saved, but the posting was not confirmed."
+            action={<Button size="sm" variant="secondary" title="New entry" onPress={onDone} />}
+          >
+            Post it again: its stock arrives only once. It is also in the list of entries.
+          </Banner>
+        )
+      }
+      footer={
+        <>
+          <Total
+            label="Total cost"
+            cents={sumBy(lines, (line) => (line.product ? lineTotalCents(line) : 0))}
+            currency="GHS"
+          />
+          <Button size="lg" title={isSaved ? 'Post Entry' : 'Save and post'} loading={save.busy} onPress={save.run} />
+        </>
+      }
+    >
+      <Grid min={320} align="start">
+        <SearchableSelect
+          label="Supplier"
+          placeholder="Select supplier"
+          emptyText="No suppliers found."
+          options={suppliers.data?.map(({ id, vendor_name }) => ({ id, label: vendor_name })) ?? []}
+          value={supplierId}
+          onChange={setSupplierId}
+        />
+        <SearchableSelect label="Destination warehouse" options={options} value={destinationId} onChange={choose} />
+        <TextField label="Reference" placeholder="Waybill or order number" value={reference} onChange={setReference} />
+        <DatePickerField label="Expected delivery" value={expectedDate} onChange={setExpectedDate} />
+      </Grid>
+      <LinesEditor<ReceiveLine>
+        {...{ lines, setLines, cells }}
+        products={products.data ?? []}
+        blank={BLANK}
+        lineOf={receiveLineOf}
+        captions={['Item', 'Unit', 'Quantity', 'Cost', 'Total']}
+        widths="92px 92px 124px 104px"
+        placeholder="Search item..."
+        notFound={(code) => `Product with barcode ${code} not found.`}
+        hintOf={receiveHint}
+        disabled={locked}
+      />
+      {unitsOf && (
+        <UnitPicker
+          line={lines.find(({ id }) => id === unitsOf)}
+          onClose={() => setUnitsOf(undefined)}
+          onChoose={(fields) => setLines(lines.map((line) => (line.id === unitsOf ? { ...line, ...fields } : line)))}
+        />
+      )}
+    </PaperPage>
+  );
+}
+
+interface UnitPickerProps {
+  line: ReceiveLine | undefined;
+  onChoose(fields: Partial<ReceiveLine>): void;
+  onClose(): void;
+}
+
+function UnitPicker({ line, onChoose, onClose }: UnitPickerProps) {
+  function rowOf({ product, uomList, uomId }: ReceiveLine, unit: LineUnit) {
+    const cost = product ? buyUnitCostCents(unit, uomList, product) : 0;
+    return (
+      <ListRow
+        key={unit.uom_id}
+        variant="inset"
+        leading={<Icon name={unit.uom_id === uomId ? 'checkmark-circle' : 'ellipse-outline'} />}
+        title={unitLabel(unit)}
+        titleBadge={unit.is_default_buy && <StatusBadge label="Default buy" />}
+        subtitle={factorOf(unit) === 1 ? 'Base unit' : `${factorOf(unit)} base units`}
+        detail={cost > 0 && `Unit price GHS ${(cost / 100).toFixed(2)}`}
+        selected={unit.uom_id === uomId}
+        onPress={() => {
+          onChoose(product ? inBuyUnit(unit, uomList, product) : { uomId: unit.uom_id });
+          onClose();
+        }}
+      />
+    );
+  }
+  return (
+    <Sheet visible flush title="Buy unit" subtitle={line?.product?.name} onClose={onClose}>
+      {line?.uomList.map((unit) => rowOf(line, unit))}
+      {!line?.uomList.length && (
+        <EmptyState title={line ? 'No buy units configured for this product.' : 'No row selected.'} />
+      )}
+    </Sheet>
+  );
+}

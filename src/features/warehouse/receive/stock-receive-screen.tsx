@@ -1,0 +1,153 @@
+import { useState } from 'react';
+import { usePermission } from '#features/auth/use-permission.ts';
+import { useScopeOutletId } from '#features/inventory/scope/use-location-scope.ts';
+import { useWarehouseAvailability } from '#features/inventory/scope/use-warehouse-availability.ts';
+import { refreshQueries, useCloudQuery } from '#features/shared/use-cloud-query.ts';
+import { router, useRouteParams } from '#features/shell/navigation.tsx';
+import { formatDateOnly } from '#lib/dates.ts';
+import { formatCurrency } from '#lib/money.ts';
+import { errorMessage } from '#lib/values.ts';
+import type { Consignment } from '#services/warehouse/consignments.ts';
+import { holdsSearch } from '#services/warehouse/form-lines.ts';
+import { consignmentQuery, consignmentsQuery } from '#services/warehouse/queries.ts';
+import { entryStatusLabel, isPending, isReceived, postReceiveEntry } from '#services/warehouse/receive-entry.ts';
+import {
+  Banner,
+  Button,
+  Card,
+  DetailPane,
+  KeyValueList,
+  LoadState,
+  SlimMetricsRibbon,
+  StickyFooter,
+  showInfo,
+  showSuccessToast,
+  useAction,
+} from '#ui/index.ts';
+import { NoWarehouse, RecordHeading, RecordsPage } from '../records-page.tsx';
+import { ShipmentItems } from '../shipment-items.tsx';
+import { cedis, countLine, shipmentTone } from '../wording.ts';
+
+export function StockReceiveScreen() {
+  const entries = useCloudQuery(consignmentsQuery, { storeId: useScopeOutletId() ?? '' });
+  const { hasWarehouseNodes, isLoading } = useWarehouseAvailability();
+  const { warehouseId } = useRouteParams();
+  const mayReceive = usePermission().can('warehouse', 'update');
+  const [search, setSearch] = useState('');
+  const [selectedId, select] = useState<string>();
+  const rows = entries.data?.filter((entry) => holdsSearch(search, entry.reference_number, entry.vendor_name)) ?? [];
+  const selected = entries.data?.find(({ id }) => id === selectedId);
+  const count = (test: typeof isPending) => String(rows.filter(({ status }) => test(status)).length);
+
+  const post = useAction(async (id: string) => {
+    await postReceiveEntry(id).then(
+      () => showSuccessToast('Entry posted'),
+      (error) => showInfo('Could not post the entry', errorMessage(error)),
+    );
+    // Also after a failure: it may be the answer that was lost.
+    await refreshQueries(consignmentsQuery);
+  });
+
+  return (
+    <RecordsPage
+      title="Receive Stock"
+      subtitle="Deliveries from suppliers"
+      actions={
+        hasWarehouseNodes &&
+        mayReceive && (
+          <Button
+            size="chrome"
+            icon="add"
+            title="New"
+            onPress={() => router.push({ pathname: '/warehouse/stock-receive/create', params: { warehouseId } })}
+          />
+        )
+      }
+      of={entries}
+      search={{ value: search, onChange: setSearch, placeholder: 'Search entries...' }}
+      summary={
+        entries.data && (
+          <SlimMetricsRibbon
+            oneLine
+            items={[
+              { key: 'all', label: 'Entries', value: String(rows.length) },
+              { key: 'pending', label: 'Pending', value: count(isPending) },
+              { key: 'received', label: 'Received', value: count(isReceived) },
+            ]}
+          />
+        )
+      }
+      countLine={countLine(rows.length, 'RECORD', search)}
+      obstacle={!isLoading && !hasWarehouseNodes && <NoWarehouse to="receive stock" />}
+      rows={rows}
+      empty="No entries found"
+      rowOf={(entry) => ({
+        title: entry.reference_number || 'No Ref',
+        subtitle: entry.vendor_name || 'Unknown Vendor',
+        trailingValue: formatCurrency(entry.total_cost, 'GHS'),
+        trailingLabel: entryStatusLabel(entry.status),
+        trailingTone: shipmentTone(entryStatusLabel(entry.status)),
+      })}
+      selectedId={selectedId}
+      onSelect={({ id }) => select(id)}
+      detail={
+        selected && (
+          <ReceiveEntryDetail
+            item={selected}
+            canPost={mayReceive && selected.status?.toLowerCase() !== 'cancelled'}
+            posting={post.busy}
+            onPost={() => void post.run(selected.id)}
+            onDismiss={() => select(undefined)}
+          />
+        )
+      }
+      emptyDetail={{ title: 'Select an entry', description: 'Choose a row to see what was delivered, or to post it.' }}
+    />
+  );
+}
+
+interface EntryDetailProps {
+  item: Consignment;
+  canPost: boolean;
+  posting: boolean;
+  onDismiss?(): void;
+  onPost?(): void;
+}
+
+function ReceiveEntryDetail({ item, canPost, posting, onDismiss, onPost }: EntryDetailProps) {
+  const entry = useCloudQuery(consignmentQuery, { id: item.id });
+  const received = isReceived(item.status);
+  return (
+    <DetailPane
+      header={
+        <RecordHeading title={item.reference_number || 'No Ref'} subtitle="Receive Stock" onDismiss={onDismiss} />
+      }
+      footer={
+        canPost &&
+        onPost &&
+        !received && (
+          <StickyFooter>
+            <Button size="lg" title="Post Entry" loading={posting} onPress={onPost} />
+          </StickyFooter>
+        )
+      }
+    >
+      <Card>
+        <KeyValueList
+          items={[
+            { label: 'Supplier', value: item.vendor_name || 'Unknown Vendor' },
+            { label: 'Status', value: entryStatusLabel(item.status) },
+            { label: received ? 'Received' : 'Saved', value: item.created_at && formatDateOnly(item.created_at) },
+            { label: 'Total cost', value: cedis(item.total_cost), strong: true },
+          ]}
+        />
+      </Card>
+      {!received && (
+        <Banner>Saved but not posted yet. Post Entry adds these quantities to the destination warehouse.</Banner>
+      )}
+      <LoadState of={entry}>
+        {({ items }) => <ShipmentItems items={items.map((line) => ({ ...line, quantity: line.quantity_ordered }))} />}
+      </LoadState>
+    </DetailPane>
+  );
+}

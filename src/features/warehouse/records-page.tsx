@@ -1,0 +1,130 @@
+import type { ComponentProps, ReactNode } from 'react';
+import { useSafeBackHandler } from '#features/shell/navigation.tsx';
+import { SyncStatusBar } from '#features/sync/sync-status-bar.tsx';
+import {
+  AvatarListRow,
+  EmptyState,
+  ListPane,
+  ListSkeleton,
+  type Loadable,
+  LoadState,
+  MasterDetailShell,
+  MetaTitle,
+  ModalCloseButton,
+  Obstacle,
+  Page,
+  type PageProps,
+  Row,
+  ScreenWrapper,
+  SearchField,
+  Spinner,
+  Stack,
+  Text,
+  useMasterDetailSplit,
+  VirtualList,
+} from '#ui/index.ts';
+
+interface RecordsPageProps<Item> extends Pick<PageProps, 'title' | 'subtitle' | 'actions'> {
+  of: Loadable<unknown>;
+  search: { value: string; onChange(text: string): void; placeholder: string };
+  /** Under the search field: chips or figures. */
+  summary: ReactNode;
+  syncMessage?: string;
+  countLine: string;
+  loadingText?: string;
+  /** In place of the list. */
+  obstacle?: ReactNode;
+  rows: readonly Item[];
+  empty: ReactNode;
+  rowOf(item: Item): ComponentProps<typeof AvatarListRow>;
+  selectedId: string | undefined;
+  onSelect(item: Item): void;
+  /** Beside the list, or on a narrow window in its place. */
+  detail: ReactNode;
+  emptyDetail: { title: string; description: string };
+}
+
+/** The frame of the warehouse's lists. */
+export function RecordsPage<Item extends { id: string }>(props: RecordsPageProps<Item>) {
+  const { title, subtitle, actions, of, rows, detail, loadingText } = props;
+  const split = useMasterDetailSplit();
+  const goBack = useSafeBackHandler('/warehouse');
+  if (!split && detail) return <ScreenWrapper>{detail}</ScreenWrapper>;
+
+  const header = (
+    <>
+      <SearchField washed autoCorrect="off" autoCapitalize="none" {...props.search} />
+      {props.summary}
+      {props.syncMessage && <SyncStatusBar message={props.syncMessage} onSynced={of.reload} />}
+      {of.data !== undefined && (
+        <Row justify="space-between" wrap>
+          <MetaTitle>{props.countLine}</MetaTitle>
+          {split && (
+            <Text variant="xs" tone="muted">
+              Select a row for details
+            </Text>
+          )}
+        </Row>
+      )}
+    </>
+  );
+  const loading = loadingText ? (
+    <Row role="status" justify="center" padding="lg">
+      <Spinner />
+      <Text tone="muted">{loadingText}</Text>
+    </Row>
+  ) : (
+    <ListSkeleton />
+  );
+  const renderRow = (item: Item) => (
+    <AvatarListRow
+      variant="inset"
+      avatarSeed={item.id}
+      selected={item.id === props.selectedId}
+      onPress={() => props.onSelect(item)}
+      {...props.rowOf(item)}
+    />
+  );
+
+  return (
+    <Page {...{ title, subtitle, actions }} onBack={goBack} scrollable={false}>
+      <MasterDetailShell
+        hasSelection={Boolean(detail)}
+        detail={detail}
+        emptyDetail={<EmptyState icon="reader-outline" {...props.emptyDetail} />}
+        master={
+          <ListPane header={header} onRefresh={of.reload}>
+            {props.obstacle || (
+              <LoadState of={of} skeleton={loading} empty={props.empty} isEmpty={() => rows.length === 0}>
+                {() => <VirtualList label={title} rows={rows} renderRow={renderRow} />}
+              </LoadState>
+            )}
+          </ListPane>
+        }
+      />
+    </Page>
+  );
+}
+
+export const RecordHeading = (props: { title: string; subtitle: string; onDismiss?(): void; children?: ReactNode }) => (
+  <Row gap="md">
+    <Stack gap={2} grow style={{ minWidth: 0, overflowWrap: 'anywhere' }}>
+      <Text as="h2" variant="lg" weight="bold">
+        {props.title}
+      </Text>
+      <Text variant="sm" tone="muted">
+        {props.subtitle}
+      </Text>
+    </Stack>
+    {props.children}
+    {props.onDismiss && <ModalCloseButton label="Close" onPress={props.onDismiss} />}
+  </Row>
+);
+
+export const NoWarehouse = ({ to }: { to: string }) => (
+  <Obstacle
+    icon="business-outline"
+    title={`Set up a warehouse to ${to}`}
+    reason="No warehouse that you may see serves this outlet yet."
+  />
+);

@@ -1,0 +1,128 @@
+import { useMemo, useState } from 'react';
+import { usePermission } from '#features/auth/use-permission.ts';
+import { InventoryWarehouseAdjustSheet } from '#features/inventory/adjust/warehouse-adjust-sheet.tsx';
+import type { WarehouseAdjustIntent } from '#features/inventory/inventory-links.ts';
+import { useScopeOutletId } from '#features/inventory/scope/use-location-scope.ts';
+import { usePackagingStacks } from '#features/inventory/use-packaging-stacks.ts';
+import { Chips } from '#features/shared/chips.tsx';
+import { useLocalQuery } from '#features/shared/use-local-query.ts';
+import { formatStockBaseSecondary } from '#services/inventory/packaging.ts';
+import { classifyStockStatus, formatStockStatusLabel } from '#services/inventory/stock-status.ts';
+import { holdsSearch } from '#services/warehouse/form-lines.ts';
+import { listWarehouseStock, type WarehouseStockItem } from '#services/warehouse/warehouse-stock.ts';
+import { Button, Card, DetailPane, KeyValueList, StatusBadge, statusTone, Text } from '#ui/index.ts';
+import { NoWarehouse, RecordHeading, RecordsPage } from './records-page.tsx';
+import { useChosenWarehouse } from './use-chosen-warehouse.ts';
+import { cedis, countLine } from './wording.ts';
+
+const statusOf = (item: WarehouseStockItem) => classifyStockStatus(item.stock_quantity, item.low_stock_threshold);
+
+export function WarehouseStockScreen() {
+  const storeId = useScopeOutletId();
+  const { can } = usePermission();
+  const { warehouse, options, choose, isLoading } = useChosenWarehouse();
+  const stock = useLocalQuery(
+    ['inventory_balances', 'products', 'store_products'],
+    async () => (storeId && warehouse ? listWarehouseStock(storeId, warehouse.id) : undefined),
+    [storeId, warehouse?.id],
+  );
+  // While it loads, `data` is still that of the last warehouse.
+  const items = stock.loading ? undefined : stock.data;
+  const [search, setSearch] = useState('');
+  const [selectedId, select] = useState<string>();
+  const [adjusting, setAdjusting] = useState<WarehouseAdjustIntent | null>(null);
+  const rows = useMemo(() => items?.filter(({ name, sku }) => holdsSearch(search, name, sku)) ?? [], [items, search]);
+  const heldIds = useMemo(() => items?.flatMap((item) => (item.stock_quantity ? item.id : [])) ?? [], [items]);
+  const stacks = usePackagingStacks([...heldIds, selectedId]);
+  const selected = items?.find(({ id }) => id === selectedId);
+
+  function detailOf(product: WarehouseStockItem, locationId: string) {
+    const held = stacks.breakdown(product.id, product.stock_quantity, product.base_uom_id);
+    const threshold = stacks.breakdown(product.id, product.low_stock_threshold, product.base_uom_id);
+    return (
+      <WarehouseStockDetail
+        product={product}
+        stockLabel={held.long}
+        stockBaseLabel={formatStockBaseSecondary(held)}
+        thresholdLabel={threshold.long}
+        thresholdBaseLabel={formatStockBaseSecondary(threshold)}
+        onDismiss={() => select(undefined)}
+        onAdjust={can('inventory', 'adjust') ? () => setAdjusting({ productId: product.id, locationId }) : undefined}
+      />
+    );
+  }
+
+  return (
+    <>
+      <RecordsPage
+        title="Warehouse stock"
+        subtitle={warehouse?.name}
+        of={{ ...stock, data: items }}
+        search={{ value: search, onChange: setSearch, placeholder: 'Search stock...' }}
+        summary={<Chips label="Warehouse" options={options} value={warehouse?.id ?? null} onChange={choose} />}
+        countLine={countLine(rows.length, 'PRODUCT', search)}
+        obstacle={!isLoading && !warehouse && <NoWarehouse to="hold stock" />}
+        rows={rows}
+        empty="No products found"
+        rowOf={(item) => ({
+          title: item.name,
+          subtitle: item.sku || 'No SKU',
+          trailingValue: item.stock_quantity ? stacks.shortLabel(item.id, item.stock_quantity, item.base_uom_id) : '0',
+          trailingLabel: statusOf(item) === 'in_stock' ? undefined : formatStockStatusLabel(statusOf(item)),
+          trailingTone: item.stock_quantity > 0 ? 'warning' : 'neutral',
+        })}
+        selectedId={selectedId}
+        onSelect={({ id }) => select(id)}
+        detail={selected && warehouse && detailOf(selected, warehouse.id)}
+        emptyDetail={{ title: 'Select a product', description: 'Choose a row to see its stock and adjust it.' }}
+      />
+      <InventoryWarehouseAdjustSheet intent={adjusting} onClose={() => setAdjusting(null)} onApplied={stock.reload} />
+    </>
+  );
+}
+
+interface DetailProps {
+  product: WarehouseStockItem;
+  stockLabel: string;
+  stockBaseLabel?: string | null;
+  thresholdLabel: string;
+  thresholdBaseLabel?: string | null;
+  onDismiss?(): void;
+  onAdjust?(): void;
+}
+
+const twoLines = (label: string, base?: string | null) => (
+  <>
+    {label}
+    {base && (
+      <Text as="div" variant="sm" tone="muted">
+        {base}
+      </Text>
+    )}
+  </>
+);
+
+function WarehouseStockDetail({ product, onDismiss, onAdjust, ...labels }: DetailProps) {
+  const status = statusOf(product);
+  return (
+    <DetailPane
+      header={<RecordHeading title={product.name} subtitle={product.sku || 'No SKU'} onDismiss={onDismiss} />}
+    >
+      <Card>
+        <KeyValueList
+          items={[
+            {
+              label: 'Status',
+              value: <StatusBadge label={formatStockStatusLabel(status)} tone={statusTone('stock', status)} />,
+            },
+            { label: 'In stock', value: twoLines(labels.stockLabel, labels.stockBaseLabel) },
+            { label: 'Low stock at', value: twoLines(labels.thresholdLabel, labels.thresholdBaseLabel) },
+            { label: 'Category', value: product.category || 'General' },
+            { label: 'Unit cost', value: cedis(product.cost_cents) },
+          ]}
+        />
+      </Card>
+      {onAdjust && <Button title="Adjust stock" onPress={onAdjust} />}
+    </DetailPane>
+  );
+}

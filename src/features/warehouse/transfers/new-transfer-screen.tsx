@@ -1,0 +1,155 @@
+import { useState } from 'react';
+import { usePermission } from '#features/auth/use-permission.ts';
+import { useScopeOutletId } from '#features/inventory/scope/use-location-scope.ts';
+import { useCloudQuery } from '#features/shared/use-cloud-query.ts';
+import { useLocalQuery } from '#features/shared/use-local-query.ts';
+import { useSafeBackHandler } from '#features/shell/navigation.tsx';
+import { newSyncUuid } from '#lib/ids.ts';
+import { getWarehouseStockByLocation } from '#services/inventory/location-stock.ts';
+import { factorOf, lineQtyError, unitLabel, unitOfLine } from '#services/warehouse/form-lines.ts';
+import {
+  nextUnitId,
+  saveNewTransfer,
+  type TransferLine,
+  transferHint,
+  transferLineOf,
+} from '#services/warehouse/new-transfer.ts';
+import { businessStoresQuery } from '#services/warehouse/queries.ts';
+import { useAuthStore } from '#stores/auth-store.ts';
+import {
+  Button,
+  confirmLeave,
+  Grid,
+  Icon,
+  Pressable,
+  SearchableSelect,
+  showInfo,
+  Text,
+  TextField,
+  useAction,
+} from '#ui/index.ts';
+import { LineInput } from '../lines/line-input.tsx';
+import styles from '../lines/lines.module.css';
+import { LinesEditor } from '../lines/lines-editor.tsx';
+import { PaperPage, showSaveFailure } from '../lines/paper-page.tsx';
+import { useChosenWarehouse } from '../use-chosen-warehouse.ts';
+import { useOutletProducts } from '../use-outlet-products.ts';
+
+const BLANK = { product: null, qty: '', uomId: '', uomList: [] };
+
+/** The screen stays mounted, so each transfer gets a form of its own. */
+export function NewTransferScreen() {
+  const [formKey, setFormKey] = useState(newSyncUuid);
+  const storeId = useScopeOutletId() ?? '';
+  return <TransferForm key={storeId + formKey} {...{ storeId, formKey }} onDone={() => setFormKey(newSyncUuid())} />;
+}
+
+function TransferForm({ storeId, formKey, onDone }: { storeId: string; formKey: string; onDone(): void }) {
+  const { guard } = usePermission();
+  const goBack = useSafeBackHandler('/warehouse/transfers');
+  const stores = useCloudQuery(businessStoresQuery, {
+    merchantId: useAuthStore((auth) => auth.selectedStore?.merchant_id),
+  });
+  const products = useOutletProducts();
+  const { warehouse, options, choose } = useChosenWarehouse();
+  const sourceId = warehouse?.id ?? null;
+  const stock = useLocalQuery(['inventory_balances'], () => getWarehouseStockByLocation(sourceId ?? ''), [sourceId]);
+  const [destinationStoreId, setDestination] = useState(storeId || null);
+  const [notes, setNotes] = useState('');
+  const [lines, setLines] = useState<TransferLine[]>([]);
+  const [tried, setTried] = useState(false);
+  const haveOf = ({ product }: TransferLine) => (product && stock.data?.get(product.id)) || 0;
+
+  const create = useAction(async () => {
+    if (!guard('warehouse', 'transfer_out')) return;
+    setTried(true);
+    try {
+      await saveNewTransfer({ storeId, sourceId, destinationStoreId, notes, lines }, formKey);
+    } catch (error) {
+      return showSaveFailure(error, 'Failed to create transfer');
+    }
+    const destination = stores.data?.find(({ id }) => id === destinationStoreId)?.name || 'Store';
+    onDone();
+    showInfo('Success', `Transfer created: ${warehouse?.name || 'Warehouse'} → ${destination} · Retail Floor`, goBack);
+  });
+
+  function cells(line: TransferLine, change: (fields: Partial<TransferLine>) => void, row: number) {
+    const unit = unitOfLine(line);
+    const [factor, canSwap] = [factorOf(unit), line.uomList.length > 1];
+    return (
+      <>
+        <Pressable
+          className={styles.cell}
+          disabled={!canSwap}
+          aria-description="Changes the unit"
+          onPress={() => change({ uomId: nextUnitId(line) })}
+        >
+          <Text numeric weight="semiBold">
+            {Math.floor(haveOf(line) / factor)}
+          </Text>
+          {unit && (
+            <Text variant="sm" tone={canSwap ? 'primary' : 'muted'}>
+              {unitLabel(unit)}
+              {factor > 1 && ` (×${factor})`} {canSwap && <Icon name="swap-horizontal-outline" size={14} />}
+            </Text>
+          )}
+        </Pressable>
+        <LineInput
+          label={`Quantity row ${row}`}
+          placeholder="0"
+          value={line.qty}
+          error={tried || line.qty ? lineQtyError(line.qty) : null}
+          onChange={(qty) => change({ qty })}
+        />
+      </>
+    );
+  }
+
+  function leave(): void {
+    onDone();
+    goBack();
+  }
+
+  return (
+    <PaperPage
+      title="New transfer"
+      subtitle="Warehouse to retail floor"
+      onBack={() => void confirmLeave(lines.length > 0, leave)}
+      reads={[stores, products]}
+      failure="Failed to load initial data"
+      offlineText="Connect to create a transfer."
+      locked={create.busy}
+      footer={<Button size="lg" title="Create transfer" loading={create.busy} onPress={create.run} />}
+    >
+      <Text as="p" tone="muted">
+        Stock leaves the warehouse when the transfer is shipped, and reaches the floor when it is received.
+      </Text>
+      <Grid min={280} align="start">
+        <SearchableSelect label="From warehouse" options={options} value={sourceId} onChange={choose} />
+        <SearchableSelect
+          label="To store"
+          options={(stores.data ?? []).map(({ id, name }) => ({
+            id,
+            label: name ?? 'Store',
+            meta: `${id === storeId ? 'This branch · ' : ''}Retail Floor`,
+          }))}
+          value={destinationStoreId}
+          onChange={setDestination}
+        />
+      </Grid>
+      <LinesEditor<TransferLine>
+        {...{ lines, setLines, cells }}
+        products={products.data ?? []}
+        blank={BLANK}
+        lineOf={transferLineOf}
+        captions={['Product', 'Stock', 'Quantity']}
+        widths="160px 124px"
+        placeholder="Select Product..."
+        notFound={(code) => `No product found for barcode: ${code}`}
+        hintOf={(line) => transferHint(line, haveOf(line))}
+        disabled={create.busy}
+      />
+      <TextField label="Notes" placeholder="Optional" value={notes} onChange={setNotes} />
+    </PaperPage>
+  );
+}

@@ -1,0 +1,82 @@
+import { isUnitFlagOn, type UnitFlag, type UnitRow } from '#services/warehouse/unit-settings.ts';
+import {
+  Card,
+  Checkbox,
+  Grid,
+  IconButton,
+  MoneyField,
+  NumberField,
+  Section,
+  Stack,
+  StatusBadge,
+  TextField,
+} from '#ui/index.ts';
+
+const FLAGS: [UnitFlag, string][] = [
+  ['allow_buying', 'Bought'],
+  ['allow_selling', 'Sold'],
+  ['pos_enabled', 'At the till'],
+  ['marketplace_enabled', 'On the marketplace'],
+  ['is_default_buy', 'Default buy'],
+  ['is_default_sell', 'Default sell'],
+  ['is_default_pos', 'POS default'],
+  ['is_default_marketplace', 'Marketplace default'],
+  ['warehouse_enabled', 'In the warehouse'],
+  ['is_fractional', 'Fractions allowed'],
+];
+
+interface UnitRowCardProps {
+  row: UnitRow;
+  name: string;
+  isBase: boolean;
+  onChange(fields: Partial<UnitRow>): void;
+  onToggle(flag: UnitFlag): void;
+  onRemove(): void;
+}
+
+export function UnitRowCard({ row, name, isBase, onChange, onToggle, onRemove }: UnitRowCardProps) {
+  const figure = (field: `${'buy_cost' | 'sell_price'}_cents` | `${'min' | 'max'}_sell_quantity`) => ({
+    value: row[field] ?? null,
+    onChange: (value: number | null) => onChange({ [field]: value }),
+  });
+  return (
+    <Card>
+      <Section
+        title={name}
+        action={
+          isBase ? (
+            <StatusBadge label="Base unit" tone="primary" />
+          ) : (
+            <IconButton icon="trash-outline" label={`Remove ${name}`} onPress={onRemove} />
+          )
+        }
+      >
+        <Stack gap="md">
+          <Grid min={140} align="start">
+            <NumberField
+              label="Base units in one"
+              decimals={4}
+              value={row.conversion_factor || null}
+              onChange={(factor) => onChange({ conversion_factor: factor ?? 0 })}
+            />
+            <MoneyField label="Buy cost" currency="GHS" {...figure('buy_cost_cents')} />
+            <MoneyField label="Sell price" currency="GHS" {...figure('sell_price_cents')} />
+            <TextField
+              label="Display name"
+              placeholder={name}
+              value={row.display_name ?? ''}
+              onChange={(display_name) => onChange({ display_name })}
+            />
+            <NumberField label="Least per sale" decimals={3} {...figure('min_sell_quantity')} />
+            <NumberField label="Most per sale" decimals={3} {...figure('max_sell_quantity')} />
+          </Grid>
+          <Grid min={150} gap="xs">
+            {FLAGS.map(([flag, label]) => (
+              <Checkbox key={flag} label={label} checked={isUnitFlagOn(row, flag)} onChange={() => onToggle(flag)} />
+            ))}
+          </Grid>
+        </Stack>
+      </Section>
+    </Card>
+  );
+}

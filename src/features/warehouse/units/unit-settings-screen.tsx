@@ -1,0 +1,182 @@
+import { useState } from 'react';
+import { useLocalQuery } from '#features/shared/use-local-query.ts';
+import { useRouteParams, useSafeBackHandler } from '#features/shell/navigation.tsx';
+import { useNetworkStatus } from '#platform/use-network-status.ts';
+import { createGlobalUnit } from '#services/catalog/global-units.ts';
+import { productService } from '#services/catalog/product-service.ts';
+import { loadGlobalUnitCatalog } from '#services/catalog/units/unit-catalog.ts';
+import { toggleUnitFlag, type UnitRow, unitSettingsProblem } from '#services/warehouse/unit-settings.ts';
+import { getProductUomStack, saveProductUomStack } from '#services/warehouse/unit-stacks.ts';
+import {
+  Banner,
+  Button,
+  confirmLeave,
+  FORM_SCREEN_WIDE_MAX_WIDTH,
+  FormScreenLayout,
+  Grid,
+  LoadState,
+  SearchableSelect,
+  SelectField,
+  Sheet,
+  Stack,
+  showInfo,
+  TextField,
+  useAction,
+  useForm,
+} from '#ui/index.ts';
+import { showSaveFailure } from '../lines/paper-page.tsx';
+import { UnitRowCard } from './unit-row-card.tsx';
+
+interface Draft {
+  rows: UnitRow[];
+  baseUomId: string | null;
+}
+
+const NEW_ROW = {
+  allow_buying: true,
+  allow_selling: true,
+  pos_enabled: true,
+  marketplace_enabled: true,
+  warehouse_enabled: true,
+};
+
+async function readSettings(productId: string) {
+  const [rows, product] = await Promise.all([getProductUomStack(productId), productService.getById(productId)]);
+  const baseUomId = product?.base_uom_id ?? rows.find((row) => row.conversion_factor === 1)?.uom_id ?? null;
+  return { rows, baseUomId, name: product?.name };
+}
+
+export function ProductUnitSettingsScreen() {
+  const { id } = useRouteParams();
+  return id ? <UnitSettings key={id} productId={id} /> : null;
+}
+
+function UnitSettings({ productId }: { productId: string }) {
+  const goBack = useSafeBackHandler('/warehouse/catalogue');
+  const stored = useLocalQuery(['product_uom_stacks', 'products'], () => readSettings(productId), [productId]);
+  const shared = useLocalQuery(['global_units'], () => loadGlobalUnitCatalog(), []);
+  const [edited, setEdited] = useState<Draft>();
+  const [creating, setCreating] = useState(false);
+  const { rows, baseUomId }: Draft = edited ?? stored.data ?? { rows: [], baseUomId: null };
+  const setRows = (rows: UnitRow[]) => setEdited({ rows, baseUomId });
+  const nameOf = (uomId: string) =>
+    shared.data?.find(({ id }) => id === uomId)?.name ?? rows.find((row) => row.uom_id === uomId)?.uom_name ?? 'Unit';
+
+  function addUnit(uom_id: string): void {
+    const isFirst = rows.length === 0;
+    const defaults = {
+      is_default_buy: isFirst,
+      is_default_sell: isFirst,
+      is_default_pos: isFirst,
+      is_default_marketplace: isFirst,
+    };
+    const display_order = Math.max(-1, ...rows.map((row) => row.display_order ?? 0)) + 1;
+    const row = { ...NEW_ROW, ...defaults, uom_id, display_order, conversion_factor: isFirst ? 1 : 0 };
+    setEdited({ rows: [...rows, row], baseUomId: isFirst ? uom_id : baseUomId });
+  }
+
+  const save = useAction(async () => {
+    const problem = unitSettingsProblem(rows, nameOf, baseUomId);
+    if (problem) return showInfo('Validation required', problem);
+    try {
+      const { success } = await saveProductUomStack(productId, rows, baseUomId);
+      if (!success) throw new Error('The cloud did not take the units.');
+    } catch (error) {
+      return showSaveFailure(error, 'Failed to save.');
+    }
+    setEdited(undefined);
+    showInfo('Success', 'Unit settings saved successfully.');
+  });
+
+  function leave(): void {
+    setEdited(undefined);
+    goBack();
+  }
+
+  const addable = shared.data?.filter(({ id }) => !rows.some((row) => row.uom_id === id)) ?? [];
+  return (
+    <FormScreenLayout
+      title="Unit settings"
+      subtitle={stored.data?.name}
+      maxWidth={FORM_SCREEN_WIDE_MAX_WIDTH}
+      onBack={() => void confirmLeave(Boolean(edited), leave)}
+      footer={stored.data && <Button size="lg" title="Save" loading={save.busy} onPress={save.run} />}
+    >
+      <LoadState of={stored}>
+        {() => (
+          <>
+            <Grid align="end">
+              <SelectField
+                label="Base unit"
+                options={rows.map(({ uom_id }) => ({ id: uom_id, label: nameOf(uom_id) }))}
+                value={baseUomId}
+                onChange={(baseUomId) => setEdited({ rows, baseUomId })}
+              />
+              <SearchableSelect
+                label="Add a unit"
+                placeholder="Choose a shared unit"
+                options={addable.map(({ id, name, abbr }) => ({ id, label: name, meta: abbr }))}
+                value={null}
+                onChange={addUnit}
+              />
+              <Button variant="secondary" icon="add" title="New shared unit" onPress={() => setCreating(true)} />
+            </Grid>
+            {rows.map((row) => (
+              <UnitRowCard
+                key={row.uom_id}
+                row={row}
+                name={nameOf(row.uom_id)}
+                isBase={row.uom_id === baseUomId}
+                onChange={(fields) => setRows(rows.map((each) => (each === row ? { ...row, ...fields } : each)))}
+                onToggle={(flag) => setRows(toggleUnitFlag(rows, row.uom_id, flag))}
+                onRemove={() => setRows(rows.filter((each) => each !== row))}
+              />
+            ))}
+          </>
+        )}
+      </LoadState>
+      {creating && <SharedUnitSheet onClose={() => setCreating(false)} onCreated={shared.reload} />}
+    </FormScreenLayout>
+  );
+}
+
+function SharedUnitSheet({ onClose, onCreated }: { onClose(): void; onCreated(): void }) {
+  const { isOnline } = useNetworkStatus();
+  const form = useForm({
+    initial: { name: '', abbreviation: '', type: 'count' },
+    async onSubmit(typed) {
+      const [name, abbreviation] = [typed.name.trim(), typed.abbreviation.trim()];
+      if (!name || !abbreviation) return showInfo('Required', 'Name and abbreviation are required.');
+      try {
+        await createGlobalUnit({
+          name,
+          abbreviation,
+          type: typed.type.trim() || 'count',
+          conversion_factor: 1,
+          is_active: true,
+        });
+      } catch (error) {
+        return showSaveFailure(error, 'Failed to create shared unit.');
+      }
+      onCreated();
+      onClose();
+    },
+  });
+  return (
+    <Sheet
+      visible
+      title="New shared unit"
+      busy={form.busy}
+      onClose={onClose}
+      onSubmit={form.submit}
+      footer={<Button type="submit" fullWidth title="Create unit" loading={form.busy} />}
+    >
+      <Stack gap="md">
+        {!isOnline && <Banner icon="cloud-offline-outline">Connect to create a shared unit.</Banner>}
+        <TextField label="Name" placeholder="Crate" autoFocus {...form.field('name')} />
+        <TextField label="Abbreviation" placeholder="crt" {...form.field('abbreviation')} />
+        <TextField label="Type" hint="count, weight, volume or length" {...form.field('type')} />
+      </Stack>
+    </Sheet>
+  );
+}

@@ -1,0 +1,21 @@
+import { centsToDollars } from '#lib/money.ts';
+import type { Tone } from '#ui/index.ts';
+
+const CEDIS = new Intl.NumberFormat('en-US', { style: 'currency', currency: 'GHS' });
+
+export const cedis = (cents: number | null): string => CEDIS.format(centsToDollars(cents ?? 0));
+
+/** "3 TRANSFERS FOUND" */
+export const countLine = (count: number, noun: string, search: string): string =>
+  `${count} ${noun}${count === 1 ? '' : 'S'}${search ? ' FOUND' : ''}`;
+
+export const transferStatusLabel = (status: string | null): string => (status ?? '').replaceAll('_', ' ').toUpperCase();
+
+const TONES: Record<string, Tone> = {
+  pending: 'warning',
+  shipped: 'primary',
+  received: 'success',
+  cancelled: 'danger',
+};
+
+export const shipmentTone = (status: string | null): Tone => TONES[status?.toLowerCase() ?? ''] ?? 'neutral';

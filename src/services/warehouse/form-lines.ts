@@ -1,0 +1,71 @@
+// What the lines of a receive entry and of a new transfer have in common.
+import { nowMs } from '#lib/time.ts';
+import type { ProductListRow } from '../catalog/product-list.ts';
+import { sanitizeStockQtyInput, stockQtyError } from '../inventory/stock-entry.ts';
+import { getProductUomStack, type UomStackRow } from './unit-stacks.ts';
+
+export type FormProduct = Pick<
+  ProductListRow,
+  'id' | 'name' | 'sku' | 'barcode' | 'cost_cents' | 'price_cents' | 'base_uom_id'
+>;
+
+export type LineUnit = Pick<UomStackRow, 'uom_id' | 'conversion_factor'> & Partial<UomStackRow>;
+
+export interface FormLine {
+  id: string;
+  product: FormProduct | null;
+  /** As typed, in the line's unit. */
+  qty: string;
+  uomId: string;
+  uomList: LineUnit[];
+}
+
+const NO_UNIT = 'unit';
+
+let lastLineId = 0;
+
+/** The time, moved on where two lines are made within a millisecond. */
+export function nextLineId(): string {
+  lastLineId = Math.max(nowMs(), lastLineId + 1);
+  return String(lastLineId);
+}
+
+export const standByUnit = (product: FormProduct) => ({ uom_id: product.base_uom_id || NO_UNIT, conversion_factor: 1 });
+
+/** None when they cannot be read: the line then takes its stand-by unit. */
+export async function readLiveUnits(product: FormProduct, warning: string): Promise<UomStackRow[]> {
+  try {
+    return (await getProductUomStack(product.id)).filter((row) => !row.deleted_at);
+  } catch (error) {
+    console.warn(warning, error);
+    return [];
+  }
+}
+
+export const unitOfLine = ({ uomList, uomId }: FormLine): LineUnit | undefined =>
+  uomList.find((unit) => unit.uom_id === uomId) ?? uomList[0];
+
+export const factorOf = (unit?: LineUnit): number => unit?.conversion_factor || 1;
+
+export const unitLabel = (unit?: LineUnit): string => unit?.display_name || unit?.uom_name || unit?.uom_abbr || 'Unit';
+
+/** 0 for what is no number. */
+export const typedNumber = (text: string): number => Number(sanitizeStockQtyInput(text)) || 0;
+
+export const lineQtyError = (qty: string): string | undefined =>
+  stockQtyError(qty, true) ?? (typedNumber(qty) > 0 ? undefined : 'Enter more than 0');
+
+/** The cloud does not know the unit that is made up for a product without one. */
+export const itemOfLine = (product: FormProduct, uomId: string) => ({
+  product_id: product.id,
+  uom_id: uomId === NO_UNIT ? null : uomId,
+});
+
+export const productWithCode = (products: readonly FormProduct[], code: string) =>
+  products.find(({ barcode, sku }) => barcode === code || sku === code);
+
+/** Whether one of the texts holds the search, in any case. */
+export function holdsSearch(search: string, ...texts: (string | null | undefined)[]): boolean {
+  const query = search.trim().toLowerCase();
+  return !query || texts.some((text) => text?.toLowerCase().includes(query));
+}

@@ -1,0 +1,90 @@
+// A transfer from a warehouse to an outlet's floor, checked against the warehouse's stock before it is made.
+import { seededUuid } from '#lib/ids.ts';
+import { sumBy } from '#lib/values.ts';
+import { getWarehouseStockByLocation } from '../inventory/location-stock.ts';
+import { getFloorLocationId } from '../inventory/locations.ts';
+import { toBaseQuantity } from '../inventory/packaging.ts';
+import { StockRefusal } from '../inventory/stock-entry.ts';
+import {
+  type FormLine,
+  type FormProduct,
+  factorOf,
+  itemOfLine,
+  type LineUnit,
+  lineQtyError,
+  readLiveUnits,
+  standByUnit,
+  typedNumber,
+  unitLabel,
+  unitOfLine,
+} from './form-lines.ts';
+import { createTransfer } from './transfers.ts';
+
+export type TransferLine = FormLine;
+
+/** What a line takes over from its product: the units that a warehouse handles, beginning with the largest. */
+export async function transferLineOf(product: FormProduct) {
+  const handled = (await readLiveUnits(product, 'Failed to fetch UOM stack, defaulting to base'))
+    .filter((row) => row.warehouse_enabled)
+    .sort((a, b) => b.conversion_factor - a.conversion_factor || a.display_order - b.display_order);
+  const [first = { ...standByUnit(product), uom_name: 'Unit' }, ...others]: LineUnit[] = handled;
+  return { product, uomList: [first, ...others], uomId: first.uom_id };
+}
+
+export const nextUnitId = ({ uomList, uomId }: TransferLine): string =>
+  uomList[(uomList.findIndex((unit) => unit.uom_id === uomId) + 1) % uomList.length]?.uom_id ?? uomId;
+
+const baseOf = (line: TransferLine) => toBaseQuantity(typedNumber(line.qty), factorOf(unitOfLine(line)));
+
+const amountOf = (line: TransferLine) => `${typedNumber(line.qty)} ${unitLabel(unitOfLine(line))}`;
+
+export function transferHint(line: TransferLine, have: number): string | null {
+  if (!line.product || !line.uomId || typedNumber(line.qty) <= 0) return null;
+  return `${amountOf(line)} → ${baseOf(line)} base units to floor${have < 0 ? '' : ` · warehouse has ${have} base`}`;
+}
+
+export interface TransferForm {
+  storeId: string;
+  sourceId: string | null;
+  destinationStoreId: string | null;
+  notes: string;
+  lines: readonly TransferLine[];
+}
+
+/** With the same `formKey`, pressing again after a lost answer makes no second transfer. */
+export async function saveNewTransfer(
+  { storeId, sourceId, destinationStoreId, notes, lines }: TransferForm,
+  formKey: string,
+) {
+  const invalid = (message: string) => new StockRefusal('Validation', message);
+  if (!sourceId) throw invalid('Please select a source warehouse');
+  if (!destinationStoreId) throw invalid('Please select a destination store');
+  if (lines.length === 0) throw invalid('Please add items to transfer');
+  const complete = lines.flatMap(({ product, ...line }) =>
+    product && line.uomId && !lineQtyError(line.qty) ? { ...line, product } : [],
+  );
+  if (complete.length < lines.length) throw invalid('Please modify or remove incomplete rows (Product, UOM, Qty > 0)');
+
+  const stock = await getWarehouseStockByLocation(sourceId);
+  for (const [index, { product }] of complete.entries()) {
+    const soFar = complete.slice(0, index + 1).filter((line) => line.product.id === product.id);
+    const [needed, have] = [toBaseQuantity(sumBy(soFar, baseOf), 1), stock.get(product.id) ?? 0];
+    if (needed <= have) continue;
+    throw new StockRefusal(
+      'Insufficient Stock',
+      `Not enough stock at warehouse for ${product.name}. ${soFar.map(amountOf).join(' + ')} = ${needed} base units; have ${have}.`,
+    );
+  }
+
+  const floorId = await getFloorLocationId(destinationStoreId);
+  if (!floorId) throw invalid('Destination store has no retail floor location yet. Sync and try again.');
+  const transfer = {
+    source_store_id: storeId,
+    destination_store_id: destinationStoreId,
+    source_location_id: sourceId,
+    destination_location_id: floorId,
+    notes,
+    items: complete.map(({ product, uomId, qty }) => ({ ...itemOfLine(product, uomId), quantity: typedNumber(qty) })),
+  };
+  return createTransfer(transfer, seededUuid(formKey + JSON.stringify(transfer)));
+}

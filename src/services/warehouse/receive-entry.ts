@@ -1,0 +1,131 @@
+// A supplier's delivery, typed in buy units and posted to a warehouse.
+import { seededUuid } from '#lib/ids.ts';
+import { dollarsToCents } from '#lib/money.ts';
+import { nowMs } from '#lib/time.ts';
+import { StockRefusal, stockQtyError } from '../inventory/stock-entry.ts';
+import { createConsignment, receiveConsignment } from './consignments.ts';
+import {
+  type FormLine,
+  type FormProduct,
+  factorOf,
+  itemOfLine,
+  type LineUnit,
+  lineQtyError,
+  readLiveUnits,
+  standByUnit,
+  typedNumber,
+  unitLabel,
+  unitOfLine,
+} from './form-lines.ts';
+import { requireMoved } from './server-adjustments.ts';
+
+export interface ReceiveLine extends FormLine {
+  /** As typed, in cedis for one buy unit. */
+  cost: string;
+}
+
+/** Of the selling price, for a product whose cost nobody has entered. */
+const GUESSED_COST_SHARE = 0.7;
+
+export const isReceived = (status: string | null): boolean => status?.toLowerCase() === 'received';
+
+export const isPending = (status: string | null): boolean =>
+  ['', 'draft', 'ordered'].includes(status?.toLowerCase() ?? '');
+
+export function entryStatusLabel(status: string | null): string {
+  if (!status || isPending(status)) return 'Pending';
+  if (isReceived(status)) return 'Received';
+  return status.toLowerCase() === 'cancelled' ? 'Cancelled' : status.toUpperCase();
+}
+
+export function buyUnitCostCents(unit: LineUnit | undefined, units: readonly LineUnit[], product: FormProduct): number {
+  const costOf = (each: LineUnit) => each.buy_cost_cents ?? 0;
+  if (unit && costOf(unit) > 0) return Math.round(costOf(unit));
+  const sibling = unit && units.find((each) => costOf(each) > 0 && each.conversion_factor > 0);
+  const ownCost = Math.max(0, product.cost_cents ?? 0) || Math.max(0, product.price_cents ?? 0) * GUESSED_COST_SHARE;
+  return Math.round((sibling ? costOf(sibling) / sibling.conversion_factor : ownCost) * factorOf(unit));
+}
+
+export const inBuyUnit = (unit: LineUnit, units: readonly LineUnit[], product: FormProduct) => ({
+  uomId: unit.uom_id,
+  cost: (buyUnitCostCents(unit, units, product) / 100).toFixed(2),
+});
+
+/** What a line takes over from its product: the buy units, the usual one and its cost. */
+export async function receiveLineOf(product: FormProduct) {
+  const live = await readLiveUnits(product, '[ConsignmentFormScreen] Falling back to base UOM');
+  const bought = live.filter((row) => row.allow_buying);
+  const standBy = { ...standByUnit(product), uom_name: 'Base Unit', uom_abbr: 'base', is_default_buy: true };
+  const uomList: LineUnit[] = bought.length > 0 ? bought : [standBy];
+  const unit =
+    bought.find((row) => row.is_default_buy) ??
+    bought.find((row) => row.conversion_factor === 1) ??
+    bought[0] ??
+    standBy;
+  return { product, uomList, ...inBuyUnit(unit, uomList, product) };
+}
+
+export const lineCostError = (cost: string): string | undefined =>
+  !cost.trim() || stockQtyError(cost, true) ? 'Enter a cost' : undefined;
+
+export const lineTotalCents = ({ qty, cost }: ReceiveLine): number =>
+  dollarsToCents(typedNumber(qty) * typedNumber(cost));
+
+export function receiveHint(line: ReceiveLine): string | null {
+  const [unit, quantity] = [unitOfLine(line), typedNumber(line.qty)];
+  const base = Number((quantity * factorOf(unit)).toFixed(3));
+  if (!line.product || base <= 0 || factorOf(unit) <= 1) return null;
+  return `${quantity} ${unitLabel(unit)} → ${base} base units into warehouse`;
+}
+
+export interface ReceiveForm {
+  storeId: string | undefined;
+  supplierId: string | null;
+  destinationId: string | null;
+  reference: string;
+  expectedDate: string;
+  lines: readonly ReceiveLine[];
+}
+
+/** One for each form. It lets a second press go on where the first one stopped. */
+export interface ReceiveProgress {
+  key: string;
+  reference?: string;
+  entryId?: string;
+}
+
+function checkedEntry({ storeId, supplierId, destinationId, expectedDate, lines }: ReceiveForm) {
+  const refusal = (message: string) => new StockRefusal('Error', message);
+  if (!supplierId) throw refusal('Please select a supplier');
+  if (!destinationId) throw refusal('Please select a destination warehouse');
+  const filled = lines.flatMap(({ product, ...line }) => (product ? { ...line, product } : []));
+  const wrong = filled.filter(({ qty, cost }) => lineQtyError(qty) || lineCostError(cost));
+  if (wrong.length === filled.length) throw refusal('Please add at least one valid item');
+  if (wrong.length > 0) throw refusal('Please modify or remove incomplete rows (Qty > 0, Cost)');
+  if (!storeId) throw refusal('No store selected');
+  if (filled.some(({ product, uomId }) => !product.id || !uomId)) throw refusal('Items missing UOM or Product ID');
+  return {
+    store_id: storeId,
+    supplier_id: supplierId,
+    expected_delivery_date: expectedDate || null,
+    destination_location_id: destinationId,
+    items: filled.map(({ product, uomId, qty, cost }) => ({
+      ...itemOfLine(product, uomId),
+      quantity_ordered: typedNumber(qty),
+      cost_per_unit: dollarsToCents(typedNumber(cost)),
+    })),
+  };
+}
+
+export const postReceiveEntry = (id: string): Promise<void> => requireMoved(receiveConsignment(id));
+
+/** Creates the entry and posts it. Once `progress` has its id, the form is no longer read. */
+export async function saveReceiveEntry(form: ReceiveForm, progress: ReceiveProgress): Promise<void> {
+  if (!progress.entryId) {
+    const checked = checkedEntry(form);
+    progress.reference ??= `PO - ${nowMs()}`;
+    const entry = { ...checked, reference_number: form.reference.trim() || progress.reference };
+    progress.entryId = (await createConsignment(entry, seededUuid(progress.key + JSON.stringify(entry)))).id;
+  }
+  await postReceiveEntry(progress.entryId);
+}

@@ -1,0 +1,128 @@
+import { expect, test } from 'vitest';
+import { DEMO_BUSINESS, DEMO_OUTLETS, demoId, demoProductId, demoUnitId } from '#tests/cloud.ts';
+import { useSyncedDevice } from '#tests/synced-device.ts';
+import { readBalance } from '../inventory/stock-rows.ts';
+import { getConsignments } from './consignments.ts';
+import { saveNewTransfer, transferLineOf } from './new-transfer.ts';
+import { buyUnitCostCents, type ReceiveProgress, receiveLineOf, saveReceiveEntry } from './receive-entry.ts';
+import { getTransfers } from './transfers.ts';
+import { toggleUnitFlag, unitSettingsProblem } from './unit-settings.ts';
+import { weeklyFlow } from './weekly-flow.ts';
+
+const { db, cloud, storeId } = useSyncedDevice();
+const { warehouseId } = DEMO_BUSINESS;
+const rice = {
+  id: demoProductId('NP-101'),
+  name: 'Rice',
+  sku: null,
+  barcode: null,
+  cost_cents: null,
+  price_cents: 1000,
+  base_uom_id: demoUnitId('Bag'),
+};
+const loseAnswers = (path: string) =>
+  cloud.addRule({ when: { method: 'POST', path }, times: 0, do: { drop: 'after' } });
+
+async function delivery(...typed: [qty: string, cost: string][]) {
+  const line = { ...(await receiveLineOf(rice)), id: '1', uomId: rice.base_uom_id };
+  const lines = typed.map(([qty, cost]) => ({ ...line, qty, cost }));
+  return {
+    storeId,
+    supplierId: demoId('suppliers', 'tema'),
+    destinationId: warehouseId,
+    reference: '',
+    expectedDate: '',
+    lines,
+  };
+}
+
+async function transfer(...quantities: string[]) {
+  const line = { ...(await transferLineOf(rice)), id: '1' };
+  const lines = quantities.map((qty) => ({ ...line, qty }));
+  return { storeId, sourceId: warehouseId, destinationStoreId: DEMO_OUTLETS.tafo.id, notes: '', lines };
+}
+
+test.each(['*/consignments', '*/consignments/*/receive'])(
+  'a delivery arrives once when the answer to %s is lost',
+  async (path) => {
+    const [form, before] = [await delivery(['2', '19.99']), (await getConsignments(storeId)).length];
+    const progress: ReceiveProgress = { key: 'paper' };
+    await loseAnswers(path);
+    await expect(saveReceiveEntry(form, progress)).rejects.toThrow();
+    await cloud.clearRules();
+    await saveReceiveEntry(form, progress);
+
+    const entries = await getConsignments(storeId);
+    expect(entries).toHaveLength(before + 1);
+    expect(entries[0]).toMatchObject({ total_cost: 3998, reference_number: expect.stringMatching(/^PO - \d+$/) });
+    expect(await readBalance(db, rice.id, warehouseId)).toBe(602);
+  },
+);
+
+test.each([
+  ['', '5'],
+  ['0', '5'],
+  ['-5', '5'],
+  ['-', '5'],
+  ['1e9', '5'],
+  ['3', ''],
+  ['3', '1,5'],
+])('a line of "%s" at "%s" stops the whole delivery', async (qty, cost) => {
+  await expect(saveReceiveEntry(await delivery(['1', '5'], [qty, cost]), { key: 'paper' })).rejects.toThrow(
+    'incomplete rows',
+  );
+});
+
+test("a unit's cost comes from itself, a sibling, the product's cost or its price", () => {
+  const [six, dozen] = [
+    { uom_id: 'six', conversion_factor: 6 },
+    { uom_id: 'dozen', conversion_factor: 12, buy_cost_cents: 2400 },
+  ];
+  expect([
+    buyUnitCostCents(dozen, [six, dozen], rice),
+    buyUnitCostCents(six, [six, dozen], rice),
+    buyUnitCostCents(six, [six], { ...rice, cost_cents: 50 }),
+    buyUnitCostCents(six, [six], rice),
+    buyUnitCostCents(undefined, [dozen], rice),
+  ]).toEqual([2400, 1200, 300, 4200, 700]);
+});
+
+test('the lines of one product are added up before they meet the stock', async () => {
+  await expect(saveNewTransfer(await transfer('20', '20'), 'paper')).rejects.toThrow(
+    'Not enough stock at warehouse for Rice. 20 Bale + 20 Bale = 800 base units; have 600.',
+  );
+});
+
+test('a transfer to another outlet is made once after a lost answer', async () => {
+  const form = await transfer('1.5');
+  await loseAnswers('*/transfers');
+  await expect(saveNewTransfer(form, 'paper')).rejects.toThrow();
+  await cloud.clearRules();
+  expect((await saveNewTransfer(form, 'paper')).items).toMatchObject([{ quantity: 1.5, base_quantity: 30 }]);
+  expect(await getTransfers(storeId, { status: 'pending' })).toHaveLength(1);
+});
+
+const units = [
+  { uom_id: 'piece', conversion_factor: 1, pos_enabled: true, is_default_pos: true, is_default_buy: true },
+  { uom_id: 'carton', conversion_factor: 12 },
+];
+
+test.each([
+  ['carton', 'is_default_pos', [{ is_default_pos: false }, { is_default_pos: true }]],
+  ['carton', 'is_default_buy', [{ is_default_buy: true }, { is_default_buy: true }]],
+  ['piece', 'pos_enabled', [{ pos_enabled: false, is_default_pos: false }, {}]],
+  ['carton', 'marketplace_enabled', [{}, { marketplace_enabled: false }]],
+] as const)("switching the %s's %s", (unit, flag, expected) => {
+  expect(toggleUnitFlag(units, unit, flag)).toMatchObject(expected);
+});
+
+test('a carton cannot become the base unit while a piece holds 1', () => {
+  expect(unitSettingsProblem(units, String, 'piece')).toBeNull();
+  expect(unitSettingsProblem(units, String, 'carton')).toBe('The base unit must have a conversion factor of 1.');
+});
+
+test('the week counts only readable times within it', () => {
+  const today = new Date().toISOString();
+  const days = weeklyFlow([today, today, 'soon', null, '2001-01-01T00:00:00Z'], [today]);
+  expect(days.map(({ inbound, transfers }) => `${inbound}${transfers}`).join()).toBe('00,00,00,00,00,00,21');
+});

@@ -1,0 +1,59 @@
+import { expect, test } from 'vitest';
+import { DEMO_BUSINESS, demoProductId } from '#tests/cloud.ts';
+import { goTo, press, scan, sees } from '#tests/steps.ts';
+import { useShop } from '#tests/till.ts';
+
+const shop = useShop({ abena: 'adum' });
+const noodles = demoProductId('NP-137');
+
+const stored = async () =>
+  (await shop.cloud.rows('inventory_balances', { product_id: noodles, location_id: DEMO_BUSINESS.warehouseId }))[0]
+    ?.quantity_base;
+
+test('a delivery typed by keyboard arrives once after a lost answer, and goes on to the floor', async () => {
+  const page = await shop.openAs('abena', '/warehouse/stock-receive/create');
+  const type = (text: string) => page.keyboard.type(text, { delay: 150 });
+  const focusReaches = (label: string) => page.getByLabel(label).and(page.locator(':focus')).waitFor();
+  const { barcode } = await shop.cloud.row('products', noodles);
+  await page.getByLabel('Supplier', { exact: true }).click();
+  await page.getByRole('option', { name: 'Tema Dry Goods' }).click();
+
+  await page.getByRole('button', { name: 'Add line' }).press('Enter');
+  await focusReaches('Type name, SKU, or barcode...');
+  await type('NP-137\n');
+  await focusReaches('Quantity row 1');
+  await type('6');
+  // The scan arrives while the count still has the focus.
+  await scan(page, barcode);
+  await focusReaches('Quantity row 2');
+  await type('4\n99.5\n');
+  await sees(page, '6 Carton → 240 base units into warehouse');
+  await sees(page, '398.00');
+
+  await shop.cloud.addRule({
+    when: { method: 'POST', path: '*/consignments/*/receive' },
+    times: 0,
+    do: { drop: 'after' },
+  });
+  await press(page, 'Save and post');
+  await sees(page, 'Failed to save receive stock entry');
+  await press(page, 'OK');
+  await shop.cloud.clearRules();
+  await press(page, 'Post Entry');
+  await sees(page, '3 RECORDS');
+  expect(await stored()).toBe(3200 + 400);
+
+  await goTo(page, '/warehouse/transfers');
+  await sees(page, '2 TRANSFERS');
+  await press(page, 'New');
+  await page.getByRole('button', { name: 'Add line' }).waitFor();
+  await scan(page, barcode);
+  await sees(page, '1 Carton → 40 base units to floor · warehouse has 3600 base');
+  await press(page, 'Create transfer');
+  await press(page, 'OK');
+  await page.getByRole('button', { name: /TR-0003/ }).click();
+  await press(page, 'Ship transfer');
+  await press(page, 'Receive transfer');
+  await sees(page, 'Transfer received');
+  expect(await stored()).toBe(3600 - 40);
+});
