@@ -70,13 +70,13 @@ export function CatalogueScreen() {
           />
         }
         title={item.name}
-        titleBadge={unit && <StatusBadge label={unit} />}
         subtitle={
           <>
             <Text mono>{item.sku}</Text> · {item.category}
           </>
         }
         value={item.cost}
+        note={unit && <StatusBadge label={unit} />}
         trailing={
           can('products', 'update') && (
             <Button
@@ -86,7 +86,7 @@ export function CatalogueScreen() {
               onPress={() => router.push({ pathname: '/product/[id]/units', params: { id: item.id } })}
             >
               Units
-              <Icon name="chevron-forward" size={16} />
+              <Icon name="chevron-forward" size={16} className="wide-only" />
             </Button>
           )
         }

@@ -6,8 +6,8 @@ interface ShipmentItem {
   uom_name: string | null;
   quantity: number | null;
   base_quantity: number | null;
-  /** The destination's stock before and after a receive. */
-  onReceiving?: string;
+  /** The destination's stock once this is received, in base units. */
+  onReceiving?: number;
 }
 
 const COLUMNS: Column<ShipmentItem>[] = [
@@ -33,12 +33,12 @@ const COLUMNS: Column<ShipmentItem>[] = [
   { key: 'base_quantity', label: 'Base units', align: 'right', hideBelow: 460 },
 ];
 
-const ON_RECEIVING: Column<ShipmentItem> = { key: 'onReceiving', label: 'Stock after', align: 'right' };
+const ON_RECEIVING: Column<ShipmentItem> = { key: 'onReceiving', label: 'Stock after', align: 'right', width: 110 };
 
 export const ShipmentItems = ({ items }: { items: readonly ShipmentItem[] }) => (
   <DataTable
     label="Items"
     rows={items}
-    columns={items.some((item) => item.onReceiving) ? [...COLUMNS, ON_RECEIVING] : COLUMNS}
+    columns={items.some((item) => item.onReceiving !== undefined) ? [...COLUMNS, ON_RECEIVING] : COLUMNS}
   />
 );

@@ -1,7 +1,7 @@
 import { useEffect, useState } from 'react';
 import { getCachedNetworkStatus, isOnline, subscribeToNetworkStatus } from '#platform/network.ts';
 import { formatGhs } from '#services/merchant/sourcing/sample-data.ts';
-import { FilterChip, Obstacle, type PageProps, Row, Spinner, Text } from '#ui/index.ts';
+import { FilterChip, Obstacle, type PageProps, Row, Spinner, Text, useResponsive } from '#ui/index.ts';
 import { MerchantPage } from '../kit/merchant-page.tsx';
 import { useSourcingMock } from './sourcing-provider.tsx';
 
@@ -43,7 +43,21 @@ const SourcingOfflineGate = ({ checking }: { checking: boolean }) => (
 /** A page of the desk, which shows nothing of itself while offline. */
 export function SourcingPage(page: PageProps) {
   const { online, checking } = useSourcingOnline();
-  if (online) return <MerchantPage keepSubtitle {...page} />;
+  const { isMobile } = useResponsive();
+  if (online && !isMobile) return <MerchantPage {...page} />;
+  if (online) {
+    // A phone's header has no room for the cart beside a seller's name.
+    const { subtitle, actions, children, ...heading } = page;
+    return (
+      <MerchantPage {...heading}>
+        <Text as="p" variant="sm" tone="muted">
+          {subtitle}
+        </Text>
+        {actions && <Row>{actions}</Row>}
+        {children}
+      </MerchantPage>
+    );
+  }
   return (
     <MerchantPage>
       <SourcingOfflineGate checking={checking} />

@@ -8,8 +8,7 @@ const PLANNED: Record<string, string> = {
     field-merchandising-report field-stock field-stock-count-report field-target-report
     field-visit-collections help
     messages notifications
-    promotions settings stop-hub store
-    `,
+    promotions settings stop-hub store`,
   'merchant/': `catalogs/[catalogId] products bulk price-update price-book price-books
     price-books/[bookId] classify gallery insights catalog-listings
     outlet-assets reports reports/[id] merchant-hub

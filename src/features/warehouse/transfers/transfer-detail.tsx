@@ -127,11 +127,11 @@ function TransferFacts({ transfer }: { transfer: Transfer }) {
   const preview = useCloudQuery(receivePreviewQuery, status === 'shipped' ? { id } : null).data;
   const end = (...names: (string | null)[]) => names.filter(Boolean).join(' · ');
 
-  function onReceiving(productId: string): string | undefined {
+  function onReceiving(productId: string): number | undefined {
     const lines = preview?.items.filter(({ product_id }) => product_id === productId) ?? [];
     const before = lines[0]?.quantity_before;
     if (before === undefined) return undefined;
-    return `${before} → ${toBaseQuantity(before + sumBy(lines, (line) => line.quantity_change), 1)}`;
+    return toBaseQuantity(before + sumBy(lines, (line) => line.quantity_change), 1);
   }
 
   return (

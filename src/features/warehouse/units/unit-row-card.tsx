@@ -52,7 +52,7 @@ export function UnitRowCard({ row, name, isBase, onChange, onToggle, onRemove }:
         }
       >
         <Stack gap="md">
-          <Grid min={140} align="start">
+          <Grid min={125} align="start">
             <NumberField
               label="Base units in one"
               decimals={4}
@@ -70,7 +70,7 @@ export function UnitRowCard({ row, name, isBase, onChange, onToggle, onRemove }:
             <NumberField label="Least per sale" decimals={3} {...figure('min_sell_quantity')} />
             <NumberField label="Most per sale" decimals={3} {...figure('max_sell_quantity')} />
           </Grid>
-          <Grid min={150} gap="xs">
+          <Grid min={190} gap="xs">
             {FLAGS.map(([flag, label]) => (
               <Checkbox key={flag} label={label} checked={isUnitFlagOn(row, flag)} onChange={() => onToggle(flag)} />
             ))}

@@ -191,7 +191,7 @@ function offer(
 const OFFERS = [
   offer('harbour', 'rice', 'Bale', 5, 520, 4),
   offer('okaishie', 'rice', 'Bale', 5, 535, 2),
-  offer('kaase', 'rice', 'Bale', 5, 498, 10),
+  offer('kaase', 'rice', 'Bale', 5, 528, 10),
   offer('okaishie', 'oil', 'Carton', 12, 444, 3),
   offer('kaase', 'oil', 'Carton', 12, 420, 8),
   offer('okaishie', 'milk', 'Carton', 24, 180, 6),
@@ -228,7 +228,7 @@ export const MOCK_PURCHASES: SourcingPurchase[] = [
     sellerId: 'kaase',
     status: 'delivered',
     placedAt: '2026-03-04',
-    totalGhs: 4980,
+    totalGhs: 5280,
     warehouseId: 'wh-kaneshie',
     lineSummary: 'Jasmine rice 5 kg ×10',
   },
