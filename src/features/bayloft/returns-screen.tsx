@@ -20,6 +20,8 @@ import { PrimaryButton, SelectRow } from './kit/controls.tsx';
 import { placeOptions } from './kit/options.ts';
 import { ProductUomQtyFields } from './kit/packs.tsx';
 
+const SUBTITLE = 'This screen does not change stock. Customer returns go through Inventory → Returns.';
+
 const KINDS = [
   { id: 'customer', label: 'Customer' },
   { id: 'supplier', label: 'Supplier' },
@@ -51,10 +53,11 @@ export function ReturnsScreen() {
   return (
     <BayloftScreen
       title="Returns"
-      subtitle="This screen does not change stock. Customer returns go through Inventory → Returns."
+      subtitle={SUBTITLE}
       maxWidth={FORM_SCREEN_DEFAULT_MAX_WIDTH}
       footer={<PrimaryButton label="Save return" loading={save.busy} onPress={save.run} />}
     >
+      <p className="phone-only muted">{SUBTITLE}</p>
       <Card>
         <Stack gap="group">
           <Chips

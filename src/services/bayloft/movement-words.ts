@@ -1,5 +1,5 @@
 // How a stock document is named and explained.
-import { formatDayAndTime, formatDisplayDate } from '#lib/dates.ts';
+import { formatDayAndTime } from '#lib/dates.ts';
 import { nowMs, parseTimeMs } from '#lib/time.ts';
 import type { BayloftDocType, BayloftDocument } from './model.ts';
 
@@ -67,10 +67,9 @@ export function describeMovementDocument(document: BayloftDocument) {
 
 export const whenText = (at: string): string => new Date(parseTimeMs(at) ?? at).toLocaleString('en-GB');
 
-function formatLastActivity(at: string): string {
-  const date = new Date(parseTimeMs(at) ?? at);
-  return (date.getFullYear() === new Date(nowMs()).getFullYear() ? formatDayAndTime : formatDisplayDate)(date);
-}
+/** The year is left out while it is this one. */
+const formatLastActivity = (at: string): string =>
+  formatDayAndTime(parseTimeMs(at) ?? at).replace(` ${new Date(nowMs()).getFullYear()},`, ',');
 
 export function formatMovementQty(type: BayloftDocType, qty: number): string {
   if (qty === 0) return type === 'count' ? 'No change' : '0';

@@ -14,8 +14,8 @@ export const PACK_COUNT_TOO_LARGE = 'That quantity is too large.';
 export const hasOversizedCount = (qtyByUom: QtyByUom): boolean =>
   Object.values(qtyByUom).some((count) => count > MAX_PACK_COUNT);
 
-/** Consignments and transfers take whole packs, and would lose the rest without a word. */
-export function wholePacksError(qtyByUom: QtyByUom, verb: 'Receive' | 'Transfer'): string | null {
+/** Consignments, transfers and openings take whole packs, and would lose the rest without a word. */
+export function wholePacksError(qtyByUom: QtyByUom, verb: 'Receive' | 'Transfer' | 'Enter'): string | null {
   if (hasOversizedCount(qtyByUom)) return PACK_COUNT_TOO_LARGE;
   return Object.values(qtyByUom).every(isWholeQuantity) ? null : `${verb} whole packs only.`;
 }

@@ -1,5 +1,12 @@
+import { useState } from 'react';
 import { newSyncUuid } from '#lib/ids.ts';
-import { type BayloftPlace, type BayloftProduct, productUoms, qtyAt } from '#services/bayloft/model.ts';
+import {
+  type BayloftPlace,
+  type BayloftProduct,
+  type BayloftUnit,
+  productUoms,
+  qtyAt,
+} from '#services/bayloft/model.ts';
 import {
   emptyOpeningLine,
   type OpeningLine,
@@ -7,8 +14,9 @@ import {
   openingLineBaseQty,
   unusedOpeningPlaces,
 } from '#services/bayloft/opening-rules.ts';
-import { MAX_PACK_COUNT, PACK_COUNT_TOO_LARGE } from '#services/bayloft/pack-quantities.ts';
+import { wholePacksError } from '#services/bayloft/pack-quantities.ts';
 import { unitsWord } from '#services/bayloft/unit-words.ts';
+import { sanitizeQuantityInput } from '#services/till/typed-quantity.ts';
 import { AnimatedInfield, Button, Card, IconButton, Row, SearchableSelect, Stack, Text } from '#ui/index.ts';
 import { useBayloft } from '../bayloft-provider.tsx';
 import { placeOptions } from '../kit/options.ts';
@@ -26,6 +34,34 @@ const openingRemainingLabel = (places: readonly BayloftPlace[]) =>
 const openingAlreadyOnHandLabel = (parts: readonly string[]) =>
   parts.length > 0 ? `${parts.join(' · ')} already on hand · Physical Count to correct` : '';
 
+interface QtyProps {
+  product: BayloftProduct;
+  unit: BayloftUnit;
+  value: number;
+  onChange(count: number): void;
+}
+
+/** A loose unit keeps its point and is refused: 2.5 kg must not be saved as 25. */
+function OpeningQty({ product, unit, value, onChange }: QtyProps) {
+  const [draft, setDraft] = useState('');
+  function type(typed: string): void {
+    const text = sanitizeQuantityInput(unit.isFractional ? typed : typed.replace(/\D/g, ''), true).slice(0, 15);
+    setDraft(text.includes('.') ? text : '');
+    onChange(Number(text) || 0);
+  }
+  return (
+    <AnimatedInfield
+      label={unit.label}
+      aria-label={`Opening ${product.name} ${unit.label}`}
+      className={styles.unit}
+      inputMode="numeric"
+      value={draft && (Number(draft) || 0) === value ? draft : String(value || '')}
+      error={wholePacksError({ [unit.id]: value }, 'Enter')}
+      onChange={type}
+    />
+  );
+}
+
 interface LineProps {
   product: BayloftProduct;
   line: OpeningLine;
@@ -36,9 +72,6 @@ interface LineProps {
 
 function OpeningLineRow({ product, line, choices, onChange, onRemove }: LineProps) {
   const total = openingLineBaseQty(product, line);
-  function type(uomId: string, text: string): void {
-    onChange({ ...line, qtyByUom: { ...line.qtyByUom, [uomId]: Number(text.replace(/\D/g, '').slice(0, 15)) } });
-  }
   return (
     // biome-ignore lint/a11y/useSemanticElements: a fieldset cannot be a row that wraps
     <div role="group" aria-label={`${product.name} warehouse`} className={styles.line}>
@@ -52,16 +85,12 @@ function OpeningLineRow({ product, line, choices, onChange, onRemove }: LineProp
         value={line.placeId}
         onChange={(placeId) => onChange({ ...line, placeId })}
       />
-      {productUoms(product).map(({ id, label }) => (
-        <AnimatedInfield
-          key={id}
-          label={label}
-          aria-label={`Opening ${product.name} ${label}`}
-          className={styles.unit}
-          inputMode="numeric"
-          value={String(line.qtyByUom[id] || '')}
-          error={(line.qtyByUom[id] ?? 0) > MAX_PACK_COUNT ? PACK_COUNT_TOO_LARGE : undefined}
-          onChange={(text) => type(id, text)}
+      {productUoms(product).map((unit) => (
+        <OpeningQty
+          key={unit.id}
+          {...{ product, unit }}
+          value={line.qtyByUom[unit.id] ?? 0}
+          onChange={(count) => onChange({ ...line, qtyByUom: { ...line.qtyByUom, [unit.id]: count } })}
         />
       ))}
       <Text as="output" weight="bold" numeric tone={total > 0 ? 'primary' : 'muted'} className={styles.units}>

@@ -14,7 +14,7 @@ import {
   openingLinesHaveQty,
   productMatchesOpeningQuery,
 } from '#services/bayloft/opening-rules.ts';
-import { hasOversizedCount, PACK_COUNT_TOO_LARGE } from '#services/bayloft/pack-quantities.ts';
+import { wholePacksError } from '#services/bayloft/pack-quantities.ts';
 import { Banner, EmptyState, useAction, VirtualList } from '#ui/index.ts';
 import { useBayloft } from '../bayloft-provider.tsx';
 import { BayloftScreen, toastStockSaved } from '../kit/bayloft-screen.tsx';
@@ -59,9 +59,13 @@ export function OpeningStockScreen() {
 
   const save = useAction(async () => {
     const [first] = filled;
-    const tooLarge = filled.find(({ lines }) => lines.some(({ qtyByUom }) => hasOversizedCount(qtyByUom)));
-    setRefusal(tooLarge ? `${tooLarge.product.name}: ${PACK_COUNT_TOO_LARGE}` : null);
-    if (tooLarge) return;
+    const [problem = null] = filled.flatMap(({ product, lines }) =>
+      lines
+        .flatMap(({ qtyByUom }) => wholePacksError(qtyByUom, 'Enter') ?? [])
+        .map((text) => `${product.name}: ${text}`),
+    );
+    setRefusal(problem);
+    if (problem) return;
     const result = productId
       ? await saveOpening({ productId, lines: first ? flattenOpeningLines(first.product, first.lines) : [] })
       : await saveBulkOpening(
@@ -95,8 +99,8 @@ export function OpeningStockScreen() {
         offered.some((product) => linesOf(product).length > 0) && (
           <>
             <RefusalNote reason={refusal} onDismiss={() => setRefusal(null)} />
-            {!productId && <p className="muted">{countOf(filled)} with a quantity</p>}
-            <PrimaryButton label="Save opening stock" disabled={!isOnline} loading={save.busy} onPress={save.run} />
+            {!productId && <p className="muted">{countOf(filled)}</p>}
+            <PrimaryButton label="Save opening" disabled={!isOnline} loading={save.busy} onPress={save.run} />
           </>
         )
       }
