@@ -30,8 +30,8 @@ test('every report of the catalog answers, and its file adds up to its totals', 
     }
     if (rows.length === 0) empty.push(id);
   }
-  // The demo business has lost no goods and picked no batch.
-  expect(empty.filter((id) => !['shrinkage', 'batch_sla'].includes(id))).toEqual([]);
+  // The demo business has lost no goods, picked no batch and collected nothing on a visit.
+  expect(empty.filter((id) => !['shrinkage', 'batch_sla', 'field_visit_collections'].includes(id))).toEqual([]);
 });
 
 test.each([

@@ -1,3 +1,4 @@
+import { FIELD_REPORTS } from './field-reports.ts';
 import { FULFILMENT_REPORTS } from './fulfilment-reports.ts';
 import { MONEY_REPORTS } from './money-reports.ts';
 import { pivotReport } from './pivot.ts';
@@ -11,5 +12,6 @@ export const READERS: Record<string, ReportReader> = {
   ...MONEY_REPORTS,
   ...STOCK_REPORTS,
   ...FULFILMENT_REPORTS,
+  ...FIELD_REPORTS,
   pivot_builder: pivotReport,
 };

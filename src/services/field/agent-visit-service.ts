@@ -1,4 +1,6 @@
 // What screens take of visits. The duty day imports the files behind this one, since a begin needs the duty day.
+
+export { LIVE_SALE_PRED, OPEN_TICKET_STATUSES, SETTLED_SALE_STATUSES } from '#lib/field/work-sql.ts';
 export { captureCoords, GPS_REQUIRED_CODE, isGpsRequired, requireBeginCoords } from './location/capture.ts';
 export { getActiveVisit } from './visits/active-visit.ts';
 export { beginVisit, endThenBeginVisit, isActiveVisitConflict, isNoOpenDuty } from './visits/begin-visit.ts';
@@ -12,4 +14,3 @@ export {
   VISIT_TABLES,
   type VisitMetrics,
 } from './visits/visit-lists.ts';
-export { LIVE_SALE_PRED, OPEN_TICKET_STATUSES, SETTLED_SALE_STATUSES } from './visits/work-sql.ts';

@@ -2,12 +2,12 @@ import { withLocalDb } from '#db/connection.ts';
 import type { Row } from '#db/schema/index.ts';
 import type { LocalDb, SqlParams } from '#db/types.ts';
 import { storeLocalDayBounds } from '#lib/calendar/business-dates.ts';
+import { AGENT_NAME_SQL } from '#lib/field/work-sql.ts';
 import { nowMs } from '#lib/time.ts';
 import { isFlagOn } from '#lib/values.ts';
 import { enqueue } from '#services/outbox/enqueue.ts';
 import { requestSync } from '#services/outbox/triggers.ts';
 import { loadStoreTimezone } from '#services/reports/store-timezone.ts';
-import { AGENT_NAME_SQL } from '../visits/work-sql.ts';
 import { canUndoSelfCheckout, type Instant, storeLocalCalendarDate } from './duty-rules.ts';
 
 type Stored = Row<'agent_duty_sessions'>;

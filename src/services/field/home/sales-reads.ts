@@ -2,10 +2,10 @@
 import { listOf, SQL_LIST } from '#db/json-sql.ts';
 import type { LocalDb } from '#db/types.ts';
 import { storeLocalDayBounds, tillBusinessRange } from '#lib/calendar/index.ts';
+import { COLLECTION_PRED, LIVE_SALE_PRED, OPEN_TICKET_STATUSES, SETTLED_SALE_STATUSES } from '#lib/field/work-sql.ts';
 import { wholeCents } from '#lib/money.ts';
 import { firstNumber, firstText, statusWord, sumBy } from '#lib/values.ts';
 import { optionalRows } from '../plan/plan-reads.ts';
-import { COLLECTION_PRED, LIVE_SALE_PRED, OPEN_TICKET_STATUSES, SETTLED_SALE_STATUSES } from '../visits/work-sql.ts';
 import { type FieldHomePreset, orderCountNote } from './copy.ts';
 import { placeHintFromAddress } from './route.ts';
 import { deriveFocusProducts, type ProductTarget } from './targets.ts';

@@ -1,6 +1,7 @@
 // The month's goals beside what has been reached, and how far that is.
+
+import { derivePercentGoal, deriveWeeklyGoal, type TargetGoals } from '#lib/field/goals.ts';
 import { clamp, sumBy } from '#lib/values.ts';
-import { derivePercentGoal, deriveWeeklyGoal, type TargetGoals } from '../plan/goals.ts';
 import type { FieldHomeWindows } from './windows.ts';
 
 export interface TargetActuals {

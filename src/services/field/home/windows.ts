@@ -1,8 +1,8 @@
 // Today, this week and this month on the device's calendar, and the takings that fall into them.
 import { daysFromMonday } from '#lib/calendar/index.ts';
+import { daysInMonthKey, isoDateOf, localDateKeyFromIso, shiftIsoDate, WEEKDAY_LABELS } from '#lib/field/calendar.ts';
 import { nowMs, parseTimeMs } from '#lib/time.ts';
 import { sumBy } from '#lib/values.ts';
-import { daysInMonthKey, isoDateOf, localDateKeyFromIso, shiftIsoDate, WEEKDAY_LABELS } from '../plan/calendar.ts';
 
 export function fieldHomeWindows(now: Date | number = nowMs()) {
   const today = new Date(now);

@@ -1,9 +1,9 @@
 // The plan and what was done against it, as the field home and a rep's own report both read them.
 import type { LocalDb, SqlParams } from '#db/types.ts';
 import { attempt } from '#lib/attempt.ts';
-import { PRODUCTIVE_VISIT_PRED } from '../visits/work-sql.ts';
-import { localDateKeyFromIso } from './calendar.ts';
-import { type PlannedStopCounts, resolveTargetGoals, type StoredGoals } from './goals.ts';
+import { localDateKeyFromIso } from '#lib/field/calendar.ts';
+import { plannedStopCounts, resolveTargetGoals, type StoredGoals } from '#lib/field/goals.ts';
+import { PLANNED_ROUTES_SQL, PRODUCTIVE_VISIT_PRED } from '#lib/field/work-sql.ts';
 
 /** For what a screen can do without: a failure is logged and reads as no rows. */
 export const optionalRows = async <Row>(db: LocalDb, sql: string, params: SqlParams): Promise<Row[]> =>
@@ -18,22 +18,8 @@ export async function readTargetGoals(db: LocalDb, storeId: string, repId: strin
   return resolveTargetGoals(rows, repId);
 }
 
-export async function readPlannedStopCounts(db: LocalDb, storeId: string, repId: string): Promise<PlannedStopCounts> {
-  const routes = await optionalRows<{ route_date: string | null; weekday: number | null; stops: number }>(
-    db,
-    `SELECT r.route_date, r.weekday,
-       (SELECT COUNT(*) FROM agent_route_stops WHERE route_id = r.id AND deleted_at IS NULL) AS stops
-     FROM agent_routes r WHERE r.store_id = ? AND r.agent_user_id = ? AND r.deleted_at IS NULL
-     ORDER BY r.updated_at, r.id`,
-    [storeId, repId],
-  );
-  const counts: PlannedStopCounts = { weekdayStopCounts: {}, dateOverrideStopCounts: {} };
-  for (const { route_date, weekday, stops } of routes) {
-    if (route_date) counts.dateOverrideStopCounts[route_date.slice(0, 10)] = stops;
-    else if (weekday) counts.weekdayStopCounts[weekday] = stops;
-  }
-  return counts;
-}
+export const readPlannedStopCounts = async (db: LocalDb, storeId: string, repId: string) =>
+  plannedStopCounts(await optionalRows(db, PLANNED_ROUTES_SQL, [storeId, repId]));
 
 /** A null rep is every rep. */
 export async function readCheckIns(db: LocalDb, storeId: string, repId: string | null, sinceIso: string) {

@@ -1,8 +1,9 @@
 // A rep's own fieldwork over some days, from the device alone.
 import { withLocalDb } from '#db/connection.ts';
 import type { TableName } from '#db/schema/index.ts';
-import { eachDateKey } from '../plan/calendar.ts';
-import { countPlannedRouteStops, derivePercentGoal, fieldworkRates, goalForDays } from '../plan/goals.ts';
+import { eachDateKey } from '#lib/field/calendar.ts';
+import { countPlannedRouteStops, derivePercentGoal, fieldworkRates, goalForDays } from '#lib/field/goals.ts';
+import { COLLECTION_PRED, LIVE_SALE_PRED, OPEN_TICKET_STATUSES, SETTLED_SALE_STATUSES } from '#lib/field/work-sql.ts';
 import {
   optionalRows,
   readCheckIns,
@@ -11,7 +12,6 @@ import {
   readTargetGoals,
 } from '../plan/plan-reads.ts';
 import { VISIT_TABLES } from '../visits/visit-lists.ts';
-import { COLLECTION_PRED, LIVE_SALE_PRED, OPEN_TICKET_STATUSES, SETTLED_SALE_STATUSES } from '../visits/work-sql.ts';
 import { requireOwnReportAgent } from './access.ts';
 import { type OwnReportRange, rangeBounds } from './range.ts';
 

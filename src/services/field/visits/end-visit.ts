@@ -2,6 +2,7 @@ import { deleteRow, updateRow } from '#db/rows.ts';
 import { afterCommit, withDbTransaction } from '#db/transaction.ts';
 import type { LocalDb } from '#db/types.ts';
 import { attempt } from '#lib/attempt.ts';
+import { PRODUCTIVE_VISIT_PRED } from '#lib/field/work-sql.ts';
 import { nowIso, nowMs } from '#lib/time.ts';
 import { isOnline } from '#platform/network.ts';
 import { assertCanMutateOffline } from '#services/auth/session/offline-read-only.ts';
@@ -25,7 +26,6 @@ import {
   toAgentVisit,
   type VisitRow,
 } from './visit.ts';
-import { PRODUCTIVE_VISIT_PRED } from './work-sql.ts';
 
 interface VisitAction {
   visitId: string;

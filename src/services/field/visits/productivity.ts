@@ -1,3 +1,5 @@
+import { UNPRODUCTIVE_REASON_LABELS } from '#lib/field/reasons.ts';
+
 /** What one visit produced. */
 export interface VisitBreakdown {
   vanSaleCents: number;
@@ -13,15 +15,7 @@ export interface VisitBreakdown {
 
 type MaybeBreakdown = Partial<VisitBreakdown> | null | undefined;
 
-export const UNPRODUCTIVE_REASON_LABELS = {
-  store_closed: 'Store closed',
-  owner_absent: 'Owner absent',
-  sufficient_stock: 'Sufficient stock',
-  insufficient_funds: 'Insufficient funds',
-  price_objection: 'Price objection',
-  dispute_or_complaint: 'Dispute or complaint',
-  other: 'Other',
-};
+export { UNPRODUCTIVE_REASON_LABELS };
 
 export type UnproductiveReason = keyof typeof UNPRODUCTIVE_REASON_LABELS;
 

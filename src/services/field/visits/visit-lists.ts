@@ -1,11 +1,11 @@
 import { withLocalDb } from '#db/connection.ts';
 import type { TableName } from '#db/schema/index.ts';
 import type { LocalDb } from '#db/types.ts';
+import { AGENT_NAME_SQL, VISIT_FIGURE_SQL as FIGURE, PRODUCTIVE_VISIT_PRED } from '#lib/field/work-sql.ts';
 import { nowMs, toIso } from '#lib/time.ts';
 import { clamp } from '#lib/values.ts';
 import { strikeRatePercent, type VisitBreakdown } from './productivity.ts';
 import { type AgentVisit, toAgentVisit, type VisitRow } from './visit.ts';
-import { AGENT_NAME_SQL, VISIT_FIGURE_SQL as FIGURE, PRODUCTIVE_VISIT_PRED } from './work-sql.ts';
 
 /** What the reads of this file depend on. */
 export const VISIT_TABLES: TableName[] = [

@@ -1,5 +1,5 @@
 // A month's goals, and the rates that are held against them.
-import { firstNumber, sumBy } from '#lib/values.ts';
+import { firstNumber, sumBy } from '../values.ts';
 import { daysInMonthKey, eachDateKey, isoWeekdayOf, localDateKeyFromIso } from './calendar.ts';
 
 const GOAL_COLUMNS = {
@@ -65,6 +65,17 @@ export const countStoreWorkdays = (from: string, to: string, workdays = DEFAULT_
 /** Two check-ins on one day count once. */
 export const countDutyDays = (checkIns: readonly string[], from: string, to: string): number =>
   new Set(checkIns.map(localDateKeyFromIso).filter((day) => day && day >= from && day <= to)).size;
+
+export function plannedStopCounts(
+  routes: readonly { route_date: string | null; weekday: number | null; stops: number }[],
+) {
+  const counts: PlannedStopCounts = { weekdayStopCounts: {}, dateOverrideStopCounts: {} };
+  for (const { route_date, weekday, stops } of routes) {
+    if (route_date) counts.dateOverrideStopCounts[route_date.slice(0, 10)] = stops;
+    else if (weekday) counts.weekdayStopCounts[weekday] = stops;
+  }
+  return counts;
+}
 
 export const countPlannedRouteStops = (from: string, to: string, counts: PlannedStopCounts): number =>
   sumBy(eachDateKey(from, to), (day) =>

@@ -1,5 +1,5 @@
 // Which sales and payments count as field work. Every figure of the road is built from these, so that all agree.
-import { STAGE_ORDER } from '#lib/fulfillment-stage.ts';
+import { STAGE_ORDER } from '../fulfillment-stage.ts';
 
 const sqlList = (words: readonly string[]): string => `(${words.map((word) => `'${word}'`).join(', ')})`;
 
@@ -47,3 +47,9 @@ export const PRODUCTIVE_VISIT_PRED = `(${[liveSaleCount, fulfilledCount, collect
 
 /** Over a user `u`. */
 export const AGENT_NAME_SQL = `TRIM(COALESCE(u.first_name, '') || ' ' || COALESCE(u.last_name, ''))`;
+
+/** For an outlet and a rep: their routes, the latest last, each with its number of stops. */
+export const PLANNED_ROUTES_SQL = `
+  SELECT r.route_date, r.weekday,
+    (SELECT COUNT(*) FROM agent_route_stops WHERE route_id = r.id AND deleted_at IS NULL) AS stops
+  FROM agent_routes r WHERE r.store_id = ? AND r.agent_user_id = ? AND r.deleted_at IS NULL ORDER BY r.updated_at, r.id`;

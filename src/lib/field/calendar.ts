@@ -1,7 +1,7 @@
 // The calendar of the field plan and its reports. It is the device's: days are keys like 2026-03-31, months 2026-03.
-import { addCalendarDay, dateFromCalendarYmd, daysFromMonday, listBusinessDates } from '#lib/calendar/index.ts';
-import { localDateString } from '#lib/dates.ts';
-import { nowMs, parseTimeMs } from '#lib/time.ts';
+import { addCalendarDay, dateFromCalendarYmd, daysFromMonday, listBusinessDates } from '../calendar/index.ts';
+import { localDateString } from '../dates.ts';
+import { nowMs, parseTimeMs } from '../time.ts';
 
 export const WEEKDAY_LABELS = ['Mon', 'Tue', 'Wed', 'Thu', 'Fri', 'Sat', 'Sun'];
 

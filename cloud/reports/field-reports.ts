@@ -1,0 +1,238 @@
+// The Sales Reps' work. A visit's figures are reckoned by the same SQL as on the rep's device.
+import {
+  countPlannedRouteStops,
+  fieldworkRates,
+  goalForDays,
+  plannedStopCounts,
+  resolveTargetGoals,
+} from '#lib/field/goals.ts';
+import { UNPRODUCTIVE_REASON_LABELS } from '#lib/field/reasons.ts';
+import { VISIT_FIGURE_SQL as FIGURE, PLANNED_ROUTES_SQL, PRODUCTIVE_VISIT_PRED } from '#lib/field/work-sql.ts';
+import { parseTimeMs } from '#lib/time.ts';
+import { wallClock } from '#lib/time-zone.ts';
+import { asRecord, asRecords, firstNumber, firstText, sumBy } from '#lib/values.ts';
+import {
+  average,
+  dayCount,
+  groupsOf,
+  type OutletDays,
+  percent,
+  personSql,
+  type ReportReader,
+  type ReportScope,
+  readOutlets,
+} from './scope.ts';
+
+const MONEY = ['van_sale_cents', 'collected_cents', 'booked_cents'] as const;
+const TENDERS: Record<string, string> = { payment: 'cash', cheque: 'cheque', mobile_money: 'momo' };
+
+interface AtVisit {
+  at: string;
+  visit_id: string;
+  agent_id: string;
+  agent_name: string;
+  customer_id: string;
+  customer_name: string;
+}
+
+/** `columns` of the rows `from` that belong to a visit `v` and whose time `at` lies in the period, newest first. */
+function readAtVisits<T>(scope: ReportScope, at: string, columns: string, from = 'agent_visits v', where = 'TRUE') {
+  const { agent_id, customer_id } = scope.query;
+  return readOutlets<AtVisit & T>(
+    scope,
+    `SELECT ${at} AS at, v.id AS visit_id, v.agent_user_id AS agent_id, coalesce(${personSql('u')}, 'Sales Rep') AS agent_name,
+       v.customer_id, coalesce(c.name, 'Stop') AS customer_name, ${columns}
+     FROM ${from} LEFT JOIN users u ON u.id = v.agent_user_id LEFT JOIN customers c ON c.id = v.customer_id
+     WHERE v.store_id = @store AND v.deleted_at IS NULL AND ${at} >= @from AND ${at} < @to AND ${where}`,
+  )
+    .filter((row) => (!agent_id || row.agent_id === agent_id) && (!customer_id || row.customer_id === customer_id))
+    .sort((a, b) => b.at.localeCompare(a.at));
+}
+
+type Visit = Record<(typeof MONEY)[number] | 'productive', number> &
+  Record<'dwell_seconds' | 'latitude' | 'longitude', number | null> &
+  Record<'ended_at' | 'reason', string | null>;
+
+const visitsOf = (scope: ReportScope, at = 'v.started_at') =>
+  readAtVisits<Visit>(
+    scope,
+    at,
+    `v.ended_at, unixepoch(v.ended_at) - unixepoch(v.started_at) AS dwell_seconds, v.unproductive_reason AS reason,
+     coalesce(v.start_latitude, c.latitude) AS latitude, coalesce(v.start_longitude, c.longitude) AS longitude,
+     ${PRODUCTIVE_VISIT_PRED} AS productive, ${FIGURE.vanSaleCents} AS van_sale_cents,
+     ${FIGURE.collectedCents} AS collected_cents, ${FIGURE.bookedCents} AS booked_cents`,
+    undefined,
+    `v.status <> 'cancelled'`,
+  );
+
+function figuresOf(visits: Visit[]) {
+  const dwells = visits.flatMap((visit) => visit.dwell_seconds ?? []);
+  return {
+    visit_count: visits.length,
+    strike_rate: percent(
+      sumBy(visits, (visit) => visit.productive),
+      visits.length,
+    ),
+    avg_dwell_seconds: dwells.length > 0 ? average(sumBy(dwells, Number), dwells.length) : null,
+    ...Object.fromEntries(MONEY.map((field) => [field, sumBy(visits, (visit) => visit[field])])),
+  };
+}
+
+/** Hours and minutes at the outlet. */
+function clockAt({ outlets }: ReportScope, storeId: string, time: string | null): string | null {
+  const ms = parseTimeMs(time);
+  const timezone = outlets.find(({ store }) => store.id === storeId)?.store.timezone;
+  return ms === null ? null : wallClock(ms, timezone).time.slice(0, 5);
+}
+
+const activitiesOf = (scope: ReportScope, type: 'merchandising' | 'stock_count') =>
+  readAtVisits<{ activity_id: string; payload: string }>(
+    scope,
+    'a.created_at',
+    'a.id AS activity_id, a.payload',
+    'agent_visit_activities a JOIN agent_visits v ON v.id = a.visit_id',
+    `a.deleted_at IS NULL AND a.activity_type = '${type}'`,
+  ).map(({ at, payload, ...row }) => ({
+    row: { ...row, recorded_at: `${row.date} ${clockAt(scope, row.store_id, at)}` },
+    payload: asRecord(payload),
+  }));
+
+const textsOf = (list: unknown): string[] => (Array.isArray(list) ? list.flatMap((item) => firstText(item) ?? []) : []);
+
+/** Of every rep of the outlet, also of one who never set out. The goals are those of the period's first month. */
+function attainmentAt(scope: ReportScope, days: OutletDays) {
+  const { db } = scope.cloud;
+  const { store, first: fromDate, last: toDate } = days;
+  const here = { ...scope, outlets: [days] };
+  const ended = visitsOf(here, 'v.ended_at');
+  const checkIns = readOutlets<{ agent_id: string }>(
+    here,
+    `SELECT agent_user_id AS agent_id, checkin_at AS at FROM agent_duty_sessions
+     WHERE store_id = @store AND deleted_at IS NULL AND checkin_at >= @from AND checkin_at < @to`,
+  );
+  const members = db.where('store_members', { store_id: store.id, role: 'agent', status: 'active', deleted_at: null });
+  const reps = new Set([
+    ...members.map((member) => member.user_id),
+    ...[...ended, ...checkIns].map((row) => row.agent_id),
+  ]);
+  const month = fromDate.slice(0, 7);
+  const targets = db.where('agent_targets', { store_id: store.id, month_start: `${month}-01`, deleted_at: null });
+
+  return [...reps]
+    .filter((agent_id) => agent_id === (scope.query.agent_id || agent_id))
+    .map((agent_id) => {
+      const isOwn = (row: { agent_id: string }) => row.agent_id === agent_id;
+      const goals = resolveTargetGoals(targets, agent_id);
+      const planned = plannedStopCounts(db.all(PLANNED_ROUTES_SQL, store.id, agent_id));
+      const rates = fieldworkRates({
+        ...{ fromDate, toDate },
+        startDayDateKeys: checkIns.filter(isOwn).map(({ date }) => date),
+        endedVisits: ended
+          .filter(isOwn)
+          .map(({ date, productive }) => ({ endedDate: date, productive: productive === 1 })),
+        plannedStops: countPlannedRouteStops(fromDate, toDate, planned),
+        visitCountTarget: goalForDays(goals.visits, month, dayCount(days)),
+      });
+      const user = db.first<{ name: string }>(`SELECT ${personSql('u')} AS name FROM users u WHERE id = ?`, agent_id);
+      return {
+        ...{ agent_id, agent_name: user?.name ?? 'Sales Rep', store_id: store.id, store_name: store.name },
+        visit_count: rates.stops,
+        attendance_pct: rates.attendancePct,
+        attendance_goal_pct: goals.attendancePct,
+        visits_pct: rates.visitsPct,
+        visits_goal_pct: goals.visitsPct,
+        productive_pct: rates.productivePct,
+        productive_goal_pct: goals.productivePct,
+      };
+    });
+}
+
+export const FIELD_REPORTS: Record<string, ReportReader> = {
+  agent_visits(scope) {
+    const visits = visitsOf(scope);
+    const rows = groupsOf(visits, (visit) => [visit.agent_id, visit.store_id, visit.date].join()).map((day) => {
+      const [{ agent_id, agent_name, date, store_id, store_name }] = day;
+      return { agent_id, agent_name, date, store_id, store_name, ...figuresOf(day) };
+    });
+    return { rows, totals: figuresOf(visits), kpis: figuresOf(visits) };
+  },
+
+  field_agent_run: (scope) => ({
+    rows: visitsOf(scope)
+      .reverse()
+      .map(({ visit_id, at, ended_at, productive, reason, ...stop }) => ({
+        id: visit_id,
+        ...stop,
+        arrived_at: clockAt(scope, stop.store_id, at),
+        departed_at: clockAt(scope, stop.store_id, ended_at),
+      })),
+  }),
+
+  agent_no_sale_reasons(scope) {
+    const labels: Record<string, string> = UNPRODUCTIVE_REASON_LABELS;
+    const reasonOf = (visit: Visit) => visit.reason ?? 'other';
+    const fruitless = visitsOf(scope).filter((visit) => visit.ended_at && (visit.reason || !visit.productive));
+    const rows = groupsOf(fruitless, reasonOf).map((visits) => {
+      const reason = reasonOf(visits[0]);
+      return { reason, reason_label: labels[reason] ?? reason, visit_count: visits.length };
+    });
+    return { rows: rows.sort((a, b) => b.visit_count - a.visit_count) };
+  },
+
+  field_target_attainment: (scope) => ({ rows: scope.outlets.flatMap((days) => attainmentAt(scope, days)) }),
+
+  field_merchandising: (scope) => ({
+    rows: activitiesOf(scope, 'merchandising').map(({ row, payload }) => {
+      const names = [...new Set(textsOf(payload.product_ids))].map(
+        (id) => scope.cloud.db.get('products', id)?.name ?? id,
+      );
+      const photos = textsOf(payload.photo_urls);
+      return {
+        ...row,
+        product: names.join(', '),
+        quantity: names.length,
+        photo_count: photos.length,
+        photo_links: photos.join(' '),
+      };
+    }),
+  }),
+
+  field_merchandising_gallery: (scope) => ({
+    rows: activitiesOf(scope, 'merchandising').flatMap(({ row: { date, ...row }, payload }) =>
+      textsOf(payload.photo_urls)
+        .filter((url) => /^https?:\/\//i.test(url))
+        .map((photo_url, photo_index) => ({
+          photo_id: `${row.activity_id}:${photo_index}`,
+          ...{ ...row, photo_index, photo_url, business_date: date },
+        })),
+    ),
+  }),
+
+  field_stock_count: (scope) => ({
+    rows: activitiesOf(scope, 'stock_count').flatMap(({ row, payload }) =>
+      asRecords(payload.lines).map((line) => ({
+        ...row,
+        product: firstText(line.name, line.product_id),
+        quantity: firstNumber(line.qty) ?? 0,
+        uom: firstText(line.uom_name) ?? 'Unit',
+      })),
+    ),
+  }),
+
+  /** Every cheque that was taken is listed, whatever became of it. */
+  field_visit_collections: (scope) => ({
+    rows: readAtVisits<{ type: string; cheque_details: string | null }>(
+      scope,
+      'ct.created_at',
+      'ct.id AS collection_id, ct.type, abs(ct.amount_cents) AS amount_cents, ct.cheque_details',
+      'credit_transactions ct JOIN agent_visits v ON v.id = ct.visit_id',
+      `ct.deleted_at IS NULL AND ct.type IN ('payment', 'cheque', 'mobile_money')`,
+    ).map(({ at, date, cheque_details, ...row }) => ({
+      ...row,
+      tender: TENDERS[row.type],
+      cheque_status: firstText(asRecord(cheque_details).status),
+      recorded_at: `${date} ${clockAt(scope, row.store_id, at)}`,
+      business_date: date,
+    })),
+  }),
+};
