@@ -1,6 +1,6 @@
 import { clientCarouselBadgeLabel } from '#services/field/home/copy.ts';
 import type { NextStopShop, RouteStop } from '#services/field/home/route.ts';
-import { Avatar, Card, Icon, ListRow, moneyFigure, Section } from '#ui/index.ts';
+import { Avatar, Card, Icon, ListRow, moneyFigure, Section, Text } from '#ui/index.ts';
 import styles from './field-dashboard.module.css';
 import { distanceLabel, routeStopOutcome } from './labels.ts';
 
@@ -9,6 +9,8 @@ const STANDING = {
   current: { note: 'Current', noteTone: 'primary' },
   upcoming: { note: 'Upcoming' },
 } as const;
+
+const TITLE_TONES = { done: 'muted', current: 'primary', upcoming: undefined } as const;
 
 interface Choosing {
   currency: string;
@@ -24,11 +26,10 @@ function RouteStopRow({ stop, currency, onChoose }: Choosing & { stop: RouteStop
           {status === 'done' ? <Icon name="checkmark" /> : stop.sequence}
         </span>
       }
-      title={stop.name}
+      title={<Text tone={TITLE_TONES[status]}>{stop.name}</Text>}
       subtitle={[stop.placeHint, routeStopOutcome(stop, currency)].filter(Boolean).join(' · ')}
       value={stop.timeLabel ?? '—'}
       {...STANDING[status]}
-      muted={status === 'done'}
       onPress={customerId ? () => onChoose(customerId) : undefined}
     />
   );

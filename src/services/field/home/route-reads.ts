@@ -15,13 +15,13 @@ import {
   resolveRouteStops,
   selectCarouselMembers,
 } from './route.ts';
-import { IN_SCOPE, type Scope } from './sales-reads.ts';
+import { IN_SCOPE, PLACE, type Scope } from './sales-reads.ts';
 import type { FieldHomeWindows } from './windows.ts';
 
 const BOOK_LIMIT = 60;
 
 /** Of a customer `c`. */
-const CANDIDATE_COLUMNS = `c.id AS customerId, c.name, c.address, c.latitude, c.longitude, c.phone,
+const CANDIDATE_COLUMNS = `c.id AS customerId, c.name, ${PLACE} AS address, c.latitude, c.longitude, c.phone,
   c.credit_balance_cents AS balanceCents, c.party_type AS partyType,
   (SELECT AVG(s.total_cents) FROM sales s WHERE s.customer_id = c.id AND +s.store_id = ?1 AND ${LIVE_SALE_PRED})
     AS avgOrderCents,

@@ -20,6 +20,9 @@ export type Scope = [storeId: string, repId: string | null];
 /** Over a visit `v`. */
 export const IN_SCOPE = 'v.store_id = ?1 AND v.deleted_at IS NULL AND (?2 IS NULL OR v.agent_user_id = ?2)';
 
+/** Of a customer `c`. Many have a town and no address. */
+export const PLACE = `COALESCE(NULLIF(TRIM(c.address), ''), c.town)`;
+
 const VISITS = `(SELECT v.id FROM agent_visits v WHERE ${IN_SCOPE})`;
 
 /** Over a sale `s`: made or delivered on a visit, or rung up by the rep between visits. */
@@ -136,7 +139,7 @@ export async function readTopAccounts(
       : [storeLocalDayBounds(start, timezone).startIso, storeLocalDayBounds(end, timezone).endExclusiveIso];
   type Row = { id: string; name: string; address: string | null; cents: number; orders: number; open: number };
   const rows = await db.all<Row>(
-    `SELECT c.id, c.name, c.address, SUM(s.total_cents) AS cents, COUNT(*) AS orders,
+    `SELECT c.id, c.name, ${PLACE} AS address, SUM(s.total_cents) AS cents, COUNT(*) AS orders,
        MAX(s.fulfillment_status IN ${OPEN_TICKET_STATUSES}) AS open
      FROM sales s JOIN customers c ON c.id = s.customer_id AND c.deleted_at IS NULL AND c.is_default IS NOT 1
      WHERE ${REP_SALE} ${preset === 'all' ? '' : 'AND s.placed_at >= ?3 AND s.placed_at < ?4'}

@@ -1,0 +1,163 @@
+import { expect, test, vi } from 'vitest';
+import { insertRow, updateRow } from '#db/rows.ts';
+import { businessDateInTimezone, storeLocalDayBounds } from '#lib/calendar/index.ts';
+import { HOUR_MS, nowIso, nowMs, toIso } from '#lib/time.ts';
+import { apiClient } from '#services/cloud/api-client.ts';
+import { recordCustomerPaymentWithAllocations } from '#services/sales/allocations/customer-payments.ts';
+import { paymentService } from '#services/sales/payments/payment-service.ts';
+import { loosePayment } from '#tests/loose-payment.ts';
+import { useSyncedDevice } from '#tests/synced-device.ts';
+import { DEMO_BUSINESS, DEMO_PEOPLE, demoCustomerId, demoProductId } from '../../../../cloud/demo/business.ts';
+import { recordVisitActivity } from '../activities/visit-activities.ts';
+import { beginVisit, endVisit } from '../agent-visit-service.ts';
+import { startDutySession } from '../duty-session-service.ts';
+import { loadFieldRepOutstanding } from '../home/outstanding.ts';
+import { fetchCustomerRecruiting } from '../home/recruiting.ts';
+import { buildFieldHome } from '../home/snapshot.ts';
+import { loadOwnMerchandisingPhotos, loadOwnMerchandisingReport, loadOwnStockCountReport } from './activity-loaders.ts';
+import { loadFieldOwnReport } from './own-report.ts';
+
+const { cloud, storeId, sync, setOnline } = useSyncedDevice('yaw');
+const [YAW, SHOP, PASTE] = [DEMO_PEOPLE.yaw.id, demoCustomerId('adwoa'), demoProductId('NP-137')];
+const rep = { storeId, agentUserId: YAW, coords: { latitude: 6.7, longitude: -1.62 } };
+const today = () => businessDateInTimezone(nowMs());
+const ownDay = () => ({ storeId, userId: YAW, fromDate: today(), toDate: today() });
+
+async function atStop() {
+  setOnline(false);
+  await startDutySession(rep);
+  const { id: visitId } = await beginVisit({ ...rep, customerId: SHOP });
+  async function sell(cents: number, more = {}) {
+    const saleId = crypto.randomUUID();
+    const sums = { subtotal_cents: cents, tax_cents: 0, total_cents: cents };
+    const cartItems = [{ ...sums, product_id: PASTE, quantity: 2, unit_price_cents: cents / 2 }];
+    const metadata = {
+      ...sums,
+      ...more,
+      store_id: storeId,
+      cashier_id: YAW,
+      customer_id: SHOP,
+      visit_id: visitId,
+      cartItems,
+    };
+    await paymentService.processPayment(
+      loosePayment({ saleId, method: 'cash', amount: cents, currency: 'GHS', metadata }),
+    );
+    return saleId;
+  }
+  const collect = (amountCents: number) =>
+    recordCustomerPaymentWithAllocations({
+      customerId: SHOP,
+      storeId,
+      amountCents,
+      type: 'payment',
+      recordedBy: YAW,
+      visitId,
+      allocationLines: [],
+    });
+  return { visitId, sell, collect };
+}
+
+test("the home, the rep's own report and the manager's count each sale of a visit once", async () => {
+  await sync();
+  const before = await buildFieldHome(rep);
+  const { visitId, sell, collect } = await atStop();
+  await sell(1000);
+  await sell(2000, { fulfillment_mode: 'deliver_later' });
+  await sell(4000, { fulfillment_mode: 'deliver_later' });
+  await collect(500);
+  const payload = { product_ids: [PASTE, 'gone'], photo_urls: ['file:///a.jpg', 'https://photos.test/b.jpg'] };
+  await recordVisitActivity({ ...rep, visitId, activityType: 'merchandising', payload });
+  await endVisit({ ...rep, visitId });
+
+  const home = await buildFieldHome(rep);
+  expect(home.today).toMatchObject({ moneyCents: 1500, bookedCents: 6000 });
+  expect(home.sparkline.bars.at(-1)?.valueCents).toBe(before.sparkline.bars.at(-1)!.valueCents + 1500);
+  expect(home.salesMix.totalCents).toBe(before.salesMix.totalCents + 7000);
+  expect(home.focusProducts.items[0]).toMatchObject({
+    productId: PASTE,
+    actual: before.focusProducts.items[0]!.actual + 2,
+  });
+  const own = await loadFieldOwnReport(ownDay());
+  expect(own).toMatchObject({ stops: 1, startDayCount: 1, vanSaleCents: 1000, bookedCents: 6000, collectedCents: 500 });
+  expect(await loadOwnMerchandisingReport(ownDay())).toMatchObject([
+    { products: expect.stringMatching(/^\D.*, gone$/), photoCount: 2 },
+  ]);
+  const [photo, ...others] = await loadOwnMerchandisingPhotos(ownDay());
+  expect([photo?.photoUrl, others]).toEqual(['https://photos.test/b.jpg', []]);
+
+  const stranger = { ...ownDay(), userId: DEMO_PEOPLE.kwabena.id };
+  expect(await loadFieldOwnReport(stranger)).toMatchObject({ stops: 0, vanSaleCents: 0, collectedCents: 0 });
+  expect(await loadOwnMerchandisingPhotos(stranger)).toEqual([]);
+  await expect(loadOwnStockCountReport({ ...stranger, userId: ' ' })).rejects.toThrow('OWN_REPORT_AGENT_REQUIRED');
+
+  setOnline(true);
+  await sync();
+  const path = (id: string) => `/merchants/${DEMO_BUSINESS.id}/reports/${id}/data?preset=today&agent_id=${YAW}`;
+  const manager = await cloud.signIn('abena');
+  const rowsOf = async (id: string) => (await manager.succeed('GET', path(id))).rows;
+  const money = { van_sale_cents: 1000, booked_cents: 6000, collected_cents: 500 };
+  expect(await rowsOf('agent_visits')).toMatchObject([{ ...money, visit_count: 1, strike_rate: 100 }]);
+  expect(await rowsOf('field_agent_run')).toMatchObject([{ ...money, ...rep.coords, id: visitId }]);
+  expect(await rowsOf('field_visit_collections')).toMatchObject([{ amount_cents: 500, tender: 'cash' }]);
+  expect(await rowsOf('field_merchandising_gallery')).toMatchObject([{ photo_id: photo?.photoId }]);
+  expect(await rowsOf('agent_no_sale_reasons')).toEqual([]);
+  expect(await rowsOf('field_target_attainment')).toMatchObject([
+    { attendance_pct: own.attendancePct, visits_pct: own.visitsPct, productive_pct: 100, visits_goal_pct: 80 },
+  ]);
+  await expect(apiClient.get(path('agent_visits'))).rejects.toMatchObject({ status: 403 });
+});
+
+test("yesterday evening's sale is not among today's top accounts", async () => {
+  const { sell } = await atStop();
+  const salesToday = async () =>
+    (await buildFieldHome(rep)).topAccountsByPreset.today.find(({ customerId }) => customerId === SHOP)?.salesCents ??
+    0;
+  const before = await salesToday();
+  await sell(1000);
+  const placed_at = toIso(Date.parse(storeLocalDayBounds(today()).startIso) - HOUR_MS);
+  await updateRow('sales', await sell(2000), { placed_at });
+  expect(await salesToday()).toBe(before + 1000);
+});
+
+test("a dated route goes before the weekday's, and one without a known shop gives way to the book", async () => {
+  const stamps = { created_at: nowIso(), updated_at: nowIso() };
+  await insertRow('agent_routes', { ...stamps, id: 'r', store_id: storeId, agent_user_id: YAW, route_date: today() });
+  await insertRow('agent_route_stops', { ...stamps, id: 'a', route_id: 'r', customer_id: 'unknown', sequence: 2 });
+  const lost = await buildFieldHome(rep);
+  expect(lost.route.stops).toMatchObject([{ name: 'Shop not on this device', status: 'current', soldCents: null }]);
+  expect(lost.nextStop).toMatchObject({
+    source: 'book',
+    shops: expect.arrayContaining([expect.objectContaining({ customerId: SHOP })]),
+  });
+
+  await insertRow('agent_route_stops', { ...stamps, id: 'b', route_id: 'r', customer_id: SHOP, sequence: 1 });
+  const { visitId, sell } = await atStop();
+  await sell(1000);
+  await endVisit({ ...rep, visitId });
+  const { route, nextStop } = await buildFieldHome(rep);
+  expect(route.stops).toMatchObject([{ status: 'done', soldCents: 1000 }, { status: 'current' }]);
+  expect(nextStop).toMatchObject({ source: 'today', shops: [{ customerId: SHOP, lastVisitLabel: 'Today' }] });
+});
+
+test('money collected offline is not asked for again before it has gone up', async () => {
+  const owed = async () => (await loadFieldRepOutstanding(rep)).outstandingCents;
+  const before = await owed();
+  await (await atStop()).collect(500);
+  expect(await owed()).toBe(before - 500);
+  setOnline(true);
+  expect(await owed()).toBe(before - 500);
+  await sync();
+  expect(await owed()).toBe(before - 500);
+
+  vi.spyOn(apiClient, 'get').mockResolvedValueOnce({ customers: [] }).mockResolvedValueOnce({ customers: null });
+  expect([await owed(), await owed()]).toEqual([0, before - 500]);
+  vi.restoreAllMocks();
+});
+
+test('recruiting is asked for with only what was given', async () => {
+  const get = vi.spyOn(apiClient, 'get').mockResolvedValue({ rows: [] });
+  await fetchCustomerRecruiting('s/1', { month: '2025-03', from: '' });
+  expect(get.mock.lastCall?.[0]).toBe('/stores/s%2F1/customers/recruiting?month=2025-03');
+  get.mockRestore();
+});
