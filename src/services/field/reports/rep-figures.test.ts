@@ -105,7 +105,7 @@ test("the home, the rep's own report and the manager's count each sale of a visi
   expect(await rowsOf('field_target_attainment')).toMatchObject([
     { attendance_pct: own.attendancePct, visits_pct: own.visitsPct, productive_pct: 100, visits_goal_pct: 80 },
   ]);
-  await expect(apiClient.get(path('agent_visits'))).rejects.toMatchObject({ status: 403 });
+  await expect(apiClient.get(path('agent_visits'))).rejects.toMatchObject({ statusCode: 403 });
 });
 
 test("yesterday evening's sale is not among today's top accounts", async () => {
