@@ -1,7 +1,7 @@
 // Screens that the app leads to. One that has no file under app/ yet is answered with a plain page.
 
 const PLANNED: Record<string, string> = {
-  '(auth)/': `store-branding store-category waiting-room`,
+  '(auth)/': `waiting-room`,
   '(tabs)/': `agent-map agents
     escrow-activity-report escrow-attention-report escrow-history-report escrow-payout-report
     field-agent-no-sale-report field-agent-run-report field-agent-scoreboard-report field-merchandising-gallery

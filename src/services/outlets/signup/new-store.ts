@@ -143,11 +143,13 @@ const fromEntry = (entry: UserStoreEntry): SelectedStore => ({
 /** Selected and remembered, but not on the device yet: the download step brings it. */
 async function select(store: SelectedStore): Promise<void> {
   const { data } = wizard();
-  const userId = useAuthStore.getState().user?.id ?? '';
+  const { user } = useAuthStore.getState();
+  const userId = user?.id ?? '';
   setSelectedStore({
     ...store,
     currency_code: store.currency_code ?? data.currency,
     tax_rate: store.tax_rate ?? data.taxPercentage,
+    country_code: data.countryCode ?? user?.country_code,
     owner_id: userId,
     is_active: true,
     created_at: nowIso(),

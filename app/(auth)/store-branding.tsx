@@ -1,0 +1,1 @@
+export { StoreBrandingStep as default } from '#features/signup/store/picker-steps.tsx';

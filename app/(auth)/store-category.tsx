@@ -1,0 +1,1 @@
+export { StoreCategoryStep as default } from '#features/signup/store/picker-steps.tsx';
