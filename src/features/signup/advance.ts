@@ -1,10 +1,11 @@
-import { getStep, replaceOnboardingRoute } from '#stores/onboarding-steps.ts';
+import { getStep, type OnboardingStepId, replaceOnboardingRoute } from '#stores/onboarding-steps.ts';
 import { useOnboardingStore } from '#stores/onboarding-store.ts';
 
 export const FIRST_STORE_SETUP = '/(auth)/store-setup?firstStore=1';
 
-/** Completes the step on screen and opens the next. */
-export function advance(): void {
+/** Opens the step after `from`. Named, since a step stays on screen while the next loads and may be pressed again. */
+export function advance(from: OnboardingStepId): void {
+  useOnboardingStore.getState().goToStep(from);
   useOnboardingStore.getState().goToNext();
   replaceOnboardingRoute(getStep(useOnboardingStore.getState().currentStep).route);
 }

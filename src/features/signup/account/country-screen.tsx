@@ -46,7 +46,7 @@ export function CountryScreen() {
     adoptCountry(country, 'USD');
     const hasAccount = data.skipPhoneVerification && (data.isAddingStoreForSelf || data.isCreatingFirstStore);
     if (firstStore === '1' || hasAccount) replaceOnboardingRoute(FIRST_STORE_SETUP);
-    else advance();
+    else advance('country');
   }
 
   const loading = (

@@ -23,8 +23,7 @@ const Name = v.object({
 async function create({ firstName }: { firstName: string }): Promise<void> {
   try {
     await createAccount(firstName);
-    useOnboardingStore.getState().goToStep('first-name');
-    advance();
+    advance('first-name');
   } catch (error) {
     const message = errorMessage(error, 'Failed to create account. Please try again.');
     if (!(error instanceof PhoneUnverifiedError)) throw new FormError({ firstName: message });

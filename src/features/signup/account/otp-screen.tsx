@@ -21,7 +21,10 @@ export function OtpScreen() {
   }, [wait]);
 
   const verify = useAction(() =>
-    verifyCode(code).then(advance, (cause) => setError(errorMessage(cause, "That code doesn't match. Try again."))),
+    verifyCode(code).then(
+      () => advance('otp'),
+      (cause) => setError(errorMessage(cause, "That code doesn't match. Try again.")),
+    ),
   );
   const verifyNow = useEffectEvent(() => void verify.run());
   useEffect(() => {

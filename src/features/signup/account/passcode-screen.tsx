@@ -16,7 +16,7 @@ export function PasscodeScreen() {
     if (passcode.length !== 6) return setError('Passcode must be exactly 6 digits.');
     if (passcode !== confirmation) return setError('Passcodes do not match.');
     updateData({ passcode });
-    advance();
+    advance('passcode');
   }
 
   const field = (name: keyof typeof typed) => ({

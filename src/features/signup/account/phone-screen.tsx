@@ -43,7 +43,7 @@ async function send({ phone }: { phone: PhoneValue }): Promise<void> {
     return replaceOnboardingRoute('/(auth)/store-setup');
   }
   const isDemo = !isDemoMode && looksLikeDemoNumber(phone.nationalNumber) && (await wantsDemoAccount());
-  if (await beginPhoneVerification(phone, isDemo)) return advance();
+  if (await beginPhoneVerification(phone, isDemo)) return advance('phone');
   showAlert('Account Exists', 'This phone number is already registered. Would you like to log in to add a new store?', [
     { text: 'Cancel', style: 'cancel' },
     { text: 'Log In', onPress: toSignIn },

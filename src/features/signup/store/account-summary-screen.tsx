@@ -26,7 +26,7 @@ function AccountSummary() {
     );
 
   function finish() {
-    advance();
+    advance('account-summary');
     // Or the next store's set-up would start from this one's answers, and the passcode would stay in memory.
     if (!useOnboardingStore.getState().isDemoMode) useOnboardingStore.getState().reset();
   }

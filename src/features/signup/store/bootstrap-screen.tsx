@@ -36,7 +36,7 @@ function Download() {
       if (useAddress.getState() !== from) return;
       if (result.deviceRequiresAuth) replaceOnboardingRoute(deviceWallHref(store.id, store.name));
       else if (result.warning) setOutcome({ warning: result.warning });
-      else advance();
+      else advance('bootstrap');
     } catch (cause) {
       console.error('[Bootstrap] The download failed', cause);
       setOutcome({ error: errorMessage(cause, 'The download failed.') });
@@ -52,11 +52,14 @@ function Download() {
 
   const footer = (error || warning) && (
     <>
-      <SignupPrimaryButton label={error ? 'Try again' : 'Continue'} onPress={error ? download.run : advance} />
+      <SignupPrimaryButton
+        label={error ? 'Try again' : 'Continue'}
+        onPress={error ? download.run : () => advance('bootstrap')}
+      />
       <SignupPrimaryButton
         variant="ghost"
         label={error ? 'Download later' : 'Try again'}
-        onPress={error ? advance : download.run}
+        onPress={error ? () => advance('bootstrap') : download.run}
       />
     </>
   );

@@ -49,7 +49,7 @@ export function StoreCategoryStep() {
           initialCategoryId={data.platformChannelId ?? data.platformCategoryId}
           onSaved={({ platformChannelId }) => {
             updateData({ platformChannelId, platformCategoryId: platformChannelId });
-            advance();
+            advance('store-category');
           }}
         />
       </SignupStepContainer>

@@ -100,7 +100,7 @@ function StoreSetup() {
   const provision = useAction(async (storeId: string) => {
     try {
       await provisionOwnerPasscode(storeId);
-      advance();
+      advance('store-setup');
     } catch (error) {
       console.error('[StoreSetup] Failed to provision owner passcode', error);
       setUnprovisionedId(storeId);
@@ -126,11 +126,11 @@ function StoreSetup() {
       );
     }
     noteStoreDetails(currentUserRoad ? { ...details, code: '' } : details);
-    if (isDemoMode) return advance();
+    if (isDemoMode) return advance('store-setup');
     const store = await create(details, currentUserRoad).catch(explain);
     if (!store) return;
     if (store.phoneSharedWith.length > 0) warnOfSharedPhone(store.phoneSharedWith);
-    if (currentUserRoad) advance();
+    if (currentUserRoad) advance('store-setup');
     else await provision.run(store.id);
   }
 
@@ -144,7 +144,12 @@ function StoreSetup() {
           loading={provision.busy}
           onPress={() => provision.run(unprovisionedId)}
         />
-        <SignupPrimaryButton variant="ghost" label="Continue anyway" disabled={provision.busy} onPress={advance} />
+        <SignupPrimaryButton
+          variant="ghost"
+          label="Continue anyway"
+          disabled={provision.busy}
+          onPress={() => advance('store-setup')}
+        />
       </>
     );
     return (
