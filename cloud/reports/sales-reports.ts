@@ -146,6 +146,11 @@ export const SALES_REPORTS: Record<string, ReportReader> = {
       categories: byCategory(lines).slice(0, 5),
       tenders: byTender(sales),
       channels: byChannel(sales),
+      outlet_days: groupsOf(tickets, (ticket) => ticket.date + ticket.store_id).map((own) => ({
+        date: own[0].date,
+        store_id: own[0].store_id,
+        net_merchandise_cents: centsOf(own),
+      })),
     };
     const kpis = { ...figuresOf(tickets), outstanding: outstandingOf(scope), rankings };
     return { rows: byDay(tickets), kpis, basis: AFTER_RETURNS };

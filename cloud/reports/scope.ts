@@ -71,7 +71,7 @@ export function askedDays({ cloud, query }: Pick<Call, 'cloud' | 'query'>, store
   }
   const { start, end } = tillBusinessRange(presetOf(query), store.timezone, cloud.now());
   const last = query.to || end;
-  const first = query.from || (start > last ? last : start);
+  const first = query.from || start;
   if (first > last) throw invalid('to', 'The end date cannot be before the start date.');
   return daysOf(store, first, last);
 }

@@ -70,6 +70,7 @@ export * from './layout/section.tsx';
 export { MASTER_DETAIL_NARROW_MAX, PATTERN_B_MASTER_WIDTH, PATTERN_B_SPLIT_MIN } from './layout/split-share.ts';
 export * from './layout/stack.tsx';
 export * from './layout/steps.tsx';
+export { useResizeDrag } from './layout/use-resize-drag.ts';
 export * from './layout/wizard-frame.tsx';
 export * from './layout/work-page.tsx';
 export * from './lists/avatar.tsx';

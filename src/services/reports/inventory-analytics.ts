@@ -1,8 +1,11 @@
 // How stock moved and what sold, between two instants of the device's clock.
 import { withLocalDb } from '#db/connection.ts';
-import { startOfMondayWeek } from '#lib/calendar/business-dates.ts';
+import { businessDateInTimezone, startOfMondayWeek } from '#lib/calendar/business-dates.ts';
+import { roundQuantity } from '#lib/quantity.ts';
 import { nowMs, toIso } from '#lib/time.ts';
+import { sumBy } from '#lib/values.ts';
 import { LEGACY_TICKET_COUNTS, SALE_COUNTS } from './sales-breakdowns.ts';
+import { loadStoreTimezone } from './store-timezone.ts';
 
 export interface AnalyticsQuery {
   storeId: string;
@@ -137,12 +140,23 @@ export interface DailySales {
   average_transaction_cents: number;
 }
 
-/** The newest day first. */
-export const getDailySalesSummary = (query: AnalyticsQuery) =>
-  readSold<DailySales>(
-    `SELECT date(sold_at, 'localtime') AS date, sum(total_cents) AS total_revenue_cents, count(*) AS transaction_count,
-            round(total(items), 4) AS items_sold, avg(total_cents) AS average_transaction_cents
+/** By the outlet's business days, the newest first. SQLite knows no zones, so it sums by the minute. */
+export async function getDailySalesSummary(query: AnalyticsQuery): Promise<DailySales[]> {
+  const timezone = await loadStoreTimezone(query.storeId);
+  const minutes = await readSold<{ ms: number; cents: number; tickets: number; items: number }>(
+    `SELECT unixepoch(sold_at) / 60 * 60000 AS ms, sum(total_cents) AS cents, count(*) AS tickets, total(items) AS items
      FROM (SELECT sold_at, total_cents, total(quantity) AS items FROM sold GROUP BY sale_id)
      GROUP BY 1 ORDER BY 1 DESC`,
     query,
   );
+  return [...Map.groupBy(minutes, ({ ms }) => businessDateInTimezone(ms, timezone))].map(([date, own]) => {
+    const sum = (field: 'cents' | 'tickets' | 'items') => sumBy(own, (minute) => minute[field]);
+    return {
+      date,
+      total_revenue_cents: sum('cents'),
+      transaction_count: sum('tickets'),
+      items_sold: roundQuantity(sum('items')),
+      average_transaction_cents: sum('cents') / sum('tickets'),
+    };
+  });
+}

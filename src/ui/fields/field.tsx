@@ -78,10 +78,10 @@ export function Field(props: FrameProps) {
 }
 
 /** Hands the focus to the input beside it, so that one can type on. */
-export function ClearButton({ onPress }: { onPress(): void }) {
+export function ClearButton({ onPress, label = 'Clear' }: { onPress(): void; label?: string }) {
   return (
     <Pressable
-      aria-label="Clear"
+      aria-label={label}
       className={styles.clear}
       onClick={(event) => event.currentTarget.parentElement?.querySelector('input')?.focus()}
       onPress={onPress}

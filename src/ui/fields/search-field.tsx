@@ -11,6 +11,7 @@ export interface SearchFieldProps extends Omit<ComponentProps<'input'>, 'onChang
   onEnter?(): void;
   /** For screen readers; the placeholder by default. */
   label?: string;
+  clearLabel?: string;
   keyHint?: string;
   /** For a white ground, on which a white field would vanish. */
   washed?: boolean;
@@ -24,6 +25,7 @@ export function SearchField(props: SearchFieldProps) {
     onEnter,
     placeholder = 'Search',
     label = placeholder,
+    clearLabel,
     keyHint,
     washed,
     className,
@@ -53,7 +55,11 @@ export function SearchField(props: SearchFieldProps) {
         onChange={(event) => onChange(event.target.value)}
         onKeyDown={onKeyDown}
       />
-      {input.value ? <ClearButton onPress={() => onChange('')} /> : keyHint && <KeyHint>{keyHint}</KeyHint>}
+      {input.value ? (
+        <ClearButton label={clearLabel} onPress={() => onChange('')} />
+      ) : (
+        keyHint && <KeyHint>{keyHint}</KeyHint>
+      )}
       {children}
     </label>
   );

@@ -90,6 +90,13 @@ export const TILL_NAV_FULFILMENT_LEGACY_ITEMS = [
 
 export const REPORTS_NAV_LEGACY_ITEMS = [
   item('outlet-reports', '/reports', 'Outlet reports', 'bar-chart-outline', 'The reports of the open outlet'),
+  item(
+    'legacy-sales',
+    '/legacy-sales-records',
+    'Legacy sales records',
+    'git-compare-outline',
+    'Two books side by side',
+  ),
 ];
 
 export const MERCHANT_NAV_ALL_ITEMS = [...MERCHANT_NAV_ITEMS, ...MERCHANT_NAV_LEGACY_ITEMS];

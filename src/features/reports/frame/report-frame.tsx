@@ -45,6 +45,7 @@ export interface ReportFrameProps<Item> extends ReportHeaderProps, FilterProps, 
   /** While nothing has been read, no figure shows: a zero would be believed. With `true`, the last ones stay during a load. */
   hasData?: boolean;
   error?: Error | null;
+  needsNetwork?: boolean;
   onRetry?(): void;
   outletScope?: OutletScope;
   timezone?: string;
@@ -76,22 +77,14 @@ const SPLIT_CHART_HEIGHT = 380;
 
 /** Every report's page: the answer, then the chart, then the table. */
 export function ReportFrame<Item>(props: ReportFrameProps<Item>) {
-  const { loading, hasData = !loading, error = null, dateRangeId, onDateRangeSelect } = props;
-  const [filtersOpen, setFiltersOpen] = useState(false);
-  const filters = {
-    key: 'filters',
-    label: 'Filters',
-    icon: 'funnel-outline',
-    badgeCount: activeFilterCount(props),
-    onPress: () => setFiltersOpen(true),
-  } as const;
-  const hasFilters = props.filtersSlot || props.filtersHint;
+  const { loading, hasData = !loading, error = null, needsNetwork, dateRangeId, onDateRangeSelect } = props;
+  const filters = useFiltersPanel(props);
 
   return (
     <ReportScreenLayout
       {...props}
       loading={false}
-      actions={[...(props.actions ?? []), ...(hasFilters ? [filters] : [])]}
+      actions={[...(props.actions ?? []), ...filters.actions]}
       toolbar={
         dateRangeId && onDateRangeSelect && <DatePresets selectedId={dateRangeId} onSelect={onDateRangeSelect} />
       }
@@ -100,10 +93,10 @@ export function ReportFrame<Item>(props: ReportFrameProps<Item>) {
       <PendingSyncBanner count={props.pendingSyncCount} />
       {props.outletScope && <OutletScopeChip {...props.outletScope} />}
       {props.lead}
-      <LoadState of={{ data: hasData || undefined, loading, error, reload: () => props.onRetry?.() }}>
+      <LoadState of={{ data: hasData || undefined, loading, error, needsNetwork, reload: () => props.onRetry?.() }}>
         {() => <ReportBody {...props} />}
       </LoadState>
-      {filtersOpen && <FiltersPanel {...props} onClose={() => setFiltersOpen(false)} />}
+      {filters.panel}
     </ReportScreenLayout>
   );
 }
@@ -188,6 +181,22 @@ function ReportBody<Item>(props: ReportFrameProps<Item>) {
 
 const activeFilterCount = ({ dateRangeId, defaultDateRangeId, extraFilterBadgeCount = 0 }: FilterProps): number =>
   dateFilterBadgeCount(dateRangeId, defaultDateRangeId) + extraFilterBadgeCount;
+
+/** The header's button, where there is something to filter, and the panel that it opens. */
+export function useFiltersPanel(filters: FilterProps) {
+  const [isOpen, setOpen] = useState(false);
+  const action = {
+    key: 'filters',
+    label: 'Filters',
+    icon: 'funnel-outline',
+    badgeCount: activeFilterCount(filters),
+    onPress: () => setOpen(true),
+  } as const;
+  return {
+    actions: filters.filtersSlot || filters.filtersHint ? [action] : [],
+    panel: isOpen && <FiltersPanel {...filters} onClose={() => setOpen(false)} />,
+  };
+}
 
 /** A filter holds from the moment it is set; "Apply" only puts the panel away. */
 function FiltersPanel({ onClose, ...filters }: FilterProps & { onClose(): void }) {

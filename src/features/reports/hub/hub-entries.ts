@@ -132,3 +132,5 @@ export function composeTillHubEntries(catalog: StoreReportCatalog | null, can?: 
     return isAllowed && !lockText ? [] : locked(lockText);
   });
 }
+
+export const domainLabel = (domain: string) => domain.charAt(0).toUpperCase() + domain.slice(1);

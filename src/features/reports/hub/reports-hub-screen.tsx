@@ -29,10 +29,8 @@ import {
 import { PendingSyncBanner } from '../frame/report-controls.tsx';
 import { useOutletSales } from '../use-outlet-sales.ts';
 import { useTillReportGate } from '../use-till-report-gate.ts';
-import { composeTillHubEntries, type TillHubEntry } from './hub-entries.ts';
+import { composeTillHubEntries, domainLabel, type TillHubEntry } from './hub-entries.ts';
 import styles from './reports-hub.module.css';
-
-const domainLabel = (domain: string) => domain.charAt(0).toUpperCase() + domain.slice(1);
 
 function useHubEntries(storeId: string | undefined): TillHubEntry[] | undefined {
   const { can, loading } = usePermission();

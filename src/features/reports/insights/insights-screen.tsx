@@ -20,21 +20,27 @@ import {
 } from '#ui/index.ts';
 import { DatePresets } from '../frame/report-controls.tsx';
 import { ReportScreenLayout } from '../frame/report-screen-layout.tsx';
-import { type TillReportScope, useTillReport } from '../use-till-report.ts';
+import { useTillReport } from '../use-till-report.ts';
 import styles from './insights.module.css';
 import { type Insights, type InsightsTab, insightsCsv } from './insights-export.ts';
 
-const TABS = [
+export const INSIGHT_TABS = [
   { id: 'products', label: 'Top products' },
   { id: 'categories', label: 'Categories' },
   { id: 'daily', label: 'Daily sales' },
 ] as const;
 
-const PERIOD_LABELS = { today: 'Today', thisWeek: 'This week', thisMonth: 'This month', lastMonth: 'Last month' };
+export const PERIOD_LABELS = {
+  today: 'Today',
+  thisWeek: 'This week',
+  thisMonth: 'This month',
+  lastMonth: 'Last month',
+};
 
-/** By the device's own days, unlike the other reports. */
-async function loadInsights({ storeId, preset }: TillReportScope): Promise<Insights> {
-  const period = inventoryReportPeriod(preset);
+export const insightsBasis = (tab: InsightsTab): string =>
+  tab === 'daily' ? 'Returns are not taken off.' : 'Before coupons. Returns are not taken off.';
+
+export async function readInsights(storeId: string, period: Insights['period']): Promise<Insights> {
   const query = { storeId, ...period };
   const [products, categories, daily] = await Promise.all([
     getProductPerformance(query),
@@ -50,7 +56,8 @@ export function InsightsScreen() {
     permission: 'reports:view_sales',
     preset: 'thisMonth',
     logTag: 'insights',
-    load: loadInsights,
+    // The period is by the device's own clock, unlike that of the other reports.
+    load: ({ storeId, preset }) => readInsights(storeId, inventoryReportPeriod(preset)),
   });
   const { data, frame, gate } = report;
   const download =
@@ -78,7 +85,7 @@ export function InsightsScreen() {
           <DatePresets selectedId={frame.dateRangeId ?? report.preset} onSelect={frame.onDateRangeSelect} />
         )
       }
-      headerExtension={<Tabs<InsightsTab> label="Insights" options={TABS} value={tab} onChange={setTab} />}
+      headerExtension={<Tabs<InsightsTab> label="Insights" options={INSIGHT_TABS} value={tab} onChange={setTab} />}
       loading={frame.loading}
       loadingLabel="Loading insights..."
     >
@@ -88,10 +95,7 @@ export function InsightsScreen() {
         empty={<EmptyState icon="analytics-outline" title="No sales in this period" />}
       >
         {(insights) => (
-          <Section
-            title={PERIOD_LABELS[report.preset]}
-            hint={tab === 'daily' ? 'Returns are not taken off.' : 'Before coupons. Returns are not taken off.'}
-          >
+          <Section title={PERIOD_LABELS[report.preset]} hint={insightsBasis(tab)}>
             <InsightRows tab={tab} insights={insights} currency={gate.currency} money={report.money} />
           </Section>
         )}
@@ -109,7 +113,7 @@ interface InsightRowsProps {
   money(cents: number): string;
 }
 
-function InsightRows({ tab, insights, currency, money }: InsightRowsProps) {
+export function InsightRows({ tab, insights, currency, money }: InsightRowsProps) {
   const revenueOf = (row: { total_revenue_cents: number }) => moneyFigure(row.total_revenue_cents, currency);
   const soldOf = (row: Insights['products' | 'categories'][number]) =>
     `${row.total_quantity_sold.toLocaleString('en')} sold · ${counted(row.total_transactions, 'order')}`;

@@ -4,14 +4,12 @@ const PLANNED: Record<string, string> = {
   '(auth)/': `waiting-room`,
   '(tabs)/': `agent-map agents
     escrow-activity-report escrow-attention-report escrow-history-report escrow-payout-report
-    field-agent-no-sale-report field-agent-run-report field-agent-scoreboard-report field-merchandising-gallery
-    field-merchandising-report field-stock field-stock-count-report field-target-report
-    field-visit-collections help
+    field-merchandising-gallery field-stock help
     messages notifications
     promotions settings stop-hub store`,
   'merchant/': `catalogs/[catalogId] products bulk price-update price-book price-books
-    price-books/[bookId] classify gallery insights catalog-listings
-    outlet-assets reports reports/[id] merchant-hub
+    price-books/[bookId] classify gallery catalog-listings
+    outlet-assets merchant-hub
     merchant-hub/assets`,
   'partners/': `index create members invitations benefit-cards benefits approvals sales till-preview [id] [id]/edit
     [id]/benefit-card [id]/sub-partner/create`,
@@ -30,7 +28,6 @@ const TITLES: Record<string, string> = {
   '/merchant': 'Control Centre',
   '/merchant/institutions': 'Buyer institutions',
   '/merchant/merchant-hub': 'Manage',
-  '/merchant/reports': 'Reports & Analytics',
   '/merchant/roles': 'Role packs',
   '/settings/attention': 'Review',
   '/store': 'Register',

@@ -9,6 +9,8 @@ const needs = (resource: string, action: string, to: string): Right => ({ allows
 
 const FIELD_MANAGER: Right = { allows: canManageFieldActivities, to: 'manage field activities' };
 
+const canOpenLegacySalesRecords = (can: PermissionCheck) => can('settings', 'read');
+
 export const OUTLET_SETTINGS = needs('settings', 'read', "see an outlet's settings");
 
 /** A path covers all below it, and the first match holds. */
@@ -48,6 +50,8 @@ const ROUTE_RIGHTS: [paths: string[], right: Right][] = [
   [['/warehouse/transfers/new'], needs('warehouse', 'transfer_out', 'send stock from a warehouse')],
   [['/merchant/sourcing'], needs('warehouse', 'read', 'see the sourcing desk')],
   [['/warehouse', '/merchant/warehouses'], needs('warehouse', 'read', 'see warehouses')],
+  [['/legacy-sales-records'], { allows: canOpenLegacySalesRecords, to: 'compare the sales records' }],
+  [['/merchant/reports/agreed-prices'], needs('reports', 'view_financial', 'see agreed prices')],
   [['/merchant/reports/fiscal_inbox'], needs('reports', 'view_financial', 'see the fiscal inbox')],
   [['/reports', '/merchant/reports', '/merchant/insights'], needs('reports', 'view_sales', 'see reports')],
   [

@@ -1,0 +1,1 @@
+export { LegacySalesRecordsScreen as default } from '#features/reports/legacy-sales-records-screen.tsx';

@@ -1,0 +1,1 @@
+export { MerchantInsightsScreen as default } from '#features/reports/insights/merchant-insights-screen.tsx';

@@ -1,0 +1,1 @@
+export { AgreedPricesReportScreen as default } from '#features/reports/library/agreed-prices-screen.tsx';

@@ -1,0 +1,1 @@
+export { MerchantReportsIndexScreen as default } from '#features/reports/library/index-screen.tsx';

@@ -1,0 +1,1 @@
+export { SoldOutsideListingScreen as default } from '#features/reports/library/sold-outside-listing-screen.tsx';

@@ -1,0 +1,72 @@
+import { useState } from 'react';
+import { MerchantOutletPage } from '#features/merchant/kit/merchant-page.tsx';
+import { useLocalQuery } from '#features/shared/use-local-query.ts';
+import { useStoreTimezone } from '#features/shared/use-store-timezone.ts';
+import { storeLocalDayBounds } from '#lib/calendar/index.ts';
+import { formatCurrency } from '#lib/money.ts';
+import { toIso } from '#lib/time.ts';
+import { useAuthStore } from '#stores/auth-store.ts';
+import { Banner, EmptyState, LoadState, Section, Tabs } from '#ui/index.ts';
+import type { QuickDateId } from '../frame/date-presets.ts';
+import { DatePresets } from '../frame/report-controls.tsx';
+import { SALES_REPORT_TABLES } from '../use-till-report.ts';
+import { useTillDatePreset } from '../use-till-report-gate.ts';
+import type { InsightsTab } from './insights-export.ts';
+import { INSIGHT_TABS, InsightRows, insightsBasis, PERIOD_LABELS, readInsights } from './insights-screen.tsx';
+
+export function MerchantInsightsScreen() {
+  const [preset, setPreset] = useState<QuickDateId>('thisMonth');
+  const [tab, setTab] = useState<InsightsTab>('daily');
+  return (
+    <MerchantOutletPage
+      subtitle="One outlet's days, best sellers and categories"
+      toolbar={<DatePresets selectedId={preset} onSelect={setPreset} />}
+    >
+      {(storeId) => (
+        <>
+          <Tabs<InsightsTab> label="Insights" options={INSIGHT_TABS} value={tab} onChange={setTab} />
+          {storeId ? (
+            <OutletInsights key={preset} {...{ storeId, preset, tab }} />
+          ) : (
+            <EmptyState title="No outlets yet" />
+          )}
+        </>
+      )}
+    </MerchantOutletPage>
+  );
+}
+
+function OutletInsights({ storeId, preset, tab }: { storeId: string; preset: QuickDateId; tab: InsightsTab }) {
+  const open = useAuthStore((state) => state.selectedStore);
+  const currency = open?.currency_code || 'GHS';
+  const timezone = useStoreTimezone(storeId);
+  const { start, end } = useTillDatePreset(timezone, preset);
+  const startDate = storeLocalDayBounds(start, timezone).startIso;
+  const endDate = toIso(Date.parse(storeLocalDayBounds(end, timezone).endExclusiveIso) - 1);
+  const read = useLocalQuery(SALES_REPORT_TABLES, () => readInsights(storeId, { startDate, endDate }), [
+    storeId,
+    startDate,
+    endDate,
+  ]);
+  return (
+    <>
+      {open?.id !== storeId && (
+        <Banner tone="warning">
+          This outlet is not the open one, so this device may hold only some of its sales. Reports & Analytics has them
+          all.
+        </Banner>
+      )}
+      <LoadState
+        of={read}
+        isEmpty={(insights) => insights[tab].length === 0}
+        empty={<EmptyState icon="analytics-outline" title="No sales in this period" />}
+      >
+        {(insights) => (
+          <Section title={PERIOD_LABELS[preset]} hint={insightsBasis(tab)}>
+            <InsightRows {...{ tab, insights, currency }} money={(cents) => formatCurrency(cents, currency)} />
+          </Section>
+        )}
+      </LoadState>
+    </>
+  );
+}

@@ -1,0 +1,125 @@
+import { useState } from 'react';
+import { MerchantOutletPickerChips } from '#features/merchant/kit/pieces.tsx';
+import { useMerchantOutletPicker } from '#features/merchant/use-outlet-picker.ts';
+import { useCloudQuery } from '#features/shared/use-cloud-query.ts';
+import { useStoreTimezone } from '#features/shared/use-store-timezone.ts';
+import { useSafeBackHandler } from '#features/shell/navigation.tsx';
+import { formatBusinessDate, formatStoreDateTime } from '#lib/calendar/index.ts';
+import { buildCsv, spreadsheetText } from '#lib/csv.ts';
+import { errorMessage } from '#lib/values.ts';
+import type { AgreedLine } from '#services/reports/library/outlet-reports.ts';
+import { agreedPricesQuery } from '#services/reports/library/queries.ts';
+import { reportExportService } from '#services/reports/report-export.ts';
+import { ListRow, moneyFigure, showWarningToast, Text } from '#ui/index.ts';
+import type { QuickDateId } from '../frame/date-presets.ts';
+import { ReportFrame } from '../frame/report-frame.tsx';
+import { formatCount, kpi, moneyColumn } from '../till/report-parts.tsx';
+import { useTillDatePreset, useTillReportGate } from '../use-till-report-gate.ts';
+import { CustomDates } from './cc-report-filters.tsx';
+
+const givenAway = (line: AgreedLine) =>
+  Math.round(line.quantity * Math.max(0, (line.public_unit_price_cents ?? 0) - line.unit_price_cents));
+
+const isBelowCost = (line: AgreedLine) => line.unit_price_cents < (line.unit_cost_cents ?? 0);
+
+const csvOf = (rows: readonly AgreedLine[]) =>
+  buildCsv(
+    [
+      'sale_id',
+      'sold_at',
+      'product',
+      'approved_by',
+      'cashier',
+      'quantity',
+      'public_cents',
+      'agreed_cents',
+      'given_away_cents',
+    ],
+    rows.map((line) => [
+      ...[line.sale_id, line.sold_at, line.product_name, line.approver_name, line.cashier_name].map(spreadsheetText),
+      ...[line.quantity, line.public_unit_price_cents, line.unit_price_cents, givenAway(line)],
+    ]),
+  );
+
+export function AgreedPricesReportScreen() {
+  const { outlets, storeId, setManagedStoreId, empty } = useMerchantOutletPicker();
+  const { currency, money, canExport } = useTillReportGate('reports:view_financial');
+  const timezone = useStoreTimezone(storeId);
+  const [period, setPeriod] = useState<{ preset: QuickDateId; from?: string; to?: string }>({ preset: 'thisMonth' });
+  const { start, end } = useTillDatePreset(timezone, period.preset);
+  const { from = start, to = end } = period;
+  const read = useCloudQuery(agreedPricesQuery, storeId ? { storeId, from, to } : null);
+  const rows = read.data?.rows ?? [];
+  const download = () =>
+    reportExportService
+      .exportCsv(`agreed_prices_${from}`, csvOf(rows))
+      .catch((cause) => showWarningToast(errorMessage(cause)));
+
+  return (
+    <ReportFrame<AgreedLine>
+      title="Agreed prices"
+      subtitle={`${formatBusinessDate(from)} – ${formatBusinessDate(to)}`}
+      onBack={useSafeBackHandler('/merchant/reports')}
+      loading={read.loading && !empty}
+      hasData={read.data !== undefined || empty}
+      error={read.error}
+      needsNetwork={read.needsNetwork}
+      onRetry={read.reload}
+      dateRangeId={period.from ? 'custom' : period.preset}
+      defaultDateRangeId="thisMonth"
+      onDateRangeSelect={(preset) => setPeriod({ preset })}
+      filtersSlot={
+        <CustomDates {...period} onCustomRange={(first, last) => setPeriod({ ...period, from: first, to: last })} />
+      }
+      lead={<MerchantOutletPickerChips scrolls outlets={outlets} selectedId={storeId} onSelect={setManagedStoreId} />}
+      exportMenu={
+        canExport
+          ? { items: [{ key: 'csv', label: 'Download CSV', disabled: !read.data, onPress: download }] }
+          : undefined
+      }
+      kpis={[
+        kpi('Given away', money(read.data?.totals.given_away_cents ?? 0), 'gift-outline'),
+        kpi('Lines', formatCount(rows.length), 'list-outline'),
+        kpi('Below cost', formatCount(rows.filter(isBelowCost).length), 'warning-outline'),
+      ]}
+      columnPrefsId="cc-agreed_prices"
+      tableTitle="Approved lines"
+      rows={rows}
+      keyExtractor={(line) => `${line.sale_id}:${rows.indexOf(line)}`}
+      columns={[
+        { key: 'product_name', label: 'Product', width: 180 },
+        { key: 'sold_at', label: 'Sold', width: 160, render: (line) => formatStoreDateTime(line.sold_at, timezone) },
+        { key: 'approver_name', label: 'Approved by', width: 130 },
+        { key: 'cashier_name', label: 'Cashier', width: 130 },
+        { key: 'quantity', label: 'Qty', width: 60, align: 'right' },
+        moneyColumn('public', 'Public', 100, (line) => line.public_unit_price_cents ?? 0),
+        {
+          key: 'agreed',
+          label: 'Agreed',
+          width: 100,
+          align: 'right',
+          render: (line) => (
+            <Text
+              numeric
+              tone={isBelowCost(line) ? 'danger' : undefined}
+              title={isBelowCost(line) ? 'Below cost' : undefined}
+            >
+              {money(line.unit_price_cents)}
+            </Text>
+          ),
+        },
+        moneyColumn('given', 'Given away', 110, givenAway, rows),
+      ]}
+      renderMobileRow={(line) => (
+        <ListRow
+          title={line.product_name}
+          subtitle={`${line.quantity} × ${money(line.unit_price_cents)} · ${line.approver_name ?? 'No approver'}`}
+          {...moneyFigure(givenAway(line), currency)}
+          note={isBelowCost(line) && 'Below cost'}
+          noteTone="danger"
+        />
+      )}
+      emptyTitle="No agreed prices in this range"
+    />
+  );
+}

@@ -1,0 +1,46 @@
+import { useEffect, useEffectEvent } from 'react';
+import { FiscalInboxScreen } from '#features/sales/fiscal/fiscal-inbox-screen.tsx';
+import { router, useRouteParams, useSafeBackHandler } from '#features/shell/navigation.tsx';
+import { ListSkeleton, Page } from '#ui/index.ts';
+import { PivotBuilderScreen } from '../pivot/pivot-builder-screen.tsx';
+import { shouldFireTillReportDenial, useTillReportGate } from '../use-till-report-gate.ts';
+import { MerchantCommandScreen } from './command-screen.tsx';
+import { type ArtifactScreenProps, P1ArtifactScreen } from './p1-artifact-screen.tsx';
+
+const HUB = '/(tabs)/reports';
+
+export function MerchantReportArtifactScreen({ reportId, onBack }: ArtifactScreenProps) {
+  if (reportId === 'pivot_builder') return <PivotBuilderScreen />;
+  if (reportId === 'fiscal_inbox') return <FiscalInboxScreen onBack={onBack} />;
+  return <P1ArtifactScreen key={reportId} reportId={reportId} onBack={onBack} />;
+}
+
+export function MerchantReportRoute() {
+  const { id } = useRouteParams();
+  const onBack = useSafeBackHandler('/merchant/reports');
+  if (!id || id === 'command_dashboard') return <MerchantCommandScreen />;
+  return <MerchantReportArtifactScreen reportId={id} onBack={onBack} />;
+}
+
+/** A report on the open outlet's people, reached from the till. */
+export function OutletWorkforceReportScreen({ reportId }: { reportId: string }) {
+  const gate = useTillReportGate('reports:view_staff');
+  const onBack = useSafeBackHandler(HUB);
+  const isDenied = shouldFireTillReportDenial(gate);
+  const leave = useEffectEvent(() => {
+    gate.denyView();
+    router.replace(HUB);
+  });
+  useEffect(() => {
+    if (isDenied) leave();
+  }, [isDenied]);
+
+  if (gate.canView) return <MerchantReportArtifactScreen reportId={reportId} onBack={onBack} />;
+  return (
+    gate.loading && (
+      <Page title="Report" onBack={onBack}>
+        <ListSkeleton />
+      </Page>
+    )
+  );
+}

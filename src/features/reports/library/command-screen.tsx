@@ -1,0 +1,162 @@
+import { router, useSafeBackHandler } from '#features/shell/navigation.tsx';
+import { formatBusinessDate, listBusinessDates } from '#lib/calendar/index.ts';
+import { asRecord, asRecords, type JsonRecord } from '#lib/values.ts';
+import type { ReportData } from '#services/reports/library/api.ts';
+import { buildPieCells, chartColorAt, StackedMixChart, TreemapChart } from '#ui/charts/index.ts';
+import { Card, Grid, Icon, ListRow, moneyFigure, Section, useThemeStore } from '#ui/index.ts';
+import type { KpiItem } from '../frame/kpi-row.tsx';
+import { ReportFrame } from '../frame/report-frame.tsx';
+import { numberOf, textOf } from './artifact-cells.ts';
+import { artifactColumns } from './artifact-columns.tsx';
+import { CC_ARTIFACT_META } from './artifact-meta.ts';
+import styles from './library.module.css';
+import { libraryFrame } from './library-frame.tsx';
+import { MixTrack, RankedBars } from './ranked-bars.tsx';
+import { type MerchantCcReport, useMerchantCcReport } from './use-merchant-cc-report.ts';
+
+const NEXT_REPORTS = ['product_sales', 'low_stock', 'credit_aging', 'pivot_builder'];
+
+const TILES = [
+  ['net_merchandise', 'Net merchandise', 'net_merchandise_cents', 'cash-outline', 0],
+  ['visits', 'Visits', 'visit_count', 'people-outline', 1],
+  ['basket', 'Basket', 'basket_cents', 'basket-outline', 3],
+  ['returns', 'Returns', 'returns_cents', 'return-down-back-outline', 4],
+  ['outstanding', 'Outstanding', 'outstanding', 'card-outline', 6],
+] as const;
+
+function tilesOf(
+  { kpis, comparison }: ReportData,
+  report: MerchantCcReport,
+  colorAt: (index: number) => string,
+): KpiItem[] {
+  return TILES.map(([key, label, field, icon, color], index) => {
+    const write = (from: JsonRecord) => (key === 'visits' ? textOf : report.money)(numberOf(from[field]));
+    return {
+      key,
+      label,
+      icon,
+      iconColor: colorAt(color),
+      metricId: key === 'visits' || key === 'returns' ? undefined : key,
+      ...(key === 'visits' ? { value: write(kpis) } : moneyFigure(numberOf(kpis[field]), report.currency)),
+      meta: comparison?.kpis && index < 3 ? `Prior ${write(comparison.kpis)}` : undefined,
+    };
+  });
+}
+
+const netOf = (row?: JsonRecord) => numberOf(row?.net_merchandise_cents);
+
+const dayLabel = (date: string) => formatBusinessDate(date).replace(/ \d{4}$/, '');
+
+/** With the days between that had no sale, or a line would run straight over them. */
+function daysOf(rows: readonly JsonRecord[]): string[] {
+  const dates = rows.map(({ date }) => String(date)).sort();
+  return dates[0] ? listBusinessDates(dates[0], dates.at(-1) ?? dates[0]) : [];
+}
+
+export function MerchantCommandScreen() {
+  const report = useMerchantCcReport('command_dashboard');
+  const mode = useThemeStore((state) => state.mode);
+  const onBack = useSafeBackHandler('/merchant/reports');
+  const { data, money, currency } = report;
+  const colorAt = (index: number) => chartColorAt(index, mode);
+
+  const rows = data?.rows ?? [];
+  const days = daysOf(rows);
+  const byDay = new Map(rows.map((row) => [row.date, netOf(row)]));
+  const best = Math.max(...byDay.values());
+  const ranking = (name: string) => asRecords(asRecord(data?.kpis.rankings)[name]);
+  const items = (name: string, field: string) =>
+    ranking(name).map((row, index) => ({
+      id: String(index),
+      label: textOf(row[field]),
+      value: netOf(row),
+      color: colorAt(index),
+    }));
+  const outlets = ranking('outlets');
+  const outletDays = Map.groupBy(ranking('outlet_days'), ({ date }) => date);
+
+  return (
+    <ReportFrame<JsonRecord>
+      {...libraryFrame(report)}
+      title="Command dashboard"
+      subtitle={CC_ARTIFACT_META.command_dashboard?.description}
+      onBack={onBack}
+      tintedKpis
+      kpis={data ? tilesOf(data, report, colorAt) : []}
+      chartTitle="Net merchandise by day"
+      chart={{
+        kind: 'line',
+        emptyLabel: 'No sales in this period',
+        points: days.map((date) => ({
+          label: dayLabel(date),
+          value: byDay.get(date) ?? 0,
+          emphasis: byDay.get(date) === best,
+        })),
+      }}
+      tableTitle="Days"
+      tableHint={data?.coverage?.label ?? undefined}
+      columns={artifactColumns('daily_summary', data?.totals ?? {}, currency, money)
+        .slice(0, 4)
+        .map(({ sortable, ...column }) => column)}
+      rows={rows}
+      keyExtractor={({ date }) => String(date)}
+      paginate
+      emptyTitle="No sales in this period"
+      footerText={data?.comparison?.note ?? undefined}
+    >
+      {rows.length > 0 && (
+        <div className={styles.charts}>
+          <Section title="Outlets" hint="After returns">
+            <RankedBars items={items('outlets', 'store_name')} currency={currency} />
+            {outlets.length > 1 && (
+              <StackedMixChart
+                formatValue={money}
+                series={outlets.map((row, index) => ({
+                  id: String(row.store_id),
+                  label: textOf(row.store_name),
+                  color: colorAt(index),
+                }))}
+                points={days.map((date) => ({
+                  label: dayLabel(date),
+                  segments: (outletDays.get(date) ?? []).map((row) => ({
+                    id: String(row.store_id),
+                    value: netOf(row),
+                  })),
+                }))}
+              />
+            )}
+          </Section>
+          <Section title="Top products" hint="Before coupons and returns">
+            <RankedBars items={items('products', 'product')} currency={currency} />
+          </Section>
+          <Section title="Top categories" hint="Before coupons and returns">
+            <TreemapChart cells={buildPieCells(items('categories', 'category'), money, mode)} />
+          </Section>
+          <Section title="Tenders and channels" hint="Before returns">
+            <MixTrack cells={buildPieCells(items('tenders', 'name'), money, mode)} />
+            <MixTrack cells={buildPieCells(items('channels', 'channel'), money, mode)} />
+          </Section>
+        </div>
+      )}
+      <Section title="Look closer">
+        <Grid min={240} gap="sm">
+          {NEXT_REPORTS.map((id) => {
+            const meta = CC_ARTIFACT_META[id];
+            return (
+              meta && (
+                <Card key={id} padded={false}>
+                  <ListRow
+                    leading={<Icon name={meta.icon} />}
+                    title={meta.title}
+                    showChevron
+                    onPress={() => router.push({ pathname: '/merchant/reports/[id]', params: { id } })}
+                  />
+                </Card>
+              )
+            );
+          })}
+        </Grid>
+      </Section>
+    </ReportFrame>
+  );
+}

@@ -1,0 +1,195 @@
+import { type ReactNode, useState } from 'react';
+import { usePermission } from '#features/auth/use-permission.ts';
+import { MerchantPage } from '#features/merchant/kit/merchant-page.tsx';
+import { useActiveMerchantId } from '#features/merchant/use-active-merchant.ts';
+import { useCloudQuery } from '#features/shared/use-cloud-query.ts';
+import { router } from '#features/shell/navigation.tsx';
+import { useNetworkStatus } from '#platform/use-network-status.ts';
+import { merchantReportCatalogQuery } from '#services/reports/library/queries.ts';
+import { reportSearchHaystack } from '#services/reports/search-aliases.ts';
+import { useAuthStore } from '#stores/auth-store.ts';
+import { getDomainColor } from '#ui/charts/index.ts';
+import {
+  Banner,
+  Card,
+  EmptyState,
+  FilterChip,
+  HorizontalCarouselScrollView,
+  Icon,
+  IconButton,
+  ListRow,
+  LoadState,
+  MetaTitle,
+  NoResults,
+  SearchField,
+  Stack,
+  StatusBadge,
+  useResponsive,
+  useThemeStore,
+} from '#ui/index.ts';
+import { composeTillHubEntries, domainLabel } from '../hub/hub-entries.ts';
+import styles from './library.module.css';
+import { type LibraryEntry, libraryEntries } from './library-entries.ts';
+import { staleCatalogMessage } from './library-frame.tsx';
+import { useMerchantReportLibraryPrefs } from './use-library-prefs.ts';
+
+const RECENT_SHOWN = 3;
+
+export function MerchantReportsIndexScreen() {
+  const { merchantId, loading } = useActiveMerchantId();
+  const store = useAuthStore((state) => state.selectedStore);
+  const prefs = useMerchantReportLibraryPrefs(
+    merchantId,
+    useAuthStore((state) => state.user?.id),
+  );
+  const { can } = usePermission();
+  const { isOnline } = useNetworkStatus();
+  const read = useCloudQuery(merchantReportCatalogQuery, merchantId ? { merchantId } : null);
+  const [search, setSearch] = useState('');
+  const [domain, setDomain] = useState<string | null>(null);
+
+  const catalog = read.data;
+  const isCutOff = !isOnline || read.error !== null || catalog?.source === 'cache';
+  const entries = catalog ? libraryEntries(catalog, can) : [];
+  const core = (isCutOff && store ? composeTillHubEntries(null, can) : []).map(
+    (entry): LibraryEntry => ({ ...entry, availabilityText: 'On this device', unavailableReason: null }),
+  );
+
+  const words = search.toLowerCase().split(/\s+/);
+  const matches = (entry: LibraryEntry) => words.every((word) => reportSearchHaystack(entry).includes(word));
+  const fits = (entry: LibraryEntry) => matches(entry) && (!domain || entry.domain === domain);
+  const shown = entries.filter(fits);
+  const domains = [...new Set(entries.map((entry) => entry.domain))];
+  const withIds = (ids: string[]) => (search ? [] : ids.flatMap((id) => shown.filter((entry) => entry.id === id)));
+  const recent = withIds(prefs.recent.map(({ id }) => id).filter((id) => !prefs.favorites.includes(id)));
+  const groups: [string, LibraryEntry[]][] = [
+    ['Favorites', withIds(prefs.favorites)],
+    ['Recently opened', recent.slice(0, RECENT_SHOWN)],
+    ...Map.groupBy(shown, (entry) => domainLabel(entry.domain)),
+  ];
+
+  function open({ id, href }: LibraryEntry) {
+    prefs.markRecent(id);
+    router.push(href);
+  }
+
+  function clear() {
+    setSearch('');
+    setDomain(null);
+  }
+
+  function star({ id, title }: LibraryEntry) {
+    const isFavorite = prefs.favorites.includes(id);
+    return (
+      <IconButton
+        icon={isFavorite ? 'star' : 'star-outline'}
+        label={isFavorite ? `Remove ${title} from favorites` : `Add ${title} to favorites`}
+        pressed={isFavorite}
+        disabled={!prefs.ready}
+        onPress={() => prefs.toggleFavorite(id)}
+      />
+    );
+  }
+
+  return (
+    <MerchantPage
+      subtitle="Figures across the business's outlets"
+      toolbar={<SearchField value={search} onChange={setSearch} placeholder="Search reports" />}
+      onRefresh={read.reload}
+    >
+      {isCutOff && (
+        <Banner
+          tone="warning"
+          icon="cloud-offline-outline"
+          title={isOnline ? 'The cloud cannot be reached' : 'You are offline'}
+        >
+          {core.length > 0 && `The core reports of ${store?.name} work from this device. `}
+          {catalog ? staleCatalogMessage(catalog.cached_at) : 'Reports across outlets need a connection.'}
+        </Banner>
+      )}
+      <Group title="Core reports" entries={core.filter(fits)} onOpen={({ href }) => router.push(href)} />
+      {!merchantId && !loading ? (
+        <EmptyState icon="bar-chart-outline" title="No business to report on yet" />
+      ) : (
+        <LoadState of={read}>
+          {() =>
+            catalog && (
+              <>
+                <HorizontalCarouselScrollView role="group" aria-label="Report areas">
+                  {[null, ...domains].map((id) => (
+                    <FilterChip
+                      key={id}
+                      label={id ? domainLabel(id) : 'All'}
+                      count={entries.filter((entry) => matches(entry) && (!id || entry.domain === id)).length}
+                      selected={id === domain}
+                      onPress={() => setDomain(id)}
+                    />
+                  ))}
+                </HorizontalCarouselScrollView>
+                {shown.length === 0 && <NoResults title="No reports match" onClear={clear} />}
+                {groups.map(([title, own]) => (
+                  <Group key={title} title={title} entries={own} onOpen={open} star={star} />
+                ))}
+              </>
+            )
+          }
+        </LoadState>
+      )}
+    </MerchantPage>
+  );
+}
+
+interface GroupProps {
+  title: string;
+  entries: LibraryEntry[];
+  onOpen(entry: LibraryEntry): void;
+  star?(entry: LibraryEntry): ReactNode;
+}
+
+function Group({ title, entries, onOpen, star }: GroupProps) {
+  const { isMobile } = useResponsive();
+  const mode = useThemeStore((state) => state.mode);
+  if (entries.length === 0) return null;
+
+  function row(entry: LibraryEntry) {
+    const { unavailableReason: reason, availabilityText } = entry;
+    const badge = (
+      <StatusBadge
+        label={availabilityText}
+        tone={reason ? 'warning' : 'neutral'}
+        icon={reason ? 'information-circle-outline' : 'storefront-outline'}
+      />
+    );
+    return (
+      <ListRow
+        key={entry.id}
+        variant="inset"
+        muted={reason !== null}
+        leading={
+          <span className={styles.tile} style={{ color: reason ? undefined : getDomainColor(entry.domain, mode) }}>
+            <Icon name={reason ? 'lock-closed-outline' : entry.icon} />
+          </span>
+        }
+        title={entry.title}
+        subtitle={[entry.description, reason].filter(Boolean).join('. ')}
+        detail={isMobile && badge}
+        middle={!isMobile && badge}
+        trailing={
+          <>
+            {star?.(entry)}
+            {!isMobile && <Icon name={reason ? 'lock-closed-outline' : 'chevron-forward'} size={18} />}
+          </>
+        }
+        accessibilityLabel={`${entry.title}. ${reason ?? availabilityText}`}
+        onPress={reason ? undefined : () => onOpen(entry)}
+      />
+    );
+  }
+
+  return (
+    <Stack role="group" aria-label={title} gap="sm">
+      <MetaTitle>{title}</MetaTitle>
+      <Card padded={false}>{entries.map(row)}</Card>
+    </Stack>
+  );
+}

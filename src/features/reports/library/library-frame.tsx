@@ -1,0 +1,98 @@
+// What every report of the library hands to its frame alike.
+import { useEffect, useState } from 'react';
+import { formatBusinessDate, formatStoreDateTime } from '#lib/calendar/index.ts';
+import { SECOND_MS } from '#lib/time.ts';
+import { Banner, FilterChip, Icon, type PageHeaderExportMenu, Row } from '#ui/index.ts';
+import { OutletScopeChip } from '../frame/report-controls.tsx';
+import { AUDIENCE_LABELS, CcReportFilters, CHANNEL_OPTIONS } from './cc-report-filters.tsx';
+import type { MerchantCcReport } from './use-merchant-cc-report.ts';
+
+const COMPARED_REPORTS = ['credit_aging', 'daily_summary', 'command_dashboard'];
+const SLOW_MS = 3 * SECOND_MS;
+
+export const staleCatalogMessage = (cachedAt: string | null): string =>
+  `Using the report library saved ${cachedAt ? formatStoreDateTime(cachedAt) : 'during an earlier session'}. Live report data still requires a connection.`;
+
+function SlowNotice() {
+  const [isSlow, setSlow] = useState(false);
+  useEffect(() => {
+    const timer = setTimeout(() => setSlow(true), SLOW_MS);
+    return () => clearTimeout(timer);
+  }, []);
+  return (
+    isSlow && (
+      <Banner icon="hourglass-outline">
+        This report is taking a while. A shorter period or fewer outlets is quicker.
+      </Banner>
+    )
+  );
+}
+
+/** What narrows the figures stands above them, or they would pass for the whole. */
+function Lead({ report }: { report: MerchantCcReport }) {
+  const { from, to, channel, audience, outletScope } = report;
+  const filters = [
+    {
+      label: from && to && `${formatBusinessDate(from)} – ${formatBusinessDate(to)}`,
+      clear: () => report.setPreset(report.preset),
+    },
+    { label: CHANNEL_OPTIONS.find(({ id }) => id === channel)?.label, clear: () => report.setChannel(null) },
+    { label: audience && AUDIENCE_LABELS[audience], clear: () => report.setAudience(null) },
+  ].flatMap(({ label, clear }) => (label ? { label, clear } : []));
+  return (
+    <>
+      {(outletScope || filters.length > 0) && (
+        <Row wrap>
+          {outletScope && <OutletScopeChip {...outletScope} />}
+          {filters.map(({ label, clear }) => (
+            <FilterChip key={label} label={label} aria-label={`Remove filter ${label}`} onPress={clear}>
+              <Icon name="close" />
+            </FilterChip>
+          ))}
+        </Row>
+      )}
+      {report.loading && <SlowNotice />}
+    </>
+  );
+}
+
+function exportMenuOf(report: MerchantCcReport, pdf?: () => string): PageHeaderExportMenu | undefined {
+  if (!report.canExport) return undefined;
+  const disabled = !report.data;
+  const items = [{ key: 'csv', label: 'Download CSV', disabled, onPress: () => void report.exportCsv() }];
+  if (pdf) items.push({ key: 'pdf', label: 'Download PDF', disabled, onPress: () => void report.exportPdf(pdf()) });
+  return { isLoading: report.exporting, items };
+}
+
+/** To spread into `ReportFrame`. */
+export const libraryFrame = (report: MerchantCcReport, pdf?: () => string) => ({
+  loading: report.loading,
+  hasData: report.data !== undefined,
+  error: report.read.error,
+  needsNetwork: report.read.needsNetwork,
+  onRetry: report.read.reload,
+  money: report.money,
+  columnPrefsId: `cc-${report.reportId}`,
+  columnPrefsScopeId: report.merchantId,
+  dateRangeId: report.from && report.to ? 'custom' : report.preset,
+  defaultDateRangeId: report.defaultPreset,
+  onDateRangeSelect: report.setPreset,
+  extraFilterBadgeCount: report.extraFilterCount,
+  onClearFilters: report.clearFilters,
+  asOf: report.data?.as_of ?? undefined,
+  timezone: report.data?.timezone ?? undefined,
+  exportMenu: exportMenuOf(report, pdf),
+  syncMessage: report.catalogIsStale ? staleCatalogMessage(report.catalogCachedAt) : null,
+  lead: <Lead report={report} />,
+  filtersSlot: (
+    <CcReportFilters
+      {...report}
+      onAudience={report.setAudience}
+      onChannel={report.setChannel}
+      onOutlets={report.setOutletIds}
+      onCustomRange={report.setCustomRange}
+      onCompare={COMPARED_REPORTS.includes(report.reportId) ? report.setCompare : undefined}
+      onSaveView={report.saveCurrentView}
+    />
+  ),
+});

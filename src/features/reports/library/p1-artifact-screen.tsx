@@ -1,0 +1,94 @@
+import { useMemo } from 'react';
+import { firstText, type JsonRecord } from '#lib/values.ts';
+import type { ReportData } from '#services/reports/library/api.ts';
+import { chartColorAt } from '#ui/charts/index.ts';
+import { ListRow, moneyFigure, useThemeStore } from '#ui/index.ts';
+import type { KpiItem } from '../frame/kpi-row.tsx';
+import { ReportFrame } from '../frame/report-frame.tsx';
+import { artifactRowKeys, cellCents, cellText, phoneLines, textOf } from './artifact-cells.ts';
+import { artifactChart } from './artifact-chart.ts';
+import { artifactColumns, artifactLayout, COLUMN_LABELS, hasFigure } from './artifact-columns.tsx';
+import { CC_ARTIFACT_META } from './artifact-meta.ts';
+import { creditAgingDocument } from './credit-aging-document.ts';
+import { libraryFrame } from './library-frame.tsx';
+import { type MerchantCcReport, useMerchantCcReport } from './use-merchant-cc-report.ts';
+
+export interface ArtifactScreenProps {
+  reportId: string;
+  onBack?(): void;
+}
+
+const NO_ROWS: JsonRecord[] = [];
+
+const TOTAL_LABELS: Record<string, string> = { cycle_hours: 'Average hours' };
+
+function figureOf(key: string, row: JsonRecord, { currency, money }: MerchantCcReport) {
+  const cents = cellCents(key, row);
+  return cents === null ? { value: cellText(key, row, money) } : moneyFigure(cents, currency);
+}
+
+function kpisOf(report: MerchantCcReport, { rows, totals, comparison }: ReportData): KpiItem[] {
+  const prior = comparison?.kpis;
+  const figures = artifactLayout(report.reportId)
+    .figureKeys.filter((key) => hasFigure(key, totals))
+    .map((key) => ({
+      key,
+      label: TOTAL_LABELS[key] ?? COLUMN_LABELS[key] ?? key,
+      ...figureOf(key, totals, report),
+      meta: prior && hasFigure(key, prior) ? `Prior ${cellText(key, prior, report.money)}` : undefined,
+    }));
+  return figures.length < 4 && rows.length > 0
+    ? [...figures, { key: 'rows', label: 'Rows', value: textOf(rows.length) }]
+    : figures;
+}
+
+/** Draws any report that is a list of rows. */
+export function P1ArtifactScreen({ reportId, onBack }: ArtifactScreenProps) {
+  const report = useMerchantCcReport(reportId);
+  const mode = useThemeStore((state) => state.mode);
+  const { data, money } = report;
+  const rows = data?.rows ?? NO_ROWS;
+  const keys = useMemo(() => artifactRowKeys(reportId, rows), [reportId, rows]);
+  const meta = CC_ARTIFACT_META[reportId];
+  const [answerKey] = artifactLayout(reportId).figureKeys;
+  const note = data?.comparison?.note ?? undefined;
+
+  function openRow(row: JsonRecord) {
+    const storeId = firstText(row.store_id);
+    if (storeId) report.setOutletIds([storeId]);
+  }
+  const onRowPress = report.outlets.length > 1 && rows.some((row) => row.store_id) ? openRow : undefined;
+
+  return (
+    <ReportFrame<JsonRecord>
+      {...libraryFrame(report, reportId === 'credit_aging' ? () => creditAgingDocument(data, money) : undefined)}
+      title={meta?.title ?? report.title}
+      subtitle={meta?.description}
+      onBack={onBack}
+      tintedKpis
+      kpis={(data ? kpisOf(report, data) : []).map((kpi, index) => ({ ...kpi, iconColor: chartColorAt(index, mode) }))}
+      chart={artifactChart(reportId, rows)}
+      chartTitle={meta?.title}
+      tableTitle={meta?.title ?? 'Report'}
+      tableHint={note ?? data?.coverage?.label ?? undefined}
+      columns={artifactColumns(reportId, data?.totals ?? {}, report.currency, money)}
+      rows={rows}
+      keyExtractor={(row) => keys.get(row) ?? ''}
+      onRowPress={onRowPress}
+      renderMobileRow={(row) => {
+        const { title, meta } = phoneLines(row);
+        return (
+          <ListRow
+            title={title}
+            subtitle={meta}
+            {...(answerKey && figureOf(answerKey, row, report))}
+            onPress={onRowPress && (() => onRowPress(row))}
+          />
+        );
+      }}
+      emptyTitle="No rows"
+      emptyHint="Nothing fits this period and these filters."
+      footerText={note}
+    />
+  );
+}

@@ -1,0 +1,35 @@
+import { useMemo, useState } from 'react';
+import { attemptSync } from '#lib/attempt.ts';
+import { keyValueStorage } from '#platform/storage.ts';
+import {
+  type LibraryPrefs,
+  merchantReportLibraryPrefsKey,
+  parseMerchantReportLibraryPrefs,
+  recordRecentReport,
+  toggleFavoriteReport,
+} from '#services/reports/library/preferences.ts';
+
+const read = (key: string | null) =>
+  parseMerchantReportLibraryPrefs(
+    key && attemptSync('[report-library] reading preferences', () => keyValueStorage.getItem(key)),
+  );
+
+export function useMerchantReportLibraryPrefs(merchantId: string | null, userId: string | undefined) {
+  const key = merchantId && userId ? merchantReportLibraryPrefsKey(merchantId, userId) : null;
+  const stored = useMemo(() => read(key), [key]);
+  const [changed, setChanged] = useState<{ key: string; prefs: LibraryPrefs }>();
+  const prefs = changed?.key === key ? changed.prefs : stored;
+
+  function save(next: LibraryPrefs) {
+    if (!key) return;
+    setChanged({ key, prefs: next });
+    attemptSync('[report-library] saving preferences', () => keyValueStorage.setJson(key, next));
+  }
+
+  return {
+    ...prefs,
+    ready: key !== null,
+    toggleFavorite: (reportId: string) => save(toggleFavoriteReport(prefs, reportId)),
+    markRecent: (reportId: string) => save(recordRecentReport(prefs, reportId)),
+  };
+}
