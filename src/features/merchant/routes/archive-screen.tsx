@@ -6,6 +6,7 @@ import {
   filterMerchantNavItemsByPermission,
   MERCHANT_NAV_LEGACY_ITEMS,
   MerchantPage,
+  PRICING_DESIGN_ITEMS,
   REPORTS_NAV_LEGACY_ITEMS,
   TILL_NAV_FULFILMENT_LEGACY_ITEMS,
   TILL_NAV_LEGACY_ITEMS,
@@ -18,6 +19,7 @@ export function MerchantArchiveScreen() {
     { title: 'Till fulfilment', items: TILL_NAV_FULFILMENT_LEGACY_ITEMS },
     { title: 'Reports', items: filterMerchantNavItemsByPermission(REPORTS_NAV_LEGACY_ITEMS, can) },
     { title: 'Control Centre', items: MERCHANT_NAV_LEGACY_ITEMS },
+    { title: 'Pricing designs', items: PRICING_DESIGN_ITEMS },
   ].filter(({ items }) => items.length > 0);
   return (
     <MerchantPage

@@ -86,6 +86,29 @@ export const TILL_NAV_LEGACY_ITEMS = [
 
 export const TILL_NAV_FULFILMENT_LEGACY_ITEMS = [
   item('serve', '/serve', 'Serve', 'bag-check-outline', 'Hand over waiting orders'),
+  item('orders-simple', '/orders-simple', "Today's Orders", 'file-tray-outline', 'The orders as an inbox'),
+  item('counter-chit', '/counter-chit', 'Counter chit', 'receipt-outline', 'Tick off a paper ticket'),
+  item('walk-up-sale', '/walk-up-sale', 'Walk-up sale', 'walk-outline', 'Serve whoever stands at the counter'),
+  item(
+    'single-fulfillment',
+    '/single-fulfillment',
+    'One order at a time',
+    'git-commit-outline',
+    'An order as a timeline',
+  ),
+];
+
+export const PRICING_DESIGN_ITEMS = [
+  item(
+    'units-demo',
+    '/product/units-demo',
+    'Units & pricing',
+    'cube-outline',
+    'The working editor, with nothing saved',
+  ),
+  ...(['gemini', 'glm', 'grok', 'kimi', 'opus', 'sol'] as const).map((name) =>
+    item(name, `/${name}_product`, `${name}_product`, 'color-palette-outline', 'A design for adding a product'),
+  ),
 ];
 
 export const REPORTS_NAV_LEGACY_ITEMS = [

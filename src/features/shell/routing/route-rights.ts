@@ -20,6 +20,10 @@ const ROUTE_RIGHTS: [paths: string[], right: Right][] = [
     ['/sales', '/order-history-report', '/line-items-report'],
     { allows: (can) => can('sales', 'read') || can('sales', 'read_all'), to: 'see sales' },
   ],
+  [
+    ['/orders-simple', '/walk-up-sale', '/single-fulfillment'],
+    needs('orders', 'read_all', "see all of the outlet's orders"),
+  ],
   [['/payment-issues'], needs('payments', 'refund', 'resolve payment issues')],
   [['/customers', '/customer-lookup', '/customer'], needs('customers', 'read', 'see customers')],
   [['/inventory', '/warehouse/suppliers'], needs('inventory', 'read', 'see stock')],

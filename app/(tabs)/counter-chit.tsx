@@ -1,0 +1,1 @@
+export { CounterChitScreen as default } from '#features/orders/trials/counter-chit-screen.tsx';

@@ -1,0 +1,1 @@
+export { OrdersSimpleScreen as default } from '#features/orders/trials/orders-simple-screen.tsx';

@@ -1,0 +1,1 @@
+export { SingleFulfillmentPrototype as default } from '#features/orders/trials/single-fulfillment-prototype.tsx';

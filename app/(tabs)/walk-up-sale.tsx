@@ -1,0 +1,1 @@
+export { WalkUpSaleScreen as default } from '#features/orders/trials/walk-up-sale-screen.tsx';

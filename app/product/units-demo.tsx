@@ -1,0 +1,1 @@
+export { UnitsDemoScreen as default } from '#features/catalog/units/units-demo-screen.tsx';
