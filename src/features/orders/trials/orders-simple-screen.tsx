@@ -75,7 +75,7 @@ export function OrdersSimpleScreen() {
               {clockTime(order.createdAt)}
             </Text>
           </Row>
-          <Row justify="between">
+          <Row justify="space-between">
             <Text lines={1}>{order.customerName ?? 'Walk-in'}</Text>
             <Money cents={order.totalCents} currency={currency} />
           </Row>

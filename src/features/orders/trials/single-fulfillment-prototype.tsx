@@ -199,14 +199,14 @@ export function SingleFulfillmentPrototype() {
   const cards = orders.map((order) => (
     <Card key={order.id} selected={isSplit && order === selected} onPress={() => setOpenedId(order.id)}>
       <Stack gap="xs">
-        <Row justify="between">
+        <Row justify="space-between">
           <Text weight="bold">{orderNumber(order)}</Text>
           <Text variant="sm" tone="muted">
             {order.timeAgo}
           </Text>
         </Row>
         <Text lines={1}>{nameOf(order)}</Text>
-        <Row justify="between">
+        <Row justify="space-between">
           <Money cents={order.totalCents} currency="GHS" />
           <Standing order={order} />
         </Row>

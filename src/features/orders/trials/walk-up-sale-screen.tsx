@@ -68,14 +68,14 @@ function TicketCard({ ticket, selected, onPress }: { ticket: WalkUpTicket; selec
       accessibilityLabel={`${ticket.customer}, ${label}, ${cedi(total)}`}
     >
       <Stack gap="xs">
-        <Row justify="between">
+        <Row justify="space-between">
           <StatusBadge label={ticket.number} tone={tone} showDot />
           <Money cents={total} currency="GHS" />
         </Row>
         <Text weight="bold" lines={1}>
           {ticket.customer}
         </Text>
-        <Row justify="between" wrap>
+        <Row justify="space-between" wrap>
           <Text variant="sm" tone="muted">
             {channelLabel(ticket)} · {label}
           </Text>

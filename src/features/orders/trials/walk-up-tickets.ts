@@ -125,8 +125,8 @@ export function saleToWalkUpTicket(sale: SalesDetail): WalkUpTicket {
   const ready = ['packed', 'shipped', 'delivered'].includes(stage);
   const isPaid = sale.buyerPaid || sale.paymentStatus === 'completed';
   const isMarketplace = sale.saleChannel.startsWith('marketplace_');
-  const lines = sale.items.map(({ id, productName, quantity, unitPriceCents, metadata: m }) => {
-    const lineUom = firstText(m.uom, m.unit_name, m.unitName, m.sell_unit, m.unit, m.uomName) ?? 'ea';
+  const lines = sale.items.map(({ id, productName, quantity, unitPriceCents, selectedUomName, metadata: m }) => {
+    const lineUom = firstText(m.uom, m.unit_name, m.unitName, m.sell_unit, m.unit, m.uomName, selectedUomName) ?? 'ea';
     return { ...goods(productName ?? 'Item', quantity, lineUom, unitPriceCents, ready), id };
   });
   return {
