@@ -5,6 +5,8 @@ import { catalogRoutes } from './catalog/catalog-routes.ts';
 import { classificationRoutes } from './catalog/classification.ts';
 import { libraryRoutes } from './catalog/library-routes.ts';
 import { listingRoutes } from './catalog/listing-routes.ts';
+import { marketplaceSwitchRoutes } from './catalog/marketplace-switch.ts';
+import { masterRoutes } from './catalog/master-routes.ts';
 import { priceCorrectionRoutes } from './catalog/price-corrections.ts';
 import { productResetRoutes } from './catalog/product-resets.ts';
 import { sampleProductRoutes } from './catalog/sample-products.ts';
@@ -75,6 +77,8 @@ export const ROUTES: Routes = {
   ...catalogRoutes,
   ...businessCatalogRoutes,
   ...listingRoutes,
+  ...masterRoutes,
+  ...marketplaceSwitchRoutes,
   ...productResetRoutes,
   ...priceCorrectionRoutes,
   ...taxonomyRoutes,

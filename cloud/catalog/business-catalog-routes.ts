@@ -20,6 +20,7 @@ const MAX_PAGE_SIZE = 500;
 /** A filter that is null lets every product through. */
 const MATCHING_SQL = `t.merchant_id = @merchant AND t.deleted_at IS NULL
   AND (@catalog IS NULL OR t.catalog_id = @catalog)
+  AND (@ids IS NULL OR t.id IN (SELECT value FROM json_each(@ids)))
   AND (@label IS NULL OR t.shelf_label_id = @label)
   AND (@search IS NULL OR instr(lower(concat_ws(' ', t.name, t.sku, t.barcode)), lower(@search)))
   AND (@soldAt IS NULL OR EXISTS (SELECT 1 FROM store_products WHERE product_id = t.id AND store_id = @soldAt AND is_active))
@@ -48,6 +49,7 @@ function page<T>(call: Call, catalog: string | null, columns = 't.*', from = 'pr
     merchant: businessOf(call),
     catalog,
     search: firstText(query.search),
+    ids: query.product_ids ? JSON.stringify(query.product_ids.split(',')) : null,
     label: firstText(query.shelf_label_id, query.category_id),
     soldAt: firstText(query.sold_at_store_id),
     notSold: isFlagOn(query.not_sold) ? 1 : null,
@@ -150,8 +152,9 @@ export const businessCatalogRoutes: Routes = {
     const { rows, total } = page<{ is_default_sell: number }>(
       call,
       call.query.store_id ? (outletOf(call, call.query.store_id).catalog_id ?? '') : null,
-      `t.id AS product_id, t.name AS product_name, s.uom_id, coalesce(s.display_name, u.name) AS unit_label,
-       s.is_default_sell, s.sell_price_cents, s.buy_cost_cents`,
+      `t.id AS product_id, t.name AS product_name, t.sku, t.barcode, s.uom_id, coalesce(s.display_name, u.name) AS unit_label,
+       s.is_default_sell, s.sell_price_cents,
+       coalesce(s.buy_cost_cents, iif(s.uom_id = t.base_uom_id, t.cost_cents, NULL)) AS buy_cost_cents`,
       `products t JOIN product_uom_stacks s ON s.product_id = t.id AND s.deleted_at IS NULL
        LEFT JOIN global_units u ON u.id = s.uom_id`,
       't.id, s.display_order, s.id',

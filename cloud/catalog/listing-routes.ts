@@ -1,6 +1,6 @@
 // The back office decides what each outlet sells, in which units and at what price.
 
-import { asRecords, firstNumber, firstText, isFlagOn } from '#lib/values.ts';
+import { asRecords, firstNumber, firstText, isFlagOn, type JsonRecord } from '#lib/values.ts';
 import type { Call, Routes } from '../core/call.ts';
 import { pick, requireText } from '../core/input.ts';
 import { conflict, found } from '../core/refusal.ts';
@@ -37,12 +37,22 @@ function requireInCatalog(product: Product, store: Row<'stores'>): void {
   throw conflict("OFF_CATALOG_LISTING: this product is not in the outlet's catalog.", 'OFF_CATALOG_LISTING');
 }
 
+/** The editor sends every outlet's row. One that changes nothing needs no right at its outlet. */
+function unchangedListing({ cloud }: Call, product: Product, wanted: JsonRecord) {
+  const store = cloud.db.find('stores', { id: requireText(wanted, 'store_id'), merchant_id: product.merchant_id });
+  const listing = store && listingRecord(cloud, product, store);
+  const isSame = listing?.is_active === isFlagOn(wanted.is_active) && listing.price_cents === wanted.price_cents;
+  return isSame ? listing : null;
+}
+
 export const listingRoutes: Routes = {
   'PUT /merchants/:merchantId/products/:productId/listings': (call) => {
     const product = productOf(call);
     const listings = asRecords(call.body.items).map((wanted) => {
-      const store = editedOutletOf(call, requireText(wanted, 'store_id'));
       const isActive = isFlagOn(wanted.is_active);
+      const asItStands = unchangedListing(call, product, wanted);
+      if (asItStands) return asItStands;
+      const store = editedOutletOf(call, requireText(wanted, 'store_id'));
       if (isActive) requireInCatalog(product, store);
       const listing = setListing(call.cloud, store.id, product.id, isActive);
       const price = firstNumber(wanted.price_cents);
@@ -66,6 +76,10 @@ export const listingRoutes: Routes = {
         product_id: product.id,
         uom_id: found(unit, 'Unit').uom_id,
       });
+      const listing = call.cloud.db.find('store_products', { store_id: store.id, product_id: product.id });
+      if (listing && wanted.uom_id === product.base_uom_id && wanted.sell_price_cents !== undefined) {
+        setOutletPrice(call.cloud, store.id, product, firstNumber(wanted.sell_price_cents));
+      }
     }
     return { units: outletUnits(call.cloud, product.id, store.id) };
   },

@@ -22,7 +22,7 @@ function managedOutlet({ cloud, params, caller }: Call): Row<'stores'> {
   return found(actor.store.merchant_id === params.merchantId && actor.store, 'Outlet');
 }
 
-const asTyped = (name: string): string => name.trim().replace(/\s+/g, ' ').toLowerCase();
+export const asTyped = (name: string): string => name.trim().replace(/\s+/g, ' ').toLowerCase();
 
 const isUndoable = (cloud: Cloud, reset: Reset): boolean =>
   cloud.now() - Date.parse(reset.created_at) <= UNDO_WINDOW_MS;

@@ -84,6 +84,7 @@ export { ListSkeleton } from './lists/list-placeholder.tsx';
 export * from './lists/list-row.tsx';
 export * from './lists/product-image.tsx';
 export * from './lists/reorder-list.tsx';
+export * from './lists/spreadsheet-grid.tsx';
 export { type Column, cellContent, type Sort } from './lists/table-columns.ts';
 export type { Groups } from './lists/table-groups.ts';
 export { VirtualGrid, VirtualList } from './lists/virtual-list.tsx';

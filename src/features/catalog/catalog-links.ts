@@ -14,6 +14,11 @@ export const addProductMasterHref = (catalogId: string, merchantId: string): Hre
   params: { mode: 'master', catalogId, merchantId, from: 'merchant-catalog' },
 });
 
+export const productMasterHref = (id: string, catalogId: string, merchantId: string): Href => ({
+  pathname: '/product/[id]',
+  params: { id, mode: 'master', catalogId, merchantId, from: 'merchant-catalog' },
+});
+
 /** A business with one catalog skips the list. */
 export async function resolveCatalogsEntryHref(merchantId: Id): Promise<Path> {
   const catalogs = await catalogsOrNone(merchantId);

@@ -1,19 +1,38 @@
-/** The middle of the picture in the given shape, as a JPEG at full quality. */
-export async function cropImageToAspect(uri: string, [across, down]: readonly [number, number]): Promise<string> {
+/** In the picture's own pixels. It may reach beyond the picture. */
+export interface PictureArea {
+  x: number;
+  y: number;
+  width: number;
+  height: number;
+}
+
+/** Zoomed far out, an area would need more memory than a phone has. */
+const MAX_SIDE_PX = 4096;
+
+/** A part of the picture, as a JPEG at full quality. */
+export async function cropImage(uri: string, areaOf: (width: number, height: number) => PictureArea): Promise<string> {
   const image = new Image();
   image.src = uri;
   await image.decode().catch((cause) => {
     throw new Error('That file is not a picture that can be read here.', { cause });
   });
-  const { naturalWidth, naturalHeight } = image;
-  const width = Math.round(Math.min(naturalWidth, (naturalHeight * across) / down));
-  const height = Math.round(Math.min(naturalHeight, (naturalWidth * down) / across));
-  const canvas = new OffscreenCanvas(width, height);
+  const { x, y, width, height } = areaOf(image.naturalWidth, image.naturalHeight);
+  const scale = Math.min(1, MAX_SIDE_PX / Math.max(width, height));
+  const canvas = new OffscreenCanvas(Math.round(width * scale), Math.round(height * scale));
   const context = canvas.getContext('2d');
   if (!context) throw new Error('Could not crop that picture.');
   // A JPEG has no transparency, and a logo's would turn black.
   context.fillStyle = 'white';
   context.fillRect(0, 0, width, height);
-  context.drawImage(image, -Math.round((naturalWidth - width) / 2), -Math.round((naturalHeight - height) / 2));
+  context.scale(scale, scale);
+  context.drawImage(image, -x, -y);
   return URL.createObjectURL(await canvas.convertToBlob({ type: 'image/jpeg', quality: 1 }));
 }
+
+/** The middle of the picture in the given shape. */
+export const cropImageToAspect = (uri: string, [across, down]: readonly [number, number]): Promise<string> =>
+  cropImage(uri, (wholeWidth, wholeHeight) => {
+    const width = Math.round(Math.min(wholeWidth, (wholeHeight * across) / down));
+    const height = Math.round(Math.min(wholeHeight, (wholeWidth * down) / across));
+    return { x: Math.round((wholeWidth - width) / 2), y: Math.round((wholeHeight - height) / 2), width, height };
+  });

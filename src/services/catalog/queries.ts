@@ -1,6 +1,8 @@
-import { listMerchantCatalogs } from '../cloud/business/catalogs.ts';
+import { getBusinessCatalog, listCatalogProducts, listMerchantCatalogs } from '../cloud/business/catalogs.ts';
+import { getBusinessShelfLabels, getProductStoreSellOptions } from '../cloud/business/listings.ts';
+import { getOutletMarketplaceAvailability } from '../cloud/business/outlet-assets.ts';
 import { cloudQuery } from '../cloud/query.ts';
-import { listBusinessMedia } from './media-library.ts';
+import { listBusinessMedia, type MediaFilter } from './media-library.ts';
 
 export const merchantCatalogsQuery = cloudQuery({
   name: 'catalog/catalogs',
@@ -9,8 +11,56 @@ export const merchantCatalogsQuery = cloudQuery({
 
 export const businessMediaQuery = cloudQuery({
   name: 'catalog/media',
-  fetch: (
-    { merchantId, ...filter }: { merchantId: string; storeId?: string | null; q: string; limit: number },
-    signal,
-  ) => listBusinessMedia(merchantId, filter, signal),
+  fetch: ({ merchantId, ...filter }: { merchantId: string } & MediaFilter, signal) =>
+    listBusinessMedia(merchantId, filter, signal),
+});
+
+export const businessCatalogQuery = cloudQuery({
+  name: 'catalog/business-products',
+  fetch: ({
+    merchantId,
+    ...filter
+  }: {
+    merchantId: string;
+    search: string;
+    limit: number;
+    catalogId?: string | null;
+  }) => getBusinessCatalog(merchantId, filter),
+  failure: 'Failed to load catalog',
+});
+
+export const catalogProductsQuery = cloudQuery({
+  name: 'catalog/masters',
+  fetch: ({
+    merchantId,
+    catalogId,
+    ...page
+  }: {
+    merchantId: string;
+    catalogId: string;
+    search: string;
+    limit: number;
+  }) => listCatalogProducts(merchantId, catalogId, page),
+  failure: 'Failed to load products',
+});
+
+export const branchUnitsQuery = cloudQuery({
+  name: 'catalog/branch-units',
+  fetch: ({ merchantId, productId }: { merchantId: string; productId: string }) =>
+    getProductStoreSellOptions(merchantId, productId),
+  failure: 'Failed to load unit settings',
+});
+
+export const businessShelfLabelsQuery = cloudQuery({
+  name: 'catalog/shelf-labels',
+  fetch: async ({ merchantId }: { merchantId: string }) =>
+    (await getBusinessShelfLabels(merchantId)).shelf_labels.filter(({ product_count }) => product_count !== 0),
+  failure: 'Failed to load categories',
+});
+
+export const outletMarketplaceQuery = cloudQuery({
+  name: 'catalog/outlet-marketplace',
+  fetch: ({ merchantId, storeId }: { merchantId: string; storeId: string }) =>
+    getOutletMarketplaceAvailability(merchantId, storeId),
+  failure: 'Could not load outlet Marketplace status',
 });

@@ -1,6 +1,5 @@
 import { deviceService } from '#services/auth/devices/device-service.ts';
 import { staffService } from '#services/auth/staff/staff-service.ts';
-import { listCatalogProducts } from '#services/cloud/business/catalogs.ts';
 import { listMerchantSuppliers } from '#services/cloud/business/outlet-assets.ts';
 import { getBusinessDetail, getBusinessKycSummary, listMyMerchants } from '#services/cloud/business/profile.ts';
 import { cloudQuery } from '#services/cloud/query.ts';
@@ -51,14 +50,6 @@ export const organisationQuery = cloudQuery({
     return { ...detail, kyc };
   },
   failure: 'Failed to load business',
-});
-
-export const CATALOG_ENTRY_LIMIT = 200;
-
-export const catalogEntryProductsQuery = cloudQuery({
-  name: 'merchant/catalog-entry',
-  fetch: ({ merchantId, catalogId, search }: OfMerchant & { catalogId: string; search: string }) =>
-    listCatalogProducts(merchantId, catalogId, { search, limit: CATALOG_ENTRY_LIMIT }),
 });
 
 export const suppliersQuery = cloudQuery({

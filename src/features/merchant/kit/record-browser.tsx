@@ -87,7 +87,9 @@ interface RecordBrowserProps<Item> {
   notice?: ReactNode;
   searchPlaceholder: string;
   /** `query` is trimmed, in lower case and not empty. */
-  matches(item: Item, query: string): boolean;
+  matches?(item: Item, query: string): boolean;
+  /** In place of `matches`, for a list that the cloud searches. */
+  onSearch?(typed: string): void;
   ribbon?(found: Item[]): MetricsRibbonItem[];
   countLine(count: number, searching: boolean): string;
   /** Beside the count, where the detail stands beside the list. */
@@ -109,7 +111,7 @@ export function RecordBrowser<Item extends { id: string }>(props: RecordBrowserP
   if (chosen?.split && !split) setChosen(undefined);
 
   const query = search.trim().toLowerCase();
-  const found = of.data?.filter((item) => !query || props.matches(item, query)) ?? [];
+  const found = of.data?.filter((item) => !query || (props.matches?.(item, query) ?? true)) ?? [];
   const selected = found.find(({ id }) => id === chosen?.id);
   const close = () => setChosen(undefined);
 
@@ -122,7 +124,10 @@ export function RecordBrowser<Item extends { id: string }>(props: RecordBrowserP
         autoCorrect="off"
         autoCapitalize="none"
         value={search}
-        onChange={setSearch}
+        onChange={(typed) => {
+          setSearch(typed);
+          props.onSearch?.(typed);
+        }}
       />
       {ribbon && Boolean(of.data?.length) && <SlimMetricsRibbon oneLine items={ribbon(found)} />}
       {of.data && (

@@ -1,11 +1,11 @@
-import { useEffect, useState } from 'react';
+import { useState } from 'react';
 import { addProductMasterHref, catalogProductsHref, priceUpdateHref } from '#features/catalog/catalog-links.ts';
 import { useCloudQuery } from '#features/shared/use-cloud-query.ts';
+import { useSettled } from '#features/shared/use-settled.ts';
 import { router } from '#features/shell/navigation.tsx';
 import { pickDefaultCatalog } from '#services/catalog/outlet-catalog.ts';
-import { merchantCatalogsQuery } from '#services/catalog/queries.ts';
+import { catalogProductsQuery, merchantCatalogsQuery } from '#services/catalog/queries.ts';
 import type { MerchantCatalog } from '#services/cloud/business/catalogs.ts';
-import { catalogEntryProductsQuery } from '#services/merchant/queries.ts';
 import { useAuthStore } from '#stores/auth-store.ts';
 import {
   Button,
@@ -23,7 +23,7 @@ import {
 } from '#ui/index.ts';
 import { MerchantGradientButton, MerchantPage, WithMerchant } from '../kit/index.ts';
 
-const SEARCH_AFTER_MS = 250;
+const PAGE_SIZE = 200;
 
 const money = (cents: number, currency?: string | null) =>
   `${!currency || currency === 'GHS' ? '₵' : `${currency} `}${(cents / 100).toFixed(2)}`;
@@ -42,17 +42,13 @@ function Catalogs({ merchantId }: { merchantId: string }) {
   const catalogs = useCloudQuery(merchantCatalogsQuery, { merchantId });
   const [chosenId, setChosenId] = useState<string | null>(null);
   const [typed, setTyped] = useState('');
-  const [search, setSearch] = useState('');
+  const search = useSettled(typed);
   const [ticked, setTicked] = useState<string[]>([]);
-  useEffect(() => {
-    const timer = setTimeout(() => setSearch(typed.trim()), SEARCH_AFTER_MS);
-    return () => clearTimeout(timer);
-  }, [typed]);
 
   const catalog = catalogs.data?.find(({ id }) => id === chosenId) ?? pickDefaultCatalog(catalogs.data ?? []);
   const products = useCloudQuery(
-    catalogEntryProductsQuery,
-    catalog ? { merchantId, catalogId: catalog.id, search } : null,
+    catalogProductsQuery,
+    catalog ? { merchantId, catalogId: catalog.id, search, limit: PAGE_SIZE } : null,
   );
   const toggle = (id: string) =>
     setTicked((ids) => (ids.includes(id) ? ids.filter((each) => each !== id) : [...ids, id]));

@@ -7,8 +7,8 @@ const PLANNED: Record<string, string> = {
     field-merchandising-gallery field-stock help
     messages notifications
     promotions settings stop-hub store`,
-  'merchant/': `catalogs/[catalogId] products bulk price-update price-book price-books
-    price-books/[bookId] classify gallery catalog-listings
+  'merchant/': `price-books
+    price-books/[bookId]
     outlet-assets merchant-hub
     merchant-hub/assets`,
   'partners/': `index create members invitations benefit-cards benefits approvals sales till-preview [id] [id]/edit

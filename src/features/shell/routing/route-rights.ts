@@ -105,7 +105,12 @@ const ROUTE_RIGHTS: [paths: string[], right: Right][] = [
     ['/categories'],
     { allows: (can) => can('products', 'update') || can('products', 'create'), to: 'change shelf labels' },
   ],
-  [['/merchant/bulk'], needs('products', 'import', 'import products')],
+  [
+    ['/merchant/bulk'],
+    { allows: (can) => can('products', 'import') || can('products', 'create'), to: 'import products' },
+  ],
+  [['/merchant/gallery'], needs('product_media', 'read', 'see the image gallery')],
+  [['/merchant/products', '/merchant/catalog-listings'], needs('products', 'read', "see the business's products")],
   [['/merchant/price-update', '/merchant/classify'], needs('products', 'update', 'change products')],
 ];
 

@@ -1,5 +1,13 @@
+import { attempt } from '#lib/attempt.ts';
 import { cloudQuery } from '#services/cloud/query.ts';
-import { fetchSubcategorySchema, getGlobalTaxonomyIndex } from './platform-catalog.ts';
+import { fetchClassificationSuggestions } from './classifier.ts';
+import {
+  fetchPlatformCategories,
+  fetchSubcategorySchema,
+  getChannelTaxonomyIndex,
+  getGlobalTaxonomyIndex,
+} from './platform-catalog.ts';
+import { readUnclassifiedProducts } from './unclassified.ts';
 
 export const taxonomyIndexQuery = cloudQuery({
   name: 'catalog/taxonomy-index',
@@ -9,4 +17,33 @@ export const taxonomyIndexQuery = cloudQuery({
 export const specSchemaQuery = cloudQuery({
   name: 'catalog/spec-schema',
   fetch: ({ leafId }: { leafId: string }) => fetchSubcategorySchema(leafId),
+});
+
+async function readLeaves(force: boolean) {
+  const [channels, all] = await Promise.all([fetchPlatformCategories(force), getGlobalTaxonomyIndex(force)]);
+  const indexes = channels.map(async ({ id }) => [id, await getChannelTaxonomyIndex(id, force)] as const);
+  return { channels, all, byChannel: Object.fromEntries(await Promise.all(indexes)) };
+}
+
+export const classifyLeavesQuery = cloudQuery({
+  name: 'catalog/classify-leaves',
+  fetch: () => readLeaves(true),
+  offline: () => readLeaves(false),
+  failure: 'Could not load products for classification.',
+});
+
+/** By product id. Without suggestions the products can still be classified by hand. */
+export const classificationSuggestionsQuery = cloudQuery({
+  name: 'catalog/classify-suggestions',
+  async fetch({ storeId }: { storeId: string }) {
+    const product_ids = (await readUnclassifiedProducts(storeId)).products.map(({ id }) => id);
+    const ask = async () => (product_ids.length > 0 ? fetchClassificationSuggestions(storeId, { product_ids }) : []);
+    const suggestions = (await attempt('[ClassifyProducts] suggestions failed', ask)) ?? [];
+    return Object.fromEntries(
+      suggestions.flatMap(({ product_id, confidence, reason, ...named }) => {
+        const leafId = named.suggested_taxonomy_leaf_id ?? named.suggested_subcategory_id;
+        return product_id && leafId ? [[product_id, { leafId, confidence, reason }] as const] : [];
+      }),
+    );
+  },
 });

@@ -23,7 +23,7 @@ const CatalogProduct = v.looseObject({
   sku: textOrNull,
   barcode: textOrNull,
   base_price_cents: numeric,
-  is_active: flag,
+  is_active: v.nullish(flag, true),
   catalog_id: textOrNull,
   sellable_unit_count: v.nullish(numeric, 0),
   listings: listOf(ProductListing),
@@ -31,6 +31,8 @@ const CatalogProduct = v.looseObject({
   uom_name: textOrNull,
   shelf_label_id: textOrNull,
 });
+
+export type CatalogProduct = v.InferOutput<typeof CatalogProduct>;
 
 const CatalogProductPage = v.looseObject({ products: listOf(CatalogProduct), total: numeric });
 

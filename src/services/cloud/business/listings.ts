@@ -35,6 +35,7 @@ const OutletUnit = v.looseObject({
 });
 
 const OutletSellOptions = v.looseObject({ ...outlet, units: listOf(OutletUnit) });
+export type OutletSellOptions = v.InferOutput<typeof OutletSellOptions>;
 
 const OutletCatalogProduct = v.looseObject({
   id: v.string(),

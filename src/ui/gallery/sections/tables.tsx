@@ -1,7 +1,16 @@
 import { useState } from 'react';
 import { formatAmount } from '#lib/money.ts';
 import { sumBy } from '#lib/values.ts';
-import { CellInput, type Column, DataTable, type Groups, Money, Page, Text } from '../../index.ts';
+import {
+  type Column,
+  DataTable,
+  type GridColumn,
+  type Groups,
+  Money,
+  Page,
+  SpreadsheetGrid,
+  Text,
+} from '../../index.ts';
 import { Frame, PRODUCTS, type Product, productRow } from '../samples.tsx';
 import { Specimen } from '../specimen.tsx';
 
@@ -48,27 +57,26 @@ const PRICED = PRODUCTS.slice(0, 500);
 
 function Prices() {
   const [drafts, setDrafts] = useState<Record<string, string>>({ 'NP-1 Sell': '5.00', 'NP-2 Cost': 'abc' });
-  const typed = (label: string, share: number): Column<Product> => ({
+  const typed = (label: string, share: number): GridColumn<Product> => ({
     key: label,
     label,
     width: 112,
     align: 'right',
-    render({ id, name, price }) {
+    cell({ id, name, price }) {
       const draft = drafts[`${id} ${label}`] ?? '';
       const typedState = Number(draft) >= 0 ? 'changed' : 'invalid';
-      return (
-        <CellInput
-          label={`${name} ${label}`}
-          placeholder={formatAmount(price * share)}
-          value={draft}
-          state={draft ? typedState : 'unchanged'}
-          onChange={(text) => setDrafts({ ...drafts, [`${id} ${label}`]: text })}
-        />
-      );
+      return {
+        label: `${name} ${label}`,
+        placeholder: formatAmount(price * share),
+        value: draft,
+        state: draft ? typedState : 'unchanged',
+        reading: draft && typedState === 'invalid' ? 'Not a price' : undefined,
+        onChange: (text) => setDrafts({ ...drafts, [`${id} ${label}`]: text }),
+      };
     },
   });
   const columns = [{ key: 'name', label: 'Product' }, typed('Cost', 0.8), typed('Sell', 1)];
-  return <DataTable label="Prices" columns={columns} rows={PRICED} />;
+  return <SpreadsheetGrid label="Prices" columns={columns} rows={PRICED} />;
 }
 
 export default function Tables() {

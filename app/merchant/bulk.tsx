@@ -1,0 +1,1 @@
+export { BulkProductAddScreen as default } from '#features/merchant/catalog/bulk/bulk-product-add-screen.tsx';

@@ -1,0 +1,1 @@
+export { ClassifyProducts as default } from '#features/merchant/catalog/classify/classify-screen.tsx';

@@ -1,0 +1,1 @@
+export { ProductMediaGalleryScreen as default } from '#features/merchant/catalog/gallery-screen.tsx';

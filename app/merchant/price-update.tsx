@@ -1,0 +1,1 @@
+export { PriceUpdateScreen as default } from '#features/merchant/prices/price-update-screen.tsx';

@@ -1,0 +1,1 @@
+export { MerchantProductsScreen as default } from '#features/merchant/catalog/masters/merchant-products-screen.tsx';

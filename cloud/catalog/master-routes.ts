@@ -1,0 +1,56 @@
+// What the back office does to a product for the whole business.
+
+import { asRecords, type JsonRecord } from '#lib/values.ts';
+import type { Call, Routes } from '../core/call.ts';
+import { requireNumber, requireText } from '../core/input.ts';
+import { found, invalid } from '../core/refusal.ts';
+import { save } from '../core/rows.ts';
+import { businessActorOf } from '../members/access.ts';
+import { asTyped } from './product-resets.ts';
+import { changeProduct, type Product, retireProduct } from './products.ts';
+
+const businessOf = (call: Call, right: string) =>
+  businessActorOf(call, call.params.merchantId, right).store.merchant_id;
+
+const masterOf = ({ cloud }: Call, merchant_id: string | null, id: string | undefined): Product =>
+  found(cloud.db.find('products', { id, merchant_id, deleted_at: null }), 'Product');
+
+function centsOf(change: JsonRecord, field: string): number | undefined {
+  if (change[field] === undefined) return undefined;
+  const cents = requireNumber(change, field);
+  if (!Number.isSafeInteger(cents) || cents < 0) throw invalid(field, 'A price is a whole number of cents, 0 or more.');
+  return cents;
+}
+
+function reprice(call: Call, product: Product, change: JsonRecord): void {
+  const { cloud } = call;
+  const filter = { product_id: product.id, uom_id: requireText(change, 'uom_id'), deleted_at: null };
+  const unit = found(cloud.db.find('product_uom_stacks', filter), 'Unit');
+  const [sell, cost] = [centsOf(change, 'sell_price_cents'), centsOf(change, 'buy_cost_cents')];
+  save(cloud, 'product_uom_stacks', { id: unit.id, sell_price_cents: sell, buy_cost_cents: cost });
+  if (unit.uom_id !== product.base_uom_id) return;
+  // Tills read the discount price alone, so one that came from a percentage follows the new price.
+  const percent = product.discount_percentage;
+  changeProduct(cloud, product, {
+    ...(sell !== undefined && { price_cents: sell }),
+    ...(sell !== undefined && percent ? { discount_price_cents: Math.round((sell * (100 - percent)) / 100) } : {}),
+    ...(cost !== undefined && { cost_cents: cost }),
+  });
+}
+
+export const masterRoutes: Routes = {
+  'PATCH /merchants/:merchantId/price-grid': (call) => {
+    const merchantId = businessOf(call, 'products:update');
+    const changes = asRecords(call.body.changes);
+    for (const change of changes) reprice(call, masterOf(call, merchantId, requireText(change, 'product_id')), change);
+    return { updated_count: changes.length };
+  },
+
+  'DELETE /merchants/:merchantId/products/:productId': (call) => {
+    const product = masterOf(call, businessOf(call, 'products:delete'), call.params.productId);
+    if (asTyped(requireText(call.body, 'confirm_name')) !== asTyped(product.name)) {
+      throw invalid('confirm_name', "Type the product's name to confirm.");
+    }
+    retireProduct(call.cloud, product);
+  },
+};

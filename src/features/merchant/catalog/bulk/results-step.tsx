@@ -1,0 +1,46 @@
+import type { BulkProgress, BulkPublishSummary } from '#services/catalog/bulk/publish.ts';
+import { ListRow, PageStats, ProgressBar, Stack, StatusBadge, Text, VirtualList } from '#ui/index.ts';
+
+export const ImportProgress = ({ current, total, lastName }: BulkProgress) => (
+  <Stack gap="sm">
+    <Text variant="xl" weight="bold" numeric>
+      {current} of {total}
+    </Text>
+    <ProgressBar label="Importing" value={current} max={total} />
+    <Text tone="muted" lines={1}>
+      {lastName}
+    </Text>
+    <Text variant="sm" tone="muted">
+      Keep this page open. If it closes, import the same file again: no product is made twice.
+    </Text>
+  </Stack>
+);
+
+export function ImportResults({ succeeded, failed, results }: BulkPublishSummary) {
+  const rank = ({ ok, note }: (typeof results)[number]) => (ok ? (note ? 1 : 2) : 0);
+  return (
+    <>
+      <PageStats
+        items={[
+          { label: 'Imported', value: String(succeeded) },
+          { label: 'Failed', value: String(failed), tone: failed ? 'danger' : undefined },
+        ]}
+      />
+      <VirtualList
+        surface
+        label="Results"
+        rows={results.toSorted((a, b) => rank(a) - rank(b))}
+        keyExtractor={({ rowId }) => rowId}
+        renderRow={({ name, ok, error, note }) => (
+          <ListRow
+            title={name || 'Unnamed row'}
+            detail={error ?? note}
+            trailing={
+              <StatusBadge label={ok ? 'Imported' : 'Failed'} tone={ok ? (note ? 'warning' : 'neutral') : 'danger'} />
+            }
+          />
+        )}
+      />
+    </>
+  );
+}

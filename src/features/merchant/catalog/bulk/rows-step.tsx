@@ -1,0 +1,132 @@
+import { useState } from 'react';
+import { ProductMediaPickerModal } from '#features/catalog/media/product-media-picker-modal.tsx';
+import { BULK_TABLE_BREAK, type BulkRow, bulkRowHasWarning, isBulkRowBlank } from '#services/catalog/bulk/bulk-row.ts';
+import { parseBulkStockQty } from '#services/catalog/bulk/review.ts';
+import { moneyReading, parseMoneyToCents } from '#services/catalog/money-cells.ts';
+import {
+  Grid,
+  type GridCell,
+  type GridColumn,
+  IconButton,
+  Pressable,
+  ProductImage,
+  Row,
+  SpreadsheetCell,
+  SpreadsheetGrid,
+  Stack,
+  Text,
+  useMinWidth,
+} from '#ui/index.ts';
+
+const FIELDS = [
+  { key: 'name', label: 'Name', flex: 2 },
+  { key: 'price', label: 'Price', align: 'right', flex: 1.15 },
+  { key: 'cost', label: 'Cost', align: 'right', flex: 1.15 },
+  { key: 'sku', label: 'SKU', flex: 1.1 },
+  { key: 'barcode', label: 'Barcode', flex: 1.5 },
+  { key: 'stockQty', label: 'Stock', align: 'right', width: 88 },
+  { key: 'lowStockThreshold', label: 'Low at', align: 'right', width: 76 },
+  { key: 'uom', label: 'Unit', width: 92 },
+] as const;
+
+type Field = (typeof FIELDS)[number];
+
+function lookOf(row: BulkRow, key: Field['key']): Pick<GridCell, 'state' | 'reading'> {
+  const text = row[key].trim();
+  const flagged = (isWrong: boolean) => (isWrong && !isBulkRowBlank(row) ? 'invalid' : undefined);
+  if (key === 'name') return { state: flagged(text === '') };
+  if (key === 'price') return { state: flagged(!parseMoneyToCents(text)), reading: moneyReading(text) };
+  if (key === 'cost') {
+    const reading = moneyReading(text) ?? (bulkRowHasWarning(row) ? 'Over price' : undefined);
+    return { state: flagged(text !== '' && parseMoneyToCents(text) === null), reading };
+  }
+  if (key !== 'stockQty' || text === '' || text === String(parseBulkStockQty(text))) return {};
+  return { state: flagged(parseBulkStockQty(text, -1) < 0), reading: `= ${parseBulkStockQty(text)}` };
+}
+
+interface RowsStepProps {
+  merchantId: string;
+  rows: readonly BulkRow[];
+  /** The row to bring into view. */
+  addedAt?: number;
+  onChange(row: BulkRow): void;
+  onRemove(row: BulkRow): void;
+}
+
+export function RowsStep({ merchantId, rows, addedAt, onChange, onRemove }: RowsStepProps) {
+  const [picturing, setPicturing] = useState<BulkRow>();
+  const nameOf = (row: BulkRow) => row.name || 'row';
+
+  const cellOf = (row: BulkRow, field: Field): GridCell => ({
+    label: `${field.label} for ${nameOf(row)}`,
+    inputMode: 'align' in field ? 'decimal' : 'text',
+    value: row[field.key],
+    onChange: (text) => onChange({ ...row, [field.key]: text }),
+    ...lookOf(row, field.key),
+  });
+
+  const tools = (row: BulkRow) => (
+    <Row gap={0} justify="end">
+      {row.mediaAssetId ? (
+        <Pressable
+          aria-label={`Remove picture ${row.mediaName} from ${nameOf(row)}`}
+          title="Remove picture"
+          onPress={() => onChange({ ...row, mediaAssetId: null, mediaThumbUrl: null, mediaName: null })}
+        >
+          <ProductImage thumbnailUrl={row.mediaThumbUrl} style={{ width: 44, height: 44 }} />
+        </Pressable>
+      ) : (
+        <IconButton icon="image-outline" label={`Picture for ${nameOf(row)}`} onPress={() => setPicturing(row)} />
+      )}
+      <IconButton icon="trash-outline" label={`Remove ${nameOf(row)}`} onPress={() => onRemove(row)} />
+    </Row>
+  );
+
+  const columns: GridColumn<BulkRow>[] = [
+    ...FIELDS.map((field) => ({ ...field, cell: (row: BulkRow) => cellOf(row, field) })),
+    { key: 'tools', label: 'Picture', width: 112, render: tools },
+  ];
+
+  const card = (row: BulkRow) => (
+    <Grid min={96} gap="sm" padding="md" align="end">
+      {FIELDS.map((field) => (
+        <Stack
+          key={field.key}
+          gap={2}
+          style={{ gridColumn: field.key === 'name' ? '1 / -1' : field.key === 'barcode' ? 'span 2' : undefined }}
+        >
+          <Text variant="xs" tone="muted">
+            {field.label}
+          </Text>
+          <SpreadsheetCell {...cellOf(row, field)} />
+        </Stack>
+      ))}
+      {tools(row)}
+    </Grid>
+  );
+
+  const asCards = !useMinWidth(BULK_TABLE_BREAK);
+  return (
+    <>
+      <SpreadsheetGrid
+        label="Products"
+        rows={rows}
+        columns={columns}
+        asCards={asCards}
+        rowHeight={asCards ? 320 : 55}
+        renderCard={card}
+        scrollToIndex={addedAt}
+      />
+      {picturing && (
+        <ProductMediaPickerModal
+          merchantId={merchantId}
+          onClose={() => setPicturing(undefined)}
+          onSelect={({ id, name, thumbnail_url, image_url }) => {
+            onChange({ ...picturing, mediaAssetId: id, mediaName: name, mediaThumbUrl: thumbnail_url ?? image_url });
+            setPicturing(undefined);
+          }}
+        />
+      )}
+    </>
+  );
+}

@@ -1,0 +1,60 @@
+import { useState } from 'react';
+import { usePermission } from '#features/auth/use-permission.ts';
+import { refreshQueries } from '#features/shared/use-cloud-query.ts';
+import { attempt } from '#lib/attempt.ts';
+import { shouldDenyCatalogWrite } from '#services/auth/permissions/roles.ts';
+import type { BulkRow } from '#services/catalog/bulk/bulk-row.ts';
+import { type BulkProgress, type BulkPublishSummary, publishBulkProducts } from '#services/catalog/bulk/publish.ts';
+import {
+  canBulkImportWrite,
+  findBulkStockDuplicateRows,
+  missingBulkCatalogMessage,
+  parseBulkStockQty,
+  readOutletStockByCode,
+} from '#services/catalog/bulk/review.ts';
+import { merchantCatalogsQuery } from '#services/catalog/queries.ts';
+import { useAuthStore } from '#stores/auth-store.ts';
+import { confirm, showInfo, useAction } from '#ui/index.ts';
+
+async function mayRecordStock(rows: readonly BulkRow[], storeId: string): Promise<boolean> {
+  const saved = await attempt('[BulkProductAdd] Could not check existing stock; continuing import', () =>
+    readOutletStockByCode(storeId),
+  );
+  const count = findBulkStockDuplicateRows(rows, saved ?? []).length;
+  const question = `${count} uploaded product(s) have the same stock quantities already saved. Continuing will record that stock again.`;
+  return count === 0 || confirm('Stock already on record', question, { confirmText: 'Confirm' });
+}
+
+interface Target {
+  merchantId: string;
+  storeId: string | null;
+  catalogId: string | null;
+}
+
+export function useBulkPublish(target: Target, onDone: (summary: BulkPublishSummary) => void) {
+  const { storeId, catalogId } = target;
+  const permission = usePermission(storeId);
+  const userId = useAuthStore((state) => state.user?.id);
+  const [progress, setProgress] = useState<BulkProgress>();
+
+  const { run, busy } = useAction(async (rows: readonly BulkRow[]) => {
+    const canWrite = canBulkImportWrite(permission.can);
+    if (shouldDenyCatalogWrite({ ...permission, canWrite, membershipRole: permission.role })) {
+      return showInfo('Read-only access', 'You do not have permission to import products.');
+    }
+    const missing = missingBulkCatalogMessage(catalogId);
+    if (missing) return showInfo('Choose a catalog', missing);
+    if (rows.length === 0) return showInfo('Nothing to import', 'Go back and fix the rows you want to import.');
+    if (rows.some(({ stockQty }) => parseBulkStockQty(stockQty) > 0)) {
+      if (!storeId) {
+        const advice = 'Opening stock needs an outlet session. Clear the quantity or open an outlet, then import.';
+        return showInfo('Outlet needed for stock', advice);
+      }
+      if (!(await mayRecordStock(rows, storeId))) return;
+    }
+    onDone(await publishBulkProducts({ ...target, rows, userId, onProgress: setProgress }));
+    setProgress(undefined);
+    void refreshQueries(merchantCatalogsQuery);
+  });
+  return { run, busy, progress };
+}

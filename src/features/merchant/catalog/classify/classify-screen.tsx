@@ -1,0 +1,184 @@
+import { useState } from 'react';
+import { useCloudQuery } from '#features/shared/use-cloud-query.ts';
+import { useLocalQuery } from '#features/shared/use-local-query.ts';
+import { counted } from '#lib/quantity.ts';
+import { errorMessage } from '#lib/values.ts';
+import { classificationSuggestionsQuery, classifyLeavesQuery } from '#services/catalog/taxonomy/queries.ts';
+import { classifyProducts, readUnclassifiedProducts, shortLeafLabel } from '#services/catalog/taxonomy/unclassified.ts';
+import {
+  Button,
+  Card,
+  EmptyState,
+  FilterChip,
+  Grid,
+  LoadState,
+  MetaTitle,
+  Row,
+  SelectField,
+  Stack,
+  StatusBadge,
+  showErrorToast,
+  showSuccessToast,
+  Text,
+  useAction,
+  VirtualList,
+} from '#ui/index.ts';
+import { MerchantOutletPage } from '../../kit/index.ts';
+import { SubcategoryPicker } from './subcategory-picker.tsx';
+
+const ALL_CHANNELS = 'all';
+
+export const ClassifyProducts = () => (
+  <MerchantOutletPage maxWidth={820} subtitle="Give each product a category, for reports and the marketplace.">
+    {(storeId) => (storeId ? <Classify storeId={storeId} /> : <EmptyState title="This business has no outlet yet" />)}
+  </MerchantOutletPage>
+);
+
+function Classify({ storeId }: { storeId: string }) {
+  const [channelId, setChannelId] = useState(ALL_CHANNELS);
+  const [defaultId, setDefaultId] = useState<string | null>(null);
+  const [picks, setPicks] = useState<Record<string, string>>({});
+  const [savingIds, setSavingIds] = useState<string[]>([]);
+  const outlet = useLocalQuery(['products'], () => readUnclassifiedProducts(storeId), [storeId]);
+  const taxonomy = useCloudQuery(classifyLeavesQuery, {});
+  const suggestions = useCloudQuery(classificationSuggestionsQuery, { storeId }).data ?? {};
+
+  const { channels = [], all = null, byChannel = {} } = taxonomy.data ?? {};
+  const index = byChannel[channelId] ?? all;
+  const labelOf = (id: string | null) => shortLeafLabel(all?.leaves.find((leaf) => leaf.id === id));
+  const suggestionFor = (id: string) => (suggestions[id]?.leafId === defaultId ? undefined : suggestions[id]);
+  const customOf = (id: string) => picks[id] ?? suggestionFor(id)?.leafId ?? null;
+  const choiceOf = (id: string) => customOf(id) ?? defaultId;
+  const pick = (id: string, leafId: string) => setPicks((before) => ({ ...before, [id]: leafId }));
+
+  const save = useAction(async (ids: string[]) => {
+    const choices = ids.flatMap((id) => {
+      const subcategoryId = choiceOf(id);
+      return subcategoryId ? { id, subcategoryId } : [];
+    });
+    setSavingIds(ids);
+    try {
+      await classifyProducts(choices);
+      showSuccessToast(`${counted(choices.length, 'product')} classified`);
+    } catch (error) {
+      showErrorToast(errorMessage(error, 'Could not save the classification'));
+    }
+  });
+
+  function renderProduct({ id, name }: { id: string; name: string }) {
+    const suggestion = suggestionFor(id);
+    const suggested = suggestion && (labelOf(suggestion.leafId) || suggestion.reason?.trim() || 'Suggested match');
+    const sureness = suggestion?.confidence ? `${Math.round(suggestion.confidence * 100)}% · ` : '';
+    return (
+      <Card>
+        <Stack gap="sm">
+          <Row>
+            <Text weight="semiBold" lines={2}>
+              {name}
+            </Text>
+            {customOf(id) && <StatusBadge label="Custom" tone="primary" />}
+          </Row>
+          {suggestion && (
+            <FilterChip
+              icon="sparkles-outline"
+              style={{ alignSelf: 'start', maxWidth: '100%' }}
+              label={`${sureness}${suggested}`}
+              aria-label={`Apply suggestion ${suggested}`}
+              onPress={() => pick(id, suggestion.leafId)}
+            >
+              <Text weight="bold" variant="sm" tone="primary">
+                Use
+              </Text>
+            </FilterChip>
+          )}
+          <Row>
+            {index ? (
+              <SubcategoryPicker
+                index={index}
+                productName={name}
+                value={choiceOf(id)}
+                label={labelOf(choiceOf(id))}
+                onChange={(leafId) => pick(id, leafId)}
+              />
+            ) : (
+              <Text tone="muted" style={{ flex: 1 }}>
+                No subcategories available
+              </Text>
+            )}
+            <Button
+              variant="secondary"
+              icon="save-outline"
+              title="Save"
+              aria-label={`Save classification for ${name}`}
+              disabled={!index || !choiceOf(id)}
+              loading={save.busy && savingIds.includes(id)}
+              onPress={() => save.run([id])}
+            />
+          </Row>
+        </Stack>
+      </Card>
+    );
+  }
+
+  const done = outlet.data?.total ? (
+    <EmptyState icon="checkmark-circle-outline" title="Every product has a category" />
+  ) : (
+    <EmptyState
+      title="No products of this outlet here"
+      description="Only products made at this outlet are listed, once it has been opened on this device."
+    />
+  );
+  return (
+    <LoadState of={outlet} isEmpty={({ products }) => products.length === 0} empty={done}>
+      {({ products, total }) => {
+        const chosen = products.map(({ id }) => id).filter(choiceOf);
+        return (
+          <LoadState of={taxonomy}>
+            {() => (
+              <>
+                <Grid min={260} align="end">
+                  <SelectField
+                    label="Channel"
+                    options={[
+                      { id: ALL_CHANNELS, label: 'All channels' },
+                      ...channels.map(({ id, name }) => ({ id, label: name })),
+                    ]}
+                    value={channelId}
+                    onChange={setChannelId}
+                  />
+                  {index && (
+                    <Stack gap="xs">
+                      <Text variant="sm" weight="semiBold">
+                        Default subcategory
+                      </Text>
+                      <Row>
+                        <SubcategoryPicker
+                          index={index}
+                          value={defaultId}
+                          label={labelOf(defaultId)}
+                          onChange={setDefaultId}
+                        />
+                      </Row>
+                    </Stack>
+                  )}
+                </Grid>
+                <Row wrap justify="space-between">
+                  <MetaTitle>
+                    {products.length} of {counted(total, 'product')} without a category
+                  </MetaTitle>
+                  <Button
+                    title={`Save all (${chosen.length})`}
+                    disabled={!index || chosen.length === 0}
+                    loading={save.busy && savingIds.length > 1}
+                    onPress={() => save.run(chosen)}
+                  />
+                </Row>
+                <VirtualList label="Products" gap={8} rowHeight={140} rows={products} renderRow={renderProduct} />
+              </>
+            )}
+          </LoadState>
+        );
+      }}
+    </LoadState>
+  );
+}

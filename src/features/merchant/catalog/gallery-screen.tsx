@@ -1,0 +1,95 @@
+import { MediaGrid, MediaTile } from '#features/catalog/media/media-grid.tsx';
+import { ProductMediaGalleryModals } from '#features/catalog/media/product-media-gallery-modals.tsx';
+import { MediaStatusChips } from '#features/catalog/media/status-chips.tsx';
+import { useProductMediaGallery } from '#features/catalog/media/use-product-media-gallery.ts';
+import { Button, EmptyState, IconButton, LoadState, NoResults, Row, SearchField, Text } from '#ui/index.ts';
+import { MerchantPage, WithMerchant } from '../kit/index.ts';
+import { useMerchantOutletPicker } from '../use-outlet-picker.ts';
+
+export const ProductMediaGalleryScreen = () => <WithMerchant>{(id) => <Gallery merchantId={id} />}</WithMerchant>;
+
+function Gallery({ merchantId }: { merchantId: string }) {
+  const gallery = useProductMediaGallery(merchantId, useMerchantOutletPicker().storeId);
+  const { media, columns, pager, canCreate } = gallery;
+  const isOffline = media.needsNetwork;
+
+  const footer = (
+    <Row wrap grow justify="space-between">
+      <Row justify="center" style={{ flex: '1 1 160px' }}>
+        <IconButton icon="chevron-back" label="Previous page" disabled={!pager.previous} onPress={pager.previous} />
+        <Text numeric>Page {pager.page}</Text>
+        <IconButton icon="chevron-forward" label="Next page" disabled={!pager.next} onPress={pager.next} />
+      </Row>
+      {canCreate && (
+        <Row style={{ flex: '1 1 300px' }}>
+          <Button
+            style={{ flex: 1 }}
+            variant="secondary"
+            icon="camera-outline"
+            title="Take photo"
+            disabled={isOffline}
+            onPress={() => gallery.capture('camera')}
+          />
+          <Button
+            style={{ flex: 1 }}
+            icon="add"
+            title="Add image"
+            disabled={isOffline}
+            onPress={() => gallery.capture('files')}
+          />
+        </Row>
+      )}
+    </Row>
+  );
+
+  const empty = gallery.isFiltered ? (
+    <NoResults
+      onClear={() => {
+        gallery.setSearch('');
+        gallery.setStatus('all');
+      }}
+    />
+  ) : (
+    <EmptyState
+      icon="images-outline"
+      title="No pictures yet"
+      description="Add a picture once, and use it on any product of the business."
+      actionLabel={canCreate ? 'Choose a picture' : undefined}
+      onAction={() => gallery.capture('files')}
+    />
+  );
+
+  return (
+    <MerchantPage footer={footer} onRefresh={media.reload}>
+      <SearchField placeholder="Search pictures" value={gallery.search} onChange={gallery.setSearch} />
+      <Row wrap justify="space-between">
+        <MediaStatusChips value={gallery.status} onChange={gallery.setStatus} />
+        <Row role="group" aria-label="Columns">
+          <IconButton
+            icon="remove"
+            label="Fewer columns"
+            disabled={columns.count <= columns.min}
+            onPress={() => columns.set(columns.count - 1)}
+          />
+          <Text numeric>{columns.count}</Text>
+          <IconButton
+            icon="add"
+            label="More columns"
+            disabled={columns.count >= columns.max}
+            onPress={() => columns.set(columns.count + 1)}
+          />
+        </Row>
+      </Row>
+      <LoadState of={media} isEmpty={({ items }) => items.length === 0} empty={empty}>
+        {({ items }) => (
+          <MediaGrid columns={columns.count}>
+            {items.map((asset) => (
+              <MediaTile key={asset.id} asset={asset} onMenu={() => gallery.openMenu(asset)} />
+            ))}
+          </MediaGrid>
+        )}
+      </LoadState>
+      <ProductMediaGalleryModals {...gallery.modals} />
+    </MerchantPage>
+  );
+}

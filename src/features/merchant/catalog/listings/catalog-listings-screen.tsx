@@ -1,0 +1,161 @@
+import { useState } from 'react';
+import { refreshQueries, useCloudQuery } from '#features/shared/use-cloud-query.ts';
+import { useSettled } from '#features/shared/use-settled.ts';
+import { useSafeBackHandler } from '#features/shell/navigation.tsx';
+import { counted } from '#lib/quantity.ts';
+import { errorMessage } from '#lib/values.ts';
+import { type StoreListingRow, saveListings } from '#services/catalog/masters.ts';
+import {
+  branchUnitsQuery,
+  businessCatalogQuery,
+  merchantCatalogsQuery,
+  outletMarketplaceQuery,
+} from '#services/catalog/queries.ts';
+import type { BusinessCatalogPage, CatalogProduct } from '#services/cloud/business/catalogs.ts';
+import {
+  Banner,
+  Card,
+  EmptyState,
+  Icon,
+  LinkButton,
+  ListSkeleton,
+  LoadState,
+  MetaTitle,
+  NoResults,
+  Pressable,
+  Row,
+  SearchField,
+  Stack,
+  showErrorToast,
+  showSuccessToast,
+  Text,
+  useAction,
+} from '#ui/index.ts';
+import { MerchantPage } from '../../kit/index.ts';
+import { useActiveMerchantId } from '../../use-active-merchant.ts';
+import { CatalogChips } from '../catalog-chips.tsx';
+import { OutletMarketplaceSwitch } from '../outlet-marketplace-switch.tsx';
+import { inGhs } from './branch-parts.tsx';
+import { BulkAssignByCategoryPanel } from './bulk-assign-by-category-panel.tsx';
+import { ProductStoreListingsEditor } from './product-store-listings-editor.tsx';
+import { StoreProductSellOptionsSection } from './store-product-sell-options-section.tsx';
+
+const PAGE_SIZE = 100;
+
+const refresh = () => refreshQueries(businessCatalogQuery, branchUnitsQuery, outletMarketplaceQuery);
+
+interface ProductCardProps {
+  merchantId: string;
+  product: CatalogProduct;
+  open: boolean;
+  onToggle(): void;
+}
+
+function ProductCard({ merchantId, product, open, onToggle }: ProductCardProps) {
+  const { id, name, sku, listings, base_price_cents } = product;
+  const activeStoreIds = listings.filter(({ is_active }) => is_active).map(({ store_id }) => store_id);
+  const save = useAction(async (rows: StoreListingRow[]) => {
+    try {
+      await saveListings(merchantId, id, rows);
+      showSuccessToast('Store listings updated');
+      await refresh();
+    } catch (error) {
+      showErrorToast(errorMessage(error, 'Failed to save listings'));
+    }
+  });
+  return (
+    <Card>
+      <Stack>
+        <Pressable aria-expanded={open} style={{ textAlign: 'left' }} onPress={onToggle}>
+          <Row>
+            <Stack gap={2} grow style={{ minWidth: 0 }}>
+              <Text weight="semiBold">{name}</Text>
+              <Text variant="sm" tone="muted">
+                {[`Base ${inGhs(base_price_cents)}`, sku, counted(activeStoreIds.length, 'outlet')]
+                  .filter(Boolean)
+                  .join(' · ')}
+              </Text>
+            </Stack>
+            <Icon name={open ? 'chevron-up' : 'chevron-down'} size={18} />
+          </Row>
+        </Pressable>
+        {open && (
+          <ProductStoreListingsEditor
+            listings={listings}
+            basePriceCents={base_price_cents}
+            saving={save.busy}
+            onSave={save.run}
+          />
+        )}
+        {open && product.sellable_unit_count > 1 && (
+          <StoreProductSellOptionsSection businessId={merchantId} productId={id} activeStoreIds={activeStoreIds} />
+        )}
+      </Stack>
+    </Card>
+  );
+}
+
+function Listings({ merchantId }: { merchantId: string }) {
+  const [typed, setTyped] = useState('');
+  const [catalogId, setCatalogId] = useState<string | null>(null);
+  const [openId, setOpenId] = useState<string | null>(null);
+  const search = useSettled(typed);
+  const catalogs = useCloudQuery(merchantCatalogsQuery, { merchantId });
+  const page = useCloudQuery(businessCatalogQuery, { merchantId, search, catalogId, limit: PAGE_SIZE });
+  // Kept between searches, or the panel above the field would come and go under the typing hand.
+  const [stores, setStores] = useState<BusinessCatalogPage['stores']>([]);
+  if (page.data && page.data.stores !== stores) setStores(page.data.stores);
+
+  const empty = search ? (
+    <NoResults onClear={() => setTyped('')} />
+  ) : (
+    <EmptyState
+      title="No product masters yet."
+      description="Create them under Catalogs — they list at assigned outlets automatically. Use this screen later to delist shops that should not sell an item."
+    />
+  );
+  return (
+    <>
+      <CatalogChips catalogs={catalogs.data} value={catalogId} onChange={setCatalogId} />
+      <BulkAssignByCategoryPanel businessId={merchantId} stores={stores} onApplied={refresh} />
+      <SearchField placeholder="Search products" value={typed} onChange={setTyped} />
+      <LoadState of={page} isEmpty={({ products }) => products.length === 0} empty={empty}>
+        {({ products, total }) => (
+          <Stack gap="sm">
+            <MetaTitle>
+              {counted(total, 'product')}
+              {total > products.length && ` · the first ${products.length} are shown`}
+            </MetaTitle>
+            {products.map((product) => (
+              <ProductCard
+                key={product.id}
+                merchantId={merchantId}
+                product={product}
+                open={product.id === openId}
+                onToggle={() => setOpenId(product.id === openId ? null : product.id)}
+              />
+            ))}
+          </Stack>
+        )}
+      </LoadState>
+    </>
+  );
+}
+
+export function CatalogListingsScreen() {
+  const { merchantId, loading } = useActiveMerchantId();
+  const goBack = useSafeBackHandler('/merchant');
+  return (
+    <MerchantPage maxWidth={820} onRefresh={refresh}>
+      <Text as="p" tone="muted">
+        New products are listed at every outlet on their catalog by default. Turn a branch off to hide it from that
+        shop, or set a branch price when needed.
+      </Text>
+      <OutletMarketplaceSwitch />
+      {merchantId && <Listings key={merchantId} merchantId={merchantId} />}
+      {!merchantId &&
+        (loading ? <ListSkeleton /> : <Banner tone="danger">This store is not linked to a business yet.</Banner>)}
+      <LinkButton onPress={goBack}>Back to Business</LinkButton>
+    </MerchantPage>
+  );
+}

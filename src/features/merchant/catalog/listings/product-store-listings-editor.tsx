@@ -1,0 +1,69 @@
+import { useState } from 'react';
+import type { StoreListingRow } from '#services/catalog/masters.ts';
+import { formatCents } from '#services/catalog/money-cells.ts';
+import type { ProductListing } from '#services/cloud/business/listings.ts';
+import { Banner, Button, Grid, Row, Stack, Switch, Text } from '#ui/index.ts';
+import { BranchName, BranchPriceField, inGhs } from './branch-parts.tsx';
+
+interface ListingsEditorProps {
+  listings: readonly ProductListing[];
+  basePriceCents: number;
+  saving: boolean;
+  /** All rows, also those switched off. */
+  onSave(rows: StoreListingRow[]): void;
+}
+
+export function ProductStoreListingsEditor({ listings, basePriceCents, saving, onSave }: ListingsEditorProps) {
+  const [draft, setDraft] = useState<{ of: typeof listings; rows: (ProductListing & StoreListingRow)[] }>();
+  const rows =
+    draft?.of === listings
+      ? draft.rows
+      : listings.map((each) => ({ ...each, price_ghs: formatCents(each.price_cents) }));
+  const change = (storeId: string, changes: Partial<StoreListingRow>) =>
+    setDraft({ of: listings, rows: rows.map((row) => (row.store_id === storeId ? { ...row, ...changes } : row)) });
+
+  if (rows.length === 0) {
+    return (
+      <Text as="p" tone="muted">
+        No outlets on this catalog yet. Assign the catalog to a shop under Outlet assets — products list there by
+        default, then delist here if needed.
+      </Text>
+    );
+  }
+  return (
+    <Stack>
+      <Text as="p" variant="sm" tone="muted">
+        Products are listed by default. Turn a branch off to delist it from that shop. Leave price blank to use the
+        catalog price ({inGhs(basePriceCents)}).
+      </Text>
+      {!rows.some(({ is_active }) => is_active) && (
+        <Banner tone="warning">
+          This item is delisted everywhere. Turn a branch on only if you want it to sell there again.
+        </Banner>
+      )}
+      <Grid min={280} gap="group" align="start">
+        {rows.map((row) => (
+          <Stack key={row.store_id} gap="sm" role="group" aria-label={row.store_name ?? undefined}>
+            <Row>
+              <BranchName branch={row} />
+              <Switch
+                aria-label={`Sell at ${row.store_name}`}
+                checked={row.is_active}
+                onChange={(is_active) => change(row.store_id, { is_active })}
+              />
+            </Row>
+            {row.is_active && (
+              <BranchPriceField
+                label="Branch price (GHS) — optional"
+                placeholder={`Same as catalog (${inGhs(basePriceCents)})`}
+                value={row.price_ghs}
+                onChange={(price_ghs) => change(row.store_id, { price_ghs })}
+              />
+            )}
+          </Stack>
+        ))}
+      </Grid>
+      <Button title="Save branch listings" loading={saving} onPress={() => onSave(rows)} />
+    </Stack>
+  );
+}

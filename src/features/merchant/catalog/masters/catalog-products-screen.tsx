@@ -1,0 +1,82 @@
+import { useState } from 'react';
+import { addProductMasterHref, productMasterHref } from '#features/catalog/catalog-links.ts';
+import { useCloudQuery } from '#features/shared/use-cloud-query.ts';
+import { useSettled } from '#features/shared/use-settled.ts';
+import { router, useRouteParams, useSafeBackHandler } from '#features/shell/navigation.tsx';
+import { counted } from '#lib/quantity.ts';
+import { masterListingCounts } from '#services/catalog/masters.ts';
+import { formatCedisPlain } from '#services/catalog/money-cells.ts';
+import { catalogProductsQuery, merchantCatalogsQuery } from '#services/catalog/queries.ts';
+import type { CatalogProduct } from '#services/cloud/business/catalogs.ts';
+import { Button, EmptyState, ListRow, LoadState, MetaTitle, NoResults, SearchField, VirtualList } from '#ui/index.ts';
+import { MerchantPage, WithMerchant } from '../../kit/index.ts';
+import { useCatalogWrite } from './use-catalog-write.ts';
+
+const PAGE_SIZE = 100;
+
+const lineOf = ({ base_price_cents, sku, listings }: CatalogProduct) =>
+  [formatCedisPlain(base_price_cents), sku, `${counted(masterListingCounts(listings).activeCount, 'outlet')} selling`]
+    .filter(Boolean)
+    .join(' · ');
+
+export const CatalogProductsScreen = () => <WithMerchant>{(id) => <Masters merchantId={id} />}</WithMerchant>;
+
+function Masters({ merchantId }: { merchantId: string }) {
+  const catalogId = useRouteParams().catalogId ?? '';
+  const { offersWriting } = useCatalogWrite();
+  const [typed, setTyped] = useState('');
+  const search = useSettled(typed);
+  const catalog = useCloudQuery(merchantCatalogsQuery, { merchantId }).data?.find(({ id }) => id === catalogId);
+  const page = useCloudQuery(catalogProductsQuery, { merchantId, catalogId, search, limit: PAGE_SIZE });
+
+  const advice = offersWriting
+    ? 'Tap Add product master above. New masters list at every outlet on this catalog.'
+    : 'Ask an owner or manager to add product masters to this catalog.';
+  const empty = search ? (
+    <NoResults onClear={() => setTyped('')} />
+  ) : (
+    <EmptyState icon="cube-outline" title="No products on this catalog yet" description={advice} />
+  );
+  return (
+    <MerchantPage
+      maxWidth={820}
+      title={catalog?.name ?? 'Catalog products'}
+      subtitle="Define product masters here. New products list at assigned outlets by default — delist later from Outlet listings."
+      onBack={useSafeBackHandler('/merchant/catalogs')}
+      onRefresh={page.reload}
+    >
+      {offersWriting && (
+        <Button
+          icon="add"
+          title="Add product master"
+          style={{ alignSelf: 'start' }}
+          onPress={() => router.push(addProductMasterHref(catalogId, merchantId))}
+        />
+      )}
+      <SearchField placeholder="Search masters" value={typed} onChange={setTyped} onEnter={page.reload} />
+      <LoadState of={page} isEmpty={({ products }) => products.length === 0} empty={empty}>
+        {({ products, total }) => (
+          <>
+            <MetaTitle>
+              {counted(total, 'product')}
+              {total > products.length && ` · the first ${products.length} are shown`}
+            </MetaTitle>
+            <VirtualList
+              surface
+              label="Product masters"
+              rows={products}
+              renderRow={(product) => (
+                <ListRow
+                  showChevron
+                  title={product.name}
+                  subtitle={lineOf(product)}
+                  onPress={() => router.push(productMasterHref(product.id, catalogId, merchantId))}
+                />
+              )}
+            />
+          </>
+        )}
+      </LoadState>
+    </MerchantPage>
+  );
+}

@@ -1,0 +1,136 @@
+import { useState } from 'react';
+import { productMasterHref } from '#features/catalog/catalog-links.ts';
+import { refreshQueries, useCloudQuery } from '#features/shared/use-cloud-query.ts';
+import { useSettled } from '#features/shared/use-settled.ts';
+import { type Href, router } from '#features/shell/navigation.tsx';
+import { counted } from '#lib/quantity.ts';
+import { errorMessage } from '#lib/values.ts';
+import { deleteMaster, masterListingCounts } from '#services/catalog/masters.ts';
+import { formatCedisPlain } from '#services/catalog/money-cells.ts';
+import { deleteNameMatches } from '#services/catalog/products/delete-product.ts';
+import { businessCatalogQuery, merchantCatalogsQuery, outletMarketplaceQuery } from '#services/catalog/queries.ts';
+import type { CatalogProduct } from '#services/cloud/business/catalogs.ts';
+import { Button, Sheet, Stack, showErrorToast, showSuccessToast, Text, TextField, useAction } from '#ui/index.ts';
+import { RecordBrowser, WithMerchant } from '../../kit/index.ts';
+import { CatalogChips } from '../catalog-chips.tsx';
+import { OutletMarketplaceSwitch } from '../outlet-marketplace-switch.tsx';
+import { ProductMasterDetailPane } from './product-master-detail-pane.tsx';
+import { useCatalogWrite } from './use-catalog-write.ts';
+
+const PAGE_SIZE = 200;
+
+const sellingAt = (product: CatalogProduct) => masterListingCounts(product.listings).activeCount;
+
+function DeleteSheet({
+  merchantId,
+  product,
+  onClose,
+}: {
+  merchantId: string;
+  product: CatalogProduct;
+  onClose(): void;
+}) {
+  const [typed, setTyped] = useState('');
+  const matches = deleteNameMatches(typed, product.name);
+  const remove = useAction(async () => {
+    try {
+      await deleteMaster(merchantId, product.id, typed);
+      await refreshQueries(businessCatalogQuery, outletMarketplaceQuery);
+      showSuccessToast('Product deleted');
+      onClose();
+    } catch (error) {
+      showErrorToast(errorMessage(error, 'Could not delete the product'));
+    }
+  });
+  return (
+    <Sheet
+      visible
+      title={`Delete ${product.name}?`}
+      busy={remove.busy}
+      onClose={onClose}
+      onSubmit={() => matches && remove.run()}
+      footer={
+        <>
+          <Button variant="secondary" title="Cancel" disabled={remove.busy} onPress={onClose} />
+          <Button type="submit" variant="danger" title="Delete" disabled={!matches} loading={remove.busy} />
+        </>
+      }
+    >
+      <Stack>
+        <Text as="p">It leaves every outlet for good, with its stock. Past sales keep its name.</Text>
+        <TextField autoFocus label="Type the product's name to confirm" value={typed} onChange={setTyped} />
+      </Stack>
+    </Sheet>
+  );
+}
+
+export const MerchantProductsScreen = () => <WithMerchant>{(id) => <Products merchantId={id} />}</WithMerchant>;
+
+function Products({ merchantId }: { merchantId: string }) {
+  const { offersWriting, canDelete } = useCatalogWrite();
+  const [typed, setTyped] = useState('');
+  const [catalogId, setCatalogId] = useState<string | null>(null);
+  const [doomed, setDoomed] = useState<CatalogProduct>();
+  const search = useSettled(typed);
+  const catalogs = useCloudQuery(merchantCatalogsQuery, { merchantId }).data;
+  const page = useCloudQuery(businessCatalogQuery, { merchantId, search, catalogId, limit: PAGE_SIZE });
+  const total = page.data?.total ?? 0;
+
+  return (
+    <>
+      <RecordBrowser
+        page={{
+          title: 'Products',
+          actions: offersWriting && (
+            <Button icon="add" title="Add product" onPress={() => router.push('/merchant/add-product')} />
+          ),
+        }}
+        of={{ ...page, data: page.data?.products }}
+        notice={
+          <>
+            <OutletMarketplaceSwitch compact />
+            <CatalogChips catalogs={catalogs} value={catalogId} onChange={setCatalogId} />
+          </>
+        }
+        searchPlaceholder="Search name, SKU or barcode"
+        onSearch={setTyped}
+        ribbon={(found) => [
+          { key: 'shown', label: 'Shown', value: String(found.length) },
+          { key: 'selling', label: 'Selling', value: String(found.filter(sellingAt).length) },
+          { key: 'idle', label: 'Not sold', value: String(found.filter((product) => !sellingAt(product)).length) },
+        ]}
+        countLine={(shown) => `${shown < total ? `${shown} of ` : ''}${counted(total, 'product')}`}
+        empty={search ? 'No products match.' : 'No products yet.'}
+        rowOf={(product) => ({
+          title: product.name,
+          subtitle: [product.sku, `${counted(sellingAt(product), 'outlet')} selling`].filter(Boolean).join(' · '),
+          trailingValue: formatCedisPlain(product.base_price_cents),
+        })}
+        detailTitle="Product"
+        emptyDetail={{
+          icon: 'cube-outline',
+          title: 'Choose a product',
+          description: 'See where it sells, and at what price.',
+        }}
+      >
+        {(product, leave) => {
+          const go = (href: Href) => () => {
+            leave();
+            router.push(href);
+          };
+          return (
+            <ProductMasterDetailPane
+              item={product}
+              catalogName={catalogs?.find(({ id }) => id === product.catalog_id)?.name}
+              canDelete={canDelete}
+              onEdit={go(productMasterHref(product.id, product.catalog_id ?? '', merchantId))}
+              onManageListings={go('/merchant/catalog-listings')}
+              onDelete={() => setDoomed(product)}
+            />
+          );
+        }}
+      </RecordBrowser>
+      {doomed && <DeleteSheet merchantId={merchantId} product={doomed} onClose={() => setDoomed(undefined)} />}
+    </>
+  );
+}

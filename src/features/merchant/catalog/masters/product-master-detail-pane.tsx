@@ -1,0 +1,70 @@
+import { masterListingCounts } from '#services/catalog/masters.ts';
+import { formatCedisPlain } from '#services/catalog/money-cells.ts';
+import type { CatalogProduct } from '#services/cloud/business/catalogs.ts';
+import { Button, KeyValueList, LinkButton, Section, SlimMetricsRibbon, StatusBadge, Text } from '#ui/index.ts';
+import { MerchantGradientButton, RecordIdentity } from '../../kit/index.ts';
+
+interface DetailProps {
+  item: CatalogProduct;
+  catalogName?: string;
+  canDelete: boolean;
+  onEdit(): void;
+  onManageListings(): void;
+  onDelete?(): void;
+}
+
+export function ProductMasterDetailPane({
+  item,
+  catalogName,
+  canDelete,
+  onEdit,
+  onManageListings,
+  onDelete,
+}: DetailProps) {
+  const { outletCount, listedCount, activeCount } = masterListingCounts(item.listings);
+  const price = formatCedisPlain(item.base_price_cents);
+  return (
+    <>
+      <RecordIdentity id={item.id} name={item.name} line={price}>
+        <StatusBadge label={item.is_active ? 'Active' : 'Inactive'} tone={item.is_active ? 'success' : 'danger'} />
+      </RecordIdentity>
+      <SlimMetricsRibbon
+        oneLine
+        items={[
+          { key: 'selling', label: 'Selling', value: `${activeCount}/${outletCount}` },
+          { key: 'listed', label: 'Listed', value: String(listedCount) },
+          { key: 'units', label: 'Units', value: String(item.sellable_unit_count || '—') },
+        ]}
+      />
+      <KeyValueList
+        items={[
+          { label: 'Catalog', value: catalogName || '—' },
+          { label: 'SKU', value: item.sku || '—' },
+          { label: 'Barcode', value: item.barcode || '—' },
+          { label: 'Qty', value: String(item.stock_quantity ?? 0) },
+          { label: 'UoM', value: item.uom_name || '—' },
+          { label: 'Base price', value: price },
+        ]}
+      />
+      {outletCount > 0 && (
+        <Section title="Outlet listings">
+          <KeyValueList
+            items={item.listings.map((listing) => ({
+              label: listing.store_name || listing.store_id,
+              value: listing.is_active ? (
+                formatCedisPlain(listing.effective_price_cents)
+              ) : (
+                <Text tone="muted">{listing.is_listed ? 'Delisted' : 'Not listed'}</Text>
+              ),
+            }))}
+          />
+        </Section>
+      )}
+      <MerchantGradientButton label="Edit product" icon="create-outline" iconPosition="start" onPress={onEdit} />
+      <LinkButton onPress={onManageListings}>Manage outlet listings</LinkButton>
+      {canDelete && onDelete && (
+        <Button variant="danger" icon="trash-outline" title="Delete product" onPress={onDelete} />
+      )}
+    </>
+  );
+}

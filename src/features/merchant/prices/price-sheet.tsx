@@ -1,0 +1,122 @@
+import { formatAmount } from '#lib/money.ts';
+import { counted } from '#lib/quantity.ts';
+import { draftCents, moneyReading } from '#services/catalog/money-cells.ts';
+import { cellStatesOf, type PriceUpdateRow, summarizePriceUpdate } from '#services/catalog/price-update.ts';
+import { type Column, DataTable, type GridColumn, type Groups, SpreadsheetGrid, Stack, Text } from '#ui/index.ts';
+
+const SIDES = [
+  { side: 'cost', label: 'Cost', draft: 'costDraft', saved: 'buy_cost_cents' },
+  { side: 'sell', label: 'Sell', draft: 'sellDraft', saved: 'sell_price_cents' },
+] as const;
+
+const unitOf = (row: PriceUpdateRow) => row.unit_label + (row.is_default_sell ? ' · default' : '');
+
+const BY_PRODUCT: Groups<PriceUpdateRow> = {
+  keyOf: (row) => row.product_id,
+  collapsible: true,
+  header(rows) {
+    const [{ product_name, sku, barcode }] = rows;
+    const { dirty, invalidCells } = summarizePriceUpdate(rows);
+    return (
+      <>
+        <Stack gap={0} grow style={{ minWidth: 0 }}>
+          <Text lines={1}>{product_name}</Text>
+          <Text variant="xs" tone="muted" weight="regular" lines={1}>
+            {sku || '—'} · {barcode || '—'}
+          </Text>
+        </Stack>
+        <Text variant="sm" style={{ flex: 'none' }} tone={invalidCells ? 'danger' : dirty ? 'primary' : 'muted'}>
+          {counted(rows.length, 'unit')}
+          {dirty > 0 && ` · ${dirty} edited`}
+        </Text>
+      </>
+    );
+  },
+};
+
+export function PriceSheet({ rows, onChange }: { rows: PriceUpdateRow[]; onChange(row: PriceUpdateRow): void }) {
+  const typed = SIDES.map(
+    ({ side, label, draft }): GridColumn<PriceUpdateRow> => ({
+      key: side,
+      label,
+      align: 'right',
+      cell(row) {
+        const state = cellStatesOf(row)[side];
+        return {
+          label: `${row.product_name} ${row.unit_label} ${side}`,
+          placeholder: 'leave',
+          value: row[draft],
+          state: state === 'dirty' ? 'changed' : state,
+          reading: moneyReading(row[draft]),
+          onChange: (text) => onChange({ ...row, [draft]: text }),
+        };
+      },
+    }),
+  );
+  return (
+    <SpreadsheetGrid
+      label="Prices"
+      rows={rows}
+      keyExtractor={(row) => row.key}
+      groups={BY_PRODUCT}
+      columns={[{ key: 'unit', label: 'Unit', render: unitOf }, ...typed]}
+    />
+  );
+}
+
+const changesOf = (row: PriceUpdateRow) =>
+  SIDES.filter(({ side }) => cellStatesOf(row)[side] !== 'unchanged').map(({ side, label, draft, saved }) => ({
+    id: `${row.key}:${side}`,
+    name: row.product_name,
+    what: `${row.unit_label} · ${label}`,
+    before: row[saved],
+    after: draftCents(row[draft]),
+  }));
+
+/** A dropped comma makes a price a hundred times larger, a blank a thousand times smaller. */
+const SUSPECT_FACTOR = 5;
+
+const CHANGE_COLUMNS: Column<ReturnType<typeof changesOf>[number]>[] = [
+  {
+    key: 'name',
+    label: 'Product',
+    flex: 1.4,
+    render: ({ name, what }) => (
+      <Stack gap={0}>
+        <Text lines={2}>{name}</Text>
+        <Text variant="sm" tone="muted">
+          {what}
+        </Text>
+      </Stack>
+    ),
+  },
+  {
+    key: 'before',
+    label: 'Now',
+    align: 'right',
+    render: ({ before }) => (before === null ? '—' : formatAmount(before)),
+  },
+  {
+    key: 'after',
+    label: 'New',
+    align: 'right',
+    render({ before, after }) {
+      if (after === undefined) return <Text tone="danger">Not a price</Text>;
+      const isSuspect = before && (after >= before * SUSPECT_FACTOR || after * SUSPECT_FACTOR <= before);
+      return (
+        <Stack gap={0}>
+          <Text weight="bold">{formatAmount(after)}</Text>
+          {Boolean(isSuspect) && (
+            <Text variant="xs" tone="warning">
+              Big change
+            </Text>
+          )}
+        </Stack>
+      );
+    },
+  },
+];
+
+export const PricePreview = ({ rows }: { rows: PriceUpdateRow[] }) => (
+  <DataTable label="Changes" columns={CHANGE_COLUMNS} rows={rows.flatMap(changesOf)} />
+);

@@ -1,0 +1,127 @@
+import { useState } from 'react';
+import { refreshQueries } from '#features/shared/use-cloud-query.ts';
+import { useRouteParams, useSafeBackHandler } from '#features/shell/navigation.tsx';
+import { counted } from '#lib/quantity.ts';
+import { errorMessage } from '#lib/values.ts';
+import { PRICE_UPDATE_MAX_PRODUCTS, PRICE_UPDATE_MAX_ROWS } from '#services/catalog/price-review.ts';
+import {
+  buildPriceUpdatePatches,
+  loadPriceUpdateRows,
+  type PriceUpdateRow,
+  savePriceUpdate,
+  summarizePriceUpdate,
+} from '#services/catalog/price-update.ts';
+import { businessCatalogQuery } from '#services/catalog/queries.ts';
+import { Banner, Button, confirmLeave, showErrorToast, showSuccessToast, useAction } from '#ui/index.ts';
+import { MerchantPage, WithMerchant } from '../kit/index.ts';
+import { PricePreview, PriceSheet } from './price-sheet.tsx';
+import { ProductPick } from './product-pick.tsx';
+
+const SUBTITLES = {
+  pick: 'Pick the products whose prices change.',
+  sheet: 'Arrow keys and Enter move between cells. A blank cell stays as it is.',
+  preview: "Catalog prices, for every outlet. An outlet's own price still goes first there.",
+};
+
+export function PriceUpdateScreen() {
+  const linked = useRouteParams().product_ids ?? '';
+  return <WithMerchant>{(id) => <PriceUpdate key={linked} merchantId={id} linked={linked} />}</WithMerchant>;
+}
+
+function PriceUpdate({ merchantId, linked }: { merchantId: string; linked: string }) {
+  const goBack = useSafeBackHandler('/merchant');
+  const [mode, setMode] = useState<keyof typeof SUBTITLES>('pick');
+  const [picked, setPicked] = useState(() => new Set(linked.match(/[^,\s]+/g)?.slice(0, PRICE_UPDATE_MAX_PRODUCTS)));
+  const [rows, setRows] = useState<PriceUpdateRow[]>([]);
+  const [leftOut, setLeftOut] = useState(0);
+  const { dirty, invalidCells } = summarizePriceUpdate(rows);
+
+  const load = useAction(async () => {
+    try {
+      const grid = await loadPriceUpdateRows(merchantId, [...picked]);
+      const typedIn = new Map(rows.filter((row) => summarizePriceUpdate([row]).dirty).map((row) => [row.key, row]));
+      setRows(grid.rows.map((row) => typedIn.get(row.key) ?? row));
+      setLeftOut(grid.leftOut);
+      setMode('sheet');
+    } catch (error) {
+      showErrorToast(errorMessage(error, 'Could not load the prices'));
+    }
+  });
+
+  const save = useAction(async () => {
+    try {
+      const count = await savePriceUpdate(merchantId, buildPriceUpdatePatches(rows));
+      showSuccessToast(`Prices saved for ${counted(count, 'unit')}`);
+      startAfresh();
+      void refreshQueries(businessCatalogQuery);
+    } catch (error) {
+      showErrorToast(errorMessage(error, 'Could not save the prices'));
+    }
+  });
+
+  function startAfresh() {
+    setRows([]);
+    setPicked(new Set());
+    setMode('pick');
+  }
+
+  const cancel = () =>
+    confirmLeave(dirty > 0, () => {
+      startAfresh();
+      goBack();
+    });
+
+  const steps = {
+    pick: (
+      <Button title={`Edit prices (${picked.size})`} disabled={!picked.size} loading={load.busy} onPress={load.run} />
+    ),
+    sheet: (
+      <>
+        <Button variant="secondary" title="Back to products" onPress={() => setMode('pick')} />
+        <Button title="Review changes" disabled={!dirty} onPress={() => setMode('preview')} />
+      </>
+    ),
+    preview: (
+      <>
+        <Button variant="secondary" title="Back to grid" onPress={() => setMode('sheet')} />
+        <Button title="Save prices" disabled={!dirty || invalidCells > 0} loading={save.busy} onPress={save.run} />
+      </>
+    ),
+  };
+
+  return (
+    <MerchantPage
+      key={mode}
+      maxWidth={820}
+      subtitle={SUBTITLES[mode]}
+      footer={steps[mode]}
+      actions={
+        <Button
+          variant="ghost"
+          title="Cancel"
+          aria-label="Cancel price update"
+          disabled={load.busy || save.busy}
+          onPress={cancel}
+        />
+      }
+    >
+      {mode === 'pick' && <ProductPick merchantId={merchantId} picked={picked} onChange={setPicked} />}
+      {mode === 'sheet' && leftOut > 0 && (
+        <Banner tone="warning">
+          {counted(leftOut, 'product')} left out: deleted, without units, or beyond the {PRICE_UPDATE_MAX_ROWS} rows of
+          one grid.
+        </Banner>
+      )}
+      {mode === 'sheet' && (
+        <PriceSheet
+          rows={rows}
+          onChange={(row) => setRows((all) => all.map((old) => (old.key === row.key ? row : old)))}
+        />
+      )}
+      {mode === 'preview' && invalidCells > 0 && (
+        <Banner tone="danger">{counted(invalidCells, 'cell')} cannot be read. Go back to the grid to fix that.</Banner>
+      )}
+      {mode === 'preview' && <PricePreview rows={rows} />}
+    </MerchantPage>
+  );
+}

@@ -1,0 +1,62 @@
+import { useState } from 'react';
+import { useCloudQuery } from '#features/shared/use-cloud-query.ts';
+import { useSettled } from '#features/shared/use-settled.ts';
+import { formatCedisPlain } from '#services/catalog/money-cells.ts';
+import { PRICE_UPDATE_MAX_PRODUCTS as MOST } from '#services/catalog/price-review.ts';
+import { businessCatalogQuery } from '#services/catalog/queries.ts';
+import type { CatalogProduct } from '#services/cloud/business/catalogs.ts';
+import { type Column, DataTable, LinkButton, LoadState, Row, SearchField, showInfoToast, Text } from '#ui/index.ts';
+
+const COLUMNS: Column<CatalogProduct>[] = [
+  { key: 'name', label: 'Product', flex: 2 },
+  { key: 'sku', label: 'SKU', hideBelow: 520 },
+  { key: 'price', label: 'Price', width: 112, align: 'right', render: (row) => formatCedisPlain(row.base_price_cents) },
+];
+
+interface ProductPickProps {
+  merchantId: string;
+  picked: ReadonlySet<string>;
+  onChange(ids: Set<string>): void;
+}
+
+/** Ticks the products whose prices a grid is to hold. A search keeps the ticks that it hides. */
+export function ProductPick({ merchantId, picked, onChange }: ProductPickProps) {
+  const [typed, setTyped] = useState('');
+  const search = useSettled(typed);
+  const page = useCloudQuery(businessCatalogQuery, { merchantId, search, limit: MOST });
+
+  function pick(ids: Set<string>) {
+    if (ids.size > MOST) showInfoToast(`At most ${MOST} products at a time`);
+    onChange(new Set([...ids].slice(0, MOST)));
+  }
+
+  return (
+    <>
+      <SearchField placeholder="Search products" value={typed} onChange={setTyped} />
+      <LoadState
+        of={page}
+        isEmpty={({ products }) => products.length === 0}
+        empty={search ? 'No products match.' : 'No products yet.'}
+      >
+        {({ products, total }) => (
+          <>
+            <Row justify="space-between" style={{ minHeight: 44 }}>
+              <Text variant="sm" tone="muted">
+                {picked.size} picked
+                {total > products.length && ` · showing ${products.length} of ${total}; search to find the others`}
+              </Text>
+              {picked.size > 0 && <LinkButton onPress={() => onChange(new Set())}>Clear</LinkButton>}
+            </Row>
+            <DataTable
+              label="Products"
+              columns={COLUMNS}
+              rows={products}
+              selection={{ keys: picked, onChange: pick, nameOf: ({ name }) => name }}
+              onRowPress={({ id }) => pick(picked.symmetricDifference(new Set([id])))}
+            />
+          </>
+        )}
+      </LoadState>
+    </>
+  );
+}

@@ -1,0 +1,64 @@
+// One product of an import. Every value is the text that the person sees and edits.
+import { randomBase36 } from '#lib/ids.ts';
+import { unformatMoney } from '#lib/money.ts';
+import { nowMs } from '#lib/time.ts';
+import { parsePositiveNumber } from '../units/typed-amounts.ts';
+
+export const DEFAULT_BULK_UOM = 'piece';
+export const BULK_TABLE_BREAK = 900;
+export const BULK_PHONE_STACK_BREAK = 720;
+
+export interface BulkRow {
+  id: string;
+  /** The file and line that it came from. Picking that file again, as after a power cut, gives the same product. */
+  origin?: string;
+  name: string;
+  sku: string;
+  barcode: string;
+  shelfLabelId: string | null;
+  shelfLabelName: string;
+  cost: string;
+  price: string;
+  stockQty: string;
+  uom: string;
+  lowStockThreshold: string;
+  mediaAssetId: string | null;
+  mediaThumbUrl: string | null;
+  mediaName: string | null;
+}
+
+export const createEmptyBulkRow = (
+  options: Partial<Pick<BulkRow, 'shelfLabelId' | 'shelfLabelName' | 'lowStockThreshold'>> = {},
+): BulkRow => ({
+  id: `row-${nowMs()}-${randomBase36(7)}`,
+  name: '',
+  sku: '',
+  barcode: '',
+  shelfLabelId: options.shelfLabelId ?? null,
+  shelfLabelName: options.shelfLabelName ?? '',
+  cost: '',
+  price: '',
+  stockQty: '0',
+  uom: DEFAULT_BULK_UOM,
+  lowStockThreshold: options.lowStockThreshold ?? '10',
+  mediaAssetId: null,
+  mediaThumbUrl: null,
+  mediaName: null,
+});
+
+export const normalizeBulkUom = (text?: string | null): string => text?.trim() || DEFAULT_BULK_UOM;
+
+export const isBulkRowValid = (row: BulkRow): boolean =>
+  row.name.trim() !== '' && parsePositiveNumber(row.price) !== null;
+
+export const isBulkRowBlank = (row: BulkRow): boolean =>
+  [row.name, row.sku, row.barcode, row.cost, row.price].every((text) => text.trim() === '') &&
+  ['', '0'].includes(unformatMoney(row.stockQty).trim()) &&
+  !row.mediaAssetId;
+
+export const selectBulkRowsToPublish = (rows: readonly BulkRow[]): BulkRow[] =>
+  rows.filter((row) => !isBulkRowBlank(row));
+
+/** It would sell below its cost. */
+export const bulkRowHasWarning = (row: BulkRow): boolean =>
+  (parsePositiveNumber(row.cost) ?? 0) > (parsePositiveNumber(row.price) ?? Infinity);

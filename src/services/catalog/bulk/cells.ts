@@ -1,0 +1,50 @@
+// What a spreadsheet writes into a cell, and what the person meant.
+import Papa from 'papaparse';
+
+export function splitCells(line: string, delimiter: string): string[] {
+  if (!line.includes('"')) return line.split(delimiter);
+  // Hand-edited files have blanks before a cell's quote, which the parser would take for part of the text.
+  const tight = line.replaceAll(`${delimiter} "`, `${delimiter}"`);
+  const { data, errors } = Papa.parse<string[]>(tight, { delimiter, newline: '\n' });
+  // A stray quote must not swallow the cells after it.
+  return errors.length > 0 ? line.split(delimiter) : (data[0] ?? []);
+}
+
+export function cleanCell(cell: string | undefined): string {
+  return (cell ?? '')
+    .replaceAll('\u00A0', ' ')
+    .trim()
+    .replace(/^=\s*"([^"]*)"$/, '$1')
+    .replace(/^=\s*['"]?([\w.\- ]+)['"]?$/, '$1')
+    .replace(/^'/, '')
+    .replace(/^"(.*)"$/, '$1')
+    .trim();
+}
+
+function withDecimalPoint(text: string): string {
+  const [comma, point] = [text.lastIndexOf(','), text.lastIndexOf('.')];
+  if (comma < 0) return text;
+  if (point >= 0) return comma > point ? text.replaceAll('.', '').replace(',', '.') : text.replaceAll(',', '');
+  const isThousands = text.length - comma === 4 || text.indexOf(',') !== comma;
+  return isThousands ? text.replaceAll(',', '') : text.replace(',', '.');
+}
+
+export function readMoney(cell: string | undefined): number | null {
+  const bare = cleanCell(cell).replace(/GH[S¢₵]|USD|cedis?|[₵¢$€£¥\s]/gi, '');
+  const isNegative = /^\(.*\)$/.test(bare);
+  const digits = (isNegative ? bare.slice(1, -1) : bare).replaceAll("'", '');
+  if (!/^[\d,.eE+-]+$/.test(digits)) return null;
+  const amount = Number(withDecimalPoint(digits));
+  if (!Number.isFinite(amount)) return null;
+  return isNegative ? -Math.abs(amount) : amount;
+}
+
+/** "24 pcs" is 24. What is no quantity stays as typed, for the person to see. */
+export function readQuantity(cell: string | undefined): string {
+  const text = cleanCell(cell);
+  const quantity = readMoney(text.replace(/(?<=\d)\s*[a-z]+\.?$/i, ''));
+  return quantity !== null && quantity >= 0 ? String(quantity) : text;
+}
+
+/** A spreadsheet that took a code for a number adds ".0". */
+export const cleanCode = (cell: string | undefined): string => cleanCell(cell).replace(/^(\d+)\.0+$/, '$1');

@@ -1,0 +1,101 @@
+import { expect, test } from 'vitest';
+import { bulkRowHasWarning, createEmptyBulkRow, isBulkRowBlank } from './bulk-row.ts';
+import { cleanCell, readMoney } from './cells.ts';
+import { bulkMappingIssues } from './layout.ts';
+import {
+  getBulkImportTemplate,
+  parseBulkProductsCsv,
+  parseBulkProductsFile,
+  parseBulkProductsWithMapping,
+  serializeBulkProductsCsv,
+  sniffBulkProductsCsv,
+} from './parse.ts';
+import { findBulkStockDuplicateRows, reviewBulkImport } from './review.ts';
+
+const row = (fields: object) => ({ ...createEmptyBulkRow(), ...fields });
+
+test.each([
+  ['GHS 1,200.00', 1200],
+  ['12 cedis', 12],
+  ['1,50', 1.5],
+  ['1,5000', 1.5],
+  ['1,500', 1500],
+  ['3,000,000', 3e6],
+  ['1.234,56', 1234.56],
+  ["1'000", 1000],
+  ['1e3', 1000],
+  ['(12.50)', -12.5],
+  ['12abc', null],
+  ['₵', null],
+])('the money cell %s reads as %s', (cell, amount) => expect(readMoney(cell)).toBe(amount));
+
+test("a spreadsheet's wrappers come off a cell, and a real formula stays", () => {
+  const cells = ['="00123"', "'00123", '=ABC-1', '=SUM(A1:A3)'];
+  expect(cells.map(cleanCell)).toEqual(['00123', '00123', 'ABC-1', '=SUM(A1:A3)']);
+});
+
+const LIST = 'Name,Price\nCafé,9.5\n';
+test.each([
+  ['UTF-8 with a mark', Buffer.from(`\uFEFF${LIST}`)],
+  ['UTF-16 without one', Buffer.from(LIST, 'utf16le')],
+  ['big-endian UTF-16', Buffer.from(`\uFEFF${LIST}`, 'utf16le').swap16()],
+  ['single bytes', Buffer.from(LIST, 'latin1')],
+  ['a title above semicolons', Buffer.from('Stock list\n\nItem;Unit price (GHS)\nCafé;9,50\nTotal;9,50')],
+  ['no header', Buffer.from('sep=|\r\nCafé|₵9.50')],
+])('a file of %s is read', (_kind, bytes) => {
+  expect(parseBulkProductsFile(bytes)).toMatchObject({ rows: [{ name: 'Café', price: '9.50' }], errors: [] });
+});
+
+test('what is no product list says what to do', () => {
+  expect(() => parseBulkProductsFile(Buffer.from('PK\x03\x04...'))).toThrow('(.xlsx) are not supported');
+  expect(() => parseBulkProductsFile(Buffer.from('%PDF-1.7'))).toThrow('looks like a PDF');
+  expect(parseBulkProductsCsv('<html><table>').errors).toEqual([expect.stringContaining('web page')]);
+  expect(parseBulkProductsCsv('just words')).toMatchObject({ rows: [], errors: [expect.any(String)] });
+});
+
+test('each bad line is named by its number, and the others are kept', () => {
+  const { rows, errors } = parseBulkProductsCsv(
+    'name,price,cost,sku,qty\n\n"Soap, blue",5,(5),A,24 pcs\n,4\nOil,(12.50)\n,,3,,7\n"12 inch pan,8,,a\nSalt,,,A',
+  );
+  expect(errors).toEqual(['Line 4: missing name.', 'Line 5: invalid price "(12.50)".', 'SKU A appears on 2 rows.']);
+  expect(rows).toMatchObject([{ name: 'Soap, blue', cost: '(5)', stockQty: '24' }, { price: '8.00' }, { price: '' }]);
+  const review = reviewBulkImport([...rows, row({}), row({ name: 'Gum', price: '1' })], errors);
+  expect(review).toMatchObject({
+    parseErrors: errors.slice(0, 2),
+    duplicateSkus: [{ sku: 'A', rows }],
+    rowErrors: [{ message: 'Selling price must be greater than 0.' }],
+    placeholderPrices: [{ name: 'Gum' }],
+    ready: [{ name: 'Gum' }],
+  });
+});
+
+test('columns that are not recognised are mapped by hand', () => {
+  const text = 'Ref no,Artikel,Preis\nX1,Milk,4\nX2,Milk,5';
+  expect(sniffBulkProductsCsv(text)).toMatchObject({
+    dataRowCount: 2,
+    columns: [{ field: 'skip' }, { header: 'Artikel', samples: ['Milk'] }, { samples: ['4', '5'] }],
+  });
+  expect(bulkMappingIssues(['sku', 'sku', 'price'])).toHaveLength(2);
+  expect(parseBulkProductsWithMapping(text, ['sku', 'name', 'price']).rows[1]).toMatchObject({
+    sku: 'X2',
+    price: '5.00',
+  });
+});
+
+test('the template reads back as it was written, also without its header', () => {
+  const template = getBulkImportTemplate();
+  for (const text of [template, template.replace(/.*\n/, '')]) {
+    expect(serializeBulkProductsCsv(parseBulkProductsCsv(text).rows)).toBe(template);
+  }
+});
+
+test('blank rows, rows below cost and stock that is on record', () => {
+  expect([{ stockQty: '' }, { stockQty: '0.0' }].map(row).map(isBulkRowBlank)).toEqual([true, false]);
+  expect([{ cost: '12', price: '10' }, { cost: '12' }].map(row).map(bulkRowHasWarning)).toEqual([true, false]);
+  const rows = [{ barcode: '77', stockQty: '5' }, { sku: ' a ', stockQty: '6' }, { stockQty: '9' }].map(row);
+  const saved = [
+    { sku: 'A', barcode: '77', stock_quantity: '5' },
+    { sku: null, barcode: null, stock_quantity: 9 },
+  ];
+  expect(findBulkStockDuplicateRows(rows, saved).map((found) => found.row)).toEqual([rows[0]]);
+});

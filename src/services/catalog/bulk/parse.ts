@@ -1,0 +1,124 @@
+// A product list as rows to edit. A bad line is reported and left out; it never stops the others.
+import { csvCell } from '#lib/csv.ts';
+import { md5Hex } from '#lib/ids.ts';
+import { type BulkRow, createEmptyBulkRow, normalizeBulkUom } from './bulk-row.ts';
+import { cleanCell, cleanCode, readMoney, readQuantity, splitCells } from './cells.ts';
+import { BULK_CSV_HEADERS, type BulkField, type BulkMapping, detectBulkLayout, isContentLine } from './layout.ts';
+import { readBulkFileText, splitBulkLines } from './read-file.ts';
+
+export const MAX_BULK_PRODUCTS = 20_000;
+const SAMPLE_LINES = 3;
+const MOST_SKU_MESSAGES = 5;
+
+export interface BulkParseResult {
+  rows: BulkRow[];
+  errors: string[];
+}
+
+function open(text: string) {
+  const split = splitBulkLines(text);
+  if ('error' in split) return split;
+  const layout = detectBulkLayout(split.lines);
+  if (!layout) return { error: 'No product columns found. Use the CSV template.' };
+  const data = split.lines
+    .map((line, index) => ({ line, number: index + 1 }))
+    .filter(({ line, number }) => number > layout.dataStartIndex && isContentLine(line));
+  return { layout, data };
+}
+
+export function sniffBulkProductsCsv(text: string) {
+  const file = open(text);
+  if ('error' in file) return file;
+  const { delimiter, headerless, rawHeaders, mapping } = file.layout;
+  const sampled = file.data.slice(0, SAMPLE_LINES).map(({ line }) => splitCells(line, delimiter));
+  const columns = rawHeaders.map((header, index) => ({
+    index,
+    header,
+    samples: [...new Set(sampled.map((cells) => cleanCell(cells[index])))].filter(Boolean),
+    field: mapping[index] ?? 'skip',
+  }));
+  return { delimiter, headerless, dataRowCount: file.data.length, columns };
+}
+
+export type BulkCsvSniff = Exclude<ReturnType<typeof sniffBulkProductsCsv>, { error: string }>;
+
+/** A sum under the list, or its header once more at a page break. */
+const isNoProduct = (name: string, sku: string) =>
+  (sku === '' && /^((grand|sub) ?)?totals?:?$/i.test(name)) || (/^(product )?name$/i.test(name) && /^sku$/i.test(sku));
+
+function amountText(cell: string): string | null {
+  const amount = readMoney(cell);
+  return amount !== null && amount >= 0 ? amount.toFixed(2) : null;
+}
+
+const repeatedSkus = (rows: readonly BulkRow[]): string[] =>
+  [...Map.groupBy(rows, ({ sku }) => sku)]
+    .filter(([sku, holders]) => sku !== '' && holders.length > 1)
+    .slice(0, MOST_SKU_MESSAGES)
+    .map(([sku, holders]) => `SKU ${sku} appears on ${holders.length} rows.`);
+
+export function parseBulkProductsWithMapping(text: string, chosen?: BulkMapping): BulkParseResult {
+  const file = open(text);
+  if ('error' in file) return { rows: [], errors: [file.error] };
+  const { layout } = file;
+  const mapping = chosen ?? layout.mapping;
+  const fingerprint = md5Hex(text);
+  const rows: BulkRow[] = [];
+  const errors: string[] = [];
+  if (!mapping.includes('price')) {
+    errors.push('No price column found. Selling prices were left blank — fill them before you publish.');
+  }
+
+  for (const { line, number } of file.data) {
+    const cells = splitCells(line, layout.delimiter);
+    const cell = (field: BulkField) => cells[mapping.indexOf(field)];
+    const [name, typedPrice, cost] = [cleanCell(cell('name')), cleanCell(cell('price')), cleanCell(cell('cost'))];
+    const [sku, barcode] = [cleanCode(cell('sku')), cleanCode(cell('barcode'))];
+    if (!(name || typedPrice || sku || barcode) || isNoProduct(name, sku)) continue;
+    const price = typedPrice && amountText(typedPrice);
+    if (!name || price === null) {
+      errors.push(name ? `Line ${number}: invalid price "${typedPrice}".` : `Line ${number}: missing name.`);
+      continue;
+    }
+    if (rows.length === MAX_BULK_PRODUCTS) {
+      errors.push(`Stopped at ${MAX_BULK_PRODUCTS} products. Split the rest into another file.`);
+      break;
+    }
+    rows.push({
+      ...createEmptyBulkRow({ lowStockThreshold: readQuantity(cell('low')) || undefined }),
+      ...{ name, sku, barcode, price },
+      origin: `${fingerprint}:${number}`,
+      cost: amountText(cost) ?? cost,
+      stockQty: readQuantity(cell('qty')) || '0',
+      uom: normalizeBulkUom(cleanCell(cell('uom'))),
+    });
+  }
+  return { rows, errors: [...errors, ...repeatedSkus(rows)] };
+}
+
+export const parseBulkProductsCsv = (text: string): BulkParseResult => parseBulkProductsWithMapping(text);
+
+export const parseBulkProductsFile = (bytes: Uint8Array): BulkParseResult =>
+  parseBulkProductsCsv(readBulkFileText(bytes));
+
+export function serializeBulkProductsCsv(rows: readonly BulkRow[]): string {
+  const lines = rows.map((row) => [
+    ...[row.name, row.price, row.cost, row.sku, row.barcode],
+    ...[row.stockQty, row.lowStockThreshold, row.uom],
+  ]);
+  return [BULK_CSV_HEADERS, ...lines].map((cells) => `${cells.map(csvCell).join(',')}\n`).join('');
+}
+
+export const getBulkImportTemplate = (): string =>
+  serializeBulkProductsCsv([
+    {
+      ...createEmptyBulkRow(),
+      name: 'Rice 5 kg',
+      price: '95.00',
+      cost: '80.00',
+      sku: 'RICE-5',
+      stockQty: '20',
+      uom: 'bag',
+    },
+    { ...createEmptyBulkRow(), name: 'Bar soap', price: '6.50', cost: '5.00', sku: 'SOAP-1', stockQty: '48' },
+  ]);

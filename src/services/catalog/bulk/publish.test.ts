@@ -1,0 +1,79 @@
+import { expect, test } from 'vitest';
+import { DEMO_BUSINESS } from '#tests/cloud.ts';
+import { useSyncedDevice } from '#tests/synced-device.ts';
+import { deleteProductPermanently } from '../products/delete-product.ts';
+import { parseBulkProductsCsv } from './parse.ts';
+import { publishBulkProducts } from './publish.ts';
+import { readOutletStockByCode } from './review.ts';
+
+const { cloud, storeId, sync, setOnline, newDevice } = useSyncedDevice();
+
+const MASTERS = { method: 'POST', path: '*/catalogs/*/products' };
+const FILE = 'name,price,barcode,qty,unit\nShito jar,18,5551234,12,jar';
+
+const publish = (text = FILE, changes = {}) =>
+  publishBulkProducts({
+    rows: parseBulkProductsCsv(text).rows.map((row) => ({ ...row, ...changes })),
+    storeId,
+    merchantId: DEMO_BUSINESS.id,
+    catalogId: DEMO_BUSINESS.catalogId,
+  });
+
+async function expectOneWithItsStock() {
+  await sync();
+  const products = await cloud.rows('products', { name: 'Shito jar', deleted_at: null });
+  expect(products).toMatchObject([{ price_cents: 1800 }]);
+  const product_id = String(products[0]?.id);
+  const movements = await cloud.rows('inventory_adjustments', { product_id });
+  expect(movements.map((movement) => Number(movement.quantity_change))).toEqual([12]);
+  expect(await cloud.rows('product_uom_stacks', { product_id, deleted_at: null })).toHaveLength(1);
+  const saved = (await readOutletStockByCode(storeId)).filter(({ barcode }) => barcode === '5551234');
+  expect(saved).toMatchObject([{ stock_quantity: 12 }]);
+}
+
+test.each([
+  ['the cloud answers', async () => {}],
+  ['its answer is lost', () => cloud.addRule({ when: MASTERS, do: { drop: 'after' } })],
+  ['it fails', () => cloud.addRule({ when: MASTERS, do: { status: 500 } })],
+  ['the device is offline', async () => setOnline(false)],
+])('when %s, the same file again makes no second product or stock', async (_case, arrange) => {
+  await arrange();
+  expect(await publish()).toMatchObject({ succeeded: 1, failed: 0 });
+  setOnline(true);
+  expect((await publish()).results).toMatchObject([{ ok: true, note: expect.stringContaining('before') }]);
+  await expectOneWithItsStock();
+  await newDevice();
+  await publish();
+  await expectOneWithItsStock();
+});
+
+test('a picture that cannot be attached is a note: the product and its stock are there', async () => {
+  const { results } = await publish(FILE, { mediaAssetId: 'gone' });
+  expect(results).toMatchObject([{ ok: true, note: expect.stringContaining('picture') }]);
+  await expectOneWithItsStock();
+});
+
+test('a refusal fails its row and queues nothing; the next row goes on', async () => {
+  await cloud.addRule({ when: MASTERS, do: { status: 422, body: { error: 'Not this one.' } } });
+  const { results } = await publish('name,price,sku,barcode\nA,2,,\nB,2,np-101,\nC,2,,881\nD,2,,881');
+  expect(results.map(({ error }) => error)).toEqual([
+    'Not this one.',
+    expect.stringMatching(/^SKU already used by “/),
+    undefined,
+    'Barcode already used by “C”.',
+  ]);
+  await sync();
+  expect(await cloud.rows('products', { name: 'A' })).toEqual([]);
+});
+
+test('a product that was deleted can be imported anew from the same file', async () => {
+  const productId = (await publish()).results[0]?.productId ?? '';
+  await sync();
+  await deleteProductPermanently({ productId, storeId, role: 'owner' });
+  await sync();
+  await newDevice();
+  const [again] = (await publish()).results;
+  expect(again?.error).toBeUndefined();
+  expect(again?.productId).not.toBe(productId);
+  await expectOneWithItsStock();
+});

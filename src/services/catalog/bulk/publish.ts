@@ -1,0 +1,246 @@
+// Makes one product for each row. A row always comes to the same product and the same opening stock, however often
+// it is published.
+import { withLocalDb } from '#db/connection.ts';
+import { getRow } from '#db/rows.ts';
+import type { Row } from '#db/schema/index.ts';
+import { attempt } from '#lib/attempt.ts';
+import { seededUuid } from '#lib/ids.ts';
+import { unformatMoney } from '#lib/money.ts';
+import { asRecord, asRecords, errorMessage, firstText } from '#lib/values.ts';
+import { API_ERROR_REASON, ApiError } from '#services/cloud/api-error.ts';
+import { createCatalogProductMaster } from '#services/cloud/business/catalogs.ts';
+import { recordInventoryAdjustment } from '#services/inventory/movements.ts';
+import { isBalancesCanonical } from '#services/inventory/stock-authority.ts';
+import { requestSync } from '#services/outbox/triggers.ts';
+import { attachMediaToProduct } from '../media-library.ts';
+import { readOutletCatalog } from '../outlet-catalog.ts';
+import { productService } from '../product-service.ts';
+import { typedCents } from '../units/typed-amounts.ts';
+import { loadGlobalUnitCatalog, normalizeUnitKey, resolveCatalogUnitId, unitNamed } from '../units/unit-catalog.ts';
+import { type BulkRow, isBulkRowValid, normalizeBulkUom, selectBulkRowsToPublish } from './bulk-row.ts';
+import { missingBulkCatalogMessage, parseBulkStockQty, resolveBulkCostCents } from './review.ts';
+
+const TAG = '[bulk-products]';
+const DEFAULT_LOW_STOCK = 10;
+
+export interface BulkProgress {
+  current: number;
+  total: number;
+  lastName: string;
+}
+
+interface PublishInput {
+  rows: readonly BulkRow[];
+  storeId?: string | null;
+  userId?: string | null;
+  merchantId?: string | null;
+  catalogId: string | null;
+  onProgress?(progress: BulkProgress): void;
+}
+
+export interface BulkPublishRowResult {
+  rowId: string;
+  name: string;
+  ok: boolean;
+  productId?: string;
+  error?: string;
+  /** The product is there, but not quite as the row has it. */
+  note?: string;
+}
+
+export interface BulkPublishSummary {
+  succeeded: number;
+  failed: number;
+  results: BulkPublishRowResult[];
+}
+
+interface Run extends PublishInput {
+  catalogId: string;
+  listAtStore: boolean;
+  unitIdOf(name: string): Promise<string>;
+  /** After one time-out the other rows do not each wait for theirs. */
+  isLineDead?: boolean;
+}
+
+export const shouldApplyBulkOpeningStockAdjustment = (row: {
+  stockQty: number;
+  hasStoreId: boolean;
+  createdViaCatalog: boolean;
+  balancesCanonical: boolean;
+}): boolean => row.stockQty > 0 && row.hasStoreId && row.createdViaCatalog && row.balancesCanonical;
+
+export const isNonRetryableCatalogCreateError = (error: unknown): boolean =>
+  error instanceof ApiError && (error.statusCode === 409 || error.code === 'BARCODE_EXISTS');
+
+const isUnreachable = (error: unknown): error is ApiError =>
+  error instanceof ApiError && (error.statusCode === undefined || error.statusCode >= 500);
+
+function conflictMessage(error: ApiError): string {
+  const holder = firstText(asRecord(error.payload).existing_name);
+  if (!holder) return error.message || 'This barcode or SKU already exists.';
+  return error.code === 'SKU_EXISTS' ? `SKU already used by “${holder}”.` : `Barcode already used by “${holder}”.`;
+}
+
+function unitResolver(): Run['unitIdOf'] {
+  const ids = new Map<string, string>();
+  let catalog: ReturnType<typeof loadGlobalUnitCatalog> | undefined;
+  return async (name) => {
+    catalog ??= loadGlobalUnitCatalog(TAG);
+    const [units, key] = [await catalog, normalizeUnitKey(name)];
+    const named = unitNamed(units, name);
+    const unit = (named.isFallback && units.find(({ abbr }) => normalizeUnitKey(abbr) === key)) || named;
+    const id = ids.get(key) ?? (await resolveCatalogUnitId(unit));
+    ids.set(key, id);
+    return id;
+  };
+}
+
+async function draftOf(row: BulkRow, run: Run) {
+  if (!isBulkRowValid(row)) throw new Error('Name and unit price (> 0) are required.');
+  const priceCents = typedCents(row.price);
+  if (!priceCents) throw new Error('Invalid unit price.');
+  const threshold = Number.parseInt(unformatMoney(row.lowStockThreshold), 10);
+  return {
+    name: row.name.trim(),
+    sku: firstText(row.sku),
+    barcode: firstText(row.barcode),
+    shelfLabelId: row.shelfLabelId,
+    priceCents,
+    costCents: resolveBulkCostCents(row.cost),
+    lowStockThreshold: threshold >= 0 ? threshold : DEFAULT_LOW_STOCK,
+    stockQuantity: parseBulkStockQty(row.stockQty),
+    baseUomId: await run.unitIdOf(normalizeBulkUom(row.uom)),
+    merchantId: run.merchantId ?? null,
+    catalogId: run.catalogId,
+  };
+}
+
+type Draft = Awaited<ReturnType<typeof draftOf>>;
+
+/** Null when the cloud cannot be reached. A refusal is final: the outbox would only meet it again. */
+async function createMaster(id: string, draft: Draft, run: Run) {
+  if (!run.merchantId || run.isLineDead) return null;
+  try {
+    return await createCatalogProductMaster(run.merchantId, run.catalogId, {
+      id,
+      name: draft.name,
+      price_cents: draft.priceCents,
+      sku: draft.sku,
+      barcode: draft.barcode,
+      shelf_label_id: draft.shelfLabelId,
+      cost_cents: draft.costCents,
+      low_stock_threshold: draft.lowStockThreshold,
+      base_uom_id: draft.baseUomId,
+      stock_quantity: draft.stockQuantity,
+      origin_store_id: run.storeId,
+    });
+  } catch (error) {
+    if (isNonRetryableCatalogCreateError(error)) throw new Error(conflictMessage(error as ApiError), { cause: error });
+    if (!isUnreachable(error)) throw error;
+    console.warn(`${TAG} createCatalogProductMaster failed, using local create`, error.message);
+    if (!run.storeId) {
+      throw new Error('Could not create on the catalog. Open an outlet session to save offline, then try again.');
+    }
+    run.isLineDead = error.reason === API_ERROR_REASON.NETWORK_TIMEOUT;
+    return null;
+  }
+}
+
+interface Made {
+  product: Row<'products'>;
+  how: 'catalog' | 'device' | 'before';
+}
+
+async function makeProduct(seed: string, draft: Draft, run: Run): Promise<Made> {
+  const id = seededUuid(seed);
+  // A product that was imported and then deleted keeps its id, so its successor takes the next.
+  const successor = () => makeProduct(`${seed}+`, draft, run);
+  const stored = await getRow('products', id);
+  if (stored) return stored.deleted_at ? successor() : { product: stored, how: 'before' };
+  const master = await createMaster(id, draft, run);
+  if (master?.deleted_at) return successor();
+
+  const storeId = firstText(master?.store_id, run.storeId);
+  if (!storeId) throw new Error('Open an outlet session, or assign this catalog to an outlet, then try again.');
+  const opensByMovement = master !== null && (await isBalancesCanonical(storeId));
+  const product = await productService.create({
+    ...draft,
+    id,
+    storeId,
+    stockQuantity: run.listAtStore && !opensByMovement ? draft.stockQuantity : 0,
+    listAtStore: run.listAtStore,
+    ...(master && {
+      id: master.id,
+      skipSyncEnqueue: true,
+      listAtStore: false,
+      baseUomId: firstText(master.base_uom_id) ?? draft.baseUomId,
+      uomStacks: asRecords(master.uom_stacks),
+    }),
+  });
+  return { product, how: master ? 'catalog' : 'device' };
+}
+
+/** Also for a product of an earlier attempt, which may have ended just before this. */
+async function openStock({ product, how }: Made, stockQty: number, run: Run): Promise<void> {
+  const storeId = firstText(product.store_id, run.storeId);
+  if (!storeId || stockQty === 0) return;
+  const balancesCanonical = await isBalancesCanonical(storeId);
+  const facts = { stockQty, hasStoreId: true, createdViaCatalog: how !== 'device', balancesCanonical };
+  if (!shouldApplyBulkOpeningStockAdjustment(facts)) return;
+  // The device may no longer hold an old product's first movements, but it holds its balance.
+  const sql = `SELECT 1 FROM inventory_adjustments WHERE product_id = ?1
+    UNION ALL SELECT 1 FROM inventory_balances WHERE product_id = ?1 AND quantity_base <> 0`;
+  if (how === 'before' && (await withLocalDb((db) => db.first(sql, [product.id])))) return;
+  await recordInventoryAdjustment({
+    adjustmentId: seededUuid(`bulk-opening:${product.id}`),
+    storeId,
+    productId: product.id,
+    delta: stockQty,
+    reason: 'Initial Stock (bulk add)',
+    adjustmentType: 'restock',
+    adjustedBy: run.userId ?? null,
+  });
+}
+
+async function publishRow(row: BulkRow, run: Run): Promise<Pick<BulkPublishRowResult, 'productId' | 'note'>> {
+  const missing = missingBulkCatalogMessage(run.catalogId);
+  if (missing) throw new Error(missing);
+  const draft = await draftOf(row, run);
+  const made = await makeProduct(`bulk:${run.catalogId}:${row.origin ?? row.id}`, draft, run);
+  await openStock(made, draft.stockQuantity, run);
+
+  const notes: string[] = [];
+  if (made.how === 'before') notes.push('Imported before, and left as it is.');
+  else if (draft.stockQuantity > 0 && !run.listAtStore) {
+    notes.push('The open outlet does not sell from this catalog: check the opening stock.');
+  }
+  if (row.mediaAssetId) {
+    await attachMediaToProduct(made.product.id, row.mediaAssetId, { confirmReuse: true, makePrimary: true }).catch(
+      (error) => notes.push(`The picture was not attached: ${errorMessage(error)}`),
+    );
+  }
+  return { productId: made.product.id, note: notes.join(' ') || undefined };
+}
+
+/** Row after row. One that fails is a result like the others. */
+export async function publishBulkProducts(input: PublishInput): Promise<BulkPublishSummary> {
+  const { storeId } = input;
+  const catalogId = input.catalogId ?? '';
+  const outlet = storeId ? await attempt(`${TAG} No outlet catalog:`, () => readOutletCatalog(storeId)) : null;
+  const run: Run = { ...input, catalogId, listAtStore: outlet?.catalogId === catalogId, unitIdOf: unitResolver() };
+  const rows = selectBulkRowsToPublish(input.rows);
+  const results: BulkPublishRowResult[] = [];
+  for (const [index, row] of rows.entries()) {
+    const about = { rowId: row.id, name: row.name.trim() };
+    input.onProgress?.({ current: index + 1, total: rows.length, lastName: about.name || `Row ${index + 1}` });
+    try {
+      results.push({ ...about, ok: true, ...(await publishRow(row, run)) });
+    } catch (error) {
+      results.push({ ...about, ok: false, error: errorMessage(error, 'Failed to create product.') });
+    }
+  }
+  const succeeded = results.filter(({ ok }) => ok).length;
+  // The outlets' listings of the new masters come with the next pull.
+  if (succeeded > 0) requestSync();
+  return { succeeded, failed: results.length - succeeded, results };
+}

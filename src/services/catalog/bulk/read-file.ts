@@ -1,0 +1,63 @@
+// From the bytes of a picked file to its lines. A wrong kind of file is known by its first bytes, not by its name.
+
+export const MAX_BULK_FILE_BYTES = 5 * 1024 * 1024;
+const FILE_TOO_LARGE = 'File is too large. Split it into smaller CSV files (under 5 MB).';
+const FILE_EMPTY = 'The file is empty.';
+const ZERO_SAMPLE_BYTES = 4096;
+
+export const BULK_IMPORT_WEB_ACCEPT = [
+  ...['.csv', '.tsv', '.txt', '.xlsx', '.xls'],
+  ...['text/csv', 'text/comma-separated-values', 'application/csv', 'text/plain', 'text/tab-separated-values'],
+  ...['text/tsv', 'application/vnd.ms-excel', 'application/vnd.openxmlformats-officedocument.spreadsheetml.sheet'],
+] as const;
+
+/** A phone's picker greys out the CSV files whose type it does not know. */
+export const getBulkImportPickerTypes = (platform = 'web'): string | string[] =>
+  platform === 'ios' || platform === 'android' ? '*/*' : [...BULK_IMPORT_WEB_ACCEPT];
+
+const OTHER_FORMATS: [start: RegExp, message: string][] = [
+  [
+    /^504b(0304|0506)/,
+    'Excel workbooks (.xlsx) are not supported. In Excel or Sheets choose File → Download/Save As → CSV.',
+  ],
+  [/^d0cf11e0/, 'Excel workbooks (.xls) are not supported. In Excel choose File → Save As → CSV.'],
+  [/^(89504e47|ffd8ff)/, 'That looks like a photo. Export the product list as a CSV file.'],
+  [/^25504446/, 'That looks like a PDF. Export the product list as a CSV file.'],
+];
+
+function utf16OrderOf(bytes: Uint8Array, start: string): 'utf-16le' | 'utf-16be' | null {
+  if (start.startsWith('fffe')) return 'utf-16le';
+  if (start.startsWith('feff')) return 'utf-16be';
+  if (bytes.length < 4) return null;
+  const sample = bytes.subarray(0, ZERO_SAMPLE_BYTES);
+  const zeros = (parity: number) =>
+    sample.filter((byte, at) => byte === 0 && at % 2 === parity).length / (sample.length / 2);
+  const [even, odd] = [zeros(0), zeros(1)];
+  if (odd > 0.3 && even < 0.15) return 'utf-16le';
+  return even > 0.3 && odd < 0.15 ? 'utf-16be' : null;
+}
+
+/** Throws what to tell the person. */
+export function readBulkFileText(bytes: Uint8Array): string {
+  if (bytes.length === 0) throw new Error(FILE_EMPTY);
+  if (bytes.length > MAX_BULK_FILE_BYTES) throw new Error(FILE_TOO_LARGE);
+  const start = Array.from(bytes.subarray(0, 4), (byte) => byte.toString(16).padStart(2, '0')).join('');
+  const other = OTHER_FORMATS.find(([signature]) => signature.test(start));
+  if (other) throw new Error(other[1]);
+
+  if (start.startsWith('efbbbf')) return new TextDecoder().decode(bytes);
+  const order = utf16OrderOf(bytes, start);
+  if (order) return new TextDecoder(order).decode(bytes.subarray(0, bytes.length - (bytes.length % 2)));
+  const text = new TextDecoder().decode(bytes);
+  return text.includes('\uFFFD') ? new TextDecoder('windows-1252').decode(bytes) : text;
+}
+
+export function splitBulkLines(fileText: string): { lines: string[] } | { error: string } {
+  const text = fileText.replace(/^\uFEFF/, '').normalize('NFC');
+  if (text.trim() === '') return { error: FILE_EMPTY };
+  if (/^\s*<(!doctype|html|head|body|table|meta|\?xml)/i.test(text)) {
+    return { error: 'This looks like a web page, not a CSV. In Excel choose File → Save As → CSV.' };
+  }
+  if (/^\s*[{[]/.test(text)) return { error: 'This looks like JSON, not a product CSV. Use the CSV template.' };
+  return { lines: text.split(/\r\n|\r|\n/) };
+}

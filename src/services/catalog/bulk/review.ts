@@ -1,0 +1,86 @@
+// What is looked at before an import: rows that cannot go, and rows that look wrong.
+import { withLocalDb } from '#db/connection.ts';
+import { unformatMoney } from '#lib/money.ts';
+import type { PermissionCheck } from '#services/auth/permissions/role-table.ts';
+import { CANONICAL_FLOOR_STOCK_EXPR, floorStockJoinsSql } from '#services/inventory/floor-stock.ts';
+import { typedCents } from '../units/typed-amounts.ts';
+import { type BulkRow, isBulkRowValid, selectBulkRowsToPublish } from './bulk-row.ts';
+
+const PLACEHOLDER_PRICE_CENTS = 100;
+
+export const canBulkImportWrite = (can: PermissionCheck): boolean =>
+  can('products', 'import') || can('products', 'create');
+
+export const missingBulkCatalogMessage = (catalogId: string | null | undefined): string | null =>
+  catalogId?.trim() ? null : 'Choose a catalog before importing these products.';
+
+export function parseBulkStockQty(text: string, fallback = 0): number {
+  const bare = unformatMoney(text).trim();
+  const quantity = Number(bare);
+  return bare !== '' && Number.isFinite(quantity) && quantity >= 0 ? quantity : fallback;
+}
+
+export const resolveBulkCostCents = (text: string): number | null => typedCents(text);
+
+export const isPlaceholderCediPrice = (text: string): boolean => typedCents(text) === PLACEHOLDER_PRICE_CENTS;
+
+const codeKey = (code: string | null) => code?.trim().toLowerCase() ?? '';
+
+function problemOf(row: BulkRow): string | null {
+  if (row.name.trim() === '') return 'Missing product name.';
+  return isBulkRowValid(row) ? null : 'Selling price must be greater than 0.';
+}
+
+export function reviewBulkImport(all: readonly BulkRow[], parseErrors: readonly string[] = []) {
+  const rows = selectBulkRowsToPublish(all);
+  const duplicateSkus = [...Map.groupBy(rows, ({ sku }) => codeKey(sku))]
+    .filter(([key, holders]) => key !== '' && holders.length > 1)
+    .map(([key, holders]) => ({ sku: holders[0]?.sku.trim() ?? key, rows: holders }));
+  const rowErrors = rows.flatMap((row) => {
+    const message = problemOf(row);
+    return message ? { row, message } : [];
+  });
+  const heldBack = new Set([...rowErrors.map(({ row }) => row), ...duplicateSkus.flatMap((group) => group.rows)]);
+  return {
+    parseErrors: parseErrors.filter((message) => !/^SKU .+ appears on \d+ rows\.$/.test(message)),
+    rowErrors,
+    duplicateSkus,
+    placeholderPrices: rows.filter(({ price }) => isPlaceholderCediPrice(price)),
+    ready: rows.filter((row) => !heldBack.has(row)),
+  };
+}
+
+export type BulkImportReview = ReturnType<typeof reviewBulkImport>;
+
+interface SavedProduct {
+  sku: string | null;
+  barcode: string | null;
+  stock_quantity: number | string | null;
+}
+
+/** Rows whose stock equals that of a saved product with their code: most likely a list that was imported before. */
+export function findBulkStockDuplicateRows<Saved extends SavedProduct>(
+  rows: readonly BulkRow[],
+  saved: readonly Saved[],
+) {
+  const firstBy = (code: 'sku' | 'barcode') => {
+    const places = new Map(saved.map((product, at) => [codeKey(product[code]), at] as const).reverse());
+    return (row: BulkRow) => (codeKey(row[code]) ? places.get(codeKey(row[code])) : undefined) ?? Infinity;
+  };
+  const [bySku, byBarcode] = [firstBy('sku'), firstBy('barcode')];
+  return rows.flatMap((row) => {
+    const quantity = parseBulkStockQty(row.stockQty);
+    const existing = saved[Math.min(bySku(row), byBarcode(row))];
+    const isSame = quantity > 0 && existing && parseBulkStockQty(String(existing.stock_quantity ?? '')) === quantity;
+    return isSame ? { row, existing, quantity } : [];
+  });
+}
+
+export const readOutletStockByCode = (storeId: string): Promise<SavedProduct[]> =>
+  withLocalDb((db) =>
+    db.all<SavedProduct>(
+      `SELECT p.sku, p.barcode, ${CANONICAL_FLOOR_STOCK_EXPR} AS stock_quantity FROM products p ${floorStockJoinsSql()}
+       WHERE p.store_id = ? AND p.deleted_at IS NULL`,
+      [storeId],
+    ),
+  );

@@ -1,0 +1,94 @@
+import { expect, test } from 'vitest';
+import { DEMO_BUSINESS } from '#tests/cloud.ts';
+import { useSyncedDevice } from '#tests/synced-device.ts';
+import { getBusinessCatalog } from '../cloud/business/catalogs.ts';
+import { getProductStoreSellOptions } from '../cloud/business/listings.ts';
+import { getOutletMarketplaceAvailability } from '../cloud/business/outlet-assets.ts';
+import { deleteMaster, saveBranchUnits, saveListings, switchOutletMarketplace } from './masters.ts';
+import { classifyMoneyCell, formatCents, moneyReading } from './money-cells.ts';
+import { buildPriceUpdatePatches, loadPriceUpdateRows, savePriceUpdate } from './price-update.ts';
+import { productService } from './product-service.ts';
+
+const { storeId, sync, newDevice } = useSyncedDevice();
+const merchantId = DEMO_BUSINESS.id;
+
+async function withPacks() {
+  const { products } = await getBusinessCatalog(merchantId, { limit: 500 });
+  const product = products.find((each) => each.sellable_unit_count > 1 && each.listings.length > 1);
+  if (!product) throw new Error('The demo has no product with packs');
+  const onSale = async () => (await productService.getSellOptions(product.id, storeId)).sell_options;
+  const baseId = (await productService.getById(product.id))?.base_uom_id;
+  const tillPrice = async () => (await onSale()).find(({ uom_id }) => uom_id === baseId)?.sell_price_cents;
+  const listed = (price_ghs: string) =>
+    product.listings.map(({ store_id, is_active, price_cents }) => ({
+      store_id,
+      is_active,
+      price_ghs: store_id === storeId ? price_ghs : formatCents(price_cents),
+    }));
+  return { ...product, baseId, onSale, tillPrice, listed };
+}
+
+test('a typed amount is shown as it was read', () => {
+  const typed = ['9.50', '9.5', '9,50', '1 500', '-5', ' '];
+  expect(typed.map((text) => [classifyMoneyCell(text, 950), moneyReading(text)])).toEqual([
+    ['unchanged', undefined],
+    ['unchanged', '= 9.50'],
+    ['dirty', '= 950.00'],
+    ['dirty', '= 1.00'],
+    ['invalid', 'Not a price'],
+    ['unchanged', undefined],
+  ]);
+});
+
+test("a grid price reaches the till after one sync, and the outlet's own price goes before it", async () => {
+  const { id, baseId, tillPrice, listed } = await withPacks();
+  const { rows, leftOut } = await loadPriceUpdateRows(merchantId, [id, 'gone']);
+  expect(leftOut).toBe(1);
+  const patches = buildPriceUpdatePatches(
+    rows.map((row) => ({ ...row, sellDraft: '77.7', costDraft: row.uom_id === baseId ? '' : 'abc' })),
+  );
+  expect(patches).toEqual([{ product_id: id, uom_id: baseId, sell_price_cents: 7770 }]);
+  await savePriceUpdate(merchantId, patches);
+  await sync();
+  expect([await tillPrice(), (await productService.getById(id))?.price_cents]).toEqual([7770, 7770]);
+
+  for (const [typed, charged] of [
+    ['80', 8000],
+    ['', 7770],
+  ] as const) {
+    await saveListings(merchantId, id, listed(typed));
+    await sync();
+    expect(await tillPrice()).toBe(charged);
+  }
+
+  await newDevice('akosua');
+  await expect(savePriceUpdate(merchantId, patches)).rejects.toMatchObject({ statusCode: 403 });
+  await expect(switchOutletMarketplace(merchantId, storeId, false)).rejects.toMatchObject({ statusCode: 403 });
+  await expect(deleteMaster(merchantId, id, 'x')).rejects.toMatchObject({ statusCode: 403 });
+});
+
+test('a unit that is switched off stops selling at once, and the marketplace switch leaves it so', async () => {
+  const { id, baseId, onSale } = await withPacks();
+  const units = (await getProductStoreSellOptions(merchantId, id)).stores[0]?.units ?? [];
+  const rows = units.map(({ uom_id }) => ({ uom_id, is_active: uom_id === baseId, price_ghs: '6' }));
+  await saveBranchUnits(merchantId, id, storeId, rows);
+  const onlyTheBase = [{ uom_id: baseId, sell_price_cents: 600 }];
+  expect(await onSale()).toMatchObject(onlyTheBase);
+
+  for (const [enabled, state] of [
+    [false, 'offline'],
+    [true, 'online'],
+  ] as const) {
+    await switchOutletMarketplace(merchantId, storeId, enabled);
+    expect(await getOutletMarketplaceAvailability(merchantId, storeId)).toMatchObject({ state });
+  }
+  await sync();
+  expect(await onSale()).toMatchObject(onlyTheBase);
+});
+
+test('a master is deleted only by its name, and leaves the till at once', async () => {
+  const { id, name } = await withPacks();
+  await expect(deleteMaster(merchantId, id, 'another')).rejects.toMatchObject({ statusCode: 400 });
+  await deleteMaster(merchantId, id, ` ${name.toUpperCase()}`);
+  expect((await productService.getProducts(storeId)).map((product) => product.id)).not.toContain(id);
+});

@@ -1,0 +1,113 @@
+// The back office's changes to a product of the business. The cloud makes them; the device copies what it accepted.
+import { withDbTransaction } from '#db/transaction.ts';
+import { deleteCatalogProductMaster } from '../cloud/business/catalogs.ts';
+import {
+  bulkAssignCatalogByShelfLabel,
+  updateProductCatalogListings,
+  updateProductStoreSellOptions,
+} from '../cloud/business/listings.ts';
+import { updateOutletMarketplaceAvailability } from '../cloud/business/outlet-assets.ts';
+import { requestSync } from '../outbox/triggers.ts';
+import { dropUploads } from './images/upload-items.ts';
+import {
+  applyOutletMarketplaceAvailabilityLocally,
+  syncStoreProductSellOptionsLocally,
+  syncStoreProductsLocally,
+} from './listing-mirror.ts';
+import { writeRetiredCatalogProductLocal } from './products/retire-product.ts';
+import { typedCents } from './units/typed-amounts.ts';
+
+/** Null for no price of the outlet's own. */
+export const parseGhsToCents = (text: string): number | null => typedCents(text);
+
+export const masterListingCounts = (listings: readonly { is_active: boolean; is_listed: boolean }[]) => ({
+  outletCount: listings.length,
+  listedCount: listings.filter(({ is_listed }) => is_listed).length,
+  activeCount: listings.filter(({ is_active }) => is_active).length,
+});
+
+export interface StoreListingRow {
+  store_id: string;
+  is_active: boolean;
+  price_ghs: string;
+}
+
+export async function saveListings(merchantId: string, product_id: string, rows: readonly StoreListingRow[]) {
+  const { listings } = await updateProductCatalogListings(
+    merchantId,
+    product_id,
+    rows.map(({ store_id, is_active, price_ghs }) => ({
+      store_id,
+      is_active,
+      price_cents: parseGhsToCents(price_ghs),
+    })),
+  );
+  await syncStoreProductsLocally(
+    listings.map(({ store_id, is_active, marketplace_override }) => ({
+      store_id,
+      product_id,
+      is_active,
+      marketplace_enabled: marketplace_override,
+    })),
+  );
+  // The till prices from the base unit's option, which the cloud has set.
+  requestSync();
+}
+
+export interface StoreUnitRow {
+  uom_id: string;
+  is_active: boolean;
+  marketplace_override?: boolean | null;
+  price_ghs: string;
+}
+
+export async function saveBranchUnits(
+  merchantId: string,
+  product_id: string,
+  store_id: string,
+  rows: readonly StoreUnitRow[],
+) {
+  const { units } = await updateProductStoreSellOptions(
+    merchantId,
+    product_id,
+    store_id,
+    rows.map(({ uom_id, is_active, marketplace_override, price_ghs }) => ({
+      uom_id,
+      is_active,
+      marketplace_enabled: marketplace_override,
+      sell_price_cents: parseGhsToCents(price_ghs),
+    })),
+  );
+  await syncStoreProductSellOptionsLocally(
+    units.map(({ uom_id, is_active, sell_price_cents, marketplace_override, marketplace_enabled }) => ({
+      ...{ store_id, product_id, uom_id, is_active, sell_price_cents },
+      marketplace_enabled: marketplace_override === undefined ? marketplace_enabled : marketplace_override,
+    })),
+  );
+}
+
+/** Returns how many products it concerned. */
+export async function assignShelf(merchantId: string, store_id: string, shelf_label_id: string, is_active: boolean) {
+  const reply = await bulkAssignCatalogByShelfLabel(merchantId, { store_id, shelf_label_id, is_active });
+  if (is_active)
+    await syncStoreProductsLocally(reply.product_ids.map((product_id) => ({ store_id, product_id, is_active })));
+  requestSync();
+  return reply.product_count;
+}
+
+export async function switchOutletMarketplace(merchantId: string, storeId: string, enabled: boolean): Promise<void> {
+  await updateOutletMarketplaceAvailability(merchantId, storeId, enabled);
+  await applyOutletMarketplaceAvailabilityLocally(storeId, enabled);
+}
+
+export async function deleteMaster(merchantId: string, productId: string, typedName: string): Promise<void> {
+  await deleteCatalogProductMaster(merchantId, productId, { confirm_name: typedName });
+  await withDbTransaction(
+    async (db) => {
+      await writeRetiredCatalogProductLocal(db, productId);
+      await dropUploads((upload) => upload.productId === productId, db);
+      requestSync(db);
+    },
+    { changed: ['products', 'store_products', 'store_product_sell_options'], reason: 'product-deleted' },
+  );
+}

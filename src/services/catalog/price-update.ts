@@ -1,0 +1,94 @@
+// Many unit prices changed at once. They are saved in the cloud, and reach every till with its next sync.
+import * as v from 'valibot';
+import { apiClient } from '../cloud/api-client.ts';
+import { apiPath, withQuery } from '../cloud/api-request.ts';
+import { checked, flag, listOf, numeric, numericOrNull, textOrNull } from '../cloud/reply.ts';
+import { requestSync } from '../outbox/triggers.ts';
+import { classifyMoneyCell, draftCents, formatCents } from './money-cells.ts';
+import { PRICE_UPDATE_MAX_PRODUCTS, PRICE_UPDATE_MAX_ROWS } from './price-review.ts';
+
+const GridRow = v.looseObject({
+  product_id: v.string(),
+  product_name: v.string(),
+  sku: textOrNull,
+  barcode: textOrNull,
+  uom_id: v.string(),
+  unit_label: v.nullish(v.string(), 'Unit'),
+  is_default_sell: flag,
+  sell_price_cents: numericOrNull,
+  buy_cost_cents: numericOrNull,
+});
+type GridRow = v.InferOutput<typeof GridRow>;
+
+export type PriceUpdateRow = GridRow & { key: string; sellDraft: string; costDraft: string };
+
+export interface PriceUpdatePatch {
+  product_id: string;
+  uom_id: string;
+  sell_price_cents?: number;
+  buy_cost_cents?: number;
+}
+
+const gridPath = (merchantId: string) => apiPath`/merchants/${merchantId}/price-grid`;
+
+async function readUnits(merchantId: string, ids: ReadonlySet<string>): Promise<GridRow[]> {
+  const units: GridRow[] = [];
+  for (let offset = 0; ; ) {
+    const query = { product_ids: [...ids].join(','), limit: PRICE_UPDATE_MAX_ROWS, offset };
+    const { rows, total } = await checked(
+      v.looseObject({ rows: listOf(GridRow), total: numeric }),
+      apiClient.get(withQuery(gridPath(merchantId), query)),
+    );
+    // A cloud that ignores `product_ids` sends the whole catalog.
+    units.push(...rows.filter(({ product_id }) => ids.has(product_id)));
+    offset += rows.length;
+    if (rows.length === 0 || offset >= total) return units;
+  }
+}
+
+/** Whole products only, as many as fit. `leftOut` counts the others, and those that are gone. */
+export async function loadPriceUpdateRows(merchantId: string, productIds: readonly string[]) {
+  const units = await readUnits(merchantId, new Set(productIds.slice(0, PRICE_UPDATE_MAX_PRODUCTS)));
+  const rows: PriceUpdateRow[] = [];
+  let leftOut = productIds.length;
+  for (const ofProduct of Map.groupBy(units, ({ product_id }) => product_id).values()) {
+    if (rows.length + ofProduct.length > PRICE_UPDATE_MAX_ROWS) break;
+    leftOut -= 1;
+    for (const unit of ofProduct) {
+      const drafts = { sellDraft: formatCents(unit.sell_price_cents), costDraft: formatCents(unit.buy_cost_cents) };
+      rows.push({ ...unit, ...drafts, key: `${unit.product_id}:${unit.uom_id}` });
+    }
+  }
+  return { rows, leftOut };
+}
+
+export const cellStatesOf = (row: PriceUpdateRow) => ({
+  cost: classifyMoneyCell(row.costDraft, row.buy_cost_cents),
+  sell: classifyMoneyCell(row.sellDraft, row.sell_price_cents),
+});
+
+/** Counts cells. */
+export function summarizePriceUpdate(rows: readonly PriceUpdateRow[]) {
+  const states = rows.flatMap((row) => Object.values(cellStatesOf(row)));
+  const count = (wanted: string) => states.filter((state) => state === wanted).length;
+  return { dirty: count('dirty'), invalidCells: count('invalid') };
+}
+
+export const buildPriceUpdatePatches = (rows: readonly PriceUpdateRow[]): PriceUpdatePatch[] =>
+  rows.flatMap((row) => {
+    const { cost, sell } = cellStatesOf(row);
+    if ([cost, sell].includes('invalid') || ![cost, sell].includes('dirty')) return [];
+    return {
+      product_id: row.product_id,
+      uom_id: row.uom_id,
+      ...(sell === 'dirty' && { sell_price_cents: draftCents(row.sellDraft) }),
+      ...(cost === 'dirty' && { buy_cost_cents: draftCents(row.costDraft) }),
+    };
+  });
+
+export async function savePriceUpdate(merchantId: string, changes: PriceUpdatePatch[]): Promise<number> {
+  const reply = apiClient.patch(gridPath(merchantId), { changes });
+  const { updated_count } = await checked(v.looseObject({ updated_count: numeric }), reply);
+  requestSync();
+  return updated_count;
+}
