@@ -44,7 +44,7 @@ test('a list is imported, repriced by keyboard and given a cropped picture', asy
   await expect.poll(() => page.getByRole('checkbox').count()).toBe(3);
   await page.getByRole('checkbox', { name: 'Select all' }).click();
   await press(page, 'Edit prices (2)');
-  await box('Zomi oil Piece cost').focus();
+  await page.getByRole('textbox', { name: /^Zomi oil .* cost$/ }).focus();
   await page.keyboard.press('ArrowRight');
   await page.keyboard.type('9,50');
   await sees(page, '= 950.00');
