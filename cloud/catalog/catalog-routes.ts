@@ -56,8 +56,7 @@ export const catalogRoutes: Routes = {
     const { merchant_id } = actor.store;
     const catalog_id = found(cloud.db.find('catalogs', { id: params.catalogId, merchant_id }), 'Catalog').id;
     const id = firstText(body.id) ?? newSyncUuid();
-    // A deleted one too: the caller sees its `deleted_at`, and takes another id.
-    if (cloud.db.where('products', { id }).length === 0) {
+    if (!cloud.db.get('products', id)) {
       const outlets = cloud.db.where('stores', { catalog_id, deleted_at: null });
       const home = outlets.find((store) => store.id === body.origin_store_id) ?? outlets[0] ?? actor.store;
       const uom_id = firstText(body.base_uom_id) ?? ensureUnit(cloud, { name: 'Piece', abbreviation: 'pcs' }).id;
@@ -70,7 +69,8 @@ export const catalogRoutes: Routes = {
         is_default_pos: 1,
       });
     }
-    found(cloud.db.where('products', { id, merchant_id })[0], 'Product');
+    // A deleted one is answered too: the caller sees its `deleted_at`, and takes another id.
+    found(cloud.db.find('products', { id, merchant_id }) && { id }, 'Product');
     return { ...wire(cloud.db, 'products', { id }), uom_stacks: unitRowsOf(cloud, id) };
   },
 

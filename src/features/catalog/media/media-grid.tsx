@@ -9,7 +9,7 @@ export const MediaGrid = ({ columns, children }: { columns: number; children: Re
   </div>
 );
 
-const SQUARE = { width: '100%', height: 'auto', aspectRatio: 1, display: 'grid' };
+const SQUARE = { width: '100%', height: 'auto', aspectRatio: 1, display: 'grid', background: 'var(--surface)' };
 
 export function MediaTile({ asset, onPress, onMenu }: { asset: MediaAsset; onPress?(): void; onMenu?(): void }) {
   const Face = onPress ? Pressable : 'div';

@@ -24,11 +24,11 @@ import { RowsStep } from './rows-step.tsx';
 import { useBulkPublish } from './use-bulk-publish.ts';
 
 const STEPS = [
-  { key: 'file', label: '1 File' },
-  { key: 'columns', label: '2 Columns' },
-  { key: 'rows', label: '3 Products' },
-  { key: 'review', label: '4 Review' },
-  { key: 'import', label: '5 Import' },
+  { key: 'file', label: 'File' },
+  { key: 'columns', label: 'Columns' },
+  { key: 'rows', label: 'Products' },
+  { key: 'review', label: 'Review' },
+  { key: 'import', label: 'Import' },
 ] as const;
 
 type Step = (typeof STEPS)[number]['key'];

@@ -25,7 +25,7 @@ const FIELDS = [
   { key: 'sku', label: 'SKU', flex: 1.1 },
   { key: 'barcode', label: 'Barcode', flex: 1.5 },
   { key: 'stockQty', label: 'Stock', align: 'right', width: 88 },
-  { key: 'lowStockThreshold', label: 'Low at', align: 'right', width: 76 },
+  { key: 'lowStockThreshold', label: 'Low at', align: 'right', width: 80 },
   { key: 'uom', label: 'Unit', width: 92 },
 ] as const;
 

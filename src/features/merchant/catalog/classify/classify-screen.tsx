@@ -148,9 +148,7 @@ function Classify({ storeId }: { storeId: string }) {
                   />
                   {index && (
                     <Stack gap="xs">
-                      <Text variant="sm" weight="semiBold">
-                        Default subcategory
-                      </Text>
+                      <Text weight="semiBold">Default subcategory</Text>
                       <Row>
                         <SubcategoryPicker
                           index={index}
