@@ -84,10 +84,13 @@ test('the owner finds her way from signing in to a register, also where the outl
   const page = await shop.openTill('/auth/login');
   await signIn(page, 'abena');
   await openOutletFromHome(page, 'adum');
-  await page.waitForURL('/owner-setup-wizard');
-  const checked = page.waitForResponse(`**/api/stores/${adum.id}`);
-  await press(page, 'Open the register');
-  await checked;
+  await page.waitForURL('/owner-setup-wizard?step=audience');
+  await press(page, 'Continue');
+  await press(page, 'Skip for now');
+  await press(page, 'Continue setup');
+  await sees(page, 'Verified');
+  await press(page, 'Continue');
+  await press(page, 'Start selling');
   await addToCart(page, 'Perfumed rice 1 kg');
   await payCash(page);
   await atRegister(page);

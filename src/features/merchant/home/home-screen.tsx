@@ -1,4 +1,5 @@
 import { useCallback, useEffect, useRef, useState } from 'react';
+import { InvitationsPrompt } from '#features/outlets/invitations/invitations-prompt.tsx';
 import { router, useRouteParams } from '#features/shell/navigation.tsx';
 import { errorMessage } from '#lib/values.ts';
 import type { HomeOutlet } from '#services/merchant/home.ts';
@@ -28,7 +29,7 @@ import { OutletCard } from './outlet-card.tsx';
 const showBusiness = (merchantId: string) => router.replace({ pathname: '/merchant', params: { merchantId } });
 
 export function MerchantHomeScreen() {
-  const { merchantId } = useRouteParams();
+  const { merchantId, focus } = useRouteParams();
   const [home, setHome] = useState<MerchantHome>();
   const [message, setMessage] = useState('');
   const [error, setError] = useState<string | null>(null);
@@ -116,6 +117,7 @@ export function MerchantHomeScreen() {
             selectedId={merchant?.id ?? null}
             onSelect={showBusiness}
           />
+          <InvitationsPrompt expected={focus === 'invitations'} />
           <MerchantStoreChannelPrompt outlets={home.outlets} />
           {home.outlets.length === 0 ? (
             <EmptyState title="No outlets yet" description="Create your first outlet to start selling.">

@@ -1,7 +1,7 @@
 // Screens that the app leads to. One that has no file under app/ yet is answered with a plain page.
 
 const PLANNED: Record<string, string> = {
-  '(auth)/': `waiting-room`,
+  '(auth)/': `store-branding store-category`,
   '(tabs)/': `agent-map agents
     escrow-activity-report escrow-attention-report escrow-history-report escrow-payout-report
     field-merchandising-gallery field-stock help
@@ -37,7 +37,6 @@ const TITLES: Record<string, string> = {
   '/store/recommended-deletes': 'Recommended for delete',
   '/store/rep-customers': 'Rep Customers',
   '/users': 'Team',
-  '/waiting-room': 'Waiting for assignment',
 };
 
 export function plannedScreenTitle(pattern: string): string {

@@ -1,0 +1,1 @@
+export { AssignmentWaitingScreen as default } from '#features/outlets/invitations/assignment-waiting-screen.tsx';

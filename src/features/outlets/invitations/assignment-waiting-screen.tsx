@@ -1,0 +1,59 @@
+import { useEffect, useEffectEvent, useState } from 'react';
+import { refreshQueries } from '#features/shared/use-cloud-query.ts';
+import { Redirect } from '#features/shell/navigation.tsx';
+import { signOut } from '#features/shell/sign-out.ts';
+import { SignupLinkButton, SignupPage, SignupPrimaryButton } from '#features/signup/kit/index.ts';
+import { SECOND_MS } from '#lib/time.ts';
+import { errorMessage } from '#lib/values.ts';
+import { SIGN_IN_ROUTE } from '#services/auth/hooks.ts';
+import { getUserStores } from '#services/auth/user-stores.ts';
+import { navigateAfterMemberships } from '#services/outlets/entry/after-memberships.ts';
+import { myInvitationsQuery } from '#services/outlets/setup/queries.ts';
+import { useAuthStore } from '#stores/auth-store.ts';
+import { Text, useAction, usePageActive } from '#ui/index.ts';
+import { InvitationsPrompt } from './invitations-prompt.tsx';
+
+const CHECK_EVERY_MS = 15 * SECOND_MS;
+
+function Waiting({ userId }: { userId: string }) {
+  const [status, setStatus] = useState('');
+  const check = useAction(async () => {
+    try {
+      const stores = await getUserStores({ force: true });
+      if (stores.length > 0) return await navigateAfterMemberships({ stores, userId, onProgress: setStatus });
+      setStatus('No store yet. This page moves on by itself when you have one.');
+      await refreshQueries(myInvitationsQuery);
+    } catch (error) {
+      setStatus(errorMessage(error, 'Could not check. Try again in a moment.'));
+    }
+  });
+
+  const active = usePageActive();
+  const poll = useEffectEvent(() => void check.run());
+  useEffect(() => {
+    if (!active) return;
+    poll();
+    const timer = setInterval(poll, CHECK_EVERY_MS);
+    return () => clearInterval(timer);
+  }, [active]);
+
+  return (
+    <SignupPage
+      title="Waiting for assignment"
+      description="You are on the team, but have no store to work in yet."
+      footer={<SignupPrimaryButton variant="secondary" label="Check again" loading={check.busy} onPress={check.run} />}
+      afterCard={<SignupLinkButton label="Sign out" onPress={signOut} />}
+    >
+      <InvitationsPrompt expected />
+      <Text as="output" variant="sm" tone="muted">
+        {status}
+      </Text>
+    </SignupPage>
+  );
+}
+
+/** For a member of a business who has no outlet. */
+export function AssignmentWaitingScreen() {
+  const userId = useAuthStore((state) => state.isAuthenticated && state.user?.id);
+  return userId ? <Waiting userId={userId} /> : <Redirect href={SIGN_IN_ROUTE} />;
+}
