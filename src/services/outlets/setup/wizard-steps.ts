@@ -52,7 +52,7 @@ async function readRequiredProgress(storeId: string): Promise<Pick<WizardProgres
 export const readWizardProgress = async (store: SelectedStore): Promise<WizardProgress> => ({
   ...(await readRequiredProgress(store.id)),
   branding: !storeNeedsBranding(store),
-  products: await categoryOnboardingService.canStoreSell(store.id),
+  products: (await categoryOnboardingService.getProductCounts(store.id)).total > 0,
   verification: await isVerificationDone(store),
 });
 
