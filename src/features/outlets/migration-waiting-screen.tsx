@@ -1,17 +1,17 @@
-import { useCallback, useEffect, useState } from 'react';
+import { useEffect, useState } from 'react';
 import { Redirect, router } from '#features/shell/navigation.tsx';
 import { OUTLET_PICKER_HREF, REGISTER_HREF } from '#services/navigation/paths.ts';
 import { recheckStoreSetup } from '#services/outlets/setup/recheck.ts';
 import { useAuthStore } from '#stores/auth-store.ts';
 import { succeedOutletLaunch } from '#stores/outlet-launch-store.ts';
-import { Button, Card, Icon, ScreenWrapper, Stack, Text } from '#ui/index.ts';
+import { Button, Card, Icon, ScreenWrapper, Stack, Text, useAction } from '#ui/index.ts';
 import styles from './migration-waiting.module.css';
+import { useWaitingCheck } from './use-waiting-check.ts';
 
 function WaitingRoom({ storeId, storeName }: { storeId: string; storeName: string }) {
-  const [{ busy, status, ready }, setCheck] = useState<{ busy?: boolean; status?: string; ready?: boolean }>({});
+  const [{ status, ready }, setCheck] = useState<{ status?: string; ready?: boolean }>({});
 
-  const check = useCallback(async () => {
-    setCheck({ busy: true });
+  const check = useAction(async () => {
     try {
       const missing = await recheckStoreSetup(storeId);
       setCheck(missing.length === 0 ? { ready: true } : { status: `Still waiting on: ${missing.join(', ')}.` });
@@ -19,9 +19,8 @@ function WaitingRoom({ storeId, storeName }: { storeId: string; storeName: strin
       console.warn('[StoreMigrationWaiting] Check failed', error);
       setCheck({ status: 'Could not check for updates. Try again in a moment.' });
     }
-  }, [storeId]);
-
-  useEffect(() => void check(), [check]);
+  });
+  useWaitingCheck(check.run);
 
   if (ready) return <Redirect href={REGISTER_HREF} />;
   return (
@@ -50,7 +49,7 @@ function WaitingRoom({ storeId, storeName }: { storeId: string; storeName: strin
         <p role="status" className={styles.status}>
           {status}
         </p>
-        <Button size="lg" title="Check for updates" loading={busy} onPress={check} />
+        <Button size="lg" title="Check for updates" loading={check.busy} onPress={check.run} />
         <Button variant="ghost" title="Switch store" onPress={() => router.replace(OUTLET_PICKER_HREF)} />
       </div>
     </ScreenWrapper>

@@ -1,19 +1,17 @@
-import { useEffect, useEffectEvent, useState } from 'react';
+import { useState } from 'react';
 import { refreshQueries } from '#features/shared/use-cloud-query.ts';
 import { Redirect } from '#features/shell/navigation.tsx';
 import { signOut } from '#features/shell/sign-out.ts';
 import { SignupLinkButton, SignupPage, SignupPrimaryButton } from '#features/signup/kit/index.ts';
-import { SECOND_MS } from '#lib/time.ts';
 import { errorMessage } from '#lib/values.ts';
 import { SIGN_IN_ROUTE } from '#services/auth/hooks.ts';
 import { getUserStores } from '#services/auth/user-stores.ts';
 import { navigateAfterMemberships } from '#services/outlets/entry/after-memberships.ts';
 import { myInvitationsQuery } from '#services/outlets/setup/queries.ts';
 import { useAuthStore } from '#stores/auth-store.ts';
-import { Text, useAction, usePageActive } from '#ui/index.ts';
+import { Text, useAction } from '#ui/index.ts';
+import { useWaitingCheck } from '../use-waiting-check.ts';
 import { InvitationsPrompt } from './invitations-prompt.tsx';
-
-const CHECK_EVERY_MS = 15 * SECOND_MS;
 
 function Waiting({ userId }: { userId: string }) {
   const [status, setStatus] = useState('');
@@ -28,14 +26,7 @@ function Waiting({ userId }: { userId: string }) {
     }
   });
 
-  const active = usePageActive();
-  const poll = useEffectEvent(() => void check.run());
-  useEffect(() => {
-    if (!active) return;
-    poll();
-    const timer = setInterval(poll, CHECK_EVERY_MS);
-    return () => clearInterval(timer);
-  }, [active]);
+  useWaitingCheck(check.run);
 
   return (
     <SignupPage
