@@ -1,7 +1,6 @@
 // Screens that the app leads to. One that has no file under app/ yet is answered with a plain page.
 
 const PLANNED: Record<string, string> = {
-  '(auth)/': `store-branding store-category`,
   '(tabs)/': `agent-map agents
     escrow-activity-report escrow-attention-report escrow-history-report escrow-payout-report
     field-merchandising-gallery field-stock help
