@@ -88,7 +88,7 @@ test('the owner finds her way from signing in to a register, also where the outl
   await press(page, 'Continue');
   await press(page, 'Skip for now');
   await press(page, 'Continue setup');
-  await sees(page, 'Verified');
+  await page.getByText('Verified', { exact: true }).waitFor();
   await press(page, 'Continue');
   await press(page, 'Start selling');
   await addToCart(page, 'Perfumed rice 1 kg');

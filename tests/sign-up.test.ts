@@ -1,6 +1,6 @@
-import type { Page } from 'playwright-core';
+import type { Locator, Page } from 'playwright-core';
 import { expect, test } from 'vitest';
-import { press, sees, typePasscode } from '#tests/steps.ts';
+import { addToCart, payCash, press, sees, typePasscode } from '#tests/steps.ts';
 import { useShop } from '#tests/till.ts';
 
 const shop = useShop();
@@ -43,7 +43,90 @@ async function reload(page: Page): Promise<void> {
   await typePasscode(page, PASSCODE);
 }
 
-test('a new owner signs up on a phone, through reloads, Back and a lost answer', { timeout: 240_000 }, async () => {
+async function pick(page: Page, button: Locator, name: string, mimeType: string, buffer: Buffer): Promise<void> {
+  const [dialog] = await Promise.all([page.waitForEvent('filechooser'), button.click()]);
+  await dialog.setFiles({ name, mimeType, buffer });
+}
+
+/** On her own phone. The store has lost its contact number, so she gets no further than the waiting room. */
+async function inviteCashier(): Promise<Page> {
+  const page = await shop.openTill('/', PHONE_IN_ACCRA);
+  await createAccount(page, 'Ama', '205550288');
+  await choose(page, 'Join a store I was invited to');
+  await sees(page, 'Ask your manager to invite you');
+
+  const { succeed, rows } = shop.cloud;
+  const storeId = (await rows('stores'))[0].id;
+  const { token } = await succeed('POST', '/auth/login-passcode', {
+    phone: '+233205550199',
+    passcode: PASSCODE,
+    storeId,
+  });
+  const asOwner = { Authorization: `Bearer ${token}` };
+  const userId = (await rows('users', { first_name: 'Ama' }))[0].id;
+  await succeed('POST', `/stores/${storeId}/invitations`, { userId, role: 'cashier' }, asOwner);
+  await succeed('PUT', `/stores/${storeId}/profile`, { phone: '' }, asOwner);
+
+  await reload(page);
+  await sees(page, 'Kofi Stores has invited you.');
+  await press(page, 'Invitations');
+  await press(page, 'Accept');
+  await press(page, 'Join store');
+  await sees(page, 'Still waiting on: store contact phone.');
+  return page;
+}
+
+async function finishWizard(page: Page): Promise<void> {
+  await field(page, 'Last name').fill('M');
+  await press(page, 'Continue');
+  await sees(page, 'Last name must be at least 2 characters.');
+  await field(page, 'Last name').fill('Mensah');
+  await page.keyboard.press('Enter');
+
+  const photo = await page.screenshot();
+  await pick(page, page.getByRole('button', { name: 'Choose photo' }).first(), 'icon.png', 'image/png', photo);
+  await page.locator('img[alt="Store icon"][src^="http"]').waitFor();
+  await press(page, 'Save and continue');
+
+  await press(page, 'Add a product');
+  await press(page, 'Add to catalog');
+  await page.getByRole('textbox', { name: 'Product name' }).fill('Gari 1 kg');
+  await press(page, 'Next: Price');
+  await page.getByRole('textbox', { name: 'Selling price' }).fill('12');
+  await page.getByText('Choose a unit').waitFor({ state: 'detached' });
+  await press(page, 'Next: Ways to sell');
+  await page.getByRole('radio', { name: 'One size' }).click();
+  await press(page, 'Continue');
+  await page.getByRole('radio', { name: 'Add stock now' }).click();
+  await page.getByRole('textbox', { name: 'Quantity in stock' }).fill('20');
+  await press(page, 'Save');
+  await page.waitForURL('/product/first?fromWizard=1');
+  await press(page, 'Continue setup');
+
+  await field(page, 'TIN (optional)').waitFor();
+  await reload(page);
+  await field(page, 'TIN (optional)').fill('P0012345678');
+  const upload = page.getByRole('button', { name: 'Upload' });
+  await pick(page, upload, 'card.pdf', 'application/pdf', Buffer.alloc(2 * 1024 * 1024));
+  await sees(page, 'This file is too large. Maximum allowed is 1MB.');
+  expect(await field(page, 'TIN (optional)').inputValue()).toBe('P0012345678');
+  await pick(page, upload, 'card.png', 'image/png', photo);
+  await sees(page, 'Your documents are being reviewed.');
+  await press(page, 'Preview document');
+  await expect
+    .poll(() => page.getByAltText('card.png').evaluate((image: HTMLImageElement) => image.naturalWidth))
+    .toBe(390);
+  await press(page, 'Close preview');
+  await press(page, 'Continue');
+
+  await press(page, 'Use my own number');
+  await press(page, 'Continue');
+  await press(page, 'Start selling');
+}
+
+test('from a phone number to the first sale, through reloads, Back and a lost answer', {
+  timeout: 240_000,
+}, async () => {
   await shop.cloud.reset({ seed: 'empty' });
   const page = await shop.openTill('/', PHONE_IN_ACCRA);
   await createAccount(page, 'Kofi', '205550199');
@@ -89,4 +172,15 @@ test('a new owner signs up on a phone, through reloads, Back and a lost answer',
   await press(page, 'Go to my business');
   await page.getByRole('button', { name: 'Open outlet Kofi Stores' }).waitFor();
   expect(await shop.cloud.rows('users')).toHaveLength(1);
+
+  const cashier = await inviteCashier();
+  await choose(page, 'Open outlet Kofi Stores');
+  await finishWizard(page);
+  await addToCart(page, 'Gari 1 kg');
+  await choose(page, 'Open cart');
+  await payCash(page);
+  await expect.poll(() => shop.cloud.rows('transactions'), { timeout: 60_000 }).toMatchObject([{ total_cents: 1200 }]);
+  expect(await shop.cloud.rows('merchants')).toMatchObject([{ tin: 'P0012345678', kyc_status: 'pending' }]);
+
+  await cashier.getByRole('button', { name: 'Add Gari 1 kg' }).first().waitFor({ timeout: 60_000 });
 });

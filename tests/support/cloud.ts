@@ -113,6 +113,7 @@ export async function startTestCloud(options: CloudOptions = {}) {
     ...running,
     apiUrl,
     call,
+    succeed,
     signIn,
     /** The cloud's rows as they travel, deleted ones too. */
     rows,

@@ -12,32 +12,15 @@ export function FirstProductScreen() {
   const goBack = useSafeBackHandler(inWizard ? ownerWizardHref('products') : '/merchant/catalogs');
   const { count, loading, finish, skip } = useFirstProduct(storeId);
 
-  const whenReady = (
+  const add = (
     <SignupPrimaryButton
-      label={inWizard ? 'Continue setup' : 'Done'}
-      loading={finish.busy}
-      onPress={inWizard ? finish.run : goBack}
+      label="Add to catalog"
+      onPress={() => router.push(inWizard ? '/product/create?fromWizard=1' : '/product/create')}
     />
-  );
-  const whenEmpty = (
-    <>
-      {inWizard && (
-        <SignupPrimaryButton
-          variant="secondary"
-          label="Skip for now"
-          loading={skip.busy}
-          onPress={storeId ? skip.run : goBack}
-        />
-      )}
-      <SignupPrimaryButton
-        label="Add to catalog"
-        onPress={() => router.push(inWizard ? '/product/create?fromWizard=1' : '/product/create')}
-      />
-    </>
   );
 
   return (
-    <Page title="Create Product" maxWidth={640} footer={!loading && (count > 0 ? whenReady : whenEmpty)}>
+    <Page title="Create Product" maxWidth={640} footer={!loading && count === 0 && add}>
       <Row>
         <Button
           variant="ghost"
@@ -52,7 +35,16 @@ export function FirstProductScreen() {
           <Spinner size={32} />
         </Stack>
       )}
-      {!loading && count > 0 && <ProductsReady count={count} />}
+      {!loading && count > 0 && (
+        <Stack gap="group">
+          <ProductsReady count={count} />
+          <SignupPrimaryButton
+            label={inWizard ? 'Continue setup' : 'Done'}
+            loading={finish.busy}
+            onPress={inWizard ? finish.run : goBack}
+          />
+        </Stack>
+      )}
       {!loading && count === 0 && (
         <>
           <Stack gap="xs">
@@ -69,6 +61,14 @@ export function FirstProductScreen() {
             Later you can manage all product masters from Control Centre and publish them to outlets. Barcode and
             selling price make checkout much faster on day one.
           </Banner>
+          {inWizard && (
+            <SignupPrimaryButton
+              variant="secondary"
+              label="Skip for now"
+              loading={skip.busy}
+              onPress={storeId ? skip.run : goBack}
+            />
+          )}
         </>
       )}
     </Page>
