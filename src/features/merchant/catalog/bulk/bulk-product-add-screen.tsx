@@ -151,7 +151,7 @@ function BulkAdd({ merchantId }: { merchantId: string }) {
   return (
     <MerchantPage
       key={step}
-      maxWidth={step === 'rows' ? undefined : 820}
+      maxWidth={step === 'rows' ? undefined : 1040}
       onBack={returnTo ? () => router.replace(returnTo) : undefined}
       footer={footers[step]}
     >
