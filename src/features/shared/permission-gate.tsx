@@ -9,6 +9,8 @@ export interface Right {
   to: string;
   /** Said in place of that sentence. */
   refusal?: string;
+  /** In place of "No access". */
+  title?: string;
 }
 
 export interface PermissionGateProps {
@@ -26,7 +28,7 @@ export function PermissionGate({ right, storeId, frame = (state) => state, child
   const known = !loading && !unresolved;
   if (known && !right.allows(can)) {
     const reason = right.refusal ?? `You do not have permission to ${right.to}. Ask a manager or owner.`;
-    return frame(<Obstacle icon="lock-closed-outline" title="No access" reason={reason} />);
+    return frame(<Obstacle icon="lock-closed-outline" title={right.title ?? 'No access'} reason={reason} />);
   }
   return (
     <>

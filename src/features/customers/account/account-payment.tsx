@@ -3,17 +3,18 @@ import { router } from '#platform/navigation.ts';
 import type { CustomerProfile } from '#services/customers/account/profile.ts';
 import { getCustomerById } from '#services/customers/customer-list.ts';
 import { useAuthStore } from '#stores/auth-store.ts';
+import { useCartStore } from '#stores/cart-store.ts';
 import { showAlert, showSuccessToast } from '#ui/index.ts';
 import { RecordCustomerPaymentForm, type RecordedPayment } from '../payments/record-customer-payment-form.tsx';
 import { printAccountReceipt } from './account-paper.ts';
 import { CUSTOMER_DETAIL_HUB_BACK_FALLBACK } from './detail-href.ts';
 
 interface AccountPaymentProps {
-  profile: CustomerProfile;
+  profile: Pick<CustomerProfile, 'customer' | 'viewerId'>;
   currencyCode: string;
   visitId?: string | null;
   returnToHub?: boolean;
-  onChanged(): void;
+  onChanged?(): void;
   onClose(): void;
 }
 
@@ -33,6 +34,7 @@ export function AccountPayment({
 }: AccountPaymentProps) {
   const { customer, viewerId } = profile;
   const countryCode = useAuthStore((auth) => auth.selectedStore?.country_code);
+  const stop = useCartStore((cart) => cart.activeVisit);
 
   async function finish({ type, amountCents, print, creditTx }: RecordedPayment) {
     onClose();
@@ -41,7 +43,7 @@ export function AccountPayment({
       fresh?.credit_balance_cents ?? customer.credit_balance_cents - (type === 'cheque' ? 0 : amountCents);
     const printReceipt = creditTx && (() => printAccountReceipt(customer, creditTx, balance));
     showSuccessToast(TOASTS[type]);
-    onChanged();
+    onChanged?.();
     if (print) await printReceipt?.();
     if (returnToHub) return router.replace(CUSTOMER_DETAIL_HUB_BACK_FALLBACK);
     if (type === 'cheque' || print) return;
@@ -53,7 +55,8 @@ export function AccountPayment({
 
   return (
     <RecordCustomerPaymentForm
-      {...{ currencyCode, countryCode, visitId }}
+      {...{ currencyCode, countryCode }}
+      visitId={visitId ?? (stop?.customerId === customer.id ? stop.visitId : null)}
       customerId={customer.id}
       storeId={customer.store_id}
       customerName={customer.name}

@@ -27,7 +27,7 @@ interface FieldListPageProps<Row>
   initialChip?: string | null;
   searchPlaceholder: string;
   /** The line above the rows. */
-  metaTitle(count: number): string;
+  metaTitle?(count: number): string;
   columns: readonly Column<Row>[];
   /** A row on a phone. */
   renderCard(row: Row): ReactNode;
@@ -76,7 +76,7 @@ export function FieldListPage<Row>(props: FieldListPageProps<Row>) {
           <NoResults {...(props.noMatch ?? NO_MATCH)} onClear={clear} />
         ) : (
           <>
-            <MetaTitle>{props.metaTitle(shown.length)}</MetaTitle>
+            {props.metaTitle && <MetaTitle>{props.metaTitle(shown.length)}</MetaTitle>}
             <DataTable<Row>
               variant="list"
               label={title}

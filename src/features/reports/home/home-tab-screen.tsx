@@ -1,8 +1,11 @@
-import PlannedScreen from '#features/shell/routing/planned-screen.tsx';
+import { lazy, Suspense } from 'react';
 import { useAuthStore } from '#stores/auth-store.ts';
 import { isFieldWorkspace, useWorkspaceModeStore } from '#stores/workspace-mode-store.ts';
 import { ScreenWrapper, Spinner, Stack } from '#ui/index.ts';
 import { RetailHome } from './retail-home.tsx';
+
+// A till never loads the road's screens.
+const AgentsHome = lazy(async () => ({ default: (await import('#features/field/home/agents-home.tsx')).AgentsHome }));
 
 export function HomeTabScreen() {
   const isInOutlet = useAuthStore((state) => Boolean(state.user?.id && state.selectedStore));
@@ -19,5 +22,5 @@ export function HomeTabScreen() {
       </ScreenWrapper>
     );
   }
-  return inField ? <PlannedScreen /> : <RetailHome />;
+  return inField ? <Suspense><AgentsHome /></Suspense> : <RetailHome />;
 }

@@ -1,11 +1,11 @@
 // Screens that the app leads to. One that has no file under app/ yet is answered with a plain page.
 
 const PLANNED: Record<string, string> = {
-  '(tabs)/': `agent-map agents
+  '(tabs)/': `agent-map
     escrow-activity-report escrow-attention-report escrow-history-report escrow-payout-report
-    field-merchandising-gallery field-stock help
+    field-merchandising-gallery help
     messages notifications
-    promotions settings stop-hub store`,
+    promotions settings store`,
   'merchant/': `price-books
     price-books/[bookId]
     outlet-assets merchant-hub
@@ -14,7 +14,7 @@ const PLANNED: Record<string, string> = {
     [id]/benefit-card [id]/sub-partner/create`,
   'settings/': `institutions business business-catalog merchant-catalogs merchant-suppliers outlet-assets add-branch
     attention data-usage`,
-  'store/': `assets field-plan open-visits today-roster field-ledger field-stock`,
+  'store/': `assets field-plan open-visits today-roster field-stock`,
 };
 
 export const PLANNED_SCREENS = Object.entries(PLANNED).flatMap(([folder, names]) =>
@@ -23,7 +23,6 @@ export const PLANNED_SCREENS = Object.entries(PLANNED).flatMap(([folder, names])
 
 /** Titles that can't be derived from the path. */
 const TITLES: Record<string, string> = {
-  '/field-stock': 'Van Inventory',
   '/merchant': 'Control Centre',
   '/merchant/institutions': 'Buyer institutions',
   '/merchant/merchant-hub': 'Manage',

@@ -1,6 +1,6 @@
 // Which right an address needs. Menus and router both ask here, so a typed address meets the same gate as the menu.
 import type { Right } from '#features/shared/permission-gate.tsx';
-import { canManageFieldActivities } from '#services/auth/permissions/field-grants.ts';
+import { canDrillToFieldLedger, canManageFieldActivities } from '#services/auth/permissions/field-grants.ts';
 import type { PermissionCheck } from '#services/auth/permissions/role-table.ts';
 import { hasFieldReports } from '#services/field/reports/access.ts';
 import { isWithin } from '#services/navigation/paths.ts';
@@ -63,16 +63,18 @@ const ROUTE_RIGHTS: [paths: string[], right: Right][] = [
     needs('reports', 'view_financial', 'see payouts'),
   ],
   [
-    [
-      '/agent-map',
-      '/store/field-plan',
-      '/store/open-visits',
-      '/store/today-roster',
-      '/store/field-ledger',
-      '/store/field-stock',
-    ],
+    ['/agent-map', '/store/field-plan', '/store/open-visits', '/store/today-roster', '/store/field-stock'],
     FIELD_MANAGER,
   ],
+  [
+    ['/store/field-ledger'],
+    {
+      allows: canDrillToFieldLedger,
+      to: 'see the field ledger',
+      refusal: 'Field ledger needs a manager gate — reports:view_staff or agents:manage.',
+    },
+  ],
+  [['/stop-hub'], needs('visits', 'create', 'run visits')],
   [
     ['/store/rep-customers'],
     { ...FIELD_MANAGER, refusal: 'The Field Activities book needs the Sales Reps manage permission.' },

@@ -41,3 +41,6 @@ export const canManageFieldActivities = (can: PermissionCheck): boolean => can('
 export const canRunOwnVisits = (can: PermissionCheck): boolean => can('visits', 'create');
 
 export const canReadAllVisits = (can: PermissionCheck): boolean => can('visits', 'read_all');
+
+export const canDrillToFieldLedger = (can: PermissionCheck): boolean =>
+  can('reports', 'view_staff') || can('agents', 'manage');

@@ -37,3 +37,17 @@ export async function followOpenVisit(storeId: string, userId: string, bagLocati
   else dropVisit();
   return visit;
 }
+
+/** Sets the register up for a sale from the van, or for an order that is delivered later. */
+export function sellAtVisit(
+  visit: AgentVisit,
+  bagLocationId: string | null,
+  hubAction: 'van_sale' | 'take_order',
+): void {
+  carryVisit(visit, bagLocationId);
+  useCartStore.setState(({ activeVisit }) => ({ activeVisit: activeVisit && { ...activeVisit, hubAction } }));
+  setCheckout({
+    customerId: visit.customer_id,
+    fulfillmentMode: hubAction === 'take_order' ? 'deliver_later' : 'take_now',
+  });
+}

@@ -1,0 +1,1 @@
+export { AgentsHome as default } from '#features/field/home/agents-home.tsx';

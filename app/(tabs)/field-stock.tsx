@@ -1,0 +1,1 @@
+export { RepVanScreen as default } from '#features/field/van/rep-van-screen.tsx';

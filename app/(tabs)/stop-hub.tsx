@@ -1,0 +1,1 @@
+export { StopHubScreen as default } from '#features/field/stop/stop-hub-screen.tsx';

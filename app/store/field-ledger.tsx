@@ -1,0 +1,1 @@
+export { FieldLedgerScreen as default } from '#features/field/ledger/field-ledger-screen.tsx';

@@ -1,0 +1,161 @@
+import { useState } from 'react';
+import { buildCustomerDetailHref } from '#features/customers/account/detail-href.ts';
+import { useLocalQuery } from '#features/shared/use-local-query.ts';
+import { useStoreTimezone } from '#features/shared/use-store-timezone.ts';
+import { router, useRouteParams, useSafeBackHandler } from '#features/shell/navigation.tsx';
+import { useTillCurrency } from '#features/till/use-till-currency.ts';
+import { addCalendarDay, businessDateInTimezone } from '#lib/calendar/business-dates.ts';
+import { nowMs } from '#lib/time.ts';
+import { VISIT_TABLES } from '#services/field/agent-visit-service.ts';
+import {
+  type FieldLedgerDrill,
+  fieldLedgerHref,
+  matchesFieldLedgerScope,
+  parseFieldLedgerDrill,
+} from '#services/field/ledger/ledger-drill.ts';
+import { FIELD_LEDGER_ROW_KINDS, type FieldLedgerRow, loadFieldLedger } from '#services/field/ledger/ledger-rows.ts';
+import {
+  Button,
+  type Column,
+  Icon,
+  IconButton,
+  ListRow,
+  Money,
+  moneyFigure,
+  Row,
+  StatusBadge,
+  Text,
+} from '#ui/index.ts';
+import { useFieldIds } from '../gate/field-actor.ts';
+import { FieldListPage } from '../list-page/field-list-page.tsx';
+import { ALL, countOf, type ListModel } from '../list-page/list-model.ts';
+import {
+  dotted,
+  fieldLedgerAgentName,
+  fieldLedgerClockLabel,
+  fieldLedgerCustomerName,
+  fieldLedgerDateHeading,
+  fieldLedgerLineSummary,
+  fieldLedgerScopeCopy,
+  fieldLedgerStatusLabel,
+  fieldLedgerTrailingTone,
+  FIELD_LEDGER_KINDS as KINDS,
+} from './ledger-texts.ts';
+
+const MODEL: ListModel<FieldLedgerRow> = {
+  chips: [{ id: ALL, label: 'All' }, ...FIELD_LEDGER_ROW_KINDS.map((id) => ({ id, label: KINDS[id].label }))],
+  chipOf: (row) => row.kind,
+  searchTexts: (row) => [
+    fieldLedgerCustomerName(row),
+    fieldLedgerAgentName(row),
+    KINDS[row.kind].label,
+    fieldLedgerStatusLabel(row),
+    fieldLedgerLineSummary(row),
+  ],
+};
+
+const EMPTY = {
+  icon: 'map-outline',
+  title: 'No field rows this day',
+  hint: 'Only visit-stamped work appears here. Till walk-ins stay on Sales and Orders.',
+} as const;
+
+function openRow({ kind, saleId, customerId }: FieldLedgerRow): void {
+  if (kind === 'van_sale') router.push('/(tabs)/sales');
+  else if (saleId) router.push({ pathname: '/(tabs)/orders', params: { openOrderId: saleId, openedAt: nowMs() } });
+  else if (customerId) router.push(buildCustomerDetailHref(customerId));
+}
+
+const columnsIn = (currency: string): Column<FieldLedgerRow>[] => [
+  { key: 'time', label: 'Time', width: 104, render: (row) => fieldLedgerClockLabel(row.occurredAt) },
+  { key: 'kind', label: 'Kind', width: 150, render: (row) => <StatusBadge {...KINDS[row.kind]} /> },
+  { key: 'customer', label: 'Customer', flex: 3, render: fieldLedgerCustomerName },
+  { key: 'rep', label: 'Sales Rep', flex: 2, render: fieldLedgerAgentName },
+  {
+    key: 'detail',
+    label: 'Detail',
+    flex: 4,
+    render: (row) => (
+      <Text tone={fieldLedgerTrailingTone(row)}>{fieldLedgerLineSummary(row) || fieldLedgerStatusLabel(row)}</Text>
+    ),
+  },
+  {
+    key: 'amount',
+    label: 'Amount',
+    width: 130,
+    align: 'right',
+    render: (row) => row.amountCents > 0 && <Money cents={row.amountCents} currency={currency} />,
+  },
+];
+
+function LedgerCard({ row, currency }: { row: FieldLedgerRow; currency: string }) {
+  const { label, tone, icon } = KINDS[row.kind];
+  const customer = fieldLedgerCustomerName(row);
+  return (
+    <ListRow
+      accessibilityLabel={`${label} ${customer}`}
+      leading={<Icon name={icon} />}
+      title={customer}
+      subtitle={dotted(fieldLedgerClockLabel(row.occurredAt), row.agentName)}
+      detail={fieldLedgerLineSummary(row) || (fieldLedgerStatusLabel(row) !== label && fieldLedgerStatusLabel(row))}
+      {...(row.amountCents > 0 && moneyFigure(row.amountCents, currency))}
+      note={label}
+      noteTone={tone}
+      onPress={() => openRow(row)}
+    />
+  );
+}
+
+function StoreFieldLedgerPanel({ drill }: { drill: FieldLedgerDrill }) {
+  const { storeId } = useFieldIds();
+  const currency = useTillCurrency();
+  const today = businessDateInTimezone(nowMs(), useStoreTimezone(storeId));
+  const [chosenDay, setDay] = useState(drill.dateYmd);
+  const day = chosenDay ?? today;
+  const ledger = useLocalQuery(
+    [...VISIT_TABLES, 'sale_items'],
+    async () => ({ day, rows: await loadFieldLedger(storeId, day) }),
+    [storeId, day],
+  );
+  const rows = ledger.data?.day === day ? ledger.data.rows : undefined;
+  const seeAll = () => router.replace(fieldLedgerHref({ dateYmd: day }));
+
+  return (
+    <FieldListPage
+      {...fieldLedgerScopeCopy(drill)}
+      onBack={useSafeBackHandler('/store/field-plan')}
+      rows={{ ...ledger, data: rows?.filter((row) => matchesFieldLedgerScope(row, drill)) }}
+      model={MODEL}
+      initialChip={drill.kind}
+      searchPlaceholder="Search customer or Sales Rep…"
+      metaTitle={(count) => countOf(count, 'FIELD ROW')}
+      columns={columnsIn(currency)}
+      renderCard={(row) => <LedgerCard row={row} currency={currency} />}
+      onRowPress={openRow}
+      empty={EMPTY}
+      phoneHint="Tap a row for Sales, Orders, or customer"
+      lead={
+        <Row gap="sm" wrap>
+          <IconButton icon="chevron-back" label="Previous day" onPress={() => setDay(addCalendarDay(day, -1))} />
+          <Text as="h2" variant="md" weight="bold" numeric>
+            {fieldLedgerDateHeading(day, today)}
+          </Text>
+          <IconButton
+            icon="chevron-forward"
+            label="Next day"
+            disabled={day >= today}
+            onPress={() => setDay(addCalendarDay(day, 1))}
+          />
+          {(drill.visitId || drill.agentUserId) && (
+            <Button size="sm" variant="secondary" title="See all field rows" onPress={seeAll} />
+          )}
+        </Row>
+      }
+    />
+  );
+}
+
+export function FieldLedgerScreen() {
+  const drill = parseFieldLedgerDrill(useRouteParams());
+  return <StoreFieldLedgerPanel key={fieldLedgerHref(drill)} drill={drill} />;
+}

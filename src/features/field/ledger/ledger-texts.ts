@@ -1,0 +1,62 @@
+import { addCalendarDay, dateFromCalendarYmd } from '#lib/calendar/business-dates.ts';
+import { parseTimeMs } from '#lib/time.ts';
+import { firstText } from '#lib/values.ts';
+import type { FieldLedgerDrill } from '#services/field/ledger/ledger-drill.ts';
+import type { FieldLedgerKind, FieldLedgerRow } from '#services/field/ledger/ledger-rows.ts';
+import { UNPRODUCTIVE_REASON_LABELS } from '#services/field/visits/productivity.ts';
+import type { IconName, Tone } from '#ui/index.ts';
+
+export const FIELD_LEDGER_KINDS: Record<FieldLedgerKind, { label: string; tone: Tone; icon: IconName }> = {
+  van_sale: { label: 'Van sale', tone: 'success', icon: 'truck-outline' },
+  booked_order: { label: 'Booked order', tone: 'primary', icon: 'reader-outline' },
+  collection: { label: 'Collection', tone: 'warning', icon: 'cash-outline' },
+  stop: { label: 'Visit', tone: 'neutral', icon: 'location-outline' },
+};
+
+const DUTY = 'Duty uses Start day / End day. Visits stay Begin/End.';
+const TRACE = 'Visit-stamped lines that compose van / booked / collected for';
+
+export function fieldLedgerScopeCopy({ visitId, agentUserId }: FieldLedgerDrill) {
+  if (visitId) return { title: 'This visit', subtitle: `${TRACE} this visit. KPI cents stay on the run. ${DUTY}` };
+  if (agentUserId) {
+    const subtitle = `${TRACE} this Sales Rep day. KPI cents stay on the scoreboard. ${DUTY}`;
+    return { title: 'This Sales Rep day', subtitle };
+  }
+  const subtitle = `Visit-stamped van sales, booked orders, collections, and visits. Walk-in till stays on Sales. ${DUTY}`;
+  return { title: 'Field ledger', subtitle };
+}
+
+export const dotted = (...parts: (string | null | undefined | false)[]): string => parts.filter(Boolean).join(' · ');
+
+export function fieldLedgerClockLabel(time: string): string {
+  const ms = parseTimeMs(time);
+  return ms === null ? '—' : new Date(ms).toLocaleTimeString(undefined, { hour: '2-digit', minute: '2-digit' });
+}
+
+export const fieldLedgerAgentName = (row: FieldLedgerRow): string => firstText(row.agentName) ?? 'Sales Rep';
+
+export const fieldLedgerCustomerName = (row: FieldLedgerRow): string => firstText(row.customerName) ?? 'Customer';
+
+const REASONS = new Map(Object.entries(UNPRODUCTIVE_REASON_LABELS));
+
+export function fieldLedgerStatusLabel(row: FieldLedgerRow): string {
+  const { collectionTender: tender, unproductiveReason: reason } = row;
+  if (tender) return dotted(tender === 'cheque' ? 'Cheque' : 'Cash', row.chequePending && 'pending');
+  if (row.noSale) return dotted('No-sale', reason && (REASONS.get(reason) ?? reason));
+  return row.stopStatus === 'active' ? 'Open visit' : FIELD_LEDGER_KINDS[row.kind].label;
+}
+
+export const fieldLedgerLineSummary = ({ lines = [] }: FieldLedgerRow): string =>
+  dotted(...lines.map(({ productName, quantity, uom }) => dotted(productName, `${quantity} ${uom ?? ''}`.trim())));
+
+export function fieldLedgerTrailingTone(row: FieldLedgerRow): Tone {
+  if (row.noSale) return 'danger';
+  return row.kind === 'collection' || row.stopStatus === 'active' ? 'warning' : 'neutral';
+}
+
+export function fieldLedgerDateHeading(dateKey: string, todayKey: string): string {
+  if (dateKey === todayKey) return `Today · ${dateKey}`;
+  if (dateKey === addCalendarDay(todayKey, -1)) return `Yesterday · ${dateKey}`;
+  const parts = { weekday: 'short', day: 'numeric', month: 'short', year: 'numeric' } as const;
+  return dateFromCalendarYmd(dateKey).toLocaleDateString(undefined, parts);
+}

@@ -1,0 +1,80 @@
+import { useLocalQuery } from '#features/shared/use-local-query.ts';
+import { errorMessage } from '#lib/values.ts';
+import {
+  type AgentVisit,
+  discardBlankVisit,
+  endVisit,
+  getVisitBreakdown,
+  VISIT_TABLES,
+} from '#services/field/agent-visit-service.ts';
+import { dropVisit } from '#services/field/visits/cart-visit.ts';
+import {
+  END_VISIT_FAILED_TITLE,
+  isBlankVisitBreakdown,
+  type UnproductiveReason,
+} from '#services/field/visits/productivity.ts';
+import { formatVisitDuration } from '#services/field/visits/visit.ts';
+import { useCartStore } from '#stores/cart-store.ts';
+import { Button, confirm, Sheet, showInfo, Text, useAction } from '#ui/index.ts';
+import { EndVisitModal } from '../end-visit-modal.tsx';
+
+interface EndOwnVisitProps {
+  visit: AgentVisit;
+  currency: string;
+  onCancel(): void;
+  onEnded(): void;
+}
+
+const agreesToLoseCart = async (): Promise<boolean> =>
+  useCartStore.getState().items.length === 0 ||
+  confirm('A sale is open', 'What is in the cart has not been sold. Ending the visit empties it.', {
+    confirmText: 'End visit',
+    destructive: true,
+  });
+
+/** Ends the visit, or throws it away when nothing was done there. */
+export function EndOwnVisit({ visit, currency, onCancel, onEnded }: EndOwnVisitProps) {
+  const breakdown = useLocalQuery(VISIT_TABLES, () => getVisitBreakdown(visit.id), [visit.id]);
+  const blank = isBlankVisitBreakdown(breakdown.data);
+
+  const end = useAction(async (unproductiveReason: UnproductiveReason | null) => {
+    if (!(await agreesToLoseCart())) return;
+    const own = { visitId: visit.id, storeId: visit.store_id, agentUserId: visit.agent_user_id };
+    try {
+      await (blank ? discardBlankVisit(own) : endVisit({ ...own, unproductiveReason }));
+      dropVisit();
+      onEnded();
+    } catch (error) {
+      showInfo(END_VISIT_FAILED_TITLE, errorMessage(error, 'Could not end visit'));
+    }
+  });
+
+  return (
+    <EndVisitModal
+      visible={!breakdown.loading}
+      durationLabel={formatVisitDuration(visit.started_at)}
+      breakdown={breakdown.data}
+      currencyCode={currency}
+      blank={blank}
+      ending={end.busy}
+      onCancel={onCancel}
+      onConfirm={end.run}
+    />
+  );
+}
+
+export const StillAtStopPrompt = (props: { visible: boolean; onContinue(): void; onEndVisit(): void }) => (
+  <Sheet
+    visible={props.visible}
+    title="Still at this visit?"
+    onClose={props.onContinue}
+    footer={
+      <>
+        <Button size="lg" variant="secondary" title="End visit" onPress={props.onEndVisit} />
+        <Button size="lg" title="Continue" onPress={props.onContinue} />
+      </>
+    }
+  >
+    <Text as="p">You can keep working here, or end this visit.</Text>
+  </Sheet>
+);

@@ -1,0 +1,83 @@
+import type { ReactNode } from 'react';
+import type { Row } from '#db/schema/index.ts';
+import { useLocalQuery } from '#features/shared/use-local-query.ts';
+import { formatCurrency } from '#lib/money.ts';
+import { chequeLifecycleLabel, chequeStatus } from '#services/customers/cheque-details.ts';
+import {
+  loadStopHubCustomerBrief,
+  orderItemSubtitle,
+  owingHeadline,
+  stopHubShortId,
+  stopHubWhenLabel,
+} from '#services/field/stop/customer-brief.ts';
+import { ListRow, LoadState, MetaTitle, moneyFigure, type PageStat, PageStats } from '#ui/index.ts';
+import { countOf } from '../list-page/list-model.ts';
+import styles from './stop.module.css';
+
+const LEDGER_LABELS: Record<string, string> = {
+  payment: 'Payment',
+  mobile_money: 'MoMo',
+  cheque: 'Cheque',
+  debit: 'Charge',
+  credit: 'Credit',
+  adjustment: 'Adjustment',
+};
+
+const SETTLED = ['Paid', 'Returned', 'Partly returned'];
+
+const History = ({ title, rows }: { title: string; rows: ReactNode[] }) =>
+  rows.length > 0 && (
+    <section aria-label={title}>
+      <MetaTitle as="h2">{title}</MetaTitle>
+      <div className={styles.rows}>{rows}</div>
+    </section>
+  );
+
+export function StopBrief({ storeId, customerId, currency }: Record<'storeId' | 'customerId' | 'currency', string>) {
+  const brief = useLocalQuery(
+    ['customers', 'customer_profiles', 'sales', 'sale_items', 'credit_transactions'],
+    () => loadStopHubCustomerBrief(storeId, customerId),
+    [storeId, customerId],
+  );
+  const ledgerRow = (row: Row<'credit_transactions'>) => (
+    <ListRow
+      key={row.id}
+      title={LEDGER_LABELS[row.type]}
+      subtitle={stopHubWhenLabel(row.created_at)}
+      {...moneyFigure(row.type === 'adjustment' ? row.amount_cents : Math.abs(row.amount_cents), currency)}
+      note={row.type === 'cheque' && chequeLifecycleLabel(chequeStatus(row.cheque_details))}
+    />
+  );
+
+  return (
+    <LoadState of={brief}>
+      {({ creditBalanceCents, creditLimitCents, paymentTermsDays, orders, payments, charges }) => {
+        const { label, cents } = owingHeadline(creditBalanceCents);
+        const stats: PageStat[] = [{ label, ...moneyFigure(cents, currency) }];
+        if (creditLimitCents !== null)
+          stats.push({ label: 'Credit limit', value: formatCurrency(creditLimitCents, currency) });
+        if (paymentTermsDays !== null) stats.push({ label: 'Terms', value: countOf(paymentTermsDays, 'day') });
+        return (
+          <>
+            <PageStats items={stats} />
+            <History
+              title="Last orders"
+              rows={orders.map((order) => (
+                <ListRow
+                  key={order.id}
+                  title={orderItemSubtitle(order.firstItemName, order.itemCount) ?? `#${stopHubShortId(order.id)}`}
+                  subtitle={stopHubWhenLabel(order.placedAt)}
+                  {...moneyFigure(order.totalCents, currency)}
+                  note={order.moneyLabel}
+                  noteTone={SETTLED.includes(order.moneyLabel) ? undefined : 'warning'}
+                />
+              ))}
+            />
+            <History title="Last payments" rows={payments.map(ledgerRow)} />
+            <History title="Last charges" rows={charges.map(ledgerRow)} />
+          </>
+        );
+      }}
+    </LoadState>
+  );
+}

@@ -1,0 +1,82 @@
+import { PermissionGate, type Right } from '#features/shared/permission-gate.tsx';
+import { firstText } from '#lib/values.ts';
+import { displayVanInventoryName } from '#services/field/van/van-names.ts';
+import type { BagStockLine } from '#services/inventory/van-stock.ts';
+import {
+  FIELD_STOCK_EMPTY_CATALOG_TITLE,
+  FIELD_STOCK_EMPTY_MESSAGE,
+  FIELD_STOCK_UNASSIGNED_MESSAGE,
+} from '#services/till/checkout/field-sell-gate.ts';
+import { AvatarListRow, Page, Text } from '#ui/index.ts';
+import { FieldListPage } from '../list-page/field-list-page.tsx';
+import { countOf, type ListModel } from '../list-page/list-model.ts';
+import { useMyVan } from '../use-my-van.ts';
+
+const TITLE = 'Van Inventory';
+
+const SEE_OWN_VAN: Right = {
+  allows: (can) => can('agents', 'read') || can('visits', 'create'),
+  to: 'view Van Inventory',
+  title: 'Van Inventory unavailable',
+  refusal: 'You don’t have permission to view Van Inventory.',
+};
+
+const MODEL: ListModel<BagStockLine> = { searchTexts: (line) => [line.product_name, line.sku, line.barcode] };
+
+const EMPTY = {
+  icon: 'cube-outline',
+  title: FIELD_STOCK_EMPTY_CATALOG_TITLE,
+  hint: FIELD_STOCK_EMPTY_MESSAGE,
+} as const;
+const UNASSIGNED = { icon: 'cube-outline', title: 'No Van Inventory', hint: FIELD_STOCK_UNASSIGNED_MESSAGE } as const;
+
+const renderLine = (line: BagStockLine) => (
+  <AvatarListRow
+    title={line.product_name}
+    subtitle={firstText(line.sku, line.barcode)}
+    trailingValue={String(line.quantity_base)}
+    avatarSeed={line.product_id}
+    avatarImageUrl={line.image_url}
+    avatarThumbnailUrl={line.image_thumbnail_url}
+    avatarLocalPath={line.image_path}
+  />
+);
+
+function RepVan() {
+  const query = useMyVan({ quiet: false });
+  const van = query.data;
+  return (
+    <FieldListPage
+      title={TITLE}
+      maxWidth={760}
+      onRefresh={query.refresh}
+      rows={{ ...query, data: van?.lines }}
+      model={MODEL}
+      searchPlaceholder="Search products…"
+      columns={[]}
+      asCards
+      keyExtractor={(line) => line.product_id}
+      renderCard={renderLine}
+      empty={van?.gate.assigned ? EMPTY : UNASSIGNED}
+      noMatch={{ title: 'No matching products' }}
+      lead={
+        van?.gate.assigned && (
+          <div>
+            <Text as="h2" variant="lg" weight="bold" lines={1}>
+              {displayVanInventoryName(van.name)}
+            </Text>
+            <Text as="p" tone="muted" numeric>
+              {countOf(van.lines.length, 'product')} · {countOf(van.unitCount, 'unit')}
+            </Text>
+          </div>
+        )
+      }
+    />
+  );
+}
+
+export const RepVanScreen = () => (
+  <PermissionGate right={SEE_OWN_VAN} frame={(state) => <Page title={TITLE}>{state}</Page>}>
+    <RepVan />
+  </PermissionGate>
+);

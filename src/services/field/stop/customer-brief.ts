@@ -1,0 +1,125 @@
+// Where a shop stands, from the device alone: balance, terms, and its last orders, payments and charges.
+import { withLocalDb } from '#db/connection.ts';
+import type { Row } from '#db/schema/index.ts';
+import { wholeCents } from '#lib/money.ts';
+import { nowMs, parseTimeMs } from '#lib/time.ts';
+import { firstText, statusWord } from '#lib/values.ts';
+import { PART_PAID_MONEY_LABEL } from '#services/sales/part-paid.ts';
+import { withLinkedPaymentMoney } from '#services/sales/records/linked-money.ts';
+import { salesService } from '#services/sales/records/sales-service.ts';
+
+const STOP_HUB_HISTORY_LIMIT = 5;
+const STOP_HUB_PAYMENT_TYPES = ['payment', 'mobile_money', 'cheque'];
+const STOP_HUB_CHARGE_TYPES = ['debit', 'credit', 'adjustment'];
+const MONTHS = ['Jan', 'Feb', 'Mar', 'Apr', 'May', 'Jun', 'Jul', 'Aug', 'Sep', 'Oct', 'Nov', 'Dec'];
+
+const inSource = (path: string) => `iif(json_valid(s.source), s.source ->> '$.${path}', NULL)`;
+
+const STOP_HUB_GOODS_ORDER_SQL = `s.deleted_at IS NULL
+  AND COALESCE(s.lifecycle_status, '') NOT IN ('cancelled', 'voided', 'draft')
+  AND COALESCE(${inSource('payment_only')}, 0) NOT IN (1, 'true', '1')
+  AND lower(COALESCE(${inSource('type')}, ${inSource('source.type')}, '')) <> 'account_collect'`;
+
+const ITEMS = 'FROM sale_items i WHERE i.sale_id = s.id AND i.deleted_at IS NULL';
+
+const ORDERS_SQL = `
+  SELECT s.id, s.placed_at AS placedAt, COALESCE(s.total_cents, 0) AS totalCents,
+    COALESCE(s.fulfillment_status, 'placed') AS fulfillmentStatus, s.payment_method AS paymentMethod,
+    s.buyer_payment_status AS buyerPaymentStatus, (SELECT COUNT(*) ${ITEMS}) AS itemCount,
+    (SELECT i.product_name ${ITEMS} ORDER BY i.created_at, i.rowid LIMIT 1) AS firstItemName
+  FROM sales s WHERE s.store_id = ? AND s.customer_id = ? AND ${STOP_HUB_GOODS_ORDER_SQL}
+  ORDER BY s.placed_at DESC LIMIT ${STOP_HUB_HISTORY_LIMIT}`;
+
+const LEDGER_SQL = `
+  SELECT * FROM credit_transactions
+  WHERE store_id = ? AND customer_id = ? AND deleted_at IS NULL AND type IN (SELECT value FROM json_each(?))
+  ORDER BY created_at DESC LIMIT ${STOP_HUB_HISTORY_LIMIT}`;
+
+const ACCOUNT_SQL = `
+  SELECT COALESCE(c.credit_balance_cents, 0) AS creditBalanceCents, p.credit_limit_cents AS creditLimitCents,
+    p.payment_terms_days AS paymentTermsDays
+  FROM customers c
+  LEFT JOIN customer_profiles p ON p.id = c.profile_id AND c.party_type = 'business' AND p.deleted_at IS NULL
+  WHERE c.store_id = ? AND c.id = ?`;
+
+interface Account {
+  creditBalanceCents: number;
+  creditLimitCents: number | null;
+  paymentTermsDays: number | null;
+}
+
+interface OrderRow {
+  id: string;
+  placedAt: string | null;
+  totalCents: number;
+  fulfillmentStatus: string;
+  paymentMethod: string | null;
+  buyerPaymentStatus: string | null;
+  itemCount: number;
+  firstItemName: string | null;
+}
+
+export interface StopHubCustomerBrief extends Account {
+  orders: (OrderRow & { moneyLabel: string })[];
+  payments: Row<'credit_transactions'>[];
+  charges: Row<'credit_transactions'>[];
+}
+
+const MONEY_LABELS = new Map([
+  ['refunded', 'Returned'],
+  ['partially_refunded', 'Partly returned'],
+  ['partially_paid', PART_PAID_MONEY_LABEL],
+  ['partial', PART_PAID_MONEY_LABEL],
+  ['paid', 'Paid'],
+  ['completed', 'Paid'],
+]);
+
+async function withMoneyLabel(storeId: string, order: OrderRow) {
+  const unpaid = ['on_account', 'credit'].includes(statusWord(order.paymentMethod)) ? 'On account' : 'Unpaid';
+  const moneyStatusLabel = MONEY_LABELS.get(statusWord(order.buyerPaymentStatus)) ?? unpaid;
+  const sale = moneyStatusLabel === unpaid ? await salesService.getSaleDetail(storeId, order.id) : null;
+  const [linked] = sale ? await withLinkedPaymentMoney([{ ...sale, moneyStatusLabel }]) : [];
+  return { ...order, moneyLabel: linked?.moneyStatusLabel ?? moneyStatusLabel };
+}
+
+export async function loadStopHubCustomerBrief(storeId: string, customerId: string): Promise<StopHubCustomerBrief> {
+  const ids = [storeId, customerId];
+  const [account, orders, payments, charges] = await withLocalDb((db) => {
+    const ledger = (types: string[]) => db.all<Row<'credit_transactions'>>(LEDGER_SQL, [...ids, JSON.stringify(types)]);
+    return Promise.all([
+      db.first<Account>(ACCOUNT_SQL, ids),
+      db.all<OrderRow>(ORDERS_SQL, ids),
+      ledger(STOP_HUB_PAYMENT_TYPES),
+      ledger(STOP_HUB_CHARGE_TYPES),
+    ]);
+  });
+  return {
+    ...(account ?? { creditBalanceCents: 0, creditLimitCents: null, paymentTermsDays: null }),
+    orders: await Promise.all(orders.map((order) => withMoneyLabel(storeId, order))),
+    payments,
+    charges,
+  };
+}
+
+export function owingHeadline(balanceCents: number) {
+  const cents = wholeCents(balanceCents);
+  if (cents === 0) return { label: 'Settled', cents };
+  return { label: cents > 0 ? 'Due' : 'Store credit', cents: Math.abs(cents) };
+}
+
+export function orderItemSubtitle(firstItemName: string | null, itemCount: number): string | null {
+  const name = firstText(firstItemName);
+  if (name) return itemCount > 1 ? `${name} · +${itemCount - 1}` : name;
+  return itemCount > 0 ? `${itemCount} item${itemCount === 1 ? '' : 's'}` : null;
+}
+
+/** "5 Mar", and in another year "5 Mar 2026". */
+export function stopHubWhenLabel(iso: string | null | undefined, today = new Date(nowMs())): string {
+  const ms = parseTimeMs(iso);
+  if (ms === null) return '—';
+  const date = new Date(ms);
+  const day = `${date.getDate()} ${MONTHS[date.getMonth()]}`;
+  return date.getFullYear() === today.getFullYear() ? day : `${day} ${date.getFullYear()}`;
+}
+
+export const stopHubShortId = (id: string): string => id.replaceAll('-', '').slice(0, 8).toUpperCase();
