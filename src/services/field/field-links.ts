@@ -1,7 +1,7 @@
 // The ways between a rep's screens.
 import { firstText } from '#lib/values.ts';
 import { type Path, pathOf } from '#platform/navigation.ts';
-import { isNamedFieldCustomer, isNamedStop, type OpenStop } from '#services/till/checkout/field-sell-gate.ts';
+import { isNamedFieldCustomer } from '#services/till/checkout/field-sell-gate.ts';
 import { HUB_ACTIONS } from '#stores/cart-types.ts';
 
 export const FIELD_SELL_HUB_HREF = '/(tabs)/stop-hub';
@@ -23,9 +23,6 @@ export function fieldActionBeginHref(link: { customerId?: string | null; action?
     ? pathOf({ pathname: '/(tabs)/agents', params: { startSale: 1, customerId, action } })
     : pathOf({ pathname: FIELD_SELL_CUSTOMERS_HREF, params: { action } });
 }
-
-export const resolveFieldSellHref = (stop: OpenStop): Path =>
-  isNamedStop(stop) ? FIELD_SELL_HUB_HREF : FIELD_SELL_CUSTOMERS_HREF;
 
 /** Null for the walk-in customer, whom nobody visits. */
 export function resolveFieldCustomerRowHref(tap: {

@@ -42,7 +42,7 @@ const TABS = [
   { id: 'details', label: 'Details' },
 ] as const;
 
-const BUTTON_KEYS = ['order', 'cover', 'transfer'];
+const BUTTON_KEYS = ['visit', 'order', 'cover', 'transfer'];
 const BUTTONS_MIN_WIDTH = 1024;
 
 interface CustomerDetailScreenProps {
@@ -167,7 +167,21 @@ function Account(props: CustomerDetailScreenProps & { profile: CustomerProfile; 
     );
   }
 
-  const nextStep = mayPay && <Button size="next" title="Record payment" keyHint={payKey} onPress={pay.run} />;
+  const visit = !hasButtons && !props.returnToHub && actions.find(({ key }) => key === 'visit');
+  const nextStep = (mayPay || visit) && (
+    <>
+      {mayPay && (
+        <Button
+          size="next"
+          variant={visit ? 'secondary' : 'primary'}
+          title="Record payment"
+          keyHint={payKey}
+          onPress={pay.run}
+        />
+      )}
+      {visit && <Button size="next" title={visit.label} onPress={visit.onPress} />}
+    </>
+  );
   return (
     <>
       <WorkPage

@@ -1,7 +1,7 @@
 import { usePermission } from '#features/auth/use-permission.ts';
 import { errorMessage } from '#lib/values.ts';
 import { router } from '#platform/navigation.ts';
-import { canManageFieldActivities } from '#services/auth/permissions/field-grants.ts';
+import { canManageFieldActivities, canRunOwnVisits } from '#services/auth/permissions/field-grants.ts';
 import { canHardDeleteCustomer, isSalesRepJob } from '#services/auth/permissions/jobs.ts';
 import type { CustomerProfile } from '#services/customers/account/profile.ts';
 import { claimCustomer, isCustomerClaimError } from '#services/customers/claims.ts';
@@ -12,9 +12,11 @@ import {
   deleteCustomer,
   updateCustomer,
 } from '#services/customers/customer-records.ts';
+import { fieldActionBeginHref } from '#services/field/field-links.ts';
 import { REGISTER_HREF } from '#services/navigation/paths.ts';
 import { customerChangeBlockReason, setCheckout } from '#services/till/cart/prices.ts';
 import { effectiveCartCustomerId, useCartStore } from '#stores/cart-store.ts';
+import { isFieldWorkspace } from '#stores/workspace-mode-store.ts';
 import {
   confirm,
   type IconName,
@@ -106,6 +108,15 @@ export function useCustomerActions(profile: CustomerProfile, host: Host) {
   const assign = (how: 'temp' | 'perm') => () =>
     router.push({ pathname: '/store/cover-customers', params: { mode: how, customerId: id } });
   const offered: (CustomerAction | false | undefined)[] = [
+    isNamed &&
+      Boolean(customer.is_active) &&
+      isFieldWorkspace() &&
+      canRunOwnVisits(can) && {
+        key: 'visit',
+        label: 'Begin visit',
+        icon: 'navigate-outline',
+        onPress: () => router.push(fieldActionBeginHref({ customerId: id })),
+      },
     mayOrder && { key: 'order', label: 'Order', icon: 'bag-add-outline', onPress: order.run },
     mayAssign && {
       key: 'cover',

@@ -13,6 +13,8 @@ import {
   ownerBookSelectionToListScope,
 } from '#services/customers/owner-book.ts';
 import type { Customer } from '#services/customers/types.ts';
+import { parseFieldHubAction, resolveFieldCustomerRowHref } from '#services/field/field-links.ts';
+import { useCartStore } from '#stores/cart-store.ts';
 import { useAuthStore } from '#stores/auth-store.ts';
 import {
   EmptyState,
@@ -105,6 +107,8 @@ function Directory({ purpose, storeId, currencyCode, userId, book }: OpenDirecto
     [storeId, question, limit, isImporting],
   );
 
+  // A rep who was sent here to pick a shop for some action goes straight on to it.
+  const action = parseFieldHubAction(useRouteParams().action);
   useCustomerExport(storeId, showsPool ? { ownerBook: 'book', viewerUserId: viewerId } : scope);
   const mayImport = can('customers', 'import');
   const { setImportTrigger, closeAddCustomerModal } = ui;
@@ -123,8 +127,19 @@ function Directory({ purpose, storeId, currencyCode, userId, book }: OpenDirecto
     );
   }
 
-  const open = ({ id, credit_balance_cents }: Customer) =>
-    router.push(buildCustomerDetailHref(id, { purpose, tab: credit_balance_cents === 0 ? 'details' : 'credit' }));
+  function open({ id, is_default, credit_balance_cents }: Customer) {
+    const stop = useCartStore.getState().activeVisit;
+    const tap = {
+      pressedCustomerId: id,
+      isDefault: Boolean(is_default),
+      visitId: stop?.visitId,
+      visitCustomerId: stop?.customerId,
+    };
+    const toStop = action && resolveFieldCustomerRowHref({ ...tap, action });
+    router.push(
+      toStop || buildCustomerDetailHref(id, { purpose, tab: credit_balance_cents === 0 ? 'details' : 'credit' }),
+    );
+  }
   const mayAdd = can('customers', 'create') || can('sales', 'create');
   const addAction = mayAdd ? { actionLabel: 'Add customer', onAction: ui.openAddCustomerModal } : {};
   const actions: (PageHeaderAction | false)[] = [

@@ -3,9 +3,11 @@ import { usePermission } from '#features/auth/use-permission.ts';
 import { useCloudQuery } from '#features/shared/use-cloud-query.ts';
 import { router } from '#features/shell/navigation.tsx';
 import { mayOpen } from '#features/shell/routing/route-rights.ts';
+import { isB2BStoreTargetEnabled } from '#lib/store-targets.ts';
 import { useNetworkStatus } from '#platform/use-network-status.ts';
 import { isSalesRepJob } from '#services/auth/permissions/jobs.ts';
 import type { StaffMember } from '#services/auth/staff/staff-member.ts';
+import { resolveTeamAdminSalesRepNotice, staffListHasActiveSalesRep } from '#services/field/outlet-notices.ts';
 import { OUTLET_JOB_WORDS } from '#services/merchant/job-change.ts';
 import { outletInvitationsQuery, outletMembersQuery } from '#services/merchant/queries.ts';
 import { useAuthStore } from '#stores/auth-store.ts';
@@ -61,6 +63,10 @@ export function UsersScreen() {
   useModalDismissControls({ visible: onPhone, onDismiss: () => setSelectedId(null) });
   if (!store) return null;
 
+  const repNotice = resolveTeamAdminSalesRepNotice({
+    isB2bOutlet: isB2BStoreTargetEnabled(store.target),
+    hasActiveSalesRep: staffListHasActiveSalesRep(all),
+  });
   const having = (wanted: string) => all.filter((member) => wanted === 'all' || member.status === wanted);
   const counts = {
     total: all.length - having('revoked').length,
@@ -109,6 +115,7 @@ export function UsersScreen() {
       onRefresh={refreshTeam}
       header={
         <>
+          {repNotice && <Banner tone="warning">{repNotice.copy}</Banner>}
           {!isOnline && <Banner icon="cloud-offline-outline">Staff management requires an internet connection.</Banner>}
           <SlimMetricsRibbon
             items={team.TEAM_KPI_CHIPS.map((chip) => ({

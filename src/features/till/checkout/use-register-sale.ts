@@ -3,7 +3,10 @@ import { useSalesRepJob } from '#features/auth/use-permission.ts';
 import { useLocalQuery } from '#features/shared/use-local-query.ts';
 import { attempt } from '#lib/attempt.ts';
 import { showAlert, showInfo } from '#platform/alerts.ts';
+import { router } from '#platform/navigation.ts';
 import { showInfoToast } from '#platform/toast.ts';
+import { FIELD_SELL_HUB_HREF } from '#services/field/field-links.ts';
+import { requestStillAtStopAsk } from '#services/field/stop/still-at-stop.ts';
 import { paymentService } from '#services/sales/payments/payment-service.ts';
 import type { TaxSettings } from '#services/sales/tax.ts';
 import { partnerPricingSettled } from '#services/till/cart/partner-sync.ts';
@@ -65,6 +68,7 @@ export function useRegisterSale() {
   const [payOptions, setPayOptions] = useState<PayOptions | null>(null);
   const [showCustomerModal, setShowCustomerModal] = useState(false);
   const opening = useRef(false);
+  const wasAtVisit = useRef(false);
 
   const locked = useSessionLockStore((session) => session.isLocked);
 
@@ -149,6 +153,7 @@ export function useRegisterSale() {
 
   function handlePaymentSuccess(record: CompletedSaleRecord): void {
     const cartHasChanged = chargeOfCart() !== null && linesOf(record.items) !== linesOf(transactionItems);
+    wasAtVisit.current = useCartStore.getState().activeVisit !== null;
     closeOpenSale();
     showReceipt(record);
     if (cartHasChanged)
@@ -160,6 +165,12 @@ export function useRegisterSale() {
 
   return {
     ...receipt,
+    handleCloseReceipt(): void {
+      receipt.handleCloseReceipt();
+      if (!wasAtVisit.current) return;
+      requestStillAtStopAsk();
+      router.replace(FIELD_SELL_HUB_HREF);
+    },
     selectedStore,
     selectedCustomer: customer,
     setSelectedCustomer: choose,

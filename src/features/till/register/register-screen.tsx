@@ -1,4 +1,5 @@
 import { useState } from 'react';
+import { useFieldRegisterGuard } from '#features/field/gate/use-field-register.ts';
 import { router } from '#platform/navigation.ts';
 import { ScreenWrapper } from '#ui/index.ts';
 import { CartActionsProvider } from '../cart/cart-actions.tsx';
@@ -11,6 +12,7 @@ import styles from './register.module.css';
 
 /** The register: the goods, and the sale that is being made of them. */
 export function POSScreen() {
+  useFieldRegisterGuard();
   const split = useTillSplit();
   const [collapsed, setCollapsed] = useState(false);
   useShortcut('openCart', () => (split && collapsed ? setCollapsed(false) : router.push(CART_ROUTE)));

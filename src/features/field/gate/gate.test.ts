@@ -1,0 +1,110 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { getRow, updateRow } from '#db/rows.ts';
+import { MINUTE_MS, nowIso, setClock } from '#lib/time.ts';
+import { registerActionSheet } from '#platform/alerts.ts';
+import * as location from '#platform/capabilities/location.ts';
+import { router } from '#platform/navigation.ts';
+import { getActiveVisit } from '#services/field/agent-visit-service.ts';
+import { readMyVan } from '#services/field/van/my-van.ts';
+import { clearLiveSale, useCartStore } from '#stores/cart-store.ts';
+import { useSyncedDevice } from '#tests/synced-device.ts';
+import { DEMO_PEOPLE, demoCustomerId } from '../../../../cloud/demo/business.ts';
+import { beginCustomerVisit } from './begin-visit.ts';
+import { ensureFieldActionReady } from './ensure-ready.ts';
+
+const { storeId, setOnline } = useSyncedDevice('yaw');
+const [YAW, ADWOA, EFUA] = [DEMO_PEOPLE.yaw.id, demoCustomerId('adwoa'), demoCustomerId('efua')];
+
+let asked: string[];
+let answer: (title: string) => boolean;
+let hasFix: boolean;
+let offsetMs = 0;
+
+/** The last position is remembered for a minute. */
+function loseFix(): void {
+  hasFix = false;
+  offsetMs += 2 * MINUTE_MS;
+  setClock(() => Date.now() + offsetMs);
+}
+
+beforeEach(() => {
+  setOnline(false);
+  clearLiveSale();
+  loseFix();
+  [asked, answer, hasFix] = [[], () => true, true];
+  vi.spyOn(router, 'replace').mockReturnValue();
+  vi.spyOn(router, 'push').mockReturnValue();
+  vi.spyOn(location, 'requestLocationPermission').mockResolvedValue(true);
+  vi.spyOn(location, 'captureCurrentCoordinates').mockImplementation(async () => {
+    if (!hasFix) throw new Error('No position');
+    return { latitude: 6.7, longitude: -1.62, accuracy: 10 };
+  });
+  return registerActionSheet((request) => {
+    if (!request) return;
+    asked.push(request.title);
+    request.buttons.at(asked.length < 10 && answer(request.title) ? -1 : 0)?.onPress?.();
+  });
+});
+afterEach(() => {
+  setClock();
+  vi.restoreAllMocks();
+});
+
+test('the first visit starts the day, and asking for it again resumes it', async () => {
+  await beginCustomerVisit(ADWOA, { action: 'collect' });
+  const visit = await getActiveVisit(storeId, YAW);
+  expect(useCartStore.getState()).toMatchObject({
+    activeVisit: { visitId: visit?.id },
+    checkout: { customerId: ADWOA },
+  });
+  expect(router.replace).toHaveBeenLastCalledWith('/(tabs)/stop-hub?action=collect');
+  await beginCustomerVisit(ADWOA);
+  expect(await getActiveVisit(storeId, YAW)).toMatchObject({ id: visit?.id });
+  expect(asked).toEqual(['Start day first']);
+});
+
+test('without a position the open visit stays; a retry with one moves on, and leaves the last shop’s cart behind', async () => {
+  await beginCustomerVisit(ADWOA);
+  const first = (await getActiveVisit(storeId, YAW))?.id as string;
+  useCartStore.setState({ saleId: 'rung-up-for-adwoa' });
+  loseFix();
+  answer = (title) => title !== 'GPS required';
+  await beginCustomerVisit(EFUA);
+  expect(asked.slice(1)).toEqual(['End current visit?', 'GPS required']);
+  expect(useCartStore.getState().activeVisit?.visitId).toBe(first);
+
+  answer = (title) => {
+    hasFix = title === 'GPS required';
+    return true;
+  };
+  await beginCustomerVisit(EFUA);
+  expect(await getRow('agent_visits', first)).toMatchObject({ status: 'ended' });
+  expect(useCartStore.getState()).toMatchObject({ saleId: null, activeVisit: { customerId: EFUA } });
+});
+
+test.each([
+  [
+    'the device has none',
+    async (id: string) => void (await updateRow('inventory_locations', id, { deleted_at: nowIso() })),
+  ],
+  ['the cloud knows none', async () => null],
+])('no visit begins without a van: %s', async (_, loseVan) => {
+  const remoteVan = await loseVan((await readMyVan(storeId, YAW)).gate.locationId as string);
+  await beginCustomerVisit(ADWOA, { remoteVan });
+  expect(asked).toEqual(['No Van Inventory']);
+});
+
+test('an action without a customer leads to the customers, and does not run', async () => {
+  expect(await ensureFieldActionReady({ action: 'collect' })).toBe(false);
+  expect(asked).toEqual(['Start day first', 'Begin visit first']);
+  expect(router.push).toHaveBeenCalledWith('/(tabs)/customers?action=collect');
+});
+
+test('a begin that fails says so', async () => {
+  answer = (title) => {
+    if (title === 'Begin visit first') setClock(() => Date.now() + 2 * 24 * 60 * MINUTE_MS);
+    return true;
+  };
+  expect(await ensureFieldActionReady({ customerId: ADWOA })).toBe(false);
+  expect(asked.at(-1)).toBe('Begin visit failed');
+});

@@ -1,0 +1,28 @@
+import { useEffect } from 'react';
+import { attempt } from '#lib/attempt.ts';
+import { router } from '#platform/navigation.ts';
+import { fieldActionBeginHref } from '#services/field/field-links.ts';
+import { followOpenVisit } from '#services/field/visits/cart-visit.ts';
+import { canOpenFieldRegister } from '#services/till/checkout/field-sell-gate.ts';
+import { useCartStore } from '#stores/cart-store.ts';
+import { isFieldWorkspace, useWorkspaceModeStore } from '#stores/workspace-mode-store.ts';
+import { useFieldIds } from './field-actor.ts';
+
+/** A rep sells at a visit. One who comes to the register without any is led to begin it. */
+export function useFieldRegisterGuard(): void {
+  const { storeId, userId } = useFieldIds();
+  const inField = useWorkspaceModeStore(isFieldWorkspace);
+  useEffect(() => {
+    if (canOpenFieldRegister({ isFieldWorkspace: inField, ...useCartStore.getState().activeVisit })) return;
+    const { customerId } = useCartStore.getState().checkout;
+    let isShown = true;
+    void attempt('[FieldRegister] Visit check failed:', async () => {
+      const visit = await followOpenVisit(storeId, userId);
+      const isAtShop = visit && (customerId ?? visit.customer_id) === visit.customer_id;
+      if (isShown && !isAtShop) router.replace(fieldActionBeginHref({ customerId, action: 'van_sale' }));
+    });
+    return () => {
+      isShown = false;
+    };
+  }, [inField, storeId, userId]);
+}

@@ -1,0 +1,145 @@
+import { describe, expect, test } from 'vitest';
+import { getRow, updateRow } from '#db/rows.ts';
+import { businessDateInTimezone } from '#lib/calendar/business-dates.ts';
+import { DAY_MS, nowIso, nowMs, setClock } from '#lib/time.ts';
+import { listLocalBagStock } from '#services/inventory/van-stock.ts';
+import { recordCustomerPaymentWithAllocations } from '#services/sales/allocations/customer-payments.ts';
+import { paymentService } from '#services/sales/payments/payment-service.ts';
+import { loosePayment } from '#tests/loose-payment.ts';
+import { useSyncedDevice } from '#tests/synced-device.ts';
+import { DEMO_PEOPLE, demoCustomerId, demoProductId } from '../../../../cloud/demo/business.ts';
+import { beginVisit, getVisitBreakdown } from '../agent-visit-service.ts';
+import { checkoutDutySession, startDutySession } from '../duty-session-service.ts';
+import { fieldLedgerHref, parseFieldLedgerDrill, runLedgerHref } from '../ledger/ledger-drill.ts';
+import { loadFieldLedger } from '../ledger/ledger-rows.ts';
+import { readMyVan } from '../van/my-van.ts';
+import { loadStopHubCustomerBrief } from './customer-brief.ts';
+import { fulfillTicketFromFieldBag, listCustomerOpenTickets } from './field-tickets.ts';
+
+const { cloud, storeId, sync, setOnline } = useSyncedDevice('yaw');
+const [YAW, SHOP, PASTE] = [DEMO_PEOPLE.yaw.id, demoCustomerId('adwoa'), demoProductId('NP-117')];
+const rep = { storeId, agentUserId: YAW, coords: { latitude: 6.7, longitude: -1.62 } };
+
+const inVan = async () =>
+  (await listLocalBagStock(storeId, YAW)).find((l) => l.product_id === PASTE)?.quantity_base ?? 0;
+
+async function atStop() {
+  setOnline(false);
+  const day = await startDutySession(rep);
+  const { id: visitId } = await beginVisit({ ...rep, customerId: SHOP });
+  const bagLocationId = (await readMyVan(storeId, YAW)).gate.locationId as string;
+
+  async function sell(method: string, fulfillment_mode = 'deliver_later') {
+    const saleId = crypto.randomUUID();
+    const sums = { subtotal_cents: 1400, tax_cents: 0, total_cents: 1400 };
+    const cartItems = [{ ...sums, product_id: PASTE, product_name: 'Paste', quantity: 4, unit_price_cents: 350 }];
+    const who = { store_id: storeId, cashier_id: YAW, customer_id: SHOP, visit_id: visitId };
+    const metadata = { ...sums, ...who, fulfillment_mode, cartItems };
+    const result = await paymentService.processPayment(
+      loosePayment({ saleId, method, amount: 1400, currency: 'GHS', metadata }),
+    );
+    expect(result).toMatchObject({ success: true });
+    return saleId;
+  }
+  const deliver = (saleId: string, more = {}) =>
+    fulfillTicketFromFieldBag({
+      saleId,
+      storeId,
+      visitId,
+      bagLocationId,
+      actorId: YAW,
+      online: false,
+      jobRole: 'agent',
+      ...more,
+    });
+  const collect = (amountCents: number) =>
+    recordCustomerPaymentWithAllocations({
+      customerId: SHOP,
+      storeId,
+      amountCents,
+      type: 'payment',
+      recordedBy: YAW,
+      visitId,
+      allocationLines: [],
+    });
+  return { visitId, sessionId: day.id, sell, deliver, collect };
+}
+
+describe('delivering from the van', () => {
+  test('a booked order is delivered in one go, and the cloud agrees', async () => {
+    const { sell, deliver, visitId } = await atStop();
+    const before = await inVan();
+    const saleId = await sell('cash');
+    expect(await deliver(saleId)).toEqual({ ok: true });
+    expect((await listCustomerOpenTickets(storeId, SHOP)).map(({ id }) => id)).not.toContain(saleId);
+    expect(await getVisitBreakdown(visitId)).toMatchObject({ fulfilledCount: 1 });
+    setOnline(true);
+    await sync();
+    expect(await cloud.row('sales', saleId)).toMatchObject({
+      fulfillment_status: 'delivered',
+      fulfillment_visit_id: visitId,
+    });
+    expect(await inVan()).toBe(before - 4);
+  });
+
+  test.each(['payment', 'override'])(
+    'unpaid cash on delivery goes through after a %s, the goods taken once',
+    async (way) => {
+      const { sell, deliver, collect } = await atStop();
+      const before = await inVan();
+      const saleId = await sell('cash_on_delivery');
+      expect(await deliver(saleId)).toMatchObject({ ok: false, codOverride: { allowed: false, owedCents: 1400 } });
+      if (way === 'payment') await collect((await loadStopHubCustomerBrief(storeId, SHOP)).creditBalanceCents);
+      const override = way === 'override' && { jobRole: 'manager', codOverrideReason: 'Pays on Friday' };
+      expect(await deliver(saleId, override)).toEqual({ ok: true });
+      expect(await inVan()).toBe(before - 4);
+    },
+  );
+
+  test('a read-only device moves no stock', async () => {
+    const { sell, deliver } = await atStop();
+    const [saleId, before] = [await sell('cash'), await inVan()];
+    setClock(() => Date.now() + 2 * DAY_MS);
+    const result = await deliver(saleId).finally(setClock);
+    expect(result).toEqual({ ok: false, message: 'Device is read-only until sync catches up.' });
+    expect(await inVan()).toBe(before);
+  });
+});
+
+test('the brief leaves out voided payments and sales that only carry money', async () => {
+  const { sell, collect } = await atStop();
+  const [order, carrier] = [await sell('cash_on_delivery'), await sell('cash', 'take_now')];
+  await updateRow('sales', carrier, { source: JSON.stringify({ source: { type: 'ACCOUNT_COLLECT' } }) });
+  await collect(123);
+  const brief = await loadStopHubCustomerBrief(storeId, SHOP);
+  expect(brief.orders[0]).toMatchObject({ id: order, itemCount: 1 });
+  expect(brief.orders.map(({ id }) => id)).not.toContain(carrier);
+  const paid = brief.payments[0]?.id as string;
+  expect(await getRow('credit_transactions', paid)).toMatchObject({ amount_cents: -123 });
+  await updateRow('credit_transactions', paid, { deleted_at: nowIso() });
+  expect((await loadStopHubCustomerBrief(storeId, SHOP)).payments.map(({ id }) => id)).not.toContain(paid);
+});
+
+test('the ledger has each piece of a visit once, and a visit that sold is no no-sale', async () => {
+  const { sell, deliver, collect, visitId, sessionId } = await atStop();
+  await sell('cash', 'take_now');
+  await deliver(await sell('on_account'));
+  await collect(500);
+  await checkoutDutySession({ ...rep, sessionId });
+  const today = await loadFieldLedger(storeId, businessDateInTimezone(nowMs()));
+  const rows = today.filter((row) => row.visitId === visitId).sort((a, b) => a.kind.localeCompare(b.kind));
+  expect(rows).toMatchObject([
+    { kind: 'booked_order', amountCents: 1400, lines: [{ quantity: 4 }] },
+    { kind: 'collection', amountCents: 500, collectionTender: 'cash' },
+    { kind: 'stop', noSale: false, agentUserId: YAW },
+    { kind: 'van_sale', amountCents: 1400 },
+  ]);
+});
+
+test('a ledger link drops what is malformed', () => {
+  expect(fieldLedgerHref({ kind: 'all', dateYmd: '2024-1-5' })).toBe('/store/field-ledger');
+  expect(runLedgerHref({ id: 'v', agent_id: 'a', date: '2026-03-05' })).toBe(
+    '/store/field-ledger?visitId=v&agentUserId=a&date=2026-03-05',
+  );
+  expect(parseFieldLedgerDrill({ date: '2026-13-45', kind: ['stop'] })).toMatchObject({ dateYmd: null, kind: 'stop' });
+});
