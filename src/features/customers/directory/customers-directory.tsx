@@ -14,8 +14,8 @@ import {
 } from '#services/customers/owner-book.ts';
 import type { Customer } from '#services/customers/types.ts';
 import { parseFieldHubAction, resolveFieldCustomerRowHref } from '#services/field/field-links.ts';
-import { useCartStore } from '#stores/cart-store.ts';
 import { useAuthStore } from '#stores/auth-store.ts';
+import { useCartStore } from '#stores/cart-store.ts';
 import {
   EmptyState,
   FilterChip,

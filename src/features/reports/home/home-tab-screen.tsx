@@ -22,5 +22,11 @@ export function HomeTabScreen() {
       </ScreenWrapper>
     );
   }
-  return inField ? <Suspense><AgentsHome /></Suspense> : <RetailHome />;
+  return inField ? (
+    <Suspense>
+      <AgentsHome />
+    </Suspense>
+  ) : (
+    <RetailHome />
+  );
 }

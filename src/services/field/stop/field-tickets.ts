@@ -1,12 +1,12 @@
 // A shop's booked orders, and handing one over from the van.
 import { withLocalDb } from '#db/connection.ts';
 import type { Row } from '#db/schema/index.ts';
+import { LIVE_SALE_PRED, OPEN_TICKET_STATUSES } from '#lib/field/work-sql.ts';
 import { isAtOrPast } from '#lib/fulfillment-stage.ts';
 import { isOfflineMutationBlocked } from '#services/auth/session/offline-read-only.ts';
 import { applyTicketCommand } from '#services/sales/fulfilment/tickets/commands.ts';
 import { loadFulfilmentTicket } from '#services/sales/fulfilment/tickets/load-tickets.ts';
 import type { FulfilmentTicket, TicketCommand, TicketViewer } from '#services/sales/fulfilment/tickets/types.ts';
-import { LIVE_SALE_PRED, OPEN_TICKET_STATUSES } from '#lib/field/work-sql.ts';
 
 type OpenTicketRow = Pick<Row<'sales'>, 'id' | 'total_cents' | 'fulfillment_status' | 'placed_at' | 'visit_id'>;
 
