@@ -12,6 +12,12 @@ import { DEMO_PEOPLE, demoCustomerId } from '../../../../cloud/demo/business.ts'
 import { beginCustomerVisit } from './begin-visit.ts';
 import { ensureFieldActionReady } from './ensure-ready.ts';
 
+vi.mock('#platform/capabilities/location.ts', async (original) => ({
+  ...(await original<typeof location>()),
+  requestLocationPermission: async () => true,
+  captureCurrentCoordinates: vi.fn(),
+}));
+
 const { storeId, setOnline } = useSyncedDevice('yaw');
 const [YAW, ADWOA, EFUA] = [DEMO_PEOPLE.yaw.id, demoCustomerId('adwoa'), demoCustomerId('efua')];
 
@@ -34,8 +40,7 @@ beforeEach(() => {
   [asked, answer, hasFix] = [[], () => true, true];
   vi.spyOn(router, 'replace').mockReturnValue();
   vi.spyOn(router, 'push').mockReturnValue();
-  vi.spyOn(location, 'requestLocationPermission').mockResolvedValue(true);
-  vi.spyOn(location, 'captureCurrentCoordinates').mockImplementation(async () => {
+  vi.mocked(location.captureCurrentCoordinates).mockImplementation(async () => {
     if (!hasFix) throw new Error('No position');
     return { latitude: 6.7, longitude: -1.62, accuracy: 10 };
   });
@@ -57,7 +62,7 @@ test('the first visit starts the day, and asking for it again resumes it', async
     activeVisit: { visitId: visit?.id },
     checkout: { customerId: ADWOA },
   });
-  expect(router.replace).toHaveBeenLastCalledWith('/(tabs)/stop-hub?action=collect');
+  expect(router.replace).toHaveBeenLastCalledWith('/stop-hub?action=collect');
   await beginCustomerVisit(ADWOA);
   expect(await getActiveVisit(storeId, YAW)).toMatchObject({ id: visit?.id });
   expect(asked).toEqual(['Start day first']);
@@ -97,7 +102,7 @@ test.each([
 test('an action without a customer leads to the customers, and does not run', async () => {
   expect(await ensureFieldActionReady({ action: 'collect' })).toBe(false);
   expect(asked).toEqual(['Start day first', 'Begin visit first']);
-  expect(router.push).toHaveBeenCalledWith('/(tabs)/customers?action=collect');
+  expect(router.push).toHaveBeenCalledWith('/customers?action=collect');
 });
 
 test('a begin that fails says so', async () => {

@@ -32,6 +32,7 @@ const UNASSIGNED = { icon: 'cube-outline', title: 'No Van Inventory', hint: FIEL
 
 const renderLine = (line: BagStockLine) => (
   <AvatarListRow
+    variant="inset"
     title={line.product_name}
     subtitle={firstText(line.sku, line.barcode)}
     trailingValue={String(line.quantity_base)}

@@ -69,7 +69,7 @@ export function cellText(key: string, row: JsonRecord, money: (cents: number) =>
   return fallbacks ? firstSet(row, fallbacks) : textOf(row[key]);
 }
 
-function formatDwellSeconds(seconds: number | null): string {
+export function formatDwellSeconds(seconds: number | null): string {
   if (seconds === null) return '—';
   const minutes = Math.max(0, Math.round(seconds / 60));
   if (minutes < 60) return `${minutes}m`;

@@ -1,4 +1,6 @@
 import { useEffect, useEffectEvent } from 'react';
+import { FieldAgentRunScreen } from '#features/field/reports/field-agent-run-screen.tsx';
+import { VisitCollectionsArtifactScreen } from '#features/field/reports/visit-collections-screen.tsx';
 import { FiscalInboxScreen } from '#features/sales/fiscal/fiscal-inbox-screen.tsx';
 import { router, useRouteParams, useSafeBackHandler } from '#features/shell/navigation.tsx';
 import { ListSkeleton, Page } from '#ui/index.ts';
@@ -12,6 +14,8 @@ const HUB = '/(tabs)/reports';
 export function MerchantReportArtifactScreen({ reportId, onBack }: ArtifactScreenProps) {
   if (reportId === 'pivot_builder') return <PivotBuilderScreen />;
   if (reportId === 'fiscal_inbox') return <FiscalInboxScreen onBack={onBack} />;
+  if (reportId === 'field_agent_run') return <FieldAgentRunScreen onBack={onBack} />;
+  if (reportId === 'field_visit_collections') return <VisitCollectionsArtifactScreen onBack={onBack} />;
   return <P1ArtifactScreen key={reportId} reportId={reportId} onBack={onBack} />;
 }
 

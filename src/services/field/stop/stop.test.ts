@@ -35,9 +35,11 @@ async function atStop() {
     const cartItems = [{ ...sums, product_id: PASTE, product_name: 'Paste', quantity: 4, unit_price_cents: 350 }];
     const who = { store_id: storeId, cashier_id: YAW, customer_id: SHOP, visit_id: visitId };
     const metadata = { ...sums, ...who, fulfillment_mode, cartItems };
+    setOnline(method === 'cod');
     const result = await paymentService.processPayment(
       loosePayment({ saleId, method, amount: 1400, currency: 'GHS', metadata }),
     );
+    setOnline(false);
     expect(result).toMatchObject({ success: true });
     return saleId;
   }
@@ -52,7 +54,7 @@ async function atStop() {
       jobRole: 'agent',
       ...more,
     });
-  const collect = (amountCents: number) =>
+  const collect = (amountCents: number, saleId?: string) =>
     recordCustomerPaymentWithAllocations({
       customerId: SHOP,
       storeId,
@@ -60,7 +62,7 @@ async function atStop() {
       type: 'payment',
       recordedBy: YAW,
       visitId,
-      allocationLines: [],
+      allocationLines: saleId ? [{ saleId, amountCents }] : [],
     });
   return { visitId, sessionId: day.id, sell, deliver, collect };
 }
@@ -87,9 +89,9 @@ describe('delivering from the van', () => {
     async (way) => {
       const { sell, deliver, collect } = await atStop();
       const before = await inVan();
-      const saleId = await sell('cash_on_delivery');
+      const saleId = await sell('cod');
       expect(await deliver(saleId)).toMatchObject({ ok: false, codOverride: { allowed: false, owedCents: 1400 } });
-      if (way === 'payment') await collect((await loadStopHubCustomerBrief(storeId, SHOP)).creditBalanceCents);
+      if (way === 'payment') await collect(1400, saleId);
       const override = way === 'override' && { jobRole: 'manager', codOverrideReason: 'Pays on Friday' };
       expect(await deliver(saleId, override)).toEqual({ ok: true });
       expect(await inVan()).toBe(before - 4);
@@ -108,7 +110,7 @@ describe('delivering from the van', () => {
 
 test('the brief leaves out voided payments and sales that only carry money', async () => {
   const { sell, collect } = await atStop();
-  const [order, carrier] = [await sell('cash_on_delivery'), await sell('cash', 'take_now')];
+  const [order, carrier] = [await sell('cod'), await sell('cash', 'take_now')];
   await updateRow('sales', carrier, { source: JSON.stringify({ source: { type: 'ACCOUNT_COLLECT' } }) });
   await collect(123);
   const brief = await loadStopHubCustomerBrief(storeId, SHOP);

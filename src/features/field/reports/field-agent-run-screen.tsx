@@ -1,0 +1,170 @@
+import { useEffect, useState } from 'react';
+import { usePermission } from '#features/auth/use-permission.ts';
+import { ReportFrame } from '#features/reports/frame/report-frame.tsx';
+import { formatDwellSeconds } from '#features/reports/library/artifact-cells.ts';
+import { libraryFrame } from '#features/reports/library/library-frame.tsx';
+import { useMerchantCcReport } from '#features/reports/library/use-merchant-cc-report.ts';
+import { Chips } from '#features/shared/chips.tsx';
+import { router } from '#features/shell/navigation.tsx';
+import { wholeCents } from '#lib/money.ts';
+import { firstNumber, firstText, type JsonRecord } from '#lib/values.ts';
+import { canDrillToFieldLedger } from '#services/auth/permissions/field-grants.ts';
+import { runLedgerHref } from '#services/field/ledger/ledger-drill.ts';
+import {
+  Button,
+  Card,
+  IconButton,
+  LinkButton,
+  ListRow,
+  MetaTitle,
+  Money,
+  moneyFigure,
+  Row,
+  SearchField,
+  Stack,
+  Text,
+} from '#ui/index.ts';
+import { useFieldIds } from '../gate/field-actor.ts';
+import { dotted } from '../ledger/ledger-texts.ts';
+
+const REPORT_ID = 'field_agent_run';
+const REPLAY_STEP_MS = 1500;
+
+const toStop = (row: JsonRecord, index: number) => ({
+  row,
+  id: String(row.id),
+  number: index + 1,
+  customer: firstText(row.customer_name) ?? 'Customer',
+  clock: [firstText(row.arrived_at), firstText(row.departed_at)].filter(Boolean).join('–') || '—',
+  dwell: formatDwellSeconds(firstNumber(row.dwell_seconds)),
+  revenueCents: wholeCents(row.van_sale_cents) + wholeCents(row.booked_cents),
+});
+
+type Stop = ReturnType<typeof toStop>;
+
+const repName = (row: JsonRecord) => firstText(row.agent_name) ?? 'Sales Rep';
+
+function VisitCard(props: { visit: Stop; money(cents: number): string; onClear(): void }) {
+  const { row, customer, clock, dwell } = props.visit;
+  const amount = (key: string) => props.money(wholeCents(row[key]));
+  const { storeId } = useFieldIds();
+  // The ledger reads this device, which holds the open outlet only.
+  const ledger =
+    canDrillToFieldLedger(usePermission().can) && (row.store_id ?? storeId) === storeId && runLedgerHref(row);
+  return (
+    <Card selected>
+      <Stack gap="xs" align="start">
+        <Row justify="space-between" style={{ width: '100%' }}>
+          <div>
+            <MetaTitle>{repName(row)}</MetaTitle>
+            <Text as="h2" variant="lg" weight="bold">
+              {customer}
+            </Text>
+          </div>
+          <IconButton icon="close" label="Close" onPress={props.onClear} />
+        </Row>
+        <Text numeric>{dotted(clock, dwell)}</Text>
+        <Text numeric>
+          Van {amount('van_sale_cents')} · Collected {amount('collected_cents')} · Booked {amount('booked_cents')}
+        </Text>
+        {ledger && (
+          <LinkButton aria-label="Open Field ledger for this visit" onPress={() => router.push(ledger)}>
+            Field ledger
+          </LinkButton>
+        )}
+      </Stack>
+    </Card>
+  );
+}
+
+/** One rep's stops in their order, and a replay that steps through them. */
+export function FieldAgentRunScreen({ onBack }: { onBack?(): void }) {
+  const report = useMerchantCcReport(REPORT_ID);
+  const { currency } = report;
+  const [chosenRep, setRep] = useState('');
+  const [selectedId, select] = useState<string | null>(null);
+  const [playing, setPlaying] = useState(false);
+  const [search, setSearch] = useState('');
+
+  const rows = report.data?.report_id === REPORT_ID ? report.data.rows : [];
+  const reps = new Map(rows.map((row) => [String(row.agent_id), repName(row)]));
+  const rep = reps.has(chosenRep) ? chosenRep : ([...reps.keys()][0] ?? '');
+  const stops = rows.filter((row) => String(row.agent_id) === rep).map(toStop);
+  const selected = stops.find(({ id }) => id === selectedId);
+  const nextId = stops[selected?.number ?? 0]?.id;
+
+  useEffect(() => {
+    if (!playing) return;
+    const timer = setTimeout(() => (nextId ? select(nextId) : setPlaying(false)), REPLAY_STEP_MS);
+    return () => clearTimeout(timer);
+  }, [playing, nextId]);
+
+  function pick(id: string | null, play = false) {
+    setPlaying(play);
+    select(id);
+  }
+
+  const frame = libraryFrame(report);
+  return (
+    <ReportFrame<Stop>
+      {...frame}
+      title="Sales Rep run"
+      onBack={onBack}
+      lead={
+        <>
+          {frame.lead}
+          {stops.length > 0 && (
+            <>
+              <Chips
+                label="Sales Rep"
+                options={[...reps].map(([id, label]) => ({ id, label }))}
+                value={rep}
+                onChange={setRep}
+              />
+              <Row gap="sm" wrap>
+                <Button
+                  variant={playing ? 'primary' : 'secondary'}
+                  icon={playing ? 'pause' : 'play'}
+                  title={playing ? 'Pause' : 'Replay the day'}
+                  onPress={() => (playing ? setPlaying(false) : pick(stops[0]?.id ?? null, true))}
+                />
+                <SearchField placeholder="Search stops" value={search} onChange={setSearch} />
+              </Row>
+            </>
+          )}
+          {selected && <VisitCard visit={selected} money={report.money} onClear={() => pick(null)} />}
+        </>
+      }
+      kpis={[]}
+      tableTitle="Stops"
+      tableHint="Pick a stop for what was sold, collected and booked there."
+      rows={stops.filter((stop) => stop.customer.toLowerCase().includes(search.trim().toLowerCase()))}
+      keyExtractor={(stop) => stop.id}
+      onRowPress={(stop) => pick(stop.id)}
+      columns={[
+        { key: 'number', label: '#', width: 50 },
+        { key: 'customer', label: 'Customer', width: 240 },
+        { key: 'clock', label: 'Time', width: 220, render: (stop) => dotted(firstText(stop.row.date), stop.clock) },
+        { key: 'dwell', label: 'Dwell', width: 90 },
+        {
+          key: 'revenue',
+          label: 'Revenue',
+          width: 130,
+          align: 'right',
+          render: (stop) => <Money cents={stop.revenueCents} currency={currency} />,
+        },
+      ]}
+      renderMobileRow={(stop) => (
+        <ListRow
+          title={`${stop.number}. ${stop.customer}`}
+          subtitle={dotted(stop.clock, stop.dwell)}
+          {...moneyFigure(stop.revenueCents, currency)}
+          selected={stop === selected}
+          onPress={() => pick(stop.id)}
+        />
+      )}
+      emptyTitle="No stops"
+      emptyHint="No visit fits this period and this search."
+    />
+  );
+}

@@ -1,0 +1,60 @@
+import { ReportFrame } from '#features/reports/frame/report-frame.tsx';
+import { libraryFrame } from '#features/reports/library/library-frame.tsx';
+import { useMerchantCcReport } from '#features/reports/library/use-merchant-cc-report.ts';
+import { sumBy } from '#lib/values.ts';
+import {
+  toVisitCollectionRow,
+  VISIT_COLLECTIONS_COPY,
+  VISIT_TENDER_LABELS,
+  type VisitCollectionRow,
+} from '#services/field/reports/visit-collections.ts';
+import { ListRow, Money, moneyFigure } from '#ui/index.ts';
+import { dotted } from '../ledger/ledger-texts.ts';
+
+const tenderOf = (row: VisitCollectionRow) => dotted(row.tender && VISIT_TENDER_LABELS[row.tender], row.cheque_status);
+
+export function VisitCollectionsArtifactScreen({ onBack }: { onBack?(): void }) {
+  const report = useMerchantCcReport('field_visit_collections');
+  const { currency } = report;
+  const rows = (report.data?.rows ?? []).map(toVisitCollectionRow);
+  const standing = rows.filter((row) => row.cheque_status !== 'bounced');
+  const kpis = Object.entries(VISIT_TENDER_LABELS).map(([key, label]) => {
+    const cents = sumBy(standing, (row) => (row.tender === key ? row.amount_cents : 0));
+    return { key, label, ...moneyFigure(cents, currency), meta: key === 'cheque' ? 'Without bounced ones' : undefined };
+  });
+  return (
+    <ReportFrame<VisitCollectionRow>
+      {...libraryFrame(report)}
+      title={VISIT_COLLECTIONS_COPY.title}
+      onBack={onBack}
+      kpis={kpis}
+      tableTitle="Collections"
+      tableHint={VISIT_COLLECTIONS_COPY.hint}
+      rows={rows}
+      keyExtractor={(row) => row.id}
+      columns={[
+        { key: 'customer_name', label: 'Customer', width: 220 },
+        { key: 'agent_name', label: 'Sales Rep', width: 160 },
+        { key: 'tender', label: 'Tender', width: 160, render: tenderOf },
+        { key: 'recorded_at', label: 'Recorded', width: 160 },
+        {
+          key: 'amount',
+          label: 'Amount',
+          width: 130,
+          align: 'right',
+          render: (row) => <Money cents={row.amount_cents} currency={currency} />,
+        },
+      ]}
+      renderMobileRow={(row) => (
+        <ListRow
+          title={row.customer_name}
+          subtitle={dotted(row.agent_name, row.recorded_at)}
+          {...moneyFigure(row.amount_cents, currency)}
+          note={tenderOf(row)}
+        />
+      )}
+      emptyTitle="No visit collections"
+      emptyHint="Nothing was collected on a visit in this period."
+    />
+  );
+}
