@@ -69,12 +69,13 @@ function openRow({ kind, saleId, customerId }: FieldLedgerRow): void {
 const columnsIn = (currency: string): Column<FieldLedgerRow>[] => [
   { key: 'time', label: 'Time', width: 104, render: (row) => fieldLedgerClockLabel(row.occurredAt) },
   { key: 'kind', label: 'Kind', width: 150, render: (row) => <StatusBadge {...KINDS[row.kind]} /> },
-  { key: 'customer', label: 'Customer', flex: 3, render: fieldLedgerCustomerName },
-  { key: 'rep', label: 'Sales Rep', flex: 2, render: fieldLedgerAgentName },
+  { key: 'customer', label: 'Customer', flex: 1.4, render: fieldLedgerCustomerName },
+  { key: 'rep', label: 'Sales Rep', flex: 1, render: fieldLedgerAgentName },
   {
     key: 'detail',
     label: 'Detail',
-    flex: 4,
+    flex: 1.8,
+    hideBelow: 860,
     render: (row) => (
       <Text tone={fieldLedgerTrailingTone(row)}>{fieldLedgerLineSummary(row) || fieldLedgerStatusLabel(row)}</Text>
     ),
