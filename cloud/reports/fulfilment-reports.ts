@@ -29,7 +29,8 @@ function ordersOf(scope: ReportScope) {
        ${detail('deliveredAt', 'delivered_at')} AS delivered_at, ${detail('expectedDeliveryAt', 'expected_delivery_at')} AS promised_at
      FROM sales s LEFT JOIN orders o ON o.id = s.id LEFT JOIN transactions t ON t.id = s.id
      LEFT JOIN customers c ON c.id = s.customer_id LEFT JOIN fulfillment_batches b ON b.id = s.fulfillment_batch_id
-     WHERE ${SOLD_IN_PERIOD} AND s.fulfillment_status NOT IN ('not_required', 'cancelled') ORDER BY s.placed_at DESC`,
+     WHERE ${SOLD_IN_PERIOD} AND s.fulfillment_status NOT IN ('not_required', 'cancelled')
+       AND (s.source ->> 'fulfillment_mode' IS NOT 'take_now' OR b.id IS NOT NULL) ORDER BY s.placed_at DESC`,
   );
   return orders.map(({ delivered_at, promised_at, ...order }) => {
     const placed = parseTimeMs(order.at) ?? 0;

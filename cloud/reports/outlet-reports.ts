@@ -41,7 +41,8 @@ export const outletReportRoutes: Routes = {
   'GET /stores/:storeId/listing-exceptions': (call) => {
     const { store } = actorOf(call, 'reports:view_staff');
     const lines = call.cloud.db.all<Record<'id' | 'kind' | 'created_at' | 'timing' | 'reason', string>>(
-      `SELECT s.id, iif(s.fulfillment_status = 'not_required', 'sale', 'order') AS kind, s.placed_at AS created_at,
+      `SELECT s.id, s.placed_at AS created_at,
+         iif(s.source ->> 'fulfillment_mode' = 'deliver_later' OR s.channel <> 'in_store', 'order', 'sale') AS kind,
          CASE WHEN listing.product_id IS NULL THEN 'never_listed'
            WHEN NOT listing.is_active AND listing.updated_at > s.placed_at THEN 'sold_before_delist' END AS timing,
          CASE WHEN p.catalog_id IS NOT @catalog THEN 'off_catalog' WHEN p.is_active = 0 THEN 'product_inactive' END AS reason

@@ -143,7 +143,7 @@ export const SALES_REPORTS: Record<string, ReportReader> = {
     const rankings = {
       outlets: byOutlet(scope, tickets),
       products: byProduct(lines).slice(0, 5),
-      categories: byCategory(lines).slice(0, 5),
+      categories: byCategory(lines),
       tenders: byTender(sales),
       channels: byChannel(sales),
       outlet_days: groupsOf(tickets, (ticket) => ticket.date + ticket.store_id).map((own) => ({

@@ -19,7 +19,6 @@ import { listCommercialSales } from './commercial-sales.ts';
 import { readOutletBook } from './dashboard.ts';
 import { computeDayClose } from './day-close.ts';
 import { fetchMerchantReportData } from './library/api.ts';
-import { listStockOnHand } from './stock-reports.ts';
 import { orderReportsService } from './orders/order-reports-service.ts';
 import { aggregateLineItemsByProduct } from './orders/product-sales.ts';
 import {
@@ -30,6 +29,7 @@ import {
 } from './orders/ticket-money.ts';
 import { countPendingSync } from './pending-sync.ts';
 import { listCategorySales, listHourlySalePoints, listTopCustomers } from './sales-breakdowns.ts';
+import { listStockOnHand } from './stock-reports.ts';
 import { buildTaxCsv, loadTaxReport } from './tax-report.ts';
 import { buildCashierCsv, buildCollectionsCsv, buildDayCloseCsv, buildTenderCsv } from './till-csv.ts';
 
@@ -162,7 +162,9 @@ async function expectTheDaysFigures({ synced = true } = {}): Promise<void> {
 /** The demo outlet's own sales too, and yesterday's return. */
 async function expectTheLibraryToAgree(): Promise<void> {
   const [from, to] = [addCalendarDay(today, -1), tomorrow];
-  const { merchant_id } = (await db.first<{ merchant_id: string }>('SELECT merchant_id FROM stores WHERE id = ?', [storeId]))!;
+  const { merchant_id } = (await db.first<{ merchant_id: string }>('SELECT merchant_id FROM stores WHERE id = ?', [
+    storeId,
+  ]))!;
   const report = (id: string) => fetchMerchantReportData(merchant_id, id, { store_id: storeId, from, to });
   const amounts = async (id: string) => (await report(id)).rows.map((row) => row.net_merchandise_cents);
   const net = (rows: { netCents: number }[]) => rows.map((row) => row.netCents);
@@ -182,8 +184,12 @@ async function expectTheLibraryToAgree(): Promise<void> {
   expect(await amounts('category_sales')).toEqual(net(await listCategorySales(storeId, from, to)));
   const tax = await loadTaxReport(storeId, { from: `${from}T00:00:00.000Z`, to: `${to}T23:59:59.999Z` });
   expect((await report('tax_report')).totals.net_cents).toBe(sumBy(net(tax), Number));
-  expect((await report('debtors')).totals.outstanding_cents).toBe(sumOfColumn(buildCollectionsCsv(await listCollectionsDue(storeId)), 1));
-  expect((await report('stock_on_hand')).totals.estimated_cost_value_cents).toBe(sumBy(await listStockOnHand(storeId), (row) => row.costValueCents));
+  expect((await report('debtors')).totals.outstanding_cents).toBe(
+    sumOfColumn(buildCollectionsCsv(await listCollectionsDue(storeId)), 1),
+  );
+  expect((await report('stock_on_hand')).totals.estimated_cost_value_cents).toBe(
+    sumBy(await listStockOnHand(storeId), (row) => row.costValueCents),
+  );
 }
 
 test('a day reckoned by hand reads the same offline, after a sync, in the library and on a second till', async () => {

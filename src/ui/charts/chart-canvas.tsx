@@ -90,7 +90,7 @@ export function ChartCanvas(props: ChartCanvasProps) {
   const namesEveryBar = isBars && wantedStep === 1;
   const widest = Math.max(0, ...labels.map((label) => estimateLabelWidth(label, 10)));
   const step = namesEveryBar ? 1 : Math.max(wantedStep, Math.ceil(widest / slot));
-  const room = Math.max(3, Math.floor(slot / LABEL_CHARACTER_PX));
+  const room = Math.max(3, Math.floor(slot / LABEL_CHARACTER_PX) - 1);
 
   return (
     <div

@@ -79,7 +79,7 @@ export function ReportDataTable<Item>(props: ReportDataTableProps<Item>) {
   return (
     <Stack role="group" aria-label={title} gap="sm" grow={props.fill} style={{ minWidth: 0 }}>
       <Row justify="space-between">
-        <div>
+        <div style={{ flex: 1 }}>
           <Text as="h2" variant="md" weight="bold">
             {title}
           </Text>

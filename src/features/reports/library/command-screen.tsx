@@ -1,5 +1,6 @@
 import { router, useSafeBackHandler } from '#features/shell/navigation.tsx';
 import { formatBusinessDate, listBusinessDates } from '#lib/calendar/index.ts';
+import { counted } from '#lib/quantity.ts';
 import { asRecord, asRecords, type JsonRecord } from '#lib/values.ts';
 import type { ReportData } from '#services/reports/library/api.ts';
 import { buildPieCells, chartColorAt, StackedMixChart, TreemapChart } from '#ui/charts/index.ts';
@@ -100,6 +101,13 @@ export function MerchantCommandScreen() {
         .map(({ sortable, ...column }) => column)}
       rows={rows}
       keyExtractor={({ date }) => String(date)}
+      renderMobileRow={(row) => (
+        <ListRow
+          title={textOf(row.date)}
+          subtitle={counted(numberOf(row.visit_count), 'visit')}
+          {...moneyFigure(netOf(row), currency)}
+        />
+      )}
       paginate
       emptyTitle="No sales in this period"
       footerText={data?.comparison?.note ?? undefined}
@@ -129,7 +137,7 @@ export function MerchantCommandScreen() {
           <Section title="Top products" hint="Before coupons and returns">
             <RankedBars items={items('products', 'product')} currency={currency} />
           </Section>
-          <Section title="Top categories" hint="Before coupons and returns">
+          <Section title="Categories" hint="Before coupons and returns">
             <TreemapChart cells={buildPieCells(items('categories', 'category'), money, mode)} />
           </Section>
           <Section title="Tenders and channels" hint="Before returns">

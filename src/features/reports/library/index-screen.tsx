@@ -189,7 +189,9 @@ function Group({ title, entries, onOpen, star }: GroupProps) {
   return (
     <Stack role="group" aria-label={title} gap="sm">
       <MetaTitle>{title}</MetaTitle>
-      <Card padded={false}>{entries.map(row)}</Card>
+      <Card padded={false} className={styles.entries}>
+        {entries.map(row)}
+      </Card>
     </Stack>
   );
 }

@@ -2,7 +2,7 @@ import { useMemo } from 'react';
 import { firstText, type JsonRecord } from '#lib/values.ts';
 import type { ReportData } from '#services/reports/library/api.ts';
 import { chartColorAt } from '#ui/charts/index.ts';
-import { ListRow, moneyFigure, useThemeStore } from '#ui/index.ts';
+import { ListRow, moneyFigure, useResponsive, useThemeStore } from '#ui/index.ts';
 import type { KpiItem } from '../frame/kpi-row.tsx';
 import { ReportFrame } from '../frame/report-frame.tsx';
 import { artifactRowKeys, cellCents, cellText, phoneLines, textOf } from './artifact-cells.ts';
@@ -46,6 +46,7 @@ function kpisOf(report: MerchantCcReport, { rows, totals, comparison }: ReportDa
 export function P1ArtifactScreen({ reportId, onBack }: ArtifactScreenProps) {
   const report = useMerchantCcReport(reportId);
   const mode = useThemeStore((state) => state.mode);
+  const { isMobile } = useResponsive();
   const { data, money } = report;
   const rows = data?.rows ?? NO_ROWS;
   const keys = useMemo(() => artifactRowKeys(reportId, rows), [reportId, rows]);
@@ -88,7 +89,8 @@ export function P1ArtifactScreen({ reportId, onBack }: ArtifactScreenProps) {
       }}
       emptyTitle="No rows"
       emptyHint="Nothing fits this period and these filters."
-      footerText={note}
+      // A phone's table has no hint.
+      footerText={note ?? ((isMobile && data?.coverage?.label) || undefined)}
     />
   );
 }

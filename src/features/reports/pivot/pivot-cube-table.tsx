@@ -87,8 +87,9 @@ export function PivotCubeTable(props: TableProps) {
   const spacer = (count: number) => count > 0 && <tr style={{ height: count * PIVOT_ROW_HEIGHT }} />;
   const sizes = {
     '--row': `${PIVOT_ROW_HEIGHT}px`,
-    '--first': `min(${PIVOT_ROW_HEADER_WIDTH}px, 38cqw)`,
-    '--second': `min(${PIVOT_SECOND_ROW_HEADER_WIDTH}px, 45cqw)`,
+    // A group's name runs across both columns, so the first is only an indent.
+    '--first': rowHeaderTitles.length > 1 ? 'min(110px, 24cqw)' : `min(${PIVOT_ROW_HEADER_WIDTH}px, 38cqw)`,
+    '--second': `min(${PIVOT_SECOND_ROW_HEADER_WIDTH}px, 38cqw)`,
     '--cell': `${PIVOT_CELL_WIDTH}px`,
     minWidth: `calc(var(--first) + ${rowHeaderTitles.length - 1} * var(--second) + ${cube.tableWidth - cube.rowHeaderWidth}px)`,
   } as CSSProperties;
@@ -189,13 +190,13 @@ interface RowProps extends Pick<TableProps, 'onSelect' | 'onToggleGroup'> {
 
 const CubeRow = memo(({ row, place, headerCount, accent, selectedKey, tabKey, onSelect, onToggleGroup }: RowProps) => (
   <tr data-kind={row.kind} data-odd={place % 2 === 1 || undefined}>
-    {Array.from({ length: headerCount }, (_, index) => {
-      const { text = '', repeated } = row.headers[index] ?? {};
-      const band = index === headerCount - 1 && row.stockBand && BANDS[row.stockBand];
+    {row.headers.map(({ text, repeated }, index) => {
+      const band = index === row.headers.length - 1 && row.stockBand && BANDS[row.stockBand];
       return (
         <th
           key={index === 0 ? 'first' : 'second'}
           scope="row"
+          colSpan={headerCount / row.headers.length}
           title={text}
           className={index === 0 ? styles.first : styles.second}
         >

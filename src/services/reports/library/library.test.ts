@@ -1,7 +1,12 @@
 import { afterEach, expect, test, vi } from 'vitest';
 import { setApiFetch } from '#services/cloud/transport.ts';
 import { fetchMerchantReportCsv } from './api.ts';
-import { aggregateCcReportArtifacts, ccAvailabilityLabel, ccUnavailableReason, parseCachedMerchantReportCatalog } from './merchant-catalog.ts';
+import {
+  aggregateCcReportArtifacts,
+  ccAvailabilityLabel,
+  ccUnavailableReason,
+  parseCachedMerchantReportCatalog,
+} from './merchant-catalog.ts';
 import { parseMerchantReportLibraryPrefs, recordRecentReport } from './preferences.ts';
 import { freshReportView, isValidCustomDateRange, restoreReportView, savedQueryOf } from './report-view.ts';
 import { parseMerchantReportSavedView } from './saved-views.ts';
@@ -21,8 +26,18 @@ test.each([
 ])('export %# ends in its file or its reason, and no id changes the route', async (answers, outcome) => {
   const urls: string[] = [];
   setApiFetch(async (url) => answers[urls.push(url) - 1]!);
-  const file = fetchMerchantReportCsv('m', '../../users', { preset: 'today', store_ids: 'a,b', compare: true, async: false });
-  expect(await file.then(({ filename }) => filename, ({ message }) => message)).toBe(outcome);
+  const file = fetchMerchantReportCsv('m', '../../users', {
+    preset: 'today',
+    store_ids: 'a,b',
+    compare: true,
+    async: false,
+  });
+  expect(
+    await file.then(
+      ({ filename }) => filename,
+      ({ message }) => message,
+    ),
+  ).toBe(outcome);
   expect(urls[0]).toMatch(/\/m\/reports\/\.\.%2F\.\.%2Fusers\/export\?preset=today&store_ids=a%2Cb&compare=prior$/);
   expect(urls.join()).not.toContain('../');
 });
@@ -38,19 +53,37 @@ test.each([
   const outlets = states.map((code, index) => ({
     store_id: `s${index}`,
     audiences: [],
-    artifacts: code === 'open' ? [{ id: 'r', enabled: true }, { id: 'till', surfaces: ['till'] }] : [],
+    artifacts:
+      code === 'open'
+        ? [
+            { id: 'r', enabled: true },
+            { id: 'till', surfaces: ['till'] },
+          ]
+        : [],
     exclusions: code === 'absent' ? [] : [{ id: 'r', reasons: [{ code, message: code }] }],
   }));
-  const catalog = parseCachedMerchantReportCatalog(JSON.stringify({ outlets, resolved_artifacts: [{ id: 'r', surfaces: ['cc'] }] }));
+  const catalog = parseCachedMerchantReportCatalog(
+    JSON.stringify({ outlets, resolved_artifacts: [{ id: 'r', surfaces: ['cc'] }] }),
+  );
   const entries = aggregateCcReportArtifacts(catalog);
   expect(entries.map((entry) => [ccAvailabilityLabel(entry), ccUnavailableReason(entry)])).toEqual([[label, reason]]);
 });
 
 test('a saved view comes back whole, commas in group names too; a damaged one as far as it can', () => {
   const restore = (query: object, report_id = 'pivot_builder') =>
-    restoreReportView('pivot_builder', parseMerchantReportSavedView(JSON.stringify({ report_id, updated_at: 'then', query })));
+    restoreReportView(
+      'pivot_builder',
+      parseMerchantReportSavedView(JSON.stringify({ report_id, updated_at: 'then', query })),
+    );
   const fresh = freshReportView('pivot_builder');
-  const view = { ...fresh, from: '2026-01-01', to: '2026-01-31', outletIds: ['a', 'b'], colDims: [], collapsedGroups: ['Gari, loose', '100%2C'] };
+  const view = {
+    ...fresh,
+    from: '2026-01-01',
+    to: '2026-01-31',
+    outletIds: ['a', 'b'],
+    colDims: [],
+    collapsedGroups: ['Gari, loose', '100%2C'],
+  };
   expect(restore(savedQueryOf('pivot_builder', view))).toEqual({ ...view, savedViewAt: 'then' });
   expect(restore({ preset: 'yesterday', audience: 'b2x', compare: 'true' })).toEqual({ ...fresh, savedViewAt: 'then' });
   expect(restore({ preset: 'today' }, 'debtors')).toEqual(fresh);
@@ -60,7 +93,11 @@ test('stored favourites are cleaned, and eight recent reports kept', () => {
   const recent = [...'abcadefghi'].map((id) => ({ id, opened_at: 'then' }));
   const prefs = parseMerchantReportLibraryPrefs(JSON.stringify({ favorites: ['a', '', 3, 'a', 'b'], recent }));
   expect(prefs.favorites).toEqual(['a', 'b']);
-  expect(recordRecentReport(prefs, 'c').recent.map(({ id }) => id).join('')).toBe('cabdefgh');
+  expect(
+    recordRecentReport(prefs, 'c')
+      .recent.map(({ id }) => id)
+      .join(''),
+  ).toBe('cabdefgh');
 });
 
 test.each([

@@ -11,8 +11,8 @@ import {
 import { PIVOT_MEASURES, pivotDimLabel, pivotMeasureLabel } from './pivot-layout.ts';
 
 export const PIVOT_CELL_WIDTH = 132;
-export const PIVOT_ROW_HEADER_WIDTH = 200;
-export const PIVOT_SECOND_ROW_HEADER_WIDTH = 220;
+export const PIVOT_ROW_HEADER_WIDTH = 240;
+export const PIVOT_SECOND_ROW_HEADER_WIDTH = 260;
 
 const NON_STOCK_DIMS = ['channel', 'week', 'party_type'];
 const LOW_COVER_DAYS = 7;

@@ -18,13 +18,25 @@ test.each([
 
 test('a tap toggles a dimension or moves it over; foreign drag data is ignored', () => {
   expect(assignPivotDim({ ...layout, axis: 'row', id: 'product' }).rowDims).toEqual(['category']);
-  expect(assignPivotDim({ ...layout, axis: 'col', id: 'product' })).toEqual({ ok: true, rowDims: ['category'], colDims: ['outlet', 'product'] });
+  expect(assignPivotDim({ ...layout, axis: 'col', id: 'product' })).toEqual({
+    ok: true,
+    rowDims: ['category'],
+    colDims: ['outlet', 'product'],
+  });
   for (const data of ['hello', '{"kind":"measure","id":"units","from":"row"}', '{"kind":"dim","id":"","from":"row"}'])
     expect(parsePivotDragPayload(data)).toBeNull();
 });
 
 const row = (product: string, net: number, count: number) => ({
-  ...{ row_key: product, category: 'Rice', product, net_merchandise_cents: net, tx_count: count, units: count, soh_qty: 1 },
+  ...{
+    row_key: product,
+    category: 'Rice',
+    product,
+    net_merchandise_cents: net,
+    tx_count: count,
+    units: count,
+    soh_qty: 1,
+  },
   ...{ 'a:net_merchandise': net, 'a:tx_count': count, 'a:basket': net / count },
 });
 
@@ -32,7 +44,12 @@ const cube = (more: Partial<PivotCubeInput> = {}) =>
   buildPivotCubeView({
     ...layout,
     columns: ['a', 'b', '__total__'].flatMap((col_key) =>
-      ['net_merchandise', 'basket'].map((measure) => ({ key: `${col_key}:${measure}`, col_key, measure, labels: [col_key.toUpperCase()] })),
+      ['net_merchandise', 'basket'].map((measure) => ({
+        key: `${col_key}:${measure}`,
+        col_key,
+        measure,
+        labels: [col_key.toUpperCase()],
+      })),
     ),
     rows: [row('Brown', 20, 2), { row_key: '__total__', net_merchandise_cents: 100 }, row('White', 80, 1)],
     formatMoney: (cents) => `${cents}p`,
@@ -43,7 +60,9 @@ const cube = (more: Partial<PivotCubeInput> = {}) =>
 test('a group sums its rows, the total stays last, and a folded column gives way', () => {
   const view = cube({ sort: { measure: 'net_merchandise', direction: 'desc' }, collapsedColumns: new Set(['a']) });
   expect(view.groups.map(({ labels }) => labels[0])).toEqual(['B', '+ A', 'Grand Total']);
-  expect(view.rows.map(({ key, cells, stockBand }) => [key, stockBand, ...cells.map(({ text }) => text), cells[2]?.heat])).toEqual([
+  expect(
+    view.rows.map(({ key, cells, stockBand }) => [key, stockBand, ...cells.map(({ text }) => text), cells[2]?.heat]),
+  ).toEqual([
     ['group:Rice', 'low', '—', '100p', '100p', 0],
     ['White', 'ok', '—', '80p', '80p', 1],
     ['Brown', 'low', '—', '20p', '20p', 0.25],
