@@ -50,6 +50,7 @@ export function TreemapChart(props: TreemapChartProps) {
                 <b className="clip num">{cell.formattedValue}</b>
               </>
             )}
+            {(width < 88 || height < 56) && width >= 56 && height >= 40 && <span className="clip">{cell.label}</span>}
             <small>{cell.shareLabel}</small>
           </>
         );

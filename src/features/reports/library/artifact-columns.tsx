@@ -76,8 +76,6 @@ export const COLUMN_LABELS: Record<string, string> = {
   productive_pct: 'Productive',
   productive_goal_pct: 'Productive goal',
   photo_count: 'Photos',
-  arrived_at: 'Arrived',
-  departed_at: 'Left',
   uom: 'Unit',
   recorded_at: 'Recorded',
   tender: 'Tender',
@@ -148,10 +146,6 @@ const LAYOUTS: Record<string, [columns: string, figures: string]> = {
   agent_visits: [
     'agent_name date visit_count strike_rate avg_dwell_seconds van_sale collected booked',
     'van_sale collected booked visit_count',
-  ],
-  field_agent_run: [
-    'customer_name agent_name date arrived_at departed_at van_sale collected booked',
-    'van_sale collected booked',
   ],
   agent_no_sale_reasons: ['reason_label visit_count', 'visit_count'],
   field_target_attainment: [

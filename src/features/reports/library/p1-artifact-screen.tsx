@@ -1,5 +1,11 @@
-import { useMemo } from 'react';
+import { useMemo, useState } from 'react';
+import { usePermission } from '#features/auth/use-permission.ts';
+import { MerchandisingPhotoLightbox } from '#features/field/reports/merchandising-photo-lightbox.tsx';
+import { router } from '#features/shell/navigation.tsx';
 import { firstText, type JsonRecord } from '#lib/values.ts';
+import { canDrillToFieldLedger } from '#services/auth/permissions/field-grants.ts';
+import { scoreboardLedgerHref } from '#services/field/ledger/ledger-drill.ts';
+import { galleryTilesFromApiRows } from '#services/field/reports/activity-rows.ts';
 import type { ReportData } from '#services/reports/library/api.ts';
 import { chartColorAt } from '#ui/charts/index.ts';
 import { ListRow, moneyFigure, useResponsive, useThemeStore } from '#ui/index.ts';
@@ -19,6 +25,9 @@ export interface ArtifactScreenProps {
 }
 
 const NO_ROWS: JsonRecord[] = [];
+
+const DRILL_HINT =
+  'Tap a Sales Rep day to open the Field ledger. KPI cents stay here. Duty uses Start day / End day. Visits stay Begin/End.';
 
 const TOTAL_LABELS: Record<string, string> = { cycle_hours: 'Average hours' };
 
@@ -54,11 +63,27 @@ export function P1ArtifactScreen({ reportId, onBack }: ArtifactScreenProps) {
   const [answerKey] = artifactLayout(reportId).figureKeys;
   const note = data?.comparison?.note ?? undefined;
 
+  const { can } = usePermission();
+  const mayDrill = reportId === 'agent_visits' && canDrillToFieldLedger(can);
+  const isGallery = reportId === 'field_merchandising_gallery';
+  const [photoUrl, setPhotoUrl] = useState<string | null>(null);
+  const photo =
+    photoUrl &&
+    (galleryTilesFromApiRows(rows).find((tile) => tile.photoUrl === photoUrl) ?? {
+      photoUrl,
+      customerName: 'Stop',
+      agentName: '',
+      recordedAt: '',
+    });
+
   function openRow(row: JsonRecord) {
-    const storeId = firstText(row.store_id);
-    if (storeId) report.setOutletIds([storeId]);
+    const [storeId, url, ledger] = [firstText(row.store_id), firstText(row.photo_url), scoreboardLedgerHref(row)];
+    if (isGallery && url) setPhotoUrl(url);
+    else if (mayDrill && ledger) router.push(ledger);
+    else if (storeId) report.setOutletIds([storeId]);
   }
-  const onRowPress = report.outlets.length > 1 && rows.some((row) => row.store_id) ? openRow : undefined;
+  const narrows = report.outlets.length > 1 && rows.some((row) => row.store_id);
+  const onRowPress = isGallery || mayDrill || narrows ? openRow : undefined;
 
   return (
     <ReportFrame<JsonRecord>
@@ -71,7 +96,7 @@ export function P1ArtifactScreen({ reportId, onBack }: ArtifactScreenProps) {
       chart={artifactChart(reportId, rows)}
       chartTitle={meta?.title}
       tableTitle={meta?.title ?? 'Report'}
-      tableHint={note ?? data?.coverage?.label ?? undefined}
+      tableHint={[note ?? data?.coverage?.label, mayDrill && DRILL_HINT].filter(Boolean).join(' · ')}
       columns={artifactColumns(reportId, data?.totals ?? {}, report.currency, money)}
       rows={rows}
       keyExtractor={(row) => keys.get(row) ?? ''}
@@ -91,6 +116,8 @@ export function P1ArtifactScreen({ reportId, onBack }: ArtifactScreenProps) {
       emptyHint="Nothing fits this period and these filters."
       // A phone's table has no hint.
       footerText={note ?? ((isMobile && data?.coverage?.label) || undefined)}
-    />
+    >
+      <MerchandisingPhotoLightbox photo={photo || null} onClose={() => setPhotoUrl(null)} />
+    </ReportFrame>
   );
 }

@@ -16,9 +16,9 @@ import { cx, EmptyState, Icon, StatusBadge } from '#ui/index.ts';
 import styles from './pivot.module.css';
 
 const PIVOT_ROW_HEIGHT = 44;
-/** Only so many rows are drawn: those in sight, and as many again around them. */
-const WINDOW_ROWS = 60;
-const WINDOW_STEP = 10;
+/** Only so many rows are drawn: those in sight, and a few around them. */
+const WINDOW_ROWS = 30;
+const WINDOW_STEP = 4;
 
 const BANDS = { low: ['Low', 'warning'], ok: ['OK', 'success'], heavy: ['Heavy', 'primary'] } as const;
 
