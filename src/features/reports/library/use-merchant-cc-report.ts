@@ -66,7 +66,8 @@ export function useMerchantCcReport(reportId: string) {
   // A saved view may name an outlet that the user has left since, which the cloud would refuse.
   const stillOffered = chosen.outletIds?.filter((id) => !entry || entry.included_store_ids.includes(id));
   const view = { ...chosen, outletIds: boundTo ? [boundTo.id] : stillOffered?.length ? stillOffered : null };
-  const query = reportQueryOf(reportId, view);
+  const runsAt = entry?.availability === 'available_some' ? entry.included_store_ids : null;
+  const query = reportQueryOf(reportId, { ...view, outletIds: view.outletIds ?? runsAt });
   const read = useCloudQuery(merchantReportQuery, owner && { merchantId: owner.merchantId, reportId, query });
   const failure = read.error ?? (merchantId || merchant.loading ? null : new Error('Choose a business first.'));
 
