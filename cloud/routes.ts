@@ -16,6 +16,7 @@ import { customerRoutes } from './customers/customer-routes.ts';
 import { institutionRoutes } from './customers/institution-routes.ts';
 import { deviceRoutes } from './devices/device-routes.ts';
 import { planRoutes } from './field/plan-routes.ts';
+import { tileRoutes } from './field/tiles.ts';
 import { vanRoutes } from './field/van-routes.ts';
 import { visitRoutes } from './field/visit-routes.ts';
 import { fiscalRoutes } from './fiscal/fiscal-routes.ts';
@@ -103,6 +104,7 @@ export const ROUTES: Routes = {
   ...visitRoutes,
   ...vanRoutes,
   ...planRoutes,
+  ...tileRoutes,
   ...reportCatalogRoutes,
   ...reportLibraryRoutes,
   ...outletReportRoutes,

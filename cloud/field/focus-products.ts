@@ -1,7 +1,7 @@
 // A plan of focus products is kept for each month. A device's rows have no month, so it gets the current plan only.
 import { asRecords, firstNumber, firstText, type JsonRecord, parseJson } from '#lib/values.ts';
 import type { Cloud } from '../core/cloud.ts';
-import { requireOneOf, requirePositive, requireText } from '../core/input.ts';
+import { requireOneOf, requireText } from '../core/input.ts';
 import { found, invalid } from '../core/refusal.ts';
 import { create, remove, save } from '../core/rows.ts';
 import type { Row } from '../core/tables.ts';
@@ -38,12 +38,14 @@ export function turnFocusMonth(cloud: Cloud, storeId: string): void {
 function targetOf(cloud: Cloud, store: Row<'stores'>, form: JsonRecord, index: number) {
   const ofBusiness = { id: requireText(form, 'product_id'), merchant_id: store.merchant_id };
   const { id: product_id } = found(cloud.db.find('products', ofBusiness), 'Product');
+  const value = firstNumber(form.target_value);
+  if (value !== null && value < 0) throw invalid('target_value', 'A target cannot be below zero.');
   const uom_id = firstText(form.target_uom_id);
   const unit = cloud.db.find('product_uom_stacks', { product_id, uom_id, deleted_at: null });
   return {
     product_id,
     metric_type: requireOneOf(form, 'metric_type', ['units', 'revenue']),
-    target_value: Math.round(requirePositive(form, 'target_value')),
+    target_value: value && Math.round(value),
     target_uom_id: uom_id,
     target_uom_name: firstText(unit?.display_name, cloud.db.get('global_units', uom_id)?.name),
     conversion_factor: unit?.conversion_factor ?? 1,

@@ -1,4 +1,4 @@
-const KEYS = ['API_URL', 'MARKETPLACE_BASE_URL', 'VAPID_PUBLIC_KEY', 'SENTRY_DSN', 'GEOCODER_URL'] as const;
+const KEYS = ['API_URL', 'MARKETPLACE_BASE_URL', 'VAPID_PUBLIC_KEY', 'SENTRY_DSN', 'GEOCODER_URL', 'TILE_URL'] as const;
 
 /** The text of `/config.js`: what differs between deployments of one build. */
 export function configScript(settings: Record<string, string | undefined>): string {

@@ -10,6 +10,13 @@ export function withLocalConfig(pages: RequestListener): RequestListener {
     if (request.url !== '/config.js') return pages(request, response);
     response.writeHead(200, { 'Content-Type': 'text/javascript', 'Cache-Control': 'no-cache' });
     const API_URL = `http://${request.headers.host}/api`;
-    response.end(configScript({ GEOCODER_URL: `${API_URL}/geocoder`, ...process.env, API_URL }));
+    response.end(
+      configScript({
+        GEOCODER_URL: `${API_URL}/geocoder`,
+        TILE_URL: `${API_URL}/tiles/{z}/{x}/{y}.png`,
+        ...process.env,
+        API_URL,
+      }),
+    );
   };
 }

@@ -6,6 +6,7 @@ interface RuntimeConfig {
   vapidPublicKey?: string;
   SENTRY_DSN?: string;
   GEOCODER_URL?: string;
+  TILE_URL?: string;
 }
 
 declare global {
@@ -52,4 +53,5 @@ export const BUILD_SETTINGS = {
   /** What a demo sign-up types in place of a texted code. */
   demoVerificationCode: String(import.meta.env?.VITE_DEMO_VERIFICATION_CODE || '123456'),
   geocoderUrl: String(import.meta.env?.VITE_GEOCODER_URL || 'https://nominatim.openstreetmap.org'),
+  tileUrl: String(import.meta.env?.VITE_TILE_URL || 'https://tile.openstreetmap.org/{z}/{x}/{y}.png'),
 };

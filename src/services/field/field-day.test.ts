@@ -2,6 +2,7 @@ import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
 import { getRow, insertRow, updateRow } from '#db/rows.ts';
 import { MINUTE_MS, nowIso, setClock } from '#lib/time.ts';
 import { apiClient } from '#services/cloud/api-client.ts';
+import { isFieldStockConfirmError, listFieldStock } from '#services/inventory/field-stock-api.ts';
 import { listLocalBagStock } from '#services/inventory/van-stock.ts';
 import { listOpenQueueItems } from '#services/outbox/queries.ts';
 import { paymentService } from '#services/sales/payments/payment-service.ts';
@@ -248,19 +249,17 @@ describe('the van', () => {
   });
 
   test('is kept by a manager, who is asked before a rep loses theirs', async () => {
-    await expect(vans.listFieldStock(storeId)).rejects.toMatchObject({ statusCode: 403 });
+    await expect(listFieldStock(storeId)).rejects.toMatchObject({ statusCode: 403 });
     await newDevice('kwabena');
     const { id } = await vans.createFieldStock(storeId, { name: 'Spare' });
     const toYaw = { assigned_user_id: YAW };
-    await expect(vans.assignFieldStock(storeId, id, toYaw)).rejects.toSatisfy(vans.isFieldStockConfirmError);
+    await expect(vans.assignFieldStock(storeId, id, toYaw)).rejects.toSatisfy(isFieldStockConfirmError);
     await vans.assignFieldStock(storeId, id, { ...toYaw, confirm_in_use: true });
     await expect(vans.deleteFieldStock(storeId, DEMO_BUSINESS.vanId)).rejects.toMatchObject({
       code: 'FIELD_STOCK_NOT_EMPTY',
     });
     await vans.unassignFieldStock(storeId, id);
     await vans.deleteFieldStock(storeId, id);
-    expect(await vans.listFieldStock(storeId)).toMatchObject([
-      { assigned_user_id: null, sku_count: 6, unit_count: 508 },
-    ]);
+    expect(await listFieldStock(storeId)).toMatchObject([{ assigned_user_id: null, sku_count: 6, unit_count: 508 }]);
   });
 });

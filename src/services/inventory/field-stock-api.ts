@@ -7,7 +7,7 @@ import { ApiError } from '#services/cloud/api-error.ts';
 import { apiPath } from '#services/cloud/api-request.ts';
 import { checked, listOf, numeric, textOrNull } from '#services/cloud/reply.ts';
 
-const FieldStockRow = v.looseObject({
+export const FieldStockRow = v.looseObject({
   id: v.string(),
   name: textOrNull,
   code: textOrNull,

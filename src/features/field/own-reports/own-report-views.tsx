@@ -1,4 +1,5 @@
 // The four sides of a rep's own report.
+
 import { ReportDataTable } from '#features/reports/frame/report-data-table.tsx';
 import { roundQuantity } from '#lib/quantity.ts';
 import { sumBy } from '#lib/values.ts';
@@ -9,7 +10,8 @@ import {
   tilesFromMerchandisingRows,
 } from '#services/field/reports/activity-rows.ts';
 import type { FieldOwnReport } from '#services/field/reports/own-report.ts';
-import { Card, type Column, EmptyState, ListRow, PageStats, Section, Stack, Text } from '#ui/index.ts';
+import { Card, type Column, ListRow, PageStats, Section, Stack, Text } from '#ui/index.ts';
+import { MerchandisingPhotoGrid } from '../photos/photo-grid.tsx';
 import styles from './own-reports.module.css';
 import { OwnFieldworkSummaryCard } from './summary-card.tsx';
 import { ownFieldworkScoreCells } from './summary-cells.ts';
@@ -105,20 +107,7 @@ export function PhotosView({ rows }: Merchandising) {
     <>
       <MerchandisingStats rows={rows} />
       <Section title={COPY.galleryTitle} hint={COPY.ownGallerySubtitle}>
-        {tiles.length === 0 && <EmptyState icon="images-outline" title="No shelf photos yet" />}
-        <div className={styles.photos}>
-          {tiles.map(({ photoId, photoUrl, customerName, recordedAt }) => (
-            <a key={photoId} href={photoUrl} target="_blank" rel="noreferrer" className={styles.photo}>
-              <img src={photoUrl} alt="" loading="lazy" />
-              <Text weight="semiBold" lines={1}>
-                {customerName}
-              </Text>
-              <Text variant="sm" tone="muted">
-                {recordedAt}
-              </Text>
-            </a>
-          ))}
-        </div>
+        <MerchandisingPhotoGrid tiles={tiles} />
       </Section>
     </>
   );

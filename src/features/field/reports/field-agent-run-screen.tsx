@@ -1,11 +1,11 @@
 import { useEffect, useState } from 'react';
 import { usePermission } from '#features/auth/use-permission.ts';
 import { ReportFrame } from '#features/reports/frame/report-frame.tsx';
-import { formatDwellSeconds } from '#features/reports/library/artifact-cells.ts';
 import { libraryFrame } from '#features/reports/library/library-frame.tsx';
 import { useMerchantCcReport } from '#features/reports/library/use-merchant-cc-report.ts';
 import { Chips } from '#features/shared/chips.tsx';
 import { router } from '#features/shell/navigation.tsx';
+import { fieldAgentColor, formatClockRange, formatDwellSeconds, mapPoint } from '#lib/field/visit-map.ts';
 import { wholeCents } from '#lib/money.ts';
 import { firstNumber, firstText, type JsonRecord } from '#lib/values.ts';
 import { canDrillToFieldLedger } from '#services/auth/permissions/field-grants.ts';
@@ -26,6 +26,9 @@ import {
 } from '#ui/index.ts';
 import { useFieldIds } from '../gate/field-actor.ts';
 import { dotted } from '../ledger/ledger-texts.ts';
+import { AgentMapView } from '../map/agent-map-view.tsx';
+import { StopBadge } from '../map/stop-badge.tsx';
+import styles from './run-map.module.css';
 
 const REPORT_ID = 'field_agent_run';
 const REPLAY_STEP_MS = 1500;
@@ -35,7 +38,8 @@ const toStop = (row: JsonRecord, index: number) => ({
   id: String(row.id),
   number: index + 1,
   customer: firstText(row.customer_name) ?? 'Customer',
-  clock: [firstText(row.arrived_at), firstText(row.departed_at)].filter(Boolean).join('–') || '—',
+  clock: formatClockRange(firstText(row.arrived_at), firstText(row.departed_at)),
+  position: mapPoint(row.latitude, row.longitude),
   dwell: formatDwellSeconds(firstNumber(row.dwell_seconds)),
   revenueCents: wholeCents(row.van_sale_cents) + wholeCents(row.booked_cents),
 });
@@ -52,7 +56,7 @@ function VisitCard(props: { visit: Stop; money(cents: number): string; onClear()
   const ledger =
     canDrillToFieldLedger(usePermission().can) && (row.store_id ?? storeId) === storeId && runLedgerHref(row);
   return (
-    <Card selected>
+    <Card selected style={{ borderColor: fieldAgentColor(0) }}>
       <Stack gap="xs" align="start">
         <Row justify="space-between" style={{ width: '100%' }}>
           <div>
@@ -104,6 +108,43 @@ export function FieldAgentRunScreen({ onBack }: { onBack?(): void }) {
     select(id);
   }
 
+  const color = fieldAgentColor([...reps.keys()].indexOf(rep));
+  const markers = stops.flatMap(({ id, number, customer, revenueCents, position, row }) => {
+    const times = { arrivedAt: firstText(row.arrived_at) ?? '', departedAt: firstText(row.departed_at) ?? '' };
+    return position
+      ? { ...position, ...times, id, agentId: rep, sequence: number, color, revenueCents, customerName: customer }
+      : [];
+  });
+  const badge = (stop: Stop) => <StopBadge number={stop.number} color={stop.position && color} />;
+  const map = (
+    <Stack gap="md">
+      <div className={styles.map}>
+        <AgentMapView
+          routes={[{ agentId: rep, color, points: markers }]}
+          visits={markers}
+          hq={null}
+          selectedVisitId={selectedId}
+          onSelectVisit={pick}
+          focusAgentIds={[]}
+        />
+        <div className={styles.bar}>
+          <Text weight="bold" lines={1}>
+            {reps.get(rep)}
+          </Text>
+          <Button
+            size="sm"
+            className={styles.play}
+            aria-pressed={playing}
+            icon={playing ? 'pause' : 'play'}
+            title="Replay the day"
+            onPress={() => (playing ? setPlaying(false) : pick(stops[0]?.id ?? null, true))}
+          />
+        </div>
+      </div>
+      {selected && <VisitCard visit={selected} money={report.money} onClear={() => pick(null)} />}
+    </Stack>
+  );
+
   const frame = libraryFrame(report);
   return (
     <ReportFrame<Stop>
@@ -121,42 +162,36 @@ export function FieldAgentRunScreen({ onBack }: { onBack?(): void }) {
                 value={rep}
                 onChange={setRep}
               />
-              <Row gap="sm" wrap>
-                <Button
-                  variant={playing ? 'primary' : 'secondary'}
-                  icon={playing ? 'pause' : 'play'}
-                  title={playing ? 'Pause' : 'Replay the day'}
-                  onPress={() => (playing ? setPlaying(false) : pick(stops[0]?.id ?? null, true))}
-                />
-                <SearchField placeholder="Search stops" value={search} onChange={setSearch} />
-              </Row>
+              <SearchField placeholder="Search stops" value={search} onChange={setSearch} />
             </>
           )}
-          {selected && <VisitCard visit={selected} money={report.money} onClear={() => pick(null)} />}
         </>
       }
       kpis={[]}
+      chart={stops.length > 0 ? map : undefined}
+      chartTitle="Map"
       tableTitle="Stops"
       tableHint="Pick a stop for what was sold, collected and booked there."
       rows={stops.filter((stop) => stop.customer.toLowerCase().includes(search.trim().toLowerCase()))}
       keyExtractor={(stop) => stop.id}
       onRowPress={(stop) => pick(stop.id)}
       columns={[
-        { key: 'number', label: '#', width: 50 },
-        { key: 'customer', label: 'Customer', width: 240 },
-        { key: 'clock', label: 'Time', width: 220, render: (stop) => dotted(firstText(stop.row.date), stop.clock) },
-        { key: 'dwell', label: 'Dwell', width: 90 },
+        { key: 'number', label: '#', width: 60, render: badge },
+        { key: 'customer', label: 'Customer', width: 170 },
+        { key: 'clock', label: 'Time', width: 200, render: (stop) => dotted(firstText(stop.row.date), stop.clock) },
+        { key: 'dwell', label: 'Dwell', width: 80 },
         {
           key: 'revenue',
           label: 'Revenue',
-          width: 130,
+          width: 110,
           align: 'right',
           render: (stop) => <Money cents={stop.revenueCents} currency={currency} />,
         },
       ]}
       renderMobileRow={(stop) => (
         <ListRow
-          title={`${stop.number}. ${stop.customer}`}
+          leading={badge(stop)}
+          title={stop.customer}
           subtitle={dotted(stop.clock, stop.dwell)}
           {...moneyFigure(stop.revenueCents, currency)}
           selected={stop === selected}

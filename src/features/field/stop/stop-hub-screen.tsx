@@ -39,6 +39,7 @@ import { MerchandisingForm } from '../activities/merchandising-form.tsx';
 import { StockCountForm } from '../activities/stock-count-form.tsx';
 import { ensureFieldActionReady } from '../gate/ensure-ready.ts';
 import { useFieldIds } from '../gate/field-actor.ts';
+import { CustomerShelfPhotos } from '../photos/recent-photos.tsx';
 import { useMyVan } from '../use-my-van.ts';
 import { ActionView } from './action-view.tsx';
 import { EndOwnVisit, StillAtStopPrompt } from './end-own-visit.tsx';
@@ -144,6 +145,7 @@ function Stop({ visit, gate }: { visit: AgentVisit; gate: FieldSellGate }) {
                 </Text>
               )}
               <StopBrief {...{ storeId, customerId, currency }} />
+              <CustomerShelfPhotos customerId={customerId} />
             </div>
           </div>
         </ScreenWrapper>

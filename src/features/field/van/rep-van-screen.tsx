@@ -1,5 +1,4 @@
 import { PermissionGate, type Right } from '#features/shared/permission-gate.tsx';
-import { firstText } from '#lib/values.ts';
 import { displayVanInventoryName } from '#services/field/van/van-names.ts';
 import type { BagStockLine } from '#services/inventory/van-stock.ts';
 import {
@@ -7,10 +6,11 @@ import {
   FIELD_STOCK_EMPTY_MESSAGE,
   FIELD_STOCK_UNASSIGNED_MESSAGE,
 } from '#services/till/checkout/field-sell-gate.ts';
-import { AvatarListRow, Page, Text } from '#ui/index.ts';
+import { Page, Text } from '#ui/index.ts';
 import { FieldListPage } from '../list-page/field-list-page.tsx';
 import { countOf, type ListModel } from '../list-page/list-model.ts';
 import { useMyVan } from '../use-my-van.ts';
+import { renderVanLine } from './van-line.tsx';
 
 const TITLE = 'Van Inventory';
 
@@ -30,19 +30,6 @@ const EMPTY = {
 } as const;
 const UNASSIGNED = { icon: 'cube-outline', title: 'No Van Inventory', hint: FIELD_STOCK_UNASSIGNED_MESSAGE } as const;
 
-const renderLine = (line: BagStockLine) => (
-  <AvatarListRow
-    variant="inset"
-    title={line.product_name}
-    subtitle={firstText(line.sku, line.barcode)}
-    trailingValue={String(line.quantity_base)}
-    avatarSeed={line.product_id}
-    avatarImageUrl={line.image_url}
-    avatarThumbnailUrl={line.image_thumbnail_url}
-    avatarLocalPath={line.image_path}
-  />
-);
-
 function RepVan() {
   const query = useMyVan({ quiet: false });
   const van = query.data;
@@ -57,7 +44,7 @@ function RepVan() {
       columns={[]}
       asCards
       keyExtractor={(line) => line.product_id}
-      renderCard={renderLine}
+      renderCard={renderVanLine}
       empty={van?.gate.assigned ? EMPTY : UNASSIGNED}
       noMatch={{ title: 'No matching products' }}
       lead={

@@ -1,5 +1,7 @@
 // How a field of a report's row reads in its cell.
+
 import { formatBusinessDate, isCalendarDay } from '#lib/calendar/index.ts';
+import { formatDwellSeconds } from '#lib/field/visit-map.ts';
 import { firstNumber, type JsonRecord } from '#lib/values.ts';
 
 const MONEY_KEYS =
@@ -67,13 +69,6 @@ export function cellText(key: string, row: JsonRecord, money: (cents: number) =>
   if (key === 'avg_dwell_seconds') return formatDwellSeconds(firstNumber(row[key]));
   const fallbacks = FALLBACK_FIELDS[key];
   return fallbacks ? firstSet(row, fallbacks) : textOf(row[key]);
-}
-
-export function formatDwellSeconds(seconds: number | null): string {
-  if (seconds === null) return '—';
-  const minutes = Math.max(0, Math.round(seconds / 60));
-  if (minutes < 60) return `${minutes}m`;
-  return `${Math.floor(minutes / 60)}h${minutes % 60 ? ` ${minutes % 60}m` : ''}`;
 }
 
 /** One key a row. Rows that are alike in every naming field, as two counts of one product, are told apart by their place. */

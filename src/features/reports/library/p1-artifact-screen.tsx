@@ -1,6 +1,6 @@
 import { useMemo, useState } from 'react';
 import { usePermission } from '#features/auth/use-permission.ts';
-import { MerchandisingPhotoLightbox } from '#features/field/reports/merchandising-photo-lightbox.tsx';
+import { MerchandisingPhotoLightbox } from '#features/field/photos/lightbox.tsx';
 import { router } from '#features/shell/navigation.tsx';
 import { firstText, type JsonRecord } from '#lib/values.ts';
 import { canDrillToFieldLedger } from '#services/auth/permissions/field-grants.ts';

@@ -1,9 +1,8 @@
 // Screens that the app leads to. One that has no file under app/ yet is answered with a plain page.
 
 const PLANNED: Record<string, string> = {
-  '(tabs)/': `agent-map
-    escrow-activity-report escrow-attention-report escrow-history-report escrow-payout-report
-    field-merchandising-gallery help
+  '(tabs)/': `escrow-activity-report escrow-attention-report escrow-history-report escrow-payout-report
+    help
     messages notifications
     promotions settings store`,
   'merchant/': `price-books
@@ -14,7 +13,7 @@ const PLANNED: Record<string, string> = {
     [id]/benefit-card [id]/sub-partner/create`,
   'settings/': `institutions business business-catalog merchant-catalogs merchant-suppliers outlet-assets add-branch
     attention data-usage`,
-  'store/': `assets field-plan open-visits today-roster field-stock`,
+  'store/': `assets`,
 };
 
 export const PLANNED_SCREENS = Object.entries(PLANNED).flatMap(([folder, names]) =>
@@ -30,8 +29,6 @@ const TITLES: Record<string, string> = {
   '/settings/attention': 'Review',
   '/store': 'Register',
   '/store/cover-customers': 'Assignment',
-  '/store/field-plan': 'Field Activities',
-  '/store/field-stock': 'Van Inventory',
   '/store/recommended-deletes': 'Recommended for delete',
   '/store/rep-customers': 'Rep Customers',
   '/users': 'Team',

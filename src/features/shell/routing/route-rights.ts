@@ -1,13 +1,21 @@
 // Which right an address needs. Menus and router both ask here, so a typed address meets the same gate as the menu.
+
 import type { Right } from '#features/shared/permission-gate.tsx';
 import { canDrillToFieldLedger, canManageFieldActivities } from '#services/auth/permissions/field-grants.ts';
 import type { PermissionCheck } from '#services/auth/permissions/role-table.ts';
-import { hasFieldReports } from '#services/field/reports/access.ts';
+import { DUTY_DAY_COPY } from '#services/field/duty/duty-copy.ts';
+import { canOpenStoreFieldReports, hasFieldReports } from '#services/field/reports/access.ts';
+import { canForceEndVisits } from '#services/field/visits/visit.ts';
 import { isWithin } from '#services/navigation/paths.ts';
 
 const needs = (resource: string, action: string, to: string): Right => ({ allows: (can) => can(resource, action), to });
 
 const FIELD_MANAGER: Right = { allows: canManageFieldActivities, to: 'manage field activities' };
+
+export const MANAGE_VANS: Right = {
+  ...FIELD_MANAGER,
+  refusal: 'Van Inventory needs the manage Sales Reps permission.',
+};
 
 const canOpenLegacySalesRecords = (can: PermissionCheck) => can('settings', 'read');
 
@@ -62,10 +70,28 @@ const ROUTE_RIGHTS: [paths: string[], right: Right][] = [
     ['/escrow-payout-report', '/escrow-history-report', '/escrow-attention-report', '/escrow-activity-report'],
     needs('reports', 'view_financial', 'see payouts'),
   ],
+  [['/agent-map'], { allows: canOpenStoreFieldReports, to: 'see the map of the Sales Reps' }],
   [
-    ['/agent-map', '/store/field-plan', '/store/open-visits', '/store/today-roster', '/store/field-stock'],
-    FIELD_MANAGER,
+    ['/store/field-plan'],
+    {
+      ...FIELD_MANAGER,
+      refusal:
+        'Setting team, product, and route targets needs the Sales Reps manage permission. Ask an owner or manager to update your job.',
+    },
   ],
+  [
+    ['/store/open-visits'],
+    {
+      allows: canForceEndVisits,
+      to: 'see open visits',
+      refusal: 'Force-ending a leftover visit needs visits:read_all or agents:manage. Ask an owner or manager.',
+    },
+  ],
+  [
+    ['/store/today-roster'],
+    { allows: canForceEndVisits, to: 'see the roster', refusal: DUTY_DAY_COPY.forceEndDayNeedsPermission },
+  ],
+  [['/store/field-stock'], MANAGE_VANS],
   [
     ['/store/field-ledger'],
     {

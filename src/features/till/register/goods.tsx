@@ -1,4 +1,5 @@
 import { useCallback, useEffect, useLayoutEffect, useMemo, useRef, useState } from 'react';
+import { OpenVisitBanner } from '#features/field/oversight/open-visit-banner.tsx';
 import { PrinterAttentionBanner } from '#features/printing/status/attention-banner.tsx';
 import { PrinterStatusIndicator } from '#features/printing/status/status-indicator.tsx';
 import { DrawerButton } from '#features/shell/chrome/drawer-context.tsx';
@@ -163,6 +164,7 @@ export function Goods() {
     <div className={styles.goods}>
       <h1 className="sr">Register</h1>
       <PrinterAttentionBanner />
+      <OpenVisitBanner />
       <div ref={top} className={styles.top}>
         <DrawerButton />
         <ProductSearch

@@ -1,29 +1,18 @@
 // The outlet's vans as a manager keeps them. All of it needs a network, and nothing is written on the device.
 import * as v from 'valibot';
-import { firstText } from '#lib/values.ts';
 import { type Path, pathOf } from '#platform/navigation.ts';
 import { requireSignIn } from '#services/auth/staff/invitations.ts';
 import type { StaffMember } from '#services/auth/staff/staff-member.ts';
 import { staffService } from '#services/auth/staff/staff-service.ts';
 import { apiClient } from '#services/cloud/api-client.ts';
-import { ApiError } from '#services/cloud/api-error.ts';
 import { apiPath } from '#services/cloud/api-request.ts';
-import { checked, listOf, numeric, textOrNull } from '#services/cloud/reply.ts';
-
-const FieldStockRow = v.looseObject({
-  id: v.string(),
-  ...v.entriesFromList(['name', 'code', 'assigned_user_id', 'assignee_name', 'assignee_role'], textOrNull),
-  ...v.entriesFromList(['sku_count', 'unit_count'], v.nullish(numeric, 0)),
-});
-
-export type FieldStockRow = v.InferOutput<typeof FieldStockRow>;
+import { checked } from '#services/cloud/reply.ts';
+import { FieldStockRow } from '#services/inventory/field-stock-api.ts';
 
 /** Sent with the second try, after the manager has agreed to a confirmation error's message. */
 interface Confirmed {
   confirm_in_use?: boolean;
 }
-
-const CONFIRM_CODES = ['FIELD_STOCK_IN_USE', 'FIELD_STOCK_TARGET_HAS_BAG', 'FIELD_STOCK_NOT_EMPTY'];
 
 const all = (storeId: string) => apiPath`/stores/${storeId}/field-stock`;
 const one = (storeId: string, id: string) => apiPath`/stores/${storeId}/field-stock/${id}`;
@@ -36,9 +25,6 @@ async function ask<Data extends v.GenericSchema>(
   const reply = await checked(v.looseObject({ data: data as v.GenericSchema }), send());
   return reply.data;
 }
-
-export const listFieldStock = (storeId: string, signal?: AbortSignal): Promise<FieldStockRow[]> =>
-  ask(listOf(FieldStockRow), () => apiClient.get(all(storeId), undefined, { signal }));
 
 export const createFieldStock = (
   storeId: string,
@@ -56,16 +42,6 @@ export const renameFieldStock = (storeId: string, id: string, body: { name: stri
 
 export const deleteFieldStock = (storeId: string, id: string) =>
   ask(v.looseObject({ id: v.string() }), () => apiClient.delete(one(storeId, id)));
-
-export const fieldStockErrorCode = (error: unknown): string | null => (error instanceof ApiError ? error.code : null);
-
-export const isFieldStockConfirmError = (error: unknown): boolean =>
-  CONFIRM_CODES.includes(fieldStockErrorCode(error) ?? '');
-
-export function suggestedRepStockName(name?: string | null): string {
-  const firstWord = firstText(name)?.split(/\s+/)[0];
-  return firstWord ? `${firstWord}'s stock` : 'Unassigned stock';
-}
 
 export const fieldStockAssigneeCandidates = (members: readonly StaffMember[], storeId: string): StaffMember[] =>
   members.filter((member) => member.storeId === storeId && member.status === 'active' && member.role === 'agent');

@@ -1,7 +1,7 @@
 // How a Van Inventory is shown. Older ones were named "Field stock …" or "Bag …" and have long codes.
 import { firstText } from '#lib/values.ts';
 import { jobLabel } from '#services/auth/permissions/jobs.ts';
-import type { FieldStockRow } from './field-stock-api.ts';
+import type { FieldStockRow } from '#services/inventory/field-stock-api.ts';
 
 const OLD_NAME = /^(?:field ?stock|bag)(?:\s*[·•|–—-]\s*|\s+|$)/i;
 const OLD_CODE = /^(?:field-stock|agent-bag)[-_]?/i;

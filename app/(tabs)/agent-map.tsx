@@ -1,0 +1,1 @@
+export { AgentMapScreen as default } from '#features/field/map/agent-map-screen.tsx';

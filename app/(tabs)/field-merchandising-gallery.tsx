@@ -1,0 +1,1 @@
+export { FieldMerchandisingGalleryScreen as default } from '#features/field/photos/gallery-screen.tsx';

@@ -1,0 +1,1 @@
+export { FieldPlanScreen as default } from '#features/field/plan/field-plan-screen.tsx';

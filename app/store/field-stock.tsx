@@ -1,0 +1,1 @@
+export { VanInventoryScreen as default } from '#features/field/van/van-inventory-screen.tsx';

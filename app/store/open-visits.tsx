@@ -1,0 +1,1 @@
+export { StoreOpenVisitsPanel as default } from '#features/field/oversight/open-visits-panel.tsx';

@@ -1,0 +1,1 @@
+export { StoreTodayRosterPanel as default } from '#features/field/oversight/today-roster-panel.tsx';

@@ -1,0 +1,91 @@
+import { useState } from 'react';
+import { formatCurrency } from '#lib/money.ts';
+import {
+  EmptyState,
+  IconButton,
+  ListRow,
+  type Loadable,
+  LoadState,
+  MetaTitle,
+  NoResults,
+  ScrollArea,
+  SearchField,
+  StatusBadge,
+  Text,
+  VirtualList,
+} from '#ui/index.ts';
+import { countOf, filterBySearch, type ListModel } from '../list-page/list-model.ts';
+import styles from './agent-map.module.css';
+import type { ListedStop } from './map-stops.ts';
+import { StopBadge } from './stop-badge.tsx';
+
+const MODEL: ListModel<ListedStop> = { searchTexts: (stop) => [stop.customerName, stop.agentName, stop.status] };
+
+interface StopPanelProps {
+  eyebrow: string;
+  stops: Loadable<readonly ListedStop[]>;
+  currency: string;
+  /** Where the stops are of several days. */
+  showsDays: boolean;
+  hint: string;
+  selectedId: string | null;
+  onSelect(id: string | null): void;
+  onClose?(): void;
+}
+
+const dayOf = (time: string) => new Date(time).toLocaleDateString(undefined, { weekday: 'short' });
+
+export function StopPanel(props: StopPanelProps) {
+  const { stops, selectedId, onSelect, onClose } = props;
+  const [search, setSearch] = useState('');
+
+  function renderStop(stop: ListedStop) {
+    const isSelected = stop.id === selectedId;
+    return (
+      <div className={styles.row} style={isSelected ? { borderColor: stop.color } : undefined}>
+        <ListRow
+          leading={<StopBadge number={stop.sequence} color={stop.position && stop.color} />}
+          title={<Text lines={1}>{stop.customerName}</Text>}
+          subtitle={stop.meta}
+          detail={props.showsDays ? `${dayOf(stop.startedAt)} · ${stop.agentName}` : stop.agentName}
+          value={stop.revenueCents > 0 ? formatCurrency(stop.revenueCents, props.currency) : '—'}
+          note={<StatusBadge label={stop.status} tone={stop.hasSale ? 'success' : 'warning'} />}
+          selected={isSelected}
+          onPress={() => onSelect(isSelected ? null : stop.id)}
+        />
+      </div>
+    );
+  }
+
+  return (
+    <aside className={styles.panel} aria-label="Stops">
+      <header className={styles.panelHead}>
+        <div className={styles.titles}>
+          <MetaTitle>{props.eyebrow}</MetaTitle>
+          <Text as="h2" variant="lg" weight="bold">
+            {stops.data ? countOf(stops.data.length, 'stop') : 'Stops'}
+          </Text>
+        </div>
+        {onClose && <IconButton icon="chevron-down" label="Hide stops" onPress={onClose} />}
+        <SearchField washed placeholder="Search customer or Sales Rep…" value={search} onChange={setSearch} />
+      </header>
+      <ScrollArea>
+        <LoadState of={stops} empty={<EmptyState icon="location-outline" title="No visits in this period" />}>
+          {(all) => (
+            <>
+              <VirtualList
+                label="Stops"
+                rows={filterBySearch(MODEL, all, search)}
+                renderRow={renderStop}
+                empty={<NoResults onClear={() => setSearch('')} />}
+              />
+              <Text as="p" variant="sm" tone="muted" align="center" className={styles.hint}>
+                {props.hint}
+              </Text>
+            </>
+          )}
+        </LoadState>
+      </ScrollArea>
+    </aside>
+  );
+}

@@ -1,0 +1,30 @@
+import { usePermission } from '#features/auth/use-permission.ts';
+import { router, useRoute } from '#features/shell/navigation.tsx';
+import { mayOpen } from '#features/shell/routing/route-rights.ts';
+import { AnchoredMenu, IconButton } from '#ui/index.ts';
+
+const LINKS = [
+  { key: '/store/field-plan', label: 'Field Activities', icon: 'flag-outline' },
+  { key: '/store/today-roster', label: 'Today roster', icon: 'sunny-outline' },
+  { key: '/store/open-visits', label: 'Open visits', icon: 'walk-outline' },
+  { key: '/agent-map', label: 'Rep map', icon: 'location-outline' },
+  { key: '/store/field-ledger', label: 'Field ledger', icon: 'reader-outline' },
+  { key: '/store/field-stock', label: 'Van Inventory', icon: 'truck-outline' },
+  { key: '/users', label: 'Team', icon: 'people-outline' },
+] as const;
+
+/** The manager's other field pages, as far as they may open them. */
+export function useOversightLinks() {
+  const { can } = usePermission();
+  const { pathname } = useRoute();
+  return LINKS.filter(({ key }) => key !== pathname && mayOpen(key, can)).map((link) => ({
+    ...link,
+    onPress: () => router.push(link.key),
+  }));
+}
+
+export const OversightMenu = () => (
+  <AnchoredMenu items={useOversightLinks()} runSingleItemDirectly={false}>
+    <IconButton icon="ellipsis-horizontal" label="Other field pages" />
+  </AnchoredMenu>
+);

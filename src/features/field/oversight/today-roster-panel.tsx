@@ -1,0 +1,150 @@
+import { useLocalQuery } from '#features/shared/use-local-query.ts';
+import { useStoreTimezone } from '#features/shared/use-store-timezone.ts';
+import { router, useSafeBackHandler } from '#features/shell/navigation.tsx';
+import { errorMessage } from '#lib/values.ts';
+import { formatDutyStartTime } from '#services/field/duty/duty-clock.ts';
+import {
+  DUTY_DAY_COPY as COPY,
+  forceEndDayA11y,
+  forceEndDayBody,
+  forceEndDayDone,
+} from '#services/field/duty/duty-copy.ts';
+import {
+  type AgentDutySession,
+  forceCheckoutDutySession,
+  listTodayDutySessions,
+} from '#services/field/duty-session-service.ts';
+import { followOpenVisit } from '#services/field/visits/cart-visit.ts';
+import {
+  Avatar,
+  Button,
+  Card,
+  confirm,
+  ListRow,
+  LoadState,
+  Section,
+  StatusBadge,
+  showInfo,
+  showSuccessToast,
+  Text,
+  useAction,
+} from '#ui/index.ts';
+import { useFieldIds } from '../gate/field-actor.ts';
+import { FieldListPage } from '../list-page/field-list-page.tsx';
+import { countOf } from '../list-page/list-model.ts';
+import { OversightMenu } from './oversight-links.tsx';
+import {
+  repNameOf,
+  TODAY_ROSTER_MODEL,
+  todayRosterCanForceEnd,
+  todayRosterStatus,
+  todayRosterStatusLine,
+} from './oversight-models.ts';
+
+const TITLE = 'Today roster';
+const EMPTY = { icon: 'sunny-outline', title: 'No duty sessions yet', hint: COPY.rosterEmptyHint } as const;
+
+function useTodayRoster() {
+  const { storeId, userId } = useFieldIds();
+  const timezone = useStoreTimezone(storeId);
+  const entries = useLocalQuery(
+    ['agent_duty_sessions', 'users'],
+    () => listTodayDutySessions({ storeId, currentUserId: userId, readAll: true }),
+    [storeId, userId],
+  );
+  const clock = (time: string | null) => formatDutyStartTime(time, timezone);
+
+  const forceEnd = useAction(async (entry: AgentDutySession) => {
+    const name = repNameOf(entry);
+    const answers = { confirmText: COPY.forceEndDay, destructive: true };
+    if (!(await confirm(COPY.forceEndDayQuestion, forceEndDayBody(name), answers))) return;
+    try {
+      await forceCheckoutDutySession({ storeId, sessionId: entry.id, actorUserId: userId });
+      if (entry.agent_user_id === userId) await followOpenVisit(storeId, userId);
+      showSuccessToast(forceEndDayDone(name));
+    } catch (error) {
+      showInfo(COPY.forceEndDayFailed, errorMessage(error, COPY.couldNotForceEndDay));
+    }
+  });
+
+  const renderCard = (entry: AgentDutySession) => (
+    <ListRow
+      key={entry.id}
+      leading={<Avatar name={repNameOf(entry)} seed={entry.agent_user_id} />}
+      title={repNameOf(entry)}
+      titleBadge={<RosterBadge entry={entry} />}
+      subtitle={todayRosterStatusLine(
+        entry,
+        clock(todayRosterCanForceEnd(entry) ? entry.checkin_at : entry.checkout_at),
+      )}
+      {...(todayRosterCanForceEnd(entry) && {
+        note: COPY.forceEndDay,
+        noteTone: 'danger',
+        accessibilityLabel: forceEndDayA11y(repNameOf(entry)),
+        onPress: () => forceEnd.run(entry),
+      })}
+    />
+  );
+  return { entries, clock, forceEnd, renderCard };
+}
+
+function RosterBadge({ entry }: { entry: AgentDutySession }) {
+  const { label, tone } = todayRosterStatus(entry);
+  return <StatusBadge showDot {...{ label, tone }} />;
+}
+
+export function StoreTodayRosterPanel() {
+  const { entries, clock, forceEnd, renderCard } = useTodayRoster();
+  const action = (entry: AgentDutySession) =>
+    todayRosterCanForceEnd(entry) && (
+      <Button
+        size="sm"
+        variant="dangerSoft"
+        title={COPY.forceEndDay}
+        aria-label={forceEndDayA11y(repNameOf(entry))}
+        onPress={() => forceEnd.run(entry)}
+      />
+    );
+  return (
+    <FieldListPage<AgentDutySession>
+      title={TITLE}
+      subtitle={COPY.forceEndDayImmediate}
+      onBack={useSafeBackHandler('/store/field-plan')}
+      actions={<OversightMenu />}
+      rows={entries}
+      model={TODAY_ROSTER_MODEL}
+      searchPlaceholder="Search Sales Rep…"
+      metaTitle={(count) => countOf(count, 'DUTY SESSION')}
+      columns={[
+        { key: 'rep', label: 'Sales Rep', flex: 1, render: repNameOf },
+        { key: 'status', label: 'Status', width: 130, render: (entry) => <RosterBadge entry={entry} /> },
+        { key: 'in', label: 'Start day', width: 110, render: (entry) => clock(entry.checkin_at) },
+        { key: 'out', label: 'End day', width: 110, render: (entry) => clock(entry.checkout_at) || '—' },
+        { key: 'action', label: 'Action', width: 170, align: 'right', render: action },
+      ]}
+      renderCard={renderCard}
+      empty={EMPTY}
+      phoneHint="Tap a Sales Rep for Force end day"
+    />
+  );
+}
+
+/** The roster among the cards of Field Activities. */
+export function TodayRosterCard() {
+  const { entries, renderCard } = useTodayRoster();
+  const seeAll = (
+    <Button size="sm" variant="ghost" title="See all" onPress={() => router.push('/store/today-roster')} />
+  );
+  const nobody = (
+    <Card>
+      <Text tone="muted">{EMPTY.title}</Text>
+    </Card>
+  );
+  return (
+    <Section title={TITLE} action={seeAll}>
+      <LoadState of={entries} empty={nobody}>
+        {(rows) => <Card padded={false}>{rows.map(renderCard)}</Card>}
+      </LoadState>
+    </Section>
+  );
+}

@@ -1,0 +1,88 @@
+import { useEffect, useState } from 'react';
+import type { QuickDateId } from '#features/reports/frame/date-presets.ts';
+import { DatePresets } from '#features/reports/frame/report-controls.tsx';
+import { ReportScreenLayout } from '#features/reports/frame/report-screen-layout.tsx';
+import { useTillDatePreset } from '#features/reports/use-till-report-gate.ts';
+import { useLocalQuery } from '#features/shared/use-local-query.ts';
+import { useStoreTimezone } from '#features/shared/use-store-timezone.ts';
+import { router, useRouteParams, useSafeBackHandler } from '#features/shell/navigation.tsx';
+import { firstText } from '#lib/values.ts';
+import { showPermissionDenied } from '#services/auth/permissions/permission-notice.ts';
+import { FIELD_ACTIVITY_REPORT_COPY as COPY, type ShelfPhotoTile } from '#services/field/reports/activity-rows.ts';
+import { loadShelfPhotos } from '#services/field/reports/shelf-photos.ts';
+import { useAuthStore } from '#stores/auth-store.ts';
+import { EmptyState, LoadState, MetaTitle, NoResults, Stack, Text } from '#ui/index.ts';
+import { countOf } from '../list-page/list-model.ts';
+import { MerchandisingPhotoGrid } from './photo-grid.tsx';
+import { filterShelfPhotosBySearch, SHELF_PHOTOS_EMPTY_COPY, SHELF_PHOTOS_EMPTY_HINT } from './photo-labels.ts';
+import { usePhotoViewer } from './use-photo-viewer.ts';
+
+const REPORTS = '/(tabs)/reports';
+const DENIED = 'Shelf photos are on Field Activities and reports for managers, or My reports for Sales Reps.';
+
+export function FieldMerchandisingGalleryScreen() {
+  const { storeId, viewer, key, isKnown } = usePhotoViewer();
+  const merchantId = useAuthStore((auth) => auth.selectedStore?.merchant_id ?? null);
+  const customerId = firstText(useRouteParams().customerId);
+  const onBack = useSafeBackHandler(REPORTS);
+  const [preset, setPreset] = useState<QuickDateId>('thisMonth');
+  const [search, setSearch] = useState('');
+  const { start: fromDate, end: toDate } = useTillDatePreset(useStoreTimezone(storeId), preset);
+  const photos = useLocalQuery(
+    ['agent_visit_activities'],
+    () => loadShelfPhotos({ storeId, viewer, customerId, fromDate, toDate }, merchantId),
+    [key, customerId, fromDate, toDate, merchantId],
+  );
+
+  const isDenied = isKnown && viewer.scope === 'none';
+  useEffect(() => {
+    if (!isDenied) return;
+    showPermissionDenied({ permission: 'reports:view_staff', message: DENIED });
+    router.replace(REPORTS);
+  }, [isDenied]);
+  if (isDenied) return null;
+
+  function gallery(all: ShelfPhotoTile[]) {
+    const tiles = filterShelfPhotosBySearch(all, search);
+    return (
+      <Stack gap="md">
+        <div>
+          <MetaTitle>{countOf(tiles.length, 'PHOTO')}</MetaTitle>
+          <Text as="p" variant="sm" tone="muted" className="wide-only">
+            {COPY.tableHint}
+          </Text>
+        </div>
+        {tiles.length > 0 ? (
+          <MerchandisingPhotoGrid tiles={tiles} />
+        ) : (
+          <NoResults description="Try clearing filters or another search term." onClear={() => setSearch('')} />
+        )}
+      </Stack>
+    );
+  }
+
+  return (
+    <ReportScreenLayout
+      title={COPY.galleryTitle}
+      subtitle={viewer.scope === 'own' ? COPY.ownGallerySubtitle : COPY.gallerySubtitle}
+      showBackButton
+      onBack={onBack}
+      searchQuery={search}
+      onSearchChange={setSearch}
+      searchPlaceholder="Search stop or Sales Rep…"
+      toolbar={<DatePresets selectedId={preset} onSelect={setPreset} />}
+      loading={!isKnown || photos.loading}
+      loadingLabel="Opening shelf photos…"
+      scrollable
+    >
+      <LoadState
+        of={photos}
+        empty={
+          <EmptyState icon="images-outline" title={SHELF_PHOTOS_EMPTY_COPY} description={SHELF_PHOTOS_EMPTY_HINT} />
+        }
+      >
+        {gallery}
+      </LoadState>
+    </ReportScreenLayout>
+  );
+}

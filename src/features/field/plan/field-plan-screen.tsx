@@ -1,0 +1,75 @@
+import { useState } from 'react';
+import { refreshQueries, useCloudQuery } from '#features/shared/use-cloud-query.ts';
+import { useSafeBackHandler } from '#features/shell/navigation.tsx';
+import { monthKeyOf } from '#lib/field/calendar.ts';
+import { useNetworkStatus } from '#platform/use-network-status.ts';
+import { focusProductsQuery, planRouteQuery, planTargetsQuery, recruitingQuery } from '#services/field/queries.ts';
+import { Banner, FilterChip, HorizontalCarouselScrollView, Page, Stack, Tabs } from '#ui/index.ts';
+import { useFieldIds } from '../gate/field-actor.ts';
+import { useOversightLinks } from '../oversight/oversight-links.tsx';
+import { TodayRosterCard } from '../oversight/today-roster-panel.tsx';
+import { StoreMerchandisingGalleryPanel } from '../photos/recent-photos.tsx';
+import { FieldPlanFocusProducts } from './focus-products.tsx';
+import styles from './plan.module.css';
+import { FieldPlanRecruitingCard, StoreVisitCollectionsCard } from './plan-cards.tsx';
+import { monthLabel, useUnsaved } from './plan-parts.tsx';
+import { RouteTargets } from './route-targets.tsx';
+import { TeamTargets } from './team-targets.tsx';
+
+const FIELD_PLAN_TABS = [
+  { id: 'targets', label: 'Team targets' },
+  { id: 'products', label: 'Product targets' },
+  { id: 'routes', label: 'Route targets' },
+] as const;
+
+type Tab = (typeof FIELD_PLAN_TABS)[number]['id'];
+
+const FIELD_PLAN_OFFLINE_COPY = 'You are offline. Field Activities is saved on the server, so connect before editing.';
+
+export function FieldPlanScreen() {
+  const { storeId } = useFieldIds();
+  const { isOnline } = useNetworkStatus();
+  const goBack = useSafeBackHandler();
+  const links = useOversightLinks();
+  const unsaved = useUnsaved();
+  const [tab, setTab] = useState<Tab>('targets');
+  const [month, setMonth] = useState(() => monthKeyOf());
+  const recruiting = useCloudQuery(recruitingQuery, { storeId, month });
+  const editor = { storeId, unsaved };
+  const monthly = { ...editor, month, onMonth: (next: string) => unsaved.leave(() => setMonth(next)) };
+
+  return (
+    <Page
+      title="Field Activities"
+      subtitle="What the Sales Reps aim for, and where they call."
+      onBack={() => unsaved.leave(goBack)}
+      onRefresh={() => refreshQueries(planTargetsQuery, focusProductsQuery, planRouteQuery, recruitingQuery)}
+    >
+      <HorizontalCarouselScrollView role="group" aria-label="Other field pages">
+        {links.map(({ key, ...link }) => (
+          <FilterChip key={key} {...link} />
+        ))}
+      </HorizontalCarouselScrollView>
+      {!isOnline && <Banner tone="warning">{FIELD_PLAN_OFFLINE_COPY}</Banner>}
+      <div className={styles.columns}>
+        <Stack key={storeId} gap="md">
+          <Tabs<Tab>
+            label="Plan"
+            options={FIELD_PLAN_TABS}
+            value={tab}
+            onChange={(next) => unsaved.leave(() => setTab(next))}
+          />
+          {tab === 'targets' && <TeamTargets {...monthly} />}
+          {tab === 'products' && <FieldPlanFocusProducts {...monthly} />}
+          {tab === 'routes' && <RouteTargets {...editor} />}
+        </Stack>
+        <Stack gap="lg">
+          <TodayRosterCard />
+          <StoreMerchandisingGalleryPanel />
+          <StoreVisitCollectionsCard />
+          <FieldPlanRecruitingCard month={monthLabel(month)} metric={recruiting.data ?? null} />
+        </Stack>
+      </div>
+    </Page>
+  );
+}

@@ -1,0 +1,71 @@
+// What the three editors of the field plan share.
+import { type ReactNode, useEffect, useState } from 'react';
+import { dateFromCalendarYmd } from '#lib/calendar/index.ts';
+import { shiftMonthKey } from '#lib/field/calendar.ts';
+import { useNetworkStatus } from '#platform/use-network-status.ts';
+import { Button, confirmLeave, IconButton, Row, Text } from '#ui/index.ts';
+import styles from './plan.module.css';
+
+/** Knows whether the editor on the screen has unsaved changes, and asks before a step that would drop them. */
+export function useUnsaved() {
+  const [dirty, setDirty] = useState(false);
+  return { setDirty, leave: (step: () => void) => void confirmLeave(dirty, step) };
+}
+
+export interface EditorProps {
+  storeId: string;
+  unsaved: ReturnType<typeof useUnsaved>;
+}
+
+export interface MonthProps {
+  month: string;
+  onMonth(month: string): void;
+}
+
+export const monthLabel = (month: string): string =>
+  dateFromCalendarYmd(`${month}-01`).toLocaleDateString('en-GB', { month: 'long', year: 'numeric' });
+
+export const MonthStepper = ({ month, onMonth }: MonthProps) => (
+  <Row gap="sm">
+    <IconButton icon="chevron-back" label="Previous month" onPress={() => onMonth(shiftMonthKey(month, -1))} />
+    <Text as="h2" variant="md" weight="bold" align="center" className={styles.month}>
+      {monthLabel(month)}
+    </Text>
+    <IconButton icon="chevron-forward" label="Next month" onPress={() => onMonth(shiftMonthKey(month, 1))} />
+  </Row>
+);
+
+interface PlanFormProps {
+  form: { busy: boolean; dirty: boolean; submit(): unknown };
+  unsaved: EditorProps['unsaved'];
+  saveTitle: string;
+  children: ReactNode;
+}
+
+export function PlanForm({ form, unsaved: { setDirty }, saveTitle, children }: PlanFormProps) {
+  const { isOnline } = useNetworkStatus();
+  const { dirty, busy } = form;
+  useEffect(() => {
+    setDirty(dirty);
+    return () => setDirty(false);
+  }, [dirty, setDirty]);
+  return (
+    <form
+      noValidate
+      onSubmit={(event) => {
+        event.preventDefault();
+        form.submit();
+      }}
+    >
+      <fieldset className={styles.fields} disabled={!isOnline || busy}>
+        {children}
+        <div className={styles.save} data-dirty={dirty}>
+          <Text variant="sm" tone="muted">
+            {dirty && 'Unsaved changes'}
+          </Text>
+          <Button type="submit" size="lg" title={saveTitle} loading={busy} disabled={!dirty} />
+        </div>
+      </fieldset>
+    </form>
+  );
+}

@@ -1,0 +1,15 @@
+import { firstText } from '#lib/values.ts';
+import type { BagStockLine } from '#services/inventory/van-stock.ts';
+import { AvatarListRow } from '#ui/index.ts';
+
+export const renderVanLine = (line: BagStockLine) => (
+  <AvatarListRow
+    title={line.product_name}
+    subtitle={firstText(line.sku, line.barcode)}
+    trailingValue={String(line.quantity_base)}
+    avatarSeed={line.product_id}
+    avatarImageUrl={line.image_url}
+    avatarThumbnailUrl={line.image_thumbnail_url}
+    avatarLocalPath={line.image_path}
+  />
+);

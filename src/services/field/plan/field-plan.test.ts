@@ -1,0 +1,95 @@
+import * as v from 'valibot';
+import { expect, test, vi } from 'vitest';
+import { monthKeyOf } from '#lib/field/calendar.ts';
+import { apiClient } from '#services/cloud/api-client.ts';
+import { ApiError } from '#services/cloud/api-error.ts';
+import { useSyncedDevice } from '#tests/synced-device.ts';
+import { DEMO_PEOPLE, demoCustomerId } from '../../../../cloud/demo/business.ts';
+import * as plan from './field-plan-api.ts';
+import { loadFocusRows, rowToSaveRow, switchMetric, targetToRow } from './focus-rows.ts';
+import { GoalForm, goalsToForm } from './goal-form.ts';
+import { loadRouteChoices } from './route-choices.ts';
+
+const { storeId, sync } = useSyncedDevice('abena');
+const YAW = DEMO_PEOPLE.yaw.id;
+
+test.each([
+  [{ sales: '50,000' }, { sales_cents: 5_000_000, visits: null }],
+  [
+    { sales: '12.', visits: '1,200', attendancePct: '100' },
+    { sales_cents: 1200, visits: 1200, attendance_pct: 100 },
+  ],
+  [{ sales: '12.345', visits: '5' }, null],
+  [{ visits: '12.0' }, null],
+  [{ sales: '5', attendancePct: '101' }, null],
+])('the goals %j are taken whole or not at all', (typed, goals) => {
+  const result = v.safeParse(GoalForm, { ...goalsToForm(), ...typed });
+  if (goals) expect(result.output).toMatchObject(goals);
+  expect(result.success).toBe(goals !== null);
+});
+
+const CARTON = { uom_id: 'carton', conversion_factor: 12, name: 'Carton' };
+const TIN = { uom_id: 'tin', conversion_factor: 1, name: 'Tin' };
+const target = (target_value: number | null, metric_type = 'units', target_uom_id: string | null = 'carton') => ({
+  ...{ product_id: 'p', product_name: null, metric_type, target_value, target_uom_id },
+});
+
+test.each([
+  ['whole cartons', target(48), [CARTON, TIN], '4', 'carton'],
+  ['no whole cartons', target(50), [CARTON, TIN], '50', 'tin'],
+  ['no whole cartons and no base unit', target(50), [CARTON], '50', null],
+  ['a unit that is gone', target(48, 'units', 'crate'), [CARTON, TIN], '4', 'carton'],
+  ['no units known', target(48), [], '48', null],
+  ['zero', target(0), [CARTON], '0', 'carton'],
+  ['revenue', target(1250, 'revenue'), [CARTON], '12.50', null],
+  ['revenue that is not set', target(null, 'revenue'), [CARTON], '', null],
+])('an untouched focus target is saved as it was: %s', (_, stored, units, shown, target_uom_id) => {
+  const row = targetToRow(stored, units);
+  expect(row.target).toBe(shown);
+  expect(rowToSaveRow(row, 0)).toMatchObject({ target_value: stored.target_value, target_uom_id });
+});
+
+test('cartons never turn into cedis, and half a carton is refused', () => {
+  const row = targetToRow(target(48), [CARTON, TIN]);
+  expect(switchMetric(row, 'units')).toEqual({});
+  expect(rowToSaveRow({ ...row, ...switchMetric(row, 'revenue') }, 0)).toMatchObject({ target_value: null });
+  expect(rowToSaveRow({ ...row, target: '2.5' }, 0)).toBe('invalid');
+});
+
+test('the cloud takes back what it gave, in the units that the device knows, and empty targets too', async () => {
+  const month = monthKeyOf();
+  const { data } = await plan.fetchFieldPlanProductTargets(storeId, month);
+  const rows = await loadFocusRows(storeId, data.products);
+  expect(rows.map((row) => row.target)).toEqual(['40', '6000']);
+  const products = rows
+    .map((row, index) => rowToSaveRow({ ...row, target: '' }, index))
+    .filter((row) => row !== 'invalid');
+  const saved = await plan.saveFieldPlanProductTargets(storeId, { month, products });
+  expect(saved.products.map((product) => product.target_value)).toEqual([0, null]);
+});
+
+test('a saved round comes back in its order, and reaches the device', async () => {
+  const stops = ['suame', 'adwoa'].map((key, index) => ({
+    customer_id: demoCustomerId(key),
+    sequence: index + 1,
+    planned_time: null,
+  }));
+  await plan.saveFieldPlanRoute(storeId, { agent_user_id: YAW, weekday: 6, route_date: null, zone_name: null, stops });
+  expect(await plan.fetchFieldPlanRoute(storeId, { agentUserId: YAW, weekday: 6, date: '2026-03-02' })).toMatchObject({
+    stops,
+  });
+  await sync();
+  const { customers, stopCounts } = await loadRouteChoices(storeId, YAW);
+  expect([stopCounts[6], customers[0]?.isOwn]).toEqual([2, 1]);
+});
+
+test('a cloud without focus products gives an empty plan; a failing one does not', async () => {
+  const get = vi.spyOn(apiClient, 'get').mockRejectedValueOnce(new ApiError('No', 501));
+  expect(await plan.fetchFieldPlanProductTargets(storeId, '2025-03')).toEqual({
+    apiAvailable: false,
+    data: { month_start: '2025-03-01', max_products: 5, products: [] },
+  });
+  get.mockRejectedValueOnce(new ApiError('Down', 500));
+  await expect(plan.fetchFieldPlanProductTargets(storeId, '2025-03')).rejects.toThrow('Down');
+  get.mockRestore();
+});

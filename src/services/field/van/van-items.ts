@@ -1,0 +1,32 @@
+import { withLocalDb } from '#db/connection.ts';
+import { listOf, SQL_LIST } from '#db/json-sql.ts';
+import { type BagStockLine, listLocalBagStockByLocationId } from '#services/inventory/van-stock.ts';
+import { fetchAgentBag } from './agent-bag.ts';
+
+const PRODUCTS_SQL = `
+  SELECT id AS product_id, name AS product_name, sku, barcode, image_url, image_thumbnail_url, image_path
+  FROM products WHERE id IN ${SQL_LIST}`;
+
+const UNKNOWN = { sku: null, barcode: null, image_url: null, image_thumbnail_url: null, image_path: null };
+
+export interface VanOfOutlet {
+  storeId: string;
+  id: string;
+  repId: string | null;
+}
+
+export const listLocalVanItems = async ({ storeId, id }: VanOfOutlet): Promise<BagStockLine[]> =>
+  (await listLocalBagStockByLocationId(storeId, id)).filter((line) => line.quantity_base > 0);
+
+/** The cloud lists a van's goods by its rep, so those of an unassigned one come from the device. */
+export async function loadVanItems(van: VanOfOutlet): Promise<BagStockLine[]> {
+  const snapshot = van.repId ? await fetchAgentBag(van.storeId, van.repId) : null;
+  if (snapshot?.bag?.id !== van.id) return listLocalVanItems(van);
+  const items = snapshot.items.filter((item) => item.quantity_base > 0);
+  const ids = listOf(items.map((item) => item.product_id));
+  const products = await withLocalDb((db) => db.all<Omit<BagStockLine, 'quantity_base'>>(PRODUCTS_SQL, [ids]));
+  const known = new Map(products.map((product) => [product.product_id, product]));
+  return items
+    .map((item) => ({ ...UNKNOWN, product_name: 'Product', ...known.get(item.product_id), ...item }))
+    .sort((a, b) => a.product_name.localeCompare(b.product_name));
+}
