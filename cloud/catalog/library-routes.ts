@@ -27,7 +27,8 @@ export const libraryRoutes: Routes = {
     const { cloud, body } = call;
     const merchant_id = businessOf(call);
     const name = requireText(body, 'name', 1, 255);
-    return saveCatalog(call, create(cloud, 'catalogs', { merchant_id, name }));
+    const is_default = !cloud.db.find('catalogs', { merchant_id });
+    return saveCatalog(call, create(cloud, 'catalogs', { merchant_id, name, is_default }));
   },
 
   'PATCH /merchants/:merchantId/catalogs/:catalogId': (call) => {

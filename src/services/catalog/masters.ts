@@ -1,5 +1,6 @@
 // The back office's changes to a product of the business. The cloud makes them; the device copies what it accepted.
 import { withDbTransaction } from '#db/transaction.ts';
+import { attempt } from '#lib/attempt.ts';
 import { deleteCatalogProductMaster } from '../cloud/business/catalogs.ts';
 import {
   bulkAssignCatalogByShelfLabel,
@@ -102,12 +103,15 @@ export async function switchOutletMarketplace(merchantId: string, storeId: strin
 
 export async function deleteMaster(merchantId: string, productId: string, typedName: string): Promise<void> {
   await deleteCatalogProductMaster(merchantId, productId, { confirm_name: typedName });
-  await withDbTransaction(
-    async (db) => {
-      await writeRetiredCatalogProductLocal(db, productId);
-      await dropUploads((upload) => upload.productId === productId, db);
-      requestSync(db);
-    },
-    { changed: ['products', 'store_products', 'store_product_sell_options'], reason: 'product-deleted' },
+  // It is gone whatever happens here: a sync brings what the device failed to copy.
+  await attempt('[Catalog] Local retire apply failed', () =>
+    withDbTransaction(
+      async (db) => {
+        await writeRetiredCatalogProductLocal(db, productId);
+        await dropUploads((upload) => upload.productId === productId, db);
+      },
+      { changed: ['products', 'store_products', 'store_product_sell_options'], reason: 'product-deleted' },
+    ),
   );
+  requestSync();
 }

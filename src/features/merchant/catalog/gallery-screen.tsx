@@ -9,6 +9,26 @@ import { useMerchantOutletPicker } from '../use-outlet-picker.ts';
 export const ProductMediaGalleryScreen = () => <WithMerchant>{(id) => <Gallery merchantId={id} />}</WithMerchant>;
 
 function Gallery({ merchantId }: { merchantId: string }) {
+  const { body, footer, reload } = useGalleryParts(merchantId);
+  return (
+    <MerchantPage footer={footer} onRefresh={reload}>
+      {body}
+    </MerchantPage>
+  );
+}
+
+/** The gallery inside another page. */
+export function AssetGalleryPanel({ merchantId }: { merchantId: string }) {
+  const { body, footer } = useGalleryParts(merchantId);
+  return (
+    <>
+      {body}
+      <div>{footer}</div>
+    </>
+  );
+}
+
+function useGalleryParts(merchantId: string) {
   const gallery = useProductMediaGallery(merchantId, useMerchantOutletPicker().storeId);
   const { media, columns, pager, canCreate } = gallery;
   const isOffline = media.needsNetwork;
@@ -56,11 +76,13 @@ function Gallery({ merchantId }: { merchantId: string }) {
       description="Add a picture once, and use it on any product of the business."
       actionLabel={canCreate ? 'Choose a picture' : undefined}
       onAction={() => gallery.capture('files')}
-    />
+    >
+      {canCreate && <Button variant="ghost" title="Use the camera" onPress={() => gallery.capture('camera')} />}
+    </EmptyState>
   );
 
-  return (
-    <MerchantPage footer={footer} onRefresh={media.reload}>
+  const body = (
+    <>
       <SearchField placeholder="Search pictures" value={gallery.search} onChange={gallery.setSearch} />
       <Row wrap justify="space-between">
         <MediaStatusChips value={gallery.status} onChange={gallery.setStatus} />
@@ -90,6 +112,7 @@ function Gallery({ merchantId }: { merchantId: string }) {
         )}
       </LoadState>
       <ProductMediaGalleryModals {...gallery.modals} />
-    </MerchantPage>
+    </>
   );
+  return { body, footer, reload: media.reload };
 }

@@ -85,6 +85,8 @@ interface RecordBrowserProps<Item> {
   of: Loadable<Item[]>;
   /** Above the search field. */
   notice?: ReactNode;
+  /** For a screen that always has one record in hand. A wide window shows it unasked, also while it is filtered out. */
+  current?: { id: string | undefined; onChange(id: string): void };
   searchPlaceholder: string;
   /** `query` is trimmed, in lower case and not empty. */
   matches?(item: Item, query: string): boolean;
@@ -104,7 +106,7 @@ interface RecordBrowserProps<Item> {
 
 /** A searchable list with the chosen record beside it, or on a narrow window in a sheet. */
 export function RecordBrowser<Item extends { id: string }>(props: RecordBrowserProps<Item>) {
-  const { of, ribbon, detailTitle, children } = props;
+  const { of, current, ribbon, detailTitle, children } = props;
   const split = useMasterDetailSplit();
   const [search, setSearch] = useState('');
   const [chosen, setChosen] = useState<{ id: string; split: boolean }>();
@@ -112,7 +114,9 @@ export function RecordBrowser<Item extends { id: string }>(props: RecordBrowserP
 
   const query = search.trim().toLowerCase();
   const found = of.data?.filter((item) => !query || (props.matches?.(item, query) ?? true)) ?? [];
-  const selected = found.find(({ id }) => id === chosen?.id);
+  const selected = current
+    ? of.data?.find(({ id }) => id === current.id && (split || id === chosen?.id))
+    : found.find(({ id }) => id === chosen?.id);
   const close = () => setChosen(undefined);
 
   const header = (
@@ -160,7 +164,10 @@ export function RecordBrowser<Item extends { id: string }>(props: RecordBrowserP
                       variant="inset"
                       avatarSeed={item.id}
                       selected={split && item === selected}
-                      onPress={() => setChosen({ id: item.id, split })}
+                      onPress={() => {
+                        setChosen({ id: item.id, split });
+                        current?.onChange(item.id);
+                      }}
                       {...props.rowOf(item)}
                     />
                   )}
@@ -171,7 +178,10 @@ export function RecordBrowser<Item extends { id: string }>(props: RecordBrowserP
         }
         detail={
           selected && (
-            <DetailPane key={selected.id} header={<DetailHeading title={detailTitle} onDismiss={close} />}>
+            <DetailPane
+              key={selected.id}
+              header={<DetailHeading title={detailTitle} onDismiss={current ? undefined : close} />}
+            >
               {children(selected, () => {})}
             </DetailPane>
           )

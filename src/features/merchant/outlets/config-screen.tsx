@@ -132,6 +132,14 @@ function OutletEditor({ outlet, query, loaded }: EditorProps) {
       {tab === 'catalog' && <CatalogSection {...{ outlet, draft, sources }} canReset={canResetOutletProducts(role)} />}
       {tab === 'warehouses' && <WarehousesSection draft={draft} sources={sources} />}
       {tab === 'suppliers' && <SuppliersSection draft={draft} sources={sources} />}
+      {['catalog', 'warehouses', 'suppliers'].includes(tab) && (
+        <Button
+          variant="ghost"
+          title="Open Setup"
+          style={{ alignSelf: 'start' }}
+          onPress={() => router.push('/merchant/merchant-hub/assets')}
+        />
+      )}
       {tab === 'payments' && <PaymentsSection draft={draft} sources={sources} canUpdate={canUpdate} />}
       <Stack style={{ maxWidth: FORM_SCREEN_SETTINGS_MAX_WIDTH }}>
         {tab === 'shipping' && <ShippingSection {...fields} />}

@@ -6,9 +6,7 @@ const PLANNED: Record<string, string> = {
     messages notifications
     promotions settings store`,
   'merchant/': `price-books
-    price-books/[bookId]
-    outlet-assets merchant-hub
-    merchant-hub/assets`,
+    price-books/[bookId]`,
   'partners/': `index create members invitations benefit-cards benefits approvals sales till-preview [id] [id]/edit
     [id]/benefit-card [id]/sub-partner/create`,
   'settings/': `institutions business business-catalog merchant-catalogs merchant-suppliers outlet-assets add-branch
@@ -24,7 +22,6 @@ export const PLANNED_SCREENS = Object.entries(PLANNED).flatMap(([folder, names])
 const TITLES: Record<string, string> = {
   '/merchant': 'Control Centre',
   '/merchant/institutions': 'Buyer institutions',
-  '/merchant/merchant-hub': 'Manage',
   '/merchant/roles': 'Role packs',
   '/settings/attention': 'Review',
   '/store': 'Register',

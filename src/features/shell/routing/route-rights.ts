@@ -126,7 +126,11 @@ const ROUTE_RIGHTS: [paths: string[], right: Right][] = [
   [['/merchant/institutions'], needs('customers', 'update', 'manage buyer institutions')],
   [['/merchant/price-books'], needs('price_books', 'read', 'see price books')],
   [['/merchant/outlets/create'], needs('settings', 'update', 'add an outlet')],
-  [['/merchant/outlets', '/merchant/merchant-hub/outlets'], OUTLET_SETTINGS],
+  [['/merchant/outlets', '/merchant/merchant-hub/outlets', '/merchant/outlet-assets'], OUTLET_SETTINGS],
+  [
+    ['/merchant/merchant-hub'],
+    { allows: (can) => can('settings', 'read') || can('price_books', 'read'), to: "see the business's setup" },
+  ],
   [['/store/branding'], needs('settings', 'update', "change the store's branding")],
   [['/product/create', '/product/first'], needs('products', 'create', 'add products')],
   [

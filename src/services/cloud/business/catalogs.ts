@@ -67,8 +67,13 @@ const catalogPath = (merchantId: string, catalogId: string) => apiPath`/merchant
 export const listMerchantCatalogs = (merchantId: string) =>
   apiClient.get<MerchantCatalog[]>(apiPath`/merchants/${merchantId}/catalogs`);
 
-export const createMerchantCatalog = (merchantId: string, catalog: { name: string; code?: string | null }) =>
+type CatalogForm = { name: string; code?: string | null; is_default?: boolean };
+
+export const createMerchantCatalog = (merchantId: string, catalog: CatalogForm) =>
   checked(v.looseObject({ id: v.string() }), apiClient.post(apiPath`/merchants/${merchantId}/catalogs`, catalog));
+
+export const updateMerchantCatalog = (merchantId: string, catalogId: string, changes: Partial<CatalogForm>) =>
+  apiClient.patch<MerchantCatalog>(catalogPath(merchantId, catalogId), changes);
 
 export async function archiveMerchantCatalog(merchantId: string, catalogId: string): Promise<void> {
   await apiClient.patch(catalogPath(merchantId, catalogId), { is_active: false, archive: true });

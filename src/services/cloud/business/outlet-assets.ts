@@ -18,6 +18,8 @@ interface SharedAsset {
 
 export interface MerchantWarehouse extends SharedAsset {
   merchant_id?: string | null;
+  code?: string | null;
+  is_default?: boolean | number | null;
   address_line1?: string | null;
   latitude?: number | null;
   longitude?: number | null;

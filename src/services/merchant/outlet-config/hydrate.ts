@@ -17,10 +17,11 @@ const DEFAULT_TENDERS = {
   ledgerMomo: LEDGER_MOMO_OPTION,
 };
 
+export const listOwnWarehouseRows = async (merchantId: string) =>
+  (await listMerchantWarehouses(merchantId)).filter(({ merchant_id }) => !merchant_id || merchant_id === merchantId);
+
 export const listOwnWarehouses = async (merchantId: string) =>
-  (await listMerchantWarehouses(merchantId))
-    .filter(({ merchant_id }) => !merchant_id || merchant_id === merchantId)
-    .map(toWizardWarehouseOption);
+  (await listOwnWarehouseRows(merchantId)).map(toWizardWarehouseOption);
 
 /** Fails only when the outlet itself cannot be read. Any other source gives its defaults and is listed in `failed`. */
 export async function hydrateOutlet(merchantId: string, storeId: string) {

@@ -40,9 +40,7 @@ export const toWizardCatalogOption = (catalog: Named<MerchantCatalog> & { curren
   assignedStoreNames: storeNamesFromRefs(catalog.assigned_stores),
 });
 
-export const toWizardWarehouseOption = (
-  warehouse: Named<MerchantWarehouse> & { code?: string | null; is_default?: boolean | number | null },
-) => ({
+export const toWizardWarehouseOption = (warehouse: Named<MerchantWarehouse>) => ({
   id: warehouse.id,
   name: warehouse.name,
   location: warehouse.code || '—',

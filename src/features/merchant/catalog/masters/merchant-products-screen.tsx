@@ -7,10 +7,10 @@ import { counted } from '#lib/quantity.ts';
 import { errorMessage } from '#lib/values.ts';
 import { deleteMaster, masterListingCounts } from '#services/catalog/masters.ts';
 import { formatCedisPlain } from '#services/catalog/money-cells.ts';
-import { deleteNameMatches } from '#services/catalog/products/delete-product.ts';
 import { businessCatalogQuery, merchantCatalogsQuery, outletMarketplaceQuery } from '#services/catalog/queries.ts';
 import type { CatalogProduct } from '#services/cloud/business/catalogs.ts';
-import { Button, Sheet, Stack, showErrorToast, showSuccessToast, Text, TextField, useAction } from '#ui/index.ts';
+import { Button, showErrorToast, showSuccessToast, useAction } from '#ui/index.ts';
+import { ConfirmDeleteModal } from '../../assets/dialogs/confirmations.tsx';
 import { RecordBrowser, WithMerchant } from '../../kit/index.ts';
 import { CatalogChips } from '../catalog-chips.tsx';
 import { OutletMarketplaceSwitch } from '../outlet-marketplace-switch.tsx';
@@ -30,9 +30,7 @@ function DeleteSheet({
   product: CatalogProduct;
   onClose(): void;
 }) {
-  const [typed, setTyped] = useState('');
-  const matches = deleteNameMatches(typed, product.name);
-  const remove = useAction(async () => {
+  const remove = useAction(async (typed: string) => {
     try {
       await deleteMaster(merchantId, product.id, typed);
       await refreshQueries(businessCatalogQuery, outletMarketplaceQuery);
@@ -43,24 +41,15 @@ function DeleteSheet({
     }
   });
   return (
-    <Sheet
-      visible
+    <ConfirmDeleteModal
       title={`Delete ${product.name}?`}
+      message="It leaves every outlet for good, with its stock. Past sales keep its name."
+      confirmPhrase={product.name}
+      confirmPhraseHint="Type the product's name to confirm"
       busy={remove.busy}
       onClose={onClose}
-      onSubmit={() => matches && remove.run()}
-      footer={
-        <>
-          <Button variant="secondary" title="Cancel" disabled={remove.busy} onPress={onClose} />
-          <Button type="submit" variant="danger" title="Delete" disabled={!matches} loading={remove.busy} />
-        </>
-      }
-    >
-      <Stack>
-        <Text as="p">It leaves every outlet for good, with its stock. Past sales keep its name.</Text>
-        <TextField autoFocus label="Type the product's name to confirm" value={typed} onChange={setTyped} />
-      </Stack>
-    </Sheet>
+      onConfirm={remove.run}
+    />
   );
 }
 

@@ -1,6 +1,6 @@
 import { useState } from 'react';
 import { type CloudResult, refreshQueries, useCloudQuery } from '#features/shared/use-cloud-query.ts';
-import { router, useSafeBackHandler } from '#features/shell/navigation.tsx';
+import { router, useRouteParams, useSafeBackHandler } from '#features/shell/navigation.tsx';
 import { newSyncUuid } from '#lib/ids.ts';
 import { parseE164 } from '#lib/phone.ts';
 import {
@@ -79,7 +79,8 @@ interface FormProps {
 }
 
 function AddOutletForm({ merchantId, query, business, onLeave }: FormProps) {
-  const [entry, setEntry] = useState(() => blankEntry(business));
+  const { name = '' } = useRouteParams();
+  const [entry, setEntry] = useState(() => ({ ...blankEntry(business), name }));
   const [step, setStep] = useState<Step>('shop');
   const [nameError, setNameError] = useState<string | null>(null);
   const [idempotencyKey] = useState(newSyncUuid);

@@ -1,0 +1,1 @@
+export { AssetHubScreen as default } from '#features/merchant/assets/asset-hub-screen.tsx';

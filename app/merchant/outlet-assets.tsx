@@ -1,0 +1,1 @@
+export { OutletAssets as default } from '#features/merchant/assets/outlet-assets-screen.tsx';

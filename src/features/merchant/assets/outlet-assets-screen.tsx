@@ -1,0 +1,121 @@
+import { useState } from 'react';
+import { type CloudResult, useCloudQuery } from '#features/shared/use-cloud-query.ts';
+import { errorMessage } from '#lib/values.ts';
+import type { MerchantCatalog } from '#services/cloud/business/catalogs.ts';
+import { putOutletAssets } from '#services/cloud/business/outlet-assets.ts';
+import { businessOutletsQuery, outletCatalogQuery } from '#services/merchant/assets/queries.ts';
+import { requestSync } from '#services/outbox/triggers.ts';
+import { useAuthStore } from '#stores/auth-store.ts';
+import { Choices, LoadState, Section, SlimMetricsRibbon, showInfo, useAction } from '#ui/index.ts';
+import { MerchantGradientButton, RecordBrowser, RecordIdentity, WithMerchant } from '../kit/index.ts';
+import { Hint } from '../outlets/pieces.tsx';
+
+export const OutletAssets = () => <WithMerchant>{(id) => <OutletCatalogs merchantId={id} />}</WithMerchant>;
+
+function OutletCatalogs({ merchantId }: { merchantId: string }) {
+  const outlets = useCloudQuery(businessOutletsQuery, { merchantId });
+  const openId = useAuthStore((state) => state.selectedStore?.id);
+  const [selectedId, setSelectedId] = useState<string>();
+  const [pick, setPick] = useState<{ storeId?: string; catalogId: string }>();
+  const listed = (id?: string) => outlets.data?.find((outlet) => outlet.id === id);
+  const storeId = (listed(selectedId) ?? listed(openId) ?? outlets.data?.[0])?.id;
+  const assignment = useCloudQuery(outletCatalogQuery, storeId ? { merchantId, storeId } : null);
+  const catalogId = pick && pick.storeId === storeId ? pick.catalogId : (assignment.data?.catalogId ?? '');
+
+  const save = useAction(async (outletId: string) => {
+    try {
+      await putOutletAssets(merchantId, outletId, catalogId ? { catalog_id: catalogId } : {});
+      requestSync();
+      showInfo('Saved', 'Outlet catalog updated');
+      await assignment.reload();
+    } catch (error) {
+      showInfo('Error', errorMessage(error, 'Could not save'));
+    }
+  });
+
+  const standing = catalogId ? 'Catalog set' : 'No catalog';
+  return (
+    <RecordBrowser
+      of={outlets}
+      page={{ eyebrow: 'Organisation', title: 'Outlet assets', subtitle: 'Assign a product catalog to each outlet.' }}
+      current={{ id: storeId, onChange: setSelectedId }}
+      searchPlaceholder="Search outlets…"
+      matches={({ name }, query) => name.toLowerCase().includes(query)}
+      ribbon={() => [
+        { key: 'outlets', label: 'Outlets', value: String(outlets.data?.length), icon: 'storefront-outline' },
+        {
+          key: 'catalogs',
+          label: 'Catalogs',
+          value: String(assignment.data?.catalogs.length ?? '—'),
+          icon: 'albums-outline',
+        },
+      ]}
+      countLine={(count, searching) => `${count} OUTLET${count === 1 ? '' : 'S'}${searching ? ' FOUND' : ''}`}
+      hint="Select an outlet to assign"
+      empty={outlets.data?.length ? 'No outlets match.' : 'Create an outlet first, then assign a catalog.'}
+      rowOf={({ id, name }) => ({
+        title: name,
+        subtitle: id === storeId && assignment.data ? standing : 'Tap to assign catalog',
+      })}
+      detailTitle="Outlet catalog"
+      emptyDetail={{
+        icon: 'link-outline',
+        title: 'Select an outlet',
+        description: 'Choose an outlet to assign its catalog.',
+      }}
+    >
+      {(outlet) => (
+        <OutletCatalogPanel
+          {...{ outlet, assignment, catalogId }}
+          saving={save.busy}
+          onPick={(catalogId) => setPick({ storeId, catalogId })}
+          onSave={() => save.run(outlet.id)}
+        />
+      )}
+    </RecordBrowser>
+  );
+}
+
+interface PanelProps {
+  outlet: { id: string; name: string };
+  assignment: CloudResult<{ catalogs: MerchantCatalog[] }>;
+  catalogId: string;
+  saving: boolean;
+  onPick(catalogId: string): void;
+  onSave(): void;
+}
+
+function OutletCatalogPanel({ outlet, assignment, catalogId, saving, onPick, onSave }: PanelProps) {
+  const error = assignment.error && new Error('Could not load outlet catalog');
+  return (
+    <LoadState of={{ ...assignment, error }}>
+      {({ catalogs }) => (
+        <>
+          <RecordIdentity {...outlet} line="Assign the product catalog for this outlet" />
+          <SlimMetricsRibbon
+            oneLine
+            items={[{ key: 'catalog', label: 'Catalog', value: catalogId ? 'Set' : 'None' }]}
+          />
+          <Section title="Catalog (pick one)">
+            {catalogs.length === 0 && <Hint>No catalogs yet — create one under Catalogs.</Hint>}
+            <Choices
+              label="Catalog"
+              options={catalogs.map(({ id, name, is_default }) => ({
+                id,
+                label: is_default ? `${name} (Main)` : name,
+              }))}
+              value={catalogId}
+              onChange={onPick}
+            />
+          </Section>
+          <MerchantGradientButton
+            label="Save catalog"
+            loading={saving}
+            disabled={assignment.needsNetwork}
+            onPress={onSave}
+          />
+        </>
+      )}
+    </LoadState>
+  );
+}

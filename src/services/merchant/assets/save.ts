@@ -1,0 +1,52 @@
+import { createMerchantCatalog, updateMerchantCatalog } from '#services/cloud/business/catalogs.ts';
+import { updateMerchantSupplier } from '#services/cloud/business/outlet-assets.ts';
+import { warehouseService } from '#services/warehouse/warehouse-service.ts';
+import { createWarehouse, updateWarehouse } from '#services/warehouse/warehouses.ts';
+
+export type CatalogInput = { name: string; code?: string; is_default?: boolean };
+
+export type WarehouseInput = {
+  name: string;
+  code?: string;
+  address_line1?: string;
+  latitude?: number | null;
+  longitude?: number | null;
+};
+
+export type SupplierInput = { name: string } & Partial<
+  Record<'contact_name' | 'contact_phone' | 'contact_email' | 'address' | 'description', string>
+>;
+
+/** The record that is edited, and what its dialog opened with. */
+export interface Edited<Input> {
+  id: string;
+  initial: Input;
+}
+
+/** Texts trimmed; what is empty, unset or switched off is left out. */
+export function filledFields<Input extends object>(values: Input): Input {
+  const trimmed = Object.entries(values).map(([key, value]) => [key, typeof value === 'string' ? value.trim() : value]);
+  return Object.fromEntries(trimmed.filter(([, value]) => value || value === 0));
+}
+
+/** Only what was changed, since a colleague may have mended another field. One that was emptied is cleared. */
+function changesOf<Input extends Record<string, unknown>>(initial: Input, input: Input): Partial<Input> {
+  const before = filledFields(initial);
+  const changed = Object.keys({ ...before, ...input }).filter((key) => before[key] !== input[key]);
+  const changes = changed.map((key) => [key, input[key] ?? (before[key] === true ? false : null)]);
+  return Object.fromEntries(changes);
+}
+
+export const saveCatalog = (merchantId: string, input: CatalogInput, edited?: Edited<CatalogInput>) =>
+  edited
+    ? updateMerchantCatalog(merchantId, edited.id, changesOf(edited.initial, input))
+    : createMerchantCatalog(merchantId, input);
+
+export const saveWarehouse = (merchant_id: string, input: WarehouseInput, edited?: Edited<WarehouseInput>) =>
+  edited ? updateWarehouse(edited.id, changesOf(edited.initial, input)) : createWarehouse({ ...input, merchant_id });
+
+export function saveSupplier(merchant_id: string, input: SupplierInput, edited?: Edited<SupplierInput>) {
+  if (edited) return updateMerchantSupplier(merchant_id, edited.id, changesOf(edited.initial, input));
+  const { name, ...details } = input;
+  return warehouseService.createSupplier({ ...details, merchant_id, vendor_name: name });
+}
