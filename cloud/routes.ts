@@ -28,6 +28,11 @@ import { merchantRoutes } from './merchants/merchant-routes.ts';
 import { rolePackRoutes } from './merchants/role-packs.ts';
 import { supplierRoutes } from './merchants/suppliers.ts';
 import { verificationRoutes } from './merchants/verification-routes.ts';
+import { couponRoutes } from './partners/coupon-routes.ts';
+import { partnerInviteRoutes } from './partners/invite-routes.ts';
+import { partnerRoutes } from './partners/partner-routes.ts';
+import { priceBookRoutes } from './partners/price-book-routes.ts';
+import { partnerSalesRoutes } from './partners/sales-routes.ts';
 import { escrowRoutes } from './payments/escrow-routes.ts';
 import { gatewayRoutes } from './payments/gateway-routes.ts';
 import { issueRoutes } from './payments/issue-routes.ts';
@@ -89,6 +94,11 @@ export const ROUTES: Routes = {
   ...mediaRoutes,
   ...customerRoutes,
   ...institutionRoutes,
+  ...partnerSalesRoutes,
+  ...couponRoutes,
+  ...partnerRoutes,
+  ...partnerInviteRoutes,
+  ...priceBookRoutes,
   ...paymentRoutes,
   ...gatewayRoutes,
   ...walletRoutes,

@@ -322,3 +322,38 @@ export const media_files = table({ id: key, mime_type: text, base64: text });
 
 /** The id is that of the flagged charge. */
 export const issue_resolutions = table({ id: key, user_id: text, reason: text, idempotency_key: text, created_at });
+
+export const coupons = table({
+  id: key,
+  merchant_id: text,
+  partner_id: text.orNull, // null once it is taken off its partner
+  code: text,
+  percent_off: real,
+  is_active: flag.default(1),
+  valid_from: text.orNull,
+  valid_to: text.orNull,
+});
+
+export const partner_invites = table({
+  id: key,
+  store_id: text,
+  partner_id: text,
+  token: text,
+  label: text.orNull,
+  requires_approval: flag.default(0),
+  is_disabled: flag.default(0),
+  use_count: integer.default(0),
+  max_uses: integer.orNull,
+  expires_at: time.orNull,
+});
+
+/** A shopper asks to join a partner by an invitation, or without one to see the outlet's storefront. */
+export const shopper_requests = table({
+  id: key,
+  store_id: text,
+  invite_id: text.orNull,
+  shopper_name: text.orNull,
+  shopper_phone: text.orNull,
+  status: text.default('pending'), // approved, rejected
+  created_at,
+});

@@ -101,4 +101,15 @@ export function seedPartners(cloud: Cloud): void {
     customer_id,
     profile_id,
   });
+  save(cloud, 'coupons', { id: demoId('coupons', 'akwaaba'), merchant_id, partner_id, code: 'AKWAABA5', percent_off: 5 });
+
+  const invite_id = demoId('partner_invites', 'front-desks');
+  const link = { token: 'front-desks', label: 'Front desks', requires_approval: true, use_count: 1 };
+  save(cloud, 'partner_invites', { ...link, id: invite_id, store_id: adum.id, partner_id });
+  for (const [key, request] of Object.entries({
+    lodge: { invite_id, shopper_name: 'Nhyiaeso Lodge', shopper_phone: '+233244812731' },
+    esi: { shopper_name: 'Esi Quaye', shopper_phone: '+233244812732' },
+  })) {
+    save(cloud, 'shopper_requests', { ...request, id: demoId('shopper_requests', key), store_id: adum.id });
+  }
 }

@@ -1,4 +1,5 @@
 // Reading an outlet's customer book.
+import { escapeLike } from '#db/like.ts';
 import { withLocalDb } from '#db/connection.ts';
 import { listOf, SQL_LIST } from '#db/json-sql.ts';
 import type { LocalDb } from '#db/types.ts';
@@ -46,7 +47,7 @@ type BalanceSnapshot = Pick<Customer, 'id' | 'credit_balance_cents' | 'updated_a
 const where = (sql: string, ...params: string[]): Condition => ({ sql, params });
 
 const contains = (column: string, text: string): Condition =>
-  where(`${column} LIKE ? ESCAPE '\\'`, `%${text.replace(/[\\%_]/g, '\\$&')}%`);
+  where(`${column} LIKE ? ESCAPE '\\'`, `%${escapeLike(text)}%`);
 
 export const looksLikePhone = (text: string): boolean => /^[\d\s+()-]+$/.test(text) && /\d/.test(text);
 

@@ -25,14 +25,41 @@ type Flag = 'partner_active' | 'parent_active' | 'outlet_active';
 
 const asFlag = (value: number | null): boolean | null => (value === null ? null : value !== 0);
 
+interface MemberRow {
+  customer_id?: string | null;
+  profile_id?: string | null;
+  deleted_at?: string | null;
+}
+
+interface MemberKeys {
+  profileColumnReady?: boolean;
+  customerId?: string | null;
+  cardProfileId?: string | null;
+  lookupProfileId?: string | null;
+}
+
 /** A membership of the customer's profile goes before one of this card; one of another profile never counts. */
+export function pickPartnerMembership<Row extends MemberRow>(
+  rows: readonly (Row | null | undefined)[],
+  { profileColumnReady = false, customerId, cardProfileId, lookupProfileId }: MemberKeys = {},
+): Row | null {
+  const live = rows.filter((row): row is Row => Boolean(row && !row.deleted_at));
+  const ofCard = customerId ? live.filter((row) => row.customer_id === customerId) : [];
+  if (!profileColumnReady) return ofCard[0] ?? null;
+  // Without a key, the rows without a profile would match, whoever's they are.
+  const ofProfile = (key?: string | null) => (key ? live.find((row) => row.profile_id === key) : undefined);
+  return ofProfile(lookupProfileId) ?? ofProfile(cardProfileId) ?? ofCard.find((row) => !row.profile_id) ?? null;
+}
+
 export async function findPartnerMembership(
   db: LocalDb,
   { storeId, customerId }: CustomerAtOutlet,
 ): Promise<PartnerMembership | null> {
   if (!storeId || !customerId) return null;
-  const row = await db.first<Omit<PartnerMembership, Flag> & Record<Flag, number | null>>(
-    `SELECT pm.partner_id, p.name AS partner_name, p.is_active AS partner_active, p.parent_partner_id,
+  const card = await db.first<MemberRow>('SELECT profile_id FROM customers WHERE id = ? AND deleted_at IS NULL', [customerId]);
+  const cardProfileId = card?.profile_id ?? null;
+  const rows = await db.all<MemberRow & Omit<PartnerMembership, Flag> & Record<Flag, number | null>>(
+    `SELECT pm.customer_id, pm.profile_id, pm.partner_id, p.name AS partner_name, p.is_active AS partner_active, p.parent_partner_id,
             p.price_book_id AS own_book_id, parent.is_active AS parent_active, parent.price_book_id AS parent_book_id,
             COALESCE(po.is_active, 1) AS outlet_active,
             p.minimum_order_cents AS own_minimum_order_cents, p.notices AS own_notices,
@@ -42,12 +69,10 @@ export async function findPartnerMembership(
      JOIN partners p ON p.id = pm.partner_id AND p.deleted_at IS NULL
      LEFT JOIN partners parent ON parent.id = p.parent_partner_id AND parent.deleted_at IS NULL
      LEFT JOIN partner_outlets po ON po.partner_id = p.id AND po.store_id = s.id AND po.deleted_at IS NULL
-     WHERE pm.deleted_at IS NULL
-       AND (pm.profile_id = (SELECT profile_id FROM customers WHERE id = ? AND deleted_at IS NULL)
-            OR (pm.profile_id IS NULL AND pm.customer_id = ?))
-     ORDER BY pm.profile_id IS NULL LIMIT 1`,
-    [storeId, customerId, customerId],
+     WHERE pm.deleted_at IS NULL AND (pm.profile_id = ? OR pm.customer_id = ?)`,
+    [storeId, cardProfileId, customerId],
   );
+  const row = pickPartnerMembership(rows, { profileColumnReady: true, customerId, cardProfileId });
   return (
     row && {
       ...row,

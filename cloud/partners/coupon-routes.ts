@@ -1,0 +1,76 @@
+import { businessDateInTimezone } from '#lib/calendar/index.ts';
+import { nonNegativeCents } from '#lib/money.ts';
+import { asRecords, firstNumber, firstText, type JsonRecord, sumBy } from '#lib/values.ts';
+import type { Call, Routes } from '../core/call.ts';
+import { requirePositive, requireText } from '../core/input.ts';
+import { conflict, invalid, Refusal } from '../core/refusal.ts';
+import { create, save, survivorId } from '../core/rows.ts';
+import type { Row } from '../core/tables.ts';
+import { actorOf } from '../members/access.ts';
+import { membershipOfCustomer, ofBusiness, partnerOf, partnerRecord, readValidity, type Store } from './partners.ts';
+
+const couponRecord = (coupon: Row<'coupons'>) => ({ ...coupon, is_active: Boolean(coupon.is_active) });
+
+/** The better of coupon and book price, not both: the percentage comes off the public price. */
+function discountOf(line: JsonRecord, percent: number): number {
+  const charged = nonNegativeCents(line.subtotal_cents);
+  const [unit, publicUnit] = [firstNumber(line.unit_price_cents), firstNumber(line.public_unit_price_cents)];
+  const atPublicPrice = unit && publicUnit && publicUnit > 0 ? (charged * publicUnit) / unit : charged;
+  return Math.max(0, charged - nonNegativeCents((atPublicPrice * (100 - percent)) / 100));
+}
+
+/** Whose coupon it may be follows from the customer, whatever partner the till names. A parent's serves its sub-partners. */
+function usableCoupon({ cloud, body }: Call, store: Store) {
+  const code = requireText(body, 'coupon_code').toUpperCase();
+  const coupon = cloud.db.find('coupons', { merchant_id: store.merchant_id, code, is_active: 1 });
+  const customer = cloud.db.get('customers', survivorId(cloud, firstText(body.customer_id)));
+  const partner = customer && cloud.db.get('partners', membershipOfCustomer(cloud, store, customer)?.partner_id);
+  if (!coupon || !partner?.is_active || !partnerRecord(cloud, store, partner).active_at_outlet) return null;
+  const parent = cloud.db.get('partners', partner.parent_partner_id);
+  const isTheirs = coupon.partner_id === partner.id || (parent?.is_active && coupon.partner_id === parent.id);
+  const today = businessDateInTimezone(new Date(cloud.nowIso()), store.timezone);
+  const isInDate = (coupon.valid_from ?? today) <= today && today <= (coupon.valid_to ?? today);
+  return isTheirs && isInDate ? { ...coupon, partner_id: partner.id } : null;
+}
+
+const setAttached = (attached: boolean) => (call: Call) => {
+  const { store, partner } = partnerOf(call, 'partners:update');
+  const { id, partner_id } = ofBusiness(call.cloud, store, 'coupons', call.params.couponId);
+  if (partner_id && partner_id !== partner.id) throw conflict('This coupon belongs to another partner.');
+  return { data: couponRecord(save(call.cloud, 'coupons', { id, partner_id: attached ? partner.id : null })) };
+};
+
+export const couponRoutes: Routes = {
+  'POST /stores/:storeId/partners/pos/preview-totals': (call) => {
+    const coupon = usableCoupon(call, actorOf(call, 'sales:create').store);
+    if (!coupon) throw new Refusal(400, 'This coupon cannot be used on this sale.');
+    const discount_cents = sumBy(asRecords(call.body.items), (line) => discountOf(line, coupon.percent_off));
+    if (discount_cents === 0) throw new Refusal(400, 'The prices on this sale are already better than this coupon.');
+    const validation = { coupon_id: coupon.id, partner_id: coupon.partner_id, valid_until: coupon.valid_to };
+    return { data: { coupon: { code: coupon.code, discount_cents }, pos_partner_benefit_validation: validation } };
+  },
+
+  'GET /stores/:storeId/partners/:partnerId/benefits': (call) => {
+    const { id, merchant_id } = partnerOf(call, 'partners:read').partner;
+    const of = (partner_id: string | null) =>
+      call.cloud.db.where('coupons', { merchant_id, partner_id }).map(couponRecord);
+    return { data: { coupons: of(id), available_coupons: of(null) } };
+  },
+
+  'POST /stores/:storeId/partners/:partnerId/benefits/coupons': (call) => {
+    const { cloud, body } = call;
+    const { id: partner_id, merchant_id } = partnerOf(call, 'partners:update').partner;
+    const code = requireText(body, 'code', 3, 32).toUpperCase();
+    const percent_off = requirePositive(body, 'percent_off');
+    if (percent_off > 100) throw invalid('percent_off', 'A coupon takes off 100% at most.');
+    if (cloud.db.find('coupons', { merchant_id, code })) {
+      const taken = 'This code is taken.';
+      throw conflict(taken, 'COUPON_CODE_TAKEN', { errors: { code: taken } });
+    }
+    const coupon = create(cloud, 'coupons', { merchant_id, partner_id, code, percent_off, ...readValidity(body) });
+    return { data: couponRecord(coupon) };
+  },
+
+  'POST /stores/:storeId/partners/:partnerId/benefits/coupons/:couponId/attach': setAttached(true),
+  'POST /stores/:storeId/partners/:partnerId/benefits/coupons/:couponId/detach': setAttached(false),
+};

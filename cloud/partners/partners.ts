@@ -1,0 +1,90 @@
+import { isCalendarDay } from '#lib/calendar/index.ts';
+import { firstText, type JsonRecord } from '#lib/values.ts';
+import type { Call } from '../core/call.ts';
+import type { Cloud } from '../core/cloud.ts';
+import { conflict, found, invalid } from '../core/refusal.ts';
+import { create, remove } from '../core/rows.ts';
+import type { Row } from '../core/tables.ts';
+import { actorOf } from '../members/access.ts';
+
+export type Store = Row<'stores'>;
+export type Partner = Row<'partners'>;
+
+const NAMES = { partners: 'Partner', price_books: 'Price book', coupons: 'Coupon', products: 'Product' };
+
+/** Another business's record counts as missing. */
+export function ofBusiness<T extends keyof typeof NAMES>(cloud: Cloud, store: Store, table: T, id: unknown): Row<T> {
+  const row = cloud.db.get(table, firstText(id));
+  return found((row as JsonRecord | undefined)?.merchant_id === store.merchant_id && row, NAMES[table]);
+}
+
+/** The outlet and the partner that the path names. */
+export function partnerOf(call: Call, right: string) {
+  const { store } = actorOf(call, right);
+  return { store, partner: ofBusiness(call.cloud, store, 'partners', call.params.partnerId) };
+}
+
+export const outletSwitchOf = (cloud: Cloud, partner_id: string, store_id: string) =>
+  cloud.db.find('partner_outlets', { partner_id, store_id, deleted_at: null });
+
+export function partnerRecord(cloud: Cloud, store: Store, partner: Partner) {
+  const parent = cloud.db.get('partners', partner.parent_partner_id);
+  return {
+    ...partner,
+    is_active: Boolean(partner.is_active),
+    active_at_outlet: outletSwitchOf(cloud, partner.id, store.id)?.is_active !== 0,
+    member_count: cloud.db.where('partner_members', { partner_id: partner.id, deleted_at: null }).length,
+    sub_partner_count: cloud.db.where('partners', { parent_partner_id: partner.id, deleted_at: null }).length,
+    parent_name: parent?.name ?? null,
+    uses_parent_book: Boolean(parent && !partner.price_book_id),
+    effective_price_book_id: partner.price_book_id ?? (parent?.is_active ? parent.price_book_id : null),
+  };
+}
+
+/** By the rule of the tills: the profile's membership first, and the card's only where it is bound to no profile. */
+export function membershipOfCustomer(cloud: Cloud, { merchant_id }: Store, { id, profile_id }: Row<'customers'>) {
+  const live = { merchant_id, deleted_at: null };
+  return (
+    (profile_id ? cloud.db.find('partner_members', { ...live, profile_id }) : undefined) ??
+    cloud.db.find('partner_members', { ...live, customer_id: id, profile_id: null })
+  );
+}
+
+/** A customer belongs to one partner of the business at most. */
+export function joinPartner(cloud: Cloud, store: Store, partner: Partner, customer: Row<'customers'>, move: boolean) {
+  if (customer.is_default) throw invalid('customer_id', 'The walk-in customer cannot join a partner.');
+  const held = membershipOfCustomer(cloud, store, customer);
+  if (held?.partner_id === partner.id) return held;
+  if (held && !move) {
+    const current_partner_name = cloud.db.get('partners', held.partner_id)?.name;
+    throw conflict(`${customer.name} is already a member of ${current_partner_name}.`, 'PARTNER_MEMBERSHIP_EXISTS', {
+      current_partner_id: held.partner_id,
+      current_partner_name,
+    });
+  }
+  if (held) remove(cloud, 'partner_members', { id: held.id });
+  return create(cloud, 'partner_members', {
+    merchant_id: store.merchant_id,
+    partner_id: partner.id,
+    customer_id: customer.id,
+    profile_id: customer.profile_id,
+  });
+}
+
+export function readValidity(source: JsonRecord) {
+  const [valid_from = null, valid_to = null] = ['valid_from', 'valid_to'].map((field) => {
+    const day = firstText(source[field]);
+    if (day && !isCalendarDay(day)) throw invalid(field, 'Use YYYY-MM-DD.');
+    return day;
+  });
+  if (valid_from && valid_to && valid_from > valid_to) {
+    throw invalid('valid_to', 'End date must be on or after the start date.');
+  }
+  return { valid_from, valid_to };
+}
+
+export function requireWhole(source: JsonRecord, field: string, least: number, most = Number.MAX_SAFE_INTEGER): number {
+  const value = source[field];
+  if (typeof value === 'number' && Number.isInteger(value) && value >= least && value <= most) return value;
+  throw invalid(field, `The ${field.replace('_cents', '').replaceAll('_', ' ')} is out of range.`);
+}

@@ -1,0 +1,124 @@
+import { asRecords, firstText, isFlagOn, type JsonRecord } from '#lib/values.ts';
+import { sellableUnits } from '../catalog/listing-records.ts';
+import type { Call, Routes } from '../core/call.ts';
+import type { Cloud } from '../core/cloud.ts';
+import { pick, requireText } from '../core/input.ts';
+import { conflict, found, invalid } from '../core/refusal.ts';
+import { create, remove, save } from '../core/rows.ts';
+import type { Row } from '../core/tables.ts';
+import { actorOf } from '../members/access.ts';
+import { ofBusiness, readValidity, requireWhole } from './partners.ts';
+
+const MOST_PRODUCTS = 200;
+
+const pricesOf = (cloud: Cloud, price_book_id: string) =>
+  cloud.db.where('price_book_sell_options', { price_book_id, deleted_at: null });
+
+const bookRecord = (cloud: Cloud, book: Row<'price_books'>) => ({
+  ...book,
+  is_active: Boolean(book.is_active),
+  row_count: pricesOf(cloud, book.id).length,
+});
+
+function bookOf(call: Call, right: string) {
+  const { store } = actorOf(call, right);
+  return { store, book: ofBusiness(call.cloud, store, 'price_books', call.params.bookId) };
+}
+
+const readBook = (source: JsonRecord) => ({
+  name: requireText(source, 'name', 1, 120),
+  ...readValidity(source),
+  ...pick(source, ['is_active']),
+});
+
+/** Gives a product's rows of this book's grid. */
+function gridOf(cloud: Cloud, bookId: string) {
+  const saved = new Map(pricesOf(cloud, bookId).map((row) => [`${row.product_id}:${row.uom_id}`, row]));
+  return ({ id: product_id, name, sku, barcode, base_uom_id, price_cents, cost_cents }: Row<'products'>) =>
+    sellableUnits(cloud, product_id).map(({ uom_id, ...unit }) => {
+      const row = saved.get(`${product_id}:${uom_id}`);
+      const costOfContents = cost_cents === null ? null : Math.round(cost_cents * unit.conversion_factor);
+      return {
+        ...{ product_id, name, sku, barcode, uom_id },
+        unit_label: unit.display_name ?? cloud.db.get('global_units', uom_id)?.name ?? 'Unit',
+        is_default_sell: Boolean(unit.is_default_sell),
+        public_price_cents: unit.sell_price_cents ?? (uom_id === base_uom_id ? price_cents : null),
+        cost_cents: unit.buy_cost_cents ?? costOfContents,
+        book_price_cents: row?.sell_price_cents ?? null,
+        book_row_id: row?.id ?? null,
+      };
+    });
+}
+
+export const priceBookRoutes: Routes = {
+  'GET /stores/:storeId/price-books': (call) => {
+    const { merchant_id } = actorOf(call, 'price_books:read').store;
+    const filter = { merchant_id, deleted_at: null, ...(isFlagOn(call.query.active_only) && { is_active: 1 }) };
+    const books = call.cloud.db.where('price_books', filter);
+    return { data: { price_books: books.map((book) => bookRecord(call.cloud, book)) } };
+  },
+
+  'POST /stores/:storeId/price-books': (call) => {
+    const { cloud, body } = call;
+    const { store } = actorOf(call, 'price_books:update');
+    const id = firstText(body.id);
+    // A repeat may carry what was corrected since the unanswered first try.
+    if (cloud.db.get('price_books', id)) ofBusiness(cloud, store, 'price_books', id);
+    const book = create(cloud, 'price_books', { id, merchant_id: store.merchant_id, ...readBook(body) });
+    return { data: bookRecord(cloud, book) };
+  },
+
+  'GET /stores/:storeId/price-books/:bookId': (call) => ({
+    data: bookRecord(call.cloud, bookOf(call, 'price_books:read').book),
+  }),
+
+  'PATCH /stores/:storeId/price-books/:bookId': (call) => {
+    const { book } = bookOf(call, 'price_books:update');
+    const saved = save(call.cloud, 'price_books', { id: book.id, ...readBook({ ...book, ...call.body }) });
+    return { data: bookRecord(call.cloud, saved) };
+  },
+
+  'DELETE /stores/:storeId/price-books/:bookId': (call) => {
+    const { id } = bookOf(call, 'price_books:update').book;
+    const user = call.cloud.db.find('partners', { price_book_id: id, deleted_at: null });
+    if (user) throw conflict(`${user.name} uses this price book. Give it another book first.`);
+    remove(call.cloud, 'price_book_sell_options', { price_book_id: id });
+    remove(call.cloud, 'price_books', { id });
+    return { data: { id } };
+  },
+
+  /** Without `product_ids`: the products that have a price in the book. */
+  'GET /stores/:storeId/price-books/:bookId/grid': (call) => {
+    const { cloud, query } = call;
+    const { book } = bookOf(call, 'price_books:read');
+    const asked = query.product_ids?.match(/[^,]+/g);
+    if (asked && asked.length > MOST_PRODUCTS) throw invalid('product_ids', `Pick ${MOST_PRODUCTS} products at most.`);
+    const products = [...new Set(asked ?? pricesOf(cloud, book.id).map((row) => row.product_id))]
+      .flatMap((id) => cloud.db.where('products', { id, merchant_id: book.merchant_id, deleted_at: null }))
+      .sort((a, b) => a.name.localeCompare(b.name));
+    return { data: { rows: products.flatMap(gridOf(cloud, book.id)) } };
+  },
+
+  'PATCH /stores/:storeId/price-books/:bookId/grid': (call) => {
+    const { cloud, body } = call;
+    const { store, book } = bookOf(call, 'price_books:update');
+    const rowsOf = gridOf(cloud, book.id);
+    const changes = new Map(asRecords(body.changes).map((each) => [`${each.product_id}:${each.uom_id}`, each]));
+    const warnings = [...changes.values()].flatMap((change) => {
+      const units = rowsOf(ofBusiness(cloud, store, 'products', change.product_id));
+      const unit = units.find(({ uom_id }) => uom_id === change.uom_id);
+      const { product_id, uom_id, book_row_id: id, public_price_cents, cost_cents } = found(unit, 'Unit');
+      const place = { price_book_id: book.id, product_id, uom_id };
+      if (change.sell_price_cents === null) {
+        remove(cloud, 'price_book_sell_options', place);
+        return [];
+      }
+      const cents = requireWhole(change, 'sell_price_cents', 0);
+      create(cloud, 'price_book_sell_options', { id, ...place, sell_price_cents: cents });
+      return [cents > (public_price_cents ?? cents) && 'above_public', cents < (cost_cents ?? 0) && 'below_cost']
+        .filter(Boolean)
+        .map((code) => ({ code, product_id, uom_id, book_price_cents: cents }));
+    });
+    return { data: { saved_count: changes.size, warnings } };
+  },
+};

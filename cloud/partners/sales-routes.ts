@@ -1,0 +1,53 @@
+import { businessDateInTimezone } from '#lib/calendar/index.ts';
+import { sumBy } from '#lib/values.ts';
+import type { Call, Routes } from '../core/call.ts';
+import type { Row } from '../core/tables.ts';
+import { actorOf } from '../members/access.ts';
+import { SALE_STANDS } from '../reports/tickets.ts';
+
+type Sale = Row<'sales'> & { partner_name: string | null; customer_name: string | null };
+
+/** The outlet's sales on partner terms, newest first. A partner's include those of its sub-partners. */
+function partnerSales(call: Call): Sale[] {
+  const { store } = actorOf(call, 'partners:read');
+  const { from, to, partner_id } = call.query;
+  const sales = call.cloud.db.all<Sale>(
+    `SELECT s.*, p.name AS partner_name, c.name AS customer_name
+     FROM sales s JOIN partners p ON p.id = s.partner_id LEFT JOIN customers c ON c.id = s.customer_id
+     WHERE ${SALE_STANDS} AND (@partner IS NULL OR @partner IN (p.id, p.parent_partner_id))
+     ORDER BY s.placed_at DESC`,
+    { store: store.id, channel: null, partner: partner_id || null },
+  );
+  return sales.filter(({ placed_at }) => {
+    const day = businessDateInTimezone(new Date(placed_at), store.timezone);
+    return (from || day) <= day && day <= (to || day);
+  });
+}
+
+const totalsOf = (sales: Sale[]) => ({
+  sale_count: sales.length,
+  total_cents: sumBy(sales, (sale) => sale.total_cents),
+  discount_cents: sumBy(sales, (sale) => sale.discount_cents),
+});
+
+export const partnerSalesRoutes: Routes = {
+  'GET /stores/:storeId/partners/sales/report': (call) => {
+    const sales = partnerSales(call);
+    const rows = [...Map.groupBy(sales, (sale) => sale.partner_id)]
+      .map(([partner_id, own]) => ({ partner_id, partner_name: own[0]?.partner_name, ...totalsOf(own) }))
+      .sort((a, b) => b.total_cents - a.total_cents);
+    return { data: { rows, totals: totalsOf(sales) } };
+  },
+
+  'GET /stores/:storeId/partners/sales/lines': (call) => {
+    const lines = partnerSales(call).flatMap(({ id: sale_id, placed_at: sold_at, partner_name, customer_name }) =>
+      call.cloud.db
+        .where('sale_items', { sale_id, deleted_at: null })
+        .map(({ product_name, quantity, unit_price_cents, subtotal_cents }) => ({
+          ...{ sale_id, sold_at, partner_name, customer_name },
+          ...{ product_name, quantity, unit_price_cents, subtotal_cents },
+        })),
+    );
+    return { data: { lines } };
+  },
+};

@@ -1,0 +1,73 @@
+// Who can be added to a partner: the outlet's named, active customers on this device.
+import { withLocalDb } from '#db/connection.ts';
+import { escapeLike } from '#db/like.ts';
+import { customerPhoneKey } from '#lib/phone-keys.ts';
+import { isFlagOn } from '#lib/values.ts';
+
+export const MEMBER_SEARCH_MIN_LENGTH = 2;
+
+const WALK_IN = 'walk-in customer';
+
+export interface MerchantProfileMatch {
+  id: string;
+  display_name: string;
+  phone: string | null;
+  local_customer_id: string;
+  profile_id: string | null;
+}
+
+const searchSql = (byPhoneKey: boolean) => `
+  SELECT c.id, c.name AS display_name, c.phone, c.id AS local_customer_id, c.profile_id FROM customers c
+  ${byPhoneKey ? 'LEFT JOIN customer_profiles p ON p.id = c.profile_id AND p.deleted_at IS NULL' : ''}
+  WHERE c.store_id = ? AND c.deleted_at IS NULL AND COALESCE(c.is_active, 1) AND NOT COALESCE(c.is_default, 0)
+    AND LOWER(c.name) <> '${WALK_IN}'
+    AND (c.name LIKE ? ESCAPE '\\' OR COALESCE(c.phone, '') LIKE ? ESCAPE '\\' ${byPhoneKey ? 'OR p.phone_key = ?' : ''})
+  ORDER BY c.name COLLATE NOCASE, c.phone COLLATE NOCASE LIMIT 20`;
+
+export async function searchMerchantProfilesForPartner(storeId: string | null, query: string) {
+  const text = query.trim();
+  if (!storeId || text.length < MEMBER_SEARCH_MIN_LENGTH) return [];
+  return withLocalDb(async (db) => {
+    const outlet = await db.first<{ country_code: string | null }>('SELECT country_code FROM stores WHERE id = ?', [
+      storeId,
+    ]);
+    const pattern = `%${escapeLike(text)}%`;
+    const phoneKey = customerPhoneKey(text, outlet?.country_code || 'GH');
+    try {
+      return await db.all<MerchantProfileMatch>(searchSql(true), [storeId, pattern, pattern, phoneKey]);
+    } catch (error) {
+      console.warn('[PartnerMembers] Searching without profiles:', error);
+      return db.all<MerchantProfileMatch>(searchSql(false), [storeId, pattern, pattern]);
+    }
+  });
+}
+
+type Text = string | null;
+type Searchable = { phone_key?: Text; deleted_at?: Text };
+
+function matches(record: Searchable, texts: (Text | undefined)[], query: string, country?: Text): boolean {
+  const text = query.trim().toLowerCase();
+  if (record.deleted_at || text.length < MEMBER_SEARCH_MIN_LENGTH) return false;
+  const key = customerPhoneKey(text, country);
+  return texts.some((each) => each?.toLowerCase().includes(text)) || (key !== null && key === record.phone_key);
+}
+
+export const profileMatchesQuery = (
+  profile: Searchable & { merchant_id: string; kind?: Text; display_name?: Text },
+  query: string,
+  merchantId: string,
+  country?: Text,
+): boolean =>
+  profile.merchant_id === merchantId &&
+  (profile.kind || 'person') === 'person' &&
+  matches(profile, [profile.display_name], query, country);
+
+export const customerCardMatchesQuery = (
+  card: Searchable & { name?: Text; phone?: Text; is_active?: unknown; is_default?: unknown },
+  query: string,
+  country?: Text,
+): boolean =>
+  isFlagOn(card.is_active ?? true) &&
+  !isFlagOn(card.is_default) &&
+  card.name?.trim().toLowerCase() !== WALK_IN &&
+  matches(card, [card.name, card.phone], query, country);

@@ -1,0 +1,114 @@
+// How partners read on a screen.
+import { formatCurrency } from '#lib/money.ts';
+import { counted } from '#lib/quantity.ts';
+import { asRecord, firstNumber, firstText } from '#lib/values.ts';
+import type { Partner } from './partners-api.ts';
+
+export const PARTNER_KIND_LABELS: Record<string, string> = {
+  university: 'University',
+  hotel: 'Hotel',
+  school: 'School',
+  company: 'Company',
+  shop: 'Shop',
+  other: 'Other',
+};
+
+export const PARTNER_KINDS = Object.keys(PARTNER_KIND_LABELS);
+
+export const PARTNERS_PRICE_BOOKS_MENU_PATH = 'Setup → Price books';
+
+export const formatPartnerMoney = (cents: number | null | undefined): string =>
+  Number.isFinite(cents) ? formatCurrency(cents, 'GHS') : '—';
+
+export function formatMajorUnitsFromCents(cents: number | null | undefined): string {
+  const whole = Math.trunc(firstNumber(cents) ?? 0);
+  return whole > 0 ? String(Math.round(whole / 100)) : '';
+}
+
+/** Whole cedis only; null for anything else. */
+export function parseMajorUnitsToCents(text: string): number | null {
+  const cedis = Number(text.trim());
+  return Number.isInteger(cedis) && cedis >= 0 ? cedis * 100 : null;
+}
+
+export const partnerMemberCountLabel = (count: unknown): string => String(Math.max(0, firstNumber(count) ?? 0));
+
+export const partnerSaleHistoryHref = (saleId: string) =>
+  ({ pathname: '/(tabs)/order-history-report', params: { saleId } }) as const;
+
+export const partnerErrorMessage = (error: unknown, fallback: string): string =>
+  (error instanceof Error && error.message.trim()) || fallback;
+
+interface MembershipConflict {
+  currentPartnerId: string;
+  currentPartnerName: string;
+}
+
+export function membershipConflictFromError(error: unknown): MembershipConflict | null {
+  const { code, current_partner_id, current_partner_name } = asRecord(asRecord(error).payload);
+  if (code !== 'PARTNER_MEMBERSHIP_EXISTS') return null;
+  return {
+    currentPartnerId: firstText(current_partner_id) ?? '',
+    currentPartnerName: firstText(current_partner_name) ?? 'another partner',
+  };
+}
+
+type MemberAddOutcome = { kind: 'confirm-move'; conflict: MembershipConflict } | { kind: 'error'; message: string };
+
+export function outcomeForFailedMemberAdd(error: unknown, fallback: string): MemberAddOutcome {
+  const conflict = membershipConflictFromError(error);
+  return conflict
+    ? { kind: 'confirm-move', conflict }
+    : { kind: 'error', message: partnerErrorMessage(error, fallback) };
+}
+
+export const moveConfirmCopy = (customerName: string, from: string, to: string) => ({
+  title: 'Move customer?',
+  confirmLabel: 'Move',
+  message:
+    `${customerName.trim() || 'This customer'} is already a member of ${from}. Move them to ${to}? ` +
+    `They will leave ${from} and their partner price book will change.`,
+});
+
+export type BookNames = ReadonlyMap<string, string>;
+
+export const bookNamesOf = (books: readonly { id: string; name: string }[] = []): BookNames =>
+  new Map(books.map(({ id, name }) => [id, name]));
+
+export function partnerBookSummary(partner: Partner, bookNames: BookNames): string {
+  const nameOf = (id: string) => bookNames.get(id) ?? 'Price book';
+  if (partner.parent_partner_id && partner.uses_parent_book) {
+    const book = partner.effective_price_book_id ? ` (${nameOf(partner.effective_price_book_id)})` : '';
+    return `Uses ${firstText(partner.parent_name) ?? 'parent'}'s book${book}`;
+  }
+  return partner.price_book_id ? `Own book: ${nameOf(partner.price_book_id)}` : 'No price book';
+}
+
+export const partnerSubtitle = (partner: Partner, bookNames: BookNames): string =>
+  [
+    PARTNER_KIND_LABELS[partner.kind ?? ''],
+    counted(partner.member_count, 'member'),
+    partner.sub_partner_count > 0 && counted(partner.sub_partner_count, 'sub-partner'),
+    partnerBookSummary(partner, bookNames),
+  ]
+    .filter(Boolean)
+    .join(' · ');
+
+export function partnerStatus({ is_active, active_at_outlet }: Partner) {
+  if (is_active && active_at_outlet) return { label: 'Active', tone: 'neutral' } as const;
+  return { label: is_active ? 'Off here' : 'Archived', tone: 'warning' } as const;
+}
+
+export const sortPartnersForList = (partners: readonly Partner[]): Partner[] =>
+  partners.toSorted((a, b) => a.name.localeCompare(b.name));
+
+export function filterPartnersByName(partners: Partner[], query: string): Partner[] {
+  const text = query.trim().toLowerCase();
+  return text ? partners.filter(({ name }) => name.toLowerCase().includes(text)) : partners;
+}
+
+/** Sub-partners count too: a book that reads as unused invites its deletion. */
+export function partnerNamesByBook(partners: readonly Partner[]): Map<string | null, string[]> {
+  const byBook = Map.groupBy(sortPartnersForList(partners), (partner) => partner.price_book_id);
+  return new Map([...byBook].map(([bookId, users]) => [bookId, users.map(({ name }) => name)]));
+}
