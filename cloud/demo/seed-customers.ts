@@ -101,7 +101,13 @@ export function seedPartners(cloud: Cloud): void {
     customer_id,
     profile_id,
   });
-  save(cloud, 'coupons', { id: demoId('coupons', 'akwaaba'), merchant_id, partner_id, code: 'AKWAABA5', percent_off: 5 });
+  save(cloud, 'coupons', {
+    id: demoId('coupons', 'akwaaba'),
+    merchant_id,
+    partner_id,
+    code: 'AKWAABA5',
+    percent_off: 5,
+  });
 
   const invite_id = demoId('partner_invites', 'front-desks');
   const link = { token: 'front-desks', label: 'Front desks', requires_approval: true, use_count: 1 };

@@ -1,7 +1,8 @@
 // Reading an outlet's customer book.
-import { escapeLike } from '#db/like.ts';
+
 import { withLocalDb } from '#db/connection.ts';
 import { listOf, SQL_LIST } from '#db/json-sql.ts';
+import { escapeLike } from '#db/like.ts';
 import type { LocalDb } from '#db/types.ts';
 import { normalizePhoneDigits } from '#lib/phone.ts';
 import { type BookScope, type Condition, joinConditions, viewerBookSql } from './book-scope.ts';

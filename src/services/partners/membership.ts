@@ -56,7 +56,9 @@ export async function findPartnerMembership(
   { storeId, customerId }: CustomerAtOutlet,
 ): Promise<PartnerMembership | null> {
   if (!storeId || !customerId) return null;
-  const card = await db.first<MemberRow>('SELECT profile_id FROM customers WHERE id = ? AND deleted_at IS NULL', [customerId]);
+  const card = await db.first<MemberRow>('SELECT profile_id FROM customers WHERE id = ? AND deleted_at IS NULL', [
+    customerId,
+  ]);
   const cardProfileId = card?.profile_id ?? null;
   const rows = await db.all<MemberRow & Omit<PartnerMembership, Flag> & Record<Flag, number | null>>(
     `SELECT pm.customer_id, pm.profile_id, pm.partner_id, p.name AS partner_name, p.is_active AS partner_active, p.parent_partner_id,

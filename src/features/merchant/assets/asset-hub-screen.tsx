@@ -6,9 +6,11 @@ import type { PermissionPair } from '#services/auth/permissions/role-table.ts';
 import { businessMediaQuery } from '#services/catalog/queries.ts';
 import { merchantAssetsQuery, outletClosureQuery } from '#services/merchant/assets/queries.ts';
 import type { AssetType } from '#services/merchant/assets/records.ts';
+import { partnersQuery, priceBooksQuery } from '#services/partners/queries.ts';
 import { Button, ListSkeleton, Tabs } from '#ui/index.ts';
 import { AssetGalleryPanel } from '../catalog/gallery-screen.tsx';
 import { MerchantPage, WithMerchant } from '../kit/index.ts';
+import { PriceBooksSetupSection } from '../price-books/setup-section.tsx';
 import { useMerchantOutletPicker } from '../use-outlet-picker.ts';
 import { AssetEditor } from './asset-dialogs.tsx';
 import { AssetList } from './asset-list.tsx';
@@ -18,6 +20,7 @@ import { OutletList } from './outlet-list.tsx';
 const TABS: { id: string; label: string; right: PermissionPair }[] = [
   { id: 'assets', label: 'Assets', right: ['settings', 'read'] },
   { id: 'outlets', label: 'Outlets', right: ['settings', 'read'] },
+  { id: 'price-books', label: 'Price books', right: ['price_books', 'read'] },
   { id: 'gallery', label: 'Images', right: ['product_media', 'read'] },
 ];
 
@@ -51,7 +54,9 @@ function AssetHub({ merchantId }: { merchantId: string }) {
       eyebrow="Manage"
       title="Setup"
       subtitle="What your outlets share."
-      onRefresh={() => refreshQueries(merchantAssetsQuery, outletClosureQuery, businessMediaQuery)}
+      onRefresh={() =>
+        refreshQueries(merchantAssetsQuery, outletClosureQuery, businessMediaQuery, priceBooksQuery, partnersQuery)
+      }
       actions={
         tab === 'outlets'
           ? can('settings', 'update') && <Button icon="add" title="New outlet" onPress={() => setDialog('outlet')} />
@@ -66,6 +71,7 @@ function AssetHub({ merchantId }: { merchantId: string }) {
       )}
       {tab === 'assets' && <AssetList merchantId={merchantId} can={can} />}
       {tab === 'outlets' && <OutletList merchantId={merchantId} />}
+      {tab === 'price-books' && <PriceBooksSetupSection initialPartnerId={params.partner} />}
       {tab === 'gallery' && <AssetGalleryPanel merchantId={merchantId} />}
 
       {dialog === 'pick' && <PickAssetTypeSheet types={creatable} onClose={onClose} onPick={setDialog} />}

@@ -66,6 +66,7 @@ export function isOptionActive(option: DrawerOption, path: string): boolean {
   if (key === 'warehouse' && path.includes('/warehouse/suppliers')) return false;
   // The outlet's own screens must not highlight the register.
   if (key === 'store' && path.startsWith('/store/')) return false;
+  if (key === 'sales' && path.startsWith('/partners/')) return false;
   const rule = KEY_RULES[key] ?? containsAny(key);
   return containsAny(...matchRoutes)(path) || rule(path) || children.some((child) => isOptionActive(child, path));
 }

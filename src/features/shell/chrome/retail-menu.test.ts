@@ -31,6 +31,7 @@ test.each([
   ['/(tabs)/payment-follow-up-report', 'collections'],
   ['/(tabs)/agent-map', 'field-plan'],
   ['/store/cover-customers', 'field-plan'],
+  ['/partners/sales', 'partners'],
 ])('on %s marks %s alone', (path, key) => {
   expect(
     optionsFor()

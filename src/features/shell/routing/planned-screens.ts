@@ -5,10 +5,6 @@ const PLANNED: Record<string, string> = {
     help
     messages notifications
     promotions settings store`,
-  'merchant/': `price-books
-    price-books/[bookId]`,
-  'partners/': `index create members invitations benefit-cards benefits approvals sales till-preview [id] [id]/edit
-    [id]/benefit-card [id]/sub-partner/create`,
   'settings/': `institutions business business-catalog merchant-catalogs merchant-suppliers outlet-assets add-branch
     attention data-usage`,
   'store/': `assets`,

@@ -3,7 +3,8 @@ import { getCustomerDisplayName } from '#features/customers/party-display.ts';
 import { formatCurrency } from '#lib/money.ts';
 import { WALK_IN_CUSTOMER_NAME } from '#services/customers/walk-in-rules.ts';
 import { customerOwesCents, storeCreditAvailableCents } from '#services/sales/payments/store-credit-plan.ts';
-import { Avatar, Icon, Pressable, Segmented, Switch } from '#ui/index.ts';
+import { useCartStore } from '#stores/cart-store.ts';
+import { Avatar, Banner, Icon, Pressable, Segmented, Switch } from '#ui/index.ts';
 import { CouponControl } from './coupon-control.tsx';
 import styles from './payment-checkout.module.css';
 import type { Checkout } from './use-checkout.ts';
@@ -45,6 +46,7 @@ export function SaleParty({ checkout }: { checkout: Checkout }) {
   const { payment, named, credit, processing, split } = checkout;
   const { customer } = payment;
   const name = customer ? getCustomerDisplayName(customer) : WALK_IN_CUSTOMER_NAME;
+  const partner = useCartStore((cart) => cart.partnerPricing);
   const pickCustomer = () => processing || checkout.setPicking('any');
   return (
     <div className={styles.party}>
@@ -82,6 +84,11 @@ export function SaleParty({ checkout }: { checkout: Checkout }) {
         onChange={checkout.setMode}
       />
       <CouponControl checkout={checkout} />
+      {partner?.effectiveNotices && (
+        <Banner className={styles.notices} title={partner.partnerName}>
+          {partner.effectiveNotices}
+        </Banner>
+      )}
     </div>
   );
 }

@@ -1,4 +1,5 @@
 import { withLocalDb } from '#db/connection.ts';
+import { localDataEvents } from '#db/events.ts';
 import { attempt } from '#lib/attempt.ts';
 import { effectiveCartCustomerId, useCartStore } from '#stores/cart-store.ts';
 import type { PartnerPricing } from '#stores/cart-types.ts';
@@ -13,6 +14,8 @@ export async function loadCustomerBook(storeId: string, customerId: string): Pro
   return book ?? null;
 }
 
+const BOOK_TABLES = ['partners', 'partner_members', 'partner_outlets', 'price_books', 'price_book_sell_options'];
+
 let loading: Promise<void> = Promise.resolve();
 
 /** Resolves once the cart has its customer's prices. Whoever charges or re-prices waits for it. */
@@ -22,11 +25,14 @@ export const partnerPricingSettled = (): Promise<void> => loading;
 export function startPartnerPricingSync(): () => void {
   let lastKey: string | undefined;
   let latest = 0;
+  let isOutdated = false;
   function follow(): void {
-    const { storeId } = useCartStore.getState();
+    const { storeId, paymentProcessing } = useCartStore.getState();
     const customerId = effectiveCartCustomerId();
     const key = `${storeId ?? ''}|${customerId ?? ''}`;
-    if (key === lastKey) return;
+    // A book that a sync has changed waits for a payment to end.
+    if (key === lastKey && (!isOutdated || paymentProcessing)) return;
+    isOutdated = false;
     lastKey = key;
     const request = ++latest;
     if (!storeId || !customerId) {
@@ -38,8 +44,13 @@ export function startPartnerPricingSync(): () => void {
     });
   }
   const unsubscribe = useCartStore.subscribe(follow);
+  const stopListening = localDataEvents.subscribe(({ tables }) => {
+    isOutdated ||= tables.some((table) => BOOK_TABLES.includes(table));
+    follow();
+  });
   follow();
   return () => {
+    stopListening();
     unsubscribe();
     latest++;
   };

@@ -1,0 +1,1 @@
+export { PriceBookGridScreen as default } from '#features/merchant/price-books/grid-screen.tsx';

@@ -1,0 +1,125 @@
+import { useState } from 'react';
+import { refreshQueries, useCloudQuery } from '#features/shared/use-cloud-query.ts';
+import { router, useRouteParams } from '#features/shell/navigation.tsx';
+import { useNetworkStatus } from '#platform/use-network-status.ts';
+import { partnerFormFrom, partnerFormToInput } from '#services/partners/partner-form.ts';
+import { PARTNER_KIND_LABELS, PARTNER_KINDS, PARTNERS_PRICE_BOOKS_MENU_PATH } from '#services/partners/partner-text.ts';
+import { createPartner, type Partner, updatePartner } from '#services/partners/partners-api.ts';
+import { partnerQuery, partnersQuery, priceBooksQuery } from '#services/partners/queries.ts';
+import {
+  Banner,
+  Button,
+  confirmLeave,
+  FormGroup,
+  FormScreenLayout,
+  FormWide,
+  LoadState,
+  Obstacle,
+  SelectField,
+  Switch,
+  showInfo,
+  TextArea,
+  TextField,
+  useForm,
+} from '#ui/index.ts';
+import { PartnersPage, useGatedScope, usePartnersBack } from './partners-frame.tsx';
+
+const TITLES = { create: 'New partner', edit: 'Edit partner', sub: 'Sub-partner' };
+const KINDS = PARTNER_KINDS.map((id) => ({ id, label: PARTNER_KIND_LABELS[id] ?? id }));
+const NO_BOOK = 'none';
+
+/** The form stands only once its partner has loaded: an edit without one would be saved as a second partner. */
+export function PartnerFormScreen({ mode }: { mode: keyof typeof TITLES }) {
+  const { storeId, canCreate, canUpdate, loading } = useGatedScope();
+  const { id = '' } = useRouteParams();
+  const named = useCloudQuery(partnerQuery, mode === 'create' ? null : { storeId, partnerId: id });
+  const title = TITLES[mode];
+  const allowed = loading || (mode === 'edit' ? canUpdate : canCreate);
+  if (allowed && (mode === 'create' || named.data)) {
+    const role = mode === 'edit' ? { partner: named.data } : { parent: named.data };
+    // An answer from the cache may be followed by a newer one, which the form must not write over.
+    return <PartnerForm key={JSON.stringify([id, partnerFormFrom(role.partner)])} title={title} {...role} />;
+  }
+  return (
+    <PartnersPage title={title}>
+      {allowed ? (
+        <LoadState of={named}>{() => null}</LoadState>
+      ) : (
+        <Obstacle icon="lock-closed-outline" title="No access" reason="Ask a manager or owner to change partners." />
+      )}
+    </PartnersPage>
+  );
+}
+
+function PartnerForm({ title, partner, parent }: { title: string; partner?: Partner; parent?: Partner }) {
+  const { storeId, canReadBooks } = useGatedScope();
+  const goBack = usePartnersBack();
+  const { isOnline } = useNetworkStatus();
+  const books = useCloudQuery(priceBooksQuery, canReadBooks ? { storeId } : null);
+  const [initial] = useState(() => ({ ...partnerFormFrom(partner), ...(parent?.kind && { kind: parent.kind }) }));
+
+  const form = useForm({
+    initial,
+    failure: 'Could not save this partner.',
+    onError: (message) => showInfo('Save partner', message),
+    async onSubmit(values) {
+      if (!values.name.trim()) return;
+      const input = partnerFormToInput(values, { loaded: partner && initial, canReadBooks });
+      const { id } = await (partner
+        ? updatePartner(storeId, partner.id, input)
+        : createPartner(storeId, { ...input, parent_partner_id: parent?.id }));
+      router.replace({ pathname: '/partners/[id]', params: { id } });
+      void refreshQueries(partnerQuery, partnersQuery);
+    },
+  });
+
+  const { bookId, name, isActive } = form.values;
+  const parentName = parent?.name ?? partner?.parent_name;
+  const bookOptions = (books.data ?? [])
+    .filter((book) => book.is_active || book.id === bookId)
+    .map((book) => ({ id: book.id, label: book.is_active ? book.name : `${book.name} (inactive)` }));
+
+  return (
+    <FormScreenLayout
+      title={title}
+      subtitle={parentName ? `Under ${parentName}, whose terms apply where these are blank.` : undefined}
+      onBack={() => confirmLeave(form.dirty, goBack)}
+      onSubmit={form.submit}
+      footer={<Button type="submit" title="Save partner" loading={form.busy} disabled={!isOnline || !name.trim()} />}
+    >
+      {!isOnline && <Banner icon="cloud-offline-outline">You are offline. Connect to save this partner.</Banner>}
+      <FormGroup title="Partner">
+        <TextField label="Name" autoFocus={!partner} {...form.field('name')} />
+        <SelectField label="Kind" options={KINDS} {...form.field('kind')} />
+        <FormWide>
+          <TextArea label="Notes" hint="For the office only." {...form.field('notes')} />
+        </FormWide>
+      </FormGroup>
+      <FormGroup title="At the till">
+        {canReadBooks && (
+          <SelectField
+            label="Price book"
+            hint={books.error?.message ?? `Books are kept in ${PARTNERS_PRICE_BOOKS_MENU_PATH}.`}
+            placeholder="Price book"
+            disabled={!books.data}
+            options={[{ id: NO_BOOK, label: parentName ? `${parentName}'s book` : 'No book' }, ...bookOptions]}
+            value={bookId ?? NO_BOOK}
+            onChange={(id) => form.set({ bookId: id === NO_BOOK ? null : id })}
+          />
+        )}
+        <TextField label="Minimum order" inputMode="numeric" hint="In whole cedis." {...form.field('minimumOrder')} />
+        <FormWide>
+          <TextArea label="Notices" hint="Shown to the cashier who serves a member." {...form.field('notices')} />
+        </FormWide>
+      </FormGroup>
+      {partner && (
+        <Switch
+          label="Active"
+          hint="The members of an archived partner pay public prices at every outlet."
+          checked={isActive}
+          onChange={(on) => form.set({ isActive: on })}
+        />
+      )}
+    </FormScreenLayout>
+  );
+}

@@ -1,0 +1,74 @@
+import { Activity, createContext, type ReactNode, use, useEffect } from 'react';
+import { BesideRail } from '#features/shell/chrome/tabs-layout.tsx';
+import { router, useRoute, useSafeBackHandler } from '#features/shell/navigation.tsx';
+import { GateContext, type GateProps } from '#features/shell/routing/route-gate.tsx';
+import { pathsMatch } from '#services/navigation/paths.ts';
+import { partnerErrorMessage } from '#services/partners/partner-text.ts';
+import { ListSkeleton, Obstacle, Page, type PageProps, showInfo } from '#ui/index.ts';
+import { type PartnersScope, usePartnersScope } from './use-partners-scope.ts';
+
+const ScopeContext = createContext<PartnersScope | null>(null);
+
+/** The scope that the gate has let through. */
+export function useGatedScope(): PartnersScope {
+  const scope = use(ScopeContext);
+  if (!scope) throw new Error('useGatedScope must be used under /partners');
+  return scope;
+}
+
+export const usePartnersBack = () =>
+  useSafeBackHandler(pathsMatch(useRoute().pathname, '/partners') ? '/(tabs)/home' : '/partners');
+
+export function PartnersPage(props: PageProps) {
+  return <Page eyebrow={use(ScopeContext)?.outletName} maxWidth={920} onBack={usePartnersBack()} {...props} />;
+}
+
+function PartnersAccessGate({ children }: GateProps) {
+  const scope = usePartnersScope();
+  const { storeId, loading, canRead } = scope;
+  const isOpen = !loading && storeId !== null && canRead;
+  const refusal = storeId ? (
+    <Obstacle
+      icon="lock-closed-outline"
+      title="No access to Partners"
+      reason="You need the Partners permission to view partners. Ask a manager or owner."
+    />
+  ) : (
+    <Obstacle
+      icon="storefront-outline"
+      title="Choose an outlet"
+      reason="Partners are managed per outlet. Pick the outlet you are working in, then open Partners again."
+    />
+  );
+  return (
+    <>
+      {!isOpen && <PartnersPage title="Partners">{loading ? <ListSkeleton /> : refusal}</PartnersPage>}
+      {/* Hidden, not removed: rights are checked again when the network returns, and a half-filled form must survive. */}
+      {storeId && (
+        <Activity key={storeId} mode={isOpen ? 'visible' : 'hidden'}>
+          <ScopeContext value={{ ...scope, storeId }}>{children}</ScopeContext>
+        </Activity>
+      )}
+    </>
+  );
+}
+
+export const PartnersLayout = ({ children }: { children?: ReactNode }) => (
+  <BesideRail>
+    <GateContext value={PartnersAccessGate}>{children}</GateContext>
+  </BesideRail>
+);
+
+export const openPartner = (id: string, tab?: 'benefits') =>
+  router.push({ pathname: '/partners/[id]', params: { id, ...(tab && { tab }) } });
+
+/** An `onError` that tells of the failure in a dialog. */
+export const failureDialog = (title: string, fallback: string) => (error: unknown) =>
+  showInfo(title, partnerErrorMessage(error, fallback));
+
+export function useLoadFailureDialog(title: string, error: Error | null): void {
+  const message = error?.message;
+  useEffect(() => {
+    if (message) showInfo(title, message);
+  }, [title, message]);
+}

@@ -1,0 +1,193 @@
+import { expect, onTestFinished, test } from 'vitest';
+import { useCartStore } from '#stores/cart-store.ts';
+import { DEMO_BUSINESS, DEMO_OUTLETS, demoCustomerId, demoId, demoProductId } from '#tests/cloud.ts';
+import { useSyncedDevice } from '#tests/synced-device.ts';
+import { savePriceUpdate } from '../catalog/price-update.ts';
+import { updateProductStoreSellOptions } from '../cloud/business/listings.ts';
+import { buildCartLine } from '../till/cart/line.ts';
+import { loadCustomerBook, partnerPricingSettled, startPartnerPricingSync } from '../till/cart/partner-sync.ts';
+import { setCheckout } from '../till/cart/prices.ts';
+import { readRegisterProducts } from '../till/register/product.ts';
+import {
+  createPartnerInvite,
+  decidePartnerJoinRequest,
+  listPartnerInvites,
+  listPartnerJoinRequests,
+} from './invitations.ts';
+import { searchMerchantProfilesForPartner } from './member-search.ts';
+import {
+  addPartnerMember,
+  createPartner,
+  createPartnerCoupon,
+  deletePartner,
+  detachPartnerCoupon,
+  listPartnerMembers,
+  setPartnerActiveAtOutlet,
+} from './partners-api.ts';
+import { COUPON_NOT_USABLE, previewPosCouponTotals } from './pos-terms.ts';
+import {
+  createPriceBook,
+  deletePriceBook,
+  getPriceBookGrid,
+  listPriceBooks,
+  savePriceBookGrid,
+} from './price-books-api.ts';
+
+const device = useSyncedDevice('abena');
+const { storeId, cloud } = device;
+const [groupId, bookId] = [demoId('partners', 'hospitality'), demoId('price_books', 'hospitality')];
+const [boadi, kofi] = [demoCustomerId('boadi'), demoCustomerId('kofi')];
+const product_id = demoProductId('NP-101');
+
+test('a grid price, the outlet’s own price and a book price each reach the till in one sync, the later going first', async () => {
+  const [unit] = (await getPriceBookGrid(storeId, bookId, [product_id])).rows;
+  const uom_id = unit?.uom_id ?? '';
+  const inGrid = (sell_price_cents: number) =>
+    savePriceUpdate(DEMO_BUSINESS.id, [{ product_id, uom_id, sell_price_cents }]);
+  const atOutlet = (sell_price_cents: number | null, outletId = storeId) =>
+    updateProductStoreSellOptions(DEMO_BUSINESS.id, product_id, outletId, [
+      { uom_id, is_active: true, sell_price_cents },
+    ]);
+  const inBook = (sell_price_cents: number | null) =>
+    savePriceBookGrid(storeId, bookId, [{ product_id, uom_id, sell_price_cents }]);
+
+  /** What a member and somebody else are charged after one sync. */
+  async function charged(change: Promise<unknown>) {
+    await change;
+    await device.sync();
+    const [product] = await readRegisterProducts(storeId, [product_id]);
+    const option = product?.sell_options.find((each) => each.uom_id === uom_id);
+    if (!product || !option) throw new Error('The unit is not sold');
+    const books = await Promise.all([boadi, kofi].map((id) => loadCustomerBook(storeId, id)));
+    return books.map((book) => buildCartLine(product, option, book).price_cents);
+  }
+
+  expect(await charged(inGrid(11_100))).toEqual([11_100, 11_100]);
+  expect(await charged(atOutlet(9_900, DEMO_OUTLETS.tafo.id))).toEqual([11_100, 11_100]);
+  expect(await charged(atOutlet(12_200))).toEqual([12_200, 12_200]);
+  expect(await charged(inBook(13_300))).toEqual([13_300, 12_200]);
+  expect(await charged(inGrid(10_000))).toEqual([13_300, 12_200]);
+  expect(await charged(setPartnerActiveAtOutlet(storeId, groupId, false))).toEqual([12_200, 12_200]);
+  expect(await charged(setPartnerActiveAtOutlet(storeId, groupId, true))).toEqual([13_300, 12_200]);
+  expect(await charged(inBook(null))).toEqual([12_200, 12_200]);
+  expect(await charged(atOutlet(null))).toEqual([10_000, 10_000]);
+}, 120_000);
+
+test('a sync also reaches the sale of a member that is already open, but not during its payment', async () => {
+  useCartStore.setState({ storeId });
+  setCheckout({ customerId: boadi });
+  onTestFinished(startPartnerPricingSync());
+  const bookInUse = () => partnerPricingSettled().then(() => useCartStore.getState().partnerPricing?.priceBookId);
+  await device.sync();
+  expect(await bookInUse()).toBe(bookId);
+
+  useCartStore.setState({ paymentProcessing: true });
+  await setPartnerActiveAtOutlet(storeId, groupId, false);
+  await device.sync();
+  expect(await bookInUse()).toBe(bookId);
+  useCartStore.setState({ paymentProcessing: false });
+  expect(await bookInUse()).toBeUndefined();
+}, 60_000);
+
+test('a member moves only when asked to, and then pays by the new partner’s book, which cannot be deleted', async () => {
+  const input = {
+    id: demoId('price_books', 'annex'),
+    name: 'Annex',
+    valid_from: null,
+    valid_to: null,
+    is_active: true,
+  };
+  await createPriceBook(storeId, input);
+  await createPriceBook(storeId, input);
+  expect(await listPriceBooks(storeId)).toHaveLength(2);
+  const annex = await createPartner(storeId, { name: 'Annex', parent_partner_id: groupId, price_book_id: input.id });
+
+  await expect(addPartnerMember(storeId, annex.id, boadi)).rejects.toMatchObject({
+    payload: { code: 'PARTNER_MEMBERSHIP_EXISTS', current_partner_id: groupId },
+  });
+  await addPartnerMember(storeId, annex.id, boadi, { move: true });
+  expect(await listPartnerMembers(storeId, groupId)).toEqual([]);
+  await device.sync();
+  expect(await loadCustomerBook(storeId, boadi)).toMatchObject({
+    priceBookId: input.id,
+    effectiveMinimumOrderCents: 20_000,
+  });
+  await expect(deletePriceBook(storeId, input.id)).rejects.toThrow('Annex uses this price book');
+  await expect(deletePartner(storeId, groupId)).rejects.toMatchObject({ statusCode: 409 });
+}, 60_000);
+
+test('a coupon gives a member the better of itself and the book, and nobody else anything', async () => {
+  const line = (unit_price_cents: number) => ({
+    unit_price_cents,
+    public_unit_price_cents: 1000,
+    subtotal_cents: unit_price_cents * 2,
+  });
+  const preview = (coupon_code: string, customer_id = boadi) =>
+    previewPosCouponTotals(storeId, {
+      coupon_code,
+      customer_id,
+      partner_id: groupId,
+      items: [1000, 980, 900].map(line),
+    });
+  const refused = { discountCents: 0, message: COUPON_NOT_USABLE };
+
+  expect((await preview('akwaaba5')).discountCents).toBe(100 + 60 + 0);
+  expect(await preview('AKWAABA5', kofi)).toEqual(refused);
+  await createPartnerCoupon(storeId, groupId, {
+    code: 'OLD',
+    percent_off: 50,
+    valid_from: null,
+    valid_to: '2020-01-01',
+  });
+  expect(await preview('OLD')).toEqual(refused);
+  await detachPartnerCoupon(storeId, groupId, demoId('coupons', 'akwaaba'));
+  expect(await preview('AKWAABA5')).toEqual(refused);
+});
+
+test('an approved shopper becomes a member once, and a link ends with its days', async () => {
+  const [request] = await listPartnerJoinRequests(storeId);
+  for (const _ of [1, 2]) await decidePartnerJoinRequest(storeId, request?.id ?? '', 'approve');
+  expect((await listPartnerMembers(storeId, groupId)).map(({ name }) => name)).toEqual([
+    'Boadi Guest House',
+    'Nhyiaeso Lodge',
+  ]);
+  await createPartnerInvite(storeId, {
+    partner_id: groupId,
+    requires_approval: false,
+    expires_in_days: 1,
+    max_uses: null,
+    label: null,
+  });
+  expect((await listPartnerInvites(storeId))[0]?.status).toBe('active');
+  await cloud.advanceClock(25 * 3_600_000);
+  const { data } = await (await cloud.signIn('abena')).succeed('GET', `/stores/${storeId}/partner-invites`);
+  expect(data.invites[0].status).toBe('expired');
+});
+
+test.each([
+  ['k', []],
+  ['%%', []],
+  ['walk-in', []],
+  ['Adjoa Nyarko', []],
+  ['024 481 2717', ['Kofi Asante']],
+])('the member search for "%s" finds %j', async (query, names) => {
+  expect((await searchMerchantProfilesForPartner(storeId, query)).map((match) => match.display_name)).toEqual(names);
+});
+
+test('a cashier can neither read nor change partners and their prices', async () => {
+  const cashier = await cloud.signIn('akosua');
+  const calls = [
+    ...['partners', 'partners/sales/lines', 'price-books', 'partner-invites', 'store-access-requests'].map((path) => [
+      'GET',
+      path,
+    ]),
+    ['POST', `partners/${groupId}/members`],
+    ['POST', `partners/${groupId}/benefits/coupons`],
+    ['POST', `partner-join-requests/${demoId('shopper_requests', 'lodge')}/approve`],
+    ['PATCH', `price-books/${bookId}/grid`],
+  ];
+  for (const [method = '', path] of calls) {
+    const { status } = await cashier.call(method, `/stores/${storeId}/${path}`, method === 'GET' ? undefined : {});
+    expect(status, path).toBe(403);
+  }
+});
