@@ -3,9 +3,15 @@ import { newSyncUuid } from '#lib/ids.ts';
 import { nowIso } from '#lib/time.ts';
 import { listLocalSellableProducts } from '#services/catalog/product-list.ts';
 import { recordLocalSale } from '#services/sales/transactions/record-sale.ts';
+import type { LocalSaleInput } from '#services/sales/transactions/types.ts';
 
 /** Cash sales of one to three lines. */
-export async function sellMany(count: number, storeId: string, cashierId: string): Promise<void> {
+export async function sellMany(
+  count: number,
+  storeId: string,
+  cashierId: string,
+  more: Partial<LocalSaleInput> = {},
+): Promise<void> {
   const goods = (await listLocalSellableProducts(storeId)).filter((product) => product.stock_quantity > 10);
   for (let n = 0; n < count; n++) {
     const first = (n * 7) % (goods.length - 3);
@@ -21,6 +27,7 @@ export async function sellMany(count: number, storeId: string, cashierId: string
     await recordLocalSale({
       ...{ transactionId: newSyncUuid(), storeId, cashierId, items, ...money },
       ...{ paymentMethod: 'cash', paymentStatus: 'completed', createdAt: nowIso(), updatedAt: nowIso() },
+      ...more,
     });
   }
 }

@@ -5,11 +5,12 @@ import { availableParallelism, loadavg } from 'node:os';
 import { resolve } from 'node:path';
 import { parseArgs } from 'node:util';
 import { errorMessage } from '#lib/values.ts';
+import { deskSteps } from './desk.ts';
 import { quietCycles } from './healing.ts';
 import { customerList, openingLists, productList } from './lists.ts';
 import { memory } from './memory.ts';
 import { printFigure } from './report.ts';
-import { reports } from './reports.ts';
+import { reports, salesHistory } from './reports.ts';
 import { buildSite, setUp } from './rig.ts';
 import { cashSales, scrolling, searching, tapping } from './selling.ts';
 import { slowFirstSale } from './slow-line.ts';
@@ -34,6 +35,8 @@ const STEPS = [
   productList,
   customerList,
   reports,
+  salesHistory,
+  deskSteps,
   slowFirstSale,
 ];
 

@@ -14,8 +14,8 @@ export interface Probe {
   events: Record<string, number>;
   /** When the frame was drawn in which each landmark first stood. */
   landmarks: Record<string, number>;
-  /** Notes in `changedAt` when the next change of this element's text has been drawn. */
-  watch(selector: string): void;
+  /** Notes in `changedAt` when the next change of this element's text has been drawn. With `comesBack`, its going is none. */
+  watch(selector: string, comesBack?: boolean): void;
   changedAt?: number;
 }
 
@@ -56,10 +56,11 @@ export function installProbe(landmarks: Record<string, string>): void {
     statements: [],
     events: {},
     landmarks: {},
-    watch(selector) {
+    watch(selector, comesBack) {
       const before = textOf(selector);
       probe.changedAt = undefined;
-      void whenDrawn(() => textOf(selector) !== before).then((changedAt) => Object.assign(probe, { changedAt }));
+      const hasChanged = () => textOf(selector) !== before && !(comesBack && textOf(selector) === undefined);
+      void whenDrawn(hasChanged).then((changedAt) => Object.assign(probe, { changedAt }));
     },
   };
 

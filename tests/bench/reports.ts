@@ -1,10 +1,10 @@
 // The owner's reports, and what they cost the cashier.
 import type { Page } from 'playwright-core';
 import { DEMO_OUTLETS, demoMemberId } from '#tests/cloud.ts';
-import { goTo, unlock } from '#tests/steps.ts';
+import { goTo, press, unlock } from '#tests/steps.ts';
 import { type Figure, ofTries } from './report.ts';
 import type { Rig } from './rig.ts';
-import { untilQuiet } from './stopwatch.ts';
+import { timeReaction, untilQuiet } from './stopwatch.ts';
 
 const REPORTS = [
   { name: 'Day close', path: '/day-close' },
@@ -41,6 +41,14 @@ async function timePeriod(page: Page, label: string): Promise<number> {
   }, body);
 }
 
+async function longestHold(page: Page, began: number, who: string): Promise<Figure> {
+  const statements = await page.evaluate((began) => probe.statements.filter(({ sentAt }) => sentAt >= began), began);
+  const waits = statements.map(({ text, sentAt, answeredAt = sentAt }) => ({ text, ms: answeredAt - sentAt }));
+  const longest = waits.reduce((most, wait) => (wait.ms > most.ms ? wait : most));
+  const note = `the longest statement, which a sale would wait behind: ${longest.text.replace(/\s+/g, ' ').slice(0, 50)}`;
+  return { what: `${who} holds the database`, value: longest.ms, unit: 'ms', target: 100, note };
+}
+
 export async function reports({ page, cloud }: Rig): Promise<Figure[]> {
   // A cashier may not open them.
   const membership = { id: demoMemberId('akosua', 'adum'), role: 'manager' };
@@ -65,9 +73,23 @@ export async function reports({ page, cloud }: Rig): Promise<Figure[]> {
     }
     figures.push(...tries.map(({ what, times, target }) => ofTries(`${name}, ${what}`, times, target)));
   }
-  const statements = await page.evaluate((began) => probe.statements.filter(({ sentAt }) => sentAt >= began), began);
-  const waits = statements.map(({ text, sentAt, answeredAt = sentAt }) => ({ text, ms: answeredAt - sentAt }));
-  const longest = waits.reduce((most, wait) => (wait.ms > most.ms ? wait : most));
-  const note = `the longest statement, which a sale would wait behind: ${longest.text.replace(/\s+/g, ' ').slice(0, 50)}`;
-  return [...figures, { what: 'A report holds the database', value: longest.ms, unit: 'ms', target: 100, note }];
+  return [...figures, await longestHold(page, began, 'A report')];
+}
+
+export async function salesHistory({ page }: Rig): Promise<Figure[]> {
+  await goTo(page, '/sales');
+  const began = await page.evaluate(() => performance.now());
+  const tries = PERIODS.map((period) => ({ ...period, times: [] as number[] }));
+  for (let round = 0; round < TRIES; round++) {
+    for (const { label, times } of tries) {
+      await press(page, 'Date range');
+      await untilQuiet(page);
+      const choose = () => page.getByRole('menuitem', { name: label }).click();
+      times.push(
+        await timeReaction(page, 'click', 'table[aria-label=Sales] [data-index]', choose, { comesBack: true }),
+      );
+    }
+  }
+  const figures = tries.map(({ what, times, target }) => ofTries(`Sales history, ${what}`, times, target));
+  return [...figures, await longestHold(page, began, 'The history')];
 }

@@ -13,8 +13,14 @@ export const timeOfEvent = (page: Page, type: string): Promise<number> =>
   page.evaluate((type) => probe.events[type] ?? Number.NaN, type);
 
 /** From the browser's receiving `event`, which `act` causes, to the frame that shows a change under `selector`. */
-export async function timeReaction(page: Page, event: string, selector: string, act: () => Promise<void>) {
-  await page.evaluate((selector) => probe.watch(selector), selector);
+export async function timeReaction(
+  page: Page,
+  event: string,
+  selector: string,
+  act: () => Promise<void>,
+  { comesBack = false } = {},
+) {
+  await page.evaluate(({ selector, comesBack }) => probe.watch(selector, comesBack), { selector, comesBack });
   await act();
   const shownAt = await page.waitForFunction(() => probe.changedAt, null, POLLING);
   return ((await shownAt.jsonValue()) as number) - (await timeOfEvent(page, event));

@@ -33,6 +33,7 @@ interface TicketHeadProps extends TicketFacts {
   amountCaption: string;
   closeLabel: string;
   backLabel?: string;
+  countsLabel?: string;
 }
 
 export function TicketHead({
@@ -41,6 +42,7 @@ export function TicketHead({
   onDismiss,
   closeLabel,
   backLabel = closeLabel,
+  countsLabel = `${formatQuantityNumber(order.quantityTotal)} qty · ${order.items.length} items`,
   ...words
 }: TicketHeadProps) {
   return (
@@ -76,10 +78,9 @@ export function TicketHead({
           statusKey={order.displayStatusKey}
           label={order.displayStatusLabel}
         />
-        <Text
-          variant="sm"
-          tone="muted"
-        >{`${formatQuantityNumber(order.quantityTotal)} qty · ${order.items.length} items`}</Text>
+        <Text variant="sm" tone="muted">
+          {countsLabel}
+        </Text>
       </Row>
     </Stack>
   );

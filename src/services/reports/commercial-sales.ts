@@ -1,6 +1,5 @@
 // Every sale and return of a period, each once: from `sales`, and from `transactions` where that has no row.
 import { withLocalDb } from '#db/connection.ts';
-import { jsonOrEmpty } from '#db/json-sql.ts';
 import { sqliteOrderableTimestamp } from '#db/timestamps.ts';
 import type { LocalDb } from '#db/types.ts';
 import { attempt } from '#lib/attempt.ts';
@@ -8,7 +7,7 @@ import { addCalendarDay, compareStoreInstantsDesc, listBusinessDates, paddedUtcW
 import { nonNegativeCents, wholeCents } from '#lib/money.ts';
 import { asRecord, clamp, firstText, type JsonRecord, statusWord } from '#lib/values.ts';
 import { creditAppliedCentsFromMetadata } from '#services/sales/part-paid.ts';
-import { IS_CALLED_OFF } from '#services/sales/transactions/returns-sql.ts';
+import { RETURN_IS_UNDONE } from '#services/sales/transactions/returns-sql.ts';
 import { ORDER_REPORT_DEFAULT_MAX_ROWS, ORDER_REPORT_MAX_WINDOW_DAYS } from './limits.ts';
 import { findPaidOff, isPartPaid } from './paid-off.ts';
 import { readByDay } from './read-by-day.ts';
@@ -63,11 +62,6 @@ interface SalesRow extends SharedRow {
   store_funds_status: string | null;
   amount_paid_cents: number;
 }
-
-/** A void gives back what earlier returns left, so those returns leave the figures with their sale. */
-const RETURN_IS_UNDONE = `(${IS_CALLED_OFF} OR EXISTS (SELECT 1 FROM transactions sold
-  WHERE sold.id = COALESCE(t.payment_ref, ${jsonOrEmpty('t.metadata')} ->> 'originalTransactionId')
-    AND sold.payment_status = 'cancelled'))`;
 
 const newestSql = (table: string, time: string, columns: string, condition = 'TRUE') => `
   SELECT s.id, s.${time} AS placed_at, s.cashier_id, c.name AS customer_name,

@@ -1,5 +1,6 @@
 import type { ReactNode } from 'react';
 import { Button, Card, MetaTitle, Row, Stack, StatusBadge, Text } from '#ui/index.ts';
+import { formatQuantityNumber } from '../line-quantity.ts';
 import { PurchasedItems, type TicketFacts, TicketHead } from '../ticket-parts.tsx';
 
 interface OrderReturnsDetailBodyProps extends TicketFacts {
@@ -29,6 +30,7 @@ export function OrderReturnsDetailBody(props: OrderReturnsDetailBodyProps) {
           amount={props.totalLabel}
           amountCaption="Total"
           closeLabel="Close return detail"
+          countsLabel={`${props.order.items.length} items · ${formatQuantityNumber(props.order.quantityTotal)} qty`}
         />
       )}
       <Card>

@@ -11,7 +11,7 @@ import {
   filterCustomerOutstandingRows,
   listCustomerOutstandingRows,
 } from '#services/customers/debtors.ts';
-import { buildOutstandingCsv } from '#services/reports/orders/order-csv.ts';
+import { buildDebtorsCsv, buildOutstandingCsv } from '#services/reports/orders/order-csv.ts';
 import { methodLabelOf } from '#services/reports/orders/ticket-words.ts';
 import type { OrderTicket } from '#services/reports/orders/tickets.ts';
 import { isOwing } from '#services/reports/orders/view-rows.ts';
@@ -119,6 +119,10 @@ export function PaymentView(props: ViewProps) {
   );
 
   const stats = paymentStatStripItems(rows, paymentFollowUpHeaderSummary(customers).dueCents, currency);
+  const files = {
+    customers: { name: 'outstanding_customers', build: () => buildDebtorsCsv(customers) },
+    orders: { name: 'outstanding', build: () => buildOutstandingCsv(rows, timeZone) },
+  };
   const isEmpty = list === 'orders' ? rows.length === 0 : debtors.read.data && customers.length === 0;
   const nothing = list === 'orders' ? 'No order waits for money in the current filters.' : PAYMENT_FOLLOW_UP_EMPTY_COPY;
   return (
@@ -129,7 +133,7 @@ export function PaymentView(props: ViewProps) {
         controls={<Segmented label="List" options={LISTS} value={list} onChange={(id) => setList(id)} />}
         ignoresCap={list === 'customers' && report.preset === 'all'}
         stats={<PaymentFollowUpStatStrip items={untilLoaded(report.query.data && debtors.read.data, stats)} />}
-        file={{ name: 'outstanding', build: () => buildOutstandingCsv(rows, timeZone) }}
+        file={files[list]}
         empty={Boolean(isEmpty) && { icon: 'wallet-outline', title: 'Nothing to collect', description: nothing }}
         detail={{ content: detail, placeholder: 'Select a customer or an order to see what is owed.', onClose: back }}
       >

@@ -4,6 +4,7 @@ import { buildCsv, type CsvValue, spreadsheetText } from '#lib/csv.ts';
 import { centsToDollars } from '#lib/money.ts';
 import { roundQuantity } from '#lib/quantity.ts';
 import { firstText } from '#lib/values.ts';
+import type { CustomerOutstandingRow } from '#services/customers/debtors.ts';
 import { saleOriginLabel } from '#services/sales/sale-origin.ts';
 import type { OrderReportRow } from './order-row.ts';
 import type { ProductSalesRow } from './product-sales.ts';
@@ -79,6 +80,13 @@ export function buildOutstandingCsv(rows: readonly Ticket[], timeZone: string): 
     total,
   ]);
 }
+
+export const buildDebtorsCsv = (rows: readonly CustomerOutstandingRow[]): string =>
+  csvOf(rows, [
+    ['Customer', (row) => row.name],
+    ['Contact', (row) => row.phone],
+    ['Due', (row) => centsToDollars(row.dueCents)],
+  ]);
 
 export function buildEscrowPayoutCsv(rows: readonly Ticket[], timeZone: string): string {
   const { orderId, customer, status, delivery, total } = ticketFields(timeZone);

@@ -9,6 +9,7 @@ import {
   saveDeliveryFee,
   setDeliverySettlement,
 } from '#services/sales/fulfilment/delivery-edits.ts';
+import { commitShortPick } from '#services/sales/fulfilment/short-pick.ts';
 import { writeSaleTransition } from '#services/sales/fulfilment/transition.ts';
 import { paymentService } from '#services/sales/payments/payment-service.ts';
 import { returnItems } from '#services/sales/returns/return-items.ts';
@@ -166,6 +167,25 @@ test('a return and a void read as such, on screen, on paper and in the file', as
   ]);
   expect(buildLineItemsCsv(soldLines([rows[0]]), ZONE, ['product', 'lineTotal'])).toContain(`"'=Rice","100"`);
   expect(await loadOrderTicket({ storeId, cashierId: 'a colleague' }, sold)).toBeNull();
+});
+
+test('a return leaves the value together with its sale when that is voided', async () => {
+  const [saleId, id] = [await sell('cash'), crypto.randomUUID()];
+  const items = [{ itemId: (await loadReturnableSale(storeId, saleId))?.items[0]?.id, returnQuantity: 2 }];
+  await returnItems({ id, storeId, saleId, cashierId, items, refundMethod: 'cash', reason: 'Other' });
+  expect(await ticket(id)).toMatchObject({ itemCount: 1, quantityTotal: -2 });
+  await voidSaleWithAccount(saleId);
+  expect(ticketsValueCents([await ticket(saleId), await ticket(id)])).toBe(0);
+});
+
+test('the delivery receipt of an order that was packed short asks only for what is brought', async () => {
+  const saleId = await sell('on_account', { fulfillmentMode: 'deliver_later' });
+  const lines = (await ticket(saleId)).items.map(({ id }) => ({ itemId: id, fulfilledSelectedQuantity: 3 }));
+  await commitShortPick({ saleId, storeId, actorId: cashierId, lines, isMarketplace: false, online: true });
+  await saveDeliveryFee(saleId, 1500);
+  const order = await ticket(saleId);
+  expect(order.dueCents).toBe(6000);
+  expect(await slipOf(deliveryReceiptOf(order))).toMatch(/3 x .*Goods:.*60\.00.*PAY STORE:.*75\.00/s);
 });
 
 test('a payment in escrow is listed once, as its sale where it has one', async () => {

@@ -48,6 +48,7 @@ function statusKeyOf(
   paymentStatus: string,
   stage: string,
 ): OrderReportStatusKey {
+  if (row.is_undone_return) return 'cancelled';
   const orderStatus = statusWord(row.order_status);
   // A till's order has no `orders` row, and may be cancelled in its sale alone.
   const statuses = [orderStatus, paymentStatus, statusWord(row.sale_lifecycle_status)];
@@ -71,6 +72,7 @@ function amountsOf(row: StoredOrder, details: JsonRecord, items: readonly OrderR
     creditAppliedCents: creditAppliedCentsFromMetadata(details),
     subtotalCents,
     taxCents,
+    ...(row.sale_short_supply_goods_cents ? { shortSupplyGoodsCents: row.sale_short_supply_goods_cents } : {}),
     shippingCents: firstNumber(row.sale_shipping_cents, row.order_shipping_cents, shippingCents, shipping_cents) ?? 0,
   };
 }

@@ -5,6 +5,7 @@ import type { Row } from '#db/schema/index.ts';
 import type { LocalDb } from '#db/types.ts';
 import { firstNumber, firstText } from '#lib/values.ts';
 import { scopeFilter } from '#services/sales/records/sources.ts';
+import { RETURN_IS_UNDONE } from '#services/sales/transactions/returns-sql.ts';
 import { findPaidOff, isPartPaid } from '../paid-off.ts';
 
 const ORDER_COLUMNS = [
@@ -18,7 +19,7 @@ const ORDER_COLUMNS = [
 const SALE_COLUMNS = [
   ...(['fulfillment_status', 'lifecycle_status', 'shipping_cents', 'subtotal_cents', 'tax_cents'] as const),
   ...(['total_cents', 'store_funds_status', 'amount_paid_cents', 'delivery_settlement'] as const),
-  ...(['delivery_payment_status', 'fulfillment_batch_id'] as const),
+  ...(['delivery_payment_status', 'fulfillment_batch_id', 'short_supply_goods_cents'] as const),
 ];
 
 export type StoredOrder = Row<'transactions'> & {
@@ -26,9 +27,10 @@ export type StoredOrder = Row<'transactions'> & {
 } & { [C in (typeof SALE_COLUMNS)[number] as `sale_${C}`]: Row<'sales'>[C] | null } & Record<
     `cashier_${'first_name' | 'last_name' | 'username'}` | `customer_${'name' | 'phone'}` | 'fulfillment_batch_code',
     string | null
-  >;
+  > & { is_undone_return: number };
 
 const ORDERS_SQL = `SELECT t.*, b.code AS fulfillment_batch_code,
+    iif(t.total_cents < 0, ${RETURN_IS_UNDONE}, 0) AS is_undone_return,
     u.first_name AS cashier_first_name, u.last_name AS cashier_last_name, u.username AS cashier_username,
     COALESCE(c.name, o.customer_name) AS customer_name, COALESCE(c.phone, o.customer_phone) AS customer_phone,
     ${ORDER_COLUMNS.map((column) => `o.${column} AS order_${column}`).join(', ')},

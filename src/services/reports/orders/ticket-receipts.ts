@@ -1,4 +1,5 @@
 // A past sale on paper once more, and the receipt that goes out with a delivery.
+import { roundQuantity } from '#lib/quantity.ts';
 import { showInfo } from '#platform/alerts.ts';
 import { showInfoToast, showSuccessToast, showWarningToast } from '#platform/toast.ts';
 import { prefersDigitalReceiptDelivery } from '#services/printing/capabilities.ts';
@@ -53,7 +54,25 @@ export async function loadHistoryReceipt(row: OrderTicket): Promise<TicketReceip
   return receiptSaleOf(row, new Map(sale?.items.map((item) => [item.id, item.returnedQuantity])));
 }
 
-export function deliveryReceiptOf(row: OrderTicket) {
+/** Whoever brings an order that was packed short must not ask for what stayed behind. */
+function asPacked(row: OrderTicket): OrderTicket {
+  const ordered = goodsTotalCents(row);
+  if (!row.shortSupplyGoodsCents || ordered === 0) return row;
+  const totalCents = Math.max(0, ordered - row.shortSupplyGoodsCents);
+  const taxCents = Math.round((row.taxCents * totalCents) / ordered);
+  const items = row.items.map((item) => {
+    const asked = item.selectedQuantity || item.quantity;
+    const quantity = roundQuantity(asked - item.unavailableSelectedQuantity);
+    const baseQuantity = roundQuantity(quantity * item.conversionFactor);
+    const subtotalCents = Math.round((item.subtotalCents * quantity) / asked);
+    return { ...item, quantity, selectedQuantity: quantity, baseQuantity, subtotalCents };
+  });
+  const packed = items.filter((item) => item.quantity > 0);
+  return { ...row, items: packed, totalCents, taxCents, subtotalCents: totalCents - taxCents };
+}
+
+export function deliveryReceiptOf(order: OrderTicket) {
+  const row = asPacked(order);
   const { shippingCents, deliverySettlement, deliveryPaymentStatus } = row;
   const [sale, goods] = [receiptSaleOf(row), goodsTotalCents(row)];
   const metadata = {

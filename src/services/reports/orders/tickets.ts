@@ -1,7 +1,7 @@
 // The rows of the order reports, with what each still owes.
 import { toStoreFilterInstants } from '#lib/calendar/index.ts';
 import { wholeCents } from '#lib/money.ts';
-import { asRecords, statusWord } from '#lib/values.ts';
+import { asRecords, statusWord, sumBy } from '#lib/values.ts';
 import { type LinkedLedgers, loadSaleLinkedLedgerBySale } from '#services/sales/allocations/linked-ledger.ts';
 import { paymentFollowUpDueCents } from '#services/sales/allocations/ticket-due.ts';
 import { PART_PAID_MONEY_LABEL } from '#services/sales/part-paid.ts';
@@ -46,13 +46,14 @@ const returnedItemsOf = (row: OrderReportRow): OrderReportItem[] =>
   });
 
 function toTicket(row: OrderReportRow, ledgers: LinkedLedgers): OrderTicket {
-  // Their rows still tell of money that was paid or promised.
-  if (isCancelledTicket(row)) return { ...row, dueCents: 0, moneyStatusLabel: 'Cancelled' };
   if (isReturnTicket(row)) {
     const items = row.items.length > 0 ? row.items : returnedItemsOf(row);
-    const labels = { moneyStatusLabel: 'Refund', displayStatusLabel: 'Return' };
-    return { ...row, ...labels, items, itemCount: items.length, dueCents: 0 };
+    const counts = { itemCount: items.length, quantityTotal: sumBy(items, (item) => item.quantity) };
+    const moneyStatusLabel = isCancelledTicket(row) ? 'Cancelled' : 'Refund';
+    return { ...row, ...counts, items, moneyStatusLabel, displayStatusLabel: 'Return', dueCents: 0 };
   }
+  // Their rows still tell of money that was paid or promised.
+  if (isCancelledTicket(row)) return { ...row, dueCents: 0, moneyStatusLabel: 'Cancelled' };
   const dueCents = statusWord(row.paymentStatus) === 'refunded' ? 0 : paymentFollowUpDueCents(row, ledgers);
   const hasPayments = (ledgers.get(row.id)?.collectedCents ?? 0) > 0 || (row.amountPaidCents ?? 0) > 0;
   const isPartPaid =

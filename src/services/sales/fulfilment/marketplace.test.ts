@@ -1,6 +1,7 @@
 import { beforeEach, expect, test, vi } from 'vitest';
 import { getRow } from '#db/rows.ts';
 import { sumBy } from '#lib/values.ts';
+import * as alerts from '#platform/alerts.ts';
 import { listOpenQueueItems } from '#services/outbox/queries.ts';
 import { triggerForegroundSync } from '#services/outbox/triggers.ts';
 import { downloadAndBootstrapStore } from '#services/sync/download/download-store.ts';
@@ -100,7 +101,9 @@ test.each([
   { atMost: 1, stage: 'packed', taken: 2 },
   { atMost: 0, stage: 'cancelled', taken: 0 },
 ])('packed with $atMost of each line, it keeps only the stock that ships', async ({ atMost, stage, taken }) => {
+  const told = vi.spyOn(alerts, 'showInfo');
   const { refundCents } = await pack({ atMost });
+  expect(told).toHaveBeenLastCalledWith('Hand back no cash', expect.stringContaining('marketplace'));
   expect(refundCents).toBeGreaterThan(0);
   await expectAllToHold(stage, taken);
   expect(await loadDeskOrder(storeId, saleId)).toMatchObject({ shortRefundCents: refundCents });

@@ -21,6 +21,7 @@ import { isCodSale } from '../allocations/ticket-due.ts';
 import { readDeliveryFieldsFromSource } from '../delivery-fields.ts';
 import { salesService } from '../records/sales-service.ts';
 import type { SalesDetail, SalesRecord } from '../records/types.ts';
+import type { RefundTender } from '../returns/refund-tender.ts';
 import { bookShortRefund } from '../returns/short-refund.ts';
 import { SALE_TABLES } from '../transactions/stored-sale.ts';
 import { detailsOf, inBothStyles, ORDER_TABLES, readOrderRows, writeOrderChange } from './order-rows.ts';
@@ -140,6 +141,12 @@ async function record(db: LocalDb, pick: ShortPick, sale: SalesDetail, plan: Pla
   await updateRow('transactions', saleId, { payment_status: 'cancelled' }, db);
 }
 
+/** Null where the refund comes out of the drawer. */
+function wayBack(tender: RefundTender | null): string | null {
+  if (!tender || tender.method === 'cash') return null;
+  return tender.needsProvider ? 'goes back through the payment provider' : 'goes to finance review';
+}
+
 export async function commitShortPick(pick: ShortPick): Promise<{ quote: ShortPickQuote }> {
   const { saleId, storeId, lines, isMarketplace } = pick;
   if (isMarketplace && !pick.online) throw new Error('Connect to short-pick a marketplace order.');
@@ -164,15 +171,13 @@ export async function commitShortPick(pick: ShortPick): Promise<{ quote: ShortPi
       refundCents: isToBook && !tender ? 0 : cents,
       remainingDueCents: Math.max(0, leftToPay(sale, plan.shortCents)),
     };
-    return { quote, tender };
+    const isHeldOnline = isMarketplace && cents > 0 && !isCodSale(sale.paymentMethod);
+    return { quote, way: isHeldOnline ? "is the marketplace's to make" : wayBack(tender) };
   };
   const changed = [...ORDER_TABLES, ...SALE_TABLES, 'order_items'] as const;
   const label = `commitShortPick:${saleId}`;
-  const { quote, tender } = await withDbTransaction(decide, { changed, reason: 'short-pick', label });
+  const { quote, way } = await withDbTransaction(decide, { changed, reason: 'short-pick', label });
   // Told only "Refund", the packer would pay it from the drawer as well.
-  if (tender && tender.method !== 'cash') {
-    const way = tender.needsProvider ? 'goes back through the payment provider' : 'goes to finance review';
-    showInfo('Hand back no cash', `The refund for order #${formatShortOrderReference(saleId)} ${way}.`);
-  }
+  if (way) showInfo('Hand back no cash', `The refund for order #${formatShortOrderReference(saleId)} ${way}.`);
   return { quote };
 }

@@ -6,6 +6,11 @@ export const IS_RETURN = `${jsonOrEmpty('t.metadata')} ->> 'type' IS 'return'`;
 /** Cancelled here, or refused by the cloud. */
 export const IS_CALLED_OFF = `(t.payment_status IS 'cancelled' OR instr(COALESCE(t.notes, ''), '[rejected:') > 0)`;
 
+/** A void gives back what earlier returns left, so those returns leave the figures with their sale. */
+export const RETURN_IS_UNDONE = `(${IS_CALLED_OFF} OR EXISTS (SELECT 1 FROM transactions sold
+  WHERE sold.id = COALESCE(t.payment_ref, ${jsonOrEmpty('t.metadata')} ->> 'originalTransactionId')
+    AND sold.payment_status = 'cancelled'))`;
+
 export const IS_STANDING_RETURN = `t.deleted_at IS NULL AND ${IS_RETURN} AND NOT ${IS_CALLED_OFF}`;
 
 /** The refund for goods that were packed short does not, and leaves its sale as it is. */
