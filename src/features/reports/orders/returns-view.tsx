@@ -14,6 +14,7 @@ import { buildHistoryCsv } from '#services/reports/orders/order-csv.ts';
 import { ORDER_REPORT_STATUS_OPTIONS } from '#services/reports/orders/statuses.ts';
 import { customerLabelOf, methodLabelOf, referenceOf } from '#services/reports/orders/ticket-words.ts';
 import { isCancelledTicket, type OrderTicket } from '#services/reports/orders/tickets.ts';
+import { isWithin } from '#services/reports/orders/view-rows.ts';
 import { Banner, Button, SalesStockStatStrip, VirtualList } from '#ui/index.ts';
 import styles from './order-report.module.css';
 import { OrderReportPage } from './order-report-page.tsx';
@@ -76,7 +77,11 @@ export function ReturnsView(props: ViewProps) {
   const focused = findOrderByFocusSaleId(report.listed, props.focusSaleId);
   // The sale that the user was sent to comes first, however old it is.
   const shown = focused && rows.includes(focused) ? [focused, ...rows.filter((row) => row !== focused)] : rows;
-  const counted = report.filters.statuses.includes('cancelled') ? rows : rows.filter((row) => !isCancelledTicket(row));
+  // It is no part of another period's figures, though.
+  const ofPeriod = rows.filter((row) => row !== focused || !query.data || isWithin(row, query.data.range));
+  const counted = report.filters.statuses.includes('cancelled')
+    ? ofPeriod
+    : ofPeriod.filter((row) => !isCancelledTicket(row));
 
   const detail = open && (
     <ReturnsDetail
@@ -113,13 +118,15 @@ export function ReturnsView(props: ViewProps) {
         stats={
           <>
             {props.focusSaleId && query.data && !focused && <Banner>{SALE_NOT_HERE}</Banner>}
-            <SalesStockStatStrip items={untilLoaded(query.data, orderReturnsStatStripItems(rows, place.currency))} />
+            <SalesStockStatStrip
+              items={untilLoaded(query.data, orderReturnsStatStripItems(ofPeriod, place.currency))}
+            />
           </>
         }
         file={{
           name: 'order_history',
           build: () => buildHistoryCsv(counted, place.timeZone),
-          note: counted.length < rows.length ? 'Cancelled tickets are left out.' : undefined,
+          note: counted.length < ofPeriod.length ? 'Cancelled tickets are left out.' : undefined,
         }}
         empty={
           rows.length === 0 && { icon: 'receipt-outline', title: 'No orders', description: ORDER_RETURNS_EMPTY_COPY }

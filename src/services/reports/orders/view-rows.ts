@@ -1,5 +1,5 @@
 // Which tickets each view of the order report lists, and what it makes of them.
-import { localDateKey } from '#lib/calendar/index.ts';
+import { localDateKey, parseStoreInstant } from '#lib/calendar/index.ts';
 import { roundQuantity } from '#lib/quantity.ts';
 import { sumBy } from '#lib/values.ts';
 import { isPaymentFollowUpTicket } from '#services/sales/allocations/follow-up.ts';
@@ -7,9 +7,14 @@ import { storeCollectableDeliveryCents } from '#services/sales/fulfilment/delive
 import { aggregateLineItemsByProduct, productSalesGroupKey } from './product-sales.ts';
 import type { OrderReportItem } from './stored-rows.ts';
 import { deliveryDateOf, referenceOf } from './ticket-words.ts';
-import { isCancelledTicket, isReturnTicket, type OrderTicket } from './tickets.ts';
+import { isCancelledTicket, isReturnTicket, type OrderReport, type OrderTicket } from './tickets.ts';
 
 export const isStandingSale = (row: OrderTicket): boolean => !isCancelledTicket(row) && !isReturnTicket(row);
+
+export function isWithin(row: OrderTicket, { startDate, endDate }: OrderReport['range']): boolean {
+  const [at, start, end] = [row.orderDate, startDate, endDate].map((time) => parseStoreInstant(time));
+  return !at || (at >= (start ?? at) && at <= (end ?? at));
+}
 
 /** Less the returns among them. A cancelled ticket is listed, but counts for nothing. */
 export const ticketsValueCents = (rows: readonly OrderTicket[]): number =>
