@@ -78,6 +78,7 @@ export async function reports({ page, cloud }: Rig): Promise<Figure[]> {
 
 export async function salesHistory({ page }: Rig): Promise<Figure[]> {
   await goTo(page, '/sales');
+  await page.getByRole('heading', { name: 'Sales', level: 1, exact: true }).waitFor();
   const began = await page.evaluate(() => performance.now());
   const tries = PERIODS.map((period) => ({ ...period, times: [] as number[] }));
   for (let round = 0; round < TRIES; round++) {
