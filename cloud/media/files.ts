@@ -58,6 +58,11 @@ export function followMediaUrl(cloud: Cloud): void {
       }
     }
   }
+  const withPhotos =
+    'SELECT id, replace(payload, ?1, ?2) AS payload FROM agent_visit_activities WHERE instr(payload, ?1)';
+  for (const activity of cloud.db.all<{ id: string; payload: string }>(withPhotos, former, cloud.mediaUrl)) {
+    save(cloud, 'agent_visit_activities', activity);
+  }
 }
 
 function uploadPermit({ cloud }: Call, uploadFolder: string) {

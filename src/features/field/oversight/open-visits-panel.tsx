@@ -13,6 +13,7 @@ import {
   listActiveStoreVisits,
   VISIT_TABLES,
 } from '#services/field/agent-visit-service.ts';
+import { formatDutyStartTime } from '#services/field/duty/duty-clock.ts';
 import { END_VISIT_FAILED_TITLE, type UnproductiveReason } from '#services/field/visits/productivity.ts';
 import { formatVisitDuration } from '#services/field/visits/visit.ts';
 import { Avatar, Button, ListRow, StatusBadge, showInfo, useAction } from '#ui/index.ts';
@@ -91,8 +92,8 @@ export function StoreOpenVisitsPanel() {
       searchPlaceholder="Search Sales Rep or customer…"
       metaTitle={(count) => countOf(count, 'OPEN VISIT')}
       columns={[
-        { key: 'rep', label: 'Sales Rep', flex: 2, render: repNameOf },
-        { key: 'customer', label: 'Customer', flex: 3, render: customerOf },
+        { key: 'rep', label: 'Sales Rep', flex: 1, render: repNameOf },
+        { key: 'customer', label: 'Customer', flex: 1, render: customerOf },
         { key: 'began', label: 'Began', width: 180, render: began },
         { key: 'status', label: 'Status', width: 120, render: badge },
         { key: 'action', label: 'Action', width: 130, align: 'right', render: action },
@@ -101,7 +102,8 @@ export function StoreOpenVisitsPanel() {
         <ListRow
           leading={<Avatar name={repNameOf(visit)} seed={visit.agent_user_id} />}
           title={statusOf(visit).title}
-          subtitle={`${customerOf(visit)} · ${began(visit)}`}
+          subtitle={`${customerOf(visit)} · ${formatDutyStartTime(visit.started_at, timezone)}`}
+          detail={`Open for ${formatVisitDuration(visit.started_at)}`}
           note={statusOf(visit).action}
           noteTone={statusOf(visit).tone}
           onPress={() => setEndingId(visit.id)}

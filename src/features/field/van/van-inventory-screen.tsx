@@ -42,12 +42,12 @@ import { CreateVanSheet } from './van-sheets.tsx';
 const HEADING = { title: 'Van Inventory', subtitle: 'Sales Rep bags' };
 
 const COLUMNS: Column<VanRow>[] = [
-  { key: 'name', label: 'Name', flex: 5, render: (row) => row.card.title },
-  { key: 'slug', label: 'Slug', width: 128, hideBelow: 740, render: (row) => row.card.slug },
-  { key: 'rep', label: 'Sales Rep', flex: 4, render: vanInventoryAssigneeLabel },
-  { key: 'sku_count', label: 'SKUs', width: 72, align: 'right', hideBelow: 600 },
+  { key: 'name', label: 'Name', flex: 1, render: (row) => row.card.title },
+  { key: 'slug', label: 'Slug', width: 128, hideBelow: 680, render: (row) => row.card.slug },
+  { key: 'rep', label: 'Sales Rep', width: 120, render: vanInventoryAssigneeLabel },
+  { key: 'sku_count', label: 'SKUs', width: 72, align: 'right', hideBelow: 550 },
   { key: 'unit_count', label: 'Units', width: 88, align: 'right', hideBelow: 480 },
-  { key: 'status', label: 'Status', width: 140, render: (row) => <VanStatus row={row} /> },
+  { key: 'status', label: 'Status', width: 130, render: (row) => <VanStatus row={row} /> },
 ];
 
 const NOTHING_CHOSEN = (

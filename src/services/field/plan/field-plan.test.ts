@@ -1,5 +1,6 @@
 import * as v from 'valibot';
 import { expect, test, vi } from 'vitest';
+import { withLocalDb } from '#db/connection.ts';
 import { monthKeyOf } from '#lib/field/calendar.ts';
 import { apiClient } from '#services/cloud/api-client.ts';
 import { ApiError } from '#services/cloud/api-error.ts';
@@ -57,6 +58,7 @@ test('cartons never turn into cedis, and half a carton is refused', () => {
 });
 
 test('the cloud takes back what it gave, in the units that the device knows, and empty targets too', async () => {
+  await sync();
   const month = monthKeyOf();
   const { data } = await plan.fetchFieldPlanProductTargets(storeId, month);
   const rows = await loadFocusRows(storeId, data.products);
@@ -66,21 +68,25 @@ test('the cloud takes back what it gave, in the units that the device knows, and
     .filter((row) => row !== 'invalid');
   const saved = await plan.saveFieldPlanProductTargets(storeId, { month, products });
   expect(saved.products.map((product) => product.target_value)).toEqual([0, null]);
+  await sync();
+  const sql = 'SELECT target_value FROM outlet_product_sales_targets WHERE deleted_at IS NULL ORDER BY sort_order';
+  expect(await withLocalDb((db) => db.all(sql))).toEqual([{ target_value: 0 }, { target_value: null }]);
 });
 
-test('a saved round comes back in its order, and reaches the device', async () => {
+test('a saved round comes back in its order, and replaces the one on the device', async () => {
+  await sync();
   const stops = ['suame', 'adwoa'].map((key, index) => ({
     customer_id: demoCustomerId(key),
     sequence: index + 1,
     planned_time: null,
   }));
-  await plan.saveFieldPlanRoute(storeId, { agent_user_id: YAW, weekday: 6, route_date: null, zone_name: null, stops });
-  expect(await plan.fetchFieldPlanRoute(storeId, { agentUserId: YAW, weekday: 6, date: '2026-03-02' })).toMatchObject({
+  await plan.saveFieldPlanRoute(storeId, { agent_user_id: YAW, weekday: 1, route_date: null, zone_name: null, stops });
+  expect(await plan.fetchFieldPlanRoute(storeId, { agentUserId: YAW, weekday: 1, date: '2026-03-02' })).toMatchObject({
     stops,
   });
   await sync();
   const { customers, stopCounts } = await loadRouteChoices(storeId, YAW);
-  expect([stopCounts[6], customers[0]?.isOwn]).toEqual([2, 1]);
+  expect([stopCounts[1], customers[0]?.isOwn]).toEqual([2, 1]);
 });
 
 test('a cloud without focus products gives an empty plan; a failing one does not', async () => {
