@@ -51,7 +51,6 @@ test('a new partner gets a book, a member and a coupon, and the till charges by 
   await chooseCustomer(page, 'Boadi Guest House');
   await openPayment(page);
   await sees(page, 'Ask for the staff card');
-  await page.screenshot({ path: '.cache/pay.png' });
   await press(page, 'Add coupon');
   await box('Coupon code').fill('TERM90');
   await press(page, 'Apply coupon');
