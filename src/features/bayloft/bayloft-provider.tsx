@@ -30,7 +30,7 @@ function usePlaceSelection(locationIds: string[]) {
 }
 
 function useBayloftValue() {
-  const { context, hydrate, isFresh, snapshot, reload, hold } = useSnapshot();
+  const { context, hydrate, isFresh, hasFirstLook, snapshot, reload, hold } = useSnapshot();
   const [stockQtyFilter, setStockQtyFilter] = useState<StockQtyFilter>('all');
   const [countDraft, setCountDraft] = useState<CountDraft | null>(null);
   const isLoading = !context.storeId || hydrate === 'loading';
@@ -85,6 +85,7 @@ function useBayloftValue() {
     can: context.can,
     hydrate,
     isFresh,
+    hasFirstLook,
     reload,
     stockQtyFilter,
     setStockQtyFilter,

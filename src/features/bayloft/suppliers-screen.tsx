@@ -1,8 +1,8 @@
 import { useState } from 'react';
 import type { BayloftSupplier } from '#services/bayloft/model.ts';
 import { AvatarListRow, EmptyState, NoResults, VirtualGrid } from '#ui/index.ts';
-import { useBayloft } from './bayloft-provider.tsx';
 import { BayloftScreen } from './kit/bayloft-screen.tsx';
+import { useSuppliers } from './use-suppliers.ts';
 
 function filterBayloftSuppliersBySearch(suppliers: readonly BayloftSupplier[], query: string) {
   const wanted = query.trim().toLowerCase();
@@ -10,11 +10,12 @@ function filterBayloftSuppliersBySearch(suppliers: readonly BayloftSupplier[], q
 }
 
 export function SuppliersScreen() {
-  const { suppliers } = useBayloft();
+  const { suppliers, loading } = useSuppliers();
   const [search, setSearch] = useState('');
   return (
     <BayloftScreen
       title="Suppliers"
+      waiting={loading}
       subtitle="Rolodex only. Choosing a supplier here does not change stock."
       searchQuery={search}
       onSearchChange={setSearch}

@@ -5,7 +5,7 @@ import { useLocalQuery } from '#features/shared/use-local-query.ts';
 import { useNetworkStatus } from '#platform/use-network-status.ts';
 import type { BayloftLiveContext } from '#services/bayloft/live-types.ts';
 import type { BayloftSnapshot } from '#services/bayloft/model.ts';
-import { BAYLOFT_LOCAL_TABLES, emptySnapshot, loadSnapshot } from '#services/bayloft/snapshot.ts';
+import { BAYLOFT_LOCAL_TABLES, emptySnapshot, loadFirstLook, loadSnapshot } from '#services/bayloft/snapshot.ts';
 import { useAuthStore } from '#stores/auth-store.ts';
 import { useOnShown } from '#ui/index.ts';
 
@@ -33,14 +33,21 @@ export function useSnapshot() {
   const turns = useRef(0);
   const [brought, setBrought] = useState<Held>();
 
-  // Suppliers are known only online, so the network's return is a reason to load.
+  const [firstLook, setFirstLook] = useState<Held>();
+  const lookedFor = useRef<string>(null);
+
+  async function read(): Promise<Held | undefined> {
+    if (!storeId || rightsLoading) return undefined;
+    if (lookedFor.current !== owner) {
+      lookedFor.current = owner;
+      setFirstLook({ owner, turn: 0, snapshot: await loadFirstLook(context) });
+    }
+    return { owner, turn: ++turns.current, snapshot: await loadSnapshot(context) };
+  }
+
+  // Only the cloud knows which warehouses serve the outlet, so the network's return is a reason to load.
   const { isOnline } = useNetworkStatus();
-  const load = useLocalQuery(
-    BAYLOFT_LOCAL_TABLES,
-    async (): Promise<Held | undefined> =>
-      storeId && !rightsLoading ? { owner, turn: ++turns.current, snapshot: await loadSnapshot(context) } : undefined,
-    [context, rightsLoading, isOnline],
-  );
+  const load = useLocalQuery(BAYLOFT_LOCAL_TABLES, read, [context, rightsLoading, isOnline]);
 
   // A hidden screen hears of no sale, so what it held is old until the next load.
   const [leftAtTurn, setLeftAtTurn] = useState(0);
@@ -52,12 +59,15 @@ export function useSnapshot() {
   const empty = useMemo(() => emptySnapshot(context), [context]);
   const waiting = load.error ? 'failed' : 'loading';
   const hydrate: Hydrate = held || !storeId ? 'ready' : waiting;
+  const early = hydrate === 'loading' && firstLook?.owner === owner ? firstLook : undefined;
 
   return {
     context,
     hydrate,
     isFresh: held !== undefined && (held.turn > leftAtTurn || load.error !== null),
-    snapshot: held?.snapshot ?? empty,
+    /** Still loading, but the top of the stock list and the history can be drawn. */
+    hasFirstLook: early !== undefined,
+    snapshot: (held ?? early)?.snapshot ?? empty,
     reload: load.reload,
     hold: (snapshot: BayloftSnapshot) => setBrought({ owner, turn: ++turns.current, snapshot }),
   };

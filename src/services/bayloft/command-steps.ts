@@ -1,10 +1,17 @@
 // What the commands share. A step that cannot go on throws a `Refused`, which `carryOut` turns into the result.
 import { withLocalDb } from '#db/connection.ts';
+import { withTimeoutOr } from '#lib/async.ts';
 import { attempt } from '#lib/attempt.ts';
 import { errorMessage } from '#lib/values.ts';
 import { isOnline } from '#platform/network.ts';
-import { CANONICAL_FLOOR_STOCK_EXPR, floorStockJoinsSql } from '../inventory/floor-stock.ts';
+import {
+  BALANCES_STOCK_AUTHORITY,
+  CANONICAL_FLOOR_STOCK_EXPR,
+  floorStockJoinsSql,
+  readStockAuthority,
+} from '../inventory/floor-stock.ts';
 import { recordInventoryAdjustment } from '../inventory/movements.ts';
+import { isSyncInProgress, requestSync, triggerThrottledSync } from '../outbox/triggers.ts';
 import { adjustStock } from '../warehouse/server-adjustments.ts';
 import type { BayloftLiveContext, BayloftRefusal, CommandOutcome, InputLine } from './live-types.ts';
 import { type BayloftPlace, type BayloftSnapshot, baseUom, byId, qtyAt, uomById } from './model.ts';
@@ -49,6 +56,27 @@ export async function carryOut(
 
 export async function requireNetwork(reason: string, stop?: Stop): Promise<void> {
   if (!(await isOnline())) refuse(reason, stop);
+}
+
+const CATCH_UP_PATIENCE_MS = 8000;
+
+/** Brings the device's figures up to the cloud's, as far as the line allows. Never fails. */
+export async function catchUp(): Promise<void> {
+  async function pull(): Promise<void> {
+    // A cycle that is already running may have pulled before the stock moved.
+    if (isSyncInProgress()) await triggerThrottledSync(0);
+    await triggerThrottledSync(0);
+  }
+  await withTimeoutOr(pull(), CATCH_UP_PATIENCE_MS, undefined);
+}
+
+/** An outlet that is not on balances learns its new floor stock only from a pull; a count before it would add the goods again. */
+export async function settleFloor({ storeId, floor }: BayloftSnapshot, placeIds: readonly string[]): Promise<void> {
+  const authority = await attempt('[Bayloft] stock authority unknown', () =>
+    withLocalDb((db) => readStockAuthority(db, storeId)),
+  );
+  if (authority !== BALANCES_STOCK_AUTHORITY && floor && placeIds.includes(floor.id)) await catchUp();
+  else requestSync();
 }
 
 export const requirePlace = ({ locations }: BayloftSnapshot, id: string) =>

@@ -2,12 +2,15 @@ import { expect, test } from 'vitest';
 import { upsertRows } from '#db/rows.ts';
 import { DEMO_BUSINESS, DEMO_OUTLETS, DEMO_PEOPLE, demoProductId, demoUnitId } from '#tests/cloud.ts';
 import { useSyncedDevice } from '#tests/synced-device.ts';
+import { apiClient } from '../cloud/api-client.ts';
+import { getSuppliers } from '../warehouse/suppliers.ts';
 import { dispatchLiveCommand } from './live-service.ts';
 import type { BayloftLiveCommand, BayloftLiveContext, CountDraft } from './live-types.ts';
 import { lowStockRowsForPlace } from './low-stock.ts';
 import { byId, qtyAt } from './model.ts';
+import { productByCode } from './product-search.ts';
 import { ALREADY_RECEIVED_REASON } from './save-receive.ts';
-import { loadSnapshot } from './snapshot.ts';
+import { loadFirstLook, loadSnapshot } from './snapshot.ts';
 
 const { cloud, storeId, sync, setOnline, newDevice } = useSyncedDevice();
 const { warehouseId } = DEMO_BUSINESS;
@@ -41,18 +44,41 @@ async function stock(productId: string, placeId: string): Promise<number> {
 }
 
 async function delivery(qty: number, ...placeIds: string[]) {
-  const supplierId = (await loadSnapshot(owner)).suppliers[0]?.id ?? '';
+  const supplierId = (await getSuppliers())[0]?.id ?? '';
   return placeIds.map((placeId) => ({ supplierId, placeId, productId: noodles, uomId: carton, qty }));
 }
 
 test('the snapshot holds places, packs and documents, and keeps its warehouses offline', async () => {
   setOnline(false);
-  const { locations, products, documents, suppliers } = await loadSnapshot(owner);
+  const { locations, products, documents } = await loadSnapshot(owner);
   expect(locations.map(({ locationType }) => locationType)).toEqual(['floor', 'warehouse', 'agent_bag']);
   expect(byId(products, milk)?.uoms.map(({ factor }) => factor)).toEqual([1, 10, 160]);
   expect(documents.length).toBeGreaterThan(0);
-  expect(suppliers).toEqual([]);
 });
+
+test.each([
+  [{ drop: 'before' }, true],
+  [{ status: 503 }, true],
+  [{ status: 403 }, false],
+] as const)('a cloud that answers %o leaves the warehouse among the places: %s', async (answer, stays) => {
+  await cloud.addRule({ when: { method: 'GET', path: '*/warehouses' }, times: 0, do: answer });
+  expect(Boolean(byId((await loadSnapshot(owner)).locations, warehouseId))).toBe(stays);
+});
+
+test('the last product of a large catalog is scanned and counted, and the first look names it in the history', async () => {
+  cloud.grow({ products: 5200, sales: 0, customers: 0 });
+  await newDevice();
+  const { products, floor } = await loadSnapshot(owner);
+  const last = products.at(-1)!;
+  expect(products.length).toBeGreaterThan(5100);
+  expect(new Set(products.map(({ id }) => id)).size).toBe(products.length);
+  expect(productByCode(products, last.sku)).toBe(last);
+  expect(await run(count(floor!.id, { [last.id]: 7 }))).toMatchObject({ ok: true });
+
+  const look = await loadFirstLook(owner);
+  expect(look.products.slice(0, 50)).toEqual(products.slice(0, 50));
+  expect([byId(look.products, last.id), qtyAt(look.balances, last.id, floor!.id)]).toEqual([last, 7]);
+}, 120_000);
 
 test('a receive that stopped half-way goes on from there, and changed lines are not received on top', async () => {
   const [floor, progress] = [await floorId(), new Map()];
@@ -138,6 +164,41 @@ test("a warehouse's count and both ends of its transfer are in the history of an
   expect(counted?.lines.at(-1)?.varianceValueGhs).not.toBe(0);
   expect(moved).toMatchObject({ type: 'transfer', fromPlaceId: warehouseId, toPlaceId });
   expect(moved?.lines.map(({ qty }) => qty).sort()).toEqual([-40, 40]);
+});
+
+test('at a legacy outlet a count right after a receive or a transfer does not add the goods again', async () => {
+  await newDevice('abena', 'tafo');
+  const tafo = { ...owner, storeId: DEMO_OUTLETS.tafo.id };
+  const runAtTafo = async (command: BayloftLiveCommand) =>
+    expect((await dispatchLiveCommand(tafo, await loadSnapshot(tafo), command)).result).toMatchObject({ ok: true });
+  const floor = (await loadSnapshot(tafo)).floor?.id ?? '';
+  const onFloor = async () => qtyAt((await loadSnapshot(tafo)).balances, noodles, floor);
+  const before = await onFloor();
+
+  const lines = await delivery(2, floor);
+  await runAtTafo({ kind: 'receive', input: { lines, progress: new Map() } });
+  expect(await onFloor()).toBe(before + 80);
+  await runAtTafo({
+    kind: 'transfer',
+    input: { fromPlaceId: warehouseId, toPlaceId: floor, lines, progress: new Map() },
+  });
+  expect(await onFloor()).toBe(before + 160);
+  await runAtTafo(count(floor, { [noodles]: before + 157 }));
+  await sync();
+  const [there] = await cloud.rows('inventory', { product_id: noodles, store_id: tafo.storeId });
+  expect([await onFloor(), there?.quantity]).toEqual([before + 157, before + 157]);
+});
+
+test('what another device did meanwhile is neither counted nor opened on top', async () => {
+  const change = { location_id: warehouseId, adjustment_type: 'correction', quantity_change: 160 };
+  await apiClient.post('/inventory/adjust', { ...change, product_id: milk });
+  const input = { productId: milk, lines: [{ placeId: warehouseId, uomId: carton, qty: 1 }] };
+  expect(await run({ kind: 'opening', input })).toMatchObject({ reason: expect.stringContaining('already has stock') });
+  expect(await stock(milk, warehouseId)).toBe(160);
+
+  await apiClient.post('/inventory/adjust', { ...change, product_id: noodles });
+  expect(await run(count(warehouseId, { [noodles]: 3350 }))).toMatchObject({ ok: true });
+  expect(await stock(noodles, warehouseId)).toBe(3350);
 });
 
 test('a product that sold out is not taken for one that was never opened', async () => {

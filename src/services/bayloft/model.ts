@@ -1,5 +1,6 @@
 // One outlet's stock, as every Bayloft screen sees it. Quantities are base units; what ends in Ghs is cedis, not cents.
 import { dollarsToCents, formatMoney, getCurrencySymbol } from '#lib/money.ts';
+import { oncePer } from '#lib/once-per.ts';
 import { roundQuantity } from '#lib/quantity.ts';
 import { sumBy } from '#lib/values.ts';
 
@@ -98,7 +99,6 @@ export interface BayloftSnapshot {
   floor: BayloftPlace | null;
   locations: BayloftPlace[];
   products: BayloftProduct[];
-  suppliers: BayloftSupplier[];
   balances: BayloftBalances;
   /** The recent ones only, newest first. */
   documents: BayloftDocument[];
@@ -117,8 +117,11 @@ export const MOCK_PLACES: readonly BayloftPlace[] = [
 export const MOCK_PRODUCTS: readonly BayloftProduct[] = [];
 export const MOCK_SUPPLIERS: readonly BayloftSupplier[] = [];
 
+const indexOf = oncePer((items: readonly { id: string }[]) => new Map(items.map(({ id }, at) => [id, at])));
+
+/** Every line of a paper looks its product up at every key, in a list that may hold tens of thousands. */
 export const byId = <Item extends { id: string }>(items: readonly Item[], id: string | null | undefined) =>
-  items.find((item) => item.id === id);
+  items[indexOf(items).get(id ?? '') ?? -1];
 
 export const productUoms = (product: BayloftProduct): BayloftProduct['uoms'] => product.uoms;
 

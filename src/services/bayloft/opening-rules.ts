@@ -1,5 +1,6 @@
 // Opening stock is for a place that holds none of a product and has no record of it. Pass the snapshot's
 // `stockRecords` as `documents`.
+import { oncePer } from '#lib/once-per.ts';
 import {
   type BayloftBalances,
   type BayloftPlace,
@@ -41,20 +42,15 @@ export function documentLineTouchesPlace(document: Whereabouts, line: Whereabout
   return (own.length > 0 ? own : placesNamedBy(document)).includes(placeId);
 }
 
-const indexLines = (documents: Documents) =>
+/** The rules are asked for thousands of products at a time, so each list is walked only once. */
+const indexLines = oncePer((documents: Documents) =>
   Map.groupBy(
     documents.flatMap((document) => document.lines.map((line) => ({ document, line }))),
     ({ line }) => line.productId,
-  );
+  ),
+);
 
-/** The rules are asked for thousands of products at a time, so each list is walked only once. */
-const indexes = new WeakMap<Documents, ReturnType<typeof indexLines>>();
-
-function linesOf(documents: Documents, productId: string) {
-  const index = indexes.get(documents) ?? indexLines(documents);
-  indexes.set(documents, index);
-  return index.get(productId) ?? [];
-}
+const linesOf = (documents: Documents, productId: string) => indexLines(documents).get(productId) ?? [];
 
 export const productHasStockDocument = (documents: Documents, productId: string): boolean =>
   linesOf(documents, productId).length > 0;

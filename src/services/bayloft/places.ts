@@ -4,6 +4,7 @@ import { getRow } from '#db/rows.ts';
 import type { Row } from '#db/schema/index.ts';
 import { firstText } from '#lib/values.ts';
 import { isOnline } from '#platform/network.ts';
+import { isConnectivityFailure } from '../cloud/api-failures.ts';
 import { suggestedRepStockName } from '../inventory/field-stock-api.ts';
 import { FLOOR_LOCATION_CODE } from '../inventory/floor-stock.ts';
 import { getWarehouseLocationsForMerchant } from '../inventory/locations.ts';
@@ -48,26 +49,32 @@ async function localWarehouseIds({ can, actorUserId }: BayloftLiveContext, merch
   });
 }
 
-/** The warehouses' ids, each with its scope tag. Offline, what the device knows stands. */
-async function loadOutletWarehouseScope(context: BayloftLiveContext, merchantId: string) {
+/** The floor can be counted without the cloud, so a dead line must not keep it waiting. */
+const CLOUD_PATIENCE_MS = 3000;
+
+/** The warehouses' ids, each with its scope tag. Where the cloud is out of reach, what the device knows stands. */
+async function loadOutletWarehouseScope(context: BayloftLiveContext, merchantId: string, askCloud: boolean) {
   const ids = await localWarehouseIds(context, merchantId);
   const untagged = new Map<string, string | null>(ids.map((id) => [id, null]));
-  if (ids.length === 0 || !(await isOnline())) return untagged;
+  if (ids.length === 0 || !askCloud || !(await isOnline())) return untagged;
   try {
-    const listed = await getWarehouses({ suppressPermissionDenied: true });
+    const signal = AbortSignal.timeout(CLOUD_PATIENCE_MS);
+    const listed = await getWarehouses({ suppressPermissionDenied: true, signal });
     const own = listed.filter(({ merchant_id }) => !merchant_id || merchant_id === merchantId);
     const tags = new Map(own.map(({ id, scope_tag }) => [id, scope_tag]));
     return new Map(filterWarehouseIdsForOutlet(ids, [...tags.keys()]).map((id) => [id, tags.get(id) || null]));
   } catch (error) {
     console.warn('[Bayloft] outlet warehouse scope unavailable', error);
-    if (await isOnline()) untagged.clear();
+    // A router without its uplink still counts as online, and the totals must not lose the warehouses for that.
+    if (!isConnectivityFailure(error)) untagged.clear();
     return untagged;
   }
 }
 
-async function loadWarehouses(context: BayloftLiveContext, merchantId: string): Promise<BayloftPlace[]> {
+async function loadWarehouses(context: BayloftLiveContext, askCloud: boolean): Promise<BayloftPlace[]> {
+  if (!context.merchantId) return [];
   const places: BayloftPlace[] = [];
-  for (const [id, scopeTag] of await loadOutletWarehouseScope(context, merchantId)) {
+  for (const [id, scopeTag] of await loadOutletWarehouseScope(context, context.merchantId, askCloud)) {
     const row = await getRow('inventory_locations', id);
     if (!row) continue;
     const [code, isSellable] = [row.code ?? '', Boolean(row.is_sellable)];
@@ -99,9 +106,9 @@ async function loadVans({ storeId, actorUserId, can }: BayloftLiveContext): Prom
     }));
 }
 
-export async function loadPlaces(context: BayloftLiveContext, merchantId: string | null): Promise<BayloftPlace[]> {
+export async function loadPlaces(context: BayloftLiveContext, { askCloud = true } = {}): Promise<BayloftPlace[]> {
   const floor = await loadFloor(context.storeId);
-  const warehouses = merchantId ? await loadWarehouses(context, merchantId) : [];
+  const warehouses = await loadWarehouses(context, askCloud);
   const others = [...warehouses, ...(await loadVans(context))].filter(({ id }) => id !== floor[0]?.id);
   return orderedStockLocations([...floor, ...others]);
 }

@@ -1,6 +1,7 @@
 import { newSyncUuid } from '#lib/ids.ts';
 import {
   carryOut,
+  catchUp,
   postFloorMovement,
   postWarehouseAdjustment,
   readLivePlaceQty,
@@ -28,6 +29,11 @@ export function postCount(context: BayloftLiveContext, snapshot: BayloftSnapshot
     if (denied) refuse(denied);
     const products = Object.keys(draft.counted).flatMap((id) => byId(snapshot.products, id) ?? []);
     if (products.length === 0) refuse('Add at least one product to post.');
+    if (place.locationType !== 'floor') {
+      await requireNetwork(COUNT_OFFLINE_REASON, { stage: 'warehouse' });
+      // Only the difference is sent, and every outlet moves a warehouse's stock.
+      await catchUp();
+    }
     const id = newSyncUuid();
 
     async function post(productId: string, { variance: delta, key }: { variance: number; key: string }) {

@@ -3,10 +3,22 @@ import { withLocalDb } from '#db/connection.ts';
 import { listOf, SQL_LIST } from '#db/json-sql.ts';
 import { firstText } from '#lib/values.ts';
 import { pendingLocalImagePath } from '#platform/images/image-paths.ts';
-import { listInventoryProducts } from '../catalog/stock/inventory-list.ts';
-import type { BayloftProduct, BayloftUnit } from './model.ts';
+import {
+  buildInventoryListFilterClause,
+  type InventoryProduct,
+  selectInventoryProducts,
+} from '../catalog/stock/inventory-list.ts';
+import { FLOOR_QTY_PLAN } from '../inventory/qty-plan.ts';
+import { type BayloftProduct, type BayloftUnit, byId } from './model.ts';
 
-const MOST_PRODUCTS = 5000;
+/** One statement for a large catalog would hold up every sale behind it. */
+const PAGE_SIZE = 2000;
+const FIRST_SCREENS = 60;
+
+export interface ListedProduct {
+  product: BayloftProduct;
+  floorQty: number;
+}
 
 interface UnitRow {
   product_id: string;
@@ -53,8 +65,7 @@ async function loadProductUnitsForStore(productIds: string[]): Promise<Map<strin
   return byProduct;
 }
 
-export async function loadProducts(storeId: string): Promise<{ product: BayloftProduct; floorQty: number }[]> {
-  const { items } = await listInventoryProducts({ storeId, activityFilter: 'active', limit: MOST_PRODUCTS });
+async function withUnits(items: InventoryProduct[]): Promise<ListedProduct[]> {
   const units = await loadProductUnitsForStore(items.map(({ id }) => id));
   return items.map((row) => {
     const [first = { id: row.base_uom_id || 'unit', label: 'Unit', factor: 1 }, ...others] = units.get(row.id) ?? [];
@@ -73,4 +84,24 @@ export async function loadProducts(storeId: string): Promise<{ product: BayloftP
     };
     return { product, floorQty: row.stock_quantity ?? 0 };
   });
+}
+
+/** All of them, by name: a product that is left out could be neither scanned nor counted. */
+export async function loadProducts(storeId: string): Promise<ListedProduct[]> {
+  const listed: ListedProduct[] = [];
+  for (;;) {
+    const where = buildInventoryListFilterClause({ storeId, cursor: listed.at(-1)?.product }, { includeCursor: true });
+    const page = await selectInventoryProducts(FLOOR_QTY_PLAN, storeId, where, PAGE_SIZE);
+    listed.push(...(await withUnits(page)));
+    if (page.length < PAGE_SIZE) return listed;
+  }
+}
+
+/** The top of the list, and after it those of `alsoIds` that are not among them. */
+export async function loadFirstProducts(storeId: string, alsoIds: readonly string[]): Promise<ListedProduct[]> {
+  const all = buildInventoryListFilterClause({ storeId });
+  const top = await selectInventoryProducts(FLOOR_QTY_PLAN, storeId, all, FIRST_SCREENS);
+  const others = listOf(alsoIds.filter((id) => !byId(top, id)));
+  const where = { clause: `p.id IN ${SQL_LIST} AND ${all.clause}`, bindParams: [others, ...all.bindParams] };
+  return withUnits([...top, ...(await selectInventoryProducts(FLOOR_QTY_PLAN, storeId, where))]);
 }

@@ -3,6 +3,7 @@ import { nowIso } from '#lib/time.ts';
 import { sumBy } from '#lib/values.ts';
 import {
   carryOut,
+  catchUp,
   postFloorMovement,
   postWarehouseAdjustment,
   readLivePlaceQty,
@@ -29,6 +30,8 @@ async function requireMayOpen({ can }: BayloftLiveContext): Promise<void> {
 }
 
 async function writeOpeningLines(context: BayloftLiveContext, snapshot: BayloftSnapshot, lines: Line[]) {
+  // Another till may have opened the product since the last pull.
+  await catchUp();
   for (const { productId, place } of lines) {
     const isEligible = isOpeningEligibleAtPlace(productId, place.id, snapshot.balances, snapshot.stockRecords);
     if (!isEligible || (await readLivePlaceQty(snapshot, productId, place)) > 0) {

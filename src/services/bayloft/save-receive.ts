@@ -1,9 +1,8 @@
 import { localDateString } from '#lib/dates.ts';
 import { dollarsToCents } from '#lib/money.ts';
 import { nowMs } from '#lib/time.ts';
-import { requestSync } from '../outbox/triggers.ts';
 import { createConsignment, getConsignment, receiveConsignment } from '../warehouse/consignments.ts';
-import { carryOut, refuse, requireNetwork, requirePlace, resolveLineUnit, step } from './command-steps.ts';
+import { carryOut, refuse, requireNetwork, requirePlace, resolveLineUnit, settleFloor, step } from './command-steps.ts';
 import type { BayloftLiveContext, ReceiveInput, SaveProgress } from './live-types.ts';
 import type { BayloftSnapshot } from './model.ts';
 
@@ -75,8 +74,10 @@ export function saveReceive(context: BayloftLiveContext, snapshot: BayloftSnapsh
       tried.done = 'received';
     }
     if (!firstId) refuse('Add at least one qty.');
-    // An outlet that is not on balances learns its new floor stock only from a pull.
-    requestSync();
+    await settleFloor(
+      snapshot,
+      input.lines.map(({ placeId }) => placeId),
+    );
     return { id: firstId };
   });
 }

@@ -1,8 +1,7 @@
 import { sumBy } from '#lib/values.ts';
-import { requestSync } from '../outbox/triggers.ts';
 import { createTransfer, getTransfer, receiveTransfer, shipTransfer } from '../warehouse/transfers.ts';
 import { getWarehouses } from '../warehouse/warehouses.ts';
-import { carryOut, refuse, requireNetwork, resolveLineUnit, step } from './command-steps.ts';
+import { carryOut, refuse, requireNetwork, resolveLineUnit, settleFloor, step } from './command-steps.ts';
 import type { BayloftLiveContext, SaveProgress, TransferInput } from './live-types.ts';
 import { type BayloftPlace, type BayloftSnapshot, byId, qtyAt } from './model.ts';
 import { notEnoughInSource, transferRouteError } from './transfer-lines.ts';
@@ -80,7 +79,7 @@ export function saveTransfer(context: BayloftLiveContext, snapshot: BayloftSnaps
     tried.done ??= 'shipped';
     await receive(id);
     tried.done = 'received';
-    requestSync();
+    await settleFloor(snapshot, [fromPlaceId, toPlaceId]);
     return { id, status: 'received' };
   });
 }

@@ -1,16 +1,13 @@
 import { withLocalDb } from '#db/connection.ts';
 import { listOf, SQL_LIST } from '#db/json-sql.ts';
 import { getRow } from '#db/rows.ts';
-import { attempt } from '#lib/attempt.ts';
 import { firstNumber } from '#lib/values.ts';
-import { isOnline } from '#platform/network.ts';
 import { STOCK_TABLES } from '../inventory/stock-rows.ts';
-import { getSuppliers } from '../warehouse/suppliers.ts';
 import { loadStockRecords, projectDocuments } from './documents.ts';
 import type { BayloftLiveContext } from './live-types.ts';
-import type { BayloftPlace, BayloftSnapshot, BayloftSupplier } from './model.ts';
+import { type BayloftBalances, type BayloftPlace, type BayloftSnapshot, emptyPlaceQty } from './model.ts';
 import { loadPlaces } from './places.ts';
-import { loadProducts } from './products.ts';
+import { type ListedProduct, loadFirstProducts, loadProducts } from './products.ts';
 
 export const BAYLOFT_LOCAL_TABLES = [
   ...STOCK_TABLES,
@@ -27,7 +24,6 @@ export const emptySnapshot = (context: Omit<BayloftLiveContext, 'can'>): Bayloft
   floor: null,
   locations: [],
   products: [],
-  suppliers: [],
   balances: {},
   documents: [],
   stockRecords: [],
@@ -36,45 +32,55 @@ export const emptySnapshot = (context: Omit<BayloftLiveContext, 'can'>): Bayloft
 export const resolvePlaceGridQty = (locationType: string, floorQty: unknown, balanceQty: unknown): number =>
   firstNumber(locationType === 'floor' ? floorQty : balanceQty) ?? 0;
 
-async function loadPlaceBalances(places: readonly BayloftPlace[]): Promise<Map<string, number>> {
+/** By place, then by product. */
+async function loadPlaceBalances(places: readonly BayloftPlace[], listed: readonly ListedProduct[]) {
   const sql = `
-    SELECT product_id || ':' || location_id AS cell, SUM(quantity_base) AS quantity FROM inventory_balances
-    WHERE location_id IN ${SQL_LIST} GROUP BY location_id, product_id`;
-  const ids = listOf(places.map(({ id }) => id));
-  const rows = await withLocalDb((db) => db.all<{ cell: string; quantity: number }>(sql, [ids]));
-  return new Map(rows.map(({ cell, quantity }) => [cell, quantity]));
+    SELECT product_id, SUM(quantity_base) AS quantity FROM inventory_balances
+    WHERE location_id = ? AND product_id IN ${SQL_LIST} GROUP BY product_id`;
+  const ids = listOf(listed.map(({ product }) => product.id));
+  const stored = new Map<string, Map<string, number>>();
+  for (const { id } of places) {
+    const rows = await withLocalDb((db) => db.all<{ product_id: string; quantity: number }>(sql, [id, ids]));
+    stored.set(id, new Map(rows.map(({ product_id, quantity }) => [product_id, quantity])));
+  }
+  return stored;
 }
 
-async function loadSuppliers(): Promise<BayloftSupplier[]> {
-  const rows = (await isOnline()) ? await attempt('[Bayloft] loadSuppliers failed', () => getSuppliers()) : [];
-  return (rows ?? []).map(({ id, vendor_name }) => ({ id, name: vendor_name, area: '' }));
+async function withStock(base: BayloftSnapshot, listed: readonly ListedProduct[]): Promise<BayloftSnapshot> {
+  const { locations } = base;
+  const stored = await loadPlaceBalances(
+    locations.filter(({ locationType }) => locationType !== 'floor'),
+    listed,
+  );
+  const balances: BayloftBalances = {};
+  for (const { product, floorQty } of listed) {
+    const row = emptyPlaceQty();
+    for (const { id, locationType } of locations) {
+      row[id] = resolvePlaceGridQty(locationType, floorQty, stored.get(id)?.get(product.id));
+    }
+    balances[product.id] = row;
+  }
+  return { ...base, products: listed.map(({ product }) => product), balances };
+}
+
+async function loadPlacesAndDocuments(asked: BayloftLiveContext, options?: { askCloud: boolean }) {
+  const merchantId = asked.merchantId ?? (await getRow('stores', asked.storeId))?.merchant_id ?? null;
+  const context = { ...asked, merchantId };
+  const locations = await loadPlaces(context, options);
+  const floor = locations.find(({ locationType }) => locationType === 'floor') ?? null;
+  return { ...emptySnapshot(context), floor, locations, documents: await projectDocuments(context, locations) };
 }
 
 export async function loadSnapshot(context: BayloftLiveContext): Promise<BayloftSnapshot> {
-  const { storeId } = context;
-  const merchantId = context.merchantId ?? (await getRow('stores', storeId))?.merchant_id ?? null;
   // The cloud is asked first, so that the figures are not old by the time a slow answer comes.
-  const [locations, suppliers] = await Promise.all([loadPlaces(context, merchantId), loadSuppliers()]);
-  const [listed, stored, documents] = await Promise.all([
-    loadProducts(storeId),
-    loadPlaceBalances(locations.filter(({ locationType }) => locationType !== 'floor')),
-    projectDocuments(context, locations),
-  ]);
-  const gridRow = (productId: string, floorQty: number) =>
-    Object.fromEntries(
-      locations.map(({ id, locationType }) => [
-        id,
-        resolvePlaceGridQty(locationType, floorQty, stored.get(`${productId}:${id}`)),
-      ]),
-    );
-  const grid = {
-    ...emptySnapshot({ ...context, merchantId }),
-    floor: locations.find(({ locationType }) => locationType === 'floor') ?? null,
-    products: listed.map(({ product }) => product),
-    balances: Object.fromEntries(listed.map(({ product, floorQty }) => [product.id, gridRow(product.id, floorQty)])),
-    locations,
-    suppliers,
-    documents,
-  };
+  const base = await loadPlacesAndDocuments(context);
+  const grid = await withStock(base, await loadProducts(context.storeId));
   return { ...grid, stockRecords: await loadStockRecords(grid) };
+}
+
+/** Enough to draw the top of the stock list and the history, from the device alone. Nothing may be saved on it. */
+export async function loadFirstLook(context: BayloftLiveContext): Promise<BayloftSnapshot> {
+  const base = await loadPlacesAndDocuments(context, { askCloud: false });
+  const moved = base.documents.flatMap(({ lines }) => lines.map(({ productId }) => productId));
+  return withStock(base, await loadFirstProducts(context.storeId, moved));
 }

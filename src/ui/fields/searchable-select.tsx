@@ -1,5 +1,6 @@
 import { Combobox } from '@base-ui/react/combobox';
 import { type ReactNode, useMemo, useState } from 'react';
+import { oncePer } from '#lib/once-per.ts';
 import { Icon } from '../controls/icon.tsx';
 import type { Option } from '../controls/option.ts';
 import { cx } from '../cx.ts';
@@ -33,6 +34,9 @@ function matching<Id extends string>(options: readonly Option<Id>[], query: stri
   });
 }
 
+/** The lines of one paper offer the same catalogue. */
+const labelsOf = oncePer((options: readonly Option[]) => new Map(options.map(({ id, label }) => [id, label])));
+
 interface PickerProps<Id extends string> extends ListProps<Id> {
   multiple: boolean;
   chosenIds: readonly Id[];
@@ -54,7 +58,7 @@ function Picker<Id extends string>(props: PickerProps<Id>) {
   const [query, setQuery] = useState('');
   useModalDismissControls({ visible: open, onDismiss: () => setOpen(false) });
 
-  const labels = useMemo(() => new Map(options.map(({ id, label }) => [id, label])), [options]);
+  const labels = labelsOf(options);
   const found = useMemo(() => matching(options, query), [options, query]);
   const shown = useMemo(() => found.slice(0, MOST_SHOWN), [found]);
   const shownIds = useMemo(() => shown.map(({ id }) => id), [shown]);

@@ -11,14 +11,21 @@ export function BayloftBanner(props: { message?: string; action?: ReactNode }) {
 
 export const toastStockSaved = (label?: string) => showSuccessToast(label ? `Saved ${label}.` : 'Saved.');
 
+interface BayloftScreenProps extends Omit<ReportScreenLayoutProps, 'loading' | 'loadingLabel' | 'banner'> {
+  /** What the body shows is right without the whole catalog, so the first look will do. */
+  early?: boolean;
+  /** It waits for something else too. */
+  waiting?: boolean;
+}
+
 /** The frame of every Bayloft screen. Its body and footer wait for the snapshot. */
-export function BayloftScreen(props: Omit<ReportScreenLayoutProps, 'loading' | 'loadingLabel' | 'banner'>) {
-  const { hydrate, reload } = useBayloft();
+export function BayloftScreen({ early, waiting, ...props }: BayloftScreenProps) {
+  const { hydrate, hasFirstLook, reload } = useBayloft();
   return (
     <ReportScreenLayout
       onBack={useSafeBackHandler()}
       {...props}
-      loading={hydrate === 'loading'}
+      loading={waiting || (hydrate === 'loading' && !(early && hasFirstLook))}
       loadingLabel="Loading store stock..."
       banner={
         hydrate === 'failed' && (

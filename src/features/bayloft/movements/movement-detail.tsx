@@ -10,9 +10,11 @@ import { documentEffects } from '#services/bayloft/movements.ts';
 import { KeyValueList, ListRow, MetaTitle, Stack, StatusBadge, Text, VirtualList } from '#ui/index.ts';
 import { useBayloft } from '../bayloft-provider.tsx';
 import { DetailTitle } from '../kit/list-and-detail.tsx';
+import { useSuppliers } from '../use-suppliers.ts';
 
 export function MovementDetail({ document }: { document: BayloftDocument }) {
-  const { products, locations, suppliers } = useBayloft();
+  const { products, locations } = useBayloft();
+  const { suppliers } = useSuppliers();
   const { type, supplierId, totalCostGhs } = document;
   const { eyebrow, explanation, productsHeading, humanRef, humanRefLabel, note } = describeMovementDocument(document);
   return (

@@ -52,6 +52,7 @@ import { BayloftBanner, BayloftScreen } from '../kit/bayloft-screen.tsx';
 import { PrimaryButton } from '../kit/controls.tsx';
 import { LineSheet, RefusalNote } from '../kit/line-sheet.tsx';
 import { placeOptions, productOptions, supplierOptions } from '../kit/options.ts';
+import { useSuppliers } from '../use-suppliers.ts';
 import { ReceiveDateField } from './receive-date-field.tsx';
 import { ReceiveLineCard } from './receive-line-card.tsx';
 import { ReceiveReceiptView } from './receive-receipt-view.tsx';
@@ -78,7 +79,8 @@ export function ReceiveScreen() {
 }
 
 function Delivery({ onSaved, onNewReceive }: { onSaved(receipt: ReceiveReceipt): void; onNewReceive(): void }) {
-  const { products, suppliers, locations: places, balances, actorName, can, reload, saveReceive } = useBayloft();
+  const { products, locations: places, balances, actorName, can, saveReceive } = useBayloft();
+  const { suppliers, ...supplierList } = useSuppliers();
   const { isOnline } = useNetworkStatus();
   const { isMobile } = useResponsive();
   const linkedPlaceId = useRouteParams().placeId;
@@ -170,8 +172,15 @@ function Delivery({ onSaved, onNewReceive }: { onSaved(receipt: ReceiveReceipt):
     >
       {!allowed && <BayloftBanner message={RECEIVE_DENIED_REASON} />}
       {allowed && !isOnline && <Banner icon="cloud-offline-outline" title={RECEIVE_OFFLINE_REASON} />}
-      {allowed && isOnline && suppliers.length === 0 && (
-        <BayloftBanner message="No suppliers assigned to this outlet" action={smallButton('Try again', reload)} />
+      {allowed && isOnline && !supplierList.loading && suppliers.length === 0 && (
+        <BayloftBanner
+          message={
+            supplierList.error
+              ? `Could not load the suppliers. ${RECEIVE_OFFLINE_REASON}`
+              : 'No suppliers assigned to this outlet'
+          }
+          action={smallButton('Try again', supplierList.reload)}
+        />
       )}
       <LineSheet
         heading="Shipment Inventory Items"

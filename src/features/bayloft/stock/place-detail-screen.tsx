@@ -45,7 +45,7 @@ function WarehouseLabel({ place }: { place: BayloftPlace }) {
           <Button title="Save label" onPress={save.run} />
         </Row>
         <Text as="p" variant="sm" tone="muted">
-          Label only. Does not call the API.
+          A warehouse is renamed in Control Centre, not here.
         </Text>
       </Stack>
     </Card>
@@ -62,7 +62,7 @@ function Shortcut({
   const [title, text] = {
     receive: [`Receive into ${name}`, 'Opens Receive with this destination selected.'],
     transfer: [`Transfer involving ${name}`, 'Typical replenishment is warehouse to Floor. Opens Transfer.'],
-    count: [`Count ${name}`, 'Physical Count on this Floor or warehouse. Variance is mock-only.'],
+    count: [`Count ${name}`, 'Physical Count on this Floor or warehouse. Posting it changes the stock.'],
   }[to];
   const end = locationType === 'warehouse' ? 'fromPlaceId' : 'toPlaceId';
   const params = { [to === 'transfer' ? end : 'placeId']: id };
@@ -114,7 +114,7 @@ export function PlaceDetailScreen() {
   if (!place) {
     return (
       <BayloftScreen title="Stock">
-        <p>That Floor or warehouse is not in the mock dataset.</p>
+        <p>That Floor or warehouse is not available at this outlet.</p>
       </BayloftScreen>
     );
   }

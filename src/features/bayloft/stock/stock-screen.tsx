@@ -62,6 +62,7 @@ export function StockScreen() {
   return (
     <BayloftScreen
       title="Stocks"
+      early={!search && stockQtyFilter === 'all'}
       scrollable={false}
       searchQuery={search}
       onSearchChange={setSearch}
