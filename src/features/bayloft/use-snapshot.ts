@@ -5,6 +5,7 @@ import { useLocalQuery } from '#features/shared/use-local-query.ts';
 import { useNetworkStatus } from '#platform/use-network-status.ts';
 import type { BayloftLiveContext } from '#services/bayloft/live-types.ts';
 import type { BayloftSnapshot } from '#services/bayloft/model.ts';
+import { placeRightsKey } from '#services/bayloft/places.ts';
 import { BAYLOFT_LOCAL_TABLES, emptySnapshot, loadFirstLook, loadSnapshot } from '#services/bayloft/snapshot.ts';
 import { useAuthStore } from '#stores/auth-store.ts';
 import { useOnShown } from '#ui/index.ts';
@@ -47,7 +48,14 @@ export function useSnapshot() {
 
   // Only the cloud knows which warehouses serve the outlet, so the network's return is a reason to load.
   const { isOnline } = useNetworkStatus();
-  const load = useLocalQuery(BAYLOFT_LOCAL_TABLES, read, [context, rightsLoading, isOnline]);
+  // `can` is new each time the rights are confirmed, which is no reason to read a whole catalog again.
+  const load = useLocalQuery(BAYLOFT_LOCAL_TABLES, read, [
+    owner,
+    actorName,
+    placeRightsKey(can),
+    rightsLoading,
+    isOnline,
+  ]);
 
   // A hidden screen hears of no sale, so what it held is old until the next load.
   const [leftAtTurn, setLeftAtTurn] = useState(0);

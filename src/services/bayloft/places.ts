@@ -12,11 +12,21 @@ import { getWarehouses } from '../warehouse/warehouses.ts';
 import type { BayloftLiveContext } from './live-types.ts';
 import type { BayloftPlace } from './model.ts';
 
+type Can = BayloftLiveContext['can'];
 type Location = Row<'inventory_locations'>;
 
 export const FLOOR_LOCATION_SQL = `code = '${FLOOR_LOCATION_CODE}'`;
 
 const WAREHOUSE_ACTIONS = ['read', 'update', 'transfer_in', 'transfer_out'];
+
+const seesAllWarehouses = (can: Can) =>
+  can('settings', 'update') || WAREHOUSE_ACTIONS.some((act) => can('warehouse', act));
+
+const seesAllVans = (can: Can) =>
+  can('agents', 'manage') || can('warehouse', 'transfer_out') || can('warehouse', 'read') || can('settings', 'update');
+
+/** All that a snapshot depends on of somebody's rights. */
+export const placeRightsKey = (can: Can): string => `${seesAllWarehouses(can)}:${seesAllVans(can)}`;
 
 export const orderedStockLocations = <Place extends { locationType: string }>(places: readonly Place[]): Place[] =>
   ['floor', 'warehouse', 'agent_bag'].flatMap((type) => places.filter(({ locationType }) => locationType === type));
@@ -40,7 +50,7 @@ const RUNS_THE_BUSINESS_SQL = `
 
 async function localWarehouseIds({ can, actorUserId }: BayloftLiveContext, merchantId: string): Promise<string[]> {
   const ids = (await getWarehouseLocationsForMerchant(merchantId)).map(({ id }) => id);
-  if (!actorUserId || can('settings', 'update') || WAREHOUSE_ACTIONS.some((act) => can('warehouse', act))) return ids;
+  if (!actorUserId || seesAllWarehouses(can)) return ids;
   return withLocalDb(async (db) => {
     if (await db.first(RUNS_THE_BUSINESS_SQL, [merchantId, actorUserId])) return ids;
     const sql = 'SELECT location_id FROM location_assignments WHERE user_id = ? AND is_active = 1';
@@ -89,14 +99,9 @@ const VANS_SQL = `
   WHERE l.store_id = ? AND l.location_type = 'agent_bag' AND l.deleted_at IS NULL ORDER BY l.name`;
 
 async function loadVans({ storeId, actorUserId, can }: BayloftLiveContext): Promise<BayloftPlace[]> {
-  const seesAll =
-    can('agents', 'manage') ||
-    can('warehouse', 'transfer_out') ||
-    can('warehouse', 'read') ||
-    can('settings', 'update');
   const rows = await withLocalDb((db) => db.all<Location & { assignee: string }>(VANS_SQL, [storeId]));
   return rows
-    .filter((row) => seesAll || (actorUserId && row.assigned_user_id === actorUserId))
+    .filter((row) => seesAllVans(can) || (actorUserId && row.assigned_user_id === actorUserId))
     .map((row) => ({
       id: row.id,
       name: firstText(row.name) ?? suggestedRepStockName(row.assignee),
