@@ -14,7 +14,7 @@ import { useSuppliers } from '../use-suppliers.ts';
 
 export function MovementDetail({ document }: { document: BayloftDocument }) {
   const { products, locations } = useBayloft();
-  const { suppliers } = useSuppliers();
+  const { suppliers } = useSuppliers(Boolean(document.supplierId));
   const { type, supplierId, totalCostGhs } = document;
   const { eyebrow, explanation, productsHeading, humanRef, humanRefLabel, note } = describeMovementDocument(document);
   return (
