@@ -20,11 +20,16 @@ self.addEventListener('install', (event) => {
   self.skipWaiting();
 });
 
+async function missingOf(paths) {
+  const cache = await caches.open(CACHE_NAME);
+  const held = new Set((await cache.keys()).map(({ url }) => new URL(url).pathname));
+  return paths.filter((path) => !held.has(path));
+}
+
 /** Goes on where an earlier try was cut off. */
 async function cacheFiles(paths) {
   const cache = await caches.open(CACHE_NAME);
-  const held = new Set((await cache.keys()).map(({ url }) => new URL(url).pathname));
-  const missing = paths.filter((path) => !held.has(path));
+  const missing = await missingOf(paths);
   const fetchInTurn = async () => {
     while (missing.length > 0) await cache.add(missing.shift());
   };
@@ -99,7 +104,7 @@ const isForeignTraffic = (url) =>
   (url.origin !== self.location.origin && !url.hostname.includes('fonts'));
 
 // Not the app: offline, the start page would take their place.
-const isSidePage = ({ pathname }) => /^\/(side\/|(?!index\.html)[\w-]+\.html$)/.test(pathname);
+const isSidePage = ({ pathname }) => /^\/(side\/|download$|(?!index\.html)[\w-]+\.html$)/.test(pathname);
 
 const ownCopy = (request) => caches.match(request, { ignoreVary: true, cacheName: CACHE_NAME });
 
@@ -133,9 +138,11 @@ async function networkFirst(request) {
   return freshOrCopy(fetchAndKeep(request), copy);
 }
 
-// A newer start page is shown but not kept: offline it would ask for scripts that only its own worker brings.
 async function page(request, event) {
-  const startPage = await ownCopy('/index.html');
+  const startPage = await ownCopy('/');
+  // A whole build gives way only to a whole newer one, which comes with its own worker.
+  if (startPage && (await missingOf(BUILD_FILES)).length === 0) return startPage;
+  // A newer start page is shown but not kept: offline it would ask for scripts that only its own worker brings.
   if (startPage) return freshOrCopy(fetch(request), startPage);
 
   // The first install was cut off, or the caches were emptied since.

@@ -26,11 +26,14 @@
     for (const name of (await window.caches?.keys()) ?? []) await caches.delete(name);
   }
 
+  // An update that the app is applying ends in its own reload, after the backup and the sign-out.
+  const isBusy = () => window.__POS_PENDING_SALE__ || window.__POS_UPDATING__;
+
   function reloadBetweenSales() {
-    if (!window.__POS_PENDING_SALE__) return location.reload();
+    if (!isBusy()) return location.reload();
     let quietMs = 0;
     const timer = setInterval(() => {
-      quietMs = window.__POS_PENDING_SALE__ ? 0 : quietMs + SALE_CHECK_MS;
+      quietMs = isBusy() ? 0 : quietMs + SALE_CHECK_MS;
       if (quietMs < QUIET_AFTER_SALE_MS) return;
       clearInterval(timer);
       location.reload();
@@ -38,7 +41,7 @@
   }
 
   function showUpdateBanner(onUpdate) {
-    if (document.getElementById('update-notification')) return;
+    if (document.getElementById('update-notification') || window.__POS_UPDATING__) return;
     const banner = document.getElementById('update-template').content.firstElementChild.cloneNode(true);
     banner.querySelector('#dismiss-btn').addEventListener('click', () => banner.remove());
     banner.querySelector('#update-btn').addEventListener('click', onUpdate);
@@ -77,6 +80,7 @@
     workers.addEventListener('controllerchange', () => {
       if (controlled && !replaced) {
         replaced = true;
+        window.__POS_NEW_VERSION_HELD__ = true;
         reloadBetweenSales();
       }
       controlled = true;

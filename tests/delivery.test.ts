@@ -136,7 +136,8 @@ test('a version that can not be fetched whole does not replace the working one',
 
 test('offline, the start page is the one whose scripts are cached, not a newer one seen since', async () => {
   const { page, dir, line, url } = await openSite();
-  await install(page, url);
+  await page.goto(url);
+  await page.waitForFunction(() => navigator.serviceWorker.controller?.state === 'activated');
   writeFileSync(join(dir, 'index.html'), '<title>Newer</title>');
   await page.goto(url);
   expect(await page.title()).toBe('Newer');

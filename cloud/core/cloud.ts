@@ -30,6 +30,8 @@ export const DEFAULT_SETTINGS = {
   payout_outcome: 'paid',
   /** The published release: `version`, `minSupportedVersion`, `forceUpdate`, `releaseNotes` and so on. */
   release: null as object | null,
+  /** Holds the installers that are handed out. */
+  releases_folder: '.data/releases',
   fiscal_outcome: 'stamped' as 'stamped' | 'failed' | 'callback_needed' | 'reprint_needed',
   fiscal_delay_ms: 2000,
 };

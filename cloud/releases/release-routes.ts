@@ -1,6 +1,7 @@
 // What is published. With no `release` in the settings, every client is told that it is the newest.
 import { asRecord } from '#lib/values.ts';
 import { open, type Routes } from '../core/call.ts';
+import { installer, publishedApps } from './installers.ts';
 
 export const releaseRoutes: Routes = {
   'GET /version': open(({ cloud, query }) => ({
@@ -14,5 +15,17 @@ export const releaseRoutes: Routes = {
     const release = asRecord(cloud.settings.release);
     const entry = (channel: string) => (release.version ? { ...release, channel } : undefined);
     return { production: entry('production'), preview: entry('preview'), _meta: { generatedAt: cloud.nowIso() } };
+  }),
+
+  'GET /downloads/android': open((call) => installer(call, 'android')),
+
+  'GET /downloads/desktop-host': open((call) => installer(call, call.query.os)),
+
+  'GET /download': open(() => new Response(null, { status: 302, headers: { Location: '/download.html' } })),
+
+  'GET /releases/downloads.json': open(({ cloud }) => {
+    const { version } = asRecord(cloud.settings.release);
+    const apps = Object.fromEntries(publishedApps(cloud).map((app) => [app, { version }]));
+    return { channels: version ? { production: { version, apps }, staging: { version, apps } } : {} };
   }),
 };

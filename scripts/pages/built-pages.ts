@@ -5,6 +5,9 @@ import { serveStatic } from '@hono/node-server/serve-static';
 import { Hono } from 'hono';
 import { compress } from 'hono/compress';
 
+/** The app knows the download page without its ending. */
+export const pageAt = (path: string): string => (path === '/download' ? '/download.html' : path);
+
 /** Serves a build. A path that names no file is a route of the app and gets the start page. */
 export function builtPages(root: string): RequestListener {
   const startPage = serveStatic({ root, path: 'index.html' });
@@ -14,7 +17,7 @@ export function builtPages(root: string): RequestListener {
       c.header('Cache-Control', c.req.path.startsWith('/assets/') ? 'max-age=31536000, immutable' : 'no-cache');
       return next();
     })
-    .use(serveStatic({ root }))
+    .use(serveStatic({ root, rewriteRequestPath: pageAt }))
     .get('*', (c, next) => (extname(c.req.path) ? next() : startPage(c, next)))
     .notFound((c) => c.text('Not found', 404, { 'Cache-Control': 'no-store' }));
   return getRequestListener(app.fetch);

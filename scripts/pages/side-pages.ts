@@ -4,10 +4,12 @@ import { writeFileSync } from 'node:fs';
 import { join, resolve } from 'node:path';
 import react from '@vitejs/plugin-react';
 import { build, type Plugin, type Rolldown } from 'vite';
+import { pageAt } from './built-pages.ts';
 
 const designPage = (id: string, title: string) => ({ id, title, entry: `mockups/${id}/main.tsx` });
 
 const PAGES = [
+  { id: 'download', title: 'Download Tavo POS', entry: 'src/features/download-page/main.tsx' },
   designPage('gemini_product', 'Gemini Redesigned Pricing &amp; UoM Experience | Tavo POS'),
   designPage('glm_product', 'GLM — Product create + Pricing/UoM redesign'),
   designPage('grok_product', 'grok_product — Create product pricing mock'),
@@ -60,7 +62,7 @@ export function sidePagesPlugin(): Plugin {
     name: 'side-pages',
     configureServer(server) {
       server.middlewares.use(async ({ url = '' }, response, next) => {
-        const page = PAGES.find(({ id }) => url.split('?')[0] === `/${id}.html`);
+        const page = PAGES.find(({ id }) => pageAt(url.split('?')[0] ?? '') === `/${id}.html`);
         if (!page) return next();
         response.setHeader('Content-Type', 'text/html');
         response.end(await server.transformIndexHtml(url, pageHtml(page.title, page.entry)));

@@ -47,6 +47,13 @@ export const BUILD_SETTINGS = {
   /** The hosts of the download page and the installers, and which of them serves this build. */
   downloadHost: String(import.meta.env?.VITE_DOWNLOAD_HOST || 'https://pos.tavo.example'),
   previewDownloadHost: String(import.meta.env?.VITE_PREVIEW_DOWNLOAD_HOST || 'https://pos.dev.tavo.example'),
+  /** Publishes `/releases/downloads.json` and the packages. Left empty, the site's own API does. */
+  objectStoreUrl: String(import.meta.env?.VITE_OBJECT_STORE_URL ?? ''),
+  /** A code-hosting service, whose release pages are not packages. */
+  codeHost: String(import.meta.env?.VITE_CODE_HOST || 'code.tavo.example'),
+  /** On a host whose name holds one of these, the download page offers that channel alone. */
+  previewSiteWord: String(import.meta.env?.VITE_PREVIEW_SITE_WORD || 'dev.tavo'),
+  productionSiteWord: String(import.meta.env?.VITE_PRODUCTION_SITE_WORD || 'pos.tavo'),
   updateChannel: String(import.meta.env?.VITE_UPDATE_CHANNEL || 'production'),
   /** On these hosts and those under them, no stand-in position is ever used. */
   productionHosts: list(import.meta.env?.VITE_PRODUCTION_HOSTS || 'pos.tavo.example'),

@@ -29,6 +29,8 @@ interface DesktopOptions {
   env?: Record<string, string>;
   isPackaged?: boolean;
   chromiumArgs?: string[];
+  /** A folder that plays the release feed: see `update-client.cjs`. */
+  updateFeed?: string;
 }
 
 type Remote<T> = {
@@ -87,7 +89,7 @@ async function startIn(appFolder: string, options: DesktopOptions): Promise<Desk
         isHeadless: true,
         isControlled: true,
       },
-      { silent: true, env: { ...process.env, SENTRY_DSN: '', ...options.env } },
+      { silent: true, env: { ...process.env, SENTRY_DSN: '', UPDATE_FEED: options.updateFeed, ...options.env } },
     );
 
   const host = launch();
@@ -132,6 +134,9 @@ export async function startDesktop(options: DesktopOptions = {}): Promise<Deskto
 
   await buildDemoApp(appFolder);
   cpSync(options.pages ?? TEST_PAGES, join(appFolder, 'dist'), { recursive: true });
+  if (options.updateFeed) {
+    cpSync('tests/support/update-client.cjs', join(appFolder, 'node_modules/electron-updater/index.js'));
+  }
   const API_URL = options.cloud && `${localAddress(options.cloud.port)}/api`;
   writeFileSync(join(appFolder, 'dist', 'config.js'), configScript({ API_URL }));
   return startIn(appFolder, options);

@@ -34,6 +34,7 @@ export interface Shop<Person extends DemoPersonKey = never> {
  */
 export function useShop<Person extends DemoPersonKey = never>(
   signedIn?: Record<Person, DemoOutletKey | null>,
+  pagesDir = TEST_PAGES,
 ): Shop<Person> {
   let browser: Browser;
   let folder: string | undefined;
@@ -84,7 +85,7 @@ export function useShop<Person extends DemoPersonKey = never>(
   beforeEach(async ({ task }) => {
     const copy = folder && join(folder, `${task.id}.db`);
     if (folder && copy) copyFileSync(join(folder, 'cloud.db'), copy);
-    Object.assign(shop, await startShop(TEST_PAGES, copy));
+    Object.assign(shop, await startShop(pagesDir, copy));
   });
   afterEach(closeShop);
   afterAll(async () => {

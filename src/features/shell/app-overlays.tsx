@@ -24,13 +24,13 @@ function overlay<Name extends string>(name: Name, load: () => Promise<Record<NoI
 /** Loaded on demand, to keep the sign-in's script small. */
 const ALWAYS = [
   overlay('ReportableErrorModal', () => import('#features/support/reportable-error-modal.tsx')),
+  overlay('UpdateOverlays', () => import('#features/updates/update-overlays.tsx')),
   overlay('DesktopHostQuitConfirmModal', () => import('#features/desktop/quit-confirm-modal.tsx')),
 ];
 
 const SIGNED_IN = [
   overlay('WorkspaceWatchers', () => import('#features/outlets/workspace-watchers.ts')),
   overlay('SyncProvider', () => import('#features/sync/sync-provider.tsx')),
-  overlay('UpdateChecks', () => import('#features/updates/update-checks.ts')),
   overlay('ForceSyncShortcut', () => import('#features/till/shortcuts/force-sync-shortcut.ts')),
   overlay('ForcedPasscodeChange', () => import('#features/auth/passcode/change-passcode-modal.tsx')),
   overlay('PermissionDeniedModal', () => import('#features/auth/permission-denied-modal.tsx')),

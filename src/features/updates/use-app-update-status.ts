@@ -2,9 +2,11 @@ import { useEffect, useState } from 'react';
 import { attempt } from '#lib/attempt.ts';
 import { errorMessage } from '#lib/values.ts';
 import { showInfo } from '#platform/alerts.ts';
+import { showErrorToast } from '#platform/toast.ts';
 import { getUpdateAdapter } from '#services/updates/adapters.ts';
 import { ACTIVE_SALE_BLOCKS_UPDATE, FINISH_THE_SALE } from '#services/updates/before-update.ts';
 import type { UpdateInfo } from '#services/updates/types.ts';
+import { useSyncAttentionStore } from '#stores/sync-attention-store.ts';
 
 /** What every "Update" button calls. An open sale is answered here; any other failure is the caller's to show. */
 export async function applyUpdate(): Promise<void> {
@@ -16,13 +18,35 @@ export async function applyUpdate(): Promise<void> {
   }
 }
 
+export const applyUpdateOrTell = (): Promise<void> =>
+  applyUpdate().catch((error) => showErrorToast(errorMessage(error)));
+
+/** Gives `listener` the answer of one check and every later report, until the returned function is called. */
+export function followUpdates(listener: (info: UpdateInfo) => void): () => void {
+  const adapter = getUpdateAdapter();
+  const unsubscribe = adapter.onUpdateAvailable(listener);
+  let isStopped = false;
+  void attempt('[AppUpdate] Check failed:', async () => {
+    const info = await adapter.checkForUpdate();
+    if (!isStopped) listener(info);
+  });
+  return () => {
+    isStopped = true;
+    unsubscribe();
+  };
+}
+
+export function useUpdateAttention(isWaiting: boolean): void {
+  const setUpdateAvailable = useSyncAttentionStore((state) => state.setUpdateAvailable);
+  useEffect(() => {
+    setUpdateAvailable(isWaiting);
+    return () => setUpdateAvailable(false);
+  }, [isWaiting, setUpdateAvailable]);
+}
+
 export function useAppUpdateStatus() {
   const [updateInfo, setUpdateInfo] = useState<UpdateInfo | null>(null);
-  useEffect(() => {
-    const adapter = getUpdateAdapter();
-    void attempt('[AppUpdate] Check failed:', async () => setUpdateInfo(await adapter.checkForUpdate()));
-    return adapter.onUpdateAvailable(setUpdateInfo);
-  }, []);
+  useEffect(() => followUpdates(setUpdateInfo), []);
 
   const phase = updateInfo?.phase ?? 'idle';
   const isDownloading = phase === 'downloading' || phase === 'checking' || phase === 'available';

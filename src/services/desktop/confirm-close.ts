@@ -23,6 +23,8 @@ async function readReasons(salePending: boolean): Promise<QuitConfirmReason[] | 
 
 async function mayQuit(): Promise<boolean> {
   await flushTillPersist();
+  // The installer is already waiting, and what is unsent has been backed up.
+  if (globalThis.__POS_UPDATING__) return true;
   const salePending = isPendingSaleGuardActive();
   const reading = readReasons(salePending);
   const known = salePending

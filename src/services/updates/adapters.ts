@@ -1,10 +1,16 @@
 // Screens ask one adapter and need not know how their runtime updates itself.
+
+import { getNativePlatform } from '#platform/native.ts';
 import { isDesktopHost } from '#platform/runtime.ts';
 import { signOutBeforeAppUpdate } from '#services/auth/session/shutdown.ts';
 import { assertNoSaleBlocksUpdate, backUpBeforeUpdate } from './before-update.ts';
 import { desktopHostUpdateService } from './desktop-update-service.ts';
+import { followNativeUpdates, loadNativeUpdates } from './load-native.ts';
 import { pwaUpdateService } from './pwa-update-service.ts';
 import type { UpdateAdapter } from './types.ts';
+
+const OUT_OF_REACH =
+  'The update could not be downloaded, so this device keeps its version. Check your connection and try again.';
 
 const backUp = () => backUpBeforeUpdate('[AppUpdate] Pending-upload backup failed; continuing with update:');
 
@@ -16,7 +22,7 @@ const desktopAdapter: UpdateAdapter = {
   async applyUpdate(options = {}) {
     assertNoSaleBlocksUpdate(options.requiredUpdate || desktopHostUpdateService.getCachedResult()?.forceUpdate);
     await backUp();
-    // Signing out empties the till, so it waits until there is something to install.
+    // Nobody is signed out until there is something to install.
     return desktopHostUpdateService.applyUpdate({ ...options, beforeInstall: signOutBeforeAppUpdate });
   },
 };
@@ -33,10 +39,33 @@ const browserAdapter: UpdateAdapter = {
     const assertMayReload = () => assertNoSaleBlocksUpdate(requiredUpdate || pwaUpdateService.isUpdateCompulsory());
     assertMayReload();
     await backUp();
-    assertMayReload();
-    await signOutBeforeAppUpdate();
-    return pwaUpdateService.applyUpdate();
+    return pwaUpdateService.applyUpdate(async (release) => {
+      if (release === 'out-of-reach') throw new Error(OUT_OF_REACH);
+      // The download takes a while, and the next customer may be at the counter by now.
+      assertMayReload();
+      await signOutBeforeAppUpdate();
+    });
   },
 };
 
-export const getUpdateAdapter = (): UpdateAdapter => (isDesktopHost() ? desktopAdapter : browserAdapter);
+const coordinator = async () => (await loadNativeUpdates()).nativeUpdateCoordinator;
+
+const nativeAdapter: UpdateAdapter = {
+  name: 'native-update-adapter',
+  startBackgroundChecks: (intervalMs) =>
+    followNativeUpdates(({ nativeUpdateCoordinator }) => nativeUpdateCoordinator.startBackgroundChecks(intervalMs)),
+  checkForUpdate: async () => (await coordinator()).checkForUpdate(true),
+  onUpdateAvailable: (listener) =>
+    followNativeUpdates(({ nativeUpdateCoordinator }) => nativeUpdateCoordinator.onUpdateAvailable(listener)),
+  async applyUpdate(options = {}) {
+    const updates = await coordinator();
+    assertNoSaleBlocksUpdate(options.requiredUpdate || updates.isUpdateCompulsory());
+    await backUp();
+    return updates.applyUpdate(options);
+  },
+};
+
+export const getUpdateAdapter = (): UpdateAdapter => {
+  if (getNativePlatform()) return nativeAdapter;
+  return isDesktopHost() ? desktopAdapter : browserAdapter;
+};

@@ -1,6 +1,11 @@
 // What protects a sale from an update.
 import { isPendingSaleGuardActive } from '#services/till/session/pending-sale.ts';
 
+declare global {
+  /** An update is being applied: the splash script does not reload under it, and the desktop quits unasked. */
+  var __POS_UPDATING__: boolean | undefined;
+}
+
 /** A code, not a text: the screens show `FINISH_THE_SALE` for it. */
 export const ACTIVE_SALE_BLOCKS_UPDATE = 'ACTIVE_SALE_BLOCKS_UPDATE';
 
@@ -20,6 +25,6 @@ export async function backUpBeforeUpdate(warning: string): Promise<void> {
     const { ok, error } = await backupPendingUploadsBeforeUpdate();
     if (!ok) console.warn(warning, error);
   } catch (error) {
-    console.warn(warning, error);
+    console.warn(warning.replace('backup failed', 'backup threw'), error);
   }
 }

@@ -39,10 +39,10 @@ export function getVersionInfo() {
   };
 }
 
-const address =
-  (path: string) =>
-  (channel: string = getUpdateChannel()): string =>
-    (channel === 'production' ? BUILD_SETTINGS.downloadHost : BUILD_SETTINGS.previewDownloadHost) + path;
+export const getDownloadHost = (channel: string = getUpdateChannel()): string =>
+  channel === 'production' ? BUILD_SETTINGS.downloadHost : BUILD_SETTINGS.previewDownloadHost;
+
+const address = (path: string) => (channel?: string) => getDownloadHost(channel) + path;
 
 export const getDownloadPageUrl = address('/download');
 export const getVersionsJsonUrl = address('/api/downloads/manifest');
@@ -59,4 +59,12 @@ export async function fetchVersionsManifest(): Promise<JsonRecord | null> {
     console.warn(`${TAG} Could not fetch the versions manifest:`, error);
     return null;
   }
+}
+
+/** Empty when the channel has none: a build never takes another channel's release. */
+export async function fetchManifestEntry(channel: UpdateChannel): Promise<{ key: string; entry: JsonRecord }> {
+  const manifest = (await fetchVersionsManifest()) ?? {};
+  return channel === 'production'
+    ? { key: 'production', entry: asRecord(manifest.production) }
+    : { key: 'preview', entry: asRecord(manifest.preview ?? manifest.staging) };
 }

@@ -97,9 +97,17 @@ export class DesktopHostUpdateService {
     // A download takes minutes, and the next customer may be at the counter by now.
     assertMayInstall();
     await options.beforeInstall?.();
-    const host = getDesktopHostApi();
-    if (!host || (await host.installUpdate())?.ok === false) throw new Error(CANNOT_INSTALL);
+    await this.#installDownloadedUpdate();
     return true;
+  }
+
+  async #installDownloadedUpdate(): Promise<void> {
+    const host = getDesktopHostApi();
+    globalThis.__POS_UPDATING__ = true;
+    const install = async () => host && (await host.installUpdate())?.ok !== false;
+    if (await attempt(`${TAG} The host could not install:`, install)) return;
+    globalThis.__POS_UPDATING__ = false;
+    throw new Error(CANNOT_INSTALL);
   }
 
   #askHost = () => attempt(`${TAG} The host could not check:`, () => getDesktopHostApi()?.checkForUpdates());
@@ -173,6 +181,7 @@ export class DesktopHostUpdateService {
         this.#settleWaiters();
         break;
       case 'error':
+        globalThis.__POS_UPDATING__ = false;
         this.#lastError = firstText(report.error) ?? 'Update download failed';
         this.#settleWaiters(this.#lastError);
         break;
@@ -183,10 +192,15 @@ export class DesktopHostUpdateService {
   }
 
   #mergeResults(currentVersion: string): UpdateInfo {
-    const [policy, phase] = [this.#policy, this.#status];
+    const policy = this.#policy;
+    // A later check that fails, offline for one, does not undo the download.
+    const phase = this.#isDownloaded && this.#status === 'idle' ? 'downloaded' : this.#status;
     return {
       currentVersion,
-      latestVersion: policy?.latestVersion ?? this.#version ?? currentVersion,
+      // A policy with nothing newer names the installed version, and the feed may be ahead of it.
+      latestVersion: policy?.updateAvailable
+        ? policy.latestVersion
+        : (this.#version ?? policy?.latestVersion ?? currentVersion),
       updateAvailable: policy?.updateAvailable || ['available', 'downloading', 'downloaded'].includes(phase),
       forceUpdate: policy?.forceUpdate ?? false,
       releaseNotes: policy?.releaseNotes ?? this.#releaseNotes,

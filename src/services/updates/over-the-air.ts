@@ -2,7 +2,7 @@
 import { createSignal } from '#lib/signal.ts';
 import { DAY_MS, MINUTE_MS, nowMs } from '#lib/time.ts';
 import { errorMessage, firstNumber } from '#lib/values.ts';
-import { getNativePlatform } from '#platform/native.ts';
+import { getNativePlatform, onNativeForeground } from '#platform/native.ts';
 import { keyValueStorage } from '#platform/storage.ts';
 import { APP_VERSION } from '#platform/version.ts';
 import { signOutBeforeAppUpdate } from '#services/auth/session/shutdown.ts';
@@ -71,7 +71,7 @@ export async function checkWithThrottle(minutes = 60): Promise<UpdateCheckResult
 export function startBackgroundUpdateCheck(intervalMs = DAY_MS): () => void {
   const check = () => void checkWithThrottle(intervalMs / MINUTE_MS);
   check();
-  return getNativePlatform()?.onForeground(check) ?? (() => {});
+  return onNativeForeground(check);
 }
 
 export async function downloadAndInstallUpdate(): Promise<{ success: boolean; error?: string }> {
@@ -80,7 +80,7 @@ export async function downloadAndInstallUpdate(): Promise<{ success: boolean; er
   try {
     if (!(await client.check()).isAvailable) return { success: false, error: 'No updates available' };
     if (!(await client.fetch()).isNew) return { success: false, error: 'Update already installed' };
-    // Last, because it empties the till: not for an update that never comes.
+    // Last: nobody is signed out for an update that never comes.
     await signOutBeforeAppUpdate();
     return { success: true };
   } catch (error) {

@@ -2,31 +2,13 @@
 import { attempt } from '#lib/attempt.ts';
 import { createSignal } from '#lib/signal.ts';
 import { nowMs } from '#lib/time.ts';
-import { APP_VERSION } from '#platform/version.ts';
 import { backUpBeforeUpdate } from './before-update.ts';
 import { FIRST_CHECK_AFTER_MS, isCheckDue, whenUserReturns } from './check-times.ts';
 import { fetchAppReleasePolicy } from './release-policy.ts';
-import type { UpdateInfo } from './types.ts';
+import { NO_UPDATE, type UpdateInfo } from './types.ts';
+import { dropCachedApp, fetchWebRelease, type WebRelease } from './web-release.ts';
 
 const TAG = '[PWAUpdate]';
-const PROBE_TIMEOUT_MS = 10_000;
-
-const NO_UPDATE: UpdateInfo = {
-  updateAvailable: false,
-  currentVersion: APP_VERSION,
-  latestVersion: APP_VERSION,
-  forceUpdate: false,
-};
-
-/** Without the network the cached files are all that can start the till, so they stay. */
-async function dropCachedApp(): Promise<void> {
-  // The service worker answers no HEAD, so this reaches the server or fails.
-  const start = await fetch('/', { method: 'HEAD', cache: 'no-store', signal: AbortSignal.timeout(PROBE_TIMEOUT_MS) });
-  if (!start.ok) throw new Error(`The start page answered ${start.status}`);
-  const workers = (await navigator.serviceWorker?.getRegistrations()) ?? [];
-  await Promise.all(workers.map((worker) => worker.unregister()));
-  await Promise.all((await caches.keys()).map((name) => caches.delete(name)));
-}
 
 export class PwaUpdateService {
   #known = NO_UPDATE;
@@ -51,7 +33,8 @@ export class PwaUpdateService {
     const policy = await fetchAppReleasePolicy();
     if (!policy) {
       console.info(`${TAG} Version policy unavailable`);
-      return NO_UPDATE;
+      // No answer does not take back a release that was announced.
+      return this.#known;
     }
     const { updateAvailable, currentVersion, latestVersion, forceUpdate, releaseNotes } = policy;
     this.#known = { updateAvailable, currentVersion, latestVersion, forceUpdate };
@@ -64,10 +47,18 @@ export class PwaUpdateService {
     return result;
   }
 
-  async applyUpdate(): Promise<true> {
-    await attempt(`${TAG} Reloading with the files that are here:`, dropCachedApp);
-    location.reload();
-    return true;
+  /** Ends in a reload, unless `beforeReload` throws. */
+  async applyUpdate(beforeReload?: (release: WebRelease) => Promise<void>): Promise<true> {
+    globalThis.__POS_UPDATING__ = true;
+    try {
+      const release = (await attempt(`${TAG} Could not fetch the release:`, fetchWebRelease)) ?? 'out-of-reach';
+      await beforeReload?.(release);
+      if (release === 'unchanged') await attempt(`${TAG} Reloading with the files that are here:`, dropCachedApp);
+      location.reload();
+      return true;
+    } finally {
+      globalThis.__POS_UPDATING__ = false;
+    }
   }
 }
 

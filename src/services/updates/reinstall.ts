@@ -1,18 +1,18 @@
 // Releases that need an installer, and the way to it.
 import { attempt } from '#lib/attempt.ts';
-import { asRecord, firstText, type JsonRecord } from '#lib/values.ts';
+import { firstText, type JsonRecord } from '#lib/values.ts';
 import { APP_CONFIG } from '#platform/app-config.ts';
 import { getNativePlatform } from '#platform/native.ts';
 import { signOutBeforeAppUpdate } from '#services/auth/session/shutdown.ts';
 import {
-  fetchVersionsManifest,
+  fetchManifestEntry,
   getApiApkDownloadUrl,
   getDownloadPageUrl,
   getUpdateChannel,
   getVersionInfo,
   TAG,
 } from './channel.ts';
-import { isNewerVersion } from './release-policy.ts';
+import { type AppReleasePolicy, isNewerVersion, parseVersionNumeric } from './release-policy.ts';
 
 export interface ReinstallCheck {
   reinstallRequired: boolean;
@@ -23,6 +23,9 @@ export interface ReinstallCheck {
   releaseNotes: string;
   downloadUrl: string;
   reason?: string;
+  /** Both come from the release policy, where it was asked too. */
+  forceUpdate?: boolean;
+  policyDriven?: boolean;
 }
 
 function reasonToReinstall(entry: JsonRecord, version: string, runtimeVersion: string): string | undefined {
@@ -33,11 +36,27 @@ function reasonToReinstall(entry: JsonRecord, version: string, runtimeVersion: s
   return hasNewRuntime ? 'Runtime version changed - native update required' : undefined;
 }
 
+/** The check with what the release policy says laid over it. */
+export const withPolicy = (check: ReinstallCheck, policy: AppReleasePolicy | null | undefined): ReinstallCheck => ({
+  ...check,
+  reinstallRequired: check.reinstallRequired || policy?.updateAvailable === true,
+  policyDriven: check.policyDriven || policy?.updateAvailable === true,
+  forceUpdate: check.forceUpdate || policy?.forceUpdate === true,
+  // The policy names the running version when it has nothing newer, which must not hide the manifest's.
+  latestVersion: policy?.updateAvailable ? policy.latestVersion : check.latestVersion,
+  releaseNotes: policy?.releaseNotes ?? check.releaseNotes,
+});
+
+/** A version that can't be read never counts as the latest. */
+export function isAlreadyLatest(check: ReinstallCheck): boolean {
+  const current = check.currentVersion || check.currentRuntimeVersion;
+  const latest = parseVersionNumeric(check.latestVersion || current);
+  return !check.forceUpdate && latest > 0 && parseVersionNumeric(current) >= latest;
+}
+
 export async function checkForReinstall(): Promise<ReinstallCheck> {
   const { version, runtimeVersion, channel } = getVersionInfo();
-  const key = channel === 'production' ? 'production' : 'preview';
-  const manifest = (await fetchVersionsManifest()) ?? {};
-  const entry = asRecord(key === 'production' ? manifest.production : (manifest.preview ?? manifest.staging));
+  const { key, entry } = await fetchManifestEntry(channel);
   if (!entry.version) console.info(`${TAG} No exact-channel manifest entry for ${key}; skipping cross-tier fallback`);
   const reason = reasonToReinstall(entry, version, runtimeVersion);
   if (reason) console.info(`${TAG} Reinstall required:`, reason);
@@ -53,8 +72,7 @@ export async function checkForReinstall(): Promise<ReinstallCheck> {
   };
 }
 
-/** The only way in which the phone app is handed out. */
-export const getInstallSource = (): string => 'play-store';
+export const getInstallSource = (): string => getNativePlatform()?.installSource ?? 'play-store';
 
 export const shouldUseStoreUpdates = (): boolean => getInstallSource() === 'play-store';
 

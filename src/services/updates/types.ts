@@ -1,3 +1,5 @@
+import { APP_VERSION } from '#platform/version.ts';
+
 export type UpdatePhase = 'idle' | 'checking' | 'available' | 'downloading' | 'downloaded' | 'error';
 
 export interface UpdateInfo {
@@ -10,6 +12,13 @@ export interface UpdateInfo {
   phase?: UpdatePhase;
   downloadPercent?: number;
 }
+
+export const NO_UPDATE: UpdateInfo = {
+  updateAvailable: false,
+  currentVersion: APP_VERSION,
+  latestVersion: APP_VERSION,
+  forceUpdate: false,
+};
 
 export interface UpdateProgress {
   /** From 0 to 1. */

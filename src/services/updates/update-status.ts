@@ -19,6 +19,9 @@ export interface UpdateStatusResult {
 const AVAILABLE = { status: 'update_available', title: 'Update Available' } as const;
 const NEW_VERSION = 'A new version of Tavo POS is available.';
 
+export const upToDateMessage = (versions: { currentVersion: string; latestVersion: string }): string =>
+  `You're running the latest version (v${versions.currentVersion}).\n\nThis matches Overdeck (v${versions.latestVersion}).`;
+
 async function look(currentVersion: string): Promise<UpdateStatusResult> {
   const policy = await fetchAppReleasePolicyInTime(currentVersion);
   const overTheAir = updateService.isUpdatesEnabled() ? await updateService.checkForUpdates() : null;
@@ -34,7 +37,7 @@ async function look(currentVersion: string): Promise<UpdateStatusResult> {
     return { ...AVAILABLE, ...versions, kind: 'ota', message: `${NEW_VERSION}\n\nCurrent: v${currentVersion}` };
   }
   const message = policy
-    ? `You're running the latest version (v${currentVersion}).\n\nThis matches Overdeck (v${latestVersion}).`
+    ? upToDateMessage(versions)
     : `You're running v${currentVersion}.\n\nNo update is available right now.`;
   return { status: 'up_to_date', ...versions, matchedOverdeck: policy !== null, title: 'Up to date', message };
 }

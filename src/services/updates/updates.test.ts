@@ -69,12 +69,15 @@ describe('in a browser', () => {
     ['dropped when the server answers', async () => new Response(), 1],
     ['kept without a network', () => Promise.reject(new TypeError('Failed to fetch')), 0],
     ['kept when the server fails', async () => new Response('', { status: 502 }), 0],
-  ])('the cached app is %s', async (_, fetch, dropped) => {
+  ])('the cached app is %s, and only then somebody signed out', async (_, fetch, dropped) => {
     const [reload, drop] = [vi.fn(), vi.fn()];
     vi.stubGlobal('fetch', fetch).stubGlobal('location', { reload });
     vi.stubGlobal('caches', { keys: async () => ['app'], delete: drop });
-    await getUpdateAdapter().applyUpdate();
+    await new PwaUpdateService().applyUpdate();
     expect([drop.mock.calls.length, reload.mock.calls.length]).toEqual([dropped, 1]);
+    const outcome = await getUpdateAdapter().applyUpdate().catch(String);
+    expect(outcome).toEqual(dropped ? true : expect.stringContaining('keeps its version'));
+    expect(signOutBeforeAppUpdate).toHaveBeenCalledTimes(dropped);
   });
 
   test('an open sale refuses the update before anybody is signed out', async () => {

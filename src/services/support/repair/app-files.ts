@@ -1,11 +1,22 @@
+import { attempt } from '#lib/attempt.ts';
 import { errorMessage } from '#lib/values.ts';
+import { getNativePlatform } from '#platform/native.ts';
 import { isDesktopHost } from '#platform/runtime.ts';
 import { ACTIVE_SALE_BLOCKS_UPDATE, backUpBeforeUpdate, FINISH_THE_SALE } from '#services/updates/before-update.ts';
 import { clearAttention, failed, type OnProgress, type QuickFixResult, reporterFor, TAG } from './steps.ts';
 import { getRecoveryRuntime, updateStillNeeded } from './texts.ts';
 
-/** Nobody is signed out. False when there was nothing to install, so that the page stays. */
+async function restartPhoneApp(): Promise<boolean> {
+  const { updateService } = await import('#services/updates/update-service.ts');
+  const { error } = updateService.isUpdatesEnabled() ? await updateService.checkAndDownloadUpdate() : {};
+  if (error) console.warn(`${TAG} Native OTA check failed during recovery`, error);
+  const restart = () => updateService.reloadApp().then(() => true);
+  return (await attempt(`${TAG} Native reload unavailable; continuing in-process`, restart)) ?? false;
+}
+
+/** Only a phone signs out. False when there was nothing to install, so that the page stays. */
 export async function loadNewestAppFiles(): Promise<boolean> {
+  if (getNativePlatform()) return restartPhoneApp();
   if (!isDesktopHost()) return (await import('#services/updates/pwa-update-service.ts')).pwaUpdateService.applyUpdate();
   const { desktopHostUpdateService } = await import('#services/updates/desktop-update-service.ts');
   return desktopHostUpdateService.applyUpdate().catch((error) => {

@@ -1,3 +1,4 @@
+import { getNativePlatform } from '#platform/native.ts';
 import { getRuntimeTarget, type RuntimeTarget } from '#platform/runtime.ts';
 import type { QuickFixKind } from '#stores/quick-fix-store.ts';
 
@@ -33,7 +34,7 @@ const WORDS = {
   },
 };
 
-export const getRecoveryRuntime = (): RecoveryRuntime => getRuntimeTarget();
+export const getRecoveryRuntime = (): RecoveryRuntime => (getNativePlatform() ? 'native' : getRuntimeTarget());
 
 export const getRecoveryRuntimeLabel = (runtime = getRecoveryRuntime()): string => WORDS[runtime].label;
 

@@ -1,0 +1,113 @@
+import { useEffect, useState } from 'react';
+import { attemptSync } from '#lib/attempt.ts';
+import { qrDataUrl } from '#lib/qr.ts';
+import { Spinner } from '#ui/controls/progress.tsx';
+import banner from './banner.png';
+import styles from './download-page.module.css';
+import logo from './logo.png';
+import { type Channel, fixedChannel, loadPublishedVersions, type PublishedVersions } from './published-versions.ts';
+
+const NOTES_LENGTH = 100;
+const QR_SIZE = 80;
+
+const CHANNELS = {
+  production: { name: 'Stable', label: 'Download for Android' },
+  preview: { name: 'Preview / Beta', label: 'Download Preview' },
+};
+
+const INSTALLERS = [
+  { app: 'windows', os: 'win', name: 'Windows installer' },
+  { app: 'mac', os: 'mac', name: 'macOS installer' },
+  { app: 'linux', os: 'linux', name: 'Linux AppImage' },
+] as const;
+
+const PLACEHOLDER = `data:image/svg+xml,${encodeURIComponent(
+  '<svg xmlns="http://www.w3.org/2000/svg" width="400" height="300"><rect width="400" height="300" fill="#eef0f8"/><text x="200" y="155" text-anchor="middle" font-family="sans-serif" fill="#606778">Ald banner.png</text></svg>',
+)}`;
+
+const VersionTag = ({ version }: { version: string }) => version && <span className={styles.tag}>v{version}</span>;
+
+function Downloads({ versionsData, desktopHostVersions }: PublishedVersions) {
+  const fixed = fixedChannel(location);
+  const [currentChannel, setChannel] = useState<Channel>(fixed ?? 'production');
+  const { version, apkUrl, releaseNotes, requiresReinstall } = versionsData[currentChannel];
+  const desktop = { ...desktopHostVersions, windows: desktopHostVersions.windows || version };
+  const qr = attemptSync('[download] No QR code', () => qrDataUrl(location.origin + apkUrl, QR_SIZE));
+  return (
+    <div className={styles.downloads} data-channel={currentChannel}>
+      {!fixed && (
+        <div className={styles.channels}>
+          {(['production', 'preview'] as const).map((channel) => (
+            <button
+              key={channel}
+              type="button"
+              aria-pressed={channel === currentChannel}
+              onClick={() => setChannel(channel)}
+            >
+              {CHANNELS[channel].name}
+            </button>
+          ))}
+        </div>
+      )}
+      <div className={styles.android}>
+        <a className={styles.main} href={apkUrl}>
+          {CHANNELS[currentChannel].label} <VersionTag version={version} />
+        </a>
+        {qr && <img className={styles.qr} src={qr} alt="QR code of the Android download" />}
+      </div>
+      {requiresReinstall && <p className={styles.warning}>Reinstall Required</p>}
+      {releaseNotes && (
+        <p className={styles.notes}>
+          {releaseNotes.slice(0, NOTES_LENGTH)}
+          {releaseNotes.length > NOTES_LENGTH && '...'}
+        </p>
+      )}
+      <h2>Tavo POS desktop app</h2>
+      <div className={styles.installers}>
+        {INSTALLERS.map(({ app, os, name }) => (
+          <a key={os} href={`./api/downloads/desktop-host?os=${os}`}>
+            {name} <VersionTag version={desktop[app]} />
+          </a>
+        ))}
+      </div>
+    </div>
+  );
+}
+
+export function DownloadPage() {
+  const [published, setPublished] = useState<PublishedVersions | 'failed' | null>(null);
+  const [picture, setPicture] = useState(banner);
+  useEffect(() => {
+    loadPublishedVersions().then(setPublished, (error) => {
+      console.error('[download] Could not load the versions', error);
+      setPublished('failed');
+    });
+  }, []);
+
+  return (
+    <main className={styles.page}>
+      <div className={styles.content}>
+        <img className={styles.logo} src={logo} alt="Tavo POS" />
+        <h1>
+          Business Control,
+          <br />
+          Redefined.
+        </h1>
+        <p className={styles.subtitle}>
+          Your complete offline-first POS solution. Manage inventory, sales, and customers in one place.
+        </p>
+        {published && published !== 'failed' ? (
+          <Downloads {...published} />
+        ) : (
+          <p role="status" className={styles.loading}>
+            {!published && <Spinner />}
+            {published ? 'Unable to check versions. Please refresh.' : 'Checking latest version...'}
+          </p>
+        )}
+      </div>
+      <div className={styles.picture}>
+        <img src={picture} alt="App Preview" onError={() => setPicture(PLACEHOLDER)} />
+      </div>
+    </main>
+  );
+}

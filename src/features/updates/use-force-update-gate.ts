@@ -1,0 +1,54 @@
+import { useEffect, useRef, useState } from 'react';
+import { getUpdateAdapter } from '#services/updates/adapters.ts';
+import { followNativeUpdates } from '#services/updates/load-native.ts';
+import type { UpdateInfo } from '#services/updates/types.ts';
+import { followUpdates } from './use-app-update-status.ts';
+
+const percentOf = (fraction: number) => (Number.isFinite(fraction) ? Math.round(100 * fraction) : 0);
+
+export function useForceUpdateGate() {
+  const [info, setInfo] = useState<UpdateInfo | null>(null);
+  const [ownPercent, setOwnPercent] = useState<number | null>(null);
+  const [downloadPaused, setPaused] = useState(false);
+  const isApkUnderWay = useRef(false);
+  const isApplying = useRef(false);
+
+  useEffect(() => followUpdates(setInfo), []);
+  useEffect(
+    () =>
+      followNativeUpdates(({ apkUpdateService }) =>
+        apkUpdateService.subscribeDownloadStatus(({ phase, progress }) => {
+          isApkUnderWay.current = phase === 'downloading' || phase === 'paused';
+          setPaused(phase === 'paused');
+          // A download that was begun elsewhere and has ended must not leave a bar in place of the button.
+          if (!isApkUnderWay.current && !isApplying.current) setOwnPercent(null);
+          else if (progress) setOwnPercent(percentOf(progress.progress));
+        }),
+      ),
+    [],
+  );
+
+  async function applyUpdate(): Promise<void> {
+    isApplying.current = true;
+    setOwnPercent(0);
+    try {
+      await getUpdateAdapter().applyUpdate({
+        requiredUpdate: info?.forceUpdate === true,
+        onProgress: ({ progress }) => setOwnPercent(percentOf(progress)),
+      });
+    } finally {
+      isApplying.current = false;
+      if (!isApkUnderWay.current) setOwnPercent(null);
+    }
+  }
+
+  const hostPercent = info?.phase === 'downloading' ? info.downloadPercent : undefined;
+  return {
+    mustUpdate: info?.forceUpdate === true,
+    latestVersion: info?.latestVersion,
+    downloadPercent: ownPercent ?? (hostPercent === undefined ? null : Math.round(hostPercent)),
+    downloadPaused,
+    isUpdating: ownPercent !== null,
+    applyUpdate,
+  };
+}

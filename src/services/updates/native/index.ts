@@ -1,0 +1,2 @@
+export { apkUpdateService } from './apk-update-service.ts';
+export { nativeUpdateCoordinator } from './coordinator.ts';

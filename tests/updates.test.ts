@@ -1,0 +1,199 @@
+import { cpSync, existsSync, mkdirSync, readdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs';
+import { join, resolve } from 'node:path';
+import type { Page } from 'playwright-core';
+import { afterAll, beforeEach, expect, test } from 'vitest';
+import { TEST_PAGES } from '#tests/build-pages.ts';
+import { DESKTOP_ORIGIN, startDesktop } from '#tests/desktop.ts';
+import { addToCart, finishSale, openPayment, payCash, press, sees, signIn, unlock } from '#tests/steps.ts';
+import { cacheBuild, goOffline, goOnline, useShop } from '#tests/till.ts';
+import { APP_CONFIG } from '../src/platform/app-config.ts';
+
+const FOLDER = resolve('.cache/update-journeys');
+const SITE = join(FOLDER, 'site');
+const [OLD, NEW] = [APP_CONFIG.version, '9.0.0'];
+const RICE = 'Perfumed rice 1 kg';
+const OIL = 'Vegetable oil 1 L';
+const SLOW = { timeout: 90_000 };
+
+const clear = () => rmSync(FOLDER, { recursive: true, force: true });
+beforeEach(() => {
+  clear();
+  cpSync(TEST_PAGES, SITE, { recursive: true });
+});
+afterAll(clear);
+const shop = useShop({ akosua: 'adum' }, SITE);
+
+/** Makes the next build of the site: another version, another worker, and no script under its old address. */
+function deploy(): void {
+  const entries = readdirSync(SITE, { recursive: true, encoding: 'utf8' });
+  for (const file of entries.filter((name) => /\.(js|css|html)$/.test(name)).map((name) => join(SITE, name))) {
+    const text = readFileSync(file, 'utf8')
+      .replaceAll(OLD, NEW)
+      .replace(/assets\/(?=[\w.-]+\.\w+)/g, 'assets/next/');
+    writeFileSync(file, text.replace("CACHE_VERSION = '", "CACHE_VERSION = 'next-"));
+  }
+  renameSync(join(SITE, 'assets'), join(SITE, 'next'));
+  mkdirSync(join(SITE, 'assets'));
+  renameSync(join(SITE, 'next'), join(SITE, 'assets/next'));
+}
+
+/** The app asks again when it gets the focus back, at most every five minutes. */
+async function announce(page: Page, release: object = {}): Promise<void> {
+  await shop.cloud.configure({ release: { version: NEW, ...release } });
+  await page.evaluate(() => {
+    const now = Date.now;
+    Date.now = () => now() + 301_000;
+    dispatchEvent(new Event('focus'));
+    Date.now = now;
+  });
+}
+
+const countSales = async () => (await shop.cloud.rows('sales')).length;
+const paused = (page: Page, count: number) => page.getByRole('button', { name: `Paused sales, ${count}` }).waitFor();
+const inCart = (page: Page, name: string) => page.getByRole('list', { name: 'Cart lines' }).getByText(name).waitFor();
+const gateOf = (page: Page) => page.getByRole('dialog', { name: 'Update to keep selling' });
+const isOnNewBuild = (page: Page) => page.evaluate(() => Boolean(document.querySelector('script[src*="/next/"]')));
+
+/** A parked sale, and a paid one that the cloud does not take. */
+async function leaveWork(page: Page): Promise<void> {
+  await shop.cloud.addRule({ when: { path: '/sync/push' }, times: 0, do: { drop: 'before' } });
+  await addToCart(page, RICE);
+  await payCash(page);
+  await addToCart(page, OIL);
+  await page.getByRole('button', { name: /^Pause( sale)?$/ }).click();
+  await paused(page, 1);
+}
+
+async function reloadedBy(page: Page, button: string): Promise<void> {
+  await Promise.all([page.waitForEvent('load', SLOW), press(page, button)]);
+  await page.waitForURL('**/auth/welcome');
+}
+
+test('a release waits for the open sale and until it is whole, then comes up with all work in place', async () => {
+  const before = await countSales();
+  const page = await shop.openAs('akosua');
+  await cacheBuild(page);
+  await leaveWork(page);
+  await addToCart(page, RICE);
+  deploy();
+  const name = readdirSync(join(SITE, 'assets/next')).find((file) => /^index-.*\.js$/.test(file));
+  const [script, aside] = [join(SITE, `assets/next/${name}`), join(FOLDER, 'aside')];
+  renameSync(script, aside);
+  await announce(page);
+  await sees(page, `v${NEW} is ready to install`);
+  await press(page, 'Update');
+  await sees(page, 'Finish the sale first');
+  await press(page, 'OK');
+  await payCash(page);
+
+  const refusal = page.getByText('this device keeps its version').first();
+  await press(page, 'Update');
+  await refusal.waitFor(SLOW);
+  await page.reload();
+  await unlock(page);
+  await goOffline(page);
+  await press(page, 'Update');
+  await refusal.waitFor();
+  await paused(page, 1);
+  expect(await isOnNewBuild(page)).toBe(false);
+
+  renameSync(aside, script);
+  await goOnline(page);
+  await reloadedBy(page, 'Update');
+  expect(await isOnNewBuild(page)).toBe(true);
+  await signIn(page);
+  await paused(page, 1);
+  expect(await page.getByText('Update Available').count()).toBe(0);
+  expect(await countSales()).toBe(before);
+  await shop.cloud.clearRules();
+  await page.keyboard.press('Control+Shift+S');
+  await expect.poll(countSales, SLOW).toBe(before + 2);
+
+  await page.context().setOffline(true);
+  await page.reload();
+  await unlock(page);
+  expect(await isOnNewBuild(page)).toBe(true);
+}, 300_000);
+
+test('a compulsory release lets a payment end, stops selling but not the upload, and keeps the cart', async () => {
+  const before = await countSales();
+  const page = await shop.openAs('akosua');
+  await cacheBuild(page);
+  await leaveWork(page);
+  await addToCart(page, RICE);
+  await openPayment(page);
+  await announce(page, { forceUpdate: true });
+  await sees(page, `v${NEW} is ready to install`);
+  await page.getByRole('textbox', { name: 'Amount received' }).fill('50');
+  await press(page, 'Complete sale');
+  await finishSale(page);
+  await gateOf(page).waitFor();
+  await page.keyboard.press('Escape');
+  await shop.cloud.clearRules();
+  await page.evaluate("dispatchEvent(new Event('online'))");
+  await expect.poll(countSales, SLOW).toBe(before + 2);
+  expect(await gateOf(page).isVisible()).toBe(true);
+
+  await shop.cloud.configure({ release: null });
+  await page.reload();
+  await unlock(page);
+  await addToCart(page, RICE);
+  await announce(page, { minSupportedVersion: NEW });
+  await gateOf(page).waitFor();
+  deploy();
+  await reloadedBy(page, 'Update the app now');
+  expect(await isOnNewBuild(page)).toBe(true);
+  await signIn(page);
+  await inCart(page, RICE);
+  await paused(page, 1);
+}, 300_000);
+
+test('the desktop downloads a release, waits for the open sale, and restarts with all work in place', async () => {
+  const before = await countSales();
+  writeFileSync(join(FOLDER, 'version'), NEW);
+  const desktop = await startDesktop({ cloud: shop.cloud, updateFeed: FOLDER });
+  await desktop.page.goto(`${DESKTOP_ORIGIN}/auth/login`);
+  await signIn(desktop.page);
+  await sees(desktop.page, 'Downloading update · 40%');
+  await leaveWork(desktop.page);
+  await addToCart(desktop.page, RICE);
+  writeFileSync(join(FOLDER, 'installer'), '');
+  await sees(desktop.page, `Restart to update · v${NEW}`);
+  await press(desktop.page, 'Restart to install update');
+  await sees(desktop.page, 'Finish the sale first');
+  await press(desktop.page, 'OK');
+  await payCash(desktop.page);
+  expect(existsSync(join(FOLDER, 'installed'))).toBe(false);
+
+  await press(desktop.page, 'Restart to install update');
+  await expect.poll(desktop.hasExited, SLOW).toBe(true);
+  expect(existsSync(join(FOLDER, 'installed'))).toBe(true);
+  const backups = readdirSync(join(desktop.dataFolder, 'documents'), { recursive: true, encoding: 'utf8' });
+  expect(backups).toContainEqual(expect.stringMatching(/\.json$/));
+
+  await shop.cloud.clearRules();
+  writeFileSync(join(FOLDER, 'version'), OLD);
+  const { page } = await desktop.startAgain();
+  await page.goto(`${DESKTOP_ORIGIN}/auth/login`);
+  await signIn(page);
+  await paused(page, 1);
+  await expect.poll(countSales, SLOW).toBe(before + 2);
+}, 300_000);
+
+test('the download page stands by itself, and the app never answers for it', async () => {
+  await shop.cloud.configure({ release: { version: NEW, requiresReinstall: true }, releases_folder: FOLDER });
+  writeFileSync(join(FOLDER, 'tavo-pos.apk'), 'package');
+  const page = await shop.openTill();
+  await cacheBuild(page);
+  await page.goto('/download?reinstall=true');
+  await sees(page, 'Reinstall Required');
+  await page.getByRole('img', { name: 'QR code' }).waitFor();
+  await press(page, 'Preview / Beta');
+  const link = page.getByRole('link', { name: `Download Preview v${NEW}` });
+  const [download] = await Promise.all([page.waitForEvent('download'), link.click()]);
+  expect(readFileSync(await download.path(), 'utf8')).toBe('package');
+  expect(await page.evaluate(() => [...document.fonts].some(({ status }) => status === 'loaded'))).toBe(true);
+
+  await page.context().setOffline(true);
+  await expect(page.goto('/download')).rejects.toThrow();
+});
