@@ -66,7 +66,7 @@ async function leaveWork(page: Page): Promise<void> {
 
 async function reloadedBy(page: Page, button: string): Promise<void> {
   await Promise.all([page.waitForEvent('load', SLOW), press(page, button)]);
-  await page.waitForURL('**/auth/welcome');
+  await page.getByRole('textbox', { name: 'Mobile number' }).waitFor(SLOW);
 }
 
 test('a release waits for the open sale and until it is whole, then comes up with all work in place', async () => {

@@ -1,5 +1,5 @@
 // Everything that lives beside the screens for the life of the page. An app-wide hook is a component that draws nothing.
-import { type ComponentType, lazy, Suspense, useEffect } from 'react';
+import { type ComponentType, lazy, Suspense, useEffect, useState } from 'react';
 import { SessionGate } from '#features/auth/lock/session-gate.tsx';
 import { showErrorToast } from '#platform/toast.ts';
 import { useAuthStore } from '#stores/auth-store.ts';
@@ -24,7 +24,6 @@ function overlay<Name extends string>(name: Name, load: () => Promise<Record<NoI
 /** Loaded on demand, to keep the sign-in's script small. */
 const ALWAYS = [
   overlay('ReportableErrorModal', () => import('#features/support/reportable-error-modal.tsx')),
-  overlay('UpdateOverlays', () => import('#features/updates/update-overlays.tsx')),
   overlay('DesktopHostQuitConfirmModal', () => import('#features/desktop/quit-confirm-modal.tsx')),
 ];
 
@@ -41,12 +40,18 @@ const SIGNED_IN = [
   overlay('PrinterSetupPromptHost', () => import('#features/printing/setup/prompt-host.tsx')),
 ];
 
+/** From the first sign-in on: an update signs out before it ends, and may still have something to say. */
+const UPDATES = overlay('UpdateOverlays', () => import('#features/updates/update-overlays.tsx'));
+
 export function AppOverlays() {
   const signedIn = useAuthStore((state) => state.user !== null);
+  const [hasSignedIn, setHasSignedIn] = useState(false);
+  if (signedIn && !hasSignedIn) setHasSignedIn(true);
   return (
     <>
       {ALWAYS}
       {signedIn && SIGNED_IN}
+      {hasSignedIn && UPDATES}
       {/* Not lazy: a locked till must not show for one frame. */}
       <SessionGate />
     </>

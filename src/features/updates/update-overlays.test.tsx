@@ -1,0 +1,37 @@
+// @vitest-environment happy-dom
+import { createRoot } from 'react-dom/client';
+import { expect, onTestFinished, test, vi } from 'vitest';
+import { apkUpdateService } from '#services/updates/native/index.ts';
+import { resetDevice } from '#tests/device.ts';
+import { startPhone } from '#tests/phone.ts';
+import { UpdateOverlays } from './update-overlays.tsx';
+
+vi.mock('#services/sync/rescue/backup.ts', () => ({ backupPendingUploadsBeforeUpdate: async () => ({ ok: true }) }));
+
+const sees = (text: string) => vi.waitFor(() => expect(document.body.textContent).toContain(text), 15_000);
+
+function press(title: string): void {
+  const buttons = [...document.querySelectorAll('button')];
+  buttons.findLast((button) => button.textContent === title)!.click();
+}
+
+test('on a phone the banner opens the card, which tells of a failed download and tries again', async () => {
+  resetDevice(({ path }) => (path.startsWith('/version') ? { version: '9.0.0', releaseNotes: 'Faster' } : {}));
+  startPhone({ installSource: 'sideload' });
+  vi.spyOn(apkUpdateService, 'downloadAndInstall')
+    .mockResolvedValueOnce({ success: false, error: 'Connection reset' })
+    .mockResolvedValueOnce({ success: true });
+  const root = createRoot(document.body.appendChild(document.createElement('div')));
+  root.render(<UpdateOverlays />);
+  onTestFinished(() => root.unmount());
+
+  await sees('v9.0.0 is ready to install');
+  press('Update');
+  await sees('Faster');
+  press('Update');
+  await sees('Connection reset');
+  press('Retry');
+  await sees('Faster');
+  press('Update');
+  await sees('Follow the installer');
+}, 60_000);
