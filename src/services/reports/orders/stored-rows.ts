@@ -29,6 +29,11 @@ export type StoredOrder = Row<'transactions'> & {
     string | null
   > & { is_undone_return: number };
 
+const IS_KEPT = 't.deleted_at IS NULL AND s.deleted_at IS NULL';
+
+/** A sale waits behind whatever statement is running. */
+const ROWS_AT_ONCE = 200;
+
 const ORDERS_SQL = `SELECT t.*, b.code AS fulfillment_batch_code,
     iif(t.total_cents < 0, ${RETURN_IS_UNDONE}, 0) AS is_undone_return,
     u.first_name AS cashier_first_name, u.last_name AS cashier_last_name, u.username AS cashier_username,
@@ -38,7 +43,7 @@ const ORDERS_SQL = `SELECT t.*, b.code AS fulfillment_batch_code,
   FROM transactions t LEFT JOIN orders o ON o.id = t.id LEFT JOIN sales s ON s.id = t.id
   LEFT JOIN users u ON u.id = t.cashier_id LEFT JOIN customers c ON c.id = t.customer_id
   LEFT JOIN fulfillment_batches b ON b.id = s.fulfillment_batch_id
-  WHERE t.deleted_at IS NULL AND s.deleted_at IS NULL`;
+  WHERE ${IS_KEPT}`;
 
 interface OrderScope {
   storeId: string;
@@ -65,11 +70,15 @@ async function withPaidOff(db: LocalDb, rows: StoredOrder[]): Promise<StoredOrde
 export async function readStoredOrders(db: LocalDb, scope: OrderScope) {
   const { storeId, cashierId, maxRows, includedIds } = scope;
   const window = scopeFilter(scope, 't.created_at');
-  const found = await db.all<StoredOrder>(`${ORDERS_SQL} AND ${window.where} ORDER BY t.created_at DESC LIMIT ?`, [
-    ...window.params,
-    maxRows + 1,
-  ]);
-  const newest = found.slice(0, maxRows);
+  const found = await db.all<{ id: string }>(
+    `SELECT t.id FROM transactions t LEFT JOIN sales s ON s.id = t.id
+     WHERE ${IS_KEPT} AND ${window.where} ORDER BY t.created_at DESC LIMIT ?`,
+    [...window.params, maxRows + 1],
+  );
+  const ids = found.slice(0, maxRows).map(({ id }) => id);
+  const read = (part: string[]) => db.all<StoredOrder>(`${ORDERS_SQL} AND t.id IN ${SQL_LIST}`, [listOf(part)]);
+  const byId = new Map((await queryInChunks(ids, read, ROWS_AT_ONCE)).map((row) => [row.id, row]));
+  const newest = ids.flatMap((id) => byId.get(id) ?? []);
   const missing = includedIds.filter((id) => !newest.some((row) => row.id === id));
   const owner = scopeFilter({ storeId, cashierId }, 't.created_at');
   // The plus keeps SQLite from walking the outlet's index instead of these few ids.
