@@ -28,6 +28,7 @@ import { merchantRoutes } from './merchants/merchant-routes.ts';
 import { rolePackRoutes } from './merchants/role-packs.ts';
 import { supplierRoutes } from './merchants/suppliers.ts';
 import { verificationRoutes } from './merchants/verification-routes.ts';
+import { messageRoutes } from './messages/message-routes.ts';
 import { couponRoutes } from './partners/coupon-routes.ts';
 import { partnerInviteRoutes } from './partners/invite-routes.ts';
 import { partnerRoutes } from './partners/partner-routes.ts';
@@ -80,6 +81,7 @@ export const ROUTES: Routes = {
   ...deviceRoutes,
   ...syncRoutes,
   ...supportRoutes,
+  ...messageRoutes,
   ...catalogRoutes,
   ...businessCatalogRoutes,
   ...listingRoutes,

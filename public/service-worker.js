@@ -204,6 +204,8 @@ async function tellPages(message) {
 
 self.addEventListener('notificationclick', (event) => {
   event.notification.close();
+  const message = { ...event.notification.data, ...event.notification.data?.data };
+  event.waitUntil(tellPages({ ...message, tapped: true }));
   event.waitUntil(showApp());
 });
 

@@ -55,6 +55,28 @@ export const diagnostic_reports = table({
 
 export const error_reports = table({ id: key, event: json, created_at });
 
+export const messages = table({
+  id: key,
+  store_id: text,
+  sender_member_id: text,
+  type: text,
+  subject: text,
+  body: text,
+  priority: text,
+  created_at,
+}).with(index('idx_messages_store', 'store_id, created_at'));
+
+export const message_recipients = table({
+  message_id: key,
+  member_id: key,
+  read_at: time.orNull,
+  acknowledged_at: time.orNull,
+  dismissed_at: time.orNull,
+});
+
+/** What would have been handed to a push service. */
+export const web_pushes = table({ id: key, device_id: text, push_token: text, payload: json, created_at });
+
 export const role_packs = table({
   id: key,
   merchant_id: text,

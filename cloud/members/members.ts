@@ -6,6 +6,7 @@ import { conflict } from '../core/refusal.ts';
 import { create, remove, save } from '../core/rows.ts';
 import type { Patch, Row } from '../core/tables.ts';
 import { wire } from '../core/wire.ts';
+import { pushMembershipChange } from '../messages/web-push.ts';
 import { type Actor, isOwner, membershipOf, missingRight } from './access.ts';
 import { JOBS, packsOf } from './rights.ts';
 
@@ -89,6 +90,7 @@ function followInBusiness(cloud: Cloud, member: Member): void {
 export function changeMember(cloud: Cloud, member: Member, patch: Patch<'store_members'>): Member {
   const changed = save(cloud, 'store_members', { ...patch, id: member.id }, { touch: true });
   followInBusiness(cloud, changed);
+  pushMembershipChange(cloud, member, changed);
   return changed;
 }
 

@@ -1,5 +1,5 @@
 import { resetLocalSchemaBaselineState } from './baseline.ts';
-import type { Statement } from './driver/protocol.ts';
+import type { Inspection, InspectionLimits, Statement } from './driver/protocol.ts';
 import { createHandle } from './handle.ts';
 import { closeAndWipe, closeConnection, connect } from './opening.ts';
 import { acquireLease } from './queue.ts';
@@ -27,6 +27,10 @@ export async function getLocalDb(): Promise<LocalDb> {
 export async function withLocalDb<T>(work: (db: LocalDb) => T | Promise<T>, db?: LocalDb): Promise<T> {
   return work(db ?? sharedDb);
 }
+
+/** Runs a statement that did not come from the program. It can only read, and only within `limits`. */
+export const inspectLocalDb = (sql: string, limits: InspectionLimits): Promise<Inspection> =>
+  sendInTurn({ op: 'inspect', sql, ...limits }) as Promise<Inspection>;
 
 /** Closes the connection; the next access opens a fresh one. Never deletes data. */
 export async function recoverWebSqliteConnection(): Promise<void> {

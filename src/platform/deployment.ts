@@ -27,6 +27,8 @@ export const BUILD_SETTINGS = {
   errorReportsDsn: String(import.meta.env?.VITE_SENTRY_DSN ?? ''),
   idleLogoutHours: String(import.meta.env?.VITE_POS_IDLE_LOGOUT_HOURS ?? ''),
   reloadPasscodeLock: String(import.meta.env?.VITE_POS_RELOAD_PASSCODE_LOCK ?? ''),
+  /** Used where the runtime configuration names no key for web push. Without either, push is off. */
+  vapidPublicKey: String(import.meta.env?.VITE_VAPID_PUBLIC_KEY ?? ''),
   /** Where shoppers order and sign up. */
   storefrontUrl: String(import.meta.env?.VITE_STOREFRONT_URL || 'https://shop.tavo.example'),
   /** The origins from which the back-office console may embed the page. */

@@ -11,6 +11,7 @@ import { wireOutlets } from './outlets.ts';
 import { wirePrinting } from './printing.ts';
 import { wireRescue } from './rescue.ts';
 import { wireReturns } from './returns.ts';
+import { wireSettings } from './settings.ts';
 import { wireSupport } from './support.ts';
 import { wireHealers, wireSyncEngine } from './sync.ts';
 import { wireTill } from './till.ts';
@@ -33,6 +34,7 @@ const ROOMS = [
   wireHealers,
   wireRescue,
   wirePrinting,
+  wireSettings,
 ];
 
 /** Runs once, before the first screen. */

@@ -12,6 +12,16 @@ function engineOf(file: DatabaseSync): Engine {
   return {
     exec: (sql) => file.exec(sql),
     inTransaction: () => file.isTransaction,
+    readGuarded(sql, authorize, { maxRows }) {
+      file.setAuthorizer((action, first, second) => authorize(action, first ?? '', second ?? ''));
+      try {
+        const rows: object[] = [];
+        for (const row of file.prepare(sql).iterate()) if (rows.push({ ...row }) === maxRows) break;
+        return rows;
+      } finally {
+        file.setAuthorizer(null);
+      }
+    },
     prepare(sql) {
       const statement = statements.get(sql) ?? file.prepare(sql);
       statements.set(sql, statement);

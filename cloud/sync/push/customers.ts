@@ -150,7 +150,8 @@ export const customers: EntityHandler = {
       if (!isRemoval(work) && !customer.deleted_at) foldInto(work, id, customer);
     } else if (isRemoval(work)) {
       if (foldWalkIn(work, id, customer)) return answer(work, id);
-      if (!customer) return undefined;
+      // A sample walk-in that became the outlet's own stays.
+      if (!customer || (customer.is_demo && customer.is_default)) return undefined;
       if (!customer.deleted_at) requireRightTo(work, 'delete customers', 'customers:delete');
       removeCustomer(cloud, customer);
     } else if (!customer) {

@@ -1,5 +1,6 @@
 import type { SqlParams, SqlValue } from '../types.ts';
-import type { Request } from './protocol.ts';
+import { type Authorizer, inspect } from './inspect.ts';
+import type { InspectionLimits, Request } from './protocol.ts';
 
 export type BoundValue = string | number | null;
 
@@ -14,6 +15,8 @@ export interface PreparedStatement {
 export interface Engine {
   exec(sql: string): void;
   prepare(sql: string): PreparedStatement;
+  /** Compiles and runs one statement under `authorize`, and keeps neither. */
+  readGuarded(sql: string, authorize: Authorizer, limits: InspectionLimits): object[];
   inTransaction(): boolean;
 }
 
@@ -54,6 +57,8 @@ function perform(engine: Engine, request: Request): unknown {
       return rollBack(engine);
     case 'exec':
       return engine.exec(request.sql);
+    case 'inspect':
+      return inspect((authorize) => engine.readGuarded(request.sql, authorize, request), request);
     case 'runMany':
       return { changes: runMany(engine, request.sql, request.paramSets) };
     case 'run':

@@ -6,7 +6,23 @@ export type Statement =
   | { op: 'rollback' }
   | { op: 'exec'; sql: string }
   | { op: 'run' | 'first' | 'all'; sql: string; params: SqlParams }
-  | { op: 'runMany'; sql: string; paramSets: readonly SqlParams[] };
+  | { op: 'runMany'; sql: string; paramSets: readonly SqlParams[] }
+  | ({ op: 'inspect'; sql: string } & InspectionLimits);
+
+/** What a statement that somebody typed may see. */
+export interface InspectionLimits {
+  tables: readonly string[];
+  /** As "table.column". They read as null. */
+  hiddenColumns: readonly string[];
+  maxRows: number;
+  timeoutMs: number;
+}
+
+export interface Inspection {
+  rows: object[];
+  /** With any of these there are no rows. */
+  refusedTables: string[];
+}
 
 /** A statement says whether it belongs to a transaction, so that it never runs on the wrong side of one. */
 export type Request = Statement & { inTransaction?: boolean };

@@ -3,6 +3,7 @@ import type { Database, Sqlite3Static } from '@sqlite.org/sqlite-wasm';
 import type { BoundValue, Engine, PreparedStatement } from './execute.ts';
 
 const CACHED_STATEMENTS = 250;
+const STEPS_BETWEEN_CHECKS = 10_000;
 
 /** Bytes for the texts that are bound to one statement. What does not fit gets memory of its own. */
 const SCRATCH_BYTES = 64 * 1024;
@@ -135,6 +136,25 @@ export function createWasmEngine({ capi, wasm }: Sqlite3Static, file: Database):
       cache.set(sql, statement);
       if (cache.size > CACHED_STATEMENTS) evictOldest();
       return statement;
+    },
+    readGuarded(sql, authorize, { maxRows, timeoutMs }) {
+      const deadline = performance.now() + timeoutMs;
+      let compiled: ReturnType<Database['prepare']> | undefined;
+      try {
+        capi.sqlite3_set_authorizer(
+          file,
+          (_, action, first, second) => authorize(action, first || '', second || ''),
+          0,
+        );
+        // A runaway join would hold the only connection, and with it the next sale.
+        capi.sqlite3_progress_handler(file, STEPS_BETWEEN_CHECKS, () => Number(performance.now() > deadline), 0);
+        compiled = file.prepare(sql);
+        return query(compiled.pointer as number, [], maxRows);
+      } finally {
+        compiled?.finalize();
+        capi.sqlite3_progress_handler(file, 0, 0 as never, 0);
+        capi.sqlite3_set_authorizer(file, 0 as never, 0);
+      }
     },
     close() {
       // A statement that is left keeps the file open.

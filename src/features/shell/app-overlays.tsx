@@ -30,6 +30,7 @@ const ALWAYS = [
 const SIGNED_IN = [
   overlay('WorkspaceWatchers', () => import('#features/outlets/workspace-watchers.ts')),
   overlay('SyncProvider', () => import('#features/sync/sync-provider.tsx')),
+  overlay('MessagingWatchers', () => import('#features/messaging/messaging-watchers.ts')),
   overlay('ForceSyncShortcut', () => import('#features/till/shortcuts/force-sync-shortcut.ts')),
   overlay('ForcedPasscodeChange', () => import('#features/auth/passcode/change-passcode-modal.tsx')),
   overlay('PermissionDeniedModal', () => import('#features/auth/permission-denied-modal.tsx')),

@@ -7,20 +7,22 @@ import { whileRouting } from '#services/navigation/guard-hold.ts';
 import { mayDropSalesAtSignOut } from '#services/till/session/sign-out-check.ts';
 
 /** A sign-out that fails says so and leaves the user where they are. */
-async function leave(cause: SessionEndCause): Promise<void> {
+async function leave(cause: SessionEndCause, land: () => unknown = () => router.replace(SIGN_IN_ROUTE)): Promise<void> {
   try {
     await whileRouting(async () => {
       await logout(cause);
-      router.replace(SIGN_IN_ROUTE);
+      await land();
     });
   } catch (error) {
     showErrorToast(errorMessage(error));
   }
 }
 
-export async function signOut(): Promise<void> {
-  if (await mayDropSalesAtSignOut()) await leave('logout');
+export async function signOutTo(land?: () => unknown): Promise<void> {
+  if (await mayDropSalesAtSignOut()) await leave('logout', land);
 }
+
+export const signOut = (): Promise<void> => signOutTo();
 
 /** Anybody may press "Log out" on a locked till, so the cashier's cart and parked tills wait for them. */
 export const signOutFromLock = (): Promise<void> => leave('left-locked');

@@ -7,9 +7,9 @@ import type { SyncQueueSummary } from '#services/outbox/types.ts';
 const POLL_MS = 15_000;
 
 /** Zeros until the first read; a read that fails leaves the last one in place. */
-export function useQueueSummary(isOnline: boolean): SyncQueueSummary {
+export function useQueueSummary(isOnline: boolean, refreshes = 0): SyncQueueSummary {
   const [counts, setCounts] = useState({ pending: 0, processing: 0, failed: 0, synced: 0, total: 0, needsReview: 0 });
-  // biome-ignore lint/correctness/useExhaustiveDependencies: read again when the network comes or goes
+  // biome-ignore lint/correctness/useExhaustiveDependencies: read again when the network comes or goes, or when asked
   useEffect(() => {
     let current = true;
     async function read() {
@@ -24,6 +24,6 @@ export function useQueueSummary(isOnline: boolean): SyncQueueSummary {
       clearInterval(timer);
       unsubscribe();
     };
-  }, [isOnline]);
+  }, [isOnline, refreshes]);
   return counts;
 }

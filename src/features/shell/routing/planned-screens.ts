@@ -1,12 +1,7 @@
 // Screens that the app leads to. One that has no file under app/ yet is answered with a plain page.
 
 const PLANNED: Record<string, string> = {
-  '(tabs)/': `escrow-activity-report escrow-attention-report escrow-history-report escrow-payout-report
-    help
-    messages notifications
-    promotions settings store`,
-  'settings/': `institutions business business-catalog merchant-catalogs merchant-suppliers outlet-assets add-branch
-    attention data-usage`,
+  '(tabs)/': `escrow-activity-report escrow-attention-report escrow-history-report escrow-payout-report promotions store`,
   'store/': `assets`,
 };
 
@@ -19,7 +14,6 @@ const TITLES: Record<string, string> = {
   '/merchant': 'Control Centre',
   '/merchant/institutions': 'Buyer institutions',
   '/merchant/roles': 'Role packs',
-  '/settings/attention': 'Review',
   '/store': 'Register',
   '/store/cover-customers': 'Assignment',
   '/store/recommended-deletes': 'Recommended for delete',

@@ -1,0 +1,1 @@
+export { AttentionScreen as default } from '#features/settings/attention-screen.tsx';

@@ -1,0 +1,1 @@
+export { DataUsageScreen as default } from '#features/settings/data-usage-screen.tsx';

@@ -1,0 +1,126 @@
+import { newSyncUuid } from '#lib/ids.ts';
+import { firstNumber, isFlagOn } from '#lib/values.ts';
+import type { Call, Routes } from '../core/call.ts';
+import type { Cloud } from '../core/cloud.ts';
+import { pick, requireOneOf, requireText, textList } from '../core/input.ts';
+import { found, invalid, Refusal } from '../core/refusal.ts';
+import { save } from '../core/rows.ts';
+import type { Row } from '../core/tables.ts';
+import { activeActor, actorOf, isOwnerOrManager } from '../members/access.ts';
+import { displayName } from '../members/members.ts';
+import { pushToMember } from './web-push.ts';
+
+type Message = Row<'messages'>;
+type Marks = Pick<Row<'message_recipients'>, 'read_at' | 'acknowledged_at' | 'dismissed_at'>;
+
+const MARKS = ['read_at', 'acknowledged_at', 'dismissed_at'] as const;
+const NEWEST_FIRST = 'ORDER BY created_at DESC, messages.rowid DESC';
+const DEFAULT_LIMIT = 200;
+
+function messageRecord({ db }: Cloud, message: Message & Partial<Marks>) {
+  const sender = db.get('store_members', message.sender_member_id);
+  const user = db.get('users', sender?.user_id);
+  return {
+    ...pick(message, ['id', 'type', 'subject', 'body', 'priority', 'created_at']),
+    ...Object.fromEntries(MARKS.map((mark) => [mark, message[mark] ?? null])),
+    sender_first_name: user?.first_name,
+    sender_last_name: user?.last_name,
+    sender_role: sender?.role,
+  };
+}
+
+const receivedBy = (call: Call) =>
+  call.cloud.db.all<Message & Marks>(
+    `SELECT * FROM messages JOIN message_recipients ON message_id = id WHERE member_id = ? ${NEWEST_FIRST}`,
+    actorOf(call).member.id,
+  );
+
+/** Whatever is done with a message has also read it. The first time counts. */
+const mark = (column: keyof Marks) => (call: Call) => {
+  const { cloud } = call;
+  const key = { message_id: requireText(call.params, 'id'), member_id: actorOf(call).member.id };
+  const marks = found(cloud.db.find('message_recipients', key), 'Message');
+  const now = cloud.nowIso();
+  save(cloud, 'message_recipients', { ...key, read_at: marks.read_at ?? now, [column]: marks[column] ?? now });
+};
+
+function sentByCaller({ cloud, params, caller }: Call): Message {
+  const message = found(cloud.db.get('messages', params.id), 'Message');
+  if (activeActor(cloud, message.store_id, caller.userId).member.id !== message.sender_member_id) {
+    throw new Refusal(403, 'Only the sender of a message can do this.');
+  }
+  return message;
+}
+
+export const messageRoutes: Routes = {
+  'GET /messages/inbox': (call) => {
+    const { includeRead, includeDismissed, limit } = call.query;
+    const messages = receivedBy(call)
+      .filter(({ read_at }) => includeRead !== 'false' || !read_at)
+      .filter(({ dismissed_at }) => isFlagOn(includeDismissed) || !dismissed_at)
+      .slice(0, firstNumber(limit) ?? DEFAULT_LIMIT);
+    return { messages: messages.map((message) => messageRecord(call.cloud, message)) };
+  },
+
+  'GET /messages/unread-count': (call) => ({ count: receivedBy(call).filter(({ read_at }) => !read_at).length }),
+
+  'GET /messages/sent': (call) => {
+    const sql = `SELECT * FROM messages WHERE sender_member_id = ? ${NEWEST_FIRST} LIMIT ${DEFAULT_LIMIT}`;
+    const messages = call.cloud.db.all<Message>(sql, actorOf(call).member.id);
+    return { messages: messages.map((message) => messageRecord(call.cloud, message)) };
+  },
+
+  'POST /messages': (call) => {
+    const { cloud, body } = call;
+    const actor = activeActor(cloud, requireText(body, 'storeId'), call.caller.userId);
+    if (!isOwnerOrManager(actor)) throw new Refusal(403, 'Only an owner or a manager can send announcements.');
+    const staff = cloud.db
+      .where('store_members', { store_id: actor.store.id, status: 'active', deleted_at: null })
+      .filter(({ id }) => id !== actor.member.id);
+    const chosen = textList(body.recipientMemberIds);
+    const recipients = chosen.length === 0 ? staff : staff.filter(({ id }) => chosen.includes(id));
+    if (recipients.length === 0) throw invalid('recipientMemberIds', 'Nobody at this outlet would get this message.');
+
+    const message = save(cloud, 'messages', {
+      id: newSyncUuid(),
+      store_id: actor.store.id,
+      sender_member_id: actor.member.id,
+      type: requireOneOf(body, 'type', ['announcement']),
+      subject: requireText(body, 'subject', 1, 200),
+      body: requireText(body, 'body', 1, 100_000),
+      priority: requireOneOf(body, 'priority', ['normal', 'high', 'urgent']),
+      created_at: cloud.nowIso(),
+    });
+    for (const member of recipients) {
+      save(cloud, 'message_recipients', { message_id: message.id, member_id: member.id });
+      pushToMember(cloud, member, { title: message.subject, body: message.body.slice(0, 200), tag: message.id });
+    }
+    return { message: messageRecord(cloud, message) };
+  },
+
+  'POST /messages/:id/read': mark('read_at'),
+  'POST /messages/:id/acknowledge': mark('acknowledged_at'),
+  'POST /messages/:id/dismiss': mark('dismissed_at'),
+
+  'GET /messages/:id/stats': (call) => {
+    const { cloud } = call;
+    const recipients = cloud.db.where('message_recipients', { message_id: sentByCaller(call).id });
+    const countOf = (column: keyof Marks) => recipients.filter((recipient) => recipient[column]).length;
+    return {
+      recipient_count: recipients.length,
+      read_count: countOf('read_at'),
+      acknowledged_count: countOf('acknowledged_at'),
+      dismissed_count: countOf('dismissed_at'),
+      recipients: recipients.map((recipient) => ({
+        ...pick(recipient, ['member_id', 'read_at', 'acknowledged_at']),
+        name: displayName(cloud, cloud.db.get('store_members', recipient.member_id)?.user_id ?? null),
+      })),
+    };
+  },
+
+  'DELETE /messages/:id': (call) => {
+    const { id } = sentByCaller(call);
+    call.cloud.db.run('DELETE FROM message_recipients WHERE message_id = ?', id);
+    call.cloud.db.run('DELETE FROM messages WHERE id = ?', id);
+  },
+};

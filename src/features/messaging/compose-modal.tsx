@@ -1,0 +1,133 @@
+import { useState } from 'react';
+import { useLocalQuery } from '#features/shared/use-local-query.ts';
+import { counted } from '#lib/quantity.ts';
+import { jobLabel } from '#services/auth/permissions/jobs.ts';
+import { staffService } from '#services/auth/staff/staff-service.ts';
+import { type MessagePriority, messageService } from '#services/messaging/message-service.ts';
+import { useAuthStore } from '#stores/auth-store.ts';
+import {
+  Avatar,
+  Button,
+  FilterChip,
+  HorizontalCarouselScrollView,
+  Icon,
+  LinkButton,
+  Pressable,
+  Row,
+  Sheet,
+  Spinner,
+  Stack,
+  showInfo,
+  Text,
+  TextArea,
+  TextField,
+  useAction,
+} from '#ui/index.ts';
+import styles from './messaging.module.css';
+
+const PRIORITIES = [
+  ['normal', 'Normal'],
+  ['high', 'High'],
+  ['urgent', 'Urgent'],
+] as const;
+
+/** Mounted for one message: closing it forgets what was typed. */
+export function ComposeModal({ storeId, onClose, onSent }: { storeId: string; onClose(): void; onSent(): void }) {
+  const userId = useAuthStore((state) => state.user?.id);
+  const members = useLocalQuery(['store_members'], () => staffService.listMembers(storeId), [storeId]);
+  const [leftOut, setLeftOut] = useState<string[]>([]);
+  const [priority, setPriority] = useState<MessagePriority>('normal');
+  const [subject, setSubject] = useState('');
+  const [body, setBody] = useState('');
+
+  const candidates = (members.data ?? []).filter((member) => member.userId !== userId && member.status === 'active');
+  const chosen = candidates.map(({ memberId }) => memberId).filter((id) => !leftOut.includes(id));
+  const toAll = chosen.length > 0 && chosen.length === candidates.length;
+  const isComplete = chosen.length > 0 && subject.trim() !== '' && body.trim() !== '';
+
+  const send = useAction(async () => {
+    if (!isComplete) return;
+    try {
+      const text = { subject: subject.trim(), body: body.trim() };
+      const recipientMemberIds = toAll ? [] : chosen;
+      await messageService.createMessage({ storeId, type: 'announcement', ...text, priority, recipientMemberIds });
+    } catch (error) {
+      console.error('[ComposeModal] Failed to send:', error);
+      return showInfo('Error', 'Failed to send message');
+    }
+    onSent();
+    const audience = toAll ? 'all staff members' : counted(chosen.length, 'recipient');
+    showInfo('Sent!', `Your message has been sent to ${audience}`);
+  });
+
+  const footer = (
+    <>
+      <Button variant="secondary" size="lg" title="Cancel" disabled={send.busy} onPress={onClose} />
+      <Button size="lg" title="Send" disabled={!isComplete} loading={send.busy} onPress={send.run} />
+    </>
+  );
+  return (
+    <Sheet visible title="New Message" width={560} busy={send.busy} footer={footer} onClose={onClose}>
+      <Stack gap="sm">
+        <Row justify="space-between">
+          <Text weight="semiBold">
+            Recipients <Text tone="muted" numeric>{`${chosen.length}/${candidates.length}`}</Text>
+          </Text>
+          <LinkButton onPress={() => setLeftOut(toAll ? chosen : [])}>
+            {toAll ? 'Deselect All' : 'Select All'}
+          </LinkButton>
+        </Row>
+        {members.loading && <Spinner />}
+        {!members.loading && candidates.length === 0 && <Text tone="muted">No staff members</Text>}
+        <HorizontalCarouselScrollView>
+          {candidates.map(({ memberId, displayName, username, role }) => {
+            const isChosen = chosen.includes(memberId);
+            const toggle = () =>
+              setLeftOut(isChosen ? [...leftOut, memberId] : leftOut.filter((id) => id !== memberId));
+            return (
+              <Pressable key={memberId} className={styles.recipient} aria-pressed={isChosen} onPress={toggle}>
+                <Avatar name={displayName || username} seed={memberId} size={40} />
+                {isChosen && <Icon name="checkmark-circle" size={18} className={styles.check} />}
+                <Text variant="sm" weight="semiBold" lines={1}>
+                  {displayName || username}
+                </Text>
+                <Text variant="xs" tone="muted" lines={1}>
+                  {jobLabel(role)}
+                </Text>
+              </Pressable>
+            );
+          })}
+        </HorizontalCarouselScrollView>
+      </Stack>
+      <Row wrap gap="sm" role="group" aria-label="Priority">
+        <Text weight="semiBold">Priority</Text>
+        {PRIORITIES.map(([key, label]) => (
+          <FilterChip
+            key={key}
+            label={label}
+            className={styles.priority}
+            data-priority={key}
+            selected={key === priority}
+            onPress={() => setPriority(key)}
+          />
+        ))}
+      </Row>
+      <TextField
+        label="Subject"
+        labelAt="hidden"
+        placeholder="Subject"
+        maxLength={200}
+        value={subject}
+        onChange={setSubject}
+      />
+      <TextArea
+        label="Message"
+        labelAt="hidden"
+        placeholder="Write your message…"
+        rows={5}
+        value={body}
+        onChange={setBody}
+      />
+    </Sheet>
+  );
+}

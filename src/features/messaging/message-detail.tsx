@@ -1,0 +1,167 @@
+import type { ReactNode } from 'react';
+import { useCloudQuery } from '#features/shared/use-cloud-query.ts';
+import { useCloudWrite } from '#features/shared/use-cloud-write.ts';
+import { formatDayAndTime, formatDisplayDate } from '#lib/dates.ts';
+import { errorMessage } from '#lib/values.ts';
+import { jobLabel } from '#services/auth/permissions/jobs.ts';
+import { messageService, type StaffMessage } from '#services/messaging/message-service.ts';
+import { mailboxQuery, messageStatsQuery } from '#services/messaging/queries.ts';
+import {
+  Banner,
+  Button,
+  confirm,
+  DetailPane,
+  getAvatarPalette,
+  Icon,
+  IconButton,
+  KeyValueList,
+  LoadState,
+  Row,
+  Section,
+  Sheet,
+  Stack,
+  showErrorToast,
+  Text,
+} from '#ui/index.ts';
+import styles from './messaging.module.css';
+
+interface DetailProps {
+  storeId: string;
+  message: StaffMessage;
+  /** In a pane, not over the list. */
+  embedded?: boolean;
+  onClose(): void;
+}
+
+const WRITE = { refreshes: [mailboxQuery], onError: (error: unknown) => showErrorToast(errorMessage(error)) };
+
+export const senderOf = (message: StaffMessage): string =>
+  [message.sender_first_name, message.sender_last_name].filter(Boolean).join(' ');
+
+export function MessageMark({ message }: { message: StaffMessage }) {
+  const { background, foreground } = getAvatarPalette(message.id);
+  return (
+    <span className={styles.mark} style={{ background, color: foreground }}>
+      <Icon name={message.type === 'announcement' ? 'megaphone-outline' : 'chatbubble-outline'} />
+    </span>
+  );
+}
+
+function Frame({
+  message,
+  embedded,
+  onClose,
+  footer,
+  children,
+}: DetailProps & Record<'footer' | 'children', ReactNode>) {
+  const content = (
+    <Stack gap="lg">
+      <Row align="flex-start">
+        <MessageMark message={message} />
+        <Stack gap={2} grow className={styles.words}>
+          <Text as="h3" variant="lg" weight="bold">
+            {message.subject}
+          </Text>
+          <Text variant="sm" tone="muted">
+            {`From: ${senderOf(message)}${message.sender_role ? ` (${jobLabel(message.sender_role)})` : ''}`}
+          </Text>
+          <Text variant="sm" tone="muted">
+            {formatDayAndTime(message.created_at)}
+          </Text>
+        </Stack>
+      </Row>
+      {message.priority === 'urgent' && <Banner tone="danger">This is an urgent message</Banner>}
+      <Text as="p" className={styles.words}>
+        {message.body}
+      </Text>
+      {children}
+    </Stack>
+  );
+  if (!embedded) {
+    return (
+      <Sheet visible title="Message" footer={footer} onClose={onClose}>
+        {content}
+      </Sheet>
+    );
+  }
+  const header = (
+    <Row>
+      <IconButton icon="arrow-back" label="Close" onPress={onClose} />
+      <Text as="h2" weight="semiBold">
+        Message
+      </Text>
+    </Row>
+  );
+  return (
+    <DetailPane header={header} footer={<Row justify="flex-end">{footer}</Row>}>
+      {content}
+    </DetailPane>
+  );
+}
+
+export function MessageDetail(props: DetailProps) {
+  const { storeId, message, onClose } = props;
+  const acknowledge = useCloudWrite(() => messageService.acknowledgeMessage(message.id, storeId), WRITE);
+  const dismiss = useCloudWrite(() => messageService.dismissMessage(message.id, storeId).then(onClose), WRITE);
+  const footer = (
+    <>
+      <Button
+        variant="dangerSoft"
+        size="lg"
+        icon="trash-outline"
+        title="Dismiss"
+        loading={dismiss.busy}
+        onPress={dismiss.run}
+      />
+      {!message.acknowledged_at && (
+        <Button size="lg" title="Acknowledge" loading={acknowledge.busy} onPress={acknowledge.run} />
+      )}
+    </>
+  );
+  return (
+    <Frame {...props} footer={footer}>
+      {message.acknowledged_at && (
+        <Banner tone="success">{`You acknowledged this on ${formatDisplayDate(message.acknowledged_at)}`}</Banner>
+      )}
+    </Frame>
+  );
+}
+
+/** The sender's side: who has read it, and who has acknowledged it. */
+export function SentMessageDetail(props: DetailProps) {
+  const { storeId, message, onClose } = props;
+  const stats = useCloudQuery(messageStatsQuery, { messageId: message.id });
+  const remove = useCloudWrite(async () => {
+    const options = { confirmText: 'Delete', destructive: true };
+    if (!(await confirm('Delete this message?', "It is taken out of everybody's inbox.", options))) return;
+    await messageService.deleteMessage(message.id, storeId);
+    onClose();
+  }, WRITE);
+  const footer = (
+    <Button
+      variant="dangerSoft"
+      size="lg"
+      icon="trash-outline"
+      title="Delete"
+      loading={remove.busy}
+      onPress={remove.run}
+    />
+  );
+  return (
+    <Frame {...props} footer={footer}>
+      <LoadState of={stats}>
+        {({ recipients, recipient_count, acknowledged_count }) => (
+          <Section title="Recipients" hint={`${acknowledged_count} of ${recipient_count} acknowledged`}>
+            <KeyValueList
+              items={recipients.map(({ name, read_at, acknowledged_at }) => ({
+                label: name ?? 'Staff member',
+                value: (acknowledged_at && 'Acknowledged') || (read_at ? 'Read' : 'Not read yet'),
+                tone: acknowledged_at ? 'success' : undefined,
+              }))}
+            />
+          </Section>
+        )}
+      </LoadState>
+    </Frame>
+  );
+}

@@ -1,0 +1,38 @@
+import { Card, Icon, Page, Row, Stack, Text, toneColor } from '#ui/index.ts';
+import styles from './settings.module.css';
+
+const KINDS_OF_HELP = [
+  'Searchable knowledge base',
+  'Video tutorials and guides',
+  'FAQs and troubleshooting',
+  'Live chat support',
+  'Submit support tickets',
+  'Feature request submission',
+  'Contact sales team',
+  'Training resources',
+];
+
+export function HelpScreen() {
+  return (
+    <Page title="Help">
+      <Stack gap="group" className={styles.help}>
+        <span className={styles.helpMark}>
+          <Icon name="help-circle-outline" size={64} />
+        </span>
+        <Text as="h2" variant="xl" weight="bold" align="center">
+          Help & Support
+        </Text>
+        <Card>
+          <Stack role="list" gap="lg">
+            {KINDS_OF_HELP.map((kind) => (
+              <Row key={kind} role="listitem">
+                <Icon name="checkmark-circle" color={toneColor('success')} />
+                <Text>{kind}</Text>
+              </Row>
+            ))}
+          </Stack>
+        </Card>
+      </Stack>
+    </Page>
+  );
+}

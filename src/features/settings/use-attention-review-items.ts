@@ -1,0 +1,57 @@
+import { useState } from 'react';
+import { usePermission } from '#features/auth/use-permission.ts';
+import { useInventoryAlerts } from '#features/inventory/alerts/use-inventory-alerts.ts';
+import { useNewOrderCount } from '#features/orders/use-new-order-count.ts';
+import { useSetupTasks } from '#features/outlets/setup/use-setup-tasks.ts';
+import { useQueueSummary } from '#features/sync/use-queue-summary.ts';
+import { useNetworkStatus } from '#platform/use-network-status.ts';
+import { jobMayAutoFetchMerchantOrg } from '#services/auth/permissions/jobs.ts';
+import { buildAttentionItems, groupAttentionItems } from '#services/sync/health/attention-items.ts';
+import { useAttentionStore } from '#stores/attention-store.ts';
+import {
+  getPendingPullUserMessage,
+  isDeviceUpdateAttention,
+  useSyncAttentionStore,
+} from '#stores/sync-attention-store.ts';
+import { isFieldWorkspace, useWorkspaceModeStore } from '#stores/workspace-mode-store.ts';
+
+export function useAttentionReviewItems() {
+  const { isOnline } = useNetworkStatus();
+  const { can, role, loading } = usePermission();
+  const { isSyncing, hasPendingPull, reason, upgradeMessage } = useSyncAttentionStore();
+  const { anomaly, unreadMessages, unreadNotifications } = useAttentionStore();
+  const [refreshes, setRefreshes] = useState(0);
+  const setup = useSetupTasks();
+  const stock = useInventoryAlerts();
+
+  const items = buildAttentionItems(
+    {
+      isOnline,
+      isSyncing,
+      deviceUpdate: hasPendingPull && isDeviceUpdateAttention(reason),
+      deviceUpdateMessage: getPendingPullUserMessage(reason, upgradeMessage),
+      queue: useQueueSummary(isOnline, refreshes),
+      anomalyNeedsAttention: anomaly !== null,
+      anomalyHasPendingErrors: anomaly === 'uploads',
+      setupTasks: setup.tasks,
+      lowStockCount: stock.lowStockCount,
+      outOfStockCount: stock.outOfStockCount,
+      newOrderCount: useNewOrderCount(),
+      unreadMessages,
+      unreadNotifications,
+    },
+    {
+      canReadInventory: can('inventory', 'read'),
+      canReadOrders: can('orders', 'read') || can('orders', 'fulfill'),
+      canReadInbox: can('sales', 'create') || can('inventory', 'read') || can('orders', 'read'),
+      canSeeSetupTasks: jobMayAutoFetchMerchantOrg(role),
+      isFieldWorkspace: useWorkspaceModeStore(isFieldWorkspace),
+    },
+  );
+  return {
+    items,
+    groups: groupAttentionItems(items),
+    loading: loading || setup.loading || stock.loading,
+    refresh: () => setRefreshes((count) => count + 1),
+  };
+}

@@ -1,0 +1,140 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { DAY_MS, setClock } from '#lib/time.ts';
+import { answerActionSheet, registerActionSheet } from '#platform/alerts.ts';
+import { setPushPlatform } from '#platform/push.ts';
+import { drainSyncThenLogout } from '#services/auth/session/membership-loss.ts';
+import { useAttentionStore } from '#stores/attention-store.ts';
+import { useAuthStore } from '#stores/auth-store.ts';
+import { useSyncAttentionStore } from '#stores/sync-attention-store.ts';
+import { useNotificationStore } from '#stores/unread-stores.ts';
+import { DEMO_OUTLETS, DEMO_PEOPLE } from '#tests/cloud.ts';
+import { useSyncedDevice } from '#tests/synced-device.ts';
+import { messageService } from './message-service.ts';
+import { notificationHistoryService as history } from './notification-history.ts';
+import { checkAfterResume, handleSyncPush } from './push-handling.ts';
+import { pushService } from './push-service.ts';
+
+vi.mock('#services/auth/session/membership-loss.ts', async (original) => ({
+  ...(await original<object>()),
+  drainSyncThenLogout: vi.fn(),
+}));
+
+const shop = useSyncedDevice('akosua');
+const { cloud, storeId } = shop;
+const alerts: string[] = [];
+const subscribe = vi.fn(async () => ({
+  toJSON: () => ({ endpoint: 'https://push.example/1' }),
+  unsubscribe: async () => true,
+}));
+
+beforeEach(() => {
+  vi.clearAllMocks();
+  alerts.length = 0;
+  useAuthStore.setState({ selectedStore: DEMO_OUTLETS.adum });
+  useNotificationStore.getState().setUnreadCount(0);
+  useSyncAttentionStore.getState().clearPendingPull();
+  globalThis.__RUNTIME_CONFIG__ = { VAPID_PUBLIC_KEY: '', vapidPublicKey: '-_8' };
+  setPushPlatform({ worker: { subscribe, listen: () => () => {} }, notifications: null });
+  return registerActionSheet((request) => {
+    if (!request) return;
+    alerts.push(request.title);
+    answerActionSheet(request.buttons[0]);
+  });
+});
+afterEach(() => setClock());
+
+async function asOwner(method: string, action: string, body?: object): Promise<void> {
+  const [member] = await cloud.rows('store_members', { store_id: storeId, user_id: DEMO_PEOPLE.akosua.id });
+  await (await cloud.signIn('abena')).succeed(method, `/stores/${storeId}/staff/${member.id}${action}`, body);
+}
+
+const lastPush = () => JSON.parse(cloud.cloud.db.where('web_pushes', {}).at(-1)?.payload ?? '{}').data;
+
+test.each([
+  ['POST', '/suspend', 'suspended'],
+  ['DELETE', '', 'removed'],
+])('%s %s is pushed, and signs out although the member list is refused', async (method, action, reason) => {
+  expect(await pushService.registerWithServer()).toBe(true);
+  expect(subscribe).toHaveBeenCalledWith(new Uint8Array([251, 255]));
+  await asOwner(method, action, {});
+  await handleSyncPush(lastPush(), { source: 'receive' });
+  expect(drainSyncThenLogout).toHaveBeenCalledWith(expect.objectContaining({ reason }));
+  expect(await history.getByStore(storeId)).toMatchObject([{ type: reason, action: 'received' }]);
+  expect(useAttentionStore.getState().unreadNotifications).toBe(1);
+});
+
+test('a suspension signs out although the history cannot be written', async () => {
+  await shop.db.exec('DROP TABLE notification_history');
+  await expect(handleSyncPush({ type: 'sync', scope: 'members', reason: 'suspended' })).rejects.toThrow();
+  expect(drainSyncThenLogout).toHaveBeenCalledOnce();
+});
+
+test('a new role is announced and recorded', async () => {
+  await pushService.registerWithServer();
+  await asOwner('PATCH', '/role', { role: 'manager' });
+  await handleSyncPush(lastPush());
+  expect(alerts).toEqual(['Role Updated']);
+  expect(await history.getAll()).toMatchObject([{ body: 'Your role has been changed to Manager', action: 'synced' }]);
+});
+
+test.each([
+  ['for another outlet', { store_id: 'other' }, true, null],
+  ['for a colleague', { user_id: 'other' }, true, null],
+  ['while offline', {}, false, 'offline'],
+])('a suspension %s leaves the user at work', async (_, more, online, pending) => {
+  shop.setOnline(online);
+  await handleSyncPush({ type: 'sync', scope: 'members', reason: 'suspended', ...more });
+  expect(drainSyncThenLogout).not.toHaveBeenCalled();
+  expect([await history.getCount(), useSyncAttentionStore.getState().reason]).toEqual([0, pending]);
+});
+
+test('a burst of silent pushes pulls once and records nothing', async () => {
+  setClock(() => Date.now() + 10_000);
+  const push = () => handleSyncPush({ type: 'sync', scope: 'products', silent: true });
+  await Promise.all([push(), push()]);
+  expect([(await cloud.requests('/sync/pull')).length, await history.getCount()]).toEqual([1, 0]);
+});
+
+test('back in the foreground, a suspension that no push told of is found', async () => {
+  await checkAfterResume(storeId, DEMO_PEOPLE.akosua.id);
+  expect(drainSyncThenLogout).not.toHaveBeenCalled();
+  await asOwner('POST', '/suspend', {});
+  await checkAfterResume(storeId, DEMO_PEOPLE.akosua.id);
+  expect(drainSyncThenLogout).toHaveBeenCalledWith({ reason: 'suspended' });
+});
+
+test.each(['PLACEHOLDER_VAPID_KEY', '  '])('the key "%s" turns push off, whatever else is set', async (key) => {
+  globalThis.__RUNTIME_CONFIG__ = { VAPID_PUBLIC_KEY: key, vapidPublicKey: 'AAAA' };
+  expect(await pushService.registerWithServer()).toBe(false);
+  expect(subscribe).not.toHaveBeenCalled();
+});
+
+test('the history keeps the newest 50 entries of the last week', async () => {
+  await Promise.all(Array.from({ length: 50 }, (_, n) => history.addDebugEvent({ title: `${n}` })));
+  await history.add({ type: 'all', title: 'last' });
+  const titles = (await history.getAll()).map(({ title }) => title);
+  expect([titles.length, titles[0], titles.at(-1)]).toEqual([50, 'last', '1']);
+  setClock(() => Date.now() + 8 * DAY_MS);
+  await history.add({ type: 'all', title: 'later' });
+  expect(await history.getAll()).toMatchObject([{ title: 'later', body: '', data: {} }]);
+});
+
+test('a message is marked for each recipient apart, and only its sender sees or deletes the whole', async () => {
+  const draft = { storeId, type: 'announcement', subject: 'Hi', body: 'All', priority: 'high' } as const;
+  await expect(messageService.createMessage({ ...draft, recipientMemberIds: [] })).rejects.toMatchObject({
+    statusCode: 403,
+  });
+  const [manager, rep] = [await cloud.signIn('kwabena'), await cloud.signIn('yaw')];
+  const { id } = (await manager.succeed('POST', '/messages', { ...draft, recipientMemberIds: [] })).message;
+
+  expect(await messageService.getUnreadCount(storeId)).toBe(1);
+  await messageService.dismissMessage(id, storeId);
+  expect(await messageService.getInbox(storeId)).toEqual([]);
+  expect(await messageService.getInbox(storeId, { includeDismissed: true })).toMatchObject([{ subject: 'Hi' }]);
+  expect(await rep.succeed('GET', `/messages/unread-count?storeId=${storeId}`)).toEqual({ count: 1 });
+
+  await expect(messageService.getMessageStats(id)).rejects.toMatchObject({ statusCode: 403 });
+  await expect(messageService.deleteMessage(id, storeId)).rejects.toMatchObject({ statusCode: 403 });
+  await manager.succeed('DELETE', `/messages/${id}?storeId=${storeId}`);
+  expect(await rep.succeed('GET', `/messages/inbox?storeId=${storeId}`)).toEqual({ messages: [] });
+});

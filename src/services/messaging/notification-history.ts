@@ -1,0 +1,141 @@
+// A short log of what reached this device in the background. It never leaves the device by itself.
+import { withLocalDb } from '#db/connection.ts';
+import { updateRow, upsertRows } from '#db/rows.ts';
+import type { Row } from '#db/schema/index.ts';
+import { withDbTransaction } from '#db/transaction.ts';
+import type { LocalDb, SqlParams } from '#db/types.ts';
+import { sleep } from '#lib/async.ts';
+import { randomBase36 } from '#lib/ids.ts';
+import { nowIso, nowMs, SECOND_MS } from '#lib/time.ts';
+import { asRecord, type JsonRecord } from '#lib/values.ts';
+
+const TAG = '[NotificationHistory]';
+const KEPT_DAYS = 7;
+const KEPT_ROWS = 50;
+const DEBUG_BATCH_MS = 2 * SECOND_MS;
+const NEWEST_FIRST = 'ORDER BY received_at DESC, rowid DESC';
+
+type HistoryRow = Omit<Row<'notification_history'>, 'created_at'>;
+
+export interface NotificationHistoryItem {
+  id: string;
+  type: string;
+  title: string;
+  body: string;
+  data: JsonRecord;
+  action: string;
+  actionAt: string;
+  receivedAt: string;
+  storeId?: string;
+  storeName?: string;
+}
+
+interface NewEntry {
+  type: string;
+  title: string;
+  body?: string;
+  data?: object;
+  storeId?: string;
+  storeName?: string;
+}
+
+const mapRowToItem = (row: HistoryRow): NotificationHistoryItem => ({
+  id: row.id,
+  type: row.type,
+  title: row.title,
+  body: row.body ?? '',
+  data: asRecord(row.data),
+  action: row.action,
+  actionAt: row.action_at,
+  receivedAt: row.received_at,
+  ...(row.store_id && { storeId: row.store_id }),
+  ...(row.store_name && { storeName: row.store_name }),
+});
+
+function rowOf({ type, title, body = '', data = {}, storeId, storeName }: NewEntry): HistoryRow {
+  const now = nowIso();
+  return {
+    id: `notif_${nowMs()}_${randomBase36(7)}`,
+    type,
+    title,
+    body,
+    data: JSON.stringify(data),
+    action: 'received',
+    action_at: now,
+    received_at: now,
+    store_id: storeId ?? null,
+    store_name: storeName ?? null,
+  };
+}
+
+function cleanup(db?: LocalDb): Promise<unknown> {
+  const oldest = new Date(nowMs());
+  oldest.setDate(oldest.getDate() - KEPT_DAYS);
+  const sql = `DELETE FROM notification_history
+    WHERE received_at < ? OR id NOT IN (SELECT id FROM notification_history ${NEWEST_FIRST} LIMIT ${KEPT_ROWS})`;
+  return withLocalDb((db) => db.run(sql, [oldest.toISOString()]), db);
+}
+
+let isInitialized = false;
+
+/** The table comes with the schema; what is left to do is to drop what has grown old since the last page. */
+async function initialize(): Promise<void> {
+  if (isInitialized) return;
+  await cleanup();
+  isInitialized = true;
+  console.log(`${TAG} Initialized`);
+}
+
+const write = (rows: HistoryRow[]): Promise<unknown> =>
+  withDbTransaction(
+    async (db) => {
+      await upsertRows('notification_history', rows, db);
+      return cleanup(db);
+    },
+    { label: 'notification-history' },
+  );
+
+async function list(where: string, params: SqlParams = []): Promise<NotificationHistoryItem[]> {
+  await initialize();
+  const sql = `SELECT * FROM notification_history ${where} ${NEWEST_FIRST}`;
+  return (await withLocalDb((db) => db.all<HistoryRow>(sql, params))).map(mapRowToItem);
+}
+
+const unwritten: HistoryRow[] = [];
+let batch: Promise<unknown> | undefined;
+
+export const notificationHistoryService = {
+  initialize,
+  cleanup,
+
+  async add(entry: NewEntry): Promise<NotificationHistoryItem> {
+    const row = rowOf(entry);
+    await write([row]);
+    return mapRowToItem(row);
+  },
+
+  /** Every sale causes several of these. They are written together, so that the next sale waits for one write at most. */
+  async addDebugEvent(event: Omit<NewEntry, 'type'>): Promise<NotificationHistoryItem> {
+    const row = rowOf({ ...event, type: 'sync_debug' });
+    unwritten.push(row);
+    batch ??= sleep(DEBUG_BATCH_MS).then(() => {
+      batch = undefined;
+      return write(unwritten.splice(0).slice(-KEPT_ROWS));
+    });
+    await batch;
+    return mapRowToItem(row);
+  },
+
+  async updateAction(id: string, action: string): Promise<void> {
+    await updateRow('notification_history', id, { action, action_at: nowIso() });
+  },
+
+  getAll: () => list(''),
+  getByStore: (storeId: string) => list('WHERE store_id = ?', [storeId]),
+  getCount: async (): Promise<number> => (await list('')).length,
+
+  async clearAll(): Promise<void> {
+    await withLocalDb((db) => db.run('DELETE FROM notification_history'));
+    console.log(`${TAG} Cleared all notifications`);
+  },
+};

@@ -1,0 +1,80 @@
+import { expect, test } from 'vitest';
+import { DEMO_OUTLETS, DEMO_PEOPLE } from '#tests/cloud.ts';
+import { goTo, press, sees, unlockAs } from '#tests/steps.ts';
+import { useShop } from '#tests/till.ts';
+
+const shop = useShop({ akosua: 'adum', abena: 'adum' });
+
+test('an announcement is acknowledged at the till; a pushed suspension then signs the cashier out', async () => {
+  const office = await shop.openAs('abena', '/messages');
+  await press(office, 'New Message');
+  await office.getByPlaceholder('Subject').fill('Stock count on Saturday');
+  await office.getByPlaceholder('Write your message…').fill('We close at four.');
+  await press(office, 'Urgent');
+  await press(office, 'Send');
+  await sees(office, 'Your message has been sent to all staff members');
+  await press(office, 'OK');
+
+  const till = await shop.openAs('akosua', '/settings/attention', { viewport: { width: 390, height: 800 } });
+  await till.getByRole('button', { name: 'Unread messages' }).click();
+  await till.getByRole('button', { name: 'Stock count on Saturday' }).click();
+  await sees(till, 'This is an urgent message');
+  await press(till, 'Acknowledge');
+  await sees(till, 'You acknowledged this on');
+  await office.getByRole('button', { name: 'Stock count on Saturday' }).click();
+  await sees(office, /^1 of \d+ acknowledged$/);
+
+  const devtools = await till.context().newCDPSession(till);
+  const registrationId = new Promise<string>((resolve) =>
+    devtools.on('ServiceWorker.workerRegistrationUpdated', ({ registrations: [first] }) => {
+      if (first) resolve(first.registrationId);
+    }),
+  );
+  await devtools.send('ServiceWorker.enable');
+  await till.waitForFunction(() => navigator.serviceWorker.controller?.state === 'activated');
+
+  // Only the member list is refused, so nothing but the push can tell the till.
+  await till.context().route('**/staff?*', (route) => route.fulfill({ status: 403, json: { reason: 'suspended' } }));
+  const about = { store_id: DEMO_OUTLETS.adum.id, user_id: DEMO_PEOPLE.akosua.id, suspensionReason: 'Short drawer' };
+  const data = JSON.stringify({
+    silent: true,
+    data: { type: 'sync', scope: 'members', reason: 'suspended', ...about },
+  });
+  await devtools.send('ServiceWorker.deliverPushMessage', {
+    origin: shop.url,
+    registrationId: await registrationId,
+    data,
+  });
+  await sees(till, 'Your access has been suspended: Short drawer.');
+  await press(till, 'OK');
+  await till.waitForURL('**/auth/login');
+}, 180_000);
+
+test('the console stays within its tables and its time, and the settings outlive a restart', async () => {
+  const page = await shop.openAs('abena', '/settings');
+  await page.getByRole('button', { name: 'Support console' }).click();
+  for (const [sql, answer] of [
+    ['select * from/**/"user_passcodes"', 'Query blocked: table not allowed (user_passcodes).'],
+    [
+      'select count(*) from products a, products b, products c, products d, products e, products f, products g',
+      'took too long',
+    ],
+    ['select a.name from products a, products b --', '"rowCount": 100'],
+  ] as const) {
+    await page.getByRole('textbox', { name: 'Support query' }).fill(`VUNO-SUPPORT: ${sql}`);
+    await press(page, 'Run query');
+    await sees(page, answer);
+  }
+  await page.getByRole('button', { name: 'Check for updates' }).click();
+  await sees(page, 'Up to date');
+  await press(page, 'OK');
+
+  const switches = ['Dark mode', 'Phone layout'].map((name) => page.getByRole('switch', { name }));
+  for (const toggle of switches) await toggle.check();
+  await page.reload();
+  await unlockAs(page, 'abena');
+  for (const toggle of switches) expect(await toggle.isChecked()).toBe(true);
+
+  await goTo(page, '/settings/business');
+  await page.waitForURL('**/merchant/profile');
+}, 180_000);
