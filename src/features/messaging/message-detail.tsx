@@ -93,8 +93,11 @@ function Frame({
     </Row>
   );
   return (
-    <DetailPane header={header} footer={<Row justify="flex-end">{footer}</Row>}>
+    <DetailPane header={header}>
       {content}
+      <Row justify="flex-end" className={styles.actions}>
+        {footer}
+      </Row>
     </DetailPane>
   );
 }

@@ -147,6 +147,7 @@ export function MessagesScreen() {
       <MasterDetailShell
         splitMinWidth={PATTERN_B_SPLIT_MIN}
         masterFixedWidth={PATTERN_B_MASTER_WIDTH}
+        resizable={false}
         hasSelection={isSplit && Boolean(selected)}
         master={list}
         detail={isSplit && detail}

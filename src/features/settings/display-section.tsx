@@ -18,7 +18,7 @@ export function DisplaySection() {
       <Card>
         <Stack gap="lg">
           <Row justify="space-between">
-            <Text>Text size</Text>
+            <Text weight="semiBold">Text size</Text>
             <Button
               variant="secondary"
               icon="text-outline"
