@@ -20,6 +20,7 @@ import { tileRoutes } from './field/tiles.ts';
 import { vanRoutes } from './field/van-routes.ts';
 import { visitRoutes } from './field/visit-routes.ts';
 import { fiscalRoutes } from './fiscal/fiscal-routes.ts';
+import { promotionRoutes } from './marketplace/promotion-routes.ts';
 import { fileRoutes } from './media/files.ts';
 import { mediaRoutes } from './media/media-routes.ts';
 import { invitationRoutes } from './members/invitation-routes.ts';
@@ -34,6 +35,7 @@ import { partnerInviteRoutes } from './partners/invite-routes.ts';
 import { partnerRoutes } from './partners/partner-routes.ts';
 import { priceBookRoutes } from './partners/price-book-routes.ts';
 import { partnerSalesRoutes } from './partners/sales-routes.ts';
+import { escrowHistoryRoutes } from './payments/escrow-history-routes.ts';
 import { escrowRoutes } from './payments/escrow-routes.ts';
 import { gatewayRoutes } from './payments/gateway-routes.ts';
 import { issueRoutes } from './payments/issue-routes.ts';
@@ -105,6 +107,8 @@ export const ROUTES: Routes = {
   ...gatewayRoutes,
   ...walletRoutes,
   ...escrowRoutes,
+  ...escrowHistoryRoutes,
+  ...promotionRoutes,
   ...fiscalRoutes,
   ...orderRoutes,
   ...bookingRoutes,

@@ -267,7 +267,28 @@ export const payouts = table({
   items: json, // [{type, id, amount_cents}]
   actor_id: text,
   idempotency_key: text.orNull,
+  destination: text.orNull, // masked, as the account was then
+  moved_at: time.orNull, // when it got its present status
   created_at,
+});
+
+export const campaigns = table({
+  id: key,
+  title: text,
+  type: text, // flash, seasonal, weekly, hot_deals
+  start_date: time,
+  end_date: time,
+  min_discount_percentage: integer,
+  max_discount_percentage: integer,
+  is_active: flag.default(1),
+});
+
+export const campaign_opt_ins = table({
+  campaign_id: key,
+  store_id: key,
+  product_id: key,
+  discount_percentage: integer,
+  status: text.default('pending'), // approved, rejected
 });
 
 /** The id is the location's. */

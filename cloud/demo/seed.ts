@@ -4,6 +4,7 @@ import { save } from '../core/rows.ts';
 import { seedCatalog, seedUnits } from './seed-catalog.ts';
 import { seedCustomers, seedPartners } from './seed-customers.ts';
 import { seedFieldWork } from './seed-field.ts';
+import { seedCampaigns, seedPayouts } from './seed-marketplace.ts';
 import { seedOutlets } from './seed-outlets.ts';
 import { seedSales } from './seed-sales.ts';
 import { seedOpeningStock, seedShipments } from './seed-stock.ts';
@@ -31,6 +32,8 @@ export function seedCloud(cloud: Cloud, seed: Seed): void {
     seedFieldWork(cloud, time);
     seedShipments(cloud, time);
     seedSales(cloud, time);
+    seedPayouts(cloud, time);
+    seedCampaigns(cloud, time);
   });
   // Logged a little in the past, so that a pull from now on does not repeat the whole business.
   time.at(time.startMs - 10 * MINUTE_MS, () => cloud.logChanges());

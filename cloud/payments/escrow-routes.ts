@@ -11,6 +11,7 @@ import { conflict, invalid, Refusal } from '../core/refusal.ts';
 import { create, save } from '../core/rows.ts';
 import type { Row } from '../core/tables.ts';
 import { type Actor, actorOf } from '../members/access.ts';
+import { refreshSale } from '../sales/sale-state.ts';
 
 type Payout = Row<'payouts'>;
 
@@ -26,7 +27,7 @@ function standingOf(payout_status: string) {
   return { payout_status, escrow_status, store_funds_status };
 }
 
-const itemsOf = (payout: Payout): JsonRecord[] => asRecords(parseJson(payout.items));
+export const itemsOf = (payout: Payout): JsonRecord[] => asRecords(parseJson(payout.items));
 
 const payoutsOf = (cloud: Cloud, store_id: string, id: string): Payout[] =>
   cloud.db.where('payouts', { store_id }).filter((payout) => itemsOf(payout).some((item) => item.id === id));
@@ -66,7 +67,9 @@ function follow(cloud: Cloud, payout: Payout): Payout {
   const { store_funds_status, ...escrow } = standingOf(payout.status);
   const store_funds_received_at = payout.status === 'paid' ? cloud.nowIso() : null;
   for (const { id } of itemsOf(payout).filter(({ type }) => type !== 'collect')) {
-    save(cloud, 'sales', { id, store_funds_status, store_funds_received_at });
+    const sale = save(cloud, 'sales', { id, store_funds_status, store_funds_received_at });
+    // Paying out a part payment does not make the rest received.
+    if (sale.buyer_payment_status === 'partially_paid') refreshSale(cloud, sale.id);
     if (cloud.db.get('orders', String(id))) save(cloud, 'orders', { id, ...escrow });
   }
   return payout;
@@ -76,13 +79,14 @@ function payOut(cloud: Cloud, actor: Actor, kind: string, chosen: unknown, idemp
   const { store } = actor;
   if (cloud.db.get('merchants', store.merchant_id)?.kyc_status !== 'approved')
     throw new Refusal(403, 'Verify the business before paying out.', { code: 'merchant_kyc_required' });
-  if (!profileOf(cloud, store.id)) throw conflict('Add a payout account first.', 'PAYOUT_PROFILE_MISSING');
+  const profile = profileOf(cloud, store.id);
+  if (!profile) throw conflict('Add a payout account first.', 'PAYOUT_PROFILE_MISSING');
   const items = holdsOf(cloud, actor, chosen);
   const reason = items.find(({ eligible }) => !eligible)?.reason;
   if (reason) throw conflict(reason, 'PAYOUT_NOT_HELD');
   const amount_cents = sumBy(items, (item) => item.amount_cents);
   const payout = { store_id: store.id, actor_id: actor.userId, kind, items, amount_cents, idempotency_key };
-  return follow(cloud, create(cloud, 'payouts', payout));
+  return follow(cloud, create(cloud, 'payouts', { ...payout, destination: profile.masked_account_number }));
 }
 
 const payOutOne = (type: string) => (call: Call) => {
@@ -175,7 +179,7 @@ export const escrowRoutes: Routes = {
     for (const { id, status, created_at } of cloud.db.where('payouts', { store_id: store.id })) {
       if (status === 'paid' || status === 'failed' || (parseTimeMs(created_at) ?? 0) > newestMs) continue;
       const next = status === 'queued' ? 'processing' : cloud.settings.payout_outcome;
-      follow(cloud, save(cloud, 'payouts', { id, status: next }));
+      follow(cloud, save(cloud, 'payouts', { id, status: next, moved_at: cloud.nowIso() }));
     }
     return { success: true };
   },

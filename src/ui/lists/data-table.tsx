@@ -74,12 +74,21 @@ export function DataTable<Row>(props: DataTableProps<Row>) {
   const onFold = groups?.collapsible
     ? (head: GroupHead) => setFolded(withKeys(folded, [head.key], head.open))
     : undefined;
-  const tickAll = selection && <Tick selection={selection} keys={rows?.map(keyOf) ?? []} label="Select all" />;
+  const tickAll = selection && (
+    <Tick
+      selection={selection}
+      keys={rows?.flatMap((row, at) => tickKeys(selection, row, keyOf(row, at))) ?? []}
+      label="Select all"
+    />
+  );
   const shared = { ...props, lines, keyOf, onFold, tickAll, emptyTitle };
 
   if ((props.asCards ?? isMobile) && renderCard) return <Cards {...shared} renderCard={renderCard} />;
   return <Table {...shared} sort={sort} onSortChange={onSortChange ?? setOwnSort} />;
 }
+
+const tickKeys = <Row,>({ canTick }: Selection<Row>, row: Row, key: string): string[] =>
+  canTick?.(row) === false ? [] : [key];
 
 const hasTotal = ({ total }: { total?: ReactNode }): boolean => total !== undefined;
 
@@ -93,7 +102,11 @@ function Cards<Row>(props: LinesProps<Row> & { renderCard(row: Row): ReactNode }
     if (!selection) return renderCard(line);
     return (
       <div className={styles.card}>
-        <Tick selection={selection} keys={[keyOf(line, index)]} label={`Select ${selection.nameOf(line)}`} />
+        <Tick
+          selection={selection}
+          keys={tickKeys(selection, line, keyOf(line, index))}
+          label={`Select ${selection.nameOf(line)}`}
+        />
         <div>{renderCard(line)}</div>
       </div>
     );
@@ -222,7 +235,11 @@ function Table<Row>(props: LinesProps<Row>) {
                 >
                   {selection && (
                     <td className={styles.tickCell}>
-                      <Tick selection={selection} keys={[key]} label={`Select ${selection.nameOf(row)}`} />
+                      <Tick
+                        selection={selection}
+                        keys={tickKeys(selection, row, key)}
+                        label={`Select ${selection.nameOf(row)}`}
+                      />
                     </td>
                   )}
                   <Drawn render={renderCells} row={row} index={index} />

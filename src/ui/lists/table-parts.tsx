@@ -10,6 +10,8 @@ export interface Selection<Row> {
   onChange(keys: Set<string>): void;
   /** Names a row's checkbox for screen readers. */
   nameOf(row: Row): string;
+  /** The others' boxes are disabled. */
+  canTick?(row: Row): boolean;
 }
 
 export function withKeys(all: ReadonlySet<string>, keys: readonly string[], included: boolean): Set<string> {
@@ -22,7 +24,7 @@ export function withKeys(all: ReadonlySet<string>, keys: readonly string[], incl
 }
 
 interface TickProps {
-  selection: Omit<Selection<unknown>, 'nameOf'>;
+  selection: Pick<Selection<unknown>, 'keys' | 'onChange'>;
   /** The rows that it ticks: one, or all. */
   keys: readonly string[];
   label: string;

@@ -46,6 +46,9 @@ interface OrderReportPageProps {
   report: OrderReportState;
   title: string;
   subtitle?: string;
+  /** The period picker of a view that has its own. */
+  dates?: ReactNode;
+  footer?: ReactNode;
   /** Beside the dates and the filters. */
   controls?: ReactNode;
   actions?: PageHeaderAction[];
@@ -93,6 +96,7 @@ export function OrderReportPage(props: OrderReportPageProps) {
     <Page
       title={props.title}
       subtitle={props.subtitle}
+      footer={props.footer}
       scrollable={!hasPanes}
       onRefresh={query.reload}
       toolbar={
@@ -105,7 +109,10 @@ export function OrderReportPage(props: OrderReportPageProps) {
       actions={actions.length > 0 && <PageHeaderActions actions={actions} />}
     >
       <Row wrap>
-        <IntervalSelect selectedId={report.preset} options={DATE_OPTIONS} onSelect={(id) => report.setPreset(id)} />
+        {report.preset && (
+          <IntervalSelect selectedId={report.preset} options={DATE_OPTIONS} onSelect={(id) => report.setPreset?.(id)} />
+        )}
+        {props.dates}
         <FilterChip
           label="Filters"
           icon="funnel-outline"

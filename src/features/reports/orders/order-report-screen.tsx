@@ -1,14 +1,22 @@
 import { usePermission } from '#features/auth/use-permission.ts';
+import { EscrowViewGate } from '#features/marketplace/payouts/escrow-view-gate.tsx';
 import { useRouteParams } from '#features/shell/navigation.tsx';
 import { useAuthStore } from '#stores/auth-store.ts';
 import { DeliveryView } from './delivery-view.tsx';
+import { EscrowPayoutView } from './escrow-payout-view.tsx';
 import { LineItemsView } from './line-items-view.tsx';
 import { PaymentView } from './payment-view.tsx';
 import { ReturnsView } from './returns-view.tsx';
 import { SalesView } from './sales-view.tsx';
 
 /** Each reads through `useOrderReport` and stands in an `OrderReportPage`. */
-const VIEWS = { history: ReturnsView, payment: PaymentView, delivery: DeliveryView, line_items: LineItemsView };
+const VIEWS = {
+  history: ReturnsView,
+  payment: PaymentView,
+  delivery: DeliveryView,
+  line_items: LineItemsView,
+  escrow_payout: EscrowPayoutView,
+};
 
 interface OrderReportScreenProps {
   reportType: keyof typeof VIEWS;
@@ -36,3 +44,9 @@ export const OutstandingRoute = () => <OrderReportScreen reportType="payment" />
 export const DeliveryScheduleRoute = () => <OrderReportScreen reportType="delivery" />;
 
 export const LineItemsRoute = () => <OrderReportScreen reportType="line_items" />;
+
+export const EscrowHoldsRoute = () => (
+  <EscrowViewGate>
+    <OrderReportScreen reportType="escrow_payout" />
+  </EscrowViewGate>
+);

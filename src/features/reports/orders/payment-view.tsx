@@ -31,7 +31,7 @@ import { OrderReportPage } from './order-report-page.tsx';
 import { DebtorDetail, PaymentDetail } from './payment-detail.tsx';
 import { paymentStatStripItems, untilLoaded } from './stat-cards.ts';
 import { TicketQueueRow } from './ticket-queue-row.tsx';
-import { type OrderReportState, useOrderReport, type ViewProps } from './use-order-report.ts';
+import { useOrderReport, type ViewProps } from './use-order-report.ts';
 
 const RULES = {
   defaultPreset: PAYMENT_FOLLOW_UP_DEFAULT_DATE_PRESET,
@@ -45,7 +45,7 @@ const LISTS = [
   { id: 'orders', label: 'Orders' },
 ] as const;
 
-function useDebtors({ query, filtered, preset }: OrderReportState) {
+function useDebtors({ query, filtered, preset }: ReturnType<typeof useOrderReport>) {
   const { storeId, userId, role } = useOrderViewer();
   const book = customerDueListScopeForMembership({ viewerUserId: userId, role });
   const read = useLocalQuery(

@@ -1,5 +1,6 @@
 // The figures above each view's list.
 import { sumBy } from '#lib/values.ts';
+import { hasFailedPayout } from '#services/marketplace/payouts/hold-rules.ts';
 import { productSalesGroupKey } from '#services/reports/orders/product-sales.ts';
 import type { OrderTicket } from '#services/reports/orders/tickets.ts';
 import {
@@ -95,3 +96,31 @@ export const warehouseCards = (rows: readonly PickRow[]): MetricsRibbonItem[] =>
     tone: 'success',
   },
 ];
+
+export function escrowPayoutCards(rows: Tickets, currency: string): MetricsRibbonItem[] {
+  const at = (status: string) => rows.filter((row) => row.escrowStatus === status).length;
+  return [
+    { ...count('orders', 'Orders', rows.length), icon: 'receipt-outline' },
+    {
+      ...money(
+        'Value',
+        sumBy(rows, (row) => row.dueCents),
+        currency,
+      ),
+      hint: 'Still due from buyers',
+      icon: 'cash-outline',
+      tone: 'success',
+    },
+    {
+      ...count('held', 'Held', at('held_in_escrow')),
+      hint: `Queued ${at('release_queued')}`,
+      icon: 'lock-closed-outline',
+      tone: 'warning',
+    },
+    {
+      ...count('issues', 'Disputed / Failed', `${at('disputed')} / ${rows.filter(hasFailedPayout).length}`),
+      icon: 'shield-outline',
+      tone: 'danger',
+    },
+  ];
+}

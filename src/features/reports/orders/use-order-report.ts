@@ -11,9 +11,11 @@ import { searchTextOf } from '#services/reports/orders/ticket-words.ts';
 import {
   loadOrderReport,
   ORDER_REPORT_TABLES,
+  type OrderReport,
   type OrderTicket,
   type TicketScope,
 } from '#services/reports/orders/tickets.ts';
+import type { Loadable } from '#ui/index.ts';
 
 export const SALE_NOT_HERE = "That sale is not on this device, or it is a colleague's that you may not see.";
 
@@ -40,12 +42,7 @@ interface ViewRules {
 
 /** The tickets of one view, and its filters. `rules` must be a constant. */
 export function useOrderReport({ scope, focusSaleId }: ViewProps, rules: ViewRules) {
-  const place: Place = { currency: useTillCurrency(), timeZone: useStoreTimezone(scope.storeId) };
-  const initial = { institutionName: null as string | null, statuses: rules.defaultStatuses ?? [] };
   const [preset, setPreset] = useState(rules.defaultPreset);
-  const [filters, setFilters] = useState(initial);
-  const [search, setSearch] = useState('');
-
   const focusId = normalizeSaleIdForMatch(focusSaleId);
   const read = useLocalQuery(ORDER_REPORT_TABLES, () => loadOrderReport(scope, preset, focusId), [
     scope.storeId,
@@ -58,6 +55,23 @@ export function useOrderReport({ scope, focusSaleId }: ViewProps, rules: ViewRul
   }, [read.error]);
   // The figures of one period must never stand under the name of another.
   const data = read.loading || read.error ? undefined : read.data;
+
+  return { ...useOrderFilters(scope, rules, { ...read, data }), preset, setPreset };
+}
+
+type Tickets = Pick<OrderReport, 'orders' | 'institutions' | 'isCapped'>;
+
+/** The filters and the search alone, for a view that reads its tickets itself. */
+export function useOrderFilters<Data extends Tickets>(
+  scope: TicketScope,
+  rules: Omit<ViewRules, 'defaultPreset'>,
+  query: Loadable<Data>,
+) {
+  const { data } = query;
+  const place: Place = { currency: useTillCurrency(), timeZone: useStoreTimezone(scope.storeId) };
+  const initial = { institutionName: null as string | null, statuses: rules.defaultStatuses ?? [] };
+  const [filters, setFilters] = useState(initial);
+  const [search, setSearch] = useState('');
 
   const listed = useMemo(() => data?.orders.filter((row) => rules.lists?.(row) ?? true) ?? [], [data, rules]);
   const filtered = useMemo(() => {
@@ -76,8 +90,8 @@ export function useOrderReport({ scope, focusSaleId }: ViewProps, rules: ViewRul
   );
 
   return {
-    ...{ place, scope, rules, preset, setPreset, filters, setFilters, search, setSearch },
-    query: { ...read, data },
+    ...{ place, scope, rules, filters, setFilters, search, setSearch },
+    query,
     /** Before the filters. */
     listed,
     /** Before the search. */
@@ -90,4 +104,5 @@ export function useOrderReport({ scope, focusSaleId }: ViewProps, rules: ViewRul
   };
 }
 
-export type OrderReportState = ReturnType<typeof useOrderReport>;
+export type OrderReportState = ReturnType<typeof useOrderFilters<Tickets>> &
+  Partial<Pick<ReturnType<typeof useOrderReport>, 'preset' | 'setPreset'>>;

@@ -186,7 +186,7 @@ function tillSections(context: MenuContext): DrawerSection[] {
     context.supportsInstitutions &&
       mayOpen('/merchant/institutions', can) &&
       link('institutions', 'Institutions', 'business-outline', '/institutions'),
-    mayOpen(PAYOUTS_ROUTES.holds, can) && PAYOUTS,
+    can('payments', 'view_history') && PAYOUTS,
     mayOpen('/promotions', can) && link('promotions', 'Promotions', 'pricetags-outline', '/promotions'),
     mayOpen('/users', can) && link('users', 'Team', 'id-card-outline', '/users'),
   ];

@@ -1,7 +1,7 @@
 // Screens that the app leads to. One that has no file under app/ yet is answered with a plain page.
 
 const PLANNED: Record<string, string> = {
-  '(tabs)/': `escrow-activity-report escrow-attention-report escrow-history-report escrow-payout-report promotions store`,
+  '(tabs)/': `store`,
   'store/': `assets`,
 };
 

@@ -66,10 +66,6 @@ const ROUTE_RIGHTS: [paths: string[], right: Right][] = [
   [['/merchant/reports/agreed-prices'], needs('reports', 'view_financial', 'see agreed prices')],
   [['/merchant/reports/fiscal_inbox'], needs('reports', 'view_financial', 'see the fiscal inbox')],
   [['/reports', '/merchant/reports', '/merchant/insights'], needs('reports', 'view_sales', 'see reports')],
-  [
-    ['/escrow-payout-report', '/escrow-history-report', '/escrow-attention-report', '/escrow-activity-report'],
-    needs('reports', 'view_financial', 'see payouts'),
-  ],
   [['/agent-map'], { allows: canOpenStoreFieldReports, to: 'see the map of the Sales Reps' }],
   [
     ['/store/field-plan'],

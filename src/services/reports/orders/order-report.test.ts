@@ -18,11 +18,10 @@ import { DEMO_OUTLETS, DEMO_PEOPLE, demoId, demoProductId } from '#tests/cloud.t
 import { loosePayment } from '#tests/loose-payment.ts';
 import { useSyncedDevice } from '#tests/synced-device.ts';
 import { collectTicketPayment } from './collect-payment.ts';
-import { withAccountCollects } from './escrow-holds.ts';
-import { buildEscrowPayoutCsv, buildHistoryCsv, buildLineItemsCsv } from './order-csv.ts';
+import { buildHistoryCsv, buildLineItemsCsv } from './order-csv.ts';
 import { deliveryReceiptOf, loadHistoryReceipt, type TicketReceipt } from './ticket-receipts.ts';
 import { searchTextOf } from './ticket-words.ts';
-import { loadOrderReport, loadOrderTicket } from './tickets.ts';
+import { loadOrderTicket } from './tickets.ts';
 import { isOwing, soldLines, ticketsValueCents } from './view-rows.ts';
 
 vi.setConfig({ testTimeout: 120_000 });
@@ -186,15 +185,4 @@ test('the delivery receipt of an order that was packed short asks only for what 
   const order = await ticket(saleId);
   expect(order.dueCents).toBe(6000);
   expect(await slipOf(deliveryReceiptOf(order))).toMatch(/3 x .*Goods:.*60\.00.*PAY STORE:.*75\.00/s);
-});
-
-test('a payment in escrow is listed once, as its sale where it has one', async () => {
-  await sync();
-  const report = await loadOrderReport({ storeId }, 'all');
-  const payments = [report.orders[0]?.id, 'REF-1'].map((payment_ref) => ({ payment_ref, amount_cents: 1230 }));
-  vi.spyOn(globalThis, 'fetch').mockImplementation(async () => Response.json({ success: true, payments }));
-  const { orders } = await withAccountCollects(storeId, report);
-  vi.restoreAllMocks();
-  expect(orders).toHaveLength(report.orders.length + 1);
-  expect(buildEscrowPayoutCsv(orders, ZONE).split('\n')[1]).toMatch(/^"REF-1".*"Account collect".*"held".*"12.3"$/);
 });

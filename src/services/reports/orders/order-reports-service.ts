@@ -7,7 +7,7 @@ import { countPendingSync } from '../pending-sync.ts';
 import { endOfDay, startOfDay } from './date-presets.ts';
 import { type OrderReportRow, toOrderReportRow } from './order-row.ts';
 import { ORDER_REPORT_STATUS_OPTIONS, type OrderReportStatusKey } from './statuses.ts';
-import { readOrderItems, readStoredOrders } from './stored-rows.ts';
+import { type EscrowScope, readEscrowOrders, readOrderItems, readStoredOrders } from './stored-rows.ts';
 
 export interface OrderReportQuery {
   storeId: string;
@@ -21,6 +21,8 @@ export interface OrderReportQuery {
   statuses?: readonly OrderReportStatusKey[];
   /** For somebody who may see only their own sales. */
   cashierId?: string | null;
+  /** Reads the outlet's escrow sales, in place of the window, the cap and the cashier. */
+  escrow?: EscrowScope;
 }
 
 export interface OrderReportSnapshot {
@@ -64,13 +66,15 @@ export const orderReportsService = {
   getSnapshot: (query: OrderReportQuery): Promise<OrderReportSnapshot> =>
     withLocalDb(async (db) => {
       const includedIds = distinctIds(query.includeSaleIds ?? []);
-      const { rows, isCapped } = await readStoredOrders(db, {
-        ...windowOf(query),
-        storeId: query.storeId,
-        cashierId: query.cashierId ?? undefined,
-        maxRows: Math.max(1, Math.floor(query.maxRows ?? ORDER_REPORT_DEFAULT_MAX_ROWS)),
-        includedIds,
-      });
+      const { rows, isCapped } = query.escrow
+        ? await readEscrowOrders(db, query.storeId, query.escrow, includedIds)
+        : await readStoredOrders(db, {
+            ...windowOf(query),
+            storeId: query.storeId,
+            cashierId: query.cashierId ?? undefined,
+            maxRows: Math.max(1, Math.floor(query.maxRows ?? ORDER_REPORT_DEFAULT_MAX_ROWS)),
+            includedIds,
+          });
       const ids = rows.map((row) => row.id);
       const itemsOf = await readOrderItems(db, ids);
       const orders = rows

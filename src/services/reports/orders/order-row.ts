@@ -21,9 +21,7 @@ import {
 import { originFromVisitId } from '#services/sales/sale-origin.ts';
 import { visitIdFromLedgerRow } from '#services/sales/visit-id.ts';
 import { type OrderReportStatusKey, orderReportStatusLabel, STATUS_OF_STAGE } from './statuses.ts';
-import type { OrderReportItem, StoredOrder } from './stored-rows.ts';
-
-const MOBILE_MONEY = ['mobile_money', 'momo', 'mtn', 'mtn-gh', 'vodafone', 'vodafone-gh', 'airteltigo', 'tigo-gh'];
+import { MOBILE_MONEY, type OrderReportItem, type StoredOrder } from './stored-rows.ts';
 
 const readsTrue = (value: unknown): boolean => String(value).toLowerCase() === 'true';
 

@@ -8,6 +8,17 @@ import { scopeFilter } from '#services/sales/records/sources.ts';
 import { RETURN_IS_UNDONE } from '#services/sales/transactions/returns-sql.ts';
 import { findPaidOff, isPartPaid } from '../paid-off.ts';
 
+export const MOBILE_MONEY = [
+  'mobile_money',
+  'momo',
+  'mtn',
+  'mtn-gh',
+  'vodafone',
+  'vodafone-gh',
+  'airteltigo',
+  'tigo-gh',
+];
+
 const ORDER_COLUMNS = [
   ...(['id', 'status', 'fulfillment_status', 'payment_confirmed_at', 'payment_method', 'total_cents'] as const),
   ...(['shipping_cents', 'expected_delivery_at', 'delivered_at', 'institution_name', 'department_name'] as const),
@@ -85,6 +96,29 @@ export async function readStoredOrders(db: LocalDb, scope: OrderScope) {
   const includedSql = `${ORDERS_SQL} AND t.id IN ${SQL_LIST} AND +${owner.where}`;
   const included = missing.length > 0 ? await db.all<StoredOrder>(includedSql, [listOf(missing), ...owner.params]) : [];
   return { rows: await withPaidOff(db, [...newest, ...included]), isCapped: found.length > maxRows };
+}
+
+export interface EscrowScope {
+  start: string | null;
+  end: string | null;
+}
+
+/** Sales whose money is or was in escrow, without a cap: all that are still open, the others of the period. */
+export async function readEscrowOrders(
+  db: LocalDb,
+  storeId: string,
+  { start, end }: EscrowScope,
+  includedIds: readonly string[],
+) {
+  const rows = await db.all<StoredOrder>(
+    `${ORDERS_SQL} AND t.store_id = ? AND (
+       s.store_funds_status NOT IN ('received', 'not_received') OR t.id IN ${SQL_LIST}
+       OR (lower(t.payment_method) IN ${SQL_LIST} OR o.escrow_status <> 'not_applicable' OR o.payout_status <> 'not_ready')
+         AND (s.store_funds_status IS NOT 'received' OR t.created_at BETWEEN ? AND ?))
+     ORDER BY t.created_at DESC`,
+    [storeId, listOf(includedIds), listOf(MOBILE_MONEY), start ?? '', end ?? '9999'],
+  );
+  return { rows, isCapped: false };
 }
 
 type StoredLine = Omit<Row<'transaction_items'>, 'transaction_id'> &

@@ -61,7 +61,7 @@ function toTicket(row: OrderReportRow, ledgers: LinkedLedgers): OrderTicket {
   return { ...row, dueCents, moneyStatusLabel: isPartPaid ? PART_PAID_MONEY_LABEL : row.moneyStatusLabel };
 }
 
-async function readTickets(query: OrderReportQuery) {
+export async function readTickets(query: OrderReportQuery) {
   const snapshot = await orderReportsService.getSnapshot(query);
   const ledgers = await loadSaleLinkedLedgerBySale(snapshot.orders.map(({ id }) => id));
   return { ...snapshot, ledgers, orders: snapshot.orders.map((row) => toTicket(row, ledgers)) };

@@ -9,12 +9,12 @@ import { refusalText, Verdict, verdictOf } from './gateway.ts';
 const BATCHES = '/payments/escrow/payout-batches';
 
 /** A sale by its id, or a payment without a sale by its reference. */
-interface PayoutSelection {
+export interface PayoutSelection {
   storeId: string;
   items: { type: 'goods' | 'collect'; id: string }[];
 }
 
-interface PayoutBatchRequest extends PayoutSelection {
+export interface PayoutBatchRequest extends PayoutSelection {
   /** Kept by the caller, so that a repeated submission is recognised. */
   idempotencyKey: string;
   /** What the user was shown: the cloud refuses when either has changed. */
@@ -35,6 +35,8 @@ const CollectedPayment = v.looseObject({
   created_at: v.nullish(v.string()),
   updated_at: v.nullish(v.string()),
 });
+
+export type CollectedPayment = v.InferOutput<typeof CollectedPayment>;
 
 const PayoutProfile = v.looseObject({
   id: v.string(),
@@ -108,9 +110,14 @@ export async function previewPayoutPosEscrowBatch({ storeId, items }: PayoutSele
   try {
     const sent = apiClient.post(`${BATCHES}/preview`, { store_id: storeId, items });
     const reply = await checked(verdictWith({ preview: v.nullish(Preview) }), sent);
-    return { ...verdictOf(reply), preview: reply.preview };
+    return { ...verdictOf(reply), preview: reply.preview, error: undefined };
   } catch (error) {
-    return { success: false, preview: undefined, message: refusalText(error, 'Could not review payout selection') };
+    return {
+      success: false,
+      preview: undefined,
+      error,
+      message: refusalText(error, 'Could not review payout selection'),
+    };
   }
 }
 
@@ -124,9 +131,9 @@ export async function payoutPosEscrowBatch(request: PayoutBatchRequest) {
       items: request.items,
     });
     const reply = await checked(verdictWith({ batch: v.nullish(Batch) }), sent);
-    return { ...verdictOf(reply), batch: reply.batch };
+    return { ...verdictOf(reply), batch: reply.batch, error: undefined };
   } catch (error) {
-    return { success: false, batch: undefined, message: refusalText(error, 'Could not submit payout batch') };
+    return { success: false, batch: undefined, error, message: refusalText(error, 'Could not submit payout batch') };
   }
 }
 

@@ -1,3 +1,4 @@
+import { PAYOUT_NETWORKS } from '#features/shared/payout-networks.ts';
 import type { PaymentOption } from '#services/merchant/outlet-config/payment-options.ts';
 import { PAYOUT_NEEDS_RIGHT } from '#services/merchant/outlet-config/payout.ts';
 import { Grid, Segmented, Stack, Switch, TextField } from '#ui/index.ts';
@@ -5,12 +6,6 @@ import { Captioned, Hint, IfLoaded, SettingsCard, type Sources } from '../pieces
 import { type FormProps, type OutletDraft, toggleOption } from '../use-outlet-draft.ts';
 
 export const TILL_TENDERS_HINT = 'Tenders cashiers can take at the till. Locked methods need Support Desk.';
-
-const PAYOUT_NETWORKS = [
-  { id: 'mtn-gh', label: 'MTN' },
-  { id: 'vodafone-gh', label: 'Vodafone' },
-  { id: 'tigo-gh', label: 'AirtelTigo' },
-];
 
 interface OptionsProps {
   options: PaymentOption[];

@@ -1,22 +1,20 @@
-// What waits to be paid out: the sales, and the payments on account that have no sale.
-import { nowIso } from '#lib/time.ts';
-import { listCollectEscrow, reconcileEscrowPayoutBatches } from '#services/sales/payments/escrow.ts';
+// Payments on account that have no sale, as rows of the order report.
+import { toIso } from '#lib/time.ts';
+import type { CollectedPayment } from '#services/sales/payments/escrow.ts';
 import { originFromVisitId } from '#services/sales/sale-origin.ts';
-import type { OrderReport, OrderTicket } from './tickets.ts';
-
-type Collected = Awaited<ReturnType<typeof listCollectEscrow>>['payments'][number];
+import type { OrderTicket } from './tickets.ts';
 
 const LABEL = 'Account collect';
 
-function toAccountCollectRow(storeId: string, payment: Collected): OrderTicket {
+function toAccountCollectRow(storeId: string, payment: CollectedPayment): OrderTicket {
   const { payment_ref, amount_cents: cents } = payment;
-  const orderDate = payment.created_at ?? payment.updated_at ?? nowIso();
+  const orderDate = payment.created_at || payment.updated_at || toIso(0);
   return {
     id: payment_ref,
     storeId,
     ...{ cashierId: null, cashierName: null, institutionName: null, departmentName: null },
     customerId: payment.customer_id,
-    customerName: payment.customer_name ?? LABEL,
+    customerName: payment.customer_name || LABEL,
     customerPhone: payment.customer_phone,
     ...{ orderStatus: 'completed', fulfillmentStatus: 'not_required' },
     ...({ statusKey: 'others', displayStatusKey: 'others', displayStatusLabel: LABEL } as const),
@@ -25,8 +23,8 @@ function toAccountCollectRow(storeId: string, payment: Collected): OrderTicket {
     origin: originFromVisitId(payment.visit_id),
     ...{ paymentMethod: 'mobile_money', paymentStatus: 'completed', buyerPaid: true, storeFundsReceived: false },
     ...({ storeFundsState: 'held_in_escrow', moneyStatusLabel: 'In escrow' } as const),
-    escrowStatus: payment.escrow_status,
-    payoutStatus: payment.payout_status,
+    escrowStatus: payment.escrow_status || 'held_in_escrow',
+    payoutStatus: payment.payout_status || 'held',
     ...{ escrowHoldReason: null, escrowDisputeReason: null },
     ...{ couponDiscountCents: 0, marketplaceCommissionCents: 0, creditAppliedCents: 0, taxCents: 0, shippingCents: 0 },
     ...{ marketplaceNetPayoutCents: cents, totalCents: cents, amountPaidCents: cents, subtotalCents: cents },
@@ -45,11 +43,5 @@ function toAccountCollectRow(storeId: string, payment: Collected): OrderTicket {
   };
 }
 
-/** Without the cloud, only the report's own orders. */
-export async function withAccountCollects(storeId: string, report: OrderReport): Promise<OrderReport> {
-  await reconcileEscrowPayoutBatches(storeId);
-  const { payments } = await listCollectEscrow(storeId, report.range);
-  const listed = new Set(report.orders.map(({ id }) => id));
-  const collects = payments.filter(({ payment_ref }) => !listed.has(payment_ref));
-  return { ...report, orders: [...collects.map((each) => toAccountCollectRow(storeId, each)), ...report.orders] };
-}
+export const collectPaymentsToRecords = (storeId: string, payments: readonly CollectedPayment[]): OrderTicket[] =>
+  payments.map((payment) => toAccountCollectRow(storeId, payment));

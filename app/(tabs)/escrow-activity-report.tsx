@@ -1,0 +1,1 @@
+export { EscrowActivityRoute as default } from '#features/marketplace/payouts/activity-screen.tsx';

@@ -1,0 +1,1 @@
+export { EscrowAttentionRedirect as default } from '#features/marketplace/payouts/escrow-view-gate.tsx';

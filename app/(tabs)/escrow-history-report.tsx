@@ -1,0 +1,1 @@
+export { EscrowHistoryRedirect as default } from '#features/marketplace/payouts/escrow-view-gate.tsx';

@@ -1,0 +1,1 @@
+export { EscrowHoldsRoute as default } from '#features/reports/orders/order-report-screen.tsx';

@@ -1,0 +1,1 @@
+export { EscrowPayoutRoute as default } from '#features/marketplace/payouts/overview-screen.tsx';

@@ -1,0 +1,96 @@
+// What came into escrow and what was sent out of it. Both lists are worked out from the charges and the payouts.
+
+import { sumBy } from '#lib/values.ts';
+import type { Call, Routes } from '../core/call.ts';
+import type { Cloud } from '../core/cloud.ts';
+import type { Row } from '../core/tables.ts';
+import { actorOf } from '../members/access.ts';
+import { displayName } from '../members/members.ts';
+import { itemsOf } from './escrow-routes.ts';
+
+type Store = Row<'stores'>;
+
+const PAID_EVENTS: Record<string, string> = {
+  batch: 'payout_batch_paid',
+  goods: 'payout_released',
+  collect: 'collect_payout_paid',
+};
+
+const actorFields = (cloud: Cloud, actor_id: string | null) => ({
+  actor_id,
+  actor_name: actor_id && displayName(cloud, actor_id),
+});
+
+function transferOf(cloud: Cloud, { currency_code: currency }: Store, payout: Row<'payouts'>) {
+  const { id, kind, status, destination, created_at } = payout;
+  const items = itemsOf(payout).map(({ type, id, amount_cents }) => ({ type, id, amount_cents, currency, status }));
+  return {
+    ...{ id, kind, status, destination, created_at, currency, items },
+    ...actorFields(cloud, payout.actor_id),
+    amount_cents: sumBy(items, (item) => Number(item.amount_cents)),
+    sale_id: kind === 'goods' ? items[0]?.id : null,
+    payment_ref: kind === 'collect' ? items[0]?.id : null,
+    provider_reference: status === 'queued' ? null : `PO-${id.slice(0, 8).toUpperCase()}`,
+    provider_error: status === 'failed' ? 'The wallet did not accept the transfer.' : null,
+    item_count: items.length,
+  };
+}
+
+function payoutEvents(cloud: Cloud, store: Store, payout: Row<'payouts'>) {
+  const transfer = transferOf(cloud, store, payout);
+  const { id, status, destination } = payout;
+  const summary = destination && `To ${destination}`;
+  const queued = { ...transfer, id: `${id}:queued`, event_type: 'payout_queued', summary, provider_error: null };
+  if (status === 'queued') return [queued];
+  const event_type = { paid: PAID_EVENTS[payout.kind], failed: 'payout_failed' }[status] ?? 'payout_processing';
+  const created_at = payout.moved_at ?? payout.created_at;
+  return [queued, { ...transfer, ...actorFields(cloud, null), id: `${id}:${status}`, event_type, summary, created_at }];
+}
+
+function ingressEvents(cloud: Cloud, { id: store_id }: Store) {
+  const charges = cloud.db
+    .where('charges', { store_id, method: 'mobile_money', status: 'success' })
+    .filter(({ sale_id, customer_id }) => sale_id || customer_id);
+  const charged = new Set(charges.map(({ sale_id }) => sale_id));
+  const orders = cloud.db
+    .where('orders', { store_id })
+    .filter(
+      ({ id, escrow_status }) =>
+        !charged.has(id) && !['not_applicable', 'awaiting_payment'].includes(escrow_status ?? 'not_applicable'),
+    );
+  return [
+    ...charges.map(({ id, sale_id, amount_cents, created_at, user_id }) => ({
+      ...{ id, sale_id, amount_cents, created_at, payment_ref: id },
+      ...actorFields(cloud, user_id),
+      ...(sale_id
+        ? { kind: 'goods', event_type: 'escrow_opened', summary: 'Hold opened' }
+        : { kind: 'collect', event_type: 'collect_hold_opened', summary: 'Payment received' }),
+    })),
+    ...orders.map((order) => ({
+      ...{ id: order.id, sale_id: order.id, kind: 'goods', event_type: 'escrow_opened', summary: 'Marketplace order' },
+      amount_cents: order.marketplace_net_payout_cents ?? order.total_cents,
+      created_at: order.payment_confirmed_at ?? order.created_at,
+    })),
+  ];
+}
+
+const history = (rowsOf: (cloud: Cloud, store: Store) => { created_at: string }[]) => (call: Call) => {
+  const { store } = actorOf(call, 'payments:view_history', 'payments:payout');
+  const { start, end } = call.query;
+  const items = rowsOf(call.cloud, store)
+    .filter(({ created_at }) => created_at >= (start ?? '') && (!end || created_at <= end))
+    .sort((a, b) => a.created_at.localeCompare(b.created_at))
+    .reverse();
+  return { items };
+};
+
+export const escrowHistoryRoutes: Routes = {
+  'GET /payments/escrow/transfers': history((cloud, store) =>
+    cloud.db.where('payouts', { store_id: store.id }).map((payout) => transferOf(cloud, store, payout)),
+  ),
+
+  'GET /payments/escrow/activity': history((cloud, store) => [
+    ...ingressEvents(cloud, store),
+    ...cloud.db.where('payouts', { store_id: store.id }).flatMap((payout) => payoutEvents(cloud, store, payout)),
+  ]),
+};

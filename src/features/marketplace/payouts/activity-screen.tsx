@@ -1,0 +1,149 @@
+import { useMemo } from 'react';
+import { ReportScreenLayout } from '#features/reports/frame/report-screen-layout.tsx';
+import { useCloudQuery } from '#features/shared/use-cloud-query.ts';
+import { useRouteParams } from '#features/shell/navigation.tsx';
+import { compareStoreInstantsDesc } from '#lib/calendar/index.ts';
+import {
+  activityStateTotals,
+  escrowActivityIsFailed,
+  escrowLoadEmptyCopy,
+  isAwaitedPayout,
+} from '#services/marketplace/payouts/activity.ts';
+import {
+  escrowActivityExportColumns,
+  escrowHistoryExportColumns,
+} from '#services/marketplace/payouts/escrow-export.ts';
+import { escrowActivityQuery } from '#services/marketplace/queries.ts';
+import { DataTable, EmptyState, LoadState, Row, SalesHistoryStatStrip, Stack } from '#ui/index.ts';
+import { activityColumns, EscrowActivityMobileRow } from './activity-row.tsx';
+import { usePayoutChecks } from './countdown.tsx';
+import { EscrowViewGate } from './escrow-view-gate.tsx';
+import { PayoutPeriodBar, usePayoutPeriod } from './period.tsx';
+import { EscrowFilterPanel, EVENT_SCOPES, type EventScope, usePayoutReportChrome } from './report-chrome.tsx';
+import { activityStatStripItems } from './stat-items.ts';
+import { useEscrowExportMenu } from './use-escrow-export-menu.ts';
+import { useEscrowPlace } from './use-escrow-place.ts';
+import { useLinkedChoice } from './use-linked-choice.ts';
+
+function EscrowActivityScreen() {
+  const place = useEscrowPlace();
+  const { storeId, generatedLabel } = place;
+  const picker = usePayoutPeriod(place.timezone);
+  const { label, ...range } = picker.period;
+  const [scope, setScope] = useLinkedChoice<EventScope>(useRouteParams().status === 'failed' ? 'failed' : 'all');
+  const query = useCloudQuery(escrowActivityQuery, { storeId, ...range });
+  const { events, transfers } = query.data ?? {};
+  const rows = useMemo(
+    () =>
+      (events ?? [])
+        .filter(({ eventType }) => scope === 'all' || escrowActivityIsFailed(eventType))
+        .sort((a, b) => compareStoreInstantsDesc(a.createdAt, b.createdAt)),
+    [events, scope],
+  );
+  usePayoutChecks(rows.find(isAwaitedPayout)?.createdAt, query.reload);
+
+  const columns = useMemo(() => activityColumns(place), [place]);
+  const chrome = usePayoutReportChrome({
+    ...{ reportId: 'escrow-activity', storeId, columns },
+    filtersSlot: (
+      <EscrowFilterPanel picker={picker} title="Events" options={EVENT_SCOPES} selectedId={scope} onSelect={setScope} />
+    ),
+    filterBadgeCount: Number(scope !== 'all') + Number(!picker.isDefault),
+  });
+  const page = {
+    subtitle: `${place.storeName}. ${label}${scope === 'failed' ? ', failed only' : ''}.`,
+    generatedLabel,
+  };
+  const ofEvents = useEscrowExportMenu({
+    ...page,
+    title: 'Escrow activity',
+    fileBase: 'escrow_activity',
+    rows,
+    columns: escrowActivityExportColumns(place),
+  });
+  const ofPayouts = useEscrowExportMenu({
+    ...{ ...page, title: 'Payout history', fileBase: 'payout_history' },
+    rows: transfers?.rows.filter(({ status }) => scope === 'all' || status === 'failed') ?? [],
+    columns: escrowHistoryExportColumns(place),
+  });
+  const exportMenu = {
+    isLoading: ofEvents.isLoading || ofPayouts.isLoading,
+    items: [
+      ...ofEvents.items,
+      ...ofPayouts.items.map((item) => ({
+        ...item,
+        key: `payouts-${item.key}`,
+        label: `${item.label}: payouts only`,
+        disabled: !transfers?.success,
+      })),
+    ],
+  };
+
+  const state = events ? 'loaded' : query.needsNetwork ? 'offline' : 'error';
+  const { title, hint } = escrowLoadEmptyCopy(state, {
+    emptyTitle: scope === 'failed' ? 'No failed payouts' : 'No activity',
+    emptyHint: 'Payments into escrow and payouts out of it are listed here. Try another period.',
+    errorMessage: query.error?.message,
+  });
+  const empty = (
+    <EmptyState
+      icon={
+        ({ loaded: 'pulse-outline', offline: 'cloud-offline-outline', error: 'alert-circle-outline' } as const)[state]
+      }
+      title={title}
+      description={hint}
+      {...(state === 'error' && { actionLabel: 'Try again', onAction: () => void query.reload() })}
+    />
+  );
+
+  return (
+    <ReportScreenLayout
+      title="Escrow activity"
+      subtitle={scope === 'failed' ? 'Failed only' : undefined}
+      actions={[
+        {
+          key: 'refresh',
+          label: 'Refresh',
+          icon: 'refresh-outline',
+          disabled: query.needsNetwork,
+          onPress: () => void query.reload(),
+        },
+        ...chrome.headerActions,
+      ]}
+      exportMenu={place.canExport && events ? exportMenu : undefined}
+    >
+      <Stack gap="md">
+        <Row wrap>
+          <PayoutPeriodBar picker={picker} />
+          {chrome.columnsPanel}
+        </Row>
+        {events && (
+          <SalesHistoryStatStrip
+            items={activityStatStripItems(activityStateTotals(rows), place.currency, rows.length)}
+          />
+        )}
+        {!events && !query.loading ? (
+          empty
+        ) : (
+          <LoadState of={query} empty={empty} isEmpty={() => rows.length === 0}>
+            {() => (
+              <DataTable
+                label="Escrow activity"
+                {...{ rows, columns }}
+                visibleColumns={chrome.visibleColumnKeys}
+                renderCard={(row) => <EscrowActivityMobileRow {...{ row, place }} />}
+              />
+            )}
+          </LoadState>
+        )}
+      </Stack>
+      {chrome.filtersModal}
+    </ReportScreenLayout>
+  );
+}
+
+export const EscrowActivityRoute = () => (
+  <EscrowViewGate>
+    <EscrowActivityScreen />
+  </EscrowViewGate>
+);

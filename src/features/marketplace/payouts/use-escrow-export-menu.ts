@@ -1,0 +1,54 @@
+import { nowIso } from '#lib/time.ts';
+import {
+  buildEscrowCsv,
+  buildEscrowPdfHtml,
+  type EscrowExportColumn,
+} from '#services/marketplace/payouts/escrow-export.ts';
+import { reportExportService } from '#services/reports/report-export.ts';
+import { showInfoToast, showSuccessToast, showWarningToast, useAction } from '#ui/index.ts';
+
+interface EscrowExport<Row> {
+  title: string;
+  subtitle: string;
+  fileBase: string;
+  rows: readonly Row[];
+  columns: readonly EscrowExportColumn<Row>[];
+  generatedLabel(): string;
+}
+
+const KINDS = {
+  csv: { label: 'Download CSV', done: 'Report exported', failed: 'Failed to export report. Please try again.' },
+  pdf: { label: 'Download PDF', done: 'PDF ready', failed: 'Failed to create PDF. Please try again.' },
+};
+
+export function useEscrowExportMenu<Row>({
+  title,
+  subtitle,
+  fileBase,
+  rows,
+  columns,
+  generatedLabel,
+}: EscrowExport<Row>) {
+  const { run, busy } = useAction(async (kind: keyof typeof KINDS) => {
+    if (rows.length === 0) return showInfoToast('There is nothing to export for the current filters.');
+    const name = `${fileBase}_${nowIso().slice(0, 10)}.${kind}`;
+    try {
+      if (kind === 'csv') await reportExportService.exportCsv(name, buildEscrowCsv(rows, columns));
+      else
+        await reportExportService.exportPdf(
+          name,
+          buildEscrowPdfHtml(title, `${subtitle} Generated ${generatedLabel()}.`, rows, columns),
+        );
+      showSuccessToast(KINDS[kind].done);
+    } catch (error) {
+      console.error(`[${fileBase}] ${kind} export failed`, error);
+      showWarningToast(KINDS[kind].failed);
+    }
+  });
+  const items = (['csv', 'pdf'] as const).map((key) => ({
+    key,
+    label: KINDS[key].label,
+    onPress: () => void run(key),
+  }));
+  return { isLoading: busy, items };
+}

@@ -1,0 +1,206 @@
+import { useState } from 'react';
+import { usePermission } from '#features/auth/use-permission.ts';
+import { ignoreSecondClick } from '#features/orders/queue-frame.tsx';
+import { PAYOUT_NETWORKS } from '#features/shared/payout-networks.ts';
+import { refreshQueries } from '#features/shared/use-cloud-query.ts';
+import { formatCurrency } from '#lib/money.ts';
+import { counted } from '#lib/quantity.ts';
+import { errorMessage, sumBy } from '#lib/values.ts';
+import { useNetworkStatus } from '#platform/use-network-status.ts';
+import {
+  canPayOutPosEscrowRow,
+  payoutItemOf,
+  payoutRowSelectionKey,
+  selectEligiblePayoutRows,
+} from '#services/marketplace/payouts/hold-rules.ts';
+import { netCentsOf } from '#services/marketplace/payouts/ledger.ts';
+import {
+  type PayoutReview,
+  reviewPayout,
+  sendPayout,
+  unansweredPayout,
+} from '#services/marketplace/payouts/pay-out.ts';
+import { escrowActivityQuery, payoutSourcesQuery } from '#services/marketplace/queries.ts';
+import type { OrderTicket } from '#services/reports/orders/tickets.ts';
+import type { PayoutBatchRequest } from '#services/sales/payments/escrow.ts';
+import {
+  Banner,
+  Button,
+  KeyValueList,
+  Row,
+  Sheet,
+  Stack,
+  showInfo,
+  showSuccessToast,
+  showWarningToast,
+  Total,
+  useAction,
+} from '#ui/index.ts';
+
+interface PayOutSettings {
+  storeId: string;
+  currency: string;
+  /** Those that are listed. A ticked hold that a filter hides is not paid out. */
+  holds: readonly OrderTicket[];
+  keys: ReadonlySet<string>;
+  onSelect(keys: ReadonlySet<string>): void;
+}
+
+const refresh = () => refreshQueries(payoutSourcesQuery, escrowActivityQuery);
+
+/** From ticking holds to the cloud's answer. Without the right to pay out, every piece is empty. */
+export function usePayOut({ storeId, currency, holds, keys, onSelect }: PayOutSettings) {
+  const mayPay = usePermission(storeId).can('payments', 'payout');
+  const { isOnline } = useNetworkStatus();
+  const [review, setReview] = useState<PayoutReview | null>(null);
+  const eligible = holds.filter(canPayOutPosEscrowRow);
+  const chosen = eligible.filter((hold) => keys.has(payoutRowSelectionKey(hold)));
+
+  const start = useAction(async () => {
+    const answer = await reviewPayout({ storeId, items: chosen.map(payoutItemOf) });
+    if (answer.outcome === 'ready') return setReview(answer);
+    showInfo(answer.title, answer.message);
+    await refresh();
+  });
+
+  const send = useAction(async (request: PayoutBatchRequest) => {
+    try {
+      const answer = await sendPayout(request);
+      if (answer.outcome === 'refused') showInfo(answer.title, answer.message);
+      else onSelect(new Set());
+      if (answer.outcome === 'sent')
+        showSuccessToast(`Payout of ${formatCurrency(request.expectedAmountCents, currency)} submitted`);
+      if (answer.outcome === 'unanswered') showWarningToast(answer.message ?? 'No answer came.');
+    } catch (error) {
+      showInfo('Nothing was paid out', errorMessage(error));
+    }
+    setReview(null);
+    await refresh();
+  });
+
+  const unanswered = mayPay && !review ? unansweredPayout(storeId) : null;
+  const notice = unanswered && (
+    <Banner
+      tone="warning"
+      title={`No answer to the payout of ${formatCurrency(unanswered.expectedAmountCents, currency)}`}
+      action={
+        <Button
+          size="sm"
+          variant="secondary"
+          title="Send again"
+          disabled={!isOnline}
+          loading={send.busy}
+          onPress={() => void send.run(unanswered)}
+        />
+      }
+    >
+      It may have gone through. Send it again to find out: it is paid only once.
+    </Banner>
+  );
+
+  const bar = mayPay && eligible.length > 0 && (
+    <HoldsPayoutBar
+      payLabel={chosen.length > 0 ? `Pay out ${formatCurrency(sumBy(chosen, netCentsOf), currency)}` : 'Pay out'}
+      disabled={chosen.length === 0 || !isOnline || Boolean(unanswered)}
+      loading={start.busy}
+      onSelectAll={() => onSelect(selectEligiblePayoutRows(holds))}
+      onClear={() => onSelect(new Set())}
+      onPayOut={start.run}
+    />
+  );
+
+  const selection = {
+    keys: new Set(chosen.map(payoutRowSelectionKey)),
+    onChange: onSelect,
+    canTick: canPayOutPosEscrowRow,
+  };
+  const sheet = review && (
+    <ReviewSheet
+      review={review}
+      currency={review.currency ?? currency}
+      busy={send.busy}
+      onSend={() => void send.run(review.request)}
+      onClose={() => setReview(null)}
+    />
+  );
+  return { selection: mayPay ? selection : undefined, notice, bar, sheet };
+}
+
+type BarProps = { payLabel: string; disabled: boolean; loading: boolean } & Record<
+  'onSelectAll' | 'onClear' | 'onPayOut',
+  () => void
+>;
+
+const HoldsPayoutBar = ({ payLabel, onSelectAll, onClear, onPayOut, ...state }: BarProps) => (
+  <Row justify="flex-end" wrap grow>
+    <Button
+      variant="ghost"
+      title="Select all"
+      aria-label="Select all eligible payout holds in this date range"
+      onPress={onSelectAll}
+    />
+    <Button variant="ghost" title="Clear" aria-label="Clear payout selection" onPress={onClear} />
+    <Button
+      {...state}
+      title={payLabel}
+      aria-label="Pay out selected holds to your MoMo account"
+      aria-description={payLabel}
+      onPress={onPayOut}
+    />
+  </Row>
+);
+
+function ReviewSheet({
+  review,
+  currency,
+  busy,
+  onSend,
+  onClose,
+}: {
+  review: PayoutReview;
+  currency: string;
+  busy: boolean;
+  onSend(): void;
+  onClose(): void;
+}) {
+  const { profile, request, leftOut } = review;
+  const cents = request.expectedAmountCents;
+  return (
+    <Sheet
+      visible
+      title="Review payout"
+      subtitle="A payout cannot be called back."
+      {...{ busy, onClose }}
+      footer={
+        <>
+          <Button variant="secondary" title="Cancel" disabled={busy} onPress={onClose} />
+          <Button
+            title={`Send ${formatCurrency(cents, currency)}`}
+            loading={busy}
+            onClickCapture={ignoreSecondClick}
+            onPress={onSend}
+          />
+        </>
+      }
+    >
+      <Stack gap="md">
+        {leftOut.length > 0 && (
+          <Banner tone="warning" title={`${counted(leftOut.length, 'hold')} left out`}>
+            {[...new Set(leftOut.map(({ reason }) => reason))].join(' ')}
+          </Banner>
+        )}
+        <KeyValueList
+          items={[
+            { label: 'To', value: profile.account_name },
+            { label: 'Number', value: profile.masked_account_number },
+            {
+              label: 'Network',
+              value: PAYOUT_NETWORKS.find(({ id }) => id === profile.mobile_network)?.label ?? profile.mobile_network,
+            },
+          ]}
+        />
+        <Total label="Payout" note={counted(request.items.length, 'hold')} {...{ cents, currency }} />
+      </Stack>
+    </Sheet>
+  );
+}

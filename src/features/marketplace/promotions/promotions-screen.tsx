@@ -1,0 +1,117 @@
+import { useState } from 'react';
+import { DetailScreen, useQueueSplit } from '#features/orders/queue-frame.tsx';
+import { useCloudQuery } from '#features/shared/use-cloud-query.ts';
+import type { Campaign } from '#services/marketplace/promotions/campaign-api.ts';
+import { campaignsQuery } from '#services/marketplace/queries.ts';
+import { useAuthStore } from '#stores/auth-store.ts';
+import {
+  Banner,
+  Button,
+  EmptyState,
+  ListSkeleton,
+  LoadState,
+  MasterDetailShell,
+  PATTERN_B_MASTER_WIDTH,
+  PATTERN_B_SPLIT_MIN,
+  Page,
+  Row,
+  Text,
+  useModalDismissControls,
+} from '#ui/index.ts';
+import { CampaignListPane, CampaignSelector } from './campaign-choosers.tsx';
+import { CampaignProducts } from './campaign-products.tsx';
+import {
+  PROMOTIONS_CAMPAIGNS_TITLE,
+  PROMOTIONS_EMPTY_COPY,
+  PROMOTIONS_EMPTY_DETAIL_COPY,
+  PROMOTIONS_EMPTY_DETAIL_TITLE,
+  PROMOTIONS_EMPTY_HINT,
+  PROMOTIONS_HINT,
+  PROMOTIONS_LOADING_LABEL,
+  PROMOTIONS_OFFLINE_COPY,
+  PROMOTIONS_PHONE_HINT,
+  PROMOTIONS_SUBTITLE,
+  PROMOTIONS_TITLE,
+} from './promotions-view.ts';
+
+const LOADING = (
+  <div>
+    <Text as="p" variant="sm" tone="muted">
+      {PROMOTIONS_LOADING_LABEL}
+    </Text>
+    <ListSkeleton />
+  </div>
+);
+
+export function PromotionsScreen() {
+  const storeId = useAuthStore((auth) => auth.selectedStore?.id);
+  const query = useCloudQuery(campaignsQuery, storeId ? { storeId } : null);
+  const isSplit = useQueueSplit();
+  const [chosenId, setChosenId] = useState<string | null>(null);
+  const campaign = query.data?.find(({ id }) => id === chosenId);
+  const close = () => setChosenId(null);
+  useModalDismissControls({ visible: !isSplit && Boolean(campaign), onDismiss: close });
+
+  const chooser = {
+    campaigns: query.data ?? [],
+    selectedCampaign: campaign,
+    onSelectCampaign: ({ id }: Campaign) => setChosenId(id),
+  };
+  const offline = query.needsNetwork && <Banner icon="cloud-offline-outline">{PROMOTIONS_OFFLINE_COPY}</Banner>;
+  const products = storeId && campaign && (
+    <CampaignProducts
+      key={`${storeId}:${campaign.id}`}
+      {...{ storeId, campaign }}
+      hint={isSplit ? PROMOTIONS_HINT : PROMOTIONS_PHONE_HINT}
+      top={
+        !isSplit && (
+          <>
+            <Row>
+              <Button
+                size="sm"
+                variant="ghost"
+                icon="chevron-back"
+                title={PROMOTIONS_CAMPAIGNS_TITLE}
+                onPress={close}
+              />
+            </Row>
+            {offline}
+            <CampaignSelector {...chooser} />
+          </>
+        )
+      }
+    />
+  );
+  if (!isSplit && products) return <DetailScreen>{products}</DetailScreen>;
+
+  return (
+    <Page title={PROMOTIONS_TITLE} subtitle={PROMOTIONS_SUBTITLE} scrollable={false}>
+      {offline}
+      <LoadState
+        of={{ ...query, needsNetwork: query.needsNetwork && !query.data }}
+        skeleton={LOADING}
+        empty={
+          <EmptyState icon="megaphone-outline" title={PROMOTIONS_EMPTY_COPY} description={PROMOTIONS_EMPTY_HINT} />
+        }
+      >
+        {() => (
+          <MasterDetailShell
+            splitMinWidth={PATTERN_B_SPLIT_MIN}
+            resizable={false}
+            masterFixedWidth={PATTERN_B_MASTER_WIDTH}
+            master={<CampaignListPane {...chooser} />}
+            hasSelection={Boolean(products)}
+            detail={products}
+            emptyDetail={
+              <EmptyState
+                icon="megaphone-outline"
+                title={PROMOTIONS_EMPTY_DETAIL_TITLE}
+                description={PROMOTIONS_EMPTY_DETAIL_COPY}
+              />
+            }
+          />
+        )}
+      </LoadState>
+    </Page>
+  );
+}

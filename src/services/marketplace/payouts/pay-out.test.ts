@@ -1,0 +1,161 @@
+import { expect, test, vi } from 'vitest';
+import { sumBy } from '#lib/values.ts';
+import { collectPaymentsToRecords } from '#services/reports/orders/account-collects.ts';
+import { buildEscrowPayoutCsv } from '#services/reports/orders/order-csv.ts';
+import { listCollectEscrow, reconcileEscrowPayoutBatches } from '#services/sales/payments/escrow.ts';
+import { useSyncedDevice } from '#tests/synced-device.ts';
+import { save } from '../../../../cloud/core/rows.ts';
+import { DEMO_BUSINESS, demoCustomerId, demoId, demoProductId } from '../../../../cloud/demo/business.ts';
+import { activityStateTotals } from './activity.ts';
+import { escrowHistoryService } from './escrow-history.ts';
+import { canPayOutPosEscrowRow, payoutItemOf } from './hold-rules.ts';
+import { buildPayoutCards, buildPayoutLedgerRows } from './ledger.ts';
+import { loadPayoutMoneyPicture } from './money-picture.ts';
+import { reviewPayout, sendPayout, unansweredPayout } from './pay-out.ts';
+import { loadSaleHolds } from './sale-holds.ts';
+
+vi.setConfig({ testTimeout: 120_000 });
+
+const { db, cloud, storeId, sync, newDevice } = useSyncedDevice();
+const BATCHES = { method: 'POST', path: '/payments/escrow/payout-batches' };
+/** In the demo business: a sale and a payment on account are held, and one sale is paid out. */
+const [HELD, PAID] = [41_800 + 40_000, 72_000];
+
+/** Fails unless the ledger, the strip and the activity agree, and add up to what was taken. */
+async function standing(taken = HELD + PAID) {
+  await sync();
+  const { rows: events } = await escrowHistoryService.listActivity(storeId);
+  const collects = collectPaymentsToRecords(storeId, (await listCollectEscrow(storeId)).payments);
+  const rows = buildPayoutLedgerRows(await loadSaleHolds(storeId, {}, events), collects);
+  const cards = buildPayoutCards({ rows, range: {}, activityRows: events });
+  const { totals } = await loadPayoutMoneyPicture(storeId, {});
+  const inLog = (...labels: string[]) =>
+    sumBy(activityStateTotals(events), (total) => (labels.includes(total.label) ? total.cents : 0));
+  const figures = [cards.held.cents, cards.inProgress.cents, cards.retryableFailed.cents, cards.sent!.cents];
+  expect([totals.heldCents, totals.inProgressCents, totals.reviewCents, totals.sentCents]).toEqual(figures);
+  expect([inLog('Queued', 'Processing'), inLog('Paid')]).toEqual([figures[1], figures[3]]);
+  expect([sumBy(figures, Number), cards.cameIn.cents, inLog('Paid in'), sumBy(rows, (row) => row.netCents)]).toEqual(
+    Array(4).fill(taken),
+  );
+  const holds = rows.map(({ record }) => record).filter(canPayOutPosEscrowRow);
+  return { figures, holds, items: holds.map(payoutItemOf) };
+}
+
+async function reviewAll(taken?: number) {
+  const review = await reviewPayout({ storeId, items: (await standing(taken)).items });
+  if (review.outcome !== 'ready') throw new Error(review.message);
+  return review.request;
+}
+
+async function settle(): Promise<void> {
+  for (const _ of ['processing', 'outcome']) await reconcileEscrowPayoutBatches(storeId);
+}
+
+test.each([
+  ['paid', [0, 0, 0, PAID + HELD], 0],
+  ['failed', [0, 0, HELD, PAID], 2],
+  ['unknown', [0, HELD, 0, PAID], 0],
+])('a payout that ends %s', async (payout_outcome, figures, payable) => {
+  await cloud.configure({ payout_outcome });
+  expect(await sendPayout(await reviewAll())).toEqual({ outcome: 'sent' });
+  expect(await standing()).toMatchObject({ figures: [0, HELD, 0, PAID], items: [] });
+  await settle();
+  expect(await standing()).toMatchObject({ figures, items: { length: payable } });
+  if (payable === 0) return;
+  await cloud.configure({ payout_outcome: 'paid' });
+  await sendPayout(await reviewAll());
+  await settle();
+  expect((await standing()).figures).toEqual([0, 0, 0, PAID + HELD]);
+});
+
+test.each([[{ drop: 'after' }], [{ drop: 'before' }], [{ status: 503 }]])(
+  'a payout that meets %j is kept, and pays once',
+  async (fault) => {
+    const request = await reviewAll();
+    await cloud.addRule({ when: BATCHES, do: fault } as never);
+    expect(await sendPayout(request)).toMatchObject({ outcome: 'unanswered' });
+    const kept = unansweredPayout(storeId)!;
+    expect(await Promise.all([sendPayout(kept), sendPayout(request)])).toEqual([
+      { outcome: 'sent' },
+      { outcome: 'sent' },
+    ]);
+    expect(unansweredPayout(storeId)).toBeNull();
+    expect((await standing()).figures).toEqual([0, HELD, 0, PAID]);
+  },
+);
+
+const change = (table: 'merchants' | 'payout_profiles', patch: object) =>
+  cloud.cloud.write(() => save(cloud.cloud, table, patch));
+
+test.each([
+  [
+    'an unverified business',
+    () => change('merchants', { id: DEMO_BUSINESS.id, kyc_status: 'pending' }),
+    { title: 'Verification required' },
+  ],
+  [
+    'another account',
+    () => change('payout_profiles', { store_id: storeId, profile_id: 'new' }),
+    { message: expect.stringContaining('has changed') },
+  ],
+  ['a manager', () => newDevice('kwabena'), { title: 'Nothing was paid out' }],
+])('with %s nothing is paid', async (_, spoil, refusal) => {
+  const request = await reviewAll();
+  await spoil();
+  expect(await sendPayout(request)).toMatchObject({ outcome: 'refused', ...refusal });
+  expect(unansweredPayout(storeId)).toBeNull();
+  expect((await standing()).figures).toEqual([HELD, 0, 0, PAID]);
+});
+
+test('a hold that another device has paid out is left out of the review', async () => {
+  const { items, holds } = await standing();
+  expect(buildEscrowPayoutCsv(holds, 'Africa/Accra').split('\n')[2]).toMatch(/^"MM-.*"held".*"400"$/);
+  await (await cloud.signIn('abena')).succeed('POST', `/payments/sales/${demoId('transactions', 'escrow')}/payout`, {});
+  expect(await reviewPayout({ storeId, items })).toMatchObject({
+    leftOut: { length: 1 },
+    request: { expectedAmountCents: 40_000, items: [{ type: 'collect' }] },
+  });
+});
+
+test('store credit, and the unpaid rest of a sale on account, are never held', async () => {
+  const till = await cloud.signIn('akosua');
+  async function charge(amount_cents: number, more: object) {
+    const wallet = { phone: '0244000001', channel: 'mtn', amount_cents, ...more };
+    const { registration_proof } = await till.succeed('POST', '/payments/direct-receive/verify-number', wallet);
+    await till.succeed('POST', '/payments/direct-receive', { ...wallet, registration_proof });
+  }
+  await cloud.configure({ wallet_outcomes: true });
+  const line = {
+    product_id: demoProductId('NP-101'),
+    product_name: 'Rice',
+    quantity: 1,
+    unit_price_cents: 3200,
+    subtotal_cents: 3200,
+  };
+  await charge(1000, {
+    customer_id: demoCustomerId('kofi'),
+    items: [line],
+    sale_total_cents: 3200,
+    subtotal_cents: 3200,
+    tax_cents: 0,
+  });
+  await charge(5000, { sale_id: demoId('transactions', 'boadi') });
+  const taken = HELD + PAID + 6000;
+  await sendPayout(await reviewAll(taken));
+  await settle();
+  expect((await standing(taken)).figures).toEqual([0, 0, 0, taken]);
+  expect(await cloud.row('sales', demoId('transactions', 'boadi'))).toMatchObject({
+    store_funds_status: 'not_received',
+  });
+});
+
+test('an old hold is counted however many sales came after it, and in any period', async () => {
+  await db.run(
+    `WITH RECURSIVE n(i) AS (SELECT 1 UNION ALL SELECT i + 1 FROM n WHERE i < 2100)
+     INSERT INTO transactions (id, store_id, cashier_id, subtotal_cents, total_cents, payment_method, payment_status, created_at, updated_at)
+     SELECT 'busy-' || i, store_id, cashier_id, 1, 1, 'cash', 'completed', '2099-01-01', '2099-01-01' FROM n, transactions WHERE id = ?`,
+    [demoId('transactions', 'escrow')],
+  );
+  const { totals } = await loadPayoutMoneyPicture(storeId, { start: '2099-01-01T00:00:00.000Z' });
+  expect(totals).toMatchObject({ heldCents: HELD, sentCents: 0 });
+});

@@ -1,0 +1,47 @@
+import { expect, test } from 'vitest';
+import { goTo, press, sees } from '#tests/steps.ts';
+import { useShop } from '#tests/till.ts';
+
+const shop = useShop({ abena: 'adum' });
+
+test('a payout whose answer is lost survives a reload and pays once; a bulk discount keeps its bounds', async () => {
+  const page = await shop.openAs('abena', '/escrow-payout-report');
+  await page.getByRole('button', { name: /^Money you can send/ }).click();
+  await press(page, 'Select all eligible payout holds in this date range');
+  await press(page, 'Pay out selected holds to your MoMo account');
+  await sees(page, '******2701');
+  await page.screenshot({ path: '.cache/j1.png' });
+  await page.route('**/payout-batches', async (route) => {
+    if (route.request().method() !== 'POST') return route.continue();
+    await route.fetch();
+    await route.abort();
+  });
+  await press(page, 'Send ₵818.00');
+  await sees(page, 'No answer to the payout of ₵818.00');
+  await page.screenshot({ path: '.cache/j2.png' });
+  await page.unrouteAll();
+  await page.reload();
+  await press(page, 'Send again');
+  await sees(page, 'Payout of ₵818.00 submitted');
+  await page.getByRole('button', { name: /^Money you can send.*₵0\.00/ }).waitFor();
+  await expect
+    .poll(async () => (await shop.cloud.rows('payouts')).map((payout) => payout.status), { timeout: 60_000 })
+    .toEqual(['paid', 'paid']);
+  await page.screenshot({ path: '.cache/j3.png' });
+
+  await goTo(page, '/promotions');
+  await page.getByRole('button', { name: /^Back to school/ }).click();
+  for (const at of [1, 2]) await page.getByRole('checkbox').nth(at).check();
+  await press(page, 'Opt-in');
+  await sees(page, 'Enter a discount from 10% to 30%.');
+  await page.getByLabel('Discount on the selected products').pressSequentially('45');
+  await page.screenshot({ path: '.cache/j4.png' });
+  await press(page, 'Opt-in');
+  await sees(page, '2 products opted in');
+  expect(await shop.cloud.rows('campaign_opt_ins', { discount_percentage: 30 })).toHaveLength(2);
+  await page
+    .getByRole('button', { name: /^Remove/ })
+    .first()
+    .click();
+  await sees(page, '1 opted-in');
+});
