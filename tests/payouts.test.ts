@@ -10,16 +10,10 @@ test('a payout whose answer is lost survives a reload and pays once; a bulk disc
   await press(page, 'Select all eligible payout holds in this date range');
   await press(page, 'Pay out selected holds to your MoMo account');
   await sees(page, '******2701');
-  await page.screenshot({ path: '.cache/j1.png' });
-  await page.route('**/payout-batches', async (route) => {
-    if (route.request().method() !== 'POST') return route.continue();
-    await route.fetch();
-    await route.abort();
-  });
+  await shop.cloud.addRule({ when: { method: 'POST', path: '*/payout-batches' }, times: 0, do: { drop: 'after' } });
   await press(page, 'Send ₵818.00');
   await sees(page, 'No answer to the payout of ₵818.00');
-  await page.screenshot({ path: '.cache/j2.png' });
-  await page.unrouteAll();
+  await shop.cloud.clearRules();
   await page.reload();
   await press(page, 'Send again');
   await sees(page, 'Payout of ₵818.00 submitted');
@@ -27,7 +21,6 @@ test('a payout whose answer is lost survives a reload and pays once; a bulk disc
   await expect
     .poll(async () => (await shop.cloud.rows('payouts')).map((payout) => payout.status), { timeout: 60_000 })
     .toEqual(['paid', 'paid']);
-  await page.screenshot({ path: '.cache/j3.png' });
 
   await goTo(page, '/promotions');
   await page.getByRole('button', { name: /^Back to school/ }).click();
@@ -35,7 +28,6 @@ test('a payout whose answer is lost survives a reload and pays once; a bulk disc
   await press(page, 'Opt-in');
   await sees(page, 'Enter a discount from 10% to 30%.');
   await page.getByLabel('Discount on the selected products').pressSequentially('45');
-  await page.screenshot({ path: '.cache/j4.png' });
   await press(page, 'Opt-in');
   await sees(page, '2 products opted in');
   expect(await shop.cloud.rows('campaign_opt_ins', { discount_percentage: 30 })).toHaveLength(2);
