@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { goTo, press, sees } from '#tests/steps.ts';
+import { goTo, press, sees, unlockAs } from '#tests/steps.ts';
 import { useShop } from '#tests/till.ts';
 
 const shop = useShop({ abena: 'adum' });
@@ -15,6 +15,7 @@ test('a payout whose answer is lost survives a reload and pays once; a bulk disc
   await sees(page, 'No answer to the payout of ₵818.00');
   await shop.cloud.clearRules();
   await page.reload();
+  await unlockAs(page, 'abena');
   await press(page, 'Send again');
   await sees(page, 'Payout of ₵818.00 submitted');
   await page.getByRole('button', { name: /^Money you can send.*₵0\.00/ }).waitFor();

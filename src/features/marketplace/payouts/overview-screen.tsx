@@ -105,7 +105,7 @@ function EscrowPayoutOverviewScreen() {
       title="Payouts"
       searchQuery={typed}
       onSearchChange={setTyped}
-      searchPlaceholder="Search customer or reference"
+      searchPlaceholder="Customer or reference"
       actions={[
         {
           key: 'orders',
