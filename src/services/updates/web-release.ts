@@ -13,12 +13,13 @@ const DOWNLOAD_TIMEOUT_MS = 15 * MINUTE_MS;
 /** "fetched": a newer one is whole on the device. "unchanged": the site answers, and has no newer worker. */
 export type WebRelease = 'fetched' | 'unchanged' | 'out-of-reach';
 
-const takesOver = (worker: ServiceWorker) =>
-  new Promise<boolean>((resolve) => {
-    const look = () => ['activated', 'redundant'].includes(worker.state) && resolve(worker.state === 'activated');
-    worker.addEventListener('statechange', look);
-    look();
-  });
+function takesOver(worker: ServiceWorker): Promise<boolean> {
+  const { promise, resolve } = Promise.withResolvers<boolean>();
+  const look = () => ['activated', 'redundant'].includes(worker.state) && resolve(worker.state === 'activated');
+  worker.addEventListener('statechange', look);
+  look();
+  return withTimeoutOr(promise, DOWNLOAD_TIMEOUT_MS, false);
+}
 
 /** Throws when the site can't be reached. */
 export async function fetchWebRelease(): Promise<WebRelease> {
@@ -29,11 +30,12 @@ export async function fetchWebRelease(): Promise<WebRelease> {
 
   const registration = await navigator.serviceWorker?.getRegistration();
   if (!registration?.active) return 'unchanged';
-  // Asked during an install, the browser would answer only after it, and leave no trace of one that failed.
-  if (!registration.installing) await registration.update();
+  // An install that is under way may have lost a file before the line came back, so its failure is not the answer.
+  if (registration.installing && (await takesOver(registration.installing))) return 'fetched';
+  await registration.update();
   const worker = registration.installing ?? registration.waiting;
   if (!worker) return globalThis.__POS_NEW_VERSION_HELD__ ? 'fetched' : 'unchanged';
-  return (await withTimeoutOr(takesOver(worker), DOWNLOAD_TIMEOUT_MS, false)) ? 'fetched' : 'out-of-reach';
+  return (await takesOver(worker)) ? 'fetched' : 'out-of-reach';
 }
 
 /** Without the network the cached files are all that can start the till: only for a site that has just answered. */
