@@ -1,4 +1,5 @@
 import { Tabs as Base } from '@base-ui/react/tabs';
+import { useEffect, useRef } from 'react';
 import { cx } from '../cx.ts';
 import { pointerScrollRef } from '../layout/pointer-scroll.ts';
 import { CountBadge } from './badge.tsx';
@@ -8,6 +9,15 @@ import styles from './tabs.module.css';
 
 /** Another side of the same record. The screen draws the chosen side below it. */
 export function Tabs<Id extends string>({ label, options, value, onChange, disabled, className }: OneOfProps<Id>) {
+  const chosen = useRef<HTMLButtonElement>(null);
+  // A tab that the address chose may lie beyond a phone's edge. Only the strip moves, never the page.
+  // biome-ignore lint/correctness/useExhaustiveDependencies: `chosen` follows `value`
+  useEffect(() => {
+    const strip = chosen.current?.parentElement;
+    if (!chosen.current || !strip) return;
+    const [tab, room] = [chosen.current.getBoundingClientRect(), strip.getBoundingClientRect()];
+    strip.scrollLeft += Math.max(0, tab.right - room.right) + Math.min(0, tab.left - room.left);
+  }, [value]);
   return (
     <Base.Root
       ref={pointerScrollRef}
@@ -18,7 +28,12 @@ export function Tabs<Id extends string>({ label, options, value, onChange, disab
       )}
     >
       {options.map((option) => (
-        <Base.Tab key={option.id} value={option.id} disabled={disabled || option.disabled}>
+        <Base.Tab
+          key={option.id}
+          ref={option.id === value ? chosen : undefined}
+          value={option.id}
+          disabled={disabled || option.disabled}
+        >
           {option.icon && <Icon name={option.icon} size={18} />}
           {option.label}
           {option.count !== undefined && <CountBadge count={option.count} />}

@@ -31,7 +31,7 @@ function assetHubTableColumns(filter: AssetType | 'all') {
     { key: 'params', label: 'Key Parameters', flex: 1 },
     { key: 'stores', label: 'Assigned Stores', flex: hasParams ? 0.85 : 1.85 },
     { key: 'status', label: 'Status', width: 124 },
-    { key: 'actions', label: '', flex: 1.2 },
+    { key: 'actions', label: '', width: 216 },
   ] as const;
   return columns.filter(({ key }) => hasParams || key !== 'params');
 }

@@ -100,9 +100,10 @@ function OutletCatalogPanel({ outlet, assignment, catalogId, saving, onPick, onS
             {catalogs.length === 0 && <Hint>No catalogs yet — create one under Catalogs.</Hint>}
             <Choices
               label="Catalog"
-              options={catalogs.map(({ id, name, is_default }) => ({
+              options={catalogs.map(({ id, name, is_default, is_active }) => ({
                 id,
                 label: is_default ? `${name} (Main)` : name,
+                disabled: is_active === false,
               }))}
               value={catalogId}
               onChange={onPick}

@@ -5,7 +5,7 @@ import { outletCardsQuery } from '#services/merchant/outlet-config/queries.ts';
 import { outletWizardReturnHref } from '#services/merchant/outlet-wizard/steps.ts';
 import { Avatar, Button, Card, EmptyState, Grid, LoadState, Row, Stack, StatusBadge, Text } from '#ui/index.ts';
 import { MerchantPage } from '../kit/index.ts';
-import { useActiveMerchantId } from '../use-active-merchant.ts';
+import { useMerchantOutletPicker } from '../use-outlet-picker.ts';
 
 const addOutlet = () => router.push('/merchant/outlets/create');
 
@@ -55,9 +55,10 @@ function OutletCard({ id: storeId, name, code, gap }: { id: string; name: string
 }
 
 export function OutletsScreen() {
-  const { merchantId, loading } = useActiveMerchantId();
+  const { merchantId, storeId, loading, empty } = useMerchantOutletPicker();
   const outlets = useCloudQuery(outletCardsQuery, merchantId ? { merchantId } : null);
-  const canAdd = usePermission().can('settings', 'update');
+  // At an outlet of this business: the open one may be another's, or none.
+  const canAdd = usePermission(storeId).can('settings', 'update') || empty;
   const none = <EmptyState icon="storefront-outline" title="No outlets yet" />;
   return (
     <MerchantPage

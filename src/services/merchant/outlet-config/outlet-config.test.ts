@@ -1,6 +1,7 @@
 import { beforeEach, expect, test } from 'vitest';
 import { getRow } from '#db/rows.ts';
 import { parseE164 } from '#lib/phone.ts';
+import { apiClient } from '#services/cloud/api-client.ts';
 import { createMerchantCatalog } from '#services/cloud/business/catalogs.ts';
 import {
   assignProductShelfLabel,
@@ -181,4 +182,22 @@ test('a cashier changes none of it', async () => {
   ]) {
     expect((await till.call('PUT', path, {})).status, path).toBe(403);
   }
+});
+
+test('outside Ghana "Prices include tax" goes off and stays off, without a word to E-VAT', async () => {
+  const { store } = await apiClient.post<{ store: { id: string } }>('/stores/add-for-current-user', {
+    storeName: 'Lagos Island',
+    merchant_id: merchantId,
+    countryCode: 'NG',
+    currencyCode: 'NGN',
+    store_type_scope: 'standalone',
+  });
+  const outlet = { merchantId, storeId: store.id };
+  for (const taxIncluded of [true, false]) {
+    const loaded = await hydrateOutlet(merchantId, store.id);
+    const form = { ...loaded.form, taxIncluded };
+    await saveOutletConfiguration({ ...loaded, ...outlet, loaded, form, canUpdateSettings: true });
+    expect((await hydrateOutlet(merchantId, store.id)).form).toMatchObject({ countryCode: 'NG', taxIncluded });
+  }
+  expect((await cloud.requests()).filter(({ path }) => path.includes('fiscal'))).toEqual([]);
 });

@@ -2,10 +2,7 @@ import type { ProductReset, ProductResetMode } from '#services/cloud/business/ou
 
 export const canResetOutletProducts = (role: string | null): boolean => role === 'owner' || role === 'manager';
 
-const asTyped = (name: string) => name.trim().replace(/\s+/g, ' ').toLowerCase();
-
-export const outletNameConfirmed = (typed: string, outletName: string): boolean =>
-  asTyped(typed) !== '' && asTyped(typed) === asTyped(outletName);
+export { deleteNameMatches as outletNameConfirmed } from '#services/catalog/products/delete-product.ts';
 
 export const resetModeLabel = (mode: string): string =>
   mode === 'unlist_all'

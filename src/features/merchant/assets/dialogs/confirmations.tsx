@@ -164,7 +164,7 @@ export function CloseOutletModal({ storeName, mode = 'request', onConfirm, ...sh
         autoCapitalize="none"
         {...field('typedStoreName')}
       />
-      <TextArea label="Reason (8+ characters)" placeholder="Why this outlet is closing" {...field('reason')} />
+      <TextArea rows={2} label="Reason (8+ characters)" placeholder="Why this outlet is closing" {...field('reason')} />
       {mode === 'request' && (
         <DatePickerField label="Remove by" hint="Today or later." min={daysFromToday(0)} {...field('removeBy')} />
       )}

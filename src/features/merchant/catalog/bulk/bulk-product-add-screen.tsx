@@ -2,7 +2,7 @@ import { useMemo, useState } from 'react';
 import { catalogProductsHref } from '#features/catalog/catalog-links.ts';
 import { useCloudQuery } from '#features/shared/use-cloud-query.ts';
 import { useLocalQuery } from '#features/shared/use-local-query.ts';
-import { router, useRouteParams } from '#features/shell/navigation.tsx';
+import { router, useRouteParams, useSafeBackHandler } from '#features/shell/navigation.tsx';
 import { counted } from '#lib/quantity.ts';
 import { type BulkRow, createEmptyBulkRow, selectBulkRowsToPublish } from '#services/catalog/bulk/bulk-row.ts';
 import { type BulkMapping, bulkMappingIssues } from '#services/catalog/bulk/layout.ts';
@@ -37,6 +37,8 @@ export const BulkProductAddScreen = () => <WithMerchant>{(id) => <BulkAdd mercha
 
 function BulkAdd({ merchantId }: { merchantId: string }) {
   const returnTo = safeOutletWizardReturn(useRouteParams().returnTo);
+  // Back to the wizard that is open: a new one would lack what was typed there.
+  const goBack = useSafeBackHandler(returnTo ?? undefined);
   const storeId = useAuthStore(({ selectedStore: open }) =>
     open && (open.merchant_id ?? merchantId) === merchantId ? open.id : null,
   );
@@ -141,7 +143,8 @@ function BulkAdd({ merchantId }: { merchantId: string }) {
           title="Done"
           onPress={() => {
             startAgain();
-            router.replace(returnTo ?? catalogProductsHref(catalogId));
+            if (returnTo) goBack();
+            else router.replace(catalogProductsHref(catalogId));
           }}
         />
       </>
@@ -152,7 +155,7 @@ function BulkAdd({ merchantId }: { merchantId: string }) {
     <MerchantPage
       key={step}
       maxWidth={step === 'rows' ? undefined : 1040}
-      onBack={returnTo ? () => router.replace(returnTo) : undefined}
+      onBack={returnTo ? goBack : undefined}
       footer={footers[step]}
     >
       <Steps label="Steps" steps={STEPS} current={step} />

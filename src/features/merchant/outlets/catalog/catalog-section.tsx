@@ -34,9 +34,10 @@ export function CatalogSection({ outlet, draft, sources, canReset }: CatalogSect
           {loaded.catalogs.length === 0 && <Hint>No catalogs yet. Create one in Setup, then assign it here.</Hint>}
           <Choices
             label="Catalog"
-            options={loaded.catalogs.map(({ id, name, currency, isDefault }) => ({
+            options={loaded.catalogs.map(({ id, name, currency, isDefault, isActive }) => ({
               id,
-              label: name,
+              label: isActive ? name : `${name} (archived)`,
+              disabled: !isActive && id !== savedId,
               meta: `${countLabel(id)} · Currency: ${currency}`,
               amount: (
                 <StatusBadge label={isDefault ? 'Active Main' : 'Secondary'} tone={isDefault ? 'success' : 'neutral'} />
