@@ -53,7 +53,7 @@ function CampaignRows({ campaigns, selectedCampaign, onSelectCampaign }: Chooser
       title={campaign.title}
       titleBadge={<CampaignStatusPill campaign={campaign} />}
       subtitle={formatCampaignTypeLabel(campaign.type)}
-      detail={<span className={styles.wrapping}>{formatCampaignMeta(campaign)}</span>}
+      detail={formatCampaignMeta(campaign)}
       selected={campaign.id === selectedCampaign?.id}
       onPress={() => onSelectCampaign(campaign)}
     />
@@ -94,7 +94,7 @@ export function CampaignSelector({ campaigns, selectedCampaign: chosen, onSelect
         leading={<Icon name="megaphone-outline" />}
         title={chosen?.title ?? 'Select a campaign'}
         titleBadge={chosen && <CampaignStatusPill campaign={chosen} />}
-        subtitle={chosen && <span className={styles.wrapping}>{formatCampaignMeta(chosen)}</span>}
+        subtitle={chosen && formatCampaignMeta(chosen)}
         trailing={<Icon name={isOpen ? 'chevron-up' : 'chevron-down'} />}
         accessibilityLabel={`Campaign: ${chosen?.title ?? 'none'}`}
         onPress={() => setFilter(isOpen ? null : '')}

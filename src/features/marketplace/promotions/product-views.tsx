@@ -87,9 +87,13 @@ export const productColumns = (stateOf: OptIns['stateOf'], currency: string): Co
           <Text as="div" weight="semiBold" lines={2}>
             {row.name}
           </Text>
-          <Text as="div" variant="sm" tone="muted">
-            {row.sku || '—'}
-          </Text>
+          <Row gap="xs" wrap>
+            <Text variant="sm" tone="muted">
+              {row.sku || '—'}
+              {!row.subscription && ' · Available'}
+            </Text>
+            {row.subscription && <PromoSubscriptionBadge status={row.subscription.status} />}
+          </Row>
         </div>
       </Row>
     ),
@@ -101,20 +105,13 @@ export const productColumns = (stateOf: OptIns['stateOf'], currency: string): Co
     align: 'right',
     render: (row) => <Money cents={row.price_cents} currency={currency} />,
   },
-  { key: 'discount', label: 'Discount', width: 156, render: (row) => <ProductStepper {...stateOf(row)} /> },
+  { key: 'discount', label: 'Discount', width: 170, render: (row) => <ProductStepper {...stateOf(row)} /> },
   {
     key: 'campaign',
     label: 'Campaign',
     width: 104,
     align: 'right',
     render: (row) => <CampaignPrice priceCents={stateOf(row).priceCents} currency={currency} />,
-  },
-  {
-    key: 'status',
-    label: 'Status',
-    width: 140,
-    render: ({ subscription }) =>
-      subscription ? <PromoSubscriptionBadge status={subscription.status} /> : <Text tone="muted">Available</Text>,
   },
   {
     key: 'actions',
