@@ -23,12 +23,20 @@ test('money is grouped while typed, keeps its caret and arrives in cents', async
 
 test('a point typed into a whole number does not multiply it', async () => {
   const page = await kit.open('only=fields');
-  for (const field of [page.getByLabel('Payment terms'), page.getByLabel('Quantity of rice')]) {
+  const [terms, rice] = [page.getByLabel('Payment terms'), page.getByLabel('Quantity of rice')];
+  for (const field of [terms, rice]) {
     await field.click();
     await page.keyboard.type('1.25');
     await field.blur();
-    expect(await field.inputValue()).toBe('1');
   }
+  expect(await rice.inputValue()).toBe('1');
+  const refusal = page.getByText('Enter a whole number');
+  await refusal.waitFor();
+  expect(await terms.inputValue()).toBe('1.25');
+  await terms.fill('1,250');
+  await terms.blur();
+  await refusal.waitFor({ state: 'detached' });
+  expect(await terms.inputValue()).toBe('1250');
 });
 
 test('a stepper counts exactly, holds its bounds, and Escape takes back what was typed', async () => {

@@ -55,6 +55,8 @@ test('damage is isolated offline and partly released; a lost answer adjusts the 
   await page.getByRole('button', { name: /^Location Oforikrom/ }).click();
   await holds(page, '40 ctn');
   await oilRow(page).getByRole('button').click();
+  await field(page, 'Adjustment Amount').fill('five');
+  await sees(page, 'Please enter a non-zero number');
   await field(page, 'Adjustment Amount').fill('-5');
   async function loseAnswer(route: Route): Promise<void> {
     // Only the browser knows names under .localhost.
@@ -66,6 +68,7 @@ test('damage is isolated offline and partly released; a lost answer adjusts the 
   await press(page, 'Confirm Adjustment');
   await sees(page, 'Failed to adjust stock');
   await press(page, 'OK');
+  await sees(page, 'Current Stock: 35 Cartons');
   await press(page, 'Confirm Adjustment');
   await sees(page, 'Stock adjusted successfully');
   await press(page, 'OK');

@@ -5,7 +5,7 @@ import { apiClient } from '../cloud/api-client.ts';
 import { apiPath } from '../cloud/api-request.ts';
 import { checked, listOf, numeric, numericOrNull, textOrNull } from '../cloud/reply.ts';
 import { requestSync } from '../outbox/triggers.ts';
-import { mirrorServerMovement } from './server-adjustments.ts';
+import { mirrorServerMovement, postStockMove } from './server-adjustments.ts';
 
 const IsolationRow = v.looseObject({
   product_id: v.string(),
@@ -48,7 +48,7 @@ async function mirror(storeId: string, referenceType: string, adjustment: unknow
 
 /** A retry with the key of the first attempt moves nothing again. */
 const post = async (path: string, body: object, idempotencyKey: string) =>
-  asRecord(await apiClient.post(path, body, { 'Idempotency-Key': idempotencyKey }));
+  asRecord(await postStockMove(path, body, idempotencyKey));
 
 export async function writeOffIsolationStock(
   storeId: string,

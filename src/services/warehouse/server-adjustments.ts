@@ -65,9 +65,19 @@ export async function applyServerAdjustmentRows(adjustments: unknown, userId: st
   return counts;
 }
 
+/** It may be only the answer that was lost: a count made against the old balance would then move the stock again. */
+export async function postStockMove(path: string, body: object, idempotencyKey?: string): Promise<unknown> {
+  try {
+    return await apiClient.post(path, body, onceWith(idempotencyKey));
+  } catch (error) {
+    requestSync();
+    throw error;
+  }
+}
+
 /** A receive or a shipment. Anything but `success` true is a refusal, which the caller must show as one. */
 export async function moveOnServer(path: string): Promise<{ success: boolean }> {
-  const { success, adjustments } = asRecord(await apiClient.post(path, {}));
+  const { success, adjustments } = asRecord(await postStockMove(path, {}));
   await applyServerAdjustmentRows(adjustments, useAuthStore.getState().user?.id ?? null);
   return { success: success === true };
 }
@@ -106,7 +116,7 @@ const Adjusted = v.fallback(
 
 /** Give a retry the `idempotencyKey` of the first attempt, and a lost answer cannot move the stock twice. */
 export async function adjustStock(request: StockAdjustment, { idempotencyKey }: { idempotencyKey?: string } = {}) {
-  const reply = await checked(Adjusted, apiClient.post('/inventory/adjust', request, onceWith(idempotencyKey)));
+  const reply = await checked(Adjusted, postStockMove('/inventory/adjust', request, idempotencyKey));
   const balance = reply.location_balance;
   if (request.store_id && request.location_id && balance?.quantity_after != null) {
     await mirrorServerMovement({

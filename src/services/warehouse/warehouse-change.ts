@@ -5,15 +5,23 @@ import { MAX_STOCK_QUANTITY, StockRefusal, sanitizeStockQtyInput } from '../inve
 export type WarehouseEntry =
   { mode: 'delta'; amount: string; factor: number } | { mode: 'set'; counted: number | null; current: number };
 
+const amountOf = (typed: string): number => Number.parseFloat(sanitizeStockQtyInput(typed));
+
+export function warehouseAmountError(typed: string): string | null {
+  const amount = amountOf(typed);
+  if (!amount) return 'Please enter a non-zero number';
+  return Math.abs(amount) > MAX_STOCK_QUANTITY ? 'This quantity is too large' : null;
+}
+
 function changeOf(entry: WarehouseEntry): number {
   if (entry.mode === 'set') {
     // An empty count is no count of 0: one stray press would empty the line.
     if (entry.counted === null) throw new StockRefusal('Invalid Quantity', 'Please enter a valid count of 0 or more');
     return Math.round(entry.counted - entry.current);
   }
-  const amount = Number.parseFloat(sanitizeStockQtyInput(entry.amount));
-  if (!amount) throw new StockRefusal('Invalid Quantity', 'Please enter a non-zero number');
-  if (Math.abs(amount) > MAX_STOCK_QUANTITY) throw new StockRefusal('Invalid Quantity', 'This quantity is too large');
+  const refusal = warehouseAmountError(entry.amount);
+  if (refusal) throw new StockRefusal('Invalid Quantity', refusal);
+  const amount = amountOf(entry.amount);
   return Math.sign(amount) * Math.round(toBaseQuantity(Math.abs(amount), entry.factor));
 }
 

@@ -1,7 +1,7 @@
 import { useState } from 'react';
 import { dollarsToCents, formatAmount, formatMoneyInput, getCurrencySymbol } from '#lib/money.ts';
 import { TextField, type TextFieldProps } from './text-field.tsx';
-import { caretAfterGrouping, cleanTypedNumber, typedNumberValue } from './typed-number.ts';
+import { caretAfterGrouping, cleanTypedNumber, typedNumberRefusal, typedNumberValue } from './typed-number.ts';
 
 interface NumericProps extends Omit<TextFieldProps, 'value' | 'onChange'> {
   /** Null while the field is empty. */
@@ -10,12 +10,10 @@ interface NumericProps extends Omit<TextFieldProps, 'value' | 'onChange'> {
 }
 
 /** Keeps what is being typed ("12.") for as long as it means the value; a value set from outside replaces it. */
-function useDraft({ value, onChange, onBlur }: NumericProps, decimals: number, read: (text: string) => number | null) {
+function useDraft({ value, onChange, onBlur }: NumericProps, read: (text: string) => number | null) {
   const [draft, setDraft] = useState<string | null>(null);
   const handlers: Pick<TextFieldProps, 'onChange' | 'onBlur'> = {
-    onChange(typed) {
-      // The point stays even where whole numbers are asked for: without it "2.5" would read 25.
-      const text = decimals > 0 ? cleanTypedNumber(typed, decimals) : cleanTypedNumber(typed, 1).replace(/\.\d/, '.');
+    onChange(text) {
       setDraft(text);
       onChange(read(text));
     },
@@ -27,16 +25,30 @@ function useDraft({ value, onChange, onBlur }: NumericProps, decimals: number, r
   return [draft !== null && (read(draft) ?? 0) === (value ?? 0) ? draft : null, handlers] as const;
 }
 
-/** A quantity, a count or a percentage; never negative. */
+/**
+ * A quantity, a count or a percentage; never negative. Anything else stays in the field with an error, and counts as
+ * empty.
+ */
 export function NumberField({ decimals = 0, ...props }: NumericProps & { decimals?: number }) {
-  const [draft, handlers] = useDraft(props, decimals, typedNumberValue);
+  const refusalOf = (text: string) => typedNumberRefusal(text, decimals);
+  const read = (text: string) => (refusalOf(text) ? null : typedNumberValue(cleanTypedNumber(text, decimals)));
+  const [draft, handlers] = useDraft(props, read);
+  // `value` is what the owner made of the empty answer, which may be a default. Any other came from outside.
+  const [refused, setRefused] = useState<{ text: string; value?: number | null } | null>(null);
+  if (refused && refused.value !== props.value)
+    setRefused(refused.value === undefined ? { ...refused, value: props.value } : null);
   return (
     <TextField
       inputMode={decimals > 0 ? 'decimal' : 'numeric'}
       selectOnFocus
       {...props}
       {...handlers}
-      value={draft ?? String(props.value ?? '')}
+      onChange={(text) => {
+        setRefused(refusalOf(text) ? { text } : null);
+        handlers.onChange(text);
+      }}
+      value={refused?.text ?? draft ?? String(props.value ?? '')}
+      error={refused ? refusalOf(refused.text) : props.error}
     />
   );
 }
@@ -56,7 +68,7 @@ export function regroupInPlace(input: HTMLInputElement, group: (typed: string) =
 
 /** An amount in cents; never negative. */
 export function MoneyField({ currency, ...props }: NumericProps & { currency?: string | null }) {
-  const [draft, handlers] = useDraft(props, 2, readCents);
+  const [draft, handlers] = useDraft(props, readCents);
   const resting = props.value === null ? '' : formatAmount(props.value);
   return (
     <TextField
@@ -67,6 +79,7 @@ export function MoneyField({ currency, ...props }: NumericProps & { currency?: s
       selectOnFocus
       {...props}
       {...handlers}
+      onChange={(typed) => handlers.onChange(cleanTypedNumber(typed, 2))}
       onInput={({ currentTarget }) =>
         regroupInPlace(currentTarget, (typed) => formatMoneyInput(cleanTypedNumber(typed, 2)))
       }

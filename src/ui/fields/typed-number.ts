@@ -1,9 +1,22 @@
+import { counted } from '#lib/quantity.ts';
+
+/** More digits than this are a barcode that landed in the wrong field, and no longer count exactly. */
+const MOST_DIGITS = 12;
+
 /** Keeps digits and one point, with at most `decimals` after it. Commas are thousands and go. */
 export function cleanTypedNumber(typed: string, decimals: number): string {
   const [whole = '', ...rest] = typed.replace(/[^\d.]/g, '').split('.');
-  // More digits than this are a barcode that landed in the wrong field, and no longer count exactly.
-  const digits = whole.slice(0, 12);
+  const digits = whole.slice(0, MOST_DIGITS);
   return rest.length > 0 && decimals > 0 ? `${digits}.${rest.join('').slice(0, decimals)}` : digits;
+}
+
+/** Why the text is no such number. Dropping the odd key instead would make 15 of "1,5" and 3 of "-3". */
+export function typedNumberRefusal(typed: string, decimals: number): string | null {
+  const [isNumber, whole = '', fraction = ''] = /^(\d+(?:,\d{3})*)?(?:\.(\d*))?$/.exec(typed.trim()) ?? [];
+  if (isNumber === undefined) return 'Enter a number of 0 or more';
+  if (whole.replaceAll(',', '').length > MOST_DIGITS) return 'This number is too large';
+  if (!/[1-9]/.test(fraction.slice(decimals))) return null;
+  return decimals > 0 ? `Enter at most ${counted(decimals, 'decimal')}` : 'Enter a whole number';
 }
 
 export const typedNumberValue = (text: string): number | null => (/\d/.test(text) ? Number(text) : null);

@@ -149,7 +149,7 @@ export function DiscountCard({ details, currency, editor }: EditorProps) {
           <NumberField
             label="Percent off"
             suffix="%"
-            // Only the whole part counts, but a field without a point would read "2.5" as 25.
+            // Only the whole part counts.
             decimals={2}
             {...lockOf(editor)}
             value={values.discountPercentage}

@@ -1,4 +1,5 @@
 import { useState } from 'react';
+import { recordMeaningfulActivity } from '#services/auth/session/activity.ts';
 import {
   buildStockLinesForUnits,
   formatOpeningStockTotal,
@@ -42,6 +43,7 @@ export function InitialStockByUnits({
   }
 
   function type(id: string, text: string): void {
+    recordMeaningfulActivity();
     const next = { ...typed, [id]: text };
     setTyped(next);
     onBaseQuantityChange(read(next).total);

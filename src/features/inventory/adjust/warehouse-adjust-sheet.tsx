@@ -6,7 +6,7 @@ import { getWarehouseStockByLocation } from '#services/inventory/location-stock.
 import { pickPackagingUnitForStockAdjust } from '#services/inventory/packaging.ts';
 import { StockRefusal } from '#services/inventory/stock-entry.ts';
 import { adjustStock } from '#services/warehouse/server-adjustments.ts';
-import { warehouseChangeOf } from '#services/warehouse/warehouse-change.ts';
+import { warehouseAmountError, warehouseChangeOf } from '#services/warehouse/warehouse-change.ts';
 import { useAuthStore } from '#stores/auth-store.ts';
 import { Banner, Button, Segmented, Sheet, Stack, showInfo, Text, TextField, useForm } from '#ui/index.ts';
 import type { WarehouseAdjustIntent } from '../inventory-links.ts';
@@ -20,6 +20,8 @@ const MODES = [
 ] as const;
 
 const REASONS = ['recount', 'damage', 'correction'].map((id) => ({ id, label: id.toUpperCase() }));
+
+const BEGINS_A_NUMBER = /^\s*[+-]?0*\.?0*$/;
 
 const BLANK = {
   mode: 'delta' as 'delta' | 'set',
@@ -87,7 +89,7 @@ function OpenSheet(props: Omit<SheetProps, 'intent'> & WarehouseAdjustIntent & {
       onClose();
     },
   });
-  const { mode, uomId, reason } = form.values;
+  const { mode, amount, uomId, reason } = form.values;
 
   return (
     <Sheet
@@ -150,6 +152,7 @@ function OpenSheet(props: Omit<SheetProps, 'intent'> & WarehouseAdjustIntent & {
             autoComplete="off"
             autoFocus
             {...form.field('amount')}
+            error={BEGINS_A_NUMBER.test(amount) ? null : warehouseAmountError(amount)}
           />
         )}
         <Stack gap="xs">

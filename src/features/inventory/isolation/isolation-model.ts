@@ -5,6 +5,15 @@ import type { IsolationRow } from '#services/warehouse/isolation.ts';
 export type IsolationAction = 'write_off' | 'release';
 
 export const ISOLATION_DEPOT_TITLE = 'Isolation Depot';
+export const ISOLATION_DEPOT_SUBTITLE = 'Damaged and expired stock held under review (non-sellable)';
+export const ISOLATION_DEPOT_SEARCH_PLACEHOLDER = 'Search isolated products...';
+export const ISOLATION_DEPOT_EMPTY_COPY = 'No items in Isolation Depot';
+export const ISOLATION_DEPOT_EMPTY_HINT =
+  'All returns and floor stock are currently active on the floor or accounted for.';
+export const ISOLATION_DEPOT_FILTERED_EMPTY_COPY = 'Try clearing filters or another search term.';
+export const ISOLATION_DEPOT_HINT =
+  'Damaged or expired items sit here until written off to shrinkage or released back to the sales floor.';
+export const ISOLATION_DEPOT_PHONE_HINT = 'Tap a SKU for Write off and Release to floor';
 export const ISOLATION_WRITE_OFF_LABEL = 'Write off';
 export const ISOLATION_RELEASE_LABEL = 'Release to floor';
 
@@ -45,6 +54,8 @@ export const filterIsolationBySearch = (rows: readonly IsolationRow[], query: st
 
 export const isolationDepotTotalUnits = (rows: readonly IsolationRow[]): number =>
   roundQuantity(sumBy(rows, (row) => row.quantity_base));
+
+export const isolationDepotKpiChipLabel = (label: string, count: number): string => `${label} · ${count}`;
 
 export const isolationDepotMetaTitle = (skus: number, units: number): string =>
   `${counted(skus, 'SKU')} · ${counted(units, 'blocked unit')}`.toUpperCase();

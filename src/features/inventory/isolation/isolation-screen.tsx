@@ -33,10 +33,18 @@ import {
 import { IsolationActionSheet } from './isolation-action-sheet.tsx';
 import {
   filterIsolationBySearch,
+  ISOLATION_DEPOT_EMPTY_COPY,
+  ISOLATION_DEPOT_EMPTY_HINT,
+  ISOLATION_DEPOT_FILTERED_EMPTY_COPY,
+  ISOLATION_DEPOT_HINT,
+  ISOLATION_DEPOT_PHONE_HINT,
+  ISOLATION_DEPOT_SEARCH_PLACEHOLDER,
+  ISOLATION_DEPOT_SUBTITLE,
   ISOLATION_DEPOT_TITLE,
   ISOLATION_RELEASE_LABEL,
   ISOLATION_WRITE_OFF_LABEL,
   type IsolationAction,
+  isolationDepotKpiChipLabel,
   isolationDepotMetaTitle,
   isolationDepotTotalUnits,
   isolationRowSubtitle,
@@ -132,10 +140,10 @@ export function InventoryIsolationScreen() {
   return (
     <Page
       title={ISOLATION_DEPOT_TITLE}
-      subtitle="Damaged and expired stock held under review (non-sellable)"
+      subtitle={ISOLATION_DEPOT_SUBTITLE}
       onBack={useSafeBackHandler(INVENTORY_ROUTE)}
       onRefresh={depot.reload}
-      toolbar={<SearchField placeholder="Search isolated products..." value={search} onChange={setSearch} />}
+      toolbar={<SearchField placeholder={ISOLATION_DEPOT_SEARCH_PLACEHOLDER} value={search} onChange={setSearch} />}
       actions={<PageHeaderActions actions={LINKS} />}
     >
       <LoadState
@@ -143,19 +151,20 @@ export function InventoryIsolationScreen() {
         empty={
           <EmptyState
             icon="shield-checkmark-outline"
-            title="No items in Isolation Depot"
-            description="All returns and floor stock are currently active on the floor or accounted for."
+            title={ISOLATION_DEPOT_EMPTY_COPY}
+            description={ISOLATION_DEPOT_EMPTY_HINT}
           />
         }
       >
         {(rows) => (
           <Stack gap="sm">
-            <MetaTitle>{isolationDepotMetaTitle(rows.length, isolationDepotTotalUnits(rows))}</MetaTitle>
+            <Row gap="md" wrap>
+              <StatusBadge label={isolationDepotKpiChipLabel('Isolated', rows.length)} tone="warning" />
+              <MetaTitle>{isolationDepotMetaTitle(rows.length, isolationDepotTotalUnits(rows))}</MetaTitle>
+            </Row>
             <Text as="p" variant="sm" tone="muted">
-              <span className="wide-only">
-                Damaged or expired items sit here until written off to shrinkage or released back to the sales floor.
-              </span>
-              <span className="phone-only">Tap a SKU for Write off and Release to floor</span>
+              <span className="wide-only">{ISOLATION_DEPOT_HINT}</span>
+              <span className="phone-only">{ISOLATION_DEPOT_PHONE_HINT}</span>
             </Text>
             <DataTable
               label={ISOLATION_DEPOT_TITLE}
@@ -163,9 +172,7 @@ export function InventoryIsolationScreen() {
               columns={columns}
               rows={filterIsolationBySearch(rows, search)}
               keyExtractor={(row) => row.product_id}
-              empty={
-                <NoResults description="Try clearing filters or another search term." onClear={() => setSearch('')} />
-              }
+              empty={<NoResults description={ISOLATION_DEPOT_FILTERED_EMPTY_COPY} onClear={() => setSearch('')} />}
               renderCard={(row) => (
                 <AvatarListRow
                   variant="inset"

@@ -1,5 +1,5 @@
 import { useMemo, useState } from 'react';
-import { type FormProduct, holdsSearch } from '#services/warehouse/form-lines.ts';
+import { type FormProduct, holdsSearch, productWithCode } from '#services/warehouse/form-lines.ts';
 import { Icon, ListRow, SearchField, Sheet, VirtualList } from '#ui/index.ts';
 
 interface FindItemProps {
@@ -29,7 +29,7 @@ function OpenPicker({ onClose, products, selectedProductId, onSelect }: FindItem
         placeholder="Type name, SKU, or barcode..."
         value={query}
         onChange={setQuery}
-        onEnter={() => query.trim() && found[0] && onSelect(found[0])}
+        onEnter={() => query.trim() && found[0] && onSelect(productWithCode(found, query.trim()) ?? found[0])}
       />
       <VirtualList
         label="Products"

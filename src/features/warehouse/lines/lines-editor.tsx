@@ -50,26 +50,44 @@ export function LinesEditor<Line extends FormLine>(props: LinesEditorProps<Line>
     setLines((lines) => lines.map((line) => (line.id === id ? { ...line, ...fields } : line)));
   }
 
-  function append(qty: string): string {
-    const line = { ...props.blank, id: nextLineId(), qty } as Line;
+  function append(fields?: Partial<FormLine>): string {
+    const line = { ...props.blank, id: nextLineId(), ...fields } as Line;
     setLines((lines) => [...lines, line]);
     return line.id;
   }
 
-  async function fill(id: string, product: FormProduct): Promise<void> {
-    try {
-      change(id, await props.lineOf(product));
-      setFilled({ id });
-    } catch (error) {
+  function prepare(product: FormProduct, onReady: (fields: Partial<Line>) => void): void {
+    props.lineOf(product).then(onReady, (error) => {
       console.error('[LinesEditor] Could not prepare the line', error);
       showInfo('Error', 'Failed to configure scanned product');
-    }
+    });
+  }
+
+  function pick(id: string, product: FormProduct): void {
+    prepare(product, (fields) => {
+      change(id, fields);
+      setFilled({ id });
+    });
+  }
+
+  /** What was typed into the line stays. */
+  function fillBlanks(line: Line, fields: Partial<Line>): Line {
+    const blanks = Object.entries(fields).filter(
+      ([name]) => Reflect.get(line, name) === Reflect.get(props.blank, name),
+    );
+    return { ...line, ...Object.fromEntries(blanks) };
   }
 
   function onScan(code: string): void {
     const product = productWithCode(products, code);
-    if (product) void fill(append('1'), product);
-    else showInfo('Not Found', props.notFound(code));
+    if (!product) return void showInfo('Not Found', props.notFound(code));
+    recordMeaningfulActivity();
+    const id = append({ product, qty: '1' });
+    // The units may have to come from the cloud. A count typed meanwhile must not land in the line above.
+    setFilled({ id });
+    prepare(product, (fields) =>
+      setLines((lines) => lines.map((line) => (line.id === id ? fillBlanks(line, fields) : line))),
+    );
   }
   useUSBBarcodeScanner({ enabled: !disabled, onScan: (code) => hasOpenLayer() || onScan(code) });
 
@@ -124,7 +142,7 @@ export function LinesEditor<Line extends FormLine>(props: LinesEditorProps<Line>
             variant="secondary"
             icon="add"
             title="Add line"
-            onPress={() => setPickingId(append(''))}
+            onPress={() => setPickingId(append())}
           />
           <Button variant="ghost" icon="barcode-outline" title="Scan" onPress={() => setScanning(true)} />
         </Row>
@@ -136,7 +154,7 @@ export function LinesEditor<Line extends FormLine>(props: LinesEditorProps<Line>
         onClose={() => setPickingId(undefined)}
         onSelect={(product) => {
           setPickingId(undefined);
-          if (pickingId) void fill(pickingId, product);
+          if (pickingId) pick(pickingId, product);
         }}
       />
       <BarcodeScannerModal visible={scanning} onClose={() => setScanning(false)} onScan={onScan} />
