@@ -30,6 +30,14 @@ test('of two visits that a rep began on two devices, the later stays open', asyn
   expect((await rep.succeed('GET', `${STORE}/agent-visits?status=active`)).data).toMatchObject([{ id: 'later' }]);
 });
 
+test('a visit that a device took for blank is ended, not deleted, when the cloud knows of work there', async () => {
+  const rep = await cloud.signIn('yaw');
+  const work = { id: 'count', visit_id: 'worked', activity_type: 'stock_count', payload: {} };
+  await rep.push(visit('worked', '2026-03-01T10:00:00.000Z'), { entity_type: 'agent_visit_activities', payload: work });
+  await rep.push({ entity_type: 'agent_visits', payload: { id: 'worked', deleted: true } });
+  expect(await cloud.row('agent_visits', 'worked')).toMatchObject({ status: 'ended', deleted_at: null });
+});
+
 test('a load-out takes no more than the floor has, and a return brings all of it back', async () => {
   const owner = await cloud.signIn('abena');
   await cloud.change('inventory_locations', 'create', {

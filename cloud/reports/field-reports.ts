@@ -171,7 +171,8 @@ export const FIELD_REPORTS: Record<string, ReportReader> = {
   agent_no_sale_reasons(scope) {
     const labels: Record<string, string> = UNPRODUCTIVE_REASON_LABELS;
     const reasonOf = (visit: Visit) => visit.reason ?? 'other';
-    const fruitless = visitsOf(scope).filter((visit) => visit.ended_at && (visit.reason || !visit.productive));
+    // A visit that ends with the day is given a reason whatever was sold there.
+    const fruitless = visitsOf(scope).filter((visit) => visit.ended_at && !visit.productive);
     const rows = groupsOf(fruitless, reasonOf).map((visits) => {
       const reason = reasonOf(visits[0]);
       return { reason, reason_label: labels[reason] ?? reason, visit_count: visits.length };

@@ -1,3 +1,4 @@
+import { VISIT_HAS_WORK_SQL } from '#lib/field/work-sql.ts';
 import { firstNumber, firstText, isFlagOn } from '#lib/values.ts';
 import { remove, save, survivorId } from '../../core/rows.ts';
 import { FORCE_END_RIGHTS, keepOneActiveVisit, lackedBy } from '../../field/visits.ts';
@@ -25,7 +26,11 @@ export const agent_visits: EntityHandler = {
     const known = ownRow(work, 'agent_visits', id);
     const owner = ownerOf(work, known, 'visits', payload.status === 'ended' && !isDeletion(work));
     if (isDeletion(work)) {
-      remove(cloud, 'agent_visits', { id });
+      // The device may not have heard of all work: a MoMo payment is booked here, and so is another device's sale.
+      if (known && cloud.db.first(VISIT_HAS_WORK_SQL, id)) {
+        const end = known.status === 'active' && { status: 'ended', ended_at: cloud.nowIso() };
+        save(cloud, 'agent_visits', { ...end, id }, answerTo(work));
+      } else remove(cloud, 'agent_visits', { id });
       return undefined;
     }
     if (known?.deleted_at) return undefined;

@@ -45,6 +45,9 @@ export const PRODUCTIVE_VISIT_PRED = `(${[liveSaleCount, fulfilledCount, collect
   .map((count) => `${count} > 0`)
   .join(' OR ')})`;
 
+/** For a visit's id: a row when it must not be discarded. */
+export const VISIT_HAS_WORK_SQL = `SELECT 1 FROM (SELECT ? AS id) v WHERE ${PRODUCTIVE_VISIT_PRED}`;
+
 /** Over a user `u`. */
 export const AGENT_NAME_SQL = `TRIM(COALESCE(u.first_name, '') || ' ' || COALESCE(u.last_name, ''))`;
 

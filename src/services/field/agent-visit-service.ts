@@ -13,4 +13,5 @@ export {
   listVisits,
   VISIT_TABLES,
   type VisitMetrics,
+  visitHasWork,
 } from './visits/visit-lists.ts';

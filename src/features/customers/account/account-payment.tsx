@@ -13,6 +13,8 @@ interface AccountPaymentProps {
   profile: Pick<CustomerProfile, 'customer' | 'viewerId'>;
   currencyCode: string;
   visitId?: string | null;
+  /** Paid before the oldest. */
+  firstSaleId?: string;
   returnToHub?: boolean;
   onChanged?(): void;
   onClose(): void;
@@ -28,6 +30,7 @@ export function AccountPayment({
   profile,
   currencyCode,
   visitId,
+  firstSaleId,
   returnToHub,
   onChanged,
   onClose,
@@ -55,7 +58,7 @@ export function AccountPayment({
 
   return (
     <RecordCustomerPaymentForm
-      {...{ currencyCode, countryCode }}
+      {...{ currencyCode, countryCode, firstSaleId }}
       visitId={visitId ?? (stop?.customerId === customer.id ? stop.visitId : null)}
       customerId={customer.id}
       storeId={customer.store_id}

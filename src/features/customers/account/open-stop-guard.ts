@@ -1,10 +1,12 @@
+import { agreesToLoseCart } from '#features/field/gate/agrees-to-lose-cart.ts';
 import { attempt } from '#lib/attempt.ts';
 import { errorMessage } from '#lib/values.ts';
 import type { CustomerProfile } from '#services/customers/account/profile.ts';
 import { endVisit, getActiveVisit } from '#services/field/agent-visit-service.ts';
+import { dropVisit } from '#services/field/visits/cart-visit.ts';
 import { END_VISIT_FAILED_TITLE } from '#services/field/visits/productivity.ts';
 import { shouldRequireNamedFieldCustomer } from '#services/till/checkout/field-sell-gate.ts';
-import { clearActiveVisit, useCartStore } from '#stores/cart-store.ts';
+import { useCartStore } from '#stores/cart-store.ts';
 import { isFieldWorkspace } from '#stores/workspace-mode-store.ts';
 import { confirm, showInfo } from '#ui/index.ts';
 
@@ -26,6 +28,7 @@ export async function passOpenStopGuard({ customer, viewerId, jobRole }: Custome
   if (open !== null && open?.customer_id !== customer.id) {
     const { title, body, endVisit: confirmText, cancel } = OTHER_OPEN_STOP_COPY;
     if (!(await confirm(title, body, { confirmText, cancelText: cancel }))) return false;
+    if (!(await agreesToLoseCart())) return false;
     try {
       await endVisit({
         visitId: open?.id ?? activeVisit.visitId,
@@ -40,6 +43,6 @@ export async function passOpenStopGuard({ customer, viewerId, jobRole }: Custome
       return false;
     }
   }
-  clearActiveVisit();
+  dropVisit();
   return true;
 }

@@ -49,6 +49,8 @@ interface RecordCustomerPaymentFormProps {
   preferredTender?: 'cheque';
   recordedBy?: string | null;
   visitId?: string | null;
+  /** Paid before the oldest. */
+  firstSaleId?: string;
   onRecorded(payment: RecordedPayment): void;
   onCancel(): void;
 }
@@ -175,6 +177,7 @@ function OpenForm(props: RecordCustomerPaymentFormProps) {
           currencyCode={currencyCode}
           paymentCents={pending.amountCents}
           creditBudgetCents={useCredit ? creditBudgetCents : 0}
+          firstSaleId={props.firstSaleId}
           describe={(lines) => describe(pending, lines)}
           onConfirm={(lines) => record(pending, lines)}
           onBack={() => setPending(null)}

@@ -14,6 +14,7 @@ import {
 import { type FieldHubAction, fieldActionHubHref } from '#services/field/field-links.ts';
 import { askForMyVan, type RemoteVan, readMyVan } from '#services/field/van/my-van.ts';
 import { carryVisit } from '#services/field/visits/cart-visit.ts';
+import { agreesToLoseCart } from './agrees-to-lose-cart.ts';
 import { ensureFieldActionReady, GPS_REQUIRED_COPY, showBeginFailure } from './ensure-ready.ts';
 import { currentFieldActor, type FieldActor } from './field-actor.ts';
 
@@ -29,12 +30,12 @@ interface Shop {
   name: string;
 }
 
-const askToReplace = (at: string | null, shop: Shop) =>
-  confirm(
+const askToReplace = async (at: string | null, shop: Shop) =>
+  (await confirm(
     'End current visit?',
     `You already have an active visit${at ? ` at ${at}` : ''}. End it and start ${shop.name}?`,
     { confirmText: 'End & start this visit' },
-  );
+  )) && agreesToLoseCart();
 
 /** The cloud is waited for only by a rep who seems to have no van. */
 async function loadSellGate({ storeId, agentUserId }: FieldActor, remoteVan: RemoteVan) {

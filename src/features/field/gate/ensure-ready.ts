@@ -3,7 +3,7 @@ import { errorMessage, firstText } from '#lib/values.ts';
 import { confirm, showInfo } from '#platform/alerts.ts';
 import { router } from '#platform/navigation.ts';
 import { runFieldActionGate, type VisitIntent } from '#services/field/action-gate.ts';
-import { beginVisit, getActiveVisit, isGpsRequired } from '#services/field/agent-visit-service.ts';
+import { type AgentVisit, beginVisit, getActiveVisit, isGpsRequired } from '#services/field/agent-visit-service.ts';
 import { DUTY_DAY_COPY as DAY } from '#services/field/duty/duty-copy.ts';
 import { findOpenDutySession, isOpenDutyConflict, startDutySession } from '#services/field/duty-session-service.ts';
 import { type FieldHubAction, fieldActionBeginHref } from '#services/field/field-links.ts';
@@ -82,4 +82,12 @@ export async function ensureFieldActionReady(options: EnsureOptions = {}): Promi
     else console.warn('[FieldActionGate] failed', error);
     return false;
   }
+}
+
+/** The visit that an action at this shop is stamped with: a new one, if `shown` has ended meanwhile. Null: do nothing. */
+export async function visitForAction(shown: AgentVisit, action: FieldHubAction): Promise<AgentVisit | null> {
+  const { customer_id: customerId, customer_name: customerName } = shown;
+  if (!(await ensureFieldActionReady({ action, customerId, customerName }))) return null;
+  const open = await getActiveVisit(shown.store_id, shown.agent_user_id);
+  return open?.customer_id === customerId ? open : null;
 }

@@ -4,13 +4,14 @@ import { MINUTE_MS, nowIso, setClock } from '#lib/time.ts';
 import { registerActionSheet } from '#platform/alerts.ts';
 import * as location from '#platform/capabilities/location.ts';
 import { router } from '#platform/navigation.ts';
-import { getActiveVisit } from '#services/field/agent-visit-service.ts';
+import { type AgentVisit, endVisit, getActiveVisit } from '#services/field/agent-visit-service.ts';
 import { readMyVan } from '#services/field/van/my-van.ts';
 import { clearLiveSale, useCartStore } from '#stores/cart-store.ts';
+import type { CartItem } from '#stores/cart-types.ts';
 import { useSyncedDevice } from '#tests/synced-device.ts';
 import { DEMO_PEOPLE, demoCustomerId } from '../../../../cloud/demo/business.ts';
 import { beginCustomerVisit } from './begin-visit.ts';
-import { ensureFieldActionReady } from './ensure-ready.ts';
+import { ensureFieldActionReady, visitForAction } from './ensure-ready.ts';
 
 vi.mock('#platform/capabilities/location.ts', async (original) => ({
   ...(await original<typeof location>()),
@@ -85,6 +86,24 @@ test('without a position the open visit stays; a retry with one moves on, and le
   await beginCustomerVisit(EFUA);
   expect(await getRow('agent_visits', first)).toMatchObject({ status: 'ended' });
   expect(useCartStore.getState()).toMatchObject({ saleId: null, activeVisit: { customerId: EFUA } });
+});
+
+test('a rep who would rather finish the sale in the cart stays at the visit', async () => {
+  await beginCustomerVisit(ADWOA);
+  useCartStore.setState({ items: [{ product_id: 'rice' } as CartItem] });
+  answer = (title) => title !== 'A sale is open';
+  await beginCustomerVisit(EFUA);
+  expect(await getActiveVisit(storeId, YAW)).toMatchObject({ customer_id: ADWOA });
+  expect(useCartStore.getState().items).toHaveLength(1);
+});
+
+test('an action at a visit that has ended meanwhile goes to the new one', async () => {
+  await beginCustomerVisit(ADWOA);
+  const shown = (await getActiveVisit(storeId, YAW)) as AgentVisit;
+  await endVisit({ visitId: shown.id, storeId, agentUserId: YAW });
+  const current = await visitForAction(shown, 'van_sale');
+  expect(current).toMatchObject({ status: 'active', customer_id: ADWOA });
+  expect(current?.id).not.toBe(shown.id);
 });
 
 test.each([

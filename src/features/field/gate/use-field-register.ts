@@ -13,7 +13,11 @@ export function useFieldRegisterGuard(): void {
   const { storeId, userId } = useFieldIds();
   const inField = useWorkspaceModeStore(isFieldWorkspace);
   useEffect(() => {
-    if (canOpenFieldRegister({ isFieldWorkspace: inField, ...useCartStore.getState().activeVisit })) return;
+    const { activeVisit } = useCartStore.getState();
+    // Left from a day on the road, it would keep this till on the van's stock.
+    if (activeVisit && !inField && storeId && userId)
+      void attempt('[FieldRegister] Visit check failed:', () => followOpenVisit(storeId, userId));
+    if (canOpenFieldRegister({ isFieldWorkspace: inField, ...activeVisit })) return;
     const { customerId } = useCartStore.getState().checkout;
     let isShown = true;
     void attempt('[FieldRegister] Visit check failed:', async () => {

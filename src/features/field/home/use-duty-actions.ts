@@ -9,6 +9,7 @@ import {
 } from '#services/field/duty-session-service.ts';
 import { dropVisit } from '#services/field/visits/cart-visit.ts';
 import { useAction } from '#ui/index.ts';
+import { agreesToLoseCart } from '../gate/agrees-to-lose-cart.ts';
 import { startDayWithRetry } from '../gate/ensure-ready.ts';
 import { currentFieldActor, type FieldActor } from '../gate/field-actor.ts';
 
@@ -42,6 +43,7 @@ export function useDutyActions(days: { session: Day; undoable: Day }) {
     onCheckout: change(days.session, [DAY.endDayFailed, DAY.couldNotEndDay], async (day) => {
       const answers = { confirmText: DAY.endDay, cancelText: DAY.stayOnTheDay };
       if (!(await confirm(`${DAY.endDay}?`, `${DAY.endDayWhenFinished} ${DAY.alsoEndingTheDayBody}`, answers))) return;
+      if (!(await agreesToLoseCart())) return;
       await checkoutDutySession(day);
       dropVisit();
     }),

@@ -6,6 +6,7 @@ import {
   endVisit,
   getVisitBreakdown,
   VISIT_TABLES,
+  visitHasWork,
 } from '#services/field/agent-visit-service.ts';
 import { dropVisit } from '#services/field/visits/cart-visit.ts';
 import {
@@ -14,9 +15,9 @@ import {
   type UnproductiveReason,
 } from '#services/field/visits/productivity.ts';
 import { formatVisitDuration } from '#services/field/visits/visit.ts';
-import { useCartStore } from '#stores/cart-store.ts';
-import { Button, confirm, Sheet, showInfo, Text, useAction } from '#ui/index.ts';
+import { Button, Sheet, showInfo, Text, useAction } from '#ui/index.ts';
 import { EndVisitModal } from '../end-visit-modal.tsx';
+import { agreesToLoseCart } from '../gate/agrees-to-lose-cart.ts';
 
 interface EndOwnVisitProps {
   visit: AgentVisit;
@@ -25,17 +26,11 @@ interface EndOwnVisitProps {
   onEnded(): void;
 }
 
-const agreesToLoseCart = async (): Promise<boolean> =>
-  useCartStore.getState().items.length === 0 ||
-  confirm('A sale is open', 'What is in the cart has not been sold. Ending the visit empties it.', {
-    confirmText: 'End visit',
-    destructive: true,
-  });
-
 /** Ends the visit, or throws it away when nothing was done there. */
 export function EndOwnVisit({ visit, currency, onCancel, onEnded }: EndOwnVisitProps) {
-  const breakdown = useLocalQuery(VISIT_TABLES, () => getVisitBreakdown(visit.id), [visit.id]);
-  const blank = isBlankVisitBreakdown(breakdown.data);
+  const work = useLocalQuery(VISIT_TABLES, () => Promise.all([getVisitBreakdown(visit.id), visitHasWork(visit.id)]), [visit.id]);
+  const [breakdown, hasWork] = work.data ?? [];
+  const blank = isBlankVisitBreakdown(breakdown) && !hasWork;
 
   const end = useAction(async (unproductiveReason: UnproductiveReason | null) => {
     if (!(await agreesToLoseCart())) return;
@@ -51,9 +46,9 @@ export function EndOwnVisit({ visit, currency, onCancel, onEnded }: EndOwnVisitP
 
   return (
     <EndVisitModal
-      visible={!breakdown.loading}
+      visible={!work.loading}
       durationLabel={formatVisitDuration(visit.started_at)}
-      breakdown={breakdown.data}
+      breakdown={breakdown}
       currencyCode={currency}
       blank={blank}
       ending={end.busy}

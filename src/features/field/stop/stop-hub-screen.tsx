@@ -37,7 +37,7 @@ import {
 import { FeedbackForm } from '../activities/feedback-form.tsx';
 import { MerchandisingForm } from '../activities/merchandising-form.tsx';
 import { StockCountForm } from '../activities/stock-count-form.tsx';
-import { ensureFieldActionReady } from '../gate/ensure-ready.ts';
+import { visitForAction } from '../gate/ensure-ready.ts';
 import { useFieldIds } from '../gate/field-actor.ts';
 import { CustomerShelfPhotos } from '../photos/recent-photos.tsx';
 import { useMyVan } from '../use-my-van.ts';
@@ -66,7 +66,17 @@ function Stop({ visit, gate }: { visit: AgentVisit; gate: FieldSellGate }) {
   const [asking, setAsking] = useState<'still_here' | 'end' | null>(null);
   const customer = useLocalQuery(['customers'], () => getCustomerById(customerId), [customerId]).data;
   const activities = useLocalQuery(['agent_visit_activities'], () => countVisitActivities(visitId), [visitId]).data;
-  const close = () => setView(null);
+  /** The order that waits for its money, when Collect was opened from it. */
+  const [firstSaleId, setFirstSaleId] = useState<string>();
+
+  function close() {
+    setView(null);
+    setFirstSaleId(undefined);
+  }
+  function collectFor(saleId: string) {
+    setFirstSaleId(saleId);
+    setView('collect');
+  }
 
   function refusalOf(action: FieldHubAction): string | null {
     if (action === 'collect') return can('payments', 'process') ? null : 'You need permission to take payment.';
@@ -77,9 +87,10 @@ function Stop({ visit, gate }: { visit: AgentVisit; gate: FieldSellGate }) {
   const open = useAction(async (action: FieldHubAction) => {
     const refusal = refusalOf(action);
     if (refusal) return showInfo('Not available', refusal);
-    if (!(await ensureFieldActionReady({ action, customerId, customerName: visit.customer_name }))) return;
+    const current = await visitForAction(visit, action);
+    if (!current) return;
     if (action !== 'van_sale' && action !== 'take_order') return setView(action);
-    sellAtVisit(visit, gate.locationId, action);
+    sellAtVisit(current, gate.locationId, action);
     router.push(REGISTER_HREF);
   });
 
@@ -101,7 +112,7 @@ function Stop({ visit, gate }: { visit: AgentVisit; gate: FieldSellGate }) {
     close();
   }
   const form = { storeId, visitId, agentUserId, online, onSaved, onCancel: close };
-  const onCollect = refusalOf('collect') ? undefined : () => setView('collect');
+  const onCollect = refusalOf('collect') ? undefined : collectFor;
   const tickets = { visit, gate, online, currency, onCollect };
 
   const views: Partial<Record<FieldHubAction, ReactNode>> = {
@@ -155,6 +166,7 @@ function Stop({ visit, gate }: { visit: AgentVisit; gate: FieldSellGate }) {
           profile={{ customer, viewerId: agentUserId }}
           currencyCode={currency}
           visitId={visitId}
+          firstSaleId={firstSaleId}
           returnToHub
           onClose={close}
         />

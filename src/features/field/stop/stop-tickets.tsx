@@ -22,7 +22,7 @@ import {
   Total,
   useAction,
 } from '#ui/index.ts';
-import { ensureFieldActionReady } from '../gate/ensure-ready.ts';
+import { visitForAction } from '../gate/ensure-ready.ts';
 import styles from './stop.module.css';
 
 interface StopTicketsProps {
@@ -31,7 +31,7 @@ interface StopTicketsProps {
   online: boolean;
   currency: string;
   /** Left out for a rep who may not take money. */
-  onCollect?(): void;
+  onCollect?(saleId: string): void;
   emptyClassName?: string;
 }
 
@@ -42,12 +42,13 @@ function Ticket({ ticket, next, ...props }: StopTicketsProps & { ticket: Fulfilm
 
   const deliver = useAction(async (codOverrideReason?: string) => {
     if (!gate.locationId) return;
-    if (!(await ensureFieldActionReady({ action: 'fulfill', customerId: visit.customer_id }))) return;
+    const current = await visitForAction(visit, 'fulfill');
+    if (!current) return;
     try {
       const result = await fulfillTicketFromFieldBag({
         saleId: ticket.id,
         storeId: visit.store_id,
-        visitId: visit.id,
+        visitId: current.id,
         bagLocationId: gate.locationId,
         actorId: visit.agent_user_id,
         online,
@@ -58,7 +59,7 @@ function Ticket({ ticket, next, ...props }: StopTicketsProps & { ticket: Fulfilm
       if (result.ok) return showSuccessToast('Delivered');
       if (result.codOverride?.allowed) return;
       if (!result.codOverride || !onCollect) return showInfo('Not delivered', result.message);
-      if (await confirm('Not fully paid', result.message, { confirmText: 'Collect' })) onCollect();
+      if (await confirm('Not fully paid', result.message, { confirmText: 'Collect' })) onCollect(ticket.id);
     } catch (error) {
       showInfo('Not delivered', errorMessage(error));
     }
@@ -79,6 +80,7 @@ function Ticket({ ticket, next, ...props }: StopTicketsProps & { ticket: Fulfilm
             dense
             leading={<span className={styles.count}>{line.fulfilledSelectedQuantity ?? line.selectedQuantity}</span>}
             title={line.name}
+            subtitle={line.unitName}
             {...moneyFigure(line.lineTotalCents, currency)}
           />
         ))}

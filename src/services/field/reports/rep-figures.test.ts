@@ -68,7 +68,7 @@ test("the home, the rep's own report and the manager's count each sale of a visi
   await collect(500);
   const payload = { product_ids: [PASTE, 'gone'], photo_urls: ['file:///a.jpg', 'https://photos.test/b.jpg'] };
   await recordVisitActivity({ ...rep, visitId, activityType: 'merchandising', payload });
-  await endVisit({ ...rep, visitId });
+  await endVisit({ ...rep, visitId, unproductiveReason: 'other' });
 
   const home = await buildFieldHome(rep);
   expect(home.today).toMatchObject({ moneyCents: 1500, bookedCents: 6000 });
@@ -134,7 +134,7 @@ test("a dated route goes before the weekday's, and one without a known shop give
   await insertRow('agent_route_stops', { ...stamps, id: 'b', route_id: 'r', customer_id: SHOP, sequence: 1 });
   const { visitId, sell } = await atStop();
   await sell(1000);
-  await endVisit({ ...rep, visitId });
+  await endVisit({ ...rep, visitId, unproductiveReason: 'other' });
   const { route, nextStop } = await buildFieldHome(rep);
   expect(route.stops).toMatchObject([{ status: 'done', soldCents: 1000 }, { status: 'current' }]);
   expect(nextStop).toMatchObject({ source: 'today', shops: [{ customerId: SHOP, lastVisitLabel: 'Today' }] });

@@ -2,11 +2,17 @@
 import { withLocalDb } from '#db/connection.ts';
 import type { Row } from '#db/schema/index.ts';
 import { LIVE_SALE_PRED, OPEN_TICKET_STATUSES } from '#lib/field/work-sql.ts';
-import { isAtOrPast } from '#lib/fulfillment-stage.ts';
+import { type FulfillmentStage, isAtOrPast } from '#lib/fulfillment-stage.ts';
+import { roundQuantity } from '#lib/quantity.ts';
+import { sumBy } from '#lib/values.ts';
 import { isOfflineMutationBlocked } from '#services/auth/session/offline-read-only.ts';
+import { listLocalBagStockByLocationId } from '#services/inventory/van-stock.ts';
+import { packedQuantity } from '#services/sales/fulfilment/stock-capture.ts';
 import { applyTicketCommand } from '#services/sales/fulfilment/tickets/commands.ts';
 import { loadFulfilmentTicket } from '#services/sales/fulfilment/tickets/load-tickets.ts';
-import type { FulfilmentTicket, TicketCommand, TicketViewer } from '#services/sales/fulfilment/tickets/types.ts';
+import { checkTicketCommand, deriveTicketActions } from '#services/sales/fulfilment/tickets/steps.ts';
+import type { FulfilmentTicket, TicketBlock, TicketCommand, TicketViewer } from '#services/sales/fulfilment/tickets/types.ts';
+import { salesService } from '#services/sales/records/sales-service.ts';
 
 type OpenTicketRow = Pick<Row<'sales'>, 'id' | 'total_cents' | 'fulfillment_status' | 'placed_at' | 'visit_id'>;
 
@@ -54,19 +60,57 @@ interface Delivery extends Rep {
 const NOT_PACKED = 'Could not pack this ticket from Van Inventory.';
 const NOT_DELIVERED = 'Packed, but could not mark delivered.';
 
+/** The steps that the ticket still lacks, each with the stage that it starts from. */
+function stepsLeft({ stage, handover }: FulfilmentTicket, codOverrideReason?: string) {
+  const steps: { command: TicketCommand; from: FulfillmentStage }[] = [];
+  const isDelivery = handover.kind === 'delivery';
+  if (!isAtOrPast(stage, 'packed')) steps.push({ command: { type: 'confirm_goods' }, from: stage });
+  if (isDelivery && !isAtOrPast(stage, 'shipped')) steps.push({ command: { type: 'dispatch' }, from: 'packed' });
+  steps.push({ command: { type: 'complete', codOverrideReason }, from: isDelivery ? 'shipped' : 'packed' });
+  return steps;
+}
+
+/** An order is booked without a look at the van. Delivered regardless, the missing goods would leave no stock at all. */
+async function vanShortfall({ storeId, saleId, bagLocationId }: Delivery): Promise<string | null> {
+  const [sale, van] = await Promise.all([
+    salesService.getSaleDetail(storeId, saleId),
+    listLocalBagStockByLocationId(storeId, bagLocationId),
+  ]);
+  const short = [...Map.groupBy(sale?.itemRows ?? [], (line) => line.product_id)].flatMap(([productId, lines]) => {
+    const needed = roundQuantity(sumBy(lines, packedQuantity));
+    const held = van.find((line) => line.product_id === productId)?.quantity_base ?? 0;
+    return productId && needed > held ? `${lines[0]?.product_name} (${held} of ${needed})` : [];
+  });
+  if (short.length === 0) return null;
+  return `Not enough in Van Inventory: ${short.join(', ')}. Ask a manager to add stock via Transfer.`;
+}
+
+function refusal(block: TicketBlock, command: TicketCommand, ticket: FulfilmentTicket | null): FieldTicketResult {
+  const message = block.message || (command.type === 'confirm_goods' ? NOT_PACKED : NOT_DELIVERED);
+  const cod = block.reason === 'cod_unpaid' && ticket?.codDelivery;
+  return { ok: false, message, ...(cod && { codOverride: { allowed: cod.canOverride, owedCents: cod.owedCents } }) };
+}
+
 /** Takes the steps that the ticket still lacks, so a second try goes on where the first stopped. */
 export async function fulfillTicketFromFieldBag(input: Delivery): Promise<FieldTicketResult> {
-  const { saleId, storeId, codOverrideReason } = input;
+  const { saleId, storeId } = input;
   const viewer = await viewerOf(input);
   const ticket = await loadFulfilmentTicket({ storeId, saleId, viewer });
   if (!ticket) return { ok: false, message: NOT_PACKED };
 
-  const steps: TicketCommand[] = [];
-  if (!isAtOrPast(ticket.stage, 'packed')) steps.push({ type: 'confirm_goods' });
-  if (ticket.handover.kind === 'delivery' && !isAtOrPast(ticket.stage, 'shipped')) steps.push({ type: 'dispatch' });
-  steps.push({ type: 'complete', codOverrideReason });
+  // Said first: nobody should collect for goods that are not there.
+  const shortfall = ticket.goods.kind === 'deferred' && (await vanShortfall(input));
+  if (shortfall) return { ok: false, message: shortfall };
 
-  for (const command of steps) {
+  // Every step is checked before the first is taken: goods that are not handed over stay in the van.
+  const steps = stepsLeft(ticket, input.codOverrideReason);
+  for (const { command, from: stage } of steps) {
+    const ahead = { ...ticket, stage };
+    const block = checkTicketCommand({ ...ahead, ...deriveTicketActions(ahead, viewer) }, command, viewer);
+    if (block) return refusal(block, command, ticket);
+  }
+
+  for (const { command } of steps) {
     const outcome = await applyTicketCommand({
       ticketId: saleId,
       storeId,
@@ -76,10 +120,7 @@ export async function fulfillTicketFromFieldBag(input: Delivery): Promise<FieldT
       stockLocationId: input.bagLocationId,
       stockSourceType: 'agent_bag',
     });
-    if (outcome.status !== 'rejected') continue;
-    const message = outcome.reason.message || (command.type === 'confirm_goods' ? NOT_PACKED : NOT_DELIVERED);
-    const cod = outcome.reason.reason === 'cod_unpaid' && outcome.ticket?.codDelivery;
-    return { ok: false, message, ...(cod && { codOverride: { allowed: cod.canOverride, owedCents: cod.owedCents } }) };
+    if (outcome.status === 'rejected') return refusal(outcome.reason, command, outcome.ticket);
   }
   return { ok: true };
 }

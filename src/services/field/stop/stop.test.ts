@@ -1,18 +1,21 @@
 import { describe, expect, test } from 'vitest';
+import { withLocalDb } from '#db/connection.ts';
 import { getRow, updateRow } from '#db/rows.ts';
 import { businessDateInTimezone } from '#lib/calendar/business-dates.ts';
 import { DAY_MS, nowIso, nowMs, setClock } from '#lib/time.ts';
 import { listLocalBagStock } from '#services/inventory/van-stock.ts';
 import { recordCustomerPaymentWithAllocations } from '#services/sales/allocations/customer-payments.ts';
+import { listUnpaidCustomerOrders } from '#services/sales/allocations/debt-lines.ts';
 import { paymentService } from '#services/sales/payments/payment-service.ts';
 import { loosePayment } from '#tests/loose-payment.ts';
 import { useSyncedDevice } from '#tests/synced-device.ts';
 import { DEMO_PEOPLE, demoCustomerId, demoProductId } from '../../../../cloud/demo/business.ts';
-import { beginVisit, getVisitBreakdown } from '../agent-visit-service.ts';
+import { beginVisit, getVisitBreakdown, visitHasWork } from '../agent-visit-service.ts';
 import { checkoutDutySession, startDutySession } from '../duty-session-service.ts';
 import { fieldLedgerHref, parseFieldLedgerDrill, runLedgerHref } from '../ledger/ledger-drill.ts';
 import { loadFieldLedger } from '../ledger/ledger-rows.ts';
 import { readMyVan } from '../van/my-van.ts';
+import { isBlankVisitBreakdown } from '../visits/productivity.ts';
 import { loadStopHubCustomerBrief } from './customer-brief.ts';
 import { fulfillTicketFromFieldBag, listCustomerOpenTickets } from './field-tickets.ts';
 
@@ -91,12 +94,23 @@ describe('delivering from the van', () => {
       const before = await inVan();
       const saleId = await sell('cod');
       expect(await deliver(saleId)).toMatchObject({ ok: false, codOverride: { allowed: false, owedCents: 1400 } });
+      expect(await inVan()).toBe(before);
+      expect(await listUnpaidCustomerOrders(storeId, SHOP)).toContainEqual(expect.objectContaining({ saleId, pickable: true }));
       if (way === 'payment') await collect(1400, saleId);
       const override = way === 'override' && { jobRole: 'manager', codOverrideReason: 'Pays on Friday' };
       expect(await deliver(saleId, override)).toEqual({ ok: true });
       expect(await inVan()).toBe(before - 4);
     },
   );
+
+  test('an order for more than the van holds is refused, and stays as it was booked', async () => {
+    const { sell, deliver } = await atStop();
+    const saleId = await sell('cash');
+    await withLocalDb((db) => db.run('UPDATE inventory_balances SET quantity_base = 3 WHERE product_id = ?', [PASTE]));
+    expect(await deliver(saleId)).toEqual({ ok: false, message: expect.stringContaining('(3 of 4)') });
+    expect(await inVan()).toBe(3);
+    expect(await getRow('sales', saleId)).toMatchObject({ fulfillment_status: 'placed' });
+  });
 
   test('a read-only device moves no stock', async () => {
     const { sell, deliver } = await atStop();
@@ -136,6 +150,14 @@ test('the ledger has each piece of a visit once, and a visit that sold is no no-
     { kind: 'stop', noSale: false, agentUserId: YAW },
     { kind: 'van_sale', amountCents: 1400 },
   ]);
+});
+
+test('a visit whose sale came to nothing has work, so it is ended and not discarded', async () => {
+  const { sell, visitId } = await atStop();
+  expect(await visitHasWork(visitId)).toBe(false);
+  await updateRow('sales', await sell('cash', 'take_now'), { total_cents: 0 });
+  expect(isBlankVisitBreakdown(await getVisitBreakdown(visitId))).toBe(true);
+  expect(await visitHasWork(visitId)).toBe(true);
 });
 
 test('a ledger link drops what is malformed', () => {

@@ -2,7 +2,6 @@ import { deleteRow, updateRow } from '#db/rows.ts';
 import { afterCommit, withDbTransaction } from '#db/transaction.ts';
 import type { LocalDb } from '#db/types.ts';
 import { attempt } from '#lib/attempt.ts';
-import { PRODUCTIVE_VISIT_PRED } from '#lib/field/work-sql.ts';
 import { nowIso, nowMs } from '#lib/time.ts';
 import { isOnline } from '#platform/network.ts';
 import { assertCanMutateOffline } from '#services/auth/session/offline-read-only.ts';
@@ -26,6 +25,7 @@ import {
   toAgentVisit,
   type VisitRow,
 } from './visit.ts';
+import { visitHasWork } from './visit-lists.ts';
 
 interface VisitAction {
   visitId: string;
@@ -151,7 +151,7 @@ export async function discardBlankVisit({ visitId, storeId, agentUserId }: Visit
       const visit = await requireVisit(storeId, visitId, db);
       assertCanEndVisit({ visitAgentUserId: visit.agent_user_id, actorUserId: agentUserId });
       if (visit.status !== 'active') throw new FieldError('VISIT_NOT_BLANK', 'This visit has already ended.');
-      if (await db.first(`SELECT 1 FROM (SELECT ? AS id) v WHERE ${PRODUCTIVE_VISIT_PRED}`, [visitId])) {
+      if (await visitHasWork(visitId, db)) {
         throw new FieldError(
           'VISIT_NOT_BLANK',
           'This visit has work on it, so it cannot be discarded. End it instead.',

@@ -1,7 +1,7 @@
 import { withLocalDb } from '#db/connection.ts';
 import type { TableName } from '#db/schema/index.ts';
 import type { LocalDb } from '#db/types.ts';
-import { AGENT_NAME_SQL, VISIT_FIGURE_SQL as FIGURE, PRODUCTIVE_VISIT_PRED } from '#lib/field/work-sql.ts';
+import { AGENT_NAME_SQL, VISIT_FIGURE_SQL as FIGURE, PRODUCTIVE_VISIT_PRED, VISIT_HAS_WORK_SQL } from '#lib/field/work-sql.ts';
 import { nowMs, toIso } from '#lib/time.ts';
 import { clamp } from '#lib/values.ts';
 import { strikeRatePercent, type VisitBreakdown } from './productivity.ts';
@@ -91,3 +91,7 @@ export async function getVisitBreakdown(visitId: string, db?: LocalDb): Promise<
   const { chequeCount, ...sums } = (await withLocalDb((db) => db.first<Sums>(BREAKDOWN_SQL, [visitId]), db)) as Sums;
   return { ...sums, chequeRecorded: chequeCount > 0 };
 }
+
+/** Whatever it came to: a sale that was given away is work, though the breakdown shows none. */
+export const visitHasWork = async (visitId: string, db?: LocalDb): Promise<boolean> =>
+  Boolean(await withLocalDb((db) => db.first(VISIT_HAS_WORK_SQL, [visitId]), db));

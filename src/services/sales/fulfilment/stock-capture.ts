@@ -32,7 +32,8 @@ interface CaptureRequest extends StockSource {
   cashierId?: string | null;
 }
 
-function packedQuantity(line: SaleItemRow): number {
+/** In base units. */
+export function packedQuantity(line: SaleItemRow): number {
   const supplied = firstNumber(line.fulfilled_selected_quantity);
   const base =
     supplied === null ? firstNumber(line.base_quantity, line.quantity) : supplied * (line.conversion_factor || 1);

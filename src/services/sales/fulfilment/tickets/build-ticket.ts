@@ -125,6 +125,7 @@ export function buildTicket(
       name: item.productName,
       quantity: item.quantity,
       selectedQuantity: item.selectedQuantity,
+      unitName: item.selectedUomName ?? item.selectedUomAbbreviation,
       unitPriceCents: item.unitPriceCents,
       lineTotalCents: item.subtotalCents,
       fulfilledSelectedQuantity: item.fulfilledSelectedQuantity,

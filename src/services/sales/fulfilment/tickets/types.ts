@@ -39,6 +39,8 @@ export interface TicketLine {
   name: string | null;
   quantity: number;
   selectedQuantity: number;
+  /** What `selectedQuantity` counts. */
+  unitName: string | null;
   unitPriceCents: number;
   lineTotalCents: number;
   fulfilledSelectedQuantity: number | null;
