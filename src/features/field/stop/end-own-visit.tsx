@@ -28,7 +28,9 @@ interface EndOwnVisitProps {
 
 /** Ends the visit, or throws it away when nothing was done there. */
 export function EndOwnVisit({ visit, currency, onCancel, onEnded }: EndOwnVisitProps) {
-  const work = useLocalQuery(VISIT_TABLES, () => Promise.all([getVisitBreakdown(visit.id), visitHasWork(visit.id)]), [visit.id]);
+  const work = useLocalQuery(VISIT_TABLES, () => Promise.all([getVisitBreakdown(visit.id), visitHasWork(visit.id)]), [
+    visit.id,
+  ]);
   const [breakdown, hasWork] = work.data ?? [];
   const blank = isBlankVisitBreakdown(breakdown) && !hasWork;
 

@@ -35,6 +35,13 @@ interface StopTicketsProps {
   emptyClassName?: string;
 }
 
+/** Beside a bare total, a rep would ask for money that is paid already. */
+function moneyNote({ codDelivery, money }: FulfilmentTicket): string {
+  if (codDelivery) return 'CoD';
+  if (money.kind === 'settled') return 'Paid';
+  return money.origin === 'pos' && money.onAccount ? 'On account' : 'Unpaid';
+}
+
 function Ticket({ ticket, next, ...props }: StopTicketsProps & { ticket: FulfilmentTicket; next: boolean }) {
   const { visit, gate, online, currency, onCollect } = props;
   const { role: jobRole } = usePermission();
@@ -88,7 +95,7 @@ function Ticket({ ticket, next, ...props }: StopTicketsProps & { ticket: Fulfilm
       <div className={styles.settle} data-foot="line">
         <Total
           label={cod ? 'To collect' : 'Total'}
-          note={cod && 'CoD'}
+          note={moneyNote(ticket)}
           cents={cod?.owedCents ?? ticket.charges.totalCents}
           currency={currency}
         />

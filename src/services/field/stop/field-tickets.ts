@@ -11,7 +11,12 @@ import { packedQuantity } from '#services/sales/fulfilment/stock-capture.ts';
 import { applyTicketCommand } from '#services/sales/fulfilment/tickets/commands.ts';
 import { loadFulfilmentTicket } from '#services/sales/fulfilment/tickets/load-tickets.ts';
 import { checkTicketCommand, deriveTicketActions } from '#services/sales/fulfilment/tickets/steps.ts';
-import type { FulfilmentTicket, TicketBlock, TicketCommand, TicketViewer } from '#services/sales/fulfilment/tickets/types.ts';
+import type {
+  FulfilmentTicket,
+  TicketBlock,
+  TicketCommand,
+  TicketViewer,
+} from '#services/sales/fulfilment/tickets/types.ts';
 import { salesService } from '#services/sales/records/sales-service.ts';
 
 type OpenTicketRow = Pick<Row<'sales'>, 'id' | 'total_cents' | 'fulfillment_status' | 'placed_at' | 'visit_id'>;

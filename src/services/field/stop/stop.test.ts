@@ -17,7 +17,7 @@ import { loadFieldLedger } from '../ledger/ledger-rows.ts';
 import { readMyVan } from '../van/my-van.ts';
 import { isBlankVisitBreakdown } from '../visits/productivity.ts';
 import { loadStopHubCustomerBrief } from './customer-brief.ts';
-import { fulfillTicketFromFieldBag, listCustomerOpenTickets } from './field-tickets.ts';
+import { fulfillTicketFromFieldBag, listCustomerOpenTickets, loadCustomerTickets } from './field-tickets.ts';
 
 const { cloud, storeId, sync, setOnline } = useSyncedDevice('yaw');
 const [YAW, SHOP, PASTE] = [DEMO_PEOPLE.yaw.id, demoCustomerId('adwoa'), demoProductId('NP-117')];
@@ -95,13 +95,25 @@ describe('delivering from the van', () => {
       const saleId = await sell('cod');
       expect(await deliver(saleId)).toMatchObject({ ok: false, codOverride: { allowed: false, owedCents: 1400 } });
       expect(await inVan()).toBe(before);
-      expect(await listUnpaidCustomerOrders(storeId, SHOP)).toContainEqual(expect.objectContaining({ saleId, pickable: true }));
+      expect(await listUnpaidCustomerOrders(storeId, SHOP)).toContainEqual(
+        expect.objectContaining({ saleId, pickable: true }),
+      );
       if (way === 'payment') await collect(1400, saleId);
       const override = way === 'override' && { jobRole: 'manager', codOverrideReason: 'Pays on Friday' };
       expect(await deliver(saleId, override)).toEqual({ ok: true });
       expect(await inVan()).toBe(before - 4);
     },
   );
+
+  test('a ticket tells what is paid from what is on the account', async () => {
+    const { sell } = await atStop();
+    const ids = [await sell('cash'), await sell('on_account')];
+    const tickets = await loadCustomerTickets(storeId, SHOP, { actorId: YAW, online: false });
+    expect(ids.map((id) => tickets.find((ticket) => ticket.id === id)?.money)).toMatchObject([
+      { kind: 'settled' },
+      { kind: 'owing', onAccount: true },
+    ]);
+  });
 
   test('an order for more than the van holds is refused, and stays as it was booked', async () => {
     const { sell, deliver } = await atStop();

@@ -1,7 +1,12 @@
 import { withLocalDb } from '#db/connection.ts';
 import type { TableName } from '#db/schema/index.ts';
 import type { LocalDb } from '#db/types.ts';
-import { AGENT_NAME_SQL, VISIT_FIGURE_SQL as FIGURE, PRODUCTIVE_VISIT_PRED, VISIT_HAS_WORK_SQL } from '#lib/field/work-sql.ts';
+import {
+  AGENT_NAME_SQL,
+  VISIT_FIGURE_SQL as FIGURE,
+  PRODUCTIVE_VISIT_PRED,
+  VISIT_HAS_WORK_SQL,
+} from '#lib/field/work-sql.ts';
 import { nowMs, toIso } from '#lib/time.ts';
 import { clamp } from '#lib/values.ts';
 import { strikeRatePercent, type VisitBreakdown } from './productivity.ts';
