@@ -12,7 +12,7 @@ const STATIC_ASSETS = ['/', '/index.html'];
 // A line that is up but carries nothing must not hold the till back.
 const NETWORK_PATIENCE_MS = 2000;
 // Few, so that the till's own requests still get through on a slow line.
-const FETCHES_AT_ONCE = 3;
+const FETCHES_AT_ONCE = 4;
 
 self.addEventListener('install', (event) => {
   console.log('[SW] Installing version', CACHE_VERSION);
@@ -31,7 +31,12 @@ async function cacheFiles(paths) {
   const cache = await caches.open(CACHE_NAME);
   const missing = await missingOf(paths);
   const fetchInTurn = async () => {
-    while (missing.length > 0) await cache.add(missing.shift());
+    try {
+      while (missing.length > 0) await cache.add(missing.shift());
+    } finally {
+      // After a failure the others stop too.
+      missing.length = 0;
+    }
   };
   const failure = (await Promise.allSettled(Array.from({ length: FETCHES_AT_ONCE }, fetchInTurn))).find(
     ({ status }) => status === 'rejected',

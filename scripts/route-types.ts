@@ -1,6 +1,5 @@
 // Writes the addresses that exist as a type, for `Href`. The file is not committed: `npm run check` writes it anew.
 import { globSync, mkdirSync, writeFileSync } from 'node:fs';
-import { PLANNED_SCREENS } from '#features/shell/routing/planned-screens.ts';
 import { barePath } from '#platform/navigation.ts';
 
 /** With its group and without: "/(tabs)/orders" and "/orders". */
@@ -10,7 +9,7 @@ function addressesOf(file: string): string[] {
 }
 
 const files = globSync('**/*.tsx', { cwd: 'app' }).map((file) => file.replaceAll('\\', '/').replace(/\.tsx$/, ''));
-const addresses = new Set([...files, ...PLANNED_SCREENS].flatMap(addressesOf).sort());
+const addresses = new Set(files.flatMap(addressesOf).sort());
 const members = [...addresses].map((address) => `  ${JSON.stringify(address)}: true;\n`).join('');
 
 mkdirSync('.cache', { recursive: true });

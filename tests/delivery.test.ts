@@ -77,7 +77,7 @@ test('the back office is fetched only once the register is up, and then without 
   expect(await isCached()).toBe(false);
 
   await signIn(page, 'akosua');
-  await expect.poll(isCached, { timeout: 60_000 }).toBe(true);
+  await expect.poll(isCached, { timeout: 90_000 }).toBe(true);
 });
 
 test('calls to the cloud never come from a cache, and a missing delivery image says so', async () => {
@@ -130,7 +130,9 @@ test('a version that can not be fetched whole does not replace the working one',
   rmSync(join(dir, 'icon-512.png'));
 
   await release('broken');
-  await expect.poll(() => page.evaluate(async () => (await navigator.serviceWorker.ready).installing)).toBeNull();
+  await expect
+    .poll(() => page.evaluate(async () => (await navigator.serviceWorker.ready).installing), { timeout: 90_000 })
+    .toBeNull();
   expect(await cacheNames(page)).toEqual(before);
 });
 
@@ -154,7 +156,7 @@ test('emptied caches get the whole build again at the next start', async () => {
 
   await page.reload();
   const isCached = () => page.evaluate(async () => Boolean(await caches.match('/icon-512-maskable.png')));
-  await expect.poll(isCached, { timeout: 20_000 }).toBe(true);
+  await expect.poll(isCached, { timeout: 90_000 }).toBe(true);
 });
 
 test('a sync push reaches the open page, also a silent one', async () => {

@@ -9,11 +9,10 @@ async function start() {
   (await import('./index.ts')).wireApp();
 }
 
-test('the app starts with every hook hung, but for exactly those that are awaited', async () => {
+test('the app starts with every hook hung', async () => {
   await start();
   const { unhungHooks } = await import('#lib/hooks.ts');
-  const { AWAITED_HOOKS } = await import('./missing-hooks.ts');
-  expect(unhungHooks().toSorted()).toEqual(AWAITED_HOOKS.toSorted());
+  expect(unhungHooks()).toEqual([]);
 }, 60_000);
 
 test('the app does not start without its read-only guard', async () => {

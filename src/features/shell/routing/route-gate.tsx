@@ -2,17 +2,33 @@ import { type ComponentType, createContext, type ReactNode, use } from 'react';
 import { PermissionGate, type PermissionGateProps } from '#features/shared/permission-gate.tsx';
 import { Page } from '#ui/index.ts';
 import { useRoute, useSafeBackHandler } from '../navigation.tsx';
-import { plannedScreenTitle } from './planned-screens.ts';
 import { rightOfPath } from './route-rights.ts';
 import { isTabRoute, type Route } from './route-table.ts';
 
 export type GateProps = Pick<PermissionGateProps, 'right' | 'children'>;
 
+/** Titles that can't be derived from the path. */
+const TITLES: Record<string, string> = {
+  '/merchant': 'Control Centre',
+  '/merchant/institutions': 'Buyer institutions',
+  '/merchant/roles': 'Role packs',
+  '/store': 'Register',
+  '/store/cover-customers': 'Assignment',
+  '/store/recommended-deletes': 'Recommended for delete',
+  '/store/rep-customers': 'Rep Customers',
+  '/users': 'Team',
+};
+
+function titleOf(pattern: string): string {
+  const name = pattern.split('/').findLast((segment) => !segment.startsWith(':')) ?? '';
+  return TITLES[pattern] ?? name.charAt(0).toUpperCase() + name.slice(1).replaceAll('-', ' ');
+}
+
 function CurrentOutletGate(props: GateProps) {
   const route = useRoute();
   const goBack = useSafeBackHandler();
   const frame = (state: ReactNode) => (
-    <Page title={plannedScreenTitle(route.path)} onBack={isTabRoute(route) ? undefined : goBack}>
+    <Page title={titleOf(route.path)} onBack={isTabRoute(route) ? undefined : goBack}>
       {state}
     </Page>
   );

@@ -1,17 +1,18 @@
 import { type Href, parseHref, useAddress } from '#platform/navigation.ts';
-import { PLANNED_SCREENS } from './planned-screens.ts';
 import { createRouteTable, type Route, type RouteComponent, type RouteLoader } from './route-table.ts';
 
-const files = import.meta.glob<{ default: RouteComponent }>(['/app/**/*.tsx', '!/app/_layout.tsx']);
-const plannedScreen: RouteLoader = () => import('./planned-screen.tsx');
+const wayIn = import.meta.glob<{ default: RouteComponent }>(['/app/index.tsx', '/app/auth/*.tsx']);
 
-export const matchAddress = createRouteTable([
-  ...Object.entries(files).map(([file, load]): [string, RouteLoader] => [
+// The list of every screen's files is a tenth of the sign-in's script, so it comes with the first other screen.
+const loaderOf = (file: string): RouteLoader =>
+  wayIn[file] ?? (() => import('./screen-files.ts').then(({ loadScreen }) => loadScreen(file)));
+
+export const matchAddress = createRouteTable(
+  Object.keys(import.meta.glob(['/app/**/*.tsx', '!/app/_layout.tsx'])).map((file): [string, RouteLoader] => [
     file.slice('/app/'.length, -'.tsx'.length),
-    load,
+    loaderOf(file),
   ]),
-  ...PLANNED_SCREENS.map((name): [string, RouteLoader] => [name, plannedScreen]),
-]);
+);
 
 export const matchHref = (href: Href): Route => matchAddress({ ...parseHref(href), depth: 0 });
 

@@ -1,0 +1,3 @@
+import { Redirect } from '#features/shell/navigation.tsx';
+
+export default () => <Redirect href="/merchant/outlet-assets" />;

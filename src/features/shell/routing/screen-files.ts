@@ -1,0 +1,5 @@
+import type { RouteComponent } from './route-table.ts';
+
+const files = import.meta.glob<{ default: RouteComponent }>(['/app/**/*.tsx', '!/app/_layout.tsx']);
+
+export const loadScreen = (file: string) => files[file]?.() ?? Promise.reject(new Error(`No screen in ${file}`));
