@@ -5,7 +5,14 @@ import { conflict, invalid } from '../core/refusal.ts';
 import { create, remove, save } from '../core/rows.ts';
 import { wire } from '../core/wire.ts';
 import { isPassword, setPassword, userByPhone, userWith } from './accounts.ts';
-import { checkCurrentPasscode, judgeTry, passcodeStatus, requirePasscode, setPasscode } from './passcodes.ts';
+import {
+  checkCurrentPasscode,
+  isPasscode,
+  judgeTry,
+  passcodeStatus,
+  requirePasscode,
+  setPasscode,
+} from './passcodes.ts';
 import { accessToken } from './sessions.ts';
 
 const PERSONAL_PRODUCT_LIMIT = 10;
@@ -31,8 +38,12 @@ export const profileRoutes: Routes = {
 
   'POST /auth/complete-onboarding': (call) => {
     const { cloud, body, caller } = call;
-    if (body.passcode || !cloud.db.get('user_passcodes', caller.userId)) {
+    if (!cloud.db.get('user_passcodes', caller.userId)) {
       setPasscode(cloud, caller.userId, requirePasscode(body, 'passcode'), caller.userId);
+    } else if (body.passcode) {
+      // The same one again is a retry. Another would let anybody at an open till take the account.
+      const taken = conflict('This account has a passcode already. Enter that one to go on.');
+      judgeTry(cloud, caller.userId, isPasscode(cloud, caller.userId, body.passcode), taken);
     }
     save(cloud, 'users', {
       id: caller.userId,

@@ -1,4 +1,3 @@
-import { readFileSync } from 'node:fs';
 import { toIso } from '#lib/time.ts';
 import { setListing, setOutletPrice } from '../catalog/listings.ts';
 import type { Cloud } from '../core/cloud.ts';
@@ -6,8 +5,8 @@ import { slugOf } from '../core/input.ts';
 import { found } from '../core/refusal.ts';
 import { save } from '../core/rows.ts';
 import type { Patch } from '../core/tables.ts';
-import { storeFile } from '../media/files.ts';
 import { DEMO_BUSINESS, DEMO_OUTLETS, demoId, demoProductId, demoUnitId } from './business.ts';
+import { storeDrawing } from './drawing.ts';
 import { barcodeOf, DEMO_GOODS, type DemoGood, PHOTOS, packOf, TAFO_GOODS } from './goods.ts';
 import type { Timeline } from './timeline.ts';
 
@@ -72,11 +71,7 @@ function particulars(time: Timeline): Record<string, Patch<'products'>> {
 
 /** Puts the drawing into the business's gallery, and returns the fields of a product that shows it. */
 function seedPhoto(cloud: Cloud, { sku, name }: DemoGood, drawing: string) {
-  const file = storeFile(
-    cloud,
-    `/products/${drawing}.svg`,
-    readFileSync(new URL(`drawings/${drawing}.svg`, import.meta.url)),
-  );
+  const file = storeDrawing(cloud, 'products', drawing);
   const picture = { image_path: file.filePath, imagekit_file_id: file.fileId, image_url: file.url };
   const asset = {
     id: demoId('media', sku),

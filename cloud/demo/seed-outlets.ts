@@ -9,6 +9,7 @@ import { addMember, roleDefinitionId } from '../members/members.ts';
 import { openMarketId } from '../stores/countries.ts';
 import { createBusiness, createOutlet, taxConfiguration } from '../stores/outlets.ts';
 import { DEMO_BUSINESS, DEMO_OUTLETS, DEMO_PEOPLE, type DemoOutletKey, demoId, demoMemberId } from './business.ts';
+import { storeDrawing } from './drawing.ts';
 import type { Timeline } from './timeline.ts';
 
 const owner = DEMO_PEOPLE.abena;
@@ -55,6 +56,8 @@ function seedOutlet(cloud: Cloud, key: DemoOutletKey): void {
       name,
       phone,
       store_code: code,
+      logo_url: storeDrawing(cloud, `stores/${id}`, 'shop-icon').url,
+      banner_image_url: storeDrawing(cloud, `stores/${id}`, 'shop-banner').url,
       city: 'Kumasi',
       state_province: 'Ashanti',
       merchant_id: DEMO_BUSINESS.id,

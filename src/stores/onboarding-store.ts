@@ -42,6 +42,8 @@ export interface OnboardingData {
   storeAddress?: string;
   storeTownArea?: string;
   storeCode?: string;
+  /** The store that this sign-up has made. */
+  createdStoreId?: string;
   storeLatitude?: number;
   storeLongitude?: number;
   locationCapturedAt?: string;

@@ -11,6 +11,7 @@ import {
   saveOwnerProfile,
   saveStoreContact,
 } from '#services/outlets/setup/owner-details.ts';
+import { accountPhone } from '#services/outlets/signup/answers.ts';
 import { saveShopperAudience } from '#services/outlets/store-profile.ts';
 import { useAuthStore } from '#stores/auth-store.ts';
 import { Banner, Button, Choices, Grid, PhoneField, Stack, useAction, useForm } from '#ui/index.ts';
@@ -105,7 +106,7 @@ export function AudienceStep({ store }: StepProps) {
 }
 
 export function StoreContactStep({ store }: StepProps) {
-  const ownPhone = useAuthStore((state) => state.user?.phone);
+  const ownPhone = useAuthStore((state) => accountPhone(state.user));
   const [error, setError] = useState<string>();
   const empty = { ...getDefaultPhoneValue(), ...findCountryByCode(store.country_code ?? '') };
   const form = useForm({

@@ -1,10 +1,24 @@
 import { useState } from 'react';
 import { Redirect } from '#features/shell/navigation.tsx';
+import { errorMessage } from '#lib/values.ts';
+import { hasApiStatus } from '#services/cloud/api-error.ts';
 import { finishAccount } from '#services/outlets/signup/account.ts';
 import { useAuthStore } from '#stores/auth-store.ts';
 import { type AccountKind, replaceOnboardingRoute, type StoreIntent } from '#stores/onboarding-steps.ts';
 import { useOnboardingStore } from '#stores/onboarding-store.ts';
-import { Button, Icon, type IconName, Pressable, Row, Spinner, Stack, showInfo, Text, useAction } from '#ui/index.ts';
+import {
+  Button,
+  Icon,
+  type IconName,
+  Pressable,
+  Row,
+  Spinner,
+  Stack,
+  showErrorToast,
+  showInfo,
+  Text,
+  useAction,
+} from '#ui/index.ts';
 import { SignupInfoCard, SignupSection, SignupStepContainer } from '../kit/index.ts';
 import styles from './account.module.css';
 
@@ -82,6 +96,11 @@ async function finish(intent: StoreIntent, kind: AccountKind): Promise<void> {
     replaceOnboardingRoute(ROUTES[intent]);
   } catch (error) {
     console.error('[AccountComplete] Failed to complete onboarding', error);
+    if (hasApiStatus(error, 409)) {
+      useOnboardingStore.getState().updateData({ passcode: undefined });
+      showErrorToast(errorMessage(error));
+      return replaceOnboardingRoute('/(auth)/passcode');
+    }
     showInfo('Something went wrong', 'We could not complete your account setup. Please try again.');
   }
 }

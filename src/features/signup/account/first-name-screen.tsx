@@ -2,6 +2,7 @@ import * as v from 'valibot';
 import { Redirect } from '#features/shell/navigation.tsx';
 import { errorMessage } from '#lib/values.ts';
 import { createAccount, PhoneUnverifiedError } from '#services/outlets/signup/account.ts';
+import { typedName } from '#services/outlets/signup/answers.ts';
 import { replaceOnboardingRoute } from '#stores/onboarding-steps.ts';
 import { useOnboardingStore } from '#stores/onboarding-store.ts';
 import { FormError, showErrorToast, useForm } from '#ui/index.ts';
@@ -10,10 +11,7 @@ import { SignupFormField, SignupPrimaryButton, SignupStepContainer } from '../ki
 
 const Name = v.object({
   firstName: v.pipe(
-    v.string(),
-    v.trim(),
-    // A phone's keyboard types the apostrophe curled.
-    v.transform((name) => name.replaceAll('’', "'")),
+    typedName,
     v.nonEmpty('Please enter your first name'),
     v.minLength(2, 'Name must be at least 2 characters'),
     v.regex(/^[A-Za-z\s'-]+$/, 'Name can only contain letters, spaces, hyphens, and apostrophes'),

@@ -165,7 +165,9 @@ function StoreSetup() {
     <SignupStepContainer
       stepId="store-setup"
       onSubmit={form.submit}
-      footer={<SignupPrimaryButton type="submit" label="Create store" loading={form.busy} />}
+      footer={
+        <SignupPrimaryButton type="submit" label="Create store" loading={form.busy} disabled={countries.loading} />
+      }
     >
       <Stack gap={16}>
         <SignupFormField
@@ -205,13 +207,19 @@ function StoreSetup() {
   );
 }
 
+function detourFromForm(): Path | undefined {
+  const { isDemoMode, data } = useOnboardingStore.getState();
+  const { user } = useAuthStore.getState();
+  if (isDemoMode) return undefined;
+  // Back can lead here once more, and the form would make a second store.
+  if (data.createdStoreId) return '/(auth)/business-verification';
+  if (data.tempAuthStoreId) return undefined;
+  if (!user) return '/(auth)/country';
+  return user.must_complete_profile ? '/(auth)/passcode' : undefined;
+}
+
 export function StoreSetupScreen() {
-  const isStranger = useAuthStore(({ user }) => !user);
-  const lacksPasscode = useAuthStore(({ user }) => user?.must_complete_profile);
-  const needsNoSession = useOnboardingStore(({ isDemoMode, data }) => isDemoMode || Boolean(data.tempAuthStoreId));
   // Read once: a sign-in that fails on the way must not take the typed form away.
-  const [detour] = useState<Path | false | null | undefined>(() =>
-    needsNoSession ? null : isStranger ? '/(auth)/country' : lacksPasscode && '/(auth)/passcode',
-  );
+  const [detour] = useState(detourFromForm);
   return detour ? <Redirect href={detour} /> : <StoreSetup />;
 }

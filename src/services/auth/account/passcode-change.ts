@@ -13,13 +13,15 @@ import { requireToken } from '../session/require-token.ts';
 
 const MIRROR_FAILED = '[AuthService] Failed to mirror the new passcode locally:';
 
+export async function mirrorNewPasscode(userId: string | null, passcode: string, meta?: PasscodeMeta): Promise<void> {
+  if (userId) await attempt(MIRROR_FAILED, () => withLocalDb((db) => storePasscode(db, userId, passcode, meta)));
+}
+
 export async function updatePasscode(change: { currentPasscode: string; newPasscode: string }): Promise<void> {
   await requireToken('Not authenticated', 401);
   const userId = await secureStorage.getUserId();
   const reply = await apiClient.patch<{ passcode?: PasscodeMeta } | null>('/auth/change-passcode', change);
-  if (!userId) return;
-  const meta = { ...reply?.passcode, requires_rotation: false };
-  await attempt(MIRROR_FAILED, () => withLocalDb((db) => storePasscode(db, userId, change.newPasscode, meta)));
+  await mirrorNewPasscode(userId, change.newPasscode, { ...reply?.passcode, requires_rotation: false });
 }
 
 export async function requestPasscodeReset(phone: string): Promise<void> {

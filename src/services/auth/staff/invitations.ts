@@ -3,6 +3,7 @@ import type { JsonRecord } from '#lib/values.ts';
 import { secureStorage } from '#platform/secure-storage.ts';
 import { apiClient } from '#services/cloud/api-client.ts';
 import { apiPath, withQuery } from '#services/cloud/api-request.ts';
+import { mirrorNewPasscode } from '../account/passcode-change.ts';
 import type { RoleKey } from '../permissions/role-table.ts';
 import { requireToken } from '../session/require-token.ts';
 import { invalidateUserStoresCache } from '../user-stores.ts';
@@ -72,10 +73,12 @@ export const invitations = {
 
   async acceptInvitation(invitationId: string, passcode: string, useDefaultPasscode = false) {
     await requireSignIn('accept invitations');
+    const userId = await secureStorage.getUserId();
     const reply = await apiClient.post<{ membership: JsonRecord; store: { id: string; name: string } }>(
       apiPath`/stores/invitations/${invitationId}/accept`,
       { passcode, useDefaultPasscode },
     );
+    if (!useDefaultPasscode) await mirrorNewPasscode(userId, passcode);
     mine.clear();
     invalidateUserStoresCache();
     return reply;

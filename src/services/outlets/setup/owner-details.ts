@@ -3,6 +3,7 @@ import * as v from 'valibot';
 import { normalizePhoneDigits, type PhoneValue, toE164 } from '#lib/phone.ts';
 import { updateProfile } from '#services/auth/account/profile.ts';
 import { setUser, useAuthStore } from '#stores/auth-store.ts';
+import { typedName } from '../signup/answers.ts';
 import { saveStoreProfile } from '../store-profile.ts';
 
 const trimmed = v.pipe(v.string(), v.trim());
@@ -10,7 +11,7 @@ const trimmed = v.pipe(v.string(), v.trim());
 export const OwnerProfile = v.object({
   first_name: trimmed,
   last_name: v.pipe(
-    trimmed,
+    typedName,
     v.minLength(2, 'Last name must be at least 2 characters.'),
     v.regex(/^[A-Za-z\s'-]+$/, 'Last name can only contain letters, spaces, hyphens, and apostrophes.'),
   ),

@@ -12,6 +12,7 @@ import { saveStoreBranding } from '../branding.ts';
 import { enterOutlet } from '../entry/enter-outlet.ts';
 import { saveShopperAudience, saveStoreProfile } from '../store-profile.ts';
 import { OwnerProfile, StoreContact, saveStoreContact } from './owner-details.ts';
+import { ownerWizardService } from './owner-wizard.ts';
 import { listSetupTasks } from './setup-tasks.ts';
 import { openingStep, readWizardProgress, stepAfter } from './wizard-steps.ts';
 
@@ -38,6 +39,7 @@ test.each([
   [{ last_name: ' A ' }, 'at least 2'],
   [{ last_name: 'Osei2' }, 'can only contain'],
   [{ last_name: "O'Neil-Osei Tutu" }, undefined],
+  [{ last_name: 'O’Neil' }, undefined],
   [{ email: 'kofi@shop' }, 'valid email'],
   [{ email: 'kofi@a@shop.gh' }, 'valid email'],
   [{ email: ' kofi@shop.gh ' }, undefined],
@@ -52,7 +54,7 @@ test('separators and the dial code do not count as digits of the contact number'
 });
 
 test('the wizard opens on each thing that is missing, until all are saved in the cloud and on the device', async () => {
-  const lacking = { target: ['b2b', 'b2c'], phone: '', platform_channel_id: null };
+  const lacking = { target: ['b2b', 'b2c'], phone: '', platform_channel_id: null, logo_url: null };
   const { platform_channel_id } = await cloud.row('stores', adum);
   await (await cloud.signIn('abena')).succeed('PUT', `/stores/${adum}/profile`, lacking);
   await open();
@@ -78,11 +80,13 @@ test('a refused save changes nothing here, and saving another outlet leaves the 
   await cloud.addRule({ when: { method: 'PUT' }, do: { status: 400, body: { message: 'No' } } });
   await expect(saveStoreBranding(adum, 'https://cdn.example/icon.jpg', null)).rejects.toThrow('No');
   await saveStoreBranding(DEMO_OUTLETS.tafo.id, 'https://cdn.example/icon.jpg', null);
-  expect([held(), (await getRow('stores', adum))?.logo_url]).toEqual([before, null]);
+  expect([held(), (await getRow('stores', adum))?.logo_url]).toEqual([before, before.logo_url]);
 });
 
 test("an owner's tasks go as they are done, and a failed status leaves only the verification out", async () => {
   await open();
+  expect(await tasks()).toEqual([]);
+  await saveStoreBranding(adum, null, null);
   cloud.cloud.db.run(`UPDATE merchants SET kyc_status = 'rejected'`);
   expect(await tasks()).toMatchObject([
     { id: 'business-kyc' },
@@ -91,6 +95,18 @@ test("an owner's tasks go as they are done, and a failed status leaves only the 
   await saveStoreBranding(adum, 'https://cdn.example/icon.jpg', null);
   await cloud.addRule({ when: { path: '/merchants/*/kyc' }, do: { status: 500 } });
   expect(await tasks()).toMatchObject([{ count: 1, description: 'Upload your store banner with crop preview' }]);
+});
+
+test('a new download of the outlet keeps what only this device knows of its set-up', async () => {
+  const session = await signInAs('abena');
+  await enterOutlet(session);
+  await onboarding.markSetupSkipped(adum);
+  await ownerWizardService.markComplete(adum);
+  await enterOutlet({ ...session, forceDownload: true });
+  expect(await getRow('store_settings', adum)).toMatchObject({
+    category_setup_skipped: 1,
+    owner_wizard_completed_at: expect.any(String),
+  });
 });
 
 test('a manager gets no tasks and causes no request', async () => {

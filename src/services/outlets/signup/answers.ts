@@ -1,4 +1,5 @@
 // What the wizard takes over from a country, a place and an account that exists already.
+import * as v from 'valibot';
 import { findCountryByCode } from '#lib/dial-codes.ts';
 import { normalizePhoneDigits, parseE164 } from '#lib/phone.ts';
 import type { GeocodedPlace } from '#platform/capabilities/geocoding.ts';
@@ -43,6 +44,7 @@ export const accountPhone = (user: AuthUser | null): string | undefined =>
 /** Somebody with an account is asked for neither a code nor a passcode again. */
 export const existingAccountAnswers = (user: AuthUser | null, phone = accountPhone(user)): OnboardingData => ({
   existingUserId: user?.id,
+  createdStoreId: undefined,
   skipPhoneVerification: true,
   skipPasscodeCreation: true,
   phoneNumber: phone,
@@ -53,3 +55,10 @@ export const existingAccountAnswers = (user: AuthUser | null, phone = accountPho
 
 export const profileUsername = (displayName: string, phone: string | undefined): string =>
   `${displayName.trim().toLowerCase().replace(/\s+/g, '_')}_${normalizePhoneDigits(phone).slice(-4)}`;
+
+/** A phone's keyboard types the apostrophe curled. */
+export const typedName = v.pipe(
+  v.string(),
+  v.trim(),
+  v.transform((name) => name.replaceAll('’', "'")),
+);

@@ -15,6 +15,7 @@ import { apiClient } from '#services/cloud/api-client.ts';
 import { checked, listOf, numericOrNull, textOrNull } from '#services/cloud/reply.ts';
 import { type SelectedStore, setSelectedStore, useAuthStore } from '#stores/auth-store.ts';
 import { useOnboardingStore } from '#stores/onboarding-store.ts';
+import { getStore } from '../directory.ts';
 import { accountPhone } from './answers.ts';
 
 export interface StoreDetails {
@@ -142,9 +143,10 @@ const fromEntry = (entry: UserStoreEntry): SelectedStore => ({
 
 /** Selected and remembered, but not on the device yet: the download step brings it. */
 async function select(store: SelectedStore): Promise<void> {
-  const { data } = wizard();
+  const { data, updateData } = wizard();
   const { user } = useAuthStore.getState();
   const userId = user?.id ?? '';
+  updateData({ createdStoreId: store.id });
   setSelectedStore({
     ...store,
     currency_code: store.currency_code ?? data.currency,
@@ -209,6 +211,9 @@ export async function resumeNewStore(): Promise<boolean> {
   const owned = (await getUserStores()).filter(({ role }) => role === 'owner');
   const { currentStoreId } = useAuthStore.getState();
   const store = owned.find(({ id }) => id === currentStoreId) ?? (owned.length === 1 ? owned[0] : undefined);
-  if (store) await select(fromEntry(store));
-  return store !== undefined;
+  if (!store) return false;
+  // The list leaves the banner out, and the branding step would save over it.
+  const { banner_image_url } = await getStore(store.id);
+  await select({ ...fromEntry(store), banner_image_url: firstText(banner_image_url) });
+  return true;
 }

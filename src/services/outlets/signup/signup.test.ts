@@ -7,6 +7,7 @@ import { useOnboardingStore } from '#stores/onboarding-store.ts';
 import { DEMO_PEOPLE, useTestCloud } from '#tests/cloud.ts';
 import { useTestDatabase } from '#tests/database.ts';
 import { resetDevice } from '#tests/device.ts';
+import { saveStoreBranding } from '../branding.ts';
 import {
   beginPhoneVerification,
   createAccount,
@@ -23,6 +24,7 @@ const cloud = useTestCloud();
 useTestDatabase();
 
 const PHONE = '+233205550199';
+const BANNER = 'https://cdn.example/banner.jpg';
 const SHOP = {
   name: 'Kofi Stores',
   phone: PHONE,
@@ -105,6 +107,15 @@ test('an account whose answer was lost is taken up again, until it has a passcod
   expect((await requestLogin({ phone: PHONE, passcode: '135790' })).user.first_name).toBe('Kofi');
 });
 
+test('finishing an account again takes its passcode, and never replaces it', async () => {
+  await signUp();
+  await finishAccount('defer', 'business');
+  wizard().updateData({ passcode: '999000' });
+  await expect(finishAccount('defer', 'personal')).rejects.toMatchObject({ statusCode: 409 });
+  await expect(requestLogin({ phone: PHONE, passcode: '999000' })).rejects.toThrow();
+  expect((await requestLogin({ phone: PHONE, passcode: '135790' })).user.account_kind).toBe('business');
+});
+
 test.each([
   ['the same form', { name: 'Kofi Mart' }, false],
   ['a reloaded form', { code: '333-444-GH' }, true],
@@ -117,9 +128,10 @@ test.each([
   await provisionOwnerPasscode(id);
   expect(stores()).toMatchObject([{ id, tax_rate: 0.2, store_code: '111-222-GH' }]);
 
+  await saveStoreBranding(id, null, BANNER);
   useAuthStore.setState({ selectedStore: null });
   expect(await resumeNewStore()).toBe(true);
-  expect(useAuthStore.getState().selectedStore?.id).toBe(id);
+  expect(useAuthStore.getState().selectedStore).toMatchObject({ id, banner_image_url: BANNER });
 });
 
 test("an owner's next store inherits the channel, and says who shares its phone", async () => {
