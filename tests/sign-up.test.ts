@@ -183,3 +183,20 @@ test('from a phone number to the first sale, through reloads, Back and a lost an
 
   await cashier.getByRole('button', { name: 'Add Gari 1 kg' }).first().waitFor({ timeout: 60_000 });
 });
+
+test('when the passcode cannot be set up for a new store, only that is tried again', async () => {
+  const page = await shop.openTill('/', PHONE_IN_ACCRA);
+  await createAccount(page, 'Kofi', '205550199');
+  await choose(page, 'Create a new store');
+  await choose(page, 'Personal store');
+  await field(page, 'Store name').fill('Kofi Stores');
+  await press(page, 'Use my location');
+  await sees(page, 'Location captured · Ghana');
+  await shop.cloud.addRule({ when: { path: '/auth/login*' }, times: 0, do: { status: 503 } });
+  await press(page, 'Create store');
+  await sees(page, 'Kofi Stores is created');
+  await shop.cloud.clearRules();
+  await press(page, 'Try again');
+  await page.waitForURL('/business-verification');
+  expect(await shop.cloud.rows('stores', { name: 'Kofi Stores' })).toHaveLength(1);
+});

@@ -9,7 +9,6 @@ import {
   ensureSignedIn,
   isCurrentUserRoad,
   noteStoreDetails,
-  provisionOwnerPasscode,
   SignInRefusedError,
   type StoreDetails,
   storeCreation,
@@ -19,7 +18,6 @@ import { settingsService } from '#services/settings/settings-service.ts';
 import { useAuthStore } from '#stores/auth-store.ts';
 import { useOnboardingStore } from '#stores/onboarding-store.ts';
 import {
-  Banner,
   FormError,
   IconButton,
   LoadState,
@@ -40,6 +38,7 @@ import {
   SignupTwoColumnRow,
   useSignupLayout,
 } from '../kit/index.ts';
+import { CreatedStore } from './created-store.tsx';
 import { LocationSection } from './location-section.tsx';
 import { StoreSchema, type StoreValues } from './store-form.ts';
 
@@ -65,15 +64,13 @@ const warnOfSharedPhone = (stores: string[]) =>
     `This number is used by: ${stores.join(', ')}\n\nThis is fine if you have a call center or want customers to call one central number.`,
   );
 
-function StoreSetup() {
-  const currentUserRoad = isCurrentUserRoad(useRouteParams().firstStore === '1');
+function StoreSetup({ currentUserRoad }: { currentUserRoad: boolean }) {
   const { canShowTwoColumns } = useSignupLayout();
   const { data, isDemoMode } = useOnboardingStore();
   const ownCountry = useAuthStore(({ user }) => user?.country_code);
   const countries = useCloudQuery(countriesQuery, {});
   const country = findSupportedCountry(countries.data, data.countryCode ?? ownCountry);
   const [create] = useState(storeCreation);
-  const [unprovisionedId, setUnprovisionedId] = useState<string>();
 
   // After a reload, or without the country step, only the country's code is known.
   useEffect(() => {
@@ -97,16 +94,6 @@ function StoreSetup() {
     if (country?.code) askForCode(country.code);
   }, [country?.code]);
 
-  const provision = useAction(async (storeId: string) => {
-    try {
-      await provisionOwnerPasscode(storeId);
-      advance('store-setup');
-    } catch (error) {
-      console.error('[StoreSetup] Failed to provision owner passcode', error);
-      setUnprovisionedId(storeId);
-    }
-  });
-
   function explain(error: unknown): void {
     console.error('[StoreSetup] Store creation error:', error);
     const message = errorMessage(error, 'Failed to create store');
@@ -128,38 +115,10 @@ function StoreSetup() {
     noteStoreDetails(currentUserRoad ? { ...details, code: '' } : details);
     if (isDemoMode) return advance('store-setup');
     const store = await create(details, currentUserRoad).catch(explain);
-    if (!store) return;
-    if (store.phoneSharedWith.length > 0) warnOfSharedPhone(store.phoneSharedWith);
-    if (currentUserRoad) advance('store-setup');
-    else await provision.run(store.id);
+    if (store?.phoneSharedWith.length) warnOfSharedPhone(store.phoneSharedWith);
   }
 
   const form = useForm({ initial: savedValues(currentUserRoad), schema: StoreSchema, onSubmit: submit });
-
-  if (unprovisionedId) {
-    const footer = (
-      <>
-        <SignupPrimaryButton
-          label="Try again"
-          loading={provision.busy}
-          onPress={() => provision.run(unprovisionedId)}
-        />
-        <SignupPrimaryButton
-          variant="ghost"
-          label="Continue anyway"
-          disabled={provision.busy}
-          onPress={() => advance('store-setup')}
-        />
-      </>
-    );
-    return (
-      <SignupStepContainer stepId="store-setup" footer={footer}>
-        <Banner tone="warning" title={`${data.storeName} is created`}>
-          Your passcode could not be set up for it on this device. Check your connection and try again.
-        </Banner>
-      </SignupStepContainer>
-    );
-  }
 
   return (
     <SignupStepContainer
@@ -210,10 +169,7 @@ function StoreSetup() {
 function detourFromForm(): Path | undefined {
   const { isDemoMode, data } = useOnboardingStore.getState();
   const { user } = useAuthStore.getState();
-  if (isDemoMode) return undefined;
-  // Back can lead here once more, and the form would make a second store.
-  if (data.createdStoreId) return '/(auth)/business-verification';
-  if (data.tempAuthStoreId) return undefined;
+  if (isDemoMode || data.tempAuthStoreId) return undefined;
   if (!user) return '/(auth)/country';
   return user.must_complete_profile ? '/(auth)/passcode' : undefined;
 }
@@ -221,5 +177,11 @@ function detourFromForm(): Path | undefined {
 export function StoreSetupScreen() {
   // Read once: a sign-in that fails on the way must not take the typed form away.
   const [detour] = useState(detourFromForm);
-  return detour ? <Redirect href={detour} /> : <StoreSetup />;
+  // Held by the wizard, since selecting the new store mounts this screen anew.
+  const { data, isDemoMode } = useOnboardingStore();
+  const currentUserRoad = isCurrentUserRoad(useRouteParams().firstStore === '1');
+  if (detour) return <Redirect href={detour} />;
+  if (data.createdStoreId && !isDemoMode)
+    return <CreatedStore storeId={data.createdStoreId} needsPasscode={!currentUserRoad} />;
+  return <StoreSetup currentUserRoad={currentUserRoad} />;
 }

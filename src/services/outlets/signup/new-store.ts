@@ -146,6 +146,7 @@ async function select(store: SelectedStore): Promise<void> {
   const { data, updateData } = wizard();
   const { user } = useAuthStore.getState();
   const userId = user?.id ?? '';
+  await attempt('[StoreSetup] Could not remember the new store', () => rememberOutlet(userId, store.id));
   updateData({ createdStoreId: store.id });
   setSelectedStore({
     ...store,
@@ -157,8 +158,15 @@ async function select(store: SelectedStore): Promise<void> {
     created_at: nowIso(),
     awaitsDownload: true,
   });
-  await attempt('[StoreSetup] Could not remember the new store', () => rememberOutlet(userId, store.id));
 }
+
+interface Creation {
+  id: string;
+  phoneSharedWith: string[];
+}
+
+/** Shared by all forms: signing in on the way mounts a new one, which can be sent again. */
+let underWay: Promise<Creation> | undefined;
 
 /** One for each opened form. However often it is called, it makes one store. */
 export function storeCreation() {
@@ -175,10 +183,7 @@ export function storeCreation() {
     );
   }
 
-  return async (
-    details: StoreDetails,
-    currentUserRoad: boolean,
-  ): Promise<{ id: string; phoneSharedWith: string[] }> => {
+  async function create(details: StoreDetails, currentUserRoad: boolean): Promise<Creation> {
     await ensureSignedIn();
     const stores = await attempt('[StoreSetup] could not inherit channel from existing outlets', () =>
       getUserStores({ force: true }),
@@ -195,6 +200,13 @@ export function storeCreation() {
     const { id, name, currency_code, tax_rate, merchant_id, store_code } = store;
     await select({ id, name, currency_code, tax_rate, merchant_id, store_code });
     return { id, phoneSharedWith: duplicatePhoneWarning?.stores.map((other) => other.name) ?? [] };
+  }
+
+  return (details: StoreDetails, currentUserRoad: boolean): Promise<Creation> => {
+    underWay ??= create(details, currentUserRoad).finally(() => {
+      underWay = undefined;
+    });
+    return underWay;
   };
 }
 

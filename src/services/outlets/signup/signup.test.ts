@@ -134,6 +134,12 @@ test.each([
   expect(useAuthStore.getState().selectedStore).toMatchObject({ id, banner_image_url: BANNER });
 });
 
+test('two forms sent at once make one store', async () => {
+  await signUp();
+  await Promise.all([storeCreation()(SHOP, true), storeCreation()(SHOP, true)]);
+  expect(stores()).toHaveLength(1);
+});
+
 test("an owner's next store inherits the channel, and says who shares its phone", async () => {
   await signUp();
   wizard().updateData({ platformChannelId: 'retail' });
