@@ -5,11 +5,18 @@ import type { QuickDateId } from './frame/date-presets.ts';
 import { SALES_REPORT_TABLES } from './use-till-report.ts';
 import { useTillDatePreset } from './use-till-report-gate.ts';
 
-/** The outlet's paid sales in a period, read again after each sale. */
+const TABLES = [
+  ...SALES_REPORT_TABLES,
+  'payment_allocations',
+  'use_credit_allocations',
+  'credit_transactions',
+] as const;
+
+/** The outlet's paid sales in a period, read again after each sale or collection. */
 export function useOutletSales(storeId: string | null, preset: QuickDateId, options?: { totalsOnly: boolean }) {
   const timezone = useStoreTimezone(storeId);
   const range = useTillDatePreset(timezone, preset);
-  const query = useLocalQuery(SALES_REPORT_TABLES, async () => {
+  const query = useLocalQuery(TABLES, async () => {
     if (!storeId) return undefined;
     const book = await readOutletBook({ storeId, range, timezone }, options);
     const basketCents = book.visitCount > 0 ? Math.round(book.totalSales / book.visitCount) : 0;

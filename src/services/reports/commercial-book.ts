@@ -1,4 +1,5 @@
 // The home's figures: paid sales less returns, each sale once, whichever of its two tables it stands in.
+import { jsonOrEmpty } from '#db/json-sql.ts';
 import type { LocalDb } from '#db/types.ts';
 import { errorMessage, firstNumber } from '#lib/values.ts';
 
@@ -19,12 +20,24 @@ export interface CommercialBook {
   totalItemsSold: number;
 }
 
+/** Only the cloud marks a sale as paid in part, or by its own cheque, so until the next sync the account must tell. */
+const HAS_BEEN_COLLECTED_ON = [
+  ...['payment_allocations', 'use_credit_allocations'].map(
+    (table) => `${table} WHERE sale_id = t.id AND +status = 'applied'`,
+  ),
+  `credit_transactions WHERE transaction_id = t.id AND +type = 'cheque'
+    AND ${jsonOrEmpty('cheque_details')} ->> 'status' = 'cleared'`,
+]
+  .map((rows) => `EXISTS (SELECT 1 FROM ${rows} AND +deleted_at IS NULL)`)
+  .join(' OR ');
+
 const SALES = {
   table: 'sales',
   time: 't.placed_at',
   lines: 'sale_items line ON line.sale_id = t.id AND line.deleted_at IS NULL',
   counts: `t.deleted_at IS NULL AND COALESCE(t.lifecycle_status, '') NOT IN ('cancelled', 'voided', 'draft')
-    AND COALESCE(t.buyer_payment_status, '') IN ('paid', 'partially_paid', 'refunded', 'partially_refunded')`,
+    AND (COALESCE(t.buyer_payment_status, '') IN ('paid', 'partially_paid', 'refunded', 'partially_refunded')
+      OR ${HAS_BEEN_COLLECTED_ON})`,
 };
 
 const TRANSACTIONS = {

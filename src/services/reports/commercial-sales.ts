@@ -1,7 +1,6 @@
 // Every sale and return of a period, each once: from `sales`, and from `transactions` where that has no row.
 import { withLocalDb } from '#db/connection.ts';
 import { sqliteOrderableTimestamp } from '#db/timestamps.ts';
-import type { LocalDb } from '#db/types.ts';
 import { attempt } from '#lib/attempt.ts';
 import { addCalendarDay, compareStoreInstantsDesc, listBusinessDates, paddedUtcWindow } from '#lib/calendar/index.ts';
 import { nonNegativeCents, wholeCents } from '#lib/money.ts';
@@ -9,7 +8,6 @@ import { asRecord, clamp, firstText, type JsonRecord, statusWord } from '#lib/va
 import { creditAppliedCentsFromMetadata } from '#services/sales/part-paid.ts';
 import { RETURN_IS_UNDONE } from '#services/sales/transactions/returns-sql.ts';
 import { ORDER_REPORT_DEFAULT_MAX_ROWS, ORDER_REPORT_MAX_WINDOW_DAYS } from './limits.ts';
-import { findPaidOff, isPartPaid } from './paid-off.ts';
 import { readByDay } from './read-by-day.ts';
 
 export interface CommercialSale {
@@ -122,15 +120,6 @@ const fromSalesRow = (row: SalesRow): CommercialSale => ({
   amountPaidCents: wholeCents(row.amount_paid_cents),
 });
 
-async function salesOf(db: LocalDb, rows: SalesRow[]): Promise<CommercialSale[]> {
-  const sales = rows.map(fromSalesRow);
-  const partPaid = sales.filter((sale) => isPartPaid(sale.storeFundsStatus, sale.amountPaidCents)).map(({ id }) => id);
-  const paidOff = await findPaidOff(db, partPaid);
-  return sales.map((sale) =>
-    paidOff.has(sale.id) ? { ...sale, storeFundsStatus: 'received', amountPaidCents: sale.totalCents } : sale,
-  );
-}
-
 function fromTransaction(row: SharedRow): CommercialSale {
   const metadata = asRecord(row.details);
   const discountCents =
@@ -160,9 +149,9 @@ export function listCommercialSales(
   const first = isTooLong ? addCalendarDay(end, 1 - ORDER_REPORT_MAX_WINDOW_DAYS) : start;
   const { startIso, endIso } = paddedUtcWindow(first, end);
   const read = <T>(sql: string) => readByDay<T>(sql, storeId, Date.parse(startIso), Date.parse(endIso) + 1, cap);
-  return withLocalDb(async (db) => {
+  return withLocalDb(async () => {
     const sales = await attempt('[commercial-source] sales read skipped', async () =>
-      salesOf(db, await read(SALES_SQL)),
+      (await read<SalesRow>(SALES_SQL)).map(fromSalesRow),
     );
     const legacy = await attempt('[commercial-source] legacy transactions read skipped', () =>
       read<SharedRow>(legacySql(sales && HAS_NO_SALES_ROW)),

@@ -66,6 +66,22 @@ test('each paid sale counts once, less returns', async () => {
   expect(await readDashboardCommercialBook(db, { storeId: 's', matchNone: true })).toEqual(nothing);
 });
 
+test('a sale on account counts from its first collection, without waiting for the cloud', async () => {
+  const account = { store_id: 's', customer_id: 'ama', amount_cents: 1 };
+  const shares = { applied: 1, pending: 10, reversed: 100 };
+  for (const [status, cents] of Object.entries(shares)) {
+    await addSale(status, cents, { buyer_payment_status: 'pending' });
+    const share = { ...account, id: status, sale_id: status, credit_transaction_id: status, status };
+    await insertRow('payment_allocations', share);
+  }
+  for (const [status, cents] of Object.entries({ cleared: 1000, bounced: 10_000 })) {
+    await addSale(status, cents, { buyer_payment_status: 'pending' });
+    const cheque = { type: 'cheque', cheque_details: JSON.stringify({ status }) };
+    await insertRow('credit_transactions', { ...account, ...cheque, id: status, transaction_id: status });
+  }
+  expect(await readDashboardCommercialBook(db, { storeId: 's' })).toMatchObject({ totalSales: 1001, visitCount: 2 });
+});
+
 test("days and hours are the outlet's", async () => {
   await addSale('sunday night', 1, { placed_at: '2026-03-08T22:59:59.999Z' });
   await addSale('monday', 10, { placed_at: '2026-03-08T23:00:00.000Z' });

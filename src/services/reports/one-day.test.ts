@@ -105,7 +105,7 @@ async function readSums(): Promise<Record<string, number>> {
 const sumOfColumn = (csv: string, column: number): number =>
   sumBy(csv.split('\n').slice(1), (line) => Number(JSON.parse(`[${line}]`)[column]));
 
-async function expectTheDaysFigures({ synced = true } = {}): Promise<void> {
+async function expectTheDaysFigures(): Promise<void> {
   const added = Object.entries(await readSums()).map(([name, cents]) => [name, cents - (morning[name] ?? 0)]);
   expect(Object.fromEntries(added)).toEqual({
     ...{ salesCents: 7000 + 10_000 + 6000 + 9000, collectedCents: 12_000 + 3000, refundedCents: 4000 },
@@ -114,8 +114,7 @@ async function expectTheDaysFigures({ synced = true } = {}): Promise<void> {
     // None of these takes the return off, and lines are before the coupon.
     ...{ byHour: 71_000, byCustomer: 71_000, byCategory: 72_000 },
     // The day close's net, without the cheque that has not cleared.
-    // Only the cloud marks the sale on account as paid in part.
-    home: 67_000 - 2000 - (synced ? 0 : 8000),
+    home: 67_000 - 2000,
     debts: 5000 + 4000 + 2000,
   });
 
@@ -222,7 +221,7 @@ test('a day reckoned by hand reads the same offline, after a sync, in the librar
   await takeBack(voided, 1);
   await voidSaleWithAccount(voided);
 
-  await expectTheDaysFigures({ synced: false });
+  await expectTheDaysFigures();
   expect(await countPendingSync(storeId)).toBeGreaterThanOrEqual(made.size);
 
   setOnline(true);

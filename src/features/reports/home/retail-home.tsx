@@ -39,7 +39,6 @@ export function RetailHome() {
   const { can } = usePermission();
   const [preset, setPreset] = useState<QuickDateId>('today');
   const sales = useOutletSales(gate.canView ? gate.storeId : null, preset);
-  const mayOpenReports = mayOpen('/reports', can);
 
   if (!gate.storeId || !gate.canView) {
     return (
@@ -61,7 +60,7 @@ export function RetailHome() {
       title="Home"
       subtitle={gate.storeName}
       toolbar={<DatePresets selectedId={preset} onSelect={setPreset} />}
-      actions={mayOpenReports && <PageHeaderActions actions={[REPORTS]} />}
+      actions={mayOpen('/reports', can) && <PageHeaderActions actions={[REPORTS]} />}
       onRefresh={sales.reload}
     >
       <LoadState of={sales}>
@@ -87,7 +86,7 @@ export function RetailHome() {
                 money={gate.money}
               />
               {book.topProducts.length > 0 && (
-                <TopProducts products={book.topProducts} gate={gate} offersInsights={mayOpenReports} />
+                <TopProducts products={book.topProducts} gate={gate} offersInsights={can('reports', 'view_sales')} />
               )}
             </Grid>
           </Stack>

@@ -96,9 +96,10 @@ export function ReportsHubScreen() {
 }
 
 function Today() {
-  const { storeId, currency, money } = useTillReportGate('reports:view_sales');
+  const { storeId, canView, currency, money } = useTillReportGate('reports:view_sales');
   const mode = useThemeStore((state) => state.mode);
-  const today = useOutletSales(storeId, 'today', { totalsOnly: true });
+  const today = useOutletSales(canView ? storeId : null, 'today', { totalsOnly: true });
+  if (!canView) return null;
   return (
     <LoadState of={today} skeleton={<Skeleton height={148} />}>
       {({ totalSales, visitCount, basketCents }) => (

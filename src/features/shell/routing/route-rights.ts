@@ -17,6 +17,8 @@ export const MANAGE_VANS: Right = {
   refusal: 'Van Inventory needs the manage Sales Reps permission.',
 };
 
+const REPORT_VIEWS = ['view_sales', 'view_inventory', 'view_financial', 'view_staff'];
+
 const canOpenLegacySalesRecords = (can: PermissionCheck) => can('settings', 'read');
 
 export const OUTLET_SETTINGS = needs('settings', 'read', "see an outlet's settings");
@@ -65,7 +67,8 @@ const ROUTE_RIGHTS: [paths: string[], right: Right][] = [
   [['/legacy-sales-records'], { allows: canOpenLegacySalesRecords, to: 'compare the sales records' }],
   [['/merchant/reports/agreed-prices'], needs('reports', 'view_financial', 'see agreed prices')],
   [['/merchant/reports/fiscal_inbox'], needs('reports', 'view_financial', 'see the fiscal inbox')],
-  [['/reports', '/merchant/reports', '/merchant/insights'], needs('reports', 'view_sales', 'see reports')],
+  [['/reports'], { allows: (can) => REPORT_VIEWS.some((view) => can('reports', view)), to: 'see reports' }],
+  [['/merchant/reports', '/merchant/insights'], needs('reports', 'view_sales', 'see reports')],
   [['/agent-map'], { allows: canOpenStoreFieldReports, to: 'see the map of the Sales Reps' }],
   [
     ['/store/field-plan'],

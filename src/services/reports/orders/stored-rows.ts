@@ -6,7 +6,6 @@ import type { LocalDb } from '#db/types.ts';
 import { firstNumber, firstText } from '#lib/values.ts';
 import { scopeFilter } from '#services/sales/records/sources.ts';
 import { RETURN_IS_UNDONE } from '#services/sales/transactions/returns-sql.ts';
-import { findPaidOff, isPartPaid } from '../paid-off.ts';
 
 export const MOBILE_MONEY = [
   'mobile_money',
@@ -65,18 +64,6 @@ interface OrderScope {
   includedIds: readonly string[];
 }
 
-async function withPaidOff(db: LocalDb, rows: StoredOrder[]): Promise<StoredOrder[]> {
-  const partPaid = rows
-    .filter((row) => isPartPaid(row.sale_store_funds_status, row.sale_amount_paid_cents))
-    .map(({ id }) => id);
-  const paidOff = await findPaidOff(db, partPaid);
-  return rows.map((row) =>
-    paidOff.has(row.id)
-      ? { ...row, sale_store_funds_status: 'received', sale_amount_paid_cents: row.sale_total_cents }
-      : row,
-  );
-}
-
 /** The newest of the window, then the included ones that are not among them. The cashier limits both. */
 export async function readStoredOrders(db: LocalDb, scope: OrderScope) {
   const { storeId, cashierId, maxRows, includedIds } = scope;
@@ -95,7 +82,7 @@ export async function readStoredOrders(db: LocalDb, scope: OrderScope) {
   // The plus keeps SQLite from walking the outlet's index instead of these few ids.
   const includedSql = `${ORDERS_SQL} AND t.id IN ${SQL_LIST} AND +${owner.where}`;
   const included = missing.length > 0 ? await db.all<StoredOrder>(includedSql, [listOf(missing), ...owner.params]) : [];
-  return { rows: await withPaidOff(db, [...newest, ...included]), isCapped: found.length > maxRows };
+  return { rows: [...newest, ...included], isCapped: found.length > maxRows };
 }
 
 export interface EscrowScope {

@@ -98,6 +98,19 @@ test.each([
   expect([(await getRow('transactions', 'a'))?.payment_status, await balance()]).toEqual(['pending', 0]);
 });
 
+test('a part payment is paid once its rest is collected, and part paid again when that is refused', async () => {
+  await sell('a', 3000, { method: 'cash' });
+  const partPaid = { total_cents: 10_000, amount_paid_cents: 7000, buyer_payment_status: 'partially_paid' };
+  await updateRow('sales', 'a', partPaid);
+  await updateRow('transactions', 'a', { total_cents: 10_000, payment_status: 'completed' });
+  await pay(1000);
+  expect(await getRow('sales', 'a')).toMatchObject(partPaid);
+  await pay(2000);
+  expect(await getRow('sales', 'a')).toMatchObject({ store_funds_status: 'received', amount_paid_cents: 10_000 });
+  await repairs.reconcilePaymentAllocationAfterPushReject(await shareOf('a'));
+  expect(await getRow('sales', 'a')).toMatchObject({ ...partPaid, store_funds_status: 'not_received' });
+});
+
 test('a cheque pays its sales when it clears, but not through a share that was refused', async () => {
   await sell('a', 3000, { daysAgo: 2 });
   await sell('b', 2000);

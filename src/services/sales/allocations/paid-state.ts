@@ -10,7 +10,14 @@ import { asRecord, statusWord } from '#lib/values.ts';
 import { isCodMethod } from '#services/customers/cod-rules.ts';
 import { creditAppliedCentsFromMetadata } from '../part-paid.ts';
 import { isEarlierBalanceLineId } from './lines.ts';
-import { centsWithStatus, distinctIds, linkedLedgerOf, readSaleAccounts, type SaleAccount } from './linked-ledger.ts';
+import {
+  centsWithStatus,
+  creditSpentAtTillCents,
+  distinctIds,
+  linkedLedgerOf,
+  readSaleAccounts,
+  type SaleAccount,
+} from './linked-ledger.ts';
 import {
   bookingDebtCents,
   isSaleCalledOff,
@@ -18,7 +25,7 @@ import {
   type SettlementSale,
   ticketOf,
 } from './open-amounts.ts';
-import { followUpDueCents } from './ticket-due.ts';
+import { followUpDueCents, isOnAccountSale } from './ticket-due.ts';
 
 const MARKS = 'sale_allocation_paid_marks';
 
@@ -41,7 +48,13 @@ function markHolds(mark: Mark, sale: Row<'sales'>): boolean {
 function dueCents(sale: Row<'sales'>, mark: Mark | null, account: SaleAccount): number {
   const amountPaidCents = mark ? mark.prior_amount_paid_cents : sale.amount_paid_cents;
   const due = followUpDueCents({ ...ticketOf(sale), amountPaidCents }, linkedLedgerOf(account));
-  return isCodMethod(sale.payment_method) ? Math.min(due, bookingDebtCents(sale, account, false) ?? due) : due;
+  // The rest of a part payment went on the account, and only the account knows what has been collected of it.
+  const isPartPaid =
+    !isOnAccountSale(sale.payment_method) &&
+    nonNegativeCents(amountPaidCents) + creditSpentAtTillCents(account.rows) > 0;
+  return isPartPaid || isCodMethod(sale.payment_method)
+    ? Math.min(due, bookingDebtCents(sale, account, false) ?? due)
+    : due;
 }
 
 /** `creditApplied` holds the credit spent at the till too, so only the settled part of it is replaced. */
