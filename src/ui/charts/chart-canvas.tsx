@@ -63,7 +63,7 @@ export function ChartEmpty({ label }: { label: string }) {
 
 /** Leaves room for the figure on the tallest bar. */
 const HEADROOM = 24;
-const LABEL_CHARACTER_PX = 6.2;
+const LABEL_CHARACTER_PX = 7;
 
 /** Grid, axes and the empty state. Each point is also there in words: for a screen reader, and under the pointer. */
 export function ChartCanvas(props: ChartCanvasProps) {

@@ -51,7 +51,7 @@ export function TreemapChart(props: TreemapChartProps) {
               </>
             )}
             {(width < 88 || height < 56) && width >= 56 && height >= 40 && <span className="clip">{cell.label}</span>}
-            <small>{cell.shareLabel}</small>
+            {width >= 32 && height >= 20 && <small>{cell.shareLabel}</small>}
           </>
         );
         return onCellPress ? (

@@ -32,7 +32,7 @@ const isAt = (home: string) => (path: string) => normalizeNavPath(path) === home
 
 const TILL_REPORTS = [
   ...['/reports', '/day-close', '/payment-mix', '/sales-by-cashier', '/sales-by-category', '/sales-by-hour'],
-  ...['/returns-discounts', '/slow-stock', '/top-customers', '/debtors-report', '/tax-report'],
+  ...['/returns-discounts', '/slow-stock', '/top-customers', '/debtors-report', '/tax-report', '/performance'],
 ];
 
 /** Any other key is active where the path contains it. */
@@ -53,7 +53,6 @@ const KEY_RULES: Record<string, (path: string) => boolean> = {
   warehouse: containsAny('/warehouse'),
   'warehouse-home': isAt('/warehouse'),
   'warehouse-stock': containsAny('/warehouse/inventory'),
-  sales: (path) => path.includes('sales') && !path.includes('/sales-by-'),
   'reports-home': (path) => TILL_REPORTS.some((report) => isAt(report)(path)),
   'bayloft-stock': isAt('/bayloft'),
 };
@@ -66,7 +65,7 @@ export function isOptionActive(option: DrawerOption, path: string): boolean {
   if (key === 'warehouse' && path.includes('/warehouse/suppliers')) return false;
   // The outlet's own screens must not highlight the register.
   if (key === 'store' && path.startsWith('/store/')) return false;
-  if (key === 'sales' && path.startsWith('/partners/')) return false;
+  if (key === 'sales' && (path.startsWith('/partners/') || path.includes('/sales-by-'))) return false;
   const rule = KEY_RULES[key] ?? containsAny(key);
   return containsAny(...matchRoutes)(path) || rule(path) || children.some((child) => isOptionActive(child, path));
 }

@@ -32,6 +32,8 @@ test.each([
   ['/(tabs)/agent-map', 'field-plan'],
   ['/store/cover-customers', 'field-plan'],
   ['/partners/sales', 'partners'],
+  ['/(tabs)/sales', 'sales'],
+  ['/(tabs)/sales-by-hour', 'reports-menu'],
 ])('on %s marks %s alone', (path, key) => {
   expect(
     optionsFor()
@@ -43,4 +45,9 @@ test.each([
 test('offers a member without a job nothing of the till', () => {
   const options = optionsFor({ isBareTeamMember: true, canOpenMerchantHome: false, can: () => false });
   expect(options.map((option) => option.key)).toEqual(['select-outlet', 'home', 'messages', 'notifications', 'help']);
+});
+
+test('offers the reports to somebody who may read only those of stock', () => {
+  const options = optionsFor({ can: (resource, action) => resource === 'reports' && action === 'view_inventory' });
+  expect(options.map((option) => option.key)).toContain('reports-home');
 });
