@@ -1,7 +1,8 @@
 // Pictures of screens as a demo person sees them, for looking at one's work.
 import { mkdirSync, writeFileSync } from 'node:fs';
 import { parseArgs } from 'node:util';
-import type { Browser, Page, Request } from 'playwright-core';
+import type { Browser, Page } from 'playwright-core';
+import { watchActivity } from '#tests/activity.ts';
 import { launchBrowser } from '#tests/browser.ts';
 import { buildPagesInto } from '#tests/build-pages.ts';
 import { enterAs } from '#tests/signed-in.ts';
@@ -28,8 +29,6 @@ const OUT = '.cache/look';
 const WIDE = 1366;
 const NARROW = 390;
 const THEMES = ['light', 'dark'];
-const LOADING = '[aria-busy=true], [class*=skeleton], [class*=spinner]';
-const QUIET_MS = 300;
 const PATIENCE_MS = 8000;
 
 const { values: options, positionals: routes } = parseArgs({
@@ -51,23 +50,6 @@ const outlet = options.outlet in DEMO_OUTLETS ? (options.outlet as DemoOutletKey
 if (options.help || !routes.length || (!person && options.as !== 'nobody') || (!outlet && options.outlet !== 'none')) {
   console.log(HELP);
   process.exit(options.help ? 0 : 1);
-}
-
-/** Returns a wait that ends when no request is open and the page has stopped changing. */
-function watchActivity(page: Page): () => Promise<void> {
-  const open = new Set<Request>();
-  page.on('request', (request) => !request.url().includes('socket.io') && open.add(request));
-  page.on('requestfinished', (request) => open.delete(request));
-  page.on('requestfailed', (request) => open.delete(request));
-  return async () => {
-    for (let before = '', end = Date.now() + PATIENCE_MS; Date.now() < end; await page.waitForTimeout(QUIET_MS)) {
-      const now = await page.evaluate(() => document.body.innerHTML);
-      const loading = await page.locator(LOADING).filter({ visible: true }).count();
-      if (now === before && open.size === 0 && !loading) return;
-      before = now;
-    }
-    console.log('  still loading');
-  };
 }
 
 async function act(page: Page, step: string): Promise<void> {
@@ -137,7 +119,8 @@ mkdirSync(OUT, { recursive: true });
 const [browser, { cloud, url }] = await Promise.all([launchBrowser(), startShop(PAGES)]);
 try {
   const page = await browser.newPage({ baseURL: url, reducedMotion: 'reduce' });
-  const settle = watchActivity(page);
+  const comesToRest = watchActivity(page, PATIENCE_MS);
+  const settle = async () => void ((await comesToRest()) || console.log('  still loading'));
   page.on('pageerror', (error) => {
     console.log(`  uncaught: ${error.stack ?? error.message}`);
     process.exitCode = 1;
