@@ -48,6 +48,7 @@ export function NumberField({ decimals = 0, ...props }: NumericProps & { decimal
         handlers.onChange(text);
       }}
       value={refused?.text ?? draft ?? String(props.value ?? '')}
+      data-refused={refused ? '' : undefined}
       error={refused ? refusalOf(refused.text) : props.error}
     />
   );

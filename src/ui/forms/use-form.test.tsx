@@ -3,6 +3,7 @@ import { act } from 'react';
 import { createRoot } from 'react-dom/client';
 import * as v from 'valibot';
 import { expect, onTestFinished, test, vi } from 'vitest';
+import { NumberField } from '../fields/number-field.tsx';
 import { TextField } from '../fields/text-field.tsx';
 import { type Form, useForm } from './use-form.ts';
 
@@ -82,4 +83,32 @@ test.each([
   expect([alerts(), onError.mock.calls]).toEqual([atFields, told]);
   if (atFields.length) expect(focused()).toBe('email');
   expect(shown.form).toMatchObject({ busy: false, dirty: true });
+});
+
+function Optional({ save }: { save(values: object): unknown }) {
+  const form = useForm({ initial: { stock: null as number | null }, onSubmit: save });
+  return (
+    <form onSubmit={form.submit}>
+      <NumberField label="Stock" name="stock" {...form.field('stock')} />
+    </form>
+  );
+}
+
+test('an optional number that is refused at its field is not saved as empty', async () => {
+  const save = vi.fn();
+  const box = document.body.appendChild(document.createElement('div'));
+  const root = createRoot(box);
+  await act(async () => root.render(<Optional save={save} />));
+  onTestFinished(() => act(async () => root.unmount()));
+  const input = box.querySelector('input')!;
+  async function typeAndSend(text: string) {
+    Object.getOwnPropertyDescriptor(HTMLInputElement.prototype, 'value')!.set!.call(input, text);
+    await act(async () => input.dispatchEvent(new Event('input', { bubbles: true })));
+    await act(async () => input.form!.dispatchEvent(new Event('submit', { bubbles: true })));
+  }
+
+  await typeAndSend('1.5');
+  expect([save.mock.calls, focused()]).toEqual([[], 'stock']);
+  await typeAndSend('15');
+  expect(save.mock.calls).toEqual([[{ stock: 15 }]]);
 });

@@ -71,6 +71,9 @@ export function useForm<Values extends object, Output = Values>(options: FormOpt
   });
 
   const { run, busy } = useAction(async () => {
+    // A field that refuses its text reports itself empty, which an optional value would let through.
+    const unreadable = document.querySelector<HTMLElement>(`[data-form="${id}"] [data-refused]`);
+    if (unreadable) return unreadable.focus();
     const sent = latest.current;
     const checked = schema?.['~run']({ value: sent }, {});
     if (checked?.issues) return refuse(errorsOfIssues(checked.issues), checked.issues[0].message);
