@@ -1,4 +1,3 @@
-import { businessDateInTimezone } from '#lib/calendar/index.ts';
 import { nonNegativeCents } from '#lib/money.ts';
 import { asRecords, firstNumber, firstText, type JsonRecord, sumBy } from '#lib/values.ts';
 import type { Call, Routes } from '../core/call.ts';
@@ -7,7 +6,7 @@ import { conflict, invalid, Refusal } from '../core/refusal.ts';
 import { create, save, survivorId } from '../core/rows.ts';
 import type { Row } from '../core/tables.ts';
 import { actorOf } from '../members/access.ts';
-import { membershipOfCustomer, ofBusiness, partnerOf, partnerRecord, readValidity, type Store } from './partners.ts';
+import { isValidToday, ofBusiness, partnerOf, readValidity, type Store, servedPartnerOf } from './partners.ts';
 
 const couponRecord = (coupon: Row<'coupons'>) => ({ ...coupon, is_active: Boolean(coupon.is_active) });
 
@@ -23,14 +22,11 @@ function discountOf(line: JsonRecord, percent: number): number {
 function usableCoupon({ cloud, body }: Call, store: Store) {
   const code = requireText(body, 'coupon_code').toUpperCase();
   const coupon = cloud.db.find('coupons', { merchant_id: store.merchant_id, code, is_active: 1 });
-  const customer = cloud.db.get('customers', survivorId(cloud, firstText(body.customer_id)));
-  const partner = customer && cloud.db.get('partners', membershipOfCustomer(cloud, store, customer)?.partner_id);
-  if (!coupon || !partner?.is_active || !partnerRecord(cloud, store, partner).active_at_outlet) return null;
+  const partner = servedPartnerOf(cloud, store, survivorId(cloud, firstText(body.customer_id)));
+  if (!coupon || !partner) return null;
   const parent = cloud.db.get('partners', partner.parent_partner_id);
   const isTheirs = coupon.partner_id === partner.id || (parent?.is_active && coupon.partner_id === parent.id);
-  const today = businessDateInTimezone(new Date(cloud.nowIso()), store.timezone);
-  const isInDate = (coupon.valid_from ?? today) <= today && today <= (coupon.valid_to ?? today);
-  return isTheirs && isInDate ? { ...coupon, partner_id: partner.id } : null;
+  return isTheirs && isValidToday(cloud, store, coupon) ? { ...coupon, partner_id: partner.id } : null;
 }
 
 const setAttached = (attached: boolean) => (call: Call) => {

@@ -1,4 +1,4 @@
-import { isCalendarDay } from '#lib/calendar/index.ts';
+import { businessDateInTimezone, isCalendarDay } from '#lib/calendar/index.ts';
 import { firstText, type JsonRecord } from '#lib/values.ts';
 import type { Call } from '../core/call.ts';
 import type { Cloud } from '../core/cloud.ts';
@@ -48,6 +48,27 @@ export function membershipOfCustomer(cloud: Cloud, { merchant_id }: Store, { id,
     (profile_id ? cloud.db.find('partner_members', { ...live, profile_id }) : undefined) ??
     cloud.db.find('partner_members', { ...live, customer_id: id, profile_id: null })
   );
+}
+
+/** The customer's partner, unless it is archived or switched off at this outlet. */
+export function servedPartnerOf(cloud: Cloud, store: Store, customerId: string | null) {
+  const customer = cloud.db.get('customers', customerId);
+  const stored = customer && cloud.db.get('partners', membershipOfCustomer(cloud, store, customer)?.partner_id);
+  const partner = stored && partnerRecord(cloud, store, stored);
+  return partner?.is_active && partner.active_at_outlet ? partner : null;
+}
+
+export function isValidToday(cloud: Cloud, store: Store, dates: ReturnType<typeof readValidity>): boolean {
+  const today = businessDateInTimezone(new Date(cloud.nowIso()), store.timezone);
+  return (dates.valid_from ?? today) <= today && today <= (dates.valid_to ?? today);
+}
+
+/** What a till writes on a member's sale. A wallet charge does not bring it. */
+export function partnerTermsOf(cloud: Cloud, store: Store, customerId: string | null) {
+  const partner = servedPartnerOf(cloud, store, customerId);
+  const book = cloud.db.get('price_books', partner?.effective_price_book_id);
+  if (!partner || !book?.is_active || !isValidToday(cloud, store, book)) return null;
+  return { partner_id: partner.id, price_book_id: book.id, price_book_name: book.name };
 }
 
 /** A customer belongs to one partner of the business at most. */

@@ -40,3 +40,21 @@ test('an order on account is paid in part from a wallet, never beyond what it ow
   for (const _ of ['once', 'again']) await till.succeed('POST', `/payments/sales/${sale_id}/settle-cash`, {});
   expect(await cloud.row('sales', sale_id)).toMatchObject({ payment_method: 'cash', buyer_payment_status: 'paid' });
 });
+
+test("a member's sale by wallet counts as the partner's while its book applies", async () => {
+  const till = await cloud.signIn('akosua');
+  await cloud.configure({ wallet_outcomes: true });
+  const [{ customer_id, partner_id }] = await cloud.rows('partner_members');
+  const [book] = await cloud.rows('price_books');
+  async function sell() {
+    const items = [{ product_name: 'Water', quantity: 1, unit_price_cents: 500, subtotal_cents: 500 }];
+    const wallet = { phone: '0244000001', channel: 'mtn', amount_cents: 500, subtotal_cents: 500, customer_id, items };
+    const { registration_proof } = await till.succeed('POST', '/payments/direct-receive/verify-number', wallet);
+    const { sale_id } = await till.succeed('POST', '/payments/direct-receive', { ...wallet, registration_proof });
+    return cloud.row('sales', sale_id);
+  }
+  expect(await sell()).toMatchObject({ partner_id, price_book_id: book.id });
+  const owner = await cloud.signIn('abena');
+  await owner.succeed('PATCH', `/stores/${till.storeId}/price-books/${book.id}`, { valid_to: '2020-01-01' });
+  expect(await sell()).toMatchObject({ partner_id: null });
+});

@@ -6,6 +6,7 @@ import { pick, requireOneOf, requirePhone, requirePositive } from '../core/input
 import { conflict, found, invalid, Refusal } from '../core/refusal.ts';
 import { readToken, signToken } from '../core/signing.ts';
 import { actorOf } from '../members/access.ts';
+import { partnerTermsOf } from '../partners/partners.ts';
 import {
   CHARGE_MESSAGES,
   type Charge,
@@ -69,6 +70,7 @@ function receive(call: Call) {
 
   const checkout = {
     ...pick(body, ['visit_id', 'notes', 'tax_cents', 'subtotal_cents']),
+    ...(cartItems.length > 0 && partnerTermsOf(cloud, actor.store, customer_id)),
     cartItems,
     total_cents,
     fulfillmentMode: body.fulfillment_mode,

@@ -10,7 +10,7 @@ export const BULK_PHONE_STACK_BREAK = 720;
 
 export interface BulkRow {
   id: string;
-  /** The file and line that it came from. Picking that file again, as after a power cut, gives the same product. */
+  /** What its line in the file said. That line gives the same product again, also once other lines were corrected. */
   origin?: string;
   name: string;
   sku: string;

@@ -1,6 +1,5 @@
 // A product list as rows to edit. A bad line is reported and left out; it never stops the others.
 import { csvCell } from '#lib/csv.ts';
-import { md5Hex } from '#lib/ids.ts';
 import { type BulkRow, createEmptyBulkRow, normalizeBulkUom } from './bulk-row.ts';
 import { cleanCell, cleanCode, readMoney, readQuantity, splitCells } from './cells.ts';
 import { BULK_CSV_HEADERS, type BulkField, type BulkMapping, detectBulkLayout, isContentLine } from './layout.ts';
@@ -62,7 +61,7 @@ export function parseBulkProductsWithMapping(text: string, chosen?: BulkMapping)
   if ('error' in file) return { rows: [], errors: [file.error] };
   const { layout } = file;
   const mapping = chosen ?? layout.mapping;
-  const fingerprint = md5Hex(text);
+  const timesSeen = new Map<string, number>();
   const rows: BulkRow[] = [];
   const errors: string[] = [];
   if (!mapping.includes('price')) {
@@ -84,13 +83,15 @@ export function parseBulkProductsWithMapping(text: string, chosen?: BulkMapping)
       errors.push(`Stopped at ${MAX_BULK_PRODUCTS} products. Split the rest into another file.`);
       break;
     }
+    const uom = normalizeBulkUom(cleanCell(cell('uom')));
+    const identity = JSON.stringify([name, sku, barcode, price, uom]).toLowerCase();
+    timesSeen.set(identity, (timesSeen.get(identity) ?? 0) + 1);
     rows.push({
       ...createEmptyBulkRow({ lowStockThreshold: readQuantity(cell('low')) || undefined }),
-      ...{ name, sku, barcode, price },
-      origin: `${fingerprint}:${number}`,
+      ...{ name, sku, barcode, price, uom },
+      origin: `${identity}:${timesSeen.get(identity)}`,
       cost: amountText(cost) ?? cost,
       stockQty: readQuantity(cell('qty')) || '0',
-      uom: normalizeBulkUom(cleanCell(cell('uom'))),
     });
   }
   return { rows, errors: [...errors, ...repeatedSkus(rows)] };

@@ -47,6 +47,17 @@ test.each([
   await expectOneWithItsStock();
 });
 
+test('a file whose bad lines were corrected brings only those, and equal lines stay products of their own', async () => {
+  await publish(`${FILE}\nComb,2\nComb,2\nSponge,two`);
+  const { results } = await publish(
+    'Item;Price;Barcode;Qty;Unit\nSponge;2\nComb;2,00\nComb;2\nShito jar;18;5551234;12;jar',
+  );
+  expect(results.map(({ ok, note }) => ok && !note)).toEqual([true, false, false, false]);
+  await expectOneWithItsStock();
+  expect(await cloud.rows('products', { name: 'Comb' })).toHaveLength(2);
+  expect(await cloud.rows('products', { name: 'Sponge' })).toHaveLength(1);
+});
+
 test('a picture that cannot be attached is a note: the product and its stock are there', async () => {
   const { results } = await publish(FILE, { mediaAssetId: 'gone' });
   expect(results).toMatchObject([{ ok: true, note: expect.stringContaining('picture') }]);

@@ -8,6 +8,8 @@ type Problem = { message: string; tone: 'danger' | 'warning' };
 
 /** What only looks wrong does not hold a row back. */
 function doubtAbout(row: BulkRow): string | undefined {
+  if (/^\d([.,]\d+)?E\+\d+$/i.test(row.barcode.trim()))
+    return `The spreadsheet shortened its barcode to "${row.barcode}": it will not scan.`;
   if (row.stockQty.trim() && parseBulkStockQty(row.stockQty, -1) < 0)
     return `Stock "${row.stockQty}" is no quantity: none will be recorded.`;
   if (row.cost.trim() && parseMoneyToCents(row.cost) === null)

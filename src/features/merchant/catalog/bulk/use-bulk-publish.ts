@@ -1,4 +1,4 @@
-import { useState } from 'react';
+import { useEffect, useRef, useState } from 'react';
 import { usePermission } from '#features/auth/use-permission.ts';
 import { refreshQueries } from '#features/shared/use-cloud-query.ts';
 import { attempt } from '#lib/attempt.ts';
@@ -14,7 +14,7 @@ import {
 } from '#services/catalog/bulk/review.ts';
 import { merchantCatalogsQuery } from '#services/catalog/queries.ts';
 import { useAuthStore } from '#stores/auth-store.ts';
-import { confirm, showInfo, useAction } from '#ui/index.ts';
+import { confirm, showInfo, showInfoToast, useAction } from '#ui/index.ts';
 
 async function mayRecordStock(rows: readonly BulkRow[], storeId: string): Promise<boolean> {
   const saved = await attempt('[BulkProductAdd] Could not check existing stock; continuing import', () =>
@@ -36,6 +36,13 @@ export function useBulkPublish(target: Target, onDone: (summary: BulkPublishSumm
   const permission = usePermission(storeId);
   const userId = useAuthStore((state) => state.user?.id);
   const [progress, setProgress] = useState<BulkProgress>();
+  const isInView = useRef(false);
+  useEffect(() => {
+    isInView.current = true;
+    return () => {
+      isInView.current = false;
+    };
+  }, []);
 
   const { run, busy } = useAction(async (rows: readonly BulkRow[]) => {
     const canWrite = canBulkImportWrite(permission.can);
@@ -52,7 +59,13 @@ export function useBulkPublish(target: Target, onDone: (summary: BulkPublishSumm
       }
       if (!(await mayRecordStock(rows, storeId))) return;
     }
-    onDone(await publishBulkProducts({ ...target, rows, userId, onProgress: setProgress }));
+    const summary = await publishBulkProducts({ ...target, rows, userId, onProgress: setProgress });
+    // An import goes on when its screen is left, and its failures must not pass unseen.
+    if (!isInView.current) {
+      const outcome = `${summary.succeeded} imported, ${summary.failed} failed.`;
+      showInfoToast(`Bulk upload finished: ${outcome}`, { duration: 'long' });
+    }
+    onDone(summary);
     setProgress(undefined);
     void refreshQueries(merchantCatalogsQuery);
   });
