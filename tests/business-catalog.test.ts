@@ -50,6 +50,8 @@ test('a list is imported, repriced by keyboard and given a cropped picture', asy
   await sees(page, '= 950.00');
   await page.keyboard.press('ArrowDown');
   await page.keyboard.type('5');
+  await page.getByText('Suppliers', { exact: true }).click();
+  await press(page, 'Stay');
   await press(page, 'Review changes');
   await sees(page, 'Big change');
   await press(page, 'Save prices');

@@ -65,8 +65,21 @@ function go(href: Href, steps: 0 | 1): void {
   useAddress.setState({ pathname, search, depth });
 }
 
+let guard: ((leave: () => void) => void) | undefined;
+
+/** Has `ask` decide on every link to another screen, until the returned function is called. */
+export function guardLinks(ask: NonNullable<typeof guard>): () => void {
+  guard = ask;
+  return () => {
+    if (guard === ask) guard = undefined;
+  };
+}
+
 export const router = {
-  push: (href: Href): void => go(href, 1),
+  push(href: Href): void {
+    if (guard && parseHref(href).pathname !== useAddress.getState().pathname) guard(() => go(href, 1));
+    else go(href, 1);
+  },
   replace: (href: Href): void => go(href, 0),
   /** Screens use `safeGoBack`, which also works where there is nothing to go back to. */
   back: (): void => page?.history.back(),

@@ -12,7 +12,15 @@ import {
   summarizePriceUpdate,
 } from '#services/catalog/price-update.ts';
 import { businessCatalogQuery } from '#services/catalog/queries.ts';
-import { Banner, Button, confirmLeave, showErrorToast, showSuccessToast, useAction } from '#ui/index.ts';
+import {
+  Banner,
+  Button,
+  confirmLeave,
+  showErrorToast,
+  showSuccessToast,
+  useAction,
+  useConfirmLinks,
+} from '#ui/index.ts';
 import { MerchantPage, WithMerchant } from '../kit/index.ts';
 import { PricePreview, PriceSheet } from './price-sheet.tsx';
 import { ProductPick } from './product-pick.tsx';
@@ -35,6 +43,7 @@ function PriceUpdate({ merchantId, linked }: { merchantId: string; linked: strin
   const [rows, setRows] = useState<PriceUpdateRow[]>([]);
   const [leftOut, setLeftOut] = useState(0);
   const { dirty, invalidCells } = summarizePriceUpdate(rows);
+  useConfirmLinks(dirty > 0);
 
   const load = useAction(async () => {
     try {
