@@ -61,7 +61,13 @@ function RepHome() {
     <FieldAgentDemoDashboard
       {...{ storeId, userId, fix }}
       readAll={canReadAllVisits(can)}
-      activeVisit={activeVisit && { customerId: activeVisit.customer_id, customerName: activeVisit.customer_name }}
+      activeVisit={
+        activeVisit && {
+          customerId: activeVisit.customer_id,
+          customerName: activeVisit.customer_name,
+          startedAt: activeVisit.started_at,
+        }
+      }
       canBegin={mayVisit}
       beginning={begin.busy}
       onBeginVisit={(customerId) => void begin.run(customerId)}

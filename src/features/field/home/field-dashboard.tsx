@@ -45,8 +45,6 @@ interface DashboardProps {
   onBeginVisit(customerId: string): void;
   onResumeVisit(): void;
   onRefresh?(): unknown;
-  /** Under today's figures. */
-  children?: ReactNode;
 }
 
 const openCustomer = (id: string) => router.push({ pathname: '/customer/[id]', params: { id } });
@@ -178,7 +176,6 @@ function Dashboard(props: DashboardProps) {
                     <BookList shops={shops.slice(0, BOOK_ROWS)} currency={currency} onChoose={choose} />
                   )}
                   {isMobile && stats}
-                  {props.children}
                   <CustomerSections
                     {...{ storeId, home, dues, currency }}
                     onOpenCustomer={openCustomer}

@@ -26,7 +26,7 @@ function Elapsed({ since }: { since: string }) {
 export interface OpenVisit {
   customerId: string;
   customerName?: string | null;
-  startedAt?: string;
+  startedAt: string;
 }
 
 interface HeroProps {
@@ -49,7 +49,7 @@ export function NextStopHeroCard(props: HeroProps) {
   const { name, phone, lastVisitLabel } = shop;
   const customerId = props.canBegin ? nextStopVisitCustomerId(shop) : null;
   const place = [shop.placeHint, distanceLabel(shop.distanceMeters)].filter(Boolean).join(' · ');
-  const time = visit?.startedAt ? <Elapsed since={visit.startedAt} /> : shop.plannedTimeLabel;
+  const time = visit ? <Elapsed since={visit.startedAt} /> : shop.plannedTimeLabel;
   const habits = [
     lastVisitLabel && `Last visit: ${lastVisitLabel}`,
     shop.avgOrderCents && `Usual order ${formatCurrency(shop.avgOrderCents, props.currency)}`,

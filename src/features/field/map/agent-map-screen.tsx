@@ -84,6 +84,8 @@ export function AgentMapScreen() {
         <div className={styles.stage}>
           {day.data && (
             <AgentMapView
+              // Another period with as many stops would leave the map where it is.
+              key={day.data.since}
               {...{ routes, hq: day.data.hq, visits: markers, focusAgentIds: focus }}
               selectedVisitId={selectedId}
               onSelectVisit={pickOnMap}

@@ -149,7 +149,7 @@ function FocusForm({ storeId, unsaved, month, loaded }: EditorProps & { month: s
 
   return (
     <PlanForm
-      form={{ ...form, dirty: focusRowsKey(rows) !== focusRowsKey(loaded.rows) }}
+      form={{ ...form, dirty: form.dirty && focusRowsKey(rows) !== focusRowsKey(loaded.rows) }}
       unsaved={unsaved}
       saveTitle="Save focus products"
     >

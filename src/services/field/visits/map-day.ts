@@ -22,6 +22,7 @@ export async function loadMapVisits(storeId: string, period: MapPeriod) {
   const listed = await listVisits({ storeId, currentUserId: '', readAll: true, since, limit: MAP_VISIT_LIMIT });
   const position = mapPoint(store?.latitude, store?.longitude);
   return {
+    since,
     hq: store && position && { ...position, name: store.name },
     visits: listed.filter((visit) => visit.status !== 'cancelled' && visit.started_at < until).reverse(),
     isCut: listed.length === MAP_VISIT_LIMIT,
