@@ -17,6 +17,7 @@ import { beginCustomerVisit } from '../gate/begin-visit.ts';
 import { useFieldIds } from '../gate/field-actor.ts';
 import { FieldWorkspaceUnavailableScreen } from '../unavailable-screen.tsx';
 import { useMyVan } from '../use-my-van.ts';
+import { useToday } from '../use-today.ts';
 import { FieldAccountMenu } from './account-menu.tsx';
 import { DutyDayBar } from './duty-day-bar.tsx';
 import { FieldAgentDemoDashboard } from './field-dashboard.tsx';
@@ -31,10 +32,12 @@ function RepHome() {
   const mayVisit = canRunOwnVisits(can);
   const van = useMyVan();
   const bagLocationId = van.data?.gate.locationId;
+  const today = useToday(timezone);
   const day = useLocalQuery(['agent_visits', 'agent_duty_sessions'], () => loadRepDay(storeId, userId, bagLocationId), [
     storeId,
     userId,
     bagLocationId,
+    today,
   ]);
   const { activeVisit = null, session = null, undoable = null } = day.data ?? {};
   const duty = useDutyActions({ session, undoable });

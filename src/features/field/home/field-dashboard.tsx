@@ -21,6 +21,7 @@ import {
   useResponsive,
 } from '#ui/index.ts';
 import { FieldMenuButton } from '../field-menu-button.tsx';
+import { useToday } from '../use-today.ts';
 import { CustomerSections } from './customer-sections.tsx';
 import styles from './field-dashboard.module.css';
 import { GoalSections } from './goal-sections.tsx';
@@ -66,8 +67,10 @@ function Dashboard(props: DashboardProps) {
   const { role } = usePermission(storeId);
   const { isMobile } = useResponsive();
   const wide = useMinWidth(WIDE_STATS_FROM);
+  const today = useToday();
   const snapshot = useLocalQuery(FIELD_HOME_TABLES, () => buildFieldHome({ storeId, agentUserId: userId, readAll }), [
     readAll,
+    today,
   ]);
   const dues = useFieldRepOutstanding(storeId, userId);
   const myCustomers = useFieldHomeMyCustomers({ storeId, userId });
@@ -98,7 +101,7 @@ function Dashboard(props: DashboardProps) {
   }
 
   function leaf(step: number) {
-    const next = shops.at((shops.findIndex((each) => each === shop) + step) % shops.length);
+    const next = shops.at(((shop ? shops.indexOf(shop) : 0) + step) % shops.length);
     setPicked({ customerId: next?.customerId, moment });
   }
 

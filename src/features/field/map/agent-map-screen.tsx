@@ -1,5 +1,6 @@
 import { useState } from 'react';
 import { useLocalQuery } from '#features/shared/use-local-query.ts';
+import { useStoreTimezone } from '#features/shared/use-store-timezone.ts';
 import { router, useSafeBackHandler } from '#features/shell/navigation.tsx';
 import { useTillCurrency } from '#features/till/use-till-currency.ts';
 import { formatDwellSeconds } from '#lib/field/visit-map.ts';
@@ -19,6 +20,7 @@ import {
   useMinWidth,
 } from '#ui/index.ts';
 import { useFieldIds } from '../gate/field-actor.ts';
+import { useToday } from '../use-today.ts';
 import styles from './agent-map.module.css';
 import { AgentMapView } from './agent-map-view.tsx';
 import { type ListedStop, mapStops } from './map-stops.ts';
@@ -65,7 +67,12 @@ export function AgentMapScreen() {
   const [focused, setFocused] = useState<string[]>([]);
   const [selectedId, select] = useState<string | null>(null);
   const [isListOpen, setListOpen] = useState(false);
-  const day = useLocalQuery([...VISIT_TABLES, 'stores'], () => loadMapVisits(storeId, period), [storeId, period]);
+  const today = useToday(useStoreTimezone(storeId));
+  const day = useLocalQuery([...VISIT_TABLES, 'stores'], () => loadMapVisits(storeId, period), [
+    storeId,
+    period,
+    today,
+  ]);
 
   const { reps, stops, markers, routes } = mapStops(day.data?.visits ?? []);
   const focus = focused.filter((id) => reps.some((rep) => rep.id === id));

@@ -32,6 +32,7 @@ import {
 import { useFieldIds } from '../gate/field-actor.ts';
 import { FieldListPage } from '../list-page/field-list-page.tsx';
 import { countOf } from '../list-page/list-model.ts';
+import { useToday } from '../use-today.ts';
 import { OversightMenu } from './oversight-links.tsx';
 import {
   repNameOf,
@@ -47,10 +48,11 @@ const EMPTY = { icon: 'sunny-outline', title: 'No duty sessions yet', hint: COPY
 function useTodayRoster() {
   const { storeId, userId } = useFieldIds();
   const timezone = useStoreTimezone(storeId);
+  const today = useToday(timezone);
   const entries = useLocalQuery(
     ['agent_duty_sessions', 'users'],
     () => listTodayDutySessions({ storeId, currentUserId: userId, readAll: true }),
-    [storeId, userId],
+    [storeId, userId, today],
   );
   const clock = (time: string | null) => formatDutyStartTime(time, timezone);
 

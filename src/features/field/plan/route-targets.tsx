@@ -15,6 +15,7 @@ import {
   Banner,
   DatePickerField,
   EmptyState,
+  FilterChip,
   IconButton,
   LoadState,
   ReorderList,
@@ -156,10 +157,6 @@ function RepRoutes({ reps, ...editor }: EditorProps & { reps: readonly { id: str
     () => loadRouteChoices(storeId, agentUserId),
     [storeId, agentUserId],
   );
-  const weekdays = WEEKDAY_LABELS.map((label, index) => ({
-    id: String(index + 1),
-    label: `${label} · ${choices.data?.stopCounts[index + 1] ?? 0}`,
-  }));
 
   return (
     <>
@@ -171,12 +168,18 @@ function RepRoutes({ reps, ...editor }: EditorProps & { reps: readonly { id: str
         onChange={(scope) => show({ scope })}
       />
       {view.scope === 'week' ? (
-        <Chips
-          label="Weekday"
-          options={weekdays}
-          value={String(view.weekday)}
-          onChange={(id) => show({ weekday: Number(id) })}
-        />
+        // All seven in sight: in one row, a phone would hide which of the last days is being edited.
+        <Row role="group" aria-label="Weekday" gap="sm" wrap>
+          {WEEKDAY_LABELS.map((label, index) => (
+            <FilterChip
+              key={label}
+              label={label}
+              count={choices.data?.stopCounts[index + 1] ?? 0}
+              selected={view.weekday === index + 1}
+              onPress={() => show({ weekday: index + 1 })}
+            />
+          ))}
+        </Row>
       ) : (
         <DatePickerField label="Date" value={view.date} onChange={(date) => show({ date })} />
       )}
