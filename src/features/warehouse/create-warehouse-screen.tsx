@@ -21,8 +21,8 @@ export function CreateWarehouseScreen({ merchantId, storeId }: CreateWarehousePr
       address: v.string(),
       phone: v.string(),
     }),
-    async onSubmit({ name }) {
-      await createWarehouse({ name, merchant_id: merchantId });
+    async onSubmit({ name, address }) {
+      await createWarehouse({ name, address_line1: address.trim() || undefined, merchant_id: merchantId });
       goBack();
     },
   });

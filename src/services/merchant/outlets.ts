@@ -2,6 +2,7 @@ import { attempt } from '#lib/attempt.ts';
 import { isOnline } from '#platform/network.ts';
 import { getUserStores } from '#services/auth/user-stores.ts';
 import { listCachedStores } from '#services/outlets/directory.ts';
+import { useAuthStore } from '#stores/auth-store.ts';
 
 export interface UserOutlet {
   id: string;
@@ -9,10 +10,19 @@ export interface UserOutlet {
   merchantId: string | null;
 }
 
-/** The user's outlets in all their businesses: the cloud's list, else those saved on the device. Never rejects. */
+let lastListed: { userId?: string; outlets: UserOutlet[] } | undefined;
+
+/**
+ * The user's outlets in all their businesses: the cloud's list, else its last one, else those saved on the device.
+ * The device knows only what it has downloaded: going by that alone, a lost network would take the workspace to
+ * another business, or to none, from under a half-filled form. Never rejects.
+ */
 export async function listUserOutlets(): Promise<UserOutlet[]> {
+  const userId = useAuthStore.getState().user?.id;
   const listed = (await isOnline()) && (await attempt('[MerchantShell] Failed to list the outlets', getUserStores));
-  return (listed || (await listCachedStores())).map(({ id, name, merchantId }) => ({ id, name, merchantId }));
+  if (listed) lastListed = { userId, outlets: listed };
+  const last = lastListed?.userId === userId && lastListed?.outlets;
+  return (last || (await listCachedStores())).map(({ id, name, merchantId }) => ({ id, name, merchantId }));
 }
 
 export const loadMerchantChromeHints = async () => ({ outletCount: (await listUserOutlets()).length });

@@ -1,3 +1,4 @@
+import { firstText } from '#lib/values.ts';
 import { deviceService } from '#services/auth/devices/device-service.ts';
 import { staffService } from '#services/auth/staff/staff-service.ts';
 import { listMerchantSuppliers } from '#services/cloud/business/outlet-assets.ts';
@@ -7,6 +8,7 @@ import { listFieldStock } from '#services/inventory/field-stock-api.ts';
 import { persistMerchantIdentityLocally } from './identity.ts';
 import { institutionService } from './institutions.ts';
 import { loadJobChoices } from './job-change.ts';
+import { readStore } from './outlet-config/sources.ts';
 import { listUserOutlets, loadMerchantChromeHints } from './outlets.ts';
 import { rolePackService } from './role-packs.ts';
 import { loadOutletMembers, loadTeamGroups, loadTeamGroupsByOutlet } from './team.ts';
@@ -89,6 +91,11 @@ export const outletMembersQuery = cloudQuery({
 export const outletInvitationsQuery = cloudQuery({
   name: 'merchant/outlet-invitations',
   fetch: ({ storeId }: OfOutlet) => staffService.listStoreInvitations(storeId, 'pending'),
+});
+
+export const outletCountryQuery = cloudQuery({
+  name: 'merchant/outlet-country',
+  fetch: async ({ storeId }: OfOutlet) => ({ country_code: firstText((await readStore(storeId)).country_code) }),
 });
 
 export const jobChoicesQuery = cloudQuery({ name: 'merchant/job-choices', fetch: loadJobChoices });

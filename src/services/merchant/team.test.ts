@@ -1,12 +1,15 @@
 import { beforeEach, expect, test } from 'vitest';
 import { registerActionSheet } from '#platform/alerts.ts';
 import { staffService } from '#services/auth/staff/staff-service.ts';
+import { invalidateUserStoresCache } from '#services/auth/user-stores.ts';
+import { useAuthStore } from '#stores/auth-store.ts';
 import { DEMO_BUSINESS, DEMO_OUTLETS, DEMO_PEOPLE, demoMemberId, useTestCloud } from '#tests/cloud.ts';
 import { useTestDatabase } from '#tests/database.ts';
 import { resetDevice } from '#tests/device.ts';
 import { resetSession, signInAs } from '#tests/session.ts';
 import { createTeamMember, emptyPhoneFor } from './hiring.ts';
 import { loadJobChoices, MERCHANT_JOB_WORDS, saveJobChange } from './job-change.ts';
+import { listUserOutlets } from './outlets.ts';
 import { rolePackService, saveRolePack } from './role-packs.ts';
 import { loadTeamGroups } from './team.ts';
 
@@ -114,4 +117,14 @@ test("the business's team starts with the unassigned, then lists each outlet", a
     [DEMO_OUTLETS.adum.name, 5],
     [DEMO_OUTLETS.tafo.name, 2],
   ]);
+});
+
+test('a lost cloud leaves the owner her outlets, downloaded or not, and gives them to nobody else', async () => {
+  const listed = await listUserOutlets();
+  expect(listed).toContainEqual({ id: storeId, name: DEMO_OUTLETS.adum.name, merchantId });
+  resetDevice('http://127.0.0.1:1');
+  invalidateUserStoresCache();
+  expect(await listUserOutlets()).toEqual(listed);
+  useAuthStore.setState({ user: null });
+  expect(await listUserOutlets()).not.toEqual(listed);
 });

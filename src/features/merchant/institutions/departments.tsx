@@ -23,6 +23,7 @@ import {
   TextField,
   useAction,
 } from '#ui/index.ts';
+import { OfflineSaveNotice } from '../kit/index.ts';
 import styles from './institutions.module.css';
 import { reportFailure } from './report-failure.ts';
 import { SmsHistory, slotLabel } from './sms-history.tsx';
@@ -146,6 +147,7 @@ export function Departments({ institution, copies, keep }: { institution: Instit
           footer={<Button fullWidth title="Save settings" loading={save.busy} onPress={() => void save.run(open)} />}
         >
           <Stack gap="group">
+            <OfflineSaveNotice />
             <DepartmentSettings department={open} unit={unit} onChange={keep} />
             <SmsHistory institutionId={institutionId} departmentId={open.id} />
           </Stack>

@@ -27,7 +27,7 @@ import {
   TextField,
   useForm,
 } from '#ui/index.ts';
-import { MerchantGradientButton, MerchantPage, WithMerchant } from '../kit/index.ts';
+import { MerchantGradientButton, MerchantPage, OfflineSaveNotice, WithMerchant } from '../kit/index.ts';
 import { useMerchantOutletPicker } from '../use-outlet-picker.ts';
 import { InstitutionSheet } from './institution-sheet.tsx';
 import styles from './institutions.module.css';
@@ -135,6 +135,7 @@ function Institutions() {
         footer={<Button type="submit" fullWidth title="Create" />}
       >
         <Stack gap="md">
+          <OfflineSaveNotice />
           <TextField label="Name" autoFocus {...form.field('name')} />
           <TextField
             label="Slug"

@@ -5,6 +5,7 @@ export * from '../shell/shell-context.ts';
 export * from './cards.tsx';
 export * from './illustrations.tsx';
 export * from './merchant-page.tsx';
+export * from './offline-notice.tsx';
 export * from './pieces.tsx';
 export * from './record-browser.tsx';
 export * from './theme.ts';

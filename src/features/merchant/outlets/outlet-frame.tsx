@@ -7,7 +7,7 @@ import { useNetworkStatus } from '#platform/use-network-status.ts';
 import type { OutletKey } from '#services/merchant/outlet-config/queries.ts';
 import { useAuthStore } from '#stores/auth-store.ts';
 import { Banner, Button, EmptyState, ListSkeleton, type Loadable } from '#ui/index.ts';
-import { MerchantPage } from '../kit/index.ts';
+import { MerchantPage, OfflineSaveNotice } from '../kit/index.ts';
 import { useMerchantOutletPicker } from '../use-outlet-picker.ts';
 
 interface ChosenOutletProps {
@@ -64,11 +64,7 @@ export function ChosenOutlet({ title, requestedId, children }: ChosenOutletProps
 /** Over a form that is on the screen already, and stays. */
 export function ConnectionNotice({ of }: { of: Loadable<unknown> }) {
   const { isOnline } = useNetworkStatus();
-  if (!isOnline) {
-    return (
-      <Banner icon="cloud-offline-outline">You are offline. Saving needs the network; what you type is kept.</Banner>
-    );
-  }
+  if (!isOnline) return <OfflineSaveNotice />;
   if (!of.error) return null;
   return (
     <Banner

@@ -21,7 +21,13 @@ import {
   useAction,
   useForm,
 } from '#ui/index.ts';
-import { MerchantGradientButton, RecordBrowser, RecordIdentity, WithMerchant } from '../kit/index.ts';
+import {
+  MerchantGradientButton,
+  OfflineSaveNotice,
+  RecordBrowser,
+  RecordIdentity,
+  WithMerchant,
+} from '../kit/index.ts';
 
 const capabilities = ({ items }: RolePack) => `${items.length} extra capabilit${items.length === 1 ? 'y' : 'ies'}`;
 
@@ -146,10 +152,11 @@ function PackEditor({ merchantId, pack, onClose }: { merchantId: string; pack?: 
       footer={<Button type="submit" fullWidth title="Save" loading={form.busy} />}
     >
       <Stack gap="md">
+        <OfflineSaveNotice />
         <TextField label="Name" autoFocus={!pack} {...form.field('name')} />
         <TextField label="Description (optional)" {...form.field('description')} />
         <Section title="Capabilities">
-          <LoadState of={roles}>
+          <LoadState of={{ ...roles, needsNetwork: roles.needsNetwork && !roles.data }}>
             {(all) =>
               all
                 .filter(({ role_kind }) => role_kind === 'micro')

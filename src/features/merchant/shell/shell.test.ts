@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest';
+import { mayOpen } from '#features/shell/routing/route-rights.ts';
 import { keyValueStorage } from '#platform/storage.ts';
 import { roleCan } from '#services/auth/permissions/role-table.ts';
 import { filterMerchantNavItemsByPermission, MERCHANT_NAV_ITEMS, matchMerchantNavKey } from './nav-items.ts';
@@ -35,4 +36,14 @@ test('the menu leaves out what the gate would refuse', () => {
     filterMerchantNavItemsByPermission(MERCHANT_NAV_ITEMS, (...pair) => roleCan(role, ...pair)).map(({ key }) => key);
   expect(keysOf('manager')).toContain('devices');
   expect(keysOf('cashier')).not.toContain('devices');
+});
+
+test('every address of the workspace needs a right, except the home, which sends staff on, and device help', () => {
+  const addresses = Object.keys(import.meta.glob(['/app/merchant/**/*.tsx', '!**/_layout.tsx'])).map((file) =>
+    file.replace(/^\/app|(\/index)?\.tsx$/g, ''),
+  );
+  expect(addresses.filter((path) => mayOpen(path, () => false)).sort()).toEqual([
+    '/merchant',
+    '/merchant/device-support',
+  ]);
 });

@@ -1,5 +1,6 @@
 import { useState } from 'react';
 import { SecretField } from '#features/auth/passcode/secret-field.tsx';
+import { useCloudQuery } from '#features/shared/use-cloud-query.ts';
 import { toE164 } from '#lib/phone.ts';
 import { useNetworkStatus } from '#platform/use-network-status.ts';
 import type { StaffMember } from '#services/auth/staff/staff-member.ts';
@@ -11,12 +12,14 @@ import {
   type FoundUser,
   inviteTeamMember,
 } from '#services/merchant/hiring.ts';
+import { outletCountryQuery } from '#services/merchant/queries.ts';
 import {
   AvatarListRow,
   Banner,
   Button,
   type Form,
   Grid,
+  LoadState,
   PhoneField,
   Sheet,
   Stack,
@@ -118,6 +121,17 @@ export function AddMemberSheet({
           </>
         )}
       </Stack>
+    </Sheet>
+  );
+}
+
+/** For an outlet that this device may not hold: its country, and so the dial code, comes from the cloud. */
+export function AddOutletMemberSheet({ storeId, ...closing }: Closing & { storeId: string }) {
+  const country = useCloudQuery(outletCountryQuery, { storeId });
+  if (country.data) return <AddMemberSheet store={{ id: storeId, ...country.data }} {...closing} />;
+  return (
+    <Sheet visible title="Add member" onClose={closing.onClose}>
+      <LoadState of={country}>{() => null}</LoadState>
     </Sheet>
   );
 }

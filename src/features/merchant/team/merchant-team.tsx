@@ -8,11 +8,23 @@ import { MERCHANT_JOB_WORDS } from '#services/merchant/job-change.ts';
 import { merchantTeamQuery } from '#services/merchant/queries.ts';
 import type { TeamGroup } from '#services/merchant/team.ts';
 import { useAuthStore } from '#stores/auth-store.ts';
-import { Banner, Button, Card, FORM_SCREEN_WIDE_MAX_WIDTH, LoadState, Section, showAlert, Text } from '#ui/index.ts';
+import {
+  Banner,
+  Button,
+  Card,
+  FORM_SCREEN_WIDE_MAX_WIDTH,
+  LoadState,
+  Row,
+  Section,
+  showAlert,
+  Text,
+} from '#ui/index.ts';
 import { MerchantPage, WithMerchant } from '../kit/index.ts';
 import { JobEditor } from './change-role-sheet.tsx';
 import { InvitationRow, MemberRow } from './member-rows.tsx';
+import { AddOutletMemberSheet } from './member-sheets.tsx';
 import { TEAM_ROUTE } from './team-view.ts';
+import { refreshTeam } from './use-member-actions.ts';
 
 export const MerchantTeam = () => <WithMerchant>{(id) => <Team merchantId={id} />}</WithMerchant>;
 
@@ -20,6 +32,7 @@ function Team({ merchantId }: { merchantId: string }) {
   const groups = useCloudQuery(merchantTeamQuery, { merchantId });
   const { isOnline } = useNetworkStatus();
   const [editing, setEditing] = useState<StaffMember>();
+  const [addingAt, setAddingAt] = useState<string>();
   const edit = (member: StaffMember) =>
     isOnline ? setEditing(member) : showAlert('Offline', 'Connect to change a job.');
   return (
@@ -33,9 +46,27 @@ function Team({ merchantId }: { merchantId: string }) {
         empty={isOnline ? 'No outlets yet' : 'No outlet is saved on this device'}
       >
         {(all) =>
-          all.map((group) => <TeamSection key={group.outlet.id} group={group} onEdit={edit} onRetry={groups.reload} />)
+          all.map((group) => (
+            <TeamSection
+              key={group.outlet.id}
+              group={group}
+              onEdit={edit}
+              onAdd={() => setAddingAt(group.outlet.id)}
+              onRetry={groups.reload}
+            />
+          ))
         }
       </LoadState>
+      {addingAt && (
+        <AddOutletMemberSheet
+          storeId={addingAt}
+          onClose={() => setAddingAt(undefined)}
+          onDone={() => {
+            setAddingAt(undefined);
+            void refreshTeam();
+          }}
+        />
+      )}
       {editing && (
         <JobEditor
           member={editing}
@@ -51,10 +82,12 @@ function Team({ merchantId }: { merchantId: string }) {
 function TeamSection({
   group,
   onEdit,
+  onAdd,
   onRetry,
 }: {
   group: TeamGroup;
   onEdit(member: StaffMember): void;
+  onAdd(): void;
   onRetry(): void;
 }) {
   const { kind, outlet, error, pendingInvitations = [] } = group;
@@ -69,7 +102,21 @@ function TeamSection({
     <Section
       title={outlet.name}
       hint={outlet.storeCode ?? undefined}
-      action={isOpen && <Button size="sm" variant="ghost" title="Manage" onPress={() => router.push(TEAM_ROUTE)} />}
+      action={
+        <Row gap="xs">
+          {isOpen && <Button size="sm" variant="ghost" title="Manage" onPress={() => router.push(TEAM_ROUTE)} />}
+          {kind === 'outlet' && can('staff', 'create') && (
+            <Button
+              size="sm"
+              variant="secondary"
+              icon="person-add-outline"
+              title="Add"
+              aria-label={`Add a member at ${outlet.name}`}
+              onPress={onAdd}
+            />
+          )}
+        </Row>
+      }
     >
       {error && (
         <Banner tone="danger" action={<Button size="sm" variant="secondary" title="Try again" onPress={onRetry} />}>

@@ -90,7 +90,7 @@ const ROUTE_RIGHTS: [paths: string[], right: Right][] = [
     ['/store/today-roster'],
     { allows: canForceEndVisits, to: 'see the roster', refusal: DUTY_DAY_COPY.forceEndDayNeedsPermission },
   ],
-  [['/store/field-stock'], MANAGE_VANS],
+  [['/store/field-stock', '/merchant/field-stock'], MANAGE_VANS],
   [
     ['/store/field-ledger'],
     {
@@ -127,7 +127,7 @@ const ROUTE_RIGHTS: [paths: string[], right: Right][] = [
   [['/merchant/outlets/create'], needs('settings', 'update', 'add an outlet')],
   [['/merchant/outlets', '/merchant/merchant-hub/outlets', '/merchant/outlet-assets'], OUTLET_SETTINGS],
   [
-    ['/merchant/merchant-hub'],
+    ['/merchant/merchant-hub', '/merchant/demo-hub'],
     { allows: (can) => can('settings', 'read') || can('price_books', 'read'), to: "see the business's setup" },
   ],
   [['/store/branding'], needs('settings', 'update', "change the store's branding")],
@@ -142,7 +142,10 @@ const ROUTE_RIGHTS: [paths: string[], right: Right][] = [
   ],
   [['/merchant/gallery'], needs('product_media', 'read', 'see the image gallery')],
   [['/merchant/products', '/merchant/catalog-listings'], needs('products', 'read', "see the business's products")],
-  [['/merchant/price-update', '/merchant/classify'], needs('products', 'update', 'change products')],
+  [
+    ['/merchant/price-update', '/merchant/price-book', '/merchant/classify'],
+    needs('products', 'update', 'change products'),
+  ],
 ];
 
 export const rightOfPath = (path: string): Right | undefined =>

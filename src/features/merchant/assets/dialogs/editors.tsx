@@ -10,7 +10,6 @@ import {
   type WarehouseInput,
 } from '#services/merchant/assets/save.ts';
 import {
-  Banner,
   Button,
   Grid,
   Sheet,
@@ -22,6 +21,7 @@ import {
   useAction,
   useForm,
 } from '#ui/index.ts';
+import { OfflineSaveNotice } from '../../kit/index.ts';
 import { Captioned, Hint } from '../../outlets/pieces.tsx';
 
 interface EditorProps<Input> {
@@ -67,11 +67,7 @@ function EditorSheet(props: ReturnType<typeof useEditor>['frame'] & { hint: stri
   return (
     <Sheet visible width={640} closeLabel="Close" footer={footer} {...sheet}>
       <Stack gap="lg">
-        {!isOnline && (
-          <Banner icon="cloud-offline-outline">
-            You are offline. Saving needs the network; what you type is kept.
-          </Banner>
-        )}
+        <OfflineSaveNotice />
         <Hint>{hint}</Hint>
         {children}
       </Stack>
