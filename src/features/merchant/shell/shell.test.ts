@@ -38,11 +38,11 @@ test('the menu leaves out what the gate would refuse', () => {
   expect(keysOf('cashier')).not.toContain('devices');
 });
 
-test('every address of the workspace needs a right, except the home, which sends staff on, and device help', () => {
+test('a cashier opens no address of the workspace but the home, which sends her on, and device help', () => {
   const addresses = Object.keys(import.meta.glob(['/app/merchant/**/*.tsx', '!**/_layout.tsx'])).map((file) =>
     file.replace(/^\/app|(\/index)?\.tsx$/g, ''),
   );
-  expect(addresses.filter((path) => mayOpen(path, () => false)).sort()).toEqual([
+  expect(addresses.filter((path) => mayOpen(path, (...pair) => roleCan('cashier', ...pair))).sort()).toEqual([
     '/merchant',
     '/merchant/device-support',
   ]);

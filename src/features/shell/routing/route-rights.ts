@@ -141,7 +141,7 @@ const ROUTE_RIGHTS: [paths: string[], right: Right][] = [
     { allows: (can) => can('products', 'import') || can('products', 'create'), to: 'import products' },
   ],
   [['/merchant/gallery'], needs('product_media', 'read', 'see the image gallery')],
-  [['/merchant/products', '/merchant/catalog-listings'], needs('products', 'read', "see the business's products")],
+  [['/merchant/products', '/merchant/catalog-listings'], needs('products', 'update', "see the business's products")],
   [
     ['/merchant/price-update', '/merchant/price-book', '/merchant/classify'],
     needs('products', 'update', 'change products'),
