@@ -86,7 +86,9 @@ export function createProduct(cloud: Cloud, store: Row<'stores'>, id: string, se
 
 export function changeProduct(cloud: Cloud, product: Product, changes: JsonRecord, above?: number | null): Product {
   assertCodesFree(cloud, product.merchant_id, product.id, changes);
-  return saveEdit(cloud, 'products', product, changes, above);
+  // A sample under a new name is the shop's own: clearing the samples must not take it and its sales.
+  const isAdopted = product.is_demo && changes.name !== undefined && changes.name !== product.name;
+  return saveEdit(cloud, 'products', product, isAdopted ? { ...changes, is_demo: 0 } : changes, above);
 }
 
 /** Takes the product out of the whole business. Its sales and movements stay. */

@@ -1,18 +1,17 @@
 import { customerPhonesMatch } from '#lib/phone-keys.ts';
 import { asRecord, firstText, isFlagOn, type JsonRecord } from '#lib/values.ts';
-import { retireProduct } from '../catalog/products.ts';
 import type { Routes } from '../core/call.ts';
 import type { Cloud } from '../core/cloud.ts';
 import { saveEdit } from '../core/edits.ts';
 import { pick, pickTyped, requireOneOf, requirePhone, requireText, textList } from '../core/input.ts';
 import { found, invalid } from '../core/refusal.ts';
-import { remove, save } from '../core/rows.ts';
+import { save } from '../core/rows.ts';
 import type { Row } from '../core/tables.ts';
 import { wire } from '../core/wire.ts';
-import { removeCustomer } from '../customers/customers.ts';
 import { activeMemberships, actorOf } from '../members/access.ts';
 import { COUNTRIES } from './countries.ts';
 import { storeRecord, taxConfiguration } from './outlets.ts';
+import { removeSampleData } from './sample-data.ts';
 
 const PROFILE_FIELDS = [
   'email',
@@ -60,21 +59,6 @@ function saveTaxSwitches(cloud: Cloud, body: JsonRecord, store: Row<'stores'>, r
   const rates = rateChanged ? pick(taxConfiguration(store), ['default_tax_rate', 'components']) : {};
   const tax_configuration = { ...asRecord(settings.tax_configuration), ...rates, ...Object.fromEntries(switches) };
   saveEdit(cloud, 'store_settings', settings, { tax_configuration });
-}
-
-function removeSampleData(cloud: Cloud, store_id: string): void {
-  const { db } = cloud;
-  const samples = { store_id, is_demo: 1, deleted_at: null };
-  for (const product of db.where('products', samples)) {
-    if (!db.find('transaction_items', { product_id: product.id })) retireProduct(cloud, product);
-  }
-  for (const { id } of db.where('product_categories', samples)) {
-    if (!db.find('products', { shelf_label_id: id, deleted_at: null })) remove(cloud, 'product_categories', { id });
-  }
-  for (const customer of db.where('customers', { ...samples, is_default: 0 })) {
-    const tables = ['transactions', 'credit_transactions', 'agent_visits'] as const;
-    if (!tables.some((table) => db.find(table, { customer_id: customer.id }))) removeCustomer(cloud, customer);
-  }
 }
 
 export const storeRoutes: Routes = {

@@ -1,11 +1,12 @@
 import { asRecord, asRecords, firstText } from '#lib/values.ts';
 import { conflict } from '../../core/refusal.ts';
-import { remove, survivorId } from '../../core/rows.ts';
+import { survivorId } from '../../core/rows.ts';
 import { evenOutCalledOffStock } from '../../sales/called-off-stock.ts';
 import { cancelOrder } from '../../sales/cancellation.ts';
 import { updateFulfilment } from '../../sales/fulfilment.ts';
 import type { Sale } from '../../sales/sale-state.ts';
 import { saveTransaction } from '../../sales/transactions.ts';
+import { isSampleSale, removeSampleSale } from '../../stores/sample-data.ts';
 import { type EntityHandler, ownRow, requireRightTo, rowIdOf, type Work, waitFor } from './operation.ts';
 
 function saleOf(work: Work): Sale {
@@ -14,17 +15,11 @@ function saleOf(work: Work): Sale {
   return sale;
 }
 
-/** The only sale that is ever deleted is one of sample goods alone. Those that a device made up never came here. */
-function removeSampleSale(work: Work, id: string): undefined {
-  const { cloud } = work;
+/** The only sale that is ever deleted is one of sample goods alone. */
+function deleteSale(work: Work, id: string): undefined {
   requireRightTo(work, 'clear sample data', 'products:delete');
-  const isSample = (productId: string | null) => productId && cloud.db.get('products', productId)?.is_demo !== 0;
-  const lines = cloud.db.where('transaction_items', { transaction_id: id });
-  const isReal =
-    lines.some(({ product_id }) => !isSample(product_id)) ||
-    cloud.db.find('credit_transactions', { transaction_id: id });
-  if (isReal) throw conflict('A sale cannot be deleted. Void it instead.');
-  for (const table of ['transactions', 'sales', 'orders'] as const) remove(cloud, table, { id });
+  if (!isSampleSale(work.cloud, id)) throw conflict('A sale cannot be deleted. Void it instead.');
+  removeSampleSale(work.cloud, id);
 }
 
 export const transactions: EntityHandler = {
@@ -33,7 +28,7 @@ export const transactions: EntityHandler = {
     const sent = asRecord(payload.transaction ?? payload);
     const id = firstText(sent.id) ?? rowIdOf(work);
     ownRow(work, 'transactions', id);
-    if (work.kind === 'delete') return removeSampleSale(work, id);
+    if (work.kind === 'delete') return deleteSale(work, id);
     ownRow(work, 'customers', survivorId(cloud, firstText(sent.customer_id)));
     saveTransaction(cloud, actor.store, {
       transaction: { ...sent, id },

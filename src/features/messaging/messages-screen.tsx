@@ -142,7 +142,16 @@ export function MessagesScreen() {
       title="Messages"
       subtitle="Announcements & notifications"
       scrollable={false}
-      actions={mayCompose && <Button icon="create-outline" title="New Message" onPress={() => setComposing(true)} />}
+      actions={
+        mayCompose && (
+          <Button
+            icon="create-outline"
+            aria-label="New Message"
+            title={isSplit ? 'New Message' : 'New'}
+            onPress={() => setComposing(true)}
+          />
+        )
+      }
     >
       <MasterDetailShell
         splitMinWidth={PATTERN_B_SPLIT_MIN}

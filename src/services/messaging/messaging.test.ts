@@ -69,6 +69,16 @@ test('a suspension signs out although the history cannot be written', async () =
   expect(drainSyncThenLogout).toHaveBeenCalledOnce();
 });
 
+test.each([
+  [404, true, 2],
+  [500, false, 1],
+])('a push token that is first answered with %i is registered: %s', async (status, isRegistered, tries) => {
+  const path = '/stores/*/devices/*/push-token';
+  await cloud.addRule({ when: { path }, times: 1, do: { status } });
+  expect(await pushService.registerWithServer()).toBe(isRegistered);
+  expect(await cloud.requests(path)).toHaveLength(tries);
+});
+
 test('a new role is announced and recorded', async () => {
   await pushService.registerWithServer();
   await asOwner('PATCH', '/role', { role: 'manager' });

@@ -26,6 +26,7 @@ export const SAMPLE_TABLES = [
   'transaction_items',
   'sales',
   'sale_items',
+  'sale_returns',
   'store_settings',
 ] as const;
 
@@ -55,6 +56,7 @@ async function deleteSampleLines(db: LocalDb, products: string[]) {
   await deleteWhere(db, 'transactions', 'id', emptied);
   await deleteWhere(db, 'sale_items', 'sale_id', emptied);
   await deleteWhere(db, 'sales', 'id', emptied);
+  await deleteWhere(db, 'sale_returns', 'id', emptied);
   return { touched, emptied };
 }
 

@@ -1,7 +1,10 @@
 import { expect, test } from 'vitest';
-import { insertRow } from '#db/rows.ts';
+import { insertRow, updateRow } from '#db/rows.ts';
+import { newSyncUuid } from '#lib/ids.ts';
 import { enqueue } from '#services/outbox/enqueue.ts';
 import { listOpenQueueItems } from '#services/outbox/queries.ts';
+import { recordLocalSale } from '#services/sales/transactions/record-sale.ts';
+import { milkSale } from '#tests/stocked-outlet.ts';
 import { useSyncedDevice } from '#tests/synced-device.ts';
 import { demoDataService } from './demo-data-service.ts';
 
@@ -24,6 +27,21 @@ async function sell(id: string, productIds: string[], customer_id: string | null
     await insertRow('transaction_items', { id: id + product_id, transaction_id: id, product_id });
   }
   await enqueue({ entityType: 'transactions', entityId: `${storeId}:${id}`, operation: 'create', payload: {} });
+}
+
+async function emptyOutlet(): Promise<void> {
+  shop.cloud.cloud.db.run('UPDATE store_products SET is_active = 0');
+  await db.exec('UPDATE store_products SET is_active = 0; UPDATE products SET store_id = NULL');
+}
+
+async function sellSample() {
+  await emptyOutlet();
+  await demoDataService.addSamples(storeId);
+  const [id, sold] = [await idOf('products WHERE is_demo = 1'), newSyncUuid()];
+  const items = [{ productId: id, productName: 'Sample', quantity: 1, unitPriceCents: 1e4, subtotalCents: 1e4 }];
+  await recordLocalSale(milkSale({ transactionId: sold, storeId, cashierId: undefined, items }));
+  await shop.sync();
+  return { id, sold };
 }
 
 test('samples come and go without a trace on what is real, and nothing of them goes up afterwards', async () => {
@@ -85,8 +103,7 @@ test('the cloud deletes no real sale', async () => {
 });
 
 test('an empty outlet that sells from listings gets samples that it can sell, and is empty again afterwards', async () => {
-  shop.cloud.cloud.db.run('UPDATE store_products SET is_active = 0');
-  await db.exec('UPDATE store_products SET is_active = 0; UPDATE products SET store_id = NULL');
+  await emptyOutlet();
   expect(await demoDataService.sellsNothing(storeId)).toBe(true);
   await demoDataService.addSamples(storeId);
   expect((await demoDataService.getDemoDataStatus(storeId)).demoProductCount).toBe(12);
@@ -95,4 +112,28 @@ test('an empty outlet that sells from listings gets samples that it can sell, an
   expect(await demoDataService.sellsNothing(storeId)).toBe(true);
   await shop.sync();
   expect((await demoDataService.getDemoDataStatus(storeId)).demoProductCount).toBe(0);
+});
+
+test.each([true, false])('samples that were sold and sent up stay away (cleared online: %s)', async (isOnline) => {
+  const { id, sold } = await sellSample();
+  shop.setOnline(isOnline);
+  await demoDataService.clearDemoData(storeId);
+  shop.setOnline(true);
+  await shop.sync();
+  expect(await idOf(`transactions WHERE id = '${sold}' AND deleted_at IS NULL`)).toBe('');
+
+  await shop.newDevice();
+  expect(await idOf(`products WHERE id = '${id}' AND deleted_at IS NULL`)).toBe('');
+  expect(await idOf(`transactions WHERE id = '${sold}' AND deleted_at IS NULL`)).toBe('');
+  expect(await idOf(`sales WHERE id = '${sold}' AND deleted_at IS NULL`)).toBe('');
+});
+
+test('a sample that was given another name is the shop’s own, and keeps its sales', async () => {
+  const { id, sold } = await sellSample();
+  await updateRow('products', id, { name: 'Shea butter' });
+  await enqueue({ entityType: 'products', entityId: id, operation: 'update', payload: { id, name: 'Shea butter' } });
+  await shop.sync();
+  expect(await demoDataService.clearDemoData(storeId)).toMatchObject({ productsDeleted: 11, transactionsDeleted: 0 });
+  expect(await shop.cloud.row('products', id)).toMatchObject({ deleted_at: null });
+  expect(await shop.cloud.row('transactions', sold)).toMatchObject({ deleted_at: null });
 });
