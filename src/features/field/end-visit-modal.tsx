@@ -14,6 +14,7 @@ import {
   type VisitBreakdown,
 } from '#services/field/visits/productivity.ts';
 import { Banner, Button, Choices, KeyValueList, Sheet, Stack, Text } from '#ui/index.ts';
+import { reveal } from './reveal.ts';
 
 interface EndVisitModalProps {
   visible: boolean;
@@ -31,8 +32,6 @@ interface EndVisitModalProps {
 
 const REASON_LABEL = 'No-sale reason (required)';
 const REASONS = UNPRODUCTIVE_REASONS.map((id) => ({ id, label: UNPRODUCTIVE_REASON_LABELS[id] }));
-
-const reveal = (element: HTMLElement | null) => void element?.scrollIntoView({ block: 'nearest' });
 
 /** Asks, and leaves the ending to its caller. Each opening starts without a reason. */
 export function EndVisitModal({ visible, ...rest }: EndVisitModalProps) {

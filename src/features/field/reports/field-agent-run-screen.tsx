@@ -28,6 +28,7 @@ import { useFieldIds } from '../gate/field-actor.ts';
 import { dotted } from '../ledger/ledger-texts.ts';
 import { AgentMapView } from '../map/agent-map-view.tsx';
 import { StopBadge } from '../map/stop-badge.tsx';
+import { reveal } from '../reveal.ts';
 import styles from './run-map.module.css';
 
 const REPORT_ID = 'field_agent_run';
@@ -115,6 +116,8 @@ export function FieldAgentRunScreen({ onBack }: { onBack?(): void }) {
       ? { ...position, ...times, id, agentId: rep, sequence: number, color, revenueCents, customerName: customer }
       : [];
   });
+  const spansDays = new Set(stops.map(({ row }) => row.date)).size > 1;
+  const metaOf = (stop: Stop) => dotted(spansDays && firstText(stop.row.date), stop.clock, stop.dwell);
   const badge = (stop: Stop) => <StopBadge number={stop.number} color={stop.position && color} />;
   const map = (
     <Stack gap="md">
@@ -141,7 +144,11 @@ export function FieldAgentRunScreen({ onBack }: { onBack?(): void }) {
           />
         </div>
       </div>
-      {selected && <VisitCard visit={selected} money={report.money} onClear={() => pick(null)} />}
+      {selected && (
+        <div key={selected.id} ref={reveal}>
+          <VisitCard visit={selected} money={report.money} onClear={() => pick(null)} />
+        </div>
+      )}
     </Stack>
   );
 
@@ -177,9 +184,22 @@ export function FieldAgentRunScreen({ onBack }: { onBack?(): void }) {
       onRowPress={(stop) => pick(stop.id)}
       columns={[
         { key: 'number', label: '#', width: 60, render: badge },
-        { key: 'customer', label: 'Customer', width: 170 },
-        { key: 'clock', label: 'Time', width: 200, render: (stop) => dotted(firstText(stop.row.date), stop.clock) },
-        { key: 'dwell', label: 'Dwell', width: 80 },
+        // Few and narrow, so that the stops stand beside the map.
+        {
+          key: 'customer',
+          label: 'Stop',
+          width: 250,
+          render: (stop) => (
+            <div>
+              <Text as="div" lines={1}>
+                {stop.customer}
+              </Text>
+              <Text as="div" variant="sm" tone="muted" numeric>
+                {metaOf(stop)}
+              </Text>
+            </div>
+          ),
+        },
         {
           key: 'revenue',
           label: 'Revenue',
@@ -192,7 +212,7 @@ export function FieldAgentRunScreen({ onBack }: { onBack?(): void }) {
         <ListRow
           leading={badge(stop)}
           title={stop.customer}
-          subtitle={dotted(stop.clock, stop.dwell)}
+          subtitle={metaOf(stop)}
           {...moneyFigure(stop.revenueCents, currency)}
           selected={stop === selected}
           onPress={() => pick(stop.id)}

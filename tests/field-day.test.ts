@@ -1,0 +1,101 @@
+import type { Page } from 'playwright-core';
+import { expect, test } from 'vitest';
+import { addToCart, goTo, payCash, press, sees, syncByKey } from '#tests/steps.ts';
+import { goOffline, goOnline, useShop } from '#tests/till.ts';
+import { DEMO_BUSINESS, demoCustomerId, demoProductId } from '../cloud/demo/business.ts';
+
+const shop = useShop({ yaw: 'adum', abena: 'adum' });
+const ON_THE_ROAD = {
+  viewport: { width: 390, height: 800 },
+  permissions: ['geolocation'],
+  geolocation: { latitude: 6.7, longitude: -1.62 },
+};
+const [PASTE, NOODLES] = ['Tomato paste 70 g', 'Instant noodles 70 g'];
+
+/** The topmost of that name: a question often repeats the button that raised it. */
+const tap = (page: Page, name: string) => page.getByRole('button', { name }).last().click();
+
+async function sellOne(page: Page, way: string, product: string) {
+  await press(page, way);
+  await addToCart(page, product);
+  await press(page, 'Open cart');
+  await payCash(page);
+  await sees(page, 'Still at this visit?');
+  await press(page, 'Continue');
+}
+
+async function photographShelf(page: Page) {
+  await press(page, 'Merchandising');
+  await page.getByRole('checkbox').first().click();
+  await press(page, 'Next');
+  await press(page, 'Add photo');
+  const chooser = page.waitForEvent('filechooser');
+  await press(page, 'Choose photo');
+  await (await chooser).setFiles({ name: 'shelf.png', mimeType: 'image/png', buffer: await page.screenshot() });
+  await page.getByRole('img', { name: 'Shop, 1 of 1' }).waitFor();
+  await press(page, 'Save');
+  await sees(page, '1 activity recorded at this visit');
+}
+
+const inVan = (sku: string) =>
+  shop.cloud.cloud.db.find('inventory_balances', { location_id: DEMO_BUSINESS.vanId, product_id: demoProductId(sku) })
+    ?.quantity_base;
+
+// By hand: a tin of paste at 3.50 and a pack of noodles at 4.50 leave the van, and 10.00 is paid on the account.
+test("a rep's day without a network adds up in his own report and on the manager's map, ledger and van", async () => {
+  const rep = await shop.openAs('yaw', '/home', ON_THE_ROAD);
+  await syncByKey(rep);
+  await goOffline(rep);
+  // By its link: whom the home offers first depends on the weekday.
+  await goTo(rep, `/agents?startSale=1&customerId=${demoCustomerId('efua')}`);
+  await sees(rep, 'Start day first');
+  await tap(rep, 'Start day');
+  await sellOne(rep, 'Van sale', PASTE);
+  await sellOne(rep, 'Take order', NOODLES);
+  const order = rep.getByRole('region', { name: /^Order/ }).filter({ hasText: NOODLES });
+  await order.getByRole('button', { name: 'Deliver' }).click();
+  await order.waitFor({ state: 'detached' });
+  await press(rep, 'Collect');
+  await rep.getByLabel('Payment amount').fill('10');
+  await press(rep, 'Save');
+  await press(rep, 'Record payment');
+  await sees(rep, '375.00');
+
+  await goOnline(rep);
+  await photographShelf(rep);
+  await goOffline(rep);
+
+  await tap(rep, 'End visit');
+  await rep.getByRole('dialog', { name: 'End this visit?' }).getByRole('button', { name: 'End visit' }).click();
+  await tap(rep, 'End day');
+  await sees(rep, 'End day?');
+  await tap(rep, 'End day');
+  await sees(rep, 'Undo end day');
+
+  await goOnline(rep);
+  await syncByKey(rep);
+  await expect.poll(() => [inVan('NP-117'), inVan('NP-137')], { timeout: 20_000 }).toEqual([99, 79]);
+  await expect
+    .poll(() => shop.cloud.cloud.db.where('agent_duty_sessions', { status: 'open' }), { timeout: 20_000 })
+    .toEqual([]);
+  await goTo(rep, '/field-own-reports');
+  await rep.getByRole('radiogroup', { name: 'Date range' }).getByRole('radio', { name: 'Today' }).click();
+  for (const name of [/^Stops 1$/, /^Van .8\.00/, /^Booked .0\.00/, /^Collected .10\.00/])
+    await rep.getByRole('listitem', { name }).waitFor();
+  await rep.context().close();
+
+  const manager = await shop.openAs('abena', '/agent-map');
+  await syncByKey(manager);
+  const stops = manager.getByRole('complementary', { name: 'Stops' });
+  await stops.filter({ hasText: /1 stop.*Efua.*8\.00.*Completed/ }).waitFor();
+  await manager.getByRole('region', { name: 'Map of the stops' }).getByText('1', { exact: true }).waitFor();
+  await goTo(manager, '/store/field-ledger');
+  for (const name of [/Van sale.*3\.50/, /Booked order.*4\.50/, /Collection.*10\.00/, /Visit.*Efua/])
+    await manager.getByRole('row', { name }).waitFor();
+  await sees(manager, '4 FIELD ROWS');
+  await goTo(manager, '/store/today-roster');
+  await manager.getByRole('row', { name: /Yaw.*Out/ }).waitFor();
+  await goTo(manager, '/store/field-stock');
+  await tap(manager, "Yaw's stock");
+  await sees(manager, '6 SKUs / 506 units');
+}, 300_000);
