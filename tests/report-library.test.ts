@@ -25,6 +25,7 @@ test('the owner builds a pivot by mouse and keys, exports and saves it, and offl
   await field('Channel').dragTo(field('Remove Category'));
   await table.getByRole('button', { name: 'Collapse In store' }).waitFor();
   await field('Remove Outlet').press('Enter');
+  expect(await pane.evaluate((own) => own.contains(document.activeElement))).toBe(true);
   await field('Add fields to Columns').press('Enter');
   await field('Party type').press('Enter');
   await table.getByRole('button', { name: 'Walk-in', exact: true }).waitFor();

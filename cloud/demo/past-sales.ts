@@ -13,6 +13,8 @@ export interface PastSale {
   /** Where the goods left; an order that is only placed has taken none yet. */
   from: 'floor' | 'van' | null;
   stage?: string;
+  /** The public price of each line stood this much above what the manager agreed to. */
+  agreedOffCents?: number;
 }
 
 export const PAST_SALES: PastSale[] = [
@@ -56,7 +58,15 @@ export const PAST_SALES: PastSale[] = [
     lines: [['NP-124', 1, 'Carton']],
     from: 'floor',
   },
-  { key: 'canteen', daysAgo: 3, customer: 'canteen', method: 'cheque', lines: [['NP-102', 3, 'Bale']], from: 'floor' },
+  {
+    key: 'canteen',
+    daysAgo: 3,
+    customer: 'canteen',
+    method: 'cheque',
+    lines: [['NP-102', 3, 'Bale']],
+    from: 'floor',
+    agreedOffCents: 2000,
+  },
   {
     key: 'bantama',
     daysAgo: 2,

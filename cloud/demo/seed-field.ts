@@ -19,7 +19,11 @@ const YAWS = { store_id, merchant_id: DEMO_BUSINESS.id, agent_user_id: DEMO_PEOP
 
 const ROUTE = { adwoa: '08:30', bantama: '10:00', efua: '12:00', suame: '14:00' };
 
+/** The one on which Mama Adwoa paid off part of her debt. */
+export const COLLECTING_VISIT = 'adwoa-collecting';
+
 const VISITS = [
+  { key: 'adwoa', id: COLLECTING_VISIT, daysAgo: 8, hour: 9.75 },
   { key: 'suame', hour: 9 },
   { key: 'adwoa', hour: 11 },
   { key: 'efua', hour: 14, unproductive_reason: 'sufficient_stock' },
@@ -27,7 +31,7 @@ const VISITS = [
 
 export const demoVisitId = (customer: string): string => demoId('agent_visits', customer);
 
-function seedYesterday(cloud: Cloud, time: Timeline): void {
+function seedVisits(cloud: Cloud, time: Timeline): void {
   const at = (hour: number) => toIso(time.daysAgo(1, hour));
   const { latitude, longitude } = cloud.db.get('stores', store_id) ?? {};
   const day = {
@@ -43,16 +47,17 @@ function seedYesterday(cloud: Cloud, time: Timeline): void {
   };
   save(cloud, 'agent_duty_sessions', { ...YAWS, ...day, id: demoId('agent_duty_sessions', 'yaw') });
 
-  for (const { key, hour, unproductive_reason } of VISITS) {
+  for (const { key, id = key, daysAgo = 1, hour, unproductive_reason } of VISITS) {
+    const [start, end] = [hour, hour + 0.5].map((own) => toIso(time.daysAgo(daysAgo, own)));
     const { latitude, longitude } = cloud.db.get('customers', demoCustomerId(key)) ?? {};
     save(cloud, 'agent_visits', {
       ...YAWS,
-      id: demoVisitId(key),
+      id: demoVisitId(id),
       customer_id: demoCustomerId(key),
       status: 'ended',
-      created_at: at(hour),
-      started_at: at(hour),
-      ended_at: at(hour + 0.5),
+      created_at: start,
+      started_at: start,
+      ended_at: end,
       start_latitude: latitude,
       start_longitude: longitude,
       end_latitude: latitude,
@@ -156,6 +161,6 @@ function seedBookKeeping(cloud: Cloud, time: Timeline): void {
 
 export function seedFieldWork(cloud: Cloud, time: Timeline): void {
   seedBookKeeping(cloud, time);
-  seedYesterday(cloud, time);
+  seedVisits(cloud, time);
   seedPlan(cloud, time);
 }

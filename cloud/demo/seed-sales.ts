@@ -1,6 +1,7 @@
 import { seededUuid } from '#lib/ids.ts';
+import { newBatchCode } from '#lib/order-reference.ts';
 import { HOUR_MS, toIso } from '#lib/time.ts';
-import { type JsonRecord, sumBy } from '#lib/values.ts';
+import { asRecord, type JsonRecord, sumBy } from '#lib/values.ts';
 import type { Cloud } from '../core/cloud.ts';
 import { pick } from '../core/input.ts';
 import { found } from '../core/refusal.ts';
@@ -31,7 +32,7 @@ import {
   RETURNED_LINE,
   type SoldLine,
 } from './past-sales.ts';
-import { demoVisitId } from './seed-field.ts';
+import { COLLECTING_VISIT, demoVisitId } from './seed-field.ts';
 import { moveDemoStock } from './seed-stock.ts';
 import type { Timeline } from './timeline.ts';
 
@@ -81,6 +82,15 @@ function lineOf(key: string, line: SoldLine, outletPrice?: number) {
 
 type Line = ReturnType<typeof lineOf>;
 
+const agreed = (cloud: Cloud, line: Line, offCents: number) => ({
+  ...line,
+  price_source: 'agreed',
+  public_unit_price_cents: line.unit_price_cents + offCents,
+  prior_unit_price_cents: line.unit_price_cents + offCents,
+  agreed_approver_user_id: DEMO_PEOPLE.kwabena.id,
+  agreed_approved_at: cloud.nowIso(),
+});
+
 const totalOf = (lines: Line[]): number => sumBy(lines, (line) => line.subtotal_cents);
 
 /** Records it as a till would: the transaction, and a movement for each line that left `locationId`. */
@@ -128,7 +138,9 @@ function book(cloud: Cloud, customer: string, type: string, amount_cents: number
 }
 
 function seedSale(cloud: Cloud, time: Timeline, { key, customer, method, from, stage, ...sale }: PastSale): void {
-  const lines = sale.lines.map((line) => lineOf(key, line));
+  const lines = sale.lines
+    .map((line) => lineOf(key, line))
+    .map((line) => (sale.agreedOffCents ? agreed(cloud, line, sale.agreedOffCents) : line));
   const [id, total] = [saleId(key), totalOf(lines)];
   const visit_id = from === 'van' ? demoVisitId(customer) : null;
   const isOwed = ['on_account', 'cod', 'cheque'].includes(method);
@@ -183,8 +195,14 @@ function seedSale(cloud: Cloud, time: Timeline, { key, customer, method, from, s
   if (key === 'escrow') save(cloud, 'sales', { id, store_funds_status: 'in_escrow', store_funds_received_at: null });
 }
 
-function seedPayment(cloud: Cloud, customer: string, type: string, amount_cents: number): void {
-  const payment = book(cloud, customer, type, -amount_cents, { notes: 'Payment on account' });
+function seedPayment(
+  cloud: Cloud,
+  customer: string,
+  type: string,
+  amount_cents: number,
+  taken: Patch<'credit_transactions'> = {},
+): void {
+  const payment = book(cloud, customer, type, -amount_cents, { notes: 'Payment on account', ...taken });
   const parties = pick(payment, ['store_id', 'customer_id', 'recorded_by']);
   create(cloud, 'payment_allocations', {
     ...parties,
@@ -193,6 +211,19 @@ function seedPayment(cloud: Cloud, customer: string, type: string, amount_cents:
     amount_cents,
   });
   refreshSale(cloud, saleId(customer));
+}
+
+/** Picked, and at the buyer's the same afternoon. */
+function seedBatch(cloud: Cloud, time: Timeline, sale_id: string): void {
+  const { id, name } = DEMO_PEOPLE.kwabena;
+  const batch = save(cloud, 'fulfillment_batches', {
+    ...{ id: demoId('fulfillment_batches', 'first'), store_id: adum.id, status: 'closed' },
+    ...{ created_by: id, assigned_to: id, assigned_to_name: name, assigned_at: cloud.nowIso() },
+    code: newBatchCode(adum.name, cloud.nowIso()),
+  });
+  save(cloud, 'fulfillment_batch_items', { batch_id: batch.id, sale_id });
+  const source = { ...asRecord(cloud.db.get('sales', sale_id)?.source), deliveredAt: toIso(time.daysAgo(3, 13.5)) };
+  save(cloud, 'sales', { id: sale_id, fulfillment_batch_id: batch.id, source });
 }
 
 function seedReturn(cloud: Cloud): void {
@@ -263,7 +294,9 @@ export function seedSales(cloud: Cloud, time: Timeline): void {
       seedSale(cloud, time, sale),
     );
   }
-  time.at(time.daysAgo(8), () => seedPayment(cloud, 'adwoa', 'payment', 50000));
+  const onVisit = { visit_id: demoVisitId(COLLECTING_VISIT), recorded_by: DEMO_PEOPLE.yaw.id };
+  time.at(time.daysAgo(8), () => seedPayment(cloud, 'adwoa', 'payment', 50000, onVisit));
+  time.at(time.daysAgo(3), () => seedBatch(cloud, time, saleId('canteen')));
   time.at(time.daysAgo(3, 14), () => seedPayment(cloud, 'efua', 'mobile_money', 40000));
   time.at(time.daysAgo(1, 11), () => seedReturn(cloud));
   time.at(time.daysAgo(1, 18), () => seedMarketplaceOrder(cloud));

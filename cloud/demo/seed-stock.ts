@@ -30,6 +30,8 @@ const DELIVERED_RICE: SoldLine = ['NP-103', 30];
 const DELIVERED_OIL: SoldLine = ['NP-113', 20, 'Carton'];
 const NOODLES_ON_THE_WAY: SoldLine = ['NP-137', 10, 'Carton'];
 
+const STOLEN_AT_TAFO: SoldLine = ['NP-146', 3];
+
 const soldFrom = (place: string): SoldLine[] =>
   PAST_SALES.filter(({ from }) => from === place).flatMap(({ lines }) => lines);
 
@@ -44,7 +46,7 @@ const PLACES: { id: string; today: Record<string, number>; out?: SoldLine[]; in?
   {
     id: floorId(tafo.id),
     today: Object.fromEntries(TAFO_GOODS.map(([sku, , stock]) => [sku, stock])),
-    out: MARKETPLACE_LINES,
+    out: [...MARKETPLACE_LINES, STOLEN_AT_TAFO],
   },
   {
     id: warehouseId,
@@ -94,6 +96,18 @@ export function seedOpeningStock(cloud: Cloud): void {
       });
     }
   }
+}
+
+export function seedLoss(cloud: Cloud, time: Timeline): void {
+  time.at(time.daysAgo(2, 17), () =>
+    moveDemoStock(cloud, floorId(tafo.id), {
+      product_id: demoProductId(STOLEN_AT_TAFO[0]),
+      quantity_change: -baseQuantity(STOLEN_AT_TAFO),
+      adjustment_type: 'loss',
+      reason: 'theft',
+      adjusted_by: DEMO_PEOPLE.abena.id,
+    }),
+  );
 }
 
 function item([sku, quantity, unit = demoGood(sku).unit]: SoldLine, cost_per_unit?: number) {

@@ -7,7 +7,7 @@ import { seedFieldWork } from './seed-field.ts';
 import { seedCampaigns, seedPayouts } from './seed-marketplace.ts';
 import { seedOutlets } from './seed-outlets.ts';
 import { seedSales } from './seed-sales.ts';
-import { seedOpeningStock, seedShipments } from './seed-stock.ts';
+import { seedLoss, seedOpeningStock, seedShipments } from './seed-stock.ts';
 import { createTimeline } from './timeline.ts';
 
 export type Seed = 'demo' | 'empty';
@@ -31,6 +31,7 @@ export function seedCloud(cloud: Cloud, seed: Seed): void {
     seedPartners(cloud);
     seedFieldWork(cloud, time);
     seedShipments(cloud, time);
+    seedLoss(cloud, time);
     seedSales(cloud, time);
     seedPayouts(cloud, time);
     seedCampaigns(cloud, time);

@@ -151,8 +151,9 @@ export const FIELD_REPORTS: Record<string, ReportReader> = {
   agent_visits(scope) {
     const visits = visitsOf(scope);
     const rows = groupsOf(visits, (visit) => [visit.agent_id, visit.store_id, visit.date].join()).map((day) => {
-      const [{ agent_id, agent_name, date, store_id, store_name }] = day;
-      return { agent_id, agent_name, date, store_id, store_name, ...figuresOf(day) };
+      // A phone would show the outlet's name in place of the day.
+      const [{ agent_id, agent_name, date, store_id }] = day;
+      return { agent_id, agent_name, date, store_id, ...figuresOf(day) };
     });
     return { rows, totals: figuresOf(visits), kpis: figuresOf(visits) };
   },

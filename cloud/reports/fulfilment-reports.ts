@@ -42,7 +42,7 @@ function ordersOf(scope: ReportScope) {
     const isLate =
       end !== null &&
       (promised_at ? dayOf(new Date(end).toISOString()) > dayOf(promised_at) : Number(hours) > DEFAULT_PROMISE_HOURS);
-    return { ...order, cycle_hours: hours, on_time: !isLate };
+    return { ...order, cycle_hours: hours, on_time: !isLate, isOver };
   });
 }
 
@@ -61,7 +61,7 @@ const basis = `Hours from order to delivery, or until now. On time is by the pro
 export const FULFILMENT_REPORTS: Record<string, ReportReader> = {
   fulfilment_cycle_time(scope) {
     const orders = ordersOf(scope);
-    const rows = orders.map(({ batch_status, status, ...order }) => ({ ...order, status: labelOf(status) }));
+    const rows = orders.map(({ batch_status, status, isOver, ...order }) => ({ ...order, status: labelOf(status) }));
     return { rows, totals: speedOf(orders), basis };
   },
 
@@ -69,7 +69,8 @@ export const FULFILMENT_REPORTS: Record<string, ReportReader> = {
     const orders = ordersOf(scope).filter((order) => order.batch_id);
     const rows = groupsOf(orders, (order) => order.batch_id).map((own) => {
       const { batch_id, batch_code, batch_status, store_id, store_name } = own[0];
-      return { batch_id, batch_code, store_id, store_name, status: labelOf(batch_status), ...speedOf(own) };
+      const status = labelOf(own.every((order) => order.isOver) ? 'closed' : batch_status);
+      return { batch_id, batch_code, reference: batch_code, store_id, store_name, status, ...speedOf(own) };
     });
     return { rows, totals: speedOf(orders), basis };
   },

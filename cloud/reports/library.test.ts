@@ -1,6 +1,8 @@
 import { expect, test } from 'vitest';
 import { type JsonRecord, sumBy } from '#lib/values.ts';
-import { DEMO_OUTLETS, demoProductId, useTestCloud } from '#tests/cloud.ts';
+import { DEMO_OUTLETS, DEMO_PEOPLE, demoProductId, useTestCloud } from '#tests/cloud.ts';
+import { moveDemoStock } from '../demo/seed-stock.ts';
+import { floorId, isolationId } from '../stock/locations.ts';
 
 const cloud = useTestCloud();
 const ALWAYS = 'from=2020-01-01&to=2099-12-31';
@@ -30,8 +32,12 @@ test('every report of the catalog answers, and its file adds up to its totals', 
     }
     if (rows.length === 0) empty.push(id);
   }
-  // The demo business has lost no goods, picked no batch and collected nothing on a visit.
-  expect(empty.filter((id) => !['shrinkage', 'batch_sla', 'field_visit_collections'].includes(id))).toEqual([]);
+  expect(empty).toEqual([]);
+  const { data } = await till.succeed('GET', `/stores/${till.storeId}/agreed-prices/report?${ALWAYS}`);
+  expect(data).toMatchObject({
+    rows: [{ approver_name: DEMO_PEOPLE.kwabena.name }],
+    totals: { given_away_cents: 6000 },
+  });
 });
 
 test.each([
@@ -82,4 +88,17 @@ test('the two books of the demo business agree, and a product turned off marks i
     items: [{ store_id: till.storeId, is_active: false }],
   });
   expect(await exceptions()).toMatchObject([{ kind: 'sale', exceptions: [{ timing: 'sold_before_delist' }] }]);
+});
+
+test('damaged goods are lost once, when they are written off', async () => {
+  const { till, read } = await library();
+  const lost = async () => (await read('shrinkage', `${ALWAYS}&store_id=${till.storeId}`)).totals.quantity ?? 0;
+  const product_id = demoProductId('NP-103');
+  const move = (place: string, quantity_change: number, adjustment_type: string, reason: string) =>
+    moveDemoStock(cloud.cloud, place, { product_id, quantity_change, adjustment_type, reason });
+  move(floorId(till.storeId), -3, 'damage', 'Floor removal (damage)');
+  move(isolationId(till.storeId), 3, 'received', 'Isolated from floor (damage)');
+  const body = { product_id, quantity: 2, quantity_base: 2, reason_type: 'damage' };
+  await till.succeed('POST', `/stores/${till.storeId}/isolation/write-off`, body);
+  expect(await lost()).toBe(2);
 });

@@ -97,16 +97,19 @@ export function actorsInBusiness({ cloud, caller, params }: Call): Actor[] {
   return actors;
 }
 
-/** The outlets at which the caller holds all of `rights`. One that was asked for by name is never left out silently. */
-export function scopeOf(call: Call, ...rights: string[]): ReportScope {
+/**
+ * The outlets at which the caller holds `right`. One that was asked for by name is never left out silently, nor one
+ * that lacks a right of `atEach`: a file would then hold less than the screen.
+ */
+export function scopeOf(call: Call, right: string, ...atEach: string[]): ReportScope {
   const { cloud, query } = call;
   const asked = commaList(query.store_ids || query.store_id);
   let actors = actorsInBusiness(call).filter(({ store }) => asked.length === 0 || asked.includes(store.id));
   if (actors.length < asked.length) throw noAccess('not_member');
-  for (const right of rights) {
-    actors = actors.filter((actor) => can(actor, right));
-    if (actors.length < Math.max(1, asked.length)) throw missingRight(right);
-  }
+  actors = actors.filter((actor) => can(actor, right));
+  if (actors.length < Math.max(1, asked.length)) throw missingRight(right);
+  const lacking = atEach.find((other) => actors.some((actor) => !can(actor, other)));
+  if (lacking) throw missingRight(lacking);
   const outlets = actors
     .filter(({ store }) => !query.audience || normalizeStoreTargets(store.target).some((id) => id === query.audience))
     .map(({ store }) => askedDays(call, store));

@@ -1,6 +1,6 @@
 // What stands on the outlets' floors, how it moved and what is on its way.
 import { roundQuantity } from '#lib/quantity.ts';
-import { sumBy } from '#lib/values.ts';
+import { clamp, sumBy } from '#lib/values.ts';
 import { dayCount, groupsOf, type ReportReader, type ReportScope, readOutlets } from './scope.ts';
 import { CATEGORY_SQL, labelOf, linesOf, salesAmong, ticketsOf } from './tickets.ts';
 
@@ -35,16 +35,26 @@ export const holdingsOf = (scope: ReportScope) =>
     estimated_value_cents: Math.round(Math.max(0, row.quantity) * row.unit_price_cents),
   }));
 
-const inStock = (scope: ReportScope) => holdingsOf(scope).filter(({ quantity }) => quantity > 0);
+/** Without the category, which a phone would show in place of the product's name. */
+const stockOf = (scope: ReportScope) => holdingsOf(scope).map(({ category, ...row }) => row);
+
+const inStock = (scope: ReportScope) => stockOf(scope).filter(({ quantity }) => quantity > 0);
 
 const byCost = (a: { estimated_cost_value_cents: number }, b: typeof a) =>
   b.estimated_cost_value_cents - a.estimated_cost_value_cents;
 
+/** Days that are still to come would slow the pace of sales. */
+function daysSoFar({ cloud, outlets: [days] }: ReportScope): number {
+  if (!days) return 1;
+  const today = days.dayOf(cloud.nowIso());
+  return clamp(dayCount({ first: days.first, last: today }), 1, dayCount(days));
+}
+
 function coverOf(scope: ReportScope) {
   const lines = linesOf(scope, salesAmong(ticketsOf(scope)));
   const sold = Map.groupBy(lines, (line) => line.ticket.store_id + line.product_id);
-  const days = scope.outlets[0] ? dayCount(scope.outlets[0]) : 1;
-  return holdingsOf(scope).map((row) => {
+  const days = daysSoFar(scope);
+  return stockOf(scope).map((row) => {
     const sold_quantity = roundQuantity(
       sumBy(sold.get(row.store_id + row.product_id) ?? [], (line) => line.base_quantity),
     );
@@ -73,6 +83,10 @@ const movementsOf = (scope: ReportScope, condition = 'TRUE') =>
     ),
   ).map((row) => ({ ...row, adjustment_type: labelOf(row.adjustment_type) }));
 
+/** Goods that go from the floor to isolation may yet come back, and a sale that is called off loses none. */
+const IS_LOST = `m.quantity_change < 0 AND m.adjustment_type IN ('damage', 'loss', 'correction', 'manual')
+  AND m.reference_type IS NOT 'void' AND coalesce(m.reason, '') NOT LIKE 'Floor removal (%'`;
+
 const SHIPMENT_COST = `(SELECT round(total(coalesce(l.quantity * l.cost_per_unit, l.base_quantity * p.cost_cents)))
   FROM shipment_lines l LEFT JOIN products p ON p.id = l.product_id WHERE l.shipment_id = t.id)`;
 
@@ -98,7 +112,7 @@ export const STOCK_REPORTS: Record<string, ReportReader> = {
   stock_valuation: (scope) => ({ rows: inStock(scope).sort(byCost), isOfNow: true }),
 
   low_stock: (scope) => ({
-    rows: holdingsOf(scope)
+    rows: stockOf(scope)
       .filter(({ quantity, threshold }) => quantity <= threshold)
       .sort((a, b) => a.quantity - b.quantity),
     isOfNow: true,
@@ -121,15 +135,12 @@ export const STOCK_REPORTS: Record<string, ReportReader> = {
   stock_movements: (scope) => ({ rows: movementsOf(scope), basis: "Base units at today's cost" }),
 
   shrinkage: (scope) => ({
-    rows: movementsOf(
-      scope,
-      "m.quantity_change < 0 AND m.adjustment_type IN ('damage', 'loss', 'correction', 'manual')",
-    ).map((row) => ({
+    rows: movementsOf(scope, IS_LOST).map((row) => ({
       ...row,
       quantity: -row.quantity,
       estimated_cost_value_cents: Math.abs(row.estimated_cost_value_cents),
     })),
-    basis: "Damage, loss and counts that came out short, at today's cost",
+    basis: "Losses and short counts, at today's cost. Isolated goods count once they are written off",
   }),
 
   transfers: (scope) => ({

@@ -159,7 +159,10 @@ const LAYOUTS: Record<string, [columns: string, figures: string]> = {
 };
 
 export function artifactLayout(reportId: string) {
-  const [columns, figures] = LAYOUTS[reportId] ?? ['primary secondary amount meta', 'amount'];
+  const [columns, figures] = (Object.hasOwn(LAYOUTS, reportId) && LAYOUTS[reportId]) || [
+    'primary secondary amount meta',
+    'amount',
+  ];
   return { columnKeys: columns.split(' '), figureKeys: figures.split(' ').filter(Boolean) };
 }
 

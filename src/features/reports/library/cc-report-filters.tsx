@@ -15,7 +15,8 @@ import {
 import type { OutletSelection } from '../frame/outlet-scope.ts';
 import { OneOutlet, type OutletOption, SeveralOutlets } from './outlet-choice.tsx';
 
-export const AUDIENCE_LABELS: Record<string, string> = { b2c: 'Shoppers', b2b: 'Companies' };
+/** An audience chooses outlets, with all of their sales. */
+export const AUDIENCE_LABELS: Record<string, string> = { b2c: 'Outlets for shoppers', b2b: 'Outlets for companies' };
 
 export const CHANNEL_OPTIONS = [
   { id: 'all', label: 'All channels' },

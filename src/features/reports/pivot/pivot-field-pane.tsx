@@ -1,4 +1,4 @@
-import { type ReactNode, useState } from 'react';
+import { type ReactNode, useRef, useState } from 'react';
 import {
   assignPivotDim,
   dropPivotField,
@@ -39,6 +39,7 @@ interface PaneProps {
 
 /** A field is dragged to its zone, or pressed: then it goes to the axis that was chosen last. */
 export function PivotFieldPane({ layout, onLayout, filters }: PaneProps) {
+  const pane = useRef<HTMLElement>(null);
   const [search, setSearch] = useState('');
   const [axis, setAxis] = useState<PivotAxis>('row');
   const [rejection, setRejection] = useState<string>();
@@ -58,6 +59,12 @@ export function PivotFieldPane({ layout, onLayout, filters }: PaneProps) {
         ok: true,
         measures: measures.includes(id) ? measures.filter((other) => other !== id) : [...measures, id],
       });
+  }
+
+  /** The focus would go with the chip, and the keyboard start again at the top of the page. */
+  function remove(list: keyof PivotLayout, index: number) {
+    pane.current?.focus({ preventScroll: true });
+    settle({ ok: true, [list]: layout[list].toSpliced(index, 1) });
   }
 
   function endDrag() {
@@ -89,7 +96,7 @@ export function PivotFieldPane({ layout, onLayout, filters }: PaneProps) {
 
   const used = [...layout.rowDims, ...layout.colDims, ...layout.measures];
   return (
-    <section aria-label="Pivot fields" className={styles.pane}>
+    <section ref={pane} tabIndex={-1} aria-label="Pivot fields" className={styles.pane}>
       {ZONES.map(({ zone, title, list }) => (
         <PivotDragSurface
           key={zone}
@@ -131,7 +138,7 @@ export function PivotFieldPane({ layout, onLayout, filters }: PaneProps) {
                     icon="close"
                     iconSize={16}
                     label={`Remove ${labelOf(payload)}`}
-                    onPress={() => settle({ ok: true, [list]: layout[list].toSpliced(index, 1) })}
+                    onPress={() => remove(list, index)}
                   />
                 </PivotDragSurface>
               );

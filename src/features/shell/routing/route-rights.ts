@@ -67,8 +67,11 @@ const ROUTE_RIGHTS: [paths: string[], right: Right][] = [
   [['/legacy-sales-records'], { allows: canOpenLegacySalesRecords, to: 'compare the sales records' }],
   [['/merchant/reports/agreed-prices'], needs('reports', 'view_financial', 'see agreed prices')],
   [['/merchant/reports/fiscal_inbox'], needs('reports', 'view_financial', 'see the fiscal inbox')],
-  [['/reports'], { allows: (can) => REPORT_VIEWS.some((view) => can('reports', view)), to: 'see reports' }],
-  [['/merchant/reports', '/merchant/insights'], needs('reports', 'view_sales', 'see reports')],
+  [
+    ['/reports', '/merchant/reports'],
+    { allows: (can) => REPORT_VIEWS.some((view) => can('reports', view)), to: 'see reports' },
+  ],
+  [['/merchant/insights'], needs('reports', 'view_sales', 'see reports')],
   [['/agent-map'], { allows: canOpenStoreFieldReports, to: 'see the map of the Sales Reps' }],
   [
     ['/store/field-plan'],
