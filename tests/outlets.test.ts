@@ -86,7 +86,8 @@ test('the owner finds her way from signing in to a register, also where the outl
   await openOutletFromHome(page, 'adum');
   await page.waitForURL('/owner-setup-wizard?step=audience');
   await press(page, 'Continue');
-  await press(page, 'Skip for now');
+  await page.getByAltText('Store icon').waitFor();
+  await press(page, 'Continue');
   await press(page, 'Continue setup');
   await page.getByText('Verified', { exact: true }).waitFor();
   await press(page, 'Continue');
