@@ -36,8 +36,8 @@ interface StopTicketsProps {
 }
 
 /** Beside a bare total, a rep would ask for money that is paid already. */
-function moneyNote({ codDelivery, money }: FulfilmentTicket): string {
-  if (codDelivery) return 'CoD';
+function moneyLabel({ codDelivery, money }: FulfilmentTicket): string {
+  if (codDelivery) return 'To collect';
   if (money.kind === 'settled') return 'Paid';
   return money.origin === 'pos' && money.onAccount ? 'On account' : 'Unpaid';
 }
@@ -94,8 +94,8 @@ function Ticket({ ticket, next, ...props }: StopTicketsProps & { ticket: Fulfilm
       </div>
       <div className={styles.settle} data-foot="line">
         <Total
-          label={cod ? 'To collect' : 'Total'}
-          note={moneyNote(ticket)}
+          label={moneyLabel(ticket)}
+          note={cod && 'CoD'}
           cents={cod?.owedCents ?? ticket.charges.totalCents}
           currency={currency}
         />
