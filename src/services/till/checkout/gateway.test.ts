@@ -41,6 +41,8 @@ beforeEach(async () => {
   resetSession();
   await signInAs();
   await cloud.configure({ wallet_outcomes: true });
+  // These tests count charges and payouts, so the demo business's own must go.
+  for (const table of ['charges', 'payout_profiles', 'payouts']) cloud.cloud.db.run(`DELETE FROM ${table}`);
   useSyncAttentionStore.setState({ lastSyncAt: nowMs() });
   dialogs = [];
   answer = 'Cancel';
