@@ -47,8 +47,7 @@ function holdsOf(cloud: Cloud, { store }: Actor, chosen: unknown) {
   const distinct = new Map(asRecords(chosen).map((item) => [requireText(item, 'id'), item.type]));
   if (distinct.size === 0) throw invalid('items', 'Choose what to pay out.');
   return [...distinct].map(([id, type]) => {
-    const standing = payoutsOf(cloud, store.id, id).filter(({ status }) => status !== 'failed');
-    const out = sumBy(standing.flatMap(itemsOf), (item) => (item.id === id ? Number(item.amount_cents) : 0));
+    const out = sentCents(livePayoutsOf(cloud, store.id, id), id);
     const amount_cents = Math.max(0, collectedCents(cloud, store.id, type, id) - out);
     const reason = out > 0 ? 'This is paid out or under way.' : 'No money is held for this.';
     return { type, id, amount_cents, eligible: amount_cents > 0, ...(amount_cents === 0 && { reason }) };
@@ -63,10 +62,24 @@ function profileOf(cloud: Cloud, storeId: string) {
   return { id, account_name, masked_account_number, mobile_network, verification_status: 'verified' };
 }
 
+const livePayoutsOf = (cloud: Cloud, store_id: string, id: string): Payout[] =>
+  payoutsOf(cloud, store_id, id).filter(({ status }) => status !== 'failed');
+
+const sentCents = (payouts: Payout[], id: string): number =>
+  sumBy(payouts.flatMap(itemsOf), (item) => (item.id === id ? Number(item.amount_cents) : 0));
+
+/** A sale may be paid by phone again while a payout is under way: that money stays held. */
+function payoutStatusOfSale(cloud: Cloud, { store_id, status }: Payout, id: string): string {
+  if (status === 'failed') return status;
+  const live = livePayoutsOf(cloud, store_id, id);
+  if (sumBy(walletPayments(cloud, store_id, id), (each) => each.amount_cents) > sentCents(live, id)) return 'held';
+  return live.find((each) => each.status !== 'paid')?.status ?? status;
+}
+
 function follow(cloud: Cloud, payout: Payout): Payout {
-  const { store_funds_status, ...escrow } = standingOf(payout.status);
-  const store_funds_received_at = payout.status === 'paid' ? cloud.nowIso() : null;
   for (const { id } of itemsOf(payout).filter(({ type }) => type !== 'collect')) {
+    const { store_funds_status, ...escrow } = standingOf(payoutStatusOfSale(cloud, payout, String(id)));
+    const store_funds_received_at = escrow.payout_status === 'paid' ? cloud.nowIso() : null;
     const sale = save(cloud, 'sales', { id, store_funds_status, store_funds_received_at });
     // Paying out a part payment does not make the rest received.
     if (sale.buyer_payment_status === 'partially_paid') refreshSale(cloud, sale.id);

@@ -4,6 +4,7 @@ import { cloudQuery } from '#services/cloud/query.ts';
 import { requestSync } from '#services/outbox/triggers.ts';
 import { listCollectEscrow, reconcileEscrowPayoutBatches } from '#services/sales/payments/escrow.ts';
 import { escrowHistoryService, type PayoutRange } from './payouts/escrow-history.ts';
+import { loadEscrowLog } from './payouts/sale-holds.ts';
 import { listCampaignProducts, listCampaigns } from './promotions/campaign-api.ts';
 
 type OfPeriod = PayoutRange & { storeId: string };
@@ -15,7 +16,7 @@ export const payoutSourcesQuery = cloudQuery({
     await reconcileEscrowPayoutBatches(storeId);
     const [collected, activity, recent] = await Promise.all([
       listCollectEscrow(storeId),
-      escrowHistoryService.listActivity(storeId, range),
+      loadEscrowLog(storeId, range),
       escrowHistoryService.listTransfers(storeId, { start: toIso(nowMs() - DAY_MS) }),
     ]);
     // The sales are read from the device, and must not lag behind a payout that has just moved on.

@@ -5,11 +5,23 @@ import styles from './date-field.module.css';
 import { TextField, type TextFieldProps } from './text-field.tsx';
 import { completeYear, readTypedDay, shapeTypedDay, showDay } from './typed-day.ts';
 
+interface DatePickerFieldProps extends Omit<TextFieldProps, 'ref'> {
+  /** Names the calendar for a screen reader, which otherwise meets only the text. */
+  pickerLabel?: string;
+}
+
 /**
  * Typed and shown day first: the browser's own date input follows its language, and may read 03/04 as March.
  * The value is `2026-03-31`, or empty while the text is no day; `min` and `max`, in that form, limit the calendar.
  */
-export function DatePickerField({ value, onChange, min, max = '9999-12-31', ...field }: Omit<TextFieldProps, 'ref'>) {
+export function DatePickerField({
+  value,
+  onChange,
+  min,
+  max = '9999-12-31',
+  pickerLabel,
+  ...field
+}: DatePickerFieldProps) {
   const input = useRef<HTMLInputElement>(null);
   const [draft, setDraft] = useState<{ text: string; finished?: boolean } | null>(null);
   // A value set from outside replaces what was typed.
@@ -28,7 +40,8 @@ export function DatePickerField({ value, onChange, min, max = '9999-12-31', ...f
       <Icon name="calendar-outline" />
       <input
         type="date"
-        aria-hidden
+        aria-hidden={!pickerLabel}
+        aria-label={pickerLabel}
         tabIndex={-1}
         disabled={field.disabled || field.readOnly}
         {...{ value, min, max }}

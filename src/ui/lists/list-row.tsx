@@ -38,6 +38,8 @@ export interface ListRowProps {
   onPress?: () => void;
   onLongPress?: () => void;
   accessibilityLabel?: string;
+  /** What a press does. */
+  accessibilityHint?: string;
   className?: string;
 }
 
@@ -76,6 +78,7 @@ export function ListRow(props: ListRowProps) {
           data-row
           className={styles.text}
           aria-label={props.accessibilityLabel}
+          aria-description={props.accessibilityHint}
           aria-current={selected || undefined}
         >
           {text}

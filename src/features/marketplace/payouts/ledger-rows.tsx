@@ -56,6 +56,7 @@ export function LedgerCard({ row, place, ...press }: RowProps & { selected: bool
       note={row.stateLabel}
       noteTone={row.state === 'paid' ? undefined : TONES[row.state]}
       accessibilityLabel={[row.customerName, amount, row.stateLabel, when].join(', ')}
+      accessibilityHint={press.selected ? 'Collapses the details' : 'Shows the details'}
     />
   );
 }

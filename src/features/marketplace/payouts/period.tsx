@@ -120,8 +120,18 @@ function CustomDateRangeModal({
       }
     >
       <Stack gap="md">
-        <DatePickerField label="Start date" value={days.from} onChange={(from) => change({ from })} />
-        <DatePickerField label="End date" value={days.to} onChange={(to) => change({ to })} />
+        <DatePickerField
+          label="Start date"
+          pickerLabel="Open start date picker"
+          value={days.from}
+          onChange={(from) => change({ from })}
+        />
+        <DatePickerField
+          label="End date"
+          pickerLabel="Open end date picker"
+          value={days.to}
+          onChange={(to) => change({ to })}
+        />
         {error && <Banner tone="danger">{error}</Banner>}
       </Stack>
     </Sheet>

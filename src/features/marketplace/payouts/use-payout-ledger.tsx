@@ -36,7 +36,7 @@ export function usePayoutLedger(storeId: string, { start, end }: PayoutPeriod) {
   const question = `${storeId}:${start}:${end}:${Boolean(activity)}`;
   const sales = useLocalQuery(
     ORDER_REPORT_TABLES,
-    async () => ({ question, holds: await loadSaleHolds(storeId, { start, end }, activity?.rows) }),
+    async () => ({ question, holds: await loadSaleHolds(storeId, { start, end }, activity) }),
     [question, activity],
   );
   // The list of one period must not stand under the name of another, nor a sum that lacks the cloud's half.

@@ -68,6 +68,15 @@ const RemoveButton = ({ row, canRemove, onRemove }: ProductState) =>
     />
   );
 
+function Cross({ row, discountValue, canEdit, canRemove, onRemove, onDiscountChange }: ProductState) {
+  if (row.subscription)
+    return <IconButton icon="close" label="Opt-out of campaign" disabled={!canRemove} onPress={onRemove} />;
+  if (discountValue === '') return null;
+  return (
+    <IconButton icon="close" label="Reset discount input" disabled={!canEdit} onPress={() => onDiscountChange('')} />
+  );
+}
+
 const CampaignPrice = ({ priceCents, currency }: { priceCents: number | null; currency: string }) =>
   priceCents === null ? (
     <Text tone="muted">—</Text>
@@ -145,26 +154,19 @@ export function PromotionProductGridCard({ currency, ...state }: ProductState & 
       <Text weight="semiBold" lines={2} className={styles.name}>
         {row.name}
       </Text>
-      <Row justify="space-between" wrap gap="xs">
+      <Row justify="space-between" gap="xs" className={styles.actions}>
         <Text tone="muted" numeric className={cx(priceCents !== null && styles.struck)}>
           {formatCurrency(row.price_cents, currency)}
         </Text>
-        <div>
-          <CampaignPrice {...{ priceCents, currency }} />
-        </div>
+        <Cross {...state} />
       </Row>
       <ProductStepper {...state} />
+      <div>
+        <CampaignPrice {...{ priceCents, currency }} />
+      </div>
       <Row justify="space-between" gap="xs" className={styles.actions}>
         <SaveButton {...state} />
         <RemoveButton {...state} />
-        {!row.subscription && state.discountValue !== '' && (
-          <IconButton
-            icon="close"
-            label="Reset discount input"
-            disabled={!state.canEdit}
-            onPress={() => state.onDiscountChange('')}
-          />
-        )}
       </Row>
     </li>
   );

@@ -64,7 +64,11 @@ export function isCollectEscrowRow({ id, metadata }: Identity): boolean {
 export const payoutItemOf = (row: Identity) =>
   ({ type: isCollectEscrowRow(row) ? 'collect' : 'goods', id: row.id }) as const;
 
-export const payoutRowSelectionKey = (row: Identity): string => `${payoutItemOf(row).type}:${row.id}`;
+/** Tells apart the rows of a sale whose money is in several places. */
+export const holdIdOf = ({ id, metadata }: Identity): string =>
+  metadata?.hold_part ? `${id}/${metadata.hold_part}` : id;
+
+export const payoutRowSelectionKey = (row: Identity): string => `${payoutItemOf(row).type}:${holdIdOf(row)}`;
 
 export const selectEligiblePayoutRows = (rows: readonly (Hold & Identity)[]): Set<string> =>
   new Set(rows.filter(canPayOutPosEscrowRow).map(payoutRowSelectionKey));

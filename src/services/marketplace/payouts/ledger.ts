@@ -9,6 +9,7 @@ import {
   canPayOutPosEscrowRow,
   type HoldStatus,
   hasFailedPayout,
+  holdIdOf,
   isCollectEscrowRow,
   PAYOUT_ACCOUNT_BALANCE_LABEL,
   PAYOUT_PAID_OUT_LABEL,
@@ -84,7 +85,7 @@ export function buildPayoutLedgerRows(
 ): PayoutLedgerRow[] {
   const seen = new Set<string>();
   return [...sales, ...collects]
-    .filter(({ id }) => !seen.has(id) && seen.add(id))
+    .filter((record) => !seen.has(holdIdOf(record)) && seen.add(holdIdOf(record)))
     .filter(isPayoutLedgerMember)
     .map(toLedgerRow);
 }

@@ -4,10 +4,10 @@ import { sumBy } from '#lib/values.ts';
 import { collectPaymentsToRecords } from '#services/reports/orders/account-collects.ts';
 import { listCollectEscrow } from '#services/sales/payments/escrow.ts';
 import { sentCentsFromActivity } from './activity.ts';
-import { type EscrowActivityEvent, escrowHistoryService, type PayoutRange } from './escrow-history.ts';
-import { type HoldStatus, payoutOpenBucket } from './hold-rules.ts';
-import { netCentsOf } from './ledger.ts';
-import { loadSaleHolds } from './sale-holds.ts';
+import type { PayoutRange } from './escrow-history.ts';
+import { type HoldStatus, holdIdOf, payoutOpenBucket } from './hold-rules.ts';
+import { isInPayoutRange, netCentsOf } from './ledger.ts';
+import { type EscrowLog, loadEscrowLog, loadSaleHolds } from './sale-holds.ts';
 
 export interface OpenPayoutRow extends HoldStatus {
   id: string;
@@ -35,13 +35,13 @@ export function summarizePayoutMoney(money: {
 
 export type PayoutMoneyTotals = ReturnType<typeof summarizePayoutMoney>;
 
-async function loadOpenPayoutBalances(storeId: string, range: PayoutRange, activity: readonly EscrowActivityEvent[]) {
+async function loadOpenPayoutBalances(storeId: string, range: PayoutRange, log: EscrowLog) {
   const [sales, collected] = await Promise.all([
-    attempt('[Payouts] Could not read the sales:', () => loadSaleHolds(storeId, range, activity)),
+    attempt('[Payouts] Could not read the sales:', () => loadSaleHolds(storeId, range, log)),
     listCollectEscrow(storeId),
   ]);
   const records = [...(sales ?? []), ...collectPaymentsToRecords(storeId, collected.success ? collected.payments : [])];
-  const openRows = records.map((record) => ({ ...record, amountCents: netCentsOf(record) }));
+  const openRows = records.map((record) => ({ ...record, id: holdIdOf(record), amountCents: netCentsOf(record) }));
   return {
     totals: summarizePayoutMoney({ paidTransferCents: [], openRows }),
     sourceErrors: { goods: !sales, collect: !collected.success },
@@ -49,10 +49,11 @@ async function loadOpenPayoutBalances(storeId: string, range: PayoutRange, activ
 }
 
 export async function loadPayoutMoneyPicture(storeId: string, range: PayoutRange) {
-  const activity = await escrowHistoryService.listActivity(storeId, range);
-  const { totals, sourceErrors } = await loadOpenPayoutBalances(storeId, range, activity.rows);
+  const activity = await loadEscrowLog(storeId, range);
+  const { totals, sourceErrors } = await loadOpenPayoutBalances(storeId, range, activity);
+  const ofPeriod = activity.rows.filter(({ createdAt }) => isInPayoutRange(createdAt, range));
   return {
-    totals: { ...totals, sentCents: sentCentsFromActivity(activity.rows) },
+    totals: { ...totals, sentCents: sentCentsFromActivity(ofPeriod) },
     sourceErrors: { ...sourceErrors, activity: !activity.success },
   };
 }

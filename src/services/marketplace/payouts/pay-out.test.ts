@@ -7,12 +7,11 @@ import { useSyncedDevice } from '#tests/synced-device.ts';
 import { save } from '../../../../cloud/core/rows.ts';
 import { DEMO_BUSINESS, demoCustomerId, demoId, demoProductId } from '../../../../cloud/demo/business.ts';
 import { activityStateTotals } from './activity.ts';
-import { escrowHistoryService } from './escrow-history.ts';
 import { canPayOutPosEscrowRow, payoutItemOf } from './hold-rules.ts';
 import { buildPayoutCards, buildPayoutLedgerRows } from './ledger.ts';
 import { loadPayoutMoneyPicture } from './money-picture.ts';
 import { reviewPayout, sendPayout, unansweredPayout } from './pay-out.ts';
-import { loadSaleHolds } from './sale-holds.ts';
+import { loadEscrowLog, loadSaleHolds } from './sale-holds.ts';
 
 vi.setConfig({ testTimeout: 120_000 });
 
@@ -24,9 +23,10 @@ const [HELD, PAID] = [41_800 + 40_000, 72_000];
 /** Fails unless the ledger, the strip and the activity agree, and add up to what was taken. */
 async function standing(taken = HELD + PAID) {
   await sync();
-  const { rows: events } = await escrowHistoryService.listActivity(storeId);
+  const log = await loadEscrowLog(storeId, {});
+  const events = log.rows;
   const collects = collectPaymentsToRecords(storeId, (await listCollectEscrow(storeId)).payments);
-  const rows = buildPayoutLedgerRows(await loadSaleHolds(storeId, {}, events), collects);
+  const rows = buildPayoutLedgerRows(await loadSaleHolds(storeId, {}, log), collects);
   const cards = buildPayoutCards({ rows, range: {}, activityRows: events });
   const { totals } = await loadPayoutMoneyPicture(storeId, {});
   const inLog = (...labels: string[]) =>
@@ -117,14 +117,41 @@ test('a hold that another device has paid out is left out of the review', async 
   });
 });
 
-test('store credit, and the unpaid rest of a sale on account, are never held', async () => {
-  const till = await cloud.signIn('akosua');
-  async function charge(amount_cents: number, more: object) {
-    const wallet = { phone: '0244000001', channel: 'mtn', amount_cents, ...more };
-    const { registration_proof } = await till.succeed('POST', '/payments/direct-receive/verify-number', wallet);
-    await till.succeed('POST', '/payments/direct-receive', { ...wallet, registration_proof });
-  }
+async function charge(amount_cents: number, more: object) {
   await cloud.configure({ wallet_outcomes: true });
+  const till = await cloud.signIn('akosua');
+  const wallet = { phone: '0244000001', channel: 'mtn', amount_cents, ...more };
+  const { registration_proof } = await till.succeed('POST', '/payments/direct-receive/verify-number', wallet);
+  await till.succeed('POST', '/payments/direct-receive', { ...wallet, registration_proof });
+}
+
+test('a sale that is paid by phone in parts, between payouts, counts each part once and in any period', async () => {
+  const sale = { sale_id: demoId('transactions', 'boadi') };
+  async function expectOpen(taken: number, figures: number[]) {
+    expect((await standing(taken)).figures).toEqual(figures);
+    for (const year of [2001, 2099]) {
+      const range = { start: `${year}-01-01T00:00:00.000Z`, end: `${year}-02-01T00:00:00.000Z` };
+      expect((await loadPayoutMoneyPicture(storeId, range)).totals).toMatchObject({
+        heldCents: figures[0],
+        inProgressCents: figures[1],
+        sentCents: 0,
+      });
+    }
+  }
+  const first = HELD + PAID + 5000;
+  await charge(5000, sale);
+  await expectOpen(first, [HELD + 5000, 0, 0, PAID]);
+  await sendPayout(await reviewAll(first));
+  await charge(700, sale);
+  await expectOpen(first + 700, [700, HELD + 5000, 0, PAID]);
+  await settle();
+  await expectOpen(first + 700, [700, 0, 0, first]);
+  await sendPayout(await reviewAll(first + 700));
+  await settle();
+  await expectOpen(first + 700, [0, 0, 0, first + 700]);
+});
+
+test('store credit, and the unpaid rest of a sale on account, are never held', async () => {
   const line = {
     product_id: demoProductId('NP-101'),
     product_name: 'Rice',

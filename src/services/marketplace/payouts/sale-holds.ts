@@ -1,12 +1,25 @@
 // The outlet's sales as holds. The order report calls every paid mobile-money sale "held", for its whole total.
-import { nowIso } from '#lib/time.ts';
+import { attempt } from '#lib/attempt.ts';
+import { storeInstantMillis } from '#lib/calendar/index.ts';
+import { DAY_MS, toIso } from '#lib/time.ts';
 import { sumBy } from '#lib/values.ts';
 import { isCancelledTicket, isReturnTicket, type OrderTicket, readTickets } from '#services/reports/orders/tickets.ts';
 import type { StoreFundsState } from '#services/sales/records/money-status.ts';
-import { type EscrowActivityEvent, isEscrowActivityIngressEvent, type PayoutRange } from './escrow-history.ts';
-import { isMarketplaceHold } from './hold-rules.ts';
+import { isAwaitedPayout, isPaidOutEvent } from './activity.ts';
+import {
+  type EscrowActivityEvent,
+  type EscrowHistoryResult,
+  escrowHistoryService,
+  isEscrowActivityIngressEvent,
+  type PayoutRange,
+} from './escrow-history.ts';
+import { hasFailedPayout, isMarketplaceHold, payoutOpenBucket } from './hold-rules.ts';
 import { isInPayoutRange } from './ledger.ts';
 
+/** Neither disputed, held back nor refunded. */
+const ORDINARY = ['held_in_escrow', 'release_queued', 'release_failed', 'released'];
+
+const HELD = { escrowStatus: 'held_in_escrow', payoutStatus: 'held' };
 const RELEASED = { escrowStatus: 'released', payoutStatus: 'paid' };
 
 const STANDING: Partial<Record<StoreFundsState, Pick<OrderTicket, 'escrowStatus' | 'payoutStatus'>>> = {
@@ -36,25 +49,75 @@ function amountsOf(sale: OrderTicket, takenCents?: number) {
   return { marketplaceNetPayoutCents: sale.marketplaceNetPayoutCents ?? cents, totalCents: cents + creditAppliedCents };
 }
 
-/** Every open hold, and the paid-out ones of the period. `activity` is that period's, and names sales that were paid by phone later. */
-export async function loadSaleHolds(
-  storeId: string,
-  range: PayoutRange,
-  activity: readonly EscrowActivityEvent[] = [],
-): Promise<OrderTicket[]> {
-  const payments = Map.groupBy(
-    activity.filter((event) => event.saleId && isEscrowActivityIngressEvent(event.eventType)),
-    (event) => event.saleId,
+/** What the events moved, by sale. */
+function centsBySale(events: readonly EscrowActivityEvent[]) {
+  const shares = events.flatMap<{ id: string; amountCents: number }>(({ items, saleId, amountCents }) =>
+    items.length > 0 ? items : { id: saleId ?? '', amountCents: amountCents ?? 0 },
   );
+  const bySale = Map.groupBy(shares, ({ id }) => id);
+  return (id: string): number => sumBy(bySale.get(id) ?? [], (share) => share.amountCents);
+}
+
+/** A sale that was paid by phone again after a payout has money in several places, and a row for each. */
+function partsOf(sale: OrderTicket, takenCents: number, paidCents: number, underWayCents: number): OrderTicket[] {
+  const parts = [
+    { cents: takenCents - paidCents - underWayCents, ...(hasFailedPayout(sale) ? STANDING.failed : HELD) },
+    { cents: underWayCents, ...STANDING.queued },
+    { cents: paidCents, ...RELEASED },
+  ].filter(({ cents }) => cents > 0);
+  return parts.map(({ cents, ...standing }, at) => ({
+    ...sale,
+    ...standing,
+    marketplaceNetPayoutCents: cents,
+    totalCents: cents + (at === 0 ? sale.creditAppliedCents : 0),
+    ...(at > 0 && { creditAppliedCents: 0, dueCents: 0, metadata: { ...sale.metadata, hold_part: at } }),
+  }));
+}
+
+/** All that happened from `since` until now, and perhaps more. */
+export type EscrowLog = EscrowHistoryResult<EscrowActivityEvent> & { since?: string | null };
+
+/** Every open hold, and the paid-out ones of the period. Without the log, amounts are worked out from the sales alone. */
+export async function loadSaleHolds(storeId: string, range: PayoutRange, log?: EscrowLog): Promise<OrderTicket[]> {
+  const events = log?.rows ?? [];
+  const payments = events.filter((event) => event.saleId && isEscrowActivityIngressEvent(event.eventType));
+  const takenOf = centsBySale(payments);
+  const paidOf = centsBySale(events.filter(isPaidOutEvent));
+  const reversedOf = centsBySale(events.filter(({ eventType }) => eventType === 'payout_reversed'));
+  const underWayOf = centsBySale(events.filter(isAwaitedPayout));
   const escrow = { start: range.start ?? null, end: range.end ?? null };
-  const { orders } = await readTickets({ storeId, escrow, includeSaleIds: [...payments.keys()] });
+  const { orders } = await readTickets({ storeId, escrow, includeSaleIds: payments.map(({ saleId }) => saleId) });
   return orders
     .filter((sale) => !isReturnTicket(sale))
-    .map((sale) => {
-      const own = payments.get(sale.id);
-      // Only a period that runs from the sale until now holds all of its payments.
-      const isWhole = own && isInPayoutRange(sale.orderDate, range) && isInPayoutRange(nowIso(), range);
-      const takenCents = isWhole ? sumBy(own, (event) => event.amountCents ?? 0) : 0;
-      return { ...sale, ...standingOf(sale, Boolean(own)), ...amountsOf(sale, takenCents || undefined) };
+    .flatMap((sale) => {
+      const taken = takenOf(sale.id);
+      const isKnown = taken > 0 && isInPayoutRange(sale.orderDate, { start: log?.since });
+      const hold = { ...sale, ...standingOf(sale, taken > 0), ...amountsOf(sale, isKnown ? taken : undefined) };
+      const [paid, underWay] = [Math.max(0, paidOf(sale.id) - reversedOf(sale.id)), underWayOf(sale.id)];
+      const isOrdinary = !isMarketplaceHold(hold) && ORDINARY.includes(hold.escrowStatus);
+      return isKnown && isOrdinary && paid + underWay > 0 ? partsOf(hold, taken, paid, underWay) : hold;
     });
+}
+
+/**
+ * Only the log says how much of a sale was paid by phone, and that may be days after the sale. So it is read until
+ * now, and back to the oldest hold that is open or named in it.
+ */
+export async function loadEscrowLog(storeId: string, { start }: PayoutRange): Promise<EscrowLog> {
+  if (!start) return escrowHistoryService.listActivity(storeId);
+  // A wallet is charged before its sale is made.
+  const from = Date.parse(start) - DAY_MS;
+  const log = { ...(await escrowHistoryService.listActivity(storeId, { start: toIso(from) })), since: start };
+  if (!log.success) return log;
+  const named = new Set(log.rows.map(({ saleId }) => saleId));
+  const holds = await attempt('[Payouts] Could not read the sales:', () => loadSaleHolds(storeId, { start }, log));
+  const oldest = (holds ?? [])
+    .filter((hold) => !isMarketplaceHold(hold) && (payoutOpenBucket(hold) || named.has(hold.id)))
+    .reduce((least, hold) => Math.min(least, storeInstantMillis(hold.orderDate) || least), Date.parse(start));
+  if (oldest === Date.parse(start)) return log;
+  const before = await escrowHistoryService.listActivity(storeId, {
+    start: toIso(oldest - DAY_MS),
+    end: toIso(from - 1),
+  });
+  return before.success ? { ...log, rows: [...log.rows, ...before.rows], since: toIso(oldest) } : before;
 }
