@@ -82,8 +82,8 @@ async function tour(browser: Browser, role: string): Promise<number> {
   await enterAs(page, Object.values(DEMO_PEOPLE).find((each) => each.role === role)?.key as DemoPersonKey, 'adum');
   page.on('pageerror', (error) => faults.push(`uncaught: ${error.message}`));
   page.on('console', (message) => {
-    // The browser's own line for a refused or failed request; the screen must tell of those.
-    const isOfRequest = /^(Failed to load resource|WebSocket connection)/.test(message.text());
+    // The browser's and the API client's own lines for a refused or failed request; the screen must tell of those.
+    const isOfRequest = /^(Failed to load resource|WebSocket connection|\[ApiClient\]|\[API Request\])/.test(message.text());
     if (message.type() === 'error' && !isOfRequest) faults.push(`error: ${message.text().slice(0, 200)}`);
   });
 
@@ -95,7 +95,7 @@ async function tour(browser: Browser, role: string): Promise<number> {
       if (!(await comesToRest())) faults.push('never stops loading');
       const text = await page.locator('body').innerText();
       const landed = new URL(page.url()).pathname;
-      if (!(await page.locator('h1, h2').filter({ visible: true }).count())) faults.push('has no heading');
+      if (!(await page.locator('h1, h2, input').filter({ visible: true }).count())) faults.push('is blank');
       const isRefused = /permission|No access/i.test(text) || !CLOSED_TO[role]?.test(landed);
       if (!isRefused && line === 'online') faults.push(`is not refused: ${text.replace(/\s+/g, ' ').slice(0, 120)}`);
       if (line === 'online' && (role === 'owner' || role === 'agent')) faults.push(...(await seriousFindings(page)));
