@@ -83,7 +83,9 @@ async function tour(browser: Browser, role: string): Promise<number> {
   page.on('pageerror', (error) => faults.push(`uncaught: ${error.message}`));
   page.on('console', (message) => {
     // The browser's and the API client's own lines for a refused or failed request; the screen must tell of those.
-    const isOfRequest = /^(Failed to load resource|WebSocket connection|\[ApiClient\]|\[API Request\])/.test(message.text());
+    const isOfRequest = /^(Failed to load resource|WebSocket connection|\[ApiClient\]|\[API Request\])/.test(
+      message.text(),
+    );
     if (message.type() === 'error' && !isOfRequest) faults.push(`error: ${message.text().slice(0, 200)}`);
   });
 

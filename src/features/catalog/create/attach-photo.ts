@@ -24,10 +24,12 @@ interface Product {
   sku: string | null;
 }
 
-async function attachFromGallery(product: Product, assetId: string): Promise<void> {
+async function attachFromGallery(product: Product, assetId: string, uri: string): Promise<void> {
   // The cloud cannot attach a picture to a product that is still on its way there.
   if (await isProductUnsent(product.id)) await withTimeoutOr(triggerForegroundSync(), PUSH_WAIT_MS, null);
-  await attachMediaToProduct(product.id, assetId, { confirmReuse: true, makePrimary: true });
+  // Still not there: a copy of the picture waits for it in the upload queue.
+  if (await isProductUnsent(product.id)) await addFromDevice(product, uri);
+  else await attachMediaToProduct(product.id, assetId, { confirmReuse: true, makePrimary: true });
 }
 
 async function addFromDevice({ id, store_id, name, sku }: Product, localUri: string): Promise<void> {
@@ -58,7 +60,7 @@ async function addFromDevice({ id, store_id, name, sku }: Product, localUri: str
 /** False when it failed, which the user has then been told. The product stays saved either way. */
 export async function attachPhoto(product: Product, { uri, mediaAssetId }: ChosenPhoto): Promise<boolean> {
   try {
-    await (mediaAssetId ? attachFromGallery(product, mediaAssetId) : addFromDevice(product, uri));
+    await (mediaAssetId ? attachFromGallery(product, mediaAssetId, uri) : addFromDevice(product, uri));
     return true;
   } catch (error) {
     console.error(mediaAssetId ? `${TAG} Failed to attach gallery image:` : `${TAG} Failed to save image:`, error);

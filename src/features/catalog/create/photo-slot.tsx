@@ -77,7 +77,7 @@ export function PhotoSlot({
           onSelect={(asset) => {
             setBrowsing(false);
             setError(null);
-            onChange({ uri: asset.thumbnail_url ?? asset.image_url ?? '', mediaAssetId: asset.id });
+            onChange({ uri: asset.image_url ?? asset.thumbnail_url ?? '', mediaAssetId: asset.id });
           }}
         />
       )}

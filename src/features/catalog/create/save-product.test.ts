@@ -1,4 +1,5 @@
 import { expect, test, vi } from 'vitest';
+import { imageUploadQueue } from '#services/catalog/images/upload-queue.ts';
 import { listBusinessMedia } from '#services/catalog/media-library.ts';
 import { readOutletCatalog } from '#services/catalog/outlet-catalog.ts';
 import { productService } from '#services/catalog/product-service.ts';
@@ -9,7 +10,7 @@ import { useSyncedDevice } from '#tests/synced-device.ts';
 import { EMPTY_PRODUCT_FORM, type ProductForm } from './product-form.ts';
 import { newSaveProgress, saveProduct } from './save-product.ts';
 
-const { db, cloud, storeId, sync } = useSyncedDevice();
+const { db, cloud, storeId, sync, setOnline } = useSyncedDevice();
 
 async function openWizard(isMaster = false) {
   const { catalogId, merchantId } = await readOutletCatalog(storeId);
@@ -74,4 +75,19 @@ test("a gallery picture becomes the new product's photo, once", async () => {
   const id = progress.product?.id ?? '';
   expect(await cloud.rows('product_images', { product_id: id })).toMatchObject([{ media_asset_id: asset?.id }]);
   expect((await productService.getById(id))?.image_url).toBe(asset?.image_url);
+});
+
+test('a gallery picture for a product that has not reached the cloud waits for it', async () => {
+  const { progress, save } = await openWizard();
+  const [asset] = (await listBusinessMedia(DEMO_BUSINESS.id, { storeId })).items;
+  const uri = URL.createObjectURL(new Blob([Uint8Array.of(0xff, 0xd8, 0xff, 0xe0, ...new Uint8Array(2000))]));
+  setOnline(false);
+  await save({ photo: { uri, mediaAssetId: asset?.id } });
+  setOnline(true);
+  await sync();
+  await imageUploadQueue.processQueue();
+  await vi.waitFor(
+    async () => expect(await cloud.rows('product_images', { product_id: progress.product!.id })).toHaveLength(1),
+    10_000,
+  );
 });
