@@ -25,7 +25,7 @@ export function DesktopHostUpdateChip() {
     </Text>
   );
   return isDownloading ? (
-    <div className={styles.chip}>
+    <div className={styles.chip} data-waiting={updateInfo.updateAvailable || undefined}>
       <Spinner size={14} />
       {words}
     </div>

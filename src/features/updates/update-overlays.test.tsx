@@ -15,15 +15,30 @@ function press(title: string): void {
   buttons.findLast((button) => button.textContent === title)!.click();
 }
 
+function mount(): void {
+  const root = createRoot(document.body.appendChild(document.createElement('div')));
+  root.render(<UpdateOverlays />);
+  onTestFinished(() => root.unmount());
+}
+
+test('on a phone the banner applies an update that comes over the air', async () => {
+  resetDevice(() => ({}));
+  const { overTheAir } = startPhone();
+  overTheAir.check.mockResolvedValue({ isAvailable: true });
+  mount();
+
+  await sees('is ready to install');
+  press('Update');
+  await vi.waitFor(() => expect(overTheAir.reload).toHaveBeenCalled(), 15_000);
+}, 60_000);
+
 test('on a phone the banner opens the card, which tells of a failed download and tries again', async () => {
   resetDevice(({ path }) => (path.startsWith('/version') ? { version: '9.0.0', releaseNotes: 'Faster' } : {}));
   startPhone({ installSource: 'sideload' });
   vi.spyOn(apkUpdateService, 'downloadAndInstall')
     .mockResolvedValueOnce({ success: false, error: 'Connection reset' })
     .mockResolvedValueOnce({ success: true });
-  const root = createRoot(document.body.appendChild(document.createElement('div')));
-  root.render(<UpdateOverlays />);
-  onTestFinished(() => root.unmount());
+  mount();
 
   await sees('v9.0.0 is ready to install');
   press('Update');

@@ -1,7 +1,9 @@
 import { useEffect, useState } from 'react';
 import { CHECKOUT_ROUTE } from '#features/till/layout.ts';
 import { debounce } from '#lib/async.ts';
+import { getNativePlatform } from '#platform/native.ts';
 import { useAddress } from '#platform/navigation.ts';
+import { APP_VERSION } from '#platform/version.ts';
 import { getUpdateAdapter } from '#services/updates/adapters.ts';
 import { useAuthStore } from '#stores/auth-store.ts';
 import { useOnlineReconnectStore } from '#stores/online-reconnect-store.ts';
@@ -47,9 +49,11 @@ export function UpdateOverlays() {
   const { mustUpdate, isUpdating, applyUpdate, ...gate } = useForceUpdateGate();
   const isAtWork = useIsAtWork();
   const isGateShown = useWhenHandsAreFree(mustUpdate && (isAtWork || isUpdating));
+  // The release policy knows nothing of such an update, and would answer the press with "Up to date".
+  const isOverTheAir = getNativePlatform() !== null && gate.latestVersion === APP_VERSION;
   return (
     <>
-      <UpdateBanner onUpdatePress={showUpdateModal} />
+      <UpdateBanner onUpdatePress={isOverTheAir ? undefined : showUpdateModal} />
       {isGateShown && <UpdateRequiredGate {...gate} onUpdate={applyUpdate} />}
       {!(mustUpdate && isAtWork) && UpdateModal()}
     </>

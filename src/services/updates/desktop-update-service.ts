@@ -193,8 +193,8 @@ export class DesktopHostUpdateService {
 
   #mergeResults(currentVersion: string): UpdateInfo {
     const policy = this.#policy;
-    // A later check that fails, offline for one, does not undo the download.
-    const phase = this.#isDownloaded && this.#status === 'idle' ? 'downloaded' : this.#status;
+    // A later check, running or failed, does not undo the download.
+    const phase = this.#isDownloaded && ['idle', 'checking'].includes(this.#status) ? 'downloaded' : this.#status;
     return {
       currentVersion,
       // A policy with nothing newer names the installed version, and the feed may be ahead of it.

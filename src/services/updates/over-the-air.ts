@@ -40,16 +40,17 @@ export async function checkForUpdates(): Promise<UpdateCheckResult> {
   if (isChecking) return { ...NO_UPDATE, error: 'Update check already in progress' };
   if (!client) return { ...NO_UPDATE, error: NOT_ENABLED };
   isChecking = true;
+  let result: UpdateCheckResult;
   try {
     const updateInfo = await client.check();
-    const result = { ...NO_UPDATE, updateAvailable: updateInfo.isAvailable, updateInfo };
-    if (result.updateAvailable) found.emit(result);
-    return result;
+    result = { ...NO_UPDATE, updateAvailable: updateInfo.isAvailable, updateInfo };
   } catch (error) {
-    return { ...NO_UPDATE, error: errorMessage(error, 'Failed to check for updates') };
-  } finally {
-    isChecking = false;
+    result = { ...NO_UPDATE, error: errorMessage(error, 'Failed to check for updates') };
   }
+  // Before the listeners hear of it: one of them checks again, and must not be turned away.
+  isChecking = false;
+  if (result.updateAvailable) found.emit(result);
+  return result;
 }
 
 export async function checkWithThrottle(minutes = 60): Promise<UpdateCheckResult> {

@@ -142,6 +142,14 @@ describe('on the desktop', () => {
     expect(installUpdate).not.toHaveBeenCalled();
   });
 
+  test('a finished download stays on offer through a later check that fails', async () => {
+    report({ status: 'downloaded', version: '1.32.0' });
+    for (const state of [{ status: 'checking' }, { status: 'error', error: 'Offline' }] as const) {
+      report(state);
+      expect(await service.checkForUpdate(true)).toMatchObject({ updateAvailable: true, phase: 'downloaded' });
+    }
+  });
+
   test('with nothing in the feed nobody is signed out, and an outdated app is sent to the download page', async () => {
     expect(await getUpdateAdapter().applyUpdate()).toBe(false);
     resetDevice(() => ({ version: '1.32.0' }));

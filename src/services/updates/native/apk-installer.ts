@@ -2,7 +2,6 @@
 import { attempt } from '#lib/attempt.ts';
 import { errorMessage } from '#lib/values.ts';
 import { getNativePlatform, requireNativePlatform } from '#platform/native.ts';
-import { APP_VERSION } from '#platform/version.ts';
 import { isNewerVersion } from '../release-policy.ts';
 import { type ApkUpdateResult, failure, files, removeFiles, stagingPathOf, TAG } from './apk-files.ts';
 
@@ -61,7 +60,6 @@ export async function installApk(path: string): Promise<ApkUpdateResult> {
 /** The installer also returns when the user backs out of it. */
 export async function verifyInstallApplied(targetVersion: string): Promise<ApkUpdateResult> {
   const installed = await requireNativePlatform().getInstalledVersion();
-  const isApplied = installed !== APP_VERSION || !isNewerVersion(targetVersion, installed);
-  if (isApplied) return { success: true, installerOpened: true };
+  if (!isNewerVersion(targetVersion, installed)) return { success: true, installerOpened: true };
   return { ...failure(getInstallDidNotCompleteMessage()), installerOpened: true, versionUnchanged: true };
 }

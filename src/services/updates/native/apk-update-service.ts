@@ -18,6 +18,7 @@ import {
   type ApkDownloadPhase,
   type ApkDownloadProgress,
   type ApkDownloadStatus,
+  DOWNLOAD_CANCELLED,
 } from './apk-download.ts';
 import { type ApkUpdateResult, downloadPathOf, failure, TAG } from './apk-files.ts';
 import { installApk, verifyInstallApplied } from './apk-installer.ts';
@@ -43,6 +44,7 @@ async function findPackageUrl(downloadUrl: string | undefined, channel: UpdateCh
 export class ApkUpdateService {
   #status: ApkDownloadStatus = { phase: 'idle', progress: null };
   #active: { download: ApkDownload; outcome: Promise<ApkUpdateResult> } | null = null;
+  #cancels = 0;
   readonly #changed = createSignal<ApkDownloadStatus>(TAG);
 
   isSupported = (): boolean => getNativePlatform() !== null;
@@ -84,6 +86,7 @@ export class ApkUpdateService {
   }
 
   async cancelDownload(): Promise<void> {
+    this.#cancels++;
     if (this.#active?.download.isCancelled) return;
     await this.#active?.download.cancel();
     this.#active = null;
@@ -91,9 +94,12 @@ export class ApkUpdateService {
   }
 
   async downloadAndInstall(check: ReinstallCheck, onProgress?: OnProgress): Promise<ApkUpdateResult> {
+    const cancels = this.#cancels;
     await backUpBeforeUpdate(`${TAG} Pending-upload backup failed; continuing with download:`);
     const channel = getUpdateChannel();
     const url = await findPackageUrl(check.downloadUrl, channel);
+    // Cancel can be pressed before there is a download to stop.
+    if (this.#cancels !== cancels) return failure(DOWNLOAD_CANCELLED);
     if (!url) return failure('No APK available for this channel');
     console.info(`${TAG} Downloading from:`, url);
     const download = await this.downloadApk(url, channel, onProgress, check.latestVersion);

@@ -1,13 +1,15 @@
 import { randomBytes } from 'node:crypto';
 import { readdirSync, readFileSync, truncateSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
+import { afterEach, beforeEach, describe, expect, onTestFinished, test, vi } from 'vitest';
+import { answerActionSheet, registerActionSheet } from '#platform/alerts.ts';
 import { BUILD_SETTINGS } from '#platform/deployment.ts';
 import { signOutBeforeAppUpdate } from '#services/auth/session/shutdown.ts';
 import { useTestCloud } from '#tests/cloud.ts';
 import { resetDevice } from '#tests/device.ts';
 import { startPhone } from '#tests/phone.ts';
 import { getUpdateAdapter } from '../adapters.ts';
+import { updateService } from '../update-service.ts';
 import { assessDownloadedApk, CORRUPT_APK_USER_MESSAGE } from './apk-checks.ts';
 import { loadResumeSnapshot } from './apk-files.ts';
 import { resolveDirectApkUrl } from './apk-resume.ts';
@@ -170,6 +172,13 @@ describe('an update of the phone app', () => {
   test.each([
     ['a corrupt package', () => publish(BODY), CORRUPT_APK_USER_MESSAGE, false, 0],
     ['an installer that was backed out of', () => {}, 'the old version is still here', true, 0],
+    [
+      'a package that is still older than the running code',
+      () => phone.getInstalledVersion.mockResolvedValue('1.0.0'),
+      'the old version is still here',
+      true,
+      0,
+    ],
     ['no installer', () => phone.startActivity.mockRejectedValue(new Error('Not allowed')), 'Not allowed', true, 1],
   ])('fails with %s', async (_, spoil, error, isSignedOut, pagesOpened) => {
     spoil();
@@ -177,6 +186,39 @@ describe('an update of the phone app', () => {
     expect(vi.mocked(signOutBeforeAppUpdate).mock.calls.length > 0).toBe(isSignedOut);
     expect(phone.openUrl).toHaveBeenCalledTimes(pagesOpened);
   });
+
+  test('that is cancelled during the backup downloads nothing and signs nobody out', async () => {
+    const service = new ApkUpdateService();
+    const outcome = service.downloadAndInstall(await updateService.checkForReinstall());
+    await service.cancelDownload();
+    expect((await outcome).error).toBe('Download cancelled');
+    expect(signOutBeforeAppUpdate).not.toHaveBeenCalled();
+  });
+
+  test.each([
+    ['Later', []],
+    ['Update Now', ['Downloading Update', 'Update Failed']],
+  ])('behind a prompt, answered with %s, tells %j', async (answer, told) => {
+    publish(BODY);
+    const titles: string[] = [];
+    const unregister = registerActionSheet((request) => {
+      if (!request) return;
+      titles.push(request.title);
+      answerActionSheet(request.buttons.find(({ text }) => [answer, 'OK'].includes(text)));
+    });
+    onTestFinished(unregister);
+    await new ApkUpdateService().promptAndUpdate(await updateService.checkForReinstall());
+    expect(titles).toEqual(['📲 Update Required', ...told]);
+  });
+
+  test('that the background check finds over the air is announced', async () => {
+    await cloud.configure({ release: null });
+    const heard = vi.fn();
+    onTestFinished(new NativeUpdateCoordinator().onUpdateAvailable(heard));
+    phone.overTheAir.check.mockResolvedValue({ isAvailable: true });
+    await updateService.checkWithThrottle();
+    await vi.waitFor(() => expect(heard).toHaveBeenCalledOnce(), 15_000);
+  }, 30_000);
 
   test('from the store goes through the store', async () => {
     const { openUrl } = startPhone();
