@@ -14,7 +14,7 @@ import {
   escrowHistoryExportColumns,
 } from '#services/marketplace/payouts/escrow-export.ts';
 import { escrowActivityQuery } from '#services/marketplace/queries.ts';
-import { DataTable, EmptyState, LoadState, Row, SalesHistoryStatStrip, Stack } from '#ui/index.ts';
+import { Button, DataTable, EmptyState, LoadState, Obstacle, Row, SalesHistoryStatStrip, Stack } from '#ui/index.ts';
 import { activityColumns, EscrowActivityMobileRow } from './activity-row.tsx';
 import { usePayoutChecks } from './countdown.tsx';
 import { EscrowViewGate } from './escrow-view-gate.tsx';
@@ -85,16 +85,20 @@ function EscrowActivityScreen() {
     emptyHint: 'Payments into escrow and payouts out of it are listed here. Try another period.',
     errorMessage: query.error?.message,
   });
-  const empty = (
-    <EmptyState
-      icon={
-        ({ loaded: 'pulse-outline', offline: 'cloud-offline-outline', error: 'alert-circle-outline' } as const)[state]
-      }
-      title={title}
-      description={hint}
-      {...(state === 'error' && { actionLabel: 'Try again', onAction: () => void query.reload() })}
-    />
-  );
+  const empty =
+    state === 'loaded' ? (
+      <EmptyState icon="pulse-outline" title={title} description={hint} />
+    ) : (
+      <Obstacle
+        icon={state === 'offline' ? 'cloud-offline-outline' : 'alert-circle-outline'}
+        title={title}
+        reason={hint}
+      >
+        {state === 'error' && (
+          <Button size="sm" variant="secondary" title="Try again" onPress={() => void query.reload()} />
+        )}
+      </Obstacle>
+    );
 
   return (
     <ReportScreenLayout

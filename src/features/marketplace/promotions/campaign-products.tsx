@@ -42,6 +42,7 @@ import {
   type StatusChip,
   shouldUsePromotionsProductCards,
   type ViewMode,
+  withoutOfflineBanner,
 } from './promotions-view.ts';
 import { useOptIns } from './use-opt-ins.ts';
 
@@ -164,11 +165,7 @@ export function CampaignProducts({ storeId, campaign, hint, top }: CampaignProdu
             />
           )}
         </Row>
-        <LoadState
-          of={{ ...query, needsNetwork: query.needsNetwork && !query.data }}
-          empty={empty}
-          isEmpty={() => rows.length === 0}
-        >
+        <LoadState of={withoutOfflineBanner(query)} empty={empty} isEmpty={() => rows.length === 0}>
           {() => list}
         </LoadState>
         {totalPages > 1 && (

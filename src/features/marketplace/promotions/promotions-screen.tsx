@@ -32,6 +32,7 @@ import {
   PROMOTIONS_PHONE_HINT,
   PROMOTIONS_SUBTITLE,
   PROMOTIONS_TITLE,
+  withoutOfflineBanner,
 } from './promotions-view.ts';
 
 const LOADING = (
@@ -88,7 +89,7 @@ export function PromotionsScreen() {
     <Page title={PROMOTIONS_TITLE} subtitle={PROMOTIONS_SUBTITLE} scrollable={false}>
       {offline}
       <LoadState
-        of={{ ...query, needsNetwork: query.needsNetwork && !query.data }}
+        of={withoutOfflineBanner(query)}
         skeleton={LOADING}
         empty={
           <EmptyState icon="megaphone-outline" title={PROMOTIONS_EMPTY_COPY} description={PROMOTIONS_EMPTY_HINT} />
