@@ -39,11 +39,15 @@ const browserAdapter: UpdateAdapter = {
     const assertMayReload = () => assertNoSaleBlocksUpdate(requiredUpdate || pwaUpdateService.isUpdateCompulsory());
     assertMayReload();
     await backUp();
-    return pwaUpdateService.applyUpdate(async (release) => {
-      if (release === 'out-of-reach') throw new Error(OUT_OF_REACH);
-      // The download takes a while, and the next customer may be at the counter by now.
-      assertMayReload();
-      await signOutBeforeAppUpdate();
+    return pwaUpdateService.applyUpdate({
+      // A release can be announced before the site has it, and the till must still start offline afterwards.
+      keepCachedApp: true,
+      async beforeReload(release) {
+        if (release === 'out-of-reach') throw new Error(OUT_OF_REACH);
+        // The download takes a while, and the next customer may be at the counter by now.
+        assertMayReload();
+        await signOutBeforeAppUpdate();
+      },
     });
   },
 };

@@ -10,6 +10,12 @@ import { dropCachedApp, fetchWebRelease, type WebRelease } from './web-release.t
 
 const TAG = '[PWAUpdate]';
 
+interface ReloadOptions {
+  beforeReload?(release: WebRelease): Promise<void>;
+  /** Without it, a site that has nothing newer is fetched afresh, as a repair wants. */
+  keepCachedApp?: boolean;
+}
+
 export class PwaUpdateService {
   #known = NO_UPDATE;
   #lastCheckAt = 0;
@@ -48,12 +54,14 @@ export class PwaUpdateService {
   }
 
   /** Ends in a reload, unless `beforeReload` throws. */
-  async applyUpdate(beforeReload?: (release: WebRelease) => Promise<void>): Promise<true> {
+  async applyUpdate({ beforeReload, keepCachedApp }: ReloadOptions = {}): Promise<true> {
     globalThis.__POS_UPDATING__ = true;
     try {
       const release = (await attempt(`${TAG} Could not fetch the release:`, fetchWebRelease)) ?? 'out-of-reach';
       await beforeReload?.(release);
-      if (release === 'unchanged') await attempt(`${TAG} Reloading with the files that are here:`, dropCachedApp);
+      if (release === 'unchanged' && !keepCachedApp) {
+        await attempt(`${TAG} Reloading with the files that are here:`, dropCachedApp);
+      }
       location.reload();
       return true;
     } finally {

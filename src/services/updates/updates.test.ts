@@ -80,6 +80,16 @@ describe('in a browser', () => {
     expect(signOutBeforeAppUpdate).toHaveBeenCalledTimes(dropped);
   });
 
+  test('a release that the site does not have yet leaves the cached app alone', async () => {
+    const [reload, drop] = [vi.fn(), vi.fn()];
+    const registration = { active: {}, update: async () => {}, unregister: drop };
+    const serviceWorker = { getRegistration: async () => registration, getRegistrations: async () => [registration] };
+    vi.stubGlobal('fetch', async () => new Response()).stubGlobal('location', { reload });
+    vi.stubGlobal('navigator', { serviceWorker }).stubGlobal('caches', { keys: async () => ['app'], delete: drop });
+    await getUpdateAdapter().applyUpdate();
+    expect([drop.mock.calls.length, reload.mock.calls.length]).toEqual([0, 1]);
+  });
+
   test('an open sale refuses the update before anybody is signed out', async () => {
     setPendingSaleGuard(true);
     await expect(getUpdateAdapter().applyUpdate()).rejects.toThrow('ACTIVE_SALE_BLOCKS_UPDATE');
