@@ -5,8 +5,12 @@ import { cacheBuild, useShop } from '#tests/till.ts';
 
 const shop = useShop();
 
-/** A button's name, a field's label with what to type into it, or a text that must then be there. */
-type Step = string | [label: string, text: string] | { shows: string };
+type Step =
+  | string // A button's name.
+  | [label: string, text: string]
+  | { shows: string }
+  | { key: string }
+  | { drags: number; onto: number | string; chain: RegExp }; // Packs by their place, or a field by its label.
 
 const WALKS: Record<string, Step[]> = {
   gemini_product: [
@@ -36,6 +40,9 @@ const WALKS: Record<string, Step[]> = {
     'Next',
     { shows: 'Add a product name first.' },
     ['Product Name', ' Kolaro '],
+    'Set category yourself',
+    'Dairy',
+    'Close',
     'Next',
     'Set up packs →',
     '+ Crate',
@@ -45,6 +52,9 @@ const WALKS: Record<string, Step[]> = {
     '+ Add volume discounts',
     '+ Add tier',
     { shows: '−10%' },
+    ['Add another unit', 'Sack'],
+    { key: 'Enter' },
+    { drags: 1, onto: 0, chain: /Sack.*Crate/ },
     'Save units',
     'Continue',
     { shows: 'Crate (7× Box)' },
@@ -53,6 +63,11 @@ const WALKS: Record<string, Step[]> = {
     'Next',
     { shows: 'GH₵ 4.49 included' },
     'Set up packs & units',
+    ['Search units', 'pk'],
+    'Pack PK',
+    { shows: 'A pack already uses "Pack".' },
+    { drags: 0, onto: 'Cost', chain: /Pack.*Crate.*GH₵15Cost/ },
+    { drags: 0, onto: 1, chain: /Crate.*Pack/ },
     ['Pack quantity', '1'],
     'Save units',
     { shows: '"Pack" must contain more than one Bottle.' },
@@ -68,8 +83,12 @@ const WALKS: Record<string, Step[]> = {
   opus_product: [
     'Next: Price',
     { shows: 'you keep GH₵173.91' },
+    'Change',
+    'Piece PC',
     'Set up units',
     'Add Carton',
+    ['Carton conversion factor', '5'],
+    { key: 'ArrowUp' },
     'Bulk discounts None ▾',
     ['Carton selling price', '1,100'],
     'Offer bulk discounts',
@@ -77,7 +96,13 @@ const WALKS: Record<string, Step[]> = {
     ['Tier 1 minimum quantity', '1'],
     'Save and continue',
     { shows: 'Fix the bulk price rows in red' },
+    'Back',
+    'Edit units',
+    { shows: 'Unsaved changes' },
     ['Tier 1 minimum quantity', '2'],
+    'Open unit catalog',
+    'Dozen DZ',
+    { drags: 0, onto: 1, chain: /Dozen.*Carton/ },
     'Save and continue',
     ['Opening stock in Piece', '1'],
     ['Opening stock in Carton', '2'],
@@ -88,6 +113,9 @@ const WALKS: Record<string, Step[]> = {
     ['Selling price', '20'],
     { shows: '29.0%' },
     'Add ways to sell or receive',
+    { drags: 1, onto: 0, chain: /Crate.*Pack/ },
+    '+ Add a larger unit',
+    { key: 'Escape' },
     '+ Add a larger unit',
     '+ Dozen',
     { shows: 'Profit GH₵45.60 · 21.1% margin' },
@@ -104,13 +132,24 @@ async function take(page: Page, step: Step): Promise<void> {
     const named = { name: step, exact: true };
     await page.getByRole('button', named).or(page.getByRole('switch', named)).first().click();
   } else if (Array.isArray(step)) await page.getByLabel(step[0], { exact: true }).filter(seen).first().fill(step[1]);
-  else await page.getByText(step.shows).filter(seen).first().waitFor();
+  else if ('shows' in step) await page.getByText(step.shows).filter(seen).first().waitFor();
+  else if ('key' in step) await page.keyboard.press(step.key);
+  else {
+    const { drags, onto, chain } = step;
+    const grips = page.getByTitle('Drag to reorder');
+    const target = typeof onto === 'number' ? grips.nth(onto) : page.getByLabel(onto, { exact: true }).first();
+    await grips.nth(drags).dragTo(target);
+    await expect.poll(() => page.getByLabel('Unit relationship').textContent()).toMatch(chain);
+    await expect.poll(() => page.locator('[data-drag="dragged"]').count()).toBe(0);
+  }
 }
 
 test.each(Object.entries(WALKS))(
   '%s is walked through and counts right, fetching from nowhere else',
   async (id, steps) => {
     const page = await shop.openTill(`/${id}.html`);
+    // Tall enough for a drag from one card to another.
+    await page.setViewportSize({ width: 1366, height: 2400 });
     for (const step of steps) await take(page, step);
     const fetched = await page.evaluate(() => performance.getEntriesByType('resource').map(({ name }) => name));
     expect(fetched.filter((url) => !url.startsWith(shop.url) || url.includes('/assets/'))).toEqual([]);

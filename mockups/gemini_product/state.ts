@@ -1,4 +1,5 @@
 import { leading } from '../shared/numbers.ts';
+import { scrollToTop } from '../shared/page.tsx';
 
 export const state = {
   step: 1,
@@ -14,6 +15,7 @@ export const state = {
   packName: 'Pack',
   factor: '2',
   packCost: '20.00',
+  isPackCostTyped: false,
   packSell: '26.00',
 };
 
@@ -27,6 +29,7 @@ export const packFactor = () => leading(state.factor) || 1;
 
 export function switchStep(step: number): void {
   state.step = step;
+  scrollToTop();
 }
 
 export function recalcSimpleMargin(): void {
@@ -36,7 +39,12 @@ export function recalcSimpleMargin(): void {
 
 export function recalcUomChain(): void {
   state.packCost = (leading(state.baseCost) * packFactor()).toFixed(2);
+  state.isPackCostTyped = false;
   state.stockPackName = packName();
+}
+
+export function overridePackCost(): void {
+  state.isPackCostTyped = true;
 }
 
 export function toggleUomDetailView(isShown: boolean): void {

@@ -1,7 +1,15 @@
 import { Button, bind, Chip, Field, Fold, Input, Link, Select, ToggleChip } from '../shared/controls.tsx';
 import { leading } from '../shared/numbers.ts';
 import { Chain } from '../shared/unit-pieces.tsx';
-import { marginText, packFactor, packName, recalcUomChain, state, updateBaseUnitName } from './state.ts';
+import {
+  marginText,
+  overridePackCost,
+  packFactor,
+  packName,
+  recalcUomChain,
+  state,
+  updateBaseUnitName,
+} from './state.ts';
 
 const QUICK_PACKS = { Crate: 12, Carton: 24, Dozen: 12, Case: 48 };
 
@@ -92,7 +100,7 @@ const PackCard = ({ margin }: { margin: string | null }) => (
         links={<small>(Auto: 2x Base)</small>}
         type="number"
         prefix="₵"
-        {...bind(state, 'packCost')}
+        {...bind(state, 'packCost', overridePackCost)}
       />
       <Field label="Selling Price" {...price('packSell')} />
       <Margin text={margin} />
@@ -112,7 +120,8 @@ const PackCard = ({ margin }: { margin: string | null }) => (
 
 export function UnitsView() {
   const packCost = leading(state.packCost);
-  const margin = marginText(leading(state.packSell) || leading(state.baseSell) * packFactor(), packCost);
+  const derivedSell = state.isPackCostTyped ? 0 : leading(state.baseSell) * packFactor();
+  const margin = marginText(leading(state.packSell) || derivedSell, packCost);
   return (
     <>
       <Chain

@@ -39,7 +39,7 @@ export const { base, units } = state;
 export const productName = () => state.name.trim() || 'Untitled product';
 
 export function setView(view: View): void {
-  state.view = view;
+  Object.assign(state, { view, isRefused: false });
   scrollToTop();
 }
 

@@ -85,8 +85,9 @@ export function UnitSearch(props: SearchProps) {
       setOpen(false);
       onOutside?.(event.target as Element);
     }
-    document.addEventListener('click', close);
-    return () => document.removeEventListener('click', close);
+    // On the way down: the click that brought this field up is still bubbling, and would close its menu at once.
+    document.addEventListener('click', close, true);
+    return () => document.removeEventListener('click', close, true);
   }, [onOutside]);
 
   function pick(name: string) {

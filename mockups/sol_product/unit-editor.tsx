@@ -198,6 +198,8 @@ function Savings({ unit }: Props) {
   );
 }
 
+const BASE_NAMES = ['Piece', 'Bottle', 'Can', 'Sachet', 'Pack', 'Box'];
+
 const Size = ({ unit }: Props) =>
   isBase(unit) ? (
     <Group label="Base unit name · Search catalog">
@@ -207,12 +209,13 @@ const Size = ({ unit }: Props) =>
           aria-label="Base unit name"
           list="base-names"
           value={unit.name}
+          onText={(text) => BASE_NAMES.includes(text) && set(unit, { name: text })}
           onLeave={(text) => set(unit, { name: text.trim() || unit.name })}
         />
         <span className="badge">Factor 1</span>
       </div>
       <datalist id="base-names">
-        {['Piece', 'Bottle', 'Can', 'Sachet', 'Pack', 'Box'].map((name) => (
+        {BASE_NAMES.map((name) => (
           <option key={name} value={name} />
         ))}
       </datalist>

@@ -54,11 +54,8 @@ export function OrdersSimpleScreen() {
   const [view, setView] = useState<keyof typeof NOTHING>('today');
   const [isDemo, setDemo] = useState(false);
   const [selected, setSelected] = useState<InboxOrder | null>(null);
-  const orders = useLocalQuery(SALE_TABLES, async () => (isDemo ? SAMPLE_SALES_RECORDS : loadList(storeId, view)), [
-    storeId,
-    view,
-    isDemo,
-  ]);
+  const orders = useLocalQuery(SALE_TABLES, () => loadList(storeId, view), [storeId, view]);
+  const shown = isDemo ? { ...orders, data: SAMPLE_SALES_RECORDS, error: null } : orders;
   const refresh = useAction(() =>
     attempt('[orders-simple] Sync failed', () => triggerForegroundSync()).then(orders.reload),
   );
@@ -131,9 +128,9 @@ export function OrdersSimpleScreen() {
       subtitle="Comparison prototype. Fulfil tickets in Serve."
       top={top}
       list={
-        <ListPane>
+        <ListPane onRefresh={() => refresh.run()}>
           <LoadState
-            of={orders}
+            of={shown}
             empty={nothing}
             skeleton={<EmptyState icon="hourglass-outline" title="Loading today's orders…" />}
           >

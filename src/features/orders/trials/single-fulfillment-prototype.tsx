@@ -11,6 +11,7 @@ import {
   Icon,
   ListPane,
   Money,
+  Pressable,
   Row,
   Stack,
   StatusBadge,
@@ -53,8 +54,18 @@ function Standing({ order: { isDelivered, exceptionType } }: { order: TimelineOr
   return <StatusBadge label={exceptionType === 'short_stock' ? 'Short Stock' : 'Payment Alert'} tone="danger" />;
 }
 
-function Step(props: { number: number; title: string; status: string; state: StepState; children?: ReactNode }) {
-  const { number, title, status, state, children } = props;
+interface StepProps {
+  number: number;
+  title: string;
+  status: string;
+  state: StepState;
+  /** Marks the step as the one being worked on. What it holds shows either way. */
+  opening?: { isOpen: boolean; toggle(): void };
+  children?: ReactNode;
+}
+
+function Step({ number, title, status, state, opening, children }: StepProps) {
+  const name = `${number}. ${title}`;
   return (
     <li className={styles.step} data-state={state}>
       <span className={styles.node}>
@@ -62,7 +73,13 @@ function Step(props: { number: number; title: string; status: string; state: Ste
       </span>
       <Stack gap="xs" grow>
         <Text as="h3" weight="bold">
-          {number}. {title}
+          {opening ? (
+            <Pressable className={styles.opener} aria-expanded={opening.isOpen} onPress={opening.toggle}>
+              {name} <Icon name={opening.isOpen ? 'chevron-up' : 'chevron-down'} />
+            </Pressable>
+          ) : (
+            name
+          )}
         </Text>
         <Text variant="sm" tone="muted">
           {status}
@@ -75,13 +92,15 @@ function Step(props: { number: number; title: string; status: string; state: Ste
 
 function ItemsStep({ order, onChange }: OrderProps) {
   const isShort = order.exceptionType === 'short_stock';
+  const [isOpen, setOpen] = useState(false);
+  const opening = { isOpen: isOpen || isShort, toggle: () => setOpen(!isOpen && !isShort) };
   const [state, status] = isShort
     ? (['exception', 'Short Stock Exception'] as const)
     : stepItemsInHand(order)
       ? (['done', 'All items picked'] as const)
       : (['active', 'Check items'] as const);
   return (
-    <Step number={2} title="Items in Hand" {...{ state, status }}>
+    <Step number={2} title="Items in Hand" {...{ state, status, opening }}>
       {order.items.map((line) => (
         <Row key={line.id}>
           <TickLine
@@ -174,7 +193,7 @@ function Timeline({ order, onChange, onBack }: OrderProps & { onBack?(): void })
     >
       <ol className={styles.timeline}>
         <Step number={1} title="Order Received" state="done" status={`${order.channel} • ${order.timeAgo}`} />
-        <ItemsStep {...{ order, onChange }} />
+        <ItemsStep key={String(order.isDelivered)} {...{ order, onChange }} />
         <PaymentStep {...{ order, onChange }} />
         <Step
           number={4}

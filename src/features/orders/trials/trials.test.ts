@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { getRow } from '#db/rows.ts';
+import { getRow, updateRow } from '#db/rows.ts';
 import { triggerForegroundSync } from '#services/outbox/triggers.ts';
 import { downloadAndBootstrapStore } from '#services/sync/download/download-store.ts';
 import { DEMO_OUTLETS, DEMO_PEOPLE, useTestCloud } from '#tests/cloud.ts';
@@ -53,10 +53,13 @@ test('finishing a live order delivers it, needs the right, and pays nothing', as
   );
   const unpaid = (method: string) => toTimelineOrder(open.find((sale) => sale.paymentMethod === method)!);
   const onAccount = unpaid('on_account');
-  const { buyer_payment_status, store_funds_status } = (await getRow('sales', onAccount.id))!;
+  const { buyer_payment_status, store_funds_status, lifecycle_status } = (await getRow('sales', onAccount.id))!;
 
   expect(await finishOrder(unpaid('cod'), viewer)).toBeTypeOf('string');
   expect(await finishOrder(onAccount, { ...viewer, canFulfil: false })).toBeTypeOf('string');
+  await updateRow('sales', onAccount.id, { lifecycle_status: 'returned' });
+  expect(await finishOrder({ ...onAccount, channel: 'POS Walk-up' }, viewer)).toMatch('returned');
+  await updateRow('sales', onAccount.id, { lifecycle_status });
   expect(await finishOrder(onAccount, viewer)).toMatchObject({ isDelivered: true, paymentStatus: 'unpaid' });
   await triggerForegroundSync();
   const expected = { fulfillment_status: 'delivered', buyer_payment_status, store_funds_status };
