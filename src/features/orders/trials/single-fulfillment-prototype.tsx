@@ -191,6 +191,9 @@ function Timeline({ order, onChange, onBack }: OrderProps & { onBack?(): void })
         )
       }
     >
+      {order.isLiveStoreData && !order.isDelivered && (
+        <Banner tone="warning">A real order: finishing marks it delivered, and takes no payment.</Banner>
+      )}
       <ol className={styles.timeline}>
         <Step number={1} title="Order Received" state="done" status={`${order.channel} • ${order.timeAgo}`} />
         <ItemsStep key={String(order.isDelivered)} {...{ order, onChange }} />
