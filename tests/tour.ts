@@ -17,7 +17,7 @@ const PAGES = '.cache/tour-pages';
 const PATIENCE_MS = 30_000;
 
 const BACK_OFFICE =
-  /^\/(merchant\/(?!device-support|institutions|sourcing)|partners|escrow-|promotions|agent-map|tax-report)/;
+  /^\/(merchant\/(?!device-support|institutions|sourcing)|partners|escrow-|promotions|agent-map)/;
 
 /** What a role must be refused, stated apart from the app's own table of rights. */
 const CLOSED_TO: Record<string, RegExp | null> = {
