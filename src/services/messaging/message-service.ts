@@ -70,7 +70,10 @@ export const messageService = {
   },
 
   async getUnreadCount(storeId: string): Promise<number> {
-    const reply = apiClient.get(apiPath`/messages/unread-count?storeId=${storeId}`);
+    // Asked by the clock: it must not put a cashier out in mid-sale. The sync asks her for the passcode.
+    const reply = apiClient.get(apiPath`/messages/unread-count?storeId=${storeId}`, undefined, {
+      skipSessionInvalidation: true,
+    });
     return (await checked(v.object({ count: numeric }), reply)).count;
   },
 

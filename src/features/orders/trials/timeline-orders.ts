@@ -148,8 +148,6 @@ export async function finishOrder(order: TimelineOrder, viewer: OrderViewer): Pr
     const step = { ...viewer, role: null, actorId: viewer.userId, saleId: order.id, isPos: order.channel === COUNTER };
     const result = await markOrderDelivered(step);
     if (result.status === 'blocked') return result.message;
-    const { transition } = result;
-    if (!transition.applied && transition.stage !== 'delivered') return 'This order was returned or cancelled.';
   }
   const paymentStatus = order.paymentStatus === 'unpaid' && !order.isLiveStoreData ? 'paid' : order.paymentStatus;
   const items = order.items.map((line) => ({ ...line, inHand: true }));

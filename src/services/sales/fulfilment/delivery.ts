@@ -77,7 +77,9 @@ export async function markOrderDelivered(request: DeliveryRequest): Promise<Deli
   } = request;
   if (!canFulfil) return refused(NO_FULFIL_PERMISSION_MESSAGE);
   await assertCanMutateOffline();
-  if (isCalledOff(await readOrderRows(saleId))) return refused(CALLED_OFF_MESSAGE);
+  const rows = await readOrderRows(saleId);
+  if (isCalledOff(rows)) return refused(CALLED_OFF_MESSAGE);
+  if (rows.sale?.lifecycle_status === 'returned') return refused('This order was returned.');
   const cod = { role, canFulfil, permissionsReady, overrideReason: codOverrideReason };
   const decision = await checkCodDelivery(saleId, cod);
   if (!decision.ok) return unpaid(decision);
