@@ -16,8 +16,7 @@ import { goOffline, startShop } from '#tests/till.ts';
 const PAGES = '.cache/tour-pages';
 const PATIENCE_MS = 30_000;
 
-const BACK_OFFICE =
-  /^\/(merchant\/(?!device-support|institutions|sourcing)|partners|escrow-|promotions|agent-map)/;
+const BACK_OFFICE = /^\/(merchant\/(?!device-support|institutions|sourcing)|partners|escrow-|promotions|agent-map)/;
 
 /** What a role must be refused, stated apart from the app's own table of rights. */
 const CLOSED_TO: Record<string, RegExp | null> = {

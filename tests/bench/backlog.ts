@@ -1,4 +1,5 @@
 // Runs in the till's page, beside the app: a day of selling without a network, faster than any hand could.
+import { sharedDb } from '#db/connection.ts';
 import { newSyncUuid } from '#lib/ids.ts';
 import { nowIso } from '#lib/time.ts';
 import { listLocalSellableProducts } from '#services/catalog/product-list.ts';
@@ -30,4 +31,16 @@ export async function sellMany(
       ...more,
     });
   }
+}
+
+/** Ten past movements for every product, as if they had come from the cloud. */
+export async function fillLedger(storeId: string, floorId: string): Promise<void> {
+  await sharedDb.run(
+    `INSERT INTO inventory_adjustments (id, product_id, store_id, location_id, adjustment_type, quantity_before,
+       quantity_after, quantity_change, reference_type, reference_id, created_at, synced)
+     SELECT p.id || n.value, p.id, ?, ?, 'sale', 501, 500, -1, 'transaction', 'past-' || (p.rowid / 3) || n.value,
+       strftime('%Y-%m-%dT%H:%M:%fZ', 'now', '-1 day', '-' || (n.value * 20000 + p.rowid) || ' seconds'), 1
+     FROM products p, json_each('[0,1,2,3,4,5,6,7,8,9]') n`,
+    [storeId, floorId],
+  );
 }

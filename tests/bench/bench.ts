@@ -7,7 +7,7 @@ import { parseArgs } from 'node:util';
 import { errorMessage } from '#lib/values.ts';
 import { deskSteps } from './desk.ts';
 import { quietCycles } from './healing.ts';
-import { customerList, openingLists, productList } from './lists.ts';
+import { customerList, openingLists, productList, stockLists } from './lists.ts';
 import { memory } from './memory.ts';
 import { printFigure } from './report.ts';
 import { reports, salesHistory } from './reports.ts';
@@ -37,6 +37,7 @@ const STEPS = [
   reports,
   salesHistory,
   deskSteps,
+  stockLists,
   slowFirstSale,
 ];
 

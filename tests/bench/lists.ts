@@ -1,8 +1,10 @@
 // The long lists beside the register: goods, customers and orders.
 import type { Page } from 'playwright-core';
+import { DEMO_OUTLETS } from '#tests/cloud.ts';
 import { goTo, unlock } from '#tests/steps.ts';
+import { floorId } from '../../cloud/stock/locations.ts';
 import { type Figure, ofTries } from './report.ts';
-import type { Rig } from './rig.ts';
+import { BACKLOG_SCRIPT, type Rig } from './rig.ts';
 import { lateFrames } from './selling.ts';
 import { timeOfLandmark, timeReaction, untilQuiet } from './stopwatch.ts';
 
@@ -15,14 +17,19 @@ const LISTS = [
   { name: 'Order queue', path: '/orders', list: 'ul[aria-label=Orders]' },
 ];
 
+const STOCK_LISTS = [
+  { name: 'Inventory grid', path: '/inventory', list: '[aria-label=Inventory]' },
+  { name: 'Stock movements', path: '/bayloft/movements', list: '[aria-label=Movements]' },
+];
+
 /** Each puts other rows at the top than the one before; the last brings all of them back. */
 const PRODUCT_SEARCHES = ['v', 'rice', 'sika', 'GR-0001', 'oil 1 l', '60310000001', 'no such thing', 'soap', ''];
 const CUSTOMER_SEARCHES = ['w', 'mensah', 'kofi', '0200001', 'suame', 'no such name', 'efua', 'osei', ''];
 const STARTS = 3;
 
 /** A screen that was opened once stays built, so each try begins with a new page. */
-export async function openingLists({ page }: Rig): Promise<Figure[]> {
-  const tries = LISTS.map((list) => ({ ...list, times: [] as number[] }));
+async function timeOpening(page: Page, lists: typeof LISTS, target: number): Promise<Figure[]> {
+  const tries = lists.map((list) => ({ ...list, times: [] as number[] }));
   for (let start = 0; start < STARTS; start++) {
     await page.goto('/store');
     await timeOfLandmark(page, 'allGoods');
@@ -32,7 +39,17 @@ export async function openingLists({ page }: Rig): Promise<Figure[]> {
       times.push(await timeReaction(page, 'popstate', `${list} [data-index]`, () => goTo(page, path)));
     }
   }
-  return tries.map(({ name, times }) => ofTries(`${name}, first shown`, times, 200));
+  return tries.map(({ name, times }) => ofTries(`${name}, first shown`, times, target));
+}
+
+export const openingLists = ({ page }: Rig): Promise<Figure[]> => timeOpening(page, LISTS, 200);
+
+/** After the reports, which make the cashier a manager. */
+export async function stockLists({ page }: Rig): Promise<Figure[]> {
+  const script = await page.evaluateHandle((url) => import(url), BACKLOG_SCRIPT);
+  const { id } = DEMO_OUTLETS.adum;
+  await script.evaluate(({ fillLedger }, place) => fillLedger(...place), [id, floorId(id)]);
+  return timeOpening(page, STOCK_LISTS, 300);
 }
 
 async function searchFieldAt(page: Page, path: string, name: RegExp) {
