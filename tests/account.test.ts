@@ -67,7 +67,7 @@ test('a passcode that a cashier sets up opens the till offline', async () => {
   await goOffline(page);
   await page.reload();
   await lockOf(page).waitFor();
-  await page.keyboard.type('9135');
+  await typePasscode(page, '9135');
   await page.keyboard.press('Enter');
   await sees(page, 'Enter your 6-digit passcode to continue.');
   await page.keyboard.type('71');

@@ -8,6 +8,7 @@ const RICE = 'Perfumed rice 1 kg';
 
 test('a power cut in the middle of a card or wallet payment leads back to that charge', async () => {
   const before = (await shop.cloud.rows('sales')).length;
+  const earlier = new Set((await shop.cloud.rows('charges')).map(({ id }) => id));
   const device = poweredDevice(shop.url);
   let page = await device.switchOn('/auth/login');
   async function comeBackFromPowerCut(): Promise<void> {
@@ -62,6 +63,7 @@ test('a power cut in the middle of a card or wallet payment leads back to that c
   await finishSale(page);
   await sees(page, 'Ready for the next sale');
 
-  expect(await shop.cloud.rows('charges')).toMatchObject([{ status: 'success' }, { status: 'success' }]);
+  const charges = (await shop.cloud.rows('charges')).filter(({ id }) => !earlier.has(id));
+  expect(charges).toMatchObject([{ status: 'success' }, { status: 'success' }]);
   expect(await shop.cloud.rows('sales')).toHaveLength(before + 2);
 }, 240_000);

@@ -37,9 +37,9 @@ export async function sellMany(
 export async function fillLedger(storeId: string, floorId: string): Promise<void> {
   await sharedDb.run(
     `INSERT INTO inventory_adjustments (id, product_id, store_id, location_id, adjustment_type, quantity_before,
-       quantity_after, quantity_change, reference_type, reference_id, created_at, synced)
+       quantity_after, quantity_change, reference_type, reference_id, created_at)
      SELECT p.id || n.value, p.id, ?, ?, 'sale', 501, 500, -1, 'transaction', 'past-' || (p.rowid / 3) || n.value,
-       strftime('%Y-%m-%dT%H:%M:%fZ', 'now', '-1 day', '-' || (n.value * 20000 + p.rowid) || ' seconds'), 1
+       strftime('%Y-%m-%dT%H:%M:%fZ', 'now', '-1 day', '-' || (n.value * 20000 + p.rowid) || ' seconds')
      FROM products p, json_each('[0,1,2,3,4,5,6,7,8,9]') n`,
     [storeId, floorId],
   );
