@@ -8,6 +8,8 @@ import { useAuthStore } from '#stores/auth-store.ts';
 
 const REFRESH_MS = 5 * MINUTE_MS;
 const LEAST_GAP_MS = 2000;
+/** Every sale ends in a sync. Where counting is slow, the next count waits this many times as long as the last took. */
+const REST_FACTOR = 400;
 
 const NONE = { lowStockCount: 0, outOfStockCount: 0 };
 
@@ -16,13 +18,16 @@ export function useInventoryAlerts() {
   const storeId = useAuthStore((auth) => auth.selectedStore?.id);
   const [answer, setAnswer] = useState<{ storeId: string; counts: typeof NONE }>();
   const force = useRef<() => void>(null);
+  const afterRest = useRef<() => void>(null);
 
   useEffect(() => {
     if (!storeId) return;
-    const state = { isCurrent: true, running: 0, startedAt: 0, counts: NONE };
+    const state = { isCurrent: true, running: 0, startedAt: 0, restsUntil: 0, counts: NONE };
+    let resting: ReturnType<typeof setTimeout> | undefined;
     const load = async (isForced: boolean) => {
       if (document.visibilityState !== 'visible') return;
-      if (!isForced && (state.running > 0 || nowMs() - state.startedAt < LEAST_GAP_MS)) return;
+      if (!isForced && (state.running > 0 || nowMs() < Math.max(state.startedAt + LEAST_GAP_MS, state.restsUntil)))
+        return;
       state.running += 1;
       state.startedAt = nowMs();
       try {
@@ -31,23 +36,30 @@ export function useInventoryAlerts() {
         console.error('[useInventoryAlerts] Error loading stats:', error);
       }
       state.running -= 1;
+      state.restsUntil = nowMs() + Math.min(MINUTE_MS, (nowMs() - state.startedAt) * REST_FACTOR);
       if (state.isCurrent) setAnswer({ storeId, counts: state.counts });
     };
     const ask = () => void load(false);
     force.current = () => void load(true);
     force.current();
+    afterRest.current = () => {
+      clearTimeout(resting);
+      resting = setTimeout(() => void load(true), state.restsUntil - nowMs());
+    };
     const timer = setInterval(ask, REFRESH_MS);
     document.addEventListener('visibilitychange', ask);
     return () => {
       state.isCurrent = false;
       force.current = null;
+      afterRest.current = null;
+      clearTimeout(resting);
       clearInterval(timer);
       document.removeEventListener('visibilitychange', ask);
     };
   }, [storeId]);
 
   const refresh = () => force.current?.();
-  useSyncEnd(refresh);
+  useSyncEnd(() => afterRest.current?.());
   const counts = answer && answer.storeId === storeId ? answer.counts : NONE;
   const totalAlerts = counts.lowStockCount + counts.outOfStockCount;
   return { ...counts, totalAlerts, loading: Boolean(storeId) && answer?.storeId !== storeId, refresh };
