@@ -66,7 +66,8 @@ test('no call fails inside the cloud, whatever is missing from it', async () => 
   for (const name of Object.keys(ROUTES).filter((route) => route !== 'POST /auth/logout')) {
     const [method = '', path = ''] = name.replace(/:(\w+)(\{.*\})?/g, (_, param) => ids[param] ?? 'unknown').split(' ');
     const { status, body } = await owner.call(method, path, method === 'GET' ? undefined : {});
-    const isText = status === 204 || (status === 200 && /\/export|^\/(tiles|download)/.test(path));
+    // /download leads to a page, which this cloud does not serve.
+    const isText = status === 204 || path === '/download' || (status === 200 && /\/(export|tiles)/.test(path));
     expect.soft([status < 500, typeof body], name).toEqual([true, isText ? 'string' : 'object']);
   }
 });
