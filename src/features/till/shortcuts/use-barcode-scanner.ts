@@ -1,4 +1,5 @@
 import { type RefObject, useEffect, useEffectEvent } from 'react';
+import { useSessionLockStore } from '#stores/session-lock-store.ts';
 import { createScanReader, type ScanOptions, shouldIgnoreScanTarget } from './barcode-scanner.ts';
 
 interface ScannerOptions extends ScanOptions {
@@ -18,6 +19,8 @@ export function useUSBBarcodeScanner(options: ScannerOptions): void {
   const { onScan, enabled = true, respectFocusGuards = true, scanInputRef } = options;
   const onKeyDown = useEffectEvent((event: KeyboardEvent) => {
     if (event.ctrlKey || event.altKey || event.metaKey || event.repeat) return;
+    // The keys are then the passcode's, and nothing may be rung up behind the lock.
+    if (useSessionLockStore.getState().isLocked) return reader.reset();
     if (respectFocusGuards && shouldIgnoreScanTarget(event.target, scanInputRef?.current)) return reader.reset();
     // Use the event's timestamp: a busy page gets keys late, and would split one scan in two.
     const { swallow, code } = reader.read(event.key, event.timeStamp, options);
