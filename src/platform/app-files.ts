@@ -18,10 +18,16 @@ export async function readAppFile(name: string): Promise<string | null> {
 }
 
 /** The browser swaps the contents in at the end, so a write that is cut short leaves the earlier ones whole. */
-export async function writeAppFile(name: string, text: string): Promise<void> {
-  const stream = await (await (await root()).getFileHandle(name, { create: true })).createWritable();
-  await stream.write(text);
+export async function writeFileIn(folder: FileSystemDirectoryHandle, name: string, contents: string | Blob) {
+  const handle = await folder.getFileHandle(name, { create: true });
+  const stream = await handle.createWritable();
+  await stream.write(contents);
   await stream.close();
+  return handle;
+}
+
+export async function writeAppFile(name: string, text: string): Promise<void> {
+  await writeFileIn(await root(), name, text);
 }
 
 export async function deleteAppFile(name: string): Promise<void> {

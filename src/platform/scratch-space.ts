@@ -1,7 +1,7 @@
 // Room on the disk for texts that are too large to hold in memory while they wait their turn.
 import { attempt } from '#lib/attempt.ts';
 import type { Shelve } from '#lib/shelved-rows.ts';
-import { hasAppFiles } from './app-files.ts';
+import { hasAppFiles, writeFileIn } from './app-files.ts';
 
 export interface ScratchSpace {
   shelve: Shelve;
@@ -12,14 +12,6 @@ export interface ScratchSpace {
 const TAG = '[scratchSpace]';
 const WRITES_AT_ONCE = 4;
 
-async function writeInto(folder: FileSystemDirectoryHandle, name: string, text: Blob) {
-  const handle = await folder.getFileHandle(name, { create: true });
-  const file = await handle.createWritable();
-  await file.write(text);
-  await file.close();
-  return handle;
-}
-
 /** What a killed page left under `name` goes with the next use of that name. */
 export async function withScratchSpace<T>(name: string, work: (space: ScratchSpace) => Promise<T>): Promise<T> {
   const root = hasAppFiles() ? await attempt(`${TAG} No disk`, () => navigator.storage.getDirectory()) : null;
@@ -29,7 +21,7 @@ export async function withScratchSpace<T>(name: string, work: (space: ScratchSpa
 
   // Where the disk is full or missing, the text stays in memory.
   const put = async (text: Blob) =>
-    (folder && (await attempt(`${TAG} Not written`, () => writeInto(folder, String(writes.length), text)))) || text;
+    (folder && (await attempt(`${TAG} Not written`, () => writeFileIn(folder, String(writes.length), text)))) || text;
 
   function shelve(text: Blob) {
     const kept = put(text);
