@@ -118,14 +118,7 @@ test('on a phone: the keypad, another tender, and back at the register', async (
   const page = await openRegister('akosua', { viewport: { width: 390, height: 844 }, hasTouch: true });
   await addToCart(page, RICE);
   await page.getByRole('button', { name: 'Open cart' }).tap();
-  // On a slow device the cart has not read the outlet's taxes yet, and asks for another tap.
-  const notReady = page.getByText('Loading tax settings for this store…');
-  for (let isOpen = false; !isOpen; ) {
-    await page.getByRole('button', { name: 'Take payment' }).tap();
-    await payment(page).or(notReady).first().waitFor();
-    isOpen = !(await notReady.isVisible());
-    if (!isOpen) await page.getByRole('button', { name: 'OK', exact: true }).tap();
-  }
+  await page.getByRole('button', { name: 'Take payment' }).tap();
   const button = (name: string) => payment(page).getByRole('button', { name, exact: true });
   await button('Change method').tap();
   await chooseTender(page, 'Cash');

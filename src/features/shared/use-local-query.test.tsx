@@ -4,7 +4,7 @@ import { createRoot } from 'react-dom/client';
 import { expect, test } from 'vitest';
 import { localDataEvents } from '#db/events.ts';
 import { sleep } from '#lib/async.ts';
-import { type LocalQuery, useLocalQuery } from './use-local-query.ts';
+import { type LocalQuery, useKeptQuery, useLocalQuery } from './use-local-query.ts';
 
 Object.assign(globalThis, { IS_REACT_ACT_ENVIRONMENT: true });
 
@@ -48,4 +48,29 @@ test('a query keeps its data while it reads, drops stale answers and reads once 
   await step(() => reads[4]!.resolve('Kojo'));
   expect(query).toMatchObject({ data: 'Kojo', error: null });
   await step(() => root.unmount());
+});
+
+const kept = new Map<string, string>();
+const seen: string[] = [];
+let taxRead = Promise.withResolvers<string>();
+
+function TaxScreen({ outlet }: { outlet: string }) {
+  const { data, loading } = useKeptQuery(kept, ['stores'], () => taxRead.promise, outlet);
+  seen.push(loading ? 'loading' : `${data}`);
+  return null;
+}
+
+test('the next screen starts with the answer that the last one got, for the same key only', async () => {
+  async function open(outlet: string) {
+    seen.length = 0;
+    await act(async () => createRoot(document.createElement('div')).render(<TaxScreen outlet={outlet} />));
+    return seen[0];
+  }
+  expect(await open('osu')).toBe('loading');
+  await act(async () => taxRead.resolve('20 %'));
+  taxRead = Promise.withResolvers();
+  expect(await open('osu')).toBe('20 %');
+  expect(await open('tema')).toBe('loading');
+  await act(async () => taxRead.resolve('15 %'));
+  expect(seen.at(-1)).toBe('15 %');
 });

@@ -90,3 +90,22 @@ export function useLocalQuery<T>(
   const loading = answer.question !== question;
   return { data: answer.data, loading, error: loading ? null : answer.error, reload };
 }
+
+/**
+ * For what every screen of a workspace needs before it can act: the next one starts with the answer that the last one
+ * got for this `key`, and reads again meanwhile. `kept` is a map that outlives the screens.
+ */
+export function useKeptQuery<Key, T>(
+  kept: Map<Key, T>,
+  tables: readonly TableName[],
+  load: (key: Key) => Promise<T>,
+  key: Key,
+): LocalQuery<T> {
+  const read = async () => {
+    const answer = await load(key);
+    kept.set(key, answer);
+    return answer;
+  };
+  const query = useLocalQuery(tables, read, [key]);
+  return kept.has(key) ? { ...query, data: kept.get(key), loading: false } : query;
+}

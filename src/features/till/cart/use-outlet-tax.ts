@@ -1,13 +1,14 @@
-import { useLocalQuery } from '#features/shared/use-local-query.ts';
+import { useKeptQuery } from '#features/shared/use-local-query.ts';
 import { loadOutletTax } from '#services/sales/outlet-tax.ts';
 import type { ResolvedTaxConfig } from '#services/sales/tax-config.ts';
 import { activeStoreId, useAuthStore } from '#stores/auth-store.ts';
 
+const taxOfOutlets = new Map<string | null, ResolvedTaxConfig | null>();
+
+const load = async (storeId: string | null) => (storeId ? loadOutletTax(storeId) : null);
+
 /** Undefined until the current outlet's settings are read. */
 export function useOutletTax(): ResolvedTaxConfig | undefined {
-  const storeId = useAuthStore(activeStoreId);
-  const tax = useLocalQuery(['stores', 'store_settings'], async () => (storeId ? loadOutletTax(storeId) : null), [
-    storeId,
-  ]);
+  const tax = useKeptQuery(taxOfOutlets, ['stores', 'store_settings'], load, useAuthStore(activeStoreId));
   return tax.loading ? undefined : (tax.data ?? undefined);
 }

@@ -1,6 +1,6 @@
 import { useEffect, useMemo, useRef, useState } from 'react';
 import { useSalesRepJob } from '#features/auth/use-permission.ts';
-import { useLocalQuery } from '#features/shared/use-local-query.ts';
+import { useKeptQuery } from '#features/shared/use-local-query.ts';
 import { attempt } from '#lib/attempt.ts';
 import { showAlert, showInfo } from '#platform/alerts.ts';
 import { router } from '#platform/navigation.ts';
@@ -23,7 +23,7 @@ import { toSaleLine } from '#services/till/checkout/sale-lines.ts';
 import { buildPaymentMetadata } from '#services/till/checkout/sale-metadata.ts';
 import { startRefusal } from '#services/till/checkout/start-checks.ts';
 import { stockRefusal } from '#services/till/checkout/stock-check.ts';
-import { CASH_ONLY, loadTenderPolicy } from '#services/till/checkout/tender-list.ts';
+import { CASH_ONLY, loadTenderPolicy, type TenderPolicy } from '#services/till/checkout/tender-list.ts';
 import type { CompletedSaleRecord, PayOptions, Refusal } from '#services/till/checkout/types.ts';
 import { activeStoreId, useAuthStore } from '#stores/auth-store.ts';
 import { useCartStore } from '#stores/cart-store.ts';
@@ -36,6 +36,8 @@ import { useReceipt } from './receipt/use-receipt.ts';
 import { useOfflineSalesLock } from './use-offline-sales-lock.ts';
 
 const LEFT_CHARGES_EVERY_MS = 20_000;
+
+const policyOfOutlets = new Map<string | null, TenderPolicy>();
 
 const NO_TAX: TaxSettings = { taxRate: 0, taxEnabled: false };
 
@@ -63,7 +65,7 @@ export function useRegisterSale() {
   const tax = useOutletTax();
   const currencyCode = useTillCurrency();
   const lock = useOfflineSalesLock();
-  const policy = useLocalQuery(['store_settings', 'inventory_locations'], () => loadTenderPolicy(storeId), [storeId]);
+  const policy = useKeptQuery(policyOfOutlets, ['store_settings', 'inventory_locations'], loadTenderPolicy, storeId);
   const { showReceipt, ...receipt } = useReceipt();
   const [payOptions, setPayOptions] = useState<PayOptions | null>(null);
   const [showCustomerModal, setShowCustomerModal] = useState(false);
