@@ -2,6 +2,7 @@
 import { DAY_MS } from '#lib/time.ts';
 import { errorMessage } from '#lib/values.ts';
 
+/** @public */
 export const LOCAL_SCHEMA_FAULT_RETRY_REASON = 'local_schema_fault';
 
 export const SCHEMA_LAST_HEAL_AT_KEY = 'schema:last_heal_at';
@@ -13,6 +14,7 @@ export const SCHEMA_FAULT_ATTENTION_RAISED_KEY = 'schema:fault_attention_raised'
 
 export const SCHEMA_FAULT_SKIP_CYCLE_BUDGET = 10;
 export const SCHEMA_FAULT_SKIP_MAX_MS = DAY_MS;
+/** @public */
 export const SCHEMA_FAULT_STUCK_DIVERGENCE_KIND = 'schema_fault_stuck';
 export const SCHEMA_FAULT_STUCK_ATTENTION_MESSAGE = 'This till needs an update or repair — one change cannot upload.';
 

@@ -51,6 +51,7 @@ export async function withUnbrickRetryBudget<T>(
   }
 }
 
+/** @public */
 export async function withPausedSyncUnbrickRetry<T>(
   label: string,
   work: () => Promise<T>,

@@ -33,6 +33,7 @@ export function parseStage(status: Status): FulfillmentStage {
 /** -1 for a string that is not a stage. */
 export const stageRank = (stage: string): number => STAGE_ORDER.indexOf(stage as FulfillmentStage);
 
+/** @public */
 export const getFulfillmentStageRank = (status: Status): number => stageRank(parseStage(status));
 
 export const isAtOrPast = (stage: string, mark: string): boolean => stageRank(stage) >= stageRank(mark);

@@ -56,6 +56,7 @@ export const ensureStoragePersistence = singleFlight(() => takeSnapshot(true));
 
 export const getStoragePersistenceSnapshot = (): Promise<StoragePersistenceSnapshot> => takeSnapshot(false);
 
+/** @public */
 export const getCachedStoragePersistence = (): StoragePersistenceSnapshot | null => cached;
 
 const DESCRIPTIONS: Record<RuntimeTarget, Record<StoragePersistenceState, string>> = {

@@ -13,6 +13,7 @@ export function getNumericVersion(version: string = APP_VERSION): number {
   return major * 10_000 + minor * 100 + patch;
 }
 
+/** @public */
 export const NUMERIC_VERSION = getNumericVersion();
 
 export function isDevEnvironment(): boolean {
@@ -22,6 +23,7 @@ export function isDevEnvironment(): boolean {
 
 export const getVersionLabel = (): string => FULL_VERSION_STRING;
 
+/** @public */
 export const getVersionComponents = () => ({
   isDev: isDevEnvironment(),
   version: APP_VERSION,

@@ -97,6 +97,7 @@ const PRIORITIES = [
 type SyncAttentionFlags = Partial<Record<(typeof PRIORITIES)[number][0], boolean>>;
 type SyncAttentionPriority = (typeof PRIORITIES)[number][1];
 
+/** @public */
 export const resolveSyncAttentionPriority = (flags: SyncAttentionFlags): SyncAttentionPriority | null =>
   PRIORITIES.find(([flag]) => flags[flag])?.[1] ?? null;
 

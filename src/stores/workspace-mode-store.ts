@@ -35,6 +35,7 @@ export function persistWorkspaceMode(userId: Id, storeId: Id, mode: WorkspaceMod
   return mode;
 }
 
+/** @public */
 export const clearWorkspaceMode = (userId: Id, storeId: Id): WorkspaceMode =>
   persistWorkspaceMode(userId, storeId, 'till');
 

@@ -1,7 +1,5 @@
 export {
-  type ActionSheetButton,
   confirm,
-  hideActionSheet,
   showActionSheet,
   showAlert,
   showInfo,
@@ -67,7 +65,7 @@ export * from './layout/page-header.tsx';
 export * from './layout/page-header-actions.tsx';
 export * from './layout/scroll-area.tsx';
 export * from './layout/section.tsx';
-export { MASTER_DETAIL_NARROW_MAX, PATTERN_B_MASTER_WIDTH, PATTERN_B_SPLIT_MIN } from './layout/split-share.ts';
+export { PATTERN_B_MASTER_WIDTH, PATTERN_B_SPLIT_MIN } from './layout/split-share.ts';
 export * from './layout/stack.tsx';
 export * from './layout/steps.tsx';
 export { useResizeDrag } from './layout/use-resize-drag.ts';
@@ -85,7 +83,7 @@ export * from './lists/list-row.tsx';
 export * from './lists/product-image.tsx';
 export * from './lists/reorder-list.tsx';
 export * from './lists/spreadsheet-grid.tsx';
-export { type Column, cellContent, type Sort } from './lists/table-columns.ts';
+export { type Column, cellContent } from './lists/table-columns.ts';
 export type { Groups } from './lists/table-groups.ts';
 export { VirtualGrid, VirtualList } from './lists/virtual-list.tsx';
 export * from './overlays/action-sheet.tsx';

@@ -64,6 +64,7 @@ export function usePermission(storeId?: string | null): PermissionHandle {
   return useMemo(() => toHandle(access, subject.userId), [access, subject.userId]);
 }
 
+/** @public */
 export function useStorePermissions(storeId?: string | null) {
   const { role, loading, can } = usePermission(storeId);
   const warehouse = useLocalQuery(['inventory_locations'], hasWarehouse, [storeId]);

@@ -19,7 +19,7 @@ export const productMasterHref = (id: string, catalogId: string, merchantId: str
   params: { id, mode: 'master', catalogId, merchantId, from: 'merchant-catalog' },
 });
 
-/** A business with one catalog skips the list. */
+/** A business with one catalog skips the list. @public */
 export async function resolveCatalogsEntryHref(merchantId: Id): Promise<Path> {
   const catalogs = await catalogsOrNone(merchantId);
   return catalogProductsHref(catalogs.length === 1 ? catalogs[0]?.id : null);

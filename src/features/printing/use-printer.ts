@@ -98,7 +98,7 @@ export function usePrinterStatus(printerId?: string): PrinterStatus | null {
   return status;
 }
 
-/** Prints a receipt and says in a notice how it went. */
+/** Prints a receipt and says in a notice how it went. @public */
 export function useQuickPrint() {
   const { isPrinting, whilePrinting } = usePrinting();
   const [lastResult, setLastResult] = useState<PrintResult | null>(null);

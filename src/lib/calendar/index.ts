@@ -1,5 +1,5 @@
 // Money is counted by the outlet's calendar, not the device's. A business date is YYYY-MM-DD in the outlet's zone.
-export { DEFAULT_STORE_TIMEZONE, resolveStoreTimezone } from '../time-zone.ts';
+export { resolveStoreTimezone } from '../time-zone.ts';
 export * from './business-dates.ts';
 export * from './date-groups.ts';
 export * from './ranges.ts';

@@ -13,13 +13,14 @@ const UNMEASURED: CdnCacheMeasurement = { bytes: null, entries: 0, measurable: f
 
 export const isImageKitHost = (hostname: string): boolean => /imagekit/i.test(hostname);
 
+/** @public */
 export const isImageKitUrl = (url: string): boolean => isImageKitHost(URL.parse(url)?.hostname ?? url);
 
-/** Not a part of a file, not an opaque answer, and not the sign-in page of a hotspot. */
+/** Not a part of a file, not an opaque answer, and not the sign-in page of a hotspot. @public */
 export const shouldCacheCdnResponse = ({ status, type, headers }: Response): boolean =>
   status === 200 && (type === 'cors' || type === 'basic') && !/text\/html/i.test(headers.get('content-type') ?? '');
 
-/** The oldest go first. */
+/** The oldest go first. @public */
 export const cdnKeysToEvict = <Key>(keys: readonly Key[], limit = CDN_CACHE_MAX_ENTRIES): Key[] =>
   keys.slice(0, Math.max(0, keys.length - limit));
 

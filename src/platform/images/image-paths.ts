@@ -18,6 +18,7 @@ export function normalizeImagePath(value: Path): string | null {
   return path.startsWith('/') ? path : `/${path}`;
 }
 
+/** @public */
 export const normalisePath = normalizeImagePath;
 
 export function buildImageUrl(value: Path, baseUrl?: string | null): string | null {
@@ -26,6 +27,7 @@ export function buildImageUrl(value: Path, baseUrl?: string | null): string | nu
   return path && (baseUrl ?? '').replace(/\/$/, '') + path;
 }
 
+/** @public */
 export const buildCdnUrl = (path: Path): string | null =>
   buildImageUrl(path, BUILD_SETTINGS.imageCdnUrl || `${API_BASE_URL}/media/files`);
 

@@ -18,7 +18,7 @@ export async function requireStoreId(): Promise<string> {
   return storeId;
 }
 
-/** Like `requireStoreId`, and sends the user to choose an outlet when there is none. */
+/** Like `requireStoreId`, and sends the user to choose an outlet when there is none. @public */
 export async function ensureStoreSelected(): Promise<string> {
   const storeId = await getStoreId();
   if (storeId) return storeId;

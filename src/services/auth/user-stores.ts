@@ -109,6 +109,7 @@ export function refreshUserStores(): Promise<UserStoreEntry[]> {
   return getUserStores();
 }
 
+/** @public */
 export function hasMultipleStoresInSameMerchant(
   stores: readonly { id: string; merchantId?: string | null }[],
   merchantId: string | null | undefined,

@@ -28,6 +28,7 @@ export interface OpeningLine {
 export const OPENING_OFFLINE_REASON = 'Connect to record opening stock.';
 export const OPENING_OFFLINE_HINT = `${OPENING_OFFLINE_REASON} Opening while offline can double-count if another till already opened this product.`;
 
+/** @public */
 export const openingOfflineReason = (online: boolean): string | null => (online ? null : OPENING_OFFLINE_REASON);
 
 export function productHasOnHand(balances: BayloftBalances, productId: string, places: Places = []): boolean {
@@ -108,6 +109,7 @@ export const emptyOpeningLine = (product: BayloftProduct, places: Places, lines:
 export const initialOpeningLines = (product: BayloftProduct, places: Places, keyPrefix: string): OpeningLine[] =>
   places.map(({ id }) => ({ key: `${keyPrefix}-${id}`, placeId: id, qtyByUom: emptyQtyByUom(product) }));
 
+/** @public */
 export const openingDraftLines = (
   product: BayloftProduct,
   places: Places,

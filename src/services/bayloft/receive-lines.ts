@@ -86,6 +86,7 @@ export const receiveLineBaseQty = (product: BayloftProduct | undefined, line: Re
 export const receiveLinesWithQty = (lines: Lines, products = MOCK_PRODUCTS) =>
   lines.filter((line) => receiveLineBaseQty(receiveProductOf(line, products), line) > 0);
 
+/** @public */
 export const receiveBaseUnitsTotal = (lines: Lines, products = MOCK_PRODUCTS): number =>
   roundQuantity(sumBy(lines, (line) => receiveLineBaseQty(receiveProductOf(line, products), line)));
 

@@ -86,6 +86,7 @@ export function buildReceiveReceiptFromLines(saved: SavedLines): ReceiveReceipt 
   return { id, invoiceRef, actor, when: whenText(saved.receivedAt), grandTotalLabel, lines };
 }
 
+/** @public */
 export function buildReceiveReceipt(document: BayloftDocument, lists: Lists = {}): ReceiveReceipt {
   const groups = new Map<string, { goods: Goods; qty: number; totalGhs: number }>();
   for (const line of document.lines) {

@@ -62,7 +62,7 @@ interface SellableCase {
   store_catalog_id?: unknown;
 }
 
-/** `SELLABLE_LISTING_SQL` for a record in memory. */
+/** `SELLABLE_LISTING_SQL` for a record in memory. @public */
 export function isSellableAtOutletCase(record?: SellableCase | null): boolean {
   if (!record || record.deleted || record.listing_active !== true || record.product_active === false) return false;
   const catalogId = String(record.product_catalog_id ?? '').trim();

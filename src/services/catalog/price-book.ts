@@ -89,6 +89,7 @@ export function buildBookPriceMap(rows: readonly BookPriceRow[]): Map<string, nu
 
 type Id = string | null | undefined;
 
+/** @public */
 export const lookupBookPriceCents = (prices: ReadonlyMap<string, number>, productId: Id, uomId: Id): number | null =>
   productId && uomId ? (prices.get(bookPriceKey(productId, uomId)) ?? null) : null;
 

@@ -6,7 +6,7 @@ import { stackRowToSyncPayload } from './sync-payloads.ts';
 
 // These hand back their outbox entries: the caller queues them after its own, in the same transaction.
 
-/** The outlet's own price for the base unit, which hides the product's main price there. */
+/** The outlet's own price for the base unit, which hides the product's main price there. @public */
 export function findOutletBasePriceOverride(
   db: LocalDb,
   { storeId, productId }: { storeId: string; productId: string },
@@ -28,6 +28,7 @@ interface OutletUnitPrice {
   now: string;
 }
 
+/** @public */
 export async function setOutletUnitPriceLocal(db: LocalDb, price: OutletUnitPrice): Promise<OutboxEntry> {
   const { storeId, productId, uomId, priceCents, isActive = true, now } = price;
   await db.run(

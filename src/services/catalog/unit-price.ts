@@ -7,7 +7,7 @@ interface PriceCandidates {
   productPriceCents?: unknown;
 }
 
-/** The partner's book, else the outlet, else the unit, else the product. 0 is a price. */
+/** The partner's book, else the outlet, else the unit, else the product. 0 is a price. @public */
 export function resolveUnitPriceCents(prices: PriceCandidates): number | null {
   const cents = firstNumber(
     prices.priceBookUnitPriceCents,

@@ -28,7 +28,7 @@ function openFor(action: unknown, { auto = true, fallback }: QuickFixOptions = {
   return kind !== undefined;
 }
 
-/** Opens the assistant for the `device_action` of an answer; false when it names none. */
+/** Opens the assistant for the `device_action` of an answer; false when it names none. @public */
 export const promptProtocolQuickFixIfNeeded = (reply: unknown, options?: QuickFixOptions): boolean =>
   openFor(asRecord(reply).device_action, options);
 

@@ -27,6 +27,7 @@ export function persistStoreProtocolVersion(storeId: string, version: number, db
   );
 }
 
+/** @public */
 export const isLocalProtocolStale = async (storeId: string, serverVersion: number, db?: LocalDb): Promise<boolean> =>
   (await getLocalStoreProtocolVersion(storeId, db)) < serverVersion;
 

@@ -21,6 +21,7 @@ export function withSupportCode(message: string, code: LoginSupportCode, details
   return detailsLine ? `${text}\n\nSupport details: ${detailsLine}` : text;
 }
 
+/** @public */
 export const SERVER_UNREACHABLE_USER_MESSAGE = withSupportCode(
   "Your internet looks fine, but our servers aren't responding right now. Please try again in a few minutes.",
   'SERVICE_DOWN',

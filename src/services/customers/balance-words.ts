@@ -17,9 +17,11 @@ export const customerListStatusTone = (balance: Balance) => TONES[customerListBa
 export const customerBalancePillLabel = (balance: Balance, currencyCode: string): string =>
   `${wholeCents(balance) > 0 ? 'Owes' : 'Credit'} ${formatCurrency(Math.abs(wholeCents(balance)), currencyCode)}`;
 
+/** @public */
 export const customerListStatusLabel = (balance: Balance, currencyCode: string): string =>
   wholeCents(balance) === 0 ? 'Settled' : customerBalancePillLabel(balance, currencyCode);
 
+/** @public */
 export const summarizeCustomerListBalances = (customers: readonly { credit_balance_cents?: Balance }[]) => ({
   owingCount: customers.filter((customer) => wholeCents(customer.credit_balance_cents) > 0).length,
   dueCents: sumBy(customers, (customer) => nonNegativeCents(customer.credit_balance_cents)),

@@ -53,6 +53,7 @@ export function banksForStoreCountry(
   return [...banks.filter(({ code }) => statusWord(code) !== CHEQUE_BANK_OTHER_CODE), CHEQUE_BANK_OTHER];
 }
 
+/** @public */
 export const filterBanksByQuery = (banks: readonly ChequeBank[], query: string): ChequeBank[] =>
   banks.filter(({ code, name }) => [name, code].some((text) => text.toLowerCase().includes(statusWord(query))));
 

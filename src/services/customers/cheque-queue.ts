@@ -15,6 +15,7 @@ import {
 
 type MaybeStatus = string | null | undefined;
 
+/** @public */
 export const CHEQUES_ROUTE = '/cheques-report';
 
 export interface ChequeRow {

@@ -8,6 +8,7 @@ import { isSalesRepJob } from '#services/auth/permissions/jobs.ts';
 import { type BookScope, type Condition, viewerBookSql } from './book-scope.ts';
 import { countOpenChequesForStore } from './cheque-queue.ts';
 
+/** @public */
 export const COLLECTIONS_DEBTS_ROUTE = '/payment-follow-up-report';
 
 /** On `customers c`. */

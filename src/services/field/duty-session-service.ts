@@ -1,7 +1,6 @@
 // What screens take of the duty day.
 export {
   type AgentDutySession,
-  canUndoDuty,
   findOpenDutySession,
   findUndoableDutySession,
   getDutySession,
@@ -11,6 +10,5 @@ export {
   checkoutDutySession,
   forceCheckoutDutySession,
   inferForgottenDuty,
-  inferForgottenDutyForStore,
 } from './duty/end-day.ts';
 export { confirmDutyCheckout, isOpenDutyConflict, startDutySession, undoDutyCheckout } from './duty/start-day.ts';

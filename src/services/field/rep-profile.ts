@@ -3,6 +3,7 @@ import type { Path } from '#platform/href.ts';
 
 type RepProfile = { first_name?: unknown; last_name?: unknown; username?: unknown } | null | undefined;
 
+/** @public */
 export const FIELD_HOME_PROFILE_HREF: Path = '/(auth)/profile';
 
 export const FIELD_HOME_ACCOUNT_MENU = {
@@ -30,4 +31,5 @@ export function fieldHomeProfileMenuCopy(rep: RepProfile): { label: string; acce
   return { label: labelled(fieldRepProfileShortName(rep)), accessibilityLabel: labelled(fieldRepProfileName(rep)) };
 }
 
+/** @public */
 export const isSlimNavAccountRole = (role?: string | null): boolean => role === 'cashier' || role === 'agent';

@@ -30,6 +30,7 @@ export function locationOptionsFromPlaces(places: {
   ];
 }
 
+/** @public */
 export const locationOptionsFromWarehouses = (warehouses: readonly Place[]) =>
   locationOptionsFromPlaces({ warehouses });
 

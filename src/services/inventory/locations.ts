@@ -10,6 +10,7 @@ type WarehouseLocation = Pick<
   'id' | 'code' | 'name' | 'is_default' | 'location_type' | 'merchant_id' | 'is_sellable'
 >;
 
+/** @public */
 export function getInventoryLocations(storeId: string, db?: LocalDb): Promise<OutletLocation[]> {
   const sql = `SELECT id, code, name, is_default_floor FROM inventory_locations
                WHERE store_id = ? AND deleted_at IS NULL ORDER BY name`;

@@ -18,6 +18,7 @@ export async function getLocalStockAuthority(storeId: string, db?: LocalDb): Pro
   }
 }
 
+/** @public */
 export const setLocalStockAuthority = (storeId: string, authority: StockAuthority, db?: LocalDb): Promise<void> =>
   withLocalDb((db) => writeStockAuthority(db, storeId, authority), db);
 

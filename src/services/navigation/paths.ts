@@ -12,6 +12,7 @@ export const TILL_ROLES: readonly string[] = ['cashier', 'storekeeper'];
 type Role = string | null | undefined;
 
 export const isMerchantHomeRole = (role: Role): boolean => MERCHANT_HOME_ROLES.includes(role ?? '');
+/** @public */
 export const isTillRole = (role: Role): boolean => TILL_ROLES.includes(role ?? '');
 
 export const resolveNoOutletLanding = (role: Role): Path =>

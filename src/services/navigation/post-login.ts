@@ -44,6 +44,7 @@ export const toStoreMembershipSummaries = (rows: readonly StoreRow[]): StoreMemb
     target: row.target ?? null,
   }));
 
+/** @public */
 export const groupStoresByMerchant = <Store extends { merchantId?: Text }>(stores: readonly Store[]) =>
   Map.groupBy(stores, (store) => store.merchantId || null);
 

@@ -13,6 +13,7 @@ interface ModeInput {
 
 export const workspaceModeForMemberRole = (role: Text): WorkspaceMode => (role === 'agent' ? 'field' : 'till');
 
+/** @public */
 export const resolveWorkspaceJobRole = (memberRole: Text, membershipRole: Text): string | null =>
   firstText(memberRole?.trim(), membershipRole?.trim());
 

@@ -24,6 +24,7 @@ type OpenCounts = Pick<SyncQueueSummary, 'pending' | 'processing' | 'failed'>;
 
 export const openRowCount = ({ pending, processing, failed }: OpenCounts): number => pending + processing + failed;
 
+/** @public */
 export function buildSyncQueueDisplayCounts(summary: OpenCounts & Pick<SyncQueueSummary, 'needsReview'>) {
   const { pending, processing, failed, needsReview } = summary;
   return { pending, processing, failed, needsReview, openOutbound: openRowCount(summary) };

@@ -63,6 +63,7 @@ export function requestSync(db?: LocalDb): void {
   });
 }
 
+/** @public */
 export function getWindowSyncDiagnostics() {
   const at = lastForegroundSyncAt;
   return {

@@ -93,6 +93,7 @@ export function initializePrinterAutoConnect(): void {
   void attempt(`${TAG} Auto-connect sequence error:`, connectAtStart);
 }
 
+/** @public */
 export function cleanupPrinterAutoConnect(): void {
   isInitialized = false;
 }
@@ -111,8 +112,10 @@ export function forceReconnectPrinter(): Promise<boolean> {
   return attemptConnection();
 }
 
+/** @public */
 export const getPrinterConnectionState = (): PrinterConnectionState => ({ ...state });
 
+/** @public */
 export const printerAutoConnect = {
   getCurrentPrinter: (): Printer | null => state.currentPrinter,
   isCurrentlyConnected: (): boolean => state.isConnected || service.isConnected(state.currentPrinter?.id ?? ''),

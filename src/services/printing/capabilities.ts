@@ -108,6 +108,7 @@ export function getPlatformPrintCapabilities(): PrintCapabilities {
 /** True where no thermal printer can be reached. */
 export const prefersDigitalReceiptDelivery = (): boolean => !Object.values(reach().hardware).some(Boolean);
 
+/** @public */
 export const getDigitalReceiptActions = () => ['share_pdf', isSafariBrowser() ? 'airprint' : 'browser_print'] as const;
 
 export const digitalReceiptPrimaryLabel = (): string => (isSafariBrowser() ? 'Share PDF' : 'Save / Share PDF');

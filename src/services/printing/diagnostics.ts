@@ -41,6 +41,7 @@ export function recordPrinterDiag(level: PrinterDiagEvent['level'], code: string
 
 export const getPrinterDiagEvents = (): PrinterDiagEvent[] => [...events];
 
+/** @public */
 export function clearPrinterDiagEvents(): void {
   events = [];
   sessionId = newSessionId();

@@ -69,4 +69,5 @@ export async function printPriceLabels(
 
 export const printPriceLabel = (label: PriceLabel, options?: LabelPrintOptions) => printPriceLabels([label], options);
 
+/** @public */
 export const labelPrintService = { printPriceLabels, printPriceLabel };

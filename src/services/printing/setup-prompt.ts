@@ -15,7 +15,7 @@ async function storePrinter(): Promise<Printer | null> {
   return service.getDefaultPrinter();
 }
 
-/** True when there is no printer and the set-up has opened. `retry` reports its own failures. */
+/** True when there is no printer and the set-up has opened. `retry` reports its own failures. @public */
 export async function offerPrinterSetupIfMissing(retry?: () => unknown): Promise<boolean> {
   if (await storePrinter()) return false;
   requestPrinterSetup(retry);

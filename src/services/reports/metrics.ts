@@ -106,9 +106,11 @@ export const listReportMetricIds = (): ReportMetricId[] => Object.values(REPORT_
 
 export const getReportMetricDefinition = (id: ReportMetricId): ReportMetricDefinition => REPORT_METRIC_DEFINITIONS[id];
 
+/** @public */
 export const isMerchandiseMetric = (id: ReportMetricId): boolean =>
   getReportMetricDefinition(id).moneyAxis === 'merchandise';
 
+/** @public */
 export const metricCsvHeaders = (ids: readonly ReportMetricId[] = listReportMetricIds()): string[] =>
   ids.map((id) => getReportMetricDefinition(id).csvHeader);
 

@@ -16,6 +16,7 @@ export interface SaleMoney {
 
 export const isPartPaidMoneyLabel = (label: Text): boolean => label?.trim() === PART_PAID_MONEY_LABEL;
 
+/** @public */
 export const paymentStatusTextWithPartial = (moneyStatusLabel: Text, statusText: string): string =>
   isPartPaidMoneyLabel(moneyStatusLabel) ? PART_PAID_MONEY_LABEL : statusText;
 
@@ -35,6 +36,7 @@ export function isSalePartPaid(sale: SaleMoney): boolean {
   return statusWord(sale.buyerPaymentStatus) !== 'paid' && covered > 0 && covered < nonNegativeCents(sale.totalCents);
 }
 
+/** @public */
 export function salePaymentHeroSubtext(sale: {
   partPaid: boolean;
   balanceDueCents: number;

@@ -103,6 +103,7 @@ export function calculateTaxFromDisplayPrice(inclusiveCents: number, rate: numbe
   return decomposeInclusiveFlat(inclusiveCents, [{ code: 'TAX', name: 'Tax', rate_percent }]);
 }
 
+/** @public */
 export const calculateDisplayPriceFromPreTax = (preTaxCents: number, rate: number, enabled: boolean): number =>
   enabled && rate > 0 ? Math.round(preTaxCents * (1 + rate)) : preTaxCents;
 

@@ -191,4 +191,5 @@ export function buildDiagnosticTriage(input: DiagnosticTriageInput) {
   };
 }
 
+/** @public */
 export type DiagnosticTriage = ReturnType<typeof buildDiagnosticTriage>;

@@ -107,11 +107,13 @@ export async function reloadApp(): Promise<void> {
   }
 }
 
+/** @public */
 export function getCurrentUpdateInfo() {
   const { isEmergencyLaunch = false, manifest = null } = getNativePlatform()?.overTheAir ?? {};
   return { isAvailable: isUpdatesEnabled(), currentVersion: APP_VERSION, isEmergencyLaunch, manifest };
 }
 
+/** @public */
 export function getUpdateStatusMessage(): string {
   const client = enabledClient();
   if (!client) return 'Running in development mode';

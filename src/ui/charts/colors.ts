@@ -17,6 +17,7 @@ export function shadeHex(color: string, factor: number): string {
   return channels ? `#${channels.map((channel) => channel.toString(16).padStart(2, '0')).join('')}` : color;
 }
 
+/** @public */
 export const accentGradient = (color: string): [string, string] => [color, shadeHex(color, 0.72)];
 
 const tokens = (accent: string, softness: number, ...gradient: [from: string, to: string]) => ({
@@ -62,6 +63,7 @@ const PALETTES = {
   dark: ['#A78BFA', '#60A5FA', '#2DD4BF', '#4ADE80', '#FBBF24', '#FB923C', '#FB7185', '#F472B6', '#22D3EE', '#A3E635'],
 };
 
+/** @public */
 export const getChartPalette = (mode: ThemeMode): readonly string[] => PALETTES[mode];
 
 export const chartColorAt = (index: number, mode: ThemeMode): string =>

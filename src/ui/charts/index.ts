@@ -1,7 +1,6 @@
 // Apart from the kit's index, so that only screens with a chart load these.
 export * from './cartesian-charts.tsx';
 export { buildPieCells, type PieCell } from './cells.ts';
-export { ChartCanvas } from './chart-canvas.tsx';
 export * from './colors.ts';
 export * from './pie-chart.tsx';
 export * from './scales.ts';

@@ -1,5 +1,4 @@
-import { type ComponentProps, type ReactNode, useRef, useState } from 'react';
-import { Button, type ButtonProps } from '../controls/button.tsx';
+import { type ComponentProps, type ReactNode, useState } from 'react';
 import { Icon } from '../controls/icon.tsx';
 import { IconButton } from '../controls/icon-button.tsx';
 import { Spinner } from '../controls/progress.tsx';
@@ -34,16 +33,6 @@ function FileInput({ onPick, ...input }: PickProps & ComponentProps<'input'>) {
         if (first) onPick([first, ...others]);
       }}
     />
-  );
-}
-
-export function FileButton({ accept, multiple, onPick, ...button }: PickProps & ButtonProps) {
-  const input = useRef<HTMLInputElement>(null);
-  return (
-    <>
-      <Button variant="secondary" {...button} onPress={() => input.current?.click()} />
-      <FileInput ref={input} hidden accept={accept} multiple={multiple} onPick={onPick} />
-    </>
   );
 }
 

@@ -43,13 +43,16 @@ const DEVICES = {
 /** Redraws only when the window crosses a breakpoint. */
 export const useResponsive = () => DEVICES[useSyncExternalStore(onResize, getDeviceType)];
 
+/** @public */
 export function useResponsiveValue<T>(values: { mobile: T; tablet?: T; desktop?: T }): T {
   return values[useResponsive().deviceType] ?? values.mobile;
 }
 
+/** @public */
 export function useResponsiveColumns(overrides: Partial<Record<DeviceType, number>> = {}): number {
   const { deviceType, columns } = useResponsive();
   return overrides[deviceType] ?? columns;
 }
 
+/** @public */
 export const useMaxContentWidth = (): number => Math.min(useWindowWidth(), BREAKPOINTS.wide);

@@ -25,6 +25,7 @@ async function loadFace(id: FontPresetId): Promise<void> {
   if (family) await document.fonts.load(`1em '${family}'`, 'a₵');
 }
 
+/** @public */
 export async function ensureFontPreviewsLoaded(): Promise<void> {
   await Promise.all(FONT_PRESETS.map(({ id }) => loadFace(id)));
 }

@@ -60,6 +60,7 @@ interface MoneyInputProps extends FieldProps {
   blankWhenZero?: boolean;
 }
 
+/** @public */
 export function MoneyInput({ value, onChange, blankWhenZero, ...field }: MoneyInputProps) {
   const cents = Number.isFinite(value) ? dollarsToCents(value) : 0;
   return (

@@ -44,6 +44,7 @@ export function useImageUploadQueue({ productId, onUploadComplete, onUploadFaile
   };
 }
 
+/** @public */
 export function useUploadStatus(uploadId: string | null | undefined): ImageUploadItem['status'] | null {
   const { getUploadStatus } = useImageUploadQueue();
   return (uploadId && getUploadStatus(uploadId)?.status) || null;

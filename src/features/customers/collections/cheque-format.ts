@@ -23,6 +23,7 @@ const subtitle = (...parts: Text[]): string => parts.filter(Boolean).join(' · '
 export const chequeQueueSubtitle = (row: ChequeRow): string =>
   subtitle(numberOf(row), formatChequeQueueDate(chequeDueDate(row.chequeDetails) ?? row.createdAt));
 
+/** @public */
 export const chequeRowSubtitle = (row: ChequeRow, prefix?: Text): string =>
   subtitle(firstText(prefix), numberOf(row), row.recordedByName && `by ${row.recordedByName}`);
 
@@ -31,5 +32,6 @@ export function chequeQueueStatusTone(status: Text): 'danger' | 'neutral' | 'war
   return ['cleared', 'deposited'].includes(statusWord(status)) ? 'neutral' : 'warning';
 }
 
+/** @public */
 export const chequeTrailingTone = (status: Text) =>
   statusWord(status) === 'cleared' ? 'success' : chequeQueueStatusTone(status);

@@ -18,6 +18,7 @@ interface FeaturedCardProps {
   style?: CSSProperties;
 }
 
+/** @public */
 export function MerchantFeaturedCard(props: FeaturedCardProps) {
   const { title, hint, icon, paletteSeed = title, ctaLabel, ctaIcon = 'open-outline', onPress, style } = props;
   const { background, foreground } = getAvatarPalette(paletteSeed);
@@ -78,6 +79,7 @@ function QuickMetric({ metric, width }: { metric: MerchantQuickMetric; width?: n
   );
 }
 
+/** @public */
 export function MerchantQuickOverview({
   metrics,
   cardWidth,

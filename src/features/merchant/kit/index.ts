@@ -1,5 +1,4 @@
 // What the workspace's screens add to the app's kit. Start a screen with `MerchantPage` or `MerchantOutletPage`.
-export { MerchantShell } from '../shell/merchant-shell.tsx';
 export * from '../shell/nav-items.ts';
 export * from '../shell/shell-context.ts';
 export * from './cards.tsx';

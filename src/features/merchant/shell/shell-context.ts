@@ -9,13 +9,17 @@ export const MerchantShellProvider = createContext<MerchantShellValue | null>(nu
 
 export const useMerchantShellOptional = (): MerchantShellValue | null => use(MerchantShellProvider);
 
+/** @public */
 export function useMerchantShell(): MerchantShellValue {
   const shell = useMerchantShellOptional();
   if (!shell) throw new Error('useMerchantShell must be used within MerchantShell');
   return shell;
 }
 
-/** For a screen with a frame of its own: the shell draws the header above it. A `MerchantPage` has one already. */
+/**
+ * For a screen with a frame of its own: the shell draws the header above it. A `MerchantPage` has one already.
+ * @public
+ */
 export function useMerchantPageHeader({ eyebrow, title, subtitle, right }: MerchantPageHeaderProps): void {
   const shell = useMerchantShellOptional();
   useLayoutEffect(() => {

@@ -9,6 +9,7 @@ export const REPORT_FRAME_DATE_PRESETS = intervalSelectOptions(REPORT_FRAME_QUIC
 export const isReportFrameQuickDateId = (id: unknown): id is QuickDateId =>
   REPORT_FRAME_QUICK_DATE_IDS.some((quick) => quick === id);
 
+/** @public */
 export const hasQuickDatePresets = (presets: readonly { id: string }[]): boolean =>
   REPORT_FRAME_QUICK_DATE_IDS.every((quick) => presets.some(({ id }) => id === quick));
 

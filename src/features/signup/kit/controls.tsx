@@ -72,6 +72,7 @@ interface SegmentedProps<Value extends string> {
   onChange(value: Value): void;
 }
 
+/** @public */
 export function SignupSegmentedControl<Value extends string>({ options, ...group }: SegmentedProps<Value>) {
   return <Segmented fullWidth {...group} options={options.map(({ value, ...option }) => ({ id: value, ...option }))} />;
 }

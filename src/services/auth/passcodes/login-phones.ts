@@ -28,12 +28,13 @@ export async function findLocalUserIdsByPhone(db: LocalDb, phone: string): Promi
   return [...new Set([...remembered, ...recorded].map((user) => user.id))];
 }
 
+/** @public */
 export const resolveOfflineUserIdByPhone = async (db: LocalDb, phone: string): Promise<string | null> =>
   (await findLocalUserIdsByPhone(db, phone))[0] ?? null;
 
 const REINFORCE = `UPDATE users AS u SET phone = ${SQL_LOGIN_PHONE} WHERE ${SQL_LOGIN_PHONE} <> ''`;
 
-/** Puts the remembered phone back into a `users` row that a download has overwritten. */
+/** Puts the remembered phone back into a `users` row that a download has overwritten. @public */
 export async function reinforceOfflineLoginPhone(userId: string, db?: LocalDb): Promise<void> {
   await attempt('[passcodeService] Failed to reinforce offline login phone', () =>
     withLocalDb((db) => db.run(`${REINFORCE} AND u.id = ?`, [userId]), db),

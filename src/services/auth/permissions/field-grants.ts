@@ -25,6 +25,7 @@ export function hasFieldOpsGrant(permissions: unknown, resource: string, action:
 export const hasAnyFieldOpsGrant = (permissions: unknown, pairs: readonly PermissionPair[]): boolean =>
   pairs.some((pair) => hasFieldOpsGrant(permissions, ...pair));
 
+/** @public */
 export const hasAnyFieldOpsPermission = (permissions: unknown): boolean =>
   hasAnyFieldOpsGrant(permissions, FIELD_OPS_PERMISSION_GRANTS);
 
@@ -34,6 +35,7 @@ export const canEnterFieldWorkspaceFromPermissions = (permissions: unknown): boo
 export const canEnterFieldWorkspace = (can: PermissionCheck): boolean =>
   FIELD_WORKSPACE_ENTRY_GRANTS.some((pair) => can(...pair));
 
+/** @public */
 export const canOpenFieldHome = (can: PermissionCheck): boolean => can('agents', 'read');
 
 export const canManageFieldActivities = (can: PermissionCheck): boolean => can('agents', 'manage');

@@ -3,6 +3,7 @@ import type { MaybeRole, RoleKey } from './role-table.ts';
 export const TEAM_MEMBER_ROLE_KEY = 'team_member';
 export const PROMOTABLE_JOB_KEYS: readonly RoleKey[] = ['manager', 'cashier', 'storekeeper', 'agent'];
 export const STORE_JOB_KEYS: readonly RoleKey[] = [TEAM_MEMBER_ROLE_KEY, ...PROMOTABLE_JOB_KEYS];
+/** @public */
 export const STORE_SCOPED_JOBS: readonly RoleKey[] = ['cashier', 'storekeeper', 'agent', 'manager', 'team_member'];
 
 /** The jobs whose screens may load organisation-wide data without being asked. */
@@ -30,6 +31,7 @@ export const jobLabel = (key: RoleKey): string => JOB_LABELS[key] ?? key.charAt(
 
 export const jobBlurb = (key: RoleKey): string | undefined => JOB_BLURBS[key];
 
+/** @public */
 export const isPromotableJob = (key: MaybeRole): boolean => PROMOTABLE_JOB_KEYS.includes(key ?? '');
 
 export const isStoreJob = (key: MaybeRole): boolean => STORE_JOB_KEYS.includes(key ?? '');
@@ -38,6 +40,7 @@ export const isBareTeamMemberRole = (role: MaybeRole): boolean => role === TEAM_
 
 export const isSalesRepJob = (role: MaybeRole): boolean => role === 'agent';
 
+/** @public */
 export const isCashierOrManagerJob = (role: MaybeRole): boolean =>
   ['cashier', 'manager', 'owner', 'admin'].includes(role ?? '');
 

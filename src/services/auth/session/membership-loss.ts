@@ -23,6 +23,7 @@ export type MembershipLossReason = (typeof MEMBERSHIP_LOSS_REASONS)[number];
 export const isMembershipLossReason = (reason: unknown): reason is MembershipLossReason =>
   MEMBERSHIP_LOSS_REASONS.some((known) => known === reason);
 
+/** @public */
 export const isMembershipLossApiError = (error: unknown): error is ApiError & { reason: MembershipLossReason } =>
   error instanceof ApiError && hasApiStatus(error, 401, 403) && isMembershipLossReason(error.reason);
 

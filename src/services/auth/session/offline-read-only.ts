@@ -10,6 +10,7 @@ import { successfulSyncFreshnessKeys } from '#services/outbox/state-keys.ts';
 import { useSyncAttentionStore } from '#stores/sync-attention-store.ts';
 
 export const OFFLINE_READONLY_CAP_HOURS = 24;
+/** @public */
 export const STALE_SYNC_CATCHUP_ESCALATE_MS = 3 * MINUTE_MS;
 
 export function getOfflineReadOnlyMessage(online?: boolean, { escalated = false } = {}): string {
@@ -18,6 +19,7 @@ export function getOfflineReadOnlyMessage(online?: boolean, { escalated = false 
   return 'Welcome back — your device is catching up.';
 }
 
+/** @public */
 export function getStaleSyncBannerTone(online: boolean, escalated = false): 'warning' | 'danger' | 'info' {
   if (!online) return 'warning';
   return escalated ? 'danger' : 'info';

@@ -80,5 +80,6 @@ export function classifyProductSaveError(error: unknown, fallback: string): Prod
   return { title, message: describe(kind, existingName), kind, existingName, canAllocateSku: kind === 'sku' };
 }
 
+/** @public */
 export const describeProductSaveError = (error: unknown, fallback: string): string =>
   classifyProductSaveError(error, fallback).message;

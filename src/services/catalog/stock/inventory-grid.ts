@@ -42,6 +42,7 @@ function toGridRow(product: InventoryProduct) {
 }
 
 export type InventoryGridRow = ReturnType<typeof toGridRow>;
+/** @public */
 export type InventoryGridStats = Awaited<ReturnType<typeof queryInventoryGridStats>>;
 
 export async function queryInventoryGridPage(

@@ -118,6 +118,7 @@ export async function resolveChannelIdForSubcategory(id: string): Promise<string
   return null;
 }
 
+/** @public */
 export const resolveCategoryIdForSubcategory = resolveChannelIdForSubcategory;
 
 const indexOver = (leaves: TaxonomyLeaf[], channelId: string, channelName: string) =>
@@ -141,11 +142,13 @@ export function getCachedLeafCategoryNames(): Map<string, string> {
   return names;
 }
 
+/** @public */
 export function getCatalogCacheMeta(): { fetchedAt: number; hasLeaves: boolean } {
   const { fetchedAt, allLeaves, leavesByChannel } = cache();
   return { fetchedAt, hasLeaves: [allLeaves, ...Object.values(leavesByChannel)].some((list) => list.length > 0) };
 }
 
+/** @public */
 export async function warmChannelCatalogCache(channelId: string | null | undefined): Promise<void> {
   if (channelId) await attempt(`${TAG} warmChannelCatalogCache failed`, () => fetchChannelLeaves(channelId, true));
 }

@@ -26,6 +26,7 @@ export function computeEconomics(product: {
 export const computeSavingsCents = (basePriceCents: number, units: number, packPriceCents: number): number =>
   basePriceCents * units - packPriceCents;
 
+/** @public */
 export function computeSavingsPercent(basePriceCents: number, units: number, packPriceCents: number): number {
   const singles = basePriceCents * units;
   return singles > 0 ? (computeSavingsCents(basePriceCents, units, packPriceCents) / singles) * 100 : 0;

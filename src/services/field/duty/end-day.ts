@@ -122,7 +122,7 @@ export async function inferForgottenDuty(input: Inference & { agentUserId: strin
   return { session: await checkoutDutySession({ ...end, sessionId: open.id, storeId, agentUserId }), inferred: true };
 }
 
-/** Returns how many days it ended. */
+/** Returns how many days it ended. @public */
 export async function inferForgottenDutyForStore(input: Inference): Promise<number> {
   let count = 0;
   for (const { agent_user_id } of await listOpenDutySessions(input.storeId)) {

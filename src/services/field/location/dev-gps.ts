@@ -46,6 +46,7 @@ export function shouldUseDevGpsFallback(): boolean {
   return !BUILD_SETTINGS.productionHosts.some((name) => host.endsWith(`.${name.toLowerCase()}`)) && isDevEnvironment();
 }
 
+/** @public */
 export function generateRandomCoordsInCountry(countryCode?: string | null): Coordinates {
   const { minLat, maxLat, minLng, maxLng } = countryBox(countryCode);
   const between = (min: number, max: number) => roundCoordinate(min + Math.random() * (max - min));

@@ -42,6 +42,7 @@ export function visitGeoStateLabel(meters: Meters): string | null {
   return badge && geofenceSpokenLabel(badge);
 }
 
+/** @public */
 export const activeVisitGeoLine = (meters: Meters): string =>
   ['Active visit', visitGeoStateLabel(meters)].filter(Boolean).join(' · ');
 

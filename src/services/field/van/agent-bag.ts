@@ -39,6 +39,7 @@ export interface AgentBagSnapshot {
   items: BagItem[];
 }
 
+/** @public */
 export const BAG_MOVE_REQUIRES_ONLINE_MESSAGE =
   'Connect at the outlet to move stock into or out of your Van Inventory before you leave. Field sales still work offline once Van Inventory is loaded.';
 
@@ -124,10 +125,10 @@ async function moveBagStock(storeId: string, kind: 'loadout' | 'return', body: o
   return checked(Reply, apiClient.post(apiPath`/stores/${storeId}/agent-bags/me/${kind}`, body));
 }
 
-/** Follow either move with `fetchMyAgentBag`. */
+/** Follow either move with `fetchMyAgentBag`. @public */
 export const loadOutToBag = (storeId: string, body: { items: BagItem[] }) => moveBagStock(storeId, 'loadout', body);
 
-/** Without items, everything goes back. */
+/** Without items, everything goes back. @public */
 export const returnBagStock = (storeId: string, body: { items?: BagItem[] } = {}) =>
   moveBagStock(storeId, 'return', body);
 

@@ -12,6 +12,6 @@ export function outletOpenFailure(error: unknown): { message: string; isBusy: bo
   return { message: error instanceof Error ? error.message : 'Could not open outlet', isBusy: false };
 }
 
-/** A failure never forces a full download: only the user can ask for one. */
+/** A failure never forces a full download: only the user can ask for one. @public */
 export const shouldForceOutletDownload = (options: { userRequestedRefresh?: unknown } = {}): boolean =>
   options.userRequestedRefresh === true;

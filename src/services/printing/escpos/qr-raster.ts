@@ -61,4 +61,5 @@ export function rasterImageSizeDots(job: string, at: number): { width: number; h
   return { width: 8 * wordAt(job, at + 4), height: wordAt(job, at + 6) };
 }
 
+/** @public */
 export const rasterImageWidthDots = (job: string, at: number): number => rasterImageSizeDots(job, at).width;

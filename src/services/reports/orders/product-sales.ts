@@ -20,6 +20,7 @@ export interface ProductSalesRow {
   lineCount: number;
 }
 
+/** @public */
 export const isProductSalesView = (view: string): boolean => view === 'by_product' || view === 'line_items';
 
 export const productSalesGroupKey = (item: Pick<OrderReportItem, 'productId' | 'productName'>): string =>

@@ -45,7 +45,7 @@ export async function insertPaymentAllocationRowsInTxn(
   }
 }
 
-/** Splits a payment that is on the ledger already. */
+/** Splits a payment that is on the ledger already. @public */
 export async function persistPaymentAllocations(
   split: Split & { creditTransaction: { id: string } },
   db?: LocalDb,

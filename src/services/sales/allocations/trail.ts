@@ -41,9 +41,11 @@ export async function loadAppliedAllocationCentsBySale(saleIds: Iterable<string>
   return new Map(sums.map(({ sale_id, cents }) => [sale_id, cents]));
 }
 
+/** @public */
 export const sumAppliedAllocationsForSale = async (saleId: string, db?: LocalDb): Promise<number> =>
   (await loadAppliedAllocationCentsBySale([saleId], db)).get(saleId) ?? 0;
 
+/** @public */
 export async function creditTransactionIdsWithAllocations(saleId: string, db?: LocalDb): Promise<Set<string>> {
   const sql = 'SELECT credit_transaction_id AS id FROM payment_allocations WHERE sale_id = ? AND deleted_at IS NULL';
   return new Set((await all<{ id: string }>(sql, [saleId], db)).map(({ id }) => id));

@@ -89,6 +89,7 @@ export function parseDeliveryPricingPolicy(stored: unknown): DeliveryPricingPoli
   };
 }
 
+/** @public */
 export const stringifyDeliveryPricingPolicy = (policy: DeliveryPricingPolicy): string =>
   JSON.stringify(policy, ['mode', 'flat_fee_cents', 'free_delivery_threshold_cents']);
 

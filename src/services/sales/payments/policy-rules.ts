@@ -60,8 +60,10 @@ export function resolveEffectiveLedger(policy: PosPaymentPolicy, rawOverride: un
   return Array.isArray(chosen) ? only(available, chosen) : available;
 }
 
+/** @public */
 export const isLedgerChequeEnabled = (policy: PosPaymentPolicy, rawOverride: unknown): boolean =>
   resolveEffectiveLedger(policy, rawOverride).includes('cheque');
 
+/** @public */
 export const isLedgerMomoEnabled = (policy: PosPaymentPolicy, rawOverride: unknown): boolean =>
   resolveEffectiveLedger(policy, rawOverride).includes('mobile_money');

@@ -43,6 +43,7 @@ export const cacheStorePaymentMethods = (storeId: string, methods: readonly unkn
 export const cacheStoreLedgerEnabled = (storeId: string, methods: readonly unknown[], db?: LocalDb): Promise<void> =>
   cacheList(ledgerKey(storeId), ledgerMethodsIn(methods), db);
 
+/** @public */
 export async function getCachedStorePaymentMethods(storeId: string): Promise<PosPaymentMethod[] | null> {
   const methods = posMethodsIn(asRecord(await readCache(methodsKey(storeId))).methods);
   return methods.length > 0 ? methods : null;
@@ -59,6 +60,7 @@ export const getStorePaymentOverrideRaw = async (storeId: string, db?: LocalDb):
 export const getStorePaymentOverride = async (storeId: string, db?: LocalDb): Promise<StorePaymentOverride> =>
   parseStorePaymentOverride(await getStorePaymentOverrideRaw(storeId, db));
 
+/** @public */
 export async function getStorePosPaymentOverride(storeId: string): Promise<PosPaymentMethod[] | null> {
   const { methods } = await getStorePaymentOverride(storeId);
   return methods.length > 0 ? methods : null;
@@ -79,6 +81,7 @@ export async function resolveStoreLedgerEnabled(storeId: string): Promise<Ledger
 export const resolveStoreLedgerChequeEnabled = async (storeId: string): Promise<boolean> =>
   (await resolveStoreLedgerEnabled(storeId)).includes('cheque');
 
+/** @public */
 export const resolveStoreLedgerMomoEnabled = async (storeId: string): Promise<boolean> =>
   (await resolveStoreLedgerEnabled(storeId)).includes('mobile_money');
 

@@ -48,4 +48,5 @@ const sweep = singleFlight(async () => {
 export const sweepOrphanedLocalWrites = async ({ force = false } = {}): Promise<SweepResult> =>
   swept && !force ? nothingSwept() : sweep();
 
+/** @public */
 export const hasSweptOrphanedLocalWrites = (): boolean => swept;

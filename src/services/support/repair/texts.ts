@@ -36,6 +36,7 @@ const WORDS = {
 
 export const getRecoveryRuntime = (): RecoveryRuntime => (getNativePlatform() ? 'native' : getRuntimeTarget());
 
+/** @public */
 export const getRecoveryRuntimeLabel = (runtime = getRecoveryRuntime()): string => WORDS[runtime].label;
 
 export const getQuickFixFooterHint = (runtime = getRecoveryRuntime()): string | null => WORDS[runtime].hint;

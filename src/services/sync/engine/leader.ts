@@ -29,4 +29,5 @@ export async function getSyncLeaderState(): Promise<{
   return { canRunSync, status, reason: canRunSync ? null : SECONDARY_TAB_SYNC_MESSAGE };
 }
 
+/** @public */
 export const canRunSyncCycle = async (): Promise<boolean> => (await getSyncLeaderState()).canRunSync;

@@ -35,6 +35,7 @@ export const countLocalSellableListings = async (db: LocalDb, storeId: string): 
 export const localSellableMembershipDigest = (db: LocalDb, storeId: string): Promise<string | null> =>
   orNull(async () => membershipIdDigest(await readSellableIds(db, storeId)));
 
+/** @public */
 export const localStoreSettingsDigest = (db: LocalDb, storeId: string): Promise<string | null> =>
   orNull(async () => storeSettingsDigest(await getRow('store_settings', storeId, db)));
 

@@ -150,8 +150,10 @@ export const RECONCILERS: readonly Reconciler[] = [
   },
 ];
 
+/** @public */
 export const listLocalReconcilerIds = (): string[] => RECONCILERS.map(({ id }) => id);
 
 export const listLocalReconcilerTables = (): string[] => [...new Set(RECONCILERS.flatMap(({ tables }) => tables))];
 
+/** @public */
 export const reconcilerCoversTable = (table: string): boolean => listLocalReconcilerTables().includes(table.trim());

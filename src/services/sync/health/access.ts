@@ -5,5 +5,6 @@ export function syncDetailsAccess(user: { merchantHome: boolean; settingsRead: b
   return { canView: user.hasActiveStore, canManageStorage: manages, canManageQueue: manages };
 }
 
+/** @public */
 export const canSeeOwnSyncUploads = (can: PermissionCheck): boolean =>
   can('sales', 'create') || can('visits', 'create') || can('agents', 'read');

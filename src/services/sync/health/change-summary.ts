@@ -97,6 +97,7 @@ const STAGES: Record<FulfillmentStage, string> = {
   delivered: 'Delivered',
 };
 
+/** @public */
 export function describeOrderQueuePayload(payload: JsonRecord): string | null {
   const stage = stageTextOf(payload);
   return stage && STAGES[parseStage(stage)];

@@ -13,7 +13,7 @@ function syncSoon(): void {
   );
 }
 
-/** Forgets where the pull stood: the next one reads the feed from its start. */
+/** Forgets where the pull stood: the next one reads the feed from its start. @public */
 export async function forceFullResync({ autoSync = true } = {}): Promise<void> {
   const storeId = await secureStorage.getCurrentStoreId();
   await withDbTransaction(async (db) => {
@@ -32,5 +32,6 @@ export async function resetSyncCursor(hours = 24, { autoSync = true } = {}): Pro
   if (autoSync) syncSoon();
 }
 
+/** @public */
 export const getSyncCursor = async (): Promise<string | null> =>
   readPullCursor(await secureStorage.getCurrentStoreId());
