@@ -6,7 +6,7 @@ import type { LocalDb } from '#db/types.ts';
 import { attempt } from '#lib/attempt.ts';
 import { nonNegativeCents, wholeCents } from '#lib/money.ts';
 import { parseTimeMs } from '#lib/time.ts';
-import { firstText, sumBy } from '#lib/values.ts';
+import { firstText, statusWord, sumBy } from '#lib/values.ts';
 import { isCodMethod, isOnAccountMethod } from '#services/customers/cod-rules.ts';
 import { customerDueCents } from '#services/customers/collect-rules.ts';
 import { type AllocationLine, buildOldestFirstAllocationLines, EARLIER_BALANCE_LINE_ID } from './lines.ts';
@@ -15,6 +15,7 @@ import {
   chequeCentsOtherThan,
   creditSpentAtTillCents,
   isBookingDebit,
+  linkedLedgerBalanceCentsFromRows,
   linkedLedgerOf,
   readSaleAccounts,
   type SaleAccount,
@@ -25,6 +26,8 @@ import { followUpDueCents } from './ticket-due.ts';
 
 export const EARLIER_BALANCE_LINE_LABEL = 'Earlier balance (not on an order)';
 export const AWAITING_CHEQUE_LINE_LABEL = 'Waiting on cheque';
+
+const CANCELLED_LABEL = 'Cancelled order, comes off with the next sync';
 
 export interface DebtLine {
   saleId: string;
@@ -128,7 +131,19 @@ function breakdownLabel({ notes, store_id }: Row<'credit_transactions'>, storeId
   return /opening/i.test(notes ?? '') ? 'Opening balance' : 'Adjustment';
 }
 
-async function earlierBalanceLines(storeId: string, customerId: string, cents: number, db: LocalDb) {
+/** The cloud gives back what a cancelled order was charged. Until that has come, its debt is still in the Due. */
+const isCancelled = (sale: Sale): boolean => statusWord(sale.lifecycle_status) === 'cancelled';
+
+const chargedCents = ({ rows }: SaleAccount): number =>
+  Math.max(0, linkedLedgerBalanceCentsFromRows(rows) - creditSpentAtTillCents(rows));
+
+async function earlierBalanceLines(
+  storeId: string,
+  customerId: string,
+  cents: number,
+  cancelledCents: number,
+  db: LocalDb,
+) {
   const rows = await db.all<Row<'credit_transactions'>>(
     `SELECT * FROM credit_transactions entry WHERE customer_id = ?2 AND deleted_at IS NULL AND NOT EXISTS
        (SELECT 1 FROM sales WHERE id = entry.transaction_id AND store_id = ?1 AND customer_id = ?2)
@@ -140,6 +155,7 @@ async function earlierBalanceLines(storeId: string, customerId: string, cents: n
     label,
     cents: sumBy(rows, (row) => row.amount_cents),
   }));
+  if (cancelledCents > 0) breakdown.push({ label: CANCELLED_LABEL, cents: Math.min(cents, cancelledCents) });
   const rest = cents - sumBy(breakdown, (part) => part.cents);
   if (rest !== 0) breakdown.push({ label: rest < 0 ? 'Less earlier payments' : 'From before tracking', cents: rest });
 
@@ -184,7 +200,7 @@ export function listCustomerDebtLines(
     );
     const standing = sales.filter((sale) => !isSaleCalledOff(sale));
     const accountOf = await readSaleAccounts(
-      standing.map(({ id }) => id),
+      sales.map(({ id }) => id),
       db,
     );
     const open = standing.map((sale) => ({ id: sale.id, sale, ...openAmountsOf(sale, accountOf(sale.id)) }));
@@ -193,9 +209,10 @@ export function listCustomerDebtLines(
       pickableCents: entry.pickableCents + (options.includeCoveredForCredit ? entry.coveredCents : 0),
     }));
     const earlier = dueCents - sumBy(entries, openCents);
+    const cancelledCents = sumBy(sales.filter(isCancelled), ({ id }) => chargedCents(accountOf(id)));
     const timeOf = (line: DebtLine) => parseTimeMs(line.createdAt) ?? Number.MIN_SAFE_INTEGER;
     const lines = [
-      ...(earlier > 0 ? await earlierBalanceLines(storeId, customerId, earlier, db) : []),
+      ...(earlier > 0 ? await earlierBalanceLines(storeId, customerId, earlier, cancelledCents, db) : []),
       ...entries.flatMap(linesOfSale),
     ]
       .filter((line) => line.remainingCents > 0)

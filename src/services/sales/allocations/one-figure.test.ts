@@ -120,6 +120,27 @@ test('goods of a sale that was paid off come back as credit against the other de
   expect(await stateOf(saleId)).toBe('partially_refunded');
 });
 
+test('goods of a part-paid sale first clear what is owed on it; only the rest is money', async () => {
+  const saleId = await sell('on_account');
+  await pay(7000, saleId);
+  await sync();
+  const items = [{ itemId: await lineOf(saleId), returnQuantity: 2 }];
+  const back = await returnItems({ storeId, saleId, cashierId, items, refundMethod: 'cash', reason: 'Other' });
+  expect(back).toMatchObject({ outstandingReductionCents: 3000, totalRefundCents: 1000 });
+  await sync();
+  await expectOwed({});
+});
+
+test('until the cloud has credited a cancelled order, the Due says what it is owed for', async () => {
+  const saleId = await sell('on_account', LATER);
+  await sync();
+  await cancel(saleId);
+  const [line] = (await listCustomerDebtLines(storeId, customerId)).lines;
+  expect(line?.breakdown).toEqual([{ label: expect.stringContaining('Cancelled order'), cents: 10000 }]);
+  await sync();
+  await expectOwed({});
+});
+
 test('while a cheque waits on one sale, cash goes to the next, and both end paid', async () => {
   const [older, saleId] = [await sell('on_account'), await sell('on_account')];
   const cheque = await pay(10000, null, 'cheque');

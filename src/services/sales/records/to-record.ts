@@ -69,7 +69,11 @@ function projectedPayment(row: ProjectedRow, creditApplied: number) {
     saleBalanceDueCents(row.total_cents, row.amount_paid_cents, creditApplied) === 0;
   const status = isCovered ? 'completed' : normalizeTransactionPaymentStatus(row.buyer_payment_status);
   const isCancelled = status !== 'refunded' && normalizeTransactionPaymentStatus(row.lifecycle_status) === 'cancelled';
-  return { paymentStatus: isCancelled ? ('cancelled' as const) : status, buyerPaid: PAID_STATUSES.includes(status) };
+  return {
+    paymentStatus: isCancelled ? ('cancelled' as const) : status,
+    buyerPaymentStatus: isCancelled ? 'cancelled' : row.buyer_payment_status,
+    buyerPaid: PAID_STATUSES.includes(status),
+  };
 }
 
 function projectedFields(row: ProjectedRow, meta: ParsedTransactionMetadata) {
@@ -114,6 +118,7 @@ function legacyFields(row: LegacyRow, meta: ParsedTransactionMetadata) {
     amountReceivedCents: meta.amountReceivedCents,
     paymentMethod: normalizePaymentMethod(...(buyerPaid ? methods.toReversed() : methods)),
     paymentStatus: buyerPaid && ['pending', 'processing', 'failed'].includes(status) ? ('completed' as const) : status,
+    buyerPaymentStatus: null,
     buyerPaid,
     storeFundsState,
     storeFundsReceived: revenueRecognized || storeFundsState === 'paid_out',

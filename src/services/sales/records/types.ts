@@ -36,6 +36,8 @@ export interface SalesRecord {
   changeDueCents: number | null;
   paymentMethod: string;
   paymentStatus: PaymentStatus;
+  /** Tells a part payment from none, where the sale has a `sales` row. */
+  buyerPaymentStatus: string | null;
   paymentRef: string | null;
   /** False while a balance is due. */
   buyerPaid: boolean;
