@@ -27,3 +27,14 @@ test.each([
   if (ledger) await insertRow('credit_transactions', { ...today, ...payment, ...ledger });
   expect(await loadCashDrawer('s', DAY, DAY, 'Africa/Accra')).toMatchObject({ totalCents });
 });
+
+test.each([
+  ['stands', {}, {}, 700],
+  ['went with the void', VOIDED, {}, 0],
+  ['was refused after a void at another till', VOIDED, { notes: 'Return [rejected: SALE_VOIDED]' }, -300],
+])('a cash refund of 300 that %s', async (_, sale, refund, totalCents) => {
+  const cash = { ...today, payment_method: 'cash', payment_status: 'completed' };
+  await insertRow('transactions', { ...cash, id: 'a', total_cents: 1000, ...sale });
+  await insertRow('transactions', { ...cash, id: 'r', total_cents: -300, payment_ref: 'a', ...refund });
+  expect(await loadCashDrawer('s', DAY, DAY, 'Africa/Accra')).toMatchObject({ totalCents });
+});

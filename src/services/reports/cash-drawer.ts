@@ -5,7 +5,7 @@ import { storeInstantMillis, storeLocalDayBounds } from '#lib/calendar/index.ts'
 import { nonNegativeCents } from '#lib/money.ts';
 import { sumBy } from '#lib/values.ts';
 import { CARD_PAYMENT_NOTES } from '#services/customers/ledger-labels.ts';
-import { IS_CALLED_OFF } from '#services/sales/transactions/returns-sql.ts';
+import { IS_CALLED_OFF, IS_REFUSED_RETURN } from '#services/sales/transactions/returns-sql.ts';
 import { readByDay } from './read-by-day.ts';
 
 export interface CashDrawer {
@@ -47,9 +47,10 @@ const TENDERS = `SELECT t.visit_id AS visitId, t.payment_method = 'cheque' OR ${
   FROM transactions t WHERE ${IN_DAY} AND t.total_cents > 0 AND t.payment_method IN ('cash', 'cheque')
     AND t.payment_status NOT IN ('pending', 'processing', 'failed') AND NOT ${isVoided('t.id')}`;
 
+/** What the cloud refused afterwards had left the drawer all the same, besides whatever a void handed back. */
 const REFUNDS = `SELECT t.visit_id AS visitId, -t.total_cents AS cents
   FROM transactions t WHERE ${IN_DAY} AND t.total_cents < 0 AND t.payment_method IN ('cash', 'cod')
-    AND NOT ${IS_CALLED_OFF} AND NOT ${isVoided('t.payment_ref')}`;
+    AND (${IS_REFUSED_RETURN} OR NOT ${IS_CALLED_OFF} AND NOT ${isVoided('t.payment_ref')})`;
 
 const COLLECTIONS = `SELECT t.visit_id AS visitId, -t.amount_cents AS cents
   FROM credit_transactions t WHERE ${IN_DAY} AND t.type = 'payment' AND t.notes IS NOT '${CARD_PAYMENT_NOTES}'

@@ -1,5 +1,6 @@
 import { useState } from 'react';
 import { usePermission } from '#features/auth/use-permission.ts';
+import { formatCurrency } from '#lib/money.ts';
 import { confirm, showInfo } from '#platform/alerts.ts';
 import { voidSaleWithAccount } from '#services/sales/cancellation/void-with-account.ts';
 import { type MenuAction, useAction } from '#ui/index.ts';
@@ -26,9 +27,10 @@ export function useSaleCorrections({ currency, evatOn, onVoided, onCreditNote }:
     const question = 'Are you sure you want to void this transaction? This action cannot be undone.';
     if (!(await confirm('Void Transaction', question, { confirmText: 'Void Transaction', destructive: true }))) return;
     try {
-      await voidSaleWithAccount(id);
+      const refunded = await voidSaleWithAccount(id);
       onVoided?.();
-      showInfo('Success', 'Transaction voided successfully');
+      const rest = `. ${formatCurrency(refunded, currency)} was refunded before: hand back only the rest.`;
+      showInfo('Success', `Transaction voided successfully${refunded > 0 ? rest : ''}`);
     } catch (error) {
       console.error('Void error:', error);
       showInfo('Error', 'Failed to void transaction');

@@ -4,9 +4,12 @@ import type { Row } from '#db/schema/index.ts';
 import { withDbTransaction, withSavepoint } from '#db/transaction.ts';
 import type { LocalDb } from '#db/types.ts';
 import { attempt } from '#lib/attempt.ts';
+import { formatCurrency } from '#lib/money.ts';
+import { formatShortOrderReference } from '#lib/order-reference.ts';
 import { isShortRefund } from '#lib/short-supply.ts';
 import { nowIso } from '#lib/time.ts';
 import { asRecord, firstNumber } from '#lib/values.ts';
+import { showInfo } from '#platform/alerts.ts';
 import { recordCreditTransaction } from '#services/customers/ledger.ts';
 import { returnClearedDebtId, returnCreditTakenBackId } from '#services/customers/ledger-ids.ts';
 import { SALE_TABLES } from '../transactions/stored-sale.ts';
@@ -39,10 +42,26 @@ async function refreshSale(db: LocalDb, row: Row<'transactions'>): Promise<void>
   if (sale && sale.version <= versionThen) await refreshOriginalReturnStatus(sale.id, db);
 }
 
-export function compensateRejectedReturn(returnId: string, code = 'OVER_RETURN'): Promise<void> {
+const CAUSES = new Map([
+  ['OVER_RETURN', 'the goods had come back at another till already'],
+  ['SALE_FULLY_REFUNDED', 'the goods had come back at another till already'],
+  ['SALE_VOIDED', 'the sale had been voided at another till'],
+]);
+
+/** Undoing the return brings no cash back into the drawer, so somebody must know. */
+function tellOfPaidRefund(row: Row<'transactions'>, code: string, currency?: string): void {
+  if (row.total_cents >= 0 || !['cash', 'cod'].includes(row.payment_method ?? '')) return;
+  const amount = formatCurrency(Math.abs(row.total_cents), currency);
+  showInfo(
+    `Return for order #${formatShortOrderReference(returnedSaleIdOf(row))} was refused`,
+    `${amount} was handed back in cash here, but ${CAUSES.get(code) ?? `the cloud refused the return (${code})`}. Check whether the customer was paid twice.`,
+  );
+}
+
+export async function compensateRejectedReturn(returnId: string, code = 'OVER_RETURN'): Promise<void> {
   const undo = async (db: LocalDb) => {
     const row = await getRow('transactions', returnId, db);
-    if (!row || asRecord(row.metadata).type !== 'return' || row.payment_status === 'cancelled') return;
+    if (!row || asRecord(row.metadata).type !== 'return' || row.payment_status === 'cancelled') return null;
     await moveReturnStock(db, row, 'undo');
     const why = `Compensate rejected return ${row.id}`;
     await takeStoreCreditBack(db, row, why);
@@ -52,6 +71,9 @@ export function compensateRejectedReturn(returnId: string, code = 'OVER_RETURN')
     await attempt('[transactionService] Failed to refresh original status after compensate:', () =>
       withSavepoint(db, (db) => refreshSale(db, row)),
     );
+    return { row, currency: (await getRow('sales', returnedSaleIdOf(row), db))?.currency };
   };
-  return withDbTransaction(undo, { changed: SALE_TABLES, label: `compensateRejectedReturn:${returnId}` });
+  const label = `compensateRejectedReturn:${returnId}`;
+  const undone = await withDbTransaction(undo, { changed: SALE_TABLES, label });
+  if (undone) tellOfPaidRefund(undone.row, code, undone.currency);
 }

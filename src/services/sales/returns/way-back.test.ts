@@ -1,4 +1,4 @@
-import { beforeEach, expect, test, vi } from 'vitest';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { getRow } from '#db/rows.ts';
 import { asRecord, type JsonRecord } from '#lib/values.ts';
 import * as alerts from '#platform/alerts.ts';
@@ -38,6 +38,8 @@ const cashierId = DEMO_PEOPLE.abena.id;
 const chequeDetails = { chequeNumber: '001', bankCode: 'GCB', chequeDate: '2026-03-05', dueDate: '2026-04-05' };
 let customerId: string;
 let opening: number;
+
+afterEach(() => vi.restoreAllMocks());
 
 beforeEach(async () => {
   wireReturns();
@@ -119,7 +121,12 @@ test('a return that cannot be finished leaves nothing behind', async () => {
   expect(await db.all("SELECT 1 FROM sync_queue WHERE sync_status <> 'synced'")).toEqual([]);
 });
 
-test.each(['store_credit', 'replacement'])('a %s return that the cloud refuses is undone, once', async (method) => {
+test.each([
+  ['cash', 1],
+  ['store_credit', 0],
+  ['replacement', 0],
+])('a %s return that the cloud refuses is undone, once; paid cash is reported', async (method, notices) => {
+  const told = vi.spyOn(alerts, 'showInfo').mockImplementation(() => {});
   const saleId = await sell();
   const first = await takeBack(saleId, 4, 'cash');
   await sync();
@@ -130,6 +137,7 @@ test.each(['store_credit', 'replacement'])('a %s return that the cloud refuses i
   await sync();
   await compensateRejectedReturn(refused);
   expect(await getRow('transactions', refused)).toMatchObject({ notes: 'Return: Other [rejected: OVER_RETURN]' });
+  expect(told).toHaveBeenCalledTimes(notices);
   expect(await figures()).toEqual([-1, 0]);
   await newDevice();
   expect(await figures()).toEqual([-1, 0]);
@@ -278,7 +286,7 @@ test('a void after returns gives back only what is still out', async () => {
   const saleId = await sell();
   await takeBack(saleId, 1, 'cash');
   await takeBack(saleId, 2, 'replacement');
-  await voidSaleWithAccount(saleId);
+  expect(await voidSaleWithAccount(saleId)).toBe(2000);
   expect(await figures()).toEqual([0, 0]);
   await sync();
   expect(await figures()).toEqual([0, 0]);

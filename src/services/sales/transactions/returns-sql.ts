@@ -3,8 +3,10 @@ import { jsonOrEmpty } from '#db/json-sql.ts';
 
 export const IS_RETURN = `${jsonOrEmpty('t.metadata')} ->> 'type' IS 'return'`;
 
+export const IS_REFUSED_RETURN = `instr(COALESCE(t.notes, ''), '[rejected:') > 0`;
+
 /** Cancelled here, or refused by the cloud. */
-export const IS_CALLED_OFF = `(t.payment_status IS 'cancelled' OR instr(COALESCE(t.notes, ''), '[rejected:') > 0)`;
+export const IS_CALLED_OFF = `(t.payment_status IS 'cancelled' OR ${IS_REFUSED_RETURN})`;
 
 /** A void gives back what earlier returns left, so those returns leave the figures with their sale. */
 export const RETURN_IS_UNDONE = `(${IS_CALLED_OFF} OR EXISTS (SELECT 1 FROM transactions sold
