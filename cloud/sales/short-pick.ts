@@ -1,4 +1,4 @@
-// An order that is packed with less than was ordered. The device books the money; the first decision stands.
+// An order that is packed with less than was ordered. The first decision stands.
 import { planShortSupply } from '#lib/short-supply.ts';
 import { asRecord } from '#lib/values.ts';
 import type { Cloud } from '../core/cloud.ts';
@@ -47,9 +47,14 @@ export function decideShortPick(cloud: Cloud, sale: Sale, decision: unknown): vo
     short_supply_goods_cents: shortCents,
     ...(!anythingShips && { fulfillment_status: 'cancelled' }),
   };
-  save(cloud, 'sales', { ...changes, ...(!anythingShips && { lifecycle_status: 'cancelled' }) }, { touch: true });
+  // The buyer gets back what is still held. Of an order that ships in part, the till books the refund.
+  const isReversed = !anythingShips && sale.store_funds_status === 'in_escrow';
+  const reversed = isReversed && { buyer_payment_status: 'refunded', store_funds_status: 'reversed' };
+  const called = !anythingShips && { lifecycle_status: 'cancelled', ...reversed };
+  save(cloud, 'sales', { ...changes, ...called }, { touch: true });
   if (cloud.db.get('orders', id)) {
-    save(cloud, 'orders', { ...changes, ...(!anythingShips && { status: 'cancelled' }) });
+    const ended = !anythingShips && { status: 'cancelled', ...(isReversed && { escrow_status: 'refunded' }) };
+    save(cloud, 'orders', { ...changes, ...ended });
     putBackMissingGoods(cloud, sale);
   }
   if (anythingShips && shortCents > 0 && cloud.db.get('sale_tenders', id)) refreshSale(cloud, id);

@@ -97,16 +97,40 @@ test('dispatched before its packing has gone up, it does not fall back', async (
   await expectAllToHold('shipped', 3);
 });
 
+const refundsInCloud = async () =>
+  (await cloud.rows('transactions', { payment_ref: saleId })).map((row) => [row.total_cents, row.payment_method]);
+
 test.each([
   { atMost: 1, stage: 'packed', taken: 2 },
   { atMost: 0, stage: 'cancelled', taken: 0 },
-])('packed with $atMost of each line, it keeps only the stock that ships', async ({ atMost, stage, taken }) => {
+])('packed with $atMost of each line, it keeps only the stock and the money of what ships', async (packed) => {
   const told = vi.spyOn(alerts, 'showInfo');
-  const { refundCents } = await pack({ atMost });
-  expect(told).toHaveBeenLastCalledWith('Hand back no cash', expect.stringContaining('marketplace'));
+  const { refundCents } = await pack(packed);
+  expect(told).toHaveBeenLastCalledWith('Hand back no cash', expect.stringContaining('online'));
   expect(refundCents).toBeGreaterThan(0);
-  await expectAllToHold(stage, taken);
-  expect(await loadDeskOrder(storeId, saleId)).toMatchObject({ shortRefundCents: refundCents });
+  await expectAllToHold(packed.stage, packed.taken);
+  // Of an order that is cancelled the cloud makes the refund, with no word from the till.
+  expect(await refundsInCloud()).toEqual(packed.stage === 'packed' ? [[-refundCents, 'mobile_money']] : []);
+  expect(await loadDeskOrder(storeId, saleId)).toMatchObject({
+    shortRefundCents: refundCents,
+    shortRefundedCents: refundCents,
+  });
+});
+
+test('the refund is booked once, though the answer to the shortage was lost', async () => {
+  await cloud.addRule({ when: { path: '/orders/*/short-pick' }, do: { drop: 'after' }, times: 1 });
+  await expect(pack({ atMost: 1 })).rejects.toThrow();
+  await packOrders({
+    ...owner,
+    online: true,
+    pageId: 'page',
+    orders: await loadPackingOrders({ storeId }, ['packing']),
+  });
+  await sync();
+  await dispatchOrder({ ...owner, saleId });
+  await markOrderDelivered({ ...owner, saleId });
+  await expectAllToHold('delivered', 2);
+  expect(await refundsInCloud()).toHaveLength(1);
 });
 
 test('it is not packed offline', async () => {

@@ -56,11 +56,13 @@ export async function loadDeskOrder(storeId: string, saleId: string) {
   const detail = await salesService.getSaleDetail(storeId, saleId);
   const [order] = await withLinkedPaymentMoney(detail ? [detail] : []);
   if (!order) return null;
+  const shortRefundCents = await shortSupplyRefundCents(order, order.shortSupplyGoodsCents ?? 0);
+  const asksReturns = order.shortSupplyGoodsCents && order.paymentStatus !== 'refunded';
   return {
     ...order,
     collectableCents: await getOutstandingSalePaymentCents(saleId),
-    shortRefundCents: await shortSupplyRefundCents(order, order.shortSupplyGoodsCents ?? 0),
-    shortRefundedCents: order.shortSupplyGoodsCents ? (await loadReturnedMoney(saleId)).shortRefundCents : 0,
+    shortRefundCents,
+    shortRefundedCents: asksReturns ? (await loadReturnedMoney(saleId)).shortRefundCents : shortRefundCents,
   };
 }
 

@@ -21,7 +21,7 @@ import { isCodSale } from '../allocations/ticket-due.ts';
 import { readDeliveryFieldsFromSource } from '../delivery-fields.ts';
 import { salesService } from '../records/sales-service.ts';
 import type { SalesDetail, SalesRecord } from '../records/types.ts';
-import type { RefundTender } from '../returns/refund-tender.ts';
+import { isProviderTender, type RefundTender } from '../returns/refund-tender.ts';
 import { bookShortRefund } from '../returns/short-refund.ts';
 import { SALE_TABLES } from '../transactions/stored-sale.ts';
 import { detailsOf, inBothStyles, ORDER_TABLES, readOrderRows, writeOrderChange } from './order-rows.ts';
@@ -141,6 +141,19 @@ async function record(db: LocalDb, pick: ShortPick, sale: SalesDetail, plan: Pla
   await updateRow('transactions', saleId, { payment_status: 'cancelled' }, db);
 }
 
+/**
+ * Called with each step of a marketplace order from "packed" on, not with the decision: the cloud may have taken that
+ * while its answer was lost, or from another till.
+ */
+export async function refundMarketplaceShortage(
+  db: LocalDb,
+  { saleId, storeId, actorId }: Pick<ShortPick, 'saleId' | 'storeId' | 'actorId'>,
+): Promise<void> {
+  const sale = await salesService.getSaleDetail(storeId, saleId, db);
+  const cents = sale ? await shortSupplyRefundCents(sale, sale.shortSupplyGoodsCents ?? 0, db) : 0;
+  if (cents > 0) await bookShortRefund(db, { storeId, saleId, cashierId: actorId, cents });
+}
+
 /** Null where the refund comes out of the drawer. */
 function wayBack(tender: RefundTender | null): string | null {
   if (!tender || tender.method === 'cash') return null;
@@ -160,7 +173,7 @@ export async function commitShortPick(pick: ShortPick): Promise<{ quote: ShortPi
     await record(db, pick, sale, plan);
     const { isShort, anythingShips } = plan;
     const cents = await shortSupplyRefundCents(sale, plan.shortCents, db);
-    // A cancelled order leaves the takings whole, and the money of a marketplace order is not the till's to give.
+    // A cancelled order leaves the takings whole. A marketplace order is refunded once it is packed.
     const isToBook = cents > 0 && anythingShips && !isMarketplace;
     const tender = isToBook ? await bookShortRefund(db, { storeId, saleId, cashierId: pick.actorId, cents }) : null;
     const quote = {
@@ -171,8 +184,8 @@ export async function commitShortPick(pick: ShortPick): Promise<{ quote: ShortPi
       refundCents: isToBook && !tender ? 0 : cents,
       remainingDueCents: Math.max(0, leftToPay(sale, plan.shortCents)),
     };
-    const isHeldOnline = isMarketplace && cents > 0 && !isCodSale(sale.paymentMethod);
-    return { quote, way: isHeldOnline ? "is the marketplace's to make" : wayBack(tender) };
+    const isHeldOnline = isMarketplace && cents > 0 && isProviderTender(sale.paymentMethod);
+    return { quote, way: isHeldOnline ? 'is made online' : wayBack(tender) };
   };
   const changed = [...ORDER_TABLES, ...SALE_TABLES, 'order_items'] as const;
   const label = `commitShortPick:${saleId}`;

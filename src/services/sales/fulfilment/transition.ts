@@ -20,6 +20,7 @@ import {
   stageOf,
   writeOrderChange,
 } from './order-rows.ts';
+import { refundMarketplaceShortage } from './short-pick.ts';
 import { captureDeliverySaleStock, type StockSource } from './stock-capture.ts';
 
 export interface TransitionRequest {
@@ -107,7 +108,9 @@ async function transition(db: LocalDb, request: TransitionRequest): Promise<Tran
   const override = advances && stage === 'delivered' ? await passDeliveryGate(db, request, at) : null;
   // Also where the stage stays: the cloud's news of a packed batch can arrive before its answer does.
   const capture = { ...request.stockSource, saleId, storeId, cashierId: actorId };
-  const stockCaptured = isAtOrPast(stage, 'packed') && (await captureDeliverySaleStock(capture, db)).captured;
+  const isPacked = isAtOrPast(stage, 'packed');
+  const stockCaptured = isPacked && (await captureDeliverySaleStock(capture, db)).captured;
+  if (isPacked && before.order && before.sale?.short_supply_goods_cents) await refundMarketplaceShortage(db, request);
   if (!advances) return { ...unchanged, stockCaptured };
 
   const rows = await readOrderRows(saleId, db);
