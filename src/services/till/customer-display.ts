@@ -8,6 +8,7 @@ import { keyValueStorage } from '#platform/storage.ts';
 import { showWarningToast } from '#platform/toast.ts';
 import { type AuthStoreState, useAuthStore } from '#stores/auth-store.ts';
 import { useCartStore } from '#stores/cart-store.ts';
+import { cartLineTotalCents } from './cart/totals.ts';
 
 const TAG = '[CustomerDisplay]';
 const ENABLED_KEY = 'customer-display-enabled';
@@ -46,7 +47,7 @@ function currentState(): CustomerDisplayState {
   const items = useCartStore.getState().items.map((line) => ({
     name: line.name,
     quantity: line.selected_quantity,
-    lineTotalCents: Math.round(line.selected_quantity * line.selected_unit_price_cents),
+    lineTotalCents: cartLineTotalCents(line),
     unitLabel: firstText(line.selected_uom_abbreviation, line.selected_uom_label),
   }));
   const totalCents = sumBy(items, (item) => item.lineTotalCents);

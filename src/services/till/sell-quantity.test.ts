@@ -23,6 +23,8 @@ test.each([
 test.each([
   [{ conversion_factor: 3 }, 10, 3],
   [{ ...loose, conversion_factor: 3 }, 10, 3.3333],
+  [{ ...loose, conversion_factor: 12 }, 8, 0.6666],
+  [loose, 0.29, 0.29],
   [{ conversion_factor: 0.1 }, 0.3, 3],
   [{}, 0, 0],
   [{}, -1, null],

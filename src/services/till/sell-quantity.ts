@@ -46,7 +46,10 @@ export function getMaxSellQuantity(unit: SellUnit): number | null {
 export function getMaxQuantityFromStock(unit: SellUnit, baseStock: number | null | undefined): number | null {
   const factor = positive(unit?.conversion_factor ?? 1);
   if (typeof baseStock !== 'number' || !(baseStock >= 0) || factor === null) return null;
-  return unit?.is_fractional ? roundQuantity(baseStock / factor) : Math.floor(baseStock / factor + TOLERANCE);
+  if (!unit?.is_fractional) return Math.floor(baseStock / factor + TOLERANCE);
+  const most = roundQuantity(baseStock / factor);
+  // Rounded up, it would need more than there is, and the payment would be refused.
+  return roundQuantity(most * factor) > baseStock ? roundQuantity(most - 1e-4) : most;
 }
 
 /** The quantity added when the same unit is added again. */

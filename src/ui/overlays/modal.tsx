@@ -40,8 +40,15 @@ function OpenModal(props: Omit<ModalProps, 'visible'>) {
   const firstFocus = () =>
     initialFocus?.current ?? (panel.current?.contains(document.activeElement) ? false : panel.current);
   // Opened by a key with nothing in focus: the focus must not jump to a field that had it long before.
-  const lastFocus = () =>
-    opener !== document.body && (opener instanceof HTMLElement && opener.isConnected ? opener : true);
+  function lastFocus() {
+    if (opener === document.body) return false;
+    if (!(opener instanceof HTMLElement && opener.isConnected)) return true;
+    // A dialog that takes this one's place has the focus by then, and keeps it.
+    queueMicrotask(() => {
+      if (document.activeElement === document.body) opener.focus({ preventScroll: true });
+    });
+    return false;
+  }
 
   return (
     <Dialog.Root open disablePointerDismissal>

@@ -3,6 +3,7 @@ import { act, type ReactNode } from 'react';
 import { createRoot } from 'react-dom/client';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { Button } from '../controls/button.tsx';
+import { TextField } from '../fields/text-field.tsx';
 import { ListRow } from '../lists/list-row.tsx';
 import { AnchoredMenu } from './anchored-menu.tsx';
 import { Popover } from './popover.tsx';
@@ -12,8 +13,10 @@ vi.stubGlobal('IS_REACT_ACT_ENVIRONMENT', true);
 
 async function show(content: ReactNode) {
   const root = createRoot(document.body.appendChild(document.createElement('div')));
-  await act(async () => root.render(content));
+  const render = (content: ReactNode) => act(async () => root.render(content));
   onTestFinished(() => act(async () => root.unmount()));
+  await render(content);
+  return render;
 }
 
 const send = (selector: string, type: string) =>
@@ -53,4 +56,20 @@ test('a disabled button stays disabled as the trigger of a single item', async (
     </AnchoredMenu>,
   );
   expect(document.querySelector('button')?.disabled).toBe(true);
+});
+
+test('the focus returns to what opened a dialog, unless another dialog takes its place', async () => {
+  const step = (title: string) => (
+    <Sheet key={title} visible title={title} onClose={() => {}}>
+      <TextField label={title} name={title} autoFocus value="" onChange={() => {}} />
+    </Sheet>
+  );
+  const opener = document.body.appendChild(document.createElement('button'));
+  opener.focus();
+  const render = await show(step('passcode'));
+  await render(null);
+  expect(document.activeElement).toBe(opener);
+  await render(step('passcode'));
+  await render(step('price'));
+  expect(document.activeElement?.getAttribute('name')).toBe('price');
 });
