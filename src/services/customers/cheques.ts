@@ -19,14 +19,16 @@ import { customerHooks } from './hooks.ts';
 import { moveBalance } from './ledger.ts';
 
 async function applyChequeAllocationStatus(
-  chequeId: string,
+  cheque: Row<'credit_transactions'>,
   status: 'cleared' | 'bounced',
-  storeId: string,
   db: LocalDb,
 ): Promise<void> {
+  const { id, store_id, transaction_id } = cheque;
   const shareStatus = status === 'cleared' ? 'applied' : 'reversed';
-  const saleIds = await setAllocationsStatusForCreditTransaction(chequeId, shareStatus, storeId, db);
-  if (saleIds.length > 0) await customerHooks.refreshSalePaidStateForAllocations(storeId, saleIds, db);
+  const saleIds = await setAllocationsStatusForCreditTransaction(id, shareStatus, store_id, db);
+  // A cheque taken at the till has no share: it names its sale itself.
+  if (transaction_id) saleIds.push(transaction_id);
+  if (saleIds.length > 0) await customerHooks.refreshSalePaidStateForAllocations(store_id, saleIds, db);
 }
 
 /** Cleared and bounced are final, so the cheque, the balance and the allocations change in one transaction. */
@@ -49,7 +51,7 @@ export function updateChequeStatus(
     await moveBalance(after.customer_id, chequeBalanceDelta(before, after), now, db);
     const payload = { ...after, cheque_details: details };
     await enqueue({ entityType: 'credit_transactions', entityId: chequeId, operation: 'update', payload }, db);
-    if (next !== 'deposited') await applyChequeAllocationStatus(chequeId, next, after.store_id, db);
+    if (next !== 'deposited') await applyChequeAllocationStatus(after, next, db);
     requestSync(db);
     return after;
   };

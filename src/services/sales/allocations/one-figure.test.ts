@@ -151,3 +151,22 @@ test('while a cheque waits on one sale, cash goes to the next, and both end paid
   await expectOwed({});
   expect([await stateOf(older), await stateOf(saleId)]).toEqual(['paid', 'paid']);
 });
+
+test('a sale by cheque is paid when the cheque clears, or when other money comes for one that bounced', async () => {
+  const chequeDetails = { chequeNumber: '1', bankCode: 'GCB', chequeDate: '2026-03-05', dueDate: '2026-03-05' };
+  const sales = [await sell('cheque', { chequeDetails }), await sell('cheque', { chequeDetails })] as const;
+  const mark = async (saleId: string, ...statuses: ('deposited' | 'cleared' | 'bounced')[]) => {
+    const sql = "SELECT id FROM credit_transactions WHERE type = 'cheque' AND transaction_id = ?";
+    const cheque = await db.first<{ id: string }>(sql, [saleId]);
+    for (const status of statuses) await updateChequeStatus(cheque!.id, status);
+  };
+  await mark(sales[0], 'deposited', 'cleared');
+  await mark(sales[1], 'bounced');
+  const states = () => Promise.all(sales.map(stateOf));
+  expect(await states()).toEqual(['paid', 'pending']);
+  await pay(10000, sales[1]);
+  expect(await states()).toEqual(['paid', 'paid']);
+  await sync();
+  await expectOwed({});
+  expect(await states()).toEqual(['paid', 'paid']);
+});

@@ -48,11 +48,12 @@ function markHolds(mark: Mark, sale: Row<'sales'>): boolean {
 function dueCents(sale: Row<'sales'>, mark: Mark | null, account: SaleAccount): number {
   const amountPaidCents = mark ? mark.prior_amount_paid_cents : sale.amount_paid_cents;
   const due = followUpDueCents({ ...ticketOf(sale), amountPaidCents }, linkedLedgerOf(account));
-  // The rest of a part payment went on the account, and only the account knows what has been collected of it.
-  const isPartPaid =
-    !isOnAccountSale(sale.payment_method) &&
-    nonNegativeCents(amountPaidCents) + creditSpentAtTillCents(account.rows) > 0;
-  return isPartPaid || isCodMethod(sale.payment_method)
+  // A cheque and the rest of a part payment went on the account, and only it knows what has been collected of them.
+  const isBookedAtTill =
+    statusWord(sale.payment_method) === 'cheque' ||
+    (!isOnAccountSale(sale.payment_method) &&
+      nonNegativeCents(amountPaidCents) + creditSpentAtTillCents(account.rows) > 0);
+  return isBookedAtTill || isCodMethod(sale.payment_method)
     ? Math.min(due, bookingDebtCents(sale, account, false) ?? due)
     : due;
 }
