@@ -59,7 +59,10 @@ const neverSuppliedOf = (cloud: Cloud, saleId: string) =>
 export function returnState(cloud: Cloud, saleId: string): 'refunded' | 'partially_refunded' | null {
   const returned = returnedOf(cloud, saleId);
   if (returned.size === 0) return null;
-  const isAllBack = [...soldOf(cloud, saleId)].every(([goods, sold]) => (returned.get(goods) ?? 0) > sold - TOLERANCE);
+  const missing = neverSuppliedOf(cloud, saleId);
+  const isAllBack = [...soldOf(cloud, saleId)].every(
+    ([goods, sold]) => (returned.get(goods) ?? 0) + (missing.get(goods) ?? 0) > sold - TOLERANCE,
+  );
   return isAllBack ? 'refunded' : 'partially_refunded';
 }
 

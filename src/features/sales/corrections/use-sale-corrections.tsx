@@ -29,7 +29,7 @@ export function useSaleCorrections({ currency, evatOn, onVoided, onCreditNote }:
     try {
       const refunded = await voidSaleWithAccount(id);
       onVoided?.();
-      const rest = `. ${formatCurrency(refunded, currency)} was refunded before: hand back only the rest.`;
+      const rest = `. ${formatCurrency(refunded, currency)} was refunded before, so only the rest goes back.`;
       showInfo('Success', `Transaction voided successfully${refunded > 0 ? rest : ''}`);
     } catch (error) {
       console.error('Void error:', error);

@@ -13,6 +13,7 @@ import { cancelUnpaidOrder } from '../cancellation/cancel-order.ts';
 import { voidSaleWithAccount } from '../cancellation/void-with-account.ts';
 import { loadDeskOrder } from '../fulfilment/order-desk.ts';
 import { commitShortPick } from '../fulfilment/short-pick.ts';
+import { writeSaleTransition } from '../fulfilment/transition.ts';
 import type { PaymentMethodId } from '../payments/methods.ts';
 import { paymentService } from '../payments/payment-service.ts';
 import { orderMoneyFigures } from '../records/linked-money.ts';
@@ -129,6 +130,28 @@ test('goods of a part-paid sale first clear what is owed on it; only the rest is
   expect(back).toMatchObject({ outstandingReductionCents: 3000, totalRefundCents: 1000 });
   await sync();
   await expectOwed({});
+
+  // Of the 7000 that were paid, 1000 went back already.
+  await voidSaleWithAccount(saleId);
+  await sync();
+  expect(await cloud.row('customers', customerId)).toMatchObject({ credit_balance_cents: -6000 });
+});
+
+test('an order that was packed short is returned once all that was supplied is back', async () => {
+  const saleId = await sell('on_account', LATER);
+  await packShort(saleId);
+  await pay(6000, saleId);
+  await writeSaleTransition({ saleId, storeId, actorId: cashierId, stage: 'delivered', push: { kind: 'outbox' } });
+  await sync();
+  const items = [{ itemId: await lineOf(saleId), returnQuantity: 3 }];
+  await returnItems({ storeId, saleId, cashierId, items, refundMethod: 'cash', reason: 'Other' });
+  expect(await stateOf(saleId)).toBe('refunded');
+  await sync();
+  await newDevice();
+  expect(await getRow('sales', saleId)).toMatchObject({
+    buyer_payment_status: 'refunded',
+    lifecycle_status: 'returned',
+  });
 });
 
 test('until the cloud has credited a cancelled order, the Due says what it is owed for', async () => {

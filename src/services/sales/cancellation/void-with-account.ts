@@ -28,7 +28,8 @@ function debtByTender(sale: Sale, creditCents: number): number {
   return nonNegativeCents(debtAmount ?? asRecord(cheque_details).amount_cents ?? (changeToCredit ? 0 : newCredit));
 }
 
-async function reversalOf(db: LocalDb, sale: Sale, refundedCents: number): Promise<VoidLedgerReversal> {
+/** `settledCents`: what returned goods have brought the customer already, as money or off the debt. */
+async function reversalOf(db: LocalDb, sale: Sale, settledCents: number): Promise<VoidLedgerReversal> {
   const metadata = asRecord(sale.metadata);
   const rows = await db.all<Row<'credit_transactions'>>(ROWS_OF_SALE, [sale.customer_id, sale.id]);
   const credit = Math.max(creditAppliedCentsFromMetadata(metadata), creditSpentAtTillCents(rows));
@@ -36,13 +37,13 @@ async function reversalOf(db: LocalDb, sale: Sale, refundedCents: number): Promi
   const booked = debits.length > 0 ? sumBy(debits, (row) => row.amount_cents) : debtByTender(sale, credit);
   // Short supply, a smaller booking and returned goods have each taken their part off already.
   const adjusted = sumBy(rows, (row) => (row.type === 'adjustment' ? row.amount_cents : 0));
-  const unrefunded = sale.total_cents - refundedCents;
+  const unsettled = sale.total_cents - settledCents;
   // A short supply beyond the debt has given store credit back.
   const shortCredit = -(rows.find(({ id }) => id === codShortSupplyCreditIdForSale(sale.id))?.amount_cents ?? 0);
-  const creditApplied = Math.max(0, Math.min(credit - Math.max(0, shortCredit - booked), unrefunded));
+  const creditApplied = Math.max(0, Math.min(credit - Math.max(0, shortCredit - booked), unsettled));
   return {
     saleId: sale.id,
-    newCredit: Math.min(booked + adjusted, unrefunded - creditApplied),
+    newCredit: Math.min(booked + adjusted, unsettled - creditApplied),
     debtCleared: nonNegativeCents(metadata.debtCleared) + nonNegativeCents(metadata.creditDeposit),
     creditApplied,
   };
@@ -55,16 +56,18 @@ export function voidSaleWithAccount(saleId: string): Promise<number> {
     if ((await getRow('sales', saleId, db))?.lifecycle_status === 'cancelled')
       throw new Error('This order was cancelled.');
     await voidTransaction(saleId, undefined, db);
-    const { credited = [], paidBack = [] } = Object.groupBy(await standingReturnsOf(saleId, db), (row) =>
+    const returns = await standingReturnsOf(saleId, db);
+    const { credited = [], paidBack = [] } = Object.groupBy(returns, (row) =>
       row.payment_method === 'store_credit' ? 'credited' : 'paidBack',
     );
     const refundedCents = sumBy(paidBack, (row) => Math.abs(row.total_cents));
+    const clearedCents = sumBy(returns, (row) => nonNegativeCents(asRecord(row.metadata).outstandingReductionCents));
     const sale = await getRow('transactions', saleId, db);
     const customer = sale?.customer_id && (await getRow('customers', sale.customer_id, db));
     if (!sale || !customer) return refundedCents;
     // The void gives that part of the sale back itself. The cloud does the same for returns that this till has not seen.
     for (const row of credited) await takeStoreCreditBack(db, row, 'Void: Revert store credit of a return');
-    const reversal = isWalkInCustomer(customer) ? { saleId } : await reversalOf(db, sale, refundedCents);
+    const reversal = isWalkInCustomer(customer) ? { saleId } : await reversalOf(db, sale, refundedCents + clearedCents);
     await voidCustomerTransaction(customer.id, sale.store_id, sale.total_cents, reversal, db);
     return refundedCents;
   };

@@ -132,7 +132,7 @@ function stateOf(sale: Row<'sales'>, { items }: ReturnableSale) {
   const lifecycle_status = isPaid ? 'completed' : 'open';
   if (items.every((item) => item.returnedQuantity === 0))
     return { buyer_payment_status: isPaid ? 'paid' : 'partially_paid', lifecycle_status };
-  return items.every((item) => item.returnedQuantity >= item.selectedQuantity - QUANTITY_TOLERANCE)
+  return items.every((item) => item.returnableQuantity === 0)
     ? { buyer_payment_status: 'refunded', lifecycle_status: 'returned' }
     : { buyer_payment_status: 'partially_refunded', lifecycle_status };
 }
