@@ -16,7 +16,11 @@ export { sharedDb as db } from '#db/connection.ts';
 export { withDbTransaction } from '#db/transaction.ts';
 export { setNetworkOnline } from '#platform/network.ts';
 export { checkAuth } from '#services/auth/session/restore.ts';
-export { login } from '#services/auth/sign-in/login.ts';
+export { login, loginWithOfflinePasscode } from '#services/auth/sign-in/login.ts';
+export { reconnectOnlineWithPasscode } from '#services/auth/sign-in/reconnect.ts';
+export { dispatchLiveCommand } from '#services/bayloft/live-service.ts';
+export { loadSnapshot } from '#services/bayloft/snapshot.ts';
+export { updateProduct } from '#services/catalog/products/update-product.ts';
 export { updateChequeStatus } from '#services/customers/cheques.ts';
 export { createCustomer, deleteCustomer, updateCustomer } from '#services/customers/customer-records.ts';
 export { recordCreditTransaction } from '#services/customers/ledger.ts';
@@ -25,16 +29,21 @@ export { beginVisit, discardBlankVisit, endVisit, getActiveVisit } from '#servic
 export { checkoutDutySession, findOpenDutySession, startDutySession } from '#services/field/duty-session-service.ts';
 export { fetchMyAgentBag } from '#services/field/van/agent-bag.ts';
 export { recordInventoryAdjustment } from '#services/inventory/movements.ts';
+export { reviewPayout, sendPayout, unansweredPayout } from '#services/marketplace/payouts/pay-out.ts';
 export { listOpenQueueItems } from '#services/outbox/queries.ts';
 export { triggerForegroundSync } from '#services/outbox/triggers.ts';
 export { recordCustomerSettlement } from '#services/sales/allocations/customer-payments.ts';
 export { resolveDefaultAllocationLines } from '#services/sales/allocations/debt-lines.ts';
 export { cancelUnpaidOrder } from '#services/sales/cancellation/cancel-order.ts';
 export { voidSaleWithAccount } from '#services/sales/cancellation/void-with-account.ts';
+export { markOrderDelivered } from '#services/sales/fulfilment/delivery.ts';
+export { settleOutstandingSalePayment } from '#services/sales/fulfilment/settlement.ts';
 export { commitShortPick } from '#services/sales/fulfilment/short-pick.ts';
 export { writeSaleTransition } from '#services/sales/fulfilment/transition.ts';
+export { reconcileEscrowPayoutBatches } from '#services/sales/payments/escrow.ts';
 export { paymentService } from '#services/sales/payments/payment-service.ts';
 export { returnItems } from '#services/sales/returns/return-items.ts';
+export { loadReturnableSale } from '#services/sales/returns/returned-so-far.ts';
 export { assignTransaction } from '#services/sales/transactions/assign-sale.ts';
 export { getTransaction } from '#services/sales/transactions/stored-sale.ts';
 export { queueTransaction } from '#services/sales/transactions/upload.ts';
@@ -48,8 +57,12 @@ export { initializeRealtimeSyncHandlers } from '#services/sync/events/handlers.t
 export { getSyncRecoveryState } from '#services/sync/recovery/recovery-state.ts';
 export { resolveReviewKeepDevice, resolveReviewKeepServer } from '#services/sync/review/decisions.ts';
 export { socketService } from '#services/sync/socket/socket-service.ts';
+export { dropCartIfSold, saleIdOfCart } from '#services/till/checkout/open-sale.ts';
 export { useAuthStore } from '#stores/auth-store.ts';
+export { liveTillHasWork } from '#stores/cart-store.ts';
 export { wireHealers } from '../../src/start/sync.ts';
+export * from './week/figures.ts';
+export * from './week/register.ts';
 
 export interface Surroundings {
   now(): number;

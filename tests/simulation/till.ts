@@ -70,6 +70,7 @@ export class Till {
   readonly name: string;
   readonly storeId: string;
   readonly userId: string;
+  readonly person: string;
   readonly line: Line;
   /** What its pages have logged as warnings and errors. */
   readonly complaints: string[] = [];
@@ -89,6 +90,7 @@ export class Till {
     this.heals = setup.heals ?? false;
     this.storeId = DEMO_OUTLETS[setup.outlet].id;
     this.userId = DEMO_PEOPLE[setup.person].id;
+    this.person = DEMO_PEOPLE[setup.person].name;
     this.line = new Line({ ...around, name: setup.name });
     this.#skewMs = setup.skewMs;
     this.#setup = setup;
@@ -117,7 +119,7 @@ export class Till {
   }
 
   #load(): void {
-    const { program, time, dice } = this.#around;
+    const { program, time, dice, cloud } = this.#around;
     const life = { isAlive: true };
     const later = (run: () => unknown, ms = 0) => time.after(ms, () => life.isAlive && void run());
     const cancel = (timer?: Appointment) => timer && Object.assign(timer, { run: null });
@@ -140,7 +142,9 @@ export class Till {
       time.note(this.name, `    ! ${text}`);
     };
     const ignore = () => {};
-    const window = { ...this.#storage, addEventListener: ignore, removeEventListener: ignore, parent: {} };
+    /** The card gateway's window, in which the customer pays at once. */
+    const open = (address: string) => void cloud.fetch(new Request(`${address}/pay`, { method: 'POST' }));
+    const window = { ...this.#storage, addEventListener: ignore, removeEventListener: ignore, open, parent: {} };
     window.parent = window;
     this.#life = life;
     this.page = program({
@@ -170,12 +174,15 @@ export class Till {
     await this.page.login(phone, passcode, this.storeId);
   }
 
-  /** A session ends when the answer that renewed it is lost for more than a minute. */
+  /** A session ends when the answer that renewed it is lost for more than a minute, or when a night has passed. */
   async signInIfAsked(): Promise<void> {
     const { isAuthenticated, authMode } = this.page.useAuthStore.getState();
-    if (isAuthenticated && authMode !== 'reauth_required') return;
+    if (isAuthenticated && (authMode === 'online' || !this.line.isUp)) return;
     this.#around.time.note(this.name, 'signs in again');
-    await this.#signIn();
+    const { phone, passcode } = DEMO_PEOPLE[this.#setup.person];
+    if (!this.line.isUp) await this.page.loginWithOfflinePasscode({ phone, passcode, storeId: this.storeId });
+    else if (isAuthenticated) await this.page.reconnectOnlineWithPasscode(passcode);
+    else await this.#signIn();
   }
 
   /** The first start: sign in, download the outlet, start syncing. */

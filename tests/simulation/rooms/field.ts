@@ -7,7 +7,7 @@ import { DEMO_OUTLETS, DEMO_PEOPLE } from '../../../cloud/demo/business.ts';
 import { createVanInventory, type Location } from '../../../cloud/stock/locations.ts';
 import { moveStock } from '../../../cloud/stock/movements.ts';
 import { GOODS, newId, PRODUCTS, pickCustomer, short } from '../picks.ts';
-import type { Plan, Room } from '../room.ts';
+import type { Deed, Plan, Room } from '../room.ts';
 import type { Till } from '../till.ts';
 
 const HERE = { latitude: 6.7, longitude: -1.62 };
@@ -30,20 +30,21 @@ const repAt = ({ storeId, userId }: Till) => ({ storeId, agentUserId: userId, co
 
 const isOnTheRoad = ({ userId }: Rep) => userId !== DEMO_PEOPLE.akosua.id;
 
-const beginVisit: Plan = async (till, dice) => {
+export function visitTo(till: Till, customerId: string, notes: string): Deed {
   const { page, storeId, userId } = till;
-  if (!isOnTheRoad(till)) return null;
-  const [customer, notes] = [await pickCustomer(till, dice), newId(dice)];
   return {
-    told: `begins visit ${short(notes)} at ${short(customer.id)}`,
+    told: `begins visit ${short(notes)} at ${short(customerId)}`,
     async act() {
       if (!(await page.findOpenDutySession(storeId, userId))) await page.startDutySession(repAt(till));
-      await page.beginVisit({ ...repAt(till), customerId: customer.id, notes });
+      await page.beginVisit({ ...repAt(till), customerId, notes });
     },
     proof: ['SELECT 1 FROM agent_visits WHERE notes = ?', notes],
     book: (books) => books.section(RoadBook).begun.push({ storeId }),
   };
-};
+}
+
+const beginVisit: Plan = async (till, dice) =>
+  isOnTheRoad(till) ? visitTo(till, (await pickCustomer(till, dice)).id, newId(dice)) : null;
 
 type Visit = NonNullable<Awaited<ReturnType<Till['page']['getActiveVisit']>>>;
 
@@ -141,7 +142,8 @@ export const field: Room = {
     for (const { person, outlet } of setups) {
       const rep = { storeId: DEMO_OUTLETS[outlet].id, userId: DEMO_PEOPLE[person].id };
       const [id, store] = [vanIdOf(rep), cloud.db.get('stores', rep.storeId)];
-      if (!store || !isOnTheRoad(rep) || cloud.db.get('inventory_locations', id)) continue;
+      const hasVan = cloud.db.find('inventory_locations', { store_id: rep.storeId, assigned_user_id: rep.userId });
+      if (!store || !isOnTheRoad(rep) || hasVan) continue;
       cloud.write(() => load(cloud, createVanInventory(cloud, store, { id, assigned_user_id: rep.userId })));
     }
   },

@@ -1,0 +1,154 @@
+// The shop's own ledger for the week: what people did, in plain sums and none of the app's rules.
+import { sumBy } from '#lib/values.ts';
+import { type DemoGood, demoGood, packOf } from '../../../cloud/demo/goods.ts';
+
+/** `priceCents` is of one unit, where it is not the price on the wall. */
+export type Line = [sku: string, quantity: number, unit?: string, priceCents?: number];
+
+export interface Ticket {
+  date: string;
+  hour: number;
+  cashier: string;
+  customer: string;
+  tender: string;
+  lines: { good: DemoGood; pieces: number; cents: number }[];
+  couponCents: number;
+  /** In money, by now. */
+  paidCents: number;
+  /** In store credit. */
+  creditCents: number;
+  /** Part of `paidCents`: what a sale of another tender was paid by card later. */
+  cardCents: number;
+  isVoid: boolean;
+}
+
+interface CashMove {
+  date: string;
+  cents: number;
+  saleId?: string;
+  isWithRep?: boolean;
+}
+
+/** As the app calls them. */
+export type Place = 'floor' | 'warehouse' | 'agent_bag';
+
+export type Amounts = Record<string, number>;
+
+function add(amounts: Amounts, key: string, amount: number): void {
+  amounts[key] = (amounts[key] ?? 0) + amount;
+}
+
+/** Prices include 20 % tax: 15 of VAT, and 2.5 of each of the two levies. */
+function taxIn(cents: number) {
+  const tax = cents - Math.round(cents / 1.2);
+  const [VAT, NHIL] = [Math.round(tax * 0.75), Math.round(tax * 0.125)];
+  return { VAT, NHIL, GETFUND: tax - VAT - NHIL };
+}
+
+export const totalOf = ({ lines, couponCents }: Pick<Ticket, 'lines' | 'couponCents'>): number =>
+  sumBy(lines, (line) => line.cents) - couponCents;
+
+const sumOf = (amounts: Amounts): number => sumBy(Object.values(amounts), (amount) => amount);
+
+/** Line by line. A coupon takes its share off each. */
+function taxOf(ticket: Ticket): Amounts {
+  const charged = totalOf(ticket) / (totalOf(ticket) + ticket.couponCents);
+  const taxes: Amounts = {};
+  for (const { cents } of ticket.lines)
+    for (const [code, tax] of Object.entries(taxIn(cents * charged))) add(taxes, code, tax);
+  return taxes;
+}
+
+export class Ledger {
+  readonly tickets = new Map<string, Ticket>();
+  readonly returns: { saleId: string; date: string; cents: number }[] = [];
+  readonly cash: CashMove[] = [];
+  readonly stock: { place: Place; good: DemoGood; pieces: number }[] = [];
+  readonly phoneMoney: Amounts = {};
+  /** What customers owe. Below zero is store credit. */
+  readonly balances: Amounts;
+  readonly #balancesBefore: Amounts;
+  readonly #newPrices = new Map<string, number>();
+
+  constructor(balances: Amounts) {
+    this.#balancesBefore = balances;
+    this.balances = { ...balances };
+  }
+
+  /** On the wall. A till may not have heard of it. */
+  reprice(sku: string, cents: number): void {
+    this.#newPrices.set(sku, cents);
+  }
+
+  price(lines: readonly Line[]): Ticket['lines'] {
+    return lines.map(([sku, quantity, unit, agreed]) => {
+      const good = demoGood(sku);
+      const [, size, usual] = packOf(good, unit);
+      const onTheWall = (size === 1 && this.#newPrices.get(sku)) || usual;
+      return { good, pieces: quantity * size, cents: quantity * (agreed ?? onTheWall) };
+    });
+  }
+
+  /** What each figure of the reports must have risen by since Monday morning. */
+  figures(): Record<string, Amounts> {
+    const figures: Record<string, Amounts> = {};
+    const post = (figure: string, key: string, amount: number) => {
+      figures[figure] ??= {};
+      add(figures[figure], key, amount);
+    };
+    for (const ticket of this.tickets.values()) if (!ticket.isVoid) this.#postSale(post, ticket);
+    for (const { saleId, date, cents } of this.returns) {
+      const sold = this.tickets.get(saleId);
+      if (!sold || sold.isVoid) continue;
+      post('returns', date, cents);
+      post('net sales', date, -cents);
+      post('net sales in all', 'in all', -cents);
+      post('paid sales less returns', 'in all', -cents);
+      // The report shares out the sale's own taxes; the return's are worked out anew.
+      for (const [code, tax] of Object.entries(taxOf(sold)))
+        post('tax due', `${sold.date} ${code}`, -Math.round((tax * cents) / totalOf(sold)));
+      post('tax after returns', date, -sumOf(taxIn(cents)));
+    }
+    for (const { saleId = '', date, cents, isWithRep } of this.cash)
+      if (!this.tickets.get(saleId)?.isVoid) post(isWithRep ? 'cash with reps' : 'cash to count', date, cents);
+    for (const [customer, cents] of Object.entries(this.balances))
+      post('owed', customer, Math.max(0, cents) - Math.max(0, this.#balancesBefore[customer] ?? 0));
+    const open = [...this.tickets.values()].filter((ticket) => !ticket.isVoid);
+    for (const [customer, own] of Map.groupBy(open, (ticket) => ticket.customer)) {
+      const due = sumBy(own, (ticket) => totalOf(ticket) - ticket.paidCents - ticket.creditCents);
+      // Store credit that came later covers what a sale still asks.
+      post('outstanding', 'in all', Math.min(due, Math.max(0, this.balances[customer] ?? 0)));
+    }
+    for (const { place, good, pieces } of this.stock) {
+      post(`stock: ${place}`, good.name, pieces);
+      if (place !== 'floor') continue;
+      post('floor stock', good.name, pieces);
+      post('floor stock at cost', good.name, pieces * good.costCents);
+    }
+    figures['phone money'] = this.phoneMoney;
+    return figures;
+  }
+
+  #postSale(post: (figure: string, key: string, amount: number) => void, ticket: Ticket): void {
+    const { date, hour, cashier, customer, tender, lines, couponCents, paidCents, creditCents, cardCents } = ticket;
+    const total = totalOf(ticket);
+    post('net sales', date, total);
+    post('net sales in all', 'in all', total);
+    post('tickets', date, 1);
+    post('discounts', date, couponCents);
+    if (tender === 'on account') post('sold on account', date, total);
+    post('sales by tender', `${date} ${tender}`, total - cardCents);
+    post('sales by tender', `${date} card`, cardCents);
+    post('sales by cashier', `${date} ${cashier}`, total);
+    post('sales by hour', `${date} ${hour}h`, total);
+    post('sales by customer', customer, total);
+    for (const { good, cents } of lines) {
+      post('goods by category', good.shelf, cents);
+      post('goods by product', good.name, cents);
+    }
+    for (const [code, tax] of Object.entries(taxOf(ticket))) post('tax due', `${date} ${code}`, tax);
+    post('tax after returns', date, sumOf(taxOf(ticket)));
+    post('received', 'in all', paidCents);
+    if (paidCents + creditCents > 0) post('paid sales less returns', 'in all', total);
+  }
+}
