@@ -4,9 +4,12 @@ import { firstText, statusWord } from '#lib/values.ts';
 export const STORE_CREDIT_APPLIED_NOTE_PREFIX = 'Store credit applied to sale';
 export const COD_SHORT_SUPPLY_NOTE = 'CoD short supply: not delivered';
 
-/** Of a cash-on-delivery order or any other. */
-export const isShortSupplyCredit = (row: { type?: unknown; notes?: unknown }): boolean =>
-  statusWord(row.type) === 'adjustment' && statusWord(row.notes).endsWith('short supply: not delivered');
+export const RETURNED_GOODS_NOTE = 'Returned goods, no longer owed';
+
+/** For goods that a sale charged to the account and the customer does not have: packed short, or brought back. */
+export const isMissingGoodsCredit = (row: { type?: unknown; notes?: unknown }): boolean =>
+  statusWord(row.type) === 'adjustment' &&
+  (row.notes === RETURNED_GOODS_NOTE || statusWord(row.notes).endsWith('short supply: not delivered'));
 
 export const storeCreditAppliedNote = (saleId: string): string => `${STORE_CREDIT_APPLIED_NOTE_PREFIX} ${saleId}`;
 

@@ -12,7 +12,7 @@ import {
   type LedgerAmount,
   parseChequeDetails,
 } from '#services/customers/cheque-details.ts';
-import { isShortSupplyCredit, isStoreCreditAppliedDebit } from '#services/customers/ledger-notes.ts';
+import { isMissingGoodsCredit, isStoreCreditAppliedDebit } from '#services/customers/ledger-notes.ts';
 
 export type LinkedRow = LedgerAmount & { notes?: unknown };
 
@@ -50,8 +50,8 @@ export const isBookingDebit = (row: LinkedRow): boolean => isDebit(row) && !isSt
 export const creditSpentAtTillCents = (rows: readonly LinkedRow[]): number =>
   sumBy(rows.filter(isStoreCreditAppliedDebit), (row) => nonNegativeCents(row.amount_cents));
 
-export const shortSupplyCreditCents = (rows: readonly LinkedRow[] = []): number =>
-  sumBy(rows.filter(isShortSupplyCredit), (row) => Math.abs(wholeCents(row.amount_cents)));
+export const missingGoodsCreditCents = (rows: readonly LinkedRow[] = []): number =>
+  sumBy(rows.filter(isMissingGoodsCredit), (row) => Math.abs(wholeCents(row.amount_cents)));
 
 const countedCents = (row: LinkedRow): number =>
   wholeCents(creditRowBalanceAmount({ ...row, cheque_details: parseChequeDetails(row.cheque_details) }));

@@ -137,6 +137,19 @@ test('goods of a part-paid sale first clear what is owed on it; only the rest is
   expect(await cloud.row('customers', customerId)).toMatchObject({ credit_balance_cents: -6000 });
 });
 
+test('goods of a part-paid sale that come back leave the older debt as it is', async () => {
+  const [older, saleId] = [await sell('on_account'), await sell('on_account')];
+  await pay(3000, saleId);
+  await sync();
+  const items = [{ itemId: await lineOf(saleId), returnQuantity: 1 }];
+  await returnItems({ storeId, saleId, cashierId, items, refundMethod: 'cash', reason: 'Other' });
+  await sync();
+  await expectOwed({ [older]: 10000, [saleId]: 5000 });
+  await pay(5000, saleId);
+  await sync();
+  await expectOwed({ [older]: 10000 });
+});
+
 test('an order that was packed short is returned once all that was supplied is back', async () => {
   const saleId = await sell('on_account', LATER);
   await packShort(saleId);

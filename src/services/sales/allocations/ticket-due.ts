@@ -9,9 +9,9 @@ import {
   type LinkedLedgers,
   type LinkedRow,
   linkedLedgerBalanceCentsFromRows,
+  missingGoodsCreditCents,
   openChequeCents,
   type SaleLinkedLedger,
-  shortSupplyCreditCents,
 } from './linked-ledger.ts';
 
 type Cents = number | null | undefined;
@@ -52,7 +52,7 @@ export function saleTicketGoodsDueCents(
   if (!isOnAccountMethod(sale.paymentMethod)) return due;
   const booked = linkedLedgerBalanceCentsFromRows(rows) - spentAtTill;
   const ledgerOpen = booked - nonNegativeCents(sale.allocatedOutsideLedgerCents);
-  return Math.min(nonNegativeCents(sale.totalCents), Math.max(0, due - shortSupplyCreditCents(rows), ledgerOpen));
+  return Math.min(nonNegativeCents(sale.totalCents), Math.max(0, due - missingGoodsCreditCents(rows), ledgerOpen));
 }
 
 export const goodsDueWithLedger = (ticket: TicketMoney, ledger?: SaleLinkedLedger): number =>
@@ -78,7 +78,7 @@ export function followUpDueCents(ticket: TicketMoney, ledger?: SaleLinkedLedger)
   // Once synced, the amount paid holds the shares too: each may come off only once.
   const amountPaidCents = Math.max(nonNegativeCents(ticket.amountPaidCents), ledger.collectedCents + settled);
   const due = saleTicketGoodsDueCents({ ...ticket, amountPaidCents, creditAppliedCents: credit - settled });
-  return Math.max(0, due - shortSupplyCreditCents(rows));
+  return Math.max(0, due - missingGoodsCreditCents(rows));
 }
 
 export const paymentFollowUpDueCents = (ticket: SaleTicket, ledgers: LinkedLedgers): number =>

@@ -9,6 +9,7 @@ import { assertCanMutateOffline } from '#services/auth/session/offline-read-only
 import { isOnAccountMethod } from '#services/customers/cod-rules.ts';
 import { recordCreditTransaction } from '#services/customers/ledger.ts';
 import { returnClearedDebtId } from '#services/customers/ledger-ids.ts';
+import { RETURNED_GOODS_NOTE } from '#services/customers/ledger-notes.ts';
 import { isWalkInCustomer } from '#services/customers/walk-in-rules.ts';
 import { getIsolationLocationId } from '#services/inventory/locations.ts';
 import { lineRow } from '../transactions/sale-rows.ts';
@@ -124,7 +125,7 @@ async function creditAccount(db: LocalDb, row: TransactionWithItems, saleId: str
       cents: clearedCents,
       id: returnClearedDebtId(row.id),
       transactionId: saleId,
-      notes: 'Returned goods, no longer owed',
+      notes: RETURNED_GOODS_NOTE,
     },
   ];
   for (const { cents, ...entry } of entries) {
