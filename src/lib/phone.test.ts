@@ -4,6 +4,7 @@ import {
   getDefaultPhoneValue,
   parseE164,
   phonesMatch,
+  phoneText,
   phoneValueFromTypedText,
   toE164,
 } from './phone.ts';
@@ -35,6 +36,15 @@ test.each([
   ['205550199', '+233 205 550 199'],
   [null, '+233'],
 ])('stored %s shows as %s', (stored, shown) => expect(formatPhoneForDisplay(parseE164(stored))).toBe(shown));
+
+test('a phone that is no international number shows as it was written', () => {
+  expect(['+233244812715', '0244 812 715', 'ask Yaw', null].map(phoneText)).toEqual([
+    '+233 244 812 715',
+    '0244 812 715',
+    'ask Yaw',
+    '',
+  ]);
+});
 
 test.each([
   [['en-US', 'fr', 'yo-Latn-NG', 'fr-CI'], 'NG'],

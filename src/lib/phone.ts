@@ -43,6 +43,10 @@ export function updatePhoneValue(value: PhoneValue, changes: Partial<PhoneValue>
 export const formatPhoneForDisplay = (value: PhoneValue): string =>
   [value.dialCode, ...(normalizePhoneDigits(value.nationalNumber).match(/\d{1,3}/g) ?? [])].join(' ');
 
+/** A stored phone as people read it. What is no international number stays as it was written. */
+export const phoneText = (stored: string | null | undefined): string =>
+  stored && findCountryByDialCode(stored) ? formatPhoneForDisplay(parseE164(stored)) : (stored ?? '');
+
 /** Compares the last nine digits, so that a trunk zero or a country code makes no difference. */
 export function phonesMatch(a: string | null | undefined, b: string | null | undefined): boolean {
   const tail = normalizePhoneDigits(a).slice(-9);

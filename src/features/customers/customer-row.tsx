@@ -1,4 +1,5 @@
-import { customerBalancePillLabel } from '#services/customers/balance-words.ts';
+import { phoneText } from '#lib/phone.ts';
+import { customerBalancePillLabel, customerListStatusTone } from '#services/customers/balance-words.ts';
 import type { Customer } from '#services/customers/types.ts';
 import { Avatar, cx, Icon, KeyHint, ListRow, StatusBadge, Text } from '#ui/index.ts';
 import styles from './customer-quick-select.module.css';
@@ -34,7 +35,7 @@ export function CustomerRow({ customer, currencyCode, isCurrent, isFirstMatch, o
   const isInstitution = isInstitutionParty(customer);
   const badge = customer.is_default ? 'Default' : isInstitution && 'Institution';
   const details = [
-    !isInstitution && customer.phone,
+    !isInstitution && phoneText(customer.phone),
     getCustomerEmployerLabel(customer),
     getCustomerDepartmentLabel(customer),
   ]
@@ -57,7 +58,7 @@ export function CustomerRow({ customer, currencyCode, isCurrent, isFirstMatch, o
       subtitle={details}
       middle={
         balance && (
-          <Text numeric variant="sm" tone={cents > 0 ? 'danger' : 'success'} className={styles.balance}>
+          <Text numeric variant="sm" tone={customerListStatusTone(cents)} className={styles.balance}>
             {balance}
           </Text>
         )

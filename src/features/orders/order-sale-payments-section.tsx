@@ -1,5 +1,6 @@
 import { useLocalQuery } from '#features/shared/use-local-query.ts';
 import { attempt } from '#lib/attempt.ts';
+import { formatStoreDateTime } from '#lib/calendar/index.ts';
 import { formatCurrency } from '#lib/money.ts';
 import { parseTimeMs } from '#lib/time.ts';
 import { sumBy } from '#lib/values.ts';
@@ -24,14 +25,7 @@ async function loadPayments(saleId: string) {
 
 function paymentTime(text: string): string {
   const at = parseTimeMs(text);
-  if (at === null) return text.slice(0, 16);
-  return new Date(at).toLocaleString(undefined, {
-    year: 'numeric',
-    month: 'short',
-    day: 'numeric',
-    hour: '2-digit',
-    minute: '2-digit',
-  });
+  return at === null ? text.slice(0, 16) : formatStoreDateTime(at);
 }
 
 function Payment({ payment, currency, kind }: { payment: LegacySalePayment; currency: string; kind: string }) {

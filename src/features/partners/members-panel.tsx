@@ -2,6 +2,7 @@ import { useState } from 'react';
 import { refreshQueries, useCloudQuery } from '#features/shared/use-cloud-query.ts';
 import { useCloudWrite } from '#features/shared/use-cloud-write.ts';
 import { useLocalQuery } from '#features/shared/use-local-query.ts';
+import { phoneText } from '#lib/phone.ts';
 import {
   MEMBER_SEARCH_MIN_LENGTH,
   type MerchantProfileMatch,
@@ -83,7 +84,7 @@ function MemberRow({ partner, member }: { partner: Partner; member: PartnerMembe
       variant="inset"
       title={name}
       avatarSeed={member.customer_id}
-      subtitle={[member.phone, member.store_name].filter(Boolean).join(' · ')}
+      subtitle={[phoneText(member.phone), member.store_name].filter(Boolean).join(' · ')}
       trailing={
         canUpdate && (
           <Button
@@ -131,7 +132,7 @@ function AddMember({ partner, members }: { partner: Partner; members: PartnerMem
       variant="inset"
       title={match.display_name}
       avatarSeed={match.id}
-      subtitle={match.phone}
+      subtitle={phoneText(match.phone)}
       trailing={
         isMember(match) ? (
           <StatusBadge label="Member" />

@@ -118,7 +118,6 @@ export function PageHeaderActions(props: PageHeaderActionsProps) {
             label={exportMenu.buttonLabel ?? 'Export'}
             icon="download-outline"
             loading={exportMenu.isLoading}
-            primary={variant === 'chrome' && !actions.some((action) => action.primary)}
           />
         </AnchoredMenu>
       )}

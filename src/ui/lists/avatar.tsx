@@ -4,6 +4,9 @@ import styles from './avatar.module.css';
 import { getAvatarPalette, getInitials } from './initials.ts';
 import { type ImageSources, ProductImage } from './product-image.tsx';
 
+/** The unit in "Baked beans 400 g" is no word to take an initial from. */
+const SIZE = /\b\d[\d.,]*\s*([mk]?g|[mc]?l|ltrs?|litres?|[mc]?m|oz|lbs?|pcs?)\b/gi;
+
 export interface AvatarProps extends ImageSources {
   name: string;
   /** Chooses the colour; the name by default. An id keeps it through a renaming. */
@@ -25,7 +28,7 @@ export function ProductListThumb(props: AvatarProps) {
       className={cx(styles.avatar, className)}
       style={{ ...box, backgroundColor: background, color: foreground, fontSize: Math.round(size * 0.36) }}
     >
-      {getInitials(name)}
+      {getInitials(name.replace(SIZE, '') || name)}
     </span>
   );
   if (!imageUrl && !thumbnailUrl && !localPath) return initials;

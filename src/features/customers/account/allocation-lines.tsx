@@ -1,5 +1,6 @@
 import { useLocalQuery } from '#features/shared/use-local-query.ts';
 import { formatCurrency } from '#lib/money.ts';
+import { formatShortOrderReference } from '#lib/order-reference.ts';
 import {
   allocationLineStatusSuffix,
   isRecordedPaymentNote,
@@ -28,7 +29,7 @@ interface AllocationLinesProps {
 }
 
 export const saleReference = (saleId: string, orderRef: string | null): string =>
-  orderRef ? `#${orderRef}` : saleId.slice(0, 8);
+  orderRef ? `#${orderRef}` : formatShortOrderReference(saleId);
 
 /** Where one payment went. */
 export function CreditTransactionAllocationLines(props: AllocationLinesProps) {

@@ -1,6 +1,7 @@
 import { usePermission } from '#features/auth/use-permission.ts';
 import { useLocalQuery } from '#features/shared/use-local-query.ts';
 import { formatCurrency } from '#lib/money.ts';
+import { phoneText } from '#lib/phone.ts';
 import { errorMessage, firstText } from '#lib/values.ts';
 import type { Coordinates } from '#platform/capabilities/location.ts';
 import { router } from '#platform/navigation.ts';
@@ -85,7 +86,7 @@ export function DetailsTab({ profile, currencyCode, onEdit }: DetailsTabProps) {
         <Card>
           <KeyValueList
             items={[
-              { label: 'Phone', value: customer.phone ?? '—' },
+              { label: 'Phone', value: phoneText(customer.phone) || '—' },
               { label: 'Email', value: customer.email },
               { label: 'Town', value: customer.town ?? '—' },
               { label: 'Address', value: customer.address },

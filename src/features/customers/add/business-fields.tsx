@@ -1,4 +1,5 @@
 import { useLocalQuery } from '#features/shared/use-local-query.ts';
+import { phoneText } from '#lib/phone.ts';
 import type { BookScope } from '#services/customers/book-scope.ts';
 import type { NewCustomerDraft } from '#services/customers/form/inputs.ts';
 import { searchOutletPersonOwners } from '#services/customers/lookups.ts';
@@ -36,7 +37,7 @@ export function BusinessFields({ storeId, scope, form }: BusinessFieldsProps) {
           {people.map(({ customer_id, profile_id, name, phone }) => (
             <FilterChip
               key={customer_id}
-              label={[name, phone].filter(Boolean).join(' · ')}
+              label={[name, phoneText(phone)].filter(Boolean).join(' · ')}
               onPress={() => form.set({ owner: { profileId: profile_id, name }, ownerText: name })}
             />
           ))}

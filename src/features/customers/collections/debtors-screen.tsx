@@ -1,6 +1,7 @@
 import { type ReactNode, useState } from 'react';
 import { useLocalQuery } from '#features/shared/use-local-query.ts';
 import { formatCurrency } from '#lib/money.ts';
+import { phoneText } from '#lib/phone.ts';
 import {
   type CustomerOutstandingRow,
   customerDueListScopeForMembership,
@@ -70,7 +71,7 @@ export function OutletDebtorsScreen(props: OutletDebtorsScreenProps) {
                 {...moneyFigure(dueCents, currencyCode)}
                 leading={<Avatar name={name} seed={id} size={36} />}
                 title={name}
-                subtitle={phone}
+                subtitle={phoneText(phone)}
                 showChevron
                 selected={id === chosen?.customerId}
                 onPress={() => props.onSelectCustomer(id)}

@@ -1,4 +1,5 @@
 import { formatCurrency } from '#lib/money.ts';
+import { phoneText } from '#lib/phone.ts';
 import type { CustomerOutstandingRow } from '#services/customers/debtors.ts';
 import { formatPaymentFollowUpMethodLabel } from '#services/sales/allocations/follow-up.ts';
 import { Button, Card, IconButton, ListRow, Money, Row, Section, Stack, Text } from '#ui/index.ts';
@@ -21,7 +22,7 @@ export function PaymentFollowUpCustomerDetail(props: CustomerDetailProps) {
   const { customer, currencyCode, historyOrders, onDismiss } = props;
   const hasHeader = props.embedded && onDismiss;
   const name = (
-    <Text as="h2" weight="bold" align={hasHeader ? 'center' : undefined}>
+    <Text as="h2" variant={hasHeader ? 'lg' : undefined} weight="bold">
       {customer.name}
     </Text>
   );
@@ -37,7 +38,7 @@ export function PaymentFollowUpCustomerDetail(props: CustomerDetailProps) {
         <Stack gap="md">
           <Stack gap="xs">
             {!hasHeader && name}
-            {customer.phone && <Text tone="muted">{customer.phone}</Text>}
+            {customer.phone && <Text tone="muted">{phoneText(customer.phone)}</Text>}
             {!customer.isActive && <Text tone="danger">Switched off — balance still owed</Text>}
           </Stack>
           <Stack gap={0}>

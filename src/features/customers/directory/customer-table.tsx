@@ -1,4 +1,5 @@
 import type { ReactNode } from 'react';
+import { phoneText } from '#lib/phone.ts';
 import { customerListStatusTone } from '#services/customers/balance-words.ts';
 import {
   CUSTOMER_COVER_BADGE,
@@ -86,7 +87,7 @@ export function CustomerTable({ rows, currencyCode, coveredIds, empty, onOpen, o
         </Row>
       ),
     },
-    { key: 'phone', label: 'Phone', width: 168, render: ({ phone }) => quiet(phone) },
+    { key: 'phone', label: 'Phone', width: 168, render: ({ phone }) => quiet(phoneText(phone)) },
     { key: 'town', label: 'Town', flex: 1, hideBelow: 700, render: (customer) => quiet(placeOf(customer)) },
     {
       key: 'last',
@@ -130,7 +131,7 @@ export function CustomerTable({ rows, currencyCode, coveredIds, empty, onOpen, o
         leading={<Avatar name={customer.name} seed={customer.id} size={36} />}
         title={getCustomerDisplayName(customer)}
         titleBadge={badges(customer)}
-        subtitle={[customer.phone, placeOf(customer)].filter(Boolean).join(' · ')}
+        subtitle={placeOf(customer) || phoneText(customer.phone)}
         note={cents !== 0 && (cents > 0 ? 'Owes' : 'Credit')}
         noteTone={customerListStatusTone(cents)}
         onPress={() => onOpen(customer)}

@@ -1,3 +1,4 @@
+import { formatStoreDate } from '#lib/calendar/index.ts';
 import { formatCurrency, getCurrencySymbol } from '#lib/money.ts';
 import { parseTimeMs } from '#lib/time.ts';
 import { formatMajorFromCents } from '#services/customers/collect-rules.ts';
@@ -8,17 +9,17 @@ import {
 } from '#services/sales/allocations/debt-lines.ts';
 import { isEarlierBalanceLineId } from '#services/sales/allocations/lines.ts';
 import { Checkbox, cx, Row, Text, TextField } from '#ui/index.ts';
+import { saleReference } from '../account/allocation-lines.tsx';
 import styles from './payments.module.css';
 
 export function localDay(time: string | null | undefined): string {
   const ms = parseTimeMs(time);
   if (ms === null) return time?.slice(0, 10) || '—';
-  return new Date(ms).toLocaleDateString(undefined, { year: 'numeric', month: 'short', day: 'numeric' });
+  return formatStoreDate(ms);
 }
 
 function titleOf({ saleId, orderNumber, createdAt }: DebtLine): string {
-  if (!isEarlierBalanceLineId(saleId))
-    return `${orderNumber ? `#${orderNumber}` : saleId.slice(0, 8)} · ${localDay(createdAt)}`;
+  if (!isEarlierBalanceLineId(saleId)) return `${saleReference(saleId, orderNumber)} · ${localDay(createdAt)}`;
   return createdAt ? `${EARLIER_BALANCE_LINE_LABEL} · ${localDay(createdAt)}` : EARLIER_BALANCE_LINE_LABEL;
 }
 

@@ -1,3 +1,4 @@
+import { phoneText } from '#lib/phone.ts';
 import { counted } from '#lib/quantity.ts';
 import { firstText } from '#lib/values.ts';
 import { firstNameOf } from '#services/customers/book-labels.ts';
@@ -7,7 +8,9 @@ export const coveringLine = (repName: string | null): string | null =>
   firstText(repName) && `Cover: ${firstNameOf(repName)}`;
 
 export const mobileOwnerCoverSubtitle = (row: BookRow): string =>
-  [row.phone, coveringLine(row.coverRepName) ?? firstNameOf(row.ownerName), row.area].filter(Boolean).join(' · ');
+  [phoneText(row.phone), coveringLine(row.coverRepName) ?? firstNameOf(row.ownerName), row.area]
+    .filter(Boolean)
+    .join(' · ');
 
 export const ordersCountLabel = (count: number): string | null =>
   Number.isFinite(count) && count > 0 ? counted(count, 'order') : null;

@@ -1,6 +1,7 @@
 import { useState } from 'react';
 import { useLocalQuery } from '#features/shared/use-local-query.ts';
 import { router, useSafeBackHandler } from '#features/shell/navigation.tsx';
+import { phoneText } from '#lib/phone.ts';
 import { CUSTOMER_COVER_BADGE } from '#services/customers/book-labels.ts';
 import { BOOK_TABLES } from '#services/customers/book-refresh.ts';
 import { type BookRow, parseOwnerFilter } from '#services/customers/book-rows.ts';
@@ -39,7 +40,12 @@ const PAGE_SIZE = 50;
 const openCustomer = ({ id }: BookRow) => router.push({ pathname: '/customer/[id]', params: { id } });
 
 const columnsIn = (currency: string): Column<BookRow>[] => [
-  { key: 'name', label: 'Customer', flex: 3, render: (row) => <TwoLines first={row.name} second={row.phone} /> },
+  {
+    key: 'name',
+    label: 'Customer',
+    flex: 3,
+    render: (row) => <TwoLines first={row.name} second={phoneText(row.phone)} />,
+  },
   {
     key: 'owner',
     label: 'Sales Rep',

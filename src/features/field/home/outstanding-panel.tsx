@@ -50,7 +50,7 @@ export function FieldHomeOutstandingPanel(props: OutstandingPanelProps) {
               trailingFull={formatCurrency(ticket.dueCents, currencyCode)}
               statusLabel={ticket.statusLabel}
               statusTone={ticket.statusTone}
-              avatarSeed={ticket.saleId}
+              avatarSeed={ticket.customerId ?? ticket.saleId}
               showChevron
               onPress={onOpenCustomer && (() => onOpenCustomer(ticket.customerId))}
             />

@@ -10,6 +10,7 @@ import {
   MetaTitle,
   moneyFigure,
   SalesHistoryStatStrip,
+  Stack,
 } from '#ui/index.ts';
 import { INVENTORY_GRID_COLUMNS } from './columns.ts';
 import type { InventoryGridModel } from './use-inventory-grid.ts';
@@ -72,7 +73,7 @@ export const InventoryNotices = ({ readOnly, collapsedToAll, handoff, onShowAll 
 );
 
 export const ColumnsPanel = ({ model }: { model: InventoryGridModel }) => (
-  <div>
+  <Stack gap="xs">
     <MetaTitle>Visible columns</MetaTitle>
     <HorizontalCarouselScrollView role="group" aria-label="Visible columns">
       {INVENTORY_GRID_COLUMNS.map(({ key, label }) => (
@@ -84,7 +85,7 @@ export const ColumnsPanel = ({ model }: { model: InventoryGridModel }) => (
         />
       ))}
     </HorizontalCarouselScrollView>
-  </div>
+  </Stack>
 );
 
 const STOCK_FILTERS = [
@@ -101,15 +102,19 @@ const ACTIVITY_FILTERS = [
 ] as const;
 
 export const FiltersPanel = ({ model }: { model: InventoryGridModel }) => (
-  <div>
-    <MetaTitle>Stock status</MetaTitle>
-    <Chips label="Stock status" options={STOCK_FILTERS} value={model.stockFilter} onChange={model.setStockFilter} />
-    <MetaTitle>Product activity</MetaTitle>
-    <Chips
-      label="Product activity"
-      options={ACTIVITY_FILTERS}
-      value={model.activityFilter}
-      onChange={model.setActivityFilter}
-    />
-  </div>
+  <Stack gap="md">
+    <Stack gap="xs">
+      <MetaTitle>Stock status</MetaTitle>
+      <Chips label="Stock status" options={STOCK_FILTERS} value={model.stockFilter} onChange={model.setStockFilter} />
+    </Stack>
+    <Stack gap="xs">
+      <MetaTitle>Product activity</MetaTitle>
+      <Chips
+        label="Product activity"
+        options={ACTIVITY_FILTERS}
+        value={model.activityFilter}
+        onChange={model.setActivityFilter}
+      />
+    </Stack>
+  </Stack>
 );

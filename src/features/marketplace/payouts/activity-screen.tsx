@@ -133,6 +133,7 @@ function EscrowActivityScreen() {
             {() => (
               <DataTable
                 label="Escrow activity"
+                variant="list"
                 {...{ rows, columns }}
                 visibleColumns={chrome.visibleColumnKeys}
                 renderCard={(row) => <EscrowActivityMobileRow {...{ row, place }} />}

@@ -151,6 +151,7 @@ function EscrowPayoutOverviewScreen() {
           {() => (
             <DataTable
               label="Payouts"
+              variant="list"
               {...{ rows, columns }}
               visibleColumns={chrome.visibleColumnKeys}
               keyExtractor={keyOf}

@@ -2,6 +2,7 @@ import { useEffect, useRef, useState } from 'react';
 import { useShortcut } from '#features/till/shortcuts/use-shortcut.ts';
 import { formatStoreDate, formatStoreDateTime } from '#lib/calendar/index.ts';
 import { formatCurrency } from '#lib/money.ts';
+import { phoneText } from '#lib/phone.ts';
 import { type DeskOrder, orderOwing } from '#services/sales/fulfilment/order-desk.ts';
 import type { SaleItemRecord } from '#services/sales/records/types.ts';
 import {
@@ -120,8 +121,8 @@ export function OrderPanel({ order, steps, corrections, busy, currency, timeZone
           <ListRow
             dense
             className={styles.line}
-            leading={<Avatar name={customerTitle(order)} seed={order.id} size={36} />}
-            title={order.customerPhone ?? customerTitle(order)}
+            leading={<Avatar name={customerTitle(order)} seed={order.customerId ?? order.id} size={36} />}
+            title={phoneText(order.customerPhone) || customerTitle(order)}
             subtitle={[formatStoreDateTime(order.createdAt, timeZone), due || delivered, batch && `Batch ${batch}`]
               .filter(Boolean)
               .join(' · ')}

@@ -53,7 +53,7 @@ export function OrdersQueueRow({ order, currency, timeZone, wide, onToggleSelect
           {props.showsTick && (
             <Checkbox aria-label={`Select ${title}`} checked={props.batchSelected} onChange={onToggleSelect} />
           )}
-          {(wide || !props.showsTick) && <Avatar name={title} seed={order.id} size={36} />}
+          {(wide || !props.showsTick) && <Avatar name={title} seed={order.customerId ?? order.id} size={36} />}
         </>
       }
       title={title}

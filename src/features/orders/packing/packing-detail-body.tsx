@@ -1,5 +1,6 @@
 import * as v from 'valibot';
 import { businessDateInTimezone } from '#lib/calendar/index.ts';
+import { phoneText } from '#lib/phone.ts';
 import { counted } from '#lib/quantity.ts';
 import { nowMs, parseTimeMs } from '#lib/time.ts';
 import { confirm } from '#platform/alerts.ts';
@@ -70,7 +71,7 @@ export function PackingDetailBody({ page, queue, onDismiss, onNavigatePage, onCo
   const header = (
     <DetailHeading
       title={page.customer}
-      subtitle={[page.institution, page.customerPhone, counted(page.orders.length, 'order')]
+      subtitle={[page.institution, phoneText(page.customerPhone), counted(page.orders.length, 'order')]
         .filter(Boolean)
         .join(' · ')}
       backLabel="Back to queue"

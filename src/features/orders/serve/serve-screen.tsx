@@ -66,7 +66,7 @@ export function ServeScreen() {
 
   const renderRow = (ticket: FulfilmentTicket) => (
     <ListRow
-      leading={<Avatar name={ticket.customerName} seed={ticket.id} size={36} />}
+      leading={<Avatar name={ticket.customerName} seed={ticket.customerId ?? ticket.id} size={36} />}
       title={ticket.customerName}
       titleBadge={<Icon name={handoverIcon(ticket)} size={16} />}
       subtitle={`#${ticket.code} · ${counted(ticket.lines.length, 'item')} · ${formatProcessAge(ticket.placedAt)}`}

@@ -2,6 +2,7 @@ import { useState } from 'react';
 import { useStoreTimezone } from '#features/shared/use-store-timezone.ts';
 import { formatStoreDateTime } from '#lib/calendar/index.ts';
 import { formatCurrency } from '#lib/money.ts';
+import { phoneText } from '#lib/phone.ts';
 import { COD_OVERRIDE_MAX_REASON_LENGTH, COD_OVERRIDE_MIN_REASON_LENGTH } from '#services/customers/cod-rules.ts';
 import type { FulfilmentTicket } from '#services/sales/fulfilment/tickets/types.ts';
 import { Banner, Button, Card, DetailPane, Row, Stack, StatusBadge, Text, TextField } from '#ui/index.ts';
@@ -77,7 +78,7 @@ export function TicketView({ onBack, onOpen, ...props }: TicketViewProps) {
     <>
       <DetailHeading
         title={ticket.customerName}
-        subtitle={[`#${ticket.code}`, ticket.customerPhone, formatProcessAge(ticket.placedAt)]
+        subtitle={[`#${ticket.code}`, phoneText(ticket.customerPhone), formatProcessAge(ticket.placedAt)]
           .filter(Boolean)
           .join(' · ')}
         backLabel="Back to process list"

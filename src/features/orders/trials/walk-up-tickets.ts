@@ -1,4 +1,5 @@
 // The tickets of the walk-up trial. They are values held by the screen; nothing here is saved.
+import { phoneText } from '#lib/phone.ts';
 import { MINUTE_MS, nowMs } from '#lib/time.ts';
 import { firstText, statusWord, sumBy } from '#lib/values.ts';
 import { salesService } from '#services/sales/records/sales-service.ts';
@@ -133,7 +134,7 @@ export function saleToWalkUpTicket(sale: SalesDetail): WalkUpTicket {
     id: sale.id,
     number: sale.id.replaceAll('-', '').slice(0, 5).toUpperCase() || 'SALE',
     customer: firstText(sale.customerName) ?? 'Walk-in',
-    phone: firstText(sale.customerPhone) ?? '—',
+    phone: firstText(phoneText(sale.customerPhone)) ?? '—',
     channel: isMarketplace ? 'marketplace_pickup' : 'walk_in',
     placedAgo: formatPlacedAgo(sale.createdAt),
     note: firstText(sale.notes, sale.moneyStatusLabel) ?? undefined,

@@ -113,7 +113,7 @@ export function ReportDataTable<Item>(props: ReportDataTableProps<Item>) {
         />
       )}
       {footerText && (
-        <Text as="p" variant="sm" weight="semiBold" align="right" numeric>
+        <Text as="p" variant="sm" tone="muted" numeric>
           {footerText}
         </Text>
       )}

@@ -128,8 +128,7 @@ export function InsightRows({ tab, insights, currency, money }: InsightRowsProps
           <ListRow
             leading={<Rank place={index + 1} />}
             title={row.product_name}
-            subtitle={row.shelf_label_name ?? UNCATEGORIZED}
-            detail={soldOf(row)}
+            subtitle={`${row.shelf_label_name ?? UNCATEGORIZED} · ${soldOf(row)}`}
             {...revenueOf(row)}
           />
         )}

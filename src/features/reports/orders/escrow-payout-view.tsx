@@ -193,6 +193,7 @@ export function EscrowPayoutView({ scope }: ViewProps) {
       >
         <DataTable
           label="Escrow holds"
+          variant="list"
           {...{ rows, columns }}
           visibleColumns={[...choice.visible, 'orderId']}
           keyExtractor={payoutRowSelectionKey}

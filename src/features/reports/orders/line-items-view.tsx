@@ -111,6 +111,7 @@ function ProductTable({ rows, currency }: { rows: ProductSalesRow[]; currency: s
   return (
     <DataTable
       label="Products sold"
+      variant="list"
       {...{ rows, columns }}
       keyExtractor={(row) => row.key}
       renderCard={(row) => (
@@ -168,6 +169,7 @@ export function LineItemsView(props: ViewProps) {
       {list === 'lines' && (
         <DataTable
           label="Lines sold"
+          variant="list"
           rows={lines}
           columns={columns}
           visibleColumns={visible}
@@ -186,6 +188,7 @@ export function LineItemsView(props: ViewProps) {
       {list === 'warehouse' && (
         <DataTable
           label="Products to pick"
+          variant="list"
           rows={picks}
           columns={PICK_COLUMNS}
           keyExtractor={(row) => row.key}

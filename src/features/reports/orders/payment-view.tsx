@@ -5,6 +5,7 @@ import { useQueueSplit } from '#features/orders/queue-frame.tsx';
 import { useOrderViewer } from '#features/orders/use-order-viewer.ts';
 import { useLocalQuery } from '#features/shared/use-local-query.ts';
 import { formatStoreDate } from '#lib/calendar/index.ts';
+import { phoneText } from '#lib/phone.ts';
 import {
   type CustomerOutstandingRow,
   customerDueListScopeForMembership,
@@ -97,7 +98,7 @@ export function PaymentView(props: ViewProps) {
       {...moneyFigure(dueCents, currency)}
       leading={<Avatar name={name} seed={customerId} size={36} />}
       title={name}
-      subtitle={phone}
+      subtitle={phoneText(phone)}
       showChevron
       selected={customerId === open.customerId}
       onPress={() => setOpen({ customerId })}

@@ -69,7 +69,7 @@ function SalesHistoryTicketRow(props: { row: OrderTicket; currency: string; sele
       title={customerLabelOf(row)}
       titleBadge={<SaleOriginBadge origin={row.origin} compact />}
       subtitle={[row.cashierName, row.paymentMethod && methodLabelOf(row)].filter(Boolean).join(' · ')}
-      avatarSeed={row.id}
+      avatarSeed={row.customerId ?? row.id}
       trailingValue={value}
       trailingFull={fullValue}
       trailingValueBadge={label}
@@ -178,6 +178,7 @@ export function SalesView(props: ViewProps) {
       >
         <DataTable
           label="Sales"
+          variant="list"
           {...{ rows, columns, groups }}
           visibleColumns={visible}
           selectedKey={openId}

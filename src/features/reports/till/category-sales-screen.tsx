@@ -1,4 +1,5 @@
 import { useState } from 'react';
+import { counted } from '#lib/quantity.ts';
 import { sumBy } from '#lib/values.ts';
 import { buildCategoryCsv, netOfRows } from '#services/reports/breakdown-csv.ts';
 import { type CategorySales, listCategorySales } from '#services/reports/sales-breakdowns.ts';
@@ -56,7 +57,8 @@ export function CategorySalesScreen() {
       renderMobileRow={(row) => (
         <ListRow
           title={row.category}
-          subtitle={`${money(row.netCents)} · ${formatCount(row.qty)} sold · ${row.tickets} tickets`}
+          subtitle={`${formatCount(row.qty)} sold · ${counted(row.tickets, 'ticket')}`}
+          value={money(row.netCents)}
           onPress={() => setSelected(row.category)}
         />
       )}

@@ -6,7 +6,7 @@ import type { PermissionKey } from '#services/auth/permissions/role-table.ts';
 import { type CollectionDueRow, listCollectionsDue, summarizeCollections } from '#services/customers/debtors.ts';
 import { isViewerSalesRep } from '#services/reports/sales-rep-viewer.ts';
 import { buildCollectionsCsv } from '#services/reports/till-csv.ts';
-import { ListRow, StatusBadge, type Tone } from '#ui/index.ts';
+import { ListRow, StatusBadge, Text } from '#ui/index.ts';
 import { ReportFrame } from '../frame/report-frame.tsx';
 import { useTillReport } from '../use-till-report.ts';
 import { formatCount, kpi, moneyColumn } from './report-parts.tsx';
@@ -17,10 +17,10 @@ interface CollectionsDueProps {
   columnPrefsId?: string;
 }
 
-function ageTone(days: number | null): Tone {
-  if (days === null) return 'neutral';
-  if (days <= 7) return 'success';
-  return days <= 30 ? 'warning' : 'danger';
+/** Marked only from the second week on, so that the old ones are seen. */
+function Age({ row: { ageDays, ageLabel } }: { row: CollectionDueRow }) {
+  if (ageDays === null || ageDays <= 7) return <Text tone="muted">{ageLabel}</Text>;
+  return <StatusBadge label={ageLabel} tone={ageDays <= 30 ? 'warning' : 'danger'} />;
 }
 
 const openAccount = (row: CollectionDueRow) => router.push(buildCustomerDetailHref(row.customerId, { tab: 'credit' }));
@@ -65,7 +65,7 @@ export function CollectionsDueScreen({
           key: 'age',
           label: 'Open',
           width: 140,
-          render: (row) => <StatusBadge label={row.ageLabel} tone={ageTone(row.ageDays)} />,
+          render: (row) => <Age row={row} />,
         },
       ]}
       keyExtractor={(row) => row.customerId}
@@ -73,7 +73,8 @@ export function CollectionsDueScreen({
       renderMobileRow={(row) => (
         <ListRow
           title={row.name}
-          subtitle={`${money(row.dueCents)} · ${row.ageLabel}`}
+          subtitle={row.ageLabel}
+          value={money(row.dueCents)}
           onPress={() => openAccount(row)}
         />
       )}

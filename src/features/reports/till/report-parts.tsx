@@ -4,7 +4,6 @@ import { router } from '#features/shell/navigation.tsx';
 import { sumBy } from '#lib/values.ts';
 import { sharePercent } from '#services/reports/breakdown-csv.ts';
 import { useAuthStore } from '#stores/auth-store.ts';
-import { chartColorAt } from '#ui/charts/index.ts';
 import { type Column, Money } from '#ui/index.ts';
 import type { KpiItem } from '../frame/kpi-row.tsx';
 
@@ -60,17 +59,25 @@ export const shareColumn = <Row extends { netCents: number }>(totalCents: number
   },
 });
 
-/** The first rows of a ranking, under names that fit a bar. */
-export const rankingBars = <Row extends { name: string }>(
+/** One bar stands out: the answer. */
+export function answerBars<Row>(
   rows: readonly Row[],
+  labelOf: (row: Row) => string,
   centsOf: (row: Row) => number,
-  mode: Parameters<typeof chartColorAt>[1],
-) =>
-  rows.slice(0, CHARTED_ROWS).map((row, index) => ({
-    label: row.name.length > 10 ? `${row.name.slice(0, 9)}…` : row.name,
+): { label: string; value: number; color: string; emphasis: boolean }[] {
+  const most = Math.max(0, ...rows.map(centsOf));
+  const answer = most > 0 ? rows.findIndex((row) => centsOf(row) === most) : -1;
+  return rows.map((row, index) => ({
+    label: labelOf(row),
     value: Math.max(0, centsOf(row)),
-    color: chartColorAt(index, mode),
+    color: index === answer ? 'var(--primary)' : 'var(--chart-rest)',
+    emphasis: index === answer,
   }));
+}
+
+/** The first rows of a ranking, under names that fit a bar. */
+export const rankingBars = <Row extends { name: string }>(rows: readonly Row[], centsOf: (row: Row) => number) =>
+  answerBars(rows.slice(0, CHARTED_ROWS), ({ name }) => (name.length > 10 ? `${name.slice(0, 9)}…` : name), centsOf);
 
 export const openProduct = ({ productId }: { productId: string }): void =>
   router.push({ pathname: '/product/[id]', params: { id: productId } });

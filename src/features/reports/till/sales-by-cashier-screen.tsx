@@ -1,4 +1,5 @@
 import { previousTillBusinessRange } from '#lib/calendar/index.ts';
+import { counted } from '#lib/quantity.ts';
 import {
   buildCashierPerformance,
   CASHIER_TREEMAP_FILLS,
@@ -85,7 +86,7 @@ export function SalesByCashierScreen() {
         <ListRow
           leading={<Avatar name={row.cashierName} />}
           title={row.cashierName}
-          subtitle={`${row.txCount} tickets · ${money(row.atvCents)} each`}
+          subtitle={`${counted(row.txCount, 'ticket')} · ${money(row.atvCents)} each`}
           value={money(row.netCents)}
         />
       )}

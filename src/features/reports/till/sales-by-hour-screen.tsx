@@ -1,11 +1,11 @@
+import { counted } from '#lib/quantity.ts';
 import { sumBy } from '#lib/values.ts';
 import { buildHourCsv, netOfRows } from '#services/reports/breakdown-csv.ts';
-import { bucketSalesByHour, type HourBucket, listHourlySalePoints } from '#services/reports/sales-breakdowns.ts';
-import { chartColorAt, withAlpha } from '#ui/charts/index.ts';
-import { ListRow, StatusBadge } from '#ui/index.ts';
+import { bucketSalesByHour, listHourlySalePoints } from '#services/reports/sales-breakdowns.ts';
+import { ListRow } from '#ui/index.ts';
 import { ReportFrame } from '../frame/report-frame.tsx';
 import { useTillReport } from '../use-till-report.ts';
-import { countColumn, formatCount, kpi, moneyColumn, shareColumn } from './report-parts.tsx';
+import { answerBars, countColumn, formatCount, kpi, moneyColumn, shareColumn } from './report-parts.tsx';
 
 export function SalesByHourScreen() {
   const report = useTillReport({
@@ -16,13 +16,12 @@ export function SalesByHourScreen() {
     load: async ({ storeId, range, timezone }) =>
       bucketSalesByHour(await listHourlySalePoints(storeId, range.start, range.end), timezone),
   });
-  const { data: hours = [], money, mode } = report;
+  const { data: hours = [], money } = report;
   const withSales = hours.filter((hour) => hour.tickets > 0);
   const rows = withSales.toSorted((a, b) => b.netCents - a.netCents);
   const [peak] = rows;
   const [busiest] = withSales.toSorted((a, b) => b.tickets - a.tickets);
   const total = netOfRows(hours);
-  const colorOf = (hour: HourBucket) => chartColorAt(hour === peak ? 4 : 8, mode);
   return (
     <ReportFrame
       {...report.frame}
@@ -33,18 +32,19 @@ export function SalesByHourScreen() {
         kpi('Net sales', money(total), 'cash-outline'),
         kpi('Tickets', formatCount(sumBy(hours, (hour) => hour.tickets)), 'receipt-outline'),
         kpi('Peak hour', peak?.label ?? '—', 'time-outline', { meta: peak && money(peak.netCents) }),
-        kpi('Most tickets', busiest?.label ?? '—', 'people-outline', { meta: busiest && `${busiest.tickets} tickets` }),
+        kpi('Most tickets', busiest?.label ?? '—', 'people-outline', {
+          meta: busiest && counted(busiest.tickets, 'ticket'),
+        }),
       ]}
       chartTitle="Net sales by hour"
       chart={{
         kind: 'bar',
         unit: 'cents',
-        points: hours.map((hour) => ({
-          label: hour.label,
-          value: Math.max(0, hour.netCents),
-          color: colorOf(hour),
-          emphasis: hour === peak,
-        })),
+        points: answerBars(
+          hours,
+          (hour) => hour.label,
+          (hour) => hour.netCents,
+        ),
         emptyLabel: 'No sales in this period',
       }}
       tableTitle="Hours with sales"
@@ -58,11 +58,7 @@ export function SalesByHourScreen() {
       ]}
       keyExtractor={(row) => String(row.hour)}
       renderMobileRow={(row) => (
-        <ListRow
-          leading={<StatusBadge label={row.label} style={{ background: withAlpha(colorOf(row), 0.14) }} />}
-          title={money(row.netCents)}
-          subtitle={`${row.tickets} tickets`}
-        />
+        <ListRow title={row.label} subtitle={counted(row.tickets, 'ticket')} value={money(row.netCents)} />
       )}
       footerText={peak && 'Returns are not taken off.'}
       emptyTitle="No sales in this range"

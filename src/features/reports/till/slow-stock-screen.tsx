@@ -40,7 +40,7 @@ export function SlowStockScreen() {
     tables: STOCK_TABLES,
     load: ({ storeId }) => listSlowStock(storeId, SLOW_DAYS),
   });
-  const { data: rows = [], money, mode } = report;
+  const { data: rows = [], money } = report;
   const [oldest] = rows;
   const withoutCost = rows.filter((row) => row.costCents === null).length;
   return (
@@ -67,7 +67,7 @@ export function SlowStockScreen() {
       chart={{
         kind: 'bar',
         unit: 'cents',
-        points: rankingBars(rows, deadValueOf, mode),
+        points: rankingBars(rows, deadValueOf),
         emptyLabel: 'No slow stock right now',
       }}
       tableTitle="Slow items, worst first"
@@ -94,10 +94,10 @@ export function SlowStockScreen() {
           title={row.name}
           subtitle={
             <>
-              {agePill(row)} {formatCount(row.onHand)} on hand ·{' '}
-              {row.costCents === null ? 'no cost set' : money(row.deadValueCents)}
+              {agePill(row)} {formatCount(row.onHand)} on hand{row.costCents === null && ' · no cost set'}
             </>
           }
+          value={row.costCents === null ? '—' : money(row.deadValueCents)}
           onPress={() => openProduct(row)}
         />
       )}

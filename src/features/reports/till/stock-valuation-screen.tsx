@@ -52,7 +52,13 @@ export function StockValuationScreen() {
       rows={rows}
       columns={[
         { key: 'name', label: 'Product', width: 220 },
-        { key: 'onHand', label: 'On hand', width: 90, align: 'right' },
+        {
+          key: 'onHand',
+          label: 'On hand',
+          width: 90,
+          align: 'right',
+          render: (row) => row.onHand.toLocaleString('en'),
+        },
         {
           ...moneyColumn('cost', 'At cost', 130, atCost),
           render: (row) => (row.costCents === null ? '—' : <OutletMoney cents={atCost(row)} />),

@@ -1,11 +1,10 @@
 import { TillFiscalOutletBanner } from '#features/sales/fiscal/till-fiscal-outlet-banner.tsx';
 import { errorMessage, sumBy } from '#lib/values.ts';
 import { buildTaxCsv, loadTaxReport, type TaxComponentRow, taxWindowOf } from '#services/reports/tax-report.ts';
-import { chartColorAt } from '#ui/charts/index.ts';
 import { ListRow } from '#ui/index.ts';
 import { ReportFrame } from '../frame/report-frame.tsx';
 import { useTillReport } from '../use-till-report.ts';
-import { kpi, moneyColumn } from './report-parts.tsx';
+import { answerBars, kpi, moneyColumn } from './report-parts.tsx';
 
 /** The empty table tells of the failure, under no figure that could be taken for the tax. */
 const FAILED = { error: null, hasData: true, kpis: [] };
@@ -22,7 +21,7 @@ export function TaxReportScreen() {
       return { from: window.from.slice(0, 10), rows: await loadTaxReport(storeId, window) };
     },
   });
-  const { error, money, mode } = report;
+  const { error, money } = report;
   const data = error ? undefined : report.data;
   const rows = data?.rows ?? [];
   const netDue = money(sumBy(rows, (row) => row.netCents));
@@ -36,11 +35,11 @@ export function TaxReportScreen() {
     chart: {
       kind: 'bar',
       unit: 'cents',
-      points: rows.map((row, index) => ({
-        label: row.name,
-        value: Math.max(0, row.netCents),
-        color: chartColorAt(index, mode),
-      })),
+      points: answerBars(
+        rows,
+        (row) => row.name,
+        (row) => row.netCents,
+      ),
       emptyLabel: 'No tax recorded in this period',
     } as const,
   };
@@ -63,7 +62,7 @@ export function TaxReportScreen() {
       ]}
       keyExtractor={(row) => row.code}
       renderMobileRow={(row) => (
-        <ListRow title={row.name} subtitle={`${money(row.netCents)} net · ${money(row.collectedCents)} collected`} />
+        <ListRow title={row.name} subtitle={`${money(row.collectedCents)} collected`} value={money(row.netCents)} />
       )}
       footerText={rows.length > 0 ? `Total net due ${netDue}` : undefined}
       emptyTitle={error ? 'Could not load tax' : 'No tax recorded in this period'}

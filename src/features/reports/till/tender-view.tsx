@@ -1,3 +1,4 @@
+import { counted } from '#lib/quantity.ts';
 import { type DayClose, formatTenderMethod, type TenderTotal } from '#services/reports/day-close.ts';
 import { buildPieCells } from '#ui/charts/index.ts';
 import { ListRow } from '#ui/index.ts';
@@ -29,7 +30,7 @@ export const tenderTable = (close: DayClose, { money }: Look) => ({
   rows: close.tender,
   keyExtractor: (row: TenderTotal) => row.method,
   renderMobileRow: (row: TenderTotal) => (
-    <ListRow title={formatTenderMethod(row.method)} subtitle={`${money(row.cents)} · ${row.count} tickets`} />
+    <ListRow title={formatTenderMethod(row.method)} subtitle={counted(row.count, 'ticket')} value={money(row.cents)} />
   ),
   footerText:
     close.tender.length > 0

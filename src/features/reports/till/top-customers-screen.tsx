@@ -2,6 +2,7 @@ import { useState } from 'react';
 import { buildCustomerDetailHref } from '#features/customers/account/detail-href.ts';
 import { router } from '#features/shell/navigation.tsx';
 import { storeInstantMillis } from '#lib/calendar/index.ts';
+import { counted } from '#lib/quantity.ts';
 import { DAY_MS, nowMs } from '#lib/time.ts';
 import { averageCents, buildTopCustomersCsv, netOfRows, sharePercent } from '#services/reports/breakdown-csv.ts';
 import {
@@ -43,7 +44,7 @@ export function TopCustomersScreen() {
     }),
   });
   const [wantsWalkIn, setWantsWalkIn] = useState(false);
-  const { data, money, mode } = report;
+  const { data, money } = report;
   const customers = data?.customers ?? [];
   const offersWalkIn = data?.isSalesRep === false;
   const withWalkIn = effectiveIncludeWalkIn(wantsWalkIn, !offersWalkIn);
@@ -97,7 +98,7 @@ export function TopCustomersScreen() {
       chart={{
         kind: 'bar',
         unit: 'cents',
-        points: rankingBars(rows, (row) => row.netCents, mode),
+        points: rankingBars(rows, (row) => row.netCents),
         emptyLabel: hidesSome ? 'No named customer sales for this period' : 'No customer sales for this period',
       }}
       tableTitle="Customers"
@@ -118,7 +119,8 @@ export function TopCustomersScreen() {
       renderMobileRow={(row) => (
         <ListRow
           title={`${row.rank}. ${row.name}`}
-          subtitle={`${money(row.netCents)} · ${row.visits} visits · ${lastVisitLabel(row)}`}
+          subtitle={`${counted(row.visits, 'visit')} · ${lastVisitLabel(row)}`}
+          value={money(row.netCents)}
           onPress={isWalkInCustomerRow(row) ? undefined : () => openCustomer(row)}
         />
       )}

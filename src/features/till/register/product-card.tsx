@@ -14,9 +14,6 @@ import styles from './product-card.module.css';
 
 const PICTURE_BOX = { width: '86%', height: 98 };
 
-/** The unit in "Baked beans 400 g" is no word to take an initial from. */
-const SIZE = /\b\d[\d.,]*\s*([mk]?g|[mc]?l|ltrs?|litres?|[mc]?m|oz|lbs?|pcs?)\b/gi;
-
 /** Whether an element's text is longer than its box shows. */
 function useIsCut() {
   const [isCut, setIsCut] = useState(false);
@@ -103,7 +100,7 @@ export const ProductCard = memo(function ProductCard({
   const price = formatCurrency(unitPriceCents, currency);
   const stock = formatProductTillStockLabel(product);
   const stockText = fromVan ? `Van ${stock}` : stock;
-  const initials = <ProductListThumb name={name.replace(SIZE, '') || name} seed={id} size={64} borderRadius={18} />;
+  const initials = <ProductListThumb name={name} seed={id} size={64} borderRadius={18} />;
 
   return (
     <article
