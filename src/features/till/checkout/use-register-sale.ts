@@ -2,7 +2,7 @@ import { useEffect, useMemo, useRef, useState } from 'react';
 import { useSalesRepJob } from '#features/auth/use-permission.ts';
 import { useKeptQuery } from '#features/shared/use-local-query.ts';
 import { attempt } from '#lib/attempt.ts';
-import { showAlert, showInfo } from '#platform/alerts.ts';
+import { acknowledge, showAlert } from '#platform/alerts.ts';
 import { router } from '#platform/navigation.ts';
 import { showInfoToast } from '#platform/toast.ts';
 import { FIELD_SELL_HUB_HREF } from '#services/field/field-links.ts';
@@ -106,7 +106,7 @@ export function useRegisterSale() {
   });
 
   function passes(refusal: Refusal | null): boolean {
-    if (refusal?.needsCustomer) showInfo(refusal.title, refusal.message, () => setShowCustomerModal(true));
+    if (refusal?.needsCustomer) void acknowledge(refusal.title, refusal.message).then(() => setShowCustomerModal(true));
     else if (refusal) showAlert(refusal.title, refusal.message);
     return !refusal;
   }
