@@ -160,7 +160,14 @@ test('in the sheet: a customer is named for a part payment, a delivery asks for 
   await sheet.getByRole('button', { name: 'Book on account' }).click();
   await finishSale(page);
 
+  // A walk-in takes the goods along.
   await addToCart(page, OIL);
+  await openPayment(page);
+  await sheet.getByRole('radio', { name: 'Deliver later' }).click();
+  await pick('Who is the delivery for?', 'Akua Donkor');
+  await page.keyboard.press('Escape');
+  await page.getByRole('button', { name: /^Akua Donkor/ }).click();
+  await pick('Select Customer', 'Walk-in');
   await openPayment(page);
   await sheet.getByRole('button', { name: 'Pause sale' }).click();
   await sheet.waitFor({ state: 'detached' });

@@ -32,7 +32,7 @@ export function RegisterSaleModals({ sale, includeCustomerPicker = true }: Regis
         <SaleCustomerPicker
           visible={sale.showCustomerModal}
           onClose={() => sale.setShowCustomerModal(false)}
-          onSelect={sale.setSelectedCustomer}
+          onSelect={sale.chooseCartCustomer}
           storeId={sale.paymentMetadata.store_id}
           currencyCode={sale.currencyCode}
           currentCustomer={sale.selectedCustomer}

@@ -5,11 +5,14 @@ import { attempt } from '#lib/attempt.ts';
 import { acknowledge, showAlert } from '#platform/alerts.ts';
 import { router } from '#platform/navigation.ts';
 import { showInfoToast } from '#platform/toast.ts';
+import type { Customer } from '#services/customers/types.ts';
 import { FIELD_SELL_HUB_HREF } from '#services/field/field-links.ts';
 import { requestStillAtStopAsk } from '#services/field/stop/still-at-stop.ts';
 import { paymentService } from '#services/sales/payments/payment-service.ts';
 import type { TaxSettings } from '#services/sales/tax.ts';
 import { partnerPricingSettled } from '#services/till/cart/partner-sync.ts';
+import { setCheckout } from '#services/till/cart/prices.ts';
+import { deliverLaterLockedByHub, isNamedCustomer } from '#services/till/checkout/customer-rules.ts';
 import { shouldRequireNamedFieldCustomer } from '#services/till/checkout/field-sell-gate.ts';
 import { settleLeftCharges } from '#services/till/checkout/left-charges.ts';
 import {
@@ -105,6 +108,14 @@ export function useRegisterSale() {
     tax: tax ?? NO_TAX,
   });
 
+  /** Nobody can deliver to a walk-in, and only the payment sheet and the checkout screen have the switch for it. */
+  function chooseCartCustomer(next: Customer): void {
+    choose(next);
+    if (isNamedCustomer(next) || deliverLaterLockedByHub({ isFieldWorkspace: inField, activeVisit: cart.activeVisit }))
+      return;
+    setCheckout({ fulfillmentMode: 'take_now' });
+  }
+
   function passes(refusal: Refusal | null): boolean {
     if (refusal?.needsCustomer) void acknowledge(refusal.title, refusal.message).then(() => setShowCustomerModal(true));
     else if (refusal) showAlert(refusal.title, refusal.message);
@@ -176,6 +187,7 @@ export function useRegisterSale() {
     selectedStore,
     selectedCustomer: customer,
     setSelectedCustomer: choose,
+    chooseCartCustomer,
     needsNamedCustomer: fieldRuleNeedsCustomer || cart.activeVisit !== null,
     activeVisit: cart.activeVisit,
     fulfillmentMode: cart.checkout.fulfillmentMode,
