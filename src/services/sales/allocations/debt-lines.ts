@@ -131,8 +131,9 @@ function breakdownLabel({ notes, store_id }: Row<'credit_transactions'>, storeId
   return /opening/i.test(notes ?? '') ? 'Opening balance' : 'Adjustment';
 }
 
-/** The cloud gives back what a cancelled order was charged. Until that has come, its debt is still in the Due. */
-const isCancelled = (sale: Sale): boolean => statusWord(sale.lifecycle_status) === 'cancelled';
+/** The cloud gives back what a cancelled order was charged. Until it has heard, that debt is still in the Due. */
+const isCancelledUnheard = (sale: Sale): boolean =>
+  sale.synced === 0 && statusWord(sale.lifecycle_status) === 'cancelled';
 
 const chargedCents = ({ rows }: SaleAccount): number =>
   Math.max(0, linkedLedgerBalanceCentsFromRows(rows) - creditSpentAtTillCents(rows));
@@ -209,7 +210,7 @@ export function listCustomerDebtLines(
       pickableCents: entry.pickableCents + (options.includeCoveredForCredit ? entry.coveredCents : 0),
     }));
     const earlier = dueCents - sumBy(entries, openCents);
-    const cancelledCents = sumBy(sales.filter(isCancelled), ({ id }) => chargedCents(accountOf(id)));
+    const cancelledCents = sumBy(sales.filter(isCancelledUnheard), ({ id }) => chargedCents(accountOf(id)));
     const timeOf = (line: DebtLine) => parseTimeMs(line.createdAt) ?? Number.MIN_SAFE_INTEGER;
     const lines = [
       ...(earlier > 0 ? await earlierBalanceLines(storeId, customerId, earlier, cancelledCents, db) : []),
