@@ -21,7 +21,7 @@ interface Answer<T> {
 const BURST_MS = 16;
 
 /** Calls `read` now and at each request, never twice at once: requests made meanwhile become one more read. */
-function startReading(read: () => Promise<void>) {
+function startReading(read: () => Promise<void>, burstMs: number) {
   let state: 'idle' | 'waiting' | 'reading' | 'outdated' | 'stopped' = 'idle';
   let timer: ReturnType<typeof setTimeout> | undefined;
 
@@ -39,7 +39,7 @@ function startReading(read: () => Promise<void>) {
     if (state === 'reading') state = 'outdated';
     if (state !== 'idle') return;
     state = 'waiting';
-    timer = setTimeout(run, BURST_MS);
+    timer = setTimeout(run, burstMs);
   }
 
   function stop(): void {
@@ -56,6 +56,8 @@ export function useLocalQuery<T>(
   tables: readonly TableName[],
   load: () => Promise<T>,
   deps: DependencyList,
+  /** `ahead`: for the one thing that is being worked on. A change is then read before the lists queue up for theirs. */
+  { ahead = false } = {},
 ): LocalQuery<T> {
   // biome-ignore lint/correctness/useExhaustiveDependencies: the caller names what `load` depends on
   const question = useMemo(() => ({ load }), deps);
@@ -65,16 +67,19 @@ export function useLocalQuery<T>(
 
   useEffect(() => {
     let isCurrent = true;
-    const reading = startReading(async () => {
-      try {
-        const data = await question.load();
-        if (isCurrent) setAnswer({ question, data, error: null });
-      } catch (cause) {
-        console.error('[LocalQuery] Read failed:', cause);
-        const error = cause instanceof Error ? cause : new Error(String(cause));
-        if (isCurrent) setAnswer(({ data }) => ({ question, data, error }));
-      }
-    });
+    const reading = startReading(
+      async () => {
+        try {
+          const data = await question.load();
+          if (isCurrent) setAnswer({ question, data, error: null });
+        } catch (cause) {
+          console.error('[LocalQuery] Read failed:', cause);
+          const error = cause instanceof Error ? cause : new Error(String(cause));
+          if (isCurrent) setAnswer(({ data }) => ({ question, data, error }));
+        }
+      },
+      ahead ? 0 : BURST_MS,
+    );
     reader.current = reading;
     const unsubscribe = localDataEvents.subscribe((event) => {
       if (concernsUs(event.tables)) reading.request();
@@ -84,7 +89,7 @@ export function useLocalQuery<T>(
       reading.stop();
       unsubscribe();
     };
-  }, [question]);
+  }, [question, ahead]);
 
   const reload = useCallback(() => reader.current?.request(), []);
   const loading = answer.question !== question;

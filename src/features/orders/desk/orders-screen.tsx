@@ -59,10 +59,12 @@ export function OrdersScreen() {
   const clearSelection = () => setTickedIds(new Set());
 
   const { desk, rows, countAt, showOlder } = useOrderList(viewer, filters, place.timeZone);
-  const open = useLocalQuery(DESK_TABLES, async () => (openId ? loadDeskOrder(storeId, openId) : null), [
-    storeId,
-    openId,
-  ]);
+  const open = useLocalQuery(
+    DESK_TABLES,
+    async () => (openId ? loadDeskOrder(storeId, openId) : null),
+    [storeId, openId],
+    { ahead: true },
+  );
   const actions = useOrderActions({ viewer, ...place, clearSelection });
   const corrections = useOrderCorrections(viewer, place.currency);
   // Only what is in view: a filter must not hide an order that a bulk action would still change.

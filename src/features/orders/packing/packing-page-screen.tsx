@@ -1,4 +1,5 @@
-import { router, useRouteParams, useSafeBackHandler } from '#features/shell/navigation.tsx';
+import { router, useRoute, useRouteParams, useSafeBackHandler } from '#features/shell/navigation.tsx';
+import { useAddress } from '#platform/navigation.ts';
 import { Button, LoadState, Obstacle, Page, Row, Spinner } from '#ui/index.ts';
 import { DetailScreen } from '../queue-frame.tsx';
 import { useFulfilmentModeRouteGuard } from '../use-fulfilment-mode.ts';
@@ -12,6 +13,13 @@ export function PackingPageScreen() {
   const queue = usePackingQueue();
   const page = queue.getPageById(useRouteParams().id ?? null);
   const goBack = useSafeBackHandler('/packing-list-report');
+  const { pathname } = useRoute();
+  function goOn(nextId: string | null): void {
+    // Packing takes a moment, and the packer may have gone elsewhere meanwhile.
+    if (useAddress.getState().pathname !== pathname) return;
+    if (nextId) showPage(nextId);
+    else goBack();
+  }
 
   if (page) {
     return (
@@ -21,7 +29,7 @@ export function PackingPageScreen() {
           {...{ page, queue }}
           onDismiss={goBack}
           onNavigatePage={showPage}
-          onCompleted={(nextId) => (nextId ? showPage(nextId) : goBack())}
+          onCompleted={goOn}
         />
       </DetailScreen>
     );

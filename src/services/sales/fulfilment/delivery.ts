@@ -26,8 +26,8 @@ interface OrderStep
 
 export async function dispatchOrder(step: OrderStep & { expectedDeliveryAt: string }): Promise<TransitionOutcome> {
   const { saleId, storeId, expectedDeliveryAt } = step;
-  await assertCanMutateOffline();
-  if (isCalledOff(await readOrderRows(saleId))) throw new Error(CALLED_OFF_MESSAGE);
+  const [rows] = await Promise.all([readOrderRows(saleId), assertCanMutateOffline()]);
+  if (isCalledOff(rows)) throw new Error(CALLED_OFF_MESSAGE);
   const request = { ...step, stage: 'shipped', deliveryDate: { kind: 'proposed' } } as const;
   if (step.isPos) return writeSaleTransition({ ...request, push: { kind: 'outbox' } });
 
@@ -76,8 +76,7 @@ export async function markOrderDelivered(request: DeliveryRequest): Promise<Deli
     deliveredAt = nowIso(),
   } = request;
   if (!canFulfil) return refused(NO_FULFIL_PERMISSION_MESSAGE);
-  await assertCanMutateOffline();
-  const rows = await readOrderRows(saleId);
+  const [rows] = await Promise.all([readOrderRows(saleId), assertCanMutateOffline()]);
   if (isCalledOff(rows)) return refused(CALLED_OFF_MESSAGE);
   if (rows.sale?.lifecycle_status === 'returned') return refused('This order was returned.');
   const cod = { role, canFulfil, permissionsReady, overrideReason: codOverrideReason };

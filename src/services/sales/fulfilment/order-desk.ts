@@ -53,14 +53,18 @@ export async function loadOrderDesk(query: SalesRecordQuery): Promise<{ orders: 
 }
 
 export async function loadDeskOrder(storeId: string, saleId: string) {
-  const detail = await salesService.getSaleDetail(storeId, saleId);
+  const [detail, collectableCents] = await Promise.all([
+    salesService.getSaleDetail(storeId, saleId),
+    getOutstandingSalePaymentCents(saleId),
+  ]);
   const [order] = await withLinkedPaymentMoney(detail ? [detail] : []);
   if (!order) return null;
-  const shortRefundCents = await shortSupplyRefundCents(order, order.shortSupplyGoodsCents ?? 0);
-  const asksReturns = order.shortSupplyGoodsCents && order.paymentStatus !== 'refunded';
+  const missingCents = order.shortSupplyGoodsCents ?? 0;
+  const shortRefundCents = missingCents && (await shortSupplyRefundCents(order, missingCents));
+  const asksReturns = missingCents > 0 && order.paymentStatus !== 'refunded';
   return {
     ...order,
-    collectableCents: await getOutstandingSalePaymentCents(saleId),
+    collectableCents,
     shortRefundCents,
     shortRefundedCents: asksReturns ? (await loadReturnedMoney(saleId)).shortRefundCents : shortRefundCents,
   };
