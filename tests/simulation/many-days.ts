@@ -13,6 +13,9 @@ export interface Run {
   onPlayed?(seed: number, problems: string[]): void;
 }
 
+/** A thread keeps the code of every page that it ever loaded, some megabytes a day. */
+const DAYS_A_THREAD = 60;
+
 /** Answers the problems of the seeds that failed. */
 export async function playMany(script: string, run: Run): Promise<Map<number, string[]>> {
   const { from, count, steps, threads = availableParallelism(), onPlayed } = run;
@@ -21,8 +24,12 @@ export async function playMany(script: string, run: Run): Promise<Map<number, st
   async function playOn(): Promise<void> {
     const start = () => new Worker(new URL('./thread.ts', import.meta.url), { workerData: { script, steps } });
     let worker = start();
-    while (next < from + count) {
+    for (let played = 1; next < from + count; played++) {
       const seed = next++;
+      if (played % DAYS_A_THREAD === 0) {
+        await worker.terminate();
+        worker = start();
+      }
       worker.postMessage(seed);
       // An uncaught error of a page ends its thread, and fails its seed.
       const [problems] = await once(worker, 'message').catch((error) => {
