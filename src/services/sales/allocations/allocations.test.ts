@@ -85,6 +85,14 @@ test('store credit settles a sale once, and moves no balance', async () => {
   expect(await listUseCreditHistoryGroups('ama')).toMatchObject([{ amountCents: 3000, saleCount: 1 }]);
 });
 
+test('store credit is not offered for what a cheque is about to pay', async () => {
+  await sell('a', 1000);
+  await pay(700, 'cheque');
+  await recordCreditTransaction('ama', 's', -1200, 'payment');
+  const { pickable } = await listCustomerDebtLines('s', 'ama', { includeCoveredForCredit: true });
+  expect(pickable.map((line) => [line.saleId, line.remainingCents])).toEqual([['a', 300]]);
+});
+
 test.each([
   ['refused', repairs.reconcilePaymentAllocationAfterPushReject],
   ['kept as credit', repairs.keepLocalAllocationAsCustomerCredit],

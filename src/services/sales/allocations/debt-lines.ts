@@ -204,10 +204,14 @@ export function listCustomerDebtLines(
       sales.map(({ id }) => id),
       db,
     );
-    const open = standing.map((sale) => ({ id: sale.id, sale, ...openAmountsOf(sale, accountOf(sale.id)) }));
+    const open = standing.map((sale) => {
+      const amounts = openAmountsOf(sale, accountOf(sale.id));
+      // Store credit may pay what is covered, but not what a cheque is to pay: the cloud would refuse it.
+      return { id: sale.id, sale, ...amounts, forCreditCents: amounts.pickableCents };
+    });
     const entries = applyCustomerDueCover(open, dueCents).map((entry) => ({
       ...entry,
-      pickableCents: entry.pickableCents + (options.includeCoveredForCredit ? entry.coveredCents : 0),
+      pickableCents: options.includeCoveredForCredit ? entry.forCreditCents : entry.pickableCents,
     }));
     const earlier = dueCents - sumBy(entries, openCents);
     const cancelledCents = sumBy(sales.filter(isCancelledUnheard), ({ id }) => chargedCents(accountOf(id)));

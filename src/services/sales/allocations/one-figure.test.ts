@@ -43,7 +43,8 @@ async function sell(method: PaymentMethodId, more: JsonRecord = {}): Promise<str
   ];
   const sale = { store_id: storeId, cashier_id: cashierId, customer_id: customerId, cartItems };
   const metadata = { ...sale, subtotal_cents: 10000, tax_cents: 0, total_cents: 10000, ...more };
-  const payment = loosePayment({ saleId, method, amount: 10000, currency: 'GHS', metadata });
+  const amount = 10000 - Number(more.splitCashReceivedCents ?? 0);
+  const payment = loosePayment({ saleId, method, amount, currency: 'GHS', metadata });
   expect(await paymentService.processPayment(payment)).toMatchObject({ success: true });
   return saleId;
 }
@@ -188,16 +189,18 @@ test('while a cheque waits on one sale, cash goes to the next, and both end paid
   expect([await stateOf(older), await stateOf(saleId)]).toEqual(['paid', 'paid']);
 });
 
+const chequeDetails = { chequeNumber: '1', bankCode: 'GCB', chequeDate: '2026-03-05', dueDate: '2026-03-05' };
+
+async function markCheque(saleId: string, ...statuses: ('deposited' | 'cleared' | 'bounced')[]) {
+  const sql = "SELECT id FROM credit_transactions WHERE type = 'cheque' AND transaction_id = ?";
+  const cheque = await db.first<{ id: string }>(sql, [saleId]);
+  for (const status of statuses) await updateChequeStatus(cheque!.id, status);
+}
+
 test('a sale by cheque is paid when the cheque clears, or when other money comes for one that bounced', async () => {
-  const chequeDetails = { chequeNumber: '1', bankCode: 'GCB', chequeDate: '2026-03-05', dueDate: '2026-03-05' };
   const sales = [await sell('cheque', { chequeDetails }), await sell('cheque', { chequeDetails })] as const;
-  const mark = async (saleId: string, ...statuses: ('deposited' | 'cleared' | 'bounced')[]) => {
-    const sql = "SELECT id FROM credit_transactions WHERE type = 'cheque' AND transaction_id = ?";
-    const cheque = await db.first<{ id: string }>(sql, [saleId]);
-    for (const status of statuses) await updateChequeStatus(cheque!.id, status);
-  };
-  await mark(sales[0], 'deposited', 'cleared');
-  await mark(sales[1], 'bounced');
+  await markCheque(sales[0], 'deposited', 'cleared');
+  await markCheque(sales[1], 'bounced');
   const states = () => Promise.all(sales.map(stateOf));
   expect(await states()).toEqual(['paid', 'pending']);
   await pay(10000, sales[1]);
@@ -205,4 +208,14 @@ test('a sale by cheque is paid when the cheque clears, or when other money comes
   await sync();
   await expectOwed({});
   expect(await states()).toEqual(['paid', 'paid']);
+});
+
+test('a sale that is paid off after some of its goods came back still says that they did', async () => {
+  const saleId = await sell('cheque', { chequeDetails, splitCashReceivedCents: 3000 });
+  const items = [{ itemId: await lineOf(saleId), returnQuantity: 1 }];
+  await returnItems({ storeId, saleId, cashierId, items, refundMethod: 'cash', reason: 'Other' });
+  await markCheque(saleId, 'deposited', 'cleared');
+  expect(await stateOf(saleId)).toBe('partially_refunded');
+  await sync();
+  expect(await stateOf(saleId)).toBe('partially_refunded');
 });

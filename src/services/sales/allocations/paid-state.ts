@@ -34,11 +34,15 @@ type Mark = Row<typeof MARKS>;
 export const countsAsPaid = (sale: Row<'sales'>): boolean =>
   statusWord(sale.store_funds_status) === 'received' || statusWord(sale.buyer_payment_status) === 'paid';
 
+/** Of a sale whose goods have come back, lists go on saying that. */
+const paidWord = (buyerStatus: string | null, paid: string): string =>
+  statusWord(buyerStatus).endsWith('refunded') ? statusWord(buyerStatus) : paid;
+
 /** Once anything else has written to the sale, its earlier state can no longer be put back. */
 function markHolds(mark: Mark, sale: Row<'sales'>): boolean {
   const [updatedMs, markedMs] = [parseTimeMs(sale.updated_at), parseTimeMs(mark.marked_at)];
   return (
-    statusWord(sale.buyer_payment_status) === 'paid' &&
+    statusWord(sale.buyer_payment_status) === paidWord(mark.prior_buyer_payment_status, 'paid') &&
     wholeCents(sale.amount_paid_cents) === wholeCents(sale.total_cents) &&
     (!mark.marked_payment_method || mark.marked_payment_method === sale.payment_method) &&
     (updatedMs === null || markedMs === null || updatedMs <= markedMs)
@@ -79,7 +83,8 @@ function writeState(id: string, sale: Partial<Row<'sales'>>, payment_status: str
 
 async function markPaid(storeId: string, sale: SettlementSale, account: SaleAccount, db: LocalDb): Promise<void> {
   const now = nowIso();
-  const paid = { buyer_payment_status: 'paid' };
+  const paid = { buyer_payment_status: paidWord(sale.buyer_payment_status, 'paid') };
+  const payment = paidWord(sale.buyer_payment_status, 'completed');
   const received = {
     ...paid,
     store_funds_status: 'received',
@@ -88,7 +93,7 @@ async function markPaid(storeId: string, sale: SettlementSale, account: SaleAcco
     ...(['delivered', 'fulfilled'].includes(statusWord(sale.fulfillment_status)) && { lifecycle_status: 'completed' }),
   };
   if (centsWithStatus(account.credits, 'applied') > 0) {
-    return writeState(sale.id, centsWithStatus(account.shares, 'applied') > 0 ? received : paid, 'completed', now, db);
+    return writeState(sale.id, centsWithStatus(account.shares, 'applied') > 0 ? received : paid, payment, now, db);
   }
   const mark: Mark = {
     sale_id: sale.id,
@@ -102,7 +107,7 @@ async function markPaid(storeId: string, sale: SettlementSale, account: SaleAcco
     marked_payment_method: sale.payment_method || null,
   };
   await upsertRow(MARKS, mark, db);
-  await writeState(sale.id, { ...received, amount_paid_cents: sale.total_cents }, 'completed', now, db);
+  await writeState(sale.id, { ...received, amount_paid_cents: sale.total_cents }, payment, now, db);
 }
 
 async function restore(mark: Mark, db: LocalDb): Promise<void> {
