@@ -120,6 +120,7 @@ export function StoreProductsScreen() {
         </Row>
         {filtersOpen && (
           <Chips
+            titled
             label="Stock status"
             options={STORE_PRODUCTS_STOCK_FILTERS}
             value={stockFilter}
@@ -128,6 +129,7 @@ export function StoreProductsScreen() {
         )}
         {(filtersOpen || activityFilter !== 'active') && (
           <Chips
+            titled
             label="Product status"
             options={STORE_PRODUCTS_ACTIVITY_FILTERS}
             value={activityFilter}

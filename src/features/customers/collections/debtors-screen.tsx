@@ -2,6 +2,7 @@ import { type ReactNode, useState } from 'react';
 import { useLocalQuery } from '#features/shared/use-local-query.ts';
 import { formatCurrency } from '#lib/money.ts';
 import { phoneText } from '#lib/phone.ts';
+import { counted } from '#lib/quantity.ts';
 import {
   type CustomerOutstandingRow,
   customerDueListScopeForMembership,
@@ -87,7 +88,7 @@ export function OutletDebtorsScreen(props: OutletDebtorsScreenProps) {
     <Page
       scrollable={false}
       title="What everyone owes"
-      subtitle={debtors.data && `${count} customers · ${formatCurrency(dueCents, currencyCode)} total Due`}
+      subtitle={debtors.data && `${counted(count, 'customer')} · ${formatCurrency(dueCents, currencyCode)} total Due`}
       keepSubtitle
       onBack={props.onDismiss}
       toolbar={<SearchField placeholder="Search name or phone" value={search} onChange={setSearch} />}

@@ -103,18 +103,19 @@ const ACTIVITY_FILTERS = [
 
 export const FiltersPanel = ({ model }: { model: InventoryGridModel }) => (
   <Stack gap="md">
-    <Stack gap="xs">
-      <MetaTitle>Stock status</MetaTitle>
-      <Chips label="Stock status" options={STOCK_FILTERS} value={model.stockFilter} onChange={model.setStockFilter} />
-    </Stack>
-    <Stack gap="xs">
-      <MetaTitle>Product activity</MetaTitle>
-      <Chips
-        label="Product activity"
-        options={ACTIVITY_FILTERS}
-        value={model.activityFilter}
-        onChange={model.setActivityFilter}
-      />
-    </Stack>
+    <Chips
+      titled
+      label="Stock status"
+      options={STOCK_FILTERS}
+      value={model.stockFilter}
+      onChange={model.setStockFilter}
+    />
+    <Chips
+      titled
+      label="Product activity"
+      options={ACTIVITY_FILTERS}
+      value={model.activityFilter}
+      onChange={model.setActivityFilter}
+    />
   </Stack>
 );

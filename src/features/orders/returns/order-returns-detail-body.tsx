@@ -1,4 +1,5 @@
 import type { ReactNode } from 'react';
+import { counted } from '#lib/quantity.ts';
 import { Button, Card, MetaTitle, Row, Stack, StatusBadge, Text } from '#ui/index.ts';
 import { formatQuantityNumber } from '../line-quantity.ts';
 import { PurchasedItems, type TicketFacts, TicketHead } from '../ticket-parts.tsx';
@@ -30,7 +31,7 @@ export function OrderReturnsDetailBody(props: OrderReturnsDetailBodyProps) {
           amount={props.totalLabel}
           amountCaption="Total"
           closeLabel="Close return detail"
-          countsLabel={`${props.order.items.length} items · ${formatQuantityNumber(props.order.quantityTotal)} qty`}
+          countsLabel={`${counted(props.order.items.length, 'item')} · ${formatQuantityNumber(props.order.quantityTotal)} qty`}
         />
       )}
       <Card>

@@ -81,7 +81,10 @@ export function ApprovalSheet({ storeId, managers, onApproved, onClose }: Approv
                 </Pressable>
               ))}
             </Row>
-            <Text variant="sm" weight="semiBold">{`${approver.label} · ${approver.role}`}</Text>
+            <Text
+              variant="sm"
+              weight="semiBold"
+            >{`${approver.label} · ${approver.role === 'owner' ? 'Owner' : 'Manager'}`}</Text>
             <PasscodeField
               compact
               value={passcode}
