@@ -51,10 +51,12 @@ export function RecordsPage<Item extends { id: string }>(props: RecordsPageProps
   const goBack = useSafeBackHandler('/warehouse');
   if (!split && detail) return <ScreenWrapper>{detail}</ScreenWrapper>;
 
+  // Figures of a list that could not be read would all say 0.
+  const isUnknown = of.data === undefined && (of.needsNetwork || of.error !== null);
   const header = (
     <>
       <SearchField washed autoCorrect="off" autoCapitalize="none" {...props.search} />
-      {props.summary}
+      {!isUnknown && props.summary}
       {props.syncMessage && <SyncStatusBar message={props.syncMessage} onSynced={of.reload} />}
       {of.data !== undefined && (
         <Row justify="space-between" wrap>

@@ -1,4 +1,4 @@
-import { router, useRouteParams, useSafeBackHandler } from '#features/shell/navigation.tsx';
+import { Redirect, router, useRouteParams, useSafeBackHandler } from '#features/shell/navigation.tsx';
 import { asRecords, firstText, parseJson } from '#lib/values.ts';
 import { Avatar, EmptyState, ListRow, Stack } from '#ui/index.ts';
 import { AuthPage, StepHeading } from '../frame/auth-page.tsx';
@@ -14,6 +14,7 @@ const readMembers = (json = '') =>
 export function StoreMembersScreen() {
   const { storeName, members: json } = useRouteParams();
   const goBack = useSafeBackHandler('/(auth)/store-login');
+  if (!json) return <Redirect href="/(auth)/store-login" />;
   const members = readMembers(json);
   return (
     <AuthPage onBack={goBack}>

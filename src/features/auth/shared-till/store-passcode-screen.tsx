@@ -1,5 +1,5 @@
 import { useState } from 'react';
-import { useRouteParams, useSafeBackHandler } from '#features/shell/navigation.tsx';
+import { Redirect, useRouteParams, useSafeBackHandler } from '#features/shell/navigation.tsx';
 import { isAbortError } from '#lib/abort.ts';
 import { errorMessage } from '#lib/values.ts';
 import { getSessionTokenRole } from '#services/auth/session/session-token.ts';
@@ -49,6 +49,7 @@ export function StorePasscodeScreen() {
     setStatus(null);
   }
 
+  if (!memberId) return <Redirect href="/(auth)/store-login" />;
   return (
     <AuthPage onBack={goBack}>
       <StepHeading title="Enter Passcode" centred>

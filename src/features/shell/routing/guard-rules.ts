@@ -25,12 +25,18 @@ const isWalled = ({ selectedStore, deviceAuthStatus: device }: Visitor) =>
 const isOutletRoute = (route: Place) =>
   !isAuthRoute(route) && !isForwarder(route) && !['merchant', 'switch-store'].includes(route.segments[0] ?? '');
 
+/** Among the sign-up's addresses, the steps of somebody who has signed in. */
+const STEPS_OF_USERS = ['store-confirmation', 'passcode-setup', 'warehouse-setup'];
+
+const isOpenToStrangers = (route: Place) =>
+  isForwarder(route) || (isAuthRoute(route) && !STEPS_OF_USERS.includes(route.segments[1] ?? ''));
+
 /** Where the visitor is sent from this route; null when they may stay. */
 export function landingFor(route: Place, visitor: Visitor): Landing | null {
   const { isAuthenticated } = visitor;
   // Back during a sign-up must not lead into an empty till.
   const selectedStore = visitor.selectedStore?.awaitsDownload ? null : visitor.selectedStore;
-  if (!isAuthenticated) return isAuthRoute(route) || isForwarder(route) ? null : 'signed-out';
+  if (!isAuthenticated) return isOpenToStrangers(route) ? null : 'signed-out';
   // Without a passcode the owner could not sign in again.
   if (visitor.user?.must_complete_profile && !selectedStore && !isAuthRoute(route)) return 'sign-up';
   if (isOutletRoute(route) && isWalled(visitor)) return 'device-wall';

@@ -9,6 +9,10 @@ export type GateProps = Pick<PermissionGateProps, 'right' | 'children'>;
 
 /** Titles that can't be derived from the path. */
 const TITLES: Record<string, string> = {
+  '/agent-map': 'Rep map',
+  '/bayloft': 'Stocks',
+  '/categories': 'Shelf Labels',
+  '/inventory-isolation': 'Isolation Depot',
   '/merchant': 'Control Centre',
   '/merchant/institutions': 'Buyer institutions',
   '/merchant/roles': 'Role packs',

@@ -10,6 +10,12 @@ import { isWithin } from '#services/navigation/paths.ts';
 
 const needs = (resource: string, action: string, to: string): Right => ({ allows: (can) => can(resource, action), to });
 
+/** Of the built-in roles only the owner holds it. */
+const needsOwner = (resource: string, action: string, to: string): Right => ({
+  ...needs(resource, action, to),
+  refusal: `You do not have permission to ${to}. Ask the owner.`,
+});
+
 const FIELD_MANAGER: Right = { allows: canManageFieldActivities, to: 'manage field activities' };
 
 export const MANAGE_VANS: Right = {
@@ -127,13 +133,13 @@ const ROUTE_RIGHTS: [paths: string[], right: Right][] = [
   [['/merchant/devices'], needs('devices', 'manage', 'manage store devices')],
   [['/merchant/institutions'], needs('customers', 'update', 'manage buyer institutions')],
   [['/merchant/price-books'], needs('price_books', 'read', 'see price books')],
-  [['/merchant/outlets/create'], needs('settings', 'update', 'add an outlet')],
+  [['/merchant/outlets/create'], needsOwner('settings', 'update', 'add an outlet')],
   [['/merchant/outlets', '/merchant/merchant-hub/outlets', '/merchant/outlet-assets'], OUTLET_SETTINGS],
   [
     ['/merchant/merchant-hub', '/merchant/demo-hub'],
     { allows: (can) => can('settings', 'read') || can('price_books', 'read'), to: "see the business's setup" },
   ],
-  [['/store/branding'], needs('settings', 'update', "change the store's branding")],
+  [['/store/branding'], needsOwner('settings', 'update', "change the store's branding")],
   [['/product/create', '/product/first'], needs('products', 'create', 'add products')],
   [
     ['/categories'],

@@ -9,7 +9,7 @@ type AnyHref = Parameters<typeof parseHref>[0];
 const FILES =
   `(auth)/index index +not-found (tabs)/_layout (tabs)/store (tabs)/orders (tabs)/bayloft/_layout (tabs)/bayloft/index
   store/_layout store/team product/[id] product/create checkout merchant/index auth/login auth/welcome auth/signup
-  (auth)/waiting-room (auth)/store-selection`.split(/\s+/);
+  (auth)/waiting-room (auth)/store-selection (auth)/store-confirmation`.split(/\s+/);
 const match = createRouteTable(
   FILES.map((name): [string, RouteLoader] => [name, async () => ({ default: () => name })]),
 );
@@ -53,6 +53,7 @@ describe('the guard', () => {
     ['/auth/signup', null, 'no-outlet', 'no-outlet'],
     ['/store-selection', null, null, null],
     ['/waiting-room', null, null, null],
+    ['/store-confirmation', 'signed-out', null, null],
   ])('on %s: signed out %s, without an outlet %s, in one %s', (path, ...landings) => {
     expect(visitors.map((visitor) => landingFor(at(path), visitor))).toEqual(landings);
   });

@@ -14,11 +14,13 @@ import styles from './screens.module.css';
 interface BranchProps {
   routes: Route[];
   shown: Route | undefined;
+  /** The next screen's code is on its way. */
+  leaving: boolean;
   level: number;
 }
 
 /** One level of the tree: its screens, and its layouts, each around the screens it has. */
-function Branch({ routes, shown, level }: BranchProps) {
+function Branch({ routes, shown, leaving, level }: BranchProps) {
   const keyOf = (route: Route) =>
     route.layouts[level] ? `layout:${route.segments.slice(0, level + 1).join('/')}` : screenKey(route);
   // In a fixed order, since moving an element resets its scrolling.
@@ -29,13 +31,13 @@ function Branch({ routes, shown, level }: BranchProps) {
     const Component = route && componentOf(layout ?? route.screen);
     if (!Component) return null;
     return (
-      <div key={key} className={styles.screen} hidden={route !== shown}>
+      <div key={key} className={styles.screen} hidden={route !== shown} aria-busy={leaving || undefined}>
         <Activity mode={route === shown ? 'visible' : 'hidden'}>
           <RouteContext value={route}>
             <ErrorBoundary resetKey={route}>
               {layout ? (
                 <Component>
-                  <Branch routes={members} shown={shown} level={level + 1} />
+                  <Branch {...{ routes: members, shown, leaving }} level={level + 1} />
                 </Component>
               ) : (
                 <RouteGate route={route}>
@@ -85,7 +87,7 @@ export function Screens() {
   const shown = failed ? undefined : routes.find((candidate) => candidate === kept.routes.at(-1));
   return (
     <>
-      <Branch routes={routes} shown={shown} level={0} />
+      <Branch {...{ routes, shown }} leaving={!ready} level={0} />
       {failed ? (
         <ErrorPage />
       ) : (
