@@ -87,6 +87,11 @@ test.each<[string, Partial<OutboxRow>, { sent: number; review: number }]>([
     { sent: 1, review: 0 },
   ],
   [
+    'a server fault from before the clock was set back',
+    { push_attempts: 6, last_error: 'error 42703', last_conflict_at: ago(-9999) },
+    { sent: 1, review: 0 },
+  ],
+  [
     'a parked server fault',
     { retry_policy_reason: 'needs_review', last_error: 'column x does not exist' },
     { sent: 1, review: 0 },

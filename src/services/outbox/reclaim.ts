@@ -36,11 +36,13 @@ export async function reclaimServerFaultRows(
   maxAttempts = MAX_PUSH_ATTEMPTS,
 ): Promise<number> {
   await tagFaultRows('server_fault', sqlLastErrorLooksLikeServerFault());
+  const now = nowMs();
+  // A failure that lies ahead was noted before the clock was set back. Nothing else frees such a row, or shows it.
   const count = await updateOutboxWhere(
     SQL_NEW_ATTEMPTS,
     `${SQL_WAITING} AND retry_policy_reason = 'server_fault' AND push_attempts >= ?
-     AND COALESCE(last_conflict_at, '') <= ?`,
-    [maxAttempts, toIso(nowMs() - Math.max(0, cooldownMs))],
+     AND (COALESCE(last_conflict_at, '') <= ? OR last_conflict_at > ?)`,
+    [maxAttempts, toIso(now - Math.max(0, cooldownMs)), toIso(now)],
   );
   if (count > 0) console.warn('[syncService] Requeued server-fault outbox rows after cooldown', { count, cooldownMs });
   return count;

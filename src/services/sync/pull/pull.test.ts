@@ -9,6 +9,7 @@ import { column, productRow, queueUnsent, STORE } from '#tests/pulled-rows.ts';
 import { pretendSignedIn, resetSession } from '#tests/session.ts';
 import {
   createBootstrapRequiredState,
+  createDeferredRecoveryState,
   createUpgradeRefreshPendingState,
   getSyncRecoveryState,
   setSyncRecoveryState,
@@ -148,6 +149,14 @@ describe('recovery', () => {
     setClock(() => Date.now() + 5 * MINUTE_MS);
     await pullDuringCycle();
     expect(await getRow('products', 'fresh')).not.toBeNull();
+  });
+
+  test('does not wait for a time that only a wrong clock could have set', async () => {
+    const asked = await cloudWith({});
+    const nextYear = nowMs() + 365 * DAY_MS;
+    await setSyncRecoveryState(STORE, createDeferredRecoveryState({ now: nextYear }));
+    expect((await pullDuringCycle()).recoveryPending).toBe(false);
+    expect(asked()).toContain('snapshot');
   });
 
   test.each([

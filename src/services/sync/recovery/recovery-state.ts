@@ -42,11 +42,16 @@ export async function clearSyncRecoveryState(storeId: StoreId, db?: LocalDb): Pr
 
 export const isSyncRecoveryPending = (state: Previous): boolean => !!state && state.mode !== 'steady';
 
-export const shouldAttemptSyncRecovery = (state: Previous, now = nowMs()): boolean =>
-  isSyncRecoveryPending(state) && (parseTimeMs(state?.nextAttemptAt) ?? now) <= now;
+const MAX_BACKOFF_MS = HOUR_MS;
+
+export function shouldAttemptSyncRecovery(state: Previous, now = nowMs()): boolean {
+  const wait = (parseTimeMs(state?.nextAttemptAt) ?? now) - now;
+  // A longer wait than was ever set means that the clock has gone back.
+  return isSyncRecoveryPending(state) && (wait <= 0 || wait > MAX_BACKOFF_MS);
+}
 
 export const getSyncRecoveryBackoffMs = (attempts = 1): number =>
-  Math.min(HOUR_MS, 5 * MINUTE_MS * 2 ** (clamp(Math.floor(attempts) || 1, 1, 6) - 1));
+  Math.min(MAX_BACKOFF_MS, 5 * MINUTE_MS * 2 ** (clamp(Math.floor(attempts) || 1, 1, 6) - 1));
 
 function dueNow(
   mode: SyncRecoveryState['mode'],
