@@ -44,10 +44,20 @@ function outcomeValues({ status, timestamp, durationMs, errorMessage }: SyncCycl
   };
 }
 
+/** Two rows a minute say that the device is offline. A day of them would leave none of the cycles that did something. */
+async function dropSameSkipBefore({ errorMessage }: SyncCycleResult, db: LocalDb): Promise<void> {
+  await db.run(
+    `DELETE FROM audit_logs WHERE id = (SELECT id FROM audit_logs ${NEWEST_FIRST} LIMIT 1)
+     AND action = 'skipped' AND new_values ->> 'errorMessage' IS ?`,
+    [errorMessage ?? null],
+  );
+}
+
 export function logSyncAudit(result: SyncCycleResult, db?: LocalDb): Promise<void> {
   const { status, timestamp, cadence } = result;
   const write = async (db: LocalDb) => {
     const new_values = JSON.stringify(auditRecordOf(result));
+    if (status === 'skipped') await dropSameSkipBefore(result, db);
     await insertRow(
       'audit_logs',
       { id: `sync_audit_${newSyncUuid()}`, action: status, new_values, created_at: timestamp },

@@ -1,7 +1,7 @@
 import { beforeEach, expect, test } from 'vitest';
 import { insertRow } from '#db/rows.ts';
 import { nowIso, toIso } from '#lib/time.ts';
-import { skippedResult } from '#services/outbox/cycle-result.ts';
+import { type SyncStatus, skippedResult } from '#services/outbox/cycle-result.ts';
 import { publishQueueSummaryToEvents } from '#services/outbox/summary.ts';
 import { syncEvents } from '#services/outbox/sync-events.ts';
 import { useQuickFixStore } from '#stores/quick-fix-store.ts';
@@ -122,6 +122,16 @@ test('the audit keeps the newest 500 cycles, and a failure leaves the time of th
   const activity = await listRecentSyncActivity(999);
   expect([activity.length, activity[0]?.outcome, activity.at(-1)?.timestamp]).toEqual([500, 'failed', toIso(2)]);
   expect(await getDiagnosticsSnapshot()).toMatchObject({ lastPushAt: toIso(500), lastFailureMessage: 'Sync failed' });
+});
+
+test('a day offline leaves the cycles before it in the audit', async () => {
+  const log = (at: number, status: SyncStatus, message?: string) =>
+    logSyncAudit(skippedResult('manual', message, { status, timestamp: toIso(at) }));
+  await log(1, 'success');
+  await log(2, 'skipped', 'Throttled');
+  for (let at = 3; at < 30; at += 1) await log(at, 'skipped', 'Device is offline');
+  const activity = await listRecentSyncActivity();
+  expect(activity.map(({ timestamp }) => timestamp)).toEqual([29, 2, 1].map((at) => toIso(at)));
 });
 
 test('health outlives a restart, and recovers once the outbox is clean', async () => {
