@@ -11,20 +11,35 @@ export const ALLOCATION_PARENT_REVIEW_MESSAGE = "Needs review: the payment it be
 const MAX_RETRIES = 20;
 const MAX_WAIT_MS = DAY_MS;
 
+interface ParentWait {
+  now?: number;
+  forcePark?: boolean;
+  parkMessage?: string;
+  /** The parent is in this outbox too. Nobody can decide anything before it has gone up, so the wait has not begun. */
+  parentIsUnsent?: boolean;
+}
+
 export function markAllocationParentMissing(
   id: string,
   waitMessage: string,
-  { now = nowMs(), forcePark = false, parkMessage = ALLOCATION_PARENT_REVIEW_MESSAGE } = {},
+  {
+    now = nowMs(),
+    forcePark = false,
+    parkMessage = ALLOCATION_PARENT_REVIEW_MESSAGE,
+    parentIsUnsent = false,
+  }: ParentWait = {},
   db?: LocalDb,
 ): Promise<'parked' | 'retry'> {
   return withOutboxWrite(async (db) => {
     const row = await getOutboxRow(id, db);
     if (!row) return 'retry';
     const payload = asRecord(row.payload);
-    const since = parseTimeMs(payload[ALLOCATION_PARENT_MISSING_SINCE_KEY]) ?? now;
-    const park = forcePark || row.retry_count >= MAX_RETRIES || now - since >= MAX_WAIT_MS;
+    const since = (!parentIsUnsent && parseTimeMs(payload[ALLOCATION_PARENT_MISSING_SINCE_KEY])) || now;
+    const retry_count = parentIsUnsent ? 0 : row.retry_count;
+    const park = forcePark || retry_count >= MAX_RETRIES || now - since >= MAX_WAIT_MS;
     const stamped = JSON.stringify({ ...payload, [ALLOCATION_PARENT_MISSING_SINCE_KEY]: toIso(since) });
-    await patchOutboxRows(id, { payload: stamped, push_attempts: row.push_attempts + Number(park) }, db);
+    const push_attempts = row.push_attempts + Number(park);
+    await patchOutboxRows(id, { payload: stamped, push_attempts, retry_count }, db);
     const retryPolicyReason = park ? 'needs_review' : 'waiting_for_parent';
     await markFailed(id, park ? parkMessage : waitMessage, { retryPolicyReason, lastConflictAt: toIso(now) }, db);
     return park ? 'parked' : 'retry';

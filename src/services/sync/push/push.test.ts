@@ -4,6 +4,7 @@ import { nowIso } from '#lib/time.ts';
 import { ApiError } from '#services/cloud/api-error.ts';
 import { codShortSupplyCreditIdForSale } from '#services/customers/ledger-ids.ts';
 import { outboxHooks } from '#services/outbox/hooks.ts';
+import { markSynced } from '#services/outbox/marks.ts';
 import { listOpenQueueItems } from '#services/outbox/queries.ts';
 import { escalateExhaustedPushRows } from '#services/outbox/reclaim.ts';
 import { getSummary } from '#services/outbox/summary.ts';
@@ -120,6 +121,19 @@ test.each([
   for (let cycle = 0; cycle < 8; cycle += 1) await pushOutbox();
   await escalateExhaustedPushRows();
   expect(await getSummary()).toMatchObject({ processing: 0, synced: 0, needsReview: 0 });
+});
+
+test('the share of a payment asks for no decision before the payment itself has gone up', async () => {
+  const paymentId = await queueChange('credit_transactions', 'k1', {}, failed('needs_review'));
+  const shareId = await queueChange('payment_allocations', 'a1', { credit_transaction_id: 'k1', sale_id: 't1' });
+  answerEach(() => ({ success: false, retriable: true, reason: 'allocation_parent_missing' }));
+  const reasonAfter = async (pushes: number) => {
+    for (let push = 0; push < pushes; push += 1) await pushOutbox();
+    return (await outboxRow(shareId))?.retry_policy_reason;
+  };
+  expect(await reasonAfter(30)).toBe('waiting_for_parent');
+  await markSynced(paymentId);
+  expect([await reasonAfter(5), await reasonAfter(30)]).toEqual(['waiting_for_parent', 'needs_review']);
 });
 
 test('a payment that overtakes its refused sale is sent again behind it, under a new id', async () => {

@@ -2,7 +2,7 @@
 import type { LocalDb } from '#db/types.ts';
 import { attempt } from '#lib/attempt.ts';
 import { asRecord, firstNumber, firstText } from '#lib/values.ts';
-import { queueRecordId } from '#services/outbox/entity.ts';
+import { payloadStoreId, queueRecordId } from '#services/outbox/entity.ts';
 import { outboxHooks } from '#services/outbox/hooks.ts';
 import { markFailed, markServerWins, patchOutboxRows, withOutboxWrite } from '#services/outbox/marks.ts';
 import { markAllocationParentMissing } from '#services/outbox/parent-wait.ts';
@@ -41,7 +41,14 @@ export interface Refusal {
 const allocationVerdict = ({ row, result }: Answered) =>
   ALLOCATION_TYPES.includes(row.entity_type) ? classifyAllocationRefusal(result) : null;
 
-function waitOf(answer: Answered): { message: string; parkMessage?: string } | null {
+interface Wait {
+  message: string;
+  parkMessage?: string;
+}
+
+const WAIT_FOR_SALE: Wait = { message: 'Waiting for the sale to sync' };
+
+function waitOf(answer: Answered): Wait | null {
   const { row, result } = answer;
   if (result.reason === 'store_session_mismatch' && result.retriable === true) {
     const message = 'Waiting for this device to be signed in to that store';
@@ -58,18 +65,22 @@ function isReturnRefusedForGood({ row, result }: Answered): boolean {
   return asRecord(asRecord(asRecord(row.payload).transaction).metadata).type === 'return';
 }
 
-/** The cloud can't know a sale that is still in the outbox. The refund was paid out, so the return must wait for it. */
-async function waitOfReturn(answer: Answered, db: LocalDb) {
-  if (answer.result.code !== 'SALE_NOT_FOUND' || !isReturnRefusedForGood(answer)) return null;
-  const { payment_ref, store_id } = asRecord(asRecord(answer.row.payload).transaction);
-  const isUnsent = await hasOpenOutbox(
-    ['transactions'],
-    saleMirrorEntityIds(String(payment_ref), String(store_id)),
+/** True while the sale or payment that the row belongs to is unsent itself. */
+function isParentUnsent({ row }: Answered, db: LocalDb): Promise<boolean> {
+  const payload = asRecord(row.payload);
+  const soldAs = asRecord(payload.transaction).payment_ref;
+  const saleId = firstText(payload.sale_id, payload.transaction_id, soldAs);
+  const saleIds = saleId ? saleMirrorEntityIds(saleId, payloadStoreId(payload)) : [];
+  return hasOpenOutbox(
+    ['transactions', 'credit_transactions'],
+    [...saleIds, firstText(payload.credit_transaction_id)],
     db,
   );
-  const parkMessage = 'Needs review: the sale of this return has not arrived yet.';
-  return isUnsent ? { message: 'Waiting for the sale to sync', parkMessage } : null;
 }
+
+/** The cloud can't know a sale that is still in the outbox. The refund was paid out, so the return must wait for it. */
+const isAheadOfItsSale = async (answer: Answered, db: LocalDb): Promise<boolean> =>
+  answer.result.code === 'SALE_NOT_FOUND' && isReturnRefusedForGood(answer) && (await isParentUnsent(answer, db));
 
 const undoReturn = (row: OutboxRow, code: string, error: string) =>
   attempt('[backgroundSync] Failed to undo a refused return; left for review', async () => {
@@ -139,10 +150,11 @@ export async function recordRefusal(answer: Answered, fallbackError: string, db:
     await markOrphanDecisionNeedsDecider(row.id, db);
     return { excused: false, error };
   }
-  const wait =
-    !isServerFault(answer) && !isInvalidLocalId(answer) && (waitOf(answer) ?? (await waitOfReturn(answer, db)));
+  const mayWait = !isServerFault(answer) && !isInvalidLocalId(answer);
+  const wait = mayWait && (waitOf(answer) ?? ((await isAheadOfItsSale(answer, db)) && WAIT_FOR_SALE));
   if (wait) {
-    const outcome = await markAllocationParentMissing(row.id, firstText(result.error) ?? wait.message, wait, db);
+    const options = { parkMessage: wait.parkMessage, parentIsUnsent: await isParentUnsent(answer, db) };
+    const outcome = await markAllocationParentMissing(row.id, firstText(result.error) ?? wait.message, options, db);
     return { excused: outcome === 'retry', error };
   }
 
