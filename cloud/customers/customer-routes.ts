@@ -63,7 +63,8 @@ function decideRecommendation(call: Call, status: 'approved' | 'dismissed') {
 export const customerRoutes: Routes = {
   'POST /sync/customers/check-phone': (call) => {
     const { phone, kind, party_type, exclude_customer_id } = call.body;
-    if (customerWithPhone(call.cloud, actorOf(call).store.id, phone, kindOf(kind ?? party_type), exclude_customer_id)) {
+    const { store } = actorOf(call);
+    if (customerWithPhone(call.cloud, store.id, phone, kindOf(kind ?? party_type), exclude_customer_id)?.is_active) {
       throw conflict('A customer with this phone number already exists.');
     }
   },

@@ -83,6 +83,25 @@ test.each([
   expect(found.map(({ id, credit_balance_cents }) => [id, credit_balance_cents])).toEqual(live);
 });
 
+test('a customer stays switched off, also when a till that knows it takes their payment, until they are added anew', async () => {
+  const [manager, till] = [await cloud.signIn('kwabena'), await cloud.signIn()];
+  const seen = await cloud.row('customers', akua);
+  const switchedOff = operation('customers', { ...seen, is_active: 0 }, 'update');
+  expect(await till.push(switchedOff)).toMatchObject([{ success: false, code: 'PERMISSION_DENIED' }]);
+  const [{ row }] = await manager.push(switchedOff);
+  expect(row).toMatchObject({ is_active: false, deleted_at: null });
+
+  const later = operation('customers', { ...row, is_active: 0, town: 'Bomso' }, 'update');
+  const anew = operation('customers', { id: 'anew', name: 'Akua', phone: row.phone, is_active: true });
+  const inactive = operation('customers', { id: 'imported', name: 'Esi', is_active: false });
+  expect(await till.push(later, inactive)).toMatchObject([
+    { success: true, row: { is_active: false, town: 'Bomso' } },
+    { success: true, row: { is_active: false } },
+  ]);
+  await till.succeed('POST', '/sync/customers/check-phone', { phone: row.phone });
+  expect(await till.push(anew)).toMatchObject([{ winner_id: akua, row: { is_active: true } }]);
+});
+
 test('a cover opens the book until a transfer ends it, and a claimed customer is taken', async () => {
   const [manager, rep] = [await cloud.signIn('kwabena'), await cloud.signIn('yaw')];
   const canteen = `${customers}/${demoCustomerId('canteen')}`;

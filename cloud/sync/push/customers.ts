@@ -39,6 +39,7 @@ const TYPED_FIELDS = [
   'department_id',
   'latitude',
   'longitude',
+  'is_active',
 ];
 
 function typedFields(payload: JsonRecord): JsonRecord {
@@ -57,7 +58,11 @@ function answer({ cloud }: Work, sentId: string): JsonRecord {
 
 /** The winner keeps what it has, and gains what only the other knew. */
 function foldInto({ cloud, actor, payload }: Work, loserId: string, winner: Customer): void {
-  const gained = Object.entries(typedFields(payload)).filter(([field]) => winner[field as keyof Customer] === null);
+  const isNews = survivorId(cloud, loserId) !== winner.id;
+  // Somebody who was switched off and is added anew is a customer again.
+  const isGained = (field: string, value: unknown) =>
+    field === 'is_active' ? isNews && isFlagOn(value) : winner[field as keyof Customer] === null;
+  const gained = Object.entries(typedFields(payload)).filter(([field, value]) => isGained(field, value));
   const saved = saveEdit(cloud, 'customers', winner, Object.fromEntries(gained));
   const terms = cloud.db.get('customer_profiles', saved.profile_id) as JsonRecord | undefined;
   const newTerms = Object.entries(payload).filter(([field]) => (terms?.[field] ?? null) === null);
@@ -65,7 +70,7 @@ function foldInto({ cloud, actor, payload }: Work, loserId: string, winner: Cust
     id: saved.id,
     profile_id: settleProfile(cloud, actor.store.merchant_id, saved, Object.fromEntries(newTerms)),
   });
-  if (survivorId(cloud, loserId) !== winner.id) mergeCustomer(cloud, loserId, winner.id);
+  if (isNews) mergeCustomer(cloud, loserId, winner.id);
 }
 
 function twinOf({ cloud, actor }: Work, id: string, fields: JsonRecord): Customer | undefined {
@@ -103,6 +108,9 @@ function add(work: Work, id: string): void {
 function edit(work: Work, customer: Customer): void {
   const { cloud, actor, payload } = work;
   const { changes } = editOf(work, customer);
+  // A deletion and its end say themselves whether the customer is active, and the walk-in always is.
+  if (customer.deleted_at || customer.is_default) delete changes.is_active;
+  if (changes.is_active === 0) requireRightTo(work, 'delete customers', 'customers:delete');
   const edited = { ...customer, ...changes };
   const mayMerge = !customer.is_default && !customer.deleted_at && ('phone' in changes || 'party_type' in changes);
   const twin = mayMerge && twinOf(work, customer.id, edited);
