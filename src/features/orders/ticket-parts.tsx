@@ -1,5 +1,6 @@
 // What the delivery, the payment and the return of one order all show of it.
 import { formatCurrency } from '#lib/money.ts';
+import { counted } from '#lib/quantity.ts';
 import { firstText } from '#lib/values.ts';
 import { IconButton, ListRow, MetaTitle, Row, Section, Stack, Text } from '#ui/index.ts';
 import { formatLineQuantityWithUnit, formatQuantityNumber, type LineQuantity } from './line-quantity.ts';
@@ -42,7 +43,7 @@ export function TicketHead({
   onDismiss,
   closeLabel,
   backLabel = closeLabel,
-  countsLabel = `${formatQuantityNumber(order.quantityTotal)} qty · ${order.items.length} items`,
+  countsLabel = `${formatQuantityNumber(order.quantityTotal)} qty · ${counted(order.items.length, 'item')}`,
   ...words
 }: TicketHeadProps) {
   return (

@@ -33,10 +33,11 @@ export interface SalesHistoryStatItem extends StatStripItem {
   };
 }
 
-function toneOf({ muted, valueSuccess, emphasize }: SalesHistoryStatItem) {
+function toneOf({ muted, valueSuccess, emphasize, value }: SalesHistoryStatItem) {
   if (muted) return 'muted';
   if (valueSuccess) return 'success';
-  return emphasize ? 'warning' : undefined;
+  // Nothing waits where there is nothing.
+  return emphasize && /[1-9]/.test(value) ? 'warning' : undefined;
 }
 
 function spokenLabel({ accessibilityLabel, label, value, fullValue = value }: SalesHistoryStatItem): string {

@@ -105,8 +105,12 @@ export function StoreProductsTable({ currency, ...table }: StoreProductsTablePro
     const priceCell = (row: StoreProductRow) => (
       <Row justify="flex-end">
         {row.extraSellPrices.length > 0 && (
-          <Text variant="sm">
-            <LinkButton aria-label={`More prices of ${row.name}`} onPress={() => setPriced(row)}>
+          <Text variant="sm" tone="muted">
+            <LinkButton
+              style={{ color: 'inherit' }}
+              aria-label={`More prices of ${row.name}`}
+              onPress={() => setPriced(row)}
+            >
               more…
             </LinkButton>
           </Text>
