@@ -84,11 +84,9 @@ test.each([
 });
 
 test('a customer stays switched off, also when a till that knows it takes their payment, until they are added anew', async () => {
-  const [manager, till] = [await cloud.signIn('kwabena'), await cloud.signIn()];
+  const till = await cloud.signIn();
   const seen = await cloud.row('customers', akua);
-  const switchedOff = operation('customers', { ...seen, is_active: 0 }, 'update');
-  expect(await till.push(switchedOff)).toMatchObject([{ success: false, code: 'PERMISSION_DENIED' }]);
-  const [{ row }] = await manager.push(switchedOff);
+  const [{ row }] = await till.push(operation('customers', { ...seen, is_active: 0 }, 'update'));
   expect(row).toMatchObject({ is_active: false, deleted_at: null });
 
   const later = operation('customers', { ...row, is_active: 0, town: 'Bomso' }, 'update');

@@ -110,7 +110,6 @@ function edit(work: Work, customer: Customer): void {
   const { changes } = editOf(work, customer);
   // A deletion and its end say themselves whether the customer is active, and the walk-in always is.
   if (customer.deleted_at || customer.is_default) delete changes.is_active;
-  if (changes.is_active === 0) requireRightTo(work, 'delete customers', 'customers:delete');
   const edited = { ...customer, ...changes };
   const mayMerge = !customer.is_default && !customer.deleted_at && ('phone' in changes || 'party_type' in changes);
   const twin = mayMerge && twinOf(work, customer.id, edited);

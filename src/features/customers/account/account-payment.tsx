@@ -45,11 +45,11 @@ export function AccountPayment({
     const balance =
       fresh?.credit_balance_cents ?? customer.credit_balance_cents - (type === 'cheque' ? 0 : amountCents);
     const printReceipt = creditTx && (() => printAccountReceipt(customer, creditTx, balance));
-    showSuccessToast(TOASTS[type]);
+    showSuccessToast(amountCents > 0 ? TOASTS[type] : 'Store credit applied');
     onChanged?.();
     if (print) await printReceipt?.();
     if (returnToHub) return router.replace(CUSTOMER_DETAIL_HUB_BACK_FALLBACK);
-    if (type === 'cheque' || print) return;
+    if (type === 'cheque' || print || amountCents === 0) return;
     showAlert('Received', 'Money recorded on the customer account.', [
       { text: 'Done', style: 'cancel' },
       ...(printReceipt ? [{ text: 'Print receipt', onPress: printReceipt }] : []),
