@@ -1,5 +1,6 @@
 // A Sales Rep's own van, and the outlet's vans as a manager keeps them.
 import { newSyncUuid } from '#lib/ids.ts';
+import { withoutDust } from '#lib/quantity.ts';
 import { asRecords, firstText, sumBy } from '#lib/values.ts';
 import type { Call, Routes } from '../core/call.ts';
 import type { Cloud } from '../core/cloud.ts';
@@ -10,7 +11,7 @@ import { type Actor, actorOf, membershipOf } from '../members/access.ts';
 import { holdsStock, settleFieldStock } from '../members/field-stock.ts';
 import { displayName } from '../members/members.ts';
 import { createVanInventory, type Location, requireLocation } from '../stock/locations.ts';
-import { assertEnoughStock, moveStock, roundQuantity } from '../stock/movements.ts';
+import { assertEnoughStock, moveStock } from '../stock/movements.ts';
 import { fieldActorOf } from './visits.ts';
 
 const MANAGE = 'agents:manage';
@@ -62,7 +63,7 @@ function rosterRow(cloud: Cloud, { store }: Actor, id: string) {
     assignee_name: repId && displayName(cloud, repId),
     assignee_role: repId && (membershipOf(cloud, store.id, repId)?.role ?? null),
     sku_count: goods.length,
-    unit_count: roundQuantity(sumBy(goods, (line) => line.quantity_base)),
+    unit_count: withoutDust(sumBy(goods, (line) => line.quantity_base)),
   };
 }
 

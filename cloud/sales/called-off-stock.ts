@@ -1,9 +1,10 @@
 // One till may pack an order while another voids or cancels it, neither knowing of the other. Whatever arrives first,
 // an order that was called off ends up having taken nothing. So does a sale that was voided here and returned there.
 import { seededUuid } from '#lib/ids.ts';
+import { withoutDust } from '#lib/quantity.ts';
 import type { Cloud } from '../core/cloud.ts';
 import { floorId } from '../stock/locations.ts';
-import { moveStock, roundQuantity } from '../stock/movements.ts';
+import { moveStock } from '../stock/movements.ts';
 import { returnState } from './returns.ts';
 import { isCalledOff } from './sale-state.ts';
 
@@ -36,7 +37,7 @@ export function evenOutCalledOffStock(cloud: Cloud, saleId: string | null, metRe
     moveStock(cloud, shelf, {
       id: cloud.db.get('inventory_adjustments', restockId) ? undefined : restockId,
       product_id,
-      quantity_change: roundQuantity(-change),
+      quantity_change: withoutDust(-change),
       adjustment_type: 'correction',
       reason: 'Order called off',
       reference_type: 'void',

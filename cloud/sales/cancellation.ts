@@ -1,4 +1,5 @@
 import { seededUuid } from '#lib/ids.ts';
+import { withoutDust } from '#lib/quantity.ts';
 import { shortRefundIdForSale } from '#lib/short-supply.ts';
 import { asRecord } from '#lib/values.ts';
 import type { Cloud } from '../core/cloud.ts';
@@ -7,7 +8,7 @@ import { save } from '../core/rows.ts';
 import { type LedgerRow, saveLedgerRow } from '../customers/ledger.ts';
 import { type Actor, isOwnerOrManager } from '../members/access.ts';
 import { requireLocation } from '../stock/locations.ts';
-import { moveStock, roundQuantity } from '../stock/movements.ts';
+import { moveStock } from '../stock/movements.ts';
 import { moneyOf, type Sale } from './sale-state.ts';
 import { stageMetadata, stageRank } from './stages.ts';
 import { recountPurchases } from './transactions.ts';
@@ -83,7 +84,7 @@ function giveStockBack(cloud: Cloud, actor: Actor, sale: Sale): void {
     moveStock(cloud, requireLocation(cloud, actor.store, location_id), {
       product_id,
       location_id,
-      quantity_change: roundQuantity(-change),
+      quantity_change: withoutDust(-change),
       adjustment_type: 'return',
       reason: 'Order cancelled',
       adjusted_by: actor.userId,

@@ -1,10 +1,11 @@
 // An order that is packed with less than was ordered. The first decision stands.
+import { withoutDust } from '#lib/quantity.ts';
 import { planShortSupply } from '#lib/short-supply.ts';
 import { asRecord } from '#lib/values.ts';
 import type { Cloud } from '../core/cloud.ts';
 import { save } from '../core/rows.ts';
 import { floorId } from '../stock/locations.ts';
-import { moveStock, roundQuantity } from '../stock/movements.ts';
+import { moveStock } from '../stock/movements.ts';
 import { refreshSale, type Sale } from './sale-state.ts';
 import { stageMetadata } from './stages.ts';
 
@@ -21,7 +22,7 @@ function putBackMissingGoods(cloud: Cloud, sale: Sale): void {
     if (!shelf || !product_id || !unavailable_selected_quantity) continue;
     moveStock(cloud, shelf, {
       product_id,
-      quantity_change: roundQuantity(unavailable_selected_quantity * (conversion_factor || 1)),
+      quantity_change: withoutDust(unavailable_selected_quantity * (conversion_factor || 1)),
       adjustment_type: 'correction',
       reason: 'Short supply: not packed',
       reference_type: 'sale',

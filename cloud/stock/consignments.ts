@@ -1,3 +1,4 @@
+import { withoutDust } from '#lib/quantity.ts';
 import { asRecords, firstText, type JsonRecord, parseJson, sumBy } from '#lib/values.ts';
 import { type Call, oncePerKey, type Routes } from '../core/call.ts';
 import type { Cloud } from '../core/cloud.ts';
@@ -7,7 +8,6 @@ import { create, save } from '../core/rows.ts';
 import type { Row } from '../core/tables.ts';
 import { type Actor, activeActor, actorOf, requireRight } from '../members/access.ts';
 import { requireLocation } from './locations.ts';
-import { roundQuantity } from './movements.ts';
 import { addLines, lineRecords, linesOf, moveLines } from './shipments.ts';
 
 type Consignment = Row<'consignments'>;
@@ -100,7 +100,7 @@ export const consignmentRoutes: Routes = {
     for (const { product_id } of allocations) {
       const delivered = sumBy(lines, (line) => (line.product_id === product_id ? line.base_quantity : 0));
       const allocated = sumBy(allocations, (each) => (each.product_id === product_id ? each.quantity_base : 0));
-      if (roundQuantity(allocated - delivered) > 0) throw invalid('allocations', 'More is allocated than was ordered.');
+      if (withoutDust(allocated - delivered) > 0) throw invalid('allocations', 'More is allocated than was ordered.');
     }
     save(cloud, 'consignments', { id: consignment.id, allocations });
     return { allocations };

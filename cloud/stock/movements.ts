@@ -1,6 +1,7 @@
 // The only code that changes stock.
 
 import { newSyncUuid, seededUuid } from '#lib/ids.ts';
+import { withoutDust } from '#lib/quantity.ts';
 import type { Cloud } from '../core/cloud.ts';
 import { conflict } from '../core/refusal.ts';
 import { save } from '../core/rows.ts';
@@ -15,9 +16,6 @@ export interface NewMovement extends Patch<'inventory_adjustments'> {
   quantity_change: number;
   adjustment_type: string;
 }
-
-/** Keeps sums of fractions, as of kilograms, free of binary dust. */
-export const roundQuantity = (quantity: number): number => Math.round(quantity * 1e6) / 1e6 + 0;
 
 export const isLegacyOutlet = (cloud: Cloud, storeId: string): boolean =>
   cloud.db.get('store_settings', storeId)?.stock_authority !== 'balances_v1';
@@ -50,7 +48,7 @@ export function moveStock(cloud: Cloud, location: Location, movement: NewMovemen
   const { product_id, quantity_change, adjustment_type } = movement;
   const store_id = balanceStoreId(cloud, location);
   const quantity_before = stockAt(cloud, location.id, product_id);
-  const quantity_after = roundQuantity(quantity_before + quantity_change);
+  const quantity_after = withoutDust(quantity_before + quantity_change);
   // A late movement of a retired product is kept in the ledger, but must not bring its stock back.
   if (!cloud.db.get('products', product_id)?.deleted_at)
     setStock(cloud, location, store_id, product_id, quantity_after);

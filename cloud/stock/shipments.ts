@@ -1,6 +1,7 @@
 // What consignments and transfers share: their lines, and moving all of them at one location.
 
 import { seededUuid } from '#lib/ids.ts';
+import { withoutDust } from '#lib/quantity.ts';
 import { asRecords, firstNumber, firstText } from '#lib/values.ts';
 import type { Cloud } from '../core/cloud.ts';
 import { requirePositive, requireText } from '../core/input.ts';
@@ -9,7 +10,7 @@ import { create } from '../core/rows.ts';
 import type { Row } from '../core/tables.ts';
 import { wire } from '../core/wire.ts';
 import type { Location } from './locations.ts';
-import { assertEnoughStock, moveStock, roundQuantity } from './movements.ts';
+import { assertEnoughStock, moveStock } from './movements.ts';
 
 export const linesOf = (cloud: Cloud, shipmentId: string): Row<'shipment_lines'>[] =>
   cloud.db.where('shipment_lines', { shipment_id: shipmentId });
@@ -34,7 +35,7 @@ export function addLines(
     const product = found(cloud.db.find('products', { id, merchant_id: store.merchant_id }), 'Product');
     const uom_id = firstText(item.uom_id, product.base_uom_id);
     const quantity = requirePositive(item, quantityField);
-    const base_quantity = roundQuantity(quantity * conversionFactor(cloud, product, uom_id));
+    const base_quantity = withoutDust(quantity * conversionFactor(cloud, product, uom_id));
     const cost_per_unit = firstNumber(item.cost_per_unit);
     create(cloud, 'shipment_lines', { shipment_id, product_id: id, uom_id, quantity, base_quantity, cost_per_unit });
   }

@@ -1,3 +1,4 @@
+import { withoutDust } from '#lib/quantity.ts';
 import { firstText, type JsonRecord } from '#lib/values.ts';
 import { type Call, oncePerKey, type Routes } from '../core/call.ts';
 import type { Cloud } from '../core/cloud.ts';
@@ -6,7 +7,7 @@ import { create, save } from '../core/rows.ts';
 import type { Row } from '../core/tables.ts';
 import { type Actor, activeActor, actorOf, currentOutletId, membershipOf, requireRight } from '../members/access.ts';
 import { requireLocation } from './locations.ts';
-import { roundQuantity, stockAt } from './movements.ts';
+import { stockAt } from './movements.ts';
 import { addLines, lineRecords, linesOf, moveLines } from './shipments.ts';
 
 type Transfer = Row<'transfers'>;
@@ -121,7 +122,7 @@ export const transferRoutes: Routes = {
         product_id,
         quantity_before,
         quantity_change,
-        quantity_after: roundQuantity(quantity_before + quantity_change),
+        quantity_after: withoutDust(quantity_before + quantity_change),
       };
     });
     return { items };

@@ -1,6 +1,9 @@
 /** Quantities are real numbers; four decimals keep 0.1 + 0.2 kg at 0.3. */
 export const roundQuantity = (quantity: number): number => Math.round(quantity * 1e4) / 1e4;
 
+/** Sums of fractions, as of kilograms, free of binary dust: 0.3 - 0.1 - 0.1 - 0.1 is 0. Far finer than what is shown. */
+export const withoutDust = (quantity: number): number => Math.round(quantity * 1e6) / 1e6 + 0;
+
 export const isWholeQuantity = (quantity: number): boolean => Math.abs(quantity - Math.round(quantity)) < 1e-9;
 
 /** A unit's name as it stands behind `count`: 1 box, 5 boxes, 2.5 cartons, 3 pcs. */

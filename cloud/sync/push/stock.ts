@@ -1,8 +1,9 @@
+import { withoutDust } from '#lib/quantity.ts';
 import { asRecord, firstText } from '#lib/values.ts';
 import { pick, requireNumber, requireText } from '../../core/input.ts';
 import { evenOutCalledOffStock } from '../../sales/called-off-stock.ts';
 import { floorId, requireLocation } from '../../stock/locations.ts';
-import { isLegacyOutlet, moveStock, roundQuantity, stockAt } from '../../stock/movements.ts';
+import { isLegacyOutlet, moveStock, stockAt } from '../../stock/movements.ts';
 import { type EntityHandler, notAllowed } from './operation.ts';
 
 export const inventory: EntityHandler = {
@@ -37,7 +38,7 @@ export const inventory: EntityHandler = {
       const version = cloud.db.find('inventory', { product_id, store_id: store.id })?.version;
       return { server_inventory: { ...stock, quantity, version } };
     }
-    const figures = { quantity_before: roundQuantity(quantity - movement.quantity_change), quantity_after: quantity };
+    const figures = { quantity_before: withoutDust(quantity - movement.quantity_change), quantity_after: quantity };
     return { server_location_balance: { ...stock, ...figures, location_id: location.id, adjustment_id: movement.id } };
   },
 };

@@ -66,6 +66,14 @@ test("a legacy outlet's first movement starts from the figure that it showed", a
   expect((await stock()).shown).toBe(6);
 });
 
+test('what was weighed out to the last gram leaves nothing', async () => {
+  await recordInventoryAdjustment({ ...rice, delta: -6.7 });
+  for (const shown of [0.2, 0.1, 0]) {
+    await recordInventoryAdjustment({ ...rice, delta: -0.1 });
+    expect((await stock()).shown).toBe(shown);
+  }
+});
+
 test('two movements at once both count', async () => {
   await Promise.all([-1, -2].map((delta) => recordInventoryAdjustment({ ...rice, delta })));
   expect((await stock()).shown).toBe(4);

@@ -2,6 +2,7 @@ import { getRow, insertRow } from '#db/rows.ts';
 import { withDbTransaction } from '#db/transaction.ts';
 import type { LocalDb } from '#db/types.ts';
 import { newSyncUuid } from '#lib/ids.ts';
+import { withoutDust } from '#lib/quantity.ts';
 import { nowIso } from '#lib/time.ts';
 import type { JsonRecord } from '#lib/values.ts';
 import { enqueue } from '#services/outbox/enqueue.ts';
@@ -71,12 +72,14 @@ async function moveStock(db: LocalDb, movement: Movement): Promise<Landing> {
 
   if (!locationId || !(onBalances || skipFloorInventory)) {
     const before = await (onBalances ? readOutletStock : readShownLegacyStock)(db, storeId, productId);
-    await writeOutletStock(db, { storeId, productId, quantity: before + delta, timestamp }, 'truth');
-    return { locationId, before, after: before + delta };
+    const after = withoutDust(before + delta);
+    await writeOutletStock(db, { storeId, productId, quantity: after, timestamp }, 'truth');
+    return { locationId, before, after };
   }
 
   const before = await readBalance(db, productId, locationId);
-  const after = skipFloorInventory ? Math.max(0, before + delta) : before + delta;
+  const moved = withoutDust(before + delta);
+  const after = skipFloorInventory ? Math.max(0, moved) : moved;
   const figure = { storeId, productId, quantity: after, timestamp };
   await writeBalance(db, locationId, figure);
   if (locationId === floorId && !skipFloorInventory) await writeOutletStock(db, figure, 'mirror');

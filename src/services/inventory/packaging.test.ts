@@ -39,9 +39,11 @@ test('an edit field speaks in packs only where they come out even', () => {
 
 test.each([
   ['1,200', false, 1200],
+  ['1 200.5', true, 1200.5],
   ['1.5', true, 1.5],
   ['1.5', false, 'Enter a whole number'],
   ['1,5', true, 'Enter a number of 0 or more'],
+  ['0,500', true, 'Enter a number of 0 or more'],
   ['-3', true, 'Enter a number of 0 or more'],
   ['6034000181142', true, 'This quantity is too large'],
 ])('"%s" typed as a quantity, fractions %s: %s', (text, fractions, read) => {
@@ -51,6 +53,8 @@ test.each([
 test.each([
   [{ mode: 'delta', amount: '-5', factor: 12 }, -60],
   [{ mode: 'delta', amount: '-2.5', factor: 1 }, -3],
+  [{ mode: 'delta', amount: '1 000', factor: 1 }, 1000],
+  [{ mode: 'delta', amount: '9,50', factor: 1 }, 'non-zero number'],
   [{ mode: 'delta', amount: '0.3', factor: 1 }, 'no stock change'],
   [{ mode: 'delta', amount: 'x', factor: 1 }, 'non-zero number'],
   [{ mode: 'set', counted: 0, current: 10 }, -10],

@@ -24,8 +24,14 @@ export interface StockCountUnit {
 
 type Units = readonly Pick<StockCountUnit, 'uomId' | 'conversionFactor'>[];
 
+/** "1,200", "1 200.5". Not "0,500", which is half of something. */
+const GROUPED = /^[+-]?[1-9]\d{0,2}([,\s]\d{3})+(\.\d*)?$/;
+
 /** Drops the grouping of thousands only: without its point "1.5" would read 15, and without its sign "-3" would be 3. */
-export const sanitizeStockQtyInput = (text: string): string => text.trim().replace(/,(?=\d{3}(?!\d))/g, '');
+export function sanitizeStockQtyInput(text: string): string {
+  const typed = text.trim();
+  return GROUPED.test(typed) ? typed.replace(/[,\s]/g, '') : typed;
+}
 
 const QUANTITY = /^(\d+\.?\d*|\.\d+)$/;
 

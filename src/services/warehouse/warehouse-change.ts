@@ -5,7 +5,10 @@ import { MAX_STOCK_QUANTITY, StockRefusal, sanitizeStockQtyInput } from '../inve
 export type WarehouseEntry =
   { mode: 'delta'; amount: string; factor: number } | { mode: 'set'; counted: number | null; current: number };
 
-const amountOf = (typed: string): number => Number.parseFloat(sanitizeStockQtyInput(typed));
+/** Words may follow the number, but no further figures: "9,50" is not 9. */
+const AMOUNT = /^([+-]?(\d+\.?\d*|\.\d+))\D*$/;
+
+const amountOf = (typed: string): number => Number(AMOUNT.exec(sanitizeStockQtyInput(typed))?.[1]);
 
 export function warehouseAmountError(typed: string): string | null {
   const amount = amountOf(typed);

@@ -1,5 +1,6 @@
 import { counted, roundQuantity } from '#lib/quantity.ts';
 import { sumBy } from '#lib/values.ts';
+import { sanitizeStockQtyInput } from '#services/inventory/stock-entry.ts';
 import type { IsolationRow } from '#services/warehouse/isolation.ts';
 
 export type IsolationAction = 'write_off' | 'release';
@@ -60,7 +61,7 @@ export const isolationDepotKpiChipLabel = (label: string, count: number): string
 export const isolationDepotMetaTitle = (skus: number, units: number): string =>
   `${counted(skus, 'SKU')} · ${counted(units, 'blocked unit')}`.toUpperCase();
 
-export const parseIsolationQty = (text: string): number => Number(text);
+export const parseIsolationQty = (text: string): number => Number(sanitizeStockQtyInput(text));
 
 export function isolationQtyError(quantity: number, available: number): string | null {
   if (!Number.isFinite(quantity) || quantity <= 0) return 'Please enter a valid positive quantity.';

@@ -3,6 +3,7 @@ import { withDbTransaction } from '#db/transaction.ts';
 import { roundQuantity } from '#lib/quantity.ts';
 import { isOnline } from '#platform/network.ts';
 import { secureStorage } from '#platform/secure-storage.ts';
+import { getStoreId } from '#services/auth/store-context.ts';
 import { getIsolationLocationId } from '#services/inventory/locations.ts';
 import { recordInventoryAdjustment } from '#services/inventory/movements.ts';
 import { formatStockLong, type PackagingUnit } from '#services/inventory/packaging.ts';
@@ -56,7 +57,7 @@ export async function saveFloorAdjustment(entry: FloorAdjustment): Promise<void>
   if (entry.intent === 'opening' && !(await isOnline())) {
     throw new StockRefusal('Offline', 'Connect to record opening stock.');
   }
-  const [storeId, adjustedBy] = await Promise.all([secureStorage.getCurrentStoreId(), secureStorage.getUserId()]);
+  const [storeId, adjustedBy] = await Promise.all([getStoreId(), secureStorage.getUserId()]);
   if (!storeId) throw new Error('Store ID not found');
   const notes = entry.notes.trim() && `: ${entry.notes.trim()}`;
   const common = { storeId, productId: product.id, adjustedBy };

@@ -2,6 +2,7 @@
 
 import { listOf, SQL_LIST } from '#db/json-sql.ts';
 import type { LocalDb } from '#db/types.ts';
+import { withoutDust } from '#lib/quantity.ts';
 import { firstNumber, type JsonRecord } from '#lib/values.ts';
 import { floorLocationMatchSql, readStockAuthority } from '#services/inventory/floor-stock.ts';
 import { type Applier, type ApplyContext, deleteRows, keyFrom, markDeleted, mirror, nothingHeld } from '../applier.ts';
@@ -92,7 +93,8 @@ async function writeLegacyStock(storeId: string, rows: JsonRecord[], { db, now, 
       latestLedgerAt: local?.ledger_at,
       hasPendingLocal: unsent.has(productId),
     });
-    if (decision.apply) return [{ ...row, store_id: storeId, quantity: quantity + (unsent.get(productId) ?? 0) }];
+    if (decision.apply)
+      return [{ ...row, store_id: storeId, quantity: withoutDust(quantity + (unsent.get(productId) ?? 0)) }];
     console.info('[backgroundSync] Skipping stale inventory row', { productId, quantity, reason: decision.reason });
     return [];
   });
@@ -130,7 +132,8 @@ const placeOf = keyFrom('product_id', 'location_id');
 export async function writeBalances(rows: readonly JsonRecord[], { db, now, work, storeId }: ApplyContext) {
   const floors = await readFloors(db);
   const unsent = sumByKey(work.movements, (m) => `${m.productId}:${m.locationId ?? floors.get(m.storeId)}`);
-  const quantity_base = (row: JsonRecord) => (firstNumber(row.quantity_base) ?? 0) + (unsent.get(placeOf(row)) ?? 0);
+  const quantity_base = (row: JsonRecord) =>
+    withoutDust((firstNumber(row.quantity_base) ?? 0) + (unsent.get(placeOf(row)) ?? 0));
   await applyMappedRows(db, 'inventory_balances', rows, { from: { quantity_base }, preserveIfNull: ['id'] }, now);
 
   const floorId = storeId && floors.get(storeId);
