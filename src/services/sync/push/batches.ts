@@ -2,7 +2,7 @@
 import { SECOND_MS } from '#lib/time.ts';
 import { errorMessage } from '#lib/values.ts';
 import { ApiError, hasApiStatus } from '#services/cloud/api-error.ts';
-import { SQL_QUEUE_ORDER } from '#services/outbox/rules.ts';
+import { SQL_OPEN, SQL_QUEUE_ORDER, sqlNotTerminal } from '#services/outbox/rules.ts';
 import type { PushResponse, PushResult } from './types.ts';
 
 const MAX_BATCH_ROWS = 100;
@@ -14,6 +14,15 @@ const WEAK_LINE_BYTES_PER_SECOND = 4000;
 
 /** Customers and visits go first, because sales refer to them. */
 export const SQL_PUSH_ORDER = `CASE entity_type WHEN 'customers' THEN 0 WHEN 'agent_visits' THEN 1 ELSE 2 END, ${SQL_QUEUE_ORDER}`;
+
+/**
+ * The cloud settles an order's money when it is cancelled, from what it knows by then. Refunds and changes that were
+ * made before must have arrived, so the cancellation is left for a later round while any of them is retried.
+ */
+export const SQL_MAY_GO_NOW = `NOT (entity_type = 'order_cancellations' AND EXISTS (
+  SELECT 1 FROM sync_queue older
+  WHERE older.entity_type IN ('transactions', 'sales', 'orders') AND older.rowid < sync_queue.rowid
+    AND older.${SQL_OPEN} AND ${sqlNotTerminal('older')} AND instr(older.payload, sync_queue.entity_id) > 0))`;
 
 const encodedSize = (value: unknown) => new TextEncoder().encode(JSON.stringify(value)).length;
 

@@ -136,6 +136,25 @@ test('the share of a payment asks for no decision before the payment itself has 
   expect([await reasonAfter(5), await reasonAfter(30)]).toEqual(['waiting_for_parent', 'needs_review']);
 });
 
+test('an order is cancelled in the cloud only after the refund that was made before', async () => {
+  const refund = { payment_ref: 't1', metadata: { type: 'return' } };
+  await queueChange('transactions', 'store-1:r1', { transaction: refund });
+  await queueChange('order_cancellations', 't1', { sale_id: 't1' });
+  answerEach(() => ({ success: false, error: 'Busy' }));
+  await pushOutbox();
+  answerEach(() => ({}));
+  await pushOutbox();
+  expect(sent.map((batch) => batch.map((each) => each.entity_id))).toEqual([['store-1:r1'], ['store-1:r1'], ['t1']]);
+});
+
+test('a change of a sale asks for no choice before the sale has gone up', async () => {
+  await queueChange('transactions', 'store-1:t1', {}, { ...failed('server_fault', 6), last_conflict_at: nowIso() });
+  const id = await queueChange('sales', 't1', { store_id: 'store-1' });
+  answerEach(() => ({ success: false, retriable: true, reason: 'sale_missing' }));
+  for (let push = 0; push < 30; push += 1) await pushOutbox();
+  expect(await outboxRow(id)).toMatchObject(failed('waiting_for_parent', 0));
+});
+
 test('a payment that overtakes its refused sale is sent again behind it, under a new id', async () => {
   await queueChange('transactions', 'store-1:t1', { status: 'unpaid' });
   await queueChange(

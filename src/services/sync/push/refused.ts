@@ -24,6 +24,7 @@ export const COD_SHORT_SUPPLY_SALE_MISSING_REVIEW_MESSAGE =
 export const STORE_SESSION_MISMATCH_PARK_MESSAGE =
   'This change belongs to another store. Sign in to that store to send it.';
 
+const SALE_CHANGES = ['sales', 'orders', 'order_cancellations'];
 const ALLOCATION_TYPES = ['payment_allocations', 'payment_balance_allocations', 'use_credit_allocations'];
 
 /** Sending the same again can't help. */
@@ -69,7 +70,8 @@ function isReturnRefusedForGood({ row, result }: Answered): boolean {
 function isParentUnsent({ row }: Answered, db: LocalDb): Promise<boolean> {
   const payload = asRecord(row.payload);
   const soldAs = asRecord(payload.transaction).payment_ref;
-  const saleId = firstText(payload.sale_id, payload.transaction_id, soldAs);
+  const changedSale = SALE_CHANGES.includes(row.entity_type) && row.entity_id;
+  const saleId = firstText(payload.sale_id, payload.transaction_id, soldAs, changedSale);
   const saleIds = saleId ? saleMirrorEntityIds(saleId, payloadStoreId(payload)) : [];
   return hasOpenOutbox(
     ['transactions', 'credit_transactions'],
@@ -78,9 +80,15 @@ function isParentUnsent({ row }: Answered, db: LocalDb): Promise<boolean> {
   );
 }
 
-/** The cloud can't know a sale that is still in the outbox. The refund was paid out, so the return must wait for it. */
-const isAheadOfItsSale = async (answer: Answered, db: LocalDb): Promise<boolean> =>
-  answer.result.code === 'SALE_NOT_FOUND' && isReturnRefusedForGood(answer) && (await isParentUnsent(answer, db));
+/**
+ * The cloud can't know a sale that is still in the outbox. What was done to it since must wait, and above all a return,
+ * whose refund was paid out.
+ */
+async function isAheadOfItsSale(answer: Answered, db: LocalDb): Promise<boolean> {
+  const { code, retriable } = answer.result;
+  const mayBeAhead = retriable === true || (code === 'SALE_NOT_FOUND' && isReturnRefusedForGood(answer));
+  return mayBeAhead && (await isParentUnsent(answer, db));
+}
 
 const undoReturn = (row: OutboxRow, code: string, error: string) =>
   attempt('[backgroundSync] Failed to undo a refused return; left for review', async () => {
