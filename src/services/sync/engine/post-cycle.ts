@@ -55,7 +55,7 @@ let lastCalls: { at: number; storeId: string | null } | null = null;
 /** The calls that follow a cycle are left out of most quiet ones: an idle till pays for one request, not five. */
 function claimFollowUpCalls(result: SyncCycleResult, storeId: string | null, userRequested: boolean): boolean {
   if (result.status === 'skipped') return false;
-  const isQuiet = result.status === 'success' && result.processed === 0 && !userRequested;
+  const isQuiet = result.status === 'success' && result.succeeded === 0 && !userRequested;
   if (isQuiet && lastCalls?.storeId === storeId && Math.abs(nowMs() - lastCalls.at) < QUIET_CALLS_EVERY_MS)
     return false;
   lastCalls = { at: nowMs(), storeId };

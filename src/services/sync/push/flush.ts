@@ -3,6 +3,7 @@ import { attempt } from '#lib/attempt.ts';
 import { countOutboxRows } from '#services/outbox/queries.ts';
 import { reclaimStuckProcessing } from '#services/outbox/reclaim.ts';
 import { SQL_OPEN, sqlOutboxStillSending } from '#services/outbox/rules.ts';
+import { SQL_IS_ITS_TURN } from './batches.ts';
 import { pushOutbox } from './push.ts';
 
 const TAG = '[backgroundSync]';
@@ -40,8 +41,11 @@ async function flush(remaining: string): Promise<{ remainingCritical: number }> 
   return { remainingCritical: waiting ?? 1 };
 }
 
-/** Rows in Review are not counted: a download keeps them, and waiting for them could block recovery for ever. */
-export const flushOutboundBeforeBootstrap = () => flush(sqlOutboxStillSending());
+/**
+ * Rows in Review, and those that wait for one, are not counted: a download keeps them, and waiting for them could block
+ * recovery for ever.
+ */
+export const flushOutboundBeforeBootstrap = () => flush(`${sqlOutboxStillSending()} AND ${SQL_IS_ITS_TURN}`);
 
 /** Every open row counts, also one that ran out of attempts: it was written under the old protocol's rules. */
 export const flushCriticalOutboundBeforeUpgrade = () => flush(SQL_OPEN);

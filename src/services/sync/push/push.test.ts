@@ -123,16 +123,21 @@ test.each([
   expect(await getSummary()).toMatchObject({ processing: 0, synced: 0, needsReview: 0 });
 });
 
-test('the share of a payment asks for no decision before the payment itself has gone up', async () => {
-  const paymentId = await queueChange('credit_transactions', 'k1', {}, failed('needs_review'));
+test('the share of a payment waits for the payment, and asks for a decision only if that does not help', async () => {
+  const paymentId = await queueChange('credit_transactions', 'k1');
   const shareId = await queueChange('payment_allocations', 'a1', { credit_transaction_id: 'k1', sale_id: 't1' });
-  answerEach(() => ({ success: false, retriable: true, reason: 'allocation_parent_missing' }));
+  const refuse = (result: Partial<PushResult>) => ({ success: false, ...result });
+  const isMissing = refuse({ retriable: true, reason: 'allocation_parent_missing' });
+  answerEach((each) => (each.entity_id === 'k1' ? refuse({ needs_review: true }) : isMissing));
+  for (let push = 0; push < 30; push += 1) await pushOutbox();
+  expect(sent.map((batch) => batch.length)).toEqual([2]);
+  expect(await flushOutboundBeforeBootstrap()).toEqual({ remainingCritical: 0 });
+
+  await markSynced(paymentId);
   const reasonAfter = async (pushes: number) => {
     for (let push = 0; push < pushes; push += 1) await pushOutbox();
     return (await outboxRow(shareId))?.retry_policy_reason;
   };
-  expect(await reasonAfter(30)).toBe('waiting_for_parent');
-  await markSynced(paymentId);
   expect([await reasonAfter(5), await reasonAfter(30)]).toEqual(['waiting_for_parent', 'needs_review']);
 });
 

@@ -10,7 +10,7 @@ import { reclaimStuckProcessing } from '#services/outbox/reclaim.ts';
 import { SQL_OPEN, sqlSendable } from '#services/outbox/rules.ts';
 import type { OutboxRow } from '#services/outbox/types.ts';
 import { recordAccepted } from './accepted.ts';
-import { SQL_MAY_GO_NOW, SQL_PUSH_ORDER } from './batches.ts';
+import { SQL_IS_ITS_TURN, SQL_PUSH_ORDER } from './batches.ts';
 import { conflictsOf, settleConflict } from './conflicts.ts';
 import { type Refusal, recordRefusal } from './refused.ts';
 import { pushOperations } from './send.ts';
@@ -48,7 +48,7 @@ const idsOf = (rows: readonly OutboxRow[]) => rows.map((row) => row.id);
 
 /** The next rows to send. `done` holds the places in the queue that have had their turn in this push. */
 async function takeRows(done: Set<number>): Promise<(OutboxRow & { place: number })[]> {
-  const where = `${sqlSendable()} AND rowid NOT IN ${SQL_LIST} AND ${SQL_MAY_GO_NOW}`;
+  const where = `${sqlSendable()} AND rowid NOT IN ${SQL_LIST} AND ${SQL_IS_ITS_TURN}`;
   const skipped = listOf(done);
   if ((await countOutboxRows(where, [skipped])) === 0) return [];
   return withOutboxWrite(async (db) => {
