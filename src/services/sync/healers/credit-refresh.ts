@@ -4,9 +4,9 @@ import { listOf, SQL_LIST } from '#db/json-sql.ts';
 import type { LocalDb } from '#db/types.ts';
 import { asRecord, firstNumber, firstText } from '#lib/values.ts';
 import { selectOutboxRows } from '#services/outbox/queries.ts';
-import { sqlOutboxStillSending } from '#services/outbox/rules.ts';
 import { ALLOCATION_TABLES } from '../apply/tables/ledger.ts';
 import { applyServerCreditSnapshot } from '../download/snapshot-refresh.ts';
+import { SQL_ON_ITS_WAY } from '../push/turns.ts';
 import { differs, type RefreshOptions, type RefreshOutcome, refreshFromSnapshot } from './refresh.ts';
 import type { ServerCounts } from './server-counts.ts';
 
@@ -36,7 +36,7 @@ export async function detectServerCreditDrift(db: LocalDb, storeId: string, coun
 
 /** A row whose outlet can't be told counts as this one's. */
 async function isSendingCredit(storeId: string): Promise<boolean> {
-  const rows = await selectOutboxRows(`entity_type IN ${SQL_LIST} AND ${sqlOutboxStillSending()}`, [
+  const rows = await selectOutboxRows(`entity_type IN ${SQL_LIST} AND ${SQL_ON_ITS_WAY}`, [
     listOf(CREDIT_OUTBOX_TYPES),
   ]);
   return rows.some(({ entity_id, payload }) => {

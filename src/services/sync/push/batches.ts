@@ -1,8 +1,7 @@
-// In which order rows travel, how many together, and how one bad row is kept from stopping its neighbours.
+// How many rows travel together, and how one bad row is kept from stopping its neighbours.
 import { SECOND_MS } from '#lib/time.ts';
 import { errorMessage } from '#lib/values.ts';
 import { ApiError, hasApiStatus } from '#services/cloud/api-error.ts';
-import { SQL_OPEN, SQL_QUEUE_ORDER, sqlNotTerminal, sqlSendable } from '#services/outbox/rules.ts';
 import type { PushResponse, PushResult } from './types.ts';
 
 const MAX_BATCH_ROWS = 100;
@@ -11,31 +10,6 @@ const ENVELOPE_BYTES = 64;
 const MIN_ROW_BYTES = 256;
 const MIN_TIMEOUT_MS = 15 * SECOND_MS;
 const WEAK_LINE_BYTES_PER_SECOND = 4000;
-
-/** Customers and visits go first, because sales refer to them. */
-export const SQL_PUSH_ORDER = `CASE entity_type WHEN 'customers' THEN 0 WHEN 'agent_visits' THEN 1 ELSE 2 END, ${SQL_QUEUE_ORDER}`;
-
-const earlierRow = (condition: string) =>
-  `EXISTS (SELECT 1 FROM sync_queue older
-    WHERE older.rowid < sync_queue.rowid AND older.${SQL_OPEN} AND ${condition})`;
-
-/**
- * When an order is cancelled, the cloud settles its money from what it knows by then. So the refunds and changes that
- * were made before go up first.
- */
-const IS_AHEAD_OF_ITS_ORDER = `(entity_type = 'order_cancellations' AND ${earlierRow(
-  `older.entity_type IN ('transactions', 'sales', 'orders') AND ${sqlNotTerminal('older')}
-   AND instr(older.payload, sync_queue.entity_id) > 0`,
-)})`;
-
-/** What it waits for rests after a fault of the cloud, or is in Review. */
-const HAS_RESTING_PARENT = `(COALESCE(retry_policy_reason, '') = 'waiting_for_parent' AND ${earlierRow(
-  `older.entity_type IN ('transactions', 'credit_transactions') AND NOT ${sqlSendable('older')}
-   AND instr(sync_queue.payload, substr(older.entity_id, instr(older.entity_id, ':') + 1)) > 0`,
-)})`;
-
-/** Rows for which it is too early are left for a later round, or a later push. */
-export const SQL_IS_ITS_TURN = `NOT ${IS_AHEAD_OF_ITS_ORDER} AND NOT ${HAS_RESTING_PARENT}`;
 
 const encodedSize = (value: unknown) => new TextEncoder().encode(JSON.stringify(value)).length;
 

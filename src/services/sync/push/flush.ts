@@ -2,9 +2,9 @@ import { listOf, SQL_LIST } from '#db/json-sql.ts';
 import { attempt } from '#lib/attempt.ts';
 import { countOutboxRows } from '#services/outbox/queries.ts';
 import { reclaimStuckProcessing } from '#services/outbox/reclaim.ts';
-import { SQL_OPEN, sqlOutboxStillSending } from '#services/outbox/rules.ts';
-import { SQL_IS_ITS_TURN } from './batches.ts';
+import { SQL_OPEN } from '#services/outbox/rules.ts';
 import { pushOutbox } from './push.ts';
+import { SQL_ON_ITS_WAY } from './turns.ts';
 
 const TAG = '[backgroundSync]';
 
@@ -41,11 +41,8 @@ async function flush(remaining: string): Promise<{ remainingCritical: number }> 
   return { remainingCritical: waiting ?? 1 };
 }
 
-/**
- * Rows in Review, and those that wait for one, are not counted: a download keeps them, and waiting for them could block
- * recovery for ever.
- */
-export const flushOutboundBeforeBootstrap = () => flush(`${sqlOutboxStillSending()} AND ${SQL_IS_ITS_TURN}`);
+/** A download keeps the rows that are not counted here. */
+export const flushOutboundBeforeBootstrap = () => flush(SQL_ON_ITS_WAY);
 
 /** Every open row counts, also one that ran out of attempts: it was written under the old protocol's rules. */
 export const flushCriticalOutboundBeforeUpgrade = () => flush(SQL_OPEN);

@@ -10,10 +10,10 @@ import { reclaimStuckProcessing } from '#services/outbox/reclaim.ts';
 import { SQL_OPEN, sqlSendable } from '#services/outbox/rules.ts';
 import type { OutboxRow } from '#services/outbox/types.ts';
 import { recordAccepted } from './accepted.ts';
-import { SQL_IS_ITS_TURN, SQL_PUSH_ORDER } from './batches.ts';
 import { conflictsOf, settleConflict } from './conflicts.ts';
 import { type Refusal, recordRefusal } from './refused.ts';
 import { pushOperations } from './send.ts';
+import { SQL_IS_ITS_TURN, SQL_PUSH_ORDER } from './turns.ts';
 import type { Answered, PushResponse } from './types.ts';
 
 const ROWS_PER_ROUND = 500;
