@@ -7,6 +7,8 @@ import { nowIso } from '#lib/time.ts';
 import { firstText, isRecord, type JsonRecord, parseJson } from '#lib/values.ts';
 import { resolveAndValidateCreditTransactionScope } from '#services/customers/credit-scope.ts';
 import { listOpenQueueItems } from '#services/outbox/queries.ts';
+import { readStored, textOf, valuesOf } from '../apply/stored-rows.ts';
+import { moveBalances, readLedgerEntries } from '../apply/tables/ledger.ts';
 import { checksumOf, type QueueEntry, RELATED, type RescuePack, UnusablePackError } from './pack.ts';
 
 export interface ImportCounts {
@@ -36,6 +38,18 @@ async function withResolvedStore(row: JsonRecord, storeId: string, db: LocalDb):
   if (scope.ok) return { ...row, store_id: scope.storeId, tenant_id: undefined };
   console.warn('[EmergencyRescue] Skipping credit row with invalid scope', row.id, scope.error);
   return null;
+}
+
+/** A customer who is here already owes what the cloud says, which leaves out the ledger rows of the pack. */
+async function withBalancesInStep(pack: RescuePack, db: LocalDb, insert: () => Promise<number>): Promise<number> {
+  const entries = pack.related.credit_transactions ?? [];
+  const alreadyHere = await readStored(db, 'customers', valuesOf(entries, 'customer_id'));
+  const readTheirs = async () =>
+    (await readLedgerEntries(db, valuesOf(entries, 'id'))).filter((row) => alreadyHere.has(textOf(row.customer_id)));
+  const before = await readTheirs();
+  const inserted = await insert();
+  await moveBalances(db, before, await readTheirs());
+  return inserted;
 }
 
 async function insertRelated(pack: RescuePack, db: LocalDb): Promise<number> {
@@ -107,7 +121,7 @@ export async function importRescuePack(
   }
   return withDbTransaction(
     async (db) => {
-      const relatedInserted = await insertRelated(pack, db);
+      const relatedInserted = await withBalancesInStep(pack, db, () => insertRelated(pack, db));
       const queueInserted = await insertQueue(pack.queue, db);
       return { queueInserted, queueSkipped: pack.queue.length - queueInserted, relatedInserted };
     },

@@ -157,4 +157,18 @@ describe('a rescue file', () => {
     expect(await getRow('transactions', sale)).not.toBeNull();
     expect(await importFile(file)).toMatchObject({ ok: true, queueInserted: 0, relatedInserted: 0 });
   });
+
+  test('takes a payment off what a customer who is here owes, once', async () => {
+    const owed = () =>
+      db.first<{ id: string; cents: number }>(
+        'SELECT id, credit_balance_cents AS cents FROM customers WHERE credit_balance_cents > 500 ORDER BY id LIMIT 1',
+      );
+    const { id, cents } = (await owed())!;
+    const payment = { id: 'paid', customer_id: id, store_id: storeId, type: 'payment', amount_cents: -500 };
+    const file = { ...(await buildRescuePack(storeId)), related: { credit_transactions: [payment] } };
+    for (const relatedInserted of [1, 0]) {
+      expect(await importFile(file)).toMatchObject({ ok: true, relatedInserted });
+      expect(await getRow('customers', id)).toMatchObject({ credit_balance_cents: cents - 500 });
+    }
+  });
 });
