@@ -31,14 +31,14 @@ import { shipmentTone, transferStatusLabel } from '../wording.ts';
 const SHIP = {
   title: 'Ship transfer',
   done: 'shipped',
-  right: 'transfer_out',
+  rights: ['transfer_out'],
   end: 'source',
   move: shipTransfer,
 } as const;
 const RECEIVE = {
   title: 'Receive transfer',
   done: 'received',
-  right: 'update',
+  rights: ['transfer_in', 'update'],
   end: 'destination',
   move: receiveTransfer,
 } as const;
@@ -78,7 +78,7 @@ export function TransferDetailBody({ transferId, embedded, onDismiss, onUpdated 
   });
 
   const title = transfer?.reference_number ?? 'Transfer';
-  const button = isOurs && can('warehouse', step.right) && (
+  const button = isOurs && step.rights.some((right) => can('warehouse', right)) && (
     <Button
       size="lg"
       title={step.title}

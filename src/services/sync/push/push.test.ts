@@ -207,6 +207,18 @@ test.each([
   expect(await db.all(`SELECT ${column} AS quantity FROM ${table}`)).toEqual([{ quantity: 8 }]);
 });
 
+test("what a van still has to send is not taken off a legacy outlet's floor", async () => {
+  await insertRow('inventory_locations', { id: 'van', store_id: 's', location_type: 'agent_bag' });
+  await queueChange('inventory', 's:p1', { quantity_change: -1 });
+  answer = async ([first]) => {
+    answer = () => Promise.reject(new TypeError('Failed to fetch'));
+    await queueChange('inventory', 's:p1', { quantity_change: -2, location_id: 'van' });
+    return { results: [{ id: first!.id, success: true, server_inventory: { product_id: 'p1', quantity: 10 } }] };
+  };
+  await pushOutbox();
+  expect(await db.all('SELECT quantity FROM inventory')).toEqual([{ quantity: 10 }]);
+});
+
 test('a customer whom the cloud knew already becomes that customer, with sales, debt and the open cart', async () => {
   const repointLiveCartAndParked = vi.fn();
   outboxHooks.hang({ repointLiveCartAndParked });
