@@ -11,7 +11,6 @@ import { compileProgram, type Till } from './till.ts';
 import { differences } from './week/compare.ts';
 import { Diary } from './week/diary.ts';
 import type { Reading } from './week/figures.ts';
-import type { Line } from './week/ledger.ts';
 
 const { id: storeId } = DEMO_OUTLETS.adum;
 const WEEK = { storeId, from: '2026-03-02', to: '2026-03-07' };
@@ -135,10 +134,9 @@ test('a week of trade reads the same in every report, on every device, in the cl
   ]);
   await diary.sell(kwabena, 'cash', [[OIL, 2]], { to: 'yaa', cash: { amountReceived: 5000 } });
   const cheque = await diary.sell(kwabena, 'cheque', [[SARDINES, 1, 'Carton']], { to: 'canteen' });
-  const mistake: Line[] = [[MALT, 2]];
-  await diary.voidSale(kwabena, await diary.sell(kwabena, 'cash', mistake), mistake);
+  await diary.voidSale(kwabena, await diary.sell(kwabena, 'cash', [[MALT, 2]]));
   await diary.sell(abena, 'mobile_money', [[RICE, 2]]);
-  await diary.collect(abena, akuas, 'akua', 10_000);
+  await diary.collect(abena, akuas, 10_000);
   await until(13);
   await comeBackOnline(kwabena);
 
@@ -149,17 +147,16 @@ test('a week of trade reads the same in every report, on every device, in the cl
   await sync(abena);
   await diary.sell(kwabena, 'cash', [[RICE, 5]]);
   diary.ledger.reprice(RICE, 3400);
-  const cartons: Line[] = [[MALT, 4, 'Carton', 22_340]];
-  const order = await diary.sell(abena, 'cod', cartons, {
+  const order = await diary.sell(abena, 'cod', [[MALT, 4, 'Carton', 22_340]], {
     to: 'boadi',
     isForLater: true,
     coupon: 'AKWAABA5',
     couponCents: 2720,
   });
-  await diary.pack(abena, order, cartons);
+  await diary.pack(abena, order);
   await sync(abena);
   await comeBackOnline(kwabena);
-  await diary.deliver(kwabena, order, 'boadi');
+  await diary.deliver(kwabena, order);
   await diary.sell(kwabena, 'cash', [[RICE, 1]]);
   for (const afterMs of [4, 12, 40]) await diary.sellThroughReload(abena, [[RICE, 1]], afterMs);
 
@@ -167,28 +164,28 @@ test('a week of trade reads the same in every report, on every device, in the cl
   await until(10);
   for (const till of [abena, kwabena]) till.line.expect('lost answer', { times: 2, onlyPushes: true });
   await diary.takeBack(kwabena, monday, [RICE, 1], 'cash');
-  await diary.collectByPhone(abena, akuas, 'akua', 5000);
-  await diary.followCheque(kwabena, cheque, 'canteen', 'deposited');
+  await diary.collectByPhone(abena, akuas, 5000);
+  await diary.followCheque(kwabena, cheque, 'deposited');
   await diary.visit(yaw, 'bantama');
   await diary.sell(yaw, 'mobile_money', [[MILK, 4]], { to: 'bantama', isFromVan: true });
   await diary.goHome(yaw);
 
   // Friday. The cheque bounces. Kofi leaves his change on his account, and an order that Yaa has paid is called off.
   await until(11);
-  await diary.followCheque(abena, cheque, 'canteen', 'bounced');
+  await diary.followCheque(abena, cheque, 'bounced');
   const kofis = await diary.sell(abena, 'cash', [['NP-102', 1]], {
     to: 'kofi',
     cash: { amountReceived: 20_000, changeToCredit: true },
   });
   const calledOff = await diary.sell(kwabena, 'cash', [[SOAP, 5]], { to: 'yaa', isForLater: true });
   await sync(kwabena, abena);
-  await diary.cancelOrder(abena, calledOff, 'yaa');
+  await diary.cancelOrder(abena, calledOff);
 
   // Saturday. Kofi spends his credit, the shelves are counted, and the phone payments are paid out.
   await until(12);
   await sync(abena, abena, kwabena);
   await diary.sell(kwabena, 'cash', [[OIL, 2]], { to: 'kofi' });
-  await diary.takeBack(kwabena, kofis, ['NP-102', 1], 'store_credit', 'kofi');
+  await diary.takeBack(kwabena, kofis, ['NP-102', 1], 'store_credit');
   await sync(kwabena, abena);
   await diary.count(abena, 'floor', RICE, 2);
   await diary.count(abena, 'warehouse', OIL, 1);

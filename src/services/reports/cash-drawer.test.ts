@@ -18,6 +18,7 @@ test.each([
   ['the rest comes by MoMo', {}, { amountReceivedCents: 400, isPartial: true }, { type: 'mobile_money' }, 400],
   ["yesterday's sale is paid today", { created_at: YESTERDAY }, { isPartial: true }, {}, 1000],
   ['it is voided, with its kept change', VOIDED, { amountReceivedCents: 2000, creditDeposit: 1000 }, {}, 0],
+  ['it is voided after its delivery was paid', { ...VOIDED, payment_method: 'cod' }, {}, {}, 1000],
   ['it is cancelled for store credit', { payment_status: 'cancelled' }, {}, { type: 'adjustment' }, 1000],
   ['a Sales Rep took the money', { visit_id: 'v' }, {}, { visit_id: 'v' }, 0],
 ])('a sale of 1000, when %s', async (_, row, metadata, ledger, totalCents) => {

@@ -34,8 +34,9 @@ export const drawerLines = (drawer: CashDrawer) => [
 ];
 
 /** A void hands the money back. That of a cancelled order goes to the customer's account, and the cash stays. */
-const isVoided = (saleId: string) => `EXISTS (SELECT 1 FROM transactions sold
-  WHERE sold.id = ${saleId} AND sold.payment_status = 'cancelled' AND instr(sold.notes, 'Voided: ') > 0)`;
+const isVoided = (saleId: string, condition = 'TRUE') => `EXISTS (SELECT 1 FROM transactions sold
+  WHERE sold.id = ${saleId} AND sold.payment_status = 'cancelled' AND instr(sold.notes, 'Voided: ') > 0
+    AND ${condition})`;
 
 const IN_DAY = 't.store_id = ? AND t.created_at >= ? AND t.created_at < ? AND t.deleted_at IS NULL';
 
@@ -52,9 +53,10 @@ const REFUNDS = `SELECT t.visit_id AS visitId, -t.total_cents AS cents
   FROM transactions t WHERE ${IN_DAY} AND t.total_cents < 0 AND t.payment_method IN ('cash', 'cod')
     AND (${IS_REFUSED_RETURN} OR NOT ${IS_CALLED_OFF} AND NOT ${isVoided('t.payment_ref')})`;
 
+/** Of a void, only what was left on the account at the sale itself. A debt's later payment stays there as credit. */
 const COLLECTIONS = `SELECT t.visit_id AS visitId, -t.amount_cents AS cents
   FROM credit_transactions t WHERE ${IN_DAY} AND t.type = 'payment' AND t.notes IS NOT '${CARD_PAYMENT_NOTES}'
-    AND NOT ${isVoided('t.transaction_id')}`;
+    AND NOT ${isVoided('t.transaction_id', "sold.payment_method = 'cash'")}`;
 
 interface Movement {
   visitId: string | null;

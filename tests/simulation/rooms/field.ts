@@ -19,7 +19,7 @@ class RoadBook {
   readonly discarded = new Map<string, { storeId: string }>();
   readonly vanMoves: { storeId: string; key: string; quantity: number }[] = [];
   readonly sales: { storeId: string; saleId: string; visitId: string; cents: number }[] = [];
-  readonly activities: { storeId: string; mark: string }[] = [];
+  readonly activities: { storeId: string; visitId: string; mark: string }[] = [];
 }
 
 type Rep = Pick<Till, 'storeId' | 'userId'>;
@@ -94,7 +94,7 @@ const noteFeedback = atVisit((visit, till, dice) => {
     told: `notes feedback ${short(mark)}`,
     act: () => till.page.recordVisitActivity({ ...repAt(till), ...activity }),
     proof: [`SELECT 1 FROM agent_visit_activities WHERE payload ->> 'notes' = ?`, mark],
-    book: (books) => books.section(RoadBook).activities.push({ storeId: till.storeId, mark }),
+    book: (books) => books.section(RoadBook).activities.push({ storeId: till.storeId, visitId: visit.id, mark }),
   };
 });
 
@@ -183,8 +183,11 @@ export const field: Room = {
     const here = <T extends { storeId: string }>(entries: Iterable<T>) =>
       [...entries].filter((entry) => entry.storeId === storeId);
 
-    const kept = here(road.begun).length - here(road.discarded.values()).length;
-    compare('a number of visits of', closing('visit').size, opening('visit').size + kept);
+    // A device that had not heard of another's work there took the visit for blank. The cloud may know better.
+    const worked = new Set([...road.sales, ...road.activities].map((work) => work.visitId));
+    const gone = [...road.discarded].filter(([id]) => !worked.has(id) || !closing('visit').has(id));
+    const left = here(road.begun).length - here(gone.map(([, visit]) => visit)).length;
+    compare('a number of visits of', closing('visit').size, opening('visit').size + left);
     for (const [key, moves] of Map.groupBy(here(road.vanMoves), (move) => move.key)) {
       compare(
         `the van stock of ${key} at`,

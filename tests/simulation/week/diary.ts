@@ -9,7 +9,7 @@ import { floorId } from '../../../cloud/stock/locations.ts';
 import { visitTo } from '../rooms/field.ts';
 import type { Shop } from '../shop.ts';
 import type { Till } from '../till.ts';
-import { Ledger, type Line, type Place, totalOf } from './ledger.ts';
+import { Ledger, type Line, type Place, type Ticket, totalOf } from './ledger.ts';
 import type { Basket, CashOptions, Tender } from './register.ts';
 
 const WORDS: Record<Tender, string> = {
@@ -77,6 +77,13 @@ export class Diary {
       this.#moves(place, sku, sign * quantity * packOf(demoGood(sku), unit)[1]);
   }
 
+  #handOver({ lines, taken }: Ticket, place: Place): void {
+    for (const { good, pieces } of lines) {
+      this.#moves(place, good.sku, -pieces);
+      taken.push({ place, sku: good.sku, pieces });
+    }
+  }
+
   #note(till: Till, ...words: (string | number | undefined)[]): void {
     this.#shop.time.note(till.name, words.filter((word) => word !== undefined).join(' '));
   }
@@ -116,17 +123,19 @@ export class Diary {
     const handedOver = isPaidNow ? (cash.amountReceived ?? total - creditCents) : 0;
     const over = handedOver + creditCents - total;
     const kept = cash.changeToCredit ? handedOver : handedOver - Math.max(0, over);
-    ledger.tickets.set(saleId, {
-      ...{ date, hour, customer, tender: WORDS[tender], lines: goods, couponCents, creditCents },
+    const ticket: Ticket = {
+      ...{ to, date, hour, customer, tender: WORDS[tender], lines: goods, couponCents, creditCents },
+      taken: [],
       cashier: till.person,
       paidCents: Math.min(kept, total - creditCents),
       cardCents: 0,
       isVoid: false,
-    });
+    };
+    ledger.tickets.set(saleId, ticket);
     if (tender === 'cash') ledger.cash.push({ date, cents: kept, saleId, isWithRep: isFromVan });
     if (tender === 'mobile_money') this.#phoneMoney('heldCents', kept);
     this.#owes(to, total - kept);
-    if (!isForLater) this.#moveLines(isFromVan ? 'agent_bag' : 'floor', lines, -1);
+    if (!isForLater) this.#handOver(ticket, isFromVan ? 'agent_bag' : 'floor');
     this.#shop.books.otherSales.set(saleId, this.#storeId);
   }
 
@@ -171,91 +180,99 @@ export class Diary {
     await this.wait(rep.page.checkoutDutySession({ ...who, sessionId: day?.id ?? '' }));
   }
 
-  async voidSale(till: Till, saleId: string, lines: Line[], to?: string): Promise<void> {
+  /** Money and goods go back, and nothing is owed for it. */
+  async voidSale(till: Till, saleId: string): Promise<void> {
+    this.#note(till, 'voids', saleId);
     await this.wait(till.page.voidSaleWithAccount(saleId));
     const ticket = this.#ticket(saleId);
     ticket.isVoid = true;
-    this.#owes(to, ticket.paidCents - totalOf(ticket));
-    this.#moveLines('floor', lines, 1);
+    this.#owes(ticket.to, ticket.paidCents - totalOf(ticket));
+    for (const { place, sku, pieces } of ticket.taken) this.#moves(place, sku, pieces);
   }
 
-  /** Good as new, and back to the shelf. */
   async takeBack(
     till: Till,
     saleId: string,
     [sku, quantity]: Line,
-    refundMethod: 'cash' | 'store_credit',
-    to?: string,
+    refundMethod: 'cash' | 'store_credit' | 'replacement',
+    condition: 'sellable' | 'damaged' = 'sellable',
   ): Promise<void> {
+    this.#note(till, 'takes back', quantity, sku, 'of', saleId, refundMethod, condition);
     const { page, userId: cashierId } = till;
     const storeId = this.#storeId;
     const sale = await this.wait(page.loadReturnableSale(storeId, saleId));
     const item = sale?.items.find(({ productId }) => productId === demoProductId(sku));
     if (!item) throw new Error(`${till.name} does not know the sale ${saleId}`);
     const id = newSyncUuid();
-    const items = [{ itemId: item.id, returnQuantity: quantity, condition: 'sellable' } as const];
+    const items = [{ itemId: item.id, returnQuantity: quantity, condition }];
     await this.wait(page.returnItems({ id, storeId, saleId, cashierId, items, refundMethod, reason: 'Other' }));
 
-    const line = this.#ticket(saleId).lines.find(({ good }) => good.sku === sku);
+    const ticket = this.#ticket(saleId);
+    const line = ticket.lines.find(({ good }) => good.sku === sku);
     if (!line) throw new Error(`The ledger has no ${sku} in ${saleId}`);
-    const cents = (line.cents * quantity) / line.pieces;
+    const share = totalOf(ticket) / (totalOf(ticket) + ticket.couponCents);
+    const cents = Math.round((line.cents * quantity * share) / line.pieces);
     this.ledger.returns.push({ saleId, date: this.date, cents });
     if (refundMethod === 'cash') this.ledger.cash.push({ date: this.date, cents: -cents, saleId });
-    else this.#owes(to, -cents);
-    this.#moves('floor', sku, quantity);
+    if (refundMethod === 'store_credit') this.#owes(ticket.to, -cents);
+    const isBack = condition === 'sellable';
+    const onFloor = (isBack ? quantity : 0) - (refundMethod === 'replacement' ? quantity : 0);
+    this.#moves('floor', sku, onFloor);
+    ticket.taken.push({ place: 'floor', sku, pieces: -onFloor });
     this.#shop.books.otherSales.set(id, storeId);
   }
 
-  async collect(till: Till, saleId: string, to: string, amountCents: number, collectType = 'payment'): Promise<void> {
+  async collect(till: Till, saleId: string, amountCents: number, collectType = 'payment'): Promise<void> {
     const settlement = { saleId, storeId: this.#storeId, amountCents, collectType, recordedBy: till.userId };
     await this.wait(till.page.settleOutstandingSalePayment(settlement));
     const ticket = this.#ticket(saleId);
     ticket.paidCents += amountCents;
     if (collectType === 'card') ticket.cardCents += amountCents;
     else this.ledger.cash.push({ date: this.date, cents: amountCents, saleId });
-    this.#owes(to, -amountCents);
+    this.#owes(ticket.to, -amountCents);
   }
 
-  async collectByPhone(till: Till, saleId: string, to: string, amountCents: number): Promise<void> {
-    await this.wait(till.page.collectByPhone(this.#storeId, saleId, demoCustomerId(to), amountCents));
-    this.#ticket(saleId).paidCents += amountCents;
+  async collectByPhone(till: Till, saleId: string, amountCents: number): Promise<void> {
+    const ticket = this.#ticket(saleId);
+    await this.wait(till.page.collectByPhone(this.#storeId, saleId, demoCustomerId(ticket.to ?? ''), amountCents));
+    ticket.paidCents += amountCents;
     this.#phoneMoney('heldCents', amountCents);
-    this.#owes(to, -amountCents);
+    this.#owes(ticket.to, -amountCents);
   }
 
-  async followCheque(till: Till, saleId: string, to: string, status: NextChequeStatus): Promise<void> {
+  async followCheque(till: Till, saleId: string, status: NextChequeStatus): Promise<void> {
     const sql = `SELECT id FROM credit_transactions WHERE transaction_id = ? AND type = 'cheque'`;
     const cheque = await this.wait(till.page.db.first<{ id: string }>(sql, [saleId]));
     await this.wait(till.page.updateChequeStatus(cheque?.id ?? '', status));
     if (status !== 'cleared') return;
     const ticket = this.#ticket(saleId);
     ticket.paidCents = totalOf(ticket);
-    this.#owes(to, -ticket.paidCents);
+    this.#owes(ticket.to, -ticket.paidCents);
   }
 
-  async pack(till: Till, saleId: string, lines: Line[]): Promise<void> {
+  async pack(till: Till, saleId: string): Promise<void> {
     const step = { saleId, storeId: this.#storeId, actorId: till.userId, stage: 'packed' } as const;
     await this.wait(till.page.writeSaleTransition({ ...step, push: { kind: 'outbox' } }));
-    this.#moveLines('floor', lines, -1);
+    this.#handOver(this.#ticket(saleId), 'floor');
   }
 
   /** Against cash. */
-  async deliver(till: Till, saleId: string, to: string): Promise<void> {
-    const ticket = this.#ticket(saleId);
-    await this.collect(till, saleId, to, totalOf(ticket));
+  async deliver(till: Till, saleId: string): Promise<void> {
+    await this.collect(till, saleId, totalOf(this.#ticket(saleId)));
     const who = { actorId: till.userId, isPos: true, canFulfil: true, permissionsReady: true };
     const delivered = await this.wait(till.page.markOrderDelivered({ saleId, storeId: this.#storeId, ...who }));
     if (delivered.status !== 'delivered') throw new Error(delivered.message);
   }
 
   /** What was paid stays in the drawer, as the customer's store credit. */
-  async cancelOrder(till: Till, saleId: string, to: string): Promise<void> {
+  async cancelOrder(till: Till, saleId: string): Promise<void> {
     const order = { saleId, storeId: this.#storeId, reason: 'Not needed', marketplace: false, online: till.line.isUp };
     await this.wait(till.page.cancelUnpaidOrder(order));
     const ticket = this.#ticket(saleId);
     ticket.isVoid = true;
     for (const move of this.ledger.cash) if (move.saleId === saleId) move.saleId = undefined;
-    this.#owes(to, -totalOf(ticket));
+    this.#owes(ticket.to, -totalOf(ticket));
+    for (const { place, sku, pieces } of ticket.taken) this.#moves(place, sku, pieces);
   }
 
   /** All that is held. */

@@ -6,6 +6,10 @@ import { type DemoGood, demoGood, packOf } from '../../../cloud/demo/goods.ts';
 export type Line = [sku: string, quantity: number, unit?: string, priceCents?: number];
 
 export interface Ticket {
+  /** The customer's key in the demo business. */
+  to?: string;
+  /** What has left a place for it and not come back. */
+  taken: { place: Place; sku: string; pieces: number }[];
   date: string;
   hour: number;
   cashier: string;
