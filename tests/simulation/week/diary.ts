@@ -129,6 +129,7 @@ export class Diary {
       cashier: till.person,
       paidCents: Math.min(kept, total - creditCents),
       cardCents: 0,
+      accountCents: total - kept,
       isVoid: false,
     };
     ledger.tickets.set(saleId, ticket);
@@ -180,13 +181,13 @@ export class Diary {
     await this.wait(rep.page.checkoutDutySession({ ...who, sessionId: day?.id ?? '' }));
   }
 
-  /** Money and goods go back, and nothing is owed for it. */
+  /** Money and goods go back. What was paid on the account since then stays there, as store credit. */
   async voidSale(till: Till, saleId: string): Promise<void> {
     this.#note(till, 'voids', saleId);
     await this.wait(till.page.voidSaleWithAccount(saleId));
     const ticket = this.#ticket(saleId);
     ticket.isVoid = true;
-    this.#owes(ticket.to, ticket.paidCents - totalOf(ticket));
+    this.#owes(ticket.to, -ticket.accountCents);
     for (const { place, sku, pieces } of ticket.taken) this.#moves(place, sku, pieces);
   }
 
@@ -210,16 +211,20 @@ export class Diary {
     const ticket = this.#ticket(saleId);
     const line = ticket.lines.find(({ good }) => good.sku === sku);
     if (!line) throw new Error(`The ledger has no ${sku} in ${saleId}`);
-    const share = totalOf(ticket) / (totalOf(ticket) + ticket.couponCents);
-    const cents = Math.round((line.cents * quantity * share) / line.pieces);
-    this.ledger.returns.push({ saleId, date: this.date, cents });
-    if (refundMethod === 'cash') this.ledger.cash.push({ date: this.date, cents: -cents, saleId });
-    if (refundMethod === 'store_credit') this.#owes(ticket.to, -cents);
-    const isBack = condition === 'sellable';
-    const onFloor = (isBack ? quantity : 0) - (refundMethod === 'replacement' ? quantity : 0);
+    this.#shop.books.otherSales.set(id, storeId);
+    const pieces = (quantity * line.pieces) / line.quantity;
+    const onFloor = (condition === 'sellable' ? pieces : 0) - (refundMethod === 'replacement' ? pieces : 0);
     this.#moves('floor', sku, onFloor);
     ticket.taken.push({ place: 'floor', sku, pieces: -onFloor });
-    this.#shop.books.otherSales.set(id, storeId);
+    if (refundMethod === 'replacement') return;
+    const share = totalOf(ticket) / (totalOf(ticket) + ticket.couponCents);
+    const cents = Math.round((line.cents * quantity * share) / line.quantity);
+    this.ledger.returns.push({ saleId, date: this.date, cents });
+    // A card or a phone gets its own money back.
+    if (['card', 'mobile money'].includes(ticket.tender)) return;
+    if (refundMethod === 'cash') return void this.ledger.cash.push({ date: this.date, cents: -cents, saleId });
+    this.#owes(ticket.to, -cents);
+    ticket.accountCents -= cents;
   }
 
   async collect(till: Till, saleId: string, amountCents: number, collectType = 'payment'): Promise<void> {
@@ -227,8 +232,8 @@ export class Diary {
     await this.wait(till.page.settleOutstandingSalePayment(settlement));
     const ticket = this.#ticket(saleId);
     ticket.paidCents += amountCents;
-    if (collectType === 'card') ticket.cardCents += amountCents;
-    else this.ledger.cash.push({ date: this.date, cents: amountCents, saleId });
+    if (collectType !== 'card') this.ledger.cash.push({ date: this.date, cents: amountCents });
+    else if (ticket.tender === 'cash') ticket.cardCents += amountCents;
     this.#owes(ticket.to, -amountCents);
   }
 

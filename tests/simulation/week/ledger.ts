@@ -15,14 +15,16 @@ export interface Ticket {
   cashier: string;
   customer: string;
   tender: string;
-  lines: { good: DemoGood; pieces: number; cents: number }[];
+  lines: { good: DemoGood; quantity: number; pieces: number; cents: number }[];
   couponCents: number;
   /** In money, by now. */
   paidCents: number;
   /** In store credit. */
   creditCents: number;
-  /** Part of `paidCents`: what a sale of another tender was paid by card later. */
+  /** Part of `paidCents`: what a cash sale was paid by card later. */
   cardCents: number;
+  /** What the sale itself has put on the customer's account, without later payments. */
+  accountCents: number;
   isVoid: boolean;
 }
 
@@ -89,7 +91,7 @@ export class Ledger {
       const good = demoGood(sku);
       const [, size, usual] = packOf(good, unit);
       const onTheWall = (size === 1 && this.#newPrices.get(sku)) || usual;
-      return { good, pieces: quantity * size, cents: quantity * (agreed ?? onTheWall) };
+      return { good, quantity, pieces: quantity * size, cents: Math.round(quantity * (agreed ?? onTheWall)) };
     });
   }
 
