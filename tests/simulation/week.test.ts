@@ -6,6 +6,7 @@ import { DEMO_BUSINESS, DEMO_OUTLETS, demoProductId } from '../../cloud/demo/bus
 import { audit, readOpening } from './audit.ts';
 import { bundlePage } from './bundle.ts';
 import { closeTheDay } from './closing.ts';
+import { clearOfflineData, openOutletAgain } from './rooms/repairs.ts';
 import { Shop } from './shop.ts';
 import { compileProgram, type Till } from './till.ts';
 import { differences } from './week/compare.ts';
@@ -164,6 +165,8 @@ test('a week of trade reads the same in every report, on every device, in the cl
   await until(10);
   for (const till of [abena, kwabena]) till.line.expect('lost answer', { times: 2, onlyPushes: true });
   await diary.takeBack(kwabena, monday, [RICE, 1], 'cash');
+  await diary.takeBack(kwabena, monday, [TOMATO, 2], 'cash', 'damaged');
+  await diary.takeBack(kwabena, monday, [TOMATO, 1], 'replacement', 'damaged');
   await diary.collectByPhone(abena, akuas, 5000);
   await diary.followCheque(kwabena, cheque, 'deposited');
   await diary.visit(yaw, 'bantama');
@@ -181,6 +184,16 @@ test('a week of trade reads the same in every report, on every device, in the cl
   await sync(kwabena, abena);
   await diary.cancelOrder(abena, calledOff);
 
+  // Akua's rice is one bag short, and what Suame has paid on delivery is voided after all.
+  const short = await diary.sell(kwabena, 'cod', [[RICE, 3]], { to: 'akua', isForLater: true });
+  await diary.pack(kwabena, short, 1);
+  const regretted = await diary.sell(kwabena, 'cod', [[SOAP, 2]], { to: 'suame', isForLater: true });
+  await diary.pack(kwabena, regretted);
+  await sync(kwabena, abena, abena);
+  await diary.deliver(abena, short);
+  await diary.deliver(abena, regretted);
+  await diary.voidSale(abena, regretted);
+
   // Saturday. Kofi spends his credit, the shelves are counted, and the phone payments are paid out.
   await until(12);
   await sync(abena, abena, kwabena);
@@ -192,6 +205,10 @@ test('a week of trade reads the same in every report, on every device, in the cl
   abena.line.expect('lost answer', { times: 3 });
   await diary.payOut(abena);
 
+  // Kwabena's till is emptied and gets the whole week anew.
+  await closeTheDay(shop);
+  await diary.wait(clearOfflineData(kwabena));
+  await openOutletAgain(shop, kwabena);
   await closeTheDay(shop);
   const problems = differences(diary.ledger.figures(), before, await readAll());
   problems.push(...shop.problems, ...(await audit(shop, opening)));

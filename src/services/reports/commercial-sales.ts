@@ -5,6 +5,7 @@ import { attempt } from '#lib/attempt.ts';
 import { addCalendarDay, compareStoreInstantsDesc, listBusinessDates, paddedUtcWindow } from '#lib/calendar/index.ts';
 import { nonNegativeCents, wholeCents } from '#lib/money.ts';
 import { asRecord, clamp, firstText, type JsonRecord, statusWord } from '#lib/values.ts';
+import { isCodMethod, isOnAccountMethod } from '#services/customers/cod-rules.ts';
 import { creditAppliedCentsFromMetadata } from '#services/sales/part-paid.ts';
 import { RETURN_IS_UNDONE } from '#services/sales/transactions/returns-sql.ts';
 import { ORDER_REPORT_DEFAULT_MAX_ROWS, ORDER_REPORT_MAX_WINDOW_DAYS } from './limits.ts';
@@ -28,6 +29,8 @@ export interface CommercialSale {
   lifecycleStatus: string;
   amountPaidCents: number;
   creditAppliedCents: number;
+  /** Packed short on an order that is paid afterwards: nobody is asked for it. */
+  notAskedForCents: number;
   /** Taken on the shop's card terminal after the sale was booked with another tender. */
   cardPaidCents: number;
   isReturn: boolean;
@@ -59,6 +62,7 @@ interface SalesRow extends SharedRow {
   shipping_cents: number;
   store_funds_status: string | null;
   amount_paid_cents: number;
+  short_supply_goods_cents: number;
 }
 
 const newestSql = (table: string, time: string, columns: string, condition = 'TRUE') => `
@@ -73,7 +77,7 @@ const newestSql = (table: string, time: string, columns: string, condition = 'TR
 const SALES_SQL = newestSql(
   'sales',
   'placed_at',
-  's.discount_cents, s.shipping_cents, s.store_funds_status, s.lifecycle_status, s.amount_paid_cents, s.source AS details',
+  's.discount_cents, s.shipping_cents, s.store_funds_status, s.lifecycle_status, s.amount_paid_cents, s.short_supply_goods_cents, s.source AS details',
 );
 
 const legacySql = (condition?: string) =>
@@ -118,6 +122,10 @@ const fromSalesRow = (row: SalesRow): CommercialSale => ({
   shippingCents: wholeCents(row.shipping_cents),
   storeFundsStatus: firstText(row.store_funds_status) ?? 'not_received',
   amountPaidCents: wholeCents(row.amount_paid_cents),
+  notAskedForCents:
+    isCodMethod(row.payment_method) || isOnAccountMethod(row.payment_method)
+      ? nonNegativeCents(row.short_supply_goods_cents)
+      : 0,
 });
 
 function fromTransaction(row: SharedRow): CommercialSale {
@@ -130,6 +138,7 @@ function fromTransaction(row: SharedRow): CommercialSale {
     shippingCents: 0,
     storeFundsStatus: statusWord(row.lifecycle_status) === 'completed' ? 'received' : 'not_received',
     amountPaidCents: wholeCents(metadata.amountReceivedCents ?? metadata.amount_received_cents),
+    notAskedForCents: 0,
   };
 }
 

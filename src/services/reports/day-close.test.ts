@@ -64,6 +64,15 @@ test.each([
   expect(await closeOf()).toMatchObject({ receivedCents: received, cashExpectedCents: cash, tender: [{ method }] });
 });
 
+test.each([
+  ['cod', 9000],
+  ['cash', 10_000],
+])('of a paid %s order of 10000, packed 1000 short, %i is received', async (payment_method, receivedCents) => {
+  const paid = { total_cents: 10_000, amount_paid_cents: 10_000, short_supply_goods_cents: 1000 };
+  await addSale('a', { ...paid, payment_method });
+  expect(await closeOf()).toMatchObject({ receivedCents });
+});
+
 test("the day is the outlet's, also in the CSV, and a long range keeps its last 31 days", async () => {
   await addSale('first', { placed_at: '2026-03-09T23:30:00.000Z' });
   await addSale('tomorrow', { placed_at: `${DAY}T23:30:00.000Z`, total_cents: 5 });

@@ -69,7 +69,8 @@ const totalOf = (sale: CommercialSale): number => wholeCents(sale.totalCents);
 /** Store credit is never money received. */
 function receivedCentsOf(sale: CommercialSale): number {
   if (statusWord(sale.storeFundsStatus) !== 'received') return 0;
-  const [total, credit] = [nonNegativeCents(sale.totalCents), nonNegativeCents(sale.creditAppliedCents)];
+  const total = nonNegativeCents(sale.totalCents - sale.notAskedForCents);
+  const credit = nonNegativeCents(sale.creditAppliedCents);
   if (credit === 0) return total;
   const [paid, rest] = [nonNegativeCents(sale.amountPaidCents), Math.max(0, total - credit)];
   return paid > 0 && paid <= total ? Math.min(paid, rest) : rest;

@@ -9,7 +9,7 @@ import { floorId } from '../../../cloud/stock/locations.ts';
 import { visitTo } from '../rooms/field.ts';
 import type { Shop } from '../shop.ts';
 import type { Till } from '../till.ts';
-import { Ledger, type Line, type Place, type Ticket, totalOf } from './ledger.ts';
+import { Ledger, type Line, leftToPay, type Place, type Ticket, totalOf } from './ledger.ts';
 import type { Basket, CashOptions, Tender } from './register.ts';
 
 const WORDS: Record<Tender, string> = {
@@ -122,13 +122,16 @@ export class Diary {
     const isPaidNow = ['cash', 'card', 'mobile_money'].includes(tender);
     const handedOver = isPaidNow ? (cash.amountReceived ?? total - creditCents) : 0;
     const over = handedOver + creditCents - total;
-    const kept = cash.changeToCredit ? handedOver : handedOver - Math.max(0, over);
+    const owed = cash.clearDebt && to ? Math.max(0, ledger.balances[customer] ?? 0) : 0;
+    const kept = cash.changeToCredit ? handedOver : handedOver - Math.max(0, over - owed);
     const ticket: Ticket = {
       ...{ to, date, hour, customer, tender: WORDS[tender], lines: goods, couponCents, creditCents },
       taken: [],
       cashier: till.person,
       paidCents: Math.min(kept, total - creditCents),
       cardCents: 0,
+      shortCents: 0,
+      isHeld: tender === 'mobile_money',
       accountCents: total - kept,
       isVoid: false,
     };
@@ -241,6 +244,7 @@ export class Diary {
     const ticket = this.#ticket(saleId);
     await this.wait(till.page.collectByPhone(this.#storeId, saleId, demoCustomerId(ticket.to ?? ''), amountCents));
     ticket.paidCents += amountCents;
+    ticket.isHeld = true;
     this.#phoneMoney('heldCents', amountCents);
     this.#owes(ticket.to, -amountCents);
   }
@@ -255,15 +259,37 @@ export class Diary {
     this.#owes(ticket.to, -ticket.paidCents);
   }
 
-  async pack(till: Till, saleId: string): Promise<void> {
-    const step = { saleId, storeId: this.#storeId, actorId: till.userId, stage: 'packed' } as const;
-    await this.wait(till.page.writeSaleTransition({ ...step, push: { kind: 'outbox' } }));
-    this.#handOver(this.#ticket(saleId), 'floor');
+  /** `missing` of the first line are not on the shelf. */
+  async pack(till: Till, saleId: string, missing = 0): Promise<void> {
+    this.#note(till, 'packs', saleId, missing > 0 ? `without ${missing}` : undefined);
+    const { page, userId: actorId } = till;
+    const storeId = this.#storeId;
+    const ticket = this.#ticket(saleId);
+    const [first] = ticket.lines;
+    if (missing > 0 && first) {
+      const sale = await this.wait(page.loadReturnableSale(storeId, saleId));
+      const lines = (sale?.items ?? []).map(({ id, productId, selectedQuantity }) => {
+        const isFirst = productId === demoProductId(first.good.sku);
+        return { itemId: id, fulfilledSelectedQuantity: selectedQuantity - (isFirst ? missing : 0) };
+      });
+      const pick = { saleId, storeId, actorId, lines, isMarketplace: false, online: till.line.isUp };
+      await this.wait(page.commitShortPick(pick));
+      ticket.shortCents = (first.cents * missing) / first.quantity;
+      this.#owes(ticket.to, -ticket.shortCents);
+      ticket.accountCents -= ticket.shortCents;
+    }
+    const step = { saleId, storeId, actorId, stage: 'packed' } as const;
+    await this.wait(page.writeSaleTransition({ ...step, push: { kind: 'outbox' } }));
+    this.#handOver(ticket, 'floor');
+    if (missing === 0 || !first) return;
+    const pieces = (missing * first.pieces) / first.quantity;
+    this.#moves('floor', first.good.sku, pieces);
+    ticket.taken.push({ place: 'floor', sku: first.good.sku, pieces: -pieces });
   }
 
   /** Against cash. */
   async deliver(till: Till, saleId: string): Promise<void> {
-    await this.collect(till, saleId, totalOf(this.#ticket(saleId)));
+    await this.collect(till, saleId, leftToPay(this.#ticket(saleId)));
     const who = { actorId: till.userId, isPos: true, canFulfil: true, permissionsReady: true };
     const delivered = await this.wait(till.page.markOrderDelivered({ saleId, storeId: this.#storeId, ...who }));
     if (delivered.status !== 'delivered') throw new Error(delivered.message);
@@ -295,6 +321,7 @@ export class Diary {
     if (outcome !== 'sent') throw new Error(`The payout is ${outcome}`);
     for (const _ of ['processing', 'paid']) await this.wait(page.reconcileEscrowPayoutBatches(this.#storeId));
     const cents = review.request.expectedAmountCents;
+    for (const ticket of this.ledger.tickets.values()) ticket.isHeld = false;
     this.#phoneMoney('heldCents', -cents);
     this.#phoneMoney('sentCents', cents);
   }

@@ -70,6 +70,7 @@ async function readDay({ note }: Notebook, storeId: string, date: string): Promi
   note('Day close', 'tickets', date, close.txCount);
   note('Day close', 'tax after returns', date, close.taxCents);
   note('Day close', 'sold on account', date, close.creditExtendedCents);
+  note('Day close', 'paid in full', date, close.receivedCents);
   for (const { method, cents } of close.tender)
     note('Tenders', 'sales by tender', `${date} ${wordsOf(formatTenderMethod(method))}`, cents);
 

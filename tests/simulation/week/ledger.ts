@@ -23,6 +23,10 @@ export interface Ticket {
   creditCents: number;
   /** Part of `paidCents`: what a cash sale was paid by card later. */
   cardCents: number;
+  /** Of goods that were missing when it was packed. Nobody is asked for it. */
+  shortCents: number;
+  /** Some of it was paid by phone, and has not been paid out. */
+  isHeld: boolean;
   /** What the sale itself has put on the customer's account, without later payments. */
   accountCents: number;
   isVoid: boolean;
@@ -53,6 +57,9 @@ function taxIn(cents: number) {
 
 export const totalOf = ({ lines, couponCents }: Pick<Ticket, 'lines' | 'couponCents'>): number =>
   sumBy(lines, (line) => line.cents) - couponCents;
+
+export const leftToPay = (ticket: Ticket): number =>
+  totalOf(ticket) - ticket.paidCents - ticket.creditCents - ticket.shortCents;
 
 const sumOf = (amounts: Amounts): number => sumBy(Object.values(amounts), (amount) => amount);
 
@@ -121,7 +128,7 @@ export class Ledger {
       post('owed', customer, Math.max(0, cents) - Math.max(0, this.#balancesBefore[customer] ?? 0));
     const open = [...this.tickets.values()].filter((ticket) => !ticket.isVoid);
     for (const [customer, own] of Map.groupBy(open, (ticket) => ticket.customer)) {
-      const due = sumBy(own, (ticket) => totalOf(ticket) - ticket.paidCents - ticket.creditCents);
+      const due = sumBy(own, (ticket) => leftToPay(ticket));
       // Store credit that came later covers what a sale still asks.
       post('outstanding', 'in all', Math.min(due, Math.max(0, this.balances[customer] ?? 0)));
     }
@@ -136,7 +143,8 @@ export class Ledger {
   }
 
   #postSale(post: (figure: string, key: string, amount: number) => void, ticket: Ticket): void {
-    const { date, hour, cashier, customer, tender, lines, couponCents, paidCents, creditCents, cardCents } = ticket;
+    const { date, hour, cashier, customer, tender, lines, couponCents } = ticket;
+    const { paidCents, creditCents, cardCents, shortCents, isHeld } = ticket;
     const total = totalOf(ticket);
     post('net sales', date, total);
     post('net sales in all', 'in all', total);
@@ -155,6 +163,8 @@ export class Ledger {
     for (const [code, tax] of Object.entries(taxOf(ticket))) post('tax due', `${date} ${code}`, tax);
     post('tax after returns', date, sumOf(taxOf(ticket)));
     post('received', 'in all', paidCents);
+    if (!isHeld && paidCents + creditCents + shortCents >= total)
+      post('paid in full', date, total - creditCents - shortCents);
     if (paidCents + creditCents > 0) post('paid sales less returns', 'in all', total);
   }
 }

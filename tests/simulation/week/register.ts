@@ -15,7 +15,13 @@ import { cartTotalCents } from '#services/till/cart/totals.ts';
 import { type CashEntry, settleCash } from '#services/till/checkout/cash-tender.ts';
 import { chargeCard, finishMobileMoneySale, verifyCard } from '#services/till/checkout/gateway-actions.ts';
 import { CART_SUBJECT, closeOpenSale, saleIdOfCart } from '#services/till/checkout/open-sale.ts';
-import { chargeOf, type Payment, planFor, type TenderOutcome } from '#services/till/checkout/payment.ts';
+import {
+  type CashThenCheque,
+  chargeOf,
+  type Payment,
+  planFor,
+  type TenderOutcome,
+} from '#services/till/checkout/payment.ts';
 import { toSaleLine } from '#services/till/checkout/sale-lines.ts';
 import { buildCheckoutFields, buildPaymentMetadata, withCoupon } from '#services/till/checkout/sale-metadata.ts';
 import { stockRefusal } from '#services/till/checkout/stock-check.ts';
@@ -138,15 +144,23 @@ async function chargePhoneForSale(payment: Payment): Promise<TenderOutcome> {
   return finishMobileMoneySale(paid);
 }
 
-export type CashOptions = Partial<Omit<CashEntry, 'balanceByCheque'>>;
+export type CashOptions = Partial<CashEntry>;
+
+const payCheque = (payment: Payment, split: CashThenCheque | null = null): Promise<TenderOutcome> =>
+  payByCheque(payment, {
+    form: { chequeNumber: '000123', bankCode: 'GCB', chequeDate: '2026-03-02', dueDate: '2026-03-09' },
+    banksCount: 1,
+    split,
+  });
 
 const TENDERS: Record<Tender, (payment: Payment, cash: CashOptions) => Promise<TenderOutcome>> = {
-  cash(payment, options) {
+  async cash(payment, options) {
     const { creditAppliedCents: creditApplied, owedCents } = planFor(payment, 'cash');
     const chargeCents = chargeOf(payment);
     const amountReceived = chargeCents - creditApplied;
     const entry = { clearDebt: false, changeToCredit: false, balanceByCheque: false, amountReceived, ...options };
-    return payCash(payment, settleCash({ chargeCents, creditApplied, owedCents }, entry));
+    const outcome = await payCash(payment, settleCash({ chargeCents, creditApplied, owedCents }, entry));
+    return outcome.kind === 'needs_cheque' ? payCheque(payment, outcome.split) : outcome;
   },
   async card(payment) {
     const started = await chargeCard(payment, 'buyer@example.com');
@@ -156,12 +170,7 @@ const TENDERS: Record<Tender, (payment: Payment, cash: CashOptions) => Promise<T
   },
   mobile_money: chargePhoneForSale,
   on_account: chargeOnAccount,
-  cheque: (payment) =>
-    payByCheque(payment, {
-      form: { chequeNumber: '000123', bankCode: 'GCB', chequeDate: '2026-03-02', dueDate: '2026-03-09' },
-      banksCount: 1,
-      split: null,
-    }),
+  cheque: (payment) => payCheque(payment),
   cod: bookCashOnDelivery,
 };
 

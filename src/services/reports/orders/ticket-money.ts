@@ -12,14 +12,21 @@ import {
   type LinkedLedgers,
   openChequeCents,
 } from '#services/sales/allocations/linked-ledger.ts';
-import { isOnAccountSale, paymentFollowUpDueCents, type SaleTicket } from '#services/sales/allocations/ticket-due.ts';
+import {
+  isCodSale,
+  isOnAccountSale,
+  paymentFollowUpDueCents,
+  type SaleTicket,
+} from '#services/sales/allocations/ticket-due.ts';
 import { matchesSalesMoneyView } from '#services/sales/records/money-status.ts';
 import type { OrderReportRow } from './order-row.ts';
 
 export const COVERED_BY_CREDIT_LABEL = 'Covered by credit';
 
 export type MoneyTicket = SaleTicket &
-  Partial<Pick<OrderReportRow, 'customerId' | 'paymentStatus' | 'displayStatusKey' | 'orderStatus'>> & {
+  Partial<
+    Pick<OrderReportRow, 'customerId' | 'paymentStatus' | 'displayStatusKey' | 'orderStatus' | 'shortSupplyGoodsCents'>
+  > & {
     moneyStatusLabel?: string;
     createdAt?: string | number;
   };
@@ -41,6 +48,10 @@ const isCancelled = (ticket: MoneyTicket): boolean => ticket.displayStatusKey ==
 const hasOpenCheque = (ticket: MoneyTicket, ledgers: LinkedLedgers): boolean =>
   !isCancelled(ticket) && openChequeCents(ledgers.get(ticket.id)?.rows) > 0;
 
+/** What was packed short is not asked for, but a settled sale shows its whole total as paid. */
+const unpaidShortageCents = ({ paymentMethod, shortSupplyGoodsCents }: MoneyTicket): number =>
+  isOnAccountSale(paymentMethod) || isCodSale(paymentMethod) ? nonNegativeCents(shortSupplyGoodsCents) : 0;
+
 export function salesTicketClearedReceivedCents(ticket: MoneyTicket, ledgers: LinkedLedgers): number {
   if (isCancelled(ticket)) return 0;
   const ledger = ledgers.get(ticket.id);
@@ -49,8 +60,12 @@ export function salesTicketClearedReceivedCents(ticket: MoneyTicket, ledgers: Li
     nonNegativeCents(ticket.creditAppliedCents),
     nonNegativeCents(ledger?.creditSettledCents) + creditSpentAtTillCents(ledger?.rows ?? []),
   );
+  const payableCents = nonNegativeCents(ticket.totalCents) - unpaidShortageCents(ticket);
   // The cloud adds collections to the amount paid, so the two overlap.
-  const paidCents = Math.max(nonNegativeCents(ticket.amountPaidCents), nonNegativeCents(ledger?.collectedCents));
+  const paidCents = Math.max(
+    Math.min(nonNegativeCents(ticket.amountPaidCents), payableCents),
+    nonNegativeCents(ledger?.collectedCents),
+  );
   return Math.min(paidCents, Math.max(0, nonNegativeCents(ticket.totalCents) - creditCents));
 }
 
