@@ -70,7 +70,8 @@ async function emptyOutboxes(shop: Shop): Promise<void> {
       return saleId !== null && till.line.refused.values().some((id) => String(id).includes(saleId));
     };
     for (const row of rows) {
-      if ((awaitsPerson(row) && hasCause(row)) || (isBehindOne(row) && (rows.some(hasCause) || wasBehindRefused(row)))) continue;
+      if ((awaitsPerson(row) && hasCause(row)) || (isBehindOne(row) && (rows.some(hasCause) || wasBehindRefused(row))))
+        continue;
       problems.push(`${till.name} still holds ${row.entity_type} ${row.entity_id}: ${row.last_error}`);
     }
   }
