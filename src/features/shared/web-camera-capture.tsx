@@ -1,4 +1,4 @@
-import { useCallback, useState, useSyncExternalStore } from 'react';
+import { useState, useSyncExternalStore } from 'react';
 import {
   cancelWebCameraCapture,
   completeWebCameraCapture,
@@ -9,6 +9,7 @@ import { openAppPermissionSettings, PERMISSION_COPY } from '#platform/capabiliti
 import { pickImageFromGallery } from '#platform/capabilities/pickers.ts';
 import { Banner, Button, IconButton, Sheet, Spinner, showErrorToast } from '#ui/index.ts';
 import { type CameraFacing, useCamera } from './use-camera.ts';
+import { Viewfinder } from './viewfinder.tsx';
 import styles from './web-camera-capture.module.css';
 
 function takePhoto(video: HTMLVideoElement, quality?: number): void {
@@ -27,25 +28,6 @@ function takePhoto(video: HTMLVideoElement, quality?: number): void {
 async function chooseFileInstead(): Promise<void> {
   const picture = await pickImageFromGallery();
   if (picture) completeWebCameraCapture(picture);
-}
-
-function Viewfinder({ stream, onReady }: { stream: MediaStream; onReady(video: HTMLVideoElement): void }) {
-  const attach = useCallback(
-    (video: HTMLVideoElement | null) => {
-      if (video) video.srcObject = stream;
-    },
-    [stream],
-  );
-  return (
-    <video
-      ref={attach}
-      aria-label="Camera view"
-      autoPlay
-      muted
-      playsInline
-      onLoadedData={(event) => onReady(event.currentTarget)}
-    />
-  );
 }
 
 function NoCamera({ refused }: { refused: boolean }) {

@@ -47,7 +47,6 @@ export function LineSheet({ header, heading, columns, onAdd, busy, closed, child
   }
 
   function onScan(code: string): void {
-    if (hasOpenLayer()) return;
     const product = productByCode(products, code);
     if (product) return void add(product);
     flushSync(() => setQuery(code));

@@ -1,5 +1,6 @@
-import { type ReactNode, useCallback, useEffect, useEffectEvent, useState } from 'react';
+import { type ReactNode, useEffect, useEffectEvent, useState } from 'react';
 import { useCamera } from '#features/shared/use-camera.ts';
+import { Viewfinder } from '#features/shared/viewfinder.tsx';
 import {
   isPermanentlyDenied,
   openAppPermissionSettings,
@@ -97,12 +98,6 @@ function Refused({ onClose, onRetry }: Scanning) {
 function Scanner({ stream, onScan, onClose, onRetry }: Scanning & { stream: MediaStream }) {
   const [video, setVideo] = useState<HTMLVideoElement | null>(null);
   const [state, setState] = useState<'looking' | 'scanned' | 'failed'>('looking');
-  const attach = useCallback(
-    (element: HTMLVideoElement | null) => {
-      if (element) element.srcObject = stream;
-    },
-    [stream],
-  );
   const report = useEffectEvent(onScan);
   const close = useEffectEvent(onClose);
 
@@ -143,14 +138,7 @@ function Scanner({ stream, onScan, onClose, onRetry }: Scanning & { stream: Medi
   }
   return (
     <div className={styles.scanner} data-theme="dark">
-      <video
-        ref={attach}
-        aria-label="Camera view"
-        autoPlay
-        muted
-        playsInline
-        onLoadedData={(event) => setVideo(event.currentTarget)}
-      />
+      <Viewfinder stream={stream} onReady={setVideo} />
       <header className={styles.head}>
         <div>
           <Text as="h2" variant="lg" weight="bold">

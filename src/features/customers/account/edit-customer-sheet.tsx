@@ -9,10 +9,8 @@ import { buildUpdateCustomerInput, type CustomerDraft, phoneLengthProblem } from
 import { missingRequiredCustomerPin, optionalCustomerCoordinates } from '#services/customers/form/pin.ts';
 import { isFieldWorkspace, useWorkspaceModeStore } from '#stores/workspace-mode-store.ts';
 import {
-  Button,
   FormError,
   PhoneField,
-  Sheet,
   Switch,
   showErrorToast,
   showSuccessToast,
@@ -20,6 +18,7 @@ import {
   TextField,
   useForm,
 } from '#ui/index.ts';
+import { CustomerSheet } from '../add/customer-sheet.tsx';
 import { CreditFields, EmailAndNotesFields, PlaceFields } from '../add/draft-fields.tsx';
 import { OrganisationFields, useInstitutions } from '../add/organisation-fields.tsx';
 import { PinField } from '../add/pin-field.tsx';
@@ -76,21 +75,7 @@ export function EditCustomerSheet({ profile, canSwitchOff, onChanged, onClose }:
     },
   });
   return (
-    <Sheet
-      visible
-      title="Edit customer"
-      width={560}
-      busy={form.busy}
-      closeOnBackdrop={!form.dirty}
-      onClose={onClose}
-      onSubmit={form.submit}
-      footer={
-        <>
-          <Button title="Cancel" variant="secondary" disabled={form.busy} onPress={onClose} />
-          <Button title="Save" type="submit" loading={form.busy} />
-        </>
-      }
-    >
+    <CustomerSheet title="Edit customer" saveTitle="Save" form={form} onClose={onClose}>
       <TextField label="Name" autoCapitalize="words" {...form.field('name')} />
       <PhoneField label="Phone" {...form.field('phone')} />
       {canManageBusinessCredit(jobRole, profile.business !== null) && <CreditFields form={form} />}
@@ -114,6 +99,6 @@ export function EditCustomerSheet({ profile, canSwitchOff, onChanged, onClose }:
           onChange={(isActive) => form.set({ isActive })}
         />
       )}
-    </Sheet>
+    </CustomerSheet>
   );
 }

@@ -10,8 +10,9 @@ import { SAME_OUTLET_PHONE_MESSAGE } from '#services/customers/duplicates.ts';
 import { customerNamePlaceholder, partyTypeOf } from '#services/customers/form/inputs.ts';
 import type { Customer, PartyType } from '#services/customers/types.ts';
 import { useAuthStore } from '#stores/auth-store.ts';
-import { Banner, Button, FilterChip, PhoneField, Row, Segmented, Sheet, showErrorToast, TextField } from '#ui/index.ts';
+import { Banner, FilterChip, PhoneField, Row, Segmented, showErrorToast, TextField } from '#ui/index.ts';
 import { BusinessFields } from './business-fields.tsx';
+import { CustomerSheet } from './customer-sheet.tsx';
 import { CreditFields, EmailAndNotesFields, PlaceFields } from './draft-fields.tsx';
 import { OrganisationFields, useInstitutions } from './organisation-fields.tsx';
 import { PinField } from './pin-field.tsx';
@@ -63,21 +64,7 @@ function OpenForm({ storeId, searchText = '', ownBookOnly, onClose, onSuccess }:
   }
 
   return (
-    <Sheet
-      visible
-      title="New customer"
-      width={560}
-      busy={form.busy}
-      closeOnBackdrop={!form.dirty}
-      onClose={onClose}
-      onSubmit={form.submit}
-      footer={
-        <>
-          <Button title="Cancel" variant="secondary" disabled={form.busy} onPress={onClose} />
-          <Button title="Save customer" type="submit" loading={form.busy} />
-        </>
-      }
-    >
+    <CustomerSheet title="New customer" saveTitle="Save customer" form={form} onClose={onClose}>
       {formError && <Banner tone="danger">{formError}</Banner>}
       <Segmented
         label="Kind of customer"
@@ -132,6 +119,6 @@ function OpenForm({ storeId, searchText = '', ownBookOnly, onClose, onSuccess }:
         <SalesRepPickerField label="Sales Rep" allowNone reps={reps} {...form.field('repId')} />
       )}
       <EmailAndNotesFields form={form} />
-    </Sheet>
+    </CustomerSheet>
   );
 }

@@ -1,7 +1,6 @@
 import { attempt } from '#lib/attempt.ts';
 import { showWarningToast } from '#platform/toast.ts';
 import { findScannedProduct } from '#services/till/register/catalog.ts';
-import { useSessionLockStore } from '#stores/session-lock-store.ts';
 import { hasOpenLayer } from '#ui/index.ts';
 import { useUSBBarcodeScanner } from '../shortcuts/use-barcode-scanner.ts';
 import { addOne } from './product-actions.ts';
@@ -18,8 +17,8 @@ export function useScanToCart(closeSheet?: () => void): (code: string) => Promis
   }
 
   useUSBBarcodeScanner({
+    inDialog: true,
     onScan(code) {
-      if (useSessionLockStore.getState().isLocked) return;
       closeSheet?.();
       if (hasOpenLayer() && !closeSheet) showWarningToast('Finish here first, then scan again.');
       else void scan(code);

@@ -1,10 +1,13 @@
 import { type RefObject, useEffect, useEffectEvent } from 'react';
 import { useSessionLockStore } from '#stores/session-lock-store.ts';
+import { hasOpenLayer } from '#ui/index.ts';
 import { createScanReader, type ScanOptions, shouldIgnoreScanTarget } from './barcode-scanner.ts';
 
 interface ScannerOptions extends ScanOptions {
   onScan(code: string): void;
   enabled?: boolean;
+  /** True also hands over what is scanned while a dialog is open. */
+  inDialog?: boolean;
   /** False also detects scans inside text fields. */
   respectFocusGuards?: boolean;
   /** A field whose keys count as a scan all the same. */
@@ -16,7 +19,7 @@ const reader = createScanReader();
 
 /** Hears a scanner anywhere on the screen, ahead of every shortcut. */
 export function useUSBBarcodeScanner(options: ScannerOptions): void {
-  const { onScan, enabled = true, respectFocusGuards = true, scanInputRef } = options;
+  const { onScan, enabled = true, inDialog = false, respectFocusGuards = true, scanInputRef } = options;
   const onKeyDown = useEffectEvent((event: KeyboardEvent) => {
     if (event.ctrlKey || event.altKey || event.metaKey || event.repeat) return;
     // The keys are then the passcode's, and nothing may be rung up behind the lock.
@@ -27,7 +30,7 @@ export function useUSBBarcodeScanner(options: ScannerOptions): void {
     if (swallow) event.preventDefault();
     if (code === undefined) return;
     event.stopPropagation();
-    onScan(code);
+    if (inDialog || !hasOpenLayer()) onScan(code);
   });
   useEffect(() => {
     if (!enabled) return;

@@ -13,7 +13,7 @@ import { BarcodeScannerModal } from '#features/catalog/scanner/barcode-scanner-m
 import { useUSBBarcodeScanner } from '#features/till/shortcuts/use-barcode-scanner.ts';
 import { recordMeaningfulActivity } from '#services/auth/session/activity.ts';
 import { type FormLine, type FormProduct, nextLineId, productWithCode } from '#services/warehouse/form-lines.ts';
-import { Button, Card, cx, hasOpenLayer, IconButton, Pressable, Row, Stack, showInfo, Text } from '#ui/index.ts';
+import { Button, Card, cx, IconButton, Pressable, Row, Stack, showInfo, Text } from '#ui/index.ts';
 import { FindItemModal } from './find-item-modal.tsx';
 import styles from './lines.module.css';
 
@@ -89,7 +89,7 @@ export function LinesEditor<Line extends FormLine>(props: LinesEditorProps<Line>
       setLines((lines) => lines.map((line) => (line.id === id ? fillBlanks(line, fields) : line))),
     );
   }
-  useUSBBarcodeScanner({ enabled: !disabled, onScan: (code) => hasOpenLayer() || onScan(code) });
+  useUSBBarcodeScanner({ enabled: !disabled, onScan });
 
   function onEnter(): void {
     const inputs = [...(document.activeElement?.closest('li')?.querySelectorAll('input') ?? [])];
