@@ -12,6 +12,7 @@ export * from './controls/chip.tsx';
 export * from './controls/choices.tsx';
 export * from './controls/icon.tsx';
 export * from './controls/icon-button.tsx';
+export * from './controls/icon-disc.tsx';
 export * from './controls/key-hint.tsx';
 export * from './controls/option.ts';
 export * from './controls/progress.tsx';

@@ -1,7 +1,7 @@
 import { useEffect } from 'react';
 import { useAuthStore } from '#stores/auth-store.ts';
 import { usePermissionDeniedStore } from '#stores/permission-denied-store.ts';
-import { Button, Icon, Modal, Text } from '#ui/index.ts';
+import { Button, Icon, IconDisc, Modal, Text } from '#ui/index.ts';
 import styles from './permission-denied-modal.module.css';
 
 export function PermissionDeniedModal() {
@@ -18,9 +18,7 @@ export function PermissionDeniedModal() {
       aria-label={`${title}. ${message}`}
       className={styles.card}
     >
-      <span className={styles.lock}>
-        <Icon name="lock-closed-outline" size={28} />
-      </span>
+      <IconDisc icon="lock-closed-outline" size={64} tone="primary" />
       <Text as="h2" variant="lg" weight="bold">
         {title}
       </Text>

@@ -1,7 +1,7 @@
 import { phoneText } from '#lib/phone.ts';
 import { customerBalancePillLabel, customerListStatusTone } from '#services/customers/balance-words.ts';
 import type { Customer } from '#services/customers/types.ts';
-import { Avatar, cx, Icon, KeyHint, ListRow, StatusBadge, Text } from '#ui/index.ts';
+import { Avatar, IconDisc, KeyHint, ListRow, StatusBadge, Text } from '#ui/index.ts';
 import styles from './customer-quick-select.module.css';
 import {
   getCustomerDepartmentLabel,
@@ -23,11 +23,7 @@ function Emblem({ customer, isCurrent }: Pick<CustomerRowProps, 'customer' | 'is
   const standing = customer.is_default ? 'walk-outline' : isInstitutionParty(customer) && 'business-outline';
   const icon = isCurrent ? 'checkmark' : standing;
   if (!icon) return <Avatar name={customer.name} seed={customer.id} />;
-  return (
-    <span className={cx(styles.emblem, isCurrent && styles.current)}>
-      <Icon name={icon} />
-    </span>
-  );
+  return <IconDisc icon={icon} className={isCurrent ? styles.current : undefined} />;
 }
 
 export function CustomerRow({ customer, currencyCode, isCurrent, isFirstMatch, onPress }: CustomerRowProps) {

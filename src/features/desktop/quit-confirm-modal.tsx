@@ -2,7 +2,17 @@ import { useEffect } from 'react';
 import { getDesktopHostApi } from '#platform/runtime.ts';
 import { useDesktopHostQuitConfirmStore } from '#services/desktop/quit-confirm-store.ts';
 import type { QuitConfirmReason } from '#services/desktop/quit-reasons.ts';
-import { Button, Icon, type IconName, Modal, ModalDescription, ModalTitle, Spinner, Text } from '#ui/index.ts';
+import {
+  Button,
+  Icon,
+  IconDisc,
+  type IconName,
+  Modal,
+  ModalDescription,
+  ModalTitle,
+  Spinner,
+  Text,
+} from '#ui/index.ts';
 import styles from './quit-confirm-modal.module.css';
 
 const REASON_ICONS: Record<QuitConfirmReason['id'], IconName> = {
@@ -43,9 +53,7 @@ export function DesktopHostQuitConfirmModal() {
 
   return (
     <Modal visible={visible} onClose={stay} closeOnBackdrop={false} role="alertdialog" className={styles.card}>
-      <span className={styles.badge}>
-        <Icon name="exit-outline" size={28} />
-      </span>
+      <IconDisc icon="exit-outline" size={56} tone="warning" />
       <ModalTitle className={styles.title}>Quit Tavo POS?</ModalTitle>
       <ModalDescription className={styles.text}>
         You still have work in progress on this till. Quitting now is safe, but this device may need a moment to catch

@@ -4,7 +4,7 @@ import { OUTLET_PICKER_HREF, REGISTER_HREF } from '#services/navigation/paths.ts
 import { recheckStoreSetup } from '#services/outlets/setup/recheck.ts';
 import { useAuthStore } from '#stores/auth-store.ts';
 import { succeedOutletLaunch } from '#stores/outlet-launch-store.ts';
-import { Button, Card, Icon, ScreenWrapper, Stack, Text, useAction } from '#ui/index.ts';
+import { Button, Card, IconDisc, ScreenWrapper, Stack, Text, useAction } from '#ui/index.ts';
 import styles from './migration-waiting.module.css';
 import { useWaitingCheck } from './use-waiting-check.ts';
 
@@ -26,9 +26,7 @@ function WaitingRoom({ storeId, storeName }: { storeId: string; storeName: strin
   return (
     <ScreenWrapper scrollable>
       <div className={styles.column}>
-        <span className={styles.icon}>
-          <Icon name="hourglass-outline" size={32} />
-        </span>
+        <IconDisc icon="hourglass-outline" size={72} tone="primary" />
         <Text as="h1" variant="xl" weight="bold">
           Store update needed
         </Text>

@@ -1,4 +1,4 @@
-import { Card, Icon, Page, Row, Stack, Text, toneColor } from '#ui/index.ts';
+import { Card, Icon, IconDisc, Page, Row, Stack, Text, toneColor } from '#ui/index.ts';
 import styles from './settings.module.css';
 
 const KINDS_OF_HELP = [
@@ -16,9 +16,7 @@ export function HelpScreen() {
   return (
     <Page title="Help">
       <Stack gap="group" className={styles.help}>
-        <span className={styles.helpMark}>
-          <Icon name="help-circle-outline" size={64} />
-        </span>
+        <IconDisc icon="help-circle-outline" size={112} tone="primary" />
         <Text as="h2" variant="xl" weight="bold" align="center">
           Help & Support
         </Text>

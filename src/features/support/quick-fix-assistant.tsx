@@ -2,7 +2,7 @@ import { useState } from 'react';
 import { getQuickFixBody, getQuickFixFooterHint, getRecoveryRuntime } from '#services/support/repair/texts.ts';
 import { type QuickFixKind, useQuickFixStore } from '#stores/quick-fix-store.ts';
 import { useSessionLockStore } from '#stores/session-lock-store.ts';
-import { Button, Icon, Modal, Spinner, Text } from '#ui/index.ts';
+import { Button, IconDisc, Modal, Spinner, Text } from '#ui/index.ts';
 import styles from './quick-fix-assistant.module.css';
 
 const SUCCESS_SHOWN_MS = 1200;
@@ -80,9 +80,11 @@ export function QuickFixAssistant() {
       aria-label="Quick Fix Assistant"
       className={styles.card}
     >
-      <span className={styles.sign} data-fixed={succeeded}>
-        <Icon name={succeeded ? 'checkmark' : 'construct-outline'} size={28} />
-      </span>
+      <IconDisc
+        icon={succeeded ? 'checkmark' : 'construct-outline'}
+        size={56}
+        tone={succeeded ? 'success' : 'primary'}
+      />
       <Text as="h2" variant="lg" weight="bold">
         Quick Fix Assistant
       </Text>

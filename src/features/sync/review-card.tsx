@@ -9,7 +9,7 @@ import {
   Avatar,
   Card,
   Grid,
-  Icon,
+  IconDisc,
   type IconName,
   Pressable,
   Row,
@@ -61,9 +61,7 @@ function Decision({ entityType, title, about, offers, notAllowed, children }: De
           {entityType === 'customers' ? (
             <Avatar name={title} size={36} />
           ) : (
-            <span className={styles.kind}>
-              <Icon name={ICONS[entityType] ?? 'git-compare-outline'} />
-            </span>
+            <IconDisc icon={ICONS[entityType] ?? 'git-compare-outline'} />
           )}
           <div className={styles.grow}>
             <Text as="h2" weight="semiBold" lines={2}>

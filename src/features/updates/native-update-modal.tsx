@@ -4,7 +4,7 @@ import { type ApkDownloadStatus, DOWNLOAD_CANCELLED } from '#services/updates/na
 import { apkUpdateService } from '#services/updates/native/index.ts';
 import { isAlreadyLatest, type ReinstallCheck } from '#services/updates/reinstall.ts';
 import { updateService } from '#services/updates/update-service.ts';
-import { Button, Icon, Modal, ModalTitle, ProgressBar, Text } from '#ui/index.ts';
+import { Button, IconDisc, Modal, ModalTitle, ProgressBar, Text } from '#ui/index.ts';
 import styles from './update-card.module.css';
 
 interface NativeUpdateModalProps {
@@ -67,9 +67,7 @@ export function NativeUpdateModal({ visible, updateInfo, onDismiss, onUpdateComp
   return (
     <Modal visible onClose={onDismiss} className={styles.card}>
       <div className={styles.content}>
-        <span className={styles.emblem}>
-          <Icon name="download-outline" size={36} />
-        </span>
+        <IconDisc icon="download-outline" size={80} tone="primary" />
         <ModalTitle className={styles.title}>Update Required</ModalTitle>
         {canUpdateHere ? (
           <Text as="p" numeric>

@@ -1,6 +1,6 @@
 import { useState } from 'react';
 import { clamp } from '#lib/values.ts';
-import { Button, Icon, Modal, ModalTitle, ProgressBar, Text, useAction } from '#ui/index.ts';
+import { Button, IconDisc, Modal, ModalTitle, ProgressBar, Text, useAction } from '#ui/index.ts';
 import styles from './update-card.module.css';
 
 const REQUIRED = 'A required update is ready. Please update now to keep taking sales safely.';
@@ -32,9 +32,7 @@ export function UpdateRequiredGate(props: UpdateRequiredGateProps) {
   return (
     <Modal visible busy aria-busy={update.busy} placement="full" onClose={() => {}} className={styles.cover}>
       <div className={styles.content}>
-        <span className={styles.emblem}>
-          <Icon name="cloud-download-outline" size={36} />
-        </span>
+        <IconDisc icon="cloud-download-outline" size={80} tone="primary" />
         <ModalTitle className={styles.title}>Update to keep selling</ModalTitle>
         <Text as="p">{percent === null ? REQUIRED : progressText}</Text>
         <Text as="p" variant="sm" tone="neutral">

@@ -1,7 +1,7 @@
 import type { ReactNode } from 'react';
 import { Button } from '../controls/button.tsx';
-import { Icon, type IconName } from '../controls/icon.tsx';
-import { cx } from '../cx.ts';
+import type { IconName } from '../controls/icon.tsx';
+import { IconDisc } from '../controls/icon-disc.tsx';
 import styles from './confirm-modal.module.css';
 import { Modal, ModalDescription, ModalTitle } from './modal.tsx';
 
@@ -42,9 +42,7 @@ export function ConfirmModal(props: ConfirmModalProps) {
       className={styles.confirm}
     >
       {icon && (
-        <span className={cx(styles.confirmIcon, destructive && styles.confirmIconDanger)}>
-          <Icon name={icon} size={32} />
-        </span>
+        <IconDisc icon={icon} size={64} tone={destructive ? 'danger' : 'primary'} className={styles.confirmIcon} />
       )}
       <ModalTitle className={styles.confirmTitle}>{title}</ModalTitle>
       <ModalDescription render={<div />} className={styles.confirmText}>

@@ -1,9 +1,9 @@
 import { type KeyboardEvent, type Ref, useId, useMemo, useState } from 'react';
+import { ProductThumb } from '#features/shared/product-cells.tsx';
 import type { BayloftProduct } from '#services/bayloft/model.ts';
 import { searchProducts } from '#services/bayloft/product-search.ts';
 import { Icon, KeyHint, Pressable } from '#ui/index.ts';
 import styles from './line-sheet.module.css';
-import { ProductThumb } from './product-thumb.tsx';
 
 const MOST_SHOWN = 6;
 

@@ -1,6 +1,8 @@
 // A paper of goods that is typed with scanner and keyboard alone: scan, type the count, Enter, scan.
+
 import { type ReactNode, useEffect, useRef, useState } from 'react';
 import { flushSync } from 'react-dom';
+import { ProductThumb } from '#features/shared/product-cells.tsx';
 import { shouldIgnoreScanTarget } from '#features/till/shortcuts/barcode-scanner.ts';
 import { useUSBBarcodeScanner } from '#features/till/shortcuts/use-barcode-scanner.ts';
 import { recordMeaningfulActivity } from '#services/auth/session/activity.ts';
@@ -10,7 +12,6 @@ import { Banner, type BannerProps, hasOpenLayer, IconButton, type Option, Search
 import { useBayloft } from '../bayloft-provider.tsx';
 import { AddLineField } from './add-line-field.tsx';
 import styles from './line-sheet.module.css';
-import { ProductThumb } from './product-thumb.tsx';
 import { LineKeysContext } from './qty-input.tsx';
 
 interface LineSheetProps {

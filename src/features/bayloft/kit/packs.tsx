@@ -1,4 +1,5 @@
 // Entering a product's quantity in its packs: all side by side, the largest alone, or all in a dialog.
+import { ProductThumb } from '#features/shared/product-cells.tsx';
 import { type BayloftProduct, type BayloftUnit, productUoms } from '#services/bayloft/model.ts';
 import {
   emptyQtyByUom,
@@ -16,7 +17,6 @@ import { catalogBuyCostGhs, formatReceiveCost } from '#services/bayloft/receive-
 import { asUnitsHeader, timesUnitsHint, unitsWord } from '#services/bayloft/unit-words.ts';
 import { Button, cx, Pressable, Sheet } from '#ui/index.ts';
 import styles from './packs.module.css';
-import { ProductThumb } from './product-thumb.tsx';
 import { LineKeysContext, QtyInput } from './qty-input.tsx';
 
 interface PacksProps {

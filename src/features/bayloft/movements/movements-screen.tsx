@@ -1,5 +1,6 @@
 import { useMemo, useState } from 'react';
 import { ISOLATION_DEPOT_ROUTE } from '#features/inventory/inventory-links.ts';
+import { ProductThumb } from '#features/shared/product-cells.tsx';
 import { router, useRouteParams } from '#features/shell/navigation.tsx';
 import { LEDGER_ROWS_SHOWN } from '#services/bayloft/documents.ts';
 import { type BayloftDocument, type BayloftProduct, byId } from '#services/bayloft/model.ts';
@@ -22,7 +23,6 @@ import { Banner, ListRow, type PageHeaderAction, Stack, Text, VirtualList } from
 import { useBayloft } from '../bayloft-provider.tsx';
 import { BayloftScreen } from '../kit/bayloft-screen.tsx';
 import { ListAndDetail, useSplit } from '../kit/list-and-detail.tsx';
-import { ProductThumb } from '../kit/product-thumb.tsx';
 import { MovementDetail } from './movement-detail.tsx';
 import { MovementFilters, type MovementView } from './movement-filters.tsx';
 

@@ -1,4 +1,5 @@
 import { useState } from 'react';
+import { ProductThumb } from '#features/shared/product-cells.tsx';
 import { newSyncUuid } from '#lib/ids.ts';
 import {
   type BayloftPlace,
@@ -20,7 +21,6 @@ import { sanitizeQuantityInput } from '#services/till/typed-quantity.ts';
 import { AnimatedInfield, Button, Card, IconButton, Row, SearchableSelect, Stack, Text } from '#ui/index.ts';
 import { useBayloft } from '../bayloft-provider.tsx';
 import { placeOptions } from '../kit/options.ts';
-import { ProductThumb } from '../kit/product-thumb.tsx';
 import styles from './opening-product.module.css';
 
 const ALL_OPENED =

@@ -1,4 +1,5 @@
 import { type ReactNode, useCallback, useMemo, useState } from 'react';
+import { CodeCell, MoneyCell, ProductThumb } from '#features/shared/product-cells.tsx';
 import { formatCurrency } from '#lib/money.ts';
 import { router } from '#platform/navigation.ts';
 import type { StoreProductRow } from '#services/catalog/list/store-products.ts';
@@ -10,8 +11,6 @@ import {
   DataTable,
   KeyValueList,
   LinkButton,
-  Money,
-  ProductListThumb,
   Row,
   Sheet,
   StatusBadge,
@@ -27,21 +26,11 @@ import {
 
 const EXPIRY_TONES = { none: 'muted', expired: 'danger', soon: 'warning', ok: 'strong' } as const;
 
-/** `Money` measures itself and draws again, which every row that scrolls in would pay for. */
-const ALWAYS_FITS_CENTS = 100_000;
-
 const open = ({ id }: StoreProductRow) => router.push(productDetailHref(id));
 
 const nameCell = (row: StoreProductRow) => (
   <Row gap="md">
-    <ProductListThumb
-      name={row.name}
-      seed={row.id}
-      borderRadius={10}
-      imageUrl={row.imageUrl}
-      thumbnailUrl={row.imageThumbnailUrl}
-      localPath={row.imagePath}
-    />
+    <ProductThumb product={row} borderRadius={10} />
     <Text weight="medium" lines={1}>
       {row.name}
     </Text>
@@ -49,11 +38,7 @@ const nameCell = (row: StoreProductRow) => (
   </Row>
 );
 
-const skuCell = ({ sku }: StoreProductRow) => (
-  <Text variant="sm" mono lines={1}>
-    {sku?.trim() || '—'}
-  </Text>
-);
+const skuCell = ({ sku }: StoreProductRow) => <CodeCell code={sku} />;
 
 // Only what needs a look gets a colour.
 const statusCell = ({ stockStatus: status }: StoreProductRow) =>
@@ -115,13 +100,7 @@ export function StoreProductsTable({ currency, ...table }: StoreProductsTablePro
             </LinkButton>
           </Text>
         )}
-        {row.baseSellPriceCents < ALWAYS_FITS_CENTS ? (
-          <Text weight="bold" numeric>
-            {formatCurrency(row.baseSellPriceCents, currency)}
-          </Text>
-        ) : (
-          <Money weight="bold" cents={row.baseSellPriceCents} currency={currency} />
-        )}
+        <MoneyCell weight="bold" cents={row.baseSellPriceCents} currency={currency} fitsBelowCents={100_000} />
       </Row>
     );
     return [

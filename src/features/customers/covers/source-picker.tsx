@@ -4,6 +4,7 @@ import { type OwnerFilter, ownerFilterKey } from '#services/customers/book-rows.
 import {
   Avatar,
   Icon,
+  IconDisc,
   ListRow,
   type Loadable,
   LoadState,
@@ -41,11 +42,7 @@ const entriesOf = ({ reps, poolCount, totalCount }: Roster): SourceEntry[] => [
 
 function SourceAvatar({ source, name }: { source: OwnerFilter; name: string }) {
   if (source.kind === 'owner') return <Avatar name={name} seed={source.ownerUserId} size={34} />;
-  return (
-    <span className={styles.emblem}>
-      <Icon name={source.kind === 'all' ? 'people-outline' : 'storefront-outline'} size={18} />
-    </span>
-  );
+  return <IconDisc icon={source.kind === 'all' ? 'people-outline' : 'storefront-outline'} size={34} />;
 }
 
 const Count = ({ label, value, highlight }: { label: string; value: string | number; highlight?: boolean }) => (

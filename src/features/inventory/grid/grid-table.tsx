@@ -1,37 +1,17 @@
 import type { ReactNode } from 'react';
 import { productStockTrailingTone } from '#features/catalog/list/list-model.ts';
-import { formatCurrency } from '#lib/money.ts';
+import { CodeCell, MoneyCell, ProductThumb } from '#features/shared/product-cells.tsx';
 import type { InventoryGridRow } from '#services/catalog/stock/inventory-grid.ts';
 import { formatStockStatusLabel } from '#services/inventory/stock-status.ts';
-import {
-  AvatarListRow,
-  type Column,
-  DataTable,
-  EmptyState,
-  Money,
-  NoResults,
-  ProductListThumb,
-  Row,
-  Spinner,
-  Text,
-} from '#ui/index.ts';
+import { AvatarListRow, type Column, DataTable, EmptyState, NoResults, Row, Spinner, Text } from '#ui/index.ts';
 import { usePackagingStacks } from '../use-packaging-stacks.ts';
 import { type InventoryColumnKey, visibleColumnDefs } from './columns.ts';
 import type { InventoryGridModel } from './use-inventory-grid.ts';
-
-/** `Money` measures itself and draws again, which every row that scrolls in would pay for. */
-const ALWAYS_FITS_CENTS = 1_000_000;
 
 /** A column of figures stays on one line, which would cut the last unit off "38 olonka · 1.25 kg". */
 const WRAPS = { whiteSpace: 'normal' } as const;
 
 const STATUS_TONES = { in_stock: 'muted', low_stock: 'warning', out_of_stock: 'danger' } as const;
-
-const code = (text: string | null) => (
-  <Text variant="sm" mono lines={1}>
-    {text?.trim() || '—'}
-  </Text>
-);
 
 const subtitleOf = (row: InventoryGridRow): string =>
   [row.sku?.trim() || 'No SKU', row.shelfLabelName?.trim()].filter(Boolean).join(' · ');
@@ -40,30 +20,20 @@ export function InventoryGridTable({ model }: { model: InventoryGridModel }) {
   const { rows, list, currencyCode: currency, labelSelection } = model;
   const stacks = usePackagingStacks(rows.map(({ id }) => id));
   const inPacks = (row: InventoryGridRow, quantity: number) => stacks.shortLabel(row.id, quantity, row.baseUomId);
-  const money = (cents: number) =>
-    Math.abs(cents) < ALWAYS_FITS_CENTS ? (
-      <Text numeric>{formatCurrency(Math.round(cents), currency)}</Text>
-    ) : (
-      <Money cents={Math.round(cents)} currency={currency} />
-    );
+  const money = (cents: number) => (
+    <MoneyCell cents={Math.round(cents)} currency={currency} fitsBelowCents={1_000_000} />
+  );
 
   const cells: Record<InventoryColumnKey, (row: InventoryGridRow) => ReactNode> = {
     name: (row) => (
       <Row gap="md">
-        <ProductListThumb
-          name={row.name}
-          seed={row.id}
-          borderRadius={10}
-          imageUrl={row.imageUrl}
-          thumbnailUrl={row.imageThumbnailUrl}
-          localPath={row.imagePath}
-        />
+        <ProductThumb product={row} borderRadius={10} />
         <Text weight="medium" lines={2}>
           {row.name}
         </Text>
       </Row>
     ),
-    sku: (row) => code(row.sku),
+    sku: (row) => <CodeCell code={row.sku} />,
     status: ({ stockStatus }) => (
       <Text variant="sm" tone={STATUS_TONES[stockStatus]}>
         {formatStockStatusLabel(stockStatus)}
@@ -81,7 +51,7 @@ export function InventoryGridTable({ model }: { model: InventoryGridModel }) {
         {row.shelfLabelName || '—'}
       </Text>
     ),
-    barcode: (row) => code(row.barcode),
+    barcode: (row) => <CodeCell code={row.barcode} />,
     cost: (row) => (row.costCents === null ? '—' : money(row.costCents)),
     threshold: (row) => <Text style={WRAPS}>{inPacks(row, row.lowStockThreshold)}</Text>,
     active: (row) => (row.isActive ? 'Yes' : 'No'),

@@ -8,7 +8,7 @@ import type { Customer } from '#services/customers/types.ts';
 import { WALK_IN_CUSTOMER_NAME } from '#services/customers/walk-in-rules.ts';
 import { cartTotalCents, getTaxBreakdown } from '#services/till/cart/totals.ts';
 import { useCartStore } from '#stores/cart-store.ts';
-import { Avatar, Banner, Button, Icon, IconButton, Pressable, Tooltip, Total } from '#ui/index.ts';
+import { Avatar, Banner, Button, Icon, IconButton, IconDisc, Pressable, Tooltip, Total } from '#ui/index.ts';
 import { useOfflineSalesLock } from '../checkout/use-offline-sales-lock.ts';
 import { useShortcutLabel } from '../shortcuts/use-shortcut.ts';
 import { useTillCurrency } from '../use-till-currency.ts';
@@ -50,13 +50,7 @@ export function CartCustomer() {
   const name = customer ? getCustomerDisplayName(customer) : WALK_IN_CUSTOMER_NAME;
   return (
     <Pressable className={styles.customer} onPress={useCartActions().chooseCustomer}>
-      {customer ? (
-        <Avatar name={name} seed={customer.id} />
-      ) : (
-        <span className={styles.nobody}>
-          <Icon name="person-outline" />
-        </span>
-      )}
+      {customer ? <Avatar name={name} seed={customer.id} /> : <IconDisc icon="person-outline" />}
       <span className={styles.who} style={loading ? { visibility: 'hidden' } : undefined}>
         <b>{name}</b>
         <small>{customer ? standingOf(customer, [handover, partnerName], currency) : 'Choose a customer'}</small>

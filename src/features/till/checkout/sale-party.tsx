@@ -4,7 +4,7 @@ import { formatCurrency } from '#lib/money.ts';
 import { WALK_IN_CUSTOMER_NAME } from '#services/customers/walk-in-rules.ts';
 import { customerOwesCents, storeCreditAvailableCents } from '#services/sales/payments/store-credit-plan.ts';
 import { useCartStore } from '#stores/cart-store.ts';
-import { Avatar, Banner, Icon, Pressable, Segmented, Switch } from '#ui/index.ts';
+import { Avatar, Banner, Icon, IconDisc, Pressable, Segmented, Switch } from '#ui/index.ts';
 import { CouponControl } from './coupon-control.tsx';
 import styles from './payment-checkout.module.css';
 import type { Checkout } from './use-checkout.ts';
@@ -56,13 +56,7 @@ export function SaleParty({ checkout }: { checkout: Checkout }) {
         aria-disabled={processing}
         onPress={pickCustomer}
       >
-        {named ? (
-          <Avatar name={name} seed={customer?.id} />
-        ) : (
-          <span className={styles.nobody}>
-            <Icon name="person-add-outline" size={18} />
-          </span>
-        )}
+        {named ? <Avatar name={name} seed={customer?.id} /> : <IconDisc icon="person-add-outline" />}
         <b>{name}</b>
         <Icon name="chevron-forward" size={16} />
       </Pressable>

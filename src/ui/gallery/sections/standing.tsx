@@ -1,4 +1,4 @@
-import { Banner, LoadState, ProgressBar, ProgressRing, Skeleton, Spinner } from '../../index.ts';
+import { Banner, IconDisc, LoadState, ProgressBar, ProgressRing, Skeleton, Spinner } from '../../index.ts';
 import { Columns, Line, Specimen } from '../specimen.tsx';
 
 const UNREAD = { data: undefined, loading: false, error: null, reload() {} };
@@ -35,6 +35,11 @@ export default function Standing() {
         <Spinner label="Loading" />
         <Skeleton round width={36} height={36} />
         <Skeleton width={160} />
+      </Line>
+      <Line>
+        <IconDisc icon="storefront-outline" />
+        <IconDisc icon="checkmark" size={56} tone="success" />
+        <IconDisc icon="trash-outline" size={64} tone="danger" />
       </Line>
     </Specimen>
   );
