@@ -62,3 +62,11 @@ export function chunk<T>(items: readonly T[], size: number): T[][] {
 /** The first `length` characters, with "…" after them when there were more. */
 export const truncate = (text: string, length: number): string =>
   text.length > length ? `${text.slice(0, length)}…` : text;
+
+/** "Rice · 5 kg": leaves out what is empty. */
+export const dotted = (...parts: readonly (string | number | false | null | undefined)[]): string =>
+  parts.filter(Boolean).join(' · ');
+
+/** The list without the item, or with it at the end where it was missing. */
+export const toggled = <T>(list: readonly T[], item: T): T[] =>
+  list.includes(item) ? list.filter((each) => each !== item) : [...list, item];

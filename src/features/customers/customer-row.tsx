@@ -1,4 +1,5 @@
 import { phoneText } from '#lib/phone.ts';
+import { dotted } from '#lib/values.ts';
 import { customerBalancePillLabel, customerListStatusTone } from '#services/customers/balance-words.ts';
 import type { Customer } from '#services/customers/types.ts';
 import { Avatar, IconDisc, KeyHint, ListRow, StatusBadge, Text } from '#ui/index.ts';
@@ -30,13 +31,11 @@ export function CustomerRow({ customer, currencyCode, isCurrent, isFirstMatch, o
   const name = getCustomerDisplayName(customer);
   const isInstitution = isInstitutionParty(customer);
   const badge = customer.is_default ? 'Default' : isInstitution && 'Institution';
-  const details = [
+  const details = dotted(
     !isInstitution && phoneText(customer.phone),
     getCustomerEmployerLabel(customer),
     getCustomerDepartmentLabel(customer),
-  ]
-    .filter(Boolean)
-    .join(' · ');
+  );
   const cents = customer.credit_balance_cents;
   const balance = cents !== 0 && customerBalancePillLabel(cents, currencyCode);
   return (

@@ -3,7 +3,7 @@ import { attempt } from '#lib/attempt.ts';
 import { formatStoreDateTime } from '#lib/calendar/index.ts';
 import { formatCurrency } from '#lib/money.ts';
 import { parseTimeMs } from '#lib/time.ts';
-import { sumBy } from '#lib/values.ts';
+import { dotted, sumBy } from '#lib/values.ts';
 import { getCreditTypeLabel, LEGACY_PAYMENT_ORDER_TRACKING_LABEL } from '#services/customers/ledger-labels.ts';
 import {
   type LegacySalePayment,
@@ -44,7 +44,7 @@ function Payment({ payment, currency, kind }: { payment: LegacySalePayment; curr
           </Text>
         )}
         <Text variant="sm" tone="muted" lines={1}>
-          {[`Payment ${payment.creditTransactionId.slice(0, 8)}`, payment.recordedByLabel].filter(Boolean).join(' · ')}
+          {dotted(`Payment ${payment.creditTransactionId.slice(0, 8)}`, payment.recordedByLabel)}
         </Text>
       </Stack>
       {kind === 'pending' && <StatusBadge label="Pending" tone="warning" />}

@@ -1,5 +1,6 @@
 import type { ReactNode } from 'react';
 import { create } from 'zustand';
+import { dotted } from '#lib/values.ts';
 import { QuantityStepper, Row, Stack, Text, TextField } from '#ui/index.ts';
 import styles from './queue.module.css';
 
@@ -48,7 +49,7 @@ export function SupplyLine({ name, ordered, supplied, reason, disabled, onChange
         <Stack gap={0} className={styles.words}>
           <Text weight="semiBold">{name}</Text>
           <Text variant="sm" tone={isShort ? 'warning' : 'muted'} numeric>
-            {[line.about, isShort && !onChange && reason].filter(Boolean).join(' · ')}
+            {dotted(line.about, isShort && !onChange && reason)}
           </Text>
         </Stack>
         {onChange ? (

@@ -1,7 +1,7 @@
 // What the delivery, the payment and the return of one order all show of it.
 import { formatCurrency } from '#lib/money.ts';
 import { counted } from '#lib/quantity.ts';
-import { firstText } from '#lib/values.ts';
+import { dotted, firstText } from '#lib/values.ts';
 import { IconButton, ListRow, MetaTitle, Row, Section, Stack, Text } from '#ui/index.ts';
 import { formatLineQuantityWithUnit, formatQuantityNumber, type LineQuantity } from './line-quantity.ts';
 import { FulfillmentStatusMark } from './status-mark.tsx';
@@ -99,13 +99,11 @@ export const TicketQuantities = ({ items }: { items: readonly TicketItem[] }) =>
 
 export function PurchasedItems({ items, currency }: { items: readonly TicketItem[]; currency: string }) {
   const about = (item: TicketItem) =>
-    [
+    dotted(
       `qty ${formatQuantityNumber(item.selectedQuantity || item.quantity || 0)}`,
       firstText(item.selectedUomAbbreviation, item.selectedUomName),
       `${formatCurrency(item.unitPriceCents, currency)} ea`,
-    ]
-      .filter(Boolean)
-      .join(' · ');
+    );
   return (
     <Stack gap="sm">
       <MetaTitle as="h3">Purchased items</MetaTitle>

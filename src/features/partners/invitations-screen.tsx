@@ -2,6 +2,7 @@ import { useState } from 'react';
 import { refreshQueries, useCloudQuery } from '#features/shared/use-cloud-query.ts';
 import { useCloudWrite } from '#features/shared/use-cloud-write.ts';
 import { qrDataUrl } from '#lib/qr.ts';
+import { dotted } from '#lib/values.ts';
 import { copyText } from '#platform/share.ts';
 import {
   createPartnerInvite,
@@ -48,7 +49,7 @@ export function InvitationsScreen() {
   const [open, setOpen] = useState<'form' | PartnerInvite>();
   const close = () => setOpen(undefined);
   const titleOf = ({ partner_id, label }: PartnerInvite) =>
-    [partners.data?.find(({ id }) => id === partner_id)?.name, label].filter(Boolean).join(' · ') || 'Invitation';
+    dotted(partners.data?.find(({ id }) => id === partner_id)?.name, label) || 'Invitation';
 
   return (
     <PartnersPage

@@ -3,6 +3,7 @@ import { refreshQueries, useCloudQuery } from '#features/shared/use-cloud-query.
 import { useCloudWrite } from '#features/shared/use-cloud-write.ts';
 import { useLocalQuery } from '#features/shared/use-local-query.ts';
 import { phoneText } from '#lib/phone.ts';
+import { dotted } from '#lib/values.ts';
 import {
   MEMBER_SEARCH_MIN_LENGTH,
   type MerchantProfileMatch,
@@ -84,7 +85,7 @@ function MemberRow({ partner, member }: { partner: Partner; member: PartnerMembe
       variant="inset"
       title={name}
       avatarSeed={member.customer_id}
-      subtitle={[phoneText(member.phone), member.store_name].filter(Boolean).join(' · ')}
+      subtitle={dotted(phoneText(member.phone), member.store_name)}
       trailing={
         canUpdate && (
           <Button

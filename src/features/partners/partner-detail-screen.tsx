@@ -2,6 +2,7 @@ import { useState } from 'react';
 import { refreshQueries, useCloudQuery } from '#features/shared/use-cloud-query.ts';
 import { useCloudWrite } from '#features/shared/use-cloud-write.ts';
 import { router, useRouteParams } from '#features/shell/navigation.tsx';
+import { dotted } from '#lib/values.ts';
 import {
   formatPartnerMoney,
   PARTNER_KIND_LABELS,
@@ -43,7 +44,7 @@ function PartnerDetail({ id, firstTab }: { id: string; firstTab: string }) {
   return (
     <PartnersPage
       title={data?.name ?? 'Partner'}
-      subtitle={data && [PARTNER_KIND_LABELS[data.kind ?? ''], partnerStatus(data).label].filter(Boolean).join(' · ')}
+      subtitle={data && dotted(PARTNER_KIND_LABELS[data.kind ?? ''], partnerStatus(data).label)}
       keepSubtitle
       onRefresh={read.reload}
       actions={data && canUpdate && <Button size="sm" variant="secondary" title="Edit" onPress={edit} />}

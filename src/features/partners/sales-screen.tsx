@@ -5,6 +5,7 @@ import { addCalendarDay, calendarYmd } from '#lib/calendar/index.ts';
 import { formatDayAndTime } from '#lib/dates.ts';
 import { quantityText } from '#lib/quantity.ts';
 import { nowMs } from '#lib/time.ts';
+import { dotted } from '#lib/values.ts';
 import { formatPartnerMoney, partnerSaleHistoryHref } from '#services/partners/partner-text.ts';
 import type { PartnerSaleLine, PartnerSalesRow } from '#services/partners/partners-api.ts';
 import { partnerSalesQuery, partnersQuery } from '#services/partners/queries.ts';
@@ -43,7 +44,7 @@ const renderLine = (line: PartnerSaleLine) => (
   <ListRow
     showChevron
     title={line.product_name ?? 'Product'}
-    subtitle={[formatDayAndTime(line.sold_at), line.customer_name, line.partner_name].filter(Boolean).join(' · ')}
+    subtitle={dotted(formatDayAndTime(line.sold_at), line.customer_name, line.partner_name)}
     value={formatPartnerMoney(line.subtotal_cents)}
     note={`${quantityText(line.quantity)} × ${formatPartnerMoney(line.unit_price_cents)}`}
     onPress={() => router.push(partnerSaleHistoryHref(line.sale_id))}

@@ -1,4 +1,4 @@
-import { errorMessage } from '#lib/values.ts';
+import { dotted, errorMessage } from '#lib/values.ts';
 import { LocationPermissionDeniedError, locationPermissionHelpText } from '#platform/capabilities/location.ts';
 import type { Country } from '#services/settings/settings-service.ts';
 import { SearchableSelect } from '#ui/index.ts';
@@ -11,7 +11,7 @@ interface CountrySelectProps {
 }
 
 const termsOf = ({ currency_code, tax_rate }: Country) =>
-  [currency_code && `Prices in ${currency_code}`, tax_rate !== null && `${tax_rate}% tax`].filter(Boolean).join(' · ');
+  dotted(currency_code && `Prices in ${currency_code}`, tax_rate !== null && `${tax_rate}% tax`);
 
 export function CountrySelect({ countries, chosen, error, onChange }: CountrySelectProps) {
   return (

@@ -1,5 +1,6 @@
 import type { ReactNode } from 'react';
 import { usePermission } from '#features/auth/use-permission.ts';
+import { dotted } from '#lib/values.ts';
 import { entityTypeLabel, explainSyncReviewItem } from '#services/sync/review/explain.ts';
 import { canDecideOrphanPayment, resolveOrphanPayment } from '#services/sync/review/orphan-payment.ts';
 import { type OrphanPaymentDetails, orphanPaymentCard } from '#services/sync/review/orphan-payment-card.ts';
@@ -68,7 +69,7 @@ function Decision({ entityType, title, about, offers, notAllowed, children }: De
               {title}
             </Text>
             <Text as="p" variant="sm" tone="muted">
-              {about.filter(Boolean).join(' · ')}
+              {dotted(...about)}
             </Text>
           </div>
         </Row>

@@ -1,3 +1,4 @@
+import { dotted } from '#lib/values.ts';
 import type { SyncActivityEntry } from '#services/sync/health/audit.ts';
 import type { OutboundStatusItem } from '#services/sync/health/status.ts';
 import {
@@ -123,7 +124,7 @@ export function SyncActivityRow({ item }: { item: SyncActivityEntry }) {
       </Row>
       <Text numeric>{timeText(item.timestamp)}</Text>
       <Text variant="sm" tone="muted">
-        {counts.filter(Boolean).join(' · ') || '—'}
+        {dotted(...counts) || '—'}
       </Text>
       <Failure message={item.errorMessage} />
     </Stack>

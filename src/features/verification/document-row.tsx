@@ -1,4 +1,5 @@
 import { useState } from 'react';
+import { dotted } from '#lib/values.ts';
 import { DOCUMENT_LABELS, documentFor } from '#services/outlets/verification/business-papers.ts';
 import { Button, ConfirmModal, IconButton, Row, Text, useAction } from '#ui/index.ts';
 import type { BusinessVerification } from './use-business-verification.ts';
@@ -19,7 +20,7 @@ export function DocumentRow({ docType, form }: RowProps) {
     if (id) await form.remove(id);
     setAsking(false);
   });
-  const standing = paper && [paper.status || 'submitted', paper.original_filename].filter(Boolean).join(' · ');
+  const standing = paper && dotted(paper.status || 'submitted', paper.original_filename);
 
   return (
     <section className={styles.paper} aria-label={DOCUMENT_LABELS[docType]}>

@@ -1,6 +1,7 @@
 import { useState } from 'react';
 import { useDefaultWarehouse } from '#features/inventory/scope/use-default-warehouse.ts';
 import { useRouteParams } from '#features/shell/navigation.tsx';
+import { dotted } from '#lib/values.ts';
 
 /** The default warehouse, until a link or the user names another. */
 export function useChosenWarehouse() {
@@ -15,7 +16,7 @@ export function useChosenWarehouse() {
     options: warehouses.map(({ id, name, code, scope_tag, is_default }) => ({
       id,
       label: name ?? 'Warehouse',
-      meta: [scope_tag, is_default ? 'Default warehouse' : code || 'Warehouse'].filter(Boolean).join(' · '),
+      meta: dotted(scope_tag, is_default ? 'Default warehouse' : code || 'Warehouse'),
     })),
     choose: (id: string) => setChosen({ id, linkedId }),
   };

@@ -1,6 +1,8 @@
 // How a stock document is named and explained.
+
 import { formatDayAndTime } from '#lib/dates.ts';
 import { nowMs, parseTimeMs } from '#lib/time.ts';
+import { dotted } from '#lib/values.ts';
 import type { BayloftDocType, BayloftDocument } from './model.ts';
 
 export const MOVEMENTS_DETAIL_TITLES: Record<BayloftDocType, string> = {
@@ -82,10 +84,10 @@ export function movementQtyBadgeTone(qty: number): 'neutral' | 'success' | 'dang
 }
 
 export const movementRowSubtitle = (row: { placeLabel: string; at: string; actor: string; displayRef?: string }) =>
-  [row.placeLabel, formatLastActivity(row.at), row.actor, row.displayRef].filter(Boolean).join(' · ');
+  dotted(row.placeLabel, formatLastActivity(row.at), row.actor, row.displayRef);
 
 export function movementDocumentListSubtitle(document: BayloftDocument): string {
   const { humanRef, humanRefLabel } = describeMovementDocument(document);
   const reference = [humanRefLabel, humanRef].filter(Boolean).join(' ');
-  return [reference, formatLastActivity(document.at), document.actor].filter(Boolean).join(' · ');
+  return dotted(reference, formatLastActivity(document.at), document.actor);
 }

@@ -1,5 +1,5 @@
 // Notes on ledger rows that are read back.
-import { firstText, statusWord } from '#lib/values.ts';
+import { dotted, firstText, statusWord } from '#lib/values.ts';
 
 export const STORE_CREDIT_APPLIED_NOTE_PREFIX = 'Store credit applied to sale';
 export const COD_SHORT_SUPPLY_NOTE = 'CoD short supply: not delivered';
@@ -20,11 +20,7 @@ export const PAYMENT_IDEMPOTENCY_NOTE_PREFIX = 'pay_key:';
 export const ADDED_TO_CREDIT_NOTE = 'added_to_credit';
 export const USE_CREDIT_NOTE_PREFIX = 'use_credit:';
 
-export const joinNotes = (...parts: unknown[]): string =>
-  parts
-    .map((part) => firstText(part))
-    .filter(Boolean)
-    .join(' · ');
+export const joinNotes = (...parts: unknown[]): string => dotted(...parts.map((part) => firstText(part)));
 
 export const paymentIdempotencyNote = (key: string, userNotes?: string | null): string =>
   joinNotes(PAYMENT_IDEMPOTENCY_NOTE_PREFIX + key.trim(), userNotes);

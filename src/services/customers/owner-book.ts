@@ -1,5 +1,5 @@
 // Which parts of their book a Sales Rep is looking at: one (the chips) or several (the menu).
-import { firstText } from '#lib/values.ts';
+import { firstText, toggled } from '#lib/values.ts';
 import { coveringChipLabel } from './book-labels.ts';
 import {
   type BookScope,
@@ -80,7 +80,7 @@ export const isOwnerBookScopeSelected = (selection: OwnerBookSelection, key: str
 export function toggleOwnerBookScopeSelection(selection: OwnerBookSelection, key: string): OwnerBookSelection {
   if (key === 'all') return { kind: 'all' };
   const keys = keysOf(selection);
-  return selectionOf(keys.includes(key) ? keys.filter((other) => other !== key) : [...keys, key]);
+  return selectionOf(toggled(keys, key));
 }
 
 export function ownerBookSelectionSummaryLabel(

@@ -1,7 +1,7 @@
 // Invitation links, and the requests of shoppers that wait for a manager.
 import * as v from 'valibot';
 import { MONTHS } from '#lib/dates.ts';
-import { asRecord } from '#lib/values.ts';
+import { asRecord, dotted } from '#lib/values.ts';
 import { apiClient } from '../cloud/api-client.ts';
 import { apiPath } from '../cloud/api-request.ts';
 import { checked, flag, listOf, numeric, numericOrNull, textOrNull } from '../cloud/reply.ts';
@@ -95,11 +95,9 @@ function expiryText({ expires_at, status }: PartnerInvite): string | null {
 }
 
 export const inviteSummary = (invite: PartnerInvite): string =>
-  [
+  dotted(
     invite.max_uses === null ? `${invite.use_count} used` : `${invite.use_count} of ${invite.max_uses} used`,
     expiryText(invite),
     invite.requires_approval && 'needs approval',
     invite.pending_requests > 0 && `${invite.pending_requests} waiting`,
-  ]
-    .filter(Boolean)
-    .join(' · ');
+  );

@@ -1,7 +1,7 @@
 // How partners read on a screen.
 import { formatCurrency } from '#lib/money.ts';
 import { counted } from '#lib/quantity.ts';
-import { asRecord, firstNumber, firstText } from '#lib/values.ts';
+import { asRecord, dotted, firstNumber, firstText } from '#lib/values.ts';
 import type { Partner } from './partners-api.ts';
 
 export const PARTNER_KIND_LABELS: Record<string, string> = {
@@ -85,14 +85,12 @@ export function partnerBookSummary(partner: Partner, bookNames: BookNames): stri
 }
 
 export const partnerSubtitle = (partner: Partner, bookNames: BookNames): string =>
-  [
+  dotted(
     PARTNER_KIND_LABELS[partner.kind ?? ''],
     counted(partner.member_count, 'member'),
     partner.sub_partner_count > 0 && counted(partner.sub_partner_count, 'sub-partner'),
     partnerBookSummary(partner, bookNames),
-  ]
-    .filter(Boolean)
-    .join(' · ');
+  );
 
 export function partnerStatus({ is_active, active_at_outlet }: Partner) {
   if (is_active && active_at_outlet) return { label: 'Active', tone: 'neutral' } as const;

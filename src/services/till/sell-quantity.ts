@@ -1,6 +1,6 @@
 // How many of a unit may be sold, and in which steps. Every screen counts by these rules.
 import { roundQuantity } from '#lib/quantity.ts';
-import { firstNumber, firstText } from '#lib/values.ts';
+import { dotted, firstNumber, firstText } from '#lib/values.ts';
 
 /** A sell option or a cart line. A missing one counts as a whole unit without limits. */
 export type SellUnit =
@@ -77,7 +77,7 @@ export function getSellRuleSummary(unit: SellUnit): string | null {
     max !== null && `Max ${formatSellQuantityValue(max)}`,
     unit?.is_fractional && 'Fractional enabled',
   ];
-  return rules.filter(Boolean).join(' · ') || null;
+  return dotted(...rules) || null;
 }
 
 interface StockInWords {

@@ -3,6 +3,7 @@ import { CustomerDisplaySwitch } from '#features/settings/customer-display-switc
 import { Redirect, useSafeBackHandler } from '#features/shell/navigation.tsx';
 import { PersonalIdentityForm } from '#features/verification/personal-identity-form.tsx';
 import { formatPhoneForDisplay, parseE164 } from '#lib/phone.ts';
+import { dotted } from '#lib/values.ts';
 import { SIGN_IN_ROUTE } from '#services/auth/hooks.ts';
 import { isCustomerDisplaySupported } from '#services/till/customer-display.ts';
 import { type AuthUser, useAuthStore } from '#stores/auth-store.ts';
@@ -28,7 +29,7 @@ function IdentityCard({ user }: { user: AuthUser }) {
           {fullName(user)}
         </Text>
         <Text variant="sm" tone="muted" lines={1}>
-          {[`@${user.username}`, user.email].filter(Boolean).join(' · ')}
+          {dotted(`@${user.username}`, user.email)}
         </Text>
         {user.phone && <StatusBadge icon="call-outline" label={formatPhoneForDisplay(parseE164(user.phone))} />}
       </Stack>

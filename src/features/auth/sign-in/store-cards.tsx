@@ -1,4 +1,5 @@
 import { signOut } from '#features/shell/sign-out.ts';
+import { dotted } from '#lib/values.ts';
 import type { SignInStoreEntry } from '#services/outlets/entry/way-in.ts';
 import { ListRow, Stack, StatusBadge } from '#ui/index.ts';
 import { OtherWay, StepHeading } from '../frame/auth-page.tsx';
@@ -22,9 +23,7 @@ export function StoreCards({ stores, progress, onEnter }: StoreCardsProps) {
             key={store.id}
             variant="card"
             title={store.name}
-            subtitle={[roleInWords(store.role), store.storeCode && `Code: ${store.storeCode}`]
-              .filter(Boolean)
-              .join(' · ')}
+            subtitle={dotted(roleInWords(store.role), store.storeCode && `Code: ${store.storeCode}`)}
             titleBadge={
               store.offline.available ? (
                 <StatusBadge tone="success" label="Offline ready" />

@@ -1,3 +1,4 @@
+import { dotted } from '#lib/values.ts';
 import {
   type BayloftBalances,
   type BayloftProduct,
@@ -24,7 +25,7 @@ export function productOptions(
   return products.map(({ id, name, sku, barcode, uoms }) => ({
     id,
     label: name,
-    meta: [sku, barcode].filter(Boolean).join(' · '),
+    meta: dotted(sku, barcode),
     hint: balances && (placeId ? `${qtyAt(balances, id, placeId)} ${suffix}` : `${qtyTotal(balances, id)} in stock`),
     chips: uoms.map(({ label }) => label),
   }));

@@ -1,6 +1,7 @@
 import { useState } from 'react';
 import { ProductThumb } from '#features/shared/product-cells.tsx';
 import { newSyncUuid } from '#lib/ids.ts';
+import { dotted } from '#lib/values.ts';
 import {
   type BayloftPlace,
   type BayloftProduct,
@@ -124,7 +125,7 @@ export function OpeningProduct({ product, places, lines, onChange }: OpeningProd
               {product.name}
             </Text>
             <Text variant="sm" tone="muted">
-              {[product.sku, openingRemainingLabel(eligible)].filter(Boolean).join(' · ')}
+              {dotted(product.sku, openingRemainingLabel(eligible))}
             </Text>
           </Stack>
         </Row>

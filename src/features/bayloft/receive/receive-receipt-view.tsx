@@ -1,3 +1,4 @@
+import { dotted } from '#lib/values.ts';
 import type { ReceiveReceipt } from '#services/bayloft/receive-receipt.ts';
 import { Button, FORM_SCREEN_DEFAULT_MAX_WIDTH } from '#ui/index.ts';
 import { BayloftScreen } from '../kit/bayloft-screen.tsx';
@@ -30,7 +31,7 @@ export function ReceiveReceiptView({ receipt, printing, onPrint, onNewReceive }:
       }
     >
       <div className={styles.receipt}>
-        <p className="muted">{about.filter(Boolean).join(' · ')}</p>
+        <p className="muted">{dotted(...about)}</p>
         <ul>
           {receipt.lines.map((line, index) => (
             // biome-ignore lint/suspicious/noArrayIndexKey: a receipt never changes, and may name a product twice

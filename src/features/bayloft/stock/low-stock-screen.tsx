@@ -1,6 +1,7 @@
 import { useMemo, useState } from 'react';
 import { Chips } from '#features/shared/chips.tsx';
 import { router } from '#features/shell/navigation.tsx';
+import { dotted } from '#lib/values.ts';
 import {
   type LowStockRow,
   lowStockEmptyLabel,
@@ -34,8 +35,6 @@ import {
   useSplit,
 } from '../kit/list-and-detail.tsx';
 import { placeOptions } from '../kit/options.ts';
-
-const dotted = (...parts: (string | false)[]) => parts.filter(Boolean).join(' · ');
 
 function LowStockDetail({ row }: { row: LowStockRow }) {
   const { product, place, qty, status } = row;

@@ -1,5 +1,6 @@
 import { useState } from 'react';
 import { useLocalQuery } from '#features/shared/use-local-query.ts';
+import { dotted } from '#lib/values.ts';
 import { categoryService } from '#services/catalog/category-service.ts';
 import { listOutletsSharingCatalog } from '#services/catalog/outlet-catalog.ts';
 import { isProductRowActive, productService } from '#services/catalog/product-service.ts';
@@ -36,7 +37,7 @@ function SimilarProducts({ form, home, savedId }: AboutStepProps) {
     <Banner title="You already have similar products">
       {data.map((product) => (
         <Text as="p" key={product.id}>
-          {[product.name, product.sku, !isProductRowActive(product) && 'Inactive'].filter(Boolean).join(' · ')}
+          {dotted(product.name, product.sku, !isProductRowActive(product) && 'Inactive')}
         </Text>
       ))}
     </Banner>

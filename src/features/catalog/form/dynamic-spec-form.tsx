@@ -1,5 +1,6 @@
 import { useState } from 'react';
 import type { JsonRecord } from '#lib/values.ts';
+import { toggled } from '#lib/values.ts';
 import type { SpecField } from '#services/catalog/taxonomy/platform-catalog.ts';
 import { DatePickerField, FilterChip, Row, Stack, Switch, Text, TextField } from '#ui/index.ts';
 
@@ -38,8 +39,6 @@ function SpecNumber({ field, value, onChange }: ControlProps) {
 function SpecChips({ field, value, onChange }: ControlProps) {
   const many = field.field_type === 'multiselect';
   const chosen: unknown[] = many ? (Array.isArray(value) ? value : []) : [value];
-  const toggled = (option: string) =>
-    chosen.includes(option) ? chosen.filter((each) => each !== option) : [...chosen, option];
   return (
     <Row wrap role="group" aria-label={field.label}>
       {field.enum_options.map((option) => (
@@ -47,7 +46,7 @@ function SpecChips({ field, value, onChange }: ControlProps) {
           key={option}
           label={option}
           selected={chosen.includes(option)}
-          onPress={() => onChange(many ? toggled(option) : option)}
+          onPress={() => onChange(many ? toggled(chosen, option) : option)}
         />
       ))}
     </Row>

@@ -1,5 +1,7 @@
 // The words and colours of the product list.
+
 import { counted } from '#lib/quantity.ts';
+import { dotted } from '#lib/values.ts';
 import type { ActivityFilter, StockFilter, StoreProductRow } from '#services/catalog/list/store-products.ts';
 import type { StockStatus } from '#services/inventory/stock-status.ts';
 import type { Option, Tone } from '#ui/index.ts';
@@ -37,7 +39,7 @@ export const toggleProductsKpiFilter = (current: StockFilter, chip: StockFilter)
   chip === current ? 'all' : chip;
 
 export const productRowSubtitle = ({ sku, barcode }: Pick<StoreProductRow, 'sku' | 'barcode'>): string =>
-  [sku?.trim(), barcode?.trim()].filter(Boolean).join(' · ');
+  dotted(sku?.trim(), barcode?.trim());
 
 export const productVisibilityBadge = (isActive: boolean): string | null => (isActive ? null : 'Inactive');
 

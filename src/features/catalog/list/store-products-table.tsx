@@ -1,6 +1,7 @@
 import { type ReactNode, useCallback, useMemo, useState } from 'react';
 import { CodeCell, MoneyCell, ProductThumb } from '#features/shared/product-cells.tsx';
 import { formatCurrency } from '#lib/money.ts';
+import { dotted } from '#lib/values.ts';
 import { router } from '#platform/navigation.ts';
 import type { StoreProductRow } from '#services/catalog/list/store-products.ts';
 import { formatProductExpiry } from '#services/catalog/products/expiry.ts';
@@ -60,7 +61,7 @@ function ProductCard({ row, currency }: { row: StoreProductRow; currency: string
     <AvatarListRow
       variant="inset"
       title={row.name}
-      subtitle={[codes || expiry, productVisibilityBadge(row.isActive)].filter(Boolean).join(' · ')}
+      subtitle={dotted(codes || expiry, productVisibilityBadge(row.isActive))}
       trailingValue={formatCurrency(row.baseSellPriceCents, currency)}
       trailingLabel={formatStockStatusLabel(row.stockStatus)}
       trailingTone={productStockTrailingTone(row.stockStatus)}

@@ -2,6 +2,7 @@ import { useMemo, useState } from 'react';
 import { useLocalQuery } from '#features/shared/use-local-query.ts';
 import { formatCurrency } from '#lib/money.ts';
 import { parseTimeMs } from '#lib/time.ts';
+import { dotted } from '#lib/values.ts';
 import { USED_CREDIT_LABEL, usedCreditNote } from '#services/customers/account/history-csv.ts';
 import {
   CREDIT_LEDGER_FILTERS,
@@ -71,7 +72,7 @@ export function CreditTab(props: CreditTabProps) {
     ) : (
       <div className={styles.words}>
         <Text weight="semiBold">{USED_CREDIT_LABEL}</Text>
-        <p className={styles.aside}>{[day, usedCreditNote(line.group.saleCount)].filter(Boolean).join(' · ')}</p>
+        <p className={styles.aside}>{dotted(day, usedCreditNote(line.group.saleCount))}</p>
       </div>
     );
   const actions = ({ row }: Line) => row && <EntryActions row={row} {...props} />;

@@ -2,7 +2,7 @@ import { usePermission } from '#features/auth/use-permission.ts';
 import { useLocalQuery } from '#features/shared/use-local-query.ts';
 import { formatCurrency } from '#lib/money.ts';
 import { phoneText } from '#lib/phone.ts';
-import { errorMessage, firstText } from '#lib/values.ts';
+import { dotted, errorMessage, firstText } from '#lib/values.ts';
 import type { Coordinates } from '#platform/capabilities/location.ts';
 import { router } from '#platform/navigation.ts';
 import { openSecureAddress } from '#platform/open-address.ts';
@@ -20,7 +20,7 @@ import { getCustomerEmployerLabel, getCustomerPartyBadge } from '../party-displa
 import { shortDay } from './short-day.ts';
 
 const businessOwnerLine = (first: string | null, owner: string | null): string =>
-  [firstText(first), firstText(owner) && `Owner: ${owner?.trim()}`].filter(Boolean).join(' · ');
+  dotted(firstText(first), firstText(owner) && `Owner: ${owner?.trim()}`);
 
 function CustomerPartnerGroupLine({
   customerId,

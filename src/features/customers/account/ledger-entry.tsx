@@ -1,7 +1,7 @@
 // The pieces of one row of the account, for the table and for the phone's list alike.
 import { usePermission } from '#features/auth/use-permission.ts';
 import { formatCurrency } from '#lib/money.ts';
-import { errorMessage, firstText } from '#lib/values.ts';
+import { dotted, errorMessage, firstText } from '#lib/values.ts';
 import {
   accountHistoryFieldMark,
   formatCreditNotes,
@@ -39,7 +39,7 @@ export function EntryWords({ row, currencyCode, day }: EntryProps & { day?: stri
   const cheque = chequeOf(row);
   const dated = formatChequeQueueDate(cheque?.cheque_date);
   const paper = cheque?.cheque_number && `No. ${cheque.cheque_number}${dated ? `, dated ${dated}` : ''}`;
-  const about = [day, paper, formatCreditNotes(row.notes, resolveCreditOrderId(row))].filter(Boolean).join(' · ');
+  const about = dotted(day, paper, formatCreditNotes(row.notes, resolveCreditOrderId(row)));
   const mark = accountHistoryFieldMark(row);
   return (
     <div className={styles.words}>

@@ -1,5 +1,6 @@
 import { useLocalQuery } from '#features/shared/use-local-query.ts';
 import { phoneText } from '#lib/phone.ts';
+import { dotted } from '#lib/values.ts';
 import type { BookScope } from '#services/customers/book-scope.ts';
 import type { NewCustomerDraft } from '#services/customers/form/inputs.ts';
 import { searchOutletPersonOwners } from '#services/customers/lookups.ts';
@@ -37,7 +38,7 @@ export function BusinessFields({ storeId, scope, form }: BusinessFieldsProps) {
           {people.map(({ customer_id, profile_id, name, phone }) => (
             <FilterChip
               key={customer_id}
-              label={[name, phoneText(phone)].filter(Boolean).join(' · ')}
+              label={dotted(name, phoneText(phone))}
               onPress={() => form.set({ owner: { profileId: profile_id, name }, ownerText: name })}
             />
           ))}

@@ -1,7 +1,7 @@
 import { usePermission } from '#features/auth/use-permission.ts';
 import { formatDayAndTime } from '#lib/dates.ts';
 import { formatCurrency } from '#lib/money.ts';
-import { errorMessage, firstText } from '#lib/values.ts';
+import { dotted, errorMessage, firstText } from '#lib/values.ts';
 import { router } from '#platform/navigation.ts';
 import { showErrorToast, showSuccessToast } from '#platform/toast.ts';
 import { type ChequeBank, chequeBankName } from '#services/customers/cheque-banks.ts';
@@ -117,7 +117,7 @@ export function ChequeDetail(props: ChequeDetailProps) {
           {history.length === 0 && <Text tone="muted">Received when recorded.</Text>}
           {history.map(({ status, at, by_name }) => (
             <Text as="p" key={`${status}:${at}`} variant="sm">
-              {[chequeListStatusLabel(status), formatDayAndTime(at), by_name].filter(Boolean).join(' · ')}
+              {dotted(chequeListStatusLabel(status), formatDayAndTime(at), by_name)}
             </Text>
           ))}
         </Stack>

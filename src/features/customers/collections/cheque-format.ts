@@ -1,7 +1,7 @@
 // How a cheque reads in a list.
 
 import { MONTHS } from '#lib/dates.ts';
-import { firstText, statusWord } from '#lib/values.ts';
+import { dotted, firstText, statusWord } from '#lib/values.ts';
 import { type ChequeRow, chequeDueDate } from '#services/customers/cheque-queue.ts';
 
 type Text = string | null | undefined;
@@ -18,7 +18,7 @@ function numberOf(row: ChequeRow): string | null {
   return number && `#${number}`;
 }
 
-const subtitle = (...parts: Text[]): string => parts.filter(Boolean).join(' · ') || 'Cheque';
+const subtitle = (...parts: Text[]): string => dotted(...parts) || 'Cheque';
 
 export const chequeQueueSubtitle = (row: ChequeRow): string =>
   subtitle(numberOf(row), formatChequeQueueDate(chequeDueDate(row.chequeDetails) ?? row.createdAt));

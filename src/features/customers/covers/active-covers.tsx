@@ -1,6 +1,6 @@
 import { useState } from 'react';
 import { useLocalQuery } from '#features/shared/use-local-query.ts';
-import { errorMessage } from '#lib/values.ts';
+import { dotted, errorMessage } from '#lib/values.ts';
 import { isOnline } from '#platform/network.ts';
 import { type AssignmentCover, listAssignmentCovers } from '#services/customers/assignment.ts';
 import { BOOK_TABLES } from '#services/customers/book-refresh.ts';
@@ -93,7 +93,7 @@ export function ActiveCovers({ storeId }: { storeId: string }) {
               <ListRow
                 title={row.name}
                 subtitle={assignmentCoverSubtitle(row)}
-                detail={[row.coverReason, COVER_UNTIL_LABEL].filter(Boolean).join(' · ')}
+                detail={dotted(row.coverReason, COVER_UNTIL_LABEL)}
                 trailing={endingId === row.coverId && <Spinner />}
                 onPress={() => end.run(row)}
               />

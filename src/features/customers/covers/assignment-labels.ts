@@ -2,7 +2,7 @@
 import { localDateString } from '#lib/dates.ts';
 import { counted } from '#lib/quantity.ts';
 import { DAY_MS, nowMs, parseTimeMs } from '#lib/time.ts';
-import { firstText, statusWord } from '#lib/values.ts';
+import { dotted, firstText, statusWord } from '#lib/values.ts';
 import {
   type AssignmentCover,
   type AssignmentHistoryEntry,
@@ -132,7 +132,7 @@ export function durationOptionLabel(key: DurationKey): string {
 
 /** The duration sets no end: it is only told in the reason. */
 export const composeCoverReason = (typed: string, duration: DurationKey): string =>
-  [typed.trim(), duration !== 'open' && durationShortLabel(duration)].filter(Boolean).join(' · ');
+  dotted(typed.trim(), duration !== 'open' && durationShortLabel(duration));
 
 export function assignmentSummaryLine(move: {
   count: number;
@@ -160,4 +160,4 @@ export const assignmentCoverSubtitle = (cover: AssignmentCover): string =>
   `Owner: ${cover.ownerName} → Covering: ${cover.coverRepName}`;
 
 export const assignmentHistoryLine = ({ fromName, toName, reason }: AssignmentHistoryEntry): string =>
-  [`${fromName} → ${toName}`, firstText(reason)].filter(Boolean).join(' · ');
+  dotted(`${fromName} → ${toName}`, firstText(reason));

@@ -1,5 +1,6 @@
 import { type ReactNode, useMemo, useState } from 'react';
 import { useLocalQuery } from '#features/shared/use-local-query.ts';
+import { dotted } from '#lib/values.ts';
 import {
   ASSIGNMENT_LIST_LIMIT,
   countAssignmentCustomers,
@@ -40,7 +41,7 @@ function ChecklistRow({ customer, assignment }: { customer: BookRow; assignment:
         }
         title={customer.name}
         titleBadge={cover && <StatusBadge tone="warning" label={cover} />}
-        subtitle={[customer.area, assignment.source.kind === 'all' && customer.ownerName].filter(Boolean).join(' · ')}
+        subtitle={dotted(customer.area, assignment.source.kind === 'all' && customer.ownerName)}
         selected={ticked}
       />
     </label>

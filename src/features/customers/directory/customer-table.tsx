@@ -1,5 +1,6 @@
 import type { ReactNode } from 'react';
 import { phoneText } from '#lib/phone.ts';
+import { dotted } from '#lib/values.ts';
 import { customerListStatusTone } from '#services/customers/balance-words.ts';
 import {
   CUSTOMER_COVER_BADGE,
@@ -63,7 +64,7 @@ export function CustomerTable({ rows, currencyCode, coveredIds, empty, onOpen, o
 
   const placeOf = (customer: Customer) =>
     isToClaim(customer)
-      ? [territoryLabel(customer), ...customerMissingDataLabels(customer)].filter(Boolean).join(' · ')
+      ? dotted(territoryLabel(customer), ...customerMissingDataLabels(customer))
       : (territoryLabel(customer) ?? getCustomerEmployerLabel(customer));
 
   const quiet = (text: string | null) => (

@@ -1,5 +1,5 @@
 import { useMemo, useState } from 'react';
-import { errorMessage } from '#lib/values.ts';
+import { dotted, errorMessage } from '#lib/values.ts';
 import { downloadTextFileInBrowser } from '#platform/download.ts';
 import type { ImportOutcome } from '#services/customers/import/classify.ts';
 import {
@@ -46,7 +46,7 @@ function OutcomeRow({ outcome, result }: { outcome: ImportOutcome; result?: Impo
         <StatusBadge {...badge} />
       </Row>
       <Text variant="sm" tone="muted" lines={1}>
-        {[record?.phone, record?.email, record?.town].filter(Boolean).join(' · ')}
+        {dotted(record?.phone, record?.email, record?.town)}
       </Text>
       {[...new Set(importIssuesOf(outcome, result))].map((issue) => (
         <Text key={issue} as="p" variant="sm" style={{ overflowWrap: 'anywhere' }}>

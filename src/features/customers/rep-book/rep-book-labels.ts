@@ -1,6 +1,6 @@
 import { phoneText } from '#lib/phone.ts';
 import { counted } from '#lib/quantity.ts';
-import { firstText } from '#lib/values.ts';
+import { dotted, firstText } from '#lib/values.ts';
 import { firstNameOf } from '#services/customers/book-labels.ts';
 import type { BookRow } from '#services/customers/book-rows.ts';
 
@@ -8,9 +8,7 @@ export const coveringLine = (repName: string | null): string | null =>
   firstText(repName) && `Cover: ${firstNameOf(repName)}`;
 
 export const mobileOwnerCoverSubtitle = (row: BookRow): string =>
-  [phoneText(row.phone), coveringLine(row.coverRepName) ?? firstNameOf(row.ownerName), row.area]
-    .filter(Boolean)
-    .join(' · ');
+  dotted(phoneText(row.phone), coveringLine(row.coverRepName) ?? firstNameOf(row.ownerName), row.area);
 
 export const ordersCountLabel = (count: number): string | null =>
   Number.isFinite(count) && count > 0 ? counted(count, 'order') : null;

@@ -1,5 +1,6 @@
 import { useState } from 'react';
 import { useLocalQuery } from '#features/shared/use-local-query.ts';
+import { toggled } from '#lib/values.ts';
 import { filterVanBagItems } from '#services/field/activities/count-units.ts';
 import { listLocalBagStock } from '#services/inventory/van-stock.ts';
 import { Checkbox, EmptyState, LoadState, SearchField } from '#ui/index.ts';
@@ -11,8 +12,7 @@ export function useVanTicks({ storeId, agentUserId }: ActivityFormProps) {
   const van = useLocalQuery([], () => listLocalBagStock(storeId, agentUserId), [storeId, agentUserId]);
   const [ticked, setTicked] = useState<readonly string[]>([]);
   const [search, setSearch] = useState('');
-  const toggle = (id: string) =>
-    setTicked((ids) => (ids.includes(id) ? ids.filter((other) => other !== id) : [...ids, id]));
+  const toggle = (id: string) => setTicked((ids) => toggled(ids, id));
   return { van, ticked, toggle, search, setSearch };
 }
 

@@ -1,6 +1,8 @@
 // Who owes the rep money, and who buys most from them.
+
 import { useState } from 'react';
 import { useStoreTimezone } from '#features/shared/use-store-timezone.ts';
+import { dotted } from '#lib/values.ts';
 import {
   FIELD_HOME_PRESETS,
   type FieldHomePreset,
@@ -109,7 +111,7 @@ export function CustomerSections(props: CustomerSectionsProps) {
                 key={customerId}
                 leading={<Avatar name={name} seed={customerId} />}
                 title={name}
-                subtitle={[note, placeHint].filter(Boolean).join(' · ')}
+                subtitle={dotted(note, placeHint)}
                 {...moneyFigure(salesCents, currency)}
                 note={status === 'delivering' ? 'Delivering' : 'Reorder'}
                 noteTone={status === 'delivering' ? 'primary' : undefined}

@@ -1,6 +1,7 @@
 import { useEffect, useState } from 'react';
 import { formatCurrency } from '#lib/money.ts';
 import { nowIso, SECOND_MS } from '#lib/time.ts';
+import { dotted } from '#lib/values.ts';
 import type { Coordinates } from '#platform/capabilities/location.ts';
 import {
   beginVisitAccessibilityLabel,
@@ -48,7 +49,7 @@ export function NextStopHeroCard(props: HeroProps) {
   const { shop, visit, onLeaf } = props;
   const { name, phone, lastVisitLabel } = shop;
   const customerId = props.canBegin ? nextStopVisitCustomerId(shop) : null;
-  const place = [shop.placeHint, distanceLabel(shop.distanceMeters)].filter(Boolean).join(' · ');
+  const place = dotted(shop.placeHint, distanceLabel(shop.distanceMeters));
   const time = visit ? <Elapsed since={visit.startedAt} /> : shop.plannedTimeLabel;
   const habits = [
     lastVisitLabel && `Last visit: ${lastVisitLabel}`,
@@ -90,7 +91,7 @@ export function NextStopHeroCard(props: HeroProps) {
         {shop.balanceCents > 0 && `OWING ${formatCurrency(shop.balanceCents, props.currency)}`}
       </Text>
       <Text as="p" variant="sm" tone="muted" className="wide-only">
-        {habits.filter(Boolean).join(' · ')}
+        {dotted(...habits)}
       </Text>
       <div className={styles.actions}>
         {visit ? (

@@ -1,3 +1,4 @@
+import { dotted } from '#lib/values.ts';
 import { clientCarouselBadgeLabel } from '#services/field/home/copy.ts';
 import type { NextStopShop, RouteStop } from '#services/field/home/route.ts';
 import { Avatar, Card, Icon, ListRow, moneyFigure, Section, Text } from '#ui/index.ts';
@@ -27,7 +28,7 @@ function RouteStopRow({ stop, currency, onChoose }: Choosing & { stop: RouteStop
         </span>
       }
       title={<Text tone={TITLE_TONES[status]}>{stop.name}</Text>}
-      subtitle={[stop.placeHint, routeStopOutcome(stop, currency)].filter(Boolean).join(' · ')}
+      subtitle={dotted(stop.placeHint, routeStopOutcome(stop, currency))}
       value={stop.timeLabel ?? '—'}
       {...STANDING[status]}
       onPress={customerId ? () => onChoose(customerId) : undefined}
@@ -41,7 +42,7 @@ export function RouteList({
   ...choosing
 }: Choosing & { stops: RouteStop[]; zoneName: string | null }) {
   return (
-    <Section title={["Today's route", zoneName].filter(Boolean).join(' · ')}>
+    <Section title={dotted("Today's route", zoneName)}>
       <Card padded={false}>
         {stops.map((stop) => (
           <RouteStopRow key={stop.id} stop={stop} {...choosing} />
@@ -61,7 +62,7 @@ export function BookList({ shops, currency, onChoose }: Choosing & { shops: Next
             key={customerId}
             leading={<Avatar name={name} seed={customerId} />}
             title={name}
-            subtitle={[distanceLabel(shop.distanceMeters), shop.placeHint].filter(Boolean).join(' · ')}
+            subtitle={dotted(distanceLabel(shop.distanceMeters), shop.placeHint)}
             {...(balanceCents > 0 && moneyFigure(balanceCents, currency))}
             valueTone="warning"
             note={badge && clientCarouselBadgeLabel(badge)}

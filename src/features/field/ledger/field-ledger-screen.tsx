@@ -6,6 +6,7 @@ import { router, useRouteParams, useSafeBackHandler } from '#features/shell/navi
 import { useTillCurrency } from '#features/till/use-till-currency.ts';
 import { addCalendarDay, businessDateInTimezone } from '#lib/calendar/business-dates.ts';
 import { nowMs } from '#lib/time.ts';
+import { dotted } from '#lib/values.ts';
 import { VISIT_TABLES } from '#services/field/agent-visit-service.ts';
 import {
   type FieldLedgerDrill,
@@ -30,7 +31,6 @@ import { useFieldIds } from '../gate/field-actor.ts';
 import { FieldListPage } from '../list-page/field-list-page.tsx';
 import { ALL, countOf, type ListModel } from '../list-page/list-model.ts';
 import {
-  dotted,
   fieldLedgerAgentName,
   fieldLedgerClockLabel,
   fieldLedgerCustomerName,

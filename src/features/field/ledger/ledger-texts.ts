@@ -1,6 +1,6 @@
 import { addCalendarDay, dateFromCalendarYmd } from '#lib/calendar/business-dates.ts';
 import { parseTimeMs } from '#lib/time.ts';
-import { firstText } from '#lib/values.ts';
+import { dotted, firstText } from '#lib/values.ts';
 import type { FieldLedgerDrill } from '#services/field/ledger/ledger-drill.ts';
 import type { FieldLedgerKind, FieldLedgerRow } from '#services/field/ledger/ledger-rows.ts';
 import { UNPRODUCTIVE_REASON_LABELS } from '#services/field/visits/productivity.ts';
@@ -25,8 +25,6 @@ export function fieldLedgerScopeCopy({ visitId, agentUserId }: FieldLedgerDrill)
   const subtitle = `Visit-stamped van sales, booked orders, collections, and visits. Walk-in till stays on Sales. ${DUTY}`;
   return { title: 'Field ledger', subtitle };
 }
-
-export const dotted = (...parts: (string | null | undefined | false)[]): string => parts.filter(Boolean).join(' · ');
 
 export function fieldLedgerClockLabel(time: string): string {
   const ms = parseTimeMs(time);

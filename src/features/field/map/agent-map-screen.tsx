@@ -5,7 +5,7 @@ import { router, useSafeBackHandler } from '#features/shell/navigation.tsx';
 import { useTillCurrency } from '#features/till/use-till-currency.ts';
 import { formatDwellSeconds } from '#lib/field/visit-map.ts';
 import { formatCurrency } from '#lib/money.ts';
-import { sumBy } from '#lib/values.ts';
+import { sumBy, toggled } from '#lib/values.ts';
 import { VISIT_TABLES } from '#services/field/agent-visit-service.ts';
 import { loadMapVisits, MAP_VISIT_LIMIT, type MapPeriod } from '#services/field/visits/map-day.ts';
 import {
@@ -77,7 +77,7 @@ export function AgentMapScreen() {
   const { reps, stops, markers, routes } = mapStops(day.data?.visits ?? []);
   const focus = focused.filter((id) => reps.some((rep) => rep.id === id));
   const inFocus = stops.filter((stop) => focus.length === 0 || focus.includes(stop.agentId));
-  const toggle = (id: string) => setFocused(focus.includes(id) ? focus.filter((one) => one !== id) : [...focus, id]);
+  const toggle = (id: string) => setFocused(toggled(focus, id));
   const showsList = isWide || isListOpen || day.error !== null;
 
   function pickOnMap(id: string | null) {

@@ -1,4 +1,4 @@
-import { firstText } from '#lib/values.ts';
+import { dotted, firstText } from '#lib/values.ts';
 import type { ShelfPhotoTile } from '#services/field/reports/activity-rows.ts';
 import { filterBySearch } from '../list-page/list-model.ts';
 
@@ -14,8 +14,7 @@ export const shelfPhotosCaption = (tile: NamedPhoto): string => firstText(tile.c
 
 const repOf = (tile: NamedPhoto): string => firstText(tile.agentName) ?? 'Sales Rep';
 
-export const shelfPhotosMetaLine = (tile: NamedPhoto, when = tile.businessDate): string =>
-  [repOf(tile), when].filter(Boolean).join(' · ');
+export const shelfPhotosMetaLine = (tile: NamedPhoto, when = tile.businessDate): string => dotted(repOf(tile), when);
 
 export function uniqueShelfPhotoFilterOptions(tiles: readonly ShelfPhotoTile[], key: 'agentId' | 'customerId') {
   const labels = new Map<string, string>();

@@ -7,7 +7,7 @@ import { Chips } from '#features/shared/chips.tsx';
 import { router } from '#features/shell/navigation.tsx';
 import { fieldAgentColor, formatClockRange, formatDwellSeconds, mapPoint } from '#lib/field/visit-map.ts';
 import { wholeCents } from '#lib/money.ts';
-import { firstNumber, firstText, type JsonRecord } from '#lib/values.ts';
+import { dotted, firstNumber, firstText, type JsonRecord } from '#lib/values.ts';
 import { canDrillToFieldLedger } from '#services/auth/permissions/field-grants.ts';
 import { runLedgerHref } from '#services/field/ledger/ledger-drill.ts';
 import {
@@ -25,7 +25,6 @@ import {
   Text,
 } from '#ui/index.ts';
 import { useFieldIds } from '../gate/field-actor.ts';
-import { dotted } from '../ledger/ledger-texts.ts';
 import { AgentMapView } from '../map/agent-map-view.tsx';
 import { StopBadge } from '../map/stop-badge.tsx';
 import { reveal } from '../reveal.ts';

@@ -1,7 +1,7 @@
 import { ReportFrame } from '#features/reports/frame/report-frame.tsx';
 import { libraryFrame } from '#features/reports/library/library-frame.tsx';
 import { useMerchantCcReport } from '#features/reports/library/use-merchant-cc-report.ts';
-import { sumBy } from '#lib/values.ts';
+import { dotted, sumBy } from '#lib/values.ts';
 import {
   toVisitCollectionRow,
   VISIT_COLLECTIONS_COPY,
@@ -9,7 +9,6 @@ import {
   type VisitCollectionRow,
 } from '#services/field/reports/visit-collections.ts';
 import { ListRow, Money, moneyFigure } from '#ui/index.ts';
-import { dotted } from '../ledger/ledger-texts.ts';
 
 const tenderOf = (row: VisitCollectionRow) => dotted(row.tender && VISIT_TENDER_LABELS[row.tender], row.cheque_status);
 

@@ -1,5 +1,6 @@
 import { useState } from 'react';
 import { useCloudQuery } from '#features/shared/use-cloud-query.ts';
+import { dotted } from '#lib/values.ts';
 import { useNetworkStatus } from '#platform/use-network-status.ts';
 import { vanItemsQuery } from '#services/field/queries.ts';
 import { unassignFieldStock } from '#services/field/van/field-stock-api.ts';
@@ -104,7 +105,7 @@ export function VanDetail({ storeId, row, onBack }: VanProps & { onBack?(): void
             {row.card.title}
           </Text>
           <Text as="p" tone="muted">
-            {[row.card.slug, assignee].filter(Boolean).join(' · ')}
+            {dotted(row.card.slug, assignee)}
           </Text>
         </div>
         <VanStatus row={row} />

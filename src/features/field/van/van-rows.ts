@@ -1,4 +1,4 @@
-import { firstText } from '#lib/values.ts';
+import { dotted, firstText } from '#lib/values.ts';
 import { type VanInventoryCard, vanInventoryRosterCard } from '#services/field/van/van-names.ts';
 import type { FieldStockRow } from '#services/inventory/field-stock-api.ts';
 import { ALL, type ListModel } from '../list-page/list-model.ts';
@@ -24,4 +24,4 @@ export const vanInventoryAssigneeLabel = (row: VanRow): string =>
 
 export const vanInventoryStatusBadgeTone = ({ card }: VanRow) => (card.statusKind === 'in_use' ? 'warning' : 'neutral');
 
-export const vanTitleWithSlug = ({ card }: VanRow): string => [card.title, card.slug].filter(Boolean).join(' · ');
+export const vanTitleWithSlug = ({ card }: VanRow): string => dotted(card.title, card.slug);

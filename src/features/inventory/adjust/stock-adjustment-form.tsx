@@ -1,5 +1,5 @@
 import { useState } from 'react';
-import { errorMessage } from '#lib/values.ts';
+import { dotted, errorMessage } from '#lib/values.ts';
 import { acknowledge } from '#platform/alerts.ts';
 import { useNetworkStatus } from '#platform/use-network-status.ts';
 import {
@@ -119,7 +119,7 @@ export function StockAdjustmentForm({ product, intent, guidanceText, onClose, on
             {product.name}
           </Text>
           <Text as="p" variant="sm" tone="muted">
-            {[product.sku, inAll].filter(Boolean).join(' · ')}
+            {dotted(product.sku, inAll)}
           </Text>
           <KeyValueList
             items={[

@@ -3,6 +3,7 @@ import { usePermission } from '#features/auth/use-permission.ts';
 import { Chips } from '#features/shared/chips.tsx';
 import { useLocalQuery } from '#features/shared/use-local-query.ts';
 import { router, useSafeBackHandler } from '#features/shell/navigation.tsx';
+import { dotted } from '#lib/values.ts';
 import type { InventoryProduct } from '#services/catalog/stock/inventory-list.ts';
 import { getOutOfStockProducts, listLowStockAlerts } from '#services/catalog/stock/stock-alerts.ts';
 import { STOCK_TABLES } from '#services/inventory/stock-rows.ts';
@@ -30,7 +31,7 @@ export function InventoryLowStockScreen() {
       <AvatarListRow
         variant="inset"
         title={product.name}
-        subtitle={[product.sku, threshold !== null && `Low at ${inPacks(threshold)}`].filter(Boolean).join(' · ')}
+        subtitle={dotted(product.sku, threshold !== null && `Low at ${inPacks(threshold)}`)}
         trailingValue={inPacks(stock_quantity)}
         trailingValueBadge={stock_quantity === 0 ? 'OUT OF STOCK' : 'LOW STOCK'}
         trailingValueBadgeTone={stock_quantity === 0 ? 'danger' : 'warning'}

@@ -1,6 +1,7 @@
 import type { ReactNode } from 'react';
 import { productStockTrailingTone } from '#features/catalog/list/list-model.ts';
 import { CodeCell, MoneyCell, ProductThumb } from '#features/shared/product-cells.tsx';
+import { dotted } from '#lib/values.ts';
 import type { InventoryGridRow } from '#services/catalog/stock/inventory-grid.ts';
 import { formatStockStatusLabel } from '#services/inventory/stock-status.ts';
 import { AvatarListRow, type Column, DataTable, EmptyState, NoResults, Row, Spinner, Text } from '#ui/index.ts';
@@ -13,8 +14,7 @@ const WRAPS = { whiteSpace: 'normal' } as const;
 
 const STATUS_TONES = { in_stock: 'muted', low_stock: 'warning', out_of_stock: 'danger' } as const;
 
-const subtitleOf = (row: InventoryGridRow): string =>
-  [row.sku?.trim() || 'No SKU', row.shelfLabelName?.trim()].filter(Boolean).join(' · ');
+const subtitleOf = (row: InventoryGridRow): string => dotted(row.sku?.trim() || 'No SKU', row.shelfLabelName?.trim());
 
 export function InventoryGridTable({ model }: { model: InventoryGridModel }) {
   const { rows, list, currencyCode: currency, labelSelection } = model;

@@ -1,5 +1,5 @@
 import { useMemo, useState } from 'react';
-import { parseJson } from '#lib/values.ts';
+import { parseJson, toggled } from '#lib/values.ts';
 import { keyValueStorage } from '#platform/storage.ts';
 import { DEFAULT_VISIBLE_COLUMN_KEYS, type InventoryColumnKey, sanitizeColumnKeys } from './columns.ts';
 
@@ -35,7 +35,6 @@ export function useInventoryColumnPrefs({ storeId, userId }: { storeId?: string;
     }
   }
 
-  const toggle = (key: InventoryColumnKey) =>
-    setVisibleKeys(visibleKeys.includes(key) ? visibleKeys.filter((other) => other !== key) : [...visibleKeys, key]);
+  const toggle = (key: InventoryColumnKey) => setVisibleKeys(toggled(visibleKeys, key));
   return { visibleKeys, toggle, setVisibleKeys };
 }

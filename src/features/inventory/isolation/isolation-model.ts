@@ -1,5 +1,5 @@
 import { counted, roundQuantity } from '#lib/quantity.ts';
-import { sumBy } from '#lib/values.ts';
+import { dotted, sumBy } from '#lib/values.ts';
 import { sanitizeStockQtyInput } from '#services/inventory/stock-entry.ts';
 import type { IsolationRow } from '#services/warehouse/isolation.ts';
 
@@ -44,7 +44,7 @@ export function isolationPackagingLabel({
 }
 
 export const isolationRowSubtitle = (row: IsolationRow): string =>
-  [isolationSkuLabel(row), isolationPackagingLabel(row)].filter(Boolean).join(' · ');
+  dotted(isolationSkuLabel(row), isolationPackagingLabel(row));
 
 export const isolationUnitsLabel = (quantity: number): string => counted(quantity, 'unit');
 

@@ -1,4 +1,5 @@
 import { roundQuantity } from '#lib/quantity.ts';
+import { dotted } from '#lib/values.ts';
 import type { ProductReturnSummary, ReturnLogEntry } from '#services/sales/returns/return-log.ts';
 
 export type ReturnsView = 'log' | 'product';
@@ -68,8 +69,7 @@ export function truncateReturnId(id: string | null): string {
 export const formatReasonTallies = (reasons: ProductReturnSummary['reasons']): string =>
   reasons.map(({ reason, count }) => `${reason} (${count})`).join(' · ') || '—';
 
-export const inventoryReturnsLogSubtitle = (entry: ReturnLogEntry): string =>
-  [entry.productsLabel, entry.reason].filter(Boolean).join(' · ');
+export const inventoryReturnsLogSubtitle = (entry: ReturnLogEntry): string => dotted(entry.productsLabel, entry.reason);
 
 export const inventoryReturnsLogUnitsLabel = (row: Returned): string =>
   `${unitsOf(row)} units · ${row.restockedUnits} restocked · ${isolationUnits(row)} isolated`;

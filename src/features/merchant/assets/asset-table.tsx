@@ -1,3 +1,4 @@
+import { dotted } from '#lib/values.ts';
 import {
   type AssetType,
   CATALOG_SETUP_OPEN_LABEL,
@@ -43,7 +44,7 @@ function AssetIdentityCell({ asset, onOpenCatalog }: { asset: MerchantAsset; onO
         {asset.name}
       </Text>
       <Text variant="sm" tone="muted" lines={1}>
-        {[asset.code, asset.catalogLabel].filter(Boolean).join(' · ')}
+        {dotted(asset.code, asset.catalogLabel)}
       </Text>
     </>
   );

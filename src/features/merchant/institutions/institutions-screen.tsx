@@ -2,6 +2,7 @@ import { useState } from 'react';
 import { useCloudQuery } from '#features/shared/use-cloud-query.ts';
 import { router } from '#features/shell/navigation.tsx';
 import { nowMs } from '#lib/time.ts';
+import { dotted } from '#lib/values.ts';
 import { apiErrorMessage } from '#services/cloud/api-error.ts';
 import { getDepartmentLabel } from '#services/customers/institutions.ts';
 import {
@@ -196,9 +197,7 @@ function InstitutionCard({ institution, pending, selected, onSelect, onManage, o
         variant="inset"
         avatarSeed={id}
         title={name}
-        subtitle={[`@${slug}`, role, is_branch && `${getDepartmentLabel(institution)} Label`]
-          .filter(Boolean)
-          .join(' · ')}
+        subtitle={dotted(`@${slug}`, role, is_branch && `${getDepartmentLabel(institution)} Label`)}
         trailingBadge={status === 'active' ? 'Active' : status}
         badgeTone={status === 'active' ? 'neutral' : 'warning'}
         showChevron

@@ -1,7 +1,7 @@
 import { useState } from 'react';
 import { useCloudQuery } from '#features/shared/use-cloud-query.ts';
 import { formatDayAndTime } from '#lib/dates.ts';
-import { firstText, statusWord } from '#lib/values.ts';
+import { dotted, firstText, statusWord } from '#lib/values.ts';
 import type { InstitutionSmsBatch, InstitutionSmsRecipient } from '#services/merchant/institutions.ts';
 import { smsBatchesQuery, smsRecipientsQuery } from '#services/merchant/queries.ts';
 import { Card, LoadState, Row, Section, Sheet, Stack, StatusBadge, Text, type Tone } from '#ui/index.ts';
@@ -53,7 +53,7 @@ function SmsBatchCard({ batch, onPress }: { batch: InstitutionSmsBatch; onPress(
   return (
     <Card onPress={onPress}>
       <Stack gap="xs">
-        <Heading title={[slotLabel(batch.slot_key), sent].filter(Boolean).join(' · ')} state={batch.hubtel_status} />
+        <Heading title={dotted(slotLabel(batch.slot_key), sent)} state={batch.hubtel_status} />
         <Text lines={2}>{batch.content_snapshot || 'No message snapshot available.'}</Text>
         <Text variant="sm" tone="muted">
           {batch.requested_count} requested · {batch.submitted_count} submitted · {batch.failed_count} failed

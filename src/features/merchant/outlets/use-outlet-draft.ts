@@ -32,9 +32,6 @@ export function useEdits<Values extends object>(loaded: Values) {
 export const toggleOption = (options: PaymentOption[], id: string): PaymentOption[] =>
   options.map((option) => (option.id === id ? { ...option, enabled: !option.enabled } : option));
 
-export const toggleId = (ids: string[], id: string): string[] =>
-  ids.includes(id) ? ids.filter((each) => each !== id) : [...ids, id];
-
 export function useOutletDraft(loaded: HydratedOutlet) {
   const { payments, posPayments, ledgerCheque, ledgerMomo, warehouseIds, supplierIds } = loaded;
   const form = useEdits(loaded.form);

@@ -3,6 +3,7 @@ import { addProductMasterHref, catalogProductsHref, priceUpdateHref } from '#fea
 import { useCloudQuery } from '#features/shared/use-cloud-query.ts';
 import { useSettled } from '#features/shared/use-settled.ts';
 import { router } from '#features/shell/navigation.tsx';
+import { dotted, toggled } from '#lib/values.ts';
 import { pickDefaultCatalog } from '#services/catalog/outlet-catalog.ts';
 import { catalogProductsQuery, merchantCatalogsQuery } from '#services/catalog/queries.ts';
 import type { MerchantCatalog } from '#services/cloud/business/catalogs.ts';
@@ -29,9 +30,7 @@ const money = (cents: number, currency?: string | null) =>
   `${!currency || currency === 'GHS' ? '₵' : `${currency} `}${(cents / 100).toFixed(2)}`;
 
 const detailsOf = ({ is_default, assigned_stores }: MerchantCatalog) =>
-  [is_default && 'Default', assigned_stores.map(({ name }) => name).join(', ') || 'No outlet sells from it']
-    .filter(Boolean)
-    .join(' · ');
+  dotted(is_default && 'Default', assigned_stores.map(({ name }) => name).join(', ') || 'No outlet sells from it');
 
 export const CatalogsEntryScreen = () => <WithMerchant>{(id) => <Catalogs merchantId={id} />}</WithMerchant>;
 
@@ -50,8 +49,7 @@ function Catalogs({ merchantId }: { merchantId: string }) {
     catalogProductsQuery,
     catalog ? { merchantId, catalogId: catalog.id, search, limit: PAGE_SIZE } : null,
   );
-  const toggle = (id: string) =>
-    setTicked((ids) => (ids.includes(id) ? ids.filter((each) => each !== id) : [...ids, id]));
+  const toggle = (id: string) => setTicked((ids) => toggled(ids, id));
 
   const dock = catalog && (
     <Row gap="md" wrap grow>

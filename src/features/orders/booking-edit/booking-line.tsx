@@ -1,5 +1,5 @@
 import { formatCurrency } from '#lib/money.ts';
-import { firstText } from '#lib/values.ts';
+import { dotted, firstText } from '#lib/values.ts';
 import { formatSellQuantityValue, getMaxSellQuantity, stepSellQuantity } from '#services/till/sell-quantity.ts';
 import { sanitizeQuantityInput } from '#services/till/typed-quantity.ts';
 import { Row, Stack, Stepper, Text } from '#ui/index.ts';
@@ -36,7 +36,7 @@ export function BookingLine({ line, currency, disabled, onQuantity, onRemove }: 
           {name}
         </Text>
         <Text variant="sm" tone="muted" numeric>
-          {[formatCurrency(line.unit_price_cents, currency), unit, was].filter(Boolean).join(' · ')}
+          {dotted(formatCurrency(line.unit_price_cents, currency), unit, was)}
         </Text>
       </Stack>
       <Stepper

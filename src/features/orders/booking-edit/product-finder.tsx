@@ -1,5 +1,6 @@
 import { useState } from 'react';
 import { formatCurrency } from '#lib/money.ts';
+import { dotted } from '#lib/values.ts';
 import type { BookingProduct } from '#services/sales/booking-edit/booking-service.ts';
 import { Icon, ListRow, SearchField, Stack, Text } from '#ui/index.ts';
 
@@ -39,7 +40,7 @@ export function ProductFinder({ products, onOrder, currency, onAdd }: ProductFin
             muted={isTaken}
             leading={<Icon name={isTaken ? 'checkmark' : 'add'} />}
             title={product.product_name}
-            subtitle={[product.selected_uom_name, isTaken && 'On this order'].filter(Boolean).join(' · ')}
+            subtitle={dotted(product.selected_uom_name, isTaken && 'On this order')}
             value={formatCurrency(product.unit_price_cents, currency)}
             onPress={isTaken ? undefined : () => add(product)}
           />

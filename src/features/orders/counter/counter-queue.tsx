@@ -1,4 +1,5 @@
 import { useState } from 'react';
+import { dotted } from '#lib/values.ts';
 import { type CounterTicket, isTicketClosed } from '#services/sales/fulfilment/counter/counter-ticket.ts';
 import {
   Card,
@@ -49,7 +50,7 @@ export const CounterQueue = ({ tickets, currency, onSelect }: QueueProps & { cur
               {ticket.customerName}
             </Text>
             <Text variant="sm" tone="muted" lines={1}>
-              {[ticket.ref, ticket.placedLabel, ticket.dueLabel].filter(Boolean).join(' · ')}
+              {dotted(ticket.ref, ticket.placedLabel, ticket.dueLabel)}
             </Text>
           </Stack>
           <Money cents={ticket.totalCents} currency={currency} variant="lg" weight="bold" />

@@ -1,5 +1,6 @@
 import { type ReactNode, useState } from 'react';
 import { formatCurrency } from '#lib/money.ts';
+import { dotted } from '#lib/values.ts';
 import { router } from '#platform/navigation.ts';
 import {
   type CounterTender,
@@ -172,9 +173,7 @@ export function CounterTicketPage({
       <WorkPage
         follow="after"
         title={ticket.customerName}
-        subtitle={[ticket.ref, ticket.customerDetail, ticket.channelLabel, ticket.placedLabel, ticket.dueLabel]
-          .filter(Boolean)
-          .join(' · ')}
+        subtitle={dotted(ticket.ref, ticket.customerDetail, ticket.channelLabel, ticket.placedLabel, ticket.dueLabel)}
         onBack={() => onSelect(null)}
         actions={
           order?.next && (

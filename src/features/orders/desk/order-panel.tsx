@@ -3,6 +3,7 @@ import { useShortcut } from '#features/till/shortcuts/use-shortcut.ts';
 import { formatStoreDate, formatStoreDateTime } from '#lib/calendar/index.ts';
 import { formatCurrency } from '#lib/money.ts';
 import { phoneText } from '#lib/phone.ts';
+import { dotted } from '#lib/values.ts';
 import { type DeskOrder, orderOwing } from '#services/sales/fulfilment/order-desk.ts';
 import type { SaleItemRecord } from '#services/sales/records/types.ts';
 import {
@@ -123,9 +124,11 @@ export function OrderPanel({ order, steps, corrections, busy, currency, timeZone
             className={styles.line}
             leading={<Avatar name={customerTitle(order)} seed={order.customerId ?? order.id} size={36} />}
             title={phoneText(order.customerPhone) || customerTitle(order)}
-            subtitle={[formatStoreDateTime(order.createdAt, timeZone), due || delivered, batch && `Batch ${batch}`]
-              .filter(Boolean)
-              .join(' · ')}
+            subtitle={dotted(
+              formatStoreDateTime(order.createdAt, timeZone),
+              due || delivered,
+              batch && `Batch ${batch}`,
+            )}
           />
           {stage ? (
             <Steps
@@ -147,7 +150,7 @@ export function OrderPanel({ order, steps, corrections, busy, currency, timeZone
         <>
           <Total
             label={owedCents > 0 ? 'To collect' : 'Total'}
-            note={[tenderLabel(order), stage && order.moneyStatusLabel].filter(Boolean).join(' · ')}
+            note={dotted(tenderLabel(order), stage && order.moneyStatusLabel)}
             cents={owedCents || order.totalCents}
             currency={currency}
           />

@@ -1,6 +1,7 @@
 import { formatStoreDate } from '#lib/calendar/index.ts';
 import { STAGE_ORDER, stageRank } from '#lib/fulfillment-stage.ts';
 import { formatCurrency } from '#lib/money.ts';
+import { dotted } from '#lib/values.ts';
 import { orderOwing, orderStatusOf } from '#services/sales/fulfilment/order-desk.ts';
 import { fulfillmentStatusLabel } from '#services/sales/fulfilment/status-words.ts';
 import { PART_PAID_MONEY_LABEL } from '#services/sales/part-paid.ts';
@@ -25,9 +26,7 @@ interface OrdersQueueRowProps {
 
 export function OrdersQueueRow({ order, currency, timeZone, wide, onToggleSelect, ...props }: OrdersQueueRowProps) {
   const title = customerTitle(order);
-  const about = [tenderLabel(order), formatStoreDate(order.createdAt, timeZone), batchLabel(order)]
-    .filter(Boolean)
-    .join(' · ');
+  const about = dotted(tenderLabel(order), formatStoreDate(order.createdAt, timeZone), batchLabel(order));
   const { owedCents, partPaid } = orderOwing(order);
   const owed =
     owedCents > 0 && `${partPaid ? `${PART_PAID_MONEY_LABEL} · ` : ''}${formatCurrency(owedCents, currency)} owed`;

@@ -3,6 +3,7 @@ import { businessDateInTimezone } from '#lib/calendar/index.ts';
 import { phoneText } from '#lib/phone.ts';
 import { counted } from '#lib/quantity.ts';
 import { nowMs, parseTimeMs } from '#lib/time.ts';
+import { dotted } from '#lib/values.ts';
 import { confirm } from '#platform/alerts.ts';
 import { NO_FULFIL_PERMISSION_MESSAGE } from '#services/sales/fulfilment/delivery.ts';
 import {
@@ -71,9 +72,7 @@ export function PackingDetailBody({ page, queue, onDismiss, onNavigatePage, onCo
   const header = (
     <DetailHeading
       title={page.customer}
-      subtitle={[page.institution, phoneText(page.customerPhone), counted(page.orders.length, 'order')]
-        .filter(Boolean)
-        .join(' · ')}
+      subtitle={dotted(page.institution, phoneText(page.customerPhone), counted(page.orders.length, 'order'))}
       backLabel="Back to queue"
       onBack={onDismiss}
     >

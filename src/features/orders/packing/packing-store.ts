@@ -1,6 +1,8 @@
 // Shared by the list and by a page that has the screen to itself. The ticks outlast a restart.
+
 import { create } from 'zustand';
 import { persist } from 'zustand/middleware';
+import { toggled } from '#lib/values.ts';
 import { persistStorage } from '#platform/storage.ts';
 import type { PackingChecklist, PackingStatusKey } from '#services/sales/fulfilment/packing/pages.ts';
 
@@ -41,7 +43,7 @@ export const usePackingStore = create<PackingState>()(
 );
 
 export const togglePackingStatusFilter = (keys: readonly PackingStatusKey[], key: PackingStatusKey) =>
-  keys.includes(key) ? keys.filter((each) => each !== key) : [...keys, key];
+  toggled(keys, key);
 
 export function setTicks(keys: readonly string[], ticked: boolean): void {
   const checklist = { ...usePackingStore.getState().checklist };

@@ -3,6 +3,7 @@ import { useStoreTimezone } from '#features/shared/use-store-timezone.ts';
 import { formatStoreDateTime } from '#lib/calendar/index.ts';
 import { formatCurrency } from '#lib/money.ts';
 import { phoneText } from '#lib/phone.ts';
+import { dotted } from '#lib/values.ts';
 import { COD_OVERRIDE_MAX_REASON_LENGTH, COD_OVERRIDE_MIN_REASON_LENGTH } from '#services/customers/cod-rules.ts';
 import type { FulfilmentTicket } from '#services/sales/fulfilment/tickets/types.ts';
 import { Banner, Button, Card, DetailPane, Row, Stack, StatusBadge, Text, TextField } from '#ui/index.ts';
@@ -78,9 +79,7 @@ export function TicketView({ onBack, onOpen, ...props }: TicketViewProps) {
     <>
       <DetailHeading
         title={ticket.customerName}
-        subtitle={[`#${ticket.code}`, phoneText(ticket.customerPhone), formatProcessAge(ticket.placedAt)]
-          .filter(Boolean)
-          .join(' · ')}
+        subtitle={dotted(`#${ticket.code}`, phoneText(ticket.customerPhone), formatProcessAge(ticket.placedAt))}
         backLabel="Back to process list"
         onBack={onBack}
       />

@@ -1,6 +1,7 @@
 import { useEffect, useEffectEvent, useRef, useState } from 'react';
 import { usePermission } from '#features/auth/use-permission.ts';
 import { useLocalQuery } from '#features/shared/use-local-query.ts';
+import { toggled } from '#lib/values.ts';
 import { applyTicketCommand } from '#services/sales/fulfilment/tickets/commands.ts';
 import { loadFulfilmentQueue, loadFulfilmentTicket } from '#services/sales/fulfilment/tickets/load-tickets.ts';
 import type { FulfilmentTicket, TicketCommand } from '#services/sales/fulfilment/tickets/types.ts';
@@ -76,7 +77,7 @@ export function useServeQueue(storeId: string, { focusSaleId }: { focusSaleId: s
       const ticked = lineTicks(ticketId);
       setTicks({
         ...ticks,
-        [ticketId]: ticked.includes(lineId) ? ticked.filter((id) => id !== lineId) : [...ticked, lineId],
+        [ticketId]: toggled(ticked, lineId),
       });
     },
 

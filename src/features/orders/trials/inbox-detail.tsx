@@ -3,6 +3,7 @@ import { useLocalQuery } from '#features/shared/use-local-query.ts';
 import { router } from '#features/shell/navigation.tsx';
 import { formatCurrency } from '#lib/money.ts';
 import { formatShortOrderReference } from '#lib/order-reference.ts';
+import { dotted } from '#lib/values.ts';
 import { salesService } from '#services/sales/records/sales-service.ts';
 import { SALE_TABLES } from '#services/sales/transactions/stored-sale.ts';
 import {
@@ -62,7 +63,7 @@ export function InboxDetailPane(props: { record: InboxOrder; storeId: string; cu
   const header = (
     <DetailHeading
       title={`#${formatShortOrderReference(order.id)} · ${order.customerName ?? 'Walk-in'}`}
-      subtitle={[order.saleChannelLabel, order.moneyStatusLabel, order.customerPhone].filter(Boolean).join(' · ')}
+      subtitle={dotted(order.saleChannelLabel, order.moneyStatusLabel, order.customerPhone)}
       backLabel="Close order"
       onBack={onClose}
     />

@@ -1,5 +1,6 @@
 import { useCloudQuery } from '#features/shared/use-cloud-query.ts';
 import { SignupSection } from '#features/signup/kit/controls.tsx';
+import { dotted } from '#lib/values.ts';
 import { openMarketsQuery, STORE_TYPE_SCOPE_OPTIONS } from '#services/outlets/store-type-scope.ts';
 import { Banner, Button, FilterChip, Row, SearchableSelect } from '#ui/index.ts';
 
@@ -31,7 +32,7 @@ export function OpenMarketPicker({ value, countryCode, onChange }: MarketPickerP
       options={(markets.data ?? []).map(({ id, name, region, country_name }) => ({
         id,
         label: name,
-        meta: [region, country_name].filter(Boolean).join(' · '),
+        meta: dotted(region, country_name),
       }))}
       value={value}
       onChange={(id) => id && onChange(id)}

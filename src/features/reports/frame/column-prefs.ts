@@ -1,7 +1,7 @@
 // Which columns of a report a user has chosen, remembered on this device.
 import { useMemo, useState } from 'react';
 import { attemptSync } from '#lib/attempt.ts';
-import { parseJson } from '#lib/values.ts';
+import { parseJson, toggled } from '#lib/values.ts';
 import { keyValueStorage } from '#platform/storage.ts';
 
 type Keys = readonly string[];
@@ -44,8 +44,7 @@ export function toggleVisibleColumnKey({
   key: string;
   availableKeys: Keys;
 }): Keys {
-  const toggled = current.includes(key) ? current.filter((other) => other !== key) : [...current, key];
-  const next = sanitizeVisibleColumnKeys(toggled, availableKeys);
+  const next = sanitizeVisibleColumnKeys(toggled(current, key), availableKeys);
   return next.length > 0 ? next : current;
 }
 

@@ -2,7 +2,7 @@ import { useMemo, useState } from 'react';
 import { usePermission } from '#features/auth/use-permission.ts';
 import { MerchandisingPhotoLightbox } from '#features/field/photos/lightbox.tsx';
 import { router } from '#features/shell/navigation.tsx';
-import { firstText, type JsonRecord } from '#lib/values.ts';
+import { dotted, firstText, type JsonRecord } from '#lib/values.ts';
 import { canDrillToFieldLedger } from '#services/auth/permissions/field-grants.ts';
 import { scoreboardLedgerHref } from '#services/field/ledger/ledger-drill.ts';
 import { galleryTilesFromApiRows } from '#services/field/reports/activity-rows.ts';
@@ -96,7 +96,7 @@ export function P1ArtifactScreen({ reportId, onBack }: ArtifactScreenProps) {
       chart={artifactChart(reportId, rows)}
       chartTitle={meta?.title}
       tableTitle={meta?.title ?? 'Report'}
-      tableHint={[note ?? data?.coverage?.label, mayDrill && DRILL_HINT].filter(Boolean).join(' · ')}
+      tableHint={dotted(note ?? data?.coverage?.label, mayDrill && DRILL_HINT)}
       columns={artifactColumns(reportId, data?.totals ?? {}, report.currency, money)}
       rows={rows}
       keyExtractor={(row) => keys.get(row) ?? ''}

@@ -9,6 +9,7 @@ import { formatQuantityNumber } from '#features/orders/line-quantity.ts';
 import { useQueueSplit } from '#features/orders/queue-frame.tsx';
 import { formatDateGroupLabel, formatStoreDate } from '#lib/calendar/index.ts';
 import { nowMs } from '#lib/time.ts';
+import { dotted } from '#lib/values.ts';
 import { buildDeliveryScheduleCsv } from '#services/reports/orders/order-csv.ts';
 import { deliveryDateOf } from '#services/reports/orders/ticket-words.ts';
 import type { OrderTicket } from '#services/reports/orders/tickets.ts';
@@ -56,7 +57,7 @@ export function DeliveryView(props: ViewProps) {
       <TicketQueueRow
         ticket={entry}
         currency={currency}
-        subtitle={about.filter(Boolean).join(' · ')}
+        subtitle={dotted(...about)}
         standing={deliveryStanding(entry)}
         selected={entry === open}
         onPress={() => setOpenId(entry.id)}

@@ -3,6 +3,7 @@ import { SaleOriginBadge, SaleOriginFilterIcon } from '#features/orders/sale-ori
 import { formatDateGroupLabel, localDateKey } from '#lib/calendar/index.ts';
 import { formatCurrency } from '#lib/money.ts';
 import { nowMs } from '#lib/time.ts';
+import { dotted } from '#lib/values.ts';
 import { router } from '#platform/navigation.ts';
 import { buildHistoryCsv } from '#services/reports/orders/order-csv.ts';
 import {
@@ -68,7 +69,7 @@ function SalesHistoryTicketRow(props: { row: OrderTicket; currency: string; sele
       variant="inset"
       title={customerLabelOf(row)}
       titleBadge={<SaleOriginBadge origin={row.origin} compact />}
-      subtitle={[row.cashierName, row.paymentMethod && methodLabelOf(row)].filter(Boolean).join(' · ')}
+      subtitle={dotted(row.cashierName, row.paymentMethod && methodLabelOf(row))}
       avatarSeed={row.customerId ?? row.id}
       trailingValue={value}
       trailingFull={fullValue}

@@ -3,6 +3,7 @@ import { useSafeBackHandler } from '#features/shell/navigation.tsx';
 import { tillBusinessRange } from '#lib/calendar/index.ts';
 import { formatCurrency } from '#lib/money.ts';
 import { DAY_MS } from '#lib/time.ts';
+import { toggled } from '#lib/values.ts';
 import type { ReportData } from '#services/reports/library/api.ts';
 import { buildPivotCubeView, type PivotCellSelection, type PivotSort } from '#services/reports/library/pivot-cube.ts';
 import {
@@ -38,9 +39,6 @@ const SIDE_BY_SIDE_PX = 760;
 const MAX_COLUMNS = 400;
 
 const layoutKey = ({ rowDims, colDims, measures }: PivotLayout) => [rowDims, colDims, measures].join('/');
-
-const toggled = (keys: readonly string[], key: string) =>
-  keys.includes(key) ? keys.filter((other) => other !== key) : [...keys, key];
 
 export function PivotBuilderScreen() {
   const report = useMerchantCcReport('pivot_builder');

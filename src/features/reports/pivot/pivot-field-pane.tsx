@@ -1,4 +1,5 @@
 import { type ReactNode, useRef, useState } from 'react';
+import { toggled } from '#lib/values.ts';
 import {
   assignPivotDim,
   dropPivotField,
@@ -57,7 +58,7 @@ export function PivotFieldPane({ layout, onLayout, filters }: PaneProps) {
     else
       settle({
         ok: true,
-        measures: measures.includes(id) ? measures.filter((other) => other !== id) : [...measures, id],
+        measures: toggled(measures, id),
       });
   }
 

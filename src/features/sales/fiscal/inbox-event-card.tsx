@@ -1,6 +1,7 @@
 import { usePermission } from '#features/auth/use-permission.ts';
 import { useCloudWrite } from '#features/shared/use-cloud-write.ts';
 import { formatDayAndTime } from '#lib/dates.ts';
+import { dotted } from '#lib/values.ts';
 import { showErrorToast } from '#platform/toast.ts';
 import { useNetworkStatus } from '#platform/use-network-status.ts';
 import { fiscalApiError } from '#services/sales/fiscal/fiscal-service.ts';
@@ -70,7 +71,7 @@ export function InboxEventCard({ event, needsYou, outletName }: InboxEventCardPr
           <StatusBadge tone={toneOf(event)} label={needsYou ? fiscalNeedsYouLabel(event) : waiting} />
         </Row>
         <Text variant="sm" tone="muted">
-          {facts.filter(Boolean).join(' · ')}
+          {dotted(...facts)}
         </Text>
         {event.last_error && (
           <Text variant="sm" tone="danger">

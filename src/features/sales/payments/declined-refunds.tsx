@@ -1,6 +1,7 @@
 import { useLocalQuery } from '#features/shared/use-local-query.ts';
 import { formatCurrency } from '#lib/money.ts';
 import { formatShortOrderReference } from '#lib/order-reference.ts';
+import { dotted } from '#lib/values.ts';
 import { confirm, showInfo } from '#platform/alerts.ts';
 import {
   type DeclinedRefund,
@@ -28,7 +29,7 @@ export function DeclinedRefunds({ storeId, currency }: { storeId: string; curren
         <Button size="sm" variant="secondary" title="Pay in cash" disabled={pay.busy} onPress={() => pay.run(refund)} />
       }
     >
-      {[`Order ${formatShortOrderReference(refund.saleId)}`, refund.customerName].filter(Boolean).join(' · ')}
+      {dotted(`Order ${formatShortOrderReference(refund.saleId)}`, refund.customerName)}
     </Banner>
   ));
 }

@@ -7,6 +7,7 @@ import { formatStoreDateTime } from '#lib/calendar/index.ts';
 import { newSyncUuid } from '#lib/ids.ts';
 import { formatCurrency } from '#lib/money.ts';
 import { formatShortOrderReference } from '#lib/order-reference.ts';
+import { dotted } from '#lib/values.ts';
 import { showSuccessToast } from '#platform/toast.ts';
 import {
   type ReconciliationIssue,
@@ -77,13 +78,11 @@ export function PaymentIssuesScreen() {
   const [state, setState] = useState('open');
   const issues = useCloudQuery(reconciliationIssuesQuery, storeId ? { storeId, state } : null);
   const about = ({ sale_id, payment_ref, created_at }: ReconciliationIssue) =>
-    [
+    dotted(
       sale_id && `Order ${formatShortOrderReference(sale_id)}`,
       payment_ref,
       created_at && formatStoreDateTime(created_at, timeZone),
-    ]
-      .filter(Boolean)
-      .join(' · ');
+    );
 
   return (
     <Page title="Payment issues" maxWidth={720} onBack={useSafeBackHandler('/orders')} onRefresh={refresh}>

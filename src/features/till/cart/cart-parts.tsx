@@ -3,6 +3,7 @@
 import { getCustomerDisplayName } from '#features/customers/party-display.ts';
 import { formatCurrency } from '#lib/money.ts';
 import { phoneText } from '#lib/phone.ts';
+import { dotted } from '#lib/values.ts';
 import { customerBalancePillLabel } from '#services/customers/balance-words.ts';
 import type { Customer } from '#services/customers/types.ts';
 import { WALK_IN_CUSTOMER_NAME } from '#services/customers/walk-in-rules.ts';
@@ -37,7 +38,7 @@ export function CartTools() {
 function standingOf(customer: Customer, terms: Array<string | undefined>, currency: string): string {
   const balance = customer.credit_balance_cents;
   const facts = [balance ? customerBalancePillLabel(balance, currency) : null, ...terms];
-  return facts.filter(Boolean).join(' · ') || phoneText(customer.phone) || 'Change customer';
+  return dotted(...facts) || phoneText(customer.phone) || 'Change customer';
 }
 
 export function CartCustomer() {

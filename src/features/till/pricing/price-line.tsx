@@ -1,5 +1,5 @@
 import { formatCurrency } from '#lib/money.ts';
-import { clamp } from '#lib/values.ts';
+import { clamp, dotted } from '#lib/values.ts';
 import { getCartLineUnitLabel } from '#services/till/cart/line-view.ts';
 import { dropAgreedPrice } from '#services/till/cart/pricing.ts';
 import { agreedPriceSliderBounds, isBelowCost, marginPercent } from '#services/till/price-arithmetic.ts';
@@ -35,7 +35,7 @@ export function PriceLine({ line, cents, isBlank, costCents, currency, autoFocus
           {line.name}
         </Text>
         <Text variant="sm" tone="muted" numeric>
-          {facts.filter(Boolean).join(' · ')}
+          {dotted(...facts)}
         </Text>
       </div>
       <MoneyField

@@ -1,5 +1,6 @@
 import { useRef } from 'react';
 import { formatCurrency } from '#lib/money.ts';
+import { dotted } from '#lib/values.ts';
 import type { SellOption } from '#services/catalog/sell-options.ts';
 import { buildCartLine } from '#services/till/cart/line.ts';
 import { filterPosSellableOptions } from '#services/till/cart/pricing.ts';
@@ -31,7 +32,7 @@ function SellUnitRow({ product, unit, position }: { product: RegisterProduct; un
           {unitName(unit)}
         </Text>
         <Text variant="sm" tone="muted" numeric>
-          {[formatCurrency(priceCents, currency), rules].filter(Boolean).join(' · ')}
+          {dotted(formatCurrency(priceCents, currency), rules)}
         </Text>
         {refusal && (
           <Row gap="xs" className="care">

@@ -1,4 +1,5 @@
 import { useMemo, useState } from 'react';
+import { dotted } from '#lib/values.ts';
 import { type FormProduct, holdsSearch, productWithCode } from '#services/warehouse/form-lines.ts';
 import { Icon, ListRow, SearchField, Sheet, VirtualList } from '#ui/index.ts';
 
@@ -11,7 +12,7 @@ interface FindItemProps {
 }
 
 const metaOf = ({ sku, barcode }: FormProduct) =>
-  [sku && `SKU ${sku}`, barcode && `BC ${barcode}`].filter(Boolean).join(' · ') || 'No SKU / barcode';
+  dotted(sku && `SKU ${sku}`, barcode && `BC ${barcode}`) || 'No SKU / barcode';
 
 export const FindItemModal = (props: FindItemProps) => props.visible && <OpenPicker {...props} />;
 

@@ -3,7 +3,7 @@ import { useScopeOutletId } from '#features/inventory/scope/use-location-scope.t
 import { useCloudQuery } from '#features/shared/use-cloud-query.ts';
 import { useRouteParams, useSafeBackHandler } from '#features/shell/navigation.tsx';
 import { formatDayAndTime } from '#lib/dates.ts';
-import { errorMessage, sumBy } from '#lib/values.ts';
+import { dotted, errorMessage, sumBy } from '#lib/values.ts';
 import { hasApiStatus } from '#services/cloud/api-error.ts';
 import { toBaseQuantity } from '#services/inventory/packaging.ts';
 import { receivePreviewQuery, transferQuery } from '#services/warehouse/queries.ts';
@@ -125,7 +125,6 @@ export function TransferDetailBody({ transferId, embedded, onDismiss, onUpdated 
 function TransferFacts({ transfer }: { transfer: Transfer }) {
   const { id, status, created_at, notes } = transfer;
   const preview = useCloudQuery(receivePreviewQuery, status === 'shipped' ? { id } : null).data;
-  const end = (...names: (string | null)[]) => names.filter(Boolean).join(' · ');
 
   function onReceiving(productId: string): number | undefined {
     const lines = preview?.items.filter(({ product_id }) => product_id === productId) ?? [];
@@ -143,8 +142,8 @@ function TransferFacts({ transfer }: { transfer: Transfer }) {
               label: 'Status',
               value: <StatusBadge showDot label={transferStatusLabel(status)} tone={shipmentTone(status)} />,
             },
-            { label: 'From', value: end(transfer.source_store_name, transfer.source_location_name) },
-            { label: 'To', value: end(transfer.destination_store_name, transfer.destination_location_name) },
+            { label: 'From', value: dotted(transfer.source_store_name, transfer.source_location_name) },
+            { label: 'To', value: dotted(transfer.destination_store_name, transfer.destination_location_name) },
             { label: 'Created', value: created_at && formatDayAndTime(created_at) },
             { label: 'Notes', value: notes },
           ]}

@@ -1,5 +1,7 @@
 // After a sign-in that failed on the network: is it this device, their network, or us?
+
 import { nowMs, SECOND_MS } from '#lib/time.ts';
+import { dotted } from '#lib/values.ts';
 import { API_BASE_URL } from '#platform/api-base-url.ts';
 import { BUILD_SETTINGS } from '#platform/deployment.ts';
 import { getCachedNetworkStatus, type NetworkStatus } from '#platform/network.ts';
@@ -105,7 +107,7 @@ export async function runLoginConnectivityProbes(): Promise<LoginConnectivityRep
     phoneLooksOnline: network.isOnline,
     webCrossOriginApi,
   });
-  const supportDetailsLine = [
+  const supportDetailsLine = dotted(
     verdict.supportCode,
     `side=${verdict.faultSide}`,
     network.type !== 'unknown' && network.type,
@@ -114,9 +116,7 @@ export async function runLoginConnectivityProbes(): Promise<LoginConnectivityRep
     findings.alternateApiHost && `other-api ${label(alternate)} ${findings.alternateApiHost}`,
     webCrossOriginApi && 'cross-origin',
     findings.apiHost,
-  ]
-    .filter(Boolean)
-    .join(' · ');
+  );
   console.info('[LoginConnectivityProbe]', supportDetailsLine);
   return { network, ...findings, ...verdict, supportDetailsLine };
 }

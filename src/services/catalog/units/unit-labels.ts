@@ -1,5 +1,7 @@
 // The short texts that sum a unit up. They are in cedis whatever the outlet's currency.
+
 import { dollarsToCents, formatAmount } from '#lib/money.ts';
+import { dotted } from '#lib/values.ts';
 import { normalizeUnitKey } from './unit-catalog.ts';
 
 export const CEDI = 'GH₵';
@@ -42,7 +44,7 @@ export function moreOptionsSummary(unit: {
     !unit.isBase && unit.allowBuying === false && 'No buying',
     !unit.isBase && unit.allowSelling === false && 'Not sold',
   ];
-  return notes.filter(Boolean).join(' · ') || 'Defaults';
+  return dotted(...notes) || 'Defaults';
 }
 
 export const volumeSummary = (tiers: number): string => (tiers > 0 ? `${tiers} tier${tiers === 1 ? '' : 's'}` : 'None');

@@ -1,4 +1,5 @@
 import { haversineMeters } from '#lib/geo.ts';
+import { dotted } from '#lib/values.ts';
 import type { Coordinates } from '#platform/capabilities/location.ts';
 
 export const GEOFENCE_ON_SITE_METERS = 80;
@@ -43,8 +44,7 @@ export function visitGeoStateLabel(meters: Meters): string | null {
 }
 
 /** @public */
-export const activeVisitGeoLine = (meters: Meters): string =>
-  ['Active visit', visitGeoStateLabel(meters)].filter(Boolean).join(' · ');
+export const activeVisitGeoLine = (meters: Meters): string => dotted('Active visit', visitGeoStateLabel(meters));
 
 export function fieldDistanceLabel(meters: Meters): string | null {
   const badge = geofenceBadge(meters);

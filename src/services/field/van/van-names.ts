@@ -1,5 +1,5 @@
 // How a Van Inventory is shown. Older ones were named "Field stock …" or "Bag …" and have long codes.
-import { firstText } from '#lib/values.ts';
+import { dotted, firstText } from '#lib/values.ts';
 import { jobLabel } from '#services/auth/permissions/jobs.ts';
 import type { FieldStockRow } from '#services/inventory/field-stock-api.ts';
 
@@ -18,7 +18,7 @@ export interface VanInventoryCard {
 export function displayVanInventoryName(name?: string | null): string {
   const text = name?.trim() ?? '';
   if (text && !OLD_NAME.test(text)) return text;
-  return ['Inventory', text.replace(OLD_NAME, '')].filter(Boolean).join(' · ');
+  return dotted('Inventory', text.replace(OLD_NAME, ''));
 }
 
 export function displayVanInventorySlug(code?: string | null): string | null {
@@ -38,7 +38,7 @@ export function vanInventoryRosterCard(row: FieldStockRow): VanInventoryCard {
     return { title: 'Inventory', slug, meta: counts, status: 'Unassigned', statusKind: 'unassigned', canDelete };
   }
   const job = row.assignee_role && row.assignee_role !== 'agent' && jobLabel(row.assignee_role);
-  const meta = [firstText(row.assignee_name) ?? 'Assigned', job, counts].filter(Boolean).join(' · ');
+  const meta = dotted(firstText(row.assignee_name) ?? 'Assigned', job, counts);
   return {
     title: displayVanInventoryName(row.name),
     slug,

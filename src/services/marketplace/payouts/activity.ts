@@ -1,5 +1,5 @@
 // What an escrow event says, and what the events add up to.
-import { sumBy } from '#lib/values.ts';
+import { dotted, sumBy } from '#lib/values.ts';
 import {
   type EscrowActivityEvent,
   escrowActivityLabel,
@@ -63,7 +63,7 @@ export function escrowActivityDetailText(event: EscrowActivityEvent, money: Mone
       `${type === 'goods' ? 'Order' : 'Collect'} ${id} · ${money(amountCents, currency)} · ${escrowTransferStatusLabel(status)}`,
   );
   const holds = items.join('; ') || (event.kind === 'batch' && event.itemCount > 0 && `${event.itemCount} holds`);
-  return [summary, ...more, holds].filter(Boolean).join(' · ');
+  return dotted(summary, ...more, holds);
 }
 
 export function escrowActivityDetailPreview(detail: string): { preview: string; hasMore: boolean } {

@@ -1,5 +1,7 @@
 // A catalog that is chosen for an outlet, but not saved yet.
+
 import { attempt } from '#lib/attempt.ts';
+import { dotted } from '#lib/values.ts';
 import { previewOutletCatalogAssign } from '#services/cloud/business/outlet-assets.ts';
 
 export const OUTLET_CATEGORY_PREVIEW_NOTE =
@@ -21,7 +23,7 @@ export function formatCatalogPreviewPrice(cents: number | null | undefined, curr
 }
 
 export const catalogPreviewRowMeta = (category: string | null | undefined, first?: string | null): string =>
-  [first, category?.trim() || 'No category'].filter(Boolean).join(' · ');
+  dotted(first, category?.trim() || 'No category');
 
 const CONSEQUENCES = [
   ['products_leaving', 'products leave'],

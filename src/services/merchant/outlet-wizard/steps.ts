@@ -1,3 +1,5 @@
+import { dotted } from '#lib/values.ts';
+
 export const OUTLET_WIZARD_STEPS = [
   { key: 'outlet', label: 'Outlet', required: true },
   { key: 'catalog', label: 'Catalog', required: true },
@@ -51,7 +53,7 @@ export function outletSetupGaps({ catalogId, productCountKnown = false, productC
 
 export function outletSetupGapLabel(gaps: ReturnType<typeof outletSetupGaps>): string | null {
   const catalog = gaps.missingCatalog ? 'No catalog' : gaps.emptyCatalog && 'Empty catalog';
-  return [catalog, gaps.missingWarehouse && 'No warehouse'].filter(Boolean).join(' · ') || null;
+  return dotted(catalog, gaps.missingWarehouse && 'No warehouse') || null;
 }
 
 const OUTLETS_PAGE = '/merchant/merchant-hub/outlets?';

@@ -1,6 +1,6 @@
 // Everything on a USB cable that could be a receipt printer, named for a shopkeeper.
 import { attempt } from '#lib/attempt.ts';
-import { firstText } from '#lib/values.ts';
+import { dotted, firstText } from '#lib/values.ts';
 import type { RawPrinter, SerialPortInfo } from '#platform/bridge/payloads.ts';
 import { getDesktopHostApi } from '#platform/runtime.ts';
 import { PRINTER_USB_VENDORS, type SerialPort, webSerialPrinter } from '../transports/web-serial.ts';
@@ -85,7 +85,7 @@ export function formatUsbPortLabel(port: PortNames & { vendorId?: number; recomm
     .replace(/(USB[- ]?Serial|QinHeng|CH340).*/i, 'USB printer')
     .trim();
   if (/^(COM\d+)?$/i.test(label)) label = port.recommended ? 'Receipt printer' : 'USB printer';
-  const detail = [port.path, !/usb/i.test(label) && vendor].filter(Boolean).join(' · ') || 'Plugged in via USB';
+  const detail = dotted(port.path, !/usb/i.test(label) && vendor) || 'Plugged in via USB';
   return { label: port.recommended ? label.replace(/\s*\(recommended\)/i, '') : label, detail };
 }
 

@@ -2,7 +2,7 @@
 import { centsToDollars, formatAmount } from '#lib/money.ts';
 import { quantityText } from '#lib/quantity.ts';
 import { parseTimeMs } from '#lib/time.ts';
-import { firstText } from '#lib/values.ts';
+import { dotted, firstText } from '#lib/values.ts';
 import { WALK_IN_RECEIPT_NAME } from '#services/sales/receipt-data.ts';
 import type { ReceiptData, ReceiptItem } from './types.ts';
 
@@ -53,7 +53,7 @@ export const formatReturnedAnnotation = ({ returned_quantity: returned }: Receip
   returned && returned > 0 ? `Returned: ${formatQuantityValue(returned)}` : null;
 
 export const getAppInfoLine = (app: ReceiptData['app']): string =>
-  [app?.name ?? 'Tavo POS', app?.platform, app?.channel].filter(Boolean).join(' · ');
+  dotted(app?.name ?? 'Tavo POS', app?.platform, app?.channel);
 
 export function getCompactCustomerLine(customer: ReceiptData['customer']): string {
   const others = customer?.isWalkIn ? [] : [customer?.institutionName, customer?.phone, customer?.email];

@@ -1,5 +1,5 @@
 // The outlet's list of money still to come in: which orders are on it, how they read, and who owes what.
-import { firstText, statusWord, sumBy } from '#lib/values.ts';
+import { dotted, firstText, statusWord, sumBy, toggled } from '#lib/values.ts';
 import {
   type CustomerOutstandingRow,
   filterCustomerOutstandingRows,
@@ -52,7 +52,7 @@ export const paymentFollowUpStatusFilter = (statuses: readonly string[]): string
 
 /** @public */
 export const togglePaymentStatusFilter = (statuses: readonly string[], status: string): string[] =>
-  statuses.includes(status) ? statuses.filter((each) => each !== status) : [...statuses, status];
+  toggled(statuses, status);
 
 /** @public */
 export const shouldShowPaymentPhoneDetail = (isSplit: boolean, selection: unknown): boolean =>
@@ -79,13 +79,11 @@ function known(label: Text, ...blanks: string[]): string | null {
 }
 
 export const paymentFollowUpTicketSubtitle = (labels: { methodLabel?: Text; dateLabel?: Text }): string =>
-  [known(labels.methodLabel), known(labels.dateLabel, '—')].filter(Boolean).join(' · ');
+  dotted(known(labels.methodLabel), known(labels.dateLabel, '—'));
 
 export function paymentFollowUpListSubtitle(labels: { institutionName?: Text; methodLabel?: Text; dueLabel?: Text }) {
   const due = known(labels.dueLabel, '—');
-  return [firstText(labels.institutionName), known(labels.methodLabel), due && `Due ${due}`]
-    .filter(Boolean)
-    .join(' · ');
+  return dotted(firstText(labels.institutionName), known(labels.methodLabel), due && `Due ${due}`);
 }
 
 export function paymentFollowUpTrailingMeta(

@@ -1,4 +1,5 @@
 // The issues that the signed-in user can act on, the most pressing first.
+import { dotted } from '#lib/values.ts';
 import type { Path } from '#platform/navigation.ts';
 import type { SetupTask } from '#stores/attention-store.ts';
 import { countChanges, type QueueCounts, syncQueueHeadline } from './queue-kind.ts';
@@ -161,7 +162,7 @@ function outletItems(input: AttentionInput, gates: AttentionGates): Candidates {
         id: 'stock-alerts',
         category: 'stock',
         title: 'Stock alerts',
-        description: [empty > 0 && `${empty} empty`, low > 0 && `${low} low`].filter(Boolean).join(' · '),
+        description: dotted(empty > 0 && `${empty} empty`, low > 0 && `${low} low`),
         count: low + empty,
         tone: 'danger',
         action: opens('/bayloft/low-stock'),

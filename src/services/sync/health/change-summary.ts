@@ -4,7 +4,7 @@ import { type FulfillmentStage, parseStage } from '#lib/fulfillment-stage.ts';
 import { isSyncUuid } from '#lib/ids.ts';
 import { formatCurrency } from '#lib/money.ts';
 import { quantityText } from '#lib/quantity.ts';
-import { asRecord, asRecords, firstNumber, firstText, type JsonRecord } from '#lib/values.ts';
+import { asRecord, asRecords, dotted, firstNumber, firstText, type JsonRecord } from '#lib/values.ts';
 import { isCustomerRemovalPayload } from '#services/customers/upload-payloads.ts';
 import { stageTextOf } from '#services/outbox/compaction.ts';
 
@@ -40,7 +40,7 @@ const looksLikeId = (text: string) => isSyncUuid(text) || /^[0-9a-f]{8,}$/i.test
 const usable = (...values: unknown[]): string | null =>
   values.map((value) => firstText(value)).find((text) => text && !looksLikeId(text)) ?? null;
 
-const join = (...parts: (string | null | false)[]): string | null => parts.filter(Boolean).join(' · ') || null;
+const join = (...parts: (string | null | false)[]): string | null => dotted(...parts) || null;
 
 function amount(...values: unknown[]): string | null {
   const cents = firstNumber(...values);

@@ -3,7 +3,7 @@ import { refreshQueries, useCloudQuery } from '#features/shared/use-cloud-query.
 import { useSettled } from '#features/shared/use-settled.ts';
 import { useSafeBackHandler } from '#features/shell/navigation.tsx';
 import { counted } from '#lib/quantity.ts';
-import { errorMessage } from '#lib/values.ts';
+import { dotted, errorMessage } from '#lib/values.ts';
 import { type StoreListingRow, saveListings } from '#services/catalog/masters.ts';
 import {
   branchUnitsQuery,
@@ -71,9 +71,7 @@ function ProductCard({ merchantId, product, open, onToggle }: ProductCardProps) 
             <Stack gap={2} grow style={{ minWidth: 0 }}>
               <Text weight="semiBold">{name}</Text>
               <Text variant="sm" tone="muted">
-                {[`Base ${inGhs(base_price_cents)}`, sku, counted(activeStoreIds.length, 'outlet')]
-                  .filter(Boolean)
-                  .join(' · ')}
+                {dotted(`Base ${inGhs(base_price_cents)}`, sku, counted(activeStoreIds.length, 'outlet'))}
               </Text>
             </Stack>
             <Icon name={open ? 'chevron-up' : 'chevron-down'} size={18} />

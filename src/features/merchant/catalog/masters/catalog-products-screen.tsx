@@ -4,6 +4,7 @@ import { useCloudQuery } from '#features/shared/use-cloud-query.ts';
 import { useSettled } from '#features/shared/use-settled.ts';
 import { router, useRouteParams, useSafeBackHandler } from '#features/shell/navigation.tsx';
 import { counted } from '#lib/quantity.ts';
+import { dotted } from '#lib/values.ts';
 import { masterListingCounts } from '#services/catalog/masters.ts';
 import { formatCedisPlain } from '#services/catalog/money-cells.ts';
 import { catalogProductsQuery, merchantCatalogsQuery } from '#services/catalog/queries.ts';
@@ -15,9 +16,11 @@ import { useCatalogWrite } from './use-catalog-write.ts';
 const PAGE_SIZE = 100;
 
 const lineOf = ({ base_price_cents, sku, listings }: CatalogProduct) =>
-  [formatCedisPlain(base_price_cents), sku, `${counted(masterListingCounts(listings).activeCount, 'outlet')} selling`]
-    .filter(Boolean)
-    .join(' · ');
+  dotted(
+    formatCedisPlain(base_price_cents),
+    sku,
+    `${counted(masterListingCounts(listings).activeCount, 'outlet')} selling`,
+  );
 
 export const CatalogProductsScreen = () => <WithMerchant>{(id) => <Masters merchantId={id} />}</WithMerchant>;
 

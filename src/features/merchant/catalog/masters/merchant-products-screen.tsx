@@ -4,7 +4,7 @@ import { refreshQueries, useCloudQuery } from '#features/shared/use-cloud-query.
 import { useSettled } from '#features/shared/use-settled.ts';
 import { type Href, router } from '#features/shell/navigation.tsx';
 import { counted } from '#lib/quantity.ts';
-import { errorMessage } from '#lib/values.ts';
+import { dotted, errorMessage } from '#lib/values.ts';
 import { deleteMaster, masterListingCounts } from '#services/catalog/masters.ts';
 import { formatCedisPlain } from '#services/catalog/money-cells.ts';
 import { businessCatalogQuery, merchantCatalogsQuery, outletMarketplaceQuery } from '#services/catalog/queries.ts';
@@ -92,7 +92,7 @@ function Products({ merchantId }: { merchantId: string }) {
         empty={search ? 'No products match.' : 'No products yet.'}
         rowOf={(product) => ({
           title: product.name,
-          subtitle: [product.sku, `${counted(sellingAt(product), 'outlet')} selling`].filter(Boolean).join(' · '),
+          subtitle: dotted(product.sku, `${counted(sellingAt(product), 'outlet')} selling`),
           trailingValue: formatCedisPlain(product.base_price_cents),
         })}
         detailTitle="Product"

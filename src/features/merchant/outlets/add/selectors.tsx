@@ -1,6 +1,6 @@
 import { type ReactNode, useState } from 'react';
+import { toggled } from '#lib/values.ts';
 import { Button, Checkbox, Choices, Sheet, Stack } from '#ui/index.ts';
-import { toggleId } from '../use-outlet-draft.ts';
 
 interface Wording {
   /** Read out for the button. */
@@ -80,7 +80,7 @@ export const WarehouseSelector = ({ warehouses, value, onChange }: WarehouseSele
             key={id}
             label={isDefault ? `${name} (Default)` : name}
             checked={value.includes(id)}
-            onChange={() => onChange(toggleId(value, id))}
+            onChange={() => onChange(toggled(value, id))}
           />
         ))}
         <Button title="Done" aria-label="Done selecting warehouses" onPress={close} />

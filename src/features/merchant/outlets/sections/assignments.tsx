@@ -1,6 +1,7 @@
+import { toggled } from '#lib/values.ts';
 import { Card, Grid, ListRow, Row, StatusBadge, Text } from '#ui/index.ts';
 import { Hint, IfLoaded, SettingsCard, type Sources } from '../pieces.tsx';
-import { type OutletDraft, toggleId } from '../use-outlet-draft.ts';
+import type { OutletDraft } from '../use-outlet-draft.ts';
 
 interface AssignmentProps {
   draft: OutletDraft;
@@ -23,7 +24,7 @@ export function WarehousesSection({ draft: { loaded, lists, setLists }, sources 
               <Card
                 key={id}
                 selected={isOn}
-                onPress={() => setLists({ warehouseIds: toggleId(lists.warehouseIds, id) })}
+                onPress={() => setLists({ warehouseIds: toggled(lists.warehouseIds, id) })}
               >
                 <Row justify="space-between">
                   <Text weight="semiBold">{name}</Text>
@@ -56,7 +57,7 @@ export function SuppliersSection({ draft: { loaded, lists, setLists }, sources }
                 title={name}
                 subtitle={`${contact ?? 'No contact'} • Tap to ${isOn ? 'unassign' : 'assign'}`}
                 trailing={<StatusBadge label={isOn ? 'Assigned' : 'Unassigned'} tone={isOn ? 'success' : 'neutral'} />}
-                onPress={() => setLists({ supplierIds: toggleId(lists.supplierIds, id) })}
+                onPress={() => setLists({ supplierIds: toggled(lists.supplierIds, id) })}
               />
             );
           })}

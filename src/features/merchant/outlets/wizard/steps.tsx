@@ -3,7 +3,7 @@ import { addProductMasterHref } from '#features/catalog/catalog-links.ts';
 import type { CloudResult } from '#features/shared/use-cloud-query.ts';
 import { useCloudWrite } from '#features/shared/use-cloud-write.ts';
 import { router } from '#features/shell/navigation.tsx';
-import { errorMessage } from '#lib/values.ts';
+import { dotted, errorMessage, toggled } from '#lib/values.ts';
 import type { PermissionCheck } from '#services/auth/permissions/role-table.ts';
 import { createMerchantCatalog } from '#services/cloud/business/catalogs.ts';
 import { type OutletKey, outletConfigQuery } from '#services/merchant/outlet-config/queries.ts';
@@ -34,7 +34,7 @@ import { useCatalogCounts } from '../catalog/use-catalog-counts.ts';
 import { AssignedStoresDisclosure, Hint, IfLoaded, type Sources } from '../pieces.tsx';
 import { OptionSwitches, TILL_TENDERS_HINT } from '../sections/payments.tsx';
 import { DeliveryFields } from '../sections/shipping.tsx';
-import { type OutletDraft, toggleId } from '../use-outlet-draft.ts';
+import type { OutletDraft } from '../use-outlet-draft.ts';
 
 interface StepProps {
   outlet: OutletKey;
@@ -113,7 +113,7 @@ export function CatalogStep({ outlet, draft: { form, loaded, onChange }, sources
           Control={Radio}
           asset={catalog}
           lines={[
-            [countLabel(catalog.id), catalog.code, catalog.currency].filter(Boolean).join(' · '),
+            dotted(countLabel(catalog.id), catalog.code, catalog.currency),
             catalog.isDefault ? 'Default catalog' : 'Additional catalog',
           ]}
           chosen={catalog.id === form.catalogId}
@@ -230,7 +230,7 @@ export function WarehouseStep({ outlet, draft: { loaded, lists, setLists }, sour
             chosen={chosen}
             pill={chosen && 'Assigned'}
             note={sharedBindingNote('warehouse', warehouse.assignedStoreNames, loaded.form.displayName)}
-            onPress={() => setLists({ warehouseIds: toggleId(lists.warehouseIds, warehouse.id) })}
+            onPress={() => setLists({ warehouseIds: toggled(lists.warehouseIds, warehouse.id) })}
           />
         );
       })}
@@ -270,7 +270,7 @@ export function OperationsStep({
                 lines={[supplier.contact ?? 'No contact', supplier.address, supplier.status]}
                 chosen={chosen}
                 pill={chosen ? 'Assigned' : 'Not assigned'}
-                onPress={() => setLists({ supplierIds: toggleId(lists.supplierIds, supplier.id) })}
+                onPress={() => setLists({ supplierIds: toggled(lists.supplierIds, supplier.id) })}
               />
             );
           })}

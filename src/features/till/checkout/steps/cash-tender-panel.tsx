@@ -1,5 +1,6 @@
 import { type CSSProperties, type KeyboardEvent, type RefObject, useEffect, useLayoutEffect, useRef } from 'react';
 import { formatAmount, formatCurrency, formatMoneyInput, getCurrencySymbol } from '#lib/money.ts';
+import { dotted } from '#lib/values.ts';
 import { looksLikeBarcode, type QuickAmount, quickAmountKey } from '#services/till/checkout/cash-tender.ts';
 import { payCash } from '#services/till/checkout/tender-actions.ts';
 import { applyKeypadKey, Choices, Keypad, MoneyField, Switch, TextField, useResponsive } from '#ui/index.ts';
@@ -65,7 +66,7 @@ function outcomeOf({ result, due }: CashEntryState, named: boolean, currency: st
     result.newCredit > 0 && `${money(result.newCredit)} kept as credit`,
   ];
   const tone = result.change > 0 ? 'success' : 'muted';
-  return { label: 'Change', cents: result.change, tone, detail: kept.filter(Boolean).join(' · ') };
+  return { label: 'Change', cents: result.change, tone, detail: dotted(...kept) };
 }
 
 /** A digit goes into the amount, whichever control has the focus. */

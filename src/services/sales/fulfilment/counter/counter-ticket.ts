@@ -1,7 +1,7 @@
 // An order as the counter shows it: one flat record that needs no further reads.
 import { phoneText } from '#lib/phone.ts';
 import { MINUTE_MS, nowMs, parseTimeMs } from '#lib/time.ts';
-import { firstNumber, firstText, statusWord } from '#lib/values.ts';
+import { dotted, firstNumber, firstText, statusWord } from '#lib/values.ts';
 import type { OrderQueueScope } from '../../order-queue-scope.ts';
 import { salesService } from '../../records/sales-service.ts';
 import type { SaleItemRecord, SalesRecord } from '../../records/types.ts';
@@ -123,7 +123,7 @@ export function toCounterTicket(sale: SalesRecord, items: readonly SaleItemRecor
     id: sale.id,
     ref: sale.id.replaceAll('-', '').slice(0, 5).toUpperCase(),
     customerName: firstText(sale.customerName) ?? 'Walk-in customer',
-    customerDetail: [sale.institutionName, phoneText(sale.customerPhone)].filter(Boolean).join(' · ') || null,
+    customerDetail: dotted(sale.institutionName, phoneText(sale.customerPhone)) || null,
     channelLabel: sale.saleChannelLabel,
     handover: sale.expectedDeliveryAt ? 'delivery' : 'counter',
     payWhen: sale.paymentMethod === 'cod' ? 'on_delivery' : 'now',
