@@ -1,4 +1,4 @@
-import { parseTimeMs } from './time.ts';
+import { nowMs, parseTimeMs } from './time.ts';
 
 export type DateInput = string | number | Date;
 
@@ -27,6 +27,6 @@ export const formatDisplayDate = (value: DateInput): string =>
 export const formatDayAndTime = (value: DateInput): string =>
   formatOrKeep(value, (date) => `${dayText(date).replaceAll('-', ' ')}, ${timeText(date).slice(0, 5)}`);
 
-/** 2024-03-05: the day on this device's calendar. */
-export const localDateString = (date: Date): string =>
+/** 2024-03-05: the day on this device's calendar, today without a date. */
+export const localDateString = (date = new Date(nowMs())): string =>
   `${date.getFullYear()}-${twoDigits(date.getMonth() + 1)}-${twoDigits(date.getDate())}`;

@@ -5,7 +5,7 @@ import { nowMs, parseTimeMs } from '../time.ts';
 
 export const WEEKDAY_LABELS = ['Mon', 'Tue', 'Wed', 'Thu', 'Fri', 'Sat', 'Sun'];
 
-export const isoDateOf = (date = new Date(nowMs())): string => localDateString(date);
+export const isoDateOf = localDateString;
 
 export const monthKeyOf = (date?: Date): string => isoDateOf(date).slice(0, 7);
 

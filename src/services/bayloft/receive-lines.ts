@@ -142,7 +142,7 @@ export function firstReceiveError(lines: Lines, products = MOCK_PRODUCTS, places
   return errors.find(Boolean) ?? null;
 }
 
-export const todayDateValue = (date = new Date(nowMs())): string => localDateString(date);
+export const todayDateValue = localDateString;
 
 export const defaultInvoiceRef = (date?: Date): string => `INV-${todayDateValue(date).replaceAll('-', '')}`;
 

@@ -14,6 +14,8 @@ export const baseUnitFamily = (product: BayloftProduct): string => unitFamilyNam
 
 export const unitsWord = (product: BayloftProduct): string => pluralizeFamily(baseUnitFamily(product), 2).toLowerCase();
 
+export const openingUnitsBadge = (product: BayloftProduct, qty: number): string => `${qty} ${unitsWord(product)}`;
+
 export const asUnitsHeader = (product: BayloftProduct): string => `As ${unitsWord(product)}`;
 
 export const timesUnitsHint = (product: BayloftProduct, factor: number): string => `×${factor} ${unitsWord(product)}`;

@@ -1,7 +1,7 @@
 // What a form that takes money for a customer's account must have.
 import { localDateString } from '#lib/dates.ts';
 import { formatAmount, nonNegativeCents, parseCurrency, wholeCents } from '#lib/money.ts';
-import { nowIso, nowMs } from '#lib/time.ts';
+import { nowIso } from '#lib/time.ts';
 import { firstText, statusWord } from '#lib/values.ts';
 import { type ChequeDetails, creditRowBalanceAmount } from './cheque-details.ts';
 import { joinNotes } from './ledger-notes.ts';
@@ -81,7 +81,7 @@ export function parseCollectAmountCents(text: string): number | null {
 
 export const formatMajorFromCents = (cents: number): string => formatAmount(wholeCents(cents));
 
-export const formatCollectDateYmd = (date = new Date(nowMs())): string => localDateString(date);
+export const formatCollectDateYmd = localDateString;
 
 export const momoNetworkName = (code: string | null | undefined): string =>
   momoNetworkOf(code)?.name ?? statusWord(code);

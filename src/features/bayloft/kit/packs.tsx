@@ -14,7 +14,7 @@ import {
   uomQtyToBase,
 } from '#services/bayloft/pack-quantities.ts';
 import { catalogBuyCostGhs, formatReceiveCost } from '#services/bayloft/receive-lines.ts';
-import { asUnitsHeader, timesUnitsHint, unitsWord } from '#services/bayloft/unit-words.ts';
+import { asUnitsHeader, openingUnitsBadge, timesUnitsHint } from '#services/bayloft/unit-words.ts';
 import { Button, cx, Pressable, Sheet } from '#ui/index.ts';
 import styles from './packs.module.css';
 import { LineKeysContext, QtyInput } from './qty-input.tsx';
@@ -28,8 +28,6 @@ interface PacksProps {
   /** Why the quantity is refused. One that is too large says so by itself. */
   error?: string | null;
 }
-
-const inUnits = (product: BayloftProduct, quantity: number) => `${quantity} ${unitsWord(product)}`;
 
 function PackCount({ unit, ...packs }: PacksProps & { unit: BayloftUnit }) {
   const { product, qtyByUom, onChange, accessibilityPrefix = '', blankWhenZero, error } = packs;
@@ -73,7 +71,7 @@ export function ProductUomQtyFields(packs: PacksProps) {
       ))}
       <div>
         <b>{asUnitsHeader(product)}</b>
-        <output className={cx(styles.sum, total <= 0 && 'muted')}>{inUnits(product, total)}</output>
+        <output className={cx(styles.sum, total <= 0 && 'muted')}>{openingUnitsBadge(product, total)}</output>
       </div>
       <PackError {...packs} />
     </div>
@@ -104,7 +102,7 @@ export function PrimaryPackQty({ onMore, ...packs }: PacksProps & { onMore(): vo
       )}
       {total > 0 && (others > 0 || primary.factor > 1) && (
         <small className={styles.tag}>
-          {inUnits(product, total)}
+          {openingUnitsBadge(product, total)}
           {others > 0 && ` (${qtyBreakdownText(product, qtyByUom)})`}
         </small>
       )}
@@ -168,14 +166,16 @@ export function UomPackModal({ visible, product, showCatalogCost, onClose, onCle
               <span className={styles.box}>
                 <PackCount {...packs} unit={unit} blankWhenZero />
               </span>
-              <small className="num">{inUnits(product, toBaseQty(product, unit.id, rest.qtyByUom[unit.id]))}</small>
+              <small className="num">
+                {openingUnitsBadge(product, toBaseQty(product, unit.id, rest.qtyByUom[unit.id]))}
+              </small>
             </li>
           ))}
         </ul>
       </LineKeysContext>
       <PackError {...packs} />
       <p className={styles.total}>
-        Total base quantity <output>{inUnits(product, uomQtyToBase(product, rest.qtyByUom))}</output>
+        Total base quantity <output>{openingUnitsBadge(product, uomQtyToBase(product, rest.qtyByUom))}</output>
       </p>
     </Sheet>
   );

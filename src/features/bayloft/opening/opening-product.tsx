@@ -17,7 +17,7 @@ import {
   unusedOpeningPlaces,
 } from '#services/bayloft/opening-rules.ts';
 import { wholePacksError } from '#services/bayloft/pack-quantities.ts';
-import { unitsWord } from '#services/bayloft/unit-words.ts';
+import { openingUnitsBadge } from '#services/bayloft/unit-words.ts';
 import { sanitizeQuantityInput } from '#services/till/typed-quantity.ts';
 import { AnimatedInfield, Button, Card, IconButton, Row, SearchableSelect, Stack, Text } from '#ui/index.ts';
 import { useBayloft } from '../bayloft-provider.tsx';
@@ -26,8 +26,6 @@ import styles from './opening-product.module.css';
 
 const ALL_OPENED =
   'This product already has stock or a stock record on every Floor and warehouse. Use Physical Count to correct qty.';
-
-const openingUnitsBadge = (product: BayloftProduct, qty: number) => `${qty} ${unitsWord(product)}`;
 
 const openingRemainingLabel = (places: readonly BayloftPlace[]) =>
   places.map(({ name }) => name).join(' · ') || 'Opened · use Physical Count';

@@ -150,7 +150,7 @@ export const COVER_UNTIL_LABEL = 'Until ended';
 export function formatAssignmentDate(time: string | null | undefined): string {
   const ms = parseTimeMs(time);
   if (ms === null) return '';
-  return localDateString(new Date(ms)) === localDateString(new Date(nowMs())) ? 'Just now' : monthAndDay(ms);
+  return localDateString(new Date(ms)) === localDateString() ? 'Just now' : monthAndDay(ms);
 }
 
 export const assignmentCustomerCoverBadge = ({ coverRepName }: BookRow): string | null =>

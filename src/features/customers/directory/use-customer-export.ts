@@ -1,6 +1,5 @@
 import { useEffect, useEffectEvent } from 'react';
 import { localDateString } from '#lib/dates.ts';
-import { nowMs } from '#lib/time.ts';
 import { errorMessage } from '#lib/values.ts';
 import { downloadTextFileInBrowser } from '#platform/download.ts';
 import type { BookScope } from '#services/customers/book-scope.ts';
@@ -16,7 +15,7 @@ export function useCustomerExport(storeId: string, scope: BookScope): void {
     setIsExporting(true);
     try {
       const csv = await exportCustomersCsv(storeId, scope);
-      downloadTextFileInBrowser(`customers-${localDateString(new Date(nowMs()))}.csv`, csv);
+      downloadTextFileInBrowser(`customers-${localDateString()}.csv`, csv);
     } catch (error) {
       showErrorToast(errorMessage(error, 'Could not export the customers'));
     } finally {

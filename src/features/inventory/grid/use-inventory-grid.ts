@@ -5,7 +5,6 @@ import { useLocalQuery } from '#features/shared/use-local-query.ts';
 import { useSyncEnd } from '#features/shared/use-sync-end.ts';
 import { router, useRouteParams } from '#features/shell/navigation.tsx';
 import { localDateString } from '#lib/dates.ts';
-import { nowMs } from '#lib/time.ts';
 import { errorMessage } from '#lib/values.ts';
 import { downloadTextFileInBrowser } from '#platform/download.ts';
 import type { ActivityFilter } from '#services/catalog/list/store-products.ts';
@@ -122,7 +121,7 @@ export function useInventoryGrid() {
     try {
       const place = locationScopeLabel(location.scope, location.locationOptions).toLowerCase().replace(/\W+/g, '-');
       const csv = buildInventoryCsv(productId ? rows : await queryInventoryGridCsvRows(plan, query));
-      downloadTextFileInBrowser(`inventory-${place}-${localDateString(new Date(nowMs()))}.csv`, csv);
+      downloadTextFileInBrowser(`inventory-${place}-${localDateString()}.csv`, csv);
     } catch (error) {
       showInfo('Export failed', errorMessage(error));
     }

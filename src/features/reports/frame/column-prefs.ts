@@ -72,5 +72,11 @@ export function useReportFrameColumnPrefs({ reportId, storeId, userId, available
     attemptSync('[report-columns] saving the choice', () => keyValueStorage.setJson(storageKey, keys));
   }
 
-  return { visibleKeys, toggle };
+  /** For a picker that hands over the whole choice, of which one press changes one column. */
+  function choose(keys: Keys): void {
+    const changed = availableKeys.find((key) => keys.includes(key) !== visibleKeys.includes(key));
+    if (changed) toggle(changed);
+  }
+
+  return { visibleKeys, toggle, choose };
 }

@@ -109,7 +109,7 @@ function ReportBody<Item>(props: ReportFrameProps<Item>) {
   const storeId = useAuthStore((state) => props.columnPrefsScopeId ?? state.selectedStore?.id);
   const userId = useAuthStore((state) => props.columnPrefsUserId ?? state.user?.id);
   const availableKeys = columns.map(({ key }) => key);
-  const { visibleKeys, toggle } = useReportFrameColumnPrefs({
+  const { visibleKeys, choose } = useReportFrameColumnPrefs({
     reportId: props.columnPrefsId,
     storeId,
     userId,
@@ -121,11 +121,6 @@ function ReportBody<Item>(props: ReportFrameProps<Item>) {
   const tableWidth = leastTableWidth(columns);
   const isWide = isReportFrameWide(width);
   const isSplit = chart && isWide && width - tableWidth >= LEAST_CHART_PX;
-
-  function chooseColumns(keys: string[]) {
-    const changed = availableKeys.find((key) => keys.includes(key) !== visibleKeys.includes(key));
-    if (changed) toggle(changed);
-  }
 
   function viewData() {
     table.current?.scrollIntoView({ block: 'start' });
@@ -164,7 +159,7 @@ function ReportBody<Item>(props: ReportFrameProps<Item>) {
             action={
               layout === 'table' &&
               rows.length > 0 &&
-              columns.length > 2 && <ColumnPicker columns={columns} value={visibleKeys} onChange={chooseColumns} />
+              columns.length > 2 && <ColumnPicker columns={columns} value={visibleKeys} onChange={choose} />
             }
           />
         </div>

@@ -13,11 +13,7 @@ export function useColumnChoice(
   const userId = useAuthStore((auth) => auth.user?.id);
   const { isMobile } = useResponsive();
   const availableKeys = columns.map(({ key }) => key);
-  const { visibleKeys, toggle } = useReportFrameColumnPrefs({ reportId, storeId, userId, availableKeys, defaultKeys });
-  function choose(keys: string[]): void {
-    const changed = availableKeys.find((key) => keys.includes(key) !== visibleKeys.includes(key));
-    if (changed) toggle(changed);
-  }
+  const { visibleKeys, choose } = useReportFrameColumnPrefs({ reportId, storeId, userId, availableKeys, defaultKeys });
   const picker = !isMobile && (
     <div className={styles.end}>
       <ColumnPicker columns={columns} value={visibleKeys} onChange={choose} />

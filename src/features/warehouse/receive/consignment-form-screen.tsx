@@ -6,7 +6,6 @@ import { router, useSafeBackHandler } from '#features/shell/navigation.tsx';
 import { localDateString } from '#lib/dates.ts';
 import { newSyncUuid } from '#lib/ids.ts';
 import { formatAmount } from '#lib/money.ts';
-import { nowMs } from '#lib/time.ts';
 import { sumBy } from '#lib/values.ts';
 import { factorOf, type LineUnit, lineQtyError, unitLabel, unitOfLine } from '#services/warehouse/form-lines.ts';
 import { outletSuppliersQuery } from '#services/warehouse/queries.ts';
@@ -64,7 +63,7 @@ function ConsignmentForm({ storeId, onDone }: { storeId?: string; onDone(): void
   const { warehouse, options, choose } = useChosenWarehouse();
   const [supplierId, setSupplierId] = useState<string | null>(null);
   const [reference, setReference] = useState('');
-  const [expectedDate, setExpectedDate] = useState(() => localDateString(new Date(nowMs())));
+  const [expectedDate, setExpectedDate] = useState(() => localDateString());
   const [lines, setLines] = useState<ReceiveLine[]>([]);
   const [unitsOf, setUnitsOf] = useState<string>();
   const [tried, setTried] = useState(false);

@@ -51,6 +51,7 @@ function discountBound(value: DateInput | null, edge: 'start' | 'end', timeZone?
   return edge === 'start' ? startIso : toIso(Date.parse(endExclusiveIso) - 1);
 }
 
+/** Multiplies first: 1 − 0.3 is a hair under 0.7, which would round a half pesewa down. */
 export const priceLessPercent = (cents: number, percent: number): number => Math.round((cents * (100 - percent)) / 100);
 
 /** The till reads the discount price alone, so a mere percentage is worked out here. */

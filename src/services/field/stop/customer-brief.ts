@@ -1,9 +1,11 @@
 // Where a shop stands, from the device alone: balance, terms, and its last orders, payments and charges.
+
 import { withLocalDb } from '#db/connection.ts';
 import type { Row } from '#db/schema/index.ts';
 import { wholeCents } from '#lib/money.ts';
 import { nowMs, parseTimeMs } from '#lib/time.ts';
 import { firstText, statusWord } from '#lib/values.ts';
+import { formatCustomerDirectoryId } from '#services/customers/account/history-csv.ts';
 import { PART_PAID_MONEY_LABEL } from '#services/sales/part-paid.ts';
 import { withLinkedPaymentMoney } from '#services/sales/records/linked-money.ts';
 import { salesService } from '#services/sales/records/sales-service.ts';
@@ -122,4 +124,4 @@ export function stopHubWhenLabel(iso: string | null | undefined, today = new Dat
   return date.getFullYear() === today.getFullYear() ? day : `${day} ${date.getFullYear()}`;
 }
 
-export const stopHubShortId = (id: string): string => id.replaceAll('-', '').slice(0, 8).toUpperCase();
+export const stopHubShortId = formatCustomerDirectoryId;

@@ -1,5 +1,6 @@
 import { nowMs } from '#lib/time.ts';
 import { chunk, statusWord } from '#lib/values.ts';
+import { priceLessPercent } from '#services/catalog/products/product-fields.ts';
 import type { Campaign } from './campaign-api.ts';
 
 export const HOT_DEALS_CAMPAIGN_TYPE = 'hot_deals';
@@ -27,9 +28,7 @@ export const isDiscountValid = (discount: number, campaign: Campaign): boolean =
 /** Its leading digits: 12.7 reads 12. Null while nothing is typed. */
 export const readDiscount = (text: string): number | null => (text === '' ? null : Number.parseInt(text, 10));
 
-/** Multiplies first: 1 − 0.3 is a hair under 0.7, which would round a half pesewa down. */
-export const computeCampaignPriceCents = (priceCents: number, discount: number): number =>
-  Math.round((priceCents * (100 - discount)) / 100);
+export const computeCampaignPriceCents = priceLessPercent;
 
 export function formatDate(text: string): string {
   const date = new Date(text);
