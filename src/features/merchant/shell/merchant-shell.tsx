@@ -1,11 +1,11 @@
 import { type ReactNode, useMemo, useState } from 'react';
 import { PermissionGate } from '#features/shared/permission-gate.tsx';
 import { useAnnounceWorkspace } from '#features/shell/boot/page-ready.ts';
+import { type MenuLayer, MenuLayers } from '#features/shell/chrome/menu-layers.tsx';
 import frame from '#features/shell/chrome/tabs-layout.module.css';
-import { ProfileModal } from '#features/shell/profile-modal.tsx';
 import { GateContext, type GateProps } from '#features/shell/routing/route-gate.tsx';
 import { activeStoreId, useAuthStore } from '#stores/auth-store.ts';
-import { IconButton, ListSkeleton, Modal, PageMenuContext, useMinWidth } from '#ui/index.ts';
+import { IconButton, ListSkeleton, PageMenuContext, useMinWidth } from '#ui/index.ts';
 import { MerchantPage } from '../kit/merchant-page.tsx';
 import { MerchantPageHeader, type MerchantPageHeaderProps } from '../kit/pieces.tsx';
 import { useMerchantOutletPicker } from '../use-outlet-picker.ts';
@@ -33,8 +33,7 @@ export function MerchantShell({ children }: { children?: ReactNode }) {
   const { railCollapsed, toggleRailCollapsed } = useMerchantShellStore();
   const [header, setPageHeader] = useState<MerchantPageHeaderProps | null>(null);
   const shell = useMemo(() => ({ setPageHeader }), []);
-  const [open, setOpen] = useState<'drawer' | 'profile' | null>(null);
-  const close = () => setOpen(null);
+  const [open, setOpen] = useState<MenuLayer>(null);
   const openProfile = () => setOpen('profile');
 
   const drawerButton = useMemo(
@@ -64,16 +63,7 @@ export function MerchantShell({ children }: { children?: ReactNode }) {
           </PageMenuContext>
         </div>
       </div>
-      <Modal
-        visible={open === 'drawer'}
-        onClose={close}
-        placement="full"
-        aria-label="App drawer"
-        className={frame.drawer}
-      >
-        <MerchantNavigation onToggle={close} onChosen={close} onOpenProfile={openProfile} />
-      </Modal>
-      <ProfileModal visible={open === 'profile'} onClose={close} />
+      <MenuLayers open={open} onOpen={setOpen} navigation={MerchantNavigation} />
     </MerchantShellProvider>
   );
 }

@@ -13,13 +13,14 @@ import { tabsWorkspaceRestoreAction } from '#services/navigation/workspace-mode.
 import { useAppSettingsStore } from '#stores/app-settings-store.ts';
 import { useAuthStore } from '#stores/auth-store.ts';
 import { useWorkspaceModeStore } from '#stores/workspace-mode-store.ts';
-import { cx, Modal, PageMenuContext, useResponsive } from '#ui/index.ts';
+import { cx, PageMenuContext, useResponsive } from '#ui/index.ts';
 import { useAnnounceWorkspace } from '../boot/page-ready.ts';
 import { Redirect, useRoute } from '../navigation.tsx';
 import { ProfileModal } from '../profile-modal.tsx';
 import { SessionNotice } from '../status/session-notice.tsx';
 import { SyncAnomalyBanner } from '../status/sync-anomaly-banner.tsx';
 import { DrawerButton, DrawerProvider } from './drawer-context.tsx';
+import { type MenuLayer, MenuLayers } from './menu-layers.tsx';
 import { OutletNavigation } from './outlet-navigation.tsx';
 import { bareTeamMemberMustLeavePath } from './retail-menu.ts';
 import { CustomTabBar } from './tab-bar.tsx';
@@ -88,8 +89,7 @@ export function TabsLayout({ children }: { children?: ReactNode }) {
   useWorkspaceOfJob(userId, storeId);
   useFulfilmentModeRouteGuard();
 
-  const [open, setOpen] = useState<'drawer' | 'profile' | null>(null);
-  const close = () => setOpen(null);
+  const [open, setOpen] = useState<MenuLayer>(null);
   const openProfile = () => setOpen('profile');
   const drawer = useMemo(() => ({ openDrawer: () => setOpen('drawer'), hasSideNavigation }), [hasSideNavigation]);
   // biome-ignore lint/correctness/useExhaustiveDependencies: whatever leads elsewhere closes the drawer
@@ -108,16 +108,7 @@ export function TabsLayout({ children }: { children?: ReactNode }) {
         </div>
         {!hasSideNavigation && <CustomTabBar withoutTill={withoutTill} />}
       </div>
-      <Modal
-        visible={open === 'drawer'}
-        onClose={close}
-        placement="full"
-        aria-label="App drawer"
-        className={styles.drawer}
-      >
-        <OutletNavigation onToggle={close} onChosen={close} onOpenProfile={openProfile} />
-      </Modal>
-      <ProfileModal visible={open === 'profile'} onClose={close} />
+      <MenuLayers open={open} onOpen={setOpen} navigation={OutletNavigation} />
     </DrawerProvider>
   );
 }
