@@ -47,6 +47,16 @@ const editCustomer: Plan = async (till, dice) => {
   };
 };
 
+const switchCustomer: Plan = async (till, dice) => {
+  const { id, is_active } = await pickCustomer(till, dice);
+  return {
+    told: `switches ${short(id)} ${is_active ? 'off' : 'on'}`,
+    act: () => till.page.updateCustomer(id, { is_active: !is_active }),
+    proof: ['SELECT 1'],
+    book() {},
+  };
+};
+
 const removeCustomer: Plan = async (till, dice) => {
   const { id, phone } = await pickCustomer(till, dice);
   if (phone !== REMOVABLE || till.userId === DEMO_PEOPLE.akosua.id) return null;
@@ -68,10 +78,16 @@ function audit({ storeId, books, opening, closing, compare }: Reckoning): void {
 }
 
 export const customers: Room = {
-  deeds: { collect, 'new customer': addCustomer, 'edit customer': editCustomer, 'remove customer': removeCustomer },
+  deeds: {
+    collect,
+    'new customer': addCustomer,
+    'edit customer': editCustomer,
+    'switch customer': switchCustomer,
+    'remove customer': removeCustomer,
+  },
   fairRefusals: /already exists|Customer not found|still owes/i,
   views: {
-    customer: `SELECT id AS key, phone, town, notes, credit_balance_cents, total_purchases_cents, total_visits
+    customer: `SELECT id AS key, phone, town, notes, is_active, credit_balance_cents, total_purchases_cents, total_visits
     FROM customers WHERE store_id = ?1 AND deleted_at IS NULL`,
     ledger: `SELECT id AS key, customer_id, transaction_id, amount_cents, cheque_details ->> 'status' AS cheque
     FROM credit_transactions WHERE store_id = ?1 AND deleted_at IS NULL`,
