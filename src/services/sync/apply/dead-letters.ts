@@ -4,6 +4,7 @@ import { listOf, SQL_LIST } from '#db/json-sql.ts';
 import type { LocalDb } from '#db/types.ts';
 import { newSyncUuid } from '#lib/ids.ts';
 import { nowIso } from '#lib/time.ts';
+import { asRecord, type JsonRecord } from '#lib/values.ts';
 import type { SyncChange } from './change.ts';
 import { runForEach } from './stored-rows.ts';
 
@@ -40,13 +41,23 @@ export function recordDeferredChanges(
   return runForEach(db, sql, rows, ['id', 'table', 'operation', 'payload', 'reason', 'at']);
 }
 
+const LETTER_KEY = `CASE WHEN json_valid(payload) THEN payload ->> 'entity_id' END`;
+
+/** The row as the cloud last sent it, while it is parked; null when nothing is, or its removal. */
+export async function findParkedRow(db: LocalDb, table: string, key: string): Promise<JsonRecord | null> {
+  const letter = await db.first<{ payload: string }>(
+    `SELECT payload FROM sync_dead_letters WHERE table_name = ? AND ${LETTER_KEY} = ? AND operation <> 'delete'`,
+    [table, key],
+  );
+  return letter && asRecord(asRecord(letter.payload).data);
+}
+
 /** Deletes the parked changes of these rows, which a newer change has replaced. */
 export async function dropLettersOf(db: LocalDb, table: string, keys: readonly string[]): Promise<void> {
-  await db.run(
-    `DELETE FROM sync_dead_letters
-     WHERE table_name = ? AND CASE WHEN json_valid(payload) THEN payload ->> 'entity_id' END IN ${SQL_LIST}`,
-    [table, listOf(keys)],
-  );
+  await db.run(`DELETE FROM sync_dead_letters WHERE table_name = ? AND ${LETTER_KEY} IN ${SQL_LIST}`, [
+    table,
+    listOf(keys),
+  ]);
 }
 
 /** Keeps a change of a table that this build does not know; returns how many have come so far. */

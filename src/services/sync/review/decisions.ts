@@ -19,6 +19,7 @@ import { countOutboxRows, getOutboxRow, hasOpenOutbox, hasPending } from '#servi
 import { requestSync } from '#services/outbox/triggers.ts';
 import type { OutboxRow } from '#services/outbox/types.ts';
 import { writeServerRows } from '../apply/apply-change.ts';
+import { findParkedRow } from '../apply/dead-letters.ts';
 import { serverSnapshotOf } from './review-list.ts';
 
 const SALE_NOT_ONLINE_MESSAGE = 'Online does not have this sale yet, so it can only be sent again.';
@@ -71,14 +72,18 @@ async function giveUpSaleChange(row: OutboxRow, db: LocalDb): Promise<void> {
   }
 }
 
-/** The feed may have passed the cloud's copy long ago, so the one that came with the conflict is written now. */
-async function adoptServerSnapshot(row: OutboxRow): Promise<void> {
-  const snapshot = serverSnapshotOf(row);
-  const table = row.entity_type;
-  if (!snapshot?.id || table === 'inventory' || !isTableName(table)) return;
+/**
+ * The feed may have passed the cloud's copy long ago, so the one that came with the conflict is written now, else the
+ * one that was parked behind the change. A replay would take that for older than what was typed here.
+ */
+async function adoptServerCopy(row: OutboxRow): Promise<void> {
+  const { entity_type: table, entity_id: key } = row;
+  if (table === 'inventory' || !isTableName(table)) return;
   await withDbTransaction(
     async (db) => {
-      if (!(await hasPending(table, row.entity_id, db))) await writeServerRows(db, table, [snapshot]);
+      if (await hasPending(table, key, db)) return;
+      const copy = serverSnapshotOf(row) ?? (await findParkedRow(db, table, key));
+      if (copy?.id) await writeServerRows(db, table, [copy]);
     },
     { changed: [table], reason: 'review-keep-server' },
   );
@@ -97,7 +102,7 @@ export async function resolveReviewKeepServer(id: string): Promise<void> {
       outboxHooks.discardLocalPaymentAllocationForServerWins(row.entity_id),
     );
   }
-  await attempt('[syncService] Failed to take over the server copy', () => adoptServerSnapshot(row));
+  await attempt('[syncService] Failed to take over the server copy', () => adoptServerCopy(row));
   requestSync();
 }
 

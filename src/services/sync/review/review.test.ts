@@ -7,13 +7,14 @@ import { listOpenQueueItems } from '#services/outbox/queries.ts';
 import { useTestDatabase } from '#tests/database.ts';
 import { resetDevice } from '#tests/device.ts';
 import { insertUnsentSale, outboxRow, queueChange } from '#tests/outbox.ts';
+import { applyChangeToDatabase } from '../apply/apply-change.ts';
 import { reconcileDefaultCustomerRemovalRows } from './customer-removals.ts';
 import { discardOutboundUpload, resolveReviewKeepDevice, resolveReviewKeepServer } from './decisions.ts';
 import { markOrphanDecisionNeedsDecider, resolveOrphanPayment } from './orphan-payment.ts';
 import { orphanPaymentCard } from './orphan-payment-card.ts';
 import { listNeedsReview } from './review-list.ts';
 
-useTestDatabase();
+const db = useTestDatabase();
 beforeEach(() => void resetDevice());
 
 const parked = { sync_status: 'failed', retry_policy_reason: 'needs_review', push_attempts: 6 } as const;
@@ -67,6 +68,16 @@ test('keeping the cloud’s version writes it here, and the settled row can’t 
   await resolveReviewKeepServer(id);
   expect(await getRow('customers', 'c1')).toMatchObject({ name: 'Theirs' });
   await expect(resolveReviewKeepDevice(id)).rejects.toThrow('Review item not found');
+});
+
+test('keeping the cloud’s version takes the colleague’s edit that was parked behind this one', async () => {
+  await insertRow('product_categories', { id: 'k1', store_id: 'store-1', name: 'Mine', version: 9 });
+  const id = await queueChange('product_categories', 'k1', { name: 'Mine' }, parked);
+  const data = { id: 'k1', store_id: 'store-1', name: 'Theirs', version: 8 };
+  await applyChangeToDatabase(db, { table: 'product_categories', operation: 'update', data });
+  expect(await getRow('product_categories', 'k1')).toMatchObject({ name: 'Mine' });
+  await resolveReviewKeepServer(id);
+  expect(await getRow('product_categories', 'k1')).toMatchObject({ name: 'Theirs' });
 });
 
 test('a sale that the cloud never had can’t be given up; a later change of one that it has can', async () => {
