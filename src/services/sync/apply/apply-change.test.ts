@@ -1,6 +1,8 @@
 import { beforeEach, describe, expect, test, vi } from 'vitest';
 import { getRow, insertRow, updateRow } from '#db/rows.ts';
 import { withDbTransaction } from '#db/transaction.ts';
+import { nowIso } from '#lib/time.ts';
+import { updateChequeStatus } from '#services/customers/cheques.ts';
 import { writeStockAuthority } from '#services/inventory/floor-stock.ts';
 import { useTestDatabase } from '#tests/database.ts';
 import { resetDevice } from '#tests/device.ts';
@@ -15,6 +17,7 @@ import {
   STORE,
   saleRow,
 } from '#tests/pulled-rows.ts';
+import { wireAllocations } from '../../../start/allocations.ts';
 import { applyChanges, openApplyContext } from './apply-change.ts';
 import { normalizeOplogChange } from './change.ts';
 import { applyHooks } from './hooks.ts';
@@ -38,6 +41,25 @@ const apply = (...changes: Change[]) =>
 const removed = ([table, data]: Change): Change => [table, data, 'delete'];
 const letters = () => column('SELECT error_message FROM sync_dead_letters');
 const balance = async (id = 'ama') => (await getRow('customers', id))?.credit_balance_cents;
+
+test('a cheque that bounced elsewhere no longer pays the sale for which it was cleared here', async () => {
+  wireAllocations();
+  await insertRow('customers', { id: 'ama', store_id: STORE, name: 'Ama' });
+  const sale = { id: 't1', store_id: STORE, customer_id: 'ama', total_cents: 5000, payment_method: 'cheque' };
+  await insertRow('transactions', { ...sale, payment_status: 'pending' });
+  await insertRow('sales', { ...sale, placed_at: nowIso() });
+  const entry = { store_id: STORE, customer_id: 'ama', transaction_id: 't1', created_at: nowIso() };
+  const cheque = { ...entry, id: 'cheque', type: 'cheque', amount_cents: -5000 };
+  await insertRow('credit_transactions', { ...entry, id: 'debt', type: 'debit', amount_cents: 5000 });
+  await insertRow('credit_transactions', { ...cheque, cheque_details: '{"status":"deposited"}' });
+  await updateChequeStatus('cheque', 'cleared');
+  const paid = async () => (await getRow('sales', 't1'))?.buyer_payment_status;
+  expect(await paid()).toBe('paid');
+
+  await markAllSent();
+  await apply(['credit_transactions', { ...cheque, cheque_details: { status: 'bounced' } }]);
+  expect(await paid()).toBe('unpaid');
+});
 
 describe('rows', () => {
   test("are whole, but leave the device's own columns alone", async () => {

@@ -1,6 +1,8 @@
+import { listOf, SQL_LIST } from '#db/json-sql.ts';
 import type { LocalDb } from '#db/types.ts';
 import { firstNumber, type JsonRecord } from '#lib/values.ts';
 import { resolveAndValidateCreditTransactionScope } from '#services/customers/credit-scope.ts';
+import { refreshSalePaidStateForAllocations } from '#services/sales/allocations/paid-state.ts';
 import { type Applier, type ApplyContext, markDeleted, mirror } from '../applier.ts';
 import { applyMappedRows, type RowMapping } from '../mapped-row.ts';
 import { readStored, runForEach, textOf, valuesOf } from '../stored-rows.ts';
@@ -47,12 +49,31 @@ async function withCheckedStore(rows: readonly JsonRecord[], { db, storeId }: Ap
   });
 }
 
+/**
+ * A sale that was marked as paid here falls back when its payment turns out not to count, as when a colleague has seen
+ * the cheque bounce. The cloud's sale need not come along: there it may never have been paid.
+ */
+async function recheckPaidMarks(saleIds: readonly string[], db: LocalDb): Promise<void> {
+  const marked = await db.all<{ sale_id: string; store_id: string }>(
+    `SELECT sale_id, store_id FROM sale_allocation_paid_marks WHERE sale_id IN ${SQL_LIST}`,
+    [listOf(saleIds)],
+  );
+  for (const [storeId, marks] of Map.groupBy(marked, (mark) => mark.store_id)) {
+    await refreshSalePaidStateForAllocations(
+      storeId,
+      marks.map((mark) => mark.sale_id),
+      db,
+    );
+  }
+}
+
 const creditTransactions = mirror('credit_transactions', {
   touches: ['customers'],
   async write(rows, context) {
     const { db, now } = context;
     const entries = await withCheckedStore(rows, context);
     await withBalancesInStep(rows, db, () => applyMappedRows(db, 'credit_transactions', entries, CREDIT_MAPPING, now));
+    await recheckPaidMarks(valuesOf(entries, 'transaction_id'), db);
   },
   remove: (rows, context) =>
     withBalancesInStep(rows, context.db, () => markDeleted('credit_transactions')(rows, context)),
@@ -81,6 +102,11 @@ export function upsertAllocationRows(db: LocalDb, table: AllocationTable, rows: 
 export const LEDGER_APPLIERS: Applier[] = [
   creditTransactions,
   ...ALLOCATION_TABLES.map((table) =>
-    mirror(table, { write: (rows, { db }) => upsertAllocationRows(db, table, rows) }),
+    mirror(table, {
+      async write(rows, { db }) {
+        await upsertAllocationRows(db, table, rows);
+        await recheckPaidMarks(valuesOf(rows, 'sale_id'), db);
+      },
+    }),
   ),
 ];
