@@ -1,5 +1,5 @@
 import { beforeEach, expect, test } from 'vitest';
-import { insertRow, upsertRows } from '#db/rows.ts';
+import { insertRow, updateRow, upsertRows } from '#db/rows.ts';
 import { writeStockAuthority } from '#services/inventory/floor-stock.ts';
 import type { InventoryScope } from '#services/inventory/location-options.ts';
 import { compileInventoryQtyPlan } from '#services/inventory/qty-plan.ts';
@@ -57,6 +57,16 @@ test.each<[InventoryScope, number]>([
   expect((await queryInventoryGridRowById(planFor(scope), { storeId, productId: 'a' }))?.displayedQtyBase).toBe(
     quantity,
   );
+});
+
+test('a price is what the till charges at the outlet', async () => {
+  await updateRow('products', 'a', { base_uom_id: 'bag' });
+  const price = { product_id: 'a', uom_id: 'bag', sell_price_cents: 120 };
+  await insertRow('store_product_sell_options', { ...price, store_id: storeId });
+  await insertRow('store_product_sell_options', { ...price, store_id: 'tafo', sell_price_cents: 90 });
+  const plan = planFor({ kind: 'floor' });
+  expect((await queryInventoryGridPage(plan, { storeId })).items.map((row) => row.priceCents)).toEqual([120, 100, 100]);
+  expect((await queryInventoryGridStats(plan, { storeId })).totalValueCents).toBe(10 * 120 - 2 * 100);
 });
 
 test.each(['floor-1', 'depot'])('%s is no warehouse', (locationId) => {

@@ -7,6 +7,7 @@ import { DEFAULT_LOW_STOCK_THRESHOLD, type StockStatus } from '#services/invento
 import { SQL_OPEN } from '#services/outbox/rules.ts';
 import type { ActivityFilter } from '../list/store-products.ts';
 import { INVENTORY_ADJUSTMENT_WHERE_SQL, OUTLET_INVENTORY_PRODUCT_SQL } from '../listing-mode.ts';
+import { localBaseUnitPriceSql } from '../unit-price.ts';
 
 export const INVENTORY_PAGE_SIZE = 200;
 
@@ -18,7 +19,6 @@ const OWN_COLUMNS = [
   'barcode',
   'description',
   'shelf_label_id',
-  'price_cents',
   'cost_cents',
   'low_stock_threshold',
   'base_uom_id',
@@ -30,7 +30,7 @@ const OWN_COLUMNS = [
   'image_path',
 ] as const;
 
-export interface InventoryProduct extends Pick<Row<'products'>, (typeof OWN_COLUMNS)[number]> {
+export interface InventoryProduct extends Pick<Row<'products'>, (typeof OWN_COLUMNS)[number] | 'price_cents'> {
   shelf_label_name: string | null;
   stock_quantity: number;
   has_pending_sync: number;
@@ -69,6 +69,8 @@ interface Clause {
 }
 
 const THRESHOLD = `COALESCE(p.low_stock_threshold, ${DEFAULT_LOW_STOCK_THRESHOLD})`;
+/** What the till charges at the outlet, whose id is bound first: price labels are printed from these lists. */
+const PRICE = localBaseUnitPriceSql({ storeIdExpr: '?' });
 const SHELF_JOIN = 'LEFT JOIN product_categories pc ON pc.id = p.shelf_label_id';
 const ACTIVITY = { active: 'p.is_active = 1', inactive: 'p.is_active != 1', all: '1 = 1' };
 
@@ -111,11 +113,12 @@ export function selectInventoryProducts(
 ) {
   const joins = planJoinsAt(plan, storeId);
   const sql = `
-    SELECT ${OWN_COLUMNS.map((column) => `p.${column}`).join(', ')}, pc.name AS shelf_label_name,
+    SELECT ${OWN_COLUMNS.map((column) => `p.${column}`).join(', ')}, ${PRICE} AS price_cents, pc.name AS shelf_label_name,
            (${plan.qtySql}) AS stock_quantity,
            p.id IN (SELECT entity_id FROM sync_queue WHERE entity_type = 'products' AND ${SQL_OPEN}) AS has_pending_sync
     FROM products p ${SHELF_JOIN} ${joins.sql} WHERE ${where.clause} ORDER BY p.name, p.id LIMIT ?`;
-  return withLocalDb((db) => db.all<InventoryProduct>(sql, [...joins.bindParams, ...where.bindParams, limit]), db);
+  const values = [storeId, ...joins.bindParams, ...where.bindParams, limit];
+  return withLocalDb((db) => db.all<InventoryProduct>(sql, values), db);
 }
 
 async function countMatching(plan: InventoryQtyPlan, params: InventoryListParams): Promise<number> {
@@ -150,12 +153,12 @@ export async function measureStock(plan: InventoryQtyPlan, storeId: string, wher
   // Materialized, so that each product's quantity is worked out once.
   const sql = `
     WITH held AS MATERIALIZED (
-      SELECT (${plan.qtySql}) AS qty, p.low_stock_threshold, COALESCE(p.cost_cents, p.price_cents) AS cents
+      SELECT (${plan.qtySql}) AS qty, p.low_stock_threshold, COALESCE(p.cost_cents, ${PRICE}) AS cents
       FROM products p ${joins.sql} WHERE ${where.clause})
     SELECT count(*) AS totalProducts, ${counting('in_stock')} AS inStock, ${counting('low_stock')} AS lowStock,
            ${counting('out_of_stock')} AS outOfStock, total(p.cents * p.qty) AS totalValue
     FROM held p`;
-  const values = [...joins.bindParams, ...where.bindParams];
+  const values = [storeId, ...joins.bindParams, ...where.bindParams];
   return (await withLocalDb((db) => db.first<InventoryStats>(sql, values))) as InventoryStats;
 }
 
