@@ -10,7 +10,7 @@ import { detectServerCatalogDrift } from '../healers/catalog-drift.ts';
 import { getLastPullServerCounts, type ServerCounts } from '../healers/server-counts.ts';
 import { detectServerBalancesDrift, detectServerInventoryDrift } from '../healers/stock-refresh.ts';
 import { type AnomalyDetails, listAnomalyKinds } from './anomaly-rules.ts';
-import { useSyncAnomalyStore } from './anomaly-store.ts';
+import { resetAnomalySnoozeHydration, useSyncAnomalyStore } from './anomaly-store.ts';
 
 const COMPARE_EVERY_MS = 5 * MINUTE_MS;
 const STALE_AFTER_MS = DAY_MS;
@@ -21,6 +21,7 @@ let last = begin();
 function forget(): void {
   last = begin();
   useSyncAnomalyStore.setState(useSyncAnomalyStore.getInitialState());
+  resetAnomalySnoozeHydration();
 }
 sessionEnded.subscribe(forget);
 storeSwitched.subscribe(forget);

@@ -1,5 +1,6 @@
 import { beforeEach, expect, test } from 'vitest';
 import { nowMs } from '#lib/time.ts';
+import { storeSwitched } from '#services/auth/hooks.ts';
 import { skippedResult } from '#services/outbox/cycle-result.ts';
 import { useAttentionStore } from '#stores/attention-store.ts';
 import { useTestDatabase } from '#tests/database.ts';
@@ -9,7 +10,7 @@ import { setLastPullServerCounts } from '../healers/server-counts.ts';
 import { verifyAfterSyncCycle } from './anomaly-detection.ts';
 import { ANOMALY_PROMPT_GRACE_MS as GRACE, getAnomalyBannerMessage } from './anomaly-rules.ts';
 import { readAnomalySnooze } from './anomaly-snooze.ts';
-import { resetAnomalySnoozeHydration, useSyncAnomalyStore } from './anomaly-store.ts';
+import { useSyncAnomalyStore } from './anomaly-store.ts';
 import { buildAttentionItems, groupAttentionItems } from './attention-items.ts';
 import { buildSyncHealthHeartbeat } from './heartbeat.ts';
 
@@ -18,11 +19,6 @@ useTestDatabase();
 const state = useSyncAnomalyStore.getState;
 const stock = { storeId: 's', inventoryMismatch: true };
 
-function restart() {
-  useSyncAnomalyStore.setState(useSyncAnomalyStore.getInitialState());
-  resetAnomalySnoozeHydration();
-}
-
 function showsAt(time: number, details: object = stock) {
   state().triggerAnomaly(details, time);
   return state().isResolutionSheetVisible;
@@ -30,7 +26,7 @@ function showsAt(time: number, details: object = stock) {
 
 beforeEach(() => {
   resetDevice();
-  restart();
+  storeSwitched.emit('s');
 });
 
 test('the banner waits out the grace, which starts again with other kinds; until then the glyph tells', () => {
@@ -42,12 +38,12 @@ test('the banner waits out the grace, which starts again with other kinds; until
   expect(showsAt(3 * GRACE, { ...more, reconcilerOutcome: { remainingKinds: [] } })).toBe(false);
 });
 
-test('a dismissal outlives a restart, for four hours', async () => {
+test('a dismissal outlives a change of outlet or cashier, for four hours', async () => {
   const now = nowMs();
   showsAt(now);
   state().hideResolutionSheet();
   await expect.poll(() => readAnomalySnooze('s')).not.toBeNull();
-  restart();
+  storeSwitched.emit('s');
   showsAt(now);
   await expect.poll(() => state().snoozedUntilMs).not.toBeNull();
   expect([showsAt(now + GRACE), showsAt(now + 5 * 3_600_000)]).toEqual([false, true]);
