@@ -2,9 +2,12 @@
 import { sharedDb } from '#db/connection.ts';
 import { listOf, SQL_LIST } from '#db/json-sql.ts';
 import type { LocalDb } from '#db/types.ts';
-import { asRecord, firstNumber, firstText } from '#lib/values.ts';
+import { asRecord, firstNumber, firstText, sumBy } from '#lib/values.ts';
 import { selectOutboxRows } from '#services/outbox/queries.ts';
-import { ALLOCATION_TABLES } from '../apply/tables/ledger.ts';
+import { SQL_OPEN } from '#services/outbox/rules.ts';
+import { readStored, textOf, valuesOf } from '../apply/stored-rows.ts';
+import { ledgerEffect } from '../apply/tables/customers.ts';
+import { ALLOCATION_TABLES, readLedgerEntries } from '../apply/tables/ledger.ts';
 import { applyServerCreditSnapshot } from '../download/snapshot-refresh.ts';
 import { SQL_ON_ITS_WAY } from '../push/turns.ts';
 import { differs, type RefreshOptions, type RefreshOutcome, refreshFromSnapshot } from './refresh.ts';
@@ -16,12 +19,35 @@ const CREDIT_OUTBOX_TYPES = ['customers', 'credit_transactions', ...ALLOCATION_T
 const balancesSql = (sign: string) =>
   `SELECT credit_balance_cents AS cents FROM customers WHERE store_id = ?1 AND credit_balance_cents ${sign} 0 AND deleted_at IS NULL`;
 
+/**
+ * What the ledger rows in the outbox add to the outlet's figures. The cloud's lack them: taken for drift, a payment that
+ * waits in Review would have the outlet downloaded every few minutes, all day.
+ */
+async function measureUnsentCredit(db: LocalDb, storeId: string) {
+  const unsent = await selectOutboxRows(`entity_type = 'credit_transactions' AND ${SQL_OPEN}`, [], db);
+  const entries = await readLedgerEntries(
+    db,
+    unsent.map((row) => row.entity_id),
+  );
+  const ids = valuesOf(entries, 'customer_id');
+  const customers = await readStored(db, 'customers', ids, ['store_id', 'deleted_at', 'credit_balance_cents']);
+  const changes = [...Map.groupBy(entries, (entry) => textOf(entry.customer_id))].flatMap(([id, rows]) => {
+    const customer = customers.get(id);
+    if (customer?.store_id !== storeId || customer.deleted_at) return [];
+    const [after, cents] = [customer.credit_balance_cents ?? 0, sumBy(rows, ledgerEffect)];
+    return [{ cents, due: Number(after > 0) - Number(after - cents > 0) }];
+  });
+  return { sum: sumBy(changes, ({ cents }) => cents), due: sumBy(changes, ({ due }) => due) };
+}
+
 export async function detectServerCreditDrift(db: LocalDb, storeId: string, counts?: ServerCounts | null) {
   const local = await db.first<{ sum: number; due: number }>(
     `SELECT total(cents) AS sum, total(cents > 0) AS due FROM (${balancesSql('>')} UNION ALL ${balancesSql('<')})`,
     [storeId],
   );
-  const [localCreditBalanceSum, localCustomersWithDue] = [local?.sum ?? 0, local?.due ?? 0];
+  const unsent = await measureUnsentCredit(db, storeId);
+  const localCreditBalanceSum = (local?.sum ?? 0) - unsent.sum;
+  const localCustomersWithDue = (local?.due ?? 0) - unsent.due;
   const serverCreditBalanceSum = firstNumber(counts?.customers_credit_balance_sum);
   const serverCustomersWithDue = firstNumber(counts?.customers_with_due);
   return {

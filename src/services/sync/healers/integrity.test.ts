@@ -9,6 +9,7 @@ import { recordCreditTransaction } from '#services/customers/ledger.ts';
 import { DEMO_OUTLETS, type DemoOutletKey, demoProductId, useTestCloud } from '#tests/cloud.ts';
 import { useTestDatabase } from '#tests/database.ts';
 import { resetDevice } from '#tests/device.ts';
+import { queueChange } from '#tests/outbox.ts';
 import { column } from '#tests/pulled-rows.ts';
 import { resetSession, signInAs } from '#tests/session.ts';
 import { save } from '../../../../cloud/core/rows.ts';
@@ -124,7 +125,8 @@ test('a payment holds the credit refresh off while it is sent, and outlives it i
   await recordCreditTransaction(id, storeId, -500, 'payment');
   expect(await refreshCreditFromServer(storeId, { force: true })).toMatchObject({ skipReason: 'pending_outbox' });
   await db.run(`UPDATE sync_queue SET sync_status = 'failed', retry_policy_reason = 'needs_review'`);
-  expect(await cycle()).toEqual(['server_credit_authority']);
+  expect(await cycle()).toEqual([]);
+  expect(await refreshCreditFromServer(storeId, { force: true })).toMatchObject({ skipped: false });
   expect((await getRow('customers', id))?.credit_balance_cents).toBe(cents - 500);
   expect(
     await column('SELECT id FROM credit_transactions WHERE id IN (SELECT entity_id FROM sync_queue)'),
@@ -144,6 +146,15 @@ test.each<[DemoOutletKey, string, string, string]>([
   ]);
   expect(await cycle()).toEqual([reconciler]);
   expect(await read()).toEqual(before);
+});
+
+test('a stock movement that waits in Review is no drift, and costs no download', async () => {
+  await open('tafo');
+  await db.run('UPDATE inventory SET quantity = quantity - 2 WHERE product_id = ?', [rice]);
+  const inReview = { sync_status: 'failed', retry_policy_reason: 'needs_review' } as const;
+  await queueChange('inventory', `${storeId}:${rice}`, { quantity_change: -2 }, inReview);
+  expect(await cycle()).toEqual([]);
+  expect(await cloud.requests(SNAPSHOT)).toHaveLength(1);
 });
 
 test("a pull that brings no counts is not compared with the last one's", async () => {

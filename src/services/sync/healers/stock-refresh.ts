@@ -1,12 +1,14 @@
 // Floor stock that has drifted from the cloud's, at outlets of either stock authority.
 import { sharedDb } from '#db/connection.ts';
 import type { LocalDb } from '#db/types.ts';
-import { firstNumber } from '#lib/values.ts';
+import { firstNumber, sumBy } from '#lib/values.ts';
 import { findFloorLocationId } from '#services/inventory/floor-stock.ts';
 import { countLedgerInventoryMismatch } from '#services/inventory/ledger-reconcile.ts';
 import { countOutboxRows } from '#services/outbox/queries.ts';
 import { SQL_OPEN, sqlOutboxStillSending } from '#services/outbox/rules.ts';
 import { lastConfirmedMovement } from '../apply/confirmed-stock.ts';
+import { readLocalWork } from '../apply/local-work.ts';
+import { readFloors, unsentOnFloor } from '../apply/tables/stock.ts';
 import { applyServerBalancesSnapshot, applyServerInventorySnapshot } from '../download/snapshot-refresh.ts';
 import { differs, type RefreshOptions, type RefreshOutcome, refreshFromSnapshot } from './refresh.ts';
 import type { ServerCounts } from './server-counts.ts';
@@ -21,6 +23,9 @@ const hasMovement = async (storeId: string, state: string): Promise<boolean> =>
 
 export async function detectServerInventoryDrift(db: LocalDb, storeId: string, counts?: ServerCounts | null) {
   const local = await measure(db, 'quantity', 'inventory WHERE store_id = ? AND deleted_at IS NULL', storeId);
+  // The cloud's sum lacks them. One that waits in Review would pass for drift for as long as it stays there.
+  const unsent = unsentOnFloor((await readLocalWork(db)).movements, storeId, await readFloors(db));
+  const localQuantitySum = local.sum - sumBy([...unsent.values()], (change) => change);
   const serverQuantitySum = firstNumber(counts?.inventory_quantity_sum);
   return {
     // It counts only where the cloud gives no sum.
@@ -29,11 +34,11 @@ export async function detectServerInventoryDrift(db: LocalDb, storeId: string, c
         ? await countLedgerInventoryMismatch(db, storeId, await lastConfirmedMovement(db, storeId))
         : 0,
     localInventoryRows: local.count,
-    localQuantitySum: local.sum,
+    localQuantitySum,
     serverInventoryRows: counts?.inventory ?? null,
     serverQuantitySum,
     serverCountMismatch: differs(counts?.inventory, local.count),
-    serverQuantityMismatch: differs(serverQuantitySum, local.sum),
+    serverQuantityMismatch: differs(serverQuantitySum, localQuantitySum),
   };
 }
 
