@@ -124,4 +124,19 @@ export async function goOffline(page: Page): Promise<void> {
   await page.context().setOffline(true);
 }
 
+/**
+ * Cuts off the page alone. Its service worker still fetches the app's files, as if it held them all, which is far
+ * cheaper; for journeys that load no page while they are offline. Returns the way back.
+ */
+export async function cutOff(page: Page): Promise<() => Promise<void>> {
+  const network = await page.context().newCDPSession(page);
+  const setOffline = async (offline: boolean) => {
+    const unlimited = { latency: 0, downloadThroughput: -1, uploadThroughput: -1 };
+    await network.send('Network.emulateNetworkConditions', { offline, ...unlimited });
+  };
+  await network.send('Network.enable');
+  await setOffline(true);
+  return () => setOffline(false);
+}
+
 export const goOnline = (page: Page): Promise<void> => page.context().setOffline(false);

@@ -1,0 +1,190 @@
+// Opens every route as everybody, with a network and without, and fails on what no screen may do.
+// For a part of it: TOUR_AS=yaw TOUR_AT=/merchant npm run tour
+import { globSync } from 'node:fs';
+import axe from 'axe-core';
+import type { Page } from 'playwright-core';
+import { expect, test } from 'vitest';
+import { barePath } from '#platform/navigation.ts';
+import { watchActivity } from '#tests/activity.ts';
+import { DEMO_OUTLETS, type DemoPersonKey } from '#tests/cloud.ts';
+import { enterAs } from '#tests/signed-in.ts';
+import { goTo } from '#tests/steps.ts';
+import { cutOff, useShop } from '#tests/till.ts';
+
+const { TOUR_AS: AS = '', TOUR_AT: AT = '' } = process.env;
+const PATIENCE_MS = 60_000;
+/** A redirect or a late answer may first show what would be a fault if it stayed. */
+const SECOND_LOOK_MS = 15_000;
+
+const shop = useShop();
+
+const FILES = globSync('**/*.tsx', { cwd: 'app' })
+  .map((file) => file.replaceAll('\\', '/'))
+  .filter((file) => !/_layout|\+not-found/.test(file))
+  .sort();
+const isWayIn = (file: string) => /^(auth|\(auth\))\//.test(file);
+const routesOf = (files: string[]) =>
+  files.map((file) => barePath(`/${file.replace(/\/?(index)?\.tsx$/, '')}`)).filter((path) => path.startsWith(AT));
+const WAYS_IN = routesOf(FILES.filter(isWayIn));
+const ROUTES = routesOf(FILES.filter((file) => !isWayIn(file)));
+
+/** What each person must be refused, stated apart from the app's own table of rights. */
+const closed = (paths: string) => new RegExp(`^/(${paths.trim().split(/\s+/).join('|')})`);
+const FOR_MANAGERS = `
+  agent-map bayloft(?!/low-stock) categories escrow- inventory-isolation legacy-sales-records orders-simple partners
+  payment-issues product/(create|first|[^/]+/units) promotions reports single-fulfillment store/ users walk-up-sale
+  warehouse(?!/suppliers)`;
+const CLOSED_TO: Partial<Record<DemoPersonKey, RegExp | null>> = {
+  abena: null,
+  kwabena: closed('merchant/(outlets|warehouses)/create store/branding'),
+  akosua: closed(`${FOR_MANAGERS} merchant/(?!device-support) field- stop-hub`),
+  yaw: closed(`${FOR_MANAGERS} merchant/(?!device-support|institutions)`),
+};
+
+const TABLE_OF_ID: [RegExp, string][] = [
+  [/places/, 'inventory_locations'],
+  [/units|^\/product/, 'products'],
+  [/^\/customer/, 'customers'],
+  [/catalogs/, 'catalogs'],
+  [/price-books/, 'price_books'],
+  [/suppliers/, 'suppliers'],
+  [/transfers/, 'transfers'],
+  [/^\/partners/, 'partners'],
+];
+const OTHER_IDS: [RegExp, string][] = [
+  [/outlets/, DEMO_OUTLETS.adum.id],
+  [/reports/, 'daily_summary'],
+  [/sourcing/, 'okaishie'],
+];
+
+/** With a record of the demo business for each parameter; where it has none, with one that does not exist. */
+async function withId(route: string): Promise<string> {
+  if (!route.includes('[')) return route;
+  const valueFor = (list: [RegExp, string][]) => list.find(([pattern]) => pattern.test(route))?.[1];
+  const table = valueFor(TABLE_OF_ID);
+  const id = table ? (await shop.cloud.rows(table))[0].id : valueFor(OTHER_IDS);
+  return route.replace(/\[\w+\]/, id ?? 'unknown');
+}
+
+/** In the page: what somebody sees there. */
+function look() {
+  const seen = (selector: string, within: ParentNode = document) =>
+    [...within.querySelectorAll<HTMLElement>(selector)].filter((element) => element.checkVisibility());
+  const screen = seen('[class*=_screen_]').at(-1);
+  const dialogs = seen('[role=dialog], [role=alertdialog]');
+  const buttons = seen('button, a').map((button) => button.ariaLabel ?? button.textContent);
+  const work = 'table, li, [role=row], input:not([readonly]), textarea, select';
+  return {
+    // biome-ignore lint/performance/useDomNodeTextContent: only what can be read on the screen
+    text: [screen, ...dialogs].map((part) => part?.innerText.trim()).join('\n'),
+    isNamed: seen('h1, h2, [role=status], [role=dialog]').length > 0,
+    hasWayOut: seen('nav').length > 0 || buttons.some((name) => /back|close|exit|cancel|menu|sign out/i.test(name)),
+    hasWork: screen !== undefined && seen(work, screen).length > 0,
+    hasDialog: dialogs.length > 0,
+  };
+}
+type View = ReturnType<typeof look>;
+type Judge = (view: View, landed: string) => (string | false | undefined)[];
+
+const judgeAnyScreen: Judge = (view) => [
+  !view.isNamed && 'is blank',
+  /Failed to fetch|NetworkError|\bundefined\b|\bNaN\b|\[object /.test(view.text) && 'shows what only a developer reads',
+];
+
+const judgeAs =
+  (person: DemoPersonKey): Judge =>
+  (view, landed) => {
+    const isClosed = CLOSED_TO[person]?.test(landed);
+    const isRefused = /permission|No access|Owner access required/.test(view.text) && !view.hasWork;
+    return [
+      ...judgeAnyScreen(view, landed),
+      !view.hasWayOut && 'has no way back',
+      isClosed && !isRefused && 'is not refused',
+      !isClosed && /^No access/m.test(view.text) && 'is refused',
+    ];
+  };
+
+async function seriousFindings(page: Page): Promise<string[]> {
+  if (!(await page.evaluate('"axe" in window'))) await page.evaluate(axe.source);
+  // Contrast is held for the kit's parts; here axe can't see through their gradients.
+  const rules = { 'color-contrast': { enabled: false }, 'label-content-name-mismatch': { enabled: false } };
+  const settings = { runOnly: ['wcag2a', 'wcag2aa'], rules, iframes: false, resultTypes: ['violations'] };
+  // Every tab that was visited is still in the document, hidden, and would be looked through each time.
+  const parts = `[...document.querySelectorAll('[class*=_screen_], nav, [role=dialog], [role=alertdialog]')]
+    .filter((part) => part.checkVisibility() && !part.querySelector('[class*=_screen_]'))`;
+  const run = `axe.run({ include: ${parts} }, ${JSON.stringify(settings)})`;
+  const { violations } = await page.evaluate<axe.AxeResults>(run);
+  return violations
+    .filter(({ impact }) => impact === 'serious' || impact === 'critical')
+    .map(({ id, nodes }) => `${id}: ${nodes[0]?.html.slice(0, 160)}`);
+}
+
+/** Notes down in `faults` what is wrong on the routes that it opens, one after another on one page. */
+function guide(page: Page, faults: string[]) {
+  const comesToRest = watchActivity(page, PATIENCE_MS);
+  const errors: string[] = [];
+  page.on('console', (message) => {
+    // The app's and the browser's own lines for a refused or failed request; the screen must tell of those.
+    const isOfRequest = /^(Failed to load resource|WebSocket connection|\[ApiClient\]|\[API Request\]|\[SyncMetrics\])/;
+    if (message.type() === 'error' && !isOfRequest.test(message.text())) errors.push(message.text().slice(0, 200));
+  });
+
+  return async (who: string, route: string, judge: Judge, withAxe = false): Promise<View> => {
+    await goTo(page, await withId(route));
+    for (const end = Date.now() + SECOND_LOOK_MS; ; ) {
+      const rests = await comesToRest();
+      const view = await page.evaluate(look);
+      const found = [!rests && 'never stops loading', ...judge(view, new URL(page.url()).pathname)].filter(Boolean);
+      if (found.length > 0 && Date.now() < end) continue;
+      if (withAxe) found.push(...(await seriousFindings(page)));
+      const text = view.text.replace(/\s+/g, ' ').slice(0, 160);
+      faults.push(...[...found, ...errors.splice(0)].map((fault) => `${who}, ${route}: ${fault} (${text})`));
+      if (view.hasDialog) await page.keyboard.press('Escape');
+      return view;
+    }
+  };
+}
+
+/** What a screen says there is none of. */
+const nothings = ({ text }: View) => text.match(/^(No|Nothing) (?!access).*$/gm) ?? [];
+
+async function tourAs(person: DemoPersonKey, faults: string[]): Promise<void> {
+  const page = await shop.openTill('/auth/login');
+  page.setDefaultTimeout(PATIENCE_MS * 2);
+  await enterAs(page, person, 'adum');
+  const open = guide(page, faults);
+  const judge = judgeAs(person);
+  await open(person, '/home', judge);
+
+  // Offline first, while the page holds no answers of the cloud.
+  const reconnect = await cutOff(page);
+  const missing = new Map<string, string[]>();
+  for (const route of ROUTES) {
+    const view = await open(`${person} offline`, route, judge);
+    if (!/offline|connect/i.test(view.text)) missing.set(route, nothings(view));
+  }
+  await reconnect();
+  for (const route of ROUTES) {
+    const { text } = await open(person, route, judge, person === 'abena' || person === 'yaw');
+    const untrue = missing.get(route)?.filter((nothing) => !text.includes(nothing)) ?? [];
+    faults.push(...untrue.map((nothing) => `${person} offline, ${route}: says "${nothing}", which is not so`));
+  }
+  for (const route of WAYS_IN.filter((path) => path.startsWith('/auth'))) {
+    await open(person, route, (_, landed) => [landed.startsWith('/auth') && 'asks a signed-in user to sign in']);
+  }
+}
+
+async function tourAsStranger(faults: string[]): Promise<void> {
+  const open = guide(await shop.openTill('/auth/login'), faults);
+  for (const route of WAYS_IN) await open('a stranger', route, judgeAnyScreen, true);
+  for (const route of ROUTES) {
+    await open('a stranger', route, (_, landed) => [!/^\/auth\/(welcome|login)$/.test(landed) && 'is open']);
+  }
+}
+
+test('every route opens for those who may see it, and says why where it does not', async () => {
+  const faults: string[] = [];
+  const people = (Object.keys(CLOSED_TO) as DemoPersonKey[]).filter((person) => person.startsWith(AS));
+  await Promise.all([...people.map((person) => tourAs(person, faults)), !AS && tourAsStranger(faults)]);
+  expect(faults).toEqual([]);
+}, 1_800_000);
