@@ -1,1 +1,1 @@
-export { UnauthenticatedLandingRedirect as default } from '#features/shell/routing/first-routes.tsx';
+export { IndexRoute as default } from '#features/shell/routing/first-routes.tsx';

@@ -1,6 +1,6 @@
 import { useEffect } from 'react';
 import { attempt } from '#lib/attempt.ts';
-import { router } from '#platform/navigation.ts';
+import { router, useAddress } from '#platform/navigation.ts';
 import { fieldActionBeginHref } from '#services/field/field-links.ts';
 import { followOpenVisit } from '#services/field/visits/cart-visit.ts';
 import { canOpenFieldRegister } from '#services/till/checkout/field-sell-gate.ts';
@@ -20,10 +20,13 @@ export function useFieldRegisterGuard(): void {
     if (canOpenFieldRegister({ isFieldWorkspace: inField, ...activeVisit })) return;
     const { customerId } = useCartStore.getState().checkout;
     let isShown = true;
+    // The register stays in view while the next screen's code comes, and must not lead a rep back from there.
+    const { pathname } = useAddress.getState();
     void attempt('[FieldRegister] Visit check failed:', async () => {
       const visit = await followOpenVisit(storeId, userId);
       const isAtShop = visit && (customerId ?? visit.customer_id) === visit.customer_id;
-      if (isShown && !isAtShop) router.replace(fieldActionBeginHref({ customerId, action: 'van_sale' }));
+      if (!isShown || isAtShop || useAddress.getState().pathname !== pathname) return;
+      router.replace(fieldActionBeginHref({ customerId, action: 'van_sale' }));
     });
     return () => {
       isShown = false;

@@ -7,7 +7,7 @@ import { useAuthStore } from '#stores/auth-store.ts';
 import { Redirect } from '../navigation.tsx';
 import { WaitingPage } from '../waiting-page.tsx';
 
-export function UnauthenticatedLandingRedirect() {
+function UnauthenticatedLandingRedirect() {
   useEffect(() => void navigateToUnauthenticatedLanding(), []);
   return <WaitingPage />;
 }
