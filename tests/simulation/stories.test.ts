@@ -394,3 +394,26 @@ test.each([
   expect(refused.length).toBeGreaterThan(0);
   await expectAllToAgree();
 });
+
+test('a cheque bounces at one till, and another, which has not heard, clears it: its sale stays unpaid', async () => {
+  await perform(a, 'cheque sale');
+  await sync(a, b);
+  const [[saleId, cheque] = ['']] = shop.books.cheques;
+  const sql = `SELECT id FROM credit_transactions WHERE transaction_id = ? AND type = 'cheque'`;
+  const { id = '' } = (await shop.time.finish(b.page.db.first<{ id: string }>(sql, [saleId]))) ?? {};
+  for (const till of [a, b]) till.page.setNetworkOnline(false);
+  for (const [till, status] of [
+    [a, 'deposited'],
+    [a, 'bounced'],
+    [b, 'deposited'],
+    [b, 'cleared'],
+  ] as const) {
+    await shop.time.finish(till.page.updateChequeStatus(id, status));
+    cheque?.statuses.add(status);
+  }
+  for (const till of [a, b]) {
+    till.page.setNetworkOnline(true);
+    await sync(till);
+  }
+  await expectAllToAgree();
+});

@@ -30,7 +30,7 @@ export interface CommercialSale {
   amountPaidCents: number;
   creditAppliedCents: number;
   /** Packed short on an order that is paid afterwards: nobody is asked for it. */
-  notAskedForCents: number;
+  notAskedForCents?: number;
   /** Taken on the shop's card terminal after the sale was booked with another tender. */
   cardPaidCents: number;
   isReturn: boolean;
@@ -138,7 +138,6 @@ function fromTransaction(row: SharedRow): CommercialSale {
     shippingCents: 0,
     storeFundsStatus: statusWord(row.lifecycle_status) === 'completed' ? 'received' : 'not_received',
     amountPaidCents: wholeCents(metadata.amountReceivedCents ?? metadata.amount_received_cents),
-    notAskedForCents: 0,
   };
 }
 
