@@ -107,16 +107,24 @@ function OpenForm(props: RecordCustomerPaymentFormProps) {
 
   function describe(payment: Pending, lines: AllocationLine[]): string {
     const { amountCents, write } = payment;
-    return recordPaymentConfirmSentence({
-      customerName,
-      currencyCode,
-      creditCents: sumLines(split(payment, lines).creditLines),
-      moneyCents: amountCents,
+    const { creditLines, moneyLines } = split(payment, lines);
+    const credit = {
+      creditCents: sumLines(creditLines),
       salesCount: lines.filter(({ saleId }) => !isEarlierBalanceLineId(saleId)).length,
+    };
+    const money = {
+      moneyCents: amountCents,
       balanceAfterCents: previewBalanceAfterPayment({ ...write, amountCents, currentBalanceCents: balanceCents }),
       tenderLabel: write.type === 'cheque' ? 'cheque' : 'cash',
       moneyMovesBalance: write.type !== 'cheque',
-    });
+    };
+    const say = (part: typeof credit & typeof money) =>
+      recordPaymentConfirmSentence({ customerName, currencyCode, ...part });
+    // Money that pays none of these orders is a deposit beside them.
+    const isDepositBeside = creditLines.length > 0 && moneyLines.length === 0 && amountCents > 0;
+    if (!isDepositBeside) return say({ ...money, ...credit });
+    const settled = say({ ...money, ...credit, moneyCents: 0, balanceAfterCents: balanceCents });
+    return `${settled} ${say({ ...money, creditCents: 0, salesCount: 0 })}`;
   }
 
   async function record(payment: Pending, lines: AllocationLine[]): Promise<void> {
