@@ -1,6 +1,6 @@
 import { beforeEach, expect, test } from 'vitest';
 import { localDataEvents } from '#db/events.ts';
-import { insertRow, updateRow, upsertRows } from '#db/rows.ts';
+import { getRow, insertRow, updateRow, upsertRows } from '#db/rows.ts';
 import { withDbTransaction } from '#db/transaction.ts';
 import { useTestDatabase } from '#tests/database.ts';
 import { getLocalFloorStockByProductIds } from '../catalog/product-list.ts';
@@ -11,7 +11,7 @@ import {
   writeStockAuthority,
 } from './floor-stock.ts';
 import { recordInventoryAdjustment, type StockMovementInput } from './movements.ts';
-import { applyServerLocationBalance } from './server-movements.ts';
+import { adoptServerLocationBalance, applyServerLocationBalance } from './server-movements.ts';
 import { readBalance, readOutletStock } from './stock-rows.ts';
 
 const db = useTestDatabase();
@@ -111,6 +111,16 @@ test("the cloud's figure replaces the balance, however often it is told, and que
     { adjustment_type: 'correction' },
   ]);
   expect(await queued()).toEqual([]);
+});
+
+test("the cloud's figure of a warehouse does not put back what an outlet has not sent yet", async () => {
+  await insertRow('stores', { id: 'adum', name: 'Adum' });
+  const packed = { ...rice, locationId: 'warehouse', skipFloorInventory: true, delta: -1 };
+  await recordInventoryAdjustment(packed);
+  const counted = { quantityBefore: 3, quantityAfter: 10, quantityChange: 7, adjustmentType: 'correction' };
+  await adoptServerLocationBalance({ ...packed, ...counted, storeId: 'tafo', adjustmentId: 'a1' });
+  expect((await stock()).warehouse).toBe(9);
+  expect(await getRow('inventory_adjustments', 'a1')).toMatchObject({ quantity_after: 10 });
 });
 
 test('either copy of the authority makes an outlet count by balances, and nonsense changes nothing', async () => {

@@ -4,6 +4,7 @@ import type { LocalDb } from '#db/types.ts';
 import { nowIso } from '#lib/time.ts';
 import { BALANCES_STOCK_AUTHORITY, isFloorLocation, readStockAuthority } from './floor-stock.ts';
 import { STOCK_TABLES, writeBalance, writeOutletStock } from './stock-rows.ts';
+import { withUnsentStock } from './unsent-stock.ts';
 
 /** A movement that the cloud has carried out already. Applying it queues nothing. */
 export interface ConfirmedMovement {
@@ -70,5 +71,20 @@ export function applyServerLocationBalance(
       if (adjustmentId) await recordInventoryAdjustmentLedger({ ...movement, id: adjustmentId }, db);
     },
     { db, changed: STOCK_TABLES, ...EVENT },
+  );
+}
+
+/** The ledger takes the movement as the cloud made it; the balance also counts what is still unsent here. */
+export function adoptServerLocationBalance(
+  movement: ConfirmedMovement & { locationId: string; adjustmentId?: string | null },
+  db?: LocalDb,
+): Promise<void> {
+  return withDbTransaction(
+    async (db) => {
+      if (movement.adjustmentId) await recordInventoryAdjustmentLedger({ ...movement, id: movement.adjustmentId }, db);
+      const quantityAfter = await withUnsentStock({ ...movement, quantity: movement.quantityAfter }, db);
+      await applyServerLocationBalance({ ...movement, adjustmentId: null, quantityAfter }, db);
+    },
+    { db, ...EVENT },
   );
 }

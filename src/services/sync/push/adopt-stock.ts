@@ -2,13 +2,10 @@
 import { updateRow, upsertRow } from '#db/rows.ts';
 import { withDbTransaction } from '#db/transaction.ts';
 import type { LocalDb } from '#db/types.ts';
-import { withoutDust } from '#lib/quantity.ts';
 import { nowIso, parseTimeMs } from '#lib/time.ts';
-import { asRecord, firstNumber, firstText, sumBy } from '#lib/values.ts';
-import { floorLocationMatchSql } from '#services/inventory/floor-stock.ts';
-import { applyServerLocationBalance, recordInventoryAdjustmentLedger } from '#services/inventory/server-movements.ts';
-import { selectOutboxRows } from '#services/outbox/queries.ts';
-import { SQL_OPEN } from '#services/outbox/rules.ts';
+import { firstNumber, firstText } from '#lib/values.ts';
+import { adoptServerLocationBalance } from '#services/inventory/server-movements.ts';
+import { withUnsentStock } from '#services/inventory/unsent-stock.ts';
 import type { Answered } from './types.ts';
 
 function readFigure({ row, result }: Answered) {
@@ -46,33 +43,22 @@ export function newestStockFigures(accepted: Answered[]): StockFigure[] {
   ];
 }
 
-/** At the figure's location. A figure without one is a legacy outlet's floor, which no van, depot or warehouse moves. */
-async function sumUnsentStock({ storeId, productId, locationId }: StockFigure, db: LocalDb): Promise<number> {
-  const where = `entity_type = 'inventory' AND entity_id = ? AND ${SQL_OPEN}`;
-  const offFloor = `SELECT l.id FROM inventory_locations l WHERE (${floorLocationMatchSql('l')}) IS NOT TRUE`;
-  const elsewhere = locationId ? [] : (await db.all<{ id: unknown }>(offFloor)).map(({ id }) => id);
-  const movements = (await selectOutboxRows(where, [`${storeId}:${productId}`], db))
-    .map((row) => asRecord(row.payload))
-    .filter(({ type }) => (type ?? 'inventory_adjustment') === 'inventory_adjustment')
-    .filter(({ location_id }) => (locationId ? location_id === locationId : !elsewhere.includes(location_id)));
-  return sumBy(movements, (movement) => firstNumber(movement.quantity_change, movement.delta) ?? 0);
-}
-
 export async function adoptServerStock(figure: StockFigure, db: LocalDb): Promise<void> {
-  const { storeId, productId, locationId, adjustmentId, timestamp, version } = figure;
-  const quantity = withoutDust(figure.quantity + (await sumUnsentStock(figure, db)));
+  const { storeId, productId, locationId, timestamp, version } = figure;
   if (locationId) {
-    const movement = {
-      ...figure,
-      locationId,
-      quantityAfter: figure.quantity,
-      quantityChange: figure.quantity - figure.quantityBefore,
-      adjustmentType: 'correction',
-      reason: 'Server location balance acknowledgement',
-    };
-    if (adjustmentId) await recordInventoryAdjustmentLedger({ ...movement, id: adjustmentId }, db);
-    return applyServerLocationBalance({ ...movement, adjustmentId: null, quantityAfter: quantity }, db);
+    return adoptServerLocationBalance(
+      {
+        ...figure,
+        locationId,
+        quantityAfter: figure.quantity,
+        quantityChange: figure.quantity - figure.quantityBefore,
+        adjustmentType: 'correction',
+        reason: 'Server location balance acknowledgement',
+      },
+      db,
+    );
   }
+  const quantity = await withUnsentStock(figure, db);
   const key = { product_id: productId, store_id: storeId };
   await withDbTransaction(
     async (db) => {
