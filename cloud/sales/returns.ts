@@ -86,13 +86,22 @@ export function takeReturnCreditsBack(cloud: Cloud, saleId: string): void {
   }
 }
 
+/** A cancellation gives back all but what was packed short: the till has refunded that, and may report it later. */
+function isLeftToTheTill(cloud: Cloud, transaction: JsonRecord): boolean {
+  if (!isShortRefund(transaction)) return false;
+  const sale = cloud.db.get('sales', returnedSaleId(transaction));
+  return sale?.lifecycle_status === 'cancelled' && sale.short_supply_goods_cents > 0;
+}
+
 /** Nobody returns more than was sold, over all devices. */
 export function assertReturnable(cloud: Cloud, storeId: string, transaction: JsonRecord, lines: JsonRecord[]): void {
   const original = cloud.db.get('transactions', returnedSaleId(transaction));
   if (!original) throw conflict('The sale of this return was not found.', 'SALE_NOT_FOUND');
   if (original.store_id !== storeId || isReturn(original))
     throw conflict('This sale cannot be returned here.', 'INELIGIBLE_SALE');
-  if (original.payment_status === 'cancelled') throw conflict('This sale was voided.', 'SALE_VOIDED');
+  if (original.payment_status === 'cancelled' && !isLeftToTheTill(cloud, transaction)) {
+    throw conflict('This sale was voided.', 'SALE_VOIDED');
+  }
   if (original.payment_status === 'refunded')
     throw conflict('Everything of this sale was already returned.', 'SALE_FULLY_REFUNDED');
   if (lines.length === 0) throw conflict('This return names no item of the sale.', 'MISSING_ORIGINAL_LINE');

@@ -1,4 +1,5 @@
 import { describe, expect, test } from 'vitest';
+import { shortRefundIdForSale } from '#lib/short-supply.ts';
 import { DEMO_OUTLETS, demoCustomerId, demoId, useTestCloud } from '#tests/cloud.ts';
 import {
   allocation,
@@ -203,6 +204,19 @@ describe('orders', () => {
       { alreadyCancelled: true },
     ]);
     expect([(await akua()).credit_balance_cents, await riceStock()]).toEqual([-1000, 240]);
+  });
+
+  test('a cancellation leaves the refund for missing goods to the till, however late it comes', async () => {
+    const till = await cloud.signIn();
+    const refund = sale(shortRefundIdForSale('s'), -1, { payment_ref: 's', metadata: { type: 'return' } });
+    const missing = { lines: [{ itemId: 's-line', fulfilledSelectedQuantity: 1 }] };
+    await till.push(
+      sale('s', 2, { customer_id: demoCustomerId('akua'), metadata: { fulfillmentMode: 'deliver_later' } }),
+      operation('sales', { id: 's', metadata: { shortPick: missing } }, 'update'),
+      operation('order_cancellations', { sale_id: 's', reason: 'Not needed' }),
+    );
+    expect(await till.push(refund)).toMatchObject([{ success: true }]);
+    expect((await akua()).credit_balance_cents).toBe(-3200);
   });
 });
 
