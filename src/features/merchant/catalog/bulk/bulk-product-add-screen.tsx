@@ -4,9 +4,7 @@ import { useCloudQuery } from '#features/shared/use-cloud-query.ts';
 import { useLocalQuery } from '#features/shared/use-local-query.ts';
 import { router, useRouteParams, useSafeBackHandler } from '#features/shell/navigation.tsx';
 import { counted } from '#lib/quantity.ts';
-import { type BulkRow, createEmptyBulkRow, selectBulkRowsToPublish } from '#services/catalog/bulk/bulk-row.ts';
-import { type BulkMapping, bulkMappingIssues } from '#services/catalog/bulk/layout.ts';
-import { parseBulkProductsWithMapping } from '#services/catalog/bulk/parse.ts';
+import { bulkMappingIssues } from '#services/catalog/bulk/layout.ts';
 import type { BulkPublishSummary } from '#services/catalog/bulk/publish.ts';
 import { reviewBulkImport } from '#services/catalog/bulk/review.ts';
 import { pickDefaultCatalog, readOutletCatalog } from '#services/catalog/outlet-catalog.ts';
@@ -17,11 +15,12 @@ import { Banner, Button, LoadState, Steps, useConfirmLinks } from '#ui/index.ts'
 import { MerchantPage, WithMerchant } from '../../kit/index.ts';
 import { BulkCatalogSelect } from './bulk-catalog-select.tsx';
 import { ColumnsStep } from './columns-step.tsx';
-import { FileStep, type PickedList } from './file-step.tsx';
+import { FileStep } from './file-step.tsx';
 import { ImportProgress, ImportResults } from './results-step.tsx';
 import { ReviewStep } from './review-step.tsx';
 import { RowsStep } from './rows-step.tsx';
 import { useBulkPublish } from './use-bulk-publish.ts';
+import { useImportList } from './use-import-list.ts';
 
 const STEPS = [
   { key: 'file', label: 'File' },
@@ -50,17 +49,12 @@ function BulkAdd({ merchantId }: { merchantId: string }) {
 
   const [chosenStep, setStep] = useState<Step>('file');
   const [shelfLabelId, setShelfLabelId] = useState<string | null>(null);
-  const [list, setList] = useState<PickedList>();
-  const [mapping, setMapping] = useState<BulkMapping>([]);
-  const [parsed, setParsed] = useState<{ mapping?: BulkMapping; errors: string[] }>({ errors: [] });
-  const [rows, setRows] = useState<BulkRow[]>([]);
-  const [addedAt, setAddedAt] = useState<number>();
-  const [leftOut, setLeftOut] = useState<ReadonlySet<string>>(new Set());
+  const list = useImportList();
+  const { file, mapping, rows, leftOut, errors } = list;
   const [summary, setSummary] = useState<BulkPublishSummary>();
 
   const publish = useBulkPublish({ merchantId, storeId, catalogId }, (result) => {
-    const imported = new Set(result.results.filter(({ ok }) => ok).map(({ rowId }) => rowId));
-    setRows(selectBulkRowsToPublish(rows).filter(({ id }) => !imported.has(id)));
+    list.keepFailed(result);
     setSummary(result);
     setStep('import');
   });
@@ -71,37 +65,19 @@ function BulkAdd({ merchantId }: { merchantId: string }) {
       chosenStep === 'review'
         ? reviewBulkImport(
             rows.filter(({ id }) => !leftOut.has(id)),
-            parsed.errors,
+            errors,
           )
         : null,
-    [chosenStep, rows, leftOut, parsed],
+    [chosenStep, rows, leftOut, errors],
   );
 
-  const change = (row: BulkRow) => setRows((all) => all.map((old) => (old.id === row.id ? row : old)));
-
   function addRow() {
-    setAddedAt(rows.length);
-    setRows([...rows, createEmptyBulkRow()]);
-    setStep('rows');
-  }
-
-  /** The file is read again only for other columns, so that a look back costs no edits. */
-  function readRows() {
-    if (list && parsed.mapping !== mapping) {
-      const { rows: read, errors } = parseBulkProductsWithMapping(list.text, mapping);
-      setRows(read);
-      setParsed({ mapping, errors });
-      setLeftOut(new Set());
-      setAddedAt(undefined);
-    }
+    list.add();
     setStep('rows');
   }
 
   function startAgain() {
-    setList(undefined);
-    setRows([]);
-    setParsed({ errors: [] });
-    setLeftOut(new Set());
+    list.clear();
     setStep('file');
   }
 
@@ -109,16 +85,23 @@ function BulkAdd({ merchantId }: { merchantId: string }) {
     <Button variant="secondary" title="Back" disabled={publish.busy} onPress={() => setStep(to)} />
   );
   const footers = {
-    file: list && <Button title="Next" onPress={() => setStep('columns')} />,
+    file: file && <Button title="Next" onPress={() => setStep('columns')} />,
     columns: (
       <>
         {back('file')}
-        <Button title="Next" disabled={bulkMappingIssues(mapping).length > 0} onPress={readRows} />
+        <Button
+          title="Next"
+          disabled={bulkMappingIssues(mapping).length > 0}
+          onPress={() => {
+            list.readFile();
+            setStep('rows');
+          }}
+        />
       </>
     ),
     rows: (
       <>
-        {back(list ? 'columns' : 'file')}
+        {back(file ? 'columns' : 'file')}
         <Button variant="secondary" title="Add row" onPress={addRow} />
         <Button title="Review" onPress={() => setStep('review')} />
       </>
@@ -180,37 +163,25 @@ function BulkAdd({ merchantId }: { merchantId: string }) {
           )}
           <FileStep
             storeId={storeId}
-            fileName={list?.name}
+            fileName={file?.name}
             shelfLabelId={shelfLabelId}
             onShelfLabel={setShelfLabelId}
             onTypeIn={addRow}
             onList={(picked) => {
-              setList(picked);
-              setMapping(picked.sniff.columns.map(({ field }) => field));
+              list.open(picked);
               setStep('columns');
             }}
           />
         </>
       )}
-      {step === 'columns' && list && (
-        <ColumnsStep fileName={list.name} sniff={list.sniff} mapping={mapping} onChange={setMapping} />
+      {step === 'columns' && file && (
+        <ColumnsStep fileName={file.name} sniff={file.sniff} mapping={mapping} onChange={list.setMapping} />
       )}
       {step === 'rows' && (
-        <RowsStep
-          {...{ merchantId, rows, addedAt }}
-          onChange={change}
-          onRemove={(row) => {
-            setRows(rows.filter(({ id }) => id !== row.id));
-            setLeftOut(leftOut.difference(new Set([row.id])));
-          }}
-        />
+        <RowsStep {...{ merchantId, rows }} addedAt={list.addedAt} onChange={list.change} onRemove={list.remove} />
       )}
       {step === 'review' && review && (
-        <ReviewStep
-          {...{ rows, review, leftOut }}
-          onChange={change}
-          onToggle={({ id }) => setLeftOut(leftOut.symmetricDifference(new Set([id])))}
-        />
+        <ReviewStep {...{ rows, review, leftOut }} onChange={list.change} onToggle={list.toggle} />
       )}
       {publish.progress ? (
         <ImportProgress {...publish.progress} />
