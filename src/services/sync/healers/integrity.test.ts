@@ -1,6 +1,6 @@
 // The healers against the local cloud.
 import { beforeEach, expect, onTestFinished, test, vi } from 'vitest';
-import { getAppState } from '#db/app-state.ts';
+import { getAppState, setAppState } from '#db/app-state.ts';
 import { sharedDb } from '#db/connection.ts';
 import { type LocalDataEvent, localDataEvents } from '#db/events.ts';
 import { getRow, insertRow } from '#db/rows.ts';
@@ -98,8 +98,9 @@ test.each<DemoOutletKey>(['adum', 'tafo'])(
   },
 );
 
-test('a balance that the cloud holds without ledger rows reaches the till', async () => {
+test('a balance that the cloud holds without ledger rows reaches the till, whose clock was set back', async () => {
   await open();
+  await setAppState('local_integrity:last_server_credit_refresh', '2099-01-01T00:00:00.000Z');
   const { id, cents } = await aDebtor();
   const setInCloud = (credit_balance_cents: number) =>
     cloud.cloud.write(() => save(cloud.cloud, 'customers', { id, credit_balance_cents }));

@@ -47,9 +47,10 @@ export const skipped = (skipReason: SkipReason): RefreshOutcome => ({ applied: 0
 export const differs = (server: unknown, local: number): boolean =>
   server != null && Math.abs((firstNumber(server) ?? Infinity) - local) > TOLERANCE;
 
+/** A stamp that lies far ahead was made before the clock was set back, and must not hold the healers off till then. */
 export async function isThrottled(stampKey: string): Promise<boolean> {
   const at = parseTimeMs(await getAppState(stampKey));
-  return at !== null && nowMs() - at < REFRESH_EVERY_MS;
+  return at !== null && Math.abs(nowMs() - at) < REFRESH_EVERY_MS;
 }
 
 export const stamp = (stampKey: string): Promise<void> => setAppState(stampKey, nowIso());
