@@ -3,6 +3,7 @@ import { sleep } from '#lib/async.ts';
 import { md5Hex } from '#lib/ids.ts';
 import { SECOND_MS } from '#lib/time.ts';
 import { errorMessage } from '#lib/values.ts';
+import { isOnline } from '#platform/network.ts';
 import { getStoreId } from '#services/auth/store-context.ts';
 import { listOpenQueueItems } from '#services/outbox/queries.ts';
 import { clearCopies, inRescueTurn, noteCopiesOf, readCopiesNote } from './copies-note.ts';
@@ -35,9 +36,15 @@ async function writeCopies(pack: RescuePack): Promise<BackupResult> {
   await noteCopiesOf(storeId);
   const isOnDevice = await writeDeviceCopies(pack);
   const cloudUploaded = await writeCloudCopy(pack);
-  if (isOnDevice && cloudUploaded) await noteCopiesOf(storeId, digestOf(storeId, queue));
+  if (isOnDevice) await noteCopiesOf(storeId, { digest: digestOf(storeId, queue), lacksCloud: !cloudUploaded });
   if (!isOnDevice && !cloudUploaded) return failure(FAILED, queue.length);
   return { ok: true, skipped: false, queueCount: queue.length, cloudUploaded };
+}
+
+/** A day offline makes a pack of many megabytes, and a cycle ends every half minute, also when nothing is sold. */
+async function isBackedUp(storeId: string, queue: QueueEntry[]): Promise<boolean> {
+  const { digest = null, lacksCloud } = (await readCopiesNote()) ?? {};
+  return digest !== null && digest === digestOf(storeId, queue) && !(lacksCloud && (await isOnline()));
 }
 
 function backUp({ mayClear, onlyIfChanged }: { mayClear: boolean; onlyIfChanged: boolean }): Promise<BackupResult> {
@@ -46,8 +53,7 @@ function backUp({ mayClear, onlyIfChanged }: { mayClear: boolean; onlyIfChanged:
     if (rows.length > 0) {
       const storeId = await getStoreId();
       if (!storeId) return failure(NO_STORE, rows.length);
-      const known = onlyIfChanged && (await readCopiesNote())?.digest;
-      if (known && known === digestOf(storeId, rows)) return { ...SKIPPED, queueCount: rows.length };
+      if (onlyIfChanged && (await isBackedUp(storeId, rows))) return { ...SKIPPED, queueCount: rows.length };
       const pack = await buildRescuePack(storeId);
       if (pack.queue.length > 0) return writeCopies(pack);
     }

@@ -10,8 +10,10 @@ const KEY = 'rescue:copies';
 export interface CopiesNote {
   /** The outlets under whose name copies may exist. */
   storeIds: string[];
-  /** Of the queue that last reached every place. */
+  /** Of the queue that every place on the device holds. */
   digest: string | null;
+  /** The cloud does not hold it yet. */
+  lacksCloud?: boolean;
 }
 
 /** Backups, restores and the wipe take turns. */
@@ -24,9 +26,9 @@ export async function readCopiesNote(): Promise<CopiesNote | null> {
 
 export const writeCopiesNote = (note: CopiesNote): Promise<void> => setAppState(KEY, JSON.stringify(note));
 
-export async function noteCopiesOf(storeId: string, digest: string | null = null): Promise<void> {
+export async function noteCopiesOf(storeId: string, held: Omit<CopiesNote, 'storeIds'> = { digest: null }) {
   const known = (await readCopiesNote())?.storeIds ?? [];
-  await writeCopiesNote({ storeIds: [...new Set([...known, storeId])], digest });
+  await writeCopiesNote({ storeIds: [...new Set([...known, storeId])], ...held });
 }
 
 /**

@@ -43,6 +43,17 @@ describe('the silent backup', () => {
     expect(await afterCycle()).toMatchObject({ skipped: false });
   });
 
+  test('is not written again and again while the device is offline, and reaches the cloud when it is back', async () => {
+    till.device.setOnline(false);
+    await till.sellRice();
+    expect(await afterCycle('skipped')).toMatchObject({ skipped: false, cloudUploaded: false });
+    expect(await afterCycle('skipped')).toMatchObject({ skipped: true });
+    await till.sellRice();
+    expect(await afterCycle('skipped')).toMatchObject({ skipped: false });
+    till.device.setOnline(true);
+    expect(await afterCycle()).toMatchObject({ skipped: false, cloudUploaded: true });
+  });
+
   test('comes back from the cloud when the device has lost its copies, and is then made anew', async () => {
     const sale = await till.sellRice();
     const queued = await whatIsQueued();
