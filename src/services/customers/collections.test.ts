@@ -63,3 +63,13 @@ test.each([
 ])('credit %i and money %i on %i sales, leaving %i', (creditCents, moneyCents, salesCount, balanceAfterCents, said) => {
   expect(recordPaymentConfirmSentence({ creditCents, moneyCents, salesCount, balanceAfterCents })).toBe(said);
 });
+
+test.each([
+  [true, 'Use credit to pay 1 sale (₵30). This sale is now paid. '],
+  [false, 'Use credit to pay 1 sale (₵30). '],
+])('store credit that pays an order in full (%s)', (paysInFull, said) => {
+  const settled = { creditCents: 3000, moneyCents: 0, salesCount: 1, balanceAfterCents: -3000 };
+  expect(recordPaymentConfirmSentence({ ...settled, paysInFull })).toBe(
+    `${said}Customer's credit stays ₵30 because this sale was already taken off it.`,
+  );
+});

@@ -47,6 +47,8 @@ export function recordPaymentConfirmSentence(input: {
   balanceAfterCents: number;
   tenderLabel?: string | null;
   moneyMovesBalance?: boolean;
+  /** False while something stays owed on one of the sales, or waits on a cheque. */
+  paysInFull?: boolean;
   currencyCode?: string;
 }): string {
   const say = (cents: number) => getCurrencySymbol(input.currencyCode) + (cents / 100).toFixed(cents % 100 ? 2 : 0);
@@ -64,12 +66,13 @@ export function recordPaymentConfirmSentence(input: {
     return `Add ${say(money)} to ${name}'s credit. New credit: ${left}.`;
   }
   if (credit > 0 && count > 0) {
-    const paid = count === 1 ? 'This sale is now paid.' : 'These sales are now paid.';
+    const nowPaid = count === 1 ? ' This sale is now paid.' : ' These sales are now paid.';
+    const paid = input.paysInFull === false ? '' : nowPaid;
     const taken = count === 1 ? 'this sale was already taken off it' : 'these sales were already taken off it';
     const stays = `${name}'s credit stays ${left} because ${taken}.`;
-    if (money === 0) return `Use credit to pay ${sales} (${say(credit)}). ${paid} ${stays}`;
+    if (money === 0) return `Use credit to pay ${sales} (${say(credit)}).${paid} ${stays}`;
     const given = `${say(money)} ${tender}`;
-    const pays = `to pay ${sales} (${say(credit + money)}). ${paid}`;
+    const pays = `to pay ${sales} (${say(credit + money)}).${paid}`;
     return moves
       ? `Use credit (${say(credit)}) and ${given} ${pays} ${name} will owe ${owe}. Credit stays ${left}: ${taken}, and the ${given} is what changed the balance.`
       : `Use credit (${say(credit)}) and a ${given} ${pays} ${stays} The ${tender} does not change it until it clears.`;

@@ -26,8 +26,8 @@ interface PickScreenProps {
   creditBudgetCents?: number;
   /** Ticked before the oldest: the order that the payment was started from. */
   firstSaleId?: string;
-  /** What recording these lines would do, in a sentence. */
-  describe(lines: AllocationLine[]): string;
+  /** What recording these lines would do, in a sentence. `inFull` when nothing stays owed on their orders. */
+  describe(lines: AllocationLine[], inFull: boolean): string;
   /** The step is busy until this settles, and shows what it throws. */
   onConfirm(lines: AllocationLine[]): unknown;
   onBack(): void;
@@ -54,6 +54,8 @@ export function PaymentAllocationPickScreen(props: PickScreenProps) {
   const { selected, amounts } = edited ?? allocationStateFromLines([...first, ...rest]);
   const lines = linesFromAllocationState(orders, selected, amounts);
   const allocatedCents = sumAllocationLineCents(lines);
+  const remainingBySaleId = new Map(orders.map((order) => [order.saleId, order.remainingCents]));
+  const inFull = lines.every(({ saleId, amountCents }) => amountCents === remainingBySaleId.get(saleId));
   // With store credit alone no card is locked.
   const lockAtCents = paymentCents > 0 ? available : 0;
 
@@ -66,7 +68,6 @@ export function PaymentAllocationPickScreen(props: PickScreenProps) {
   }
 
   const confirm = useAction(async () => {
-    const remainingBySaleId = new Map(orders.map((order) => [order.saleId, order.remainingCents]));
     const check = validateAllocationLines({ paymentCents: available, lines, remainingBySaleId });
     if (!check.ok) return showWarningToast(check.message);
     try {
@@ -93,7 +94,7 @@ export function PaymentAllocationPickScreen(props: PickScreenProps) {
         </>
       }
     >
-      {debt.data && <Banner>{props.describe(lines)}</Banner>}
+      {debt.data && <Banner>{props.describe(lines, inFull)}</Banner>}
       <LoadState of={debt} empty="No unpaid orders. The payment goes on the account.">
         {(all) => (
           <Stack gap="sm">

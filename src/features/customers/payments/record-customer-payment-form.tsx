@@ -105,9 +105,10 @@ function OpenForm(props: RecordCustomerPaymentFormProps) {
   const split = ({ amountCents }: Pending, lines: AllocationLine[]) =>
     splitCreditAndMoneyLines({ useCredit, creditBudgetCents, moneyCents: amountCents, lines });
 
-  function describe(payment: Pending, lines: AllocationLine[]): string {
+  function describe(payment: Pending, lines: AllocationLine[], inFull: boolean): string {
     const { amountCents, write } = payment;
     const { creditLines, moneyLines } = split(payment, lines);
+    const paysInFull = inFull && (write.type !== 'cheque' || moneyLines.length === 0);
     const credit = {
       creditCents: sumLines(creditLines),
       salesCount: lines.filter(({ saleId }) => !isEarlierBalanceLineId(saleId)).length,
@@ -119,7 +120,7 @@ function OpenForm(props: RecordCustomerPaymentFormProps) {
       moneyMovesBalance: write.type !== 'cheque',
     };
     const say = (part: typeof credit & typeof money) =>
-      recordPaymentConfirmSentence({ customerName, currencyCode, ...part });
+      recordPaymentConfirmSentence({ customerName, currencyCode, paysInFull, ...part });
     // Money that pays none of these orders is a deposit beside them.
     const isDepositBeside = creditLines.length > 0 && moneyLines.length === 0 && amountCents > 0;
     if (!isDepositBeside) return say({ ...money, ...credit });
@@ -186,7 +187,7 @@ function OpenForm(props: RecordCustomerPaymentFormProps) {
           paymentCents={pending.amountCents}
           creditBudgetCents={useCredit ? creditBudgetCents : 0}
           firstSaleId={props.firstSaleId}
-          describe={(lines) => describe(pending, lines)}
+          describe={(lines, inFull) => describe(pending, lines, inFull)}
           onConfirm={(lines) => record(pending, lines)}
           onBack={() => setPending(null)}
         />
