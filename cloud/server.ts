@@ -24,7 +24,7 @@ export interface CloudOptions {
   dataFile?: string;
   /** Opens the switches under /test. By default they follow `CLOUD_TEST=1`. */
   test?: boolean;
-  /** What a new data file starts with. */
+  /** What a new data file starts with: the demo business by default. */
   seed?: Seed;
   /** False for a caller with a clock of its own, who then calls `settleDueDocuments`. */
   stampsByItself?: boolean;

@@ -22,6 +22,7 @@ A route may go on with things to press, by their name: "/store > Choose a custom
   --fail PATH     the cloud answers 503 to this path, such as "/merchants/*"
   --height N      of the window, to see a long screen whole
   --separate      four pictures a route instead of the sheet
+  --no-trade      the few sales that tests start with, instead of two months of trade
   --no-build      the pages of the last run`;
 
 const PAGES = '.cache/look-pages';
@@ -41,6 +42,7 @@ const { values: options, positionals: routes } = parseArgs({
     fail: { type: 'string' },
     height: { type: 'string', default: '768' },
     separate: { type: 'boolean' },
+    trade: { type: 'boolean', default: true },
     build: { type: 'boolean', default: true },
     help: { type: 'boolean' },
   },
@@ -116,7 +118,10 @@ async function lookAt(browser: Browser, page: Page, route: string, settle: () =>
 
 if (options.build) buildPagesInto(PAGES);
 mkdirSync(OUT, { recursive: true });
-const [browser, { cloud, url }] = await Promise.all([launchBrowser(), startShop(PAGES)]);
+const [browser, { cloud, url }] = await Promise.all([
+  launchBrowser(),
+  startShop(PAGES, ':memory:', options.trade ? 'trading' : 'demo'),
+]);
 try {
   const page = await browser.newPage({ baseURL: url, reducedMotion: 'reduce' });
   const comesToRest = watchActivity(page, PATIENCE_MS);

@@ -20,7 +20,7 @@ async function livePages(): Promise<RequestListener> {
 }
 
 const pages = isDev ? await livePages() : builtPages('dist');
-const cloud = await startCloud({ port, fallback: withLocalConfig(pages) }).catch((error) => {
+const cloud = await startCloud({ port, seed: 'trading', fallback: withLocalConfig(pages) }).catch((error) => {
   if (error.code !== 'EADDRINUSE') throw error;
   console.error(`Port ${port} is taken. Stop what runs there, or name another one in PORT.`);
   process.exit(1);

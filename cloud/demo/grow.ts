@@ -8,8 +8,8 @@ import { recountPurchases } from '../sales/transactions.ts';
 import { floorId } from '../stock/locations.ts';
 import { DEMO_BUSINESS, DEMO_OUTLETS, DEMO_PEOPLE, demoCustomerId, demoProductId, demoUnitId } from './business.ts';
 import { DEMO_GOODS, type DemoGood, ean13 } from './goods.ts';
+import { taxesIn } from './record-sale.ts';
 import { shelfLabelId } from './seed-catalog.ts';
-import { taxesIn } from './seed-sales.ts';
 
 const store_id = DEMO_OUTLETS.adum.id;
 const merchant_id = DEMO_BUSINESS.id;

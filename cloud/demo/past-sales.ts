@@ -1,3 +1,4 @@
+import type { DemoOutletKey, DemoPersonKey } from './business.ts';
 import { demoGood, packOf } from './goods.ts';
 
 export type SoldLine = [sku: string, quantity: number, unit?: string];
@@ -15,6 +16,18 @@ export interface PastSale {
   stage?: string;
   /** The public price of each line stood this much above what the manager agreed to. */
   agreedOffCents?: number;
+  couponCents?: number;
+  /** Adum by default. */
+  outlet?: DemoOutletKey;
+  /** Akosua by default, and Yaw at a visit. */
+  cashier?: DemoPersonKey;
+  visit?: string;
+  /** The wallet's money waits for a payout. */
+  isHeld?: boolean;
+  /** When the cheque may be banked, or the order is promised. Counted from today. */
+  dueInDays?: number;
+  deliveredAt?: string;
+  chequeNumber?: string;
 }
 
 export const PAST_SALES: PastSale[] = [
@@ -57,6 +70,7 @@ export const PAST_SALES: PastSale[] = [
     method: 'mobile_money',
     lines: [['NP-124', 1, 'Carton']],
     from: 'floor',
+    isHeld: true,
   },
   {
     key: 'canteen',
@@ -66,6 +80,8 @@ export const PAST_SALES: PastSale[] = [
     lines: [['NP-102', 3, 'Bale']],
     from: 'floor',
     agreedOffCents: 2000,
+    chequeNumber: '004512',
+    dueInDays: 1,
   },
   {
     key: 'bantama',
@@ -75,6 +91,7 @@ export const PAST_SALES: PastSale[] = [
     lines: [['NP-146', 2, 'Crate']],
     from: 'floor',
     stage: 'packed',
+    dueInDays: 1,
   },
   {
     key: 'suame',
@@ -84,6 +101,7 @@ export const PAST_SALES: PastSale[] = [
     method: 'cash',
     lines: [['NP-137', 1, 'Carton']],
     from: 'van',
+    visit: 'suame',
   },
   {
     key: 'drinks',

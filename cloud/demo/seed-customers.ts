@@ -12,6 +12,7 @@ import {
   demoUnitId,
 } from './business.ts';
 import { DEMO_GOODS, packOf } from './goods.ts';
+import { NO_TRADE, type Trade } from './trade.ts';
 
 const { adum, tafo } = DEMO_OUTLETS;
 const merchant_id = DEMO_BUSINESS.id;
@@ -59,10 +60,43 @@ const CUSTOMERS: Record<string, JsonRecord> = {
   adjoa: { name: 'Adjoa Nyarko', phone: '+233244812720', town: 'Old Tafo', store_id: tafo.id },
 };
 
-export function seedCustomers(cloud: Cloud): void {
+const REGULARS: Record<string, JsonRecord> = {
+  'auntie-yaa': {
+    name: "Auntie Yaa's Waakye",
+    phone: '+233244812741',
+    ...BUSINESS,
+    town: 'Asafo',
+    ...terms(150000, 14),
+  },
+  bakery: { name: 'Golden Crust Bakery', phone: '+233244812742', ...BUSINESS, town: 'Krofrom', ...terms(250000, 14) },
+  daycare: {
+    name: 'Little Steps Day Care',
+    phone: '+233244812743',
+    ...BUSINESS,
+    town: 'Santasi',
+    ...terms(150000, 30),
+  },
+  ahinsan: { name: 'Ahinsan Corner Shop', phone: '+233244812744', ...BUSINESS, town: 'Ahinsan', ...terms(200000, 14) },
+  maame: {
+    name: 'Maame Serwaa Enterprise',
+    phone: '+233244812745',
+    ...BUSINESS,
+    town: 'Kejetia',
+    ...terms(300000, 14),
+  },
+  bekwai: { name: 'Bekwai Road Mini Mart', phone: '+233244812746', ...BUSINESS, town: 'Atonsu', ...terms(250000, 21) },
+  hostel: { name: 'Ayeduase Hostel Shop', phone: '+233244812747', ...BUSINESS, town: 'Ayeduase', ...terms(200000, 14) },
+  nana: { name: 'Nana Ama Frimpong', phone: '+233244812748', town: 'Asokwa', ...terms(100000) },
+  kwaku: { name: 'Kwaku Sarpong', phone: '+233244812749', town: 'Bantama', ...terms(100000) },
+};
+
+/** Who is known by name at Adum's till, beside the Sales Rep's round. */
+export const BUYERS = [...Object.keys(REGULARS), 'boadi', 'kofi', 'akua'];
+
+export function seedCustomers(cloud: Cloud, trade: Trade): void {
   save(cloud, 'institutions', { id: clinicId, merchant_id, name: 'Ashtown Clinic', slug: 'ashtown-clinic' });
   save(cloud, 'departments', { id: kitchenId, institution_id: clinicId, name: 'Kitchen' });
-  for (const [key, customer] of Object.entries(CUSTOMERS)) {
+  for (const [key, customer] of Object.entries({ ...CUSTOMERS, ...(trade === NO_TRADE ? {} : REGULARS) })) {
     const profile_id = settleProfile(cloud, merchant_id, customer, customer);
     save(cloud, 'customers', { store_id: adum.id, ...customer, id: demoCustomerId(key), profile_id });
   }

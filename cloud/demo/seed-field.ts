@@ -13,16 +13,27 @@ import {
   demoUnitId,
 } from './business.ts';
 import type { Timeline } from './timeline.ts';
+import type { Trade } from './trade.ts';
 
 const store_id = DEMO_OUTLETS.adum.id;
 const YAWS = { store_id, merchant_id: DEMO_BUSINESS.id, agent_user_id: DEMO_PEOPLE.yaw.id };
 
-const ROUTE = { adwoa: '08:30', bantama: '10:00', efua: '12:00', suame: '14:00' };
+export const ROUTE = { adwoa: '08:30', bantama: '10:00', efua: '12:00', suame: '14:00' };
 
 /** The one on which Mama Adwoa paid off part of her debt. */
 export const COLLECTING_VISIT = 'adwoa-collecting';
 
-const VISITS = [
+export interface PastVisit {
+  /** The customer's. */
+  key: string;
+  id?: string;
+  /** Yesterday by default. */
+  daysAgo?: number;
+  hour: number;
+  unproductive_reason?: string;
+}
+
+const VISITS: PastVisit[] = [
   { key: 'adwoa', id: COLLECTING_VISIT, daysAgo: 8, hour: 9.75 },
   { key: 'suame', hour: 9 },
   { key: 'adwoa', hour: 11 },
@@ -31,8 +42,8 @@ const VISITS = [
 
 export const demoVisitId = (customer: string): string => demoId('agent_visits', customer);
 
-function seedVisits(cloud: Cloud, time: Timeline): void {
-  const at = (hour: number) => toIso(time.daysAgo(1, hour));
+function seedWorkday(cloud: Cloud, time: Timeline, key: string, daysAgo: number): void {
+  const at = (hour: number) => toIso(time.daysAgo(daysAgo, hour));
   const { latitude, longitude } = cloud.db.get('stores', store_id) ?? {};
   const day = {
     checkin_latitude: latitude,
@@ -45,9 +56,16 @@ function seedVisits(cloud: Cloud, time: Timeline): void {
     checkout_kind: 'self',
     created_at: at(8),
   };
-  save(cloud, 'agent_duty_sessions', { ...YAWS, ...day, id: demoId('agent_duty_sessions', 'yaw') });
+  save(cloud, 'agent_duty_sessions', { ...YAWS, ...day, id: demoId('agent_duty_sessions', key) });
+}
 
-  for (const { key, id = key, daysAgo = 1, hour, unproductive_reason } of VISITS) {
+function seedVisits(cloud: Cloud, time: Timeline, trade: Trade): void {
+  const at = (hour: number) => toIso(time.daysAgo(1, hour));
+  seedWorkday(cloud, time, 'yaw', 1);
+  for (const daysAgo of new Set(trade.visits.map((visit) => visit.daysAgo)))
+    seedWorkday(cloud, time, `yaw:${daysAgo}`, daysAgo);
+
+  for (const { key, id = key, daysAgo = 1, hour, unproductive_reason } of [...VISITS, ...trade.visits]) {
     const [start, end] = [hour, hour + 0.5].map((own) => toIso(time.daysAgo(daysAgo, own)));
     const { latitude, longitude } = cloud.db.get('customers', demoCustomerId(key)) ?? {};
     save(cloud, 'agent_visits', {
@@ -98,7 +116,7 @@ function seedVisits(cloud: Cloud, time: Timeline): void {
   });
 }
 
-function seedPlan(cloud: Cloud, time: Timeline): void {
+function seedPlan(cloud: Cloud, time: Timeline, trade: Trade): void {
   for (const weekday of [1, 2, 3, 4, 5]) {
     const route = save(cloud, 'agent_routes', {
       ...YAWS,
@@ -123,7 +141,8 @@ function seedPlan(cloud: Cloud, time: Timeline): void {
     visits_pct: 80,
     productive_pct: 70,
   };
-  create(cloud, 'agent_targets', { ...goals, store_id, month_start: `${time.dateIn(0).slice(0, 7)}-01` });
+  for (const month of new Set([time.dateIn(0), time.dateIn(-trade.days)].map((date) => date.slice(0, 7))))
+    create(cloud, 'agent_targets', { ...goals, store_id, month_start: `${month}-01` });
 
   const focus = [
     {
@@ -159,8 +178,8 @@ function seedBookKeeping(cloud: Cloud, time: Timeline): void {
   });
 }
 
-export function seedFieldWork(cloud: Cloud, time: Timeline): void {
+export function seedFieldWork(cloud: Cloud, time: Timeline, trade: Trade): void {
   seedBookKeeping(cloud, time);
-  seedVisits(cloud, time);
-  seedPlan(cloud, time);
+  seedVisits(cloud, time, trade);
+  seedPlan(cloud, time, trade);
 }

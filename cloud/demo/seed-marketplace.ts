@@ -1,9 +1,12 @@
-import { toIso } from '#lib/time.ts';
+import { MINUTE_MS, toIso } from '#lib/time.ts';
 import type { Cloud } from '../core/cloud.ts';
 import { found } from '../core/refusal.ts';
 import { save } from '../core/rows.ts';
+import { activeActor } from '../members/access.ts';
+import { follow, payOut } from '../payments/escrow-routes.ts';
 import { DEMO_OUTLETS, DEMO_PEOPLE, demoId, demoProductId } from './business.ts';
 import type { Timeline } from './timeline.ts';
+import type { Trade } from './trade.ts';
 
 const store_id = DEMO_OUTLETS.adum.id;
 
@@ -16,21 +19,24 @@ export function seedPayouts(cloud: Cloud, time: Timeline): void {
   }
 
   const charge = {
-    store_id,
     user_id: DEMO_PEOPLE.akosua.id,
     method: 'mobile_money',
     status: 'success',
     checkout: {},
     due_ms: 0,
   };
-  for (const sale of cloud.db.where('transactions', { store_id, payment_method: 'mobile_money' })) {
-    const { id: sale_id, payment_ref: id, customer_id, total_cents: amount_cents, created_at } = sale;
-    save(cloud, 'charges', { ...charge, id, sale_id, customer_id, amount_cents, created_at });
+  for (const sale of cloud.db.where('transactions', { payment_method: 'mobile_money' })) {
+    const { store_id, id: sale_id, payment_ref: id, customer_id, total_cents: amount_cents, created_at } = sale;
+    // A marketplace order was paid on the marketplace.
+    if (!id) continue;
+    const user_id = sale.cashier_id ?? undefined;
+    save(cloud, 'charges', { ...charge, store_id, user_id, id, sale_id, customer_id, amount_cents, created_at });
   }
-  for (const entry of cloud.db.where('credit_transactions', { store_id, type: 'mobile_money' })) {
-    const { id, customer_id, amount_cents, created_at } = entry;
+  for (const entry of cloud.db.where('credit_transactions', { type: 'mobile_money' })) {
+    const { id, store_id, customer_id, amount_cents, created_at } = entry;
     save(cloud, 'charges', {
       ...charge,
+      store_id,
       id: `MM-${id.slice(0, 8).toUpperCase()}`,
       customer_id,
       amount_cents: -amount_cents,
@@ -46,6 +52,28 @@ export function seedPayouts(cloud: Cloud, time: Timeline): void {
     created_at: toIso(time.daysAgo(7, 17)),
     moved_at: toIso(time.daysAgo(7, 17.05)),
   });
+}
+
+/** Every Friday afternoon the owner has the week's wallet money paid out. */
+export function seedWeeklyPayouts(cloud: Cloud, time: Timeline, { days }: Trade): void {
+  for (const outlet of Object.values(DEMO_OUTLETS)) {
+    const actor = activeActor(cloud, outlet.id, DEMO_PEOPLE.abena.id);
+    for (let daysAgo = days; daysAgo > 0; daysAgo -= 1) {
+      const ms = time.daysAgo(daysAgo, 17.5);
+      if (new Date(ms).getUTCDay() !== 5) continue;
+      const held = cloud.db.where('sales', {
+        store_id: outlet.id,
+        store_funds_status: 'in_escrow',
+        channel: 'in_store',
+      });
+      const items = held.filter(({ placed_at }) => placed_at < toIso(ms)).map(({ id }) => ({ type: 'goods', id }));
+      if (items.length === 0) continue;
+      const { id } = time.at(ms, () => payOut(cloud, actor, 'batch', items));
+      time.at(ms + 3 * MINUTE_MS, () =>
+        follow(cloud, save(cloud, 'payouts', { id, status: 'paid', moved_at: cloud.nowIso() })),
+      );
+    }
+  }
 }
 
 const CAMPAIGNS = [

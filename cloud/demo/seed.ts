@@ -1,16 +1,19 @@
 import { MINUTE_MS } from '#lib/time.ts';
 import type { Cloud } from '../core/cloud.ts';
 import { save } from '../core/rows.ts';
+import { planTrade } from './plan-trade.ts';
 import { seedCatalog, seedUnits } from './seed-catalog.ts';
 import { seedCustomers, seedPartners } from './seed-customers.ts';
 import { seedFieldWork } from './seed-field.ts';
-import { seedCampaigns, seedPayouts } from './seed-marketplace.ts';
+import { seedCampaigns, seedPayouts, seedWeeklyPayouts } from './seed-marketplace.ts';
 import { seedOutlets } from './seed-outlets.ts';
-import { seedSales } from './seed-sales.ts';
-import { seedLoss, seedOpeningStock, seedShipments } from './seed-stock.ts';
+import { planSales } from './seed-sales.ts';
+import { planLoss, planShipments, seedOpeningStock } from './seed-stock.ts';
 import { createTimeline } from './timeline.ts';
+import { NO_TRADE } from './trade.ts';
 
-export type Seed = 'demo' | 'empty';
+/** The demo business comes with the few sales that tests count on, or with two months of trade around them. */
+export type Seed = 'demo' | 'trading' | 'empty';
 
 const OPENED_DAYS_AGO = 25;
 
@@ -20,20 +23,23 @@ export function seedCloud(cloud: Cloud, seed: Seed): void {
   save(cloud, 'cloud_state', { id: 'seed', value: seed });
   save(cloud, 'cloud_state', { id: 'media_url', value: cloud.mediaUrl });
   const time = createTimeline(cloud);
+  const trade = seed === 'trading' ? planTrade(time) : NO_TRADE;
 
-  time.at(time.daysAgo(OPENED_DAYS_AGO), () => {
+  time.at(time.daysAgo(Math.max(OPENED_DAYS_AGO, trade.days + 1)), () => {
     seedUnits(cloud);
     if (seed === 'empty') return;
     seedOutlets(cloud, time);
     seedCatalog(cloud, time);
-    seedOpeningStock(cloud);
-    seedCustomers(cloud);
+    seedOpeningStock(cloud, trade);
+    seedCustomers(cloud, trade);
     seedPartners(cloud);
-    seedFieldWork(cloud, time);
-    seedShipments(cloud, time);
-    seedLoss(cloud, time);
-    seedSales(cloud, time);
+    seedFieldWork(cloud, time, trade);
+    planShipments(cloud, time, trade);
+    planLoss(cloud, time);
+    planSales(cloud, time, trade);
+    time.carryOut(trade === NO_TRADE ? 'as planned' : 'by time');
     seedPayouts(cloud, time);
+    seedWeeklyPayouts(cloud, time, trade);
     seedCampaigns(cloud, time);
   });
   // Logged a little in the past, so that a pull from now on does not repeat the whole business.

@@ -76,7 +76,7 @@ function payoutStatusOfSale(cloud: Cloud, { store_id, status }: Payout, id: stri
   return live.find((each) => each.status !== 'paid')?.status ?? status;
 }
 
-function follow(cloud: Cloud, payout: Payout): Payout {
+export function follow(cloud: Cloud, payout: Payout): Payout {
   for (const { id } of itemsOf(payout).filter(({ type }) => type !== 'collect')) {
     const { store_funds_status, ...escrow } = standingOf(payoutStatusOfSale(cloud, payout, String(id)));
     const store_funds_received_at = escrow.payout_status === 'paid' ? cloud.nowIso() : null;
@@ -88,7 +88,7 @@ function follow(cloud: Cloud, payout: Payout): Payout {
   return payout;
 }
 
-function payOut(cloud: Cloud, actor: Actor, kind: string, chosen: unknown, idempotency_key?: string): Payout {
+export function payOut(cloud: Cloud, actor: Actor, kind: string, chosen: unknown, idempotency_key?: string): Payout {
   const { store } = actor;
   if (cloud.db.get('merchants', store.merchant_id)?.kyc_status !== 'approved')
     throw new Refusal(403, 'Verify the business before paying out.', { code: 'merchant_kyc_required' });

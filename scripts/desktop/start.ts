@@ -26,7 +26,7 @@ function fail(message: string): never {
 
 async function startLocalCloud(): Promise<string> {
   const port = Number(env.PORT ?? 8090);
-  const cloud = await startCloud({ port, dataFile: join(DATA_FOLDER, 'cloud.db') }).catch((error) => {
+  const cloud = await startCloud({ port, seed: 'trading', dataFile: join(DATA_FOLDER, 'cloud.db') }).catch((error) => {
     if (error.code !== 'EADDRINUSE') throw error;
     return fail(`Port ${port} is taken. Stop what runs there, or name another one in PORT.`);
   });

@@ -1,8 +1,9 @@
 // The network between one till and the cloud, and everything that can go wrong on it.
+import type { Dice } from '#lib/dice.ts';
 import { asRecord, asRecords, firstText, type JsonRecord } from '#lib/values.ts';
 import type { Fetch } from '#services/cloud/transport.ts';
 import type { RunningCloud } from '../../cloud/server.ts';
-import type { Dice, Timeline } from './timeline.ts';
+import type { Timeline } from './timeline.ts';
 
 /** Answers for the whole request. The cloud saves nothing. */
 const REFUSALS = {

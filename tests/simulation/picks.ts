@@ -1,8 +1,8 @@
 // The goods, customers and sales that deeds choose from. Few of each, so that tills meet on the same records.
+import type { Dice } from '#lib/dice.ts';
 import { uuidFromHex } from '#lib/ids.ts';
 import { demoProductId } from '../../cloud/demo/business.ts';
 import type { Till } from './till.ts';
-import type { Dice } from './timeline.ts';
 
 export const GOODS = [
   { productId: demoProductId('NP-101'), priceCents: 3200, pack: { unit: 'Bale', size: 20, priceCents: 62_000 } },

@@ -1,9 +1,10 @@
 // What a part of the app brings to the simulated days. `rooms.ts` lists them.
+
 import type { SqlParams } from '#db/types.ts';
+import type { Dice } from '#lib/dice.ts';
 import type { Books } from './books.ts';
 import type { Shop } from './shop.ts';
 import type { Till, TillSetup } from './till.ts';
-import type { Dice } from './timeline.ts';
 
 /** Something a person does at a till. */
 export interface Deed {

@@ -1,4 +1,5 @@
 // A day in the shop, drawn from a seed, and how it is played.
+import { createDice } from '#lib/dice.ts';
 import { MINUTE_MS, SECOND_MS } from '#lib/time.ts';
 import { errorMessage } from '#lib/values.ts';
 import { audit, readOpening } from './audit.ts';
@@ -6,7 +7,6 @@ import { closeTheDay } from './closing.ts';
 import { DEEDS, HAPPENINGS } from './rooms.ts';
 import { Shop } from './shop.ts';
 import type { Program, Till, TillSetup } from './till.ts';
-import { createDice } from './timeline.ts';
 
 export interface Step {
   /** The name of a deed or a happening. */

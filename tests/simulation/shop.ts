@@ -1,4 +1,5 @@
 // A cloud, its tills and the books, for the length of one day.
+import { createDice, type Dice } from '#lib/dice.ts';
 import { setRandomSource } from '#lib/ids.ts';
 import { SECOND_MS, setClock } from '#lib/time.ts';
 import { errorMessage } from '#lib/values.ts';
@@ -8,7 +9,7 @@ import { Books } from './books.ts';
 import type { Deed } from './room.ts';
 import { DEEDS, isFairRefusal, ROOMS } from './rooms.ts';
 import { type Program, Till, type TillSetup } from './till.ts';
-import { createDice, type Dice, Timeline } from './timeline.ts';
+import { Timeline } from './timeline.ts';
 
 /** The person at a till, who does one thing after the other. */
 interface Hands {

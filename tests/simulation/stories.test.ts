@@ -1,6 +1,7 @@
 // Short days, told step by step: what has cost shops money elsewhere, and what the random days have found here.
 
 import { afterEach, beforeAll, beforeEach, describe, expect, test } from 'vitest';
+import { createDice, type Dice } from '#lib/dice.ts';
 import { HOUR_MS, MINUTE_MS, SECOND_MS } from '#lib/time.ts';
 import { loosePayment } from '#tests/loose-payment.ts';
 import { demoCustomerId } from '../../cloud/demo/business.ts';
@@ -11,7 +12,6 @@ import { PRODUCTS } from './picks.ts';
 import { clearOfflineData, openOutletAgain } from './rooms/repairs.ts';
 import { Shop } from './shop.ts';
 import { compileProgram, type Program, type Till } from './till.ts';
-import { createDice, type Dice } from './timeline.ts';
 
 const KOFI = { id: demoCustomerId('kofi'), phone: '+233244812717' };
 

@@ -1,4 +1,5 @@
 // One device: a database and a storage that last, and a page on top of them that can die between any two statements.
+import type { Dice } from '#lib/dice.ts';
 import { createRequire } from 'node:module';
 import { format } from 'node:util';
 import { compileFunction } from 'node:vm';
@@ -9,7 +10,7 @@ import { DEMO_OUTLETS, DEMO_PEOPLE, type DemoOutletKey, type DemoPersonKey } fro
 import type { RunningCloud } from '../../cloud/server.ts';
 import { Line } from './line.ts';
 import { relayEvents } from './socket.ts';
-import type { Appointment, Dice, Timeline } from './timeline.ts';
+import type { Appointment, Timeline } from './timeline.ts';
 
 export type Page = typeof import('./page.ts');
 

@@ -3,6 +3,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import type { Browser, BrowserContextOptions, Page } from 'playwright-core';
 import { afterAll, afterEach, beforeAll, beforeEach, expect } from 'vitest';
+import type { Seed } from '../../cloud/demo/seed.ts';
 import { builtPages } from '../../scripts/pages/built-pages.ts';
 import { localAddress, withLocalConfig } from '../../scripts/pages/local-site.ts';
 import { launchBrowser } from './browser.ts';
@@ -12,8 +13,8 @@ import { deviceAt, enterAs, type SavedDevice, saveDevice } from './signed-in.ts'
 import { unlockAs } from './steps.ts';
 
 /** The built pages and a fresh demo cloud on one address, as `npm start` serves them. */
-export async function startShop(pagesDir = TEST_PAGES, dataFile = ':memory:') {
-  const cloud = await startTestCloud({ dataFile, fallback: withLocalConfig(builtPages(pagesDir)) });
+export async function startShop(pagesDir = TEST_PAGES, dataFile = ':memory:', seed?: Seed) {
+  const cloud = await startTestCloud({ dataFile, seed, fallback: withLocalConfig(builtPages(pagesDir)) });
   return { cloud, url: localAddress(cloud.port) };
 }
 

@@ -1,12 +1,12 @@
 // Sales of every tender, with tax, packs, coupons and store credit; voids; cheques.
 
+import type { Dice } from '#lib/dice.ts';
 import { sumBy } from '#lib/values.ts';
 import { loosePayment } from '#tests/loose-payment.ts';
 import { DEMO_PEOPLE, demoUnitId } from '../../../cloud/demo/business.ts';
 import type { Sale, SaleLine } from '../books.ts';
 import { GOODS, newId, pickCustomer, pickSale, short } from '../picks.ts';
 import type { Plan, Reckoning, Room } from '../room.ts';
-import type { Dice } from '../timeline.ts';
 
 const CHEQUE = { cheque_number: '000123', bank_code: 'GCB', cheque_date: '2026-03-02', due_date: '2026-03-09' };
 
