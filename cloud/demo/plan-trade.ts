@@ -1,7 +1,7 @@
 // Two months of an ordinary provisions shop, thrown with dice that are the same all day. Only plans: the seeds carry it out.
 import { createDice, type Dice } from '#lib/dice.ts';
 import { DAY_MS, HOUR_MS, toIso } from '#lib/time.ts';
-import { clamp } from '#lib/values.ts';
+import { clamp, sumBy } from '#lib/values.ts';
 import { floorId } from '../stock/locations.ts';
 import { DEMO_BUSINESS, DEMO_OUTLETS, type DemoOutletKey, type DemoPersonKey } from './business.ts';
 import { DEMO_GOODS, type DemoGood, demoGood, type Pack, packOf, TAFO_GOODS } from './goods.ts';
@@ -16,7 +16,7 @@ const BUSTLE = [0.1, 1, 0.85, 0.9, 1, 1.35, 1.6];
 
 const CUSTOMERS_A_DAY = { adum: 9, tafo: 3 };
 
-const HOURS = [7, 8, 8, 9, 9, 10, 10, 11, 12, 13, 14, 15, 15, 16, 16, 17, 17, 18];
+const HOURS = [7, 8, 8, 9, 9, 10, 11, 12, 13, 14, 15, 15, 16, 16, 17, 17, 18];
 
 const CASHIERS: Record<DemoOutletKey, DemoPersonKey[]> = {
   adum: ['akosua', 'akosua', 'akosua', 'akosua', 'kwabena', 'kwabena', 'abena'],
@@ -68,7 +68,7 @@ function take(shelf: Shelf, lines: SoldLine[]): void {
 function basketFrom(dice: Dice, shelf: Shelf, budgetCents: number, packs: (good: DemoGood) => Pack[]): SoldLine[] {
   const lines = new Map<string, SoldLine>();
   const count = dice.between(1, 4);
-  for (let n = 0; n < count; n += 1) {
+  for (let tries = 0; tries < 12 && lines.size < count; tries += 1) {
     const good = dice.pick(shelf.goods);
     const [unit, size, price] = dice.pick(packs(good));
     const most = Math.min(Math.floor(budgetCents / count / price), Math.floor(roomFor(shelf, good.sku) / size), 12);
@@ -79,6 +79,9 @@ function basketFrom(dice: Dice, shelf: Shelf, budgetCents: number, packs: (good:
 
 const retail = (good: DemoGood): Pack[] => [packOf(good)];
 const wholesale = (good: DemoGood): Pack[] => (good.packs.length > 0 ? good.packs : retail(good));
+
+const totalOf = (lines: SoldLine[]) =>
+  sumBy(lines, ([sku, quantity, unit]) => quantity * packOf(demoGood(sku), unit)[2]);
 
 function restock(trade: Trade, shelf: Shelf, daysAgo: number): void {
   const lines: SoldLine[] = [];
@@ -159,10 +162,13 @@ export function planTrade(time: Timeline): Trade {
       const chequeNumber = String(4000 + trade.sales.length).padStart(6, '0');
       Object.assign(sale, { method: 'cheque', isHeld: false, chequeNumber, dueInDays: 2 - daysAgo });
     } else if (isKnown && lines.length === 1 && dice.chance(0.3)) sale.agreedOffCents = dice.pick([200, 500, 1000]);
+    // The Guest House has its partner's coupon.
+    if (customer === 'boadi' && ['cash', 'mobile_money'].includes(sale.method))
+      sale.couponCents = Math.round(totalOf(lines) / 20);
     trade.sales.push(sale);
     if (sale.from) take(shelf, lines);
 
-    const paidIn = dice.between(3, 16);
+    const paidIn = daysAgo > 3 && daysAgo < 14 && dice.chance(0.3) ? daysAgo : dice.between(3, 16);
     if (sale.method === 'on_account') {
       owing.set(customer, dice.chance(0.06) ? 0 : daysAgo - paidIn);
       if (owing.get(customer) !== 0)
@@ -174,7 +180,13 @@ export function planTrade(time: Timeline): Trade {
       pay({ sale, type: 'payment', daysAgo: ago, hour: (ms % DAY_MS) / HOUR_MS });
     }
     const [line] = lines;
-    if (sale.method === 'cash' && outlet === 'adum' && line && !sale.agreedOffCents && dice.chance(0.025)) {
+    if (
+      sale.method === 'cash' &&
+      outlet === 'adum' &&
+      line &&
+      !sale.agreedOffCents &&
+      dice.chance(daysAgo === 1 ? 0.2 : 0.025)
+    ) {
       const back = { daysAgo: Math.max(0, daysAgo - 1), hour: 12.25 };
       const returned: SoldLine = [line[0], 1, line[2]];
       if (daysAgo > 0 && isPast(back.daysAgo, back.hour)) {

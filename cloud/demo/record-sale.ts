@@ -19,7 +19,8 @@ export function taxesIn(grossCents: number) {
     code,
     name,
     rate_percent,
-    cents: Math.round((grossCents * rate_percent) / 120),
+    // A return gives back what its sale took: halves are rounded the same way below zero.
+    cents: Math.sign(grossCents) * Math.round((Math.abs(grossCents) * rate_percent) / 120),
   }));
   return { components, cents: sumBy(components, ({ cents }) => cents) };
 }

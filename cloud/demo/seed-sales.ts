@@ -62,6 +62,7 @@ function seedSale(cloud: Cloud, time: Timeline, sale: PastSale): void {
     cashier_id: DEMO_PEOPLE[sale.cashier ?? (visit ? 'yaw' : 'akosua')].id,
     customer_id: demoCustomerId(customer),
     visit_id,
+    partner_id: couponCents > 0 ? demoId('partners', 'hospitality') : null,
     payment_method: method,
     payment_status: isOwed && !cheque_details ? 'pending' : 'completed',
     payment_ref: method === 'mobile_money' ? `MM-${id.slice(0, 8).toUpperCase()}` : null,
@@ -82,7 +83,7 @@ function seedSale(cloud: Cloud, time: Timeline, sale: PastSale): void {
       cheque_details,
       expectedDeliveryAt: stage && sale.dueInDays !== undefined ? toIso(time.daysAgo(-dueInDays)) : undefined,
       deliveredAt: sale.deliveredAt,
-      ...(couponCents > 0 && { discount_cents: couponCents }),
+      ...(couponCents > 0 && { coupon_code: 'AKWAABA5', discount_cents: couponCents }),
     },
   });
 

@@ -3,6 +3,7 @@ import { countOutboxRows } from '#services/outbox/queries.ts';
 import { SQL_OPEN } from '#services/outbox/rules.ts';
 import { triggerForegroundSync } from '#services/outbox/triggers.ts';
 import { downloadAndBootstrapStore } from '#services/sync/download/download-store.ts';
+import type { Seed } from '../../cloud/demo/seed.ts';
 import { wireSyncEngine } from '../../src/start/sync.ts';
 import { DEMO_OUTLETS, type DemoOutletKey, type DemoPersonKey, useTestCloud } from './cloud.ts';
 import { switchDatabase, useTestDatabase } from './database.ts';
@@ -10,8 +11,8 @@ import { resetDevice, type TestDevice } from './device.ts';
 import { resetSession, signInAs } from './session.ts';
 
 /** For each test: a fresh demo cloud, and a device on which `person` is signed in with the outlet downloaded. */
-export function useSyncedDevice(person: DemoPersonKey = 'abena', outlet: DemoOutletKey = 'adum') {
-  const [db, cloud] = [useTestDatabase(), useTestCloud()];
+export function useSyncedDevice(person: DemoPersonKey = 'abena', outlet: DemoOutletKey = 'adum', seed?: Seed) {
+  const [db, cloud] = [useTestDatabase(), useTestCloud({ seed })];
   let device: TestDevice;
 
   /** Puts a new device in the place of the present one. */

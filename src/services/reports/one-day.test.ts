@@ -12,13 +12,13 @@ import { paymentService } from '#services/sales/payments/payment-service.ts';
 import { returnItems } from '#services/sales/returns/return-items.ts';
 import { loadReturnableSale } from '#services/sales/returns/returned-so-far.ts';
 import { DEMO_PEOPLE, demoProductId } from '#tests/cloud.ts';
+import { expectLibraryToAgree, sumOfColumn } from '#tests/library-agreement.ts';
 import { loosePayment } from '#tests/loose-payment.ts';
 import { useSyncedDevice } from '#tests/synced-device.ts';
 import { loadCashDrawer } from './cash-drawer.ts';
 import { listCommercialSales } from './commercial-sales.ts';
 import { readOutletBook } from './dashboard.ts';
 import { computeDayClose } from './day-close.ts';
-import { fetchMerchantReportData } from './library/api.ts';
 import { orderReportsService } from './orders/order-reports-service.ts';
 import { aggregateLineItemsByProduct } from './orders/product-sales.ts';
 import {
@@ -29,7 +29,6 @@ import {
 } from './orders/ticket-money.ts';
 import { countPendingSync } from './pending-sync.ts';
 import { listCategorySales, listHourlySalePoints, listTopCustomers } from './sales-breakdowns.ts';
-import { listStockOnHand } from './stock-reports.ts';
 import { buildTaxCsv, loadTaxReport } from './tax-report.ts';
 import { buildCashierCsv, buildCollectionsCsv, buildDayCloseCsv, buildTenderCsv } from './till-csv.ts';
 
@@ -102,9 +101,6 @@ async function readSums(): Promise<Record<string, number>> {
   };
 }
 
-const sumOfColumn = (csv: string, column: number): number =>
-  sumBy(csv.split('\n').slice(1), (line) => Number(JSON.parse(`[${line}]`)[column]));
-
 async function expectTheDaysFigures(): Promise<void> {
   const added = Object.entries(await readSums()).map(([name, cents]) => [name, cents - (morning[name] ?? 0)]);
   expect(Object.fromEntries(added)).toEqual({
@@ -158,39 +154,6 @@ async function expectTheDaysFigures(): Promise<void> {
   ]);
 }
 
-/** The demo outlet's own sales too, and yesterday's return. */
-async function expectTheLibraryToAgree(): Promise<void> {
-  const [from, to] = [addCalendarDay(today, -1), tomorrow];
-  const { merchant_id } = (await db.first<{ merchant_id: string }>('SELECT merchant_id FROM stores WHERE id = ?', [
-    storeId,
-  ]))!;
-  const report = (id: string) => fetchMerchantReportData(merchant_id, id, { store_id: storeId, from, to });
-  const amounts = async (id: string) => (await report(id)).rows.map((row) => row.net_merchandise_cents);
-  const net = (rows: { netCents: number }[]) => rows.map((row) => row.netCents);
-  const close = computeDayClose(await listCommercialSales(storeId, from, to), null, listBusinessDates(from, to));
-
-  expect((await report('daily_summary')).kpis).toEqual({
-    net_merchandise_cents: close.netCents,
-    visit_count: close.txCount,
-    basket_cents: close.basketCents,
-    returns_cents: close.returnCents,
-    discounts_cents: close.discountCents,
-  });
-  expect((await report('pivot_builder')).totals.net_merchandise_cents).toBe(close.netCents);
-  expect(await amounts('payment_mix')).toEqual(close.tender.map(({ cents }) => cents));
-  expect(await amounts('sales_by_cashier')).toEqual(net(close.cashiers));
-  expect(await amounts('top_customers')).toEqual(net(await listTopCustomers(storeId, from, to)));
-  expect(await amounts('category_sales')).toEqual(net(await listCategorySales(storeId, from, to)));
-  const tax = await loadTaxReport(storeId, { from: `${from}T00:00:00.000Z`, to: `${to}T23:59:59.999Z` });
-  expect((await report('tax_report')).totals.net_cents).toBe(sumBy(net(tax), Number));
-  expect((await report('debtors')).totals.outstanding_cents).toBe(
-    sumOfColumn(buildCollectionsCsv(await listCollectionsDue(storeId)), 1),
-  );
-  expect((await report('stock_on_hand')).totals.estimated_cost_value_cents).toBe(
-    sumBy(await listStockOnHand(storeId), (row) => row.costValueCents),
-  );
-}
-
 test('a day reckoned by hand reads the same offline, after a sync, in the library and on a second till', async () => {
   const withoutDebt = 'SELECT id FROM customers WHERE NOT is_default AND credit_balance_cents = 0';
   customerId = (await db.first<{ id: string }>(withoutDebt))!.id;
@@ -228,7 +191,8 @@ test('a day reckoned by hand reads the same offline, after a sync, in the librar
   await sync();
   await expectTheDaysFigures();
   expect(await countPendingSync(storeId)).toBe(0);
-  await expectTheLibraryToAgree();
+  // The demo outlet's own sales too, and yesterday's return.
+  await expectLibraryToAgree(storeId, addCalendarDay(today, -1), tomorrow);
   await newDevice();
   await expectTheDaysFigures();
 });

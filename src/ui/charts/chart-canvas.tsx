@@ -31,6 +31,8 @@ import {
 export interface CartesianProps {
   unit?: ChartUnit;
   height?: number;
+  /** What the top grid line stands for: the largest value by default. */
+  scaleTop?: number;
   /** Grows to the height of the column that it stands in. */
   fill?: boolean;
   emptyLabel?: string;
@@ -76,7 +78,7 @@ export function ChartCanvas(props: ChartCanvasProps) {
   const density = resolveReportChartDensity({ seriesCount: count, maxValue: Math.max(0, ...values), unit });
   const grows = fill && !props.height;
   const height = props.height ?? ((grows && host.height) || reportCartesianPlotHeight(density));
-  const maxValue = maxChartValue(values);
+  const maxValue = props.scaleTop ?? maxChartValue(values);
   const ticks = yTicks(maxValue);
   const left = chartAxisLeftPadding(ticks, unit, formatTick);
   const layout = createChartLayout({ width: host.width, height, padding: { left, top: HEADROOM } });

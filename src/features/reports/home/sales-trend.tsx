@@ -9,6 +9,15 @@ function wholeUnits(cents: number): string {
   return units >= 1000 ? `${(units / 1000).toFixed(0)}k` : units.toFixed(0);
 }
 
+const FINE_STEPS = [1, 2, 5, 10, 20, 50, 100, 150, 200, 250];
+
+/** Puts each of the four grid lines on a figure that `wholeUnits` writes exactly: 1,500 would read as "2k". */
+function trendScaleTop(maxCents: number): number {
+  const units = maxCents / 100;
+  const step = FINE_STEPS.find((fine) => fine * 4 >= units) ?? Math.ceil(units / 4000) * 1000;
+  return step * 4 * 100;
+}
+
 interface SalesTrendProps {
   points: readonly ChartPoint[];
   periodLabel: string;
@@ -52,6 +61,7 @@ export function SalesTrend({ points, periodLabel, money }: SalesTrendProps) {
           height={isMobile ? 180 : 300}
           emptyLabel="No sales data for this period"
           formatTick={wholeUnits}
+          scaleTop={trendScaleTop(Math.max(0, ...points.map(({ value }) => value)))}
           formatValue={money}
           points={points.map((point, index) => ({
             ...point,
