@@ -1,3 +1,4 @@
+import { roundQuantity } from '#lib/quantity.ts';
 import { sumBy } from '#lib/values.ts';
 import type { Cloud } from '../core/cloud.ts';
 import { found } from '../core/refusal.ts';
@@ -5,7 +6,7 @@ import { save } from '../core/rows.ts';
 import { activeActor } from '../members/access.ts';
 import { orderConsignment, receiveConsignment } from '../stock/consignments.ts';
 import { createVanInventory, createWarehouse, floorId, isolationId } from '../stock/locations.ts';
-import { moveStock, type NewMovement, roundQuantity } from '../stock/movements.ts';
+import { moveStock, type NewMovement } from '../stock/movements.ts';
 import { planTransfer, receiveTransfer, shipTransfer } from '../stock/transfers.ts';
 import { DEMO_BUSINESS, DEMO_OUTLETS, DEMO_PEOPLE, demoId, demoProductId, demoUnitId } from './business.ts';
 import { DEMO_GOODS, demoGood, packOf, TAFO_GOODS } from './goods.ts';
