@@ -1,10 +1,10 @@
 // One device: a database and a storage that last, and a page on top of them that can die between any two statements.
-import type { Dice } from '#lib/dice.ts';
 import { createRequire } from 'node:module';
 import { format } from 'node:util';
 import { compileFunction } from 'node:vm';
 import type { Connection, DatabaseDriver } from '#db/driver/protocol.ts';
 import type { SqlParams } from '#db/types.ts';
+import type { Dice } from '#lib/dice.ts';
 import { nodeDriver } from '#tests/node-driver.ts';
 import { DEMO_OUTLETS, DEMO_PEOPLE, type DemoOutletKey, type DemoPersonKey } from '../../cloud/demo/business.ts';
 import type { RunningCloud } from '../../cloud/server.ts';
