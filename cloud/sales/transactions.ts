@@ -168,7 +168,9 @@ function followPurchases(cloud: Cloud, before: Transaction | undefined, after: T
 function followReturn(cloud: Cloud, { id, store_id, total_cents, payment_status, ...rest }: Transaction): void {
   const sale_id = returnedSaleId(rest);
   const status = payment_status === 'cancelled' ? 'cancelled' : 'completed';
-  save(cloud, 'sale_returns', { id, store_id, sale_id, status, total_refund_cents: Math.abs(total_cents) });
+  const clearedCents = firstNumber(asRecord(rest.metadata).outstandingReductionCents) ?? 0;
+  const total_refund_cents = Math.abs(total_cents) + clearedCents;
+  save(cloud, 'sale_returns', { id, store_id, sale_id, status, total_refund_cents });
   refreshSale(cloud, sale_id);
 }
 

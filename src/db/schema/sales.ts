@@ -163,7 +163,7 @@ export const sale_returns = table({
   sale_id: text, // the returned sale
   status: text.default('completed'), // cancelled, voided and failed ones don't count
   refund_status: text.orNull, // read before `status`, same words
-  total_refund_cents: cents.default(0), // above 0
+  total_refund_cents: cents.default(0), // above 0; with what came off a debt
   created_at: time.default(NOW),
   updated_at: time.default(NOW),
   deleted_at: time.orNull,

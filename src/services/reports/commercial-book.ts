@@ -2,6 +2,7 @@
 import { jsonOrEmpty } from '#db/json-sql.ts';
 import type { LocalDb } from '#db/types.ts';
 import { errorMessage, firstNumber } from '#lib/values.ts';
+import { CLEARED_DEBT_CENTS } from '#services/sales/transactions/returns-sql.ts';
 
 export interface BookScope {
   storeId?: string | null;
@@ -34,6 +35,7 @@ const HAS_BEEN_COLLECTED_ON = [
 const SALES = {
   table: 'sales',
   time: 't.placed_at',
+  cents: 't.total_cents',
   lines: 'sale_items line ON line.sale_id = t.id AND line.deleted_at IS NULL',
   counts: `t.deleted_at IS NULL AND COALESCE(t.lifecycle_status, '') NOT IN ('cancelled', 'voided', 'draft')
     AND (COALESCE(t.buyer_payment_status, '') IN ('paid', 'partially_paid', 'refunded', 'partially_refunded')
@@ -43,6 +45,7 @@ const SALES = {
 const TRANSACTIONS = {
   table: 'transactions',
   time: 't.created_at',
+  cents: `t.total_cents - ${CLEARED_DEBT_CENTS}`,
   lines: 'transaction_items line ON line.transaction_id = t.id AND line.deleted_at IS NULL',
   counts: "t.deleted_at IS NULL AND t.payment_status IN ('completed', 'refunded', 'partially_refunded')",
 };
@@ -52,11 +55,12 @@ const ITS_SALE_IS_LEFT_OUT = `COALESCE(
   (SELECT NOT (${SALES.counts.replaceAll('t.', 'sold.')}) FROM sales sold WHERE sold.id = t.payment_ref),
   (SELECT NOT (${TRANSACTIONS.counts.replaceAll('t.', 'sold.')}) FROM transactions sold WHERE sold.id = t.payment_ref), 0)`;
 
-/** Any `sales` row counts here, so a cancelled sale does not come back through its copy. */
+/** Any `sales` row counts here, so a cancelled sale does not come back through its copy. Replaced goods stay sold. */
 const WITHOUT_SALE = {
   ...TRANSACTIONS,
   counts: `${TRANSACTIONS.counts} AND NOT EXISTS (SELECT 1 FROM sales WHERE id = t.id)
-    AND NOT (t.total_cents < 0 AND ${ITS_SALE_IS_LEFT_OUT})`,
+    AND t.payment_method IS NOT 'replacement'
+    AND NOT (t.total_cents <= 0 AND ${ITS_SALE_IS_LEFT_OUT})`,
 };
 
 type Side = typeof SALES;
@@ -82,7 +86,9 @@ async function readSides(db: Reader, sides: Side[], scope: BookScope, totalsOnly
           `${select(side)} WHERE ${[side.counts, ...filterOf(scope, side.time).map(([sql]) => sql)].join(' AND ')}`,
       )
       .join(' UNION ALL ');
-  const tickets = union(({ time, table }) => `SELECT ${time} AS created_at, t.total_cents FROM ${table} t`);
+  const tickets = union(
+    ({ time, table, cents }) => `SELECT ${time} AS created_at, ${cents} AS total_cents FROM ${table} t`,
+  );
   const lines = union(
     ({ table, lines }) =>
       `SELECT line.product_id, line.product_name, line.quantity, line.subtotal_cents FROM ${table} t CROSS JOIN ${lines}`,

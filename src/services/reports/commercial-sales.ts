@@ -4,7 +4,7 @@ import { sqliteOrderableTimestamp } from '#db/timestamps.ts';
 import { attempt } from '#lib/attempt.ts';
 import { addCalendarDay, compareStoreInstantsDesc, listBusinessDates, paddedUtcWindow } from '#lib/calendar/index.ts';
 import { nonNegativeCents, wholeCents } from '#lib/money.ts';
-import { asRecord, clamp, firstText, type JsonRecord, statusWord } from '#lib/values.ts';
+import { asRecord, asRecords, clamp, firstText, type JsonRecord, statusWord, sumBy } from '#lib/values.ts';
 import { isCodMethod, isOnAccountMethod } from '#services/customers/cod-rules.ts';
 import { creditAppliedCentsFromMetadata } from '#services/sales/part-paid.ts';
 import { RETURN_IS_UNDONE } from '#services/sales/transactions/returns-sql.ts';
@@ -34,9 +34,10 @@ export interface CommercialSale {
   /** Taken on the shop's card terminal after the sale was booked with another tender. */
   cardPaidCents: number;
   isReturn: boolean;
+  /** What the goods were sold for, however it was given back. */
   returnCents: number;
   synced: boolean;
-  /** Of a return: why, and what came off the customer's debt instead of being refunded. */
+  /** Of a return: why, and how much of it came off the customer's debt. */
   returnDetails?: { reason: string | null; debtClearedCents: number };
 }
 
@@ -69,7 +70,7 @@ const newestSql = (table: string, time: string, columns: string, condition = 'TR
   SELECT s.id, s.${time} AS placed_at, s.cashier_id, c.name AS customer_name,
     TRIM(COALESCE(u.first_name || ' ' || u.last_name, u.username, '')) AS cashier_name,
     s.subtotal_cents, s.tax_cents, s.total_cents, s.payment_method, s.synced, ${columns},
-    iif(s.total_cents < 0, (SELECT ${RETURN_IS_UNDONE} FROM transactions t WHERE t.id = s.id), 0) AS is_undone
+    iif(s.total_cents <= 0, (SELECT ${RETURN_IS_UNDONE} FROM transactions t WHERE t.id = s.id), 0) AS is_undone
   FROM ${table} s LEFT JOIN users u ON u.id = s.cashier_id LEFT JOIN customers c ON c.id = s.customer_id
   WHERE s.store_id = ? AND s.deleted_at IS NULL AND s.${time} >= ? AND s.${time} < ? AND ${condition}
   ORDER BY ${sqliteOrderableTimestamp(`s.${time}`)} DESC LIMIT ${ORDER_REPORT_DEFAULT_MAX_ROWS}`;
@@ -91,6 +92,9 @@ function sharedFields(row: SharedRow, details: JsonRecord, discountCents: number
   const totalCents = Math.abs(wholeCents(row.total_cents));
   // The till stores its subtotal after the coupon. Gross less discounts would take the coupon off twice.
   const isAfterDiscount = subtotalCents + taxCents === totalCents;
+  const debtClearedCents = isReturn ? nonNegativeCents(details.outstandingReductionCents) : 0;
+  // The row itself holds only the tax of what was paid out.
+  const returnedTaxCents = sumBy(asRecords(details.returnedItems), (line) => wholeCents(line.taxCents));
   return {
     id: row.id,
     placedAt: row.placed_at,
@@ -99,21 +103,16 @@ function sharedFields(row: SharedRow, details: JsonRecord, discountCents: number
     customerName: row.customer_name,
     subtotalCents: subtotalCents + (isAfterDiscount ? discountCents : 0),
     discountCents,
-    taxCents,
+    taxCents: debtClearedCents > 0 ? -returnedTaxCents : taxCents,
     totalCents,
     paymentMethod: firstText(row.payment_method) ?? 'unknown',
     lifecycleStatus: row.is_undone ? 'cancelled' : (row.lifecycle_status ?? ''),
     creditAppliedCents: creditAppliedCentsFromMetadata(details),
     cardPaidCents: nonNegativeCents(details.card_paid_cents),
     isReturn,
-    returnCents: isReturn ? totalCents : 0,
+    returnCents: isReturn ? totalCents + debtClearedCents : 0,
     synced: row.synced === 1,
-    ...(isReturn && {
-      returnDetails: {
-        reason: firstText(details.reason),
-        debtClearedCents: nonNegativeCents(details.outstandingReductionCents),
-      },
-    }),
+    ...(isReturn && { returnDetails: { reason: firstText(details.reason), debtClearedCents } }),
   };
 }
 

@@ -106,12 +106,12 @@ async function expectTheDaysFigures(): Promise<void> {
   expect(Object.fromEntries(added)).toEqual({
     ...{ salesCents: 7000 + 10_000 + 6000 + 9000, collectedCents: 12_000 + 3000, refundedCents: 4000 },
     ...{ totalCents: 43_000, withRepsCents: 0 },
-    ...{ VAT: 4020, NHIL: 2010, GETFUND: 670, taxCsv: 6700 },
-    // None of these takes the return off, and lines are before the coupon.
+    ...{ VAT: 3900, NHIL: 1950, GETFUND: 650, taxCsv: 6500 },
+    // None of these takes a return off, and lines are before the coupon.
     ...{ byHour: 71_000, byCustomer: 71_000, byCategory: 72_000 },
     // The day close's net, without the cheque that has not cleared.
-    home: 67_000 - 2000,
-    debts: 5000 + 4000 + 2000,
+    home: 65_000 - 2000,
+    debts: 5000 + 2000 + 2000,
   });
 
   const sales = (await listCommercialSales(storeId, today, tomorrow)).filter(({ id }) => made.has(id));
@@ -120,10 +120,10 @@ async function expectTheDaysFigures(): Promise<void> {
     txCount: 9,
     grossCents: 64_900,
     discountCents: 1000,
-    returnCents: 4000,
-    netCents: 71_000 - 4000,
-    taxCents: 7100 - 400,
-    basketCents: 7444,
+    returnCents: 4000 + 2000,
+    netCents: 71_000 - 6000,
+    taxCents: 7100 - 600,
+    basketCents: 7222,
     creditExtendedCents: 8000,
     cashExpectedCents: 10_000 + 9000 + 7000,
     receivedCents: 10_000 + 9000 + 10_000 + 6000 + 4000 + 12_000,
@@ -147,7 +147,7 @@ async function expectTheDaysFigures(): Promise<void> {
   const cover = salesCreditCoverByTicket(orders, ledgers, await loadCustomerDueCentsById([customerId]));
   // Unlike the day close, the history counts what was paid in part.
   expect(salesReceivedHeaderCents(orders, ledgers)).toBe(51_000 + 6000 + 3000);
-  expect(salesOutstandingHeaderCents(orders, ledgers, cover)).toBe(5000 + 4000 + 2000);
+  expect(salesOutstandingHeaderCents(orders, ledgers, cover)).toBe(5000 + 2000 + 2000);
   const standing = orders.filter((order) => order.totalCents > 0 && order.displayStatusKey !== 'cancelled');
   expect(aggregateLineItemsByProduct(standing.flatMap((order) => order.items))).toMatchObject([
     { quantity: 36, salesCents: 72_000, orderCount: 9 },
@@ -178,7 +178,8 @@ test('a day reckoned by hand reads the same offline, after a sync, in the librar
   });
   expect(delivered.status).toBe('delivered');
   await sell('cheque', 1, { chequeDetails });
-  await sell('cash', 5, {}, 6000);
+  // No money goes back, since 4000 are still owed. The goods are no longer sold all the same.
+  await takeBack(await sell('cash', 5, {}, 6000), 1);
   await sell('cash', 5, { ...taxed(9000), coupon_discount_cents: 1000 }, 9000);
   const voided = await sell('cash', 2);
   await takeBack(voided, 1);

@@ -45,7 +45,7 @@ const IS_KEPT = 't.deleted_at IS NULL AND s.deleted_at IS NULL';
 const ROWS_AT_ONCE = 200;
 
 const ORDERS_SQL = `SELECT t.*, b.code AS fulfillment_batch_code,
-    iif(t.total_cents < 0, ${RETURN_IS_UNDONE}, 0) AS is_undone_return,
+    iif(t.total_cents <= 0, ${RETURN_IS_UNDONE}, 0) AS is_undone_return,
     u.first_name AS cashier_first_name, u.last_name AS cashier_last_name, u.username AS cashier_username,
     COALESCE(c.name, o.customer_name) AS customer_name, COALESCE(c.phone, o.customer_phone) AS customer_phone,
     ${ORDER_COLUMNS.map((column) => `o.${column} AS order_${column}`).join(', ')},

@@ -7,7 +7,7 @@ import { withDbTransaction } from '#db/transaction.ts';
 import type { LocalDb, SqlParams } from '#db/types.ts';
 import { parseTimeMs } from '#lib/time.ts';
 import { chunk, firstText, statusWord } from '#lib/values.ts';
-import { IS_CALLED_OFF, IS_RETURN } from '../transactions/returns-sql.ts';
+import { CLEARED_DEBT_CENTS, IS_CALLED_OFF, IS_RETURN } from '../transactions/returns-sql.ts';
 import { isMarketplaceOrder, projectSale } from './projected-sale.ts';
 import { METADATA_STAGE_SQL, metadataTextSql, NOT_REQUIRED, OPEN_STAGES, SQL_SALE_IS_UNDONE } from './stages.ts';
 
@@ -21,7 +21,8 @@ interface Options {
 
 const RETURN_STATUS = `iif(${IS_CALLED_OFF}, 'failed', 'completed')`;
 
-const REFUND_CENTS = 'abs(COALESCE(t.total_amount_cents, t.total_cents))';
+/** Reports take the goods off the sales, however the customer was recompensed. */
+const REFUND_CENTS = `(abs(COALESCE(t.total_amount_cents, t.total_cents)) + ${CLEARED_DEBT_CENTS})`;
 
 const AWAITS_STAGE = `lower(trim(COALESCE(s.fulfillment_status, ''))) IN ('', '${NOT_REQUIRED}')
   AND lower(s.origin_platform) = 'pos' AND NOT s.${SQL_SALE_IS_UNDONE}

@@ -3,6 +3,9 @@ import { jsonOrEmpty } from '#db/json-sql.ts';
 
 export const IS_RETURN = `${jsonOrEmpty('t.metadata')} ->> 'type' IS 'return'`;
 
+/** What a return took off the customer's debt instead of being paid out. */
+export const CLEARED_DEBT_CENTS = `COALESCE(${jsonOrEmpty('t.metadata')} ->> 'outstandingReductionCents', 0)`;
+
 export const IS_REFUSED_RETURN = `instr(COALESCE(t.notes, ''), '[rejected:') > 0`;
 
 /** Cancelled here, or refused by the cloud. */
