@@ -82,8 +82,9 @@ test('two callers at the first start make one walk-in', async () => {
   expect(second).toEqual(first);
 });
 
-test('several walk-ins fold into the oldest flagged one', async () => {
+test('several walk-ins fold into the oldest flagged one that was not removed', async () => {
   await seed(
+    { id: 'removed', is_default: 1, created_at: '2019', is_active: 0, deleted_at: '2020' },
     { id: 'named', name: 'Walk-in Customer', created_at: '2020', credit_balance_cents: 1 },
     { id: 'young', is_default: 1, created_at: '2022', credit_balance_cents: 20 },
     { id: 'old', is_default: 1, created_at: '2021', credit_balance_cents: 300 },
@@ -93,8 +94,15 @@ test('several walk-ins fold into the oldest flagged one', async () => {
   expect((await getRow('credit_transactions', 'row'))?.customer_id).toBe('old');
   expect(await queued()).toMatchObject([
     { operation: 'delete', id: 'young', merge_into_customer_id: 'old', loser_is_default: true },
+    { operation: 'delete', id: 'removed' },
     { operation: 'delete', id: 'named', loser_is_default: false },
   ]);
+});
+
+test('a removed customer who becomes the walk-in is there again', async () => {
+  await seed({ id: 'named', name: 'Walk-in Customer', is_active: 0, deleted_at: '2020' });
+  await service.getOrCreateDefaultCustomer('s');
+  expect(ids(await service.quickSearch('s', ''))).toEqual(['named']);
 });
 
 test('the list pages, and sums over all that match', async () => {

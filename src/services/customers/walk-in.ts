@@ -21,7 +21,7 @@ type CustomerRow = Row<'customers'>;
 /** The one that survives comes first. */
 function walkInRows(storeId: string, db?: LocalDb): Promise<CustomerRow[]> {
   const sql = `SELECT * FROM customers WHERE store_id = ? AND (is_default = 1 OR name = ?)
-    ORDER BY is_default DESC, created_at, id`;
+    ORDER BY is_default DESC, deleted_at IS NOT NULL, created_at, id`;
   return withLocalDb((db) => db.all<CustomerRow>(sql, [storeId, WALK_IN_CUSTOMER_NAME]), db);
 }
 
@@ -71,6 +71,8 @@ async function consolidateCustomers(survivor: CustomerRow, losers: CustomerRow[]
     credit_balance_cents: sumBy(rows, (row) => row.credit_balance_cents),
     total_visits: sumBy(rows, (row) => row.total_visits),
     is_default: 1,
+    is_active: 1,
+    deleted_at: null,
     updated_at: nowIso(),
   };
   await updateRow('customers', survivor.id, merged, db);
