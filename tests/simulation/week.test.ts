@@ -194,12 +194,17 @@ test('a week of trade reads the same in every report, on every device, in the cl
   await diary.deliver(abena, regretted);
   await diary.voidSale(abena, regretted);
 
-  // Saturday. Kofi spends his credit, the shelves are counted, and the phone payments are paid out.
+  // Saturday. Kofi spends his credit, and the canteen brings cash for its cheque. An order that was paid by phone can't be
+  // cancelled. The shelves are counted, and the phone payments are paid out.
   await until(12);
   await sync(abena, abena, kwabena);
   await diary.sell(kwabena, 'cash', [[OIL, 2]], { to: 'kofi' });
   await diary.takeBack(kwabena, kofis, ['NP-102', 1], 'store_credit');
   await sync(kwabena, abena);
+  await diary.collect(abena, cheque, 76_000);
+  const held = await diary.sell(kwabena, 'mobile_money', [[SOAP, 1]], { to: 'akua', isForLater: true });
+  await sync(kwabena, abena, abena);
+  await diary.askToCancel(abena, held);
   await diary.count(abena, 'floor', RICE, 2);
   await diary.count(abena, 'warehouse', OIL, 1);
   abena.line.expect('lost answer', { times: 3 });

@@ -295,10 +295,16 @@ export class Diary {
     if (delivered.status !== 'delivered') throw new Error(delivered.message);
   }
 
-  /** What was paid stays in the drawer, as the customer's store credit. */
-  async cancelOrder(till: Till, saleId: string): Promise<void> {
+  /** The cloud may refuse it. */
+  async askToCancel(till: Till, saleId: string): Promise<void> {
+    this.#note(till, 'cancels', saleId);
     const order = { saleId, storeId: this.#storeId, reason: 'Not needed', marketplace: false, online: till.line.isUp };
     await this.wait(till.page.cancelUnpaidOrder(order));
+  }
+
+  /** What was paid stays in the drawer, as the customer's store credit. */
+  async cancelOrder(till: Till, saleId: string): Promise<void> {
+    await this.askToCancel(till, saleId);
     const ticket = this.#ticket(saleId);
     ticket.isVoid = true;
     for (const move of this.ledger.cash) if (move.saleId === saleId) move.saleId = undefined;

@@ -48,6 +48,15 @@ test('a ticket that credit settled is covered only while its customer owes nothi
   expect(coverWith(1)).toBeUndefined();
 });
 
+test('a bounced cheque keeps a ticket outstanding until the sale is paid in another way', () => {
+  const rows = [{ type: 'cheque', amount_cents: -1000, cheque_details: '{"status":"bounced"}' }];
+  const ticket = { ...TICKET, paymentMethod: 'cheque', storeFundsReceived: true };
+  const outstanding = [0, 400, 1000].map((collectedCents) =>
+    salesOutstandingHeaderCents([ticket], ledgerOf({ rows, collectedCents })),
+  );
+  expect(outstanding).toEqual([1000, 600, 0]);
+});
+
 test('an uncleared cheque keeps a ticket outstanding, unless the sale was cancelled', () => {
   const ledgers = ledgerOf({ rows: [{ type: 'cheque', amount_cents: -1000, cheque_details: '{"status":"pending"}' }] });
   const ticket = { ...TICKET, paymentMethod: 'cheque', storeFundsReceived: true };

@@ -46,7 +46,7 @@ const isInView = (ticket: MoneyTicket, view: MoneyView): boolean =>
 const isCancelled = (ticket: MoneyTicket): boolean => ticket.displayStatusKey === 'cancelled';
 
 const hasOpenCheque = (ticket: MoneyTicket, ledgers: LinkedLedgers): boolean =>
-  !isCancelled(ticket) && openChequeCents(ledgers.get(ticket.id)?.rows) > 0;
+  !isCancelled(ticket) && openChequeCents(ledgers.get(ticket.id)) > 0;
 
 /** What was packed short is not asked for, but a settled sale shows its whole total as paid. */
 const unpaidShortageCents = ({ paymentMethod, shortSupplyGoodsCents }: MoneyTicket): number =>

@@ -70,9 +70,13 @@ export const chequeCentsOtherThan = (rows: readonly LinkedRow[], ...statuses: st
       : 0,
   );
 
-/** Bounced cheques too: their money is still to come. */
-export const openChequeCents = (rows?: readonly LinkedRow[] | null): number =>
-  chequeCentsOtherThan(rows ?? [], 'cleared');
+/** What cheques have yet to bring in. A bounced one counts until the sale is paid in another way. */
+export function openChequeCents(ledger?: SaleLinkedLedger): number {
+  const rows = ledger?.rows ?? [];
+  const waiting = chequeCentsOtherThan(rows, 'cleared', 'bounced');
+  const bounced = chequeCentsOtherThan(rows, 'cleared') - waiting;
+  return waiting + Math.max(0, bounced - nonNegativeCents(ledger?.collectedCents));
+}
 
 /** Linked rows that no share of the sale stands for. */
 export const rowsWithoutShares = ({ rows, shares }: SaleAccount) =>

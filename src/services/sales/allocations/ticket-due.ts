@@ -65,7 +65,7 @@ export const goodsDueWithLedger = (ticket: TicketMoney, ledger?: SaleLinkedLedge
 
 export function followUpDueCents(ticket: TicketMoney, ledger?: SaleLinkedLedger): number {
   const settled = nonNegativeCents(ledger?.creditSettledCents);
-  const cheques = openChequeCents(ledger?.rows);
+  const cheques = openChequeCents(ledger);
   if (cheques > 0) return Math.max(0, Math.min(nonNegativeCents(ticket.totalCents), cheques) - settled);
 
   const rows = ledger?.rows ?? [];

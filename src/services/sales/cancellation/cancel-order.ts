@@ -154,6 +154,7 @@ export async function undoRefusedCancellation(saleId: string, code: string): Pro
       order: { status: firstText(before.orderStatus) ?? 'pending', fulfillment_status: stage },
       upload: false,
     });
+    await db.run('UPDATE sales SET synced = (SELECT synced FROM transactions WHERE id = ?1) WHERE id = ?1', [saleId]);
   };
   await withDbTransaction(undo, { changed: ORDER_TABLES, reason: 'order-cancel', label: 'fulfilment:undoCancelOrder' });
   // Somebody may have told the customer that it is off.
