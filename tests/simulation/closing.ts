@@ -63,6 +63,7 @@ async function emptyOutboxes(shop: Shop): Promise<void> {
     const rows = outboxes[index] ?? [];
     const hasCause = (row: OutboxRow) => till.line.refused.has(row.entity_id) || isOvertaken(row);
     const isBehindOne = (row: OutboxRow) =>
+      row.retry_policy_reason === 'waiting_for_parent' ||
       /^Waiting for an earlier|has not arrived yet|payment it belonged to/.test(row.last_error ?? '');
     /** It stays in Review until somebody looks, even when that one has gone up meanwhile. */
     const wasBehindRefused = (row: OutboxRow) => {
