@@ -1,4 +1,5 @@
 // Who owes, and where the money of each sale stands.
+import { leftBehindSql } from '#lib/short-supply.ts';
 import { DAY_MS, parseTimeMs } from '#lib/time.ts';
 import { sumBy } from '#lib/values.ts';
 import { average, groupsOf, type ReportReader, type ReportScope, readOutlets } from './scope.ts';
@@ -84,7 +85,7 @@ export const MONEY_REPORTS: Record<string, ReportReader> = {
       `SELECT c.id AS customer_id, coalesce(i.name, c.name) AS institution_name,
          coalesce((SELECT minimum_order_cents FROM institution_outlet_terms
            WHERE institution_id = i.id AND store_id = @store AND deleted_at IS NULL), i.minimum_order_cents, 0) AS moq_cents,
-         (SELECT count(*) ${sold}) AS visit_count, (SELECT total(s.total_cents) ${sold}) AS net_merchandise_cents,
+         (SELECT count(*) ${sold}) AS visit_count, (SELECT total(s.total_cents - ${leftBehindSql('s')}) ${sold}) AS net_merchandise_cents,
          max(0, c.credit_balance_cents) AS outstanding_cents
        FROM customers c LEFT JOIN institutions i ON i.id = c.institution_id
        WHERE c.store_id = @store AND c.deleted_at IS NULL AND (i.id IS NOT NULL OR c.party_type IN ('business', 'institution'))`,

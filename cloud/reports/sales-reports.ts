@@ -1,5 +1,6 @@
 // Each follows the till's report of the same name, so that one outlet's day reads the same in both.
 import { roundQuantity } from '#lib/quantity.ts';
+import { leftBehindSql } from '#lib/short-supply.ts';
 import { parseTimeMs } from '#lib/time.ts';
 import { wallClock } from '#lib/time-zone.ts';
 import { asRecord, asRecords, firstNumber, firstText, type JsonRecord, sumBy } from '#lib/values.ts';
@@ -122,16 +123,25 @@ const TAX_FIELDS = new Map([
   ['GET_FUND', 'tax_getfund_cents'],
 ]);
 
-type TaxedSale = { at: string; total_cents: number; tax_cents: number; breakdown: string | null; refunds: string };
+interface TaxedSale {
+  at: string;
+  total_cents: number;
+  left_behind_cents: number;
+  tax_cents: number;
+  breakdown: string | null;
+  refunds: string;
+}
 
-function taxesOf({ breakdown, refunds, tax_cents, total_cents }: TaxedSale) {
+function taxesOf({ breakdown, refunds, tax_cents, total_cents, left_behind_cents }: TaxedSale) {
+  const supplied = (cents: number) =>
+    left_behind_cents > 0 ? average(cents * (total_cents - left_behind_cents), total_cents) : cents;
   const components = asRecords(asRecord(breakdown).components);
-  if (components.length === 0) return [{ field: 'tax_other_cents', cents: tax_cents }];
+  if (components.length === 0) return [{ field: 'tax_other_cents', cents: supplied(tax_cents) }];
   return components.map((component) => {
     const cents = firstNumber(component.cents) ?? 0;
     const givenBack = (refund: number) => average(cents * Math.min(refund, total_cents), total_cents);
     const field = TAX_FIELDS.get(firstText(component.code)?.toUpperCase() ?? '') ?? 'tax_other_cents';
-    return { field, cents: cents - sumBy<number>(JSON.parse(refunds), givenBack) };
+    return { field, cents: supplied(cents) - sumBy<number>(JSON.parse(refunds), givenBack) };
   });
 }
 
@@ -206,7 +216,7 @@ export const SALES_REPORTS: Record<string, ReportReader> = {
   tax_report(scope) {
     const sales = readOutlets<TaxedSale>(
       scope,
-      `SELECT s.placed_at AS at, s.total_cents, s.tax_cents, s.tax_breakdown AS breakdown,
+      `SELECT s.placed_at AS at, s.total_cents, ${leftBehindSql('s')} AS left_behind_cents, s.tax_cents, s.tax_breakdown AS breakdown,
          (SELECT json_group_array(total_refund_cents) FROM sale_returns WHERE sale_id = s.id AND status = 'completed') AS refunds
        FROM sales s WHERE ${SOLD_IN_PERIOD}`,
     );

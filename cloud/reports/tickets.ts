@@ -1,4 +1,5 @@
 // The sales and returns of a period, and their lines: what every sales report is summed from.
+import { leftBehindSql } from '#lib/short-supply.ts';
 import { sumBy } from '#lib/values.ts';
 import { average, personSql, type ReportScope, readOutlets } from './scope.ts';
 
@@ -44,7 +45,7 @@ export const SALE_STANDS = `s.store_id = @store AND s.deleted_at IS NULL AND s.c
 export const SOLD_IN_PERIOD = `${SALE_STANDS} AND s.placed_at >= @from AND s.placed_at < @to`;
 
 const TICKETS = `ticket AS (
-  SELECT s.id, s.placed_at AS at, 0 AS is_return, s.total_cents AS cents, s.discount_cents, s.payment_method, s.channel,
+  SELECT s.id, s.placed_at AS at, 0 AS is_return, s.total_cents - ${leftBehindSql('s')} AS cents, s.discount_cents, s.payment_method, s.channel,
     s.cashier_id, s.customer_id, coalesce(s.source ->> 'card_paid_cents', 0) AS card_cents
   FROM sales s WHERE ${SOLD_IN_PERIOD}
   UNION ALL

@@ -16,6 +16,15 @@ export const shortRefundIdForSale = (saleId: string): string => seededUuid(`tavo
 export const isShortRefund = ({ id, payment_ref }: { id?: unknown; payment_ref?: unknown }): boolean =>
   typeof payment_ref === 'string' && id === shortRefundIdForSale(payment_ref);
 
+/**
+ * SQL over a row of `sales`: what its missing goods would have cost. The sale counts without them. What was handed back
+ * for them counts as a return instead, on the day when that was.
+ */
+export const leftBehindSql = (sale: string): string => `iif(${sale}.short_supply_goods_cents > 0,
+  max(0, ${sale}.short_supply_goods_cents - COALESCE((SELECT sum(abs(refund.total_cents)) FROM transactions refund
+    WHERE refund.payment_ref = ${sale}.id AND refund.deleted_at IS NULL AND refund.payment_status IS NOT 'cancelled'
+      AND iif(json_valid(refund.metadata), json_array_length(refund.metadata, '$.returnedItems'), NULL) = 0), 0)), 0)`;
+
 /** A line that `decided` does not name is supplied in full. */
 export function planShortSupply(totalCents: number, ordered: readonly OrderedLine[], decided: unknown) {
   const decisions = new Map(asRecords(decided).map((line) => [line.itemId, line]));

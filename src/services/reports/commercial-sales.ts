@@ -4,8 +4,8 @@ import { sqliteOrderableTimestamp } from '#db/timestamps.ts';
 import { attempt } from '#lib/attempt.ts';
 import { addCalendarDay, compareStoreInstantsDesc, listBusinessDates, paddedUtcWindow } from '#lib/calendar/index.ts';
 import { nonNegativeCents, wholeCents } from '#lib/money.ts';
+import { leftBehindSql } from '#lib/short-supply.ts';
 import { asRecord, asRecords, clamp, firstText, type JsonRecord, statusWord, sumBy } from '#lib/values.ts';
-import { isCodMethod, isOnAccountMethod } from '#services/customers/cod-rules.ts';
 import { creditAppliedCentsFromMetadata } from '#services/sales/part-paid.ts';
 import { RETURN_IS_UNDONE } from '#services/sales/transactions/returns-sql.ts';
 import { ORDER_REPORT_DEFAULT_MAX_ROWS, ORDER_REPORT_MAX_WINDOW_DAYS } from './limits.ts';
@@ -29,8 +29,6 @@ export interface CommercialSale {
   lifecycleStatus: string;
   amountPaidCents: number;
   creditAppliedCents: number;
-  /** Packed short on an order that is paid afterwards: nobody is asked for it. */
-  notAskedForCents?: number;
   /** Taken on the shop's card terminal after the sale was booked with another tender. */
   cardPaidCents: number;
   isReturn: boolean;
@@ -63,7 +61,7 @@ interface SalesRow extends SharedRow {
   shipping_cents: number;
   store_funds_status: string | null;
   amount_paid_cents: number;
-  short_supply_goods_cents: number;
+  left_behind_cents: number;
 }
 
 const newestSql = (table: string, time: string, columns: string, condition = 'TRUE') => `
@@ -78,7 +76,8 @@ const newestSql = (table: string, time: string, columns: string, condition = 'TR
 const SALES_SQL = newestSql(
   'sales',
   'placed_at',
-  's.discount_cents, s.shipping_cents, s.store_funds_status, s.lifecycle_status, s.amount_paid_cents, s.short_supply_goods_cents, s.source AS details',
+  `s.discount_cents, s.shipping_cents, s.store_funds_status, s.lifecycle_status, s.amount_paid_cents,
+   ${leftBehindSql('s')} AS left_behind_cents, s.source AS details`,
 );
 
 const legacySql = (condition?: string) =>
@@ -116,15 +115,20 @@ function sharedFields(row: SharedRow, details: JsonRecord, discountCents: number
   };
 }
 
+/** The amounts for what was packed. */
+function asSupplied(row: SalesRow): SalesRow {
+  if (!row.left_behind_cents) return row;
+  const total_cents = row.total_cents - row.left_behind_cents;
+  const tax_cents = wholeCents((row.tax_cents * total_cents) / row.total_cents);
+  const subtotal_cents = row.subtotal_cents - row.left_behind_cents + row.tax_cents - tax_cents;
+  return { ...row, subtotal_cents, tax_cents, total_cents };
+}
+
 const fromSalesRow = (row: SalesRow): CommercialSale => ({
-  ...sharedFields(row, asRecord(row.details), wholeCents(row.discount_cents), row.total_cents < 0),
+  ...sharedFields(asSupplied(row), asRecord(row.details), wholeCents(row.discount_cents), row.total_cents < 0),
   shippingCents: wholeCents(row.shipping_cents),
   storeFundsStatus: firstText(row.store_funds_status) ?? 'not_received',
   amountPaidCents: wholeCents(row.amount_paid_cents),
-  notAskedForCents:
-    isCodMethod(row.payment_method) || isOnAccountMethod(row.payment_method)
-      ? nonNegativeCents(row.short_supply_goods_cents)
-      : 0,
 });
 
 function fromTransaction(row: SharedRow): CommercialSale {

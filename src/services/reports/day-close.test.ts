@@ -65,13 +65,25 @@ test.each([
 });
 
 test.each([
-  ['cod', 9000],
-  ['cash', 10_000],
-])('of a paid %s order of 10000, packed 1000 short, %i is received', async (payment_method, receivedCents) => {
-  const paid = { total_cents: 10_000, amount_paid_cents: 10_000, short_supply_goods_cents: 1000 };
-  await addSale('a', { ...paid, payment_method });
-  expect(await closeOf()).toMatchObject({ receivedCents });
-});
+  ['cod', 0, 9000],
+  ['cash', 0, 9000],
+  ['cash', 1000, 10_000],
+])(
+  'a %s order of 10000, packed 1000 short with %i handed back, sells 9000',
+  async (payment_method, refund, received) => {
+    const amounts = { subtotal_cents: 9000, tax_cents: 1000, total_cents: 10_000, amount_paid_cents: 10_000 };
+    await addSale('a', { ...amounts, short_supply_goods_cents: 1000, payment_method });
+    const handedBack = { payment_ref: 'a', metadata: json({ type: 'return', returnedItems: [] }) };
+    if (refund > 0) await addTransaction('back', { ...handedBack, total_cents: -refund, tax_cents: -100 });
+    expect(await closeOf()).toMatchObject({
+      netCents: 9000,
+      taxCents: 900,
+      returnCents: refund,
+      receivedCents: received,
+      tender: [{ cents: 9000 + refund }],
+    });
+  },
+);
 
 test("the day is the outlet's, also in the CSV, and a long range keeps its last 31 days", async () => {
   await addSale('first', { placed_at: '2026-03-09T23:30:00.000Z' });

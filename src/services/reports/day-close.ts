@@ -69,7 +69,7 @@ const totalOf = (sale: CommercialSale): number => wholeCents(sale.totalCents);
 /** Store credit is never money received. */
 function receivedCentsOf(sale: CommercialSale): number {
   if (statusWord(sale.storeFundsStatus) !== 'received') return 0;
-  const total = nonNegativeCents(sale.totalCents - nonNegativeCents(sale.notAskedForCents));
+  const total = nonNegativeCents(sale.totalCents);
   const credit = nonNegativeCents(sale.creditAppliedCents);
   if (credit === 0) return total;
   const [paid, rest] = [nonNegativeCents(sale.amountPaidCents), Math.max(0, total - credit)];

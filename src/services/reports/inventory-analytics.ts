@@ -2,6 +2,7 @@
 import { withLocalDb } from '#db/connection.ts';
 import { businessDateInTimezone, startOfMondayWeek } from '#lib/calendar/business-dates.ts';
 import { roundQuantity } from '#lib/quantity.ts';
+import { leftBehindSql } from '#lib/short-supply.ts';
 import { nowMs, toIso } from '#lib/time.ts';
 import { sumBy } from '#lib/values.ts';
 import { LEGACY_TICKET_COUNTS, SALE_COUNTS } from './sales-breakdowns.ts';
@@ -80,15 +81,14 @@ export function getInventoryMovements(query: MovementQuery): Promise<InventoryMo
   return withLocalDb((db) => db.all<InventoryMovement>(sql, [...ledgerParams(query), query.limit ?? -1]));
 }
 
-const LINE_COLUMNS =
-  't.id AS sale_id, t.total_cents, line.product_id, line.product_name, line.quantity, line.subtotal_cents';
+const LINE_COLUMNS = 't.id AS sale_id, line.product_id, line.product_name, line.quantity, line.subtotal_cents';
 
 /** Each sale once: from `sales`, and from `transactions` where that has no row. Returns are not taken off. */
 const SOLD_LINES = `WITH sold AS (
-  SELECT t.placed_at AS sold_at, ${LINE_COLUMNS} FROM sales t CROSS JOIN sale_items line ON line.sale_id = t.id
+  SELECT t.placed_at AS sold_at, t.total_cents - ${leftBehindSql('t')} AS total_cents, ${LINE_COLUMNS} FROM sales t CROSS JOIN sale_items line ON line.sale_id = t.id
   WHERE ${SALE_COUNTS} AND line.deleted_at IS NULL
   UNION ALL
-  SELECT t.created_at, ${LINE_COLUMNS} FROM transactions t CROSS JOIN transaction_items line ON line.transaction_id = t.id
+  SELECT t.created_at, t.total_cents, ${LINE_COLUMNS} FROM transactions t CROSS JOIN transaction_items line ON line.transaction_id = t.id
   WHERE ${LEGACY_TICKET_COUNTS} AND line.deleted_at IS NULL)`;
 
 function readSold<Row>(select: string, { storeId, startDate = '', endDate }: AnalyticsQuery): Promise<Row[]> {

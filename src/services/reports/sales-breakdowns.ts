@@ -9,6 +9,7 @@ import {
 } from '#lib/calendar/index.ts';
 import { wholeCents } from '#lib/money.ts';
 import { roundQuantity } from '#lib/quantity.ts';
+import { leftBehindSql } from '#lib/short-supply.ts';
 import { wallClock } from '#lib/time-zone.ts';
 import { firstNumber, isFlagOn, statusWord, sumBy } from '#lib/values.ts';
 import { IS_RETURN } from '#services/sales/transactions/returns-sql.ts';
@@ -83,7 +84,8 @@ async function readRange<T extends { placedAt: string }>(
 }
 
 const ticketQueries = (columns = '', join = '') => [
-  `SELECT t.placed_at AS placedAt, t.total_cents AS netCents ${columns} FROM sales t ${join} WHERE ${SALE_COUNTS}`,
+  `SELECT t.placed_at AS placedAt, t.total_cents - ${leftBehindSql('t')} AS netCents ${columns}
+   FROM sales t ${join} WHERE ${SALE_COUNTS}`,
   `SELECT t.created_at AS placedAt, t.total_cents AS netCents ${columns} FROM transactions t ${join}
    WHERE ${LEGACY_TICKET_COUNTS}`,
 ];

@@ -5,6 +5,7 @@ import { attempt } from '#lib/attempt.ts';
 import { startOfMondayWeek } from '#lib/calendar/index.ts';
 import { buildCsv, spreadsheetText } from '#lib/csv.ts';
 import { wholeCents } from '#lib/money.ts';
+import { leftBehindSql } from '#lib/short-supply.ts';
 import { nowMs } from '#lib/time.ts';
 import { asRecord, firstText } from '#lib/values.ts';
 import { legacyLocalToSales } from '#services/sales/projection/legacy-local-to-sales.ts';
@@ -50,7 +51,8 @@ const COMPONENTS = `COALESCE(NULLIF(${jsonOrEmpty('s.tax_breakdown')} -> '$.comp
 const SALE_COUNTS = `s.store_id = ? AND s.placed_at >= ? AND s.placed_at < ? AND s.deleted_at IS NULL
   AND s.total_cents >= 0 AND COALESCE(s.lifecycle_status, '') NOT IN ('${NOT_COUNTED_STATUSES.join("', '")}')`;
 
-const SALES = `SELECT ${COMPONENTS}, s.tax_cents AS taxCents FROM sales s WHERE ${SALE_COUNTS}`;
+const SALES = `SELECT ${COMPONENTS}, s.tax_cents AS taxCents,
+    1 - COALESCE(1.0 * ${leftBehindSql('s')} / s.total_cents, 0) AS supplied FROM sales s WHERE ${SALE_COUNTS}`;
 
 const RETURNS = `SELECT ${COMPONENTS}, s.total_cents AS totalCents, r.total_refund_cents AS refundCents
   FROM sales s CROSS JOIN sale_returns r ON r.sale_id = s.id
@@ -73,7 +75,7 @@ export async function loadTaxReport(storeId: string, { from, to }: TaxWindow): P
   // A return made on this device has no `sale_returns` row until then.
   await withLocalDb((db) => legacyLocalToSales(db, storeId, null, { reach: 'sample' }));
   const read = <T>(sql: string) => readByDay<Stored & T>(sql, storeId, Date.parse(from), Date.parse(to) + 1);
-  const sales = await read<{ taxCents: number }>(SALES);
+  const sales = await read<{ taxCents: number; supplied: number }>(SALES);
   const returns = await attempt('[tax-report] returns not read', () =>
     read<{ totalCents: number; refundCents: number }>(RETURNS),
   );
@@ -87,8 +89,10 @@ export async function loadTaxReport(storeId: string, { from, to }: TaxWindow): P
   for (const [code, name] of BUILT_IN) rowOf(code, name);
   for (const sale of sales) {
     const components = componentsOf(sale);
-    for (const { code, name, cents } of components) rowOf(code, name).collectedCents += cents;
-    if (components.length === 0 && sale.taxCents > 0) rowOf('TAX', 'Tax').collectedCents += sale.taxCents;
+    for (const { code, name, cents } of components)
+      rowOf(code, name).collectedCents += wholeCents(cents * sale.supplied);
+    if (components.length === 0 && sale.taxCents > 0)
+      rowOf('TAX', 'Tax').collectedCents += wholeCents(sale.taxCents * sale.supplied);
   }
   for (const sold of returns ?? []) {
     const refund = Math.min(Math.abs(sold.refundCents), sold.totalCents);

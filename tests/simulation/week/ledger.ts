@@ -145,7 +145,10 @@ export class Ledger {
   #postSale(post: (figure: string, key: string, amount: number) => void, ticket: Ticket): void {
     const { date, hour, cashier, customer, tender, lines, couponCents } = ticket;
     const { paidCents, creditCents, cardCents, shortCents, isHeld } = ticket;
-    const total = totalOf(ticket);
+    const total = totalOf(ticket) - shortCents;
+    const taxes = Object.entries(taxOf(ticket)).map(
+      ([code, tax]) => [code, Math.round((tax * total) / totalOf(ticket))] as const,
+    );
     post('net sales', date, total);
     post('net sales in all', 'in all', total);
     post('tickets', date, 1);
@@ -160,11 +163,10 @@ export class Ledger {
       post('goods by category', good.shelf, cents);
       post('goods by product', good.name, cents);
     }
-    for (const [code, tax] of Object.entries(taxOf(ticket))) post('tax due', `${date} ${code}`, tax);
-    post('tax after returns', date, sumOf(taxOf(ticket)));
+    for (const [code, tax] of taxes) post('tax due', `${date} ${code}`, tax);
+    post('tax after returns', date, Math.round((sumOf(taxOf(ticket)) * total) / totalOf(ticket)));
     post('received', 'in all', paidCents);
-    if (!isHeld && paidCents + creditCents + shortCents >= total)
-      post('paid in full', date, total - creditCents - shortCents);
+    if (!isHeld && paidCents + creditCents >= total) post('paid in full', date, total - creditCents);
     if (paidCents + creditCents > 0) post('paid sales less returns', 'in all', total);
   }
 }
