@@ -1,6 +1,5 @@
 // The end of the day: the line is good again, and the tills are left to themselves until nothing moves.
 import { MINUTE_MS, SECOND_MS } from '#lib/time.ts';
-import { asRecord, firstText } from '#lib/values.ts';
 import type { OutboxRow } from '#services/outbox/types.ts';
 import type { Shop } from './shop.ts';
 import type { Till } from './till.ts';
@@ -65,14 +64,8 @@ async function emptyOutboxes(shop: Shop): Promise<void> {
     const isBehindOne = (row: OutboxRow) =>
       row.retry_policy_reason === 'waiting_for_parent' ||
       /^Waiting for an earlier|has not arrived yet|payment it belonged to/.test(row.last_error ?? '');
-    /** It stays in Review until somebody looks, even when that one has gone up meanwhile. */
-    const wasBehindRefused = (row: OutboxRow) => {
-      const saleId = firstText(asRecord(row.payload).sale_id);
-      return saleId !== null && till.line.refused.values().some((id) => String(id).includes(saleId));
-    };
     for (const row of rows) {
-      if ((awaitsPerson(row) && hasCause(row)) || (isBehindOne(row) && (rows.some(hasCause) || wasBehindRefused(row))))
-        continue;
+      if ((awaitsPerson(row) && hasCause(row)) || (isBehindOne(row) && rows.some(hasCause))) continue;
       problems.push(`${till.name} still holds ${row.entity_type} ${row.entity_id}: ${row.last_error}`);
     }
   }
