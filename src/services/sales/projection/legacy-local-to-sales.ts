@@ -6,7 +6,8 @@ import { createSlicedCheck, type Reach } from '#db/slices.ts';
 import { withDbTransaction } from '#db/transaction.ts';
 import type { LocalDb, SqlParams } from '#db/types.ts';
 import { parseTimeMs } from '#lib/time.ts';
-import { chunk, firstText, statusWord } from '#lib/values.ts';
+import { asRecord, chunk, firstText, statusWord } from '#lib/values.ts';
+import { isSalesNativeOplogCapable } from '../sync-capabilities.ts';
 import { CLEARED_DEBT_CENTS, IS_CALLED_OFF, IS_RETURN } from '../transactions/returns-sql.ts';
 import { isMarketplaceOrder, projectSale } from './projected-sale.ts';
 import { METADATA_STAGE_SQL, metadataTextSql, NOT_REQUIRED, OPEN_STAGES, SQL_SALE_IS_UNDONE } from './stages.ts';
@@ -84,7 +85,9 @@ function headerOf(
   const sale = projectSale(transaction, order, currency);
   if (!stored) return sale;
   if (order && isMarketplaceOrder(order)) {
-    return isCurrent(stored, transaction, order) ? null : { ...sale, created_at: undefined };
+    // A feed that carries sales brings the cloud's own when it changes, and not again after a guess has replaced it.
+    const isFromFeed = isSalesNativeOplogCapable() && asRecord(stored.source).local_backfill !== true;
+    return isFromFeed || isCurrent(stored, transaction, order) ? null : { ...sale, created_at: undefined };
   }
   const { id, fulfillment_status, lifecycle_status, updated_at } = sale;
   const awaitsStage =

@@ -7,6 +7,7 @@ import { MINUTE_MS, nowMs, toIso } from '#lib/time.ts';
 import { findFloorLocationId } from '#services/inventory/floor-stock.ts';
 import { readBalance } from '#services/inventory/stock-rows.ts';
 import { syncEvents } from '#services/outbox/sync-events.ts';
+import { setSalesNativeOplogCapability } from '#services/sales/sync-capabilities.ts';
 import { DEMO_OUTLETS, demoProductId, useTestCloud } from '#tests/cloud.ts';
 import { useTestDatabase } from '#tests/database.ts';
 import { resetDevice } from '#tests/device.ts';
@@ -162,6 +163,21 @@ test('a new marketplace order gets its transaction and sale, which follow it', a
   expect(await getRow('transactions', 't')).toMatchObject({ cashier_id: null, payment_method: 'cod', synced: 1 });
   await onOrderUpdate({ id: 't', timestamp: inMinutes(1), changes: { fulfillmentStatus: 'shipped' } });
   expect(await getRow('sales', 't')).toMatchObject({ origin_platform: 'marketplace', fulfillment_status: 'shipped' });
+});
+
+test("an order's event changes neither how its sale was paid nor the cloud's row of it", async () => {
+  setSalesNativeOplogCapability(true);
+  onTestFinished(() => setSalesNativeOplogCapability(false));
+  const order = { id: 't', store_id, total_cents: 900, payment_method: 'cod', source: { platform: 'marketplace' } };
+  await onOrderUpdate({ id: 't', operation: 'create', changes: order });
+  const paid = { payment_method: 'cash', version: 1 };
+  await updateRow('transactions', 't', paid);
+  await writeServerRows(db, 'sales', [{ id: 't', store_id, ...paid, amount_paid_cents: 400 }]);
+
+  await onOrderUpdate({ id: 't', version: 2, timestamp: inMinutes(1), changes: { ...order, notes: 'Ring twice' } });
+  expect(await getRow('orders', 't')).toMatchObject({ notes: 'Ring twice' });
+  expect(await getRow('transactions', 't')).toMatchObject(paid);
+  expect(await getRow('sales', 't')).toMatchObject({ ...paid, amount_paid_cents: 400 });
 });
 
 test("a fiscal event fetches its sale's documents, or is written as it came", async () => {

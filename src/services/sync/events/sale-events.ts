@@ -123,10 +123,12 @@ export function onTransactionUpdated(event: JsonRecord): Promise<void> {
   });
 }
 
-async function updateOrder(db: LocalDb, { id, changes, at }: SaleEvent): Promise<void> {
+async function updateOrder(db: LocalDb, { id, changes, at }: SaleEvent, stored: Row<'orders'> | null): Promise<void> {
   const sent = inColumnNames(changes);
   const columns: Partial<Row<'orders'>> = carriedColumns('orders', ORDER_COLUMNS, sent);
   const payment = carriedColumns('transactions', ['payment_method', 'payment_status'], sent);
+  // The event carries the whole order, which keeps the method that was chosen when somebody pays in another way.
+  if (columns.payment_method === stored?.payment_method) delete payment.payment_method;
   const count = Object.keys(columns).length;
   if (count > 0) {
     await updateRow('orders', id, { ...columns, updated_at: at }, db);
@@ -161,7 +163,7 @@ export function onOrderUpdate(event: JsonRecord): Promise<void> {
     const stored = await getRow('orders', id, db);
     if (isOvertaken(stored, event.version)) return [];
     const isWhole = event.operation === 'create' || changes.items || changes.store_id;
-    await (isWhole && !stored ? createOrder : updateOrder)(db, order);
+    await (isWhole && !stored ? createOrder(db, order) : updateOrder(db, order, stored));
     await materializeMarketplaceSale(db, id, storeId ?? (await currentStoreId()), 'order:update');
   });
 }
