@@ -67,6 +67,8 @@ async function shoot(page: Page, settle: () => Promise<void>): Promise<Map<strin
   for (const width of [WIDE, NARROW]) {
     await resize(page, width);
     await settle();
+    // What the pointer rests on would stand out.
+    await page.mouse.move(0, 0);
     const overflows = await page.evaluate(() => document.documentElement.scrollWidth > innerWidth);
     if (overflows) console.log(`  wider than the window at ${width}`);
     for (const theme of THEMES) {

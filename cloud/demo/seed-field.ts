@@ -33,7 +33,7 @@ export interface PastVisit {
   unproductive_reason?: string;
 }
 
-const VISITS: PastVisit[] = [
+export const VISITS: PastVisit[] = [
   { key: 'adwoa', id: COLLECTING_VISIT, daysAgo: 8, hour: 9.75 },
   { key: 'suame', hour: 9 },
   { key: 'adwoa', hour: 11 },

@@ -1,4 +1,4 @@
-import { roundQuantity } from '#lib/quantity.ts';
+import { withoutDust } from '#lib/quantity.ts';
 import { sumBy } from '#lib/values.ts';
 import type { Cloud } from '../core/cloud.ts';
 import { found } from '../core/refusal.ts';
@@ -105,7 +105,7 @@ export function seedOpeningStock(cloud: Cloud, trade: Trade): void {
       const total = (lines: SoldLine[]) => sumBy(lines, (line) => (line[0] === sku ? baseQuantity(line) : 0));
       moveDemoStock(cloud, place.id, {
         product_id: demoProductId(sku),
-        quantity_change: roundQuantity(today + total(out) - total(arrived)),
+        quantity_change: withoutDust(today + total(out) - total(arrived)),
         adjustment_type: 'received',
         reason: 'Opening stock',
         reference_type: 'opening',
