@@ -70,6 +70,7 @@ function amountsOf(row: StoredOrder, details: JsonRecord, items: readonly OrderR
     creditAppliedCents: creditAppliedCentsFromMetadata(details),
     subtotalCents,
     taxCents,
+    ...(row.left_behind_cents ? { leftBehindCents: row.left_behind_cents } : {}),
     ...(row.sale_short_supply_goods_cents ? { shortSupplyGoodsCents: row.sale_short_supply_goods_cents } : {}),
     shippingCents: firstNumber(row.sale_shipping_cents, row.order_shipping_cents, shippingCents, shipping_cents) ?? 0,
   };

@@ -3,6 +3,7 @@ import { queryInChunks } from '#db/in-chunks.ts';
 import { listOf, SQL_LIST } from '#db/json-sql.ts';
 import type { Row } from '#db/schema/index.ts';
 import type { LocalDb } from '#db/types.ts';
+import { leftBehindSql } from '#lib/short-supply.ts';
 import { firstNumber, firstText } from '#lib/values.ts';
 import { scopeFilter } from '#services/sales/records/sources.ts';
 import { RETURN_IS_UNDONE } from '#services/sales/transactions/returns-sql.ts';
@@ -37,7 +38,7 @@ export type StoredOrder = Row<'transactions'> & {
 } & { [C in (typeof SALE_COLUMNS)[number] as `sale_${C}`]: Row<'sales'>[C] | null } & Record<
     `cashier_${'first_name' | 'last_name' | 'username'}` | `customer_${'name' | 'phone'}` | 'fulfillment_batch_code',
     string | null
-  > & { is_undone_return: number };
+  > & { is_undone_return: number; left_behind_cents: number };
 
 const IS_KEPT = 't.deleted_at IS NULL AND s.deleted_at IS NULL';
 
@@ -45,7 +46,7 @@ const IS_KEPT = 't.deleted_at IS NULL AND s.deleted_at IS NULL';
 const ROWS_AT_ONCE = 200;
 
 const ORDERS_SQL = `SELECT t.*, b.code AS fulfillment_batch_code,
-    iif(t.total_cents <= 0, ${RETURN_IS_UNDONE}, 0) AS is_undone_return,
+    iif(t.total_cents <= 0, ${RETURN_IS_UNDONE}, 0) AS is_undone_return, ${leftBehindSql('s')} AS left_behind_cents,
     u.first_name AS cashier_first_name, u.last_name AS cashier_last_name, u.username AS cashier_username,
     COALESCE(c.name, o.customer_name) AS customer_name, COALESCE(c.phone, o.customer_phone) AS customer_phone,
     ${ORDER_COLUMNS.map((column) => `o.${column} AS order_${column}`).join(', ')},

@@ -20,8 +20,8 @@ test.each<[Partial<MoneyTicket>, Partial<SaleLinkedLedger>, number]>([
   [{ amountPaidCents: 1000, creditAppliedCents: 300 }, {}, 700],
   [{ amountPaidCents: 1000 }, { creditSettledCents: 1000 }, 0],
   [{ amountPaidCents: 1000, displayStatusKey: 'cancelled' }, {}, 0],
-  [{ amountPaidCents: 1000, paymentMethod: 'cod', shortSupplyGoodsCents: 300 }, { collectedCents: 700 }, 700],
-  [{ amountPaidCents: 1000, paymentMethod: 'cash', shortSupplyGoodsCents: 300 }, {}, 1000],
+  [{ amountPaidCents: 1000, paymentMethod: 'cod', leftBehindCents: 300 }, { collectedCents: 700 }, 700],
+  [{ amountPaidCents: 1000, paymentMethod: 'cash', leftBehindCents: 300 }, {}, 700],
 ])('of 1000 with %o and %o, %i is received', (ticket, ledger, cents) => {
   expect(salesTicketClearedReceivedCents({ ...TICKET, ...ticket }, ledgerOf(ledger))).toBe(cents);
 });

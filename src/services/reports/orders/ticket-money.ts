@@ -12,12 +12,7 @@ import {
   type LinkedLedgers,
   openChequeCents,
 } from '#services/sales/allocations/linked-ledger.ts';
-import {
-  isCodSale,
-  isOnAccountSale,
-  paymentFollowUpDueCents,
-  type SaleTicket,
-} from '#services/sales/allocations/ticket-due.ts';
+import { isOnAccountSale, paymentFollowUpDueCents, type SaleTicket } from '#services/sales/allocations/ticket-due.ts';
 import { matchesSalesMoneyView } from '#services/sales/records/money-status.ts';
 import type { OrderReportRow } from './order-row.ts';
 
@@ -25,7 +20,7 @@ export const COVERED_BY_CREDIT_LABEL = 'Covered by credit';
 
 export type MoneyTicket = SaleTicket &
   Partial<
-    Pick<OrderReportRow, 'customerId' | 'paymentStatus' | 'displayStatusKey' | 'orderStatus' | 'shortSupplyGoodsCents'>
+    Pick<OrderReportRow, 'customerId' | 'paymentStatus' | 'displayStatusKey' | 'orderStatus' | 'leftBehindCents'>
   > & {
     moneyStatusLabel?: string;
     createdAt?: string | number;
@@ -48,10 +43,6 @@ const isCancelled = (ticket: MoneyTicket): boolean => ticket.displayStatusKey ==
 const hasOpenCheque = (ticket: MoneyTicket, ledgers: LinkedLedgers): boolean =>
   !isCancelled(ticket) && openChequeCents(ledgers.get(ticket.id)) > 0;
 
-/** What was packed short is not asked for, but a settled sale shows its whole total as paid. */
-const unpaidShortageCents = ({ paymentMethod, shortSupplyGoodsCents }: MoneyTicket): number =>
-  isOnAccountSale(paymentMethod) || isCodSale(paymentMethod) ? nonNegativeCents(shortSupplyGoodsCents) : 0;
-
 export function salesTicketClearedReceivedCents(ticket: MoneyTicket, ledgers: LinkedLedgers): number {
   if (isCancelled(ticket)) return 0;
   const ledger = ledgers.get(ticket.id);
@@ -60,7 +51,8 @@ export function salesTicketClearedReceivedCents(ticket: MoneyTicket, ledgers: Li
     nonNegativeCents(ticket.creditAppliedCents),
     nonNegativeCents(ledger?.creditSettledCents) + creditSpentAtTillCents(ledger?.rows ?? []),
   );
-  const payableCents = nonNegativeCents(ticket.totalCents) - unpaidShortageCents(ticket);
+  // What was packed short is not asked for, but a settled sale shows its whole total as paid.
+  const payableCents = nonNegativeCents(ticket.totalCents) - nonNegativeCents(ticket.leftBehindCents);
   // The cloud adds collections to the amount paid, so the two overlap.
   const paidCents = Math.max(
     Math.min(nonNegativeCents(ticket.amountPaidCents), payableCents),
