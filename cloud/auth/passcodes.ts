@@ -2,7 +2,7 @@ import { randomHex } from '#lib/ids.ts';
 import { MINUTE_MS } from '#lib/time.ts';
 import type { JsonRecord } from '#lib/values.ts';
 import type { Cloud } from '../core/cloud.ts';
-import { invalid, type Refusal, tooSoon } from '../core/refusal.ts';
+import { conflict, invalid, type Refusal, tooSoon } from '../core/refusal.ts';
 import { save } from '../core/rows.ts';
 import { digest, sameSecret } from '../core/signing.ts';
 
@@ -63,4 +63,14 @@ export function judgeTry(cloud: Cloud, who: string, isRight: boolean, wrong: Ref
 
 export function checkCurrentPasscode(cloud: Cloud, userId: string, body: JsonRecord, field: string): void {
   judgeTry(cloud, userId, isPasscode(cloud, userId, body[field]), invalid(field, 'That passcode is not right.'));
+}
+
+/** For calls that may set an account's first passcode. Replacing one takes the old one, or whoever finds a till open could take the account. */
+export function settleFirstPasscode(cloud: Cloud, userId: string, body: JsonRecord): void {
+  if (!cloud.db.get('user_passcodes', userId)) {
+    setPasscode(cloud, userId, requirePasscode(body, 'passcode'), userId);
+    return;
+  }
+  const taken = conflict('This account has a passcode already. Enter that one to go on.');
+  judgeTry(cloud, userId, isPasscode(cloud, userId, body.passcode), taken);
 }

@@ -7,11 +7,11 @@ import { wire } from '../core/wire.ts';
 import { isPassword, setPassword, userByPhone, userWith } from './accounts.ts';
 import {
   checkCurrentPasscode,
-  isPasscode,
   judgeTry,
   passcodeStatus,
   requirePasscode,
   setPasscode,
+  settleFirstPasscode,
 } from './passcodes.ts';
 import { accessToken } from './sessions.ts';
 
@@ -38,13 +38,8 @@ export const profileRoutes: Routes = {
 
   'POST /auth/complete-onboarding': (call) => {
     const { cloud, body, caller } = call;
-    if (!cloud.db.get('user_passcodes', caller.userId)) {
-      setPasscode(cloud, caller.userId, requirePasscode(body, 'passcode'), caller.userId);
-    } else if (body.passcode) {
-      // The same one again is a retry. Another would let anybody at an open till take the account.
-      const taken = conflict('This account has a passcode already. Enter that one to go on.');
-      judgeTry(cloud, caller.userId, isPasscode(cloud, caller.userId, body.passcode), taken);
-    }
+    if (body.passcode || !cloud.db.get('user_passcodes', caller.userId))
+      settleFirstPasscode(cloud, caller.userId, body);
     save(cloud, 'users', {
       id: caller.userId,
       first_name: requireText(body, 'firstName'),

@@ -1,6 +1,6 @@
 import { DAY_MS, toIso } from '#lib/time.ts';
 import { asRecord, isFlagOn } from '#lib/values.ts';
-import { checkCurrentPasscode, requirePasscode, setPasscode } from '../auth/passcodes.ts';
+import { checkCurrentPasscode, requirePasscode, setPasscode, settleFirstPasscode } from '../auth/passcodes.ts';
 import type { Call, Routes } from '../core/call.ts';
 import type { Cloud } from '../core/cloud.ts';
 import { pick, requireText } from '../core/input.ts';
@@ -78,7 +78,7 @@ export const invitationRoutes: Routes = {
     const store = found(cloud.db.get('stores', invitation.store_id), 'Outlet');
     assertNotMember(cloud, store.id, caller.userId);
     const keepsPasscode = isFlagOn(body.useDefaultPasscode) && cloud.db.get('user_passcodes', caller.userId);
-    if (!keepsPasscode) setPasscode(cloud, caller.userId, requirePasscode(body, 'passcode'), caller.userId);
+    if (!keepsPasscode) settleFirstPasscode(cloud, caller.userId, body);
     const member = addMember(cloud, {
       store_id: store.id,
       user_id: caller.userId,

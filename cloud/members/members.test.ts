@@ -57,8 +57,9 @@ test("an invitation is the invitee's to accept, once; the outlet's code alone br
     userId: invitee.userId,
     role: 'manager',
   });
-  const accept = async (till: typeof owner) =>
-    (await till.call('POST', `/stores/invitations/${invitation.id}/accept`, { useDefaultPasscode: true })).status;
+  const accept = async (till: typeof owner, body: object = { useDefaultPasscode: true }) =>
+    (await till.call('POST', `/stores/invitations/${invitation.id}/accept`, body)).status;
+  expect(await accept(invitee, { passcode: '135790' })).toBe(409);
   expect([await accept(other), await accept(invitee), await accept(invitee)]).toEqual([404, 200, 409]);
 
   const joined = await other.succeed('POST', '/stores/join', {

@@ -44,14 +44,14 @@ export function AcceptSheet({ invitation, onAccepted, onClose }: AcceptProps) {
       <Stack gap="lg">
         <Text as="p">You will sign in at {invitation.store_name} with a 6-digit passcode.</Text>
         <Checkbox
-          label="Keep my current passcode"
+          label="Use my current passcode"
           checked={keepsPasscode}
           onChange={(keeps) => form.set({ keepsPasscode: keeps })}
         />
         {!keepsPasscode && (
           <TextField
             label="New passcode"
-            hint="It replaces your passcode in every store."
+            hint="For an account that has none yet. You change yours in My Profile."
             type="password"
             inputMode="numeric"
             autoComplete="new-password"
