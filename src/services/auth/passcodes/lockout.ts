@@ -52,8 +52,11 @@ function lockKeys(scope: PasscodeLockScope, { memberId, phone, username }: Passc
 export const passcodeLockKey = (scope: PasscodeLockScope, identity: PasscodeIdentity): string | null =>
   lockKeys(scope, identity)[0] ?? null;
 
-export const lockRemainingMs = (state: PasscodeLockState | null, now = nowMs()): number =>
-  Math.max(0, (state?.lockedUntil ?? now) - now);
+/** A till without power can wake up years back. A lock that would last longer than any was set before that, and is over. */
+export function lockRemainingMs(state: PasscodeLockState | null, now = nowMs()): number {
+  const remaining = (state?.lockedUntil ?? now) - now;
+  return remaining > Math.max(...PASSCODE_LOCK_SCHEDULE_MS) ? 0 : Math.max(0, remaining);
+}
 
 export function applyLockFailure(state: PasscodeLockState | null, now = nowMs()): PasscodeLockState {
   const forgotten = now - (state?.lastFailureAt ?? now) >= PASSCODE_LOCK_DECAY_MS && lockRemainingMs(state, now) === 0;

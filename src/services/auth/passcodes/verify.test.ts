@@ -76,6 +76,8 @@ test('every third wrong passcode locks for longer, until a day has passed or the
   now += MINUTE_MS;
   await outcome(RIGHT);
   expect(await threeWrong()).toContain(MINUTE_MS);
+  now -= 1000 * DAY_MS;
+  expect(await outcome(RIGHT)).toBe('s0');
 });
 
 test("a sign-in leaves the job and the permissions of a known membership, whatever the account's role", async () => {

@@ -68,7 +68,9 @@ export async function clearSessionStateOnLogout(end: SessionEnd): Promise<void> 
 export function clearSessionStateForUserSwitch(previousUserId: string, nextUserId: string): Promise<void> {
   console.info('[SessionCleanup] User switch', { previousUserId, nextUserId });
   return withSyncPaused(async () => {
-    const end = { ...(await describeSessionEnd('user-switch')), userId: previousUserId };
+    // Nobody at the till: the last session ended by itself, as on a restart with an expired token, and its sales wait.
+    const cause = useAuthStore.getState().user?.id === previousUserId ? 'user-switch' : 'expired';
+    const end = { ...(await describeSessionEnd(cause)), userId: previousUserId };
     await secureStorage.clearLegacyGlobalStoreId();
     await clearSessionState(end);
     const cachedStoreIds = await secureStorage.getStoreIdsForUser(nextUserId);

@@ -50,13 +50,15 @@ function watchMembership(): void {
 
 /** The timer covers what no network event reports: a server that recovers, and a prompt that was dismissed. */
 function watchForTheServer(): void {
-  const offer = () => void attempt('[AuthStore] Could not offer to reconnect', offerOnlineReconnect);
-  subscribeToNetworkStatus(offer);
   let quietUntil = 0;
+  // On a line that comes and goes, the prompt would cover one sale after another and take the digits typed into them.
+  const mayPrompt = () => nowMs() >= quietUntil && useCartStore.getState().items.length === 0;
+  const offer = () => void attempt('[AuthStore] Could not offer to reconnect', () => offerOnlineReconnect(mayPrompt));
+  subscribeToNetworkStatus(offer);
   useOnlineReconnectStore.subscribe((_, before) => {
     if (before.isOpen) quietUntil = nowMs() + ASK_AGAIN_MS;
   });
-  setInterval(() => nowMs() >= quietUntil && useCartStore.getState().items.length === 0 && offer(), MINUTE_MS);
+  setInterval(() => mayPrompt() && offer(), MINUTE_MS);
 }
 
 /** Everything that watches over the session for as long as the page lives. */

@@ -64,8 +64,10 @@ test('one sign-in online is enough for the next without a network, and back onli
   await expect(reconnectOnlineWithPasscode(akosua.passcode)).rejects.toThrow('Could not reach Tavo yet.');
 
   setNetworkOnline(true);
-  await offerOnlineReconnect();
-  expect([auth().authMode, useOnlineReconnectStore.getState().isOpen]).toEqual(['reauth_required', true]);
+  for (const mayPrompt of [false, true]) {
+    await offerOnlineReconnect(() => mayPrompt);
+    expect([auth().authMode, useOnlineReconnectStore.getState().isOpen]).toEqual(['reauth_required', mayPrompt]);
+  }
   await reconnectOnlineWithPasscode(akosua.passcode);
   expect([auth().authMode, useOnlineReconnectStore.getState().isOpen]).toEqual(['online', false]);
 });
@@ -94,6 +96,16 @@ test("another user's sign-in wipes the till and takes the tokens; the same user'
   expect(seen.ends).toEqual(
     [yaw, akosua].map(({ id }) => ({ cause: 'user-switch', userId: id, storeId: adum.id, keepWork: false })),
   );
+});
+
+test('after a restart without tokens, the next cashier costs the last one no sale', async () => {
+  await signInAs('yaw');
+  await signInAs('akosua');
+  await offlineOutcome(yaw, yaw.passcode);
+  seen = resetSession();
+  await checkAuth();
+  expect(await offlineOutcome(akosua, akosua.passcode)).toBe('signed in');
+  expect(seen.ends).toMatchObject([{ userId: yaw.id, keepWork: true }]);
 });
 
 test("a reconnect that reaches somebody else's account stores nothing and leaves the till alone", async () => {

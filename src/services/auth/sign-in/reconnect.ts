@@ -107,8 +107,8 @@ const serverAnswers = (): Promise<boolean> =>
     (error) => error instanceof ApiError && (error.statusCode ?? 500) < 500,
   );
 
-/** When the network is back: goes online by itself where the tokens allow, else asks for the passcode. */
-export async function offerOnlineReconnect(): Promise<void> {
+/** When the network is back: goes online by itself where the tokens allow, else a notice or a prompt asks for the passcode. */
+export async function offerOnlineReconnect(mayPrompt: () => boolean = () => true): Promise<void> {
   if (!worksWithoutServerSession() || !(await isOnline())) return;
   const state = await ensureActiveServerSession();
   // With the network up and the server down, the passcode would be asked for in vain.
@@ -121,6 +121,6 @@ export async function offerOnlineReconnect(): Promise<void> {
   }
   if (state === 'missing') {
     requireOnlineLogin();
-    useOnlineReconnectStore.getState().open();
+    if (mayPrompt()) useOnlineReconnectStore.getState().open();
   }
 }
