@@ -42,13 +42,19 @@ export function customerWithPhone(cloud: Cloud, storeId: string, phone: unknown,
     );
 }
 
-/** What the cloud computes of a customer, from nothing. Sales keep it up to date step by step. */
+/**
+ * What the cloud computes of a customer, from nothing. Sales keep it up to date step by step. The returns of a voided
+ * sale go with it.
+ */
 export function totalsOf(cloud: Cloud, customerId: string): JsonRecord {
   const purchases = cloud.db.first<JsonRecord>(
-    `SELECT coalesce(sum(total_cents), 0) AS total_purchases_cents, count(sales_id) AS total_visits,
+    `SELECT coalesce(sum(cents), 0) AS total_purchases_cents, count(sales_id) AS total_visits,
        max(iif(sales_id IS NULL, NULL, created_at)) AS last_purchase_at
-     FROM (SELECT total_cents, created_at, (SELECT id FROM sales WHERE id = t.id) AS sales_id FROM transactions t
-           WHERE customer_id = ? AND payment_status IS NOT 'cancelled' AND deleted_at IS NULL)`,
+     FROM (SELECT total_cents - coalesce(metadata ->> 'outstandingReductionCents', 0) AS cents, created_at,
+             (SELECT id FROM sales WHERE id = t.id) AS sales_id
+           FROM transactions t
+           WHERE customer_id = ? AND payment_status IS NOT 'cancelled' AND deleted_at IS NULL AND NOT EXISTS (
+             SELECT 1 FROM transactions sold WHERE sold.id = t.payment_ref AND sold.payment_status = 'cancelled'))`,
     customerId,
   );
   return { ...purchases, credit_balance_cents: balanceOf(cloud, customerId) };

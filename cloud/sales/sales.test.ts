@@ -41,6 +41,12 @@ test('a sale that comes again is the same sale, and a void stays a void', async 
   await till.push(made, { ...made, id: 'requeued', payload: { ...made.payload, items: withoutLineIds } });
   expect(await akua()).toMatchObject({ total_purchases_cents: 6400, total_visits: 1 });
 
+  // Half of one bag's price is refunded, and half comes off a debt.
+  const metadata = { type: 'return', outstandingReductionCents: 1600 };
+  const back = { payment_ref: 's', customer_id: demoCustomerId('akua'), total_cents: -1600, metadata };
+  await till.push(sale('back', -1, back));
+  expect(await akua()).toMatchObject({ total_purchases_cents: 3200, total_visits: 1 });
+
   const voided = { transaction: { ...made.payload.transaction, payment_status: 'cancelled' }, items: [] };
   await till.push({ ...made, id: 'void', payload: voided }, { ...made, id: 'restored' });
   expect(await cloud.row('sales', 's')).toMatchObject({ lifecycle_status: 'voided', items: [{ id: 's-line' }] });

@@ -11,7 +11,7 @@ import type { Row } from '../core/tables.ts';
 import { totalsOf } from '../customers/customers.ts';
 import { issueForTransaction } from '../fiscal/documents.ts';
 import { saveLines } from './lines.ts';
-import { assertReturnable, isReturn, returnedSaleId, takeReturnCreditsBack } from './returns.ts';
+import { assertReturnable, clearedDebtCents, isReturn, returnedSaleId, takeReturnCreditsBack } from './returns.ts';
 import { refreshSale } from './sale-state.ts';
 import { laterStage, stageMetadata, stageRank } from './stages.ts';
 
@@ -144,7 +144,7 @@ function addPurchase(cloud: Cloud, transaction: Transaction): void {
   const isLatest = transaction.created_at > (customer.last_purchase_at ?? '');
   save(cloud, 'customers', {
     id: customer.id,
-    total_purchases_cents: customer.total_purchases_cents + transaction.total_cents,
+    total_purchases_cents: customer.total_purchases_cents + transaction.total_cents - clearedDebtCents(transaction),
     ...(!isReturn(transaction) && {
       total_visits: customer.total_visits + 1,
       last_purchase_at: isLatest ? transaction.created_at : undefined,
@@ -168,8 +168,7 @@ function followPurchases(cloud: Cloud, before: Transaction | undefined, after: T
 function followReturn(cloud: Cloud, { id, store_id, total_cents, payment_status, ...rest }: Transaction): void {
   const sale_id = returnedSaleId(rest);
   const status = payment_status === 'cancelled' ? 'cancelled' : 'completed';
-  const clearedCents = firstNumber(asRecord(rest.metadata).outstandingReductionCents) ?? 0;
-  const total_refund_cents = Math.abs(total_cents) + clearedCents;
+  const total_refund_cents = Math.abs(total_cents) + clearedDebtCents(rest);
   save(cloud, 'sale_returns', { id, store_id, sale_id, status, total_refund_cents });
   refreshSale(cloud, sale_id);
 }
