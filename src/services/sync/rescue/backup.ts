@@ -3,12 +3,11 @@ import { sleep } from '#lib/async.ts';
 import { md5Hex } from '#lib/ids.ts';
 import { SECOND_MS } from '#lib/time.ts';
 import { errorMessage } from '#lib/values.ts';
-import { isOnline } from '#platform/network.ts';
 import { getStoreId } from '#services/auth/store-context.ts';
 import { listOpenQueueItems } from '#services/outbox/queries.ts';
 import { clearCopies, inRescueTurn, noteCopiesOf, readCopiesNote } from './copies-note.ts';
 import { buildRescuePack, type QueueEntry, type RescuePack } from './pack.ts';
-import { TAG, writeCloudCopy, writeDeviceCopies } from './places.ts';
+import { mayUpload, TAG, writeCloudCopy, writeDeviceCopies } from './places.ts';
 import { takeInDeviceCopy } from './restore.ts';
 
 export const NO_STORE = 'No store selected for pending-upload backup';
@@ -44,7 +43,7 @@ async function writeCopies(pack: RescuePack): Promise<BackupResult> {
 /** A day offline makes a pack of many megabytes, and a cycle ends every half minute, also when nothing is sold. */
 async function isBackedUp(storeId: string, queue: QueueEntry[]): Promise<boolean> {
   const { digest = null, lacksCloud } = (await readCopiesNote()) ?? {};
-  return digest !== null && digest === digestOf(storeId, queue) && !(lacksCloud && (await isOnline()));
+  return digest !== null && digest === digestOf(storeId, queue) && !(lacksCloud && (await mayUpload()));
 }
 
 function backUp({ mayClear, onlyIfChanged }: { mayClear: boolean; onlyIfChanged: boolean }): Promise<BackupResult> {

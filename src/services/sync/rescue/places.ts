@@ -1,5 +1,6 @@
 // Where the silent backup is kept. None of these places is inside the database.
 import { attempt } from '#lib/attempt.ts';
+import { MINUTE_MS, nowMs } from '#lib/time.ts';
 import { asRecord } from '#lib/values.ts';
 import { deleteAppFile, hasAppFiles, readAppFile, writeAppFile } from '#platform/app-files.ts';
 import { getOrCreateDeviceId } from '#platform/device-identity.ts';
@@ -7,7 +8,7 @@ import { isOnline } from '#platform/network.ts';
 import { getDesktopHostApi } from '#platform/runtime.ts';
 import { keyValueStorage } from '#platform/storage.ts';
 import { apiClient } from '#services/cloud/api-client.ts';
-import { hasApiStatus } from '#services/cloud/api-error.ts';
+import { API_ERROR_REASON, ApiError, hasApiStatus } from '#services/cloud/api-error.ts';
 import { apiPath } from '#services/cloud/api-request.ts';
 import { parseRescuePack, type RescuePack } from './pack.ts';
 
@@ -111,11 +112,23 @@ const cloudPath = async (storeId: string, deviceId?: string | null) =>
 
 const QUIETLY = { skipSessionInvalidation: true, suppressPermissionDenied: true, suppressExpectedNotFoundLog: true };
 
+const REST_AFTER_TIMEOUT_MS = 5 * MINUTE_MS;
+let timedOutAt = -Infinity;
+
+/** A pack that the line can't carry in time is left for later: it would only slow down the sales on their way up. */
+export const mayUpload = async (): Promise<boolean> =>
+  Math.abs(nowMs() - timedOutAt) >= REST_AFTER_TIMEOUT_MS && (await isOnline());
+
+function noteTimeout(error: unknown): never {
+  if (error instanceof ApiError && error.reason === API_ERROR_REASON.NETWORK_TIMEOUT) timedOutAt = nowMs();
+  throw error;
+}
+
 export async function writeCloudCopy(pack: RescuePack): Promise<boolean> {
-  if (!(await isOnline())) return false;
+  if (!(await mayUpload())) return false;
   const body = { pack, checksum: pack.checksum, app_version: pack.appVersion };
   const landed = await attempt(`${TAG} Cloud upload failed:`, async () => {
-    await apiClient.put(await cloudPath(pack.storeId, pack.deviceId), body, undefined, QUIETLY);
+    await apiClient.put(await cloudPath(pack.storeId, pack.deviceId), body, undefined, QUIETLY).catch(noteTimeout);
     return true;
   });
   return landed === true;
@@ -123,7 +136,9 @@ export async function writeCloudCopy(pack: RescuePack): Promise<boolean> {
 
 export async function findCloudCopy(storeId: string): Promise<FoundPack | null> {
   try {
-    const { pack } = asRecord(await apiClient.get(await cloudPath(storeId), undefined, QUIETLY));
+    // Nobody asks twice: what does not come in time is lost.
+    const patiently = { ...QUIETLY, timeoutMs: 2 * MINUTE_MS };
+    const { pack } = asRecord(await apiClient.get(await cloudPath(storeId), undefined, patiently));
     return { pack: parseRescuePack(typeof pack === 'string' ? pack : JSON.stringify(pack)), source: 'cloud' };
   } catch (error) {
     if (!hasApiStatus(error, 404)) console.warn(`${TAG} Could not read the cloud copy:`, error);

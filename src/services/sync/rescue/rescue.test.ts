@@ -3,6 +3,8 @@ import { clearLocalDatabaseStorage } from '#db/connection.ts';
 import { getRow } from '#db/rows.ts';
 import { pickFile } from '#platform/capabilities/pickers.ts';
 import { keyValueStorage } from '#platform/storage.ts';
+import { apiClient } from '#services/cloud/api-client.ts';
+import { API_ERROR_REASON, ApiError, TIMED_OUT_MESSAGE } from '#services/cloud/api-error.ts';
 import { getPending, listOpenQueueItems, wasNeverSent } from '#services/outbox/queries.ts';
 import { triggerForegroundSync } from '#services/outbox/triggers.ts';
 import { voidTransaction } from '#services/sales/transactions/void-sale.ts';
@@ -182,4 +184,15 @@ describe('a rescue file', () => {
       expect(await getRow('customers', id)).toMatchObject({ credit_balance_cents: cents - 500 });
     }
   });
+});
+
+test('a cloud copy that times out rests, so that the sales have the line to themselves', async () => {
+  const timeout = new ApiError(TIMED_OUT_MESSAGE, undefined, undefined, undefined, API_ERROR_REASON.NETWORK_TIMEOUT);
+  const put = vi.spyOn(apiClient, 'put').mockRejectedValue(timeout);
+  for (const _ of [1, 2]) {
+    await till.sellRice();
+    expect(await afterCycle()).toMatchObject({ skipped: false, cloudUploaded: false });
+  }
+  expect(await afterCycle()).toMatchObject({ skipped: true });
+  expect(put).toHaveBeenCalledOnce();
 });
