@@ -12,7 +12,8 @@ export function differences(
   before: Map<string, Reading[]>,
   after: Map<string, Reading[]>,
 ): string[] {
-  const found: string[] = [];
+  const read = new Set([...after.values()].flat().map(({ figure }) => figure));
+  const found = Object.keys(ledger).flatMap((figure) => (read.has(figure) ? [] : `No report tells the ${figure}`));
   for (const [where, readings] of after) {
     const old = new Map(before.get(where)?.map((reading) => [nameOf(reading), reading.amounts]));
     for (const reading of readings) {
