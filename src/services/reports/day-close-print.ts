@@ -18,7 +18,9 @@ const figuresOf = (close: DayClose, money: FormatMoney) => [
   { label: 'Cash expected', value: money(close.cashExpectedCents) },
 ];
 
-const datesOf = (close: DayClose): string => close.businessDates.join(' – ');
+/** A month's every date would fill the slip. */
+const datesOf = ({ businessDates }: DayClose): string =>
+  [...new Set([businessDates.at(0), businessDates.at(-1)])].join(' – ');
 
 const STYLES = `body { font: 13px/1.45 system-ui, sans-serif; margin: 24px; font-variant-numeric: tabular-nums }
   h1 { font-size: 20px; margin: 0 } h2 { font-size: 15px; margin: 24px 0 4px } p { margin: 4px 0 }

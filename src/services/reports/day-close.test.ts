@@ -1,6 +1,7 @@
 import { expect, test, vi } from 'vitest';
 import { insertRow, upsertRows } from '#db/rows.ts';
 import type { Row } from '#db/schema/index.ts';
+import { listBusinessDates } from '#lib/calendar/index.ts';
 import { useTestDatabase } from '#tests/database.ts';
 import { listCommercialSales } from './commercial-sales.ts';
 import { computeDayClose, formatTenderMethod } from './day-close.ts';
@@ -149,6 +150,8 @@ test('an empty day prints, and typed names run neither in a page nor in a spread
   expect(buildDayCloseReceiptText('Adum', close, (cents) => `₵${cents}`)).toMatch(
     /^Adum\nDAY CLOSE\n2026-03-10\nAfrica\/Accra\n-{24}\nGross {13}₵0\n.*Basket {12}₵0\nCredit ext\. {7}₵0\n.*TENDER\nnone\n-{24}\nPowered by Tavo POS\n$/s,
   );
+  const week = computeDayClose([], null, listBusinessDates(DAY, '2026-03-16'));
+  expect(buildDayCloseReceiptText('Adum', week, String)).toContain('\n2026-03-10 – 2026-03-16\n');
   expect(buildDayCloseHtml('<i>', '<script>', close, String)).not.toMatch(/<i>|<script>/);
   expect(buildCollectionsCsv([{ name: '=A1,"x"', dueCents: 5, openSince: null, ageLabel: '3 days' }])).toBe(
     `"customer","due_cents","open_since","age"\n"'=A1,""x""","5","","3 days"`,
