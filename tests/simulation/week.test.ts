@@ -133,7 +133,7 @@ test('a week of trade reads the same in every report, on every device, in the cl
     [RICE, 2],
     [SOAP, 1],
   ]);
-  await diary.sell(kwabena, 'cash', [[OIL, 2]], { to: 'yaa', cash: { amountReceived: 5000 } });
+  const yaas = await diary.sell(kwabena, 'cash', [[OIL, 2]], { to: 'yaa', cash: { amountReceived: 5000 } });
   const cheque = await diary.sell(kwabena, 'cheque', [[SARDINES, 1, 'Carton']], { to: 'canteen' });
   await diary.voidSale(kwabena, await diary.sell(kwabena, 'cash', [[MALT, 2]]));
   await diary.sell(abena, 'mobile_money', [[RICE, 2]]);
@@ -167,6 +167,8 @@ test('a week of trade reads the same in every report, on every device, in the cl
   await diary.takeBack(kwabena, monday, [RICE, 1], 'cash');
   await diary.takeBack(kwabena, monday, [TOMATO, 2], 'cash', 'damaged');
   await diary.takeBack(kwabena, monday, [TOMATO, 1], 'replacement', 'damaged');
+  // Yaa's bottle first clears what she still owes on it. Only the rest is money.
+  await diary.takeBack(kwabena, yaas, [OIL, 1], 'cash');
   await diary.collectByPhone(abena, akuas, 5000);
   await diary.followCheque(kwabena, cheque, 'deposited');
   await diary.visit(yaw, 'bantama');

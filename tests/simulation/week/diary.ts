@@ -131,6 +131,7 @@ export class Diary {
       paidCents: Math.min(kept, total - creditCents),
       cardCents: 0,
       shortCents: 0,
+      clearedCents: 0,
       isHeld: tender === 'mobile_money',
       accountCents: total - kept,
       isVoid: false,
@@ -223,11 +224,16 @@ export class Diary {
     const share = totalOf(ticket) / (totalOf(ticket) + ticket.couponCents);
     const cents = Math.round((line.cents * quantity * share) / line.quantity);
     this.ledger.returns.push({ saleId, date: this.date, cents });
+    const clearedCents = Math.min(cents, leftToPay(ticket));
+    ticket.clearedCents += clearedCents;
+    ticket.accountCents -= clearedCents;
+    this.#owes(ticket.to, -clearedCents);
+    const refundCents = cents - clearedCents;
     // A card or a phone gets its own money back.
     if (['card', 'mobile money'].includes(ticket.tender)) return;
-    if (refundMethod === 'cash') return void this.ledger.cash.push({ date: this.date, cents: -cents, saleId });
-    this.#owes(ticket.to, -cents);
-    ticket.accountCents -= cents;
+    if (refundMethod === 'cash') return void this.ledger.cash.push({ date: this.date, cents: -refundCents, saleId });
+    this.#owes(ticket.to, -refundCents);
+    ticket.accountCents -= refundCents;
   }
 
   async collect(till: Till, saleId: string, amountCents: number, collectType = 'payment'): Promise<void> {

@@ -25,6 +25,8 @@ export interface Ticket {
   cardCents: number;
   /** Of goods that were missing when it was packed. Nobody is asked for it. */
   shortCents: number;
+  /** What returned goods took off its debt. */
+  clearedCents: number;
   /** Some of it was paid by phone, and has not been paid out. */
   isHeld: boolean;
   /** What the sale itself has put on the customer's account, without later payments. */
@@ -59,7 +61,7 @@ export const totalOf = ({ lines, couponCents }: Pick<Ticket, 'lines' | 'couponCe
   sumBy(lines, (line) => line.cents) - couponCents;
 
 export const leftToPay = (ticket: Ticket): number =>
-  totalOf(ticket) - ticket.paidCents - ticket.creditCents - ticket.shortCents;
+  totalOf(ticket) - ticket.paidCents - ticket.creditCents - ticket.shortCents - ticket.clearedCents;
 
 const sumOf = (amounts: Amounts): number => sumBy(Object.values(amounts), (amount) => amount);
 
