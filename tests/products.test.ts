@@ -78,6 +78,36 @@ test('a manager finds a product, reprices it, takes a new SKU for one in use, an
   await sees(page, 'No products match your filters');
 }, 120_000);
 
+test("a manager changes a carton's price and gives trade a lower one, and the guided set-up adds a pack", async () => {
+  const margarine = demoProductId('NP-116');
+  const page = await shop.openAs('kwabena', `/product/${margarine}`);
+  const carton = page.getByRole('region', { name: 'Carton' });
+  await carton.getByRole('button', { name: /330\.00/ }).click();
+  await carton.getByRole('textbox', { name: 'Sell price' }).fill('1,170');
+  await carton.getByRole('button', { name: 'Volume prices, None' }).click();
+  await carton.getByRole('switch').click();
+  await press(page, 'Ranges by channel');
+  await carton.getByText('B2B', { exact: true }).click();
+  await press(page, 'Add range');
+  await page.keyboard.press('Control+s');
+  await sees(page, 'Unit settings saved successfully.');
+  await press(page, 'OK');
+  const of = { product_id: margarine, deleted_at: null };
+  await expect
+    .poll(() => shop.cloud.rows('product_price_tiers', of), { timeout: 30_000 })
+    .toMatchObject([{ channel: 'b2b', min_quantity: 2, unit_price_cents: 117000 }]);
+
+  await press(page, 'All unit settings');
+  await press(page, 'Guided set-up');
+  await page.getByRole('button', { name: 'Bundle' }).click();
+  await press(page, 'Save units');
+  await sees(page, 'Unit settings saved successfully.');
+  await press(page, 'OK');
+  await page.getByRole('region', { name: 'Bundle' }).waitFor();
+  const prices = async () => (await shop.cloud.rows('product_uom_stacks', of)).map((row) => row.sell_price_cents);
+  await expect.poll(async () => new Set(await prices()), { timeout: 30_000 }).toEqual(new Set([1450, 117000, 7975]));
+}, 180_000);
+
 test('the owner hears of corrected prices only once unlocked, gives a discount, and borrows two pictures', async () => {
   const page = await shop.openAs('abena', '/products');
   const notice = page.getByText('We corrected some prices');

@@ -4,19 +4,17 @@ import { useSyncedDevice } from '#tests/synced-device.ts';
 import * as globalUnits from '../catalog/global-units.ts';
 import { productService } from '../catalog/product-service.ts';
 import { loadGlobalUnitCatalog, unitNamed } from '../catalog/units/unit-catalog.ts';
-import { packDraftOf, resolveUnitsDraft, type UnitsDraft, unitsDraftProblem } from '../catalog/units/units-draft.ts';
+import { packDraftOf, type UnitsDraft, unitsDraftProblem } from '../catalog/units/units-draft.ts';
 import { buildVolumeTierDraft } from '../catalog/units/volume-tiers.ts';
 import * as priceTiers from './price-tiers.ts';
-import { loadUnitsDraft, persistProductPriceTiers, persistUomConfiguratorPayload } from './unit-setup.ts';
+import { loadUnitsDraft, persistProductPriceTiers, saveUnitsDraft } from './unit-setup.ts';
 
 const { db, cloud, storeId, sync, setOnline, newDevice } = useSyncedDevice();
-const load = (id: string) => loadUnitsDraft(id, loadGlobalUnitCatalog());
+const load = (id: string) => loadUnitsDraft(id, loadGlobalUnitCatalog);
 
 async function save(id: string, draft: UnitsDraft) {
   expect(unitsDraftProblem(draft)).toBeNull();
-  const { payload, tiers } = await resolveUnitsDraft(draft);
-  await persistUomConfiguratorPayload(id, payload);
-  if (tiers) await persistProductPriceTiers(id, tiers);
+  await saveUnitsDraft(id, draft);
 }
 
 test.each([true, false])(

@@ -4,7 +4,7 @@ import { productService } from '../catalog/product-service.ts';
 import { validateUomStackBeforeSave } from '../catalog/unit-stack.ts';
 import type { CatalogUnit } from '../catalog/units/unit-catalog.ts';
 import type { SellingUnit, UnitSettings, UomConfiguratorPayload } from '../catalog/units/unit-payload.ts';
-import { draftFromPayload, type UnitsDraft } from '../catalog/units/units-draft.ts';
+import { draftFromPayload, resolveUnitsDraft, type UnitsDraft } from '../catalog/units/units-draft.ts';
 import {
   type PriceTierDraft,
   VOLUME_TIER_PERSISTED_KEYS,
@@ -135,6 +135,13 @@ export async function persistProductPriceTiers(productId: string, tiers: readonl
   );
 }
 
+/** For a draft that `unitsDraftProblem` has passed. */
+export async function saveUnitsDraft(productId: string, draft: UnitsDraft): Promise<void> {
+  const { payload, tiers } = await resolveUnitsDraft(draft);
+  await persistUomConfiguratorPayload(productId, payload);
+  if (tiers) await persistProductPriceTiers(productId, tiers);
+}
+
 /** The base price and cost are the product's own where its base row has none. */
 export async function readUnitSetup(productId: string) {
   const [rows, product] = await Promise.all([getProductUomStack(productId), productService.getById(productId)]);
@@ -144,10 +151,10 @@ export async function readUnitSetup(productId: string) {
   return { rows, payload: { ...payload, baseAdvanced: { ...payload.baseAdvanced, buyCostCents } } };
 }
 
-/** `catalog` may be slow to come, so it is waited for only when a unit's name is not on the device. */
+/** The catalog may be slow to come, so it is asked only when a unit's name is not on the device. */
 export async function loadUnitsDraft(
   productId: string,
-  catalog: Promise<CatalogUnit[]>,
+  loadCatalog: () => Promise<CatalogUnit[]>,
   initialBaseName = '',
 ): Promise<UnitsDraft> {
   const { rows, payload } = await readUnitSetup(productId);
@@ -155,7 +162,7 @@ export async function loadUnitsDraft(
     getProductPriceTiers(productId),
   );
   const names = new Map(rows.map((row) => [row.uom_id, row.uom_name || row.display_name]));
-  const known = [payload.baseUomId, ...names.keys()].every((id) => names.get(id)) ? [] : await catalog;
+  const known = [payload.baseUomId, ...names.keys()].every((id) => names.get(id)) ? [] : await loadCatalog();
   const nameOf = (id: string) =>
     names.get(id) ||
     known.find((unit) => unit.id === id)?.name ||

@@ -4,10 +4,23 @@ import { firstText } from '#lib/values.ts';
 import { router } from '#platform/navigation.ts';
 import type { ProductDetails, ProductUnit } from '#services/catalog/products/product-details.ts';
 import { priceLessPercent } from '#services/catalog/products/product-fields.ts';
-import { DateRangeField, Grid, Money, MoneyField, NumberField, Stack, StatusBadge, Text } from '#ui/index.ts';
+import { loadGlobalUnitCatalog } from '#services/catalog/units/unit-catalog.ts';
+import {
+  confirmLeave,
+  DateRangeField,
+  Grid,
+  Money,
+  MoneyField,
+  NumberField,
+  Stack,
+  StatusBadge,
+  Text,
+} from '#ui/index.ts';
 import { TaxBreakdownDisplay } from '../form/tax-breakdown-display.tsx';
 import { useStoreTaxPreview } from '../form/use-store-tax-preview.ts';
 import { ProductWorkspaceCard, SettingsRow, WorkspaceFooterButton } from '../form/workspace-card.tsx';
+import { PackSection, unitCard } from '../units/pack-section.tsx';
+import { UnitSettings } from '../units/unit-settings.tsx';
 import styles from './product-detail.module.css';
 import { type ProductEditor, refusePricing } from './use-product-editor.ts';
 
@@ -104,22 +117,44 @@ function BasePrice({ details, currency, editor }: EditorProps) {
   );
 }
 
-/** Without an `editor` it only shows the selling prices. */
+/** Without an `editor`, or the right to set prices, the packs are only shown. */
 export function PriceAndUnitsCard({ details, currency, editor }: CardProps & { editor?: ProductEditor }) {
   const base = baseUnitOf(details);
-  const openUnits = () => router.push({ pathname: '/product/[id]/units', params: { id: details.product.id } });
+  const units = editor?.may.price ? editor.units : undefined;
+  const outletPrice = (uomId: string) => (
+    <OutletPrice unit={details.units.find(({ uom_id }) => uom_id === uomId)} currency={currency} />
+  );
+
+  function openUnits() {
+    // That page saves the units whole, so what is half done here would undo it.
+    editor?.discard();
+    router.push({ pathname: '/product/[id]/units', params: { id: details.product.id } });
+  }
   const footer = editor && (
     <WorkspaceFooterButton
       icon="layers-outline"
-      label="Packs & volume prices"
-      onPress={editor.may.price ? openUnits : refusePricing}
+      label="All unit settings"
+      onPress={editor.may.price ? () => confirmLeave(editor.dirty, openUnits) : refusePricing}
     />
   );
   return (
-    <ProductWorkspaceCard title="Price & units" defaultExpanded footer={footer}>
-      {editor ? <BasePrice {...{ details, currency, editor }} /> : <UnitRow unit={base} {...{ details, currency }} />}
-      {details.units.map((unit) => unit !== base && <UnitRow key={unit.uom_id} {...{ unit, details, currency }} />)}
-    </ProductWorkspaceCard>
+    <>
+      <ProductWorkspaceCard title="Price & units" defaultExpanded footer={footer}>
+        {editor ? <BasePrice {...{ details, currency, editor }} /> : <UnitRow unit={base} {...{ details, currency }} />}
+        {units ? (
+          <Stack className={styles.settings} inert={editor?.save.busy}>
+            <UnitSettings {...unitCard(units.draft.base, units)} />
+          </Stack>
+        ) : (
+          details.units.map((unit) => unit !== base && <UnitRow key={unit.uom_id} {...{ unit, details, currency }} />)
+        )}
+      </ProductWorkspaceCard>
+      {units && (
+        <div inert={editor?.save.busy}>
+          <PackSection {...units} loadCatalog={loadGlobalUnitCatalog} noteOn={({ id }) => outletPrice(id)} />
+        </div>
+      )}
+    </>
   );
 }
 

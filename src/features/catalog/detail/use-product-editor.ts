@@ -13,7 +13,11 @@ import {
   storedPriceInputs,
 } from '#services/catalog/products/product-edits.ts';
 import { classifyProductSaveError, USE_NEW_SKU_ACTION_LABEL } from '#services/catalog/products/save-errors.ts';
+import { moneyText, type UnitsDraft, unitsDraftProblem } from '#services/catalog/units/units-draft.ts';
+import { saveUnitsDraft } from '#services/warehouse/unit-setup.ts';
 import { showAlert, showInfo, useAction } from '#ui/index.ts';
+import { reportSaveFailure } from '../units/unit-alerts.ts';
+import { useUnitsEdit } from './use-units-edit.ts';
 
 export const refusePricing = () =>
   showInfo('Read-only access', 'Only store owners and managers can update product pricing.');
@@ -23,6 +27,7 @@ const refuseMasters = () =>
 
 const PRICE_SAVED = 'Product pricing has been updated successfully.';
 const DETAILS_SAVED = 'Product details were saved and queued for sync.';
+const UNITS_SAVED = 'Unit settings saved successfully.';
 
 /** Only what was typed is held. The rest follows the stored row, so a save never undoes another device's change. */
 function useInputs<Inputs extends object>(stored: Inputs) {
@@ -47,6 +52,20 @@ export function useProductEditor(details: ProductDetails, may: { price: boolean;
   const { product } = details;
   const price = useInputs<PriceInputs>(storedPriceInputs(details));
   const master = useInputs<DetailInputs>(storedDetailInputs(details));
+  const edit = useUnitsEdit(product.id);
+  const priceCents = price.values.priceCents ?? product.price_cents;
+  const { costCents } = price.values;
+
+  /** The base unit's price and cost are typed as the product's. */
+  function withBasePrice({ base, ...rest }: UnitsDraft): UnitsDraft {
+    const buyCost = costCents && costCents !== product.cost_cents ? moneyText(costCents) : base.buyCost;
+    return { ...rest, base: { ...base, sellPrice: moneyText(priceCents), buyCost } };
+  }
+  const units = edit.draft && {
+    draft: withBasePrice(edit.draft),
+    onChange: (next: UnitsDraft, isEdit?: boolean) =>
+      edit.change({ ...next, base: { ...next.base, buyCost: edit.draft?.base.buyCost ?? '' } }, isEdit),
+  };
 
   async function fillInNewSku(): Promise<void> {
     const scope = { storeId: product.store_id, merchantId: product.merchant_id, excludeProductId: product.id };
@@ -67,23 +86,47 @@ export function useProductEditor(details: ProductDetails, may: { price: boolean;
   }
 
   const save = useAction(async () => {
-    if (price.dirty && !may.price) return refusePricing();
-    if ((master.dirty || !price.dirty) && !may.masters) return refuseMasters();
+    const newUnits = edit.dirty && units ? units.draft : null;
+    const isPriced = price.dirty || newUnits !== null;
+    if (isPriced && !may.price) return refusePricing();
+    if ((master.dirty || !isPriced) && !may.masters) return refuseMasters();
     try {
       const newPrice = price.dirty ? checkPriceEdit(details, price.values) : null;
       const newDetails = master.dirty ? await checkDetailsEdit(details, master.values) : null;
+      const problem = newUnits && unitsDraftProblem(newUnits);
+      if (problem) return showInfo(problem.title, problem.message);
       const edits = [newPrice, newDetails].filter((edit) => edit !== null);
-      if (edits.length === 0) return showInfo('No Changes', 'Update at least one product detail before saving.');
-      await saveProductEdits(product, edits);
+      if (edits.length === 0 && !newUnits)
+        return showInfo('No Changes', 'Update at least one product detail before saving.');
+      if (edits.length > 0) await saveProductEdits(product, edits);
       price.clear();
       master.clear();
-      const said = [newPrice && PRICE_SAVED, newDetails && DETAILS_SAVED].filter(Boolean).join(' ');
-      showInfo(newPrice ? 'Price Updated' : 'Details Updated', said);
+      if (newUnits && !(await saveUnits(newUnits))) return;
+      const said = [newPrice && PRICE_SAVED, newDetails && DETAILS_SAVED, newUnits && UNITS_SAVED].filter(Boolean);
+      showInfo(newPrice ? 'Price Updated' : newDetails ? 'Details Updated' : 'Saved', said.join(' '));
     } catch (error) {
       showFailure(error);
     }
   });
 
-  const priceCents = price.values.priceCents ?? product.price_cents;
-  return { price, master, priceCents, may, save, dirty: price.dirty || master.dirty };
+  /** False when it failed, which the user has then been told. The edits stay, to be saved again. */
+  async function saveUnits(draft: UnitsDraft): Promise<boolean> {
+    try {
+      await saveUnitsDraft(product.id, draft);
+      edit.clear();
+      return true;
+    } catch (error) {
+      reportSaveFailure('[ProductDetailScreen]', error);
+      return false;
+    }
+  }
+
+  function discard(): void {
+    price.clear();
+    master.clear();
+    edit.clear();
+  }
+
+  const dirty = price.dirty || master.dirty || edit.dirty;
+  return { price, master, units, priceCents, may, save, dirty, discard };
 }

@@ -47,7 +47,7 @@ interface EditorProps {
   ref?: Ref<UnitsEditorHandle>;
 }
 
-async function firstDraft(props: EditorProps, catalog: Promise<CatalogUnit[]>): Promise<UnitsDraft> {
+async function firstDraft(props: EditorProps, loadCatalog: () => Promise<CatalogUnit[]>): Promise<UnitsDraft> {
   const { mode, productId, productName = '', initialBaseUnitName = '', initialPayload, demoMode } = props;
   const startWith = (name: string, sellPriceCents?: number): UnitsDraft => ({
     base: { ...packDraftOf(unitNamed([], name), { sellPriceCents }), expanded: true },
@@ -55,10 +55,10 @@ async function firstDraft(props: EditorProps, catalog: Promise<CatalogUnit[]>): 
     otherTiers: [],
   });
   if (demoMode) return startWith('Bottle', 2500);
-  if (mode !== 'create' && productId) return loadUnitsDraft(productId, catalog, initialBaseUnitName);
+  if (mode !== 'create' && productId) return loadUnitsDraft(productId, loadCatalog, initialBaseUnitName);
   if (!initialPayload)
     return startWith(initialBaseUnitName.trim() || (guessBaseUnitFromProductName(productName) ?? ''));
-  const units = await catalog;
+  const units = await loadCatalog();
   return draftFromPayload(initialPayload, (uomId) => units.find(({ id }) => id === uomId)?.name ?? uomId, []);
 }
 
@@ -73,10 +73,10 @@ const stacked = (form: ReactNode, footer: ReactNode) => (
 export function MasterUnitsPricingEditor(props: EditorProps) {
   const { mode, productId, demoMode, onSave, onSaved, onCancel, frame = stacked, ref } = props;
   const [catalogLoad] = useState(() => loadGlobalUnitCatalog(TAG));
-  const catalog = useLocalQuery([], () => catalogLoad, []);
+  const loadCatalog = () => catalogLoad;
   const stored = useLocalQuery(
     [],
-    () => firstDraft(props, catalogLoad).catch((error) => reportLoadFailure(TAG, error)),
+    () => firstDraft(props, loadCatalog).catch((error) => reportLoadFailure(TAG, error)),
     [mode, productId],
   );
   const [edited, setEdited] = useState<UnitsDraft>();
@@ -115,7 +115,7 @@ export function MasterUnitsPricingEditor(props: EditorProps) {
           </div>
           <UnitsForm
             draft={edited ?? loaded}
-            catalog={catalog.data}
+            loadCatalog={loadCatalog}
             initialRecent={demoMode ? ['Carton', 'Box'] : []}
             isReadonly={isReadonly}
             onChange={(next, isEdit = true) => {

@@ -11,7 +11,7 @@ const KEY_STEPS: Record<string, number> = { ArrowUp: -1, ArrowDown: 1 };
 
 interface PackListProps {
   packs: readonly PackDraft[];
-  isReadonly: boolean;
+  isReadonly?: boolean;
   onReorder(packs: PackDraft[]): void;
   renderPack(pack: PackDraft, handle: ReactNode): ReactNode;
 }

@@ -1,11 +1,13 @@
-import { type ReactNode, useRef } from 'react';
+import { type ReactNode, useRef, useState } from 'react';
 import { PermissionGate, type Right } from '#features/shared/permission-gate.tsx';
 import { useLocalQuery } from '#features/shared/use-local-query.ts';
 import { pathOf, useRouteParams, useSafeBackHandler } from '#features/shell/navigation.tsx';
 import { productService } from '#services/catalog/product-service.ts';
+import type { UomConfiguratorPayload } from '#services/catalog/units/unit-payload.ts';
 import { persistUomConfiguratorPayload } from '#services/warehouse/unit-setup.ts';
-import { confirmLeave, EmptyState, FORM_SCREEN_WIDE_MAX_WIDTH, FormScreenLayout, showInfo } from '#ui/index.ts';
+import { Button, confirmLeave, EmptyState, FORM_SCREEN_WIDE_MAX_WIDTH, FormScreenLayout, showInfo } from '#ui/index.ts';
 import { MasterUnitsPricingEditor, type UnitsEditorHandle } from './master-units-pricing-editor.tsx';
+import { UomConfiguratorWizard } from './uom-configurator-wizard.tsx';
 
 const CHANGE_PRODUCTS: Right = { allows: (can) => can('products', 'update'), to: 'change products' };
 
@@ -15,12 +17,15 @@ export function UnitsScreen() {
   const editor = useRef<UnitsEditorHandle>(null);
   const product = useLocalQuery(['products'], async () => (id ? productService.getById(id) : null), [id]);
   const goBack = useSafeBackHandler(id ? pathOf({ pathname: '/product/[id]', params: { id } }) : '/merchant/catalogs');
-  const leave = () =>
+  const [guided, setGuided] = useState(false);
+  const leaveFor = (go: () => void) =>
     confirmLeave(
       editor.current?.hasUnsavedChanges ?? false,
-      goBack,
+      go,
       'You have unsaved unit or price edits. Leave without saving?',
     );
+  const leave = () => leaveFor(goBack);
+  const reportSaved = () => showInfo('Saved', 'Unit settings saved successfully.', goBack);
 
   const frame = (body: ReactNode, footer?: ReactNode) => (
     <FormScreenLayout
@@ -28,24 +33,41 @@ export function UnitsScreen() {
       subtitle={product.data?.name}
       maxWidth={FORM_SCREEN_WIDE_MAX_WIDTH}
       onBack={leave}
+      actions={
+        footer && (
+          <Button size="sm" variant="secondary" title="Guided set-up" onPress={() => leaveFor(() => setGuided(true))} />
+        )
+      }
       footer={footer}
     >
       {body}
     </FormScreenLayout>
   );
   if (!id) return frame(<EmptyState icon="cube-outline" title="Select a product to configure its units." />);
+  const save = (payload: UomConfiguratorPayload) => persistUomConfiguratorPayload(id, payload);
   return (
     <PermissionGate right={CHANGE_PRODUCTS} frame={frame}>
-      <MasterUnitsPricingEditor
-        key={id}
-        ref={editor}
-        mode="edit"
-        productId={id}
-        frame={frame}
-        onCancel={leave}
-        onSave={(payload) => persistUomConfiguratorPayload(id, payload)}
-        onSaved={() => showInfo('Saved', 'Unit settings saved successfully.', goBack)}
-      />
+      {guided ? (
+        <UomConfiguratorWizard
+          key={id}
+          mode="edit"
+          productId={id}
+          productName={product.data?.name}
+          onSave={(payload) => save(payload).then(reportSaved)}
+          onCancel={() => setGuided(false)}
+        />
+      ) : (
+        <MasterUnitsPricingEditor
+          key={id}
+          ref={editor}
+          mode="edit"
+          productId={id}
+          frame={frame}
+          onCancel={leave}
+          onSave={save}
+          onSaved={reportSaved}
+        />
+      )}
     </PermissionGate>
   );
 }

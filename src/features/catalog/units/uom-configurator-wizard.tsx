@@ -10,7 +10,15 @@ import {
 import { guessBaseUnitFromProductName } from '#services/catalog/units/unit-catalog.ts';
 import type { UomConfiguratorPayload } from '#services/catalog/units/unit-payload.ts';
 import { readUnitSetup } from '#services/warehouse/unit-setup.ts';
-import { Button, FormScreenLayout, LoadState, showInfo, useAction } from '#ui/index.ts';
+import {
+  Button,
+  confirmLeave,
+  FORM_SCREEN_WIDE_MAX_WIDTH,
+  FormScreenLayout,
+  LoadState,
+  showInfo,
+  useAction,
+} from '#ui/index.ts';
 import { GuidedQuestions } from './guided-questions.tsx';
 import { reportLoadFailure, reportSaveFailure } from './unit-alerts.ts';
 
@@ -39,7 +47,7 @@ async function load({ mode, productId, productName = '', initialPayload }: Wizar
 
 /** Sets a product's units up by three questions. It writes nothing: `onSave` does. */
 export function UomConfiguratorWizard(props: WizardProps) {
-  const { mode, productId, onSave, onCancel } = props;
+  const { mode, productId, productName, onSave, onCancel } = props;
   const stored = useLocalQuery([], () => load(props).catch((error) => reportLoadFailure(TAG, error)), [
     mode,
     productId,
@@ -59,13 +67,17 @@ export function UomConfiguratorWizard(props: WizardProps) {
     }
   });
 
+  const leave = () => confirmLeave(edited !== undefined, onCancel);
   return (
     <FormScreenLayout
-      embedded
+      title="Guided set-up"
+      subtitle={productName}
+      maxWidth={FORM_SCREEN_WIDE_MAX_WIDTH}
+      onBack={leave}
       onSubmit={save.run}
       footer={
         <>
-          <Button size="lg" variant="secondary" title="Cancel" disabled={save.busy} onPress={onCancel} />
+          <Button size="lg" variant="secondary" title="Cancel" disabled={save.busy} onPress={leave} />
           <Button
             size="lg"
             type="submit"

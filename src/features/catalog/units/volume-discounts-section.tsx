@@ -1,4 +1,5 @@
 import { useRef, useState } from 'react';
+import { dollarsToCents } from '#lib/money.ts';
 import {
   bulkMarginNoteText,
   computeTierEconomics,
@@ -24,6 +25,7 @@ import { AmountField, MONEY_STEPS } from './amount-field.tsx';
 import { TierPriceField, TierQuantityField } from './tier-fields.tsx';
 import { TierMap } from './tier-map.tsx';
 import styles from './units.module.css';
+import { VolumePricingAdvanced } from './volume-pricing-advanced.tsx';
 
 const DISCOUNT_MODES = [
   { id: 'percent', label: '%' },
@@ -54,6 +56,12 @@ export function VolumeDiscountsSection(props: VolumeDiscountsProps) {
     saving: 'percent',
     margin: 'percent',
   });
+  // Ranges that a list of minimums alone cannot hold are shown whole.
+  const [byRange, setByRange] = useState(() =>
+    closeTierRanges(tiers, props.isFractional).some(
+      ({ channel, maxQuantity }, index) => channel !== 'both' || maxQuantity !== tiers[index]?.maxQuantity,
+    ),
+  );
   const minsWereTyped = useRef(false);
   const discount = { mode, value: parsePositiveNumber(off) ?? 0 };
   const suggested = suggestVolumeTiers(listPrice, discount, minOrder, maxOrder);
@@ -158,7 +166,16 @@ export function VolumeDiscountsSection(props: VolumeDiscountsProps) {
         disabled={isReadonly}
         onChange={props.onToggleVolume}
       />
-      {props.enabled && (
+      {props.enabled && byRange && (
+        <VolumePricingAdvanced
+          {...{ uomId, minOrder, tiers }}
+          listPriceCents={dollarsToCents(listPrice)}
+          currencySymbol={CEDI}
+          disabled={isReadonly}
+          onChange={props.onChangeUnitTiers}
+        />
+      )}
+      {props.enabled && !byRange && (
         <>
           {!isReadonly && (
             <Row wrap>
@@ -209,6 +226,7 @@ export function VolumeDiscountsSection(props: VolumeDiscountsProps) {
           {!isReadonly && (
             <Row>
               <Button variant="ghost" icon="add" title="Add tier" onPress={add} />
+              <Button variant="ghost" title="Ranges by channel" onPress={() => setByRange(true)} />
             </Row>
           )}
         </>

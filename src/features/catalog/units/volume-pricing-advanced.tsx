@@ -4,7 +4,7 @@ import {
   nextTierMinQuantity,
   type PriceTierDraft,
 } from '#services/catalog/units/volume-tiers.ts';
-import { Button, IconButton, Row, Section, Segmented, Text } from '#ui/index.ts';
+import { Button, IconButton, Row, Segmented, Stack, Text } from '#ui/index.ts';
 import { TierPriceField, TierQuantityField } from './tier-fields.tsx';
 import { TierMap } from './tier-map.tsx';
 import styles from './units.module.css';
@@ -17,8 +17,10 @@ const CHANNELS = [
 
 interface VolumePricingAdvancedProps {
   uomId: string;
+  /** 0 for none. */
   listPriceCents: number;
-  /** Those of other units pass through untouched. */
+  minOrder: number;
+  /** Those of this unit. */
   tiers: readonly PriceTierDraft[];
   onChange(tiers: PriceTierDraft[]): void;
   currencySymbol?: string;
@@ -26,32 +28,20 @@ interface VolumePricingAdvancedProps {
 }
 
 /** Volume prices with both ends of each range typed, for one channel at a time. Check them before saving. */
-export function VolumePricingAdvanced({
-  uomId,
-  listPriceCents,
-  tiers,
-  onChange,
-  currencySymbol = '₵',
-  disabled,
-}: VolumePricingAdvancedProps) {
-  const [channel, setChannel] = useState<PriceTierDraft['channel']>('both');
-  const shown = tiers.filter((tier) => tier.uomId === uomId && tier.channel === channel);
+export function VolumePricingAdvanced(props: VolumePricingAdvancedProps) {
+  const { uomId, listPriceCents, minOrder, tiers, onChange, currencySymbol = '₵', disabled } = props;
+  const [channel, setChannel] = useState(tiers[0]?.channel ?? 'both');
+  const shown = tiers.filter((tier) => tier.channel === channel);
   const changed = (target: PriceTierDraft | undefined, changes: Partial<PriceTierDraft>) =>
     tiers.map((tier) => (tier === target ? { ...tier, ...changes } : tier));
 
   function add() {
     const last = shown.at(-1);
-    const minQuantity = last?.maxQuantity
-      ? last.maxQuantity + 1
-      : nextTierMinQuantity(
-          shown.map((tier) => tier.minQuantity),
-          1,
-        );
-    const unitPrice = (last?.unitPriceCents ?? listPriceCents) / 100;
-    onChange([
-      ...changed(last, { maxQuantity: minQuantity - 1 }),
-      buildVolumeTierDraft({ uomId, minQuantity, unitPrice, channel, displayOrder: tiers.length }),
-    ]);
+    const mins = shown.map((tier) => tier.minQuantity);
+    const minQuantity = last?.maxQuantity ? last.maxQuantity + 1 : nextTierMinQuantity(mins, minOrder);
+    const unitPriceCents = last?.unitPriceCents ?? (listPriceCents || Number.NaN);
+    const tier = buildVolumeTierDraft({ uomId, minQuantity, unitPrice: 0, channel, displayOrder: tiers.length });
+    onChange([...changed(last, { maxQuantity: minQuantity - 1 }), { ...tier, unitPriceCents }]);
   }
 
   const row = (tier: PriceTierDraft, index: number) => (
@@ -94,10 +84,8 @@ export function VolumePricingAdvanced({
   );
 
   return (
-    <Section
-      title="Volume prices"
-      action={<Segmented label="Channel" options={CHANNELS} value={channel} onChange={(id) => setChannel(id)} />}
-    >
+    <Stack>
+      <Segmented label="Channel" options={CHANNELS} value={channel} onChange={(id) => setChannel(id)} />
       <TierMap tiers={shown} symbol={currencySymbol} />
       {shown.length > 0 && (
         <table className={styles.tiers}>
@@ -114,20 +102,21 @@ export function VolumePricingAdvanced({
           <tbody>{shown.map(row)}</tbody>
         </table>
       )}
-      <Row>
-        <Button variant="secondary" icon="add" title="Add range" disabled={disabled} onPress={add} />
-        {shown.length > 0 && (
-          <Button
-            variant="ghost"
-            title="Clear ranges"
-            disabled={disabled}
-            onPress={() => onChange(tiers.filter((tier) => !shown.includes(tier)))}
-          />
-        )}
-      </Row>
+      {!disabled && (
+        <Row>
+          <Button variant="ghost" icon="add" title="Add range" onPress={add} />
+          {shown.length > 0 && (
+            <Button
+              variant="ghost"
+              title="Clear ranges"
+              onPress={() => onChange(tiers.filter((tier) => !shown.includes(tier)))}
+            />
+          )}
+        </Row>
+      )}
       <Text as="p" variant="sm" tone="muted">
         Leave the last “To” empty for no upper end. Ranges must not overlap.
       </Text>
-    </Section>
+    </Stack>
   );
 }

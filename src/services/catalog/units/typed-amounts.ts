@@ -12,6 +12,10 @@ export function parsePositiveNumber(text: string): number | null {
   return number !== null && number > 0 ? number : null;
 }
 
+/** "2,5" is no thousands, and reading it as 25 would sell ten times as much. */
+export const isMisgrouped = (text: string): boolean =>
+  text.includes(',') && !/^\d{1,3}(,\d{3})+(\.\d*)?$/.test(text.trim());
+
 /** Null for an empty, unreadable or negative text. */
 export function typedCents(text: string): number | null {
   const amount = parseMoneyAmount(text);

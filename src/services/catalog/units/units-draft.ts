@@ -1,6 +1,6 @@
 // A product's units while they are edited: every number is the text as typed.
 import { formatAmount } from '#lib/money.ts';
-import { parseMoneyAmount, parsePositiveNumber, typedCents } from './typed-amounts.ts';
+import { isMisgrouped, parseMoneyAmount, parsePositiveNumber, typedCents } from './typed-amounts.ts';
 import { type CatalogUnit, fallbackUnitId, normalizeUnitKey, resolveCatalogUnitId } from './unit-catalog.ts';
 import { formatMoneyAmount } from './unit-labels.ts';
 import type { Problem, SellingUnit, UnitSettings, UomConfiguratorPayload } from './unit-payload.ts';
@@ -133,8 +133,10 @@ function packProblem({ name, qty }: PackDraft, baseName: string, earlier: PackDr
   return { title: 'Unit size', message: `"${name}" must contain more than one base unit.` };
 }
 
-/** No quantity could be ordered between such limits. */
-function limitsProblem({ name, minSell, maxSell }: PackDraft): Problem | null {
+function quantityProblem({ name, qty, minSell, maxSell }: PackDraft): Problem | null {
+  const odd = [qty, minSell, maxSell].find(isMisgrouped);
+  if (odd) return { title: 'Check the number', message: `"${odd}" for "${name}" needs a point before its decimals.` };
+  // No quantity could be ordered between such limits.
   const [min, max] = [parsePositiveNumber(minSell) ?? 1, parsePositiveNumber(maxSell)];
   if (max === null || max >= min) return null;
   return { title: 'Order limits', message: `The maximum order of "${name}" is below its minimum order.` };
@@ -163,7 +165,7 @@ export function unitsDraftProblem(draft: UnitsDraft): Problem | null {
     return { title: 'Base price required', message: 'Enter the selling price for one base unit.' };
   const problems = [
     ...packs.map((pack, index) => packProblem(pack, base.name, packs.slice(0, index))),
-    ...[base, ...packs].map((unit) => limitsProblem(unit) ?? volumeProblem(unit)),
+    ...[base, ...packs].map((unit) => quantityProblem(unit) ?? volumeProblem(unit)),
   ];
   return problems.find(Boolean) ?? null;
 }
