@@ -52,7 +52,8 @@ export function buildCustomerAccountReceiptData(input: AccountReceiptInput) {
       transaction_date: parseTimeMs(creditTx.created_at) ?? nowMs(),
       tax_cents: 0,
       total_amount_cents: amount,
-      payment_method: 'cash',
+      // A cheque may still bounce: it must not be receipted as cash.
+      payment_method: ['cheque', 'mobile_money'].includes(creditTx.type) ? creditTx.type : 'cash',
       status: 'completed',
       items,
       notes: creditTx.notes,
@@ -62,6 +63,7 @@ export function buildCustomerAccountReceiptData(input: AccountReceiptInput) {
         accountReceipt: true,
         creditTransactionType: creditTx.type,
         creditBalanceAfterCents: balanceAfterCents,
+        cheque_details: creditTx.cheque_details,
       },
     },
     items,

@@ -4,6 +4,7 @@ import { formatCurrency } from '#lib/money.ts';
 import { firstText } from '#lib/values.ts';
 import { ESCPOS, LF } from './escpos/commands.ts';
 import { PAPER_CONFIG, type PaperSize } from './escpos/paper.ts';
+import { getProfileById } from './escpos/profiles.ts';
 import { printable } from './escpos/text.ts';
 
 export interface PriceLabel {
@@ -61,7 +62,7 @@ function barcodeOf(value: string, paperSize: PaperSize): string {
   return barcode(ESCPOS.CODE128, data, 2 * bars <= PAPER_CONFIG[paperSize].dotsPerLine ? 2 : 1);
 }
 
-export function formatPriceLabel(label: PriceLabel, paperSize: PaperSize = '58mm'): FormattedLabel {
+export function formatPriceLabel(label: PriceLabel, paperSize: PaperSize = '58mm', profileId?: string): FormattedLabel {
   const columns = PAPER_CONFIG[paperSize].charactersPerLine;
   const encodeValue = resolveLabelEncodeValue(label);
   const store = label.storeName?.trim();
@@ -70,7 +71,7 @@ export function formatPriceLabel(label: PriceLabel, paperSize: PaperSize = '58mm
   const sku = label.sku?.trim() === encodeValue ? '' : label.sku?.trim();
 
   const escpos = [
-    ESCPOS.INIT + ESCPOS.ALIGN_CENTER,
+    getProfileById(profileId).commands.init + ESCPOS.ALIGN_CENTER,
     store && ESCPOS.NORMAL_SIZE + shorten(store, columns) + LF,
     ESCPOS.BOLD_ON + name.join(LF) + LF + ESCPOS.BOLD_OFF,
     ESCPOS.DOUBLE_SIZE + printable(price) + LF + ESCPOS.NORMAL_SIZE,

@@ -52,7 +52,8 @@ export async function printPriceLabels(
   const results: PrintResult[] = [];
   for (const label of labels) {
     if (results.length > 0) await sleep(productGapMs);
-    const result = await service.print(labelFormatter.formatPriceLabel(label, paperOf(printer)).escpos, job);
+    const { escpos } = labelFormatter.formatPriceLabel(label, paperOf(printer), printer.profileId);
+    const result = await service.print(escpos, job);
     results.push(result);
     if (!result.success && !queueIfOffline) break;
   }

@@ -32,12 +32,13 @@ test('a slip says that its stamp is pending, and is owed again until the stamped
   expect(jobs.join()).toContain('EVAT STAMP PENDING');
   expect(device.requests).toEqual([]);
 
-  await insertRow('sales', { id: transaction.id, store_id: 'adum', total_cents: 500, placed_at: nowIso() });
+  const sale = { id: transaction.id, store_id: 'adum', total_cents: 500, discount_cents: 50 };
+  await insertRow('sales', { ...sale, placed_at: nowIso() });
   await insertRow('sale_items', { id: 'line', sale_id: transaction.id, product_name: 'Shito', quantity: 1 });
   await upsertLocalFiscalEvent({ ...event, sdc_id: 'E123', qr_payload: 'gra:1', reprint_needed: true });
   vi.spyOn(enhancedPrinterService, 'printReceipt').mockResolvedValueOnce({ success: true, queued: true });
   expect(await reprintStampedSlips('adum', { mark: true })).toEqual({ waiting: 1, printed: 0 });
   expect(await reprintStampedSlips('adum', { mark: true })).toEqual({ waiting: 1, printed: 1 });
-  expect(jobs.join()).toMatch(/Shito.*SDC ID: +E123/s);
+  expect(jobs.join()).toMatch(/Shito.*Discount: +-GHS0\.50.*SDC ID: +E123/s);
   expect((await loadTillFiscalBadge('adum')).reprintNeeded).toBe(0);
 });

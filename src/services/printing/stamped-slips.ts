@@ -23,7 +23,7 @@ async function storedReceipt(saleId: string) {
     total_amount_cents: sale.total_cents,
     payment_method: sale.payment_method,
     status: 'completed',
-    metadata: { tax_breakdown: sale.tax_breakdown },
+    metadata: { tax_breakdown: sale.tax_breakdown, coupon_discount_cents: sale.discount_cents },
     items: lines.map((line) => ({ ...line, product_name: line.product_name || 'Item' })),
   });
 }

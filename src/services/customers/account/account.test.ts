@@ -2,6 +2,7 @@ import { beforeEach, expect, test } from 'vitest';
 import { upsertRows } from '#db/rows.ts';
 import { withDbTransaction } from '#db/transaction.ts';
 import { buildCustomerAccountReceiptData } from '#services/printing/account-receipt.ts';
+import { formatReceipt } from '#services/printing/receipt/formatter.ts';
 import { useTestDatabase } from '#tests/database.ts';
 import { resetDevice } from '#tests/device.ts';
 import { createCustomer } from '../customer-records.ts';
@@ -62,6 +63,12 @@ test('the receipt shows the money as received, and the balance after it', async 
     receiptData: { total: 2500, store: { name: 'Tavo POS Store' } },
     customFooter: 'Store credit: ₵3.00\nThank you for your business!\n',
   });
+
+  const cheque_details = JSON.stringify({ cheque_number: '0042' });
+  const byCheque = { ...creditTx, id: ID, type: 'cheque', cheque_details };
+  const { receiptData } = buildCustomerAccountReceiptData({ customer, creditTx: byCheque, balanceAfterCents: 0 });
+  const { plainText } = formatReceipt(receiptData);
+  expect(plainText).toMatch(/Payment Method: +CHEQUE 0042\nCheque status: +PENDING CLEARANCE/);
 });
 
 test('a rep cannot read another rep’s customer, nor anybody another outlet’s; unsent terms are shown', async () => {

@@ -1,7 +1,7 @@
 // Pages that are not the receipt of a sale: the two test pages and a plain list of lines.
 import { nowMs } from '#lib/time.ts';
 import type { PaperSize } from './paper.ts';
-import { BASIC_COMMANDS, getProfileById } from './profiles.ts';
+import { getProfileById } from './profiles.ts';
 import { Slip } from './slip.ts';
 import { spread } from './text.ts';
 
@@ -33,7 +33,7 @@ export function generateTestPayload(profileId: string, paperSize: PaperSize = '8
 
 /** The test page of a printer without a profile. */
 export function formatTestReceipt(paperSize: PaperSize = '80mm', printerName?: string): string {
-  const slip = new Slip(BASIC_COMMANDS, paperSize);
+  const slip = new Slip(getProfileById().commands, paperSize);
   slip.align('center').large('PRINTER TEST').rule('=').blank().align('left');
   slip.lines(`Date: ${localNow()}`, `Paper: ${paperSize}`, `Characters/Line: ${slip.columns}`);
   slip.lines(printerName && `Printer: ${printerName}`).blank();

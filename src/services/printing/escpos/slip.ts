@@ -1,7 +1,7 @@
 import { ESCPOS } from './commands.ts';
 import { getPrintableWidth, PAPER_CONFIG, type PaperSize } from './paper.ts';
 import type { PrinterCommands } from './profiles.ts';
-import { spread, wrap } from './text.ts';
+import { columnsOf, spread, wrap } from './text.ts';
 
 type MaybeText = string | false | null | undefined;
 
@@ -59,7 +59,13 @@ export class Slip {
   }
 
   total(label: string, value: MaybeText): this {
-    return this.lines(value && this.row(label, value));
+    if (!value) return this;
+    const row = this.row(label, value);
+    if (columnsOf(row) <= this.columns) return this.lines(row);
+    // The label breaks, so that the amount stays in its column.
+    const above = wrap(label, this.width - columnsOf(value) - 1);
+    const last = above.pop() ?? '';
+    return this.lines(...above, this.row(last, value));
   }
 
   bold(text: string): this {

@@ -176,6 +176,12 @@ test.each(['standard', 'compact', 'detailed', 'merchant'] as const)(
   },
 );
 
+test('an amount stays in its column when its label takes the whole line', () => {
+  const tax_breakdown = { components: [{ name: 'National Health Insurance Levy 2.5%', cents: 2750 }] };
+  const { plainText } = formatReceipt(cashReceipt({ tax_breakdown }), '58mm');
+  expect(plainText).toContain('\nNational Health\nInsurance Levy 2.5%:  GH₵27.50\n');
+});
+
 test('breaks long lines between words, and sooner where the letters are twice as wide', () => {
   const receipt = cashReceipt();
   receipt.store = { name: 'Adwoa Konadu Provisions', location: '14 Market Road, Kumasi, Ashanti Region' };

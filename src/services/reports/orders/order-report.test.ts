@@ -178,11 +178,15 @@ test('a return leaves the value together with its sale when that is voided', asy
 });
 
 test('the delivery receipt of an order that was packed short asks only for what is brought', async () => {
-  const saleId = await sell('on_account', { fulfillmentMode: 'deliver_later' });
+  const discounted = { subtotal_cents: 8100, tax_cents: 900, total_cents: 9000, coupon_discount_cents: 1000 };
+  const tax_breakdown = { components: [{ code: 'VAT', name: 'VAT', cents: 900 }] };
+  const saleId = await sell('on_account', { ...discounted, tax_breakdown, fulfillmentMode: 'deliver_later' }, 9000);
   const lines = (await ticket(saleId)).items.map(({ id }) => ({ itemId: id, fulfilledSelectedQuantity: 3 }));
   await commitShortPick({ saleId, storeId, actorId: cashierId, lines, isMarketplace: false, online: true });
   await saveDeliveryFee(saleId, 1500);
   const order = await ticket(saleId);
-  expect(order.dueCents).toBe(6000);
-  expect(await slipOf(deliveryReceiptOf(order))).toMatch(/3 x .*Goods:.*60\.00.*PAY STORE:.*75\.00/s);
+  expect(order.dueCents).toBe(5400);
+  expect(await slipOf(deliveryReceiptOf(order))).toMatch(
+    /3 x .*Discount: +-GH₵6\.00.*Subtotal: +GH₵48\.60\nVAT: +GH₵5\.40\nGoods:.*54\.00.*PAY STORE:.*69\.00/s,
+  );
 });

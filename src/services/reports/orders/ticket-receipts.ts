@@ -1,5 +1,7 @@
 // A past sale on paper once more, and the receipt that goes out with a delivery.
+import { wholeCents } from '#lib/money.ts';
 import { roundQuantity } from '#lib/quantity.ts';
+import { asRecord, sumBy } from '#lib/values.ts';
 import { showInfo } from '#platform/alerts.ts';
 import { showInfoToast, showSuccessToast, showWarningToast } from '#platform/toast.ts';
 import { prefersDigitalReceiptDelivery } from '#services/printing/capabilities.ts';
@@ -9,7 +11,11 @@ import { hasPrinter } from '#services/printing/triggers.ts';
 import { goodsTotalCents } from '#services/sales/fulfilment/delivery-fee.ts';
 import { inBothStyles } from '#services/sales/fulfilment/order-rows.ts';
 import { loadReturnableSale } from '#services/sales/returns/returned-so-far.ts';
+import { buildTaxBreakdownSnapshot, proportionalReturnTax } from '#services/sales/tax.ts';
 import { isCancelledTicket, isReturnTicket, type OrderTicket } from './tickets.ts';
+
+const discountOf = (row: OrderTicket): number =>
+  row.couponDiscountCents || wholeCents(row.metadata?.coupon_discount_cents);
 
 function receiptSaleOf(row: OrderTicket, returned: ReadonlyMap<string, number> = new Map()) {
   const { customerId, customerName, institutionName, departmentName } = row;
@@ -38,6 +44,7 @@ function receiptSaleOf(row: OrderTicket, returned: ReadonlyMap<string, number> =
     })),
     metadata: {
       ...row.metadata,
+      coupon_discount_cents: discountOf(row),
       ...(customerName && { customerId, customerName }),
       ...{ institutionName, departmentName },
       ...(isReturnTicket(row) && { receiptType: 'Return Receipt' }),
@@ -59,7 +66,8 @@ function asPacked(row: OrderTicket): OrderTicket {
   const ordered = goodsTotalCents(row);
   if (!row.shortSupplyGoodsCents || ordered === 0) return row;
   const totalCents = Math.max(0, ordered - row.shortSupplyGoodsCents);
-  const taxCents = Math.round((row.taxCents * totalCents) / ordered);
+  const { components: taxes } = asRecord(row.metadata?.tax_breakdown);
+  const { taxCents, components } = proportionalReturnTax(taxes, row.taxCents, totalCents, ordered);
   const items = row.items.map((item) => {
     const asked = item.selectedQuantity || item.quantity;
     const quantity = roundQuantity(asked - item.unavailableSelectedQuantity);
@@ -68,7 +76,15 @@ function asPacked(row: OrderTicket): OrderTicket {
     return { ...item, quantity, selectedQuantity: quantity, baseQuantity, subtotalCents };
   });
   const packed = items.filter((item) => item.quantity > 0);
-  return { ...row, items: packed, totalCents, taxCents, subtotalCents: totalCents - taxCents };
+  return {
+    ...row,
+    items: packed,
+    totalCents,
+    taxCents,
+    subtotalCents: totalCents - taxCents,
+    couponDiscountCents: discountOf(row) && sumBy(packed, (item) => item.subtotalCents) - totalCents,
+    metadata: { ...row.metadata, tax_breakdown: buildTaxBreakdownSnapshot(components) },
+  };
 }
 
 export function deliveryReceiptOf(order: OrderTicket) {
