@@ -38,7 +38,7 @@ export function ReturnsDiscountsScreen() {
           meta: `${rows.length - returns} of ${close.txCount} tickets`,
         }),
         ...(clearedCents > 0
-          ? [kpi('Taken off debts', money(clearedCents), 'wallet-outline', { meta: 'Returned before it was paid' })]
+          ? [kpi('Taken off debts', money(clearedCents), 'wallet-outline', { meta: 'Part of the returns' })]
           : []),
       ]}
       tableTitle="Newest first"
@@ -49,7 +49,7 @@ export function ReturnsDiscountsScreen() {
         { key: 'customerName', label: 'Customer', width: 200 },
         { key: 'cashierName', label: 'Cashier', width: 160 },
         moneyColumn('amount', 'Amount', 130, (row) => row.cents, rows),
-        ...(clearedCents > 0 ? [moneyColumn('debt', 'Off debt', 130, (row) => row.debtClearedCents, rows)] : []),
+        ...(clearedCents > 0 ? [moneyColumn('debt', 'Part off debt', 130, (row) => row.debtClearedCents, rows)] : []),
       ]}
       keyExtractor={(row) => row.id}
       renderMobileRow={(row) => (
@@ -58,7 +58,7 @@ export function ReturnsDiscountsScreen() {
           subtitle={`${row.customerName} · by ${row.cashierName}`}
           detail={whenOf(row)}
           value={money(row.cents)}
-          note={row.debtClearedCents > 0 ? `${money(row.debtClearedCents)} off debt` : undefined}
+          note={row.debtClearedCents > 0 ? `${money(row.debtClearedCents)} of it off debt` : undefined}
         />
       )}
       emptyTitle="No returns or discounts in this range"
