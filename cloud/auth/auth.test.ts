@@ -76,12 +76,13 @@ test('a changed passcode reaches devices in the form they check offline; a wrong
   const till = await cloud.signIn();
   const change = (currentPasscode: string) =>
     till.call('PATCH', '/auth/change-passcode', { currentPasscode, newPasscode: '135790' });
-  expect([(await change('000000')).status, (await change(akosua.passcode)).status]).toEqual([400, 200]);
+  const inTurn = [await change('000000'), await change(akosua.passcode), await change(akosua.passcode)];
+  expect(inTurn.map(({ status }) => status)).toEqual([400, 200, 200]);
 
   const passcodeOf = (members: any[], id: string) => members.find(({ user_id }) => user_id === id).passcode;
   const { members } = await till.snapshot();
   const passcode = passcodeOf(members, akosua.id);
-  expect(passcode).toMatchObject({ passcode_hash: sha256Hex(`${passcode.passcode_salt}:135790`), version: 2 });
+  expect(passcode).toMatchObject({ passcode_hash: sha256Hex(`${passcode.passcode_salt}:135790`), version: 3 });
   expect(passcodeOf(members, esi.id)).toBeNull();
 });
 

@@ -6,7 +6,7 @@ import { create, remove, save } from '../core/rows.ts';
 import { wire } from '../core/wire.ts';
 import { isPassword, setPassword, userByPhone, userWith } from './accounts.ts';
 import {
-  checkCurrentPasscode,
+  isPasscode,
   judgeTry,
   passcodeStatus,
   requirePasscode,
@@ -57,8 +57,10 @@ export const profileRoutes: Routes = {
   },
 
   'PATCH /auth/change-passcode': ({ cloud, body, caller }) => {
-    checkCurrentPasscode(cloud, caller.userId, body, 'currentPasscode');
     const passcode = requirePasscode(body, 'newPasscode');
+    // A change whose answer was lost is sent again, and by then the new passcode is the current one.
+    const isRight = [body.currentPasscode, passcode].some((typed) => isPasscode(cloud, caller.userId, typed));
+    judgeTry(cloud, caller.userId, isRight, invalid('currentPasscode', 'That passcode is not right.'));
     if (passcode === body.currentPasscode)
       throw invalid('newPasscode', 'Choose a passcode that differs from the current one.');
     setPasscode(cloud, caller.userId, passcode, caller.userId);
