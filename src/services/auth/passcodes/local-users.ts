@@ -37,6 +37,9 @@ interface LocalStoreMemberRow {
   updated_at?: Text;
 }
 
+/** Of a membership that the device makes up itself, until the cloud sends the real one. The cloud does not know it. */
+export const deviceMadeMemberId = (storeId: string, userId: string): string => `member-${storeId}-${userId}`;
+
 /** Joins `store_members m` and `users u`. A suspension leaves `is_active` at 1, so the status counts too. */
 export const SQL_MAY_WORK = `(m.is_active = 1 AND m.status = 'active' AND m.deleted_at IS NULL AND COALESCE(u.is_active, 1) = 1)`;
 

@@ -10,6 +10,7 @@ import { withSyncPaused } from '#services/outbox/sync-pause.ts';
 import { triggerForegroundSync } from '#services/outbox/triggers.ts';
 import { type AuthUser, activeStoreId, useAuthStore } from '#stores/auth-store.ts';
 import { useSessionLockStore } from '#stores/session-lock-store.ts';
+import { deviceMadeMemberId } from '../passcodes/local-users.ts';
 import { OfflinePasscodeError } from '../passcodes/offline-passcode-error.ts';
 import { findLocalRefusal } from '../passcodes/verify.ts';
 import { lookupStoreMembershipRole } from '../permissions/membership-role.ts';
@@ -49,12 +50,10 @@ async function recoverSessionAfterVerifiedUnlock(): Promise<void> {
 /** By membership where there is one: a member may have no phone number, or have changed it elsewhere. */
 async function askCloud(user: AuthUser, passcode: string): Promise<LoginResponse> {
   const storeId = activeStoreId();
-  const member = await withLocalDb((db) =>
-    db.first<{ id: string }>('SELECT id FROM store_members WHERE user_id = ? AND store_id = ? AND deleted_at IS NULL', [
-      user.id,
-      storeId,
-    ]),
-  );
+  const sql = 'SELECT id FROM store_members WHERE user_id = ? AND store_id = ? AND id <> ? AND deleted_at IS NULL';
+  const member = storeId
+    ? await withLocalDb((db) => db.first<{ id: string }>(sql, [user.id, storeId, deviceMadeMemberId(storeId, user.id)]))
+    : null;
   const options = { timeoutMs: CLOUD_CHECK_TIMEOUT_MS };
   return member
     ? requestMemberLogin(member.id, passcode, options)

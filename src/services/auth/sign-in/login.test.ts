@@ -16,6 +16,7 @@ import {
   verifyPasscodeReset,
 } from '../account/passcode-change.ts';
 import { updateProfile } from '../account/profile.ts';
+import { deviceMadeMemberId } from '../passcodes/local-users.ts';
 import { storePasscode } from '../passcodes/stored-passcode.ts';
 import { currentUserCan } from '../permissions/access.ts';
 import { checkAuth } from '../session/restore.ts';
@@ -181,6 +182,18 @@ describe('a passcode that the owner has replaced', () => {
     for (const wrong of ['000000', '111111', '222222']) await expect(unlockSession(wrong)).rejects.toThrow();
     await expect(unlockSession(NEW)).rejects.toMatchObject({ code: 'locked' });
   });
+});
+
+test('a membership that the device made up itself does not lock its user out', async () => {
+  await signInAs('akosua');
+  await db.run(`UPDATE store_members SET id = ? WHERE user_id = ?`, [
+    deviceMadeMemberId(adum.id, akosua.id),
+    akosua.id,
+  ]);
+  await unlockSession(akosua.passcode);
+  await expect.poll(() => cloud.requests('/auth/login-passcode')).toHaveLength(2);
+  await expect.poll(() => cloud.requests('/auth/logout')).toHaveLength(1);
+  expect(await offlineOutcome(akosua, akosua.passcode)).toBe('signed in');
 });
 
 test('a suspended cashier whom the server has refused cannot get in offline either, until she is let back', async () => {

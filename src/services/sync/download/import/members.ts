@@ -1,5 +1,6 @@
 import type { LocalDb } from '#db/types.ts';
 import { firstText, isRecord, type JsonRecord } from '#lib/values.ts';
+import { deviceMadeMemberId } from '#services/auth/passcodes/local-users.ts';
 import { upsertMemberRecord } from '#services/auth/staff/member-records.ts';
 import { runForEach, valuesOf } from '../../apply/stored-rows.ts';
 import type { ImportRun, Rows } from './import-run.ts';
@@ -31,9 +32,8 @@ export async function writeMembers({ db, storeId, now }: ImportRun, members: Row
   );
 }
 
-/** A membership that the device makes up itself, until the cloud sends the real one. */
 export const ownMembership = (storeId: string, userId: string, role: string): JsonRecord => ({
-  id: `member-${storeId}-${userId}`,
+  id: deviceMadeMemberId(storeId, userId),
   user_id: userId,
   role,
   invited_by: userId,
