@@ -40,6 +40,9 @@ interface LocalStoreMemberRow {
 /** Of a membership that the device makes up itself, until the cloud sends the real one. The cloud does not know it. */
 export const deviceMadeMemberId = (storeId: string, userId: string): string => `member-${storeId}-${userId}`;
 
+/** For when the cloud has sent the real one, whose end would otherwise leave this one in force. Takes outlet, user and id. */
+export const SQL_DROP_DEVICE_MADE_MEMBER = `DELETE FROM store_members WHERE id = 'member-' || ? || '-' || ? AND id <> ?`;
+
 /** Joins `store_members m` and `users u`. A suspension leaves `is_active` at 1, so the status counts too. */
 export const SQL_MAY_WORK = `(m.is_active = 1 AND m.status = 'active' AND m.deleted_at IS NULL AND COALESCE(u.is_active, 1) = 1)`;
 
@@ -100,4 +103,5 @@ export async function upsertLocalStoreMemberRow(db: LocalDb, row: LocalStoreMemb
       updatedAt,
     ],
   );
+  await db.run(SQL_DROP_DEVICE_MADE_MEMBER, [row.store_id, row.user_id, row.id]);
 }

@@ -7,6 +7,7 @@ import { attempt } from '#lib/attempt.ts';
 import { nowIso } from '#lib/time.ts';
 import { firstText } from '#lib/values.ts';
 import type { AuthUser } from '#stores/auth-store.ts';
+import { deviceMadeMemberId, SQL_DROP_DEVICE_MADE_MEMBER } from './local-users.ts';
 import { saveSignedInUser } from './login-phones.ts';
 import { isSixDigits, type PasscodeMeta, storePasscode } from './stored-passcode.ts';
 
@@ -30,11 +31,12 @@ async function seedMembership(db: LocalDb, userId: string, seed: MembershipSeed)
   ]);
   await db.run(
     `INSERT INTO store_members (id, store_id, user_id, role, invited_by, invited_at, accepted_at, created_at, updated_at)
-     VALUES (?1, ?2, ?3, COALESCE(?4, 'staff'), ?3, ?5, ?5, ?5, ?5)
+     VALUES (?1, ?2, ?3, COALESCE(?4, (SELECT role FROM store_members WHERE id = ?6), 'staff'), ?3, ?5, ?5, ?5, ?5)
      ON CONFLICT (id) DO UPDATE SET
        role = COALESCE(?4, role), status = 'active', is_active = 1, deleted_at = NULL, updated_at = ?5`,
-    [seed.membershipId, seed.id, userId, seed.role || null, now],
+    [seed.membershipId, seed.id, userId, seed.role || null, now, deviceMadeMemberId(seed.id, userId)],
   );
+  await db.run(SQL_DROP_DEVICE_MADE_MEMBER, [seed.id, userId, seed.membershipId]);
 }
 
 export async function seedOfflinePasscodeAfterLogin(input: {

@@ -88,6 +88,13 @@ test("a sign-in leaves the job and the permissions of a known membership, whatev
   expect(store?.owner_id).toBeNull();
 });
 
+test('the real membership takes the place of the one that the device made up, and ends with nothing left', async () => {
+  await db.run(`UPDATE store_members SET id = 'member-s0-ama'`);
+  await jobs('cashier');
+  await db.run(`UPDATE store_members SET status = 'revoked' WHERE id = 'm0'`);
+  expect(await outcome(RIGHT)).toBe('not-found');
+});
+
 test('an outlet that has left the list no longer opens offline', async () => {
   await jobs('cashier', 'cashier');
   await jobs('cashier');

@@ -1,3 +1,4 @@
+import { SQL_DROP_DEVICE_MADE_MEMBER } from '#services/auth/passcodes/local-users.ts';
 import { applyIncomingStockAuthority } from '#services/inventory/floor-stock.ts';
 import { type Applier, mapped, markDeleted, mirror } from '../applier.ts';
 import { applyMappedRows } from '../mapped-row.ts';
@@ -25,9 +26,7 @@ const users = mirror('users', {
 const storeMembers = mirror('store_members', {
   async write(rows, { db, now }) {
     await applyMappedRows(db, 'store_members', rows, { preserveIfNull: ['role_version', 'role_updated_at'] }, now);
-    // A membership that the device made up at sign-in gives way to the real one.
-    const sql = `DELETE FROM store_members WHERE id = 'member-' || ? || '-' || ? AND id <> ?`;
-    await runForEach(db, sql, rows, ['store_id', 'user_id', 'id']);
+    await runForEach(db, SQL_DROP_DEVICE_MADE_MEMBER, rows, ['store_id', 'user_id', 'id']);
   },
   remove: markDeleted('store_members', { switchOff: true }),
 });
