@@ -98,7 +98,7 @@ test("a manager changes a carton's price and gives trade a lower one, and the gu
     .toMatchObject([{ channel: 'b2b', min_quantity: 2, unit_price_cents: 117000 }]);
 
   await press(page, 'All unit settings');
-  await press(page, 'Guided set-up');
+  await press(page, 'Guide me');
   await page.getByRole('button', { name: 'Bundle' }).click();
   await press(page, 'Save units');
   await sees(page, 'Unit settings saved successfully.');

@@ -3,11 +3,18 @@ import { demoProductId } from '#tests/cloud.ts';
 import { useSyncedDevice } from '#tests/synced-device.ts';
 import * as globalUnits from '../catalog/global-units.ts';
 import { productService } from '../catalog/product-service.ts';
+import { resolveGuidedSetup, setupFromPayload } from '../catalog/units/guided-setup.ts';
 import { loadGlobalUnitCatalog, unitNamed } from '../catalog/units/unit-catalog.ts';
 import { packDraftOf, type UnitsDraft, unitsDraftProblem } from '../catalog/units/units-draft.ts';
 import { buildVolumeTierDraft } from '../catalog/units/volume-tiers.ts';
 import * as priceTiers from './price-tiers.ts';
-import { loadUnitsDraft, persistProductPriceTiers, saveUnitsDraft } from './unit-setup.ts';
+import {
+  loadUnitsDraft,
+  persistProductPriceTiers,
+  persistUomConfiguratorPayload,
+  readUnitSetup,
+  saveUnitsDraft,
+} from './unit-setup.ts';
 
 const { db, cloud, storeId, sync, setOnline, newDevice } = useSyncedDevice();
 const load = (id: string) => loadUnitsDraft(id, loadGlobalUnitCatalog);
@@ -84,11 +91,16 @@ test.each([
   expect(discount_price_cents ?? price_cents).toBe(charged);
 });
 
-test('a cost typed on the units page or on the product is the cost on both', async () => {
+test('a cost typed in any editor of units or on the product is the cost everywhere', async () => {
   const { id } = await productService.create({ storeId, name: 'Gari', priceCents: 200, costCents: 100 });
   const draft = await load(id);
   await save(id, { ...draft, base: { ...draft.base, buyCost: '1.20' } });
   expect((await productService.getById(id))?.cost_cents).toBe(120);
+
+  const catalog = await loadGlobalUnitCatalog();
+  const setup = setupFromPayload((await readUnitSetup(id)).payload, catalog);
+  await persistUomConfiguratorPayload(id, await resolveGuidedSetup({ ...setup, purchaseCost: '1.30' }, catalog));
+  expect((await productService.getById(id))?.cost_cents).toBe(130);
 
   await productService.update({ id, priceCents: 250, costCents: 150 });
   await sync();

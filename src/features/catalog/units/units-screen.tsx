@@ -35,7 +35,7 @@ export function UnitsScreen() {
       onBack={leave}
       actions={
         footer && (
-          <Button size="sm" variant="secondary" title="Guided set-up" onPress={() => leaveFor(() => setGuided(true))} />
+          <Button size="sm" variant="secondary" title="Guide me" onPress={() => leaveFor(() => setGuided(true))} />
         )
       }
       footer={footer}

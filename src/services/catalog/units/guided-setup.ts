@@ -138,5 +138,7 @@ export async function resolveGuidedSetup(
       marketplaceEnabled,
     });
   }
-  return { baseUomId, basePriceCents: centsOf(setup.basePrice) ?? 0, purchaseUnit, sellingUnits };
+  // What singles cost belongs to the base unit.
+  const baseAdvanced = purchaseUnit ? undefined : { buyCostCents: centsOf(setup.purchaseCost) ?? undefined };
+  return { baseUomId, basePriceCents: centsOf(setup.basePrice) ?? 0, purchaseUnit, sellingUnits, baseAdvanced };
 }
