@@ -67,6 +67,8 @@ function standIn(character: string): string {
 
 /** Codes up to FF go out as they are, since commands and images are made of them; others get a plain stand-in. */
 export function toBytes(job: string): number[] {
-  const narrow = job.replaceAll('GH₵', 'GHS').replace(/[\u{100}-\u{10ffff}]/gu, standIn);
+  // A price of "C5.00" would puzzle. The longer sign takes two spaces before it, where it can, so that columns stay.
+  const spelled = job.replaceAll('GH₵', 'GHS').replace(/((?<= ) {2})?₵(?=-?\d)/g, 'GHS');
+  const narrow = spelled.replace(/[\u{100}-\u{10ffff}]/gu, standIn);
   return Array.from(narrow, (character) => character.charCodeAt(0));
 }

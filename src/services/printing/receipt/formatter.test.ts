@@ -80,6 +80,7 @@ describe('the bytes of a cash sale', () => {
     ['Ɔdɔ Nkwan — “kɛse” 🍲', 'Odo Nkwan - "kese" ?'],
     ['Cafe\u0301 crème', 'Caf\xe9 cr\xe8me'],
     ['two\nlines', 'two lines'],
+    ['₵5.00 and   ₵6.00, ₵', 'GHS5.00 and GHS6.00, C'],
   ])('spell %j as a printer can', (name, printed) => {
     expect(sent({ ...cashReceipt(), customer: { name } })).toContain(`CUSTOMER\n${printed}\n`);
   });
