@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest';
-import { DRAWER_KICK } from '#tests/sample-receipts.ts';
+import { cashReceipt, DRAWER_KICK } from '#tests/sample-receipts.ts';
 import { escposToHtml } from '../html/roll-page.ts';
+import { formatReceipt } from '../receipt/formatter.ts';
 import { ESCPOS } from './commands.ts';
 import { PRINTER_PROFILES } from './profiles.ts';
 import { escposToPlainText } from './read.ts';
@@ -19,6 +20,11 @@ test.each([
   }),
 ])('leaves nothing of %s in the text', (_, commands) => {
   expect(escposToPlainText(`A${commands}B`)).toBe('AB');
+});
+
+test('a shop name that takes two lines on paper is one heading on a page', () => {
+  const receipt = { ...cashReceipt(), store: { name: 'Adwoa Konadu and Daughters Provisions and Cold Store Limited' } };
+  expect(formatReceipt(receipt).html).toContain(`>${receipt.store.name}</p>`);
 });
 
 test('shows a job as a page with its styles and its QR code, and markup as typed', () => {

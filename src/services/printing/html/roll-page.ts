@@ -45,10 +45,24 @@ function qrHtml(text: string, label: string): Html | null {
   return source ? html`<img alt="${label}" width="${QR_PIXELS}" height="${QR_PIXELS}" src="${source}">` : null;
 }
 
+const isHeading = ({ text, tall, align }: PrintedLine): boolean => text !== '' && tall && align === 'center';
+
+/** A long shop name was broken for the paper. The page breaks it anew, in larger type. */
+function withWholeHeadings(lines: readonly PrintedLine[]): PrintedLine[] {
+  const joined: PrintedLine[] = [];
+  for (const line of lines) {
+    const before = joined.at(-1);
+    if (before && isHeading(before) && isHeading(line))
+      joined.splice(-1, 1, { ...before, text: `${before.text} ${line.text}` });
+    else joined.push(line);
+  }
+  return joined;
+}
+
 export function escposToHtml(job: string, paperSize: PaperSize = '80mm', qrLabel = 'QR'): string {
   const { lines, qrPayloads } = readJob(job, { withBarcodes: true });
   const beforeFeed = lines.slice(0, lines.findLastIndex((line) => line.text) + 1);
-  const content = [...beforeFeed.map(lineHtml), ...qrPayloads.map((text) => qrHtml(text, qrLabel))];
+  const content = [...withWholeHeadings(beforeFeed).map(lineHtml), ...qrPayloads.map((text) => qrHtml(text, qrLabel))];
   return htmlDocument(
     'Receipt',
     rollStyles(paperSize),
