@@ -1,6 +1,7 @@
 import { showInfo } from '#platform/alerts.ts';
 import { showInfoToast, showSuccessToast } from '#platform/toast.ts';
 import type { SalesDetail } from '#services/sales/records/types.ts';
+import { loadReturnableSale } from '#services/sales/returns/returned-so-far.ts';
 import { getTransaction } from '#services/sales/transactions/stored-sale.ts';
 import { prefersDigitalReceiptDelivery } from './capabilities.ts';
 import { printSaleReceiptByDialog, sendSaleReceipt } from './sale-receipt.ts';
@@ -44,11 +45,13 @@ function tellResult({ success, queued }: PrintResult): void {
   else showSuccessToast('Receipt printed successfully!');
 }
 
-/** The receipt of a stored sale once more, with the drawer shut. Tells the user how it went. */
-export async function reprintOrderReceipt(order: SalesDetail): Promise<void> {
+/** The receipt of a stored sale, with what has come back since. */
+export async function orderReceiptOf(order: SalesDetail) {
   const sale = await getTransaction(order.id);
-  if (!sale) return showInfo('Error', 'No receipt data available for printing.');
-  const receipt = {
+  if (!sale) return null;
+  const returnable = await loadReturnableSale(order.storeId, order.id);
+  const returned = new Map(returnable?.items.map((line) => [line.id, line.returnedQuantity]));
+  return {
     ...sale,
     transaction_date: sale.created_at,
     cashier_name: order.cashierName,
@@ -60,14 +63,24 @@ export async function reprintOrderReceipt(order: SalesDetail): Promise<void> {
     status: order.paymentStatus,
     fulfillment_status: order.fulfillmentStatus,
     metadata: { customer_name: order.customerName, ...order.metadata },
-    items: sale.items.map((line) => ({ ...line, product_name: line.product_name ?? 'Item' })),
+    items: sale.items.map((line) => ({
+      ...line,
+      product_name: line.product_name ?? 'Item',
+      returned_quantity: returned.get(line.id),
+    })),
   };
+}
+
+/** Once more on paper, with the drawer shut. Tells the user how it went. */
+export async function reprintOrderReceipt(order: SalesDetail): Promise<void> {
+  const receipt = await orderReceiptOf(order);
+  if (!receipt) return showInfo('Error', 'No receipt data available for printing.');
   const byDialog = () => printSaleReceiptByDialog(receipt);
   if (prefersDigitalReceiptDelivery()) return void (await byDialog());
-  async function print(): Promise<void> {
+  const print = async (): Promise<void> => {
     // The printer service would quietly fall back on the print dialog.
     if (!hasPrinter()) throw new Error('No printer configured');
     tellResult(await sendSaleReceipt(receipt, { openCashDrawer: false, cutPaper: true }));
-  }
+  };
   await runPrintOrOfferSetup(print, tellFailure, byDialog);
 }

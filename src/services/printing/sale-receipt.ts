@@ -32,7 +32,8 @@ export async function receiptOf(sale: PrintableSale): Promise<{ receipt: Receipt
     transaction: { ...sale, status: buildReceiptStatus(sale) },
     items: sale.items,
     customer: buildReceiptCustomerInfo(sale),
-    receiptType: buildReceiptType(sale),
+    // The slip of a cancelled sale must not pass for a proof of purchase.
+    receiptType: sale.status === 'cancelled' ? 'Cancelled Sale' : buildReceiptType(sale),
     app: buildReceiptAppInfo(),
   };
   return { receipt, timezone: settings?.timezone };

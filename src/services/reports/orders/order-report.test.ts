@@ -1,5 +1,6 @@
 import { expect, test, vi } from 'vitest';
 import { type JsonRecord, sumBy } from '#lib/values.ts';
+import { orderReceiptOf } from '#services/printing/order-receipt.ts';
 import { formatReceipt } from '#services/printing/receipt/formatter.ts';
 import { receiptOf } from '#services/printing/sale-receipt.ts';
 import { voidSaleWithAccount } from '#services/sales/cancellation/void-with-account.ts';
@@ -12,6 +13,7 @@ import {
 import { commitShortPick } from '#services/sales/fulfilment/short-pick.ts';
 import { writeSaleTransition } from '#services/sales/fulfilment/transition.ts';
 import { paymentService } from '#services/sales/payments/payment-service.ts';
+import { salesService } from '#services/sales/records/sales-service.ts';
 import { returnItems } from '#services/sales/returns/return-items.ts';
 import { loadReturnableSale } from '#services/sales/returns/returned-so-far.ts';
 import { DEMO_OUTLETS, DEMO_PEOPLE, demoId, demoProductId } from '#tests/cloud.ts';
@@ -158,6 +160,15 @@ test('a return and a void read as such, on screen, on paper and in the file', as
   expect(await slipOf(await loadHistoryReceipt(rows[1]))).toMatch(
     /RETURN RECEIPT.*Rice.*-2 x .*-GH₵40\.00.*Tax: +-GH₵4\.00/s,
   );
+  const slipAtDesk = async (id: string) => {
+    const receipt = await orderReceiptOf((await salesService.getSaleDetail(storeId, id))!);
+    return formatReceipt((await receiptOf(receipt!)).receipt).plainText;
+  };
+  expect(await slipAtDesk(sold)).toMatch(/SALES RECEIPT.*Returned: 2/s);
+  expect([await slipAtDesk(voided), await slipOf(await loadHistoryReceipt(rows[2]))]).toEqual([
+    expect.stringContaining('CANCELLED SALE'),
+    expect.stringContaining('CANCELLED SALE'),
+  ]);
   expect(buildHistoryCsv(rows, ZONE, { keys: ['total', 'status'], isSales: true }).split('\n')).toEqual([
     '"Total","Status"',
     '"100","Partly returned"',

@@ -48,8 +48,6 @@ function receiptSaleOf(row: OrderTicket, returned: ReadonlyMap<string, number> =
       ...(customerName && { customerId, customerName }),
       ...{ institutionName, departmentName },
       ...(isReturnTicket(row) && { receiptType: 'Return Receipt' }),
-      // The slip of a cancelled sale must not pass for a proof of purchase.
-      ...(isCancelledTicket(row) && { receiptType: 'Cancelled Sale' }),
     },
   };
 }
