@@ -14,7 +14,7 @@ import { deviceMadeMemberId } from '../passcodes/local-users.ts';
 import { OfflinePasscodeError } from '../passcodes/offline-passcode-error.ts';
 import { findLocalRefusal } from '../passcodes/verify.ts';
 import { lookupStoreMembershipRole } from '../permissions/membership-role.ts';
-import { type LoginResponse, requestLogin, requestMemberLogin } from '../sign-in/credentials.ts';
+import { type LoginResponse, requestLoginAgain, requestMemberLogin } from '../sign-in/credentials.ts';
 import { explainRefusal, resumeServerSession } from '../sign-in/reconnect.ts';
 import { ensureActiveServerSession, isServerSessionUsable, revokeServerSession } from './server-session.ts';
 
@@ -57,7 +57,7 @@ async function askCloud(user: AuthUser, passcode: string): Promise<LoginResponse
   const options = { timeoutMs: CLOUD_CHECK_TIMEOUT_MS };
   return member
     ? requestMemberLogin(member.id, passcode, options)
-    : requestLogin({ phone: user.phone ?? '', passcode, storeId }, options);
+    : requestLoginAgain({ phone: user.phone ?? '', passcode, storeId }, options);
 }
 
 /** The device's hash may be of a passcode that was changed elsewhere. The cloud's refusal deletes that hash. */

@@ -2,7 +2,7 @@
 import { withLocalDb } from '#db/connection.ts';
 import { getRow } from '#db/rows.ts';
 import { attempt } from '#lib/attempt.ts';
-import { firstText, type JsonRecord } from '#lib/values.ts';
+import { asRecord, asRecords, firstText, type JsonRecord } from '#lib/values.ts';
 import { secureStorage } from '#platform/secure-storage.ts';
 import { apiClient } from '#services/cloud/api-client.ts';
 import { hasApiStatus } from '#services/cloud/api-error.ts';
@@ -12,6 +12,7 @@ import { findLocalUserIdsByPhone, saveSignedInUser } from '../passcodes/login-ph
 import { endOfflineMembership } from '../passcodes/seed.ts';
 import { forgetRefusedPasscode, type PasscodeMeta } from '../passcodes/stored-passcode.ts';
 import { membershipRefusalReason } from '../permissions/permission-notice.ts';
+import { isOwnerLikeRole } from '../permissions/roles.ts';
 import { revokeServerSession } from '../session/server-session.ts';
 import { clearSessionStateForUserSwitch } from '../session/session-cleanup.ts';
 import { readTokens, type SessionTokens, storeIdentity, storeTokens } from '../session/tokens.ts';
@@ -105,6 +106,22 @@ export function requestLogin(
     findLocally,
     options,
   );
+}
+
+/** For somebody who is signed in already: where the cloud asks which outlet, any of theirs will do. */
+export async function requestLoginAgain(
+  credentials: PasscodeCredentials,
+  options?: ApiRequestOptions,
+): Promise<LoginResponse> {
+  try {
+    return await requestLogin(credentials, options);
+  } catch (error) {
+    const choices = hasApiStatus(error, 409) ? asRecords(asRecord(asRecord(error).payload).choices) : [];
+    const choice = choices.find(({ role }) => isOwnerLikeRole(firstText(role))) ?? choices[0];
+    const storeId = firstText(asRecord(choice?.store).id);
+    if (!storeId) throw error;
+    return requestLogin({ ...credentials, storeId }, options);
+  }
 }
 
 /** Stores no session, like `requestLogin`. */

@@ -73,6 +73,17 @@ test('one sign-in online is enough for the next without a network, and back onli
   expect([auth().authMode, useOnlineReconnectStore.getState().isOpen]).toEqual(['online', false]);
 });
 
+test('an owner of two outlets who has none open reconnects and unlocks without choosing one', async () => {
+  await signInAs('abena');
+  await logout();
+  await loginWithOfflinePasscode(abena);
+  await reconnectOnlineWithPasscode(abena.passcode);
+  expect(auth()).toMatchObject({ authMode: 'online', currentStoreId: null });
+  await db.run('DELETE FROM user_passcodes');
+  await unlockSession(abena.passcode);
+  expect(auth().currentStoreId).toBeNull();
+});
+
 test('somebody with two outlets is asked which, and is not signed in until then', async () => {
   await expect(login(kwabena.phone, kwabena.passcode)).rejects.toMatchObject({ statusCode: 409 });
   expect(auth()).toMatchObject({ isAuthenticated: false, isLoading: false, error: null, user: { id: kwabena.id } });

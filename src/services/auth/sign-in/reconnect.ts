@@ -23,7 +23,7 @@ import {
 } from '../session/server-session.ts';
 import { announceSignOut } from '../session/session-expiry.ts';
 import { forceLogout } from '../session/sign-out.ts';
-import { type LoginResponse, requestLogin } from './credentials.ts';
+import { type LoginResponse, requestLoginAgain } from './credentials.ts';
 import { adoptLogin } from './login.ts';
 
 const OUT_OF_REACH: unknown[] = [
@@ -65,7 +65,7 @@ export async function reconnectOnlineWithPasscode(passcode: string): Promise<voi
   const storeId = activeStoreId();
 
   const localRefusal = await findLocalRefusal(user, passcode);
-  const reply = await requestLogin({ phone, passcode, storeId }).catch((error) =>
+  const reply = await requestLoginAgain({ phone, passcode, storeId }).catch((error) =>
     explainRefusal(error, user.id, localRefusal),
   );
   await resumeServerSession(reply, passcode);
