@@ -122,7 +122,7 @@ function planTill(planner: ReturnType<typeof createPlanner>) {
   function planBill(sale: PastSale, daysAgo: number): void {
     const isSlow = daysAgo > 32 && slowPayers < SLOW_PAYERS;
     if (isSlow) slowPayers += 1;
-    const paidOn = daysAgo > 3 && daysAgo < 14 && dice.chance(0.3) ? 0 : daysAgo - dice.between(3, 16);
+    const paidOn = daysAgo > 3 && daysAgo < 14 && dice.chance(0.6) ? 0 : daysAgo - dice.between(3, 16);
     owesUntil.set(sale.customer, isSlow ? -1 : paidOn);
     pay({ sale, type: dice.pick(['payment', 'payment', 'mobile_money']), daysAgo: paidOn, hour: 11.5, isHalf: isSlow });
   }
@@ -159,7 +159,7 @@ function planTill(planner: ReturnType<typeof createPlanner>) {
       // The Guest House has its partner's coupon.
       if (customer === 'boadi') sale.couponCents = Math.round(totalOf(lines) / 20);
       else if (isKnown && lines.length === 1 && dice.chance(0.3)) sale.agreedOffCents = dice.pick([200, 500, 1000]);
-      else if (outlet === 'adum' && sale.method === 'cash' && dice.chance(daysAgo === 1 ? 0.2 : 0.03))
+      else if (outlet === 'adum' && sale.method === 'cash' && dice.chance(daysAgo === 1 ? 0.4 : 0.03))
         planReturn(sale, daysAgo);
     }
   };

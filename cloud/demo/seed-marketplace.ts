@@ -1,4 +1,4 @@
-import { MINUTE_MS, toIso } from '#lib/time.ts';
+import { DAY_MS, MINUTE_MS, toIso } from '#lib/time.ts';
 import type { Cloud } from '../core/cloud.ts';
 import { found } from '../core/refusal.ts';
 import { save } from '../core/rows.ts';
@@ -66,7 +66,13 @@ export function seedWeeklyPayouts(cloud: Cloud, time: Timeline, { days }: Trade)
         store_funds_status: 'in_escrow',
         channel: 'in_store',
       });
-      const items = held.filter(({ placed_at }) => placed_at < toIso(ms)).map(({ id }) => ({ type: 'goods', id }));
+      const collected = cloud.db
+        .where('charges', { store_id: outlet.id, sale_id: null, method: 'mobile_money' })
+        .filter(({ created_at }) => created_at < toIso(ms) && created_at >= toIso(ms - 7 * DAY_MS));
+      const items = [
+        ...held.filter(({ placed_at }) => placed_at < toIso(ms)).map(({ id }) => ({ type: 'goods', id })),
+        ...collected.map(({ id }) => ({ type: 'collect', id })),
+      ];
       if (items.length === 0) continue;
       const { id } = time.at(ms, () => payOut(cloud, actor, 'batch', items));
       time.at(ms + 3 * MINUTE_MS, () =>

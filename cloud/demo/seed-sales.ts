@@ -137,7 +137,8 @@ function seedBatch(cloud: Cloud, key: string, sales: Pick<PastSale, 'key' | 'del
   for (const { key, deliveredAt } of sales) {
     const sale_id = saleId(key);
     save(cloud, 'fulfillment_batch_items', { batch_id: batch.id, sale_id });
-    const source = { ...asRecord(cloud.db.get('sales', sale_id)?.source), deliveredAt };
+    const { source: stored } = found(cloud.db.get('sales', sale_id), 'Sale');
+    const source = { ...asRecord(stored), deliveredAt, fulfillmentBatchCode: batch.code };
     save(cloud, 'sales', { id: sale_id, fulfillment_batch_id: batch.id, source });
   }
 }

@@ -6,6 +6,7 @@ import { seedCatalog, seedUnits } from './seed-catalog.ts';
 import { seedCustomers, seedPartners } from './seed-customers.ts';
 import { seedFieldWork } from './seed-field.ts';
 import { seedCampaigns, seedPayouts, seedWeeklyPayouts } from './seed-marketplace.ts';
+import { seedMessages } from './seed-messages.ts';
 import { seedOutlets } from './seed-outlets.ts';
 import { planSales } from './seed-sales.ts';
 import { planLoss, planShipments, seedOpeningStock } from './seed-stock.ts';
@@ -40,6 +41,7 @@ export function seedCloud(cloud: Cloud, seed: Seed): void {
     time.carryOut(trade === NO_TRADE ? 'as planned' : 'by time');
     seedPayouts(cloud, time);
     seedWeeklyPayouts(cloud, time, trade);
+    if (trade !== NO_TRADE) seedMessages(cloud, time);
     seedCampaigns(cloud, time);
   });
   // Logged a little in the past, so that a pull from now on does not repeat the whole business.

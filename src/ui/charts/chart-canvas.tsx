@@ -40,7 +40,6 @@ export interface CartesianProps {
   onPointPress?(index: number): void;
   /** A value in full, with its currency. */
   formatValue?(value: number): string;
-  formatTick?(value: number, unit: ChartUnit): string;
 }
 
 interface ChartCanvasProps extends CartesianProps {
@@ -69,7 +68,7 @@ const LABEL_CHARACTER_PX = 7;
 
 /** Grid, axes and the empty state. Each point is also there in words: for a screen reader, and under the pointer. */
 export function ChartCanvas(props: ChartCanvasProps) {
-  const { labels, valuesForScale: values, unit = 'cents', labelMode = 'line', formatTick = formatChartTick } = props;
+  const { labels, valuesForScale: values, unit = 'cents', labelMode = 'line' } = props;
   const { emptyLabel = 'No data for this period', fill, selectedIndex, onPointPress } = props;
   const [hostRef, host] = useBoxSize();
   if (!hasChartData(values)) return <ChartEmpty label={emptyLabel} />;
@@ -80,7 +79,7 @@ export function ChartCanvas(props: ChartCanvasProps) {
   const height = props.height ?? ((grows && host.height) || reportCartesianPlotHeight(density));
   const maxValue = props.scaleTop ?? maxChartValue(values);
   const ticks = yTicks(maxValue);
-  const left = chartAxisLeftPadding(ticks, unit, formatTick);
+  const left = chartAxisLeftPadding(ticks, unit, formatChartTick);
   const layout = createChartLayout({ width: host.width, height, padding: { left, top: HEADROOM } });
 
   const isBars = labelMode === 'bar';
@@ -109,7 +108,7 @@ export function ChartCanvas(props: ChartCanvasProps) {
                 <g key={value}>
                   <line className={styles.grid} x1={left} x2={left + layout.graphWidth} y1={y} y2={y} />
                   <text x={left - 8} y={y + 4} textAnchor="end">
-                    {formatTick(value, unit)}
+                    {formatChartTick(value, unit)}
                   </text>
                 </g>
               );

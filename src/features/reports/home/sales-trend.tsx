@@ -4,18 +4,14 @@ import { IconButton, Row, Section, Text, useResponsive } from '#ui/index.ts';
 
 const DOUBLE_PRESS_MS = 300;
 
-function wholeUnits(cents: number): string {
-  const units = cents / 100;
-  return units >= 1000 ? `${(units / 1000).toFixed(0)}k` : units.toFixed(0);
-}
+const ROUND_STEPS = [1, 1.5, 2, 2.5, 3, 4, 5, 6, 8, 10];
 
-const FINE_STEPS = [1, 2, 5, 10, 20, 50, 100, 150, 200, 250];
-
-/** Puts each of the four grid lines on a figure that `wholeUnits` writes exactly: 1,500 would read as "2k". */
-function trendScaleTop(maxCents: number): number {
-  const units = maxCents / 100;
-  const step = FINE_STEPS.find((fine) => fine * 4 >= units) ?? Math.ceil(units / 4000) * 1000;
-  return step * 4 * 100;
+/** Puts each of the four grid lines on a round figure, whose short label is then exact. */
+function scaleTopFor(maxCents: number): number {
+  const quarter = Math.max(1, maxCents / 100 / 4);
+  const size = 10 ** Math.floor(Math.log10(quarter));
+  const step = ROUND_STEPS.find((round) => round * size >= quarter) ?? 10;
+  return Math.ceil(step * size) * 4 * 100;
 }
 
 interface SalesTrendProps {
@@ -60,8 +56,7 @@ export function SalesTrend({ points, periodLabel, money }: SalesTrendProps) {
         <Chart
           height={isMobile ? 180 : 300}
           emptyLabel="No sales data for this period"
-          formatTick={wholeUnits}
-          scaleTop={trendScaleTop(Math.max(0, ...points.map(({ value }) => value)))}
+          scaleTop={scaleTopFor(Math.max(0, ...points.map(({ value }) => value)))}
           formatValue={money}
           points={points.map((point, index) => ({
             ...point,
