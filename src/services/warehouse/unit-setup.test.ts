@@ -3,16 +3,16 @@ import { demoProductId } from '#tests/cloud.ts';
 import { useSyncedDevice } from '#tests/synced-device.ts';
 import * as globalUnits from '../catalog/global-units.ts';
 import { productService } from '../catalog/product-service.ts';
-import { resolveGuidedSetup, setupFromPayload } from '../catalog/units/guided-setup.ts';
+import { type GuidedSetup, resolveGuidedSetup } from '../catalog/units/guided-setup.ts';
 import { loadGlobalUnitCatalog, unitNamed } from '../catalog/units/unit-catalog.ts';
 import { packDraftOf, type UnitsDraft, unitsDraftProblem } from '../catalog/units/units-draft.ts';
 import { buildVolumeTierDraft } from '../catalog/units/volume-tiers.ts';
 import * as priceTiers from './price-tiers.ts';
 import {
+  loadGuidedSetup,
   loadUnitsDraft,
   persistProductPriceTiers,
   persistUomConfiguratorPayload,
-  readUnitSetup,
   saveUnitsDraft,
 } from './unit-setup.ts';
 
@@ -91,15 +91,29 @@ test.each([
   expect(discount_price_cents ?? price_cents).toBe(charged);
 });
 
+async function saveGuided(id: string, changes: Partial<GuidedSetup>) {
+  const { setup, catalog } = await loadGuidedSetup(id);
+  await persistUomConfiguratorPayload(id, await resolveGuidedSetup({ ...setup, ...changes }, catalog));
+}
+
+test('the guided set-up keeps a pack that is sold under a name of its own', async () => {
+  const id = demoProductId('NP-137');
+  const named = { ...(await load(id)).packs[0]!, name: 'Big box' };
+  await save(id, { ...(await load(id)), packs: [named] });
+  await saveGuided(id, { basePrice: '5' });
+  expect(await load(id)).toMatchObject({
+    base: { sellPrice: '5.00' },
+    packs: [{ id: named.id, name: 'Big box', qty: '40', tiers: named.tiers }],
+  });
+});
+
 test('a cost typed in any editor of units or on the product is the cost everywhere', async () => {
   const { id } = await productService.create({ storeId, name: 'Gari', priceCents: 200, costCents: 100 });
   const draft = await load(id);
   await save(id, { ...draft, base: { ...draft.base, buyCost: '1.20' } });
   expect((await productService.getById(id))?.cost_cents).toBe(120);
 
-  const catalog = await loadGlobalUnitCatalog();
-  const setup = setupFromPayload((await readUnitSetup(id)).payload, catalog);
-  await persistUomConfiguratorPayload(id, await resolveGuidedSetup({ ...setup, purchaseCost: '1.30' }, catalog));
+  await saveGuided(id, { purchaseCost: '1.30' });
   expect((await productService.getById(id))?.cost_cents).toBe(130);
 
   await productService.update({ id, priceCents: 250, costCents: 150 });

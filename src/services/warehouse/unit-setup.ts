@@ -1,8 +1,10 @@
 // Between a product's stored units and volume prices, and what the editors of units hold.
 import { attempt } from '#lib/attempt.ts';
+import { getGlobalUnits } from '../catalog/global-units.ts';
 import { productService } from '../catalog/product-service.ts';
 import { validateUomStackBeforeSave } from '../catalog/unit-stack.ts';
-import type { CatalogUnit } from '../catalog/units/unit-catalog.ts';
+import { setupFromPayload } from '../catalog/units/guided-setup.ts';
+import { type CatalogUnit, guessBaseUnitFromProductName } from '../catalog/units/unit-catalog.ts';
 import type { SellingUnit, UnitSettings, UomConfiguratorPayload } from '../catalog/units/unit-payload.ts';
 import { draftFromPayload, resolveUnitsDraft, type UnitsDraft } from '../catalog/units/units-draft.ts';
 import {
@@ -169,4 +171,20 @@ export async function loadUnitsDraft(
     (id === payload.baseUomId && initialBaseName.trim()) ||
     id;
   return draftFromPayload(payload, nameOf, tiers ?? null);
+}
+
+export const readSharedUnits = async (): Promise<CatalogUnit[]> =>
+  (await getGlobalUnits()).map(({ id, name, abbreviation }) => ({ id, name, abbr: abbreviation ?? '' }));
+
+export async function loadGuidedSetup(productId: string, productName = '') {
+  const [shared, { rows, payload }] = await Promise.all([readSharedUnits(), readUnitSetup(productId)]);
+  // A unit is found again by either of its names. Otherwise a pack with a name of its own would become another unit,
+  // and lose its outlets' prices.
+  const own = rows.flatMap(({ uom_id: id, uom_name, display_name }) =>
+    [uom_name, display_name].flatMap((name) => (name ? { id, name, abbr: '' } : [])),
+  );
+  const catalog = [...own, ...shared];
+  const setup = setupFromPayload(payload, catalog);
+  setup.baseUnit ||= guessBaseUnitFromProductName(productName) ?? '';
+  return { catalog, setup };
 }

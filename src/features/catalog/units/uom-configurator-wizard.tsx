@@ -1,15 +1,13 @@
 import { useState } from 'react';
 import { useLocalQuery } from '#features/shared/use-local-query.ts';
-import { getGlobalUnits } from '#services/catalog/global-units.ts';
 import {
   type GuidedSetup,
   guidedSetupProblem,
   resolveGuidedSetup,
   setupFromPayload,
 } from '#services/catalog/units/guided-setup.ts';
-import { guessBaseUnitFromProductName } from '#services/catalog/units/unit-catalog.ts';
 import type { UomConfiguratorPayload } from '#services/catalog/units/unit-payload.ts';
-import { readUnitSetup } from '#services/warehouse/unit-setup.ts';
+import { loadGuidedSetup, readSharedUnits } from '#services/warehouse/unit-setup.ts';
 import {
   Button,
   confirmLeave,
@@ -33,16 +31,10 @@ interface WizardProps {
   onCancel(): void;
 }
 
-async function load({ mode, productId, productName = '', initialPayload }: WizardProps) {
-  const catalog = (await getGlobalUnits()).map(({ id, name, abbreviation }) => ({
-    id,
-    name,
-    abbr: abbreviation ?? '',
-  }));
-  if (mode === 'create' || !productId) return { catalog, setup: setupFromPayload(initialPayload, catalog) };
-  const setup = setupFromPayload((await readUnitSetup(productId)).payload, catalog);
-  setup.baseUnit ||= guessBaseUnitFromProductName(productName) ?? '';
-  return { catalog, setup };
+async function load({ mode, productId, productName, initialPayload }: WizardProps) {
+  if (mode !== 'create' && productId) return loadGuidedSetup(productId, productName);
+  const catalog = await readSharedUnits();
+  return { catalog, setup: setupFromPayload(initialPayload, catalog) };
 }
 
 /** Sets a product's units up by three questions. It writes nothing: `onSave` does. */
