@@ -1,9 +1,7 @@
-import { readFileSync } from 'node:fs';
-import { createRequire } from 'node:module';
 import JsBarcode from 'jsbarcode';
 import { afterEach, expect, test, vi } from 'vitest';
-import { prepareZXingModule, readBarcodes } from 'zxing-wasm/reader';
 import { DRAWER_KICK } from '#tests/sample-receipts.ts';
+import { scan } from '#tests/scanner.ts';
 import { ESCPOS, GS } from './escpos/commands.ts';
 import { escposToPlainText } from './escpos/read.ts';
 import { escposToHtml } from './html/roll-page.ts';
@@ -11,8 +9,6 @@ import { formatPriceLabel, type PriceLabel } from './label-formatter.ts';
 import { printPriceLabels } from './label-print-service.ts';
 import { enhancedPrinterService } from './printer-service.ts';
 
-const wasm = readFileSync(createRequire(import.meta.url).resolve('zxing-wasm/reader/zxing_reader.wasm'));
-prepareZXingModule({ overrides: { wasmBinary: Uint8Array.from(wasm).buffer } });
 afterEach(() => vi.unstubAllGlobals());
 
 /** The row of dots that a printer makes of the job's barcode command. */
@@ -33,11 +29,7 @@ function printedDots(job: string): number[] {
   return drawn.encodings.flatMap((part) => [...part.data].flatMap((bar) => Array(barDots).fill(Number(bar))));
 }
 
-async function scan(dots: number[]): Promise<string | undefined> {
-  const row = [...Array(40).fill(0), ...dots, ...Array(40).fill(0)].flatMap((dot) => Array(4).fill(dot ? 0 : 255));
-  const image = { width: row.length / 4, height: 60, data: Uint8ClampedArray.from(Array(60).fill(row).flat()) };
-  return (await readBarcodes(image as ImageData))[0]?.text;
-}
+const scanLine = (dots: number[]) => scan(Array(60).fill([...Array(40).fill(0), ...dots, ...Array(40).fill(0)]));
 
 test.each<[PriceLabel, string]>([
   [{ barcode: ' 6034000181142 ', sku: 'RICE' }, '6034000181142'],
@@ -49,7 +41,7 @@ test.each<[PriceLabel, string]>([
 ])('the barcode of %j fits narrow paper and scans as %s', async (label, code) => {
   const dots = printedDots(formatPriceLabel(label).escpos);
   expect(dots.length).toBeLessThanOrEqual(384);
-  expect(await scan(dots)).toBe(code);
+  expect(await scanLine(dots)).toBe(code);
   // An office printer draws no bars, but the cashier can type the code.
   expect(escposToHtml(formatPriceLabel(label).escpos)).toContain(`>${code}</p>`);
 });

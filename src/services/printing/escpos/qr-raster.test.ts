@@ -1,5 +1,7 @@
 import { expect, test } from 'vitest';
 import { toQR } from '#lib/qr.ts';
+import { chunk } from '#lib/values.ts';
+import { scan } from '#tests/scanner.ts';
 import { ESCPOS } from './commands.ts';
 import { rasterImageSizeDots, rasterizeEscposQr } from './qr-raster.ts';
 
@@ -18,6 +20,15 @@ test.each([
   expect([corners(0), corners(7)]).toEqual([modules, modules]);
   const black = Array.from({ length: width * 232 }, (_, at) => dot(at % width, Math.floor(at / width)));
   expect(black.filter(Boolean)).toHaveLength(modules.filter(Boolean).length * 64);
+});
+
+test.each(['58mm', '80mm'] as const)('a scanner reads the stamp of a tax receipt off %s paper', async (paper) => {
+  const stamp = `https://example.gov.gh/evat/verify?receipt=2026-000000123456&data=${'A1B2-C3D4-'.repeat(20)}&total=1320.00`;
+  const job = rasterizeEscposQr(ESCPOS.QR_CODE(stamp), paper);
+  const { width, height } = rasterImageSizeDots(job, 0);
+  const bitmap = Array.from(job.slice(8, 8 + (width * height) / 8), (byte) => byte.charCodeAt(0));
+  const dots = bitmap.flatMap((byte) => [128, 64, 32, 16, 8, 4, 2, 1].map((bit) => (byte & bit) > 0));
+  expect(await scan(chunk(dots, width))).toBe(stamp);
 });
 
 test.each([
