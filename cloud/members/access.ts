@@ -46,6 +46,12 @@ export function requireRight(actor: Actor, ...rights: string[]): Actor {
   return actor;
 }
 
+/** Nobody hands out more than they hold: a manager could otherwise give themselves the payout account. */
+export function requireToGrant(actor: Actor, rights: string[]): void {
+  const permission = rights.find((right) => !can(actor, right));
+  if (permission) throw new Refusal(403, 'You can only give rights that you hold yourself.', { permission });
+}
+
 export function activeActor(cloud: Cloud, storeId: string, userId: string): Actor {
   const store = found(cloud.db.get('stores', storeId), 'Outlet');
   const member = membershipOf(cloud, storeId, userId);

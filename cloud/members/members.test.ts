@@ -17,6 +17,33 @@ test('a new job and its packs hold at once', async () => {
   expect(permissions).not.toContain('sales:create');
 });
 
+test('a manager gives no right that only the owner holds, to nobody and by no way round', async () => {
+  const [owner, manager] = [await cloud.signIn('abena'), await cloud.signIn('kwabena')];
+  const { merchant_id } = await cloud.row('stores', adum.id);
+  const packs = `/merchants/${merchant_id}/role-packs`;
+  const { roles } = await manager.succeed('GET', `/merchants/${merchant_id}/roles`);
+  const idOf = (key: string) => roles.find(({ role_key }: any) => role_key === key).id;
+  const [payout, counter] = [idOf('payout_officer'), idOf('stock_counter')];
+  const { pack } = await owner.succeed('POST', packs, { name: 'Money', role_ids: [payout] });
+  const role = { role: 'cashier', pack_ids: [pack.id] };
+  await owner.succeed('PATCH', `${member('akosua')}/role`, role);
+
+  const refused = async (method: string, path: string, body: object) =>
+    expect(await manager.call(method, path, body)).toMatchObject({
+      status: 403,
+      body: { permission: 'payments:payout' },
+    });
+  await refused('POST', packs, { name: 'Mine', role_ids: [payout] });
+  await refused('PUT', `${packs}/${demoId('role_packs', 'night-close')}/items`, { role_ids: [counter, payout] });
+  await refused('PATCH', `${member('kwabena')}/role`, { role: 'manager', pack_ids: [pack.id] });
+  await refused('PATCH', `${member('kwabena')}/role`, { role: 'manager', role_ids: [payout] });
+  await refused('PATCH', `${member('akosua')}/passcode`, { passcode: '111222' });
+
+  // What the owner gave stays while the manager changes something else.
+  await manager.succeed('PUT', `${packs}/${pack.id}/items`, { role_ids: [payout, counter] });
+  await manager.succeed('PATCH', `${member('akosua')}/role`, { ...role, role: 'storekeeper' });
+});
+
 test.each([
   { who: 'akosua', request: ['PATCH', `${member('akosua')}/role`, { role: 'manager' }], status: 403 },
   { who: 'kwabena', request: ['PATCH', `${member('kwabena')}/role`, { role: 'merchant_admin' }], status: 403 },

@@ -7,7 +7,7 @@ import { create, remove, save } from '../core/rows.ts';
 import type { Patch, Row } from '../core/tables.ts';
 import { wire } from '../core/wire.ts';
 import { pushMembershipChange } from '../messages/web-push.ts';
-import { type Actor, isOwner, membershipOf, missingRight } from './access.ts';
+import { type Actor, membershipOf, requireToGrant } from './access.ts';
 import { JOBS, packsOf } from './rights.ts';
 
 type Member = Row<'store_members'>;
@@ -48,14 +48,14 @@ export function confirmMember(cloud: Cloud, member: Member): void {
   changeMember(cloud, member, {});
 }
 
-/** The job that a request names. Nobody hands out more than they hold, and an outlet has one owner. */
+/** The job that a request names. An outlet has one owner. */
 export function requireJob(actor: Actor, body: JsonRecord): string {
   const role = requireOneOf(
     body,
     'role',
     Object.keys(JOBS).filter((job) => job !== 'owner'),
   );
-  if (role === 'merchant_admin' && !isOwner(actor)) throw missingRight('*');
+  requireToGrant(actor, JOBS[role]?.rights ?? []);
   return role;
 }
 

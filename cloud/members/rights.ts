@@ -89,13 +89,14 @@ export const MICRO_ROLES: Record<string, RoleDefinition> = {
 export const packsOf = (db: Database, memberId: string): Row<'role_packs'>[] =>
   textList(db.get('member_grants', memberId)?.pack_ids).flatMap((id) => db.get('role_packs', id) ?? []);
 
+export const microRights = (db: Database, roleIds: string[]): string[] =>
+  roleIds.flatMap((id) => MICRO_ROLES[db.get('role_definitions', id)?.role_key ?? '']?.rights ?? []);
+
 /** The rights of the job and of every micro-role that the member holds, by itself or in a pack. */
 export function rightsOf(db: Database, member: Row<'store_members'>): string[] {
   const ofJob = JOBS[member.role]?.rights ?? [];
   if (ofJob.includes(ALL_RIGHTS)) return ofJob;
   const holders = [db.get('member_grants', member.id), ...packsOf(db, member.id)];
-  const roleKeys = holders
-    .flatMap((holder) => textList(holder?.role_ids))
-    .map((id) => db.get('role_definitions', id)?.role_key);
-  return [...new Set([...ofJob, ...roleKeys.flatMap((key) => MICRO_ROLES[key ?? '']?.rights ?? [])])];
+  const roleIds = holders.flatMap((holder) => textList(holder?.role_ids));
+  return [...new Set([...ofJob, ...microRights(db, roleIds)])];
 }

@@ -17,6 +17,7 @@ import {
   missingRight,
   noAccess,
   requireRight,
+  requireToGrant,
 } from './access.ts';
 import { listFieldStock, settleFieldStock } from './field-stock.ts';
 import {
@@ -28,7 +29,7 @@ import {
   requireJob,
   revokeMember,
 } from './members.ts';
-import { ALL_RIGHTS, MICRO_ROLES, rightsOf } from './rights.ts';
+import { ALL_RIGHTS, MICRO_ROLES, microRights, rightsOf } from './rights.ts';
 
 type Member = Row<'store_members'>;
 
@@ -93,18 +94,22 @@ function saveGrants({ cloud, body }: Call, actor: Actor, member: Member): void {
   const roles = role_ids.map((id) => cloud.db.get('role_definitions', id));
   if (roles.some((role) => role?.merchant_id !== merchant_id))
     throw invalid('role_ids', 'One of these roles does not exist.');
+  const added = (ids: string[], before: unknown) => ids.filter((id) => !textList(before).includes(id));
+  const inPacks = added(pack_ids, held?.pack_ids).flatMap((id) => textList(cloud.db.get('role_packs', id)?.role_ids));
+  requireToGrant(actor, microRights(cloud.db, [...inPacks, ...added(role_ids, held?.role_ids)]));
   const microRoleIds = roles.flatMap((role) => (role && MICRO_ROLES[role.role_key] ? role.id : []));
   save(cloud, 'member_grants', { id: member.id, pack_ids, role_ids: microRoleIds });
 }
 
-/** A passcode opens every outlet of its user, so only somebody who manages them everywhere may set it. */
+/** A passcode opens every outlet of its user, with all their rights, so whoever sets it must hold as many. */
 function assertManagesEverywhere({ cloud }: Call, actor: Actor, member: Member): void {
   if (member.user_id === actor.userId) return;
-  for (const { store_id, role } of activeMemberships(cloud, member.user_id)) {
-    const sameBusiness = cloud.db.get('stores', store_id)?.merchant_id === actor.store.merchant_id;
+  for (const each of activeMemberships(cloud, member.user_id)) {
+    const sameBusiness = cloud.db.get('stores', each.store_id)?.merchant_id === actor.store.merchant_id;
     if (!sameBusiness)
       throw conflict('This person also works for another business. They must reset their own passcode.');
-    if (['owner', 'merchant_admin'].includes(role) && !can(actor, ALL_RIGHTS)) throw missingRight(ALL_RIGHTS);
+    const beyond = rightsOf(cloud.db, each).find((right) => !can(actor, right));
+    if (beyond) throw missingRight(beyond);
   }
 }
 
@@ -201,6 +206,7 @@ export const staffRoutes: Routes = {
   'POST /stores/:storeId/staff/:memberId/restore': (call) => {
     const { actor, member } = employeeOf(call);
     const role = call.body.role ? requireJob(actor, call.body) : member.role;
+    requireToGrant(actor, rightsOf(call.cloud.db, { ...member, role }));
     changeMember(call.cloud, member, { ...NOT_SUSPENDED, role, is_active: true, revoked_at: null, revoked_by: null });
   },
 

@@ -1,68 +1,97 @@
 import type { Call, Routes } from '../core/call.ts';
-import type { Cloud } from '../core/cloud.ts';
 import { pick, pickTyped, requireText, textList } from '../core/input.ts';
 import { found, invalid } from '../core/refusal.ts';
 import { create, remove, save } from '../core/rows.ts';
 import type { Row } from '../core/tables.ts';
-import { businessActorOf } from '../members/access.ts';
+import { type Actor, businessActorOf, can, requireToGrant } from '../members/access.ts';
+import { microRights } from '../members/rights.ts';
 
-const businessOf = (call: Call, ...rights: string[]): string =>
-  businessActorOf(call, call.params.merchantId, 'roles:manage', ...rights).store.merchant_id ?? '';
+const managerOf = (call: Call): Actor => businessActorOf(call, call.params.merchantId, 'roles:manage');
+const readerOf = (call: Call): Actor => businessActorOf(call, call.params.merchantId, 'roles:manage', 'staff:read');
 
-const packOf = (call: Call) =>
-  found(call.cloud.db.find('role_packs', { id: call.params.packId, merchant_id: businessOf(call) }), 'Role pack');
+const packOf = (call: Call, { store }: Actor) =>
+  found(
+    call.cloud.db.find('role_packs', { id: call.params.packId, merchant_id: store.merchant_id ?? '' }),
+    'Role pack',
+  );
 
-const packRecord = (cloud: Cloud, pack: Row<'role_packs'>) => ({
+const isGrantable = ({ cloud }: Call, actor: Actor, roleIds: string[]): boolean =>
+  microRights(cloud.db, roleIds).every((right) => can(actor, right));
+
+const packRecord = (call: Call, actor: Actor, pack: Row<'role_packs'>) => ({
   ...pick(pack, ['id', 'name', 'description']),
+  grantable: isGrantable(call, actor, textList(pack.role_ids)),
   items: textList(pack.role_ids)
-    .flatMap((id) => cloud.db.get('role_definitions', id) ?? [])
+    .flatMap((id) => call.cloud.db.get('role_definitions', id) ?? [])
     .map(({ id, role_key, display_name }) => ({ role_id: id, role_key, display_name })),
 });
 
-function microRoleIds({ cloud, body }: Call, merchant_id: string): string[] {
+/** Whoever holds the pack gets what is added to it at once, so that takes the same rights as giving it to them. */
+function microRoleIds({ cloud, body }: Call, actor: Actor, before: string[]): string[] {
   const ids = [...new Set(textList(body.role_ids))];
   if (ids.length === 0) throw invalid('role_ids', 'A pack needs at least one role.');
-  if (ids.some((id) => !cloud.db.find('role_definitions', { id, merchant_id, role_kind: 'micro' }))) {
+  const { merchant_id } = actor.store;
+  if (
+    ids.some((id) => !cloud.db.find('role_definitions', { id, merchant_id: merchant_id ?? '', role_kind: 'micro' }))
+  ) {
     throw invalid('role_ids', 'One of these roles cannot go into a pack.');
   }
+  const added = ids.filter((id) => !before.includes(id));
+  requireToGrant(actor, microRights(cloud.db, added));
   return ids;
 }
 
 export const rolePackRoutes: Routes = {
-  'GET /merchants/:merchantId/roles': (call) => ({
-    roles: call.cloud.db
-      .where('role_definitions', { merchant_id: businessOf(call, 'staff:read'), deleted_at: null })
-      .map((role) => pick(role, ['id', 'role_key', 'display_name', 'role_kind', 'sort_order'])),
-  }),
+  'GET /merchants/:merchantId/roles': (call) => {
+    const actor = readerOf(call);
+    return {
+      roles: call.cloud.db
+        .where('role_definitions', { merchant_id: actor.store.merchant_id ?? '', deleted_at: null })
+        .map((role) => ({
+          ...pick(role, ['id', 'role_key', 'display_name', 'role_kind', 'sort_order']),
+          grantable: isGrantable(call, actor, [role.id]),
+        })),
+    };
+  },
 
-  'GET /merchants/:merchantId/role-packs': (call) => ({
-    packs: call.cloud.db
-      .where('role_packs', { merchant_id: businessOf(call, 'staff:read') })
-      .sort((a, b) => a.name.localeCompare(b.name))
-      .map((pack) => packRecord(call.cloud, pack)),
-  }),
+  'GET /merchants/:merchantId/role-packs': (call) => {
+    const actor = readerOf(call);
+    return {
+      packs: call.cloud.db
+        .where('role_packs', { merchant_id: actor.store.merchant_id ?? '' })
+        .sort((a, b) => a.name.localeCompare(b.name))
+        .map((pack) => packRecord(call, actor, pack)),
+    };
+  },
 
   'POST /merchants/:merchantId/role-packs': (call) => {
     const { cloud, body } = call;
-    const merchant_id = businessOf(call);
+    const actor = managerOf(call);
     const form = { ...pickTyped(body, ['description']), name: requireText(body, 'name') };
-    const pack = create(cloud, 'role_packs', { ...form, merchant_id, role_ids: microRoleIds(call, merchant_id) });
-    return { pack: packRecord(cloud, pack) };
+    const pack = create(cloud, 'role_packs', {
+      ...form,
+      merchant_id: actor.store.merchant_id ?? '',
+      role_ids: microRoleIds(call, actor, []),
+    });
+    return { pack: packRecord(call, actor, pack) };
   },
 
   'PATCH /merchants/:merchantId/role-packs/:packId': (call) => {
     const { cloud, body } = call;
-    const { id } = packOf(call);
+    const actor = managerOf(call);
+    const { id } = packOf(call, actor);
     if (body.name !== undefined) requireText(body, 'name');
-    return { pack: packRecord(cloud, save(cloud, 'role_packs', { ...pickTyped(body, ['name', 'description']), id })) };
+    const pack = save(cloud, 'role_packs', { ...pickTyped(body, ['name', 'description']), id });
+    return { pack: packRecord(call, actor, pack) };
   },
 
   'PUT /merchants/:merchantId/role-packs/:packId/items': (call) => {
-    const { id, merchant_id } = packOf(call);
-    const pack = save(call.cloud, 'role_packs', { id, role_ids: microRoleIds(call, merchant_id) });
-    return { pack: packRecord(call.cloud, pack) };
+    const actor = managerOf(call);
+    const { id, role_ids } = packOf(call, actor);
+    const pack = save(call.cloud, 'role_packs', { id, role_ids: microRoleIds(call, actor, textList(role_ids)) });
+    return { pack: packRecord(call, actor, pack) };
   },
 
   'DELETE /merchants/:merchantId/role-packs/:packId': (call) =>
-    remove(call.cloud, 'role_packs', { id: packOf(call).id }),
+    remove(call.cloud, 'role_packs', { id: packOf(call, managerOf(call)).id }),
 };

@@ -4,12 +4,17 @@ import { apiClient } from '#services/cloud/api-client.ts';
 import { apiPath } from '#services/cloud/api-request.ts';
 import { checked, listOf, numeric, textOrNull } from '#services/cloud/reply.ts';
 
+/** False when it would give rights that the signed-in user does not hold. The cloud refuses those. */
+const grantable = v.optional(v.boolean(), true);
+export const BEYOND_OWN_RIGHTS = 'You can only give rights that you hold yourself.';
+
 const MerchantRole = v.looseObject({
   id: v.string(),
   role_key: v.string(),
   display_name: textOrNull,
   role_kind: textOrNull,
   sort_order: v.nullish(numeric, 0),
+  grantable,
 });
 export type MerchantRole = v.InferOutput<typeof MerchantRole>;
 
@@ -17,6 +22,7 @@ const RolePack = v.looseObject({
   id: v.string(),
   name: v.string(),
   description: textOrNull,
+  grantable,
   items: listOf(v.looseObject({ role_id: v.string(), role_key: textOrNull, display_name: textOrNull })),
 });
 export type RolePack = v.InferOutput<typeof RolePack>;

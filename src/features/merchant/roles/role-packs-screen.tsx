@@ -2,7 +2,7 @@ import { useState } from 'react';
 import { refreshQueries, useCloudQuery } from '#features/shared/use-cloud-query.ts';
 import { apiErrorMessage } from '#services/cloud/api-error.ts';
 import { merchantRolesQuery, rolePacksQuery } from '#services/merchant/queries.ts';
-import { type RolePack, rolePackService, saveRolePack } from '#services/merchant/role-packs.ts';
+import { BEYOND_OWN_RIGHTS, type RolePack, rolePackService, saveRolePack } from '#services/merchant/role-packs.ts';
 import {
   Button,
   Card,
@@ -160,14 +160,19 @@ function PackEditor({ merchantId, pack, onClose }: { merchantId: string; pack?: 
             {(all) =>
               all
                 .filter(({ role_kind }) => role_kind === 'micro')
-                .map(({ id, role_key, display_name }) => (
-                  <Checkbox
-                    key={id}
-                    label={display_name ?? role_key}
-                    checked={roleIds.includes(id)}
-                    onChange={(on) => tick(id, on)}
-                  />
-                ))
+                .map(({ id, role_key, display_name, grantable }) => {
+                  const locked = !grantable && !pack?.items.some(({ role_id }) => role_id === id);
+                  return (
+                    <Checkbox
+                      key={id}
+                      label={display_name ?? role_key}
+                      hint={locked ? BEYOND_OWN_RIGHTS : undefined}
+                      checked={roleIds.includes(id)}
+                      onChange={(on) => tick(id, on)}
+                      disabled={locked}
+                    />
+                  );
+                })
             }
           </LoadState>
         </Section>

@@ -78,7 +78,11 @@ export function JobEditor({ member: { memberId, storeId, displayName }, merchant
                 value={assignment}
                 onChange={setDraft}
                 personas={personas}
-                packs={packs}
+                packs={packs?.map((pack) => ({
+                  ...pack,
+                  // One that the member has may be unticked, and ticked again.
+                  grantable: pack.grantable || member.packs.some(({ id }) => id === pack.id),
+                }))}
                 disabled={save.busy}
               />
               {!packs && (

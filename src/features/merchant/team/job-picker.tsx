@@ -4,7 +4,7 @@ import type { StaffMember } from '#services/auth/staff/staff-member.ts';
 import { suggestedRepStockName } from '#services/inventory/field-stock-api.ts';
 import { type JobAssignment, jobOptions } from '#services/merchant/job-change.ts';
 import { vanInventoriesQuery } from '#services/merchant/queries.ts';
-import type { MerchantRole, RolePack } from '#services/merchant/role-packs.ts';
+import { BEYOND_OWN_RIGHTS, type MerchantRole, type RolePack } from '#services/merchant/role-packs.ts';
 import { Checkbox, Choices, LoadState, Section, TextField } from '#ui/index.ts';
 import { TEAM_REP_STOCK_LABEL, TEAM_SALES_REP_LABEL } from './team-view.ts';
 
@@ -37,10 +37,10 @@ export function StaffJobPicker({ value, onChange, personas, packs = [], disabled
             <Checkbox
               key={pack.id}
               label={pack.name}
-              hint={packLine(pack)}
+              hint={pack.grantable ? packLine(pack) : `${packLine(pack)}. ${BEYOND_OWN_RIGHTS}`}
               checked={value.packIds.includes(pack.id)}
               onChange={(on) => tick(pack.id, on)}
-              disabled={disabled}
+              disabled={disabled || !pack.grantable}
             />
           ))}
         </Section>
