@@ -12,17 +12,36 @@ const TABLES = [
   'credit_transactions',
 ] as const;
 
-/** The outlet's paid sales in a period, read again after each sale or collection. */
-export function useOutletSales(storeId: string | null, preset: QuickDateId, options?: { totalsOnly: boolean }) {
+interface Options {
+  totalsOnly?: boolean;
+  cashierId?: string | null;
+}
+
+/** The outlet's paid sales in a period, or one cashier's, read again after each sale or collection. */
+export function useOutletSales(
+  storeId: string | null,
+  preset: QuickDateId,
+  { totalsOnly = false, cashierId = null }: Options = {},
+) {
   const timezone = useStoreTimezone(storeId);
   const range = useTillDatePreset(timezone, preset);
   const query = useLocalQuery(TABLES, async () => {
     if (!storeId) return undefined;
-    const book = await readOutletBook({ storeId, range, timezone }, options);
+    const book = await readOutletBook({ storeId, cashierId, range, timezone }, { totalsOnly });
     const basketCents = book.visitCount > 0 ? Math.round(book.totalSales / book.visitCount) : 0;
-    return { ...book, basketCents, points: bucketSalesTrend(book.trend, { range, timezone }), storeId, preset };
-  }, [storeId, preset, range.start, range.end, timezone]);
-  const isOurs = query.data?.storeId === storeId && (query.loading || query.data.preset === preset);
+    return {
+      ...book,
+      basketCents,
+      points: bucketSalesTrend(book.trend, { range, timezone }),
+      storeId,
+      cashierId,
+      preset,
+    };
+  }, [storeId, cashierId, preset, range.start, range.end, timezone]);
+  const isOurs =
+    query.data?.storeId === storeId &&
+    query.data.cashierId === cashierId &&
+    (query.loading || query.data.preset === preset);
   return { ...query, data: isOurs ? query.data : undefined };
 }
 

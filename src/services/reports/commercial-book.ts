@@ -7,6 +7,8 @@ import { CLEARED_DEBT_CENTS } from '#services/sales/transactions/returns-sql.ts'
 
 export interface BookScope {
   storeId?: string | null;
+  /** Only this person's sales. */
+  cashierId?: string | null;
   /** Both ends count, and neither without the other. */
   startIso?: string;
   endIso?: string;
@@ -68,12 +70,13 @@ type Side = typeof SALES;
 type Reader = Pick<LocalDb, 'all'>;
 
 function filterOf(
-  { storeId, startIso, endIso, matchNone }: BookScope,
+  { storeId, cashierId, startIso, endIso, matchNone }: BookScope,
   time: string,
 ): [sql: string, ...values: string[]][] {
   if (matchNone) return [['0']];
   const filters: [string, ...string[]][] = [];
   if (storeId) filters.push(['t.store_id = ?', storeId]);
+  if (cashierId) filters.push(['t.cashier_id = ?', cashierId]);
   if (startIso && endIso) filters.push([`${time} BETWEEN ? AND ?`, startIso, endIso]);
   return filters;
 }

@@ -66,6 +66,16 @@ test('each paid sale counts once, less returns', async () => {
   expect(await readDashboardCommercialBook(db, { storeId: 's', matchNone: true })).toEqual(nothing);
 });
 
+test("a cashier's book holds no colleague's sale, in neither table", async () => {
+  await addSale('mine', 1, { cashier_id: 'akosua' });
+  await addSale('theirs', 10, { cashier_id: 'esi' });
+  await addTransaction('nobodys', 100);
+  expect(await readDashboardCommercialBook(db, { storeId: 's', cashierId: 'akosua' })).toMatchObject({
+    totalSales: 1,
+    totalItemsSold: 1,
+  });
+});
+
 test('a sale on account counts from its first collection, without waiting for the cloud', async () => {
   const account = { store_id: 's', customer_id: 'ama', amount_cents: 1 };
   const shares = { applied: 1, pending: 10, reversed: 100 };

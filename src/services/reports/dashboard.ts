@@ -9,6 +9,7 @@ import { bucketSalesByHour } from './sales-breakdowns.ts';
 
 interface Period {
   storeId: string;
+  cashierId?: string | null;
   range: TillBusinessRange;
   timezone: string;
 }
@@ -16,16 +17,19 @@ interface Period {
 const closingOf = (date: string, timezone: string) =>
   storeInstantMillis(storeLocalDayBounds(date, timezone).endExclusiveIso);
 
-export function readOutletBook({ storeId, range, timezone }: Period, options?: { totalsOnly: boolean }) {
+export function readOutletBook({ storeId, cashierId, range, timezone }: Period, options?: { totalsOnly: boolean }) {
   const { startIso } = storeLocalDayBounds(range.start, timezone);
   const endIso = toIso(closingOf(range.end, timezone) - 1);
-  return withLocalDb((db) => readDashboardCommercialBook(db, { storeId, startIso, endIso }, options));
+  return withLocalDb((db) => readDashboardCommercialBook(db, { storeId, cashierId, startIso, endIso }, options));
 }
 
 const [USUAL_OPENING, USUAL_LAST_HOUR] = [8, 17];
 
 /** One day by its hours, the usual ones and any other with a sale; a longer period by its days. */
-export function bucketSalesTrend(trend: CommercialBook['trend'], { range, timezone }: Omit<Period, 'storeId'>) {
+export function bucketSalesTrend(
+  trend: CommercialBook['trend'],
+  { range, timezone }: Pick<Period, 'range' | 'timezone'>,
+) {
   if (range.dates.length === 1) {
     const hours = bucketSalesByHour(
       trend.map((sale) => ({ placedAt: sale.created_at, netCents: sale.total_cents })),

@@ -6,9 +6,15 @@ import { putOutletAssets } from '#services/cloud/business/outlet-assets.ts';
 import { businessOutletsQuery, outletCatalogQuery } from '#services/merchant/assets/queries.ts';
 import { requestSync } from '#services/outbox/triggers.ts';
 import { useAuthStore } from '#stores/auth-store.ts';
-import { Choices, LoadState, Section, SlimMetricsRibbon, showInfo, useAction } from '#ui/index.ts';
+import { Choices, confirm, LoadState, Section, SlimMetricsRibbon, showInfo, useAction } from '#ui/index.ts';
 import { MerchantGradientButton, RecordBrowser, RecordIdentity, WithMerchant } from '../kit/index.ts';
 import { Hint } from '../outlets/pieces.tsx';
+
+const EMPTY_SHELF = [
+  'Change this outlet’s catalog?',
+  'This outlet chooses its products one by one. It will sell nothing until you turn on products of the new catalog, in its settings under Catalog.',
+  { confirmText: 'Change catalog' },
+] as const;
 
 export const OutletAssets = () => <WithMerchant>{(id) => <OutletCatalogs merchantId={id} />}</WithMerchant>;
 
@@ -23,6 +29,8 @@ function OutletCatalogs({ merchantId }: { merchantId: string }) {
   const catalogId = pick && pick.storeId === storeId ? pick.catalogId : (assignment.data?.catalogId ?? '');
 
   const save = useAction(async (outletId: string) => {
+    const leavesNothingListed = assignment.data?.picksListings && catalogId !== (assignment.data.catalogId ?? '');
+    if (leavesNothingListed && !(await confirm(...EMPTY_SHELF))) return;
     try {
       await putOutletAssets(merchantId, outletId, catalogId ? { catalog_id: catalogId } : {});
       requestSync();

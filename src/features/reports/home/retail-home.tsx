@@ -38,7 +38,10 @@ export function RetailHome() {
   const gate = useTillReportGate('reports:view_sales', ['sales:read', 'sales:read_all']);
   const { can } = usePermission();
   const [preset, setPreset] = useState<QuickDateId>('today');
-  const sales = useOutletSales(gate.canView ? gate.storeId : null, preset);
+  // As in the lists of sales, a cashier sees only their own.
+  const seesAll = can('sales', 'read_all') || can('reports', 'view_sales');
+  const cashierId = seesAll ? null : gate.userId;
+  const sales = useOutletSales(gate.canView ? gate.storeId : null, preset, { cashierId });
 
   if (!gate.storeId || !gate.canView) {
     return (
@@ -76,7 +79,8 @@ export function RetailHome() {
                 ]}
               />
               <Text as="p" variant="sm" tone="muted">
-                Less returns. A sale counts once something is paid on it.
+                {seesAll ? 'Less returns.' : 'Your own sales, less returns.'} A sale counts once something is paid on
+                it.
               </Text>
             </Stack>
             <Grid min={420} gap={32} align="start">

@@ -67,11 +67,11 @@ export const businessOutletsQuery = cloudQuery({
 export const outletCatalogQuery = cloudQuery({
   name: 'merchant/outlet-catalog',
   async fetch({ merchantId, storeId }: OutletKey) {
-    const [catalogs, { catalog_id }] = await Promise.all([
+    const [catalogs, { catalog_id, catalog_listing_mode }] = await Promise.all([
       listMerchantCatalogs(merchantId),
       getOutletAssets(merchantId, storeId),
     ]);
-    return { catalogs, catalogId: catalog_id };
+    return { catalogs, catalogId: catalog_id, picksListings: catalog_listing_mode === 'pick_listings' };
   },
   failure: 'Could not load outlet catalog',
 });
