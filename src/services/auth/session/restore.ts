@@ -59,6 +59,8 @@ export async function checkAuth(): Promise<void> {
   await enforceLoginAfterUncleanShutdown();
   useAuthStore.setState({ isLoading: true });
   const session = (await attempt('[AuthStore] Failed to restore the session', readStoredSession)) ?? SIGNED_OUT;
+  // The start gives up on a slow restore and shows the sign-in, so somebody may be signed in by now.
+  if (useAuthStore.getState().isAuthenticated) return;
   useAuthStore.setState(session);
   if (!session.user || (await hasNoPasscodeYet(session.user))) useSessionLockStore.getState().unlock();
 }

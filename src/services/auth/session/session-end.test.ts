@@ -118,6 +118,13 @@ test('a start with an expired token waits for a slow renewal', async () => {
   expect(auth().isAuthenticated).toBe(true);
 });
 
+test('a restore that ends after the next cashier has signed in leaves her alone', async () => {
+  const outlets = vi.spyOn(secureStorage, 'getStoreIdsForUser');
+  outlets.mockImplementationOnce(() => signInAs('yaw').then(() => []));
+  await reload();
+  expect(auth()).toMatchObject({ isAuthenticated: true, user: { id: yaw.id } });
+});
+
 test('a lost membership whose upload is slow does not sign the next cashier out', async () => {
   const runSyncCycle = vi.fn(async () => skippedResult('manual', undefined));
   runSyncCycle.mockImplementationOnce(() => signInAs('yaw').then(() => skippedResult('manual', undefined)));
