@@ -1,5 +1,6 @@
 import { beforeEach, expect, test } from 'vitest';
 import { secureStorage } from '#platform/secure-storage.ts';
+import { endOfflineMembership } from '#services/auth/passcodes/seed.ts';
 import { getStoreOwner } from '#services/auth/staff/store-owner.ts';
 import { downloadAndBootstrapStore } from '#services/sync/download/download-store.ts';
 import { DEMO_OUTLETS, DEMO_PEOPLE, useTestCloud } from '#tests/cloud.ts';
@@ -52,4 +53,6 @@ test('lists a saved outlet for its members only, and after joining it by its cod
   await joinStoreByCode({ storeCode: DEMO_OUTLETS.tafo.code, passcode: DEMO_PEOPLE.akosua.passcode });
   await downloadAndBootstrapStore(storeId, { force: true });
   expect(await listed()).toMatchObject({ role: 'team_member', storeCode: DEMO_OUTLETS.tafo.code });
+  await endOfflineMembership(DEMO_PEOPLE.akosua.id, storeId);
+  expect(await listed()).toBeUndefined();
 });

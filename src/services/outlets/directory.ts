@@ -5,6 +5,7 @@ import type { Row } from '#db/schema/index.ts';
 import { normalizeStoreTargets, type StoreTarget } from '#lib/store-targets.ts';
 import { asRecord, asRecords, firstText, isFlagOn, type JsonRecord, parseJson } from '#lib/values.ts';
 import { secureStorage } from '#platform/secure-storage.ts';
+import { SQL_MAY_WORK } from '#services/auth/passcodes/local-users.ts';
 import { requireToken } from '#services/auth/session/require-token.ts';
 import { apiClient } from '#services/cloud/api-client.ts';
 import { hasApiStatus } from '#services/cloud/api-error.ts';
@@ -40,8 +41,9 @@ async function readCachedStores(): Promise<CachedStoreSummary[]> {
   const stores = await withLocalDb((db) =>
     db.all<Row<'stores'> & { role: string | null }>(
       `SELECT * FROM (
-         SELECT s.*, (SELECT role FROM store_members m
-                      WHERE m.store_id = s.id AND m.user_id = COALESCE(?1, m.user_id) ORDER BY m.rowid) AS role
+         SELECT s.*, (SELECT m.role FROM store_members m LEFT JOIN users u ON u.id = m.user_id
+                      WHERE m.store_id = s.id AND m.user_id = COALESCE(?1, m.user_id) AND ${SQL_MAY_WORK}
+                      ORDER BY m.rowid) AS role
          FROM stores s)
        WHERE ?1 IS NULL OR role IS NOT NULL ORDER BY name`,
       [userId],
