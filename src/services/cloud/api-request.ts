@@ -21,10 +21,13 @@ export interface ApiRequest {
   options: ApiRequestOptions;
 }
 
-/** The sign-in routes: no cool-down stops them, and their refusals say nothing about the session. */
+/** The sign-in and sign-up routes: no cool-down stops them, and their refusals say nothing about the session. */
 export const AUTH_EXEMPT_PATHS = [
   '/auth/login',
   '/auth/login-passcode',
+  '/auth/check-phone',
+  '/auth/send-otp',
+  '/auth/verify-otp',
   '/auth/register',
   '/auth/store/store-login',
   '/auth/request-passcode-reset',

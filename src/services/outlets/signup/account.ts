@@ -4,6 +4,7 @@ import { randomFraction } from '#lib/ids.ts';
 import { normalizePhoneDigits, type PhoneValue, toE164 } from '#lib/phone.ts';
 import { nowIso } from '#lib/time.ts';
 import { errorMessage } from '#lib/values.ts';
+import { showInfoToast } from '#platform/toast.ts';
 import { completeOnboarding } from '#services/auth/account/passcode-change.ts';
 import { register } from '#services/auth/sign-in/login.ts';
 import { apiClient } from '#services/cloud/api-client.ts';
@@ -87,7 +88,13 @@ export async function beginPhoneVerification(phone: PhoneValue, isDemo: boolean)
   );
   if (!available) return false;
   wizard().updateData({ ...answers, isDemo, otp: undefined, ...UNVERIFIED });
-  await sendCode();
+  try {
+    await sendCode();
+  } catch (error) {
+    // Whoever went back, or lost the page, asks again too soon: the code they were sent still holds.
+    if (!hasApiStatus(error, 429)) throw error;
+    showInfoToast(errorMessage(error));
+  }
   return true;
 }
 

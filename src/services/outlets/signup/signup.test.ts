@@ -93,6 +93,13 @@ test('a taken number gets no code, and a wrong code no account', async () => {
   expect(accounts()).toEqual([]);
 });
 
+test('asking for a code again too soon leads on to the one already sent', async () => {
+  await loseAnswer('/auth/send-otp');
+  await expect(beginPhoneVerification(parseE164(PHONE), false)).rejects.toThrow();
+  await provePhone();
+  expect(wizard().data.phoneVerificationToken).toBeTruthy();
+});
+
 test('an account whose answer was lost is taken up again, until it has a passcode', async () => {
   await provePhone();
   await loseAnswer('/auth/register');
