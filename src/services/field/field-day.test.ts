@@ -3,7 +3,7 @@ import { getRow, insertRow, updateRow } from '#db/rows.ts';
 import { MINUTE_MS, nowIso, setClock } from '#lib/time.ts';
 import { apiClient } from '#services/cloud/api-client.ts';
 import { isFieldStockConfirmError, listFieldStock } from '#services/inventory/field-stock-api.ts';
-import { listLocalBagStock } from '#services/inventory/van-stock.ts';
+import { getLocalAgentBagLocationId, listLocalBagStock } from '#services/inventory/van-stock.ts';
 import { listOpenQueueItems } from '#services/outbox/queries.ts';
 import { paymentService } from '#services/sales/payments/payment-service.ts';
 import { loosePayment } from '#tests/loose-payment.ts';
@@ -246,6 +246,15 @@ describe('the van', () => {
       { product_id: PASTE, quantity: 900 },
     ]);
     expect(await listFloorProductsForLoadout(storeId, 'macaroni')).toEqual([]);
+  });
+
+  test('is the one that the cloud names, also before the next sync', async () => {
+    const manager = await cloud.signIn('kwabena');
+    const spare = { name: 'Spare', assigned_user_id: YAW, confirm_in_use: true };
+    await manager.succeed('POST', `/stores/${storeId}/field-stock`, spare);
+    const van = await fetchMyAgentBag(storeId);
+    expect(van?.bag?.name).toBe('Spare');
+    expect(await getLocalAgentBagLocationId(storeId, YAW)).toBe(van?.bag?.id);
   });
 
   test('is kept by a manager, who is asked before a rep loses theirs', async () => {

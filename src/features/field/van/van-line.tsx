@@ -4,6 +4,8 @@ import { AvatarListRow } from '#ui/index.ts';
 
 export const renderVanLine = (line: BagStockLine) => (
   <AvatarListRow
+    variant="inset"
+    avatarBorderRadius={10}
     title={line.product_name}
     subtitle={firstText(line.sku, line.barcode)}
     trailingValue={String(line.quantity_base)}

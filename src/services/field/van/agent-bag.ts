@@ -83,6 +83,11 @@ async function readOwnState(storeId: string, db: LocalDb) {
 
 type OwnState = Awaited<ReturnType<typeof readOwnState>>;
 
+/** A rep has one van. Were the last one still theirs, they could sell from that until the next sync. */
+const LEAVE_OTHER_VANS_SQL = `
+  UPDATE inventory_locations SET assigned_user_id = NULL
+  WHERE store_id = ? AND assigned_user_id = ? AND location_type = 'agent_bag' AND id <> ?`;
+
 async function keepCopy(store_id: string, { bag, items }: Answer, stateWhenAsked: OwnState, db: LocalDb) {
   if (!bag) return;
   const { id, assigned_user_id, merchant_id } = bag;
@@ -91,6 +96,7 @@ async function keepCopy(store_id: string, { bag, items }: Answer, stateWhenAsked
   const once = { merchant_id, is_sellable: 1, is_default: 0, is_default_floor: 0, created_at: updated_at } as const;
   const van = { ...names, id, store_id, location_type: 'agent_bag', assigned_user_id, updated_at, deleted_at: null };
   await upsertRow('inventory_locations', (await getRow('inventory_locations', id, db)) ? van : { ...van, ...once }, db);
+  await db.run(LEAVE_OTHER_VANS_SQL, [store_id, assigned_user_id, id]);
   if (!items) return;
 
   const [before, now] = [stateWhenAsked(id), (await readOwnState(store_id, db))(id)];
