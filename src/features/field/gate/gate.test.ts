@@ -5,6 +5,7 @@ import { registerActionSheet } from '#platform/alerts.ts';
 import * as location from '#platform/capabilities/location.ts';
 import { router } from '#platform/navigation.ts';
 import { type AgentVisit, endVisit, getActiveVisit } from '#services/field/agent-visit-service.ts';
+import { consumeStillAtStopAsk, requestStillAtStopAsk } from '#services/field/stop/still-at-stop.ts';
 import { readMyVan } from '#services/field/van/my-van.ts';
 import { clearLiveSale, useCartStore } from '#stores/cart-store.ts';
 import type { CartItem } from '#stores/cart-types.ts';
@@ -73,6 +74,7 @@ test('without a position the open visit stays; a retry with one moves on, and le
   await beginCustomerVisit(ADWOA);
   const first = (await getActiveVisit(storeId, YAW))?.id as string;
   useCartStore.setState({ saleId: 'rung-up-for-adwoa' });
+  requestStillAtStopAsk();
   loseFix();
   answer = (title) => title !== 'GPS required';
   await beginCustomerVisit(EFUA);
@@ -86,6 +88,7 @@ test('without a position the open visit stays; a retry with one moves on, and le
   await beginCustomerVisit(EFUA);
   expect(await getRow('agent_visits', first)).toMatchObject({ status: 'ended' });
   expect(useCartStore.getState()).toMatchObject({ saleId: null, activeVisit: { customerId: EFUA } });
+  expect(consumeStillAtStopAsk()).toBe(false);
 });
 
 test('a rep who would rather finish the sale in the cart stays at the visit', async () => {

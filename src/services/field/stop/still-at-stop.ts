@@ -5,6 +5,10 @@ export function requestStillAtStopAsk(): void {
   shouldAsk = true;
 }
 
+export function resetStillAtStopAsk(): void {
+  shouldAsk = false;
+}
+
 export function consumeStillAtStopAsk(): boolean {
   const was = shouldAsk;
   shouldAsk = false;

@@ -2,6 +2,7 @@
 import { getLocalAgentBagLocationId } from '#services/inventory/van-stock.ts';
 import { setCheckout } from '#services/till/cart/prices.ts';
 import { clearActiveVisit, clearLiveSale, startActiveVisit, useCartStore } from '#stores/cart-store.ts';
+import { resetStillAtStopAsk } from '../stop/still-at-stop.ts';
 import { getActiveVisit } from './active-visit.ts';
 import type { AgentVisit } from './visit.ts';
 
@@ -22,6 +23,7 @@ export function carryVisit(visit: AgentVisit, bagLocationId: string | null, name
 
 /** What was rung up for that shop goes too, or the next one would be charged for it. A payment under way stays. */
 export function dropVisit(): void {
+  resetStillAtStopAsk();
   const { activeVisit, paymentProcessing } = useCartStore.getState();
   if (activeVisit) (paymentProcessing ? clearActiveVisit : clearLiveSale)();
 }
