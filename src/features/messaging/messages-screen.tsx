@@ -145,6 +145,7 @@ export function MessagesScreen() {
       actions={
         mayCompose && (
           <Button
+            size="chrome"
             icon="create-outline"
             aria-label="New Message"
             title={isSplit ? 'New Message' : 'New'}

@@ -1,6 +1,7 @@
 import { useState } from 'react';
 import { usePermission } from '#features/auth/use-permission.ts';
 import { refreshQueries, useCloudQuery } from '#features/shared/use-cloud-query.ts';
+import { phoneText } from '#lib/phone.ts';
 import { isOwnerLikeRole } from '#services/auth/permissions/roles.ts';
 import {
   type AccessRequest,
@@ -133,7 +134,7 @@ function RequestCard(props: {
       <Row wrap justify="space-between">
         <Stack gap={2}>
           <Text weight="bold">{shopper_name || 'Shopper'}</Text>
-          {[shopper_phone, props.line].filter(Boolean).map((text) => (
+          {[phoneText(shopper_phone), props.line].filter(Boolean).map((text) => (
             <Text key={text} variant="sm" tone="muted">
               {text}
             </Text>

@@ -56,7 +56,7 @@ export function InvitationsScreen() {
       title="Invitations"
       subtitle="A shopper who opens a link joins its partner, or asks to."
       onRefresh={invites.reload}
-      actions={canUpdate && <Button size="sm" title="New link" onPress={() => setOpen('form')} />}
+      actions={canUpdate && <Button size="chrome" icon="add" title="New link" onPress={() => setOpen('form')} />}
     >
       <LoadState of={invites} empty={<EmptyState icon="mail-outline" title="No invitation links yet" />}>
         {(rows) => (

@@ -47,7 +47,7 @@ function PartnerDetail({ id, firstTab }: { id: string; firstTab: string }) {
       subtitle={data && dotted(PARTNER_KIND_LABELS[data.kind ?? ''], partnerStatus(data).label)}
       keepSubtitle
       onRefresh={read.reload}
-      actions={data && canUpdate && <Button size="sm" variant="secondary" title="Edit" onPress={edit} />}
+      actions={data && canUpdate && <Button size="chrome" variant="secondary" title="Edit" onPress={edit} />}
     >
       <LoadState of={read}>
         {(partner) => (

@@ -61,7 +61,11 @@ export function PartnersListScreen() {
     <PartnersPage
       title="Partners"
       onRefresh={partners.reload}
-      actions={canCreate && <Button size="sm" title="New partner" onPress={() => router.push('/partners/create')} />}
+      actions={
+        canCreate && (
+          <Button size="chrome" icon="add" title="New partner" onPress={() => router.push('/partners/create')} />
+        )
+      }
     >
       <SearchField placeholder="Search partners" value={search} onChange={setSearch} />
       {failure && (
@@ -87,6 +91,7 @@ export function PartnersListScreen() {
 
 export function BenefitsScreen() {
   const partners = useCloudQuery(partnersQuery, { storeId: useGatedScope().storeId });
+  const bookNames = useBookNames();
   useLoadFailureDialog('Partner benefits', partners.error);
   return (
     <PartnersPage
@@ -106,7 +111,7 @@ export function BenefitsScreen() {
                 showChevron
                 title={partner.name}
                 avatarSeed={partner.id}
-                subtitle={partnerBookSummary(partner, bookNamesOf())}
+                subtitle={partnerBookSummary(partner, bookNames)}
                 onPress={() => openPartner(partner.id, 'benefits')}
               />
             )}

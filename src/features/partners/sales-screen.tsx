@@ -3,7 +3,7 @@ import { useCloudQuery } from '#features/shared/use-cloud-query.ts';
 import { router } from '#features/shell/navigation.tsx';
 import { addCalendarDay, calendarYmd } from '#lib/calendar/index.ts';
 import { formatDayAndTime } from '#lib/dates.ts';
-import { quantityText } from '#lib/quantity.ts';
+import { counted, quantityText } from '#lib/quantity.ts';
 import { nowMs } from '#lib/time.ts';
 import { dotted } from '#lib/values.ts';
 import { formatPartnerMoney, partnerSaleHistoryHref } from '#services/partners/partner-text.ts';
@@ -78,7 +78,19 @@ export function PartnerSalesScreen() {
                 { label: 'Coupons', value: formatPartnerMoney(totals.discount_cents) },
               ]}
             />
-            <DataTable label="Sales by partner" columns={COLUMNS} rows={rows} keyExtractor={(row) => row.partner_id} />
+            <DataTable
+              label="Sales by partner"
+              columns={COLUMNS}
+              rows={rows}
+              keyExtractor={(row) => row.partner_id}
+              renderCard={(row) => (
+                <ListRow
+                  title={row.partner_name}
+                  subtitle={counted(row.sale_count, 'sale')}
+                  value={formatPartnerMoney(row.total_cents)}
+                />
+              )}
+            />
             <Section title="Sale lines" hint="Before coupons. Open a line to see its sale.">
               <VirtualList
                 surface

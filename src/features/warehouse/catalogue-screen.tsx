@@ -62,8 +62,6 @@ export function CatalogueScreen() {
           <ProductListThumb
             name={item.name}
             seed={item.id}
-            size={48}
-            borderRadius={10}
             imageUrl={item.image_url}
             thumbnailUrl={item.image_thumbnail_url}
             localPath={item.image_path}

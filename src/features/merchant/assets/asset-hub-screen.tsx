@@ -59,9 +59,11 @@ function AssetHub({ merchantId }: { merchantId: string }) {
       }
       actions={
         tab === 'outlets'
-          ? can('settings', 'update') && <Button icon="add" title="New outlet" onPress={() => setDialog('outlet')} />
+          ? can('settings', 'update') && (
+              <Button size="chrome" icon="add" title="Add outlet" onPress={() => setDialog('outlet')} />
+            )
           : tab === 'assets' &&
-            creatable.length > 0 && <Button icon="add" title="Create" onPress={() => setDialog('pick')} />
+            creatable.length > 0 && <Button size="chrome" icon="add" title="Create" onPress={() => setDialog('pick')} />
       }
     >
       {tab ? (

@@ -81,7 +81,7 @@ export function MerchantHomeScreen() {
           : []),
         {
           key: 'create',
-          label: 'Create outlet',
+          label: 'Add outlet',
           icon: 'add',
           loading: create.busy,
           disabled: open.busy,

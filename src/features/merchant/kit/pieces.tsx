@@ -14,7 +14,7 @@ import {
   type Tone,
   useThemeStore,
 } from '#ui/index.ts';
-import { MERCHANT_RADIUS, merchantGradientColors } from './theme.ts';
+import { merchantGradientColors } from './theme.ts';
 
 export interface MerchantPageHeaderProps {
   eyebrow?: string;
@@ -62,13 +62,8 @@ export function MerchantGradientButton(props: GradientButtonProps) {
     button.disabled || button.loading
       ? { background: 'var(--primary-disabled)', opacity: 0.7 }
       : { background: `linear-gradient(to right, ${merchantGradientColors(dark).join()}) border-box` };
-  const shape = { minHeight: compact ? 40 : 48, fontSize: compact ? 'var(--font-sm)' : undefined };
   return (
-    <Button
-      {...button}
-      size={compact ? 'sm' : 'md'}
-      style={{ ...fill, ...shape, paddingInline: 18, borderRadius: MERCHANT_RADIUS.button, ...style }}
-    >
+    <Button {...button} size={compact ? 'chrome' : 'md'} style={{ ...fill, ...style }}>
       {iconPosition === 'start' && glyph}
       {label}
       {iconPosition === 'end' && glyph}

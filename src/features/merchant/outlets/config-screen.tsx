@@ -100,7 +100,7 @@ function OutletEditor({ outlet, query, loaded }: EditorProps) {
       actions={
         <Button
           variant="secondary"
-          size="sm"
+          size="chrome"
           icon="sparkles-outline"
           aria-label="Guided setup"
           onPress={() => setInWizard(true)}

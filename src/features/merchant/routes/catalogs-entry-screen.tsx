@@ -53,7 +53,7 @@ function Catalogs({ merchantId }: { merchantId: string }) {
 
   const dock = catalog && (
     <Row gap="md" wrap grow>
-      <Row gap="md" grow>
+      <Row gap="md" style={{ flex: '1 0 auto' }}>
         <Text weight="semiBold">{ticked.length} selected</Text>
         {ticked.length > 0 && <LinkButton onPress={() => setTicked([])}>Clear</LinkButton>}
       </Row>

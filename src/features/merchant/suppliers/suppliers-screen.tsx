@@ -1,5 +1,7 @@
 import { useCloudQuery } from '#features/shared/use-cloud-query.ts';
 import { router } from '#features/shell/navigation.tsx';
+import { phoneText } from '#lib/phone.ts';
+import { dotted } from '#lib/values.ts';
 import type { MerchantSupplier } from '#services/cloud/business/outlet-assets.ts';
 import { suppliersQuery } from '#services/merchant/queries.ts';
 import { Button, Card, KeyValueList, SlimMetricsRibbon } from '#ui/index.ts';
@@ -58,7 +60,8 @@ function SupplierList({ merchantId }: { merchantId: string }) {
       empty="No suppliers yet."
       rowOf={(supplier) => ({
         title: supplier.name,
-        subtitle: contactsOf(supplier).join(' · ') || 'No contacts',
+        subtitle:
+          dotted(supplier.contact_name, phoneText(supplier.contact_phone), supplier.contact_email) || 'No contacts',
         trailingBadge: isActive(supplier) ? undefined : 'OFF',
         badgeTone: 'danger',
       })}
@@ -91,7 +94,7 @@ function SupplierDetailPanel({ supplier, onLeave }: { supplier: MerchantSupplier
         oneLine
         items={[
           { key: 'status', label: 'Status', value: status, valueTone: active ? undefined : 'danger' },
-          { key: 'phone', label: 'Phone', value: contact_phone || '—', flex: 2 },
+          { key: 'phone', label: 'Phone', value: phoneText(contact_phone) || '—', flex: 2 },
           { key: 'email', label: 'Email', value: contact_email ? 'Yes' : 'No' },
         ]}
       />
@@ -99,7 +102,7 @@ function SupplierDetailPanel({ supplier, onLeave }: { supplier: MerchantSupplier
         <KeyValueList
           items={[
             { label: 'Contact', value: contact_name || '—' },
-            { label: 'Phone', value: contact_phone || '—' },
+            { label: 'Phone', value: phoneText(contact_phone) || '—' },
             { label: 'Email', value: contact_email || '—' },
             { label: 'Address', value: address || '—' },
             Boolean(description?.trim()) && { label: 'Notes', value: description?.trim() },

@@ -24,6 +24,7 @@ import {
   SearchField,
   Stack,
   StatusBadge,
+  Text,
   useResponsive,
   useThemeStore,
 } from '#ui/index.ts';
@@ -153,12 +154,12 @@ function Group({ title, entries, onOpen, star }: GroupProps) {
 
   function row(entry: LibraryEntry) {
     const { unavailableReason: reason, availabilityText } = entry;
-    const badge = (
-      <StatusBadge
-        label={availabilityText}
-        tone={reason ? 'warning' : 'neutral'}
-        icon={reason ? 'information-circle-outline' : 'storefront-outline'}
-      />
+    const reach = reason ? (
+      <StatusBadge label={availabilityText} tone="warning" icon="information-circle-outline" />
+    ) : (
+      <Text variant="sm" tone="muted">
+        {availabilityText}
+      </Text>
     );
     return (
       <ListRow
@@ -172,8 +173,8 @@ function Group({ title, entries, onOpen, star }: GroupProps) {
         }
         title={entry.title}
         subtitle={[entry.description, reason].filter(Boolean).join('. ')}
-        detail={isMobile && badge}
-        middle={!isMobile && badge}
+        detail={isMobile && reach}
+        middle={!isMobile && reach}
         trailing={
           <>
             {star?.(entry)}

@@ -35,6 +35,7 @@ import {
 } from '#ui/index.ts';
 import { useChosenWarehouse } from '../use-chosen-warehouse.ts';
 import { shipmentTone, transferStatusLabel } from '../wording.ts';
+import styles from './dashboard.module.css';
 import { StockHealthRing, WeeklyFlowBars } from './gauges.tsx';
 
 const MOST_ROWS = 6;
@@ -190,7 +191,7 @@ function WatchList({ items }: { items: WarehouseStockItem[] }) {
   if (watched.length === 0) return <Text tone="muted">Nothing is running low.</Text>;
   const label = (item: WarehouseStockItem, quantity: number) => stacks.shortLabel(item.id, quantity, item.base_uom_id);
   return (
-    <div>
+    <div className={styles.rows}>
       {watched.map((item) => (
         <ListRow
           key={item.id}
@@ -222,7 +223,7 @@ function RecentActivity({ entries, transfers }: Shipments) {
   ].sort((a, b) => (b.created_at ?? '').localeCompare(a.created_at ?? ''));
   if (events.length === 0) return <Text tone="muted">No deliveries or transfers yet.</Text>;
   return (
-    <div>
+    <div className={styles.rows}>
       {events.slice(0, MOST_ROWS).map(({ id, icon, reference_number, party, label, created_at }) => (
         <ListRow
           key={id}

@@ -4,6 +4,7 @@ import { useScopeOutletId } from '#features/inventory/scope/use-location-scope.t
 import { useCloudQuery } from '#features/shared/use-cloud-query.ts';
 import { Redirect, router } from '#features/shell/navigation.tsx';
 import { mayOpen } from '#features/shell/routing/route-rights.ts';
+import { phoneText } from '#lib/phone.ts';
 import { outletSuppliersQuery } from '#services/warehouse/queries.ts';
 import {
   Button,
@@ -112,7 +113,7 @@ const SupplierDetailPane = ({ supplier, onBack }: { supplier: SupplierRow; onBac
       <KeyValueList
         items={[
           { label: 'Contact', value: supplier.contactName },
-          { label: 'Phone', value: supplier.phone },
+          { label: 'Phone', value: phoneText(supplier.phone) },
           { label: 'Email', value: supplier.email },
         ]}
       />

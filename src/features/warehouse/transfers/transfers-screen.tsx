@@ -4,12 +4,18 @@ import { useScopeOutletId } from '#features/inventory/scope/use-location-scope.t
 import { useWarehouseAvailability } from '#features/inventory/scope/use-warehouse-availability.ts';
 import { useCloudQuery } from '#features/shared/use-cloud-query.ts';
 import { router, useRouteParams } from '#features/shell/navigation.tsx';
+import { counted } from '#lib/quantity.ts';
 import { holdsSearch } from '#services/warehouse/form-lines.ts';
 import { transfersQuery } from '#services/warehouse/queries.ts';
+import type { Transfer } from '#services/warehouse/transfers.ts';
 import { Button, Obstacle, SlimMetricsRibbon, useMasterDetailSplit } from '#ui/index.ts';
 import { RecordsPage } from '../records-page.tsx';
 import { countLine, shipmentTone, transferStatusLabel } from '../wording.ts';
 import { TransferDetailBody } from './transfer-detail.tsx';
+
+/** From an outlet's own warehouse to its floor, the outlet's name alone would stand on both sides. */
+const sourceOf = (row: Transfer): string | null =>
+  row.source_store_name === row.destination_store_name ? row.source_location_name : row.source_store_name;
 
 export function WarehouseTransfersScreen() {
   const transfers = useCloudQuery(transfersQuery, { storeId: useScopeOutletId() ?? '' });
@@ -91,8 +97,8 @@ export function WarehouseTransfersScreen() {
       empty="No transfers found"
       rowOf={(row) => ({
         title: row.reference_number ?? 'Transfer',
-        subtitle: `${row.source_store_name ?? 'Warehouse'} → ${row.destination_store_name ?? 'Store'}`,
-        trailingValue: `${row.item_count ?? 0} items`,
+        subtitle: `${sourceOf(row) ?? 'Warehouse'} → ${row.destination_store_name ?? 'Store'}`,
+        trailingValue: counted(row.item_count ?? 0, 'item'),
         trailingLabel: transferStatusLabel(row.status),
         trailingTone: shipmentTone(row.status),
       })}

@@ -136,7 +136,7 @@ function Classify({ storeId }: { storeId: string }) {
           <LoadState of={taxonomy}>
             {() => (
               <>
-                <Grid min={260} align="end">
+                <Grid min={260}>
                   <SelectField
                     label="Channel"
                     options={[
