@@ -6,7 +6,7 @@ import type { Cloud } from '../core/cloud.ts';
 import type { Row } from '../core/tables.ts';
 import { actorOf } from '../members/access.ts';
 import { displayName } from '../members/members.ts';
-import { itemsOf } from './escrow-routes.ts';
+import { itemsOf, refundsOf } from './escrow-routes.ts';
 
 type Store = Row<'stores'>;
 
@@ -47,7 +47,8 @@ function payoutEvents(cloud: Cloud, store: Store, payout: Row<'payouts'>) {
   return [queued, { ...transfer, ...actorFields(cloud, null), id: `${id}:${status}`, event_type, summary, created_at }];
 }
 
-function ingressEvents(cloud: Cloud, { id: store_id }: Store) {
+/** What came in, and what went back to the buyer. */
+function buyerEvents(cloud: Cloud, { id: store_id }: Store) {
   const charges = cloud.db
     .where('charges', { store_id, method: 'mobile_money', status: 'success' })
     .filter(({ sale_id, customer_id }) => sale_id || customer_id);
@@ -58,7 +59,13 @@ function ingressEvents(cloud: Cloud, { id: store_id }: Store) {
       ({ id, escrow_status }) =>
         !charged.has(id) && !['not_applicable', 'awaiting_payment'].includes(escrow_status ?? 'not_applicable'),
     );
+  const held = new Set([...charged, ...orders.map(({ id }) => id)]);
+  const refunds = refundsOf(cloud, { store_id }).filter(({ sale_id }) => sale_id && held.has(sale_id));
   return [
+    ...refunds.map(({ id, sale_id, amount_cents, created_at, cashier_id }) => ({
+      ...{ id, sale_id, amount_cents, created_at, kind: 'goods', event_type: 'refund_made' },
+      ...actorFields(cloud, cashier_id),
+    })),
     ...charges.map(({ id, sale_id, amount_cents, created_at, user_id }) => ({
       ...{ id, sale_id, amount_cents, created_at, payment_ref: id },
       ...actorFields(cloud, user_id),
@@ -90,7 +97,7 @@ export const escrowHistoryRoutes: Routes = {
   ),
 
   'GET /payments/escrow/activity': history((cloud, store) => [
-    ...ingressEvents(cloud, store),
+    ...buyerEvents(cloud, store),
     ...cloud.db.where('payouts', { store_id: store.id }).flatMap((payout) => payoutEvents(cloud, store, payout)),
   ]),
 };

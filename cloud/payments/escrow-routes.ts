@@ -1,5 +1,5 @@
-// Wallet and marketplace money is held until the outlet pays it out. What is held is what came in, less the payouts
-// that have not failed.
+// Wallet and marketplace money is held until the outlet pays it out. What is held is what came in, less the refunds and
+// the payouts that have not failed.
 
 import { newSyncUuid } from '#lib/ids.ts';
 import { parseTimeMs } from '#lib/time.ts';
@@ -11,6 +11,7 @@ import { conflict, invalid, Refusal } from '../core/refusal.ts';
 import { create, save } from '../core/rows.ts';
 import type { Row } from '../core/tables.ts';
 import { type Actor, actorOf } from '../members/access.ts';
+import { PROVIDER_METHODS, returnedSaleId } from '../sales/returns.ts';
 import { refreshSale } from '../sales/sale-state.ts';
 
 type Payout = Row<'payouts'>;
@@ -35,12 +36,24 @@ const payoutsOf = (cloud: Cloud, store_id: string, id: string): Payout[] =>
 const walletPayments = (cloud: Cloud, store_id: string, sale_id: string | null) =>
   cloud.db.where('charges', { store_id, sale_id, method: 'mobile_money', status: 'success' });
 
+/** What went back the way it came. */
+export const refundsOf = (cloud: Cloud, of: { store_id: string; sale_id?: string }) =>
+  cloud.db
+    .where('sale_returns', { ...of, status: 'completed' })
+    .flatMap(({ id }) => cloud.db.get('transactions', id) ?? [])
+    .filter(({ payment_method }) => PROVIDER_METHODS.includes(payment_method ?? ''))
+    .map((refund) => ({ ...refund, sale_id: returnedSaleId(refund), amount_cents: Math.abs(refund.total_cents) }));
+
+const refundedCents = (cloud: Cloud, store_id: string, sale_id: string): number =>
+  sumBy(refundsOf(cloud, { store_id, sale_id }), (refund) => refund.amount_cents);
+
 function collectedCents(cloud: Cloud, store_id: string, type: unknown, id: string): number {
   if (type === 'collect')
     return walletPayments(cloud, store_id, null).find((each) => each.id === id)?.amount_cents ?? 0;
   const sale = cloud.db.find('sales', { id, store_id });
   if (!sale || !['in_escrow', 'failed_payout'].includes(sale.store_funds_status)) return 0;
-  return sumBy(walletPayments(cloud, store_id, id), (each) => each.amount_cents) || sale.total_cents;
+  const taken = sumBy(walletPayments(cloud, store_id, id), (each) => each.amount_cents) || sale.total_cents;
+  return taken - refundedCents(cloud, store_id, id);
 }
 
 function holdsOf(cloud: Cloud, { store }: Actor, chosen: unknown) {
@@ -72,7 +85,8 @@ const sentCents = (payouts: Payout[], id: string): number =>
 function payoutStatusOfSale(cloud: Cloud, { store_id, status }: Payout, id: string): string {
   if (status === 'failed') return status;
   const live = livePayoutsOf(cloud, store_id, id);
-  if (sumBy(walletPayments(cloud, store_id, id), (each) => each.amount_cents) > sentCents(live, id)) return 'held';
+  const taken = sumBy(walletPayments(cloud, store_id, id), (each) => each.amount_cents);
+  if (taken - refundedCents(cloud, store_id, id) > sentCents(live, id)) return 'held';
   return live.find((each) => each.status !== 'paid')?.status ?? status;
 }
 

@@ -7,7 +7,7 @@ import { saveLedgerRow } from '../customers/ledger.ts';
 
 const TOLERANCE = 1e-4;
 
-const PROVIDER_METHODS = ['card', 'mobile_money'];
+export const PROVIDER_METHODS = ['card', 'mobile_money'];
 
 export const RETURN_REASONS = [
   { code: 'damaged', label: 'Damaged', is_restockable_default: false, sort_order: 10 },

@@ -3,6 +3,7 @@ import { sumBy } from '#lib/values.ts';
 import { collectPaymentsToRecords } from '#services/reports/orders/account-collects.ts';
 import { buildEscrowPayoutCsv } from '#services/reports/orders/order-csv.ts';
 import { listCollectEscrow, reconcileEscrowPayoutBatches } from '#services/sales/payments/escrow.ts';
+import { returnItems } from '#services/sales/returns/return-items.ts';
 import { useSyncedDevice } from '#tests/synced-device.ts';
 import { save } from '../../../../cloud/core/rows.ts';
 import { DEMO_BUSINESS, demoCustomerId, demoId, demoProductId } from '../../../../cloud/demo/business.ts';
@@ -149,6 +150,34 @@ test('a sale that is paid by phone in parts, between payouts, counts each part o
   await sendPayout(await reviewAll(first + 700));
   await settle();
   await expectOpen(first + 700, [0, 0, 0, first + 700]);
+});
+
+test.each([
+  { returned: 1, held: 3200 },
+  { returned: 2, held: 0 },
+])('what went back to the wallet for $returned of 2 is neither held nor paid out', async ({ returned, held }) => {
+  const line = { product_id: demoProductId('NP-101'), product_name: 'Rice', unit_price_cents: 3200 };
+  await charge(6400, { items: [{ ...line, quantity: 2, subtotal_cents: 6400 }], subtotal_cents: 6400, tax_cents: 0 });
+  await sync();
+  const { id: saleId } = (await db.first<{ id: string }>('SELECT id FROM transactions WHERE total_cents = 6400'))!;
+  const sold = await db.first<{ id: string }>('SELECT id FROM sale_items WHERE sale_id = ?', [saleId]);
+  const items = [{ itemId: sold!.id, returnQuantity: returned }];
+  await returnItems({ storeId, saleId, cashierId: null, items, reason: 'Other' });
+  await sync();
+
+  const log = await loadEscrowLog(storeId, {});
+  expect(log.rows.find(({ eventType }) => eventType === 'refund_made')).toMatchObject({ amountCents: 6400 - held });
+  async function expectHeld(known?: typeof log) {
+    const rows = buildPayoutLedgerRows(await loadSaleHolds(storeId, {}, known), []);
+    expect(rows.find(({ id }) => id === saleId)?.netCents ?? 0).toBe(held);
+  }
+  await expectHeld(log);
+  await expectHeld();
+  await db.run(`UPDATE transactions SET metadata = json_set(metadata, '$.source.platform', 'marketplace')`);
+  await expectHeld(log);
+  expect(await reviewPayout({ storeId, items: [{ type: 'goods', id: saleId }] })).toMatchObject(
+    held ? { request: { expectedAmountCents: held } } : { outcome: 'refused' },
+  );
 });
 
 test('store credit, and the unpaid rest of a sale on account, are never held', async () => {

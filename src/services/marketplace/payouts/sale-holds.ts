@@ -5,6 +5,7 @@ import { DAY_MS, toIso } from '#lib/time.ts';
 import { sumBy } from '#lib/values.ts';
 import { isCancelledTicket, isReturnTicket, type OrderTicket, readTickets } from '#services/reports/orders/tickets.ts';
 import type { StoreFundsState } from '#services/sales/records/money-status.ts';
+import { isProviderTender } from '#services/sales/returns/refund-tender.ts';
 import { isAwaitedPayout, isPaidOutEvent } from './activity.ts';
 import {
   type EscrowActivityEvent,
@@ -42,11 +43,26 @@ function standingOf(sale: OrderTicket, cameIn: boolean) {
 }
 
 /** Store credit, and what is still owed, never reached the wallet. */
-function amountsOf(sale: OrderTicket, takenCents?: number) {
-  if (isMarketplaceHold(sale)) return undefined;
-  const { totalCents, creditAppliedCents, amountPaidCents } = sale;
-  const cents = takenCents ?? Math.max(0, Math.min(totalCents - creditAppliedCents, amountPaidCents || totalCents));
-  return { marketplaceNetPayoutCents: sale.marketplaceNetPayoutCents ?? cents, totalCents: cents + creditAppliedCents };
+function takenCentsOf({ totalCents, creditAppliedCents, amountPaidCents }: OrderTicket): number {
+  return Math.max(0, Math.min(totalCents - creditAppliedCents, amountPaidCents || totalCents));
+}
+
+function amountsOf(sale: OrderTicket, refundedCents: number, takenCents = takenCentsOf(sale)) {
+  const [cents, totalCents] = isMarketplaceHold(sale)
+    ? [sale.totalCents, sale.totalCents]
+    : [takenCents, takenCents + sale.creditAppliedCents];
+  const marketplaceNetPayoutCents = sale.marketplaceNetPayoutCents ?? Math.max(0, cents - refundedCents);
+  const isAllBack = refundedCents > 0 && marketplaceNetPayoutCents === 0;
+  return { marketplaceNetPayoutCents, totalCents, ...(isAllBack && { escrowStatus: 'refunded' }) };
+}
+
+/** Money that a return sent back the way it came, by sale. Cash from the drawer leaves the hold as it is. */
+function refundsBySale(orders: readonly OrderTicket[]) {
+  const refunds = orders.filter(
+    (row) => isReturnTicket(row) && !isCancelledTicket(row) && isProviderTender(row.paymentMethod),
+  );
+  const bySale = Map.groupBy(refunds, ({ metadata }) => metadata?.originalTransactionId);
+  return (id: string): number => sumBy(bySale.get(id) ?? [], ({ totalCents }) => Math.abs(totalCents));
 }
 
 /** What the events moved, by sale. */
@@ -59,9 +75,9 @@ function centsBySale(events: readonly EscrowActivityEvent[]) {
 }
 
 /** A sale that was paid by phone again after a payout has money in several places, and a row for each. */
-function partsOf(sale: OrderTicket, takenCents: number, paidCents: number, underWayCents: number): OrderTicket[] {
+function partsOf(sale: OrderTicket, keptCents: number, paidCents: number, underWayCents: number): OrderTicket[] {
   const parts = [
-    { cents: takenCents - paidCents - underWayCents, ...(hasFailedPayout(sale) ? STANDING.failed : HELD) },
+    { cents: keptCents - paidCents - underWayCents, ...(hasFailedPayout(sale) ? STANDING.failed : HELD) },
     { cents: underWayCents, ...STANDING.queued },
     { cents: paidCents, ...RELEASED },
   ].filter(({ cents }) => cents > 0);
@@ -87,15 +103,20 @@ export async function loadSaleHolds(storeId: string, range: PayoutRange, log?: E
   const underWayOf = centsBySale(events.filter(isAwaitedPayout));
   const escrow = { start: range.start ?? null, end: range.end ?? null };
   const { orders } = await readTickets({ storeId, escrow, includeSaleIds: payments.map(({ saleId }) => saleId) });
+  const refundedOf = refundsBySale(orders);
   return orders
     .filter((sale) => !isReturnTicket(sale))
     .flatMap((sale) => {
-      const taken = takenOf(sale.id);
+      const [taken, refunded] = [takenOf(sale.id), refundedOf(sale.id)];
       const isKnown = taken > 0 && isInPayoutRange(sale.orderDate, { start: log?.since });
-      const hold = { ...sale, ...standingOf(sale, taken > 0), ...amountsOf(sale, isKnown ? taken : undefined) };
+      const hold = {
+        ...sale,
+        ...standingOf(sale, taken > 0),
+        ...amountsOf(sale, refunded, isKnown ? taken : undefined),
+      };
       const [paid, underWay] = [Math.max(0, paidOf(sale.id) - reversedOf(sale.id)), underWayOf(sale.id)];
       const isOrdinary = !isMarketplaceHold(hold) && ORDINARY.includes(hold.escrowStatus);
-      return isKnown && isOrdinary && paid + underWay > 0 ? partsOf(hold, taken, paid, underWay) : hold;
+      return isKnown && isOrdinary && paid + underWay > 0 ? partsOf(hold, taken - refunded, paid, underWay) : hold;
     });
 }
 

@@ -91,7 +91,10 @@ export interface EscrowScope {
   end: string | null;
 }
 
-/** Sales whose money is or was in escrow, without a cap: all that are still open, the others of the period. */
+/**
+ * Sales whose money is or was in escrow, without a cap: all that are still open, the others of the period. With them
+ * come the returns that were refunded by phone, or by card for an online order.
+ */
 export async function readEscrowOrders(
   db: LocalDb,
   storeId: string,
@@ -101,6 +104,7 @@ export async function readEscrowOrders(
   const rows = await db.all<StoredOrder>(
     `${ORDERS_SQL} AND t.store_id = ? AND (
        s.store_funds_status NOT IN ('received', 'not_received') OR t.id IN ${SQL_LIST}
+       OR t.total_cents < 0 AND t.payment_method = 'card' AND t.payment_ref IN (SELECT id FROM orders)
        OR (lower(t.payment_method) IN ${SQL_LIST} OR o.escrow_status <> 'not_applicable' OR o.payout_status <> 'not_ready')
          AND (s.store_funds_status IS NOT 'received' OR t.created_at BETWEEN ? AND ?))
      ORDER BY t.created_at DESC`,
