@@ -97,7 +97,9 @@ test("a manager changes a carton's price and gives trade a lower one, and the gu
     .poll(() => shop.cloud.rows('product_price_tiers', of), { timeout: 30_000 })
     .toMatchObject([{ channel: 'b2b', min_quantity: 2, unit_price_cents: 117000 }]);
 
+  await carton.getByRole('textbox', { name: 'Sell price' }).fill('1');
   await press(page, 'All unit settings');
+  await press(page, 'Leave');
   await press(page, 'Guide me');
   await page.getByRole('button', { name: 'Bundle' }).click();
   await press(page, 'Save units');

@@ -1,3 +1,4 @@
+import { flushSync } from 'react-dom';
 import { formatAmount, formatCurrency } from '#lib/money.ts';
 import { quantityText, unitNameFor } from '#lib/quantity.ts';
 import { firstText } from '#lib/values.ts';
@@ -126,8 +127,8 @@ export function PriceAndUnitsCard({ details, currency, editor }: CardProps & { e
   );
 
   function openUnits() {
-    // That page saves the units whole, so what is half done here would undo it.
-    editor?.discard();
+    // That page saves the units whole, so what is half done here would undo it. Once it is gone, the link is free.
+    flushSync(() => editor?.discard());
     router.push({ pathname: '/product/[id]/units', params: { id: details.product.id } });
   }
   const footer = editor && (

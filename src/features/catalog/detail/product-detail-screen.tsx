@@ -26,6 +26,7 @@ import {
   ProductListThumb,
   StatusBadge,
   Total,
+  useConfirmLinks,
   WorkPage,
 } from '#ui/index.ts';
 import { productRowSubtitle } from '../list/list-model.ts';
@@ -81,6 +82,7 @@ function Workspace({ details, currency, access, onBack, onDeleted }: WorkspacePr
   const editor = useProductEditor(details, { price: isManager, masters: access.can('products', 'update') });
   const [printing, setPrinting] = useState(false);
   useSaveKey(editor.save.run);
+  useConfirmLinks(editor.dirty);
 
   const isRepriced = editor.priceCents !== product.price_cents;
   const footer = (
