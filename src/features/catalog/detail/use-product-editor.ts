@@ -58,7 +58,7 @@ export function useProductEditor(details: ProductDetails, may: { price: boolean;
 
   /** The base unit's price and cost are typed as the product's. */
   function withBasePrice({ base, ...rest }: UnitsDraft): UnitsDraft {
-    const buyCost = costCents && costCents !== product.cost_cents ? moneyText(costCents) : base.buyCost;
+    const buyCost = costCents !== null && costCents !== product.cost_cents ? moneyText(costCents) : base.buyCost;
     return { ...rest, base: { ...base, sellPrice: moneyText(priceCents), buyCost } };
   }
   const units = edit.draft && {
