@@ -5,7 +5,7 @@ import { goTo, press, sees } from '#tests/steps.ts';
 import { goOffline, goOnline, useShop } from '#tests/till.ts';
 
 const shop = useShop({ akosua: 'adum', abena: 'adum' });
-const OIL = 'Vegetable oil 1 L';
+const [OIL, RICE] = ['Vegetable oil 1 L', 'Perfumed rice 1 kg'];
 const oilRow = (page: Page) => page.getByRole('row').filter({ hasText: OIL });
 const holds = (page: Page, text: string) => oilRow(page).getByText(text, { exact: true }).waitFor();
 const field = (page: Page, name: string) => page.getByRole('textbox', { name });
@@ -20,6 +20,17 @@ test('a cashier may look at the stock, and change it by no road', async () => {
   await sees(page, 'You do not have permission to view Isolation Depot.');
   await goTo(page, `/inventory-adjust?productId=${demoProductId('NP-113')}`);
   await sees(page, 'Read-only access');
+});
+
+test('price labels are for all that was ticked, search after search', async () => {
+  const page = await shop.openAs('akosua', '/inventory');
+  await press(page, 'Price labels');
+  for (const name of [OIL, RICE]) {
+    await page.getByRole('searchbox').fill(name);
+    await page.getByRole('checkbox', { name: `Select ${name}` }).click();
+  }
+  await press(page, 'Print labels');
+  await sees(page, '2 products');
 });
 
 test('damage is isolated offline and partly released; a lost answer adjusts the warehouse once', async () => {

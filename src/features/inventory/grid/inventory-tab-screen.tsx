@@ -96,10 +96,7 @@ export function InventoryTabScreen() {
     <>
       <Text weight="semiBold">{labelSelection.size} selected</Text>
       <Button variant="secondary" title="Cancel" onPress={exitLabelSelectMode} />
-      <Button
-        title="Print labels"
-        onPress={() => setLabels(model.rows.filter(({ id }) => labelSelection.has(id)).map(toLabel))}
-      />
+      <Button title="Print labels" onPress={() => setLabels(model.labelRows.map(toLabel))} />
     </>
   ) : undefined;
 

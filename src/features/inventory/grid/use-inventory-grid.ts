@@ -79,7 +79,7 @@ export function useInventoryGrid() {
   const { plan, places, ...location } = useInventoryPlaces(storeId);
   const filters = useFilters();
   const columns = useInventoryColumnPrefs({ storeId, userId: useAuthStore((auth) => auth.user?.id) });
-  const [labelSelection, setLabelSelection] = useState<ReadonlySet<string> | null>(null);
+  const [picked, setPicked] = useState<ReadonlyMap<string, InventoryGridRow> | null>(null);
   const [warehouseAdjustIntent, setWarehouseAdjustIntent] = useState<WarehouseAdjustIntent | null>(null);
 
   const { searched: search, stockFilter, activityFilter } = filters;
@@ -102,6 +102,12 @@ export function useInventoryGrid() {
     storeId,
   ]);
   const rows = page?.items ?? [];
+
+  /** Keeps the rows themselves: searching for the next product takes the picked ones off the list. */
+  function setLabelSelection(ids: ReadonlySet<string> | null): void {
+    const known = [...(picked?.values() ?? []), ...rows].filter(({ id }) => ids?.has(id));
+    setPicked(ids && new Map(known.map((row) => [row.id, row])));
+  }
 
   function reload(): void {
     for (const read of [places, pages, stats]) read.reload();
@@ -144,10 +150,12 @@ export function useInventoryGrid() {
     showAll: () => router.replace(INVENTORY_ROUTE),
     visibleColumnKeys: columns.visibleKeys,
     toggleColumn: columns.toggle,
-    labelSelectMode: labelSelection !== null,
-    labelSelection,
+    labelSelectMode: picked !== null,
+    labelSelection: picked && new Set(picked.keys()),
+    labelRows: [...(picked?.values() ?? [])],
     setLabelSelection,
-    selectAllLoadedForLabels: () => setLabelSelection(new Set(rows.map(({ id }) => id))),
+    selectAllLoadedForLabels: () =>
+      setLabelSelection(new Set([...(picked?.keys() ?? []), ...rows.map(({ id }) => id)])),
     exitLabelSelectMode: () => setLabelSelection(null),
     warehouseAdjustIntent,
     closeWarehouseAdjust: () => setWarehouseAdjustIntent(null),
