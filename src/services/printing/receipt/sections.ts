@@ -104,9 +104,11 @@ export function writeDeliveryAndTotal(slip: Slip, { transaction, money }: Receip
     slip.total('Goods:', money(transaction.total_amount_cents));
     slip.total(DELIVERY_LABELS.get(settlement) ?? 'Delivery:', money(fee));
   }
-  const paysStore = wholeCents(meta.customerPaysStoreCents);
-  const label = settlement === 'store_collect' && fee > 0 ? 'PAY STORE:' : 'GOODS TOTAL:';
-  const total = money(paysStore > 0 ? paysStore : transaction.total_amount_cents);
+  const collectsFee = settlement === 'store_collect' && fee > 0;
+  // A fee that was agreed after the sale stands in the order alone.
+  const due = transaction.total_amount_cents + (collectsFee ? fee : 0);
+  const total = money(Math.max(0, wholeCents(meta.customerPaysStoreCents)) || due);
+  const label = collectsFee ? 'PAY STORE:' : 'GOODS TOTAL:';
   slip.rule('=').bold(slip.row(label, total)).rule('=');
 }
 
