@@ -3,6 +3,7 @@ import { showInfoToast, showSuccessToast } from '#platform/toast.ts';
 import type { SalesDetail } from '#services/sales/records/types.ts';
 import { loadReturnableSale } from '#services/sales/returns/returned-so-far.ts';
 import { getTransaction } from '#services/sales/transactions/stored-sale.ts';
+import { asSupplied } from './as-supplied.ts';
 import { prefersDigitalReceiptDelivery } from './capabilities.ts';
 import { printSaleReceiptByDialog, sendSaleReceipt } from './sale-receipt.ts';
 import { runPrintOrOfferSetup } from './setup-prompt.ts';
@@ -45,13 +46,13 @@ function tellResult({ success, queued }: PrintResult): void {
   else showSuccessToast('Receipt printed successfully!');
 }
 
-/** The receipt of a stored sale, with what has come back since. */
+/** The receipt of a stored sale as it stands now: without what was not supplied, and with what came back. */
 export async function orderReceiptOf(order: SalesDetail) {
   const sale = await getTransaction(order.id);
   if (!sale) return null;
   const returnable = await loadReturnableSale(order.storeId, order.id);
   const returned = new Map(returnable?.items.map((line) => [line.id, line.returnedQuantity]));
-  return {
+  const receipt = {
     ...sale,
     transaction_date: sale.created_at,
     cashier_name: order.cashierName,
@@ -69,6 +70,12 @@ export async function orderReceiptOf(order: SalesDetail) {
       returned_quantity: returned.get(line.id),
     })),
   };
+  const missing = new Map(order.items.map((item) => [item.id, item.unavailableSelectedQuantity]));
+  return asSupplied(
+    receipt,
+    order.shortSupplyGoodsCents,
+    sale.items.map(({ id }) => missing.get(id) ?? 0),
+  );
 }
 
 /** Once more on paper, with the drawer shut. Tells the user how it went. */

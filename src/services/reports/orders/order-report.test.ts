@@ -34,6 +34,10 @@ const ZONE = 'Africa/Accra';
 
 const ticket = async (id: string) => (await loadOrderTicket({ storeId }, id))!;
 const slipOf = async (sale: TicketReceipt) => formatReceipt((await receiptOf(sale)).receipt).plainText;
+const slipAtDesk = async (id: string) => {
+  const receipt = await orderReceiptOf((await salesService.getSaleDetail(storeId, id))!);
+  return formatReceipt((await receiptOf(receipt!)).receipt).plainText;
+};
 const firstId = async (sql: string) => (await db.first<{ id: string }>(sql, [storeId]))!.id;
 
 /** Five bags at 2000, a tenth of which is tax. */
@@ -161,10 +165,6 @@ test('a return and a void read as such, on screen, on paper and in the file', as
   expect(await slipOf(await loadHistoryReceipt(rows[1]))).toMatch(
     /RETURN RECEIPT.*Rice.*-2 x .*-GH₵40\.00.*Tax: +-GH₵4\.00/s,
   );
-  const slipAtDesk = async (id: string) => {
-    const receipt = await orderReceiptOf((await salesService.getSaleDetail(storeId, id))!);
-    return formatReceipt((await receiptOf(receipt!)).receipt).plainText;
-  };
   expect(await slipAtDesk(sold)).toMatch(/SALES RECEIPT.*Returned: 2/s);
   expect([await slipAtDesk(voided), await slipOf(await loadHistoryReceipt(rows[2]))]).toEqual([
     expect.stringContaining('CANCELLED SALE'),
@@ -201,4 +201,5 @@ test('the delivery receipt of an order that was packed short asks only for what 
   expect(await slipOf(deliveryReceiptOf(order))).toMatch(
     /3 x .*Discount: +-GH₵6\.00.*Subtotal: +GH₵48\.60\nVAT: +GH₵5\.40\nGoods:.*54\.00.*PAY STORE:.*69\.00/s,
   );
+  expect(await slipAtDesk(saleId)).toMatch(/3 x .*Discount: +-GH₵6\.00.*Goods:.*54\.00.*PAY STORE:.*69\.00/s);
 });

@@ -1,9 +1,8 @@
 // A past sale on paper once more, and the receipt that goes out with a delivery.
 import { wholeCents } from '#lib/money.ts';
-import { roundQuantity } from '#lib/quantity.ts';
-import { asRecord, sumBy } from '#lib/values.ts';
 import { showInfo } from '#platform/alerts.ts';
 import { showInfoToast, showSuccessToast, showWarningToast } from '#platform/toast.ts';
+import { asSupplied } from '#services/printing/as-supplied.ts';
 import { prefersDigitalReceiptDelivery } from '#services/printing/capabilities.ts';
 import { printSaleReceiptByDialog, sendSaleReceipt } from '#services/printing/sale-receipt.ts';
 import { requestPrinterSetup } from '#services/printing/setup-prompt.ts';
@@ -11,7 +10,6 @@ import { hasPrinter } from '#services/printing/triggers.ts';
 import { goodsTotalCents } from '#services/sales/fulfilment/delivery-fee.ts';
 import { inBothStyles } from '#services/sales/fulfilment/order-rows.ts';
 import { loadReturnableSale } from '#services/sales/returns/returned-so-far.ts';
-import { buildTaxBreakdownSnapshot, proportionalReturnTax } from '#services/sales/tax.ts';
 import { isCancelledTicket, isReturnTicket, type OrderTicket } from './tickets.ts';
 
 const discountOf = (row: OrderTicket): number =>
@@ -59,46 +57,22 @@ export async function loadHistoryReceipt(row: OrderTicket): Promise<TicketReceip
   return receiptSaleOf(row, new Map(sale?.items.map((item) => [item.id, item.returnedQuantity])));
 }
 
-/** Whoever brings an order that was packed short must not ask for what stayed behind. */
-function asPacked(row: OrderTicket): OrderTicket {
-  const ordered = goodsTotalCents(row);
-  if (!row.shortSupplyGoodsCents || ordered === 0) return row;
-  const totalCents = Math.max(0, ordered - row.shortSupplyGoodsCents);
-  const { components: taxes } = asRecord(row.metadata?.tax_breakdown);
-  const { taxCents, components } = proportionalReturnTax(taxes, row.taxCents, totalCents, ordered);
-  const items = row.items.map((item) => {
-    const asked = item.selectedQuantity || item.quantity;
-    const quantity = roundQuantity(asked - item.unavailableSelectedQuantity);
-    const baseQuantity = roundQuantity(quantity * item.conversionFactor);
-    const subtotalCents = Math.round((item.subtotalCents * quantity) / asked);
-    return { ...item, quantity, selectedQuantity: quantity, baseQuantity, subtotalCents };
-  });
-  const packed = items.filter((item) => item.quantity > 0);
-  return {
-    ...row,
-    items: packed,
-    totalCents,
-    taxCents,
-    subtotalCents: totalCents - taxCents,
-    couponDiscountCents: discountOf(row) && sumBy(packed, (item) => item.subtotalCents) - totalCents,
-    metadata: { ...row.metadata, tax_breakdown: buildTaxBreakdownSnapshot(components) },
-  };
-}
-
 export function deliveryReceiptOf(order: OrderTicket) {
-  const row = asPacked(order);
-  const { shippingCents, deliverySettlement, deliveryPaymentStatus } = row;
-  const [sale, goods] = [receiptSaleOf(row), goodsTotalCents(row)];
+  const { shippingCents, deliverySettlement, deliveryPaymentStatus } = order;
+  const ordered = { ...receiptSaleOf(order), total_amount_cents: goodsTotalCents(order) };
+  const missing = order.items.map((item) => item.unavailableSelectedQuantity);
+  const sale = asSupplied(ordered, order.shortSupplyGoodsCents, missing);
+  const goods = sale.total_amount_cents;
   const metadata = {
     ...sale.metadata,
     ...inBothStyles({ shippingCents, deliverySettlement, deliveryPaymentStatus }),
     receiptType: 'Delivery Receipt',
-    expectedDeliveryAt: row.expectedDeliveryAt,
-    deliveryStatus: row.displayStatusLabel,
+    expectedDeliveryAt: order.expectedDeliveryAt,
+    deliveryStatus: order.displayStatusLabel,
     goodsTotalCents: goods,
     customerPaysStoreCents: goods + (deliverySettlement === 'store_collect' ? Math.max(0, shippingCents) : 0),
   };
-  return { ...sale, total_amount_cents: goods, metadata };
+  return { ...sale, metadata };
 }
 
 /** With the drawer shut. Tells the user how it went, and never throws. */
