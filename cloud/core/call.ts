@@ -40,7 +40,8 @@ export function oncePerKey(call: Call, work: () => JsonRecord): JsonRecord {
   const id = `key:${call.caller.userId}:${key}`;
   const request_hash = digest(JSON.stringify(call.body));
   const saved = call.cloud.db.get('saved_answers', id);
-  if (saved && saved.request_hash !== request_hash) throw new Refusal(409, 'This key was used for another request.');
+  if (saved && saved.request_hash !== request_hash)
+    throw new Refusal(409, 'This was already saved, with other details. Check the list before you try again.');
   if (saved) return JSON.parse(saved.answer);
   const answer = work();
   save(call.cloud, 'saved_answers', { id, request_hash, answer });

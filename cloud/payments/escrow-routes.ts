@@ -6,7 +6,7 @@ import { parseTimeMs } from '#lib/time.ts';
 import { asRecord, asRecords, firstNumber, firstText, type JsonRecord, parseJson, sumBy } from '#lib/values.ts';
 import type { Call, Routes } from '../core/call.ts';
 import type { Cloud } from '../core/cloud.ts';
-import { requireOneOf, requireText } from '../core/input.ts';
+import { requireOneOf, requirePhone, requireText } from '../core/input.ts';
 import { conflict, invalid, Refusal } from '../core/refusal.ts';
 import { create, save } from '../core/rows.ts';
 import type { Row } from '../core/tables.ts';
@@ -143,11 +143,12 @@ export const escrowRoutes: Routes = {
   'PUT /stores/:storeId/payout-profile': (call) => {
     const { cloud, body } = call;
     const { store } = actorOf(call, 'settings:update');
+    const keepsNumber = !firstText(body.account_number) && profileOf(cloud, store.id) !== null;
     save(cloud, 'payout_profiles', {
       store_id: store.id,
       profile_id: newSyncUuid(),
       account_name: requireText(body, 'account_name'),
-      account_number: firstText(body.account_number) ?? undefined,
+      account_number: keepsNumber ? undefined : requirePhone(body, 'account_number', store.country_code),
       mobile_network: requireOneOf(body, 'mobile_network', ['mtn-gh', 'vodafone-gh', 'tigo-gh']),
     });
     return { payout_profile: profileOf(cloud, store.id) };

@@ -1,4 +1,5 @@
 import { useState } from 'react';
+import { usePermission } from '#features/auth/use-permission.ts';
 import { type CloudResult, useCloudQuery } from '#features/shared/use-cloud-query.ts';
 import { errorMessage } from '#lib/values.ts';
 import type { MerchantCatalog } from '#services/cloud/business/catalogs.ts';
@@ -25,6 +26,7 @@ function OutletCatalogs({ merchantId }: { merchantId: string }) {
   const [pick, setPick] = useState<{ storeId?: string; catalogId: string }>();
   const listed = (id?: string) => outlets.data?.find((outlet) => outlet.id === id);
   const storeId = (listed(selectedId) ?? listed(openId) ?? outlets.data?.[0])?.id;
+  const canUpdate = usePermission(storeId).can('settings', 'update');
   const assignment = useCloudQuery(outletCatalogQuery, storeId ? { merchantId, storeId } : null);
   const catalogId = pick && pick.storeId === storeId ? pick.catalogId : (assignment.data?.catalogId ?? '');
 
@@ -74,7 +76,7 @@ function OutletCatalogs({ merchantId }: { merchantId: string }) {
     >
       {(outlet) => (
         <OutletCatalogPanel
-          {...{ outlet, assignment, catalogId }}
+          {...{ outlet, assignment, catalogId, canUpdate }}
           saving={save.busy}
           onPick={(catalogId) => setPick({ storeId, catalogId })}
           onSave={() => save.run(outlet.id)}
@@ -88,12 +90,13 @@ interface PanelProps {
   outlet: { id: string; name: string };
   assignment: CloudResult<{ catalogs: MerchantCatalog[] }>;
   catalogId: string;
+  canUpdate: boolean;
   saving: boolean;
   onPick(catalogId: string): void;
   onSave(): void;
 }
 
-function OutletCatalogPanel({ outlet, assignment, catalogId, saving, onPick, onSave }: PanelProps) {
+function OutletCatalogPanel({ outlet, assignment, catalogId, canUpdate, saving, onPick, onSave }: PanelProps) {
   const error = assignment.error && new Error('Could not load outlet catalog');
   return (
     <LoadState of={{ ...assignment, error }}>
@@ -115,12 +118,14 @@ function OutletCatalogPanel({ outlet, assignment, catalogId, saving, onPick, onS
               }))}
               value={catalogId}
               onChange={onPick}
+              disabled={!canUpdate}
             />
+            {!canUpdate && <Hint>You need settings:update to change the catalog.</Hint>}
           </Section>
           <MerchantGradientButton
             label="Save catalog"
             loading={saving}
-            disabled={assignment.needsNetwork}
+            disabled={assignment.needsNetwork || !canUpdate}
             onPress={onSave}
           />
         </>

@@ -76,6 +76,15 @@ test('every section comes back as it was saved, and the till has it at once', as
   expect(await getRow('store_settings', storeId)).toMatchObject({ max_product_discount_percent: 13 });
 });
 
+test('held money goes to no half-typed wallet number', async () => {
+  const numberOnFile = async () => (await load()).form.payoutMasked;
+  const before = await numberOnFile();
+  await expect(save({ payoutAccountNumber: '0244' })).rejects.toThrow('valid contact number');
+  expect(await numberOnFile()).toBe(before);
+  await save({ payoutAccountNumber: '024 400 01 11' });
+  expect(await numberOnFile()).toMatch(/0111$/);
+});
+
 test('sources that failed to load are never written back', async () => {
   for (const path of ['*/credentials', '*-payment-methods', '*/assets', '*/payout-profile']) {
     await cloud.addRule({ when: { method: 'GET', path }, times: 0, do: { status: 500 } });
