@@ -29,7 +29,7 @@ export const authHooks = createHooks({
   converge: async (_storeId: string, _context: ConvergenceContext): Promise<Convergence | null> => null,
 });
 
-/** For whatever else holds something of one session: workspace mode, the sign-up wizard, printers, sockets. */
+/** For what a module remembers of one session. What depends on the user alone follows the auth store. */
 export const sessionEnded = createSignal<SessionEnd>('[SessionCleanup]');
 
 /** Carries the new outlet's id. */
