@@ -8,6 +8,8 @@ test.each([
   ['91', 'latitude', null],
   ['-180', 'longitude', -180],
   [' 12.5N', 'latitude', 12.5],
+  ['-0,187', 'longitude', -0.187],
+  ['5.6037,-0.187', 'latitude', 5.6037],
   ['', 'latitude', null],
 ] as const)('%j as a %s is %s', (text, axis, degrees) => {
   expect(parseCoordinateInput(text, axis)).toBe(degrees);

@@ -72,8 +72,8 @@ export async function requestLocationPermission(): Promise<boolean> {
   );
 }
 
-/** The number at the start of the text, or null when there is none or it lies off the globe. */
+/** The number at the start of the text, or null when there is none or it lies off the globe. Some write 5,6037. */
 export function parseCoordinateInput(text: string, axis: keyof Coordinates): number | null {
-  const degrees = Number.parseFloat(text);
+  const degrees = Number.parseFloat(text.replace(/^(\D*\d+),(?=\d)/, '$1.'));
   return Math.abs(degrees) <= (axis === 'latitude' ? 90 : 180) ? degrees : null;
 }
