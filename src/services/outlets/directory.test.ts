@@ -1,6 +1,7 @@
 import { beforeEach, expect, test } from 'vitest';
 import { secureStorage } from '#platform/secure-storage.ts';
 import { endOfflineMembership } from '#services/auth/passcodes/seed.ts';
+import { staffService } from '#services/auth/staff/staff-service.ts';
 import { getStoreOwner } from '#services/auth/staff/store-owner.ts';
 import { downloadAndBootstrapStore } from '#services/sync/download/download-store.ts';
 import { DEMO_OUTLETS, DEMO_PEOPLE, useTestCloud } from '#tests/cloud.ts';
@@ -9,7 +10,7 @@ import { resetDevice } from '#tests/device.ts';
 import { resetSession, signInAs } from '#tests/session.ts';
 import { createStore } from './create-store.ts';
 import { getAuthorizedDevices, getLocalStore, getStore, listCachedStores } from './directory.ts';
-import { joinStoreByCode } from './join-store.ts';
+import { joinByInvitation, joinStoreByCode } from './join-store.ts';
 
 useTestDatabase();
 const cloud = useTestCloud();
@@ -55,4 +56,21 @@ test('lists a saved outlet for its members only, and after joining it by its cod
   expect(await listed()).toMatchObject({ role: 'team_member', storeCode: DEMO_OUTLETS.tafo.code });
   await endOfflineMembership(DEMO_PEOPLE.akosua.id, storeId);
   expect(await listed()).toBeUndefined();
+});
+
+test('an invitation whose acceptance got no answer has been accepted; one that was withdrawn has not', async () => {
+  const [{ tafo }, { akosua }] = [DEMO_OUTLETS, DEMO_PEOPLE];
+  const invite = async () => {
+    await signInAs('abena');
+    const { invitation } = await staffService.sendInvitation(tafo.id, { userId: akosua.id, role: 'cashier' });
+    return invitation;
+  };
+  const withdrawn = await invite();
+  await staffService.cancelInvitation(tafo.id, withdrawn.id);
+  const invitation = await invite();
+  await signInAs('akosua');
+  await expect(joinByInvitation(withdrawn)).rejects.toThrow();
+  await cloud.addRule({ when: { path: '*/accept' }, do: { drop: 'after' } });
+  await joinByInvitation(invitation);
+  expect(await staffService.listMyInvitations('pending')).toEqual([]);
 });

@@ -1,6 +1,10 @@
+import { attempt } from '#lib/attempt.ts';
 import { firstText, type JsonRecord } from '#lib/values.ts';
 import { isSixDigits } from '#services/auth/passcodes/stored-passcode.ts';
 import { requireToken } from '#services/auth/session/require-token.ts';
+import type { Invitation } from '#services/auth/staff/invitations.ts';
+import { staffService } from '#services/auth/staff/staff-service.ts';
+import { getUserStores } from '#services/auth/user-stores.ts';
 import { apiClient } from '#services/cloud/api-client.ts';
 import { ApiError } from '#services/cloud/api-error.ts';
 
@@ -35,4 +39,15 @@ export async function joinStoreByCode(request: {
     store: { id: store.id, name: store.name, storeCode: firstText(store.store_code) },
     membership: { ...membership, passcode: membership.passcode ?? null },
   };
+}
+
+/** Without a passcode the account keeps its own. */
+export async function joinByInvitation({ id, store_id }: Invitation, passcode?: string): Promise<void> {
+  try {
+    await staffService.acceptInvitation(id, passcode ?? '', passcode === undefined);
+  } catch (error) {
+    // When only the answer was lost, the user is in, and another try would be refused for good.
+    const stores = await attempt('[Invitations] Could not look whether it was accepted', () => getUserStores());
+    if (!stores?.some((store) => store.id === store_id)) throw error;
+  }
 }

@@ -1,7 +1,7 @@
 import { useState } from 'react';
 import { checkPasscode } from '#features/auth/form-checks.ts';
 import type { Invitation } from '#services/auth/staff/invitations.ts';
-import { staffService } from '#services/auth/staff/staff-service.ts';
+import { joinByInvitation } from '#services/outlets/join-store.ts';
 import { Banner, Button, Checkbox, FormError, Sheet, Stack, Text, TextField, useForm } from '#ui/index.ts';
 import styles from './invitations.module.css';
 
@@ -21,7 +21,7 @@ export function AcceptSheet({ invitation, onAccepted, onClose }: AcceptProps) {
       setError(undefined);
       const problem = !keepsPasscode && checkPasscode(passcode);
       if (problem) throw new FormError({ passcode: problem });
-      await staffService.acceptInvitation(invitation.id, keepsPasscode ? '' : passcode, keepsPasscode);
+      await joinByInvitation(invitation, keepsPasscode ? undefined : passcode);
       await onAccepted();
     },
   });

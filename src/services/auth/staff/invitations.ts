@@ -74,20 +74,23 @@ export const invitations = {
   async acceptInvitation(invitationId: string, passcode: string, useDefaultPasscode = false) {
     await requireSignIn('accept invitations');
     const userId = await secureStorage.getUserId();
-    const reply = await apiClient.post<{ membership: JsonRecord; store: { id: string; name: string } }>(
-      apiPath`/stores/invitations/${invitationId}/accept`,
-      { passcode, useDefaultPasscode },
-    );
-    if (!useDefaultPasscode) await mirrorNewPasscode(userId, passcode);
-    mine.clear();
-    invalidateUserStoresCache();
-    return reply;
+    try {
+      const reply = await apiClient.post<{ membership: JsonRecord; store: { id: string; name: string } }>(
+        apiPath`/stores/invitations/${invitationId}/accept`,
+        { passcode, useDefaultPasscode },
+      );
+      if (!useDefaultPasscode) await mirrorNewPasscode(userId, passcode);
+      return reply;
+    } finally {
+      // Also after a failure: the answer alone may have been lost.
+      mine.clear();
+      invalidateUserStoresCache();
+    }
   },
 
   async declineInvitation(invitationId: string): Promise<void> {
     await requireSignIn('decline invitations');
-    await apiClient.post(apiPath`/stores/invitations/${invitationId}/decline`);
-    mine.clear();
+    await apiClient.post(apiPath`/stores/invitations/${invitationId}/decline`).finally(() => mine.clear());
   },
 
   async cancelInvitation(storeId: string, invitationId: string): Promise<void> {
