@@ -167,17 +167,26 @@ test.each([
 
   const log = await loadEscrowLog(storeId, {});
   expect(log.rows.find(({ eventType }) => eventType === 'refund_made')).toMatchObject({ amountCents: 6400 - held });
-  async function expectHeld(known?: typeof log) {
+  async function rowsOf(known?: typeof log) {
     const rows = buildPayoutLedgerRows(await loadSaleHolds(storeId, {}, known), []);
-    expect(rows.find(({ id }) => id === saleId)?.netCents ?? 0).toBe(held);
+    return rows
+      .filter(({ id }) => id === saleId)
+      .map(({ state, netCents, grossCents }) => [state, netCents, grossCents]);
   }
-  await expectHeld(log);
-  await expectHeld();
-  await db.run(`UPDATE transactions SET metadata = json_set(metadata, '$.source.platform', 'marketplace')`);
-  await expectHeld(log);
-  expect(await reviewPayout({ storeId, items: [{ type: 'goods', id: saleId }] })).toMatchObject(
-    held ? { request: { expectedAmountCents: held } } : { outcome: 'refused' },
-  );
+  const inState = (state: string) => (held ? [[state, held, 6400]] : []);
+  expect(await rowsOf(log)).toEqual(inState('held'));
+  expect(await rowsOf()).toEqual(inState('held'));
+  const setPlatform = (platform: string) =>
+    db.run(`UPDATE transactions SET metadata = json_set(metadata, '$.source.platform', ?)`, [platform]);
+  await setPlatform('marketplace');
+  expect(await rowsOf(log)).toEqual(inState('held'));
+  await setPlatform('pos');
+
+  const review = await reviewPayout({ storeId, items: [{ type: 'goods', id: saleId }] });
+  if (review.outcome === 'ready') await sendPayout(review.request);
+  await settle();
+  await sync();
+  expect(await rowsOf(await loadEscrowLog(storeId, {}))).toEqual(inState('paid'));
 });
 
 test('store credit, and the unpaid rest of a sale on account, are never held', async () => {

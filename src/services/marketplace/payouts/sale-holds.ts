@@ -48,7 +48,10 @@ function takenCentsOf({ totalCents, creditAppliedCents, amountPaidCents }: Order
 }
 
 function amountsOf(sale: OrderTicket, refundedCents: number, takenCents = takenCentsOf(sale)) {
-  const [cents, totalCents] = isMarketplaceHold(sale)
+  const isMarketplace = isMarketplaceHold(sale);
+  // Until the marketplace names the outlet's share, only a refund is known to lower it.
+  if (isMarketplace && refundedCents === 0) return undefined;
+  const [cents, totalCents] = isMarketplace
     ? [sale.totalCents, sale.totalCents]
     : [takenCents, takenCents + sale.creditAppliedCents];
   const marketplaceNetPayoutCents = sale.marketplaceNetPayoutCents ?? Math.max(0, cents - refundedCents);
@@ -74,18 +77,20 @@ function centsBySale(events: readonly EscrowActivityEvent[]) {
   return (id: string): number => sumBy(bySale.get(id) ?? [], (share) => share.amountCents);
 }
 
+type Movement = 'taken' | 'refunded' | 'paid' | 'underWay';
+
 /** A sale that was paid by phone again after a payout has money in several places, and a row for each. */
-function partsOf(sale: OrderTicket, keptCents: number, paidCents: number, underWayCents: number): OrderTicket[] {
+function partsOf(sale: OrderTicket, { taken, refunded, paid, underWay }: Record<Movement, number>): OrderTicket[] {
   const parts = [
-    { cents: keptCents - paidCents - underWayCents, ...(hasFailedPayout(sale) ? STANDING.failed : HELD) },
-    { cents: underWayCents, ...STANDING.queued },
-    { cents: paidCents, ...RELEASED },
+    { cents: taken - refunded - paid - underWay, ...(hasFailedPayout(sale) ? STANDING.failed : HELD) },
+    { cents: underWay, ...STANDING.queued },
+    { cents: paid, ...RELEASED },
   ].filter(({ cents }) => cents > 0);
   return parts.map(({ cents, ...standing }, at) => ({
     ...sale,
     ...standing,
     marketplaceNetPayoutCents: cents,
-    totalCents: cents + (at === 0 ? sale.creditAppliedCents : 0),
+    totalCents: cents + (at === 0 ? sale.creditAppliedCents + refunded : 0),
     ...(at > 0 && { creditAppliedCents: 0, dueCents: 0, metadata: { ...sale.metadata, hold_part: at } }),
   }));
 }
@@ -116,7 +121,7 @@ export async function loadSaleHolds(storeId: string, range: PayoutRange, log?: E
       };
       const [paid, underWay] = [Math.max(0, paidOf(sale.id) - reversedOf(sale.id)), underWayOf(sale.id)];
       const isOrdinary = !isMarketplaceHold(hold) && ORDINARY.includes(hold.escrowStatus);
-      return isKnown && isOrdinary && paid + underWay > 0 ? partsOf(hold, taken - refunded, paid, underWay) : hold;
+      return isKnown && isOrdinary && paid + underWay > 0 ? partsOf(hold, { taken, refunded, paid, underWay }) : hold;
     });
 }
 
