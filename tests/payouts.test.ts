@@ -5,8 +5,14 @@ import { useShop } from '#tests/till.ts';
 const shop = useShop({ abena: 'adum' });
 
 test('a payout whose answer is lost survives a reload and pays once; a bulk discount keeps its bounds', async () => {
-  const page = await shop.openAs('abena', '/escrow-payout-report');
-  await page.getByRole('button', { name: /^Money you can send/ }).click();
+  const page = await shop.openAs('abena', '/escrow-attention-report');
+  const available = page.getByRole('button', { name: /^Money you can send/ });
+  await sees(page, 'Nothing to review');
+  await available.click();
+  await sees(page, 'Money you can send, now');
+  await goTo(page, '/escrow-attention-report');
+  await sees(page, 'Nothing to review');
+  await available.click();
   await press(page, 'Select all eligible payout holds in this date range');
   await press(page, 'Pay out selected holds to your MoMo account');
   await sees(page, '******2701');

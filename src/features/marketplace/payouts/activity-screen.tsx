@@ -1,7 +1,6 @@
 import { useMemo } from 'react';
 import { ReportScreenLayout } from '#features/reports/frame/report-screen-layout.tsx';
 import { useCloudQuery } from '#features/shared/use-cloud-query.ts';
-import { useRouteParams } from '#features/shell/navigation.tsx';
 import { compareStoreInstantsDesc } from '#lib/calendar/index.ts';
 import {
   activityStateTotals,
@@ -25,12 +24,14 @@ import { useEscrowExportMenu } from './use-escrow-export-menu.ts';
 import { useEscrowPlace } from './use-escrow-place.ts';
 import { useLinkedChoice } from './use-linked-choice.ts';
 
+const scopeOf = (status?: string): EventScope => (status === 'failed' ? status : 'all');
+
 function EscrowActivityScreen() {
   const place = useEscrowPlace();
   const { storeId, generatedLabel } = place;
   const picker = usePayoutPeriod(place.timezone);
   const { label, ...range } = picker.period;
-  const [scope, setScope] = useLinkedChoice<EventScope>(useRouteParams().status === 'failed' ? 'failed' : 'all');
+  const [scope, setScope] = useLinkedChoice('status', scopeOf);
   const query = useCloudQuery(escrowActivityQuery, { storeId, ...range });
   const { events, transfers } = query.data ?? {};
   const rows = useMemo(

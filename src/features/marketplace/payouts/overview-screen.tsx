@@ -1,7 +1,7 @@
 import { useDeferredValue, useMemo, useState } from 'react';
 import { ReportScreenLayout } from '#features/reports/frame/report-screen-layout.tsx';
 import { untilLoaded } from '#features/reports/orders/stat-cards.ts';
-import { router, useRouteParams } from '#features/shell/navigation.tsx';
+import { router } from '#features/shell/navigation.tsx';
 import { sumBy } from '#lib/values.ts';
 import { escrowPayoutExportColumns } from '#services/marketplace/payouts/escrow-export.ts';
 import { isMarketplaceHold, payoutRowSelectionKey } from '#services/marketplace/payouts/hold-rules.ts';
@@ -40,7 +40,7 @@ function EscrowPayoutOverviewScreen() {
   const { storeId, currency, money } = place;
   const picker = usePayoutPeriod(place.timezone);
   const { period: range } = picker;
-  const [filter, setFilter] = useLinkedChoice(payoutOverviewFilterFromView(useRouteParams().view));
+  const [filter, setFilter] = useLinkedChoice('view', payoutOverviewFilterFromView);
   const [typed, setTyped] = useState('');
   const search = useDeferredValue(typed);
   const [keys, setKeys] = useState<ReadonlySet<string>>(new Set());
