@@ -1,5 +1,5 @@
 import { afterEach, expect, test, vi } from 'vitest';
-import { updateRow } from '#db/rows.ts';
+import { insertRow, updateRow } from '#db/rows.ts';
 import { useToastStore } from '#platform/toast.ts';
 import { usePrinterSetupPrompt } from '#stores/printer-setup-store.ts';
 import { cashReceipt, DRAWER_KICK } from '#tests/sample-receipts.ts';
@@ -57,4 +57,16 @@ test.each([
   const { transaction, items } = cashReceipt();
   const { receipt } = await receiptOf({ ...transaction, items, store_id: 'adum', ...fields });
   expect(formatReceipt(receipt, '58mm').plainText).toMatch(new RegExp(`^Status: +${status}$`, 'm'));
+});
+
+test('a receipt that is printed again says that its cheque has bounced', async () => {
+  const { transaction, items } = cashReceipt({
+    payment_method: 'cheque',
+    metadata: { cheque_details: { cheque_number: '0042', status: 'pending' } },
+  });
+  const cheque = { id: 'c', store_id: 'adum', customer_id: 'ama', transaction_id: transaction.id, type: 'cheque' };
+  const cheque_details = JSON.stringify({ cheque_number: '0042', status: 'bounced' });
+  await insertRow('credit_transactions', { ...cheque, amount_cents: -132_000, cheque_details });
+  const { receipt } = await receiptOf({ ...transaction, items, store_id: 'adum' });
+  expect(formatReceipt(receipt).plainText).toMatch(/CHEQUE 0042\nCheque status: +CHEQUE BOUNCED/);
 });

@@ -3,6 +3,7 @@ import { getRow } from '#db/rows.ts';
 import { asRecord, errorMessage, firstText } from '#lib/values.ts';
 import { showInfo } from '#platform/alerts.ts';
 import { showErrorToast } from '#platform/toast.ts';
+import { readSaleAccount } from '#services/sales/allocations/linked-ledger.ts';
 import { loadReceiptFiscalOptions, noteStampPrinted } from '#services/sales/fiscal/receipt-stamp.ts';
 import {
   buildReceiptAppInfo,
@@ -14,12 +15,21 @@ import {
 } from '#services/sales/receipt-data.ts';
 import { prefersDigitalReceiptDelivery } from './capabilities.ts';
 import { showPrintResultFeedback } from './feedback.ts';
+import { isChequeSale } from './receipt/payment-labels.ts';
 import type { ReceiptData, ReceiptItem, ReceiptOptions, ReceiptTransaction } from './receipt/types.ts';
 import { requestPrinterSetup } from './setup-prompt.ts';
 import { hasPrinter, loadPrinterService } from './triggers.ts';
 import type { PrintOptions, PrintResult } from './types.ts';
 
 type PrintableSale = ReceiptTransaction & ReceiptSale & { store_id: string; items: readonly ReceiptItem[] };
+
+/** The sale's own copy of its cheque stays "pending"; the ledger knows what became of it. */
+async function withChequeStatus(sale: PrintableSale): Promise<PrintableSale> {
+  if (!isChequeSale(sale)) return sale;
+  const cheque = (await readSaleAccount(sale.id)).rows.find((row) => row.type === 'cheque');
+  if (!cheque) return sale;
+  return { ...sale, metadata: { ...asRecord(sale.metadata), cheque_details: cheque.cheque_details } };
+}
 
 export async function receiptOf(sale: PrintableSale): Promise<{ receipt: ReceiptData; timezone?: string | null }> {
   const [{ generateStoreInfo }, store, settings] = await Promise.all([
@@ -29,7 +39,7 @@ export async function receiptOf(sale: PrintableSale): Promise<{ receipt: Receipt
   ]);
   const receipt = {
     store: generateStoreInfo({ name: 'Store', ...store, phone: await resolveReceiptPhone(store) }),
-    transaction: { ...sale, status: buildReceiptStatus(sale) },
+    transaction: { ...(await withChequeStatus(sale)), status: buildReceiptStatus(sale) },
     items: sale.items,
     customer: buildReceiptCustomerInfo(sale),
     // The slip of a cancelled sale must not pass for a proof of purchase.
