@@ -47,7 +47,7 @@ const COLUMNS: Column<VanRow>[] = [
   { key: 'rep', label: 'Sales Rep', width: 120, render: vanInventoryAssigneeLabel },
   { key: 'sku_count', label: 'SKUs', width: 72, align: 'right', hideBelow: 550 },
   { key: 'unit_count', label: 'Units', width: 88, align: 'right', hideBelow: 480 },
-  { key: 'status', label: 'Status', width: 130, render: (row) => <VanStatus row={row} /> },
+  { key: 'status', label: 'Status', width: 144, render: (row) => <VanStatus row={row} /> },
 ];
 
 const NOTHING_CHOSEN = (

@@ -5,11 +5,12 @@ import { PrinterStatusIndicator } from '#features/printing/status/status-indicat
 import { DrawerButton } from '#features/shell/chrome/drawer-context.tsx';
 import { MINUTE_MS, nowMs } from '#lib/time.ts';
 import { clamp } from '#lib/values.ts';
+import { FIELD_STOCK_EMPTY_CATALOG_TITLE, FIELD_STOCK_EMPTY_MESSAGE } from '#services/till/checkout/field-sell-gate.ts';
 import type { RegisterProduct } from '#services/till/register/product.ts';
 import { findByCode, searchCatalog, shelvesOf } from '#services/till/register/search.ts';
 import { hasSeveralUnits } from '#services/till/register/stock.ts';
 import { useCartStore } from '#stores/cart-store.ts';
-import { Button, EmptyState, NoResults, ProgressBar, ScrollArea, Skeleton, VirtualGrid } from '#ui/index.ts';
+import { Button, EmptyState, NoResults, Obstacle, ProgressBar, ScrollArea, Skeleton, VirtualGrid } from '#ui/index.ts';
 import { useCartActions } from '../cart/cart-actions.tsx';
 import { useScanIntoField } from '../shortcuts/use-scan-into-field.ts';
 import { useTillCurrency } from '../use-till-currency.ts';
@@ -80,11 +81,7 @@ function NoGoods({ failed, fromVan, reload }: ReturnType<typeof useCatalog>) {
       <EmptyState icon="alert-circle-outline" title="Products did not load" actionLabel="Try again" onAction={reload} />
     );
   return fromVan ? (
-    <EmptyState
-      icon="truck-outline"
-      title="Van Inventory is empty"
-      description="Ask a manager to add stock to your van."
-    />
+    <Obstacle icon="truck-outline" title={FIELD_STOCK_EMPTY_CATALOG_TITLE} reason={FIELD_STOCK_EMPTY_MESSAGE} />
   ) : (
     <EmptyState icon="cube-outline" title="No products yet" description="What this outlet sells will stand here." />
   );
