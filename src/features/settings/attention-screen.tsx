@@ -6,10 +6,10 @@ import {
 } from '#services/sync/health/attention-items.ts';
 import { openQuickFixAssistant } from '#stores/quick-fix-store.ts';
 import {
-  AvatarListRow,
   Card,
   EmptyState,
   FORM_SCREEN_SETTINGS_MAX_WIDTH,
+  ListRow,
   ListSkeleton,
   MetaTitle,
   Page,
@@ -20,13 +20,11 @@ import {
 import styles from './settings.module.css';
 import { useAttentionReviewItems } from './use-attention-review-items.ts';
 
-function AttentionRow({ item: { id, title, description, count, tone, action } }: { item: AttentionItem }) {
+function AttentionRow({ item: { title, description, count, tone, action } }: { item: AttentionItem }) {
   return (
-    <AvatarListRow
-      variant="inset"
+    <ListRow
       title={title}
       subtitle={description}
-      avatarSeed={id}
       trailing={<StatusBadge label={String(count || 'Open')} tone={!count && tone === 'primary' ? 'neutral' : tone} />}
       onPress={() => (action.type === 'href' ? router.push(action.href) : openQuickFixAssistant('repair_device'))}
     />

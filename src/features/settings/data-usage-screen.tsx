@@ -82,7 +82,13 @@ function UsageReport({ report }: { report: Report }) {
           <KeyValueList items={report.kinds.map((usage) => ({ label: usage.kind, value: total(usage) }))} />
         </Card>
       </Section>
-      <Button icon="share-outline" title="Share report" loading={sharing.busy} onPress={sharing.run} />
+      <Button
+        variant="secondary"
+        icon="share-outline"
+        title="Share report"
+        loading={sharing.busy}
+        onPress={sharing.run}
+      />
       <Section title="By day">
         <Stack gap="sm">
           {report.days.map((usage) => (

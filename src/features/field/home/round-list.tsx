@@ -65,7 +65,7 @@ export function BookList({ shops, currency, onChoose }: Choosing & { shops: Next
             subtitle={dotted(distanceLabel(shop.distanceMeters), shop.placeHint)}
             {...(balanceCents > 0 && moneyFigure(balanceCents, currency))}
             valueTone="warning"
-            note={badge && clientCarouselBadgeLabel(badge)}
+            note={dotted(balanceCents > 0 && 'Owes', badge && badge !== 'owing' && clientCarouselBadgeLabel(badge))}
             onPress={() => onChoose(customerId)}
           />
         ))}
