@@ -125,6 +125,24 @@ test.each([
   expect([titles(), activeStoreId()]).toEqual([['Sale in progress'], endsIn]);
 });
 
+test('an open sale and unsent changes hold up the creation of a store too, which becomes the open one', async () => {
+  await atAdum();
+  addToCart({ product: milk(), sellOption: TIN });
+  answers = ['Cancel'];
+  await startStoreCreation('switch');
+  await enqueue({
+    entityType: 'customers',
+    entityId: 'a',
+    operation: 'create',
+    payload: { id: 'a', store_id: adum.id },
+  });
+  await startStoreCreation('switch');
+  expect([titles(), useAddress.getState().pathname]).toEqual([
+    ['Sale in progress', 'Sync Required'],
+    '/store-selection',
+  ]);
+});
+
 test("without the cloud's list, the outlets on the device are shown", async () => {
   await atAdum();
   invalidateUserStoresCache();

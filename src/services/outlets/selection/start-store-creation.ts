@@ -10,6 +10,7 @@ import { type AuthUser, useAuthStore } from '#stores/auth-store.ts';
 import { type OnboardingData, useOnboardingStore } from '#stores/onboarding-store.ts';
 import { accountPhone } from '../signup/answers.ts';
 import { pendingLoginChoices, type SelectionVariant } from './store-choices.ts';
+import { mayDropOpenSale, mayLeaveCurrentStore } from './switch-check.ts';
 
 function beginFirstStore(step: 'store-setup' | 'profile-completion', answers: OnboardingData): void {
   const phone = parseE164(answers.phoneNumber);
@@ -26,6 +27,8 @@ function beginFirstStore(step: 'store-setup' | 'profile-completion', answers: On
 
 /** `profileKnown` skips the step that asks for the name and passcode. */
 export async function createAsMember(user: AuthUser, { profileKnown = false } = {}): Promise<void> {
+  // The new store becomes the open one as soon as it exists.
+  if (!(await mayDropOpenSale())) return;
   if ((await getUserStores()).some(({ role }) => role === 'owner')) return router.replace('/(auth)/store-confirmation');
   const { firstName, passcode, countryCode } = useOnboardingStore.getState().data;
   const cameFromSignUp = firstName && passcode && countryCode;
@@ -44,6 +47,7 @@ export async function startStoreCreation(variant: SelectionVariant): Promise<voi
   const { user, isAuthenticated } = useAuthStore.getState();
   const pending = variant === 'login' ? readPendingStoreLogin() : null;
   if (user && isAuthenticated) {
+    if (variant === 'switch' && !(await mayLeaveCurrentStore())) return;
     await createAsMember(user).catch((error) => {
       console.warn('[StoreSelection] Failed to verify the account', error);
       showAlert('Error', 'Failed to verify your account. Please try again.');
