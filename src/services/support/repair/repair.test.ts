@@ -52,6 +52,13 @@ test('a repair brings the outlet back, with the sale that waited in Review', asy
   expect(await getRow('transactions', sale)).toMatchObject({ synced: 0 });
 });
 
+test('a repair first adds a column that the file has lost, however lately one was added', async () => {
+  for (const _ of ['first', 'again']) {
+    await db.exec('ALTER TABLE store_products DROP COLUMN marketplace_enabled');
+    expect(await fixDeviceAndWait()).toMatchObject({ ok: true });
+  }
+});
+
 test.each([
   ['a sale waits', UNSENT_SALES, () => till.sellRice()],
   ['the cloud is out of reach', OUTLET_DATA_MISSING, () => till.device.setOnline(false)],

@@ -36,8 +36,8 @@ export async function checkAndRepairShape(
   let shape = introspection;
   let localSchemaRepaired = false;
 
-  async function repairUnless(isWhole: () => boolean, reason: string, ignoreCooldown?: boolean) {
-    if (isWhole() || !(await reconcileLocalSchema(reason, ignoreCooldown))) return;
+  async function repairUnless(isWhole: () => boolean, reason: string, force?: boolean) {
+    if (isWhole() || !(await reconcileLocalSchema(reason, force))) return;
     shape = (await readLocalShape(options))?.introspection ?? shape;
     localSchemaRepaired = isWhole();
   }

@@ -27,14 +27,17 @@ async function reclaimFailedChanges(): Promise<void> {
   if (count) console.info(`${TAG} Reclaimed schema-fault pull dead letters`, count);
 }
 
-/** Repairs the local schema without asking anybody; true when the repair ran. */
-export async function reconcileLocalSchema(reason: string, ignoreCooldown = false): Promise<boolean> {
-  if (isExclusiveDbAccessActive() || isSyncPaused()) {
+/**
+ * Repairs the local schema without asking anybody; true when the repair ran. `force` is for the device repair, which
+ * may come minutes after the last run and has itself paused sync.
+ */
+export async function reconcileLocalSchema(reason: string, force = false): Promise<boolean> {
+  if (isExclusiveDbAccessActive() || (isSyncPaused() && !force)) {
     const why = isExclusiveDbAccessActive() ? 'exclusive DB access' : 'sync paused';
     console.info(`${TAG} Skipping local schema reconciliation (${why})`);
     return false;
   }
-  if (!ignoreCooldown && nowMs() - lastRunAt < COOLDOWN_MS) return false;
+  if (!force && nowMs() - lastRunAt < COOLDOWN_MS) return false;
   lastRunAt = nowMs();
   try {
     await withDbTurn('maintenance', 'schema-reconcile', () => runLocalMigrations());
