@@ -181,6 +181,11 @@ test.each([
   await setPlatform('marketplace');
   expect(await rowsOf(log)).toEqual(inState('held'));
   await setPlatform('pos');
+  const setStatus = (status: string) =>
+    db.run('UPDATE transactions SET payment_status = ? WHERE id = ?', [status, saleId]);
+  await setStatus('cancelled');
+  expect(await rowsOf(log)).toEqual(inState('held'));
+  await setStatus('completed');
 
   const review = await reviewPayout({ storeId, items: [{ type: 'goods', id: saleId }] });
   if (review.outcome === 'ready') await sendPayout(review.request);

@@ -61,8 +61,9 @@ function amountsOf(sale: OrderTicket, refundedCents: number, takenCents = takenC
 
 /** Money that a return sent back the way it came, by sale. Cash from the drawer leaves the hold as it is. */
 function refundsBySale(orders: readonly OrderTicket[]) {
+  // Not `isCancelledTicket`: the return of a sale that was voided since has sent its money back all the same.
   const refunds = orders.filter(
-    (row) => isReturnTicket(row) && !isCancelledTicket(row) && isProviderTender(row.paymentMethod),
+    (row) => isReturnTicket(row) && row.paymentStatus !== 'cancelled' && isProviderTender(row.paymentMethod),
   );
   const bySale = Map.groupBy(refunds, ({ metadata }) => metadata?.originalTransactionId);
   return (id: string): number => sumBy(bySale.get(id) ?? [], ({ totalCents }) => Math.abs(totalCents));
