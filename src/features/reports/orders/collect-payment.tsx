@@ -22,6 +22,7 @@ import type { OrderTicket } from '#services/reports/orders/tickets.ts';
 import { resolveDefaultAllocationLines } from '#services/sales/allocations/debt-lines.ts';
 import { type AllocationLine, sumLines } from '#services/sales/allocations/lines.ts';
 import { isOnAccountSale } from '#services/sales/allocations/ticket-due.ts';
+import { isMarketplaceChannel } from '#services/sales/fulfilment/handover.ts';
 import { resolveStoreLedgerEnabled } from '#services/sales/payments/policy.ts';
 import { useAuthStore } from '#stores/auth-store.ts';
 
@@ -84,7 +85,7 @@ export function CollectPayment(props: { ticket: OrderTicket; currency: string; o
         currencyCode={currency}
         // On any other sale a cheque would be booked as cash, and the sale as paid.
         chequeEnabled={isOnAccount && methods.includes('cheque')}
-        momoEnabled={methods.includes('mobile_money')}
+        momoEnabled={methods.includes('mobile_money') && (isOnAccount || !isMarketplaceChannel(ticket.saleChannel))}
         onSave={(input) => save(input).catch(tellFailure)}
         onMomoPaid={(cents) => {
           onClose();

@@ -10,6 +10,7 @@ import { formatCurrency } from '#lib/money.ts';
 import { router } from '#platform/navigation.ts';
 import { canRecordCustomerPayment } from '#services/customers/collect-rules.ts';
 import type { CustomerOutstandingRow } from '#services/customers/debtors.ts';
+import { canCollect } from '#services/reports/orders/collect-payment.ts';
 import { customerLabelOf, methodLabelOf, referenceOf } from '#services/reports/orders/ticket-words.ts';
 import { loadOrderTicket, ORDER_REPORT_TABLES, type OrderTicket } from '#services/reports/orders/tickets.ts';
 import { feeToCollectCents } from '#services/reports/orders/view-rows.ts';
@@ -99,7 +100,7 @@ export function PaymentDetail({ report: { scope, place }, saleId, onSettle, onDi
         deliveryFeeUnpaidLabel={feeCents > 0 ? `Delivery fee unpaid · ${money(feeCents)}` : null}
         goodsOnlyHint="Goods total stays separate from delivery. Collecting a delivery fee does not change Due."
         settleLabel={SETTLE_LABEL}
-        canSettle={dueCents > 0 && can('payments', 'process')}
+        canSettle={canCollect(ticket) && can('payments', 'process')}
         canCollectFee={feeCents > 0 && can('orders', 'update')}
         isCollectingFee={fee.busy}
         onSettle={() => onSettle(ticket)}

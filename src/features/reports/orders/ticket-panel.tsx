@@ -1,5 +1,6 @@
 import { usePermission } from '#features/auth/use-permission.ts';
 import { PurchasedItems } from '#features/orders/ticket-parts.tsx';
+import { canCollect } from '#services/reports/orders/collect-payment.ts';
 import type { OrderTicket } from '#services/reports/orders/tickets.ts';
 import { isDelivery } from '#services/reports/orders/view-rows.ts';
 import { AnchoredMenu, Button, type MenuAction, Row, Stack } from '#ui/index.ts';
@@ -32,7 +33,7 @@ export function TicketPanel({ ticket, currency, actions }: TicketPanelProps) {
     <Stack className={styles.panel}>
       <PurchasedItems items={ticket.items} currency={currency} />
       <Row wrap>
-        {ticket.dueCents > 0 && can('payments', 'process') && (
+        {canCollect(ticket) && can('payments', 'process') && (
           <Button title={SETTLE_LABEL} icon="cash-outline" onPress={() => actions.collect(ticket)} />
         )}
         <Button

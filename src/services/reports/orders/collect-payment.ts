@@ -5,6 +5,8 @@ import { buildCollectWrite, type CollectTender } from '#services/customers/colle
 import type { CreditTransaction } from '#services/customers/types.ts';
 import { requestSync } from '#services/outbox/triggers.ts';
 import type { AllocationLine } from '#services/sales/allocations/lines.ts';
+import { isCodSale, isOnAccountSale } from '#services/sales/allocations/ticket-due.ts';
+import { isMarketplaceChannel } from '#services/sales/fulfilment/handover.ts';
 import {
   applyServerCashSettlementLocally,
   saleNeedsCashMethodSwitch,
@@ -30,6 +32,14 @@ interface Collected {
   creditTransaction: CreditTransaction | null;
 }
 
+/** What a marketplace buyer pays online is the marketplace's to take; the cash on delivery is the outlet's. */
+export const canCollect = ({ dueCents, saleChannel, paymentMethod }: OrderTicket): boolean =>
+  dueCents > 0 && (!isMarketplaceChannel(saleChannel) || isCodSale(paymentMethod) || isOnAccountSale(paymentMethod));
+
+/** Only the cloud records the cash of a marketplace order. */
+const isSettledByCloud = ({ saleChannel, paymentMethod }: OrderTicket): boolean =>
+  saleNeedsCashMethodSwitch(paymentMethod) || (isMarketplaceChannel(saleChannel) && isCodSale(paymentMethod));
+
 async function switchToCash(ticket: OrderTicket, payment: TicketPayment): Promise<Collected> {
   const { amountCents, notes, paymentRef, cartSessionId } = payment;
   if (amountCents < ticket.dueCents) throw new Error('Enter the full outstanding amount to confirm this payment.');
@@ -51,8 +61,7 @@ export async function collectTicketPayment(
 ): Promise<Collected> {
   const { tender, amountCents, notes, cheque, allocationLines, recordedBy } = payment;
   // A sale that the till closed keeps its tender: what it still owes stands on the customer's account.
-  if (tender === 'cash' && !ticket.buyerPaid && saleNeedsCashMethodSwitch(ticket.paymentMethod))
-    return switchToCash(ticket, payment);
+  if (tender === 'cash' && !ticket.buyerPaid && isSettledByCloud(ticket)) return switchToCash(ticket, payment);
 
   const { chequeDetails } = buildCollectWrite({ ...cheque, tender, amountCents, chequeEnabled: true });
   const result = await settleOutstandingSalePayment({

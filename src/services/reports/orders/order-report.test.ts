@@ -19,7 +19,7 @@ import { loadReturnableSale } from '#services/sales/returns/returned-so-far.ts';
 import { DEMO_OUTLETS, DEMO_PEOPLE, demoId, demoProductId } from '#tests/cloud.ts';
 import { loosePayment } from '#tests/loose-payment.ts';
 import { useSyncedDevice } from '#tests/synced-device.ts';
-import { collectTicketPayment } from './collect-payment.ts';
+import { canCollect, collectTicketPayment } from './collect-payment.ts';
 import { buildHistoryCsv, buildLineItemsCsv } from './order-csv.ts';
 import { deliveryReceiptOf, loadHistoryReceipt, type TicketReceipt } from './ticket-receipts.ts';
 import { searchTextOf } from './ticket-words.ts';
@@ -148,6 +148,17 @@ test('cash for an unpaid card sale is taken in full, and stands although the dev
   await db.exec('DROP TRIGGER full_disk');
   await sync();
   await expect.poll(() => ticket(saleId)).toMatchObject({ paymentMethod: 'cash', dueCents: 0 });
+});
+
+test("of a marketplace order's money only the cash on delivery is taken here, and only with a network", async () => {
+  const order = { ...(await ticket(await sell('on_account'))), saleChannel: 'marketplace_b2c' } as const;
+  const methods = ['card', 'mobile_money', 'cod', 'on_account'];
+  expect(methods.filter((paymentMethod) => canCollect({ ...order, paymentMethod }))).toEqual(['cod', 'on_account']);
+  setOnline(false);
+  const payment = { tender: 'cash', amountCents: 10_000, notes: '', recordedBy: cashierId } as const;
+  await expect(collectTicketPayment({ ...order, paymentMethod: 'cod' }, payment, 'GHS')).rejects.toThrow(
+    'Connect to the internet',
+  );
 });
 
 test('a return and a void read as such, on screen, on paper and in the file', async () => {
