@@ -6,6 +6,7 @@ import { newSyncUuid } from '#lib/ids.ts';
 import { MINUTE_MS, nowMs, toIso } from '#lib/time.ts';
 import { findFloorLocationId } from '#services/inventory/floor-stock.ts';
 import { readBalance } from '#services/inventory/stock-rows.ts';
+import { skippedResult } from '#services/outbox/cycle-result.ts';
 import { syncEvents } from '#services/outbox/sync-events.ts';
 import { setSalesNativeOplogCapability } from '#services/sales/sync-capabilities.ts';
 import { DEMO_OUTLETS, demoProductId, useTestCloud } from '#tests/cloud.ts';
@@ -17,6 +18,7 @@ import { writeServerRows } from '../apply/apply-change.ts';
 import { downloadAndBootstrapStore } from '../download/download-store.ts';
 import { readPullCursor, writePullCursor } from '../pull/pull-cursor.ts';
 import { getSyncRecoveryState } from '../recovery/recovery-state.ts';
+import { syncCycleEnded } from '../signals.ts';
 import { socketService } from '../socket/socket-service.ts';
 import { applyCatchupEvents, onBootstrapRequired, onCatchup } from './catch-up.ts';
 import { onCreditUpdate, onCustomerUpdate } from './customer-events.ts';
@@ -54,6 +56,25 @@ beforeEach(async () => {
 });
 
 afterEach(() => socketService.disconnect());
+
+test('a till that was removed while in use hears its outlet again once the cloud has served it', async () => {
+  initializeRealtimeSyncHandlers();
+  await socketService.connect();
+  await eventually(socketService.isConnected).toBe(true);
+  await cloud.emit('device:removed', undefined, { store_id });
+  await eventually(socketService.getState).toBe('disconnected');
+
+  const cycle = (pullRan: boolean) =>
+    syncCycleEnded.emit({
+      result: { ...skippedResult('manual', undefined), pullRan },
+      storeId: store_id,
+      mayCall: false,
+    });
+  cycle(false);
+  expect(socketService.getState()).toBe('disconnected');
+  cycle(true);
+  await eventually(socketService.isConnected).toBe(true);
+});
 
 test("another till's sale and its stock arrive over the socket, and an echo is ignored", async () => {
   initializeRealtimeSyncHandlers();

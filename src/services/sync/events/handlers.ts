@@ -4,6 +4,7 @@ import { createChain } from '#lib/async.ts';
 import { asRecord, firstText, type JsonRecord } from '#lib/values.ts';
 import { invalidateBootstrapFreshness } from '#services/cloud/store-protocol.ts';
 import { requestSync } from '#services/outbox/triggers.ts';
+import { syncCycleEnded } from '../signals.ts';
 import type { RealtimeEvent } from '../socket/events.ts';
 import { socketService } from '../socket/socket-service.ts';
 import { onBootstrapRequired, onCatchup } from './catch-up.ts';
@@ -44,6 +45,21 @@ const ONLY_PULLED: RealtimeEvent[] = [
   'products:bulk_create',
 ];
 
+/** An owner who tidies the device list may remove a till that is in use. The cloud takes it in again when it syncs. */
+function followRemoval(): void {
+  let isRemoved = false;
+  socketService.on('device:removed', () => {
+    isRemoved = true;
+    // The cloud's refusal of that cycle stops automatic syncs and tells the user why.
+    requestSync();
+  });
+  syncCycleEnded.subscribe(({ result }) => {
+    if (!isRemoved || !result.pullRan) return;
+    isRemoved = false;
+    void socketService.connect();
+  });
+}
+
 let isInstalled = false;
 
 export function initializeRealtimeSyncHandlers(): void {
@@ -73,6 +89,5 @@ export function initializeRealtimeSyncHandlers(): void {
   );
   socketService.on('sync:catchup', (payload) => inTurn(() => onCatchup(payload)));
   socketService.on('sync:bootstrap_required', onBootstrapRequired);
-  // The cloud's refusal of that cycle stops automatic syncs and tells the user why.
-  socketService.on('device:removed', () => requestSync());
+  followRemoval();
 }
