@@ -120,7 +120,12 @@ export function MerchantHomeScreen() {
           <InvitationsPrompt expected={focus === 'invitations'} />
           <MerchantStoreChannelPrompt outlets={home.outlets} />
           {home.outlets.length === 0 ? (
-            <EmptyState title="No outlets yet" description="Create your first outlet to start selling.">
+            <EmptyState
+              title="No outlets yet"
+              description="Create your first outlet to start selling."
+              actionLabel={focus === 'invitations' ? undefined : 'Create your first outlet'}
+              onAction={() => void create.run()}
+            >
               <StorefrontHeroIllustration />
             </EmptyState>
           ) : (
