@@ -37,6 +37,12 @@ export function formatBusinessDate(ymd: string): string {
   return `${day.padStart(2, '0')} ${MONTHS[Number(month) - 1]} ${year}`;
 }
 
+/** "2025-02-03 14:05", by an outlet's own clock, as 03 Feb 2025, 14:05. A day alone stays alone, other text as it is. */
+export const formatBusinessMinute = (text: string): string =>
+  text.replace(/^(\d{4}-\d\d-\d\d)(?: (\d\d:\d\d))?$/, (_, day: string, time?: string) =>
+    time ? `${formatBusinessDate(day)}, ${time}` : formatBusinessDate(day),
+  );
+
 export function formatStoreDate(value: StoreTimestamp, timeZone?: string | null): string {
   if (value == null || value === '') return 'N/A';
   const instant = parseStoreInstant(value);

@@ -66,6 +66,10 @@ export function ChartEmpty({ label }: { label: string }) {
 const HEADROOM = 24;
 const LABEL_CHARACTER_PX = 7;
 
+/** Counts have no halves: the four steps of their axis are whole, or its rounded labels would lie. */
+const scaleTopFor = (maxValue: number, unit: ChartUnit): number =>
+  unit === 'count' ? Math.ceil(maxValue / 4) * 4 : maxValue;
+
 /** Grid, axes and the empty state. Each point is also there in words: for a screen reader, and under the pointer. */
 export function ChartCanvas(props: ChartCanvasProps) {
   const { labels, valuesForScale: values, unit = 'cents', labelMode = 'line' } = props;
@@ -77,7 +81,7 @@ export function ChartCanvas(props: ChartCanvasProps) {
   const density = resolveReportChartDensity({ seriesCount: count, maxValue: Math.max(0, ...values), unit });
   const grows = fill && !props.height;
   const height = props.height ?? ((grows && host.height) || reportCartesianPlotHeight(density));
-  const maxValue = props.scaleTop ?? maxChartValue(values);
+  const maxValue = props.scaleTop ?? scaleTopFor(maxChartValue(values), unit);
   const ticks = yTicks(maxValue);
   const left = chartAxisLeftPadding(ticks, unit, formatChartTick);
   const layout = createChartLayout({ width: host.width, height, padding: { left, top: HEADROOM } });

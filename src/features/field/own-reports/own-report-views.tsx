@@ -1,6 +1,7 @@
 // The four sides of a rep's own report.
 
 import { ReportDataTable } from '#features/reports/frame/report-data-table.tsx';
+import { formatBusinessMinute } from '#lib/calendar/index.ts';
 import { roundQuantity } from '#lib/quantity.ts';
 import { sumBy } from '#lib/values.ts';
 import {
@@ -57,7 +58,12 @@ const MerchandisingStats = ({ rows }: Merchandising) => (
 );
 
 const WHEN_AND_WHERE = [
-  { key: 'recordedAt', label: 'Visit time', width: 150 },
+  {
+    key: 'recordedAt',
+    label: 'Visit time',
+    width: 172,
+    render: (row: { recordedAt: string }) => formatBusinessMinute(row.recordedAt),
+  },
   { key: 'customerName', label: 'Stop', width: 200 },
 ];
 
@@ -89,7 +95,7 @@ export const MerchandisingView = ({ rows }: Merchandising) => (
         <ListRow
           title={row.customerName}
           subtitle={row.products}
-          detail={row.recordedAt}
+          detail={formatBusinessMinute(row.recordedAt)}
           trailing={
             <Stack gap={0}>
               <PhotoLinks row={row} />
@@ -139,7 +145,7 @@ export const StockCountView = ({ rows }: { rows: StockCountReportRow[] }) => (
         <ListRow
           title={row.product}
           subtitle={row.customerName}
-          detail={row.recordedAt}
+          detail={formatBusinessMinute(row.recordedAt)}
           value={String(row.qty)}
           note={row.uom}
         />

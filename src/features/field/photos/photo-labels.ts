@@ -1,3 +1,4 @@
+import { formatBusinessMinute } from '#lib/calendar/index.ts';
 import { dotted, firstText } from '#lib/values.ts';
 import type { ShelfPhotoTile } from '#services/field/reports/activity-rows.ts';
 import { filterBySearch } from '../list-page/list-model.ts';
@@ -14,7 +15,8 @@ export const shelfPhotosCaption = (tile: NamedPhoto): string => firstText(tile.c
 
 const repOf = (tile: NamedPhoto): string => firstText(tile.agentName) ?? 'Sales Rep';
 
-export const shelfPhotosMetaLine = (tile: NamedPhoto, when = tile.businessDate): string => dotted(repOf(tile), when);
+export const shelfPhotosMetaLine = (tile: NamedPhoto, when = tile.businessDate): string =>
+  dotted(repOf(tile), when && formatBusinessMinute(when));
 
 export function uniqueShelfPhotoFilterOptions(tiles: readonly ShelfPhotoTile[], key: 'agentId' | 'customerId') {
   const labels = new Map<string, string>();

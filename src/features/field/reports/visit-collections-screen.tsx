@@ -1,6 +1,7 @@
 import { ReportFrame } from '#features/reports/frame/report-frame.tsx';
 import { libraryFrame } from '#features/reports/library/library-frame.tsx';
 import { useMerchantCcReport } from '#features/reports/library/use-merchant-cc-report.ts';
+import { formatBusinessMinute } from '#lib/calendar/index.ts';
 import { dotted, sumBy } from '#lib/values.ts';
 import {
   toVisitCollectionRow,
@@ -35,7 +36,12 @@ export function VisitCollectionsArtifactScreen({ onBack }: { onBack?(): void }) 
         { key: 'customer_name', label: 'Customer', width: 220 },
         { key: 'agent_name', label: 'Sales Rep', width: 160 },
         { key: 'tender', label: 'Tender', width: 160, render: tenderOf },
-        { key: 'recorded_at', label: 'Recorded', width: 160 },
+        {
+          key: 'recorded_at',
+          label: 'Recorded',
+          width: 172,
+          render: (row) => formatBusinessMinute(row.recorded_at),
+        },
         {
           key: 'amount',
           label: 'Amount',
@@ -47,7 +53,7 @@ export function VisitCollectionsArtifactScreen({ onBack }: { onBack?(): void }) 
       renderMobileRow={(row) => (
         <ListRow
           title={row.customer_name}
-          subtitle={dotted(row.agent_name, row.recorded_at)}
+          subtitle={dotted(row.agent_name, formatBusinessMinute(row.recorded_at))}
           {...moneyFigure(row.amount_cents, currency)}
           note={tenderOf(row)}
         />

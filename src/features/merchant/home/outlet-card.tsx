@@ -34,7 +34,7 @@ export function OutletCard({ outlet, lastOpened, openingId, onPress }: OutletCar
         <ProductListThumb name={name} seed={id} imageUrl={logoUrl} size={PICTURE_SIZE} borderRadius={16} />
       )}
       <span className={styles.lines}>
-        <Text weight="semiBold" lines={1}>
+        <Text weight="semiBold" lines={2}>
           {name}
         </Text>
         <Text variant="sm" tone="muted">

@@ -7,7 +7,7 @@ import { useCloudQuery } from '#features/shared/use-cloud-query.ts';
 import { useLocalQuery } from '#features/shared/use-local-query.ts';
 import { router } from '#features/shell/navigation.tsx';
 import { mayOpen } from '#features/shell/routing/route-rights.ts';
-import { formatDateOnly } from '#lib/dates.ts';
+import { formatStoreDate } from '#lib/calendar/index.ts';
 import { sumBy } from '#lib/values.ts';
 import { classifyStockStatus, formatStockStatusLabel } from '#services/inventory/stock-status.ts';
 import { consignmentsQuery, transfersQuery } from '#services/warehouse/queries.ts';
@@ -231,7 +231,7 @@ function RecentActivity({ entries, transfers }: Shipments) {
           leading={<Icon name={icon} />}
           title={reference_number || 'No Ref'}
           subtitle={party}
-          detail={created_at && formatDateOnly(created_at)}
+          detail={created_at && formatStoreDate(created_at)}
           trailing={<StatusBadge label={label} tone={shipmentTone(label)} />}
         />
       ))}

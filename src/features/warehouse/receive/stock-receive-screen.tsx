@@ -4,7 +4,7 @@ import { useScopeOutletId } from '#features/inventory/scope/use-location-scope.t
 import { useWarehouseAvailability } from '#features/inventory/scope/use-warehouse-availability.ts';
 import { refreshQueries, useCloudQuery } from '#features/shared/use-cloud-query.ts';
 import { router, useRouteParams } from '#features/shell/navigation.tsx';
-import { formatDateOnly } from '#lib/dates.ts';
+import { formatStoreDate } from '#lib/calendar/index.ts';
 import { formatCurrency } from '#lib/money.ts';
 import { errorMessage } from '#lib/values.ts';
 import type { Consignment } from '#services/warehouse/consignments.ts';
@@ -137,7 +137,7 @@ function ReceiveEntryDetail({ item, canPost, posting, onDismiss, onPost }: Entry
           items={[
             { label: 'Supplier', value: item.vendor_name || 'Unknown Vendor' },
             { label: 'Status', value: entryStatusLabel(item.status) },
-            { label: received ? 'Received' : 'Saved', value: item.created_at && formatDateOnly(item.created_at) },
+            { label: received ? 'Received' : 'Saved', value: item.created_at && formatStoreDate(item.created_at) },
             { label: 'Total cost', value: cedis(item.total_cost), strong: true },
           ]}
         />
