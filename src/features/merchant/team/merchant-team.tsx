@@ -46,15 +46,17 @@ function Team({ merchantId }: { merchantId: string }) {
         empty={isOnline ? 'No outlets yet' : 'No outlet is saved on this device'}
       >
         {(all) =>
-          all.map((group) => (
-            <TeamSection
-              key={group.outlet.id}
-              group={group}
-              onEdit={edit}
-              onAdd={() => setAddingAt(group.outlet.id)}
-              onRetry={groups.reload}
-            />
-          ))
+          all
+            .filter(({ kind, unassigned }) => kind === 'outlet' || unassigned?.length)
+            .map((group) => (
+              <TeamSection
+                key={group.outlet.id}
+                group={group}
+                onEdit={edit}
+                onAdd={() => setAddingAt(group.outlet.id)}
+                onRetry={groups.reload}
+              />
+            ))
         }
       </LoadState>
       {addingAt && (
@@ -140,7 +142,7 @@ function TeamSection({
       ) : (
         !error && (
           <Text variant="sm" tone="muted">
-            {kind === 'outlet' ? 'No staff to show.' : 'Everybody belongs to an outlet.'}
+            No staff to show.
           </Text>
         )
       )}
