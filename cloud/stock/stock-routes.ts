@@ -75,9 +75,11 @@ export const stockRoutes: Routes = {
     const { cloud, body } = call;
     const named = firstText(body.merchant_id);
     const { store } = named ? businessActorOf(call, named, 'warehouse:create') : actorOf(call, 'warehouse:create');
-    const warehouse = createWarehouse(cloud, store.merchant_id, { ...body, name: requireText(body, 'name') });
-    save(cloud, 'outlet_warehouses', { store_id: store.id, location_id: warehouse.id });
-    return warehouseRecord(cloud, warehouse);
+    return oncePerKey(call, () => {
+      const warehouse = createWarehouse(cloud, store.merchant_id, { ...body, name: requireText(body, 'name') });
+      save(cloud, 'outlet_warehouses', { store_id: store.id, location_id: warehouse.id });
+      return warehouseRecord(cloud, warehouse);
+    });
   },
 
   'GET /warehouses/outlet-suppliers': (call) =>

@@ -1,6 +1,8 @@
+import { useState } from 'react';
 import * as v from 'valibot';
 import { usePermission } from '#features/auth/use-permission.ts';
 import { useSafeBackHandler } from '#features/shell/navigation.tsx';
+import { newSyncUuid } from '#lib/ids.ts';
 import { createWarehouse } from '#services/warehouse/warehouses.ts';
 import { Banner, Button, FormScreenLayout, TextField, useForm } from '#ui/index.ts';
 
@@ -12,6 +14,7 @@ interface CreateWarehouseProps {
 
 export function CreateWarehouseScreen({ merchantId, storeId }: CreateWarehouseProps) {
   const goBack = useSafeBackHandler();
+  const [formId] = useState(newSyncUuid);
   const { can, loading } = usePermission(storeId);
   const allowed = can('warehouse', 'create');
   const form = useForm({
@@ -22,7 +25,7 @@ export function CreateWarehouseScreen({ merchantId, storeId }: CreateWarehousePr
       phone: v.string(),
     }),
     async onSubmit({ name, address }) {
-      await createWarehouse({ name, address_line1: address.trim() || undefined, merchant_id: merchantId });
+      await createWarehouse({ name, address_line1: address.trim() || undefined, merchant_id: merchantId }, formId);
       goBack();
     },
   });

@@ -2,7 +2,7 @@ import { useState } from 'react';
 import { usePermission } from '#features/auth/use-permission.ts';
 import { refreshQueries } from '#features/shared/use-cloud-query.ts';
 import { router } from '#features/shell/navigation.tsx';
-import { randomHex } from '#lib/ids.ts';
+import { newSyncUuid, randomHex } from '#lib/ids.ts';
 import { errorMessage } from '#lib/values.ts';
 import { canDeactivateFromProductsList } from '#services/auth/permissions/roles.ts';
 import { merchantCatalogsQuery } from '#services/catalog/queries.ts';
@@ -36,14 +36,15 @@ export function AssetEditor({
   onClose,
 }: DialogProps & { type: AssetType; asset?: MerchantAsset }) {
   const editor = asset?.editor;
+  const [formId] = useState(newSyncUuid);
   const saving = <Input extends { name: string }>(
-    save: (merchantId: string, input: Input, edited?: Edited<Input>) => Promise<unknown>,
+    save: (merchantId: string, input: Input, edited: Edited<Input> | undefined, formId: string) => Promise<unknown>,
     initial: NoInfer<Input> | undefined,
   ) => ({
     initial,
     onClose,
     async onCreate(input: Input) {
-      await save(merchantId, input, asset && initial && { id: asset.entityId, initial });
+      await save(merchantId, input, asset && initial && { id: asset.entityId, initial }, formId);
       succeeded(`${ASSET_TYPE_META[type].label} “${input.name}” saved.`);
     },
   });

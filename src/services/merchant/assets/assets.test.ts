@@ -36,8 +36,8 @@ test('an edit clears what was emptied, and leaves alone what a colleague changed
   expect((await named('Volta Foods')).editor).toMatchObject({ contactName: 'Esi', contactPhone: '' });
 
   const depot = { name: 'Tema', code: 'TM', latitude: 5.603716, longitude: 0 };
-  const warehouse = await saveWarehouse(merchantId, filledFields(depot));
-  await saveWarehouse(merchantId, filledFields({ ...depot, code: '' }), { id: warehouse.id, initial: depot });
+  const warehouse = await saveWarehouse(merchantId, filledFields(depot), undefined, 'form');
+  await saveWarehouse(merchantId, filledFields({ ...depot, code: '' }), { id: warehouse.id, initial: depot }, 'form');
   expect(await named('Tema')).toMatchObject({ param1: 'GPS pinned', param2: '5.6037, 0.0000', editor: { code: '' } });
 
   const trade = { name: 'Trade', code: 'TR', is_default: true };
@@ -45,6 +45,16 @@ test('an edit clears what was emptied, and leaves alone what a colleague changed
   expect((await named('Trade')).status).toBe('Active Main');
   await saveCatalog(merchantId, { name: 'Trade' }, { id: catalog.id, initial: trade });
   expect((await named('Trade')).editor).toMatchObject({ code: '', isDefault: false });
+});
+
+test('a second press after a lost answer makes no second warehouse, and another name does', async () => {
+  const press = (name: string) => saveWarehouse(merchantId, { name }, undefined, 'one-form');
+  await cloud.addRule({ when: { method: 'POST', path: '/warehouses' }, do: { drop: 'after' } });
+  await expect(press('Tema')).rejects.toThrow();
+  await press('Tema');
+  await press('Takoradi');
+  const names = (await all()).filter(({ type }) => type === 'warehouse').map(({ name }) => name);
+  expect(names.filter((name) => /^T/.test(name)).toSorted()).toEqual(['Takoradi', 'Tema']);
 });
 
 test.each([

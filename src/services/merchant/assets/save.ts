@@ -42,8 +42,15 @@ export const saveCatalog = (merchantId: string, input: CatalogInput, edited?: Ed
     ? updateMerchantCatalog(merchantId, edited.id, changesOf(edited.initial, input))
     : createMerchantCatalog(merchantId, input);
 
-export const saveWarehouse = (merchant_id: string, input: WarehouseInput, edited?: Edited<WarehouseInput>) =>
-  edited ? updateWarehouse(edited.id, changesOf(edited.initial, input)) : createWarehouse({ ...input, merchant_id });
+export const saveWarehouse = (
+  merchant_id: string,
+  input: WarehouseInput,
+  edited: Edited<WarehouseInput> | undefined,
+  formId: string,
+) =>
+  edited
+    ? updateWarehouse(edited.id, changesOf(edited.initial, input))
+    : createWarehouse({ ...input, merchant_id }, formId);
 
 export function saveSupplier(merchant_id: string, input: SupplierInput, edited?: Edited<SupplierInput>) {
   if (edited) return updateMerchantSupplier(merchant_id, edited.id, changesOf(edited.initial, input));
