@@ -6,6 +6,7 @@ import { DAY_MS, nowMs } from '#lib/time.ts';
 import { errorMessage, isRecord } from '#lib/values.ts';
 import { durableStorage } from '#platform/durable-storage.ts';
 import { keyValueStorage } from '#platform/storage.ts';
+import { oneTabAtATime } from '#platform/tabs/one-tab-at-a-time.ts';
 import { printerEvents } from './events.ts';
 import { STORAGE_KEYS } from './settings.ts';
 import type { PrintOptions, PrintPriority } from './types.ts';
@@ -111,9 +112,7 @@ async function drain(print: PrintHandler): Promise<void> {
 }
 
 /** One pass at a time, across tabs too, so that no job prints twice. */
-function processQueue(print: PrintHandler): Promise<void> {
-  const locks = globalThis.navigator?.locks;
-  return inOrder(async () => (locks ? locks.request(STORAGE_KEYS.PRINT_QUEUE, () => drain(print)) : drain(print)));
-}
+const processQueue = (print: PrintHandler): Promise<void> =>
+  inOrder(() => oneTabAtATime(STORAGE_KEYS.PRINT_QUEUE, () => drain(print)));
 
 export const printQueue = { addJob, updateJob, removeJob, getAllJobs, getStats, processQueue, clear: () => save([]) };

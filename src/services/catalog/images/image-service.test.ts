@@ -7,7 +7,7 @@ import { useSyncedDevice } from '#tests/synced-device.ts';
 import { productService } from '../product-service.ts';
 import { uploadProductImage } from './cdn-upload.ts';
 import { productImageService as images } from './image-service.ts';
-import { patchUpload } from './upload-items.ts';
+import { editUploads, patchUpload } from './upload-items.ts';
 import { imageUploadQueue as queue } from './upload-queue.ts';
 
 const { cloud, storeId, sync, setOnline, newDevice } = useSyncedDevice();
@@ -58,6 +58,19 @@ test('a photo of a product made offline outlives its page, waits for the product
   expect(await images.getAll(id)).toMatchObject([{ id: photo.id, display_order: 0 }]);
   await newDevice('akosua');
   expect(await mainUrl(id)).toBe(photo.image_url);
+});
+
+test('a photo that another tab is sending is not sent a second time', async () => {
+  const otherTab = Promise.withResolvers<void>();
+  const sending = navigator.locks.request('image-upload-queue', () => otherTab.promise);
+  await queue.enqueue({ productId: gari, storeId, localUri: jpeg() });
+  const pass = queue.processQueue();
+  await sync();
+  expect([waiting().length, await cloud.requests('/media/upload')]).toEqual([1, []]);
+  await editUploads(() => []);
+  otherTab.resolve();
+  await Promise.all([sending, pass]);
+  expect([waiting(), await cloud.requests('/media/upload')]).toEqual([[], []]);
 });
 
 test('a registration whose answers are lost is repeated without the file, also after a sync', async () => {

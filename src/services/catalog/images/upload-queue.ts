@@ -7,6 +7,7 @@ import { createSignal } from '#lib/signal.ts';
 import { nowIso, nowMs, SECOND_MS } from '#lib/time.ts';
 import { errorMessage, firstNumber, firstText, isRecord } from '#lib/values.ts';
 import { getCachedNetworkStatus, subscribeToNetworkStatus } from '#platform/network.ts';
+import { oneTabAtATime } from '#platform/tabs/one-tab-at-a-time.ts';
 import { isGatewayStatus } from '#services/cloud/api-error.ts';
 import { countOutboxRows } from '#services/outbox/queries.ts';
 import { SQL_OPEN } from '#services/outbox/rules.ts';
@@ -104,14 +105,20 @@ async function processItem(item: ImageUploadItem): Promise<void> {
 }
 
 /** Between passes nothing is being uploaded: what says so was cut off by the end of a page. */
-const recover = () =>
-  attempt(`${TAG} Failed to load queue:`, () =>
+async function recover(): Promise<void> {
+  const unsent = knownUploads().filter(({ status }) => status !== 'completed');
+  await attempt(`${TAG} Failed to load queue:`, () =>
     editUploads((items) =>
       items
         .filter(({ id, status }) => status !== 'completed' || getUploadStatus(id))
         .map((item) => (item.status === 'uploading' ? { ...item, status: 'pending' } : item)),
     ),
   );
+  // Another tab has sent these meanwhile.
+  for (const { id } of unsent) {
+    if ((getUploadStatus(id)?.status ?? 'completed') === 'completed') events.emit({ id, status: 'completed' });
+  }
+}
 
 async function runPass(): Promise<void> {
   await recover();
@@ -129,7 +136,8 @@ function processQueue(): Promise<void> {
   running ??= (async () => {
     while (isAskedAgain) {
       isAskedAgain = false;
-      await attempt(`${TAG} The pass failed:`, runPass);
+      // Two tabs that send the same photo would put it on the product twice.
+      await attempt(`${TAG} The pass failed:`, () => oneTabAtATime('image-upload-queue', runPass));
     }
     running = null;
   })();
