@@ -11,6 +11,7 @@ import { resetDevice, type TestDevice } from '#tests/device.ts';
 import { resetSession, signInAs } from '#tests/session.ts';
 import { wireAllocations } from '../../../start/allocations.ts';
 import { wireSyncEngine } from '../../../start/sync.ts';
+import { previewPayoutPosEscrowBatch } from '../payments/escrow.ts';
 import { listLocalFulfillmentBatches } from './batch-rows.ts';
 import { createFulfillmentBatch, listFulfillmentBatches, markBatchPicked } from './batches.ts';
 import { dispatchOrder, markOrderDelivered } from './delivery.ts';
@@ -115,6 +116,10 @@ test.each([
     shortRefundCents: refundCents,
     shortRefundedCents: refundCents,
   });
+  const { total_cents } = await cloud.row('sales', saleId);
+  const payout = { storeId, items: [{ type: 'goods' as const, id: saleId }] };
+  const { preview } = await previewPayoutPosEscrowBatch(payout);
+  expect(preview?.amount_cents).toBe(packed.stage === 'packed' ? total_cents - refundCents : 0);
 });
 
 test('the refund is booked once, though the answer to the shortage was lost', async () => {
