@@ -25,6 +25,7 @@ import { useOrderReport, type ViewProps } from './use-order-report.ts';
 
 const RULES = {
   defaultPreset: DELIVERY_SCHEDULE_DEFAULT_DATE_PRESET,
+  allToDeliver: true,
   lists: isDelivery,
   statusKeys: DELIVERY_SCHEDULE_STATUS_KEYS,
   defaultStatuses: DELIVERY_SCHEDULE_DEFAULT_STATUSES,
@@ -69,6 +70,7 @@ export function DeliveryView(props: ViewProps) {
     <OrderReportPage
       report={report}
       title="Delivery schedule"
+      ignoresCap={report.preset === 'all' && !report.filters.statuses.includes('delivered')}
       subtitle="Value is what is still due on these orders."
       stats={
         <SalesStockStatStrip

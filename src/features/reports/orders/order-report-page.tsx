@@ -56,7 +56,7 @@ interface OrderReportPageProps {
   file: { name: string; build(): string; note?: string };
   /** Given while the list has no rows. */
   empty: { icon: IconName; title: string; description: string } | false;
-  /** The figures do not come from the tickets, so it does not matter how many were read. */
+  /** What is listed does not depend on how many tickets were read. */
   ignoresCap?: boolean;
   detail?: Detail;
   children: ReactNode;
@@ -68,7 +68,7 @@ export function OrderReportPage(props: OrderReportPageProps) {
   const { can } = usePermission();
   const [isFiltering, setFiltering] = useState(false);
   const isSplit = useQueueSplit();
-  const isCapped = Boolean(query.data?.isCapped);
+  const isCapped = Boolean(query.data?.isCapped) && !props.ignoresCap;
   const isAlone = !isSplit && Boolean(detail?.onClose && detail.content);
   useModalDismissControls({ visible: isAlone, onDismiss: () => detail?.onClose?.() });
 
@@ -121,7 +121,7 @@ export function OrderReportPage(props: OrderReportPageProps) {
         />
         {props.controls}
       </Row>
-      {isCapped && !props.ignoresCap && <Banner tone="warning">{ROW_CAP_NOTICE}</Banner>}
+      {isCapped && <Banner tone="warning">{ROW_CAP_NOTICE}</Banner>}
       {props.stats}
       {hasPanes ? (
         <MasterDetailShell

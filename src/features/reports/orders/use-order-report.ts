@@ -32,6 +32,8 @@ export interface Place {
 
 interface ViewRules {
   defaultPreset: OrderDatePreset;
+  /** Reads what still has to be delivered, however old it is. */
+  allToDeliver?: boolean;
   /** Which tickets belong to the view at all. */
   lists?(row: OrderTicket): boolean;
   /** The statuses that can be chosen. */
@@ -44,7 +46,8 @@ interface ViewRules {
 export function useOrderReport({ scope, focusSaleId }: ViewProps, rules: ViewRules) {
   const [preset, setPreset] = useState(rules.defaultPreset);
   const focusId = normalizeSaleIdForMatch(focusSaleId);
-  const read = useLocalQuery(ORDER_REPORT_TABLES, () => loadOrderReport(scope, preset, focusId), [
+  const more = { focusSaleId: focusId, allToDeliver: rules.allToDeliver };
+  const read = useLocalQuery(ORDER_REPORT_TABLES, () => loadOrderReport(scope, preset, more), [
     scope.storeId,
     scope.cashierId,
     preset,

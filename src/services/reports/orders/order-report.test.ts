@@ -23,7 +23,7 @@ import { canCollect, collectTicketPayment } from './collect-payment.ts';
 import { buildHistoryCsv, buildLineItemsCsv } from './order-csv.ts';
 import { deliveryReceiptOf, loadHistoryReceipt, type TicketReceipt } from './ticket-receipts.ts';
 import { searchTextOf } from './ticket-words.ts';
-import { loadOrderTicket } from './tickets.ts';
+import { loadOrderReport, loadOrderTicket } from './tickets.ts';
 import { isOwing, soldLines, ticketsValueCents } from './view-rows.ts';
 
 vi.setConfig({ testTimeout: 120_000 });
@@ -95,6 +95,20 @@ test('the fee and the dates of a discounted order, edited offline, reach a secon
   });
   expect(await slipOf(deliveryReceiptOf(order))).toMatch(/DELIVERY RECEIPT.*Goods:.*90\.00.*PAY STORE:.*105\.00/s);
   expect(await slipOf(await loadHistoryReceipt(order))).toMatch(/ORDER RECEIPT.*Goods:.*90\.00.*PAY STORE:.*105\.00/s);
+});
+
+test('an order that still has to go out stays on the schedule, however many sales came after it', async () => {
+  const saleId = await sell('on_account', { fulfillmentMode: 'deliver_later' });
+  await writeSaleTransition({ saleId, storeId, actorId: cashierId, stage: 'packed', push: { kind: 'outbox' } });
+  await db.run(
+    `WITH RECURSIVE n(i) AS (SELECT 1 UNION ALL SELECT i + 1 FROM n WHERE i < 2100)
+     INSERT INTO transactions (id, store_id, cashier_id, subtotal_cents, total_cents, payment_method, payment_status, created_at, updated_at)
+     SELECT 'busy-' || i, store_id, cashier_id, 1, 1, 'cash', 'completed', '2099-01-01', '2099-01-01' FROM n, transactions WHERE id = ?`,
+    [saleId],
+  );
+  const lists = async (allToDeliver: boolean) =>
+    (await loadOrderReport({ storeId }, 'all', { allToDeliver })).orders.some(({ id }) => id === saleId);
+  expect([await lists(false), await lists(true)]).toEqual([false, true]);
 });
 
 test("confirming a marketplace order's date leaves it packed, and all its edits arrive", async () => {

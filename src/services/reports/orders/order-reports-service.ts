@@ -79,7 +79,7 @@ export const orderReportsService = {
       const itemsOf = await readOrderItems(db, ids);
       const orders = rows
         .map((row) => toOrderReportRow(row, itemsOf(row.id)))
-        .filter((order) => includedIds.includes(order.id) || matchesOrderFilters(order, query));
+        .filter((order) => matchesOrderFilters(order, query) || includedIds.includes(order.id));
       const institutions = new Set(orders.flatMap((order) => order.institutionName ?? []));
       const updates = orders.map((order) => order.updatedAt);
       return {

@@ -1,10 +1,12 @@
 // Reads transactions with their `orders` and `sales` rows and their lines.
+import { withLocalDb } from '#db/connection.ts';
 import { queryInChunks } from '#db/in-chunks.ts';
 import { listOf, SQL_LIST } from '#db/json-sql.ts';
 import type { Row } from '#db/schema/index.ts';
 import type { LocalDb } from '#db/types.ts';
 import { leftBehindSql } from '#lib/short-supply.ts';
 import { firstNumber, firstText } from '#lib/values.ts';
+import { SQL_SALE_IS_UNDONE } from '#services/sales/projection/stages.ts';
 import { scopeFilter } from '#services/sales/records/sources.ts';
 import { RETURN_IS_UNDONE } from '#services/sales/transactions/returns-sql.ts';
 
@@ -78,13 +80,21 @@ export async function readStoredOrders(db: LocalDb, scope: OrderScope) {
   const read = (part: string[]) => db.all<StoredOrder>(`${ORDERS_SQL} AND t.id IN ${SQL_LIST}`, [listOf(part)]);
   const byId = new Map((await queryInChunks(ids, read, ROWS_AT_ONCE)).map((row) => [row.id, row]));
   const newest = ids.flatMap((id) => byId.get(id) ?? []);
-  const missing = includedIds.filter((id) => !newest.some((row) => row.id === id));
+  const missing = includedIds.filter((id) => !byId.has(id));
   const owner = scopeFilter({ storeId, cashierId }, 't.created_at');
   // The plus keeps SQLite from walking the outlet's index instead of these few ids.
   const includedSql = `${ORDERS_SQL} AND t.id IN ${SQL_LIST} AND +${owner.where}`;
-  const included = missing.length > 0 ? await db.all<StoredOrder>(includedSql, [listOf(missing), ...owner.params]) : [];
+  const readIncluded = (part: string[]) => db.all<StoredOrder>(includedSql, [listOf(part), ...owner.params]);
+  const included = await queryInChunks(missing, readIncluded, ROWS_AT_ONCE);
   return { rows: [...newest, ...included], isCapped: found.length > maxRows };
 }
+
+/** Packed and not delivered yet, however long ago they were ordered. */
+export const listSaleIdsToDeliver = async (storeId: string): Promise<string[]> => {
+  const sql = `SELECT id FROM sales WHERE store_id = ? AND fulfillment_status IN ${SQL_LIST} AND NOT ${SQL_SALE_IS_UNDONE}`;
+  const stages = listOf(['packed', 'ready', 'ready_for_delivery', 'shipped']);
+  return (await withLocalDb((db) => db.all<{ id: string }>(sql, [storeId, stages]))).map(({ id }) => id);
+};
 
 export interface EscrowScope {
   start: string | null;

@@ -10,7 +10,7 @@ import { loadStoreTimezone } from '../store-timezone.ts';
 import { createPresetRange, type OrderDatePreset } from './date-presets.ts';
 import { type OrderReportQuery, orderReportsService } from './order-reports-service.ts';
 import type { OrderReportRow } from './order-row.ts';
-import type { OrderReportItem } from './stored-rows.ts';
+import { listSaleIdsToDeliver, type OrderReportItem } from './stored-rows.ts';
 import { loadCustomerDueCentsById, salesCreditCoverByTicket, salesTicketMoneyLabel } from './ticket-money.ts';
 
 export type OrderTicket = OrderReportRow & { dueCents: number };
@@ -67,10 +67,18 @@ export async function readTickets(query: OrderReportQuery) {
   return { ...snapshot, ledgers, orders: snapshot.orders.map((row) => toTicket(row, ledgers)) };
 }
 
-export async function loadOrderReport(scope: TicketScope, preset: OrderDatePreset, focusSaleId?: string) {
+interface BeyondTheCap {
+  focusSaleId?: string;
+  /** Over all time, an order that still has to go out must not be pushed off the list by newer sales. */
+  allToDeliver?: boolean;
+}
+
+export async function loadOrderReport(scope: TicketScope, preset: OrderDatePreset, more: BeyondTheCap = {}) {
   const { startDate, endDate } = createPresetRange(preset);
   const range = toStoreFilterInstants(startDate, endDate, await loadStoreTimezone(scope.storeId));
-  const report = await readTickets({ ...scope, ...range, unbounded: preset === 'all', includeSaleIds: [focusSaleId] });
+  const toDeliver = more.allToDeliver && preset === 'all' ? await listSaleIdsToDeliver(scope.storeId) : [];
+  const includeSaleIds = [more.focusSaleId, ...toDeliver];
+  const report = await readTickets({ ...scope, ...range, unbounded: preset === 'all', includeSaleIds });
   const owing = report.orders.filter((row) => !row.storeFundsReceived);
   const dueByCustomer = await loadCustomerDueCentsById(owing.map((row) => row.customerId));
   const cover = salesCreditCoverByTicket(report.orders, report.ledgers, dueByCustomer);
