@@ -85,16 +85,18 @@ test('the register keeps what was typed and where its list stood', async () => {
   const scrolled = () =>
     page.evaluate(() => Math.max(...[...document.querySelectorAll('#root *')].map((box) => box.scrollTop)));
   await search(page).fill('a');
+  // The placeholders scroll too, and a slow machine shows them for seconds.
+  await page.getByRole('button', { name: /^Add / }).first().waitFor();
   await expect
     .poll(
       async () => {
         await page.mouse.move(195, 350);
-        await page.mouse.wheel(0, 200);
+        await page.mouse.wheel(0, 1500);
         return scrolled();
       },
       { timeout: 10_000 },
     )
-    .toBeGreaterThan(100);
+    .toBeGreaterThan(1000);
   await tab(page, 'Orders').hover();
   await page.waitForTimeout(300);
   const stood = await scrolled();
