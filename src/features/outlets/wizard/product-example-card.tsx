@@ -6,7 +6,7 @@ import styles from '../setup/setup.module.css';
 export function ProductExampleCard({ compact }: { compact?: boolean }) {
   const currency = useAuthStore((state) => state.selectedStore?.currency_code) || 'GHS';
   const facts: [IconName, string, string][] = [
-    ['barcode-outline', 'Barcode', '6031234567891'],
+    ['barcode-outline', 'Barcode', '6031234567896'],
     ['pricetag-outline', 'SKU', 'RICE-JAS-1KG'],
     ['cash-outline', 'Selling price', formatCurrency(1200, currency)],
     ['wallet-outline', 'Cost price', formatCurrency(900, currency)],

@@ -41,10 +41,22 @@ export const addressOfPlace = ({ street, name, district, subregion, city, region
 export const accountPhone = (user: AuthUser | null): string | undefined =>
   user?.phone?.replace(/^(?=[1-9]\d{9,}$)/, '+') || undefined;
 
+const NO_STORE_DETAILS = {
+  createdStoreId: undefined,
+  storeName: undefined,
+  storePhone: undefined,
+  storeCode: undefined,
+  storeAddress: undefined,
+  storeTownArea: undefined,
+  storeLatitude: undefined,
+  storeLongitude: undefined,
+} satisfies OnboardingData;
+
 /** Somebody with an account is asked for neither a code nor a passcode again. */
 export const existingAccountAnswers = (user: AuthUser | null, phone = accountPhone(user)): OnboardingData => ({
+  // What was typed for a store that exists by now is not the next one's.
+  ...(useOnboardingStore.getState().data.createdStoreId && NO_STORE_DETAILS),
   existingUserId: user?.id,
-  createdStoreId: undefined,
   skipPhoneVerification: true,
   skipPasscodeCreation: true,
   phoneNumber: phone,

@@ -18,7 +18,7 @@ import {
   verifyCode,
 } from './account.ts';
 import { adoptCountry, existingAccountAnswers } from './answers.ts';
-import { provisionOwnerPasscode, resumeNewStore, storeCreation } from './new-store.ts';
+import { noteStoreDetails, provisionOwnerPasscode, resumeNewStore, storeCreation } from './new-store.ts';
 
 const cloud = useTestCloud();
 useTestDatabase();
@@ -147,11 +147,14 @@ test('two forms sent at once make one store', async () => {
   expect(stores()).toHaveLength(1);
 });
 
-test("an owner's next store inherits the channel, and says who shares its phone", async () => {
+test("an owner's next store inherits the channel alone, and says who shares its phone", async () => {
   await signUp();
   wizard().updateData({ platformChannelId: 'retail' });
+  noteStoreDetails(SHOP);
   await storeCreation()(SHOP, false);
-  wizard().updateData({ platformChannelId: undefined, isAddingStoreForSelf: true });
+  wizard().updateData({ ...existingAccountAnswers(useAuthStore.getState().user), isAddingStoreForSelf: true });
+  expect(wizard().data).toMatchObject({ createdStoreId: undefined, storeName: undefined, storeLatitude: undefined });
+  wizard().updateData({ platformChannelId: undefined });
   expect((await storeCreation()(SHOP, true)).phoneSharedWith).toEqual(['Kofi Stores']);
   expect(stores().map((store) => store.platform_channel_id)).toEqual(['retail', 'retail']);
 });
