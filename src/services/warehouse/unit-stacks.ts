@@ -96,7 +96,7 @@ const columnsOf = (entry: UomStackEntry, isBase: boolean): Partial<Row<'product_
   ]),
 });
 
-/** The main price follows the base unit's. The till charges a discount price as it stands, even one above the price. */
+/** The main price follows the base unit's. A discount that is no longer below it goes, or it would return with the next rise. */
 function repriced(product: Row<'products'>, price_cents: number): Partial<Row<'products'>> {
   const { discount_price_cents: discounted, discount_percentage: percent } = product;
   if (price_cents === product.price_cents || !discounted) return { price_cents };

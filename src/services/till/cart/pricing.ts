@@ -31,7 +31,9 @@ export function resolvePosUnitPriceCents(product: PricedProduct, sellOption?: Se
   const listPriceCents = sellOption?.sell_price_cents ?? product.price_cents;
   // The product's discount price is for one piece, and must not be applied to a carton.
   const productDiscount = (sellOption?.conversion_factor ?? 1) === 1 ? activeDiscountCents(product, now) : null;
-  return { listPriceCents, unitPriceCents: activeDiscountCents(sellOption, now) ?? productDiscount ?? listPriceCents };
+  const discountedCents = activeDiscountCents(sellOption, now) ?? productDiscount ?? listPriceCents;
+  // An outlet's own price may lie below the discount that the catalog gives on a higher one.
+  return { listPriceCents, unitPriceCents: Math.min(discountedCents, listPriceCents) };
 }
 
 export const withUnitPrice = (line: CartItem, cents: number): CartItem => ({
