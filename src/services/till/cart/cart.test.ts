@@ -54,6 +54,7 @@ describe('prices', () => {
     ['a piece’s discount on a carton', { discount_price_cents: 400 }, CARTON, 5500],
     ['the carton’s own discount', {}, { ...CARTON, discount_price_cents: 5000 }, 5000],
     ['a discount above the outlet’s own price', { discount_price_cents: 600 }, TIN, 500],
+    ['a carton without a price', {}, { ...CARTON, sell_price_cents: null }, 6000],
     ['a discount of nothing', { discount_price_cents: 0 }, TIN, 500],
     ['one that ended as today began', { discount_price_cents: 400, discount_end_date: '2026-03-02' }, TIN, 500],
     ['one that starts tomorrow', { discount_price_cents: 400, discount_start_date: '2026-03-03' }, TIN, 500],

@@ -28,9 +28,11 @@ function activeDiscountCents(discount: Discount | null | undefined, now: number)
 
 /** The public price of one sell unit, and the list price that a discount replaces. */
 export function resolvePosUnitPriceCents(product: PricedProduct, sellOption?: SellOption | null, now = nowMs()) {
-  const listPriceCents = sellOption?.sell_price_cents ?? product.price_cents;
+  const factor = sellOption?.conversion_factor ?? 1;
+  // A carton without a price of its own costs what its pieces do.
+  const listPriceCents = sellOption?.sell_price_cents ?? Math.round(product.price_cents * factor);
   // The product's discount price is for one piece, and must not be applied to a carton.
-  const productDiscount = (sellOption?.conversion_factor ?? 1) === 1 ? activeDiscountCents(product, now) : null;
+  const productDiscount = factor === 1 ? activeDiscountCents(product, now) : null;
   const discountedCents = activeDiscountCents(sellOption, now) ?? productDiscount ?? listPriceCents;
   // An outlet's own price may lie below the discount that the catalog gives on a higher one.
   return { listPriceCents, unitPriceCents: Math.min(discountedCents, listPriceCents) };
