@@ -5,6 +5,7 @@ import { setPushPlatform } from '#platform/push.ts';
 import { drainSyncThenLogout } from '#services/auth/session/membership-loss.ts';
 import { useAttentionStore } from '#stores/attention-store.ts';
 import { useAuthStore } from '#stores/auth-store.ts';
+import { useQuickFixStore } from '#stores/quick-fix-store.ts';
 import { useSyncAttentionStore } from '#stores/sync-attention-store.ts';
 import { useNotificationStore } from '#stores/unread-stores.ts';
 import { DEMO_OUTLETS, DEMO_PEOPLE } from '#tests/cloud.ts';
@@ -103,6 +104,18 @@ test('a burst of silent pushes pulls once and records nothing', async () => {
   const push = () => handleSyncPush({ type: 'sync', scope: 'products', silent: true });
   await Promise.all([push(), push()]);
   expect([(await cloud.requests('/sync/pull')).length, await history.getCount()]).toEqual([1, 0]);
+});
+
+test.each([
+  ['client_upgrade_required', 'client_upgrade_required', true],
+  ['sync_failed', null, false],
+] as const)('after a push, the warning "%s" is %s', async (before, after, isPutOff) => {
+  setClock(() => Date.now() + 20_000);
+  useSyncAttentionStore.getState().markPendingPull(before);
+  useQuickFixStore.getState().dismiss();
+  await handleSyncPush({ type: 'sync', scope: 'products', silent: true });
+  expect(useSyncAttentionStore.getState().reason).toBe(after);
+  expect(useQuickFixStore.getState().autoDismissed).toBe(isPutOff);
 });
 
 test('back in the foreground, a suspension that no push told of is found', async () => {

@@ -12,7 +12,7 @@ import { hasApiStatus } from '#services/cloud/api-error.ts';
 import { triggerForegroundSync, triggerThrottledSync } from '#services/outbox/triggers.ts';
 import { enterOutletAndNavigate } from '#services/outlets/entry/launch.ts';
 import { type SelectedStore, useAuthStore } from '#stores/auth-store.ts';
-import { useSyncAttentionStore } from '#stores/sync-attention-store.ts';
+import { isDeviceUpdateAttention, useSyncAttentionStore } from '#stores/sync-attention-store.ts';
 import { useNotificationStore } from '#stores/unread-stores.ts';
 import { notificationHistoryService } from './notification-history.ts';
 import { describePush, type PushContext, type SyncPushMessage, storeIdOfPush } from './sync-push-message.ts';
@@ -58,11 +58,18 @@ function announceMembership(message: SyncPushMessage, storeId: string, callbacks
   }
 }
 
+/** Pushes come all day: they must not take away a call to update the device, nor reopen one that was put off. */
+function notePull({ failed }: { failed: boolean }): void {
+  const { hasPendingPull, reason, markPendingPull, clearPendingPull } = useSyncAttentionStore.getState();
+  if (isDeviceUpdateAttention(reason)) return;
+  if (failed) markPendingPull('sync_failed');
+  else if (hasPendingPull) clearPendingPull();
+}
+
 async function pullChanges(): Promise<void> {
   const result = await triggerThrottledSync(SYNC_GAP_MS, 'manual');
-  if (!result) console.warn(`${TAG} The sync did not start`);
-  else if (result.pullError) useSyncAttentionStore.getState().markPendingPull('sync_failed');
-  else useSyncAttentionStore.getState().clearPendingPull();
+  if (result) notePull({ failed: Boolean(result.pullError) });
+  else console.warn(`${TAG} The sync did not start`);
 }
 
 function record(message: SyncPushMessage, store: SelectedStore) {
@@ -114,7 +121,7 @@ export async function handleSyncPush(
     if (entry) await notificationHistoryService.updateAction(entry.id, 'synced');
     if (isMembers && isForUser) announceMembership(message, store.id, callbacks);
   } catch (error) {
-    markPendingPull('sync_failed');
+    notePull({ failed: true });
     console.error(`${TAG} Error handling sync:`, error);
   }
 }
