@@ -1,4 +1,5 @@
-import { afterEach, expect, test, vi } from 'vitest';
+import { afterEach, expect, onTestFinished, test, vi } from 'vitest';
+import { setClock } from '#lib/time.ts';
 import { keyValueStorage } from '#platform/storage.ts';
 import { switchDatabase, useTestDatabase } from '#tests/database.ts';
 import { nodeDriver } from '#tests/node-driver.ts';
@@ -56,6 +57,18 @@ test('blocked storage is explained, and not tried again', async () => {
   await expect(withExclusiveDbAccess(async () => {})).rejects.toThrow(STORAGE_BLOCKED_MESSAGE);
   expect(open).toHaveBeenCalledTimes(1);
   expect(isExclusiveDbAccessActive()).toBe(false);
+});
+
+test('an opening that failed for want of a file from the net is tried again by itself, a moment later', async () => {
+  let now = Date.now();
+  setClock(() => now);
+  onTestFinished(() => setClock());
+  const { open } = await troubled(['Failed to fetch']);
+  await expect(getAppState('any')).rejects.toThrow('Failed to fetch');
+  await expect(getAppState('any')).rejects.toThrow('Failed to fetch');
+  expect(open).toHaveBeenCalledTimes(1);
+  now += 5000;
+  await expect(getAppState('any')).resolves.toBeNull();
 });
 
 test('callers share one recovery from a lock error, which deletes nothing', async () => {

@@ -1,5 +1,6 @@
 // The life of the page's one connection: opened at first use, checked, brought up to date, recovered, closed.
 import { withTimeoutOr } from '#lib/async.ts';
+import { nowMs, SECOND_MS } from '#lib/time.ts';
 import { canAutoHealBaselineBreach, evaluateLocalSchemaBaseline } from './baseline.ts';
 import { databaseDriver } from './driver/index.ts';
 import { CLOSE_CAP_MS, type Connection } from './driver/protocol.ts';
@@ -12,11 +13,15 @@ import { LOCAL_DB_SCHEMA } from './schema/sql.ts';
 import { wipeStorage } from './wipe.ts';
 
 interface Session {
-  /** Stays when it fails, until somebody recovers the connection. */
   opened: Promise<Connection>;
+  /** Callers that come soon after it share the failure. */
+  failedAt: number | null;
   /** Dropped when the initialisation fails, so that the next access tries again. */
   ready: Promise<Connection> | null;
 }
+
+/** A weak line may have lost a part of the library, or another tab have held the file: no till should need a reload. */
+const FAILURE_HOLDS_MS = 5 * SECOND_MS;
 
 let session: Session | null = null;
 let recoveryTried = false;
@@ -47,12 +52,19 @@ async function openChecked(onLost: () => void): Promise<Connection> {
 function startSession(): Session {
   const started: Session = {
     ready: null,
+    failedAt: null,
     opened: openChecked(() => {
       if (session === started) session = null;
     }),
   };
+  started.opened.catch(() => {
+    started.failedAt = nowMs();
+  });
   return started;
 }
+
+const isStaleFailure = ({ failedAt }: Session): boolean =>
+  failedAt !== null && Math.abs(nowMs() - failedAt) >= FAILURE_HOLDS_MS;
 
 async function initialise(current: Session): Promise<Connection> {
   const connection = await current.opened;
@@ -93,7 +105,7 @@ async function recoverAtOpen(cause: unknown): Promise<Connection> {
 
 /** The open and initialised connection. Callers that come together share one opening. */
 export async function connect(): Promise<Connection> {
-  session ??= startSession();
+  if (!session || isStaleFailure(session)) session = startSession();
   const current = session;
   current.ready ??= initialise(current);
   try {
