@@ -1,7 +1,7 @@
 import type { Page } from 'playwright-core';
 import { expect, test } from 'vitest';
 import { DEMO_BUSINESS, DEMO_OUTLETS, demoProductId } from '#tests/cloud.ts';
-import { addToCart, goTo, payCash, press, scan, sees, syncByKey } from '#tests/steps.ts';
+import { addToCart, goTo, payCash, press, scan, sees, syncByKey, unlockAs } from '#tests/steps.ts';
 import { useShop } from '#tests/till.ts';
 
 const shop = useShop({ abena: 'adum' });
@@ -12,12 +12,18 @@ const stored = async (product_id: string, location_id = warehouseId) =>
   (await shop.cloud.rows('inventory_balances', { product_id, location_id }))[0]?.quantity_base;
 
 /** Every time, since the browser itself repeats a request whose connection broke. */
-async function pressThroughLostAnswer(page: Page, button: string, path: string): Promise<void> {
+async function pressThroughLostAnswer(page: Page, button: string, path: string, meanwhile?: () => Promise<unknown>) {
   await shop.cloud.addRule({ when: { method: 'POST', path }, times: 0, do: { drop: 'after' } });
   await press(page, button);
   await page.getByRole('button', { name: 'Dismiss', exact: true }).waitFor();
   await shop.cloud.clearRules();
+  await meanwhile?.();
   await press(page, button);
+}
+
+async function restart(page: Page): Promise<void> {
+  await page.reload();
+  await unlockAs(page, 'abena');
 }
 
 test('goods are received, moved to the floor, sold and counted, each once, and every figure is right', async () => {
@@ -33,7 +39,7 @@ test('goods are received, moved to the floor, sold and counted, each once, and e
   await type('60\n');
   expect(await page.getByLabel(/^Receive Milk powder/).inputValue()).toBe('12');
 
-  await pressThroughLostAnswer(page, 'Accept Delivery & Stock In', '*/consignments/*/receive');
+  await pressThroughLostAnswer(page, 'Accept Delivery & Stock In', '*/consignments/*/receive', () => restart(page));
   await sees(page, 'This receive is in Movements for this outlet.');
   expect([await stored(noodles), await stored(milk)]).toEqual([3200 + 60 * 40, 12 * 160]);
 
@@ -54,6 +60,7 @@ test('goods are received, moved to the floor, sold and counted, each once, and e
   await goTo(page, `/bayloft/count?placeId=${floor?.id}&productId=${milk}`);
   await sees(page, 'Variance: Perfect Match');
   await page.getByLabel(/^Counted Milk powder/).fill('20');
+  await restart(page);
   await press(page, 'Post Stock Reconciliation');
   await sees(page, `Saved count on ${floor?.name}.`);
 

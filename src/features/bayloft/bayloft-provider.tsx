@@ -8,6 +8,7 @@ import type {
   BulkOpeningRow,
   CountDraft,
   OpeningInput,
+  PostedCount,
   ReceiveInput,
   ReturnInput,
   TransferInput,
@@ -15,7 +16,10 @@ import type {
 import { byId, type StockQtyFilter } from '#services/bayloft/model.ts';
 import { normalizeCountBaseQty, wholeQty } from '#services/bayloft/pack-quantities.ts';
 import { reconcileStockPlaceSelection } from '#services/bayloft/place-selection.ts';
+import { NotedMap, useKept } from './use-kept.ts';
 import { useSnapshot } from './use-snapshot.ts';
+
+type OpenCount = Omit<CountDraft, 'progress'> & { progress: [string, PostedCount][] };
 
 const STILL_LOADING = { ok: false, reason: 'Store stock is still loading.' } as const;
 
@@ -32,7 +36,7 @@ function usePlaceSelection(locationIds: string[]) {
 function useBayloftValue() {
   const { context, hydrate, isFresh, hasFirstLook, snapshot, reload, hold } = useSnapshot();
   const [stockQtyFilter, setStockQtyFilter] = useState<StockQtyFilter>('all');
-  const [countDraft, setCountDraft] = useState<CountDraft | null>(null);
+  const [countDraft, setCountDraft] = useKept<OpenCount | null>('count', null);
   const isLoading = !context.storeId || hydrate === 'loading';
 
   async function run(command: BayloftLiveCommand): Promise<BayloftSaveResult> {
@@ -55,6 +59,9 @@ function useBayloftValue() {
       ...countDraft,
       countedBy: countedBy.trim() || countDraft.countedBy,
       counted: counted ?? countDraft.counted,
+      progress: new NotedMap(countDraft.progress, (progress) =>
+        setCountDraft((draft) => draft && { ...draft, progress }),
+      ),
     };
     const result = await run({ kind: 'count', draft, postedBy });
     if (result.ok) setCountDraft(null);
@@ -91,7 +98,7 @@ function useBayloftValue() {
     setStockQtyFilter,
     countDraft,
     startCount: (placeId: string, countedBy = '') =>
-      setCountDraft({ placeId, countedBy: countedBy.trim() || context.actorName, counted: {}, progress: new Map() }),
+      setCountDraft({ placeId, countedBy: countedBy.trim() || context.actorName, counted: {}, progress: [] }),
     setCountQty,
     removeCountProduct,
     clearCount: () => setCountDraft(null),

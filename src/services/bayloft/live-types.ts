@@ -27,7 +27,12 @@ export interface CommandOutcome {
  * How far the saves of one document came, by what each consignment or transfer held. The screen keeps one for as
  * long as its lines, so that a second press goes on where the first stopped and moves nothing twice.
  */
-export type SaveProgress = Map<string, { id: string; done?: 'shipped' | 'received' }>;
+export type SaveProgress = Map<string, SavedStep>;
+
+export interface SavedStep {
+  id: string;
+  done?: 'shipped' | 'received';
+}
 
 export interface OpeningInput {
   productId: string;
@@ -74,7 +79,14 @@ export interface CountDraft {
   /** Base units, by product. */
   counted: Record<string, number>;
   /** By product, what earlier tries posted, or sent without hearing back. */
-  progress: Map<string, { counted: number; variance: number; key: string; posted?: boolean }>;
+  progress: Map<string, PostedCount>;
+}
+
+export interface PostedCount {
+  counted: number;
+  variance: number;
+  key: string;
+  posted?: boolean;
 }
 
 export type BayloftLiveCommand =

@@ -53,7 +53,7 @@ export function postCount(context: BayloftLiveContext, snapshot: BayloftSnapshot
       // Until an unanswered request is settled, the device's balance may lack it. Its key makes it count once.
       if (earlier && !earlier.posted) {
         await post(product.id, earlier);
-        earlier.posted = true;
+        draft.progress.set(product.id, { ...earlier, posted: true });
       }
       if (earlier?.counted === counted) continue;
 

@@ -71,7 +71,7 @@ export function saveReceive(context: BayloftLiveContext, snapshot: BayloftSnapsh
       firstId ??= id;
       if (tried.done) continue;
       await step(() => receiveConsignment(id), 'Receive was created but not posted.', { id, stage: 'receive' });
-      tried.done = 'received';
+      progress.set(content, { id, done: 'received' });
     }
     if (!firstId) refuse('Add at least one qty.');
     await settleFloor(

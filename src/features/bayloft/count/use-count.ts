@@ -13,12 +13,15 @@ import {
 import { type BayloftProduct, byId, qtyAt } from '#services/bayloft/model.ts';
 import { confirm, showWarningToast } from '#ui/index.ts';
 import { useBayloft } from '../bayloft-provider.tsx';
+import { useKept } from '../use-kept.ts';
+
+const NO_LINES: readonly CountLine[] = [];
 
 /** The lines of the count, kept in step with the provider's draft. */
 export function useCount() {
   const bayloft = useBayloft();
   const { products, locations, balances, countDraft, isFresh } = bayloft;
-  const [lines, setLines] = useState<readonly CountLine[]>([]);
+  const [lines, setLines] = useKept('count-lines', NO_LINES);
   const [chosenPlaceId, setPlaceId] = useState<string>();
   const placeId = countDraft?.placeId ?? chosenPlaceId ?? locations[0]?.id ?? '';
 
@@ -31,7 +34,7 @@ export function useCount() {
 
   function begin(at: string, first?: CountLine): void {
     setPlaceId(at);
-    setLines(first ? [first] : []);
+    setLines(first ? [first] : NO_LINES);
     bayloft.clearCount();
     if (!first) return;
     bayloft.startCount(at);
@@ -75,8 +78,11 @@ export function useCount() {
   // The screen stays mounted, and follows each link to it once for a count.
   const params = useRouteParams();
   const link = `${params.placeId}:${params.productId}`;
-  const followed = useRef<string>(null);
+  const [keptLink, keepLink] = useKept<string | null>('count-link', null);
+  // A reload repeats the link that the lines were typed under.
+  const followed = useRef(lines.length > 0 ? keptLink : null);
   const follow = useEffectEvent(() => {
+    keepLink(link);
     const [place, product] = [byId(locations, params.placeId), byId(products, params.productId)];
     if (place && place.id !== placeId) void startOver(place.id, product);
     else if (product) add(product);

@@ -21,9 +21,11 @@ import { BayloftScreen, toastStockSaved } from '../kit/bayloft-screen.tsx';
 import { PrimaryButton } from '../kit/controls.tsx';
 import { RefusalNote } from '../kit/line-sheet.tsx';
 import { PRODUCT_SEARCH_PLACEHOLDER } from '../kit/list-and-detail.tsx';
+import { useKept } from '../use-kept.ts';
 import { OpeningProduct } from './opening-product.tsx';
 
 const PAGE_WIDTH = 840;
+const NO_DRAFTS: Record<string, readonly OpeningLine[] | undefined> = {};
 
 const countOf = ({ length }: readonly unknown[]) => `${length} ${length === 1 ? 'product' : 'products'}`;
 
@@ -33,7 +35,7 @@ export function OpeningStockScreen() {
   const { isOnline } = useNetworkStatus();
   const { productId } = useRouteParams();
   const [search, setSearch] = useState('');
-  const [drafts, setDrafts] = useState<Record<string, readonly OpeningLine[] | undefined>>({});
+  const [drafts, setDrafts] = useKept('opening', NO_DRAFTS);
   const [refusal, setRefusal] = useState<string | null>(null);
 
   const places = useMemo(() => locations.filter(({ locationType }) => locationType !== 'agent_bag'), [locations]);

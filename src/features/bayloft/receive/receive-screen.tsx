@@ -3,7 +3,7 @@ import { useRouteParams } from '#features/shell/navigation.tsx';
 import { dollarsToCents } from '#lib/money.ts';
 import { errorMessage } from '#lib/values.ts';
 import { useNetworkStatus } from '#platform/use-network-status.ts';
-import type { SaveProgress } from '#services/bayloft/live-types.ts';
+import type { SavedStep } from '#services/bayloft/live-types.ts';
 import { type BayloftProduct, byId } from '#services/bayloft/model.ts';
 import {
   applyReceiveProduct,
@@ -45,6 +45,7 @@ import {
   TextField,
   Total,
   useAction,
+  useOnShown,
   useResponsive,
 } from '#ui/index.ts';
 import { useBayloft } from '../bayloft-provider.tsx';
@@ -52,22 +53,36 @@ import { BayloftBanner, BayloftScreen } from '../kit/bayloft-screen.tsx';
 import { PrimaryButton } from '../kit/controls.tsx';
 import { LineSheet, RefusalNote } from '../kit/line-sheet.tsx';
 import { placeOptions, productOptions, supplierOptions } from '../kit/options.ts';
+import { NotedMap, useKept } from '../use-kept.ts';
 import { useSuppliers } from '../use-suppliers.ts';
 import { ReceiveDateField } from './receive-date-field.tsx';
 import { ReceiveLineCard } from './receive-line-card.tsx';
 import { ReceiveReceiptView } from './receive-receipt-view.tsx';
 
+interface DeliveryPaper {
+  supplierId: string;
+  invoiceRef?: string;
+  date?: string;
+  placeId?: string;
+  /** The link under which the place was chosen. A newer one names another place. */
+  linkedPlaceId?: string;
+  /** The newest first. */
+  lines: readonly ReceiveLine[];
+  progress: [string, SavedStep][];
+}
+
+const BLANK: DeliveryPaper = { supplierId: '', lines: [], progress: [] };
+
 export function ReceiveScreen() {
   const storeName = useAuthStore((state) => state.selectedStore?.name);
   const [receipt, setReceipt] = useState<ReceiveReceipt | null>(null);
-  const [paper, setPaper] = useState(0);
   const print = useAction((receipt: ReceiveReceipt) =>
     runPrintOrOfferSetup(
       async () => showPrintResultFeedback(await printReceiveStockReceipt({ receipt, storeName })),
       (error) => showPrintResultFeedback({ success: false, error: errorMessage(error) }),
     ),
   );
-  if (!receipt) return <Delivery key={paper} onSaved={setReceipt} onNewReceive={() => setPaper(paper + 1)} />;
+  if (!receipt) return <Delivery onSaved={setReceipt} />;
   return (
     <ReceiveReceiptView
       receipt={receipt}
@@ -78,38 +93,38 @@ export function ReceiveScreen() {
   );
 }
 
-function Delivery({ onSaved, onNewReceive }: { onSaved(receipt: ReceiveReceipt): void; onNewReceive(): void }) {
+function Delivery({ onSaved }: { onSaved(receipt: ReceiveReceipt): void }) {
   const { products, locations: places, balances, actorName, can, saveReceive } = useBayloft();
   const { suppliers, ...supplierList } = useSuppliers();
   const { isOnline } = useNetworkStatus();
   const { isMobile } = useResponsive();
   const linkedPlaceId = useRouteParams().placeId;
-  const [header, setHeader] = useState({
-    supplierId: '',
-    invoiceRef: defaultInvoiceRef(),
-    date: todayDateValue(),
-    placeId: linkedPlaceId,
-    linkedPlaceId,
-  });
-  const change = (fields: Partial<typeof header>) => setHeader((header) => ({ ...header, ...fields }));
-  // The screen stays mounted, so a link to another place arrives here.
-  if (linkedPlaceId !== header.linkedPlaceId) change({ linkedPlaceId, placeId: linkedPlaceId ?? header.placeId });
-
-  const [typed, setLines] = useState<readonly ReceiveLine[]>([]);
-  const [progress] = useState<SaveProgress>(() => new Map());
+  const [paper, setPaper] = useKept('receive', BLANK);
   const [refusal, setRefusal] = useState<string | null>(null);
-  const { supplierId, invoiceRef } = header;
+  // Today's, also on a till that has been open since yesterday.
+  const { supplierId, invoiceRef = defaultInvoiceRef(), date = todayDateValue() } = paper;
+  const linkIsNews = linkedPlaceId !== undefined && linkedPlaceId !== paper.linkedPlaceId;
   // A chosen place that has gone is refused, never replaced by the floor.
-  const placeId = header.placeId ?? places[0]?.id ?? '';
-  const lines = inheritReceivePlace(typed, placeId);
+  const placeId = (linkIsNews ? linkedPlaceId : paper.placeId) || places[0]?.id || '';
+  const lines = inheritReceivePlace(paper.lines, placeId);
+
+  const change = (fields: Partial<DeliveryPaper>) =>
+    setPaper((paper) => ({ ...paper, placeId, linkedPlaceId, ...fields }));
+  const setLines = (next: (lines: DeliveryPaper['lines']) => DeliveryPaper['lines']) =>
+    setPaper((paper) => ({ ...paper, placeId, linkedPlaceId, lines: next(paper.lines) }));
+  // A supplier or a day that was chosen once, and led to nothing, must not pass for today's.
+  useOnShown(() => {
+    if (paper.lines.length + paper.progress.length === 0) setPaper(BLANK);
+  });
+
   const catalog = useMemo(() => productOptions(products, balances), [products, balances]);
   const total = receiveGrandTotalGhs(lines, products);
   const allowed = can('warehouse', 'update');
 
   function addLine(product?: BayloftProduct): string {
-    const known = typed.find(({ productId }) => productId === (product?.id ?? ''));
+    const known = paper.lines.find(({ productId }) => productId === (product?.id ?? ''));
     if (known) return known.key;
-    const line = applyReceiveProduct(receiveLineFromPrevious(typed[0], nextReceiveLineKey()), product);
+    const line = applyReceiveProduct(receiveLineFromPrevious(paper.lines[0], nextReceiveLineKey()), product);
     setLines((lines) => [line, ...lines]);
     return line.key;
   }
@@ -118,10 +133,11 @@ function Delivery({ onSaved, onNewReceive }: { onSaved(receipt: ReceiveReceipt):
     const problem = firstReceiveError(lines, products, places, supplierId);
     setRefusal(problem);
     if (problem) return;
-    const receivedAt = receivedAtFromDate(header.date);
+    const receivedAt = receivedAtFromDate(date);
     // In the order of the delivery note; the screen has the newest line on top.
     const inOrder = lines.toReversed();
     const entries = flattenReceiveLines(inOrder, products, supplierId);
+    const progress = new NotedMap(paper.progress, (progress) => change({ progress }));
     const result = await saveReceive({ lines: entries, referenceNumber: invoiceRef, receivedAt, progress });
     if (!result.ok) return setRefusal(result.reason);
 
@@ -130,8 +146,14 @@ function Delivery({ onSaved, onNewReceive }: { onSaved(receipt: ReceiveReceipt):
     const supplierNames = receipt.lines.map(({ supplierName }) => supplierName);
     const placeNames = receipt.lines.map(({ placeName }) => placeName);
     showSuccessToast(receiveSavedMessage({ invoiceRef, supplierNames, placeNames }));
+    setPaper(BLANK);
     onSaved(receipt);
   });
+
+  function startAnew(): void {
+    setPaper(BLANK);
+    setRefusal(null);
+  }
 
   const smallButton = (title: string, onPress: () => void) => (
     <Button size="sm" variant="secondary" title={title} onPress={onPress} />
@@ -147,7 +169,7 @@ function Delivery({ onSaved, onNewReceive }: { onSaved(receipt: ReceiveReceipt):
           <RefusalNote
             reason={refusal}
             onDismiss={() => setRefusal(null)}
-            action={refusal === ALREADY_RECEIVED_REASON && smallButton('New receive', onNewReceive)}
+            action={refusal === ALREADY_RECEIVED_REASON && smallButton('New receive', startAnew)}
           />
           {total === null ? (
             <p className="muted">
@@ -212,7 +234,7 @@ function Delivery({ onSaved, onNewReceive }: { onSaved(receipt: ReceiveReceipt):
               value={byId(places, placeId)?.id ?? null}
               onChange={(placeId) => change({ placeId })}
             />
-            <ReceiveDateField label="Receiving date" value={header.date} onChange={(date) => change({ date })} />
+            <ReceiveDateField label="Receiving date" value={date} onChange={(date) => change({ date })} />
           </>
         }
       >
