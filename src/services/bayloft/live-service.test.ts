@@ -110,6 +110,22 @@ test.each(['*/ship', '*/receive'])('a transfer whose %s went unanswered moves it
   });
 });
 
+test('a creation whose answer was lost leaves nothing behind that could be received as well', async () => {
+  const paper = { key: 'paper', lines: await delivery(1, warehouseId) };
+  const way = { fromPlaceId: warehouseId, toPlaceId: await floorId() };
+  const commands = {
+    consignments: { kind: 'receive', input: { ...paper, referenceNumber: 'W-1', progress: new Map() } },
+    transfers: { kind: 'transfer', input: { ...paper, ...way, progress: new Map() } },
+  } as const;
+  for (const table of ['consignments', 'transfers'] as const) {
+    const before = (await cloud.rows(table)).length;
+    await loseAnswer(`*/${table}`);
+    expect(await run(commands[table])).toMatchObject({ ok: false, stage: 'create' });
+    expect(await run(commands[table])).toMatchObject({ ok: true });
+    expect(await cloud.rows(table)).toHaveLength(before + 1);
+  }
+});
+
 test.each([3100, 3150])('a warehouse count that went unanswered ends at what is posted next: %i', async (second) => {
   const progress = new Map();
   await loseAnswer('*/inventory/adjust');

@@ -51,18 +51,22 @@ export interface InputLine {
   qty: number;
 }
 
-export interface ReceiveInput {
-  lines: readonly (InputLine & { supplierId: string; placeId: string; unitCostGhs?: number | null })[];
-  referenceNumber?: string;
-  receivedAt?: string;
+interface PaperInput {
+  /** The same at each try, and on no other paper: a creation whose answer was lost is not made twice. */
+  key?: string;
   progress: SaveProgress;
 }
 
-export interface TransferInput {
+export interface ReceiveInput extends PaperInput {
+  lines: readonly (InputLine & { supplierId: string; placeId: string; unitCostGhs?: number | null })[];
+  referenceNumber?: string;
+  receivedAt?: string;
+}
+
+export interface TransferInput extends PaperInput {
   fromPlaceId: string;
   toPlaceId: string;
   lines: readonly InputLine[];
-  progress: SaveProgress;
 }
 
 export interface ReturnInput {

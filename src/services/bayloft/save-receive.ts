@@ -1,4 +1,5 @@
 import { localDateString } from '#lib/dates.ts';
+import { seededUuid } from '#lib/ids.ts';
 import { dollarsToCents } from '#lib/money.ts';
 import { nowMs } from '#lib/time.ts';
 import { createConsignment, getConsignment, receiveConsignment } from '../warehouse/consignments.ts';
@@ -56,13 +57,14 @@ export function saveReceive(context: BayloftLiveContext, snapshot: BayloftSnapsh
 
     let firstId: string | undefined;
     for (const { content, form } of groups) {
+      const consignment = {
+        ...form,
+        store_id: context.storeId,
+        reference_number: input.referenceNumber?.trim() || `RCV-${String(nowMs()).slice(-6)}`,
+        expected_delivery_date: deliveryDate(input.receivedAt),
+      };
       const create = () =>
-        createConsignment({
-          ...form,
-          store_id: context.storeId,
-          reference_number: input.referenceNumber?.trim() || `RCV-${String(nowMs()).slice(-6)}`,
-          expected_delivery_date: deliveryDate(input.receivedAt),
-        });
+        createConsignment(consignment, input.key && seededUuid(input.key + JSON.stringify(consignment)));
       const tried = progress.get(content) ?? {
         id: (await step(create, 'Could not create receive.', { id: firstId, stage: 'create' })).id,
       };

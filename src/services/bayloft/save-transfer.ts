@@ -1,3 +1,4 @@
+import { seededUuid } from '#lib/ids.ts';
 import { sumBy } from '#lib/values.ts';
 import { createTransfer, getTransfer, receiveTransfer, shipTransfer } from '../warehouse/transfers.ts';
 import { getWarehouses } from '../warehouse/warehouses.ts';
@@ -71,7 +72,8 @@ export function saveTransfer(context: BayloftLiveContext, snapshot: BayloftSnaps
           refuse(notEnoughInSource(available));
         }
       }
-      tried = { id: (await step(() => createTransfer(form), 'Could not create transfer.', { stage: 'create' })).id };
+      const create = () => createTransfer(form, input.key && seededUuid(input.key + content));
+      tried = { id: (await step(create, 'Could not create transfer.', { stage: 'create' })).id };
       progress.set(content, tried);
     }
     const { id } = tried;

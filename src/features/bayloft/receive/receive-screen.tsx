@@ -138,7 +138,8 @@ function Delivery({ onSaved }: { onSaved(receipt: ReceiveReceipt): void }) {
     const inOrder = lines.toReversed();
     const entries = flattenReceiveLines(inOrder, products, supplierId);
     const progress = new NotedMap(paper.progress, (progress) => change({ progress }));
-    const result = await saveReceive({ lines: entries, referenceNumber: invoiceRef, receivedAt, progress });
+    const key = inOrder[0]?.key;
+    const result = await saveReceive({ key, lines: entries, referenceNumber: invoiceRef, receivedAt, progress });
     if (!result.ok) return setRefusal(result.reason);
 
     const saved = { id: result.id, invoiceRef, receivedAt, actor: actorName, headerSupplierId: supplierId };

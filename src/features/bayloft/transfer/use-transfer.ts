@@ -70,7 +70,7 @@ export function useTransfer() {
     setRefusal(problem);
     if (problem) return;
     const entries = flattenTransferLines(inOrder, products);
-    const result = await saveTransfer({ fromPlaceId, toPlaceId, lines: entries, progress });
+    const result = await saveTransfer({ key: inOrder[0]?.key, fromPlaceId, toPlaceId, lines: entries, progress });
     if (!result.ok) return setRefusal(result.reason);
     const productNames = entries.map(({ productId }) => byId(products, productId)?.name ?? '');
     showSuccessToast(transferSavedMessage({ fromName: from?.name, toName: to?.name, productNames }));
