@@ -1,4 +1,5 @@
 import { formatDateOnly } from '#lib/dates.ts';
+import { phoneText } from '#lib/phone.ts';
 import { jobWithPacksLabel } from '#services/auth/permissions/jobs.ts';
 import type { StaffMember } from '#services/auth/staff/staff-member.ts';
 import {
@@ -13,6 +14,7 @@ import {
   Section,
   StatusBadge,
   Text,
+  toneInk,
 } from '#ui/index.ts';
 import { DetailHeading, RecordIdentity } from '../kit/record-browser.tsx';
 import {
@@ -66,7 +68,7 @@ export function StaffMemberDetailBody(props: DetailProps) {
         <KeyValueList
           items={[
             { label: 'Email', value: member.email || 'No email' },
-            { label: 'Phone', value: member.phone || 'No phone' },
+            { label: 'Phone', value: phoneText(member.phone) || 'No phone' },
             lastRotatedAt !== null && { label: 'Passcode updated', value: formatDateOnly(lastRotatedAt) },
           ]}
         />
@@ -85,11 +87,7 @@ export function StaffMemberDetailBody(props: DetailProps) {
                   key={key}
                   variant="inset"
                   dense
-                  leading={
-                    <Text tone={tone}>
-                      <Icon name={icon} />
-                    </Text>
-                  }
+                  leading={<Icon name={icon} color={tone && toneInk(tone)} />}
                   title={<Text tone={tone}>{label}</Text>}
                   muted={!isOnline}
                   showChevron

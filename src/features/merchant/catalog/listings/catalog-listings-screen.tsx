@@ -37,6 +37,7 @@ import { CatalogChips } from '../catalog-chips.tsx';
 import { OutletMarketplaceSwitch } from '../outlet-marketplace-switch.tsx';
 import { inGhs } from './branch-parts.tsx';
 import { BulkAssignByCategoryPanel } from './bulk-assign-by-category-panel.tsx';
+import styles from './listings.module.css';
 import { ProductStoreListingsEditor } from './product-store-listings-editor.tsx';
 import { StoreProductSellOptionsSection } from './store-product-sell-options-section.tsx';
 
@@ -44,14 +45,14 @@ const PAGE_SIZE = 100;
 
 const refresh = () => refreshQueries(businessCatalogQuery, branchUnitsQuery, outletMarketplaceQuery);
 
-interface ProductCardProps {
+interface ProductRowProps {
   merchantId: string;
   product: CatalogProduct;
   open: boolean;
   onToggle(): void;
 }
 
-function ProductCard({ merchantId, product, open, onToggle }: ProductCardProps) {
+function ProductRow({ merchantId, product, open, onToggle }: ProductRowProps) {
   const { id, name, sku, listings, base_price_cents } = product;
   const activeStoreIds = listings.filter(({ is_active }) => is_active).map(({ store_id }) => store_id);
   const save = useAction(async (rows: StoreListingRow[]) => {
@@ -64,32 +65,30 @@ function ProductCard({ merchantId, product, open, onToggle }: ProductCardProps) 
     }
   });
   return (
-    <Card>
-      <Stack>
-        <Pressable aria-expanded={open} style={{ textAlign: 'left' }} onPress={onToggle}>
-          <Row>
-            <Stack gap={2} grow style={{ minWidth: 0 }}>
-              <Text weight="semiBold">{name}</Text>
-              <Text variant="sm" tone="muted">
-                {dotted(`Base ${inGhs(base_price_cents)}`, sku, counted(activeStoreIds.length, 'outlet'))}
-              </Text>
-            </Stack>
-            <Icon name={open ? 'chevron-up' : 'chevron-down'} size={18} />
-          </Row>
-        </Pressable>
-        {open && (
-          <ProductStoreListingsEditor
-            listings={listings}
-            basePriceCents={base_price_cents}
-            saving={save.busy}
-            onSave={save.run}
-          />
-        )}
-        {open && product.sellable_unit_count > 1 && (
-          <StoreProductSellOptionsSection businessId={merchantId} productId={id} activeStoreIds={activeStoreIds} />
-        )}
-      </Stack>
-    </Card>
+    <Stack className={styles.product}>
+      <Pressable aria-expanded={open} style={{ textAlign: 'left' }} onPress={onToggle}>
+        <Row>
+          <Stack gap={2} grow style={{ minWidth: 0 }}>
+            <Text weight="semiBold">{name}</Text>
+            <Text variant="sm" tone="muted">
+              {dotted(`Base ${inGhs(base_price_cents)}`, sku, counted(activeStoreIds.length, 'outlet'))}
+            </Text>
+          </Stack>
+          <Icon name={open ? 'chevron-up' : 'chevron-down'} size={18} />
+        </Row>
+      </Pressable>
+      {open && (
+        <ProductStoreListingsEditor
+          listings={listings}
+          basePriceCents={base_price_cents}
+          saving={save.busy}
+          onSave={save.run}
+        />
+      )}
+      {open && product.sellable_unit_count > 1 && (
+        <StoreProductSellOptionsSection businessId={merchantId} productId={id} activeStoreIds={activeStoreIds} />
+      )}
+    </Stack>
   );
 }
 
@@ -124,15 +123,17 @@ function Listings({ merchantId }: { merchantId: string }) {
               {counted(total, 'product')}
               {total > products.length && ` · the first ${products.length} are shown`}
             </MetaTitle>
-            {products.map((product) => (
-              <ProductCard
-                key={product.id}
-                merchantId={merchantId}
-                product={product}
-                open={product.id === openId}
-                onToggle={() => setOpenId(product.id === openId ? null : product.id)}
-              />
-            ))}
+            <Card padded={false}>
+              {products.map((product) => (
+                <ProductRow
+                  key={product.id}
+                  merchantId={merchantId}
+                  product={product}
+                  open={product.id === openId}
+                  onToggle={() => setOpenId(product.id === openId ? null : product.id)}
+                />
+              ))}
+            </Card>
           </Stack>
         )}
       </LoadState>

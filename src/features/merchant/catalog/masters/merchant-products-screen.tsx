@@ -71,7 +71,7 @@ function Products({ merchantId }: { merchantId: string }) {
         page={{
           title: 'Products',
           actions: offersWriting && (
-            <Button icon="add" title="Add product" onPress={() => router.push('/merchant/add-product')} />
+            <Button size="chrome" icon="add" title="Add product" onPress={() => router.push('/merchant/add-product')} />
           ),
         }}
         of={{ ...page, data: page.data?.products }}
