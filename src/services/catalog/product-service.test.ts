@@ -95,6 +95,18 @@ test('an outlet switches units off and prices them; other outlets are untouched'
   expect((await units('adum'))[0]).toBe('carton');
 });
 
+test('a product whose units an outlet has all switched off is not sold there as one without units', async () => {
+  const uomIds = ['tin', 'carton', 'unit-not-yet-pulled'];
+  await upsertRows(
+    'store_product_sell_options',
+    uomIds.map((uom_id) => ({ store_id: 'tafo', product_id: 'milk', uom_id, is_active: 0 })),
+  );
+  expect(await productService.getSellOptions('milk', 'tafo')).toMatchObject({
+    sell_options: uomIds.map(() => ({ allow_selling: false })),
+    default_sell_option: null,
+  });
+});
+
 test("the main price keeps the base unit's in step, and says nothing when nothing changed", async () => {
   const set = (priceCents: number) =>
     setUnitMainPriceLocal(db, { productId: 'milk', priceCents, now: '2026-01-01T00:00:00.000Z' });

@@ -35,7 +35,7 @@ export interface SellOptions {
 
 type WithSellOptions<P> = P & SellOptions;
 
-type UnitRow = { product_id: string } & {
+type UnitRow = { product_id: string; is_sold_here: number } & {
   [K in keyof SellOption]-?: NonNullable<SellOption[K]> extends boolean ? number | null : SellOption[K];
 };
 
@@ -56,16 +56,16 @@ const UNITS_SQL = `
          o.marketplace_enabled AS marketplace_override,
          COALESCE(o.sell_price_cents, s.sell_price_cents) AS sell_price_cents,
          s.min_sell_quantity, s.max_sell_quantity,
-         s.discount_price_cents, s.discount_percentage, s.discount_start_date, s.discount_end_date
+         s.discount_price_cents, s.discount_percentage, s.discount_start_date, s.discount_end_date,
+         COALESCE(o.is_active, 1) AS is_sold_here
   FROM units u
   LEFT JOIN product_uom_stacks s ON s.product_id = u.product_id AND s.uom_id = u.uom_id AND s.deleted_at IS NULL
   LEFT JOIN global_units g ON g.id = u.uom_id
-  LEFT JOIN store_product_sell_options o ON o.store_id = ? AND o.product_id = u.product_id AND o.uom_id = u.uom_id
-  WHERE COALESCE(o.is_active, 1) = 1`;
+  LEFT JOIN store_product_sell_options o ON o.store_id = ? AND o.product_id = u.product_id AND o.uom_id = u.uom_id`;
 
-const toSellOption = ({ product_id: _, ...row }: UnitRow): SellOption => ({
+const toSellOption = ({ product_id: _, is_sold_here, ...row }: UnitRow): SellOption => ({
   ...row,
-  allow_selling: row.allow_selling !== 0,
+  allow_selling: row.allow_selling !== 0 && is_sold_here === 1,
   is_default_sell: row.is_default_sell === 1,
   is_default_pos: row.is_default_pos === 1,
   is_fractional: row.is_fractional === 1,
@@ -75,7 +75,9 @@ const toSellOption = ({ product_id: _, ...row }: UnitRow): SellOption => ({
 });
 
 function sellOptionsOf(rows: UnitRow[] = []): SellOptions {
-  const options = rows
+  const soldHere = rows.filter((row) => row.is_sold_here === 1);
+  // An empty list would mean a product without units, which the till sells as it is.
+  const options = (soldHere.length > 0 ? soldHere : rows)
     .map(toSellOption)
     .sort((a, b) => a.display_order - b.display_order || a.conversion_factor - b.conversion_factor);
   const atTill = options.filter((option) => option.allow_selling && option.pos_enabled);
