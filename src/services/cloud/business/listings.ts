@@ -47,12 +47,12 @@ const OutletCatalogProduct = v.looseObject({
   shelf_label_id: textOrNull,
 });
 
-interface ShelfLabel {
-  id: string;
-  name: string;
-  store_id: string | null;
-  product_count?: number;
-}
+const ShelfLabel = v.looseObject({
+  id: v.string(),
+  name: v.string(),
+  store_id: textOrNull,
+  product_count: v.nullish(numeric),
+});
 
 const productPath = (merchantId: string, productId: string) => apiPath`/merchants/${merchantId}/products/${productId}`;
 const labelsPath = (merchantId: string) => apiPath`/merchants/${merchantId}/shelf-labels`;
@@ -105,10 +105,10 @@ export const updateProductStoreSellOptions = (
   );
 
 export const getBusinessShelfLabels = (merchantId: string) =>
-  apiClient.get<{ shelf_labels: ShelfLabel[] }>(labelsPath(merchantId));
+  checked(v.looseObject({ shelf_labels: listOf(ShelfLabel) }), apiClient.get(labelsPath(merchantId)));
 
 export const createMerchantShelfLabel = (merchantId: string, label: { name: string; store_id?: string | null }) =>
-  apiClient.post<ShelfLabel>(labelsPath(merchantId), label);
+  checked(ShelfLabel, apiClient.post(labelsPath(merchantId), label));
 
 export const assignProductShelfLabel = (storeId: string, productId: string, shelfLabelId: string | null) =>
   apiClient.put(apiPath`/products/${productId}?store_id=${storeId}`, { shelf_label_id: shelfLabelId });
@@ -117,4 +117,7 @@ export const bulkAssignCatalogByShelfLabel = (
   merchantId: string,
   assignment: { store_id: string; shelf_label_id: string; is_active: boolean },
 ) =>
-  apiClient.post<{ product_ids: string[]; product_count: number }>(`${labelsPath(merchantId)}/bulk-assign`, assignment);
+  checked(
+    v.looseObject({ product_ids: listOf(v.string()), product_count: numeric }),
+    apiClient.post(`${labelsPath(merchantId)}/bulk-assign`, assignment),
+  );

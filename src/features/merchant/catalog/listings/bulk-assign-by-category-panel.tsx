@@ -58,7 +58,7 @@ function AssignForm({ businessId, stores, onApplied }: PanelProps) {
           />
           <MerchantOutletPickerChips
             label="Shelf category"
-            outlets={all.map(({ id, name, product_count = 0 }) => ({ id, name: `${name} · ${product_count} items` }))}
+            outlets={all.map(({ id, name, product_count: count }) => ({ id, name: `${name} · ${count ?? 0} items` }))}
             selectedId={label?.id ?? null}
             onSelect={setLabelId}
           />
