@@ -1,4 +1,4 @@
-import type { Call, Routes } from '../core/call.ts';
+import { type Call, oncePerKey, type Routes } from '../core/call.ts';
 import type { Cloud } from '../core/cloud.ts';
 import { pick, pickTyped, requireText } from '../core/input.ts';
 import { found } from '../core/refusal.ts';
@@ -37,10 +37,12 @@ export const supplierRoutes: Routes = {
     const { cloud, body } = call;
     const { store } = editorOf(call);
     const form = { ...pickTyped(body, FIELDS), name: requireText(body, 'name') };
-    const supplier = create(cloud, 'suppliers', { ...form, merchant_id: store.merchant_id });
-    // Whoever adds a supplier while typing a delivery must find it in their outlet's list.
-    save(cloud, 'outlet_suppliers', { store_id: store.id, supplier_id: supplier.id });
-    return supplierRecord(cloud, supplier);
+    return oncePerKey(call, () => {
+      const supplier = create(cloud, 'suppliers', { ...form, merchant_id: store.merchant_id });
+      // Whoever adds a supplier while typing a delivery must find it in their outlet's list.
+      save(cloud, 'outlet_suppliers', { store_id: store.id, supplier_id: supplier.id });
+      return supplierRecord(cloud, supplier);
+    });
   },
 
   'PATCH /merchants/:merchantId/suppliers/:id': (call) => {

@@ -1,5 +1,5 @@
 import { firstText, isFlagOn } from '#lib/values.ts';
-import type { Call, Routes } from '../core/call.ts';
+import { type Call, oncePerKey, type Routes } from '../core/call.ts';
 import type { Cloud } from '../core/cloud.ts';
 import { pickTyped, requireOneOf, requireText } from '../core/input.ts';
 import { conflict, found, invalid } from '../core/refusal.ts';
@@ -72,8 +72,8 @@ export const partnerRoutes: Routes = {
     const parent = body.parent_partner_id ? ofBusiness(cloud, store, 'partners', body.parent_partner_id) : null;
     // Tills look one level up for a book and for terms, no further.
     if (parent?.parent_partner_id) throw invalid('parent_partner_id', 'A sub-partner cannot have sub-partners.');
-    const place = { merchant_id: store.merchant_id, parent_partner_id: parent?.id };
-    return { data: partnerRecord(cloud, store, create(cloud, 'partners', { ...readPartner(call, store), ...place })) };
+    const form = { ...readPartner(call, store), merchant_id: store.merchant_id, parent_partner_id: parent?.id };
+    return oncePerKey(call, () => ({ data: partnerRecord(cloud, store, create(cloud, 'partners', form)) }));
   },
 
   'GET /stores/:storeId/partners/:partnerId': (call) => {

@@ -1,6 +1,7 @@
 import { useState } from 'react';
 import { refreshQueries, useCloudQuery } from '#features/shared/use-cloud-query.ts';
 import { router, useRouteParams } from '#features/shell/navigation.tsx';
+import { newSyncUuid } from '#lib/ids.ts';
 import { useNetworkStatus } from '#platform/use-network-status.ts';
 import { partnerFormFrom, partnerFormToInput } from '#services/partners/partner-form.ts';
 import { PARTNER_KIND_LABELS, PARTNER_KINDS, PARTNERS_PRICE_BOOKS_MENU_PATH } from '#services/partners/partner-text.ts';
@@ -55,6 +56,7 @@ function PartnerForm({ title, partner, parent }: { title: string; partner?: Part
   const { storeId, canReadBooks } = useGatedScope();
   const goBack = usePartnersBack();
   const { isOnline } = useNetworkStatus();
+  const [formId] = useState(newSyncUuid);
   const books = useCloudQuery(priceBooksQuery, canReadBooks ? { storeId } : null);
   const [initial] = useState(() => ({ ...partnerFormFrom(partner), ...(parent?.kind && { kind: parent.kind }) }));
 
@@ -67,7 +69,7 @@ function PartnerForm({ title, partner, parent }: { title: string; partner?: Part
       const input = partnerFormToInput(values, { loaded: partner && initial, canReadBooks });
       const { id } = await (partner
         ? updatePartner(storeId, partner.id, input)
-        : createPartner(storeId, { ...input, parent_partner_id: parent?.id }));
+        : createPartner(storeId, { ...input, parent_partner_id: parent?.id }, formId));
       router.replace({ pathname: '/partners/[id]', params: { id } });
       void refreshQueries(partnerQuery, partnersQuery);
     },

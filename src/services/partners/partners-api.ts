@@ -1,7 +1,7 @@
 // Nothing here writes the device's tables: a change reaches the tills with their next sync.
 import * as v from 'valibot';
 import { apiClient } from '../cloud/api-client.ts';
-import { apiPath, withQuery } from '../cloud/api-request.ts';
+import { apiPath, oncePerForm, withQuery } from '../cloud/api-request.ts';
 import { flag, listOf, numeric, textOrNull } from '../cloud/reply.ts';
 import { dataOf, WithId } from './data-reply.ts';
 
@@ -88,8 +88,8 @@ export async function listPartners(storeId: string, options: { includeInactive?:
 export const getPartner = (storeId: string, partnerId: string) =>
   dataOf(Partner, apiClient.get(one(storeId, partnerId)));
 
-export const createPartner = (storeId: string, input: PartnerInput) =>
-  dataOf(Partner, apiClient.post(base(storeId), input));
+export const createPartner = (storeId: string, input: PartnerInput, formId: string) =>
+  dataOf(Partner, apiClient.post(base(storeId), input, oncePerForm(formId, input)));
 
 export const updatePartner = (storeId: string, partnerId: string, changes: PartnerInput) =>
   dataOf(Partner, apiClient.patch(one(storeId, partnerId), changes));

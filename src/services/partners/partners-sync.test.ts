@@ -100,7 +100,10 @@ test('a member moves only when asked to, and then pays by the new partner’s bo
   await createPriceBook(storeId, input);
   await createPriceBook(storeId, input);
   expect(await listPriceBooks(storeId)).toHaveLength(2);
-  const annex = await createPartner(storeId, { name: 'Annex', parent_partner_id: groupId, price_book_id: input.id });
+  const create = () =>
+    createPartner(storeId, { name: 'Annex', parent_partner_id: groupId, price_book_id: input.id }, 'form');
+  const annex = await create();
+  expect(await create()).toEqual(annex);
 
   await expect(addPartnerMember(storeId, annex.id, boadi)).rejects.toMatchObject({
     payload: { code: 'PARTNER_MEMBERSHIP_EXISTS', current_partner_id: groupId },

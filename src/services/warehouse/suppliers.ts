@@ -1,7 +1,7 @@
 import * as v from 'valibot';
 import { asRecord, asRecords, firstText } from '#lib/values.ts';
 import { apiClient } from '../cloud/api-client.ts';
-import { apiPath } from '../cloud/api-request.ts';
+import { apiPath, oncePerForm } from '../cloud/api-request.ts';
 import { checked, textOrNull } from '../cloud/reply.ts';
 
 export interface OutletSupplierRow {
@@ -38,10 +38,11 @@ export function normalizeOutletSupplierRows(reply: unknown): OutletSupplierRow[]
 export const getSuppliers = async (signal?: AbortSignal): Promise<OutletSupplierRow[]> =>
   normalizeOutletSupplierRows(await apiClient.get('/warehouses/outlet-suppliers', undefined, { signal }));
 
-export async function createSupplier(input: NewSupplier): Promise<OutletSupplierRow> {
+export async function createSupplier(input: NewSupplier, formId: string): Promise<OutletSupplierRow> {
   const { merchant_id, vendor_name: name, store_url = null, ...details } = input;
   if (!merchant_id) throw new Error('merchant_id is required to create a supplier');
-  const path = apiPath`/merchants/${merchant_id}/suppliers`;
-  const { name: vendor_name, ...made } = await checked(Created, apiClient.post(path, { name, ...details }));
+  const body = { name, ...details };
+  const reply = apiClient.post(apiPath`/merchants/${merchant_id}/suppliers`, body, oncePerForm(formId, body));
+  const { name: vendor_name, ...made } = await checked(Created, reply);
   return { ...made, vendor_name, store_url, created_at: made.created_at ?? '' };
 }

@@ -18,7 +18,10 @@ const breakTable = (table: string) =>
 
 test('a delivery and a transfer show on the device at once, and a repeated receive changes nothing', async () => {
   const [before, floor] = [await stored(), (await getFloorLocationId(storeId)) ?? ''];
-  const supplier = await warehouse.createSupplier({ merchant_id: DEMO_BUSINESS.id, vendor_name: 'Aveyime Mills' });
+  const create = () =>
+    warehouse.createSupplier({ merchant_id: DEMO_BUSINESS.id, vendor_name: 'Aveyime Mills' }, 'form');
+  const supplier = await create();
+  expect(await create()).toEqual(supplier);
   expect(await warehouse.getSuppliers()).toContainEqual(supplier);
   const line = { product_id: rice, uom_id: bale };
   const delivery = await warehouse.createConsignment({

@@ -1,7 +1,6 @@
 import * as v from 'valibot';
-import { seededUuid } from '#lib/ids.ts';
 import { apiClient } from '../cloud/api-client.ts';
-import { apiPath } from '../cloud/api-request.ts';
+import { apiPath, oncePerForm } from '../cloud/api-request.ts';
 import { checked, flag, listOf, textOrNull } from '../cloud/reply.ts';
 
 const Store = v.looseObject({ id: v.string(), name: textOrNull, merchant_id: textOrNull });
@@ -43,11 +42,8 @@ export const listBusinessWarehouses = (merchantId: string, signal?: AbortSignal)
     apiClient.get(apiPath`/merchants/${merchantId}/warehouses`, undefined, { signal, skipSessionInvalidation: true }),
   );
 
-/** A second press after a lost answer must not make a second warehouse: nobody can delete one. */
-export function createWarehouse(form: WarehouseForm, formId: string) {
-  const headers = { 'Idempotency-Key': seededUuid(formId + JSON.stringify(form)) };
-  return checked(Warehouse, apiClient.post('/warehouses', form, headers));
-}
+export const createWarehouse = (form: WarehouseForm, formId: string) =>
+  checked(Warehouse, apiClient.post('/warehouses', form, oncePerForm(formId, form)));
 
 export const updateWarehouse = (id: string, changes: Partial<WarehouseForm>) =>
   checked(Warehouse, apiClient.patch(apiPath`/warehouses/${id}`, changes));

@@ -1,6 +1,7 @@
 import { useEffect, useEffectEvent, useState } from 'react';
 import { refreshQueries, useCloudQuery } from '#features/shared/use-cloud-query.ts';
 import { useRouteParams, useSafeBackHandler } from '#features/shell/navigation.tsx';
+import { newSyncUuid } from '#lib/ids.ts';
 import { useNetworkStatus } from '#platform/use-network-status.ts';
 import { type MerchantSupplier, updateMerchantSupplier } from '#services/cloud/business/outlet-assets.ts';
 import { safeOutletWizardReturn } from '#services/merchant/outlet-wizard/steps.ts';
@@ -56,6 +57,7 @@ function SupplierForm(props: { merchantId: string | null; supplier?: MerchantSup
   const { isOnline } = useNetworkStatus();
   const [loaded] = useState(() => valuesOf(supplier));
   const [saved, setSaved] = useState(false);
+  const [formId] = useState(newSyncUuid);
 
   const form = useForm({
     initial: loaded,
@@ -72,7 +74,7 @@ function SupplierForm(props: { merchantId: string | null; supplier?: MerchantSup
         });
       } else {
         const { name, ...details } = texts;
-        await warehouseService.createSupplier({ merchant_id: merchantId, vendor_name: name, ...details });
+        await warehouseService.createSupplier({ merchant_id: merchantId, vendor_name: name, ...details }, formId);
       }
       setSaved(true);
       showSuccessToast('Supplier saved');

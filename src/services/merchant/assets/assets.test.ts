@@ -30,9 +30,9 @@ test('a source that fails is named, and the others still show', async () => {
 
 test('an edit clears what was emptied, and leaves alone what a colleague changed meanwhile', async () => {
   const initial = { name: 'Volta Foods', contact_name: 'Yaw', contact_phone: '0244000111' };
-  const { id } = await saveSupplier(merchantId, initial);
-  await saveSupplier(merchantId, { ...initial, contact_name: 'Esi' }, { id, initial });
-  await saveSupplier(merchantId, filledFields({ ...initial, contact_phone: '  ' }), { id, initial });
+  const { id } = await saveSupplier(merchantId, initial, undefined, 'form');
+  await saveSupplier(merchantId, { ...initial, contact_name: 'Esi' }, { id, initial }, 'form');
+  await saveSupplier(merchantId, filledFields({ ...initial, contact_phone: '  ' }), { id, initial }, 'form');
   expect((await named('Volta Foods')).editor).toMatchObject({ contactName: 'Esi', contactPhone: '' });
 
   const depot = { name: 'Tema', code: 'TM', latitude: 5.603716, longitude: 0 };

@@ -52,8 +52,13 @@ export const saveWarehouse = (
     ? updateWarehouse(edited.id, changesOf(edited.initial, input))
     : createWarehouse({ ...input, merchant_id }, formId);
 
-export function saveSupplier(merchant_id: string, input: SupplierInput, edited?: Edited<SupplierInput>) {
+export function saveSupplier(
+  merchant_id: string,
+  input: SupplierInput,
+  edited: Edited<SupplierInput> | undefined,
+  formId: string,
+) {
   if (edited) return updateMerchantSupplier(merchant_id, edited.id, changesOf(edited.initial, input));
   const { name, ...details } = input;
-  return warehouseService.createSupplier({ ...details, merchant_id, vendor_name: name });
+  return warehouseService.createSupplier({ ...details, merchant_id, vendor_name: name }, formId);
 }

@@ -2,7 +2,7 @@
 
 import * as v from 'valibot';
 import { attempt } from '#lib/attempt.ts';
-import { newSyncUuid, seededUuid } from '#lib/ids.ts';
+import { newSyncUuid } from '#lib/ids.ts';
 import { nowIso } from '#lib/time.ts';
 import { asRecord, firstText } from '#lib/values.ts';
 import { secureStorage } from '#platform/secure-storage.ts';
@@ -12,6 +12,7 @@ import { requestLogin } from '#services/auth/sign-in/credentials.ts';
 import { adoptLogin, login } from '#services/auth/sign-in/login.ts';
 import { getUserStores, invalidateUserStoresCache, type UserStoreEntry } from '#services/auth/user-stores.ts';
 import { apiClient } from '#services/cloud/api-client.ts';
+import { oncePerForm } from '#services/cloud/api-request.ts';
 import { checked, listOf, numericOrNull, textOrNull } from '#services/cloud/reply.ts';
 import { type SelectedStore, setSelectedStore, useAuthStore } from '#stores/auth-store.ts';
 import { useOnboardingStore } from '#stores/onboarding-store.ts';
@@ -194,8 +195,8 @@ export function storeCreation() {
       return { id: earlier.id, phoneSharedWith: [] };
     }
     const { path, body } = requestFor(details, currentUserRoad, stores);
-    const headers = { 'Idempotency-Key': seededUuid(formId + JSON.stringify(body)) };
-    const { store, duplicatePhoneWarning } = await checked(Created, apiClient.post(path, body, headers));
+    const reply = apiClient.post(path, body, oncePerForm(formId, body));
+    const { store, duplicatePhoneWarning } = await checked(Created, reply);
     invalidateUserStoresCache();
     const { id, name, currency_code, tax_rate, merchant_id, store_code } = store;
     await select({ id, name, currency_code, tax_rate, merchant_id, store_code });

@@ -69,7 +69,9 @@ describe('prices', () => {
     setPartnerPricing(BOOK);
     setPartnerPricing({ ...BOOK });
     expect(cartInWords()).toEqual(['1 milk:tin at 450', '1 milk:carton at 5500']);
-    expect(cart().priceUpdateNotice).toEqual({ count: 1, seq: 1 });
+    const annex = { ...BOOK, partnerId: 'annex', effectiveMinimumOrderCents: 2000 };
+    setPartnerPricing(annex);
+    expect(cart()).toMatchObject({ partnerPricing: annex, priceUpdateNotice: { count: 1, seq: 1 } });
     setPartnerPricing(null);
     expect(cartInWords()[0]).toBe('1 milk:tin at 500');
   });

@@ -24,12 +24,10 @@ export function storeRepriced({ items, changedNames }: Repriced, also?: Partial<
   }));
 }
 
-const bookKey = (pricing: PartnerPricing | null): string =>
-  JSON.stringify([pricing?.priceBookId, pricing?.customerId, pricing?.prices]);
-
 export function setPartnerPricing(partnerPricing: PartnerPricing | null): void {
   const cart = useCartStore.getState();
-  if (bookKey(partnerPricing) === bookKey(cart.partnerPricing)) return;
+  // All of it: two partners may share a book, and the sale names its partner and keeps to that one's minimum order.
+  if (JSON.stringify(partnerPricing) === JSON.stringify(cart.partnerPricing)) return;
   const repriced = mapPrices(cart.items, (line) => applyBookPrice(line, line.public_unit_price_cents, partnerPricing));
   storeRepriced(repriced, { partnerPricing });
 }
