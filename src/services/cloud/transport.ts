@@ -35,7 +35,12 @@ export const apiFetch: Fetch = (url, init) => send(url, init);
 const failure = (message: string, reason: string, status?: number) =>
   new ApiError(message, status, undefined, undefined, reason);
 
-async function failureBelowHttp(error: unknown, { path, method }: ApiRequest, cancelled: boolean): Promise<ApiError> {
+/** What to tell the user when no answer came, or only a part of one. */
+export async function failureBelowHttp(
+  error: unknown,
+  { path, method }: Pick<ApiRequest, 'path' | 'method'>,
+  cancelled: boolean,
+): Promise<ApiError> {
   if (cancelled || isAbortError(error)) {
     console.warn(`${TAG} Request aborted (timeout or cancel):`, method, path);
     return failure(TIMED_OUT_MESSAGE, NETWORK_TIMEOUT);

@@ -238,6 +238,17 @@ describe('a download', () => {
     await Promise.all([at(0), at(0)]);
     expect([(await at(59)).status, requests.length]).toEqual(['fresh', 1]);
     expect((await at(60)).status).toBe('updated');
+    expect([(await at(59)).status, (await at(-1)).status]).toEqual(['fresh', 'updated']);
+  });
+
+  test('goes on for the second caller when the first one cancels', async () => {
+    const { requests } = await signIn(() => snapshot());
+    const cancelled = new AbortController();
+    const onProgress = ({ stage }: DownloadProgress) => stage === 'importing' && cancelled.abort();
+    const first = downloadAndBootstrapStore(STORE, { signal: cancelled.signal, onProgress, skipPreSync: true });
+    const second = downloadAndBootstrapStore(STORE, { skipPreSync: true });
+    await expect(first).rejects.toThrow('Aborted');
+    expect([(await second).status, requests.length]).toEqual(['updated', 2]);
   });
 });
 
@@ -273,6 +284,12 @@ describe('the request', () => {
       'repeats a 503',
       () => Response.json({ error: 'Busy' }, { status: 503 }),
       { message: 'Busy', statusCode: undefined },
+      4,
+    ],
+    [
+      'says in plain words that nobody answers',
+      () => Promise.reject(new TypeError('Failed to fetch')),
+      { message: 'Our servers are temporarily unavailable.', reason: 'server_unreachable' },
       4,
     ],
     [

@@ -6,7 +6,7 @@ import type { Row } from '#db/schema/index.ts';
 import { withDbTransaction } from '#db/transaction.ts';
 import type { LocalDb } from '#db/types.ts';
 import { withUnbrickRetry } from '#db/unbrick.ts';
-import { throwIfAborted } from '#lib/abort.ts';
+import { isAbortError, throwIfAborted } from '#lib/abort.ts';
 import { attempt } from '#lib/attempt.ts';
 import { createSignal, type Signal } from '#lib/signal.ts';
 import { nowIso, nowMs } from '#lib/time.ts';
@@ -156,7 +156,10 @@ async function followUp(storeId: string, result: StoreDownloadResult, options: S
   await catchUpStore(storeId, options.signal).catch((error) => console.warn('[StoreService] Catch-up failed:', error));
 }
 
-/** A second caller joins the download that runs: it hears of its progress, but its other options don't count. */
+/**
+ * A second caller joins the download that runs: it hears of its progress, but its other options don't count. When the
+ * first one cancels, the second goes on with a download of its own.
+ */
 export function downloadAndBootstrapStore(
   storeId: string,
   options: StoreDownloadOptions = {},
@@ -164,7 +167,12 @@ export function downloadAndBootstrapStore(
   const running = pendingDownloads.get(storeId);
   const progress = running?.progress ?? createSignal<DownloadProgress>('[StoreService]');
   if (options.onProgress) progress.subscribe(options.onProgress);
-  if (running) return running.result;
+  if (running) {
+    return running.result.catch((error) => {
+      if (!isAbortError(error) || options.signal?.aborted) throw error;
+      return downloadAndBootstrapStore(storeId, options);
+    });
+  }
 
   const run = () =>
     withUnbrickRetry(`bootstrap:${storeId}`, () =>

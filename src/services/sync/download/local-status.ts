@@ -36,5 +36,6 @@ export async function getBootstrapInterval(storeId: string): Promise<number> {
 
 export async function isBootstrapFresh(storeId: string, force = false): Promise<boolean> {
   const lastAt = force ? null : await getLastBootstrapTime(storeId);
-  return lastAt !== null && nowMs() - lastAt < (await getBootstrapInterval(storeId)) * MINUTE_MS;
+  // A time far ahead was stamped by a clock that ran wrong.
+  return lastAt !== null && Math.abs(nowMs() - lastAt) < (await getBootstrapInterval(storeId)) * MINUTE_MS;
 }

@@ -4,8 +4,7 @@ import { JsonReader, type LongLists } from '#lib/json-reader.ts';
 import { SECOND_MS } from '#lib/time.ts';
 import { API_BASE_URL } from '#platform/api-base-url.ts';
 import type { ScratchSpace } from '#platform/scratch-space.ts';
-import { API_ERROR_REASON, ApiError, TIMED_OUT_MESSAGE } from '#services/cloud/api-error.ts';
-import { apiFetch } from '#services/cloud/transport.ts';
+import { apiFetch, failureBelowHttp } from '#services/cloud/transport.ts';
 
 export const MAX_SILENCE_MS = 45 * SECOND_MS;
 
@@ -50,8 +49,7 @@ export async function fetchPatiently(
     return { status: response.status, ok: response.ok, json: received > 0 ? reader.end() : {} };
   } catch (error) {
     throwIfAborted(signal);
-    if (!silence.signal.aborted) throw error;
-    throw new ApiError(TIMED_OUT_MESSAGE, undefined, undefined, undefined, API_ERROR_REASON.NETWORK_TIMEOUT);
+    throw await failureBelowHttp(error, { method: 'GET', path }, silence.signal.aborted);
   } finally {
     clearTimeout(timer);
   }

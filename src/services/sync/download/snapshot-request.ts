@@ -58,6 +58,8 @@ async function parseBootstrapResponse(
   return { payload, notModified: false };
 }
 
+const hasAnswer = (error: unknown): error is ApiError => error instanceof ApiError && error.statusCode !== undefined;
+
 const isAccessDenial = (error: unknown) =>
   error instanceof ApiError && (error.statusCode === 403 || ACCESS_DENIALS.includes(error.reason ?? ''));
 
@@ -78,7 +80,7 @@ export async function fetchBootstrapEnvelope(
       throwIfAborted(signal);
       if (isAccessDenial(error)) throw error;
       const wait = RETRY_WAITS_MS[attempt];
-      if (wait === undefined) throw new ApiError(errorMessage(error, 'Network request failed'));
+      if (wait === undefined) throw hasAnswer(error) ? new ApiError(error.message) : error;
       console.warn(
         `[StoreService] Network error, retrying in ${wait}ms (attempt ${attempt + 1}/3)`,
         errorMessage(error),

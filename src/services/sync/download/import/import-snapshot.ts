@@ -53,7 +53,8 @@ export const SNAPSHOT_TABLES: readonly TableName[] = [
 async function clearDeadLetters({ db, storeId }: ImportRun): Promise<void> {
   await db.run(
     `DELETE FROM sync_dead_letters WHERE table_name IN ${SQL_LIST}
-       AND COALESCE(CASE WHEN json_valid(payload) THEN payload ->> '$.data.store_id' END, ?2) = ?2`,
+       AND COALESCE(CASE WHEN json_valid(payload)
+         THEN COALESCE(payload ->> '$.data.store_id', payload ->> '$.data.tenant_id') END, ?2) = ?2`,
     [listOf(SNAPSHOT_TABLES), storeId],
   );
 }
