@@ -21,6 +21,22 @@ export function singleFlight<Args extends unknown[], T>(
   };
 }
 
+/**
+ * Loads files of the app that nobody would ask for again. A first visit on a weak line loses some; later ones have
+ * them all on the device. Gives up after about a minute.
+ */
+export async function loadPatiently<T>(load: () => Promise<T>): Promise<T> {
+  for (let waitMs = 1000; waitMs <= 32_000; waitMs *= 2) {
+    try {
+      return await load();
+    } catch (error) {
+      console.warn('[App] A file is missing; trying again:', error);
+      await sleep(waitMs);
+    }
+  }
+  return load();
+}
+
 /** Runs the work it is given one piece after the other, in order. A failure holds up nothing behind it. */
 export function createChain(): <T>(work: () => Promise<T>) => Promise<T> {
   let last: Promise<unknown> = Promise.resolve();

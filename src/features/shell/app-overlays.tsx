@@ -1,6 +1,7 @@
 // Everything that lives beside the screens for the life of the page. An app-wide hook is a component that draws nothing.
 import { type ComponentType, lazy, Suspense, useEffect, useState } from 'react';
 import { SessionGate } from '#features/auth/lock/session-gate.tsx';
+import { loadPatiently } from '#lib/async.ts';
 import { showErrorToast } from '#platform/toast.ts';
 import { useAuthStore } from '#stores/auth-store.ts';
 import { ErrorBoundary } from './error-page.tsx';
@@ -11,7 +12,7 @@ function OverlayFailed(): null {
 }
 
 function overlay<Name extends string>(name: Name, load: () => Promise<Record<NoInfer<Name>, ComponentType>>) {
-  const Overlay = lazy<ComponentType>(async () => ({ default: (await load())[name] }));
+  const Overlay = lazy<ComponentType>(async () => ({ default: (await loadPatiently(load))[name] }));
   return (
     <ErrorBoundary key={name} fallback={<OverlayFailed />}>
       <Suspense>

@@ -1,3 +1,4 @@
+import { loadPatiently } from '#lib/async.ts';
 import { type AuthStoreState, activeStoreId, useAuthStore } from '#stores/auth-store.ts';
 
 /** Null where there is nothing to listen to. */
@@ -7,10 +8,9 @@ function seatOf(state: AuthStoreState): string | null {
 }
 
 async function follow(): Promise<void> {
-  const [{ socketService }, handlers] = await Promise.all([
-    import('./socket-service.ts'),
-    import('../events/handlers.ts'),
-  ]);
+  const [{ socketService }, handlers] = await loadPatiently(() =>
+    Promise.all([import('./socket-service.ts'), import('../events/handlers.ts'), import('socket.io-client')]),
+  );
   handlers.initializeRealtimeSyncHandlers();
   if (seatOf(useAuthStore.getState())) await socketService.connect();
   else socketService.disconnect();
