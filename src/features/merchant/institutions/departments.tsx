@@ -148,7 +148,7 @@ export function Departments({ institution, copies, keep }: { institution: Instit
         >
           <Stack gap="group">
             <OfflineSaveNotice />
-            <DepartmentSettings department={open} unit={unit} onChange={keep} />
+            <DepartmentSettings department={open} unit={unit} disabled={save.busy} onChange={keep} />
             <SmsHistory institutionId={institutionId} departmentId={open.id} />
           </Stack>
         </Sheet>
@@ -197,7 +197,13 @@ function DepartmentRow({
   );
 }
 
-function DepartmentSettings({ department, unit, onChange }: OfDepartment & { onChange(department: Department): void }) {
+interface DepartmentSettingsProps extends OfDepartment {
+  /** While a save runs: its answer replaces what stands here. */
+  disabled: boolean;
+  onChange(department: Department): void;
+}
+
+function DepartmentSettings({ department, unit, disabled, onChange }: DepartmentSettingsProps) {
   const days = department.assigned_dates;
   const toggle = (day: number) =>
     onChange({ ...department, assigned_dates: DAYS.filter((each) => days.includes(each) !== (each === day)) });
@@ -206,7 +212,13 @@ function DepartmentSettings({ department, unit, onChange }: OfDepartment & { onC
       <Section title="Delivery dates">
         <div className={styles.days}>
           {DAYS.map((day) => (
-            <FilterChip key={day} label={String(day)} selected={days.includes(day)} onPress={() => toggle(day)} />
+            <FilterChip
+              key={day}
+              label={String(day)}
+              selected={days.includes(day)}
+              disabled={disabled}
+              onPress={() => toggle(day)}
+            />
           ))}
         </div>
         <Text variant="sm" tone="muted">
@@ -219,6 +231,7 @@ function DepartmentSettings({ department, unit, onChange }: OfDepartment & { onC
             key={slot}
             label={slotLabel(slot)}
             rows={2}
+            disabled={disabled}
             value={department[slot]}
             onChange={(text) => onChange({ ...department, [slot]: text })}
           />

@@ -113,13 +113,20 @@ export function InstitutionSheet({ institution, storeId, onClose, ...working }: 
             labelAt="hidden"
             hint="A whole amount; 0 for none."
             inputMode="numeric"
+            disabled={saveMinimum.busy}
             value={minimum}
             onChange={setMinimum}
             onEnter={() => void saveMinimum.run()}
           />
         </Section>
         <Section title="Notices" action={button('notices', saveNotices, notices !== (institution.notices ?? ''))}>
-          <TextArea label="Notices" labelAt="hidden" value={notices} onChange={setNotices} />
+          <TextArea
+            label="Notices"
+            labelAt="hidden"
+            disabled={saveNotices.busy}
+            value={notices}
+            onChange={setNotices}
+          />
         </Section>
         <Row>
           <Button variant="ghost" icon="link-outline" title="Copy signup link" onPress={() => void copyLink()} />

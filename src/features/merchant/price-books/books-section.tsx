@@ -63,7 +63,15 @@ export function PriceBookBooksSection({ storeId, books, partnerNames, canUpdate 
         !editing && <Button size="sm" title="New price book" onPress={() => setEditing({ id: newSyncUuid() })} />
       }
     >
-      {editing && <BookForm key={editing.id} storeId={storeId} {...editing} onClose={() => setEditing(undefined)} />}
+      {editing && (
+        <BookForm
+          key={editing.id}
+          storeId={storeId}
+          {...editing}
+          // A save that ends late must not close the form of another book.
+          onClose={() => setEditing((open) => (open === editing ? undefined : open))}
+        />
+      )}
       {books.length === 0 && (
         <Obstacle
           icon="book-outline"

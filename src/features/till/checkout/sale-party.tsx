@@ -3,6 +3,7 @@ import { getCustomerDisplayName } from '#features/customers/party-display.ts';
 import { formatCurrency } from '#lib/money.ts';
 import { WALK_IN_CUSTOMER_NAME } from '#services/customers/walk-in-rules.ts';
 import { customerOwesCents, storeCreditAvailableCents } from '#services/sales/payments/store-credit-plan.ts';
+import { minimumOrderShortfall } from '#services/till/checkout/pre-checks.ts';
 import { useCartStore } from '#stores/cart-store.ts';
 import { Avatar, Banner, Icon, IconDisc, Pressable, Segmented, Switch } from '#ui/index.ts';
 import { CouponControl } from './coupon-control.tsx';
@@ -47,6 +48,7 @@ export function SaleParty({ checkout }: { checkout: Checkout }) {
   const { customer } = payment;
   const name = customer ? getCustomerDisplayName(customer) : WALK_IN_CUSTOMER_NAME;
   const partner = useCartStore((cart) => cart.partnerPricing);
+  const shortfall = minimumOrderShortfall(partner, payment.amount, payment.currency);
   const pickCustomer = () => processing || checkout.setPicking('any');
   return (
     <div className={styles.party}>
@@ -81,6 +83,11 @@ export function SaleParty({ checkout }: { checkout: Checkout }) {
       {partner?.effectiveNotices && (
         <Banner className={styles.notices} title={partner.partnerName}>
           {partner.effectiveNotices}
+        </Banner>
+      )}
+      {shortfall && (
+        <Banner className={styles.notices} tone="warning">
+          {shortfall}
         </Banner>
       )}
     </div>

@@ -157,15 +157,7 @@ const refusals: [string, () => Promise<TenderOutcome>][] = [
       return cash(payment, 10000);
     },
   ],
-  [
-    'The minimum order for Hotels is ₵150.00. Add ₵50.00 more.',
-    async () => {
-      const payment = await sale('kojo');
-      const partnerPricing = { partnerName: 'Hotels', effectiveMinimumOrderCents: 15000 } as PartnerPricing;
-      useCartStore.setState({ partnerPricing });
-      return cash(payment, 10000);
-    },
-  ],
+  ['The minimum order for Hotels is ₵150.00. Add ₵50.00 more.', () => sellUnderMinimum({ block: 1 })],
   [
     'Payment processing failed. Please try again.',
     async () => {
@@ -174,6 +166,17 @@ const refusals: [string, () => Promise<TenderOutcome>][] = [
     },
   ],
 ];
+
+async function sellUnderMinimum({ block }: { block: number }): Promise<TenderOutcome> {
+  await upsertRow('store_settings', { store_id: 'adum', block_partner_minimum_order: block });
+  const payment = await sale('kojo');
+  const partnerPricing = { partnerName: 'Hotels', effectiveMinimumOrderCents: 15000 } as PartnerPricing;
+  useCartStore.setState({ partnerPricing });
+  return cash(payment, 10000);
+}
+
+test('an outlet that only warns of a partner’s minimum order sells under it', async () =>
+  expect(await sellUnderMinimum({ block: 0 })).toMatchObject({ kind: 'sold' }));
 
 test.each(refusals)('refuses and records nothing: %s', async (message, act) => {
   expect(await act()).toMatchObject({ kind: 'refused', message });
