@@ -95,7 +95,10 @@ async function replay({ letter, applier, change }: DueLetter, context: ApplyCont
   if (!applier || !change) throw new Error('Replay skipped or deferred');
   if (await isOutdated(context.db, applier, change)) return [];
   // The letter may be of another outlet than the one that is open now.
-  await writeChanges(applier, [change], { ...context, storeId: firstText(change.data.store_id) ?? context.storeId });
+  await writeChanges(applier, [change], {
+    ...context,
+    storeId: firstText(change.data.store_id, change.data.tenant_id) ?? context.storeId,
+  });
   return [applier.table, ...applier.touches];
 }
 

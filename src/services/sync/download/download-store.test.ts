@@ -140,8 +140,20 @@ describe('a download', () => {
     const indexes = () => column(`SELECT sql FROM sqlite_master WHERE type = 'index' ORDER BY name`);
     const before = await indexes();
     const sales = Array.from({ length: 5001 }, (_, n) => saleRow(`s${n}`));
-    await download({ transactions: sales, sales });
+    const refund = saleRow('refund', { total_cents: -500, payment_ref: 's9', metadata: { type: 'return' } });
+    await download({ transactions: [...sales.slice(0, 1500), refund, ...sales.slice(1500)], sales });
     expect([await column('SELECT count(*) FROM sale_items'), await indexes()]).toEqual([[5001], before]);
+    expect(await column('SELECT sale_id FROM sale_returns')).toEqual(['s9']);
+  });
+
+  test('drops what the feed had parked for this outlet, and not for another', async () => {
+    await download();
+    for (const tenant_id of [STORE, 'tafo']) {
+      const payload = JSON.stringify({ data: { tenant_id } });
+      await insertRow('sync_dead_letters', { id: tenant_id, table_name: 'customers', payload });
+    }
+    await download();
+    expect(await column('SELECT id FROM sync_dead_letters')).toEqual(['tafo']);
   });
 
   test('keeps everything that was done offline', async () => {

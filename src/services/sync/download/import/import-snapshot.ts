@@ -5,6 +5,7 @@ import type { TableName } from '#db/schema/index.ts';
 import type { LocalDb } from '#db/types.ts';
 import { sumBy } from '#lib/values.ts';
 import { SQL_DONE_WITH } from '#services/outbox/overtaking.ts';
+import { legacyLocalToSales } from '#services/sales/projection/legacy-local-to-sales.ts';
 import { openApplyContext } from '../../apply/apply-change.ts';
 import { applyMappedRows } from '../../apply/mapped-row.ts';
 import { markCustomerProfilesComplete } from '../../pull/profile-hydrate.ts';
@@ -43,6 +44,7 @@ export const SNAPSHOT_TABLES: readonly TableName[] = [
   'transaction_items',
   'sales',
   'sale_items',
+  'sale_returns',
   'credit_transactions',
   'payment_allocations',
   'payment_balance_allocations',
@@ -109,6 +111,8 @@ export async function importStoreSnapshot(
   await replaceCustomers(run, data);
   await replaceTransactions(run, data.transactions);
   if (data.sales) await replaceSales(run, data.sales);
+  // Returns come as transactions only. The check after a sync takes samples, and the tax report would lack most of them.
+  await legacyLocalToSales(db, storeId);
   await replaceCreditLedger(run, data.customers, data.credit_transactions);
   await importPaymentAllocationSnapshot(run, data);
   await replaceBookkeeping(run, data);
