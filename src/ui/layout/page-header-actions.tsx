@@ -62,9 +62,18 @@ function overflowItems(actions: readonly PageHeaderAction[], exportMenu?: PageHe
 type HeaderButtonProps = Look & PressableProps & { variant: 'chrome' | 'icon'; labelled: boolean };
 
 function HeaderButton({ label, active, primary, badgeCount = 0, variant, labelled, ...button }: HeaderButtonProps) {
+  const description = badgeCount > 0 ? String(badgeCount) : undefined;
   if (variant === 'icon' && !primary) {
     return (
-      <IconButton {...button} variant="framed" label={label} title={label} iconSize={18} pressed={active}>
+      <IconButton
+        {...button}
+        variant="framed"
+        label={label}
+        aria-description={description}
+        title={label}
+        iconSize={18}
+        pressed={active}
+      >
         <CountBadge count={badgeCount} corner />
       </IconButton>
     );
@@ -75,7 +84,7 @@ function HeaderButton({ label, active, primary, badgeCount = 0, variant, labelle
       size="chrome"
       variant={primary || active ? 'primary' : 'secondary'}
       aria-label={label}
-      aria-description={badgeCount > 0 ? String(badgeCount) : undefined}
+      aria-description={description}
       aria-pressed={active}
     >
       {labelled && label}

@@ -40,6 +40,8 @@ const KEY_RULES: Record<string, (path: string) => boolean> = {
   home: (path) => path.endsWith('/home'),
   store: (path) => path.includes('/store') || normalizeNavPath(path) === '/',
   customers: containsAny('/customer'),
+  collections: containsAny('/collections'),
+  settings: containsAny('/settings'),
   products: containsAny('/products', '/product/'),
   inventory: containsAny(
     '/(tabs)/inventory',

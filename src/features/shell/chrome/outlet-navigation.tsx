@@ -8,7 +8,7 @@ import { useAttentionStore } from '#stores/attention-store.ts';
 import { useAuthStore } from '#stores/auth-store.ts';
 import { isFieldWorkspace, useWorkspaceModeStore } from '#stores/workspace-mode-store.ts';
 import { Icon, Tooltip } from '#ui/index.ts';
-import { router, useRoute } from '../navigation.tsx';
+import { type Path, router, useRoute } from '../navigation.tsx';
 import { NavAttentionBanner } from '../status/nav-attention-banner.tsx';
 import { WorkspaceStatusGlyph } from '../status/workspace-status-glyph.tsx';
 import { NavigationHeader, NavigationPerson } from './navigation-ends.tsx';
@@ -49,19 +49,22 @@ export function OutletNavigation({ collapsed = false, onToggle, onOpenProfile, o
   const { role } = usePermission();
   const { segments } = useRoute();
   const task = useAttentionStore((state) => state.setupTasks[0]);
+
+  function open(href: Path) {
+    onChosen?.();
+    router.push(href);
+  }
+
   return (
     <SideNavigation
       sections={collapsed ? menu.rail : menu.wide}
       path={`/${segments.join('/')}`}
       collapsed={collapsed}
-      onSelect={({ href }) => {
-        onChosen?.();
-        if (href) router.push(href);
-      }}
+      onSelect={({ href }) => href && open(href)}
       header={
         <>
           <NavigationHeader name={name} collapsed={collapsed} onPress={onToggle} />
-          {task && !collapsed && <NavAttentionBanner task={task} />}
+          {task && !collapsed && <NavAttentionBanner task={task} onPress={() => open(task.route)} />}
         </>
       }
       footer={

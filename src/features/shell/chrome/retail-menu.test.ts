@@ -1,5 +1,7 @@
 import { expect, test } from 'vitest';
+import { type PermissionCheck, roleCan } from '#services/auth/permissions/role-table.ts';
 import { useAttentionStore } from '#stores/attention-store.ts';
+import { mayOpen } from '../routing/route-rights.ts';
 import { matchHref } from '../routing/routes.ts';
 import { type DrawerOption, isOptionActive } from './menu-model.ts';
 import { buildRetailDrawerSections, type MenuContext } from './retail-menu.ts';
@@ -34,12 +36,23 @@ test.each([
   ['/partners/sales', 'partners'],
   ['/(tabs)/sales', 'sales'],
   ['/(tabs)/sales-by-hour', 'reports-menu'],
+  ['/(tabs)/field-visit-collections', 'field-plan'],
+  ['/printer-settings', 'printers'],
 ])('on %s marks %s alone', (path, key) => {
   expect(
     optionsFor()
       .filter((option) => isOptionActive(option, path))
       .map((option) => option.key),
   ).toEqual([key]);
+});
+
+test.each(['cashier', 'storekeeper', 'agent'])('offers a %s no screen that would refuse them', (role) => {
+  const can: PermissionCheck = (resource, action) => roleCan(role, resource, action);
+  const offered = optionsFor({ inField: role === 'agent', canOpenMerchantHome: false, can });
+  const refused = offered
+    .flatMap((option) => option.children ?? [option])
+    .filter(({ href }) => href && !mayOpen(href, can));
+  expect(refused.map((option) => option.key)).toEqual([]);
 });
 
 test('offers a member without a job nothing of the till', () => {

@@ -82,7 +82,9 @@ const group = (
 const messages = ({ unreadMessages }: Attention) =>
   link('messages', 'Messages', 'chatbubble-ellipses-outline', '/messages', { badgeCount: unreadMessages });
 
-const PRINTERS = link('printers', 'Printers', 'print-outline', '/printer-settings');
+const PRINTERS = link('printers', 'Printers', 'print-outline', '/printer-settings', {
+  matchRoutes: ['/printer-settings', '/add-printer'],
+});
 
 function collections({ paymentFollowUps, openCheques }: Attention): DrawerOption {
   const children = [
@@ -172,8 +174,8 @@ function tillSections(context: MenuContext): DrawerSection[] {
         badgeCount: attention.newOrders,
         matchRoutes: ordersParentMatchRoutes(context.fulfilmentMode ?? defaultFulfilmentMode()),
       }),
-    hasJob && link('sales', 'Sales', 'nav-sales', '/sales'),
-    hasJob && link('customers', 'Customers', 'people-outline', '/customers'),
+    hasJob && mayOpen('/sales', can) && link('sales', 'Sales', 'nav-sales', '/sales'),
+    hasJob && mayOpen('/customers', can) && link('customers', 'Customers', 'people-outline', '/customers'),
     mayOpen(COLLECTIONS_ROUTES.debts, can) && collections(attention),
     mayOpen('/inventory', can) && inventory(context),
     mayOpen('/reports', can) && reports(can),
@@ -206,17 +208,17 @@ function tillSections(context: MenuContext): DrawerSection[] {
   ];
 }
 
-const fieldSections = ({ attention }: MenuContext): DrawerSection[] => [
+const fieldSections = ({ can, attention }: MenuContext): DrawerSection[] => [
   {
     title: 'Field workspace',
-    options: [
+    options: offered([
       link('agents-home', 'Home', 'home-outline', '/home', { matchRoutes: ['/home', '/agents'] }),
-      link('sales', 'Sales', 'nav-sales', '/sales'),
-      link('customers', 'Customers', 'people-outline', '/customer-lookup'),
+      mayOpen('/sales', can) && link('sales', 'Sales', 'nav-sales', '/sales'),
+      mayOpen('/customer-lookup', can) && link('customers', 'Customers', 'people-outline', '/customer-lookup'),
       link('field-stock', 'Van Inventory', 'nav-van', '/field-stock'),
       link('orders', 'Orders', 'list-outline', '/orders'),
       PRINTERS,
-    ],
+    ]),
   },
   {
     title: 'Catalog & comms',
@@ -227,7 +229,10 @@ const fieldSections = ({ attention }: MenuContext): DrawerSection[] => [
   },
   {
     title: 'Field activities',
-    options: [link('field-own-reports', 'My reports', 'analytics-outline', '/field-own-reports')],
+    options: offered([
+      mayOpen('/field-own-reports', can) &&
+        link('field-own-reports', 'My reports', 'analytics-outline', '/field-own-reports'),
+    ]),
   },
 ];
 

@@ -21,6 +21,7 @@ function OptionRow({ option, path, collapsed, nested, children, ...button }: Row
     <button
       type="button"
       aria-label={option.label}
+      aria-description={option.badgeCount ? String(option.badgeCount) : undefined}
       aria-current={active && (option.children ? 'true' : 'page')}
       {...button}
       className={cx(styles.item, nested && styles.nested)}

@@ -1,4 +1,5 @@
 import { type PointerEvent, useRef } from 'react';
+import { usePermission } from '#features/auth/use-permission.ts';
 import { useSync } from '#features/sync/use-sync.ts';
 import type { Path } from '#platform/navigation.ts';
 import { useNetworkStatus } from '#platform/use-network-status.ts';
@@ -8,6 +9,7 @@ import { useAttentionStore } from '#stores/attention-store.ts';
 import { isFieldWorkspace, useWorkspaceModeStore } from '#stores/workspace-mode-store.ts';
 import { CountBadge, cx, useLongPress } from '#ui/index.ts';
 import { router, useRoute } from '../navigation.tsx';
+import { mayOpen } from '../routing/route-rights.ts';
 import { useDrawer } from './drawer-context.tsx';
 import { NavIcon, type NavIconName } from './nav-icons.tsx';
 import { bareTeamMemberMustLeavePath } from './retail-menu.ts';
@@ -56,6 +58,7 @@ function TabButton({ tab }: { tab: Tab }) {
     <button
       type="button"
       aria-label={tab.label}
+      aria-description={count > 0 ? String(count) : undefined}
       aria-current={focused && 'page'}
       className={cx(styles.tab, tab.prominent && styles.prominent)}
       onClick={open}
@@ -92,8 +95,10 @@ export function CustomTabBar({ withoutTill }: { withoutTill: boolean }) {
   const { isSyncing } = useSync();
   const { isOnline } = useNetworkStatus();
   const swipe = useSwipeRight(useDrawer().openDrawer);
+  const { can, loading, unresolved } = usePermission();
+  const rightsKnown = !loading && !unresolved;
   const tabs = (inField ? FIELD_TABS : TILL_TABS).filter(
-    (tab) => !(withoutTill && bareTeamMemberMustLeavePath(tab.path)),
+    ({ path }) => !(withoutTill && bareTeamMemberMustLeavePath(path)) && (!rightsKnown || mayOpen(path, can)),
   );
   return (
     <nav

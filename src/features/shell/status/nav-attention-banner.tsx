@@ -1,11 +1,10 @@
 import type { SetupTask } from '#stores/attention-store.ts';
 import { CountBadge, Icon } from '#ui/index.ts';
-import { router } from '../navigation.tsx';
 import styles from './status.module.css';
 
-export function NavAttentionBanner({ task }: { task: SetupTask }) {
+export function NavAttentionBanner({ task, onPress }: { task: SetupTask; onPress(): void }) {
   return (
-    <button type="button" aria-label={task.label} className={styles.banner} onClick={() => router.push(task.route)}>
+    <button type="button" aria-label={task.label} className={styles.banner} onClick={onPress}>
       <span className={styles.ring}>
         <Icon name="sparkles-outline" size={16} />
       </span>
