@@ -67,6 +67,20 @@ test("a grid price reaches the till after one sync, and the outlet's own price g
   await expect(deleteMaster(merchantId, id, 'x')).rejects.toMatchObject({ statusCode: 403 });
 });
 
+test('what the back office decides is not undone by an older change that still waited here', async () => {
+  const { id, baseId, listings, tillPrice } = await withPacks();
+  await productService.update({ id, priceCents: 111 });
+  await savePriceUpdate(merchantId, [{ product_id: id, uom_id: baseId!, sell_price_cents: 222 }]);
+  await sync();
+  expect(await tillPrice()).toBe(222);
+
+  await productService.toggleActiveStatus(id, true);
+  const rows = listings.map(({ store_id }) => ({ store_id, is_active: store_id !== storeId, price_ghs: '' }));
+  await saveListings(merchantId, id, rows);
+  await sync();
+  expect(await productService.listLocalSellableProducts(storeId, [id])).toEqual([]);
+});
+
 test('a unit that is switched off stops selling at once, and the marketplace switch leaves it so', async () => {
   const { id, baseId, onSale } = await withPacks();
   const units = (await getProductStoreSellOptions(merchantId, id)).stores[0]?.units ?? [];

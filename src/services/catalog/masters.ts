@@ -16,6 +16,7 @@ import {
   syncStoreProductsLocally,
 } from './listing-mirror.ts';
 import { writeRetiredCatalogProductLocal } from './products/retire-product.ts';
+import { sendWaitingCatalogChanges } from './send-waiting-changes.ts';
 import { typedCents } from './units/typed-amounts.ts';
 
 /** Null for no price of the outlet's own. */
@@ -34,6 +35,7 @@ export interface StoreListingRow {
 }
 
 export async function saveListings(merchantId: string, product_id: string, rows: readonly StoreListingRow[]) {
+  await sendWaitingCatalogChanges();
   const { listings } = await updateProductCatalogListings(
     merchantId,
     product_id,
@@ -89,6 +91,7 @@ export async function saveBranchUnits(
 
 /** Returns how many products it concerned. */
 export async function assignShelf(merchantId: string, store_id: string, shelf_label_id: string, is_active: boolean) {
+  await sendWaitingCatalogChanges();
   const reply = await bulkAssignCatalogByShelfLabel(merchantId, { store_id, shelf_label_id, is_active });
   if (is_active)
     await syncStoreProductsLocally(reply.product_ids.map((product_id) => ({ store_id, product_id, is_active })));

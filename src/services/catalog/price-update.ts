@@ -6,6 +6,7 @@ import { checked, flag, listOf, numeric, numericOrNull, textOrNull } from '../cl
 import { requestSync } from '../outbox/triggers.ts';
 import { classifyMoneyCell, draftCents, formatCents } from './money-cells.ts';
 import { PRICE_UPDATE_MAX_PRODUCTS, PRICE_UPDATE_MAX_ROWS } from './price-review.ts';
+import { sendWaitingCatalogChanges } from './send-waiting-changes.ts';
 
 const GridRow = v.looseObject({
   product_id: v.string(),
@@ -87,6 +88,7 @@ export const buildPriceUpdatePatches = (rows: readonly PriceUpdateRow[]): PriceU
   });
 
 export async function savePriceUpdate(merchantId: string, changes: PriceUpdatePatch[]): Promise<number> {
+  await sendWaitingCatalogChanges();
   const reply = apiClient.patch(gridPath(merchantId), { changes });
   const { updated_count } = await checked(v.looseObject({ updated_count: numeric }), reply);
   requestSync();
