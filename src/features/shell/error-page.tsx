@@ -1,4 +1,5 @@
 import { Component, type ReactNode } from 'react';
+import { errorMessage } from '#lib/values.ts';
 import { captureObservabilityException } from '#services/support/observability.ts';
 import { Button, EmptyState, Row } from '#ui/index.ts';
 import { CentredPage } from './waiting-page.tsx';
@@ -27,11 +28,14 @@ interface ErrorBoundaryProps {
   fallback?: ReactNode;
 }
 
-export class ErrorBoundary extends Component<ErrorBoundaryProps> {
-  override state = { failed: false };
+/** Each browser says in its own words that a part of the screen did not arrive. React asks for it only once. */
+const MISSING_FILE = /dynamically imported module|importing a module|unable to preload/i;
 
-  static getDerivedStateFromError() {
-    return { failed: true };
+export class ErrorBoundary extends Component<ErrorBoundaryProps> {
+  override state = { failed: false, needsReload: false };
+
+  static getDerivedStateFromError(error: unknown) {
+    return { failed: true, needsReload: MISSING_FILE.test(errorMessage(error)) };
   }
 
   override componentDidCatch(error: unknown) {
@@ -45,7 +49,8 @@ export class ErrorBoundary extends Component<ErrorBoundaryProps> {
   retry = () => this.setState({ failed: false });
 
   override render() {
-    const { children, fallback = <ErrorPage onRetry={this.retry} /> } = this.props;
-    return this.state.failed ? fallback : children;
+    const { failed, needsReload } = this.state;
+    const { children, fallback = <ErrorPage onRetry={needsReload ? undefined : this.retry} /> } = this.props;
+    return failed ? fallback : children;
   }
 }
