@@ -66,6 +66,7 @@ interface DeliveryPaper {
   placeId?: string;
   /** The link under which the place was chosen. A newer one names another place. */
   linkedPlaceId?: string;
+  typedOn?: string;
   /** The newest first. */
   lines: readonly ReceiveLine[];
   progress: [string, SavedStep][];
@@ -108,13 +109,14 @@ function Delivery({ onSaved }: { onSaved(receipt: ReceiveReceipt): void }) {
   const placeId = (linkIsNews ? linkedPlaceId : paper.placeId) || places[0]?.id || '';
   const lines = inheritReceivePlace(paper.lines, placeId);
 
-  const change = (fields: Partial<DeliveryPaper>) =>
-    setPaper((paper) => ({ ...paper, placeId, linkedPlaceId, ...fields }));
+  const write = (fields: (paper: DeliveryPaper) => Partial<DeliveryPaper>) =>
+    setPaper((paper) => ({ ...paper, placeId, linkedPlaceId, typedOn: todayDateValue(), ...fields(paper) }));
+  const change = (fields: Partial<DeliveryPaper>) => write(() => fields);
   const setLines = (next: (lines: DeliveryPaper['lines']) => DeliveryPaper['lines']) =>
-    setPaper((paper) => ({ ...paper, placeId, linkedPlaceId, lines: next(paper.lines) }));
-  // A supplier or a day that was chosen once, and led to nothing, must not pass for today's.
+    write(({ lines }) => ({ lines: next(lines) }));
+  // A supplier or a day that was chosen yesterday, and led to nothing, must not pass for today's.
   useOnShown(() => {
-    if (paper.lines.length + paper.progress.length === 0) setPaper(BLANK);
+    if (paper.lines.length + paper.progress.length === 0 && paper.typedOn !== todayDateValue()) setPaper(BLANK);
   });
 
   const catalog = useMemo(() => productOptions(products, balances), [products, balances]);
