@@ -6,6 +6,7 @@
   const SALE_CHECK_MS = 1000;
   // Time to read the change and hand over the receipt.
   const QUIET_AFTER_SALE_MS = 30000;
+  const TYPING_PAUSE_MS = 300000;
 
   const workspaceIsUp = new Promise((resolve) => addEventListener('workspace-up', resolve, { once: true }));
 
@@ -26,8 +27,22 @@
     for (const name of (await window.caches?.keys()) ?? []) await caches.delete(name);
   }
 
-  // An update that the app is applying ends in its own reload, after the backup and the sign-out.
-  const isBusy = () => window.__POS_PENDING_SALE__ || window.__POS_UPDATING__;
+  let typedAt = Number.NEGATIVE_INFINITY;
+  function forgetTyping() {
+    typedAt = Number.NEGATIVE_INFINITY;
+  }
+  addEventListener('input', () => {
+    typedAt = performance.now();
+  });
+
+  function isBusy() {
+    // What was typed in a sale ends with it.
+    if (window.__POS_PENDING_SALE__) forgetTyping();
+    // An update that the app is applying ends in its own reload, after the backup and the sign-out.
+    if (window.__POS_PENDING_SALE__ || window.__POS_UPDATING__) return true;
+    // A half-filled form would be lost with the page.
+    return performance.now() - typedAt < TYPING_PAUSE_MS;
+  }
 
   function reloadBetweenSales() {
     if (!isBusy()) return location.reload();
@@ -93,7 +108,11 @@
     function handleUpdate() {
       const reloaded = performance.getEntriesByType('navigation')[0]?.type === 'reload';
       if (userActive && !reloaded && Date.now() - loadedAt >= JUST_OPENED_MS) {
-        showUpdateBanner(() => (replaced ? location.reload() : activateWaiting()));
+        showUpdateBanner(() => {
+          forgetTyping();
+          if (replaced) location.reload();
+          else activateWaiting();
+        });
         return;
       }
       console.log('[PWA] Auto-updating to new version...');

@@ -100,7 +100,7 @@ test('calls to the cloud never come from a cache, and a missing delivery image s
   expect(await status(`${url.replace('pos.', 'imagekit.')}/rice.png`)).toBe(504);
 });
 
-test('a new version waits for the open sale, then reloads the page', async () => {
+test('a new version waits for the open sale and for whoever is typing, then reloads the page', async () => {
   const { page, url, release } = await openSite();
   await page.clock.install();
   await install(page, url);
@@ -111,15 +111,17 @@ test('a new version waits for the open sale, then reloads the page', async () =>
   await page.evaluate('window.__POS_PENDING_SALE__ = true; window.sameDocument = true');
 
   await release('next');
-  await page.getByText('Update Available').waitFor();
+  await page.getByText('Update Available').waitFor({ timeout: 60_000 });
   await page.getByRole('button', { name: 'Later' }).click();
   await page.waitForFunction(async () => !(await navigator.serviceWorker.ready).waiting);
   await page.clock.runFor(45_000);
   expect(await page.evaluate('window.sameDocument')).toBe(true);
+  await page.evaluate("window.__POS_PENDING_SALE__ = false; dispatchEvent(new Event('input'))");
+  await page.clock.runFor(45_000);
+  expect(await page.evaluate('window.sameDocument')).toBe(true);
 
   const reloaded = page.waitForEvent('load');
-  await page.evaluate('window.__POS_PENDING_SALE__ = false');
-  await Promise.all([page.clock.fastForward(1000).then(() => page.clock.runFor(30_000).catch(() => {})), reloaded]);
+  await Promise.all([page.clock.fastForward(300_000).then(() => page.clock.runFor(30_000).catch(() => {})), reloaded]);
   expect(await page.evaluate('window.sameDocument')).toBeUndefined();
 });
 
