@@ -29,6 +29,7 @@ test('a new partner gets a book, a member and a coupon, and the till charges by 
   await press(page, 'New partner');
   await box('Name').fill('Asafo Teachers');
   await page.getByRole('combobox', { name: 'Price book' }).selectOption({ label: 'Staff' });
+  await box('Minimum order').fill('100');
   await box('Notices').fill('Ask for the staff card');
   await page.getByRole('button', { name: 'Save partner' }).dblclick();
   await page.getByRole('tab', { name: 'Members' }).click();
@@ -51,6 +52,7 @@ test('a new partner gets a book, a member and a coupon, and the till charges by 
   await chooseCustomer(page, 'Boadi Guest House');
   await openPayment(page);
   await sees(page, 'Ask for the staff card');
+  await sees(page, 'The minimum order for Asafo Teachers is ₵100.00. Add ₵50.00 more.');
   await press(page, 'Add coupon');
   await box('Coupon code').fill('TERM90');
   await press(page, 'Apply coupon');

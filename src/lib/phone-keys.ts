@@ -30,6 +30,12 @@ export function customerPhoneKey(phone: Text, defaultCountry?: Text): string | n
   return stored.startsWith(GHANA.dialCode) ? `GH:${stored.slice(1).slice(-9)}` : stored;
 }
 
+export const looksLikePhone = (text: string): boolean => /^[\d\s+()-]+$/.test(text) && /\d/.test(text);
+
+/** The digits by which a stored phone (+233244…) is found from one said as 024 4…; null for a text that is no number. */
+export const storedPhonePart = (text: string): string | null =>
+  looksLikePhone(text) ? normalizePhoneDigits(text).replace(/^0+/, '') : null;
+
 export function customerPhonesMatch(a: Text, b: Text, defaultCountry?: Text): boolean {
   const key = customerPhoneKey(a, defaultCountry);
   return key !== null && key === customerPhoneKey(b, defaultCountry);

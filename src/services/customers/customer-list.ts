@@ -4,7 +4,7 @@ import { withLocalDb } from '#db/connection.ts';
 import { listOf, SQL_LIST } from '#db/json-sql.ts';
 import { escapeLike } from '#db/like.ts';
 import type { LocalDb } from '#db/types.ts';
-import { normalizePhoneDigits } from '#lib/phone.ts';
+import { storedPhonePart } from '#lib/phone-keys.ts';
 import { type BookScope, type Condition, joinConditions, viewerBookSql } from './book-scope.ts';
 import type { Customer } from './types.ts';
 
@@ -50,15 +50,11 @@ const where = (sql: string, ...params: string[]): Condition => ({ sql, params })
 const contains = (column: string, text: string): Condition =>
   where(`${column} LIKE ? ESCAPE '\\'`, `%${escapeLike(text)}%`);
 
-export const looksLikePhone = (text: string): boolean => /^[\d\s+()-]+$/.test(text) && /\d/.test(text);
-
-/** Phones are stored as +233244…, and said as 024 4…: a text that is a number is also sought by its digits. */
 export function matching(columns: readonly string[], text: string): Condition {
   if (!text.trim()) return where('TRUE');
   const conditions = columns.map((column) => contains(column, text));
-  if (looksLikePhone(text)) {
-    conditions.push(contains('c.phone', normalizePhoneDigits(text).replace(/^0+/, '')));
-  }
+  const phonePart = storedPhonePart(text);
+  if (phonePart !== null) conditions.push(contains('c.phone', phonePart));
   return joinConditions('OR', conditions);
 }
 

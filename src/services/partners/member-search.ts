@@ -1,7 +1,7 @@
 // Who can be added to a partner: the outlet's named, active customers on this device.
 import { withLocalDb } from '#db/connection.ts';
 import { escapeLike } from '#db/like.ts';
-import { customerPhoneKey } from '#lib/phone-keys.ts';
+import { customerPhoneKey, storedPhonePart } from '#lib/phone-keys.ts';
 import { isFlagOn } from '#lib/values.ts';
 
 export const MEMBER_SEARCH_MIN_LENGTH = 2;
@@ -31,13 +31,14 @@ export async function searchMerchantProfilesForPartner(storeId: string | null, q
     const outlet = await db.first<{ country_code: string | null }>('SELECT country_code FROM stores WHERE id = ?', [
       storeId,
     ]);
-    const pattern = `%${escapeLike(text)}%`;
+    const containing = (part: string) => `%${escapeLike(part)}%`;
+    const [name, phone] = [containing(text), containing(storedPhonePart(text) || text)];
     const phoneKey = customerPhoneKey(text, outlet?.country_code || 'GH');
     try {
-      return await db.all<MerchantProfileMatch>(searchSql(true), [storeId, pattern, pattern, phoneKey]);
+      return await db.all<MerchantProfileMatch>(searchSql(true), [storeId, name, phone, phoneKey]);
     } catch (error) {
       console.warn('[PartnerMembers] Searching without profiles:', error);
-      return db.all<MerchantProfileMatch>(searchSql(false), [storeId, pattern, pattern]);
+      return db.all<MerchantProfileMatch>(searchSql(false), [storeId, name, phone]);
     }
   });
 }

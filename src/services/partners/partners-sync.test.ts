@@ -173,6 +173,7 @@ test.each([
   ['walk-in', []],
   ['Adjoa Nyarko', []],
   ['024 481 2717', ['Kofi Asante']],
+  ['481 2717', ['Kofi Asante']],
 ])('the member search for "%s" finds %j', async (query, names) => {
   expect((await searchMerchantProfilesForPartner(storeId, query)).map((match) => match.display_name)).toEqual(names);
 });
