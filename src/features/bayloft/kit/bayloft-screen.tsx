@@ -23,7 +23,7 @@ export function BayloftScreen({ early, waiting, ...props }: BayloftScreenProps) 
   const { hydrate, hasFirstLook, reload } = useBayloft();
   return (
     <ReportScreenLayout
-      onBack={useSafeBackHandler('/bayloft')}
+      onBack={useSafeBackHandler()}
       {...props}
       loading={waiting || (hydrate === 'loading' && !(early && hasFirstLook))}
       loadingLabel="Loading store stock..."
