@@ -8,7 +8,7 @@ import {
   resolveReviewKeepDevice,
   resolveReviewKeepServer,
 } from '#services/sync/review/decisions.ts';
-import type { SyncReviewChoice } from '#services/sync/review/explain.ts';
+import { keepDevice, type SyncReviewChoice } from '#services/sync/review/explain.ts';
 import { openQuickFixAssistant } from '#stores/quick-fix-store.ts';
 import { confirm, showInfo } from '#ui/index.ts';
 
@@ -42,7 +42,10 @@ export const RESOLUTIONS: Record<SyncReviewChoice['id'], (id: string) => unknown
 };
 
 const UPLOAD_ACTIONS = {
-  onRetryUpload: ({ id }: OutboundStatusItem) => act(() => resolveReviewKeepDevice(id)),
+  onRetryUpload({ id, isDisputed, entityLabel }: OutboundStatusItem) {
+    const retry = () => resolveReviewKeepDevice(id);
+    return isDisputed ? askThenAct(keepDevice(entityLabel), retry) : act(retry);
+  },
 
   onDropCustomerDelete: ({ id, entityLabel }: OutboundStatusItem) =>
     askThenAct(

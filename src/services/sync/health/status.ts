@@ -29,6 +29,7 @@ import {
 
 function toOutboundItem(row: OutboxRow, facts?: QueuedFacts) {
   const payload = asRecord(row.payload);
+  const isDisputed = serverSnapshotOf(row) !== null;
   const summary = summarizeQueuedChange(row.entity_type, row.operation, payload, facts);
   const described = {
     entityType: row.entity_type,
@@ -41,13 +42,15 @@ function toOutboundItem(row: OutboxRow, facts?: QueuedFacts) {
       row.sync_status === 'processing' ||
       outboundWillUpload(row.sync_status, row.retry_policy_reason, row.push_attempts),
     customerRemoval: row.entity_type === 'customers' && isCustomerRemovalPayload(row.operation, payload),
-    neverArrived: row.operation === 'create' && !serverSnapshotOf(row) && !/another device/i.test(row.last_error ?? ''),
+    neverArrived: row.operation === 'create' && !isDisputed && !/another device/i.test(row.last_error ?? ''),
   };
   const plainError = plainLanguagePushError(row.last_error, row.retry_policy_reason);
   return {
     ...described,
     id: row.id,
     entityId: row.entity_id,
+    /** Sending it would replace another version that is saved online. */
+    isDisputed,
     entityLabel: summary.title,
     detail: [summary.detail, blockedUploadCopy(described) ?? plainError].filter(Boolean).join('\n') || null,
     retryCount: row.retry_count,

@@ -56,7 +56,7 @@ const PERMISSION_REFUSED = /permission denied|not allowed to upload|cannot hard-
 const OUTRANKS_COMPARISON =
   /already saved|do not have permission|cannot delete customers|did not save online|already returned/i;
 
-const keepDevice = (subject: string): SyncReviewChoice => ({
+export const keepDevice = (subject: string): SyncReviewChoice => ({
   id: 'keep_device',
   label: 'Keep what I did here',
   hint: 'Send this phone’s change and use it on your other phones too.',
