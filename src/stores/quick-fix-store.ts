@@ -15,6 +15,8 @@ export type QuickFixKind =
 interface QuickFixState {
   visible: boolean;
   kind: QuickFixKind;
+  /** Nobody asked for this opening. */
+  auto: boolean;
   /** The user has sent the assistant away: it does not open by itself again until the trouble is over. */
   autoDismissed: boolean;
   /** Outlives a reload of this tab, so that a refresh that did not help is not offered twice. */
@@ -37,6 +39,7 @@ const REFRESH_FLAG = 'pos:quick-fix-refresh-attempted';
 export const useQuickFixStore = create<QuickFixState>((set, get) => ({
   visible: false,
   kind: 'manual',
+  auto: false,
   autoDismissed: false,
   refreshAttempted: tabStorage.getItem(REFRESH_FLAG) === '1',
   opening: 0,
@@ -47,7 +50,10 @@ export const useQuickFixStore = create<QuickFixState>((set, get) => ({
     if (options?.auto && get().autoDismissed) return;
     // The same opening goes on, and keeps the error that it shows.
     if (options?.auto && get().visible) set({ kind });
-    else set({ visible: true, kind, autoDismissed: false, showsFailure: false, opening: get().opening + 1 });
+    else {
+      const auto = options?.auto === true;
+      set({ visible: true, kind, auto, autoDismissed: false, showsFailure: false, opening: get().opening + 1 });
+    }
   },
   dismiss: () =>
     set(({ kind, autoDismissed }) => ({

@@ -1,4 +1,5 @@
 import { useState } from 'react';
+import { useWhenHandsAreFree } from '#features/till/use-when-hands-are-free.ts';
 import { getQuickFixBody, getQuickFixFooterHint, getRecoveryRuntime } from '#services/support/repair/texts.ts';
 import { type QuickFixKind, useQuickFixStore } from '#stores/quick-fix-store.ts';
 import { useSessionLockStore } from '#stores/session-lock-store.ts';
@@ -60,8 +61,9 @@ function useQuickFix() {
 }
 
 export function QuickFixAssistant() {
-  const { visible, kind, running, dismiss, resetAutoEpisode } = useQuickFixStore();
+  const { visible, kind, auto, running, dismiss, resetAutoEpisode } = useQuickFixStore();
   const isLocked = useSessionLockStore((state) => state.isLocked);
+  const isFree = useWhenHandsAreFree(visible && auto);
   const { run, progress, error, succeeded } = useQuickFix();
   const [runtime] = useState(getRecoveryRuntime);
   const hint = getQuickFixFooterHint(runtime);
@@ -73,7 +75,7 @@ export function QuickFixAssistant() {
 
   return (
     <Modal
-      visible={visible && !isLocked}
+      visible={visible && !isLocked && (isFree || !auto)}
       onClose={close}
       busy={running}
       closeOnBackdrop={false}

@@ -21,6 +21,7 @@ import { workspaceModeForMemberRole } from '#services/navigation/workspace-mode.
 import { enterOutletAndNavigate } from '#services/outlets/entry/launch.ts';
 import { outletOpenFailure } from '#services/outlets/entry/open-failure.ts';
 import { createAsMember } from '#services/outlets/selection/start-store-creation.ts';
+import { mayDropOpenSale } from '#services/outlets/selection/switch-check.ts';
 import { useAuthStore } from '#stores/auth-store.ts';
 import { openQuickFixAssistant } from '#stores/quick-fix-store.ts';
 import { persistActiveMerchantId, readPersistedActiveMerchantId } from './active-merchant.ts';
@@ -111,8 +112,9 @@ export async function loadMerchantHome(visit: Visit): Promise<MerchantHome | und
   }
 }
 
-/** Resolves with what went wrong, which the user has been told; with null once the outlet is open. */
+/** Resolves with what went wrong, which the user has been told; with null once the outlet is open, or left closed. */
 export async function openOutletFromHome(outlet: StoreMembershipSummary, say: Say): Promise<string | null> {
+  if (!(await mayDropOpenSale(outlet.id))) return null;
   try {
     await enter(outlet, say);
     return null;

@@ -5,6 +5,7 @@ import { setPushPlatform } from '#platform/push.ts';
 import { drainSyncThenLogout } from '#services/auth/session/membership-loss.ts';
 import { useAttentionStore } from '#stores/attention-store.ts';
 import { useAuthStore } from '#stores/auth-store.ts';
+import { useCartStore } from '#stores/cart-store.ts';
 import { useQuickFixStore } from '#stores/quick-fix-store.ts';
 import { useSyncAttentionStore } from '#stores/sync-attention-store.ts';
 import { useNotificationStore } from '#stores/unread-stores.ts';
@@ -39,7 +40,7 @@ beforeEach(() => {
   return registerActionSheet((request) => {
     if (!request) return;
     alerts.push(request.title);
-    answerActionSheet(request.buttons[0]);
+    answerActionSheet(request.buttons.find(({ text }) => text === 'Switch') ?? request.buttons[0]);
   });
 });
 afterEach(() => setClock());
@@ -97,6 +98,14 @@ test.each([
   await handleSyncPush({ type: 'sync', scope: 'members', reason: 'suspended', ...more });
   expect(drainSyncThenLogout).not.toHaveBeenCalled();
   expect([await history.getCount(), useSyncAttentionStore.getState().reason]).toEqual([0, pending]);
+});
+
+test('a tapped notice for another outlet does not clear the sale on the till unasked', async () => {
+  const items = [{ product_id: 'rice' }] as ReturnType<typeof useCartStore.getState>['items'];
+  useCartStore.setState({ storeId, items });
+  await handleSyncPush({ type: 'sync', scope: 'products', store_id: 'other' }, { source: 'tap' });
+  expect([alerts, useCartStore.getState().items]).toEqual([['Switch Store?', 'Sale in progress'], items]);
+  useCartStore.setState({ items: [] });
 });
 
 test('a burst of silent pushes pulls once and records nothing', async () => {

@@ -11,6 +11,7 @@ import { staffService } from '#services/auth/staff/staff-service.ts';
 import { hasApiStatus } from '#services/cloud/api-error.ts';
 import { triggerForegroundSync, triggerThrottledSync } from '#services/outbox/triggers.ts';
 import { enterOutletAndNavigate } from '#services/outlets/entry/launch.ts';
+import { mayDropOpenSale } from '#services/outlets/selection/switch-check.ts';
 import { type SelectedStore, useAuthStore } from '#stores/auth-store.ts';
 import { isDeviceUpdateAttention, useSyncAttentionStore } from '#stores/sync-attention-store.ts';
 import { useNotificationStore } from '#stores/unread-stores.ts';
@@ -81,6 +82,7 @@ function record(message: SyncPushMessage, store: SelectedStore) {
 async function switchedTo(storeId: string, storeName: string | undefined): Promise<boolean> {
   const question = `This notification is for ${storeName ? `"${storeName}"` : 'a different store'}. Switch stores to continue?`;
   if (!(await confirm('Switch Store?', question, { confirmText: 'Switch' }))) return false;
+  if (!(await mayDropOpenSale(storeId))) return false;
   try {
     await enterOutletAndNavigate({ storeId, storeName });
     return useAuthStore.getState().selectedStore?.id === storeId;

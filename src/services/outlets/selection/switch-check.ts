@@ -6,7 +6,7 @@ import { countOpenQueueForStore } from '#services/outbox/queries.ts';
 import { getSummary } from '#services/outbox/summary.ts';
 import { triggerForegroundSync } from '#services/outbox/triggers.ts';
 import { activeStoreId } from '#stores/auth-store.ts';
-import { liveTillHasWork } from '#stores/cart-store.ts';
+import { liveTillHasWork, useCartStore } from '#stores/cart-store.ts';
 
 async function sendChanges(storeId: string | null, count: number): Promise<boolean> {
   if (!(await isOnline())) {
@@ -45,8 +45,10 @@ async function checkOutbox(): Promise<boolean> {
 export const mayLeaveCurrentStore = async (): Promise<boolean> =>
   (await attempt('[StoreSelection] Could not check for unsent changes', checkOutbox)) ?? true;
 
-export const mayDropOpenSale = async (): Promise<boolean> =>
+/** Ask before every switch that a user makes: opening another outlet empties the till. */
+export const mayDropOpenSale = async (nextStoreId?: string): Promise<boolean> =>
   !liveTillHasWork() ||
+  useCartStore.getState().storeId === nextStoreId ||
   confirm('Sale in progress', 'Switching stores clears the sale on the till. To keep it, go back and pause it first.', {
     confirmText: 'Clear and switch',
     destructive: true,
