@@ -110,9 +110,11 @@ export async function importStoreSnapshot(
   await replaceStock(run, data);
   await replaceCustomers(run, data);
   await replaceTransactions(run, data.transactions);
-  if (data.sales) await replaceSales(run, data.sales);
-  // Returns come as transactions only. The check after a sync takes samples, and the tax report would lack most of them.
-  await legacyLocalToSales(db, storeId);
+  if (data.sales) {
+    await replaceSales(run, data.sales);
+    // Returns come as transactions only. The check after a sync takes samples, and the tax report would lack some.
+    await legacyLocalToSales(db, storeId);
+  }
   await replaceCreditLedger(run, data.customers, data.credit_transactions);
   await importPaymentAllocationSnapshot(run, data);
   await replaceBookkeeping(run, data);
