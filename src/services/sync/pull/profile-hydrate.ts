@@ -7,7 +7,8 @@ import { HOUR_MS, nowIso, nowMs, parseTimeMs, toIso } from '#lib/time.ts';
 import { asRecord, asRecords, errorMessage, firstText, isRecord, type JsonRecord } from '#lib/values.ts';
 import { getOrCreateDeviceId } from '#platform/device-identity.ts';
 import { secureStorage } from '#platform/secure-storage.ts';
-import { applyCustomerProfileRows } from '../apply/tables/customers.ts';
+import { applyChanges, openApplyContext } from '../apply/apply-change.ts';
+import type { SyncChange } from '../apply/change.ts';
 import { requestPull } from './pull-run.ts';
 
 const HYDRATE_RETRY_MS = 6 * HOUR_MS;
@@ -38,8 +39,15 @@ export async function markCustomerProfilesComplete(db: LocalDb, storeId: string)
   await setAppState(markerKey(storeId), '1', db);
 }
 
+const toChange = (data: JsonRecord): SyncChange => ({
+  table: data.business_profile_id ? 'customer_profile_contacts' : 'customer_profiles',
+  operation: 'update',
+  data,
+});
+
 async function applyPage(db: LocalDb, storeId: string, page: JsonRecord): Promise<PageOutcome> {
-  await applyCustomerProfileRows(db, asRecords(page.rows));
+  // As changes, because the feed may have brought a newer state while the page was on its way.
+  await applyChanges(asRecords(page.rows).map(toChange), await openApplyContext(db, storeId));
   if (!page.hasMore) {
     await markCustomerProfilesComplete(db, storeId);
     return 'complete';

@@ -1,6 +1,6 @@
 import { afterEach, beforeEach, describe, expect, test } from 'vitest';
 import { getAppState } from '#db/app-state.ts';
-import { getRow, insertRow } from '#db/rows.ts';
+import { getRow, insertRow, updateRow } from '#db/rows.ts';
 import { DAY_MS, MINUTE_MS, nowIso, nowMs, setClock, toIso } from '#lib/time.ts';
 import { secureStorage } from '#platform/secure-storage.ts';
 import { useTestDatabase } from '#tests/database.ts';
@@ -228,9 +228,16 @@ describe('recovery', () => {
 
 test('copies customer profiles page by page, and goes on six hours after a failure', async () => {
   const pages = [
-    { rows: [{ id: 'p1' }], hasMore: true, next: { updated_at: 't', id: 'p1' } },
+    { rows: [{ id: 'p1', version: 1 }], hasMore: true, next: { updated_at: 't', id: 'p1' } },
     { unavailable: true },
-    { rows: [{ id: 'c1', business_profile_id: 'p1' }, { display_name: 'no id' }], hasMore: false },
+    {
+      rows: [
+        { id: 'c1', business_profile_id: 'p1' },
+        { display_name: 'no id' },
+        { id: 'p1', version: 1, credit_limit_cents: 100 },
+      ],
+      hasMore: false,
+    },
   ];
   const startedAfter: unknown[] = [];
   await cloudWith({
@@ -239,7 +246,10 @@ test('copies customer profiles page by page, and goes on six hours after a failu
   for (const hours of [0, 5, 7, 20]) {
     setClock(() => Date.now() + hours * 60 * MINUTE_MS);
     await runCustomerProfileHydrate();
+    // The feed brings a newer state between two pages.
+    if (hours === 0) await updateRow('customer_profiles', 'p1', { version: 2, credit_limit_cents: 900 });
   }
+  expect((await getRow('customer_profiles', 'p1'))?.credit_limit_cents).toBe(900);
   expect(startedAfter).toEqual([undefined, 'p1', 'p1']);
   expect(await column('SELECT id FROM customer_profiles UNION ALL SELECT id FROM customer_profile_contacts')).toEqual([
     'p1',

@@ -5,7 +5,7 @@ import { listOf, SQL_LIST } from '#db/json-sql.ts';
 import type { LocalDb } from '#db/types.ts';
 import { type JsonRecord, sumBy } from '#lib/values.ts';
 import { creditRowBalanceAmount } from '#services/customers/cheque-details.ts';
-import { type Applier, markDeleted, mirror } from '../applier.ts';
+import { type Applier, type ApplyContext, markDeleted, mirror } from '../applier.ts';
 import { applyMappedRows } from '../mapped-row.ts';
 import { textOf, valuesOf } from '../stored-rows.ts';
 
@@ -35,7 +35,7 @@ const customers = mirror('customers', {
 });
 
 /** Profiles and their contacts may come in one list. */
-export async function applyCustomerProfileRows(db: LocalDb, rows: readonly JsonRecord[], now?: string): Promise<void> {
+async function writeProfiles(rows: readonly JsonRecord[], { db, now }: ApplyContext): Promise<void> {
   const named = rows.filter((row) => row.id);
   const byTable = Map.groupBy(named, (row) =>
     row.business_profile_id ? ('customer_profile_contacts' as const) : ('customer_profiles' as const),
@@ -49,9 +49,10 @@ export const CUSTOMER_APPLIERS: Applier[] = [
   mirror('departments'),
   mirror('customer_profiles', {
     touches: ['customer_profile_contacts'],
-    write: (rows, { db, now }) => applyCustomerProfileRows(db, rows, now),
+    dropsOlderVersions: true,
+    write: writeProfiles,
   }),
-  mirror('customer_profile_contacts'),
+  mirror('customer_profile_contacts', { dropsOlderVersions: true }),
   customers,
   mirror('customer_service_covers', { parent: { table: 'customers', column: 'customer_id' } }),
   mirror('partners'),
