@@ -3,6 +3,9 @@ import type { LocalDb } from '#db/types.ts';
 import { asRecord, type JsonRecord } from '#lib/values.ts';
 import { pendingLocalImagePath } from '#platform/images/image-paths.ts';
 import { enqueue } from '../outbox/enqueue.ts';
+import { markSuperseded } from '../outbox/marks.ts';
+import { selectOutboxRows } from '../outbox/queries.ts';
+import type { OutboxRow } from '../outbox/types.ts';
 
 /** A stored row as it travels: flags as booleans, without the columns in `leftOut`. */
 function toPayload(table: 'products' | 'product_uom_stacks', row: JsonRecord, leftOut: string[]): JsonRecord {
@@ -31,8 +34,21 @@ export function productRowToSyncPayload(row: Row<'products'>, alsoListAtStoreIds
   };
 }
 
+const REFUSED_CREATE = `entity_type = 'products' AND entity_id = ? AND operation = 'create'
+  AND sync_status = 'failed' AND retry_policy_reason = 'non_retriable'`;
+
+/** The cloud doesn't know the product, so it goes up anew. Stock that was sold since has its own movements. */
+async function createAgain(row: Row<'products'>, refused: OutboxRow, db: LocalDb): Promise<void> {
+  const first = asRecord(refused.payload);
+  const payload = { ...first, ...productRowToSyncPayload(row), stock_quantity: first.stock_quantity };
+  await markSuperseded(refused.id, 'Superseded by newer local product intent', db);
+  await enqueue({ entityType: 'products', entityId: row.id, operation: 'create', payload }, db);
+}
+
 /** Queues the whole row. The stored version stays the cloud's: by it the cloud tells what was changed here. */
 export async function queueProductUpdate(row: Row<'products'>, db: LocalDb): Promise<void> {
+  const [refused] = await selectOutboxRows(REFUSED_CREATE, [row.id], db);
+  if (refused) return createAgain(row, refused, db);
   const payload = productRowToSyncPayload({ ...row, version: row.version + 1 });
   await enqueue({ entityType: 'products', entityId: row.id, operation: 'update', payload }, db);
 }

@@ -48,6 +48,19 @@ test('a product that is refused, or fails at its last step, leaves nothing behin
   expect(await db.all('SELECT * FROM sync_queue')).toEqual([]);
 });
 
+test('a product refused for a code that another till has used goes up once it has a new one', async () => {
+  await productService.create({ ...tuna, sku: 'T-1' });
+  await sync();
+  // As on a till that has not heard of that one.
+  await db.run("UPDATE products SET sku = NULL WHERE sku = 'T-1'");
+  const { id } = await productService.create({ ...tuna, sku: 'T-1', stockQuantity: 3 });
+  await expect(sync()).rejects.toThrow('1 unsent');
+  await productService.update({ id, sku: 'T-2' });
+  await sync();
+  await newDevice('kwabena');
+  expect(await sold(id)).toMatchObject({ sku: 'T-2', stock_quantity: 3 });
+});
+
 test("an edit keeps another device's, and a one-day percentage is a price for that whole day", async () => {
   await (await cloud.signIn('kwabena')).succeed('PUT', `/products/${rice}`, { name: 'Jasmine rice 1 kg' });
   const day = { discountStartDate: '2027-03-06', discountEndDate: '2027-03-06' };
