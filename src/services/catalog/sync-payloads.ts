@@ -37,18 +37,23 @@ export function productRowToSyncPayload(row: Row<'products'>, alsoListAtStoreIds
 const REFUSED_CREATE = `entity_type = 'products' AND entity_id = ? AND operation = 'create'
   AND sync_status = 'failed' AND retry_policy_reason = 'non_retriable'`;
 
-/** The cloud doesn't know the product, so it goes up anew. Stock that was sold since has its own movements. */
-async function createAgain(row: Row<'products'>, refused: OutboxRow, db: LocalDb): Promise<void> {
-  const first = asRecord(refused.payload);
-  const payload = { ...first, ...productRowToSyncPayload(row), stock_quantity: first.stock_quantity };
-  await markSuperseded(refused.id, 'Superseded by newer local product intent', db);
-  await enqueue({ entityType: 'products', entityId: row.id, operation: 'create', payload }, db);
+/** Returns the entry, if the product has one. The cloud doesn't know the product then. */
+export async function withdrawRefusedCreate(productId: string, db: LocalDb): Promise<OutboxRow | undefined> {
+  const [refused] = await selectOutboxRows(REFUSED_CREATE, [productId], db);
+  if (refused) await markSuperseded(refused.id, 'Superseded by newer local product intent', db);
+  return refused;
 }
 
 /** Queues the whole row. The stored version stays the cloud's: by it the cloud tells what was changed here. */
 export async function queueProductUpdate(row: Row<'products'>, db: LocalDb): Promise<void> {
-  const [refused] = await selectOutboxRows(REFUSED_CREATE, [row.id], db);
-  if (refused) return createAgain(row, refused, db);
+  const refused = await withdrawRefusedCreate(row.id, db);
+  if (refused) {
+    const first = asRecord(refused.payload);
+    // Its opening stock: what was sold since has movements of its own.
+    const payload = { ...first, ...productRowToSyncPayload(row), stock_quantity: first.stock_quantity };
+    await enqueue({ entityType: 'products', entityId: row.id, operation: 'create', payload }, db);
+    return;
+  }
   const payload = productRowToSyncPayload({ ...row, version: row.version + 1 });
   await enqueue({ entityType: 'products', entityId: row.id, operation: 'update', payload }, db);
 }

@@ -8,6 +8,7 @@ import { CANONICAL_FLOOR_STOCK_EXPR, floorStockJoinsSql } from '#services/invent
 import { enqueue } from '#services/outbox/enqueue.ts';
 import { requestSync } from '#services/outbox/triggers.ts';
 import { dropUploads } from '../images/upload-items.ts';
+import { withdrawRefusedCreate } from '../sync-payloads.ts';
 import { writeRetiredCatalogProductLocal } from './retire-product.ts';
 
 export interface ProductDeleteImpact {
@@ -58,6 +59,7 @@ export async function deleteProductPermanently({ productId: id, storeId, role }:
     async (db) => {
       const payload = { id, store_id: storeId, deleted_at: nowIso() };
       await writeRetiredCatalogProductLocal(db, id, payload.deleted_at);
+      await withdrawRefusedCreate(id, db);
       await enqueue({ entityType: 'products', entityId: id, operation: 'delete', payload }, db);
       // The cloud would refuse a photo that still waits, and no screen would be left to remove it from.
       await dropUploads((upload) => upload.productId === id, db);

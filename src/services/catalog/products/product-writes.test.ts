@@ -2,6 +2,7 @@ import { expect, test } from 'vitest';
 import { DEMO_OUTLETS, demoProductId, demoUnitId } from '#tests/cloud.ts';
 import { useSyncedDevice } from '#tests/synced-device.ts';
 import { productService } from '../product-service.ts';
+import { deleteProductPermanently } from './delete-product.ts';
 import { classifyProductSaveError } from './save-errors.ts';
 
 const { db, cloud, storeId, sync, setOnline, newDevice } = useSyncedDevice();
@@ -48,14 +49,19 @@ test('a product that is refused, or fails at its last step, leaves nothing behin
   expect(await db.all('SELECT * FROM sync_queue')).toEqual([]);
 });
 
-test('a product refused for a code that another till has used goes up once it has a new one', async () => {
+test('a product refused for a code that another till has used goes up once it has a new one, or goes', async () => {
   await productService.create({ ...tuna, sku: 'T-1' });
   await sync();
   // As on a till that has not heard of that one.
   await db.run("UPDATE products SET sku = NULL WHERE sku = 'T-1'");
   const { id } = await productService.create({ ...tuna, sku: 'T-1', stockQuantity: 3 });
   await expect(sync()).rejects.toThrow('1 unsent');
+  await productService.update({ id, barcode: '6034' });
+  await expect(sync()).rejects.toThrow('1 unsent');
   await productService.update({ id, sku: 'T-2' });
+  const other = await productService.create({ ...tuna, sku: 'T-1' });
+  await expect(sync()).rejects.toThrow('1 unsent');
+  await deleteProductPermanently({ productId: other.id, storeId, role: 'owner' });
   await sync();
   await newDevice('kwabena');
   expect(await sold(id)).toMatchObject({ sku: 'T-2', stock_quantity: 3 });
