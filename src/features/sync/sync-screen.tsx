@@ -13,7 +13,7 @@ import {
 } from '#services/sync/health/queue-kind.ts';
 import { getOwnerSyncStatusSnapshot, type OutboundStatusItem, sumUnsentSales } from '#services/sync/health/status.ts';
 import { SYNC_REVIEW_INTRO } from '#services/sync/review/explain.ts';
-import { listNeedsReview } from '#services/sync/review/review-list.ts';
+import { listShownReviews } from '#services/sync/review/review-list.ts';
 import { useAuthStore } from '#stores/auth-store.ts';
 import {
   getPendingPullUserMessage,
@@ -47,11 +47,11 @@ const SHOWN_CYCLES = 8;
 async function readSync(storeId: string | null) {
   const [status, review, sales] = await Promise.all([
     getOwnerSyncStatusSnapshot(),
-    listNeedsReview(),
+    listShownReviews(),
     sumUnsentSales(storeId),
   ]);
   const waiting = status.outbound.filter((upload) => !review.some(({ id }) => id === upload.id));
-  return { ...status, review, sales, waiting, waitingCount: openRowCount(status.summary) - review.length };
+  return { ...status, review, sales, waiting, waitingCount: openRowCount(status.summary) - status.summary.needsReview };
 }
 
 type Sync = Awaited<ReturnType<typeof readSync>>;

@@ -88,6 +88,9 @@ async function toItem(row: OutboxRow, customer?: { name: string; phone: string |
   return item;
 }
 
+/** As many as the list of uploads holds: a choice that is left out here would pass for an upload that merely waits. */
+export const listShownReviews = (): Promise<NeedsReviewItem[]> => listNeedsReview(100);
+
 /** The changes that wait for a person's choice, newest conflict first. */
 export async function listNeedsReview(limit = 20): Promise<NeedsReviewItem[]> {
   const sql = `SELECT * FROM sync_queue WHERE ${SQL_NEEDS_REVIEW}
