@@ -34,8 +34,10 @@ export function productRowToSyncPayload(row: Row<'products'>, alsoListAtStoreIds
   };
 }
 
+// These errors are about a listing: the cloud did take the product.
 const REFUSED_CREATE = `entity_type = 'products' AND entity_id = ? AND operation = 'create'
-  AND sync_status = 'failed' AND retry_policy_reason = 'non_retriable'`;
+  AND sync_status = 'failed' AND retry_policy_reason = 'non_retriable'
+  AND last_error NOT LIKE '%OFF_CATALOG%' AND last_error NOT LIKE '%origin_listing_skipped%'`;
 
 /** Returns the entry, if the product has one. The cloud doesn't know the product then. */
 export async function withdrawRefusedCreate(productId: string, db: LocalDb): Promise<OutboxRow | undefined> {
