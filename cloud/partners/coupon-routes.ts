@@ -1,6 +1,6 @@
 import { nonNegativeCents } from '#lib/money.ts';
 import { asRecords, firstNumber, firstText, type JsonRecord, sumBy } from '#lib/values.ts';
-import type { Call, Routes } from '../core/call.ts';
+import { type Call, oncePerKey, type Routes } from '../core/call.ts';
 import { requirePositive, requireText } from '../core/input.ts';
 import { conflict, invalid, Refusal } from '../core/refusal.ts';
 import { create, save, survivorId } from '../core/rows.ts';
@@ -59,12 +59,14 @@ export const couponRoutes: Routes = {
     const code = requireText(body, 'code', 3, 32).toUpperCase();
     const percent_off = requirePositive(body, 'percent_off');
     if (percent_off > 100) throw invalid('percent_off', 'A coupon takes off 100% at most.');
-    if (cloud.db.find('coupons', { merchant_id, code })) {
-      const taken = 'This code is taken.';
-      throw conflict(taken, 'COUPON_CODE_TAKEN', { errors: { code: taken } });
-    }
-    const coupon = create(cloud, 'coupons', { merchant_id, partner_id, code, percent_off, ...readValidity(body) });
-    return { data: couponRecord(coupon) };
+    return oncePerKey(call, () => {
+      if (cloud.db.find('coupons', { merchant_id, code })) {
+        const taken = 'This code is taken.';
+        throw conflict(taken, 'COUPON_CODE_TAKEN', { errors: { code: taken } });
+      }
+      const coupon = create(cloud, 'coupons', { merchant_id, partner_id, code, percent_off, ...readValidity(body) });
+      return { data: couponRecord(coupon) };
+    });
   },
 
   'POST /stores/:storeId/partners/:partnerId/benefits/coupons/:couponId/attach': setAttached(true),

@@ -2,7 +2,7 @@
 import { randomHex } from '#lib/ids.ts';
 import { DAY_MS, toIso } from '#lib/time.ts';
 import { firstText, isFlagOn } from '#lib/values.ts';
-import type { Call, Routes } from '../core/call.ts';
+import { type Call, oncePerKey, type Routes } from '../core/call.ts';
 import type { Cloud } from '../core/cloud.ts';
 import { requireOneOf } from '../core/input.ts';
 import { conflict, found } from '../core/refusal.ts';
@@ -78,7 +78,7 @@ export const partnerInviteRoutes: Routes = {
     const { cloud, body } = call;
     const { store } = actorOf(call, 'partners:update');
     const days = body.expires_in_days == null ? null : requireWhole(body, 'expires_in_days', 1, 365);
-    const invite = create(cloud, 'partner_invites', {
+    const form = {
       store_id: store.id,
       partner_id: ofBusiness(cloud, store, 'partners', body.partner_id).id,
       token: randomHex(16),
@@ -86,8 +86,10 @@ export const partnerInviteRoutes: Routes = {
       requires_approval: isFlagOn(body.requires_approval),
       max_uses: body.max_uses == null ? null : requireWhole(body, 'max_uses', 1, 100_000),
       expires_at: days && toIso(Date.parse(cloud.nowIso()) + days * DAY_MS),
-    });
-    return { data: { invite: inviteRecord(cloud, invite) } };
+    };
+    return oncePerKey(call, () => ({
+      data: { invite: inviteRecord(cloud, create(cloud, 'partner_invites', form)) },
+    }));
   },
 
   'POST /stores/:storeId/partner-invites/:inviteId/disable': (call) => {

@@ -3,6 +3,7 @@ import * as v from 'valibot';
 import { refreshQueries, useCloudQuery } from '#features/shared/use-cloud-query.ts';
 import { useCloudWrite } from '#features/shared/use-cloud-write.ts';
 import { router } from '#features/shell/navigation.tsx';
+import { newSyncUuid } from '#lib/ids.ts';
 import { partnerBookSummary } from '#services/partners/partner-text.ts';
 import {
   attachPartnerCoupon,
@@ -131,11 +132,12 @@ const CouponForm = v.object({
 
 function CouponSheet({ partnerId, onClose }: { partnerId: string; onClose(): void }) {
   const { storeId } = useGatedScope();
+  const [formId] = useState(newSyncUuid);
   const form = useForm({
     initial: { code: '', percent_off: '', valid_from: '', valid_to: '' },
     schema: CouponForm,
     async onSubmit(coupon) {
-      await createPartnerCoupon(storeId, partnerId, coupon);
+      await createPartnerCoupon(storeId, partnerId, coupon, formId);
       await refreshQueries(partnerBenefitsQuery);
       onClose();
     },

@@ -1,6 +1,7 @@
 import { useState } from 'react';
 import { refreshQueries, useCloudQuery } from '#features/shared/use-cloud-query.ts';
 import { useCloudWrite } from '#features/shared/use-cloud-write.ts';
+import { newSyncUuid } from '#lib/ids.ts';
 import { qrDataUrl } from '#lib/qr.ts';
 import { dotted } from '#lib/values.ts';
 import { copyText } from '#platform/share.ts';
@@ -91,6 +92,7 @@ interface InviteFormProps {
 
 function InviteForm({ partners, onCreated, onClose }: InviteFormProps) {
   const { storeId } = useGatedScope();
+  const [formId] = useState(newSyncUuid);
   const form = useForm({
     initial: { partnerId: null as string | null, label: '', days: '30', uses: '', needsApproval: true },
     failure: 'Could not create the invitation.',
@@ -105,7 +107,8 @@ function InviteForm({ partners, onCreated, onClose }: InviteFormProps) {
         return showWarningToast('Expiry must be 1 to 365 days, or empty for no expiry.');
       if (max_uses === undefined) return showWarningToast('Max uses must be a whole number, or empty for no limit.');
       const rules = { requires_approval: needsApproval, expires_in_days, max_uses };
-      onCreated(await createPartnerInvite(storeId, { partner_id: partnerId, label: label.trim() || null, ...rules }));
+      const input = { partner_id: partnerId, label: label.trim() || null, ...rules };
+      onCreated(await createPartnerInvite(storeId, input, formId));
       showSuccessToast('Invitation link created');
       void refreshQueries(partnerInvitesQuery);
     },

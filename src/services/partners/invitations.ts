@@ -3,7 +3,7 @@ import * as v from 'valibot';
 import { MONTHS } from '#lib/dates.ts';
 import { asRecord, dotted } from '#lib/values.ts';
 import { apiClient } from '../cloud/api-client.ts';
-import { apiPath } from '../cloud/api-request.ts';
+import { apiPath, oncePerForm } from '../cloud/api-request.ts';
 import { checked, flag, listOf, numeric, numericOrNull, textOrNull } from '../cloud/reply.ts';
 import { dataOf } from './data-reply.ts';
 
@@ -55,8 +55,8 @@ const inviteOf = async (reply: Promise<unknown>) =>
 export const listPartnerInvites = async (storeId: string) =>
   (await dataOf(v.looseObject({ invites: listOf(PartnerInvite) }), apiClient.get(invites(storeId)))).invites;
 
-export const createPartnerInvite = (storeId: string, input: InviteInput) =>
-  inviteOf(apiClient.post(invites(storeId), input));
+export const createPartnerInvite = (storeId: string, input: InviteInput, formId: string) =>
+  inviteOf(apiClient.post(invites(storeId), input, oncePerForm(formId, input)));
 
 export const disablePartnerInvite = (storeId: string, inviteId: string) =>
   inviteOf(apiClient.post(invites(storeId) + apiPath`/${inviteId}/disable`, {}));

@@ -129,7 +129,12 @@ export const createPartnerCoupon = (
   storeId: string,
   partnerId: string,
   input: Pick<PartnerCoupon, 'code' | 'percent_off' | 'valid_from' | 'valid_to'>,
-) => dataOf(PartnerCoupon, apiClient.post(`${one(storeId, partnerId)}/benefits/coupons`, input));
+  formId: string,
+) =>
+  dataOf(
+    PartnerCoupon,
+    apiClient.post(`${one(storeId, partnerId)}/benefits/coupons`, input, oncePerForm(formId, input)),
+  );
 
 const couponCall = (action: string) => (storeId: string, partnerId: string, couponId: string) =>
   dataOf(PartnerCoupon, apiClient.post(one(storeId, partnerId) + apiPath`/benefits/coupons/${couponId}/${action}`, {}));

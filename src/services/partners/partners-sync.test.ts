@@ -136,12 +136,9 @@ test('a coupon gives a member the better of itself and the book, and nobody else
 
   expect((await preview('akwaaba5')).discountCents).toBe(100 + 60 + 0);
   expect(await preview('AKWAABA5', kofi)).toEqual(refused);
-  await createPartnerCoupon(storeId, groupId, {
-    code: 'OLD',
-    percent_off: 50,
-    valid_from: null,
-    valid_to: '2020-01-01',
-  });
+  const old = { code: 'OLD', percent_off: 50, valid_from: null, valid_to: '2020-01-01' };
+  // The second press, after a lost answer.
+  for (const _ of [1, 2]) await createPartnerCoupon(storeId, groupId, old, 'form');
   expect(await preview('OLD')).toEqual(refused);
   await detachPartnerCoupon(storeId, groupId, demoId('coupons', 'akwaaba'));
   expect(await preview('AKWAABA5')).toEqual(refused);
@@ -154,13 +151,9 @@ test('an approved shopper becomes a member once, and a link ends with its days',
     'Boadi Guest House',
     'Nhyiaeso Lodge',
   ]);
-  await createPartnerInvite(storeId, {
-    partner_id: groupId,
-    requires_approval: false,
-    expires_in_days: 1,
-    max_uses: null,
-    label: null,
-  });
+  const link = { partner_id: groupId, requires_approval: false, expires_in_days: 1, max_uses: null, label: null };
+  const { id } = await createPartnerInvite(storeId, link, 'form');
+  expect(await createPartnerInvite(storeId, link, 'form')).toMatchObject({ id });
   expect((await listPartnerInvites(storeId))[0]?.status).toBe('active');
   await cloud.advanceClock(25 * 3_600_000);
   const { data } = await (await cloud.signIn('abena')).succeed('GET', `/stores/${storeId}/partner-invites`);

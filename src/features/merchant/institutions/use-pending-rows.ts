@@ -5,7 +5,18 @@ import type { CloudResult } from '#features/shared/use-cloud-query.ts';
 export function usePendingRows<Row extends { id: string }>(list: CloudResult<Row[]>) {
   const [added, setAdded] = useState<Row[]>([]);
   const [removed, setRemoved] = useState<string[]>([]);
-  const settle = (write: Promise<unknown>, undo: () => void) => write.then(list.reload).finally(undo);
+  async function settle(write: Promise<unknown>, undo: () => void): Promise<void> {
+    try {
+      await write;
+      await list.reload();
+    } catch (error) {
+      // The answer may be all that was lost: a row that was made must show, or it is made again.
+      void list.reload();
+      throw error;
+    } finally {
+      undo();
+    }
+  }
   return {
     added,
     kept: list.data?.filter(({ id }) => !removed.includes(id)) ?? [],
