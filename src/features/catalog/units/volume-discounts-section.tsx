@@ -161,7 +161,7 @@ export function VolumeDiscountsSection(props: VolumeDiscountsProps) {
     <Stack>
       <Switch
         label="Volume prices"
-        hint="A lower price for those who buy more."
+        hint="For larger orders. The till itself charges the usual price."
         checked={props.enabled}
         disabled={isReadonly}
         onChange={props.onToggleVolume}
