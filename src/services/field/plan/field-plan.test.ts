@@ -9,6 +9,7 @@ import { DEMO_PEOPLE, demoCustomerId } from '../../../../cloud/demo/business.ts'
 import * as plan from './field-plan-api.ts';
 import { loadFocusRows, rowToSaveRow, switchMetric, targetToRow } from './focus-rows.ts';
 import { GoalForm, goalsToForm } from './goal-form.ts';
+import { maskIntegerGoalInput, parseGoalInput } from './goal-input.ts';
 import { loadRouteChoices } from './route-choices.ts';
 
 const { storeId, sync } = useSyncedDevice('abena');
@@ -27,6 +28,16 @@ test.each([
   const result = v.safeParse(GoalForm, { ...goalsToForm(), ...typed });
   if (goals) expect(result.output).toMatchObject(goals);
   expect(result.success).toBe(goals !== null);
+});
+
+test.each([
+  ['2.5', 'invalid'],
+  ['12.0', 'invalid'],
+  ['1 200', 1200],
+  ['1,200', 1200],
+  [' ', null],
+])('a whole number typed as "%s" is never read as another', (text, goal) => {
+  expect(parseGoalInput(maskIntegerGoalInput(text))).toBe(goal);
 });
 
 const CARTON = { uom_id: 'carton', conversion_factor: 12, name: 'Carton' };

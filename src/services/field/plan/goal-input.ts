@@ -8,7 +8,8 @@ const digitsOf = (text: string) => text.replace(/\D/g, '');
 
 const bare = (text: string) => text.replaceAll(',', '').trim();
 
-export const maskIntegerGoalInput = digitsOf;
+/** Leaves the point for the parser to refuse: without it, 2.5 cartons would become 25. */
+export const maskIntegerGoalInput = (text: string): string => text.replace(/[^\d.]/g, '');
 
 export function maskMoneyGoalInput(text: string): string {
   const [whole = '', ...rest] = text.split('.').map(digitsOf);
