@@ -4,6 +4,7 @@ import { numberOf } from './artifact-cells.ts';
 
 const CHARTED_REPORTS = ['category_sales', 'sales_by_hour', 'top_customers', 'outlet_compare'];
 const CHARTED_ROWS = 12;
+const HOURS_A_DAY = 24;
 
 function bars(unit: 'count' | 'cents', emptyLabel: string, pairs: [label: unknown, value: unknown][]): ReportChartSpec {
   const points = pairs.map(([label, value]) => ({ label: String(label || 'Other'), value: numberOf(value) }));
@@ -32,7 +33,8 @@ export function artifactChart(reportId: string, rows: readonly JsonRecord[]): Re
     'cents',
     'No values in this range',
     rows
-      .slice(0, CHARTED_ROWS)
+      // Hours come in the order of the day: twelve of them would leave the evening out.
+      .slice(0, reportId === 'sales_by_hour' ? HOURS_A_DAY : CHARTED_ROWS)
       .map((row) => [
         row.category ?? row.hour ?? row.customer_name ?? row.store_name ?? row.name,
         row.net_merchandise_cents ?? row.net_sales_cents ?? row.line_total_cents,
