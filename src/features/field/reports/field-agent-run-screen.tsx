@@ -52,9 +52,7 @@ function VisitCard(props: { visit: Stop; money(cents: number): string; onClear()
   const { row, customer, clock, dwell } = props.visit;
   const amount = (key: string) => props.money(wholeCents(row[key]));
   const { storeId } = useFieldIds();
-  // The ledger reads this device, which holds the open outlet only.
-  const ledger =
-    canDrillToFieldLedger(usePermission().can) && (row.store_id ?? storeId) === storeId && runLedgerHref(row);
+  const ledger = canDrillToFieldLedger(usePermission().can) && runLedgerHref(row, storeId);
   return (
     <Card selected style={{ borderColor: fieldAgentColor(0) }}>
       <Stack gap="xs" align="start">

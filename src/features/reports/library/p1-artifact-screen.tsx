@@ -1,5 +1,6 @@
 import { useMemo, useState } from 'react';
 import { usePermission } from '#features/auth/use-permission.ts';
+import { useFieldIds } from '#features/field/gate/field-actor.ts';
 import { MerchandisingPhotoLightbox } from '#features/field/photos/lightbox.tsx';
 import { router } from '#features/shell/navigation.tsx';
 import { dotted, firstText, type JsonRecord } from '#lib/values.ts';
@@ -64,6 +65,7 @@ export function P1ArtifactScreen({ reportId, onBack }: ArtifactScreenProps) {
   const note = data?.comparison?.note ?? undefined;
 
   const { can } = usePermission();
+  const { storeId: openStoreId } = useFieldIds();
   const mayDrill = reportId === 'agent_visits' && canDrillToFieldLedger(can);
   const isGallery = reportId === 'field_merchandising_gallery';
   const [photoUrl, setPhotoUrl] = useState<string | null>(null);
@@ -77,9 +79,10 @@ export function P1ArtifactScreen({ reportId, onBack }: ArtifactScreenProps) {
     });
 
   function openRow(row: JsonRecord) {
-    const [storeId, url, ledger] = [firstText(row.store_id), firstText(row.photo_url), scoreboardLedgerHref(row)];
+    const [storeId, url] = [firstText(row.store_id), firstText(row.photo_url)];
+    const ledger = mayDrill && scoreboardLedgerHref(row, openStoreId);
     if (isGallery && url) setPhotoUrl(url);
-    else if (mayDrill && ledger) router.push(ledger);
+    else if (ledger) router.push(ledger);
     else if (storeId) report.setOutletIds([storeId]);
   }
   const narrows = report.outlets.length > 1 && rows.some((row) => row.store_id);

@@ -30,11 +30,20 @@ export function fieldLedgerHref(drill: Partial<Record<keyof FieldLedgerDrill, un
   return pathOf({ pathname: '/store/field-ledger', params: Object.fromEntries(given) as Record<string, string> });
 }
 
-export const scoreboardLedgerHref = (row: { agent_id?: unknown; date?: unknown }): Path | null =>
-  firstText(row.agent_id) ? fieldLedgerHref({ agentUserId: row.agent_id, dateYmd: row.date }) : null;
+type ReportRow = Partial<Record<'id' | 'agent_id' | 'date' | 'store_id', unknown>>;
 
-export const runLedgerHref = (stop: { id?: unknown; agent_id?: unknown; date?: unknown }): Path | null =>
-  firstText(stop.id) ? fieldLedgerHref({ visitId: stop.id, agentUserId: stop.agent_id, dateYmd: stop.date }) : null;
+/** The ledger reads this device, which holds the open outlet only. */
+const isElsewhere = ({ store_id }: ReportRow, openStoreId?: string) => Boolean(store_id) && store_id !== openStoreId;
+
+export const scoreboardLedgerHref = (row: ReportRow, openStoreId?: string): Path | null =>
+  firstText(row.agent_id) && !isElsewhere(row, openStoreId)
+    ? fieldLedgerHref({ agentUserId: row.agent_id, dateYmd: row.date })
+    : null;
+
+export const runLedgerHref = (stop: ReportRow, openStoreId?: string): Path | null =>
+  firstText(stop.id) && !isElsewhere(stop, openStoreId)
+    ? fieldLedgerHref({ visitId: stop.id, agentUserId: stop.agent_id, dateYmd: stop.date })
+    : null;
 
 /** A visit goes before a rep. */
 export function matchesFieldLedgerScope(row: FieldLedgerRow, { visitId, agentUserId }: FieldLedgerDrill): boolean {

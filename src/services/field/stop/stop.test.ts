@@ -12,7 +12,7 @@ import { useSyncedDevice } from '#tests/synced-device.ts';
 import { DEMO_PEOPLE, demoCustomerId, demoProductId } from '../../../../cloud/demo/business.ts';
 import { beginVisit, getVisitBreakdown, visitHasWork } from '../agent-visit-service.ts';
 import { checkoutDutySession, startDutySession } from '../duty-session-service.ts';
-import { fieldLedgerHref, parseFieldLedgerDrill, runLedgerHref } from '../ledger/ledger-drill.ts';
+import { fieldLedgerHref, parseFieldLedgerDrill, runLedgerHref, scoreboardLedgerHref } from '../ledger/ledger-drill.ts';
 import { loadFieldLedger } from '../ledger/ledger-rows.ts';
 import { readMyVan } from '../van/my-van.ts';
 import { isBlankVisitBreakdown } from '../visits/productivity.ts';
@@ -172,10 +172,12 @@ test('a visit whose sale came to nothing has work, so it is ended and not discar
   expect(await visitHasWork(visitId)).toBe(true);
 });
 
-test('a ledger link drops what is malformed', () => {
+test('a ledger link drops what is malformed, and leads to no other outlet’s day', () => {
   expect(fieldLedgerHref({ kind: 'all', dateYmd: '2024-1-5' })).toBe('/store/field-ledger');
   expect(runLedgerHref({ id: 'v', agent_id: 'a', date: '2026-03-05' })).toBe(
     '/store/field-ledger?visitId=v&agentUserId=a&date=2026-03-05',
   );
+  const links = ['here', 'there'].map((store_id) => scoreboardLedgerHref({ agent_id: 'a', store_id }, 'here'));
+  expect(links).toEqual(['/store/field-ledger?agentUserId=a', null]);
   expect(parseFieldLedgerDrill({ date: '2026-13-45', kind: ['stop'] })).toMatchObject({ dateYmd: null, kind: 'stop' });
 });
