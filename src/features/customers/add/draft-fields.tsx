@@ -1,8 +1,9 @@
 // The fields that adding and editing a customer share.
-import { getCurrencySymbol } from '#lib/money.ts';
+import { formatAmount } from '#lib/money.ts';
+import { parseCreditLimitInput } from '#services/customers/credit-limit.ts';
 import type { CustomerDraft } from '#services/customers/form/inputs.ts';
 import { useAuthStore } from '#stores/auth-store.ts';
-import { type Form, Grid, TextArea, TextField } from '#ui/index.ts';
+import { type Form, Grid, MoneyField, TextArea, TextField } from '#ui/index.ts';
 
 export interface DraftForm extends Pick<Form<CustomerDraft>, 'values' | 'errorAt'> {
   set(changes: Partial<CustomerDraft>): void;
@@ -28,18 +29,16 @@ export const EmailAndNotesFields = ({ form }: { form: DraftForm }) => (
   </>
 );
 
-/** Only figures get in: a typed word would be read as a limit of nothing. */
 export function CreditFields({ form }: { form: DraftForm }) {
   const currency = useAuthStore((auth) => auth.selectedStore?.currency_code);
   return (
     <Grid min={200}>
-      <TextField
+      <MoneyField
         label="Credit limit"
         placeholder="No limit"
-        inputMode="decimal"
-        prefix={getCurrencySymbol(currency)}
-        value={form.values.creditLimit}
-        onChange={(creditLimit) => /^(\d[\d,]{0,12}(\.\d{0,2})?)?$/.test(creditLimit) && form.set({ creditLimit })}
+        currency={currency}
+        value={parseCreditLimitInput(form.values.creditLimit)}
+        onChange={(cents) => form.set({ creditLimit: cents === null ? '' : formatAmount(cents) })}
       />
       <TextField
         label="Payment terms"
