@@ -1,5 +1,6 @@
 // Settlements from store credit write no ledger row, so the account's history reads them here.
 import { withLocalDb } from '#db/connection.ts';
+import { formatAmount } from '#lib/money.ts';
 import { statusWord } from '#lib/values.ts';
 import { isAddedToCreditNote, isUseCreditSettlementNote } from './ledger-notes.ts';
 import { salesCountLabel } from './payment-rules.ts';
@@ -23,7 +24,7 @@ export function listUseCreditHistoryGroups(customerId: string): Promise<UseCredi
 
 export function visibleUseCreditHistory(groups: readonly UseCreditHistoryGroup[], filter: string, query = '') {
   const textOf = ({ saleCount, amountCents }: UseCreditHistoryGroup) =>
-    `paid ${salesCountLabel(saleCount)} ${(amountCents / 100).toFixed(2)} store credit not money in`;
+    `paid ${salesCountLabel(saleCount)} ${(amountCents / 100).toFixed(2)} store credit not money in ${formatAmount(amountCents)}`;
   return filter === 'all' ? groups.filter((group) => textOf(group).includes(statusWord(query))) : [];
 }
 

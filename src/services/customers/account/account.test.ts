@@ -9,6 +9,7 @@ import { createCustomer } from '../customer-records.ts';
 import { getCreditHistory } from '../ledger.ts';
 import { adoptMergedCustomerInDb, repointTillAfterCommit } from '../server-merge.ts';
 import type { CreditTransaction } from '../types.ts';
+import { visibleUseCreditHistory } from '../use-credit-history.ts';
 import { buildCustomerCreditHistoryCsv, creditHistoryDownloadFileName } from './history-csv.ts';
 import { filterCreditTransactions, formatCreditNotes, resolveCreditOrderId, withBalancesAfter } from './ledger-view.ts';
 import { readCustomerProfile } from './profile.ts';
@@ -32,6 +33,13 @@ test.each([
 ])('the note "%s"', (notes, orderId, shown) => {
   expect(resolveCreditOrderId({ notes, transaction_id: null })).toBe(orderId);
   expect(formatCreditNotes(notes, orderId)).toBe(shown);
+});
+
+test('an amount is found as it stands on the screen', () => {
+  const search = { filter: 'all', query: '1,250.50' };
+  expect(filterCreditTransactions([...ROWS, entry({ amount_cents: 125_050 })], search)).toHaveLength(1);
+  const group = { idempotencyKey: 'k', createdAt: '2026-03-02T00:00:00Z', amountCents: 125_050, saleCount: 2 };
+  expect(visibleUseCreditHistory([group], search.filter, search.query)).toEqual([group]);
 });
 
 test('a cheque that has not cleared moves no balance, on the screen or in the file', () => {

@@ -1,4 +1,5 @@
 // How the rows of a customer's account read.
+import { formatAmount } from '#lib/money.ts';
 import { firstText, statusWord } from '#lib/values.ts';
 import { chequeStatus, creditRowBalanceAmount, parseChequeDetails } from '../cheque-details.ts';
 import { isAddedToCreditNote, isUseCreditSettlementNote, PAYMENT_IDEMPOTENCY_NOTE_PREFIX } from '../ledger-notes.ts';
@@ -58,7 +59,8 @@ function searchTextOf(row: CreditTransaction): string {
     accountHistoryFieldMark(row),
     formatCreditNotes(row.notes, orderId),
   ];
-  return [...words, (cents / 100).toFixed(2), cents, row.created_at, orderId, row.visit_id].join(' ').toLowerCase();
+  const amounts = [formatAmount(cents), (cents / 100).toFixed(2), cents];
+  return [...words, ...amounts, row.created_at, orderId, row.visit_id].join(' ').toLowerCase();
 }
 
 export function filterCreditTransactions<Entry extends CreditTransaction>(
