@@ -14,7 +14,7 @@ function Credit() {
   const [values, setValues] = useState({ creditLimit: '', termsDays: '' } as CustomerDraft);
   saved = parseCreditLimitInput(values.creditLimit);
   const set = (changes: Partial<CustomerDraft>) => setValues({ ...values, ...changes });
-  return <CreditFields form={{ values, set, errorAt: () => ({}) }} />;
+  return <CreditFields form={{ values, set, errorAt: () => ({ error: undefined, 'data-form': '' }) }} />;
 }
 
 test.each([
