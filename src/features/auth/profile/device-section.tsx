@@ -13,10 +13,10 @@ export function DeviceSection() {
     await labelThisDevice(label);
     setNaming(false);
   });
-  // After a failed save too: the label is stored before the cloud is told.
+  // After a failed save too: the label is stored before the cloud is told. An open dialog would start over with it.
   useEffect(() => {
-    if (!saving) void attempt('[Profile] Could not read the device identity', getDeviceIdentity).then(setDevice);
-  }, [saving]);
+    if (!naming) void attempt('[Profile] Could not read the device identity', getDeviceIdentity).then(setDevice);
+  }, [naming]);
 
   return (
     <Section title="This device" hint="How the outlet's device list and support know it.">
