@@ -27,6 +27,7 @@ test('the window comes back where it was, and a deep route survives a reload', a
   const bounds = { x: 100, y: 50, width: 1200, height: 800 };
   await first.machine.moveWindow(bounds);
   await first.machine.maximize();
+  await first.machine.minimize();
   await first.page.evaluate(() => void desktopHostAPI!.onBeforeClose(() => true));
   await first.machine.quit();
 
@@ -121,6 +122,20 @@ describe('the close guard', () => {
     await desktop.machine.advanceClock(1);
     await expect.poll(desktop.hasExited).toBe(true);
     expect(desktop.readLog()).toContain('Quit dialog timed out, closing anyway');
+  });
+
+  test('forgets a question whose page was reloaded', async () => {
+    const desktop = await startWithDialog();
+    await desktop.machine.holdClock();
+    await askToClose(desktop);
+    await desktop.page.reload();
+    await desktop.machine.advanceClock(600_000);
+    expect(desktop.readLog()).not.toContain('close-guard');
+
+    await desktop.machine.closeWindow();
+    await desktop.machine.advanceClock(15_000);
+    await expect.poll(desktop.hasExited).toBe(true);
+    expect(desktop.readLog()).toContain('Renderer did not show quit dialog');
   });
 
   test('lets a second close through at once', async () => {

@@ -50,7 +50,9 @@ export class WebContents extends EventEmitter {
     // The empty page that a window starts with can finish loading late, and is none of the host's.
     let isEmptyPage = true;
     page.on('Page.frameNavigated', ({ frame }: { frame: { id: string; url: string } }) => {
-      if (frame.id === page.targetId) isEmptyPage = EMPTY_PAGES.includes(frame.url);
+      if (frame.id !== page.targetId) return;
+      isEmptyPage = EMPTY_PAGES.includes(frame.url);
+      if (!isEmptyPage) this.emit('did-navigate');
     });
     page.on('Page.loadEventFired', () => {
       if (isEmptyPage) return;

@@ -81,5 +81,9 @@ export function attachCloseGuard(window: BrowserWindow): void {
       else if (!window.isDestroyed()) window.close();
     });
   });
+  // The dialog went with its page: nobody can answer it, and the time limit would close a till that sells again.
+  window.webContents.on('did-navigate', () => {
+    if (attempt?.isDialogShown) settle(false);
+  });
   window.on('closed', () => settle(false));
 }

@@ -60,7 +60,8 @@ export function startingBounds({ x, y, width, height }: WindowState): Bounds {
 }
 
 function saveState(window: BrowserWindow): void {
-  if (window.isDestroyed()) return;
+  // A minimised window no longer says that it was maximised.
+  if (window.isDestroyed() || window.isMinimized()) return;
   const isMaximized = window.isMaximized();
   const isFullScreen = window.isFullScreen();
   const { x, y, width, height } = isMaximized || isFullScreen ? window.getNormalBounds() : window.getBounds();
