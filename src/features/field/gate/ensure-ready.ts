@@ -1,11 +1,17 @@
 // Walks a rep through whatever is missing before a field action: the day, then the visit.
+import { attempt } from '#lib/attempt.ts';
 import { errorMessage, firstText } from '#lib/values.ts';
 import { confirm, showInfo } from '#platform/alerts.ts';
 import { router } from '#platform/navigation.ts';
 import { runFieldActionGate, type VisitIntent } from '#services/field/action-gate.ts';
 import { type AgentVisit, beginVisit, getActiveVisit, isGpsRequired } from '#services/field/agent-visit-service.ts';
 import { DUTY_DAY_COPY as DAY } from '#services/field/duty/duty-copy.ts';
-import { findOpenDutySession, isOpenDutyConflict, startDutySession } from '#services/field/duty-session-service.ts';
+import {
+  findOpenDutySession,
+  inferForgottenDuty,
+  isOpenDutyConflict,
+  startDutySession,
+} from '#services/field/duty-session-service.ts';
 import { type FieldHubAction, fieldActionBeginHref } from '#services/field/field-links.ts';
 import { carryVisit } from '#services/field/visits/cart-visit.ts';
 import { getLocalAgentBagLocationId } from '#services/inventory/van-stock.ts';
@@ -67,6 +73,8 @@ export async function ensureFieldActionReady(options: EnsureOptions = {}): Promi
       applies: shouldRequireNamedFieldCustomer({ isFieldWorkspace: isFieldWorkspace(), memberRole }),
       visitIntent: options.visitIntent ?? 'require_existing',
       async loadState() {
+        // Yesterday's day, left open, is not today's. A read-only device cannot close it.
+        await attempt('[FieldActionGate] forgotten day not closed', () => inferForgottenDuty(actor));
         const [day, visit] = await Promise.all([findOpenDutySession(storeId, userId), getActiveVisit(storeId, userId)]);
         return { hasOpenDuty: day !== null, hasActiveVisit: visit !== null };
       },

@@ -1,10 +1,11 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { getRow, updateRow } from '#db/rows.ts';
-import { MINUTE_MS, nowIso, setClock } from '#lib/time.ts';
+import { DAY_MS, MINUTE_MS, nowIso, nowMs, setClock, toIso } from '#lib/time.ts';
 import { registerActionSheet } from '#platform/alerts.ts';
 import * as location from '#platform/capabilities/location.ts';
 import { router } from '#platform/navigation.ts';
 import { type AgentVisit, endVisit, getActiveVisit } from '#services/field/agent-visit-service.ts';
+import { findOpenDutySession } from '#services/field/duty-session-service.ts';
 import { consumeStillAtStopAsk, requestStillAtStopAsk } from '#services/field/stop/still-at-stop.ts';
 import { readMyVan } from '#services/field/van/my-van.ts';
 import { clearLiveSale, useCartStore } from '#stores/cart-store.ts';
@@ -107,6 +108,18 @@ test('an action at a visit that has ended meanwhile goes to the new one', async 
   const current = await visitForAction(shown, 'van_sale');
   expect(current).toMatchObject({ status: 'active', customer_id: ADWOA });
   expect(current?.id).not.toBe(shown.id);
+});
+
+test('on the morning after a forgotten day, an action starts the new one first', async () => {
+  await beginCustomerVisit(ADWOA);
+  const shown = (await getActiveVisit(storeId, YAW)) as AgentVisit;
+  const yesterday = toIso(nowMs() - DAY_MS);
+  const day = await findOpenDutySession(storeId, YAW);
+  await updateRow('agent_duty_sessions', day?.id as string, { checkin_at: yesterday });
+  await updateRow('agent_visits', shown.id, { started_at: yesterday });
+  asked = [];
+  expect(await visitForAction(shown, 'collect')).toMatchObject({ status: 'active', customer_id: ADWOA });
+  expect(asked).toEqual(['Start day first', 'Begin visit first']);
 });
 
 test.each([
