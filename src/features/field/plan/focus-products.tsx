@@ -44,7 +44,14 @@ import {
   useForm,
 } from '#ui/index.ts';
 import styles from './plan.module.css';
-import { type EditorProps, type MonthProps, MonthStepper, monthLabel, PlanForm } from './plan-parts.tsx';
+import {
+  type EditorProps,
+  type MonthProps,
+  MonthStepper,
+  monthLabel,
+  PlanForm,
+  useSteadyAnswer,
+} from './plan-parts.tsx';
 
 const FIELD_PLAN_PRODUCT_METRICS = [
   { id: 'units', label: 'Units' },
@@ -183,7 +190,8 @@ function FocusForm({ storeId, unsaved, month, loaded }: EditorProps & { month: s
 }
 
 export function FieldPlanFocusProducts({ month, onMonth, ...editor }: EditorProps & MonthProps) {
-  const plan = useCloudQuery(focusProductsQuery, { storeId: editor.storeId, month });
+  const saved = useCloudQuery(focusProductsQuery, { storeId: editor.storeId, month });
+  const plan = useSteadyAnswer(saved, month, editor.unsaved.dirty);
   return (
     <>
       <MonthStepper {...{ month, onMonth }} />

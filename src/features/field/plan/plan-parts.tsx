@@ -9,7 +9,19 @@ import styles from './plan.module.css';
 /** Knows whether the editor on the screen has unsaved changes, and asks before a step that would drop them. */
 export function useUnsaved() {
   const [dirty, setDirty] = useState(false);
-  return { setDirty, leave: (step: () => void) => void confirmLeave(dirty, step) };
+  return { dirty, setDirty, leave: (step: () => void) => void confirmLeave(dirty, step) };
+}
+
+/**
+ * `answer`, but its data stands still while there are unsaved changes to it: what somebody else saves meanwhile would
+ * start the form anew and drop what was typed. `subject` is the month or the day that it belongs to.
+ */
+export function useSteadyAnswer<Answer extends { data: unknown }>(answer: Answer, subject: string, dirty: boolean) {
+  const { data } = answer;
+  const [held, hold] = useState({ subject, data });
+  const isHeld = dirty && held.subject === subject;
+  if (!isHeld && (held.subject !== subject || held.data !== data)) hold({ subject, data });
+  return isHeld ? { ...answer, data: held.data } : answer;
 }
 
 export interface EditorProps {

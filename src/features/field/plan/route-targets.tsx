@@ -29,7 +29,7 @@ import {
   useForm,
 } from '#ui/index.ts';
 import styles from './plan.module.css';
-import { type EditorProps, PlanForm } from './plan-parts.tsx';
+import { type EditorProps, PlanForm, useSteadyAnswer } from './plan-parts.tsx';
 import { useSalesReps } from './use-sales-reps.ts';
 
 const FIELD_PLAN_ROUTE_SCOPES = [
@@ -151,7 +151,8 @@ function RepRoutes({ reps, ...editor }: EditorProps & { reps: readonly { id: str
   const agentUserId = (reps.find(({ id }) => id === view.repId) ?? reps[0])?.id ?? '';
   const day: RouteDay = { agentUserId, ...(view.scope === 'week' ? { weekday: view.weekday } : { date: view.date }) };
   const hasDay = Boolean(day.weekday || day.date);
-  const route = useCloudQuery(planRouteQuery, hasDay ? { storeId, ...day } : null);
+  const saved = useCloudQuery(planRouteQuery, hasDay ? { storeId, ...day } : null);
+  const route = useSteadyAnswer(saved, JSON.stringify(day), unsaved.dirty);
   const choices = useLocalQuery(
     ['customers', 'agent_routes', 'agent_route_stops'],
     () => loadRouteChoices(storeId, agentUserId),

@@ -7,7 +7,14 @@ import { maskIntegerGoalInput, maskMoneyGoalInput } from '#services/field/plan/g
 import { planTargetsQuery } from '#services/field/queries.ts';
 import { Card, LoadState, Row, Stack, StatusBadge, showSuccessToast, Text, TextField, useForm } from '#ui/index.ts';
 import styles from './plan.module.css';
-import { type EditorProps, type MonthProps, MonthStepper, monthLabel, PlanForm } from './plan-parts.tsx';
+import {
+  type EditorProps,
+  type MonthProps,
+  MonthStepper,
+  monthLabel,
+  PlanForm,
+  useSteadyAnswer,
+} from './plan-parts.tsx';
 import { useSalesReps } from './use-sales-reps.ts';
 
 const FIELDS = [
@@ -100,7 +107,8 @@ function TargetsForm(props: EditorProps & { month: string; targets: FieldPlanTar
 }
 
 export function TeamTargets({ month, onMonth, ...editor }: EditorProps & MonthProps) {
-  const targets = useCloudQuery(planTargetsQuery, { storeId: editor.storeId, month });
+  const saved = useCloudQuery(planTargetsQuery, { storeId: editor.storeId, month });
+  const targets = useSteadyAnswer(saved, month, editor.unsaved.dirty);
   const reps = useSalesReps(editor.storeId).data ?? [];
   return (
     <>
