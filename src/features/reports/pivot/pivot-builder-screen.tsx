@@ -1,8 +1,6 @@
 import { useCallback, useMemo, useRef, useState } from 'react';
 import { useSafeBackHandler } from '#features/shell/navigation.tsx';
-import { tillBusinessRange } from '#lib/calendar/index.ts';
 import { formatCurrency } from '#lib/money.ts';
-import { DAY_MS } from '#lib/time.ts';
 import { toggled } from '#lib/values.ts';
 import type { ReportData } from '#services/reports/library/api.ts';
 import { buildPivotCubeView, type PivotCellSelection, type PivotSort } from '#services/reports/library/pivot-cube.ts';
@@ -12,6 +10,7 @@ import {
   PIVOT_PANE_DEFAULT_WIDTH,
   type PivotLayout,
 } from '#services/reports/library/pivot-layout.ts';
+import { daysSoFar } from '#services/reports/library/report-view.ts';
 import {
   Banner,
   FilterChip,
@@ -150,15 +149,12 @@ function PivotViewTabs({
 }
 
 function Cube({ report, data }: { report: MerchantCcReport; data: ReportData }) {
-  const { rowDims, colDims, measures, collapsedGroups, currency, from, to } = report;
+  const { rowDims, colDims, measures, collapsedGroups, currency } = report;
   const dark = useThemeStore((state) => state.mode === 'dark');
   const [selected, setSelected] = useState<PivotCellSelection | null>(null);
   const [sort, setSort] = useState<PivotSort | null>(null);
   const [collapsedColumns, setCollapsedColumns] = useState<string[]>([]);
-  const rangeDays =
-    from && to
-      ? (Date.parse(to) - Date.parse(from)) / DAY_MS + 1
-      : tillBusinessRange(report.preset, data.timezone).dates.length;
+  const rangeDays = daysSoFar(report, data.timezone);
 
   const cube = useMemo(() => {
     const isStockByCashier = [...rowDims, ...colDims].includes('cashier') && measures.includes('stock_value');

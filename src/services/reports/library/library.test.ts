@@ -8,7 +8,7 @@ import {
   parseCachedMerchantReportCatalog,
 } from './merchant-catalog.ts';
 import { parseMerchantReportLibraryPrefs, recordRecentReport } from './preferences.ts';
-import { freshReportView, isValidCustomDateRange, restoreReportView, savedQueryOf } from './report-view.ts';
+import { daysSoFar, freshReportView, isValidCustomDateRange, restoreReportView, savedQueryOf } from './report-view.ts';
 import { parseMerchantReportSavedView } from './saved-views.ts';
 
 vi.mock('#platform/secure-storage.ts', () => ({ secureStorage: { getAuthToken: async () => 'token' } }));
@@ -106,3 +106,12 @@ test.each([
   ['2024-3-01', '2024-03-05', false],
   ['2024-03-02', '2024-03-01', false],
 ])('%s to %s is a range: %s', (from, to, isValid) => expect(isValidCustomDateRange(from, to)).toBe(isValid));
+
+test.each([
+  [null, null, 10],
+  ['2026-03-01', '2026-03-31', 10],
+  ['2026-03-01', '2026-03-07', 7],
+  ['2026-04-01', '2026-04-30', 1],
+])('on the tenth, %s to %s has had %i days to sell', (from, to, days) =>
+  expect(daysSoFar({ preset: 'thisMonth', from, to }, 'Africa/Accra', Date.parse('2026-03-10T09:00Z'))).toBe(days),
+);

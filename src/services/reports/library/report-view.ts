@@ -1,5 +1,6 @@
 // How a report is being looked at, and what that means for the cloud and for a saved view.
-import { isCalendarDay } from '#lib/calendar/index.ts';
+import { businessDateInTimezone, isCalendarDay, tillBusinessRange } from '#lib/calendar/index.ts';
+import { DAY_MS, nowMs } from '#lib/time.ts';
 import type { ReportQuery } from './api.ts';
 import {
   DEFAULT_PIVOT_COL_DIMS,
@@ -27,6 +28,17 @@ export interface ReportView extends PivotLayout {
 
 export const isValidCustomDateRange = (from: string | null, to: string | null): boolean =>
   isCalendarDay(from) && isCalendarDay(to) && from <= to;
+
+/** Days that are still to come would slow the pace of sales. */
+export function daysSoFar(
+  { preset, from, to }: Pick<ReportView, 'preset' | 'from' | 'to'>,
+  timezone: string | null,
+  now = nowMs(),
+): number {
+  if (!from || !to) return tillBusinessRange(preset, timezone, now).dates.length;
+  const today = businessDateInTimezone(now, timezone);
+  return Math.max(1, (Date.parse(to < today ? to : today) - Date.parse(from)) / DAY_MS + 1);
+}
 
 export const freshReportView = (reportId: string): ReportView => ({
   preset: reportId === 'field_agent_run' ? 'today' : 'thisMonth',
