@@ -1,6 +1,7 @@
 import { withTimeoutOr } from '#lib/async.ts';
 import { signOutOnAppQuit } from '#services/auth/session/shutdown.ts';
 import { getSummary } from '#services/outbox/summary.ts';
+import { enableCustomerDisplay, isCustomerDisplayEnabled } from '#services/till/customer-display.ts';
 import { isPendingSaleGuardActive } from '#services/till/session/pending-sale.ts';
 import { flushTillPersist } from '#services/till/session/persistence.ts';
 import { useDesktopHostQuitConfirmStore } from './quit-confirm-store.ts';
@@ -48,5 +49,7 @@ export async function confirmClose(): Promise<boolean> {
     return true;
   });
   if (quit) await signOutOnAppQuit().catch((error) => console.warn(`${TAG} Sign-out failed:`, error));
+  // A quit has closed the customer's window before the till was asked.
+  else if (isCustomerDisplayEnabled()) void enableCustomerDisplay();
   return quit;
 }

@@ -1,5 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { sleep } from '#lib/async.ts';
+import { enableCustomerDisplay } from '#services/till/customer-display.ts';
 import { setPendingSaleGuard } from '#services/till/session/pending-sale.ts';
 import { confirmClose } from './confirm-close.ts';
 import { installDesktopHostLifecycle } from './lifecycle.ts';
@@ -65,6 +66,21 @@ test('a count left over from an earlier question does not close the window on an
   expect(labels()).toEqual(['Active sale in progress', '1 item waiting to sync']);
   dialog().resolve(true);
   expect(await answer).toBe(true);
+});
+
+test('staying on the till brings back the customer display', async () => {
+  const openCustomerDisplay = vi.fn(async () => ({ ok: true }));
+  const getCustomerDisplayInfo = async () => ({ hasSecondary: true });
+  const host = { isDesktopHost: true, getCustomerDisplayInfo, openCustomerDisplay, pushCustomerDisplayState: vi.fn() };
+  vi.stubGlobal('desktopHostAPI', host);
+  await enableCustomerDisplay();
+  openCustomerDisplay.mockClear();
+
+  const answer = close({ pending: 1 });
+  await vi.advanceTimersByTimeAsync(1);
+  dialog().resolve(false);
+  expect(await answer).toBe(false);
+  await vi.waitFor(() => expect(openCustomerDisplay).toHaveBeenCalledOnce());
 });
 
 test('a till that cannot be saved does not trap the user', async () => {
