@@ -63,11 +63,14 @@ function mirrorProfile(user: AuthUser): Promise<void> {
 
 export async function updateProfile(changes: ProfileChanges): Promise<{ token: string; user: AuthUser }> {
   await requireToken('Not authenticated', 401);
+  const askedFor = await secureStorage.getUserId();
   const reply = await withTokenRenewal(() =>
     apiClient.patch<{ token: string; user: AuthUser }>('/auth/profile', changes),
   );
-  if (changes.username) await secureStorage.setUsername(changes.username);
   await attempt('[AuthService] Failed to mirror updated profile locally:', () => mirrorProfile(reply.user));
+  // The caller would put the previous user in the place of the next.
+  if ((await secureStorage.getUserId()) !== askedFor) throw new Error('Somebody else has signed in since.');
+  if (changes.username) await secureStorage.setUsername(changes.username);
   return reply;
 }
 

@@ -8,7 +8,7 @@ import { useSessionLockStore } from '#stores/session-lock-store.ts';
 import { DEMO_OUTLETS, DEMO_PEOPLE, demoMemberId, useTestCloud } from '#tests/cloud.ts';
 import { useTestDatabase } from '#tests/database.ts';
 import { resetDevice } from '#tests/device.ts';
-import { resetSession, signInAs } from '#tests/session.ts';
+import { pretendSignedIn, resetSession, signInAs } from '#tests/session.ts';
 import {
   requestPasscodeReset,
   resetPasscode,
@@ -259,4 +259,15 @@ test('a changed profile is what the next start shows, also without a network', a
   resetSession();
   await checkAuth();
   expect(auth()).toMatchObject({ isAuthenticated: true, user: { id: abena.id, first_name: 'Maame' } });
+});
+
+test('a profile whose answer is late does not reach the session of whoever has signed in since', async () => {
+  const user = { id: 'ama', username: 'maame' };
+  resetDevice(async () => {
+    await pretendSignedIn({ userId: 'kofi' });
+    return { user };
+  });
+  await pretendSignedIn({ userId: 'ama' });
+  await expect(updateProfile({ username: 'maame' })).rejects.toThrow('Somebody else has signed in since.');
+  expect(await secureStorage.getUsername()).toBe('kofi');
 });
