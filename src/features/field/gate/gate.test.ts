@@ -5,13 +5,14 @@ import { registerActionSheet } from '#platform/alerts.ts';
 import * as location from '#platform/capabilities/location.ts';
 import { router } from '#platform/navigation.ts';
 import { type AgentVisit, endVisit, getActiveVisit } from '#services/field/agent-visit-service.ts';
-import { findOpenDutySession } from '#services/field/duty-session-service.ts';
+import { type AgentDutySession, findOpenDutySession } from '#services/field/duty-session-service.ts';
 import { consumeStillAtStopAsk, requestStillAtStopAsk } from '#services/field/stop/still-at-stop.ts';
 import { readMyVan } from '#services/field/van/my-van.ts';
 import { clearLiveSale, useCartStore } from '#stores/cart-store.ts';
 import type { CartItem } from '#stores/cart-types.ts';
 import { useSyncedDevice } from '#tests/synced-device.ts';
 import { DEMO_PEOPLE, demoCustomerId } from '../../../../cloud/demo/business.ts';
+import { forceEndDay } from '../oversight/force-end-day.ts';
 import { beginCustomerVisit } from './begin-visit.ts';
 import { ensureFieldActionReady, visitForAction } from './ensure-ready.ts';
 
@@ -99,6 +100,21 @@ test('a rep who would rather finish the sale in the cart stays at the visit', as
   await beginCustomerVisit(EFUA);
   expect(await getActiveVisit(storeId, YAW)).toMatchObject({ customer_id: ADWOA });
   expect(useCartStore.getState().items).toHaveLength(1);
+});
+
+test("force-ending one's own day does not empty an open cart unasked", async () => {
+  await beginCustomerVisit(ADWOA);
+  useCartStore.setState({ items: [{ product_id: 'rice' } as CartItem] });
+  const day = (await findOpenDutySession(storeId, YAW)) as AgentDutySession;
+  answer = (title) => title !== 'A sale is open';
+  await forceEndDay(day, YAW);
+  expect(useCartStore.getState().items).toHaveLength(1);
+  expect(await findOpenDutySession(storeId, YAW)).toMatchObject({ id: day.id });
+
+  answer = () => true;
+  await forceEndDay(day, YAW);
+  expect(useCartStore.getState()).toMatchObject({ items: [], activeVisit: null });
+  expect(await findOpenDutySession(storeId, YAW)).toBeNull();
 });
 
 test('an action at a visit that has ended meanwhile goes to the new one', async () => {

@@ -1,38 +1,15 @@
 import { useLocalQuery } from '#features/shared/use-local-query.ts';
 import { useStoreTimezone } from '#features/shared/use-store-timezone.ts';
 import { router, useSafeBackHandler } from '#features/shell/navigation.tsx';
-import { errorMessage } from '#lib/values.ts';
 import { formatDutyStartTime } from '#services/field/duty/duty-clock.ts';
-import {
-  DUTY_DAY_COPY as COPY,
-  forceEndDayA11y,
-  forceEndDayBody,
-  forceEndDayDone,
-} from '#services/field/duty/duty-copy.ts';
-import {
-  type AgentDutySession,
-  forceCheckoutDutySession,
-  listTodayDutySessions,
-} from '#services/field/duty-session-service.ts';
-import { followOpenVisit } from '#services/field/visits/cart-visit.ts';
-import {
-  Avatar,
-  Button,
-  Card,
-  confirm,
-  ListRow,
-  LoadState,
-  Section,
-  StatusBadge,
-  showInfo,
-  showSuccessToast,
-  Text,
-  useAction,
-} from '#ui/index.ts';
+import { DUTY_DAY_COPY as COPY, forceEndDayA11y } from '#services/field/duty/duty-copy.ts';
+import { type AgentDutySession, listTodayDutySessions } from '#services/field/duty-session-service.ts';
+import { Avatar, Button, Card, ListRow, LoadState, Section, StatusBadge, Text, useAction } from '#ui/index.ts';
 import { useFieldIds } from '../gate/field-actor.ts';
 import { FieldListPage } from '../list-page/field-list-page.tsx';
 import { countOf } from '../list-page/list-model.ts';
 import { useToday } from '../use-today.ts';
+import { forceEndDay } from './force-end-day.ts';
 import { OversightMenu } from './oversight-links.tsx';
 import {
   repNameOf,
@@ -56,18 +33,7 @@ function useTodayRoster() {
   );
   const clock = (time: string | null) => formatDutyStartTime(time, timezone);
 
-  const forceEnd = useAction(async (entry: AgentDutySession) => {
-    const name = repNameOf(entry);
-    const answers = { confirmText: COPY.forceEndDay, destructive: true };
-    if (!(await confirm(COPY.forceEndDayQuestion, forceEndDayBody(name), answers))) return;
-    try {
-      await forceCheckoutDutySession({ storeId, sessionId: entry.id, actorUserId: userId });
-      if (entry.agent_user_id === userId) await followOpenVisit(storeId, userId);
-      showSuccessToast(forceEndDayDone(name));
-    } catch (error) {
-      showInfo(COPY.forceEndDayFailed, errorMessage(error, COPY.couldNotForceEndDay));
-    }
-  });
+  const forceEnd = useAction((entry: AgentDutySession) => forceEndDay(entry, userId));
 
   const renderCard = (entry: AgentDutySession) => (
     <ListRow
