@@ -167,15 +167,22 @@ async function deliveryImage(request) {
   try {
     const response = await fetch(request.url, { mode: 'cors', credentials: 'omit' });
     if (isCacheableImage(response)) {
-      await cache.put(request.url, response.clone());
-      const surplus = (await cache.keys()).slice(0, -CDN_CACHE_MAX_ENTRIES);
-      await Promise.all(surplus.map((key) => cache.delete(key)));
+      // On a full disk the picture is shown all the same.
+      await keepImage(cache, request.url, response.clone()).catch((error) =>
+        console.warn('[SW] Could not cache', request.url, error),
+      );
     }
     return response;
   } catch {
     const miss = { status: 504, statusText: 'cdn-cache-miss', headers: { 'X-Tavo-Cdn-Cache': 'miss' } };
     return fetch(request).catch(() => new Response(null, miss));
   }
+}
+
+async function keepImage(cache, url, response) {
+  await cache.put(url, response);
+  const surplus = (await cache.keys()).slice(0, -CDN_CACHE_MAX_ENTRIES);
+  await Promise.all(surplus.map((key) => cache.delete(key)));
 }
 
 const isCacheableImage = (response) =>
