@@ -90,9 +90,7 @@ export function CcReportFilters(props: CcReportFiltersProps) {
           onChange={(id) => onCompare(id === 'prior')}
         />
       )}
-      {onCustomRange && (
-        <CustomDates key={`${props.from}:${props.to}`} from={props.from} to={props.to} onCustomRange={onCustomRange} />
-      )}
+      {onCustomRange && <CustomDates from={props.from} to={props.to} onCustomRange={onCustomRange} />}
       {onSaveView && <SaveView savedViewAt={props.savedViewAt} onSaveView={onSaveView} />}
     </Stack>
   );
@@ -115,9 +113,12 @@ const Chips = <Id extends string>({ title, options, value, onChange }: ChipsProp
   </Section>
 );
 
-export function CustomDates(
-  props: Pick<CcReportFiltersProps, 'from' | 'to'> & { onCustomRange(from: string, to: string): void },
-) {
+type CustomDatesProps = Pick<CcReportFiltersProps, 'from' | 'to'> & { onCustomRange(from: string, to: string): void };
+
+/** Starts afresh when the range is cleared or replaced from elsewhere. */
+export const CustomDates = (props: CustomDatesProps) => <DatesForm key={`${props.from}:${props.to}`} {...props} />;
+
+function DatesForm(props: CustomDatesProps) {
   const [from, setFrom] = useState(props.from ?? '');
   const [to, setTo] = useState(props.to ?? '');
   const isValid = isValidCustomDateRange(from, to);
