@@ -223,5 +223,8 @@ self.addEventListener('notificationclick', (event) => {
 
 async function showApp() {
   const root = new URL('/', self.location.origin).href;
-  return (await openWindows()).find((client) => client.url === root)?.focus() ?? self.clients.openWindow('/');
+  const windows = (await openWindows()).filter((client) => client.frameType !== 'nested');
+  // A till at work stands on some screen of its own; a second window would take its database over.
+  const open = windows.find((client) => client.url === root) ?? windows[0];
+  return open?.focus() ?? self.clients.openWindow('/');
 }

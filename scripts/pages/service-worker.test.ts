@@ -4,7 +4,7 @@ import { expect, test } from 'vitest';
 const code = readFileSync('public/service-worker.js', 'utf8');
 
 /** The worker on a device whose picture cache holds `room` entries more than the 400 it has. */
-function startWorker({ room }: { room: number }) {
+function startWorker({ room = 0, windows = [] as object[] }) {
   const stored = Array.from({ length: 400 }, (_, index) => `old-${index}`);
   const fetched: string[] = [];
   const cache = {
@@ -23,12 +23,19 @@ function startWorker({ room }: { room: number }) {
   const handlers: Record<string, (event: object) => void> = {};
   const self = {
     location: new URL('https://pos.test'),
+    clients: { matchAll: async () => windows, openWindow: async (path: string) => `new window at ${path}` },
     addEventListener: (type: string, handler: (event: object) => void) => Object.assign(handlers, { [type]: handler }),
   };
   new Function('self', 'caches', 'fetch', code)(self, { open: async () => cache }, download);
   const ask = (url: string) =>
     new Promise<Response>((respondWith) => handlers.fetch!({ request: new Request(url), respondWith }));
-  return { ask, stored, fetched };
+  const tapNotice = () => {
+    const waits: Promise<unknown>[] = [];
+    const notification = { close() {}, data: {} };
+    handlers.notificationclick!({ notification, waitUntil: (work: Promise<unknown>) => waits.push(work) });
+    return Promise.all(waits).then((results) => results.at(-1));
+  };
+  return { ask, stored, fetched, tapNotice };
 }
 
 test.each([
@@ -38,4 +45,17 @@ test.each([
   const { ask, stored, fetched } = startWorker({ room });
   expect(await (await ask('https://imagekit.test/rice.png')).text()).toBe('picture');
   expect([fetched.length, stored.length, stored[0], stored.at(-1)]).toEqual([1, 400, oldest, newest]);
+});
+
+test('a tapped notice brings the till that is open to the front, wherever it stands', async () => {
+  const page = (path: string, frameType = 'top-level') => ({
+    url: `https://pos.test${path}`,
+    frameType,
+    postMessage() {},
+    focus: async () => path,
+  });
+  const tap = (...windows: object[]) => startWorker({ windows }).tapNotice();
+  expect(await tap(page('/opus.html', 'nested'), page('/store'))).toBe('/store');
+  expect(await tap(page('/store'), page('/'))).toBe('/');
+  expect(await tap()).toBe('new window at /');
 });
