@@ -61,7 +61,7 @@ export const makeBase = (name: string, sell: string, cost: string): Unit =>
 export const isBase = (unit: Unit): boolean => unit.id === 'base';
 
 export const maximumOf = ({ max }: Unit): number | null =>
-  Number.isFinite(Number.parseFloat(max)) ? leading(max) : null;
+  Number.isFinite(Number.parseFloat(max)) ? amount(max) : null;
 
 export const presetsOf = (unit: Unit): number[] => [1, 5, isBase(unit) ? 10 : 20];
 
