@@ -1,7 +1,7 @@
 import { mdiTrashCanOutline } from '@mdi/js';
 import type { ReactNode } from 'react';
 import { Button, classes, Field, Group, Icon, Input, Link, SwitchRow } from '../shared/controls.tsx';
-import { amount, cedis, computeMargin, leading, money, whole } from '../shared/numbers.ts';
+import { amount, cedis, computeMargin, money, whole } from '../shared/numbers.ts';
 import { floorOf, newTier, normalizeMins, type Tier, tierPrice, tierValidity } from '../shared/tiers.ts';
 import { DiscountModes, TierMap } from '../shared/unit-pieces.tsx';
 import { appendTier, maximumOf, remove, switchVolume, type Unit } from '../shared/units.ts';
@@ -50,7 +50,7 @@ function retierAll(unit: Unit, change: () => void): void {
 }
 
 function suggestTiers(unit: Unit): void {
-  const lower = (price: number) => tierPrice(price, unit.discMode, leading(unit.disc));
+  const lower = (price: number) => tierPrice(price, unit.discMode, amount(unit.disc));
   const first = newTier(floorOf(unit.moq) + 1, lower(amount(unit.sell)));
   const tiers = [first, newTier(first.min * 2, lower(first.price))];
   set(unit, { tiers: tiers.filter(({ min }) => min <= (maximumOf(unit) ?? min)) });

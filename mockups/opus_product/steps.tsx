@@ -18,7 +18,7 @@ import {
   Select,
 } from '../shared/controls.tsx';
 import { Done } from '../shared/frame.tsx';
-import { amount, cedis, leading, money, plural, signedPercent } from '../shared/numbers.ts';
+import { amount, cedis, money, plural, signedPercent } from '../shared/numbers.ts';
 import { DRINK, DRINK_BARCODE } from '../shared/samples.ts';
 import { CountRow, catalogHint, marginOf, UnitChain, UnitSearch } from '../shared/unit-pieces.tsx';
 import { isBase, type PriceKind, quickPicks, type Unit } from '../shared/units.ts';
@@ -241,7 +241,7 @@ export function OpeningStock() {
           title={unit.name}
           name={`Opening stock in ${unit.name}`}
           line={isBase(unit) ? 'Base unit' : `${factorOf(unit)} × ${plural(base.name)}`}
-          onText={(text) => setCounts(new Map(counts).set(unit, leading(text)))}
+          onText={(text) => setCounts(new Map(counts).set(unit, amount(text)))}
         />
       ))}
       <b className="note" aria-live="polite">

@@ -18,7 +18,9 @@ export const cedis = (value: number): string => `GH₵${money(value)}`;
 export const roundCedis = (value: number): string => cedis(value).replace(/\.00$/, '');
 
 export function computeMargin(sell: number, cost: number): { profit: number; percent: number } | null {
-  return sell > 0 && cost > 0 ? { profit: sell - cost, percent: ((sell - cost) / sell) * 100 } : null;
+  // 3.00 less 5% is a hair under 2.85, which is no loss.
+  const profit = Number((sell - cost).toFixed(6));
+  return sell > 0 && cost > 0 ? { profit, percent: (profit / sell) * 100 } : null;
 }
 
 export const signedPercent = (percent: number): string => `${percent < 0 ? '' : '+'}${percent.toFixed(2)}%`;

@@ -1,5 +1,5 @@
 // A way to sell a product: its base unit, or a pack of them.
-import { amount, leading, sameName } from './numbers.ts';
+import { amount, sameName } from './numbers.ts';
 import { type DiscountMode, newTier, nextTierMin, type Tier, tierPrice } from './tiers.ts';
 
 export type PriceKind = 'cost' | 'sell';
@@ -73,7 +73,7 @@ export function typePrice(unit: Unit, kind: PriceKind, text: string): void {
 
 export function appendTier(unit: Unit): void {
   const previous = unit.tiers.at(-1)?.price ?? amount(unit.sell);
-  unit.tiers.push(newTier(nextTierMin(unit.tiers, unit.moq), tierPrice(previous, unit.discMode, leading(unit.disc))));
+  unit.tiers.push(newTier(nextTierMin(unit.tiers, unit.moq), tierPrice(previous, unit.discMode, amount(unit.disc))));
 }
 
 export function switchVolume(unit: Unit): void {
