@@ -84,12 +84,9 @@ export class ApkDownload {
 
   resume(): void {
     if (this.#isSettled || this.#phase !== 'paused' || this.#pauseOperation) return;
-    if (this.#handle) {
-      this.#setPhase('downloading');
-      void this.#watch(this.#handle.resume());
-    } else {
-      this.#settle({ error: new Error('Download interrupted') });
-    }
+    this.#setPhase('downloading');
+    // Until there is a handle the link is being looked up, and the transfer begins after that.
+    if (this.#handle) void this.#watch(this.#handle.resume());
   }
 
   async cancel(): Promise<void> {

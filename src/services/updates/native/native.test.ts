@@ -113,6 +113,13 @@ describe('the download of a package', () => {
     expect(isWhole(await download())).toBe(true);
   });
 
+  test('begins all the same when the app was left for a moment before its first byte', async () => {
+    const outcome = download();
+    phone.setAppState('inactive');
+    phone.setAppState('active');
+    expect(isWhole(await outcome)).toBe(true);
+  });
+
   test.each([
     ['goes on from the partial file', '9.0.0', undefined, expect.toSatisfy((at: number) => at >= APK.length * 0.4)],
     ['goes on from the end of a file that lost its last part', '9.0.0', 1000, 1000],
