@@ -216,7 +216,8 @@ export function SingleFulfillmentPrototype() {
   const [openedId, setOpenedId] = useState<string | null>(null);
   const isSplit = useQueueSplit();
   const orders = [...(live.data ?? []), ...DEMO_ORDERS].map((order) => changed[order.id] ?? order);
-  const selected = orders.find(({ id }) => id === openedId) ?? orders[0];
+  // Not before the live orders are here: a press meant for a demo order would land on a real one.
+  const selected = orders.find(({ id }) => id === openedId) ?? (live.loading ? undefined : orders[0]);
   const back = () => setOpenedId(null);
   const cards = orders.map((order) => (
     <Card key={order.id} selected={isSplit && order === selected} onPress={() => setOpenedId(order.id)}>

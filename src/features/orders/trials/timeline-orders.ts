@@ -86,7 +86,8 @@ export const DEMO_ORDERS = [
 
 export function toTimelineOrder(sale: SalesDetail): TimelineOrder {
   const stage = statusWord(sale.fulfillmentStatus);
-  const isDelivered = ['delivered', 'fulfilled'].includes(stage);
+  // "not_required": the goods went over the counter with the sale.
+  const isDelivered = ['delivered', 'fulfilled', 'not_required'].includes(stage);
   const inHand = isDelivered || ['shipped', 'processing'].includes(stage);
   const isPaid = sale.buyerPaid || sale.storeFundsReceived || sale.paymentStatus === 'completed';
   const hasFailed = !isPaid && sale.paymentStatus === 'failed';

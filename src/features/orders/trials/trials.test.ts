@@ -53,6 +53,9 @@ test('finishing a live order delivers it, needs the right, and pays nothing', as
   );
   const unpaid = (method: string) => toTimelineOrder(open.find((sale) => sale.paymentMethod === method)!);
   const onAccount = unpaid('on_account');
+  const stages = ['not_required', 'fulfilled', 'packed'];
+  const isDone = (fulfillmentStatus: string) => toTimelineOrder({ ...open[0]!, fulfillmentStatus }).isDelivered;
+  expect(stages.map(isDone)).toEqual([true, true, false]);
   const { buyer_payment_status, store_funds_status, lifecycle_status } = (await getRow('sales', onAccount.id))!;
 
   expect(await finishOrder(unpaid('cod'), viewer)).toBeTypeOf('string');
