@@ -1,5 +1,5 @@
 import { useState } from 'react';
-import { FONT_PRESETS } from '#lib/font-presets.ts';
+import { FONT_PRESETS, getFontPresetMeta } from '#lib/font-presets.ts';
 import { getTextSizePresetMeta } from '#lib/text-size.ts';
 import { isCustomerDisplaySupported } from '#services/till/customer-display.ts';
 import { useAppSettingsStore } from '#stores/app-settings-store.ts';
@@ -7,7 +7,7 @@ import { Button, Card, Row, Section, SelectField, Stack, Switch, Text, useThemeS
 import { CustomerDisplaySwitch } from './customer-display-switch.tsx';
 import { TextSizeSettingsModal } from './text-size-settings-modal.tsx';
 
-const FONTS = FONT_PRESETS.map(({ id, label, recommendedFor }) => ({ id, label, meta: recommendedFor }));
+const FONTS = FONT_PRESETS.map(({ id, label, recommendedFor }) => ({ id, label: `${label} · ${recommendedFor}` }));
 
 export function DisplaySection() {
   const settings = useAppSettingsStore();
@@ -35,7 +35,13 @@ export function DisplaySection() {
             onChange={settings.setForceMobileMode}
           />
           {isCustomerDisplaySupported() && <CustomerDisplaySwitch />}
-          <SelectField label="Font" options={FONTS} value={settings.fontPreset} onChange={settings.setFontPreset} />
+          <SelectField
+            label="Font"
+            hint={getFontPresetMeta(settings.fontPreset).description}
+            options={FONTS}
+            value={settings.fontPreset}
+            onChange={settings.setFontPreset}
+          />
         </Stack>
       </Card>
       <TextSizeSettingsModal visible={sizing} onClose={() => setSizing(false)} />
