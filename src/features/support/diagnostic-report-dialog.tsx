@@ -79,14 +79,15 @@ export function DiagnosticReportDialog({ onClose }: { onClose(): void }) {
   const open = useAuthStore((state) => state.selectedStore);
   const listed = useCloudQuery(userOutletsQuery, {}).data;
   const outlets = listed ?? (open ? [open] : []);
+  const only = outlets.length === 1 ? outlets[0]?.id : undefined;
   const form = useForm({
     initial: { storeId: open?.id ?? null, note: '' },
     schema: v.object({ storeId: v.nullable(v.string()), note: v.string() }),
-    onSubmit: async (report) => setOutcome(await submitDiagnosticReport(report)),
+    onSubmit: async ({ storeId, note }) => setOutcome(await submitDiagnosticReport({ storeId: storeId ?? only, note })),
   });
   if (outcome) return <DiagnosticReportSuccessView outcome={outcome} onDone={onClose} />;
 
-  const storeId = form.values.storeId ?? (outlets.length === 1 ? (outlets[0]?.id ?? null) : null);
+  const storeId = form.values.storeId ?? only ?? null;
   return (
     <Sheet
       visible
