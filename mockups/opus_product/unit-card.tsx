@@ -73,7 +73,10 @@ function Limits({ unit }: Props) {
           value={unit.moq}
           onText={(moq) => set(unit, { moq })}
         />
-        <Link onPress={toggleMax}>{unit.maxOn ? 'Remove max limit' : 'Add max limit'}</Link>
+        {/* Leaving an emptied maximum removes it; the press that left it must not add another. */}
+        <Link key={String(unit.maxOn)} onPress={toggleMax}>
+          {unit.maxOn ? 'Remove max limit' : 'Add max limit'}
+        </Link>
         {unit.maxOn && (
           <Input
             className="narrow"
