@@ -13,8 +13,8 @@ export interface Run {
   onPlayed?(seed: number, problems: string[]): void;
 }
 
-/** A thread keeps the code of every page that it ever loaded, some megabytes a day. */
-const DAYS_A_THREAD = 60;
+/** A thread keeps the code of every page that it ever loaded, some 20 MB a day. */
+const DAYS_A_THREAD = 20;
 
 /** Answers the problems of the seeds that failed. */
 export async function playMany(script: string, run: Run): Promise<Map<number, string[]>> {
