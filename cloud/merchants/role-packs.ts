@@ -9,11 +9,10 @@ import { microRights } from '../members/rights.ts';
 const managerOf = (call: Call): Actor => businessActorOf(call, call.params.merchantId, 'roles:manage');
 const readerOf = (call: Call): Actor => businessActorOf(call, call.params.merchantId, 'roles:manage', 'staff:read');
 
-const packOf = (call: Call, { store }: Actor) =>
-  found(
-    call.cloud.db.find('role_packs', { id: call.params.packId, merchant_id: store.merchant_id ?? '' }),
-    'Role pack',
-  );
+const businessOf = ({ store }: Actor): string => store.merchant_id ?? '';
+
+const packOf = (call: Call, actor: Actor) =>
+  found(call.cloud.db.find('role_packs', { id: call.params.packId, merchant_id: businessOf(actor) }), 'Role pack');
 
 const isGrantable = ({ cloud }: Call, actor: Actor, roleIds: string[]): boolean =>
   microRights(cloud.db, roleIds).every((right) => can(actor, right));
@@ -30,10 +29,8 @@ const packRecord = (call: Call, actor: Actor, pack: Row<'role_packs'>) => ({
 function microRoleIds({ cloud, body }: Call, actor: Actor, before: string[]): string[] {
   const ids = [...new Set(textList(body.role_ids))];
   if (ids.length === 0) throw invalid('role_ids', 'A pack needs at least one role.');
-  const { merchant_id } = actor.store;
-  if (
-    ids.some((id) => !cloud.db.find('role_definitions', { id, merchant_id: merchant_id ?? '', role_kind: 'micro' }))
-  ) {
+  const merchant_id = businessOf(actor);
+  if (ids.some((id) => !cloud.db.find('role_definitions', { id, merchant_id, role_kind: 'micro' }))) {
     throw invalid('role_ids', 'One of these roles cannot go into a pack.');
   }
   const added = ids.filter((id) => !before.includes(id));
@@ -46,7 +43,7 @@ export const rolePackRoutes: Routes = {
     const actor = readerOf(call);
     return {
       roles: call.cloud.db
-        .where('role_definitions', { merchant_id: actor.store.merchant_id ?? '', deleted_at: null })
+        .where('role_definitions', { merchant_id: businessOf(actor), deleted_at: null })
         .map((role) => ({
           ...pick(role, ['id', 'role_key', 'display_name', 'role_kind', 'sort_order']),
           grantable: isGrantable(call, actor, [role.id]),
@@ -58,7 +55,7 @@ export const rolePackRoutes: Routes = {
     const actor = readerOf(call);
     return {
       packs: call.cloud.db
-        .where('role_packs', { merchant_id: actor.store.merchant_id ?? '' })
+        .where('role_packs', { merchant_id: businessOf(actor) })
         .sort((a, b) => a.name.localeCompare(b.name))
         .map((pack) => packRecord(call, actor, pack)),
     };
@@ -70,7 +67,7 @@ export const rolePackRoutes: Routes = {
     const form = { ...pickTyped(body, ['description']), name: requireText(body, 'name') };
     const pack = create(cloud, 'role_packs', {
       ...form,
-      merchant_id: actor.store.merchant_id ?? '',
+      merchant_id: businessOf(actor),
       role_ids: microRoleIds(call, actor, []),
     });
     return { pack: packRecord(call, actor, pack) };

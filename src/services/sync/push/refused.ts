@@ -161,7 +161,8 @@ export async function recordRefusal(answer: Answered, fallbackError: string, db:
   const mayWait = !isServerFault(answer) && !isInvalidLocalId(answer);
   const wait = mayWait && (waitOf(answer) ?? ((await isAheadOfItsSale(answer, db)) && WAIT_FOR_SALE));
   if (wait) {
-    const options = { parkMessage: wait.parkMessage, parentIsUnsent: await isParentUnsent(answer, db) };
+    const parentIsUnsent = wait === WAIT_FOR_SALE || (await isParentUnsent(answer, db));
+    const options = { parkMessage: wait.parkMessage, parentIsUnsent };
     const outcome = await markAllocationParentMissing(row.id, firstText(result.error) ?? wait.message, options, db);
     return { excused: outcome === 'retry', error };
   }
