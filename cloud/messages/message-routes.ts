@@ -1,6 +1,6 @@
 import { newSyncUuid } from '#lib/ids.ts';
 import { firstNumber, isFlagOn } from '#lib/values.ts';
-import type { Call, Routes } from '../core/call.ts';
+import { type Call, oncePerKey, type Routes } from '../core/call.ts';
 import type { Cloud } from '../core/cloud.ts';
 import { pick, requireOneOf, requireText, textList } from '../core/input.ts';
 import { found, invalid, Refusal } from '../core/refusal.ts';
@@ -81,21 +81,23 @@ export const messageRoutes: Routes = {
     const recipients = chosen.length === 0 ? staff : staff.filter(({ id }) => chosen.includes(id));
     if (recipients.length === 0) throw invalid('recipientMemberIds', 'Nobody at this outlet would get this message.');
 
-    const message = save(cloud, 'messages', {
-      id: newSyncUuid(),
-      store_id: actor.store.id,
-      sender_member_id: actor.member.id,
-      type: requireOneOf(body, 'type', ['announcement']),
-      subject: requireText(body, 'subject', 1, 200),
-      body: requireText(body, 'body', 1, 100_000),
-      priority: requireOneOf(body, 'priority', ['normal', 'high', 'urgent']),
-      created_at: cloud.nowIso(),
+    return oncePerKey(call, () => {
+      const message = save(cloud, 'messages', {
+        id: newSyncUuid(),
+        store_id: actor.store.id,
+        sender_member_id: actor.member.id,
+        type: requireOneOf(body, 'type', ['announcement']),
+        subject: requireText(body, 'subject', 1, 200),
+        body: requireText(body, 'body', 1, 100_000),
+        priority: requireOneOf(body, 'priority', ['normal', 'high', 'urgent']),
+        created_at: cloud.nowIso(),
+      });
+      for (const member of recipients) {
+        save(cloud, 'message_recipients', { message_id: message.id, member_id: member.id });
+        pushToMember(cloud, member, { title: message.subject, body: message.body.slice(0, 200), tag: message.id });
+      }
+      return { message: messageRecord(cloud, message) };
     });
-    for (const member of recipients) {
-      save(cloud, 'message_recipients', { message_id: message.id, member_id: member.id });
-      pushToMember(cloud, member, { title: message.subject, body: message.body.slice(0, 200), tag: message.id });
-    }
-    return { message: messageRecord(cloud, message) };
   },
 
   'POST /messages/:id/read': mark('read_at'),

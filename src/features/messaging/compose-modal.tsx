@@ -1,5 +1,6 @@
 import { useState } from 'react';
 import { useLocalQuery } from '#features/shared/use-local-query.ts';
+import { newSyncUuid } from '#lib/ids.ts';
 import { counted } from '#lib/quantity.ts';
 import { jobLabel } from '#services/auth/permissions/jobs.ts';
 import { staffService } from '#services/auth/staff/staff-service.ts';
@@ -33,6 +34,7 @@ const PRIORITIES = [
 
 /** Mounted for one message: closing it forgets what was typed. */
 export function ComposeModal({ storeId, onClose, onSent }: { storeId: string; onClose(): void; onSent(): void }) {
+  const [formId] = useState(newSyncUuid);
   const userId = useAuthStore((state) => state.user?.id);
   const members = useLocalQuery(['store_members'], () => staffService.listMembers(storeId), [storeId]);
   const [leftOut, setLeftOut] = useState<string[]>([]);
@@ -50,7 +52,8 @@ export function ComposeModal({ storeId, onClose, onSent }: { storeId: string; on
     try {
       const text = { subject: subject.trim(), body: body.trim() };
       const recipientMemberIds = toAll ? [] : chosen;
-      await messageService.createMessage({ storeId, type: 'announcement', ...text, priority, recipientMemberIds });
+      const message = { storeId, type: 'announcement', ...text, priority, recipientMemberIds } as const;
+      await messageService.createMessage(message, formId);
     } catch (error) {
       console.error('[ComposeModal] Failed to send:', error);
       return showInfo('Error', 'Failed to send message');

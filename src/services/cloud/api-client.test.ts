@@ -122,6 +122,15 @@ describe('cool-down', () => {
     await expect(apiClient.post('/auth/login?x=1')).rejects.toThrow('Too many failed attempts.');
     expect(requests.map(({ path }) => path)).toEqual(['/300', '/10', '/auth/login?x=1']);
   });
+
+  test.each(['/auth/change-passcode', '/stores/join', '/stores/osu/staff/me'])(
+    'is not started by wrong tries at %s',
+    async (path) => {
+      await signedIn(() => json(429, { error: 'Too many wrong tries.' }, { 'Retry-After': '900' }));
+      await expect(apiClient.post(path)).rejects.toThrow('Too many wrong tries.');
+      expect(getApiRateLimitWaitMs()).toBe(0);
+    },
+  );
 });
 
 describe('a 401', () => {

@@ -41,6 +41,16 @@ export const routeKeyOf = ({ path }: ApiRequest): string => path.replace(/\?.*/s
 
 export const isAuthExempt = (request: ApiRequest): boolean => AUTH_EXEMPT_PATHS.includes(routeKeyOf(request));
 
+const GUESSING_PATHS = [
+  /^\/auth\/(change-passcode|change-password|complete-onboarding)$/,
+  /^\/stores\/(join|invitations\/[^/]+\/accept)$/,
+  /^\/stores\/[^/]+\/(staff\/me|devices\/reclaim)$/,
+];
+
+/** A 429 of these counts wrong tries at a passcode or a code, and must not stop the till's uploads. */
+export const takesGuesses = (request: ApiRequest): boolean =>
+  GUESSING_PATHS.some((path) => path.test(routeKeyOf(request)));
+
 /** Appends the members that are given: `0` is sent; null, undefined and the empty text are not. */
 export function withQuery(path: string, members: Record<string, string | number | boolean | null | undefined>): string {
   const given = Object.entries(members).filter(([, value]) => value != null && value !== '');

@@ -11,7 +11,7 @@ import {
   TIMED_OUT_MESSAGE,
   TOO_MANY_ATTEMPTS_MESSAGE,
 } from './api-error.ts';
-import { type ApiRequest, isAuthExempt } from './api-request.ts';
+import { type ApiRequest, isAuthExempt, takesGuesses } from './api-request.ts';
 import { isApiRateLimited, skippedDuringCooldown, startCooldown } from './rate-limit.ts';
 import { httpExchanged } from './signals.ts';
 
@@ -120,7 +120,7 @@ export async function exchange(request: ApiRequest): Promise<Answer> {
   if (response.ok && value !== undefined) return { value };
 
   logRefusal(request, response, text);
-  if (response.status === 429 && obeysCooldown) throw startCooldown(response.headers);
+  if (response.status === 429 && obeysCooldown && !takesGuesses(request)) throw startCooldown(response.headers);
   if (value === undefined) throw notJson(response.status);
   return { refusal: refusal(response.status, value) };
 }

@@ -2,7 +2,7 @@
 import * as v from 'valibot';
 import type { MaybeRole } from '#services/auth/permissions/role-table.ts';
 import { apiClient } from '#services/cloud/api-client.ts';
-import { apiPath } from '#services/cloud/api-request.ts';
+import { apiPath, oncePerForm } from '#services/cloud/api-request.ts';
 import { checked, listOf, numeric, textOrNull } from '#services/cloud/reply.ts';
 
 const Message = v.looseObject({
@@ -77,8 +77,10 @@ export const messageService = {
     return (await checked(v.object({ count: numeric }), reply)).count;
   },
 
-  createMessage: async (input: NewMessage): Promise<StaffMessage> =>
-    (await checked(v.object({ message: Message }), apiClient.post('/messages', input))).message,
+  async createMessage(input: NewMessage, formId: string): Promise<StaffMessage> {
+    const reply = apiClient.post('/messages', input, oncePerForm(formId, input));
+    return (await checked(v.object({ message: Message }), reply)).message;
+  },
 
   markAsRead: mark('read'),
   acknowledgeMessage: mark('acknowledge'),

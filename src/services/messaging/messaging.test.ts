@@ -10,6 +10,7 @@ import { useQuickFixStore } from '#stores/quick-fix-store.ts';
 import { useSyncAttentionStore } from '#stores/sync-attention-store.ts';
 import { useNotificationStore } from '#stores/unread-stores.ts';
 import { DEMO_OUTLETS, DEMO_PEOPLE } from '#tests/cloud.ts';
+import { signInAs } from '#tests/session.ts';
 import { useSyncedDevice } from '#tests/synced-device.ts';
 import { messageService } from './message-service.ts';
 import { notificationHistoryService as history } from './notification-history.ts';
@@ -146,18 +147,34 @@ test('the history keeps the newest 50 entries of the last week', async () => {
   await history.add({ type: 'all', title: 'last' });
   const titles = (await history.getAll()).map(({ title }) => title);
   expect([titles.length, titles[0], titles.at(-1)]).toEqual([50, 'last', '1']);
+  await Promise.all(Array.from({ length: 50 }, () => history.addDebugEvent({ title: 'pull' })));
+  expect((await history.getAll()).filter(({ title }) => title !== 'pull')).toMatchObject([{ title: 'last' }]);
   setClock(() => Date.now() + 8 * DAY_MS);
   await history.add({ type: 'all', title: 'later' });
   expect(await history.getAll()).toMatchObject([{ title: 'later', body: '', data: {} }]);
 });
 
+const draft = {
+  storeId,
+  type: 'announcement',
+  subject: 'Hi',
+  body: 'All',
+  priority: 'high',
+  recipientMemberIds: [] as string[],
+} as const;
+
+test('a message whose answer was lost goes out once when it is sent again', async () => {
+  await signInAs('kwabena');
+  await cloud.addRule({ when: { method: 'POST', path: '/messages' }, do: { drop: 'after' } });
+  await expect(messageService.createMessage(draft, 'form')).rejects.toThrow();
+  await messageService.createMessage(draft, 'form');
+  expect(await messageService.getSentMessages(storeId)).toHaveLength(1);
+});
+
 test('a message is marked for each recipient apart, and only its sender sees or deletes the whole', async () => {
-  const draft = { storeId, type: 'announcement', subject: 'Hi', body: 'All', priority: 'high' } as const;
-  await expect(messageService.createMessage({ ...draft, recipientMemberIds: [] })).rejects.toMatchObject({
-    statusCode: 403,
-  });
+  await expect(messageService.createMessage(draft, 'form')).rejects.toMatchObject({ statusCode: 403 });
   const [manager, rep] = [await cloud.signIn('kwabena'), await cloud.signIn('yaw')];
-  const { id } = (await manager.succeed('POST', '/messages', { ...draft, recipientMemberIds: [] })).message;
+  const { id } = (await manager.succeed('POST', '/messages', draft)).message;
 
   expect(await messageService.getUnreadCount(storeId)).toBe(1);
   await messageService.dismissMessage(id, storeId);

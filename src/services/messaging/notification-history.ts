@@ -14,6 +14,8 @@ const KEPT_DAYS = 7;
 const KEPT_ROWS = 50;
 const DEBUG_BATCH_MS = 2 * SECOND_MS;
 const NEWEST_FIRST = 'ORDER BY received_at DESC, rowid DESC';
+/** By turns a notification and a sync event, or the events of one busy hour would push out all that people read. */
+const KEPT_FIRST = `ORDER BY row_number() OVER (PARTITION BY type = 'sync_debug' ${NEWEST_FIRST})`;
 
 type HistoryRow = Omit<Row<'notification_history'>, 'created_at'>;
 
@@ -72,7 +74,7 @@ function cleanup(db?: LocalDb): Promise<unknown> {
   const oldest = new Date(nowMs());
   oldest.setDate(oldest.getDate() - KEPT_DAYS);
   const sql = `DELETE FROM notification_history
-    WHERE received_at < ? OR id NOT IN (SELECT id FROM notification_history ${NEWEST_FIRST} LIMIT ${KEPT_ROWS})`;
+    WHERE received_at < ? OR id NOT IN (SELECT id FROM notification_history ${KEPT_FIRST} LIMIT ${KEPT_ROWS})`;
   return withLocalDb((db) => db.run(sql, [oldest.toISOString()]), db);
 }
 

@@ -61,7 +61,8 @@ function aggregateItems(orders: readonly PackingOrder[]): PackingPage['aggregate
 }
 
 export function buildPackingPages(all: readonly PackingOrder[], timeZone: string): PackingPage[] {
-  const pages = [...Map.groupBy(all, pageKeyOf).values()].flatMap((orders) => {
+  const byInstitution = [...Map.groupBy(all, institutionOf).values()].flat();
+  return [...Map.groupBy(byInstitution, pageKeyOf).values()].flatMap((orders) => {
     const [first] = orders.toSorted((a, b) => (a.id < b.id ? -1 : 1));
     if (!first) return [];
     const aggregatedItems = aggregateItems(orders);
@@ -79,7 +80,6 @@ export function buildPackingPages(all: readonly PackingOrder[], timeZone: string
       aggregatedItems,
     };
   });
-  return pages.sort((a, b) => a.institution.localeCompare(b.institution) || a.customer.localeCompare(b.customer));
 }
 
 export function formatPackingPageDates({ deliveryDates }: PackingPage): string {
@@ -93,7 +93,10 @@ export function matchesPackingQuery(order: PackingOrder, query: string): boolean
   const status = fulfillmentStatusLabel(order.fulfillmentStatus);
   return [id, customerName, customerPhone, institutionName, department, cashierName, status]
     .concat(order.items.map((item) => item.productName))
-    .some((text) => text?.toLowerCase().includes(query.trim().toLowerCase()));
+    .filter(Boolean)
+    .join(' ')
+    .toLowerCase()
+    .includes(query.trim().toLowerCase());
 }
 
 export const getEligiblePackingOrders = (page: PackingPage): PackingOrder[] =>
