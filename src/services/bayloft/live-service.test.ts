@@ -110,6 +110,15 @@ test.each(['*/ship', '*/receive'])('a transfer whose %s went unanswered moves it
   });
 });
 
+test('goods that were just counted can be transferred at once', async () => {
+  const fromPlaceId = await floorId();
+  expect(await run(count(fromPlaceId, { [noodles]: 9000 }))).toMatchObject({ ok: true });
+  const lines = [{ productId: noodles, uomId: carton, qty: 200 }];
+  const input = { fromPlaceId, toPlaceId: warehouseId, lines, progress: new Map() };
+  expect(await run({ kind: 'transfer', input })).toMatchObject({ ok: true, status: 'received' });
+  expect(await stock(noodles, fromPlaceId)).toBe(1000);
+});
+
 test('a creation whose answer was lost leaves nothing behind that could be received as well', async () => {
   const paper = { key: 'paper', lines: await delivery(1, warehouseId) };
   const way = { fromPlaceId: warehouseId, toPlaceId: await floorId() };

@@ -14,6 +14,7 @@ import { claimCustomer } from './claims.ts';
 import { canViewerOpenCustomer, listCoveringOwners } from './cover-reads.ts';
 import { createCover, endCover, listOwnerHistory, transferOwnership } from './covers.ts';
 import { getCustomerById, getCustomersByStore } from './customer-list.ts';
+import { createCustomer } from './customer-records.ts';
 import {
   approveCustomerDeleteRecommendation,
   dismissCustomerDeleteRecommendation,
@@ -115,6 +116,13 @@ test('a batch goes on past a refusal; a rep whose whole book is covered is on le
   await expect(history()).rejects.toThrow();
   await expect(transferOwnership(storeId, adwoa, yaw)).rejects.toThrow('Transfer ownership needs a connection.');
   expect(await getRow('customers', adwoa)).toMatchObject({ primary_owner_id: null });
+});
+
+test('a customer who was just added can be covered and handed over at once', async () => {
+  const { id } = await createCustomer({ store_id: storeId, name: 'New Shop' });
+  expect(await createCover(storeId, id, yaw)).toMatchObject({ customer_id: id, rep_user_id: yaw });
+  await transferOwnership(storeId, id, yaw);
+  expect(await getRow('customers', id)).toMatchObject({ primary_owner_id: yaw });
 });
 
 test('the rep who loses a claim learns who won', async () => {

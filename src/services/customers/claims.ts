@@ -10,6 +10,7 @@ import { API_ERROR_REASON, ApiError } from '#services/cloud/api-error.ts';
 import { apiPath } from '#services/cloud/api-request.ts';
 import { numericOrNull, textOrNull } from '#services/cloud/reply.ts';
 import { triggerForegroundSync } from '#services/outbox/triggers.ts';
+import { uploadFirst } from '#services/outbox/upload-first.ts';
 import { getCustomerById } from './customer-list.ts';
 import type { Customer } from './types.ts';
 
@@ -81,6 +82,7 @@ function learnWhoWon(): void {
 
 export async function claimCustomer(storeId: string, customerId: string): Promise<Customer> {
   if (!(await isOnline())) throw new CustomerClaimError('offline', OFFLINE_MESSAGE);
+  await uploadFirst(['customers'], [customerId]);
   const reply = await apiClient.post(apiPath`/stores/${storeId}/customers/${customerId}/claim`, {}).catch((cause) => {
     const error = claimErrorOf(cause);
     if (error.kind === 'already_claimed') learnWhoWon();

@@ -10,6 +10,7 @@ import { isOnline } from '#platform/network.ts';
 import { apiClient } from '#services/cloud/api-client.ts';
 import { apiPath, withQuery } from '#services/cloud/api-request.ts';
 import { checked, numericOrNull, textOrNull } from '#services/cloud/reply.ts';
+import { uploadFirst } from '#services/outbox/upload-first.ts';
 import { BOOK_TABLES, hasErrorCode, refreshCustomerBookIfCoverRequired } from './book-refresh.ts';
 import { OPEN_COVER } from './cover-reads.ts';
 
@@ -71,9 +72,14 @@ async function storeCover(cover: CoverRecord, storeId: string, customerId: strin
   );
 }
 
-async function askCloud<T>(texts: { offline: string; failed: string }, work: () => Promise<T>): Promise<T> {
+async function askCloud<T>(
+  customerId: string,
+  texts: { offline: string; failed: string },
+  work: () => Promise<T>,
+): Promise<T> {
   if (!(await isOnline())) throw new Error(texts.offline);
   try {
+    await uploadFirst(['customers'], [customerId]);
     return await work();
   } catch (cause) {
     refreshCustomerBookIfCoverRequired(cause);
@@ -85,25 +91,33 @@ async function askCloud<T>(texts: { offline: string; failed: string }, work: () 
 }
 
 export function createCover(storeId: string, customerId: string, repUserId: string, reason: string | null = null) {
-  return askCloud({ offline: 'Cover while away needs a connection.', failed: START_COVER_FAILED }, async () => {
-    const body = { rep_user_id: repUserId, reason, id: newSyncUuid() };
-    const { data } = await checked(CoverReply, apiClient.post(`${customerPath(storeId, customerId)}/covers`, body));
-    if (!data) throw new Error('Cover was not created.');
-    await writeBook('cover-create', (db) => storeCover(data, storeId, customerId, db));
-    return data;
-  });
+  return askCloud(
+    customerId,
+    { offline: 'Cover while away needs a connection.', failed: START_COVER_FAILED },
+    async () => {
+      const body = { rep_user_id: repUserId, reason, id: newSyncUuid() };
+      const { data } = await checked(CoverReply, apiClient.post(`${customerPath(storeId, customerId)}/covers`, body));
+      if (!data) throw new Error('Cover was not created.');
+      await writeBook('cover-create', (db) => storeCover(data, storeId, customerId, db));
+      return data;
+    },
+  );
 }
 
 export function endCover(storeId: string, customerId: string, coverId: string) {
-  return askCloud({ offline: 'Ending cover needs a connection.', failed: 'Failed to end cover.' }, async () => {
-    const path = customerPath(storeId, customerId) + apiPath`/covers/${coverId}/end`;
-    const { data } = await checked(CoverReply, apiClient.post(path, {}));
-    if (!data) throw new Error('Cover was not ended.');
-    const ends_at = data.ends_at ?? nowIso();
-    const ended = { ...data, ends_at, deleted_at: data.deleted_at ?? ends_at };
-    await writeBook('cover-end', (db) => storeCover(ended, storeId, customerId, db));
-    return data;
-  });
+  return askCloud(
+    customerId,
+    { offline: 'Ending cover needs a connection.', failed: 'Failed to end cover.' },
+    async () => {
+      const path = customerPath(storeId, customerId) + apiPath`/covers/${coverId}/end`;
+      const { data } = await checked(CoverReply, apiClient.post(path, {}));
+      if (!data) throw new Error('Cover was not ended.');
+      const ends_at = data.ends_at ?? nowIso();
+      const ended = { ...data, ends_at, deleted_at: data.deleted_at ?? ends_at };
+      await writeBook('cover-end', (db) => storeCover(ended, storeId, customerId, db));
+      return data;
+    },
+  );
 }
 
 /** For good, to a rep or with null to the pool. It ends the customer's covers. */
@@ -113,23 +127,27 @@ export function transferOwnership(
   toOwnerId: string | null,
   reason: string | null = null,
 ): Promise<void> {
-  return askCloud({ offline: 'Transfer ownership needs a connection.', failed: TRANSFER_FAILED }, async () => {
-    const reply = await apiClient.post(`${customerPath(storeId, customerId)}/transfer`, {
-      to_owner_id: toOwnerId,
-      reason,
-    });
-    const answer = asRecord(asRecord(reply).data);
-    const primary_owner_id = 'primary_owner_id' in answer ? firstText(answer.primary_owner_id) : toOwnerId;
-    const now = nowIso();
-    await writeBook('transfer-ownership', async (db) => {
-      await updateRow('customers', customerId, { primary_owner_id, updated_at: now }, db);
-      await db.run(
-        `UPDATE customer_service_covers AS cover SET ends_at = ?, deleted_at = ?
+  return askCloud(
+    customerId,
+    { offline: 'Transfer ownership needs a connection.', failed: TRANSFER_FAILED },
+    async () => {
+      const reply = await apiClient.post(`${customerPath(storeId, customerId)}/transfer`, {
+        to_owner_id: toOwnerId,
+        reason,
+      });
+      const answer = asRecord(asRecord(reply).data);
+      const primary_owner_id = 'primary_owner_id' in answer ? firstText(answer.primary_owner_id) : toOwnerId;
+      const now = nowIso();
+      await writeBook('transfer-ownership', async (db) => {
+        await updateRow('customers', customerId, { primary_owner_id, updated_at: now }, db);
+        await db.run(
+          `UPDATE customer_service_covers AS cover SET ends_at = ?, deleted_at = ?
          WHERE store_id = ? AND customer_id = ? AND ${OPEN_COVER}`,
-        [now, now, storeId, customerId],
-      );
-    });
-  });
+          [now, now, storeId, customerId],
+        );
+      });
+    },
+  );
 }
 
 export function listOwnerHistory(storeId: string, customerId: string, limit = 20): Promise<OwnerHistoryEntry[]> {

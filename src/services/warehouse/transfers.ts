@@ -3,6 +3,7 @@ import * as v from 'valibot';
 import { apiClient } from '../cloud/api-client.ts';
 import { apiPath, withQuery } from '../cloud/api-request.ts';
 import { checked, listOf, numeric, numericOrNull, textOrNull } from '../cloud/reply.ts';
+import { uploadFirst } from '../outbox/upload-first.ts';
 import { moveOnServer, onceWith } from './server-adjustments.ts';
 import { SHIPMENT_LINE } from './shipment-line.ts';
 
@@ -48,8 +49,12 @@ export function getTransfers(storeId: string, filter: { type?: string; status?: 
 export const getTransfer = (id: string, signal?: AbortSignal) =>
   checked(Transfer, apiClient.get(apiPath`/transfers/${id}`, undefined, { signal }));
 
-export const createTransfer = (transfer: NewTransfer, idempotencyKey?: string) =>
-  checked(Transfer, apiClient.post('/transfers', transfer, onceWith(idempotencyKey)));
+export async function createTransfer(transfer: NewTransfer, idempotencyKey?: string): Promise<Transfer> {
+  const productIds = transfer.items.map((item) => item.product_id);
+  const stockIds = productIds.map((id) => `${transfer.source_store_id}:${id}`);
+  await uploadFirst(['products', 'inventory'], [...productIds, ...stockIds]);
+  return checked(Transfer, apiClient.post('/transfers', transfer, onceWith(idempotencyKey)));
+}
 
 export const shipTransfer = (id: string) => moveOnServer(apiPath`/transfers/${id}/ship`);
 

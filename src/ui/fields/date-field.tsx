@@ -61,6 +61,7 @@ export function DatePickerField({
       ref={input}
       suffix={calendar}
       value={text}
+      data-refused={text && !value ? '' : undefined}
       error={typed?.finished && text ? 'Enter a date as DD/MM/YYYY' : field.error}
       onChange={(next) => write(shapeTypedDay(next, text))}
       onBlur={(event) => {

@@ -3,6 +3,7 @@ import { act } from 'react';
 import { createRoot } from 'react-dom/client';
 import * as v from 'valibot';
 import { expect, onTestFinished, test, vi } from 'vitest';
+import { DatePickerField } from '../fields/date-field.tsx';
 import { NumberField } from '../fields/number-field.tsx';
 import { TextField } from '../fields/text-field.tsx';
 import { type Form, useForm } from './use-form.ts';
@@ -86,29 +87,33 @@ test.each([
 });
 
 function Optional({ save }: { save(values: object): unknown }) {
-  const form = useForm({ initial: { stock: null as number | null }, onSubmit: save });
+  const form = useForm({ initial: { stock: null as number | null, expiry: '' }, onSubmit: save });
   return (
     <form onSubmit={form.submit}>
       <NumberField label="Stock" name="stock" {...form.field('stock')} />
+      <DatePickerField label="Expiry" name="expiry" {...form.field('expiry')} />
     </form>
   );
 }
 
-test('an optional number that is refused at its field is not saved as empty', async () => {
+test.each([
+  ['stock', '1.5', '15', { stock: 15, expiry: '' }],
+  ['expiry', '31/02/2026', '28/02/2026', { stock: null, expiry: '2026-02-28' }],
+])('an optional %s that is refused at its field is not saved as empty', async (name, refused, typed, saved) => {
   const save = vi.fn();
   const box = document.body.appendChild(document.createElement('div'));
   const root = createRoot(box);
   await act(async () => root.render(<Optional save={save} />));
   onTestFinished(() => act(async () => root.unmount()));
-  const input = box.querySelector('input')!;
+  const input = box.querySelector<HTMLInputElement>(`[name=${name}]`)!;
   async function typeAndSend(text: string) {
     Object.getOwnPropertyDescriptor(HTMLInputElement.prototype, 'value')!.set!.call(input, text);
     await act(async () => input.dispatchEvent(new Event('input', { bubbles: true })));
     await act(async () => input.form!.dispatchEvent(new Event('submit', { bubbles: true })));
   }
 
-  await typeAndSend('1.5');
-  expect([save.mock.calls, focused()]).toEqual([[], 'stock']);
-  await typeAndSend('15');
-  expect(save.mock.calls).toEqual([[{ stock: 15 }]]);
+  await typeAndSend(refused);
+  expect([save.mock.calls, focused()]).toEqual([[], name]);
+  await typeAndSend(typed);
+  expect(save.mock.calls).toEqual([[saved]]);
 });

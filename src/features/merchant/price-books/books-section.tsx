@@ -23,6 +23,7 @@ import {
   Button,
   Card,
   confirm,
+  DatePickerField,
   FormError,
   Grid,
   Obstacle,
@@ -166,7 +167,7 @@ function BookForm({ storeId, id, book, onClose }: { storeId: string; id: string;
     },
   });
   const disabled = form.busy;
-  const day = { disabled, placeholder: 'YYYY-MM-DD (blank = open)' };
+  const day = { disabled, placeholder: 'DD/MM/YYYY (blank = open)' };
   return (
     <Card>
       <form onSubmit={form.submit}>
@@ -182,8 +183,8 @@ function BookForm({ storeId, id, book, onClose }: { storeId: string; id: string;
             {...form.field('name')}
           />
           <Grid>
-            <TextField label="Valid from" {...day} {...form.field('validFrom')} />
-            <TextField label="Valid to" {...day} {...form.field('validTo')} />
+            <DatePickerField label="Valid from" {...day} {...form.field('validFrom')} />
+            <DatePickerField label="Valid to" {...day} {...form.field('validTo')} />
           </Grid>
           <Switch
             label="Active"

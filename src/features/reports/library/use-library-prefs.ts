@@ -20,8 +20,10 @@ export function useMerchantReportLibraryPrefs(merchantId: string | null, userId:
   const [changed, setChanged] = useState<{ key: string; prefs: LibraryPrefs }>();
   const prefs = changed?.key === key ? changed.prefs : stored;
 
-  function save(next: LibraryPrefs) {
+  /** Another tab may have saved since this one read. */
+  function save(change: (latest: LibraryPrefs) => LibraryPrefs) {
     if (!key) return;
+    const next = change(read(key));
     setChanged({ key, prefs: next });
     attemptSync('[report-library] saving preferences', () => keyValueStorage.setJson(key, next));
   }
@@ -29,7 +31,11 @@ export function useMerchantReportLibraryPrefs(merchantId: string | null, userId:
   return {
     ...prefs,
     ready: key !== null,
-    toggleFavorite: (reportId: string) => save(toggleFavoriteReport(prefs, reportId)),
-    markRecent: (reportId: string) => save(recordRecentReport(prefs, reportId)),
+    toggleFavorite: (reportId: string) =>
+      save((latest) => {
+        const isAsShown = latest.favorites.includes(reportId) === prefs.favorites.includes(reportId);
+        return isAsShown ? toggleFavoriteReport(latest, reportId) : latest;
+      }),
+    markRecent: (reportId: string) => save((latest) => recordRecentReport(latest, reportId)),
   };
 }
