@@ -35,11 +35,11 @@ export function coveredCents(cloud: Cloud, sale: Sale): number {
   );
 }
 
-function giveMoneyBack(cloud: Cloud, actor: Actor, sale: Sale, reason: string): void {
+function giveMoneyBack(cloud: Cloud, sale: Sale, reason: unknown, recorded_by?: string): void {
   const covered = coveredCents(cloud, sale);
   if (covered <= 0) return;
-  const customer = cloud.db.get('customers', sale.customer_id);
-  if (!customer || customer.is_default) {
+  // Somebody unknown here is named all the same: their till still has them in Review.
+  if (!sale.customer_id || cloud.db.get('customers', sale.customer_id)?.is_default) {
     throw conflict(
       'This order is paid. Name its customer, so that the money can go to their account.',
       'PAID_CANCEL_NEEDS_CUSTOMER',
@@ -47,14 +47,21 @@ function giveMoneyBack(cloud: Cloud, actor: Actor, sale: Sale, reason: string): 
   }
   saveLedgerRow(cloud, {
     id: seededUuid(`order-cancel:${sale.id}`),
-    customer_id: customer.id,
+    customer_id: sale.customer_id,
     store_id: sale.store_id,
     transaction_id: sale.id,
     amount_cents: -covered,
     type: 'adjustment',
     notes: `Order cancelled: ${reason}`,
-    recorded_by: actor.userId,
+    recorded_by,
   });
+}
+
+/** A debt that waited in Review at its till may arrive after its order was cancelled. */
+export function giveLateDebtBack(cloud: Cloud, { type, transaction_id }: LedgerRow): void {
+  const sale = type === 'debit' && cloud.db.get('sales', transaction_id);
+  if (!sale || sale.lifecycle_status !== 'cancelled') return;
+  giveMoneyBack(cloud, sale, asRecord(cloud.db.get('transactions', sale.id)?.metadata).cancelReason);
 }
 
 /** A till may void an order that was cancelled meanwhile. The cancellation has given that money back already. */
@@ -112,7 +119,7 @@ export function cancelOrder(cloud: Cloud, actor: Actor, sale: Sale, reason: stri
     throw conflict('This order was paid online and must be refunded.', 'PAID_CANCEL_REQUIRES_REFUND');
   }
 
-  giveMoneyBack(cloud, actor, sale, reason);
+  giveMoneyBack(cloud, sale, reason, actor.userId);
   giveStockBack(cloud, actor, sale);
   const metadata = {
     ...asRecord(cloud.db.get('transactions', id)?.metadata),

@@ -1,4 +1,5 @@
 import { describe, expect, test } from 'vitest';
+import { newSyncUuid } from '#lib/ids.ts';
 import { shortRefundIdForSale } from '#lib/short-supply.ts';
 import { DEMO_OUTLETS, demoCustomerId, demoId, useTestCloud } from '#tests/cloud.ts';
 import {
@@ -210,6 +211,26 @@ describe('orders', () => {
       { alreadyCancelled: true },
     ]);
     expect([(await akua()).credit_balance_cents, await riceStock()]).toEqual([-1000, 240]);
+  });
+
+  test('the money of a cancelled order waits for its customer, who is still in Review at a till', async () => {
+    const till = await cloud.signIn();
+    const customer_id = newSyncUuid();
+    await till.push(sale('s', 2, { customer_id, metadata: { fulfillmentMode: 'deliver_later' } }));
+    const cancel = operation('order_cancellations', { sale_id: 's', reason: 'Not needed' });
+    expect(await till.push(cancel)).toMatchObject([{ success: true }]);
+    await till.push(operation('customers', { id: customer_id, name: 'Efua', phone: '+233209990001' }));
+    expect(await cloud.row('customers', customer_id)).toMatchObject({ credit_balance_cents: -6400 });
+  });
+
+  test('a debt that arrives after its order was cancelled is given back too', async () => {
+    const till = await cloud.signIn();
+    await till.push(
+      saleOnAccount('s', 2, { metadata: { fulfillmentMode: 'deliver_later' } }),
+      operation('order_cancellations', { sale_id: 's', reason: 'Not needed' }),
+      ledgerRow('debit', 6400, { transaction_id: 's' }),
+    );
+    expect((await akua()).credit_balance_cents).toBe(0);
   });
 
   test('a cancellation leaves the refund for missing goods to the till, however late it comes', async () => {

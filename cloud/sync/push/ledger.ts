@@ -6,7 +6,7 @@ import { Refusal } from '../../core/refusal.ts';
 import { save, survivorId } from '../../core/rows.ts';
 import { wire } from '../../core/wire.ts';
 import { chequeStatus, type LedgerRow, saveLedgerRow } from '../../customers/ledger.ts';
-import { offsetVoidOfCancelledOrder } from '../../sales/cancellation.ts';
+import { giveLateDebtBack, offsetVoidOfCancelledOrder } from '../../sales/cancellation.ts';
 import { creditTakenBackId } from '../../sales/returns.ts';
 import { allocationsOf, isCalledOff, moneyOf, refreshSale } from '../../sales/sale-state.ts';
 import { type EntityHandler, ownRow, rowIdOf, type Work, waitFor } from './operation.ts';
@@ -96,6 +96,7 @@ export const credit_transactions: EntityHandler = {
       deleted_at: null,
     });
     if (row.type === 'cheque') refreshSale(cloud, saleId);
+    giveLateDebtBack(cloud, row);
     offsetVoidOfCancelledOrder(cloud, row);
   },
 };

@@ -5,10 +5,10 @@ import { withDbTransaction } from '#db/transaction.ts';
 import type { LocalDb } from '#db/types.ts';
 import { nonNegativeCents } from '#lib/money.ts';
 import { asRecord, sumBy } from '#lib/values.ts';
+import { accountHolderId } from '#services/customers/account-holder.ts';
 import { isCodMethod, isOnAccountMethod } from '#services/customers/cod-rules.ts';
 import { codShortSupplyCreditIdForSale } from '#services/customers/ledger-ids.ts';
 import { type VoidLedgerReversal, voidCustomerTransaction } from '#services/customers/purchases.ts';
-import { isWalkInCustomer } from '#services/customers/walk-in-rules.ts';
 import { creditSpentAtTillCents, isBookingDebit } from '../allocations/linked-ledger.ts';
 import { creditAppliedCentsFromMetadata } from '../part-paid.ts';
 import { takeStoreCreditBack } from '../returns/compensate.ts';
@@ -63,12 +63,12 @@ export function voidSaleWithAccount(saleId: string): Promise<number> {
     const refundedCents = sumBy(paidBack, (row) => Math.abs(row.total_cents));
     const clearedCents = sumBy(returns, (row) => nonNegativeCents(asRecord(row.metadata).outstandingReductionCents));
     const sale = await getRow('transactions', saleId, db);
-    const customer = sale?.customer_id && (await getRow('customers', sale.customer_id, db));
-    if (!sale || !customer) return refundedCents;
+    if (!sale?.customer_id) return refundedCents;
     // The void gives that part of the sale back itself. The cloud does the same for returns that this till has not seen.
     for (const row of credited) await takeStoreCreditBack(db, row, 'Void: Revert store credit of a return');
-    const reversal = isWalkInCustomer(customer) ? { saleId } : await reversalOf(db, sale, refundedCents + clearedCents);
-    await voidCustomerTransaction(customer.id, sale.store_id, sale.total_cents, reversal, db);
+    const hasAccount = await accountHolderId(sale.customer_id, db);
+    const reversal = hasAccount ? await reversalOf(db, sale, refundedCents + clearedCents) : { saleId };
+    await voidCustomerTransaction(sale.customer_id, sale.store_id, sale.total_cents, reversal, db);
     return refundedCents;
   };
   return withDbTransaction(work, { label: `voidSaleWithAccount:${saleId}` });

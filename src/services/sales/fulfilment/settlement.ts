@@ -6,12 +6,12 @@ import { nonNegativeCents } from '#lib/money.ts';
 import { nowIso } from '#lib/time.ts';
 import { firstText, statusWord } from '#lib/values.ts';
 import { assertCanMutateOffline } from '#services/auth/session/offline-read-only.ts';
+import { accountHolderId } from '#services/customers/account-holder.ts';
 import type { ChequeDetails } from '#services/customers/cheque-details.ts';
 import { COD_CHEQUE_NOT_CLEARED_MESSAGE, COD_ON_ACCOUNT_NOT_AVAILABLE_MESSAGE } from '#services/customers/cod-rules.ts';
 import { recordCreditTransaction } from '#services/customers/ledger.ts';
 import { codCollectCreditIdForSale } from '#services/customers/ledger-ids.ts';
 import { CARD_PAYMENT_NOTES } from '#services/customers/ledger-labels.ts';
-import { isWalkInCustomer } from '#services/customers/walk-in-rules.ts';
 import { recordCustomerPaymentWithAllocations } from '../allocations/customer-payments.ts';
 import { resolveDefaultAllocationLines } from '../allocations/debt-lines.ts';
 import type { AllocationLine } from '../allocations/lines.ts';
@@ -129,16 +129,14 @@ async function collectCodAndMarkSalePaid(
   ledgerNotes: string,
 ) {
   const { storeId, notes, recordedBy } = input;
-  const customer =
-    isCodSale(sale.payment_method) && sale.customer_id ? await getRow('customers', sale.customer_id, db) : null;
-  const isBooked = customer && !isWalkInCustomer(customer);
-  const collect = isBooked ? Math.min(outstanding, await openLinkedBookingDebtCents(sale.id, {}, db)) : 0;
+  const holderId = isCodSale(sale.payment_method) ? await accountHolderId(sale.customer_id, db) : null;
+  const collect = holderId ? Math.min(outstanding, await openLinkedBookingDebtCents(sale.id, {}, db)) : 0;
   const type = input.collectType === 'mobile_money' ? 'mobile_money' : 'payment';
   const entry = { notes: ledgerNotesOf(input, ledgerNotes), recordedBy, transactionId: sale.id };
   const collected =
-    customer && collect > 0
+    holderId && collect > 0
       ? await recordCreditTransaction(
-          customer.id,
+          holderId,
           storeId,
           -collect,
           type,

@@ -6,11 +6,11 @@ import { newSyncUuid } from '#lib/ids.ts';
 import { nowIso } from '#lib/time.ts';
 import type { JsonRecord } from '#lib/values.ts';
 import { assertCanMutateOffline } from '#services/auth/session/offline-read-only.ts';
+import { accountHolderId } from '#services/customers/account-holder.ts';
 import { isOnAccountMethod } from '#services/customers/cod-rules.ts';
 import { recordCreditTransaction } from '#services/customers/ledger.ts';
 import { returnClearedDebtId } from '#services/customers/ledger-ids.ts';
 import { RETURNED_GOODS_NOTE } from '#services/customers/ledger-notes.ts';
-import { isWalkInCustomer } from '#services/customers/walk-in-rules.ts';
 import { getIsolationLocationId } from '#services/inventory/locations.ts';
 import { lineRow } from '../transactions/sale-rows.ts';
 import { SALE_TABLES, type TransactionWithItems } from '../transactions/stored-sale.ts';
@@ -113,9 +113,9 @@ export async function storeReturn(db: LocalDb, row: TransactionWithItems): Promi
 }
 
 async function creditAccount(db: LocalDb, row: TransactionWithItems, saleId: string, clearedCents: number) {
-  const customer = row.customer_id ? await getRow('customers', row.customer_id, db) : null;
+  const holderId = await accountHolderId(row.customer_id, db);
   const creditCents = row.payment_method === 'store_credit' ? -row.total_cents : 0;
-  if (!customer || isWalkInCustomer(customer)) {
+  if (!holderId) {
     if (creditCents > 0) throw new Error('Store credit needs a named customer. Choose another refund.');
     return;
   }
@@ -132,7 +132,7 @@ async function creditAccount(db: LocalDb, row: TransactionWithItems, saleId: str
     const options = { ...entry, recordedBy: row.cashier_id, skipCustomerSync: true };
     if (cents > 0)
       await recordCreditTransaction(
-        customer.id,
+        holderId,
         row.store_id,
         -cents,
         entry.id === row.id ? 'credit' : 'adjustment',

@@ -292,6 +292,21 @@ test('a void after returns gives back only what is still out', async () => {
   expect(await figures()).toEqual([0, 0]);
 });
 
+test.each<[string, PaymentMethodId, (saleId: string) => Promise<unknown>]>([
+  ['is voided', 'cash', voidSaleWithAccount],
+  ['comes back', 'cash', (saleId) => takeBack(saleId, 5, 'cash')],
+  ['is paid for', 'cod', (saleId) => settleOutstandingSalePayment({ saleId, storeId })],
+])("the debt of a sale that %s goes off the account of a customer this till doesn't know yet", async (_, ...rest) => {
+  const [method, settle] = rest;
+  const saleId = await sell(method, 6000);
+  await sync();
+  await db.run('DELETE FROM customers WHERE id = ?', [customerId]);
+  await settle(saleId);
+  await sync();
+  expect((await figures())[1]).toBe(0);
+  expect(await cloud.row('customers', customerId)).toMatchObject({ credit_balance_cents: 0 });
+});
+
 test('a packed order is cancelled offline; its goods come back and its money becomes store credit', async () => {
   const saleId = await sell('cash', 10000, { fulfillmentMode: 'deliver_later' });
   await writeSaleTransition({ saleId, storeId, actorId: cashierId, stage: 'packed', push: { kind: 'outbox' } });
