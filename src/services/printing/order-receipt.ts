@@ -1,5 +1,6 @@
 import { showInfo } from '#platform/alerts.ts';
 import { showInfoToast, showSuccessToast } from '#platform/toast.ts';
+import { isPartPaidMoneyLabel } from '#services/sales/part-paid.ts';
 import type { SalesDetail } from '#services/sales/records/types.ts';
 import { loadReturnableSale } from '#services/sales/returns/returned-so-far.ts';
 import { getTransaction } from '#services/sales/transactions/stored-sale.ts';
@@ -62,6 +63,7 @@ export async function orderReceiptOf(order: SalesDetail) {
     payment_method: order.paymentMethod,
     payment_reference: sale.payment_ref,
     status: order.paymentStatus,
+    part_paid: isPartPaidMoneyLabel(order.moneyStatusLabel),
     fulfillment_status: order.fulfillmentStatus,
     metadata: { customer_name: order.customerName, ...order.metadata },
     items: sale.items.map((line) => ({

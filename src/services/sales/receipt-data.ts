@@ -5,7 +5,7 @@ import { asRecord, firstText } from '#lib/values.ts';
 import { isDesktopHost } from '#platform/runtime.ts';
 import { getStoreOwner } from '#services/auth/staff/store-owner.ts';
 import { isDeliverLaterMode } from './delivery-fields.ts';
-import { saleBalanceDueCents } from './part-paid.ts';
+import { PART_PAID_MONEY_LABEL, saleBalanceDueCents } from './part-paid.ts';
 
 export const WALK_IN_RECEIPT_NAME = 'Walk-in Customer';
 
@@ -20,6 +20,8 @@ export interface ReceiptSale {
   customer_email?: Text;
   /** The order's current stage, where the caller knows it. The metadata's may be older. */
   fulfillment_status?: Text;
+  /** Some of it is paid and the rest is owed now. The metadata tells only how it was sold. */
+  part_paid?: boolean;
 }
 
 export interface ReceiptCustomerInfo {
@@ -99,6 +101,7 @@ export function buildReceiptType(sale: ReceiptSale, isProforma = false): string 
 
 /** A sale's status is its payment's. On an order that is still to come, "completed" would read as handed over. */
 export function buildReceiptStatus(sale: ReceiptSale & { status: string }): string {
+  if (sale.part_paid && sale.status !== 'cancelled') return PART_PAID_MONEY_LABEL;
   const meta = asRecord(sale.metadata);
   const mode = firstText(meta.fulfillmentMode, meta.fulfillment_mode, asRecord(meta.source).fulfillment_mode);
   const stage = parseStage(firstText(sale.fulfillment_status, meta.fulfillmentStatus, meta.fulfillment_status));

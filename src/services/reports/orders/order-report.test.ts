@@ -175,6 +175,17 @@ test("of a marketplace order's money only the cash on delivery is taken here, an
   );
 });
 
+test('a part-paid sale reads partial on every receipt, until the rest is collected', async () => {
+  const id = await sell('cash', { amountReceived: 6000, isPartial: true, newCredit: 4000 }, 6000);
+  const slips = async () => [await slipAtDesk(id), await slipOf(await loadHistoryReceipt(await ticket(id)))];
+  const statuses = async () => (await slips()).map((slip) => /Status: +(\S+)/.exec(slip)?.[1]);
+  expect(await statuses()).toEqual(['PARTIAL', 'PARTIAL']);
+  const payment = { tender: 'cash', amountCents: 4000, notes: '', recordedBy: cashierId } as const;
+  await collectTicketPayment(await ticket(id), payment, 'GHS');
+  await sync();
+  expect(await statuses()).toEqual(['COMPLETED', 'COMPLETED']);
+});
+
 test('a return and a void read as such, on screen, on paper and in the file', async () => {
   await sync();
   const [sold, voided, returnId] = [await sell('cash'), await sell('cash'), crypto.randomUUID()];

@@ -9,6 +9,7 @@ import { requestPrinterSetup } from '#services/printing/setup-prompt.ts';
 import { hasPrinter } from '#services/printing/triggers.ts';
 import { goodsTotalCents } from '#services/sales/fulfilment/delivery-fee.ts';
 import { inBothStyles } from '#services/sales/fulfilment/order-rows.ts';
+import { isPartPaidMoneyLabel } from '#services/sales/part-paid.ts';
 import { loadReturnableSale } from '#services/sales/returns/returned-so-far.ts';
 import { isCancelledTicket, isReturnTicket, type OrderTicket } from './tickets.ts';
 
@@ -28,6 +29,7 @@ function receiptSaleOf(row: OrderTicket, returned: ReadonlyMap<string, number> =
     tax_cents: row.taxCents,
     payment_method: row.paymentMethod ?? 'cash',
     status: isCancelledTicket(row) ? 'cancelled' : paid,
+    part_paid: isPartPaidMoneyLabel(row.moneyStatusLabel),
     fulfillment_status: row.fulfillmentStatus,
     items: row.items.map((item) => ({
       product_name: item.productName,

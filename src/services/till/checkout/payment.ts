@@ -4,6 +4,7 @@ import { nowMs } from '#lib/time.ts';
 import { errorMessage } from '#lib/values.ts';
 import type { Customer } from '#services/customers/types.ts';
 import type { FulfillmentMode } from '#services/sales/delivery-fields.ts';
+import { isSalePartPaid } from '#services/sales/part-paid.ts';
 import type {
   CheckoutFields,
   CheckoutMetadata,
@@ -126,6 +127,13 @@ interface Tender<Method = PaymentMethodId, Keys = unknown, Receipt = ReceiptKeys
   status?: CompletedSaleRecord['status'];
 }
 
+/** The rest is owed, or comes with a cheque that has not cleared. */
+function isPartPaid({ method, receipt, status }: Pick<Tender, 'method' | 'receipt' | 'status'>, totalCents: number) {
+  const { amountReceived: amountPaidCents, creditApplied: creditAppliedCents, debtAmount } = receipt;
+  const mayOweRest = status === 'pending' || method === 'cheque' || Boolean(debtAmount);
+  return mayOweRest && isSalePartPaid({ totalCents, amountPaidCents, creditAppliedCents });
+}
+
 export function recordOf(
   payment: Payment,
   tender: Pick<Tender, 'method' | 'receipt' | 'status'>,
@@ -146,6 +154,7 @@ export function recordOf(
     payment_method: tender.method,
     payment_reference: reference,
     status: tender.status ?? 'completed',
+    part_paid: isPartPaid(tender, chargeOf(payment)),
     items: payment.items,
     synced: false,
     metadata: { coupon_discount_cents, ...payment.checkoutFields, ...tender.receipt },

@@ -5,7 +5,7 @@ import { answerActionSheet, registerActionSheet } from '#platform/alerts.ts';
 import { setNetworkOnline } from '#platform/network.ts';
 import { getCustomerById } from '#services/customers/customer-list.ts';
 import { paymentService } from '#services/sales/payments/payment-service.ts';
-import { buildReceiptAccountNoteLines } from '#services/sales/receipt-data.ts';
+import { buildReceiptAccountNoteLines, buildReceiptStatus } from '#services/sales/receipt-data.ts';
 import { resolveStoreTaxConfig } from '#services/sales/tax-config.ts';
 import { EMPTY_CART_CHECKOUT, useCartStore } from '#stores/cart-store.ts';
 import type { CartCheckout, PartnerPricing } from '#stores/cart-types.ts';
@@ -94,6 +94,7 @@ describe('cash', () => {
     const record = recordOf(await cash(await sale(customer), received, options));
     expect(record.metadata.change).toBe(change);
     expect(buildReceiptAccountNoteLines(record, String)).toEqual(notes);
+    expect(buildReceiptStatus(record)).toBe(received < 10000 && balance > 0 ? 'Partial' : 'completed');
     expect(await balanceOf(customer)).toBe(balance);
     expect(await getRow('transactions', record.id)).toMatchObject({ total_cents: 10000, tax_cents: 1667 });
   });

@@ -41,6 +41,7 @@ export interface CompletedSaleRecord {
   payment_method: PaymentMethodId;
   payment_reference?: string;
   status: 'completed' | 'pending';
+  part_paid: boolean;
   items: SaleLinePayload[];
   synced: false;
   metadata: CheckoutFields & ReceiptKeys & { coupon_discount_cents?: number };
