@@ -363,4 +363,15 @@ describe('a sale', () => {
     expect((await getRow('transactions', 's'))?.payment_status).toBe(expected);
     expect(await column('SELECT sale_id FROM sale_allocation_paid_marks')).toEqual([]);
   });
+
+  test("that was marked paid here stays paid when a page ends between the cloud's payment and its sale", async () => {
+    const mark = { sale_id: 's', store_id: STORE, marked_at: '2026-01-01', prior_payment_status: 'pending' };
+    await insertRow('sale_allocation_paid_marks', mark);
+    await apply(
+      ['transactions', saleRow('s', { payment_status: 'completed' })],
+      ['sales', saleRow('s', { buyer_payment_status: 'unpaid' })],
+    );
+    await apply(['sales', saleRow('s', { buyer_payment_status: 'paid', version: 3 })]);
+    expect((await getRow('transactions', 's'))?.payment_status).toBe('completed');
+  });
 });

@@ -31,6 +31,12 @@ export async function applySyncedTransactionRows(db: LocalDb, rows: Rows, now: s
     preserveIfNull: ['visit_id', 'partner_id', 'price_book_id'],
   };
   await applyMappedRows(db, 'transactions', rows, mapping, now);
+  // The sale may follow on a later page. What is put back until then must not undo what the cloud says here.
+  await db.run(
+    `UPDATE sale_allocation_paid_marks SET prior_payment_status = transactions.payment_status
+     FROM transactions WHERE transactions.id = sale_id AND sale_id IN ${SQL_LIST}`,
+    [listOf(valuesOf(rows, 'id'))],
+  );
   await writeCarriedLines(db, 'transaction_items', rows, now);
 }
 
