@@ -155,6 +155,9 @@ export const saved_answers = table({ id: key, request_hash: text, retry_count: i
 /** The last edit that was taken of a record from a device. */
 export const newest_edits = table({ id: key, queued_ms: integer, sent_version: integer, taken_ms: integer });
 
+/** Records that were removed before the cloud had heard of them, as `entity type:id`. */
+export const unseen_removals = table({ id: key });
+
 /** The editable fields of a row after each edit: what a late edit is compared with. */
 export const edit_history = table({
   table_name: key,

@@ -15,7 +15,7 @@ import { conflict } from '../../core/refusal.ts';
 import { remove, save, survivorId } from '../../core/rows.ts';
 import { wire } from '../../core/wire.ts';
 import { followMainPhoto, savePhoto } from '../../media/photos.ts';
-import { isLateEdit, noteNewestEdit } from './late-edits.ts';
+import { isLateEdit, noteNewestEdit, noteUnseenRemoval, wasRemovedUnseen } from './late-edits.ts';
 import {
   cameBackMerged,
   type EntityHandler,
@@ -61,12 +61,13 @@ export const products: EntityHandler = {
     const { cloud, actor, payload } = work;
     const id = rowIdOf(work);
     const product = ownProduct(work, id);
-    if (isLateEdit(work)) return;
+    if (isLateEdit(work) || wasRemovedUnseen(work, id)) return;
     noteNewestEdit(work);
 
     if (isRemoval(work)) {
       requireRightTo(work, 'delete products', 'products:delete');
-      if (product && !product.deleted_at) retireProduct(cloud, product);
+      if (!product) noteUnseenRemoval(work, id);
+      else if (!product.deleted_at) retireProduct(cloud, product);
     } else if (!product) {
       requireRightTo(work, 'add products', 'products:create');
       // Only a create brings opening stock: in an update the figure is what has been left of it since.

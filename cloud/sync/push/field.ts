@@ -2,6 +2,7 @@ import { VISIT_HAS_WORK_SQL } from '#lib/field/work-sql.ts';
 import { firstNumber, firstText, isFlagOn } from '#lib/values.ts';
 import { remove, save, survivorId } from '../../core/rows.ts';
 import { FORCE_END_RIGHTS, keepOneActiveVisit, lackedBy } from '../../field/visits.ts';
+import { noteUnseenRemoval, wasRemovedUnseen } from './late-edits.ts';
 import { type EntityHandler, isRemoval, ownRow, requireRightTo, rowIdOf, type Work } from './operation.ts';
 
 /** Whose work it is, once it is clear that the author may write it. */
@@ -27,13 +28,14 @@ export const agent_visits: EntityHandler = {
     const owner = ownerOf(work, known, 'visits', payload.status === 'ended' && !isDeletion(work));
     if (isDeletion(work)) {
       // The device may not have heard of all work: a MoMo payment is booked here, and so is another device's sale.
-      if (known && cloud.db.first(VISIT_HAS_WORK_SQL, id)) {
+      if (!known) noteUnseenRemoval(work, id);
+      else if (cloud.db.first(VISIT_HAS_WORK_SQL, id)) {
         const end = known.status === 'active' && { status: 'ended', ended_at: cloud.nowIso() };
         save(cloud, 'agent_visits', { ...end, id }, answerTo(work));
       } else remove(cloud, 'agent_visits', { id });
       return undefined;
     }
-    if (known?.deleted_at) return undefined;
+    if (known?.deleted_at || wasRemovedUnseen(work, id)) return undefined;
     const customer_id = survivorId(cloud, firstText(payload.customer_id));
     const fields = known && known.status !== 'active' ? lackedBy(known, payload) : { ...payload, customer_id };
     save(cloud, 'agent_visits', { ...fields, ...owner, id }, answerTo(work));

@@ -1,5 +1,5 @@
-// An upload can be held up on the line until its device has replaced it with a newer edit of the whole record. When it
-// arrives after all, it must not undo that edit.
+// An upload can be held up on the line until its device has replaced it with a newer edit of the whole record, or has
+// removed the record. When it arrives after all, it must not undo that.
 import { MINUTE_MS, parseTimeMs } from '#lib/time.ts';
 import { save } from '../../core/rows.ts';
 import { isRemoval, rowIdOf, sentVersionOf, type Work } from './operation.ts';
@@ -31,3 +31,12 @@ export function noteNewestEdit(work: Work): void {
   const place = placeOf(work);
   if (place) save(work.cloud, 'newest_edits', { ...place, taken_ms: work.cloud.now() });
 }
+
+const removalId = ({ entityType }: Work, rowId: string): string => `${entityType}:${rowId}`;
+
+/** With a record, its device also gives up the uploads of it that went unanswered. One may still be under way. */
+export const noteUnseenRemoval = (work: Work, rowId: string) =>
+  save(work.cloud, 'unseen_removals', { id: removalId(work, rowId) });
+
+export const wasRemovedUnseen = (work: Work, rowId: string): boolean =>
+  !!work.cloud.db.get('unseen_removals', removalId(work, rowId));

@@ -72,6 +72,30 @@ describe('every operation counts once', () => {
     await edit('Amma', 0);
     expect(await cloud.row('customers', customer.payload.id)).toMatchObject({ name: 'Ama Serwaa' });
   });
+
+  test.each([
+    operation('agent_visits', { customer_id: demoCustomerId('efua'), started_at: '2026-01-05T09:00:00Z' }),
+    operation('products', { name: 'Kenkey' }),
+  ])(
+    'one that was held up on the line until its record was removed brings nothing back: $entity_type',
+    async (late) => {
+      const till = await cloud.signIn('kwabena');
+      const { id } = late.payload;
+      await till.push(operation(late.entity_type, { id }, 'delete'));
+      expect(await till.push(late)).toMatchObject([{ success: true }]);
+      expect(await cloud.row(late.entity_type, id)).toBeUndefined();
+    },
+  );
+
+  test('a sale that arrives after its removal is removed if it was of samples alone, and else it stays', async () => {
+    const till = await cloud.signIn('kwabena');
+    const ofSamples = sale('samples');
+    ofSamples.payload.items[0]!.product_id = 'made up on the device';
+    await till.push(...['samples', 'rice'].map((id) => operation('transactions', { id }, 'delete')));
+    await till.push(ofSamples, sale('rice'));
+    const rows = await Promise.all(['samples', 'rice'].map((id) => cloud.row('transactions', id)));
+    expect(rows).toMatchObject([{ deleted_at: expect.any(String) }, { deleted_at: null }]);
+  });
 });
 
 describe('whose row it is', () => {

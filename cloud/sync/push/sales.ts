@@ -7,6 +7,7 @@ import { updateFulfilment } from '../../sales/fulfilment.ts';
 import type { Sale } from '../../sales/sale-state.ts';
 import { saveTransaction } from '../../sales/transactions.ts';
 import { isSampleSale, removeSampleSale } from '../../stores/sample-data.ts';
+import { noteUnseenRemoval, wasRemovedUnseen } from './late-edits.ts';
 import { type EntityHandler, ownRow, requireRightTo, rowIdOf, type Work, waitFor } from './operation.ts';
 
 function saleOf(work: Work): Sale {
@@ -19,7 +20,8 @@ function saleOf(work: Work): Sale {
 function deleteSale(work: Work, id: string): undefined {
   requireRightTo(work, 'clear sample data', 'products:delete');
   if (!isSampleSale(work.cloud, id)) throw conflict('A sale cannot be deleted. Void it instead.');
-  removeSampleSale(work.cloud, id);
+  if (work.cloud.db.get('transactions', id)) removeSampleSale(work.cloud, id);
+  else noteUnseenRemoval(work, id);
 }
 
 export const transactions: EntityHandler = {
@@ -36,6 +38,7 @@ export const transactions: EntityHandler = {
       idempotencyKey: firstText(payload.idempotency_key),
     });
     evenOutCalledOffStock(cloud, id);
+    if (wasRemovedUnseen(work, id) && isSampleSale(cloud, id)) removeSampleSale(cloud, id);
   },
 };
 
