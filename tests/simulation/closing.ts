@@ -12,6 +12,9 @@ const QUIET_ROUNDS = 4;
 
 const awaitsPerson = (row: OutboxRow) => row.sync_status === 'failed' && row.retry_policy_reason === 'needs_review';
 
+/** After a fault of the cloud a till lets a change rest for ten minutes, and then sends it by itself. */
+const isResting = (row: OutboxRow) => row.retry_policy_reason === 'server_fault';
+
 /** One till removed a customer to whom the other had just sold on account. */
 const isOvertaken = (row: OutboxRow) => /still owes money/.test(row.last_error ?? '');
 
@@ -33,7 +36,7 @@ async function waitForQuiet({ time, tills, cloud }: Shop): Promise<OutboxRow[][]
       Promise.all(tills.map(({ page, storeId }) => page.getSyncRecoveryState(storeId))),
     );
     const state = JSON.stringify([cloud.cloud.log.head, outboxes]);
-    const isWaiting = (rows: OutboxRow[]) => rows.length === 0 || rows.some(awaitsPerson);
+    const isWaiting = (rows: OutboxRow[]) => rows.length === 0 || (rows.some(awaitsPerson) && !rows.some(isResting));
     quiet = state === lastState && outboxes.every(isWaiting) && !recoveries.some(Boolean) ? quiet + 1 : 0;
     lastState = state;
   }

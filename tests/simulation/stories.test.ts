@@ -417,3 +417,13 @@ test('a cheque bounces at one till, and another, which has not heard, clears it:
   }
   await expectAllToAgree();
 });
+
+test('the day is not closed while a movement rests after a fault of the cloud, beside an edit in Review', async () => {
+  a.line.expect('500', { times: 6, onlyPushes: true });
+  await perform(a, 'stock');
+  await sync(a, a, a, a, a, a);
+  a.line.refuseForReview(() => true);
+  await editKofi(a, { town: 'Tema' });
+  await sync(a);
+  await expectAllToAgree();
+});
