@@ -1,8 +1,10 @@
 import { useEffect, useState } from 'react';
 import { formatCurrency } from '#lib/money.ts';
+import { phoneText } from '#lib/phone.ts';
 import { nowIso, SECOND_MS } from '#lib/time.ts';
 import { dotted } from '#lib/values.ts';
 import type { Coordinates } from '#platform/capabilities/location.ts';
+import { isDesktopHost } from '#platform/runtime.ts';
 import {
   beginVisitAccessibilityLabel,
   beginVisitButtonLabel,
@@ -87,6 +89,13 @@ export function NextStopHeroCard(props: HeroProps) {
           {shop.badge === 'nearest' && <StatusBadge label={clientCarouselBadgeLabel(shop.badge)} />}
         </Text>
       )}
+      {phone && isDesktopHost() && (
+        // The desktop program opens web addresses only, so there is nothing to press.
+        <Text as="p" tone="muted" numeric className={styles.fact}>
+          <Icon name="call-outline" size={17} />
+          {phoneText(phone)}
+        </Text>
+      )}
       <Text as="p" weight="bold" tone="warning" numeric className={styles.owing}>
         {shop.balanceCents > 0 && `OWING ${formatCurrency(shop.balanceCents, props.currency)}`}
       </Text>
@@ -106,7 +115,7 @@ export function NextStopHeroCard(props: HeroProps) {
             onPress={() => customerId && props.onBeginVisit(customerId)}
           />
         )}
-        {phone && (
+        {phone && !isDesktopHost() && (
           <IconButton
             icon="call-outline"
             iconSize={24}

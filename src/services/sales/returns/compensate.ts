@@ -54,7 +54,7 @@ function tellOfPaidRefund(row: Row<'transactions'>, code: string, currency?: str
   const amount = formatCurrency(Math.abs(row.total_cents), currency);
   showInfo(
     `Return for order #${formatShortOrderReference(returnedSaleIdOf(row))} was refused`,
-    `${amount} was handed back in cash here, but ${CAUSES.get(code) ?? `the cloud refused the return (${code})`}. Check whether the customer was paid twice.`,
+    `${amount} was handed back in cash here, but ${CAUSES.get(code) ?? `the cloud refused the return (${code})`}. Tell a manager. If another till paid this customer too, one refund has to come back.`,
   );
 }
 
