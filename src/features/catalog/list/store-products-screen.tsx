@@ -81,7 +81,7 @@ export function StoreProductsScreen() {
           keyHint={useShortcutLabel('focusSearch')}
           value={view.search}
           onChange={view.setSearch}
-          onEnter={view.searchNow}
+          onEnter={() => view.searchNow(view.search)}
         />
       }
       actions={

@@ -1,9 +1,8 @@
-import { useEffect, useState } from 'react';
 import { useLocalPages } from '#features/shared/use-local-pages.ts';
 import { useLocalQuery } from '#features/shared/use-local-query.ts';
+import { useProductFilters } from '#features/shared/use-product-filters.ts';
 import { MINUTE_MS } from '#lib/time.ts';
 import {
-  type ActivityFilter,
   queryStoreProductsPage,
   queryStoreProductsStats,
   type StockFilter,
@@ -11,8 +10,6 @@ import {
 import { triggerForegroundSync, triggerThrottledSync } from '#services/outbox/triggers.ts';
 import { useAuthStore } from '#stores/auth-store.ts';
 import { showInfo, useAction, useOnShown } from '#ui/index.ts';
-
-const TYPING_PAUSE_MS = 300;
 
 const TABLES = [
   'products',
@@ -26,14 +23,8 @@ const TABLES = [
 
 export function useStoreProducts() {
   const storeId = useAuthStore((state) => state.selectedStore?.id ?? '');
-  const [search, setSearch] = useState('');
-  const [searched, setSearched] = useState('');
-  const [stockFilter, setStockFilter] = useState<StockFilter>('all');
-  const [activityFilter, setActivityFilter] = useState<ActivityFilter>('active');
-  useEffect(() => {
-    const timer = setTimeout(() => setSearched(search), TYPING_PAUSE_MS);
-    return () => clearTimeout(timer);
-  }, [search]);
+  const filters = useProductFilters<StockFilter>();
+  const { searched, stockFilter, activityFilter } = filters;
 
   const list = useLocalPages(
     TABLES,
@@ -57,28 +48,10 @@ export function useStoreProducts() {
     stats.reload();
   });
 
-  function clearFilters(): void {
-    setSearch('');
-    setSearched('');
-    setStockFilter('all');
-    setActivityFilter('active');
-  }
-
-  const filterCount = Number(stockFilter !== 'all') + Number(activityFilter !== 'active');
   return {
+    ...filters,
     list: { ...list, data: storeId ? list.data : undefined },
     kpiCounts: { all: stats.data?.totalProducts, in_stock: stats.data?.inStock, expiring: stats.data?.expiring },
-    search,
-    setSearch,
-    /** For Enter, with which a scanner ends its code. */
-    searchNow: () => setSearched(search),
-    stockFilter,
-    setStockFilter,
-    activityFilter,
-    setActivityFilter,
-    filterCount,
-    isFiltered: search !== '' || searched !== '' || filterCount > 0,
-    clearFilters,
     refresh,
   };
 }

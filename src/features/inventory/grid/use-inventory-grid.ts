@@ -1,13 +1,13 @@
-import { useEffect, useState } from 'react';
+import { useState } from 'react';
 import { usePermission } from '#features/auth/use-permission.ts';
 import { useLocalPages } from '#features/shared/use-local-pages.ts';
 import { useLocalQuery } from '#features/shared/use-local-query.ts';
+import { useProductFilters } from '#features/shared/use-product-filters.ts';
 import { useSyncEnd } from '#features/shared/use-sync-end.ts';
 import { router, useRouteParams } from '#features/shell/navigation.tsx';
 import { localDateString } from '#lib/dates.ts';
 import { errorMessage } from '#lib/values.ts';
 import { downloadTextFileInBrowser } from '#platform/download.ts';
-import type { ActivityFilter } from '#services/catalog/list/store-products.ts';
 import {
   type InventoryGridRow,
   queryInventoryGridCsvRows,
@@ -30,45 +30,7 @@ import { buildInventoryCsv } from './columns.ts';
 import { useInventoryColumnPrefs } from './use-column-prefs.ts';
 import { useInventoryPlaces } from './use-inventory-places.ts';
 
-const TYPING_PAUSE_MS = 300;
 const TABLES = [...STOCK_TABLES, 'store_products', 'product_categories'] as const;
-
-function useFilters() {
-  const [search, setSearch] = useState('');
-  const [searched, setSearched] = useState('');
-  const [stockFilter, setStockFilter] = useState<InventoryStockFilter>('all');
-  const [activityFilter, setActivityFilter] = useState<ActivityFilter>('active');
-  useEffect(() => {
-    const timer = setTimeout(() => setSearched(search), TYPING_PAUSE_MS);
-    return () => clearTimeout(timer);
-  }, [search]);
-
-  /** For Enter, with which a scanner ends its code. */
-  function searchNow(text: string): void {
-    setSearch(text);
-    setSearched(text);
-  }
-  function clearFilters(): void {
-    searchNow('');
-    setStockFilter('all');
-    setActivityFilter('active');
-  }
-  const filterCount = Number(stockFilter !== 'all') + Number(activityFilter !== 'active');
-  const isFiltered = searched !== '' || filterCount > 0;
-  return {
-    search,
-    searched,
-    setSearch,
-    searchNow,
-    stockFilter,
-    setStockFilter,
-    activityFilter,
-    setActivityFilter,
-    filterCount,
-    isFiltered,
-    clearFilters,
-  };
-}
 
 /** Everything that the inventory tab shows and does. `?productId=` narrows it to one product. */
 export function useInventoryGrid() {
@@ -77,7 +39,7 @@ export function useInventoryGrid() {
   const rights = usePermission();
   const { productId, action } = useRouteParams();
   const { plan, places, ...location } = useInventoryPlaces(storeId);
-  const filters = useFilters();
+  const filters = useProductFilters<InventoryStockFilter>();
   const columns = useInventoryColumnPrefs({ storeId, userId: useAuthStore((auth) => auth.user?.id) });
   const [picked, setPicked] = useState<ReadonlyMap<string, InventoryGridRow> | null>(null);
   const [warehouseAdjustIntent, setWarehouseAdjustIntent] = useState<WarehouseAdjustIntent | null>(null);

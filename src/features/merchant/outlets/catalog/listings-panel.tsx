@@ -1,5 +1,6 @@
-import { useEffect, useState } from 'react';
+import { useState } from 'react';
 import { refreshQueries, useCloudQuery } from '#features/shared/use-cloud-query.ts';
+import { useSettled } from '#features/shared/use-settled.ts';
 import { errorMessage } from '#lib/values.ts';
 import { assignProductShelfLabel, updateProductCatalogListings } from '#services/cloud/business/listings.ts';
 import {
@@ -29,7 +30,6 @@ import {
 import styles from '../outlets.module.css';
 
 const PAGE_SIZE = 20;
-const TYPING_PAUSE_MS = 250;
 const NO_CATEGORY = 'none';
 
 interface RowProps {
@@ -84,12 +84,9 @@ interface PanelProps {
 export function OutletCatalogListingsPanel({ outlet, previewCatalogId, currency }: PanelProps) {
   const { merchantId } = outlet;
   const [typed, setTyped] = useState('');
-  const [page, setPage] = useState({ search: '', offset: 0, limit: PAGE_SIZE });
-  useEffect(() => {
-    const search = () => setPage((now) => (now.search === typed ? now : { ...now, search: typed, offset: 0 }));
-    const timer = setTimeout(search, TYPING_PAUSE_MS);
-    return () => clearTimeout(timer);
-  }, [typed]);
+  const search = useSettled(typed);
+  const [page, setPage] = useState({ search, offset: 0, limit: PAGE_SIZE });
+  if (page.search !== search) setPage({ ...page, search, offset: 0 });
 
   const labels = useCloudQuery(shelfLabelsQuery, { merchantId }).data;
   const listings = useCloudQuery(outletListingsQuery, previewCatalogId ? null : { ...outlet, ...page });
@@ -99,7 +96,7 @@ export function OutletCatalogListingsPanel({ outlet, previewCatalogId, currency 
   );
   const total = (previewCatalogId ? preview : listings).data?.total ?? 0;
   const nothing = {
-    empty: page.search.trim() ? 'No products match that search.' : EMPTY_CATALOG_PREVIEW,
+    empty: search ? 'No products match that search.' : EMPTY_CATALOG_PREVIEW,
     isEmpty: () => total <= page.offset,
   };
   const end = Math.min(total, page.offset + PAGE_SIZE);
