@@ -2,15 +2,9 @@ import { beforeEach, expect, test } from 'vitest';
 import { getRow } from '#db/rows.ts';
 import type { JsonRecord } from '#lib/values.ts';
 import { getLocalFloorStockByProductIds } from '#services/catalog/product-list.ts';
-import { listOpenQueueItems } from '#services/outbox/queries.ts';
-import { triggerForegroundSync } from '#services/outbox/triggers.ts';
-import { downloadAndBootstrapStore } from '#services/sync/download/download-store.ts';
-import { DEMO_OUTLETS, DEMO_PEOPLE, demoProductId, useTestCloud } from '#tests/cloud.ts';
-import { useTestDatabase } from '#tests/database.ts';
-import { resetDevice, type TestDevice } from '#tests/device.ts';
+import { DEMO_PEOPLE, demoProductId } from '#tests/cloud.ts';
 import { loosePayment } from '#tests/loose-payment.ts';
-import { resetSession, signInAs } from '#tests/session.ts';
-import { wireSyncEngine } from '../../start/sync.ts';
+import { useSyncedDevice } from '#tests/synced-device.ts';
 import type { PaymentMethodId } from './payments/methods.ts';
 import { paymentService } from './payments/payment-service.ts';
 import { salesService } from './records/sales-service.ts';
@@ -20,29 +14,17 @@ import { assignTransaction } from './transactions/assign-sale.ts';
 import { sweepOrphanedLocalWrites } from './transactions/outbox-sweep.ts';
 import { voidTransaction } from './transactions/void-sale.ts';
 
-const db = useTestDatabase();
-const cloud = useTestCloud();
+const device = useSyncedDevice('akosua');
+const { db, cloud, storeId, sync } = device;
 
-const storeId = DEMO_OUTLETS.adum.id;
 const GARI = demoProductId('NP-105');
 const GARI_IN_STOCK = 180.5;
 const tax = decomposeInclusiveFlat(10000, GHANA_DEFAULT_TAX_COMPONENTS);
 const chequeDetails = { chequeNumber: '001', bankCode: 'GCB', chequeDate: '2026-03-05', dueDate: '2026-04-05' };
 
-let device: TestDevice;
 let customer: { id: string; credit_balance_cents: number };
 
-async function sync(): Promise<void> {
-  await triggerForegroundSync();
-  expect(await listOpenQueueItems()).toEqual([]);
-}
-
 beforeEach(async () => {
-  device = resetDevice(cloud.apiUrl);
-  resetSession();
-  wireSyncEngine();
-  await signInAs('akosua');
-  await downloadAndBootstrapStore(storeId);
   await sync();
   customer = (await db.first('SELECT * FROM customers WHERE is_default = 0 ORDER BY name'))!;
 });

@@ -4,17 +4,12 @@ import { asRecord, type JsonRecord } from '#lib/values.ts';
 import { getLocalFloorStockByProductIds } from '#services/catalog/product-list.ts';
 import { apiClient } from '#services/cloud/api-client.ts';
 import { recordCreditTransaction } from '#services/customers/ledger.ts';
-import { listOpenQueueItems } from '#services/outbox/queries.ts';
 import { triggerForegroundSync } from '#services/outbox/triggers.ts';
-import { downloadAndBootstrapStore } from '#services/sync/download/download-store.ts';
-import { DEMO_OUTLETS, DEMO_PEOPLE, demoProductId, useTestCloud } from '#tests/cloud.ts';
-import { useTestDatabase } from '#tests/database.ts';
-import { resetDevice, type TestDevice } from '#tests/device.ts';
+import { DEMO_PEOPLE, demoProductId } from '#tests/cloud.ts';
 import { loosePayment } from '#tests/loose-payment.ts';
-import { resetSession, signInAs } from '#tests/session.ts';
+import { useSyncedDevice } from '#tests/synced-device.ts';
 import { wireAllocations } from '../../../start/allocations.ts';
 import { wireOrders } from '../../../start/orders.ts';
-import { wireSyncEngine } from '../../../start/sync.ts';
 import { voidSaleWithAccount } from '../cancellation/void-with-account.ts';
 import type { PaymentMethodId } from '../payments/methods.ts';
 import { paymentService } from '../payments/payment-service.ts';
@@ -35,10 +30,9 @@ import { writeSaleTransition } from './transition.ts';
 
 vi.setConfig({ testTimeout: 60_000, hookTimeout: 60_000 });
 
-const db = useTestDatabase();
-const cloud = useTestCloud();
+const device = useSyncedDevice('abena');
+const { db, cloud, storeId } = device;
 
-const storeId = DEMO_OUTLETS.adum.id;
 const actorId = DEMO_PEOPLE.abena.id;
 const GARI = demoProductId('NP-105');
 const IN_STOCK = 180.5;
@@ -53,23 +47,17 @@ const viewer = {
 };
 const owner = { storeId, actorId, role: 'owner', canFulfil: true, isPos: true };
 
-let device: TestDevice;
 let customer: { id: string; credit_balance_cents: number };
 
+/** The first cycle may queue what follows from its pull. */
 async function sync(): Promise<void> {
   device.setOnline(true);
   await triggerForegroundSync();
-  await triggerForegroundSync();
-  expect(await listOpenQueueItems()).toEqual([]);
+  await device.sync();
 }
 
 beforeEach(async () => {
-  device = resetDevice(cloud.apiUrl);
-  resetSession();
-  wireSyncEngine();
   wireAllocations();
-  await signInAs('abena');
-  await downloadAndBootstrapStore(storeId);
   await sync();
   customer = (await db.first('SELECT * FROM customers WHERE is_default = 0 ORDER BY name'))!;
 });

@@ -2,15 +2,10 @@ import { beforeEach, expect, test, vi } from 'vitest';
 import { getRow } from '#db/rows.ts';
 import { sumBy } from '#lib/values.ts';
 import * as alerts from '#platform/alerts.ts';
-import { listOpenQueueItems } from '#services/outbox/queries.ts';
 import { triggerForegroundSync } from '#services/outbox/triggers.ts';
-import { downloadAndBootstrapStore } from '#services/sync/download/download-store.ts';
-import { DEMO_OUTLETS, DEMO_PEOPLE, useTestCloud } from '#tests/cloud.ts';
-import { useTestDatabase } from '#tests/database.ts';
-import { resetDevice, type TestDevice } from '#tests/device.ts';
-import { resetSession, signInAs } from '#tests/session.ts';
+import { DEMO_PEOPLE } from '#tests/cloud.ts';
+import { useSyncedDevice } from '#tests/synced-device.ts';
 import { wireAllocations } from '../../../start/allocations.ts';
-import { wireSyncEngine } from '../../../start/sync.ts';
 import { previewPayoutPosEscrowBatch } from '../payments/escrow.ts';
 import { listLocalFulfillmentBatches } from './batch-rows.ts';
 import { createFulfillmentBatch, listFulfillmentBatches, markBatchPicked } from './batches.ts';
@@ -21,31 +16,24 @@ import { loadPackingOrders } from './packing/pages.ts';
 
 vi.setConfig({ testTimeout: 60_000, hookTimeout: 60_000 });
 
-useTestDatabase();
-const cloud = useTestCloud();
+const device = useSyncedDevice('abena', 'tafo');
+const { cloud, storeId } = device;
 
-const storeId = DEMO_OUTLETS.tafo.id;
 const actorId = DEMO_PEOPLE.abena.id;
 const expectedDeliveryAt = '2030-01-05T12:00:00.000Z';
 const owner = { storeId, actorId, role: 'owner', canFulfil: true, isPos: false, expectedDeliveryAt };
 
-let device: TestDevice;
 let saleId: string;
 
+/** The first cycle may queue what follows from its pull. */
 async function sync(): Promise<void> {
   device.setOnline(true);
   await triggerForegroundSync();
-  await triggerForegroundSync();
-  expect(await listOpenQueueItems()).toEqual([]);
+  await device.sync();
 }
 
 beforeEach(async () => {
-  device = resetDevice(cloud.apiUrl);
-  resetSession();
-  wireSyncEngine();
   wireAllocations();
-  await signInAs('abena', 'tafo');
-  await downloadAndBootstrapStore(storeId);
   await sync();
   saleId = (await cloud.rows('orders', { store_id: storeId }))[0].id;
 });
