@@ -3,15 +3,9 @@ import { attempt } from '#lib/attempt.ts';
 import { firstText } from '#lib/values.ts';
 import { BUILD_SETTINGS, getRuntimeConfig } from '#platform/deployment.ts';
 import { isDesktopHost } from '#platform/runtime.ts';
+import type { Breadcrumb } from '#services/sync/signals.ts';
 
 type Client = typeof import('./error-client.ts');
-
-interface Breadcrumb {
-  category: string;
-  message: string;
-  level?: 'info' | 'warning';
-  data?: object;
-}
 
 const TAG = '[Observability]';
 

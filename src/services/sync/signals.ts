@@ -4,7 +4,7 @@ import type { SyncCycleResult } from '#services/outbox/cycle-result.ts';
 
 const TAG = '[backgroundSync]';
 
-interface Breadcrumb {
+export interface Breadcrumb {
   category: string;
   message: string;
   level?: 'info' | 'warning';

@@ -1,11 +1,11 @@
 // The Isolation Depot holds what must not be sold. Goods leave it on the cloud only, and the answer is mirrored here.
 import * as v from 'valibot';
-import { asRecord, firstNumber, firstText } from '#lib/values.ts';
+import { asRecord, firstText } from '#lib/values.ts';
 import { apiClient } from '../cloud/api-client.ts';
 import { apiPath } from '../cloud/api-request.ts';
 import { checked, listOf, numeric, numericOrNull, textOrNull } from '../cloud/reply.ts';
 import { requestSync } from '../outbox/triggers.ts';
-import { mirrorServerMovement, postStockMove } from './server-adjustments.ts';
+import { mirrorServerMovement, postStockMove, readStockChange } from './server-adjustments.ts';
 
 const IsolationRow = v.looseObject({
   product_id: v.string(),
@@ -33,12 +33,8 @@ async function mirror(storeId: string, referenceType: string, adjustment: unknow
     id,
     storeId,
     productId,
-    locationId: firstText(row.location_id),
-    quantityBefore: firstNumber(row.quantity_before) ?? 0,
-    quantityAfter: firstNumber(row.quantity_after) ?? 0,
-    quantityChange: firstNumber(row.quantity_change) ?? 0,
+    ...readStockChange(row),
     adjustmentType: firstText(row.adjustment_type) ?? 'correction',
-    reason: firstText(row.reason),
     adjustedBy: firstText(row.adjusted_by),
     timestamp: firstText(row.created_at),
     referenceType,

@@ -36,6 +36,15 @@ export async function mirrorServerMovement({ id, ...movement }: Movement): Promi
   }
 }
 
+/** How an adjustment as the cloud answers it moved the stock. */
+export const readStockChange = (row: JsonRecord) => ({
+  locationId: firstText(row.location_id),
+  quantityBefore: firstNumber(row.quantity_before) ?? 0,
+  quantityAfter: firstNumber(row.quantity_after) ?? 0,
+  quantityChange: firstNumber(row.quantity_change) ?? 0,
+  reason: firstText(row.reason),
+});
+
 function readMovement(row: JsonRecord, adjustedBy: string | null): Movement | null {
   const [id, productId, storeId] = [firstText(row.id), firstText(row.product_id), firstText(row.store_id)];
   const adjustmentType = statusWord(row.adjustment_type);
@@ -46,11 +55,7 @@ function readMovement(row: JsonRecord, adjustedBy: string | null): Movement | nu
     storeId,
     adjustmentType,
     adjustedBy,
-    locationId: firstText(row.location_id),
-    quantityBefore: firstNumber(row.quantity_before) ?? 0,
-    quantityAfter: firstNumber(row.quantity_after) ?? 0,
-    quantityChange: firstNumber(row.quantity_change) ?? 0,
-    reason: firstText(row.reason),
+    ...readStockChange(row),
     referenceType: firstText(row.reference_type),
     referenceId: firstText(row.reference_id),
   };

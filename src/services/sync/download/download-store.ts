@@ -30,12 +30,12 @@ import { advancePullCursor, endPullRewind, writeLastSuccessfulSyncAt } from '../
 import { flushOutboundBeforeBootstrap } from '../push/flush.ts';
 import { clearSyncRecoveryState } from '../recovery/recovery-state.ts';
 import { restoreIntoNewDatabase } from '../rescue/restore.ts';
-import { importStoreSnapshot, SNAPSHOT_TABLES } from './import/import-snapshot.ts';
+import { importStoreSnapshot } from './import/import-snapshot.ts';
 import type { DownloadingUser } from './import/members.ts';
 import { isBootstrapFresh } from './local-status.ts';
 import { repairPlaceholderMerchantIfNeeded } from './merchant-repair.ts';
 import { type DownloadProgress, reportProgressTo } from './progress.ts';
-import { LONG_LISTS, normalizeBootstrapData, type StoreBootstrapData } from './snapshot.ts';
+import { LONG_LISTS, normalizeBootstrapData, SNAPSHOT_TABLES, type StoreBootstrapData } from './snapshot.ts';
 import { fetchBootstrapEnvelope, fetchBootstrapStatus } from './snapshot-request.ts';
 
 export interface StoreDownloadOptions {

@@ -1,10 +1,10 @@
 // An outlet as the cloud sends it in one piece.
+import type { TableName } from '#db/schema/index.ts';
 import { type RowBatches, ShelvedRows } from '#lib/shelved-rows.ts';
 import { asRecord, asRecords, firstText, isRecord, type JsonRecord } from '#lib/values.ts';
 
-const LISTS = [
-  'members',
-  'categories',
+/** Lists that are named as their table. */
+const TABLE_LISTS = [
   'products',
   'product_images',
   'global_units',
@@ -19,10 +19,9 @@ const LISTS = [
   'location_assignments',
   'customers',
   'credit_transactions',
-  'media',
-  'syncMetadata',
-  'devices',
 ] as const;
+
+const LISTS = [...TABLE_LISTS, 'members', 'categories', 'media', 'syncMetadata', 'devices'] as const;
 
 /** A list that is left out keeps the local rows; an empty list deletes them. */
 const OPTIONAL_LISTS = [
@@ -33,7 +32,24 @@ const OPTIONAL_LISTS = [
 ] as const;
 
 /** Nine tenths of a busy outlet's snapshot. */
-export const LONG_LISTS = ['transactions', 'sales'];
+export const LONG_LISTS = ['transactions', 'sales'] as const;
+
+/** What a snapshot may change on the device. */
+export const SNAPSHOT_TABLES: readonly TableName[] = [
+  ...TABLE_LISTS,
+  ...OPTIONAL_LISTS,
+  ...LONG_LISTS,
+  'transaction_items',
+  'sale_items',
+  'sale_returns',
+  'stores',
+  'store_settings',
+  'merchants',
+  'users',
+  'store_members',
+  'store_devices',
+  'product_categories',
+];
 
 type Lists<Names extends readonly string[]> = Record<Names[number], JsonRecord[]>;
 

@@ -1,7 +1,6 @@
 // Replaces an outlet's rows with a snapshot's, inside the caller's transaction. What is unsent stays as it is.
 
 import { listOf, SQL_LIST } from '#db/json-sql.ts';
-import type { TableName } from '#db/schema/index.ts';
 import type { LocalDb } from '#db/types.ts';
 import { sumBy } from '#lib/values.ts';
 import { SQL_DONE_WITH } from '#services/outbox/overtaking.ts';
@@ -9,7 +8,7 @@ import { legacyLocalToSales } from '#services/sales/projection/legacy-local-to-s
 import { openApplyContext } from '../../apply/apply-change.ts';
 import { applyMappedRows } from '../../apply/mapped-row.ts';
 import { markCustomerProfilesComplete } from '../../pull/profile-hydrate.ts';
-import type { StoreBootstrapData } from '../snapshot.ts';
+import { SNAPSHOT_TABLES, type StoreBootstrapData } from '../snapshot.ts';
 import { replaceCatalog } from './catalog.ts';
 import { clearOutletRows, type ImportRun, type ImportStep, importRows, withStore } from './import-run.ts';
 import { importPaymentAllocationSnapshot, replaceCreditLedger } from './ledger.ts';
@@ -17,39 +16,6 @@ import { type DownloadingUser, replaceMembers } from './members.ts';
 import { importOutlet } from './outlet.ts';
 import { replaceSales, replaceTransactions } from './sales.ts';
 import { replaceStock } from './stock.ts';
-
-export const SNAPSHOT_TABLES: readonly TableName[] = [
-  'stores',
-  'store_settings',
-  'merchants',
-  'users',
-  'store_members',
-  'store_devices',
-  'product_categories',
-  'products',
-  'product_images',
-  'global_units',
-  'product_uom_stacks',
-  'product_price_tiers',
-  'store_products',
-  'store_product_sell_options',
-  'inventory',
-  'inventory_locations',
-  'inventory_balances',
-  'inventory_adjustments',
-  'location_assignments',
-  'customers',
-  'customer_profiles',
-  'transactions',
-  'transaction_items',
-  'sales',
-  'sale_items',
-  'sale_returns',
-  'credit_transactions',
-  'payment_allocations',
-  'payment_balance_allocations',
-  'use_credit_allocations',
-];
 
 /** What the feed had parked for the outlet is older than the snapshot. */
 async function clearDeadLetters({ db, storeId }: ImportRun): Promise<void> {
