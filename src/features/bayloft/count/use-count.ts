@@ -1,4 +1,4 @@
-import { useEffect, useEffectEvent, useRef, useState } from 'react';
+import { useState } from 'react';
 import { useRouteParams } from '#features/shell/navigation.tsx';
 import {
   applyCountProduct,
@@ -13,6 +13,7 @@ import {
 import { type BayloftProduct, byId, qtyAt } from '#services/bayloft/model.ts';
 import { confirm, showWarningToast } from '#ui/index.ts';
 import { useBayloft } from '../bayloft-provider.tsx';
+import { useFollowedLink } from '../use-followed-link.ts';
 import { useKept } from '../use-kept.ts';
 
 const NO_LINES: readonly CountLine[] = [];
@@ -20,7 +21,7 @@ const NO_LINES: readonly CountLine[] = [];
 /** The lines of the count, kept in step with the provider's draft. */
 export function useCount() {
   const bayloft = useBayloft();
-  const { products, locations, balances, countDraft, isFresh } = bayloft;
+  const { products, locations, balances, countDraft } = bayloft;
   const [lines, setLines] = useKept('count-lines', NO_LINES);
   const [chosenPlaceId, setPlaceId] = useState<string>();
   const placeId = countDraft?.placeId ?? chosenPlaceId ?? locations[0]?.id ?? '';
@@ -75,26 +76,20 @@ export function useCount() {
     begin(at, product && withProduct(emptyCountLine(nextCountLineKey()), product, at));
   }
 
-  // The screen stays mounted, and follows each link to it once for a count.
   const params = useRouteParams();
   const link = `${params.placeId}:${params.productId}`;
   const [keptLink, keepLink] = useKept<string | null>('count-link', null);
-  // A reload repeats the link that the lines were typed under.
-  const followed = useRef(lines.length > 0 ? keptLink : null);
-  const follow = useEffectEvent(() => {
+  function follow(): void {
     keepLink(link);
     const [place, product] = [byId(locations, params.placeId), byId(products, params.productId)];
     if (place && place.id !== placeId) void startOver(place.id, product);
     else if (product) add(product);
-  });
-  useEffect(() => {
-    if (!isFresh || followed.current === link) return;
-    followed.current = link;
-    follow();
-  }, [isFresh, link]);
+  }
+  // A reload repeats the link that the lines were typed under.
+  const forgetLink = useFollowedLink(link, follow, lines.length > 0 ? keptLink : null);
 
   function finish(): void {
-    followed.current = null;
+    forgetLink();
     begin(placeId);
   }
 

@@ -1,4 +1,4 @@
-import { useEffect, useEffectEvent, useRef, useState } from 'react';
+import { useState } from 'react';
 import { useRouteParams } from '#features/shell/navigation.tsx';
 import type { SaveProgress } from '#services/bayloft/live-types.ts';
 import { type BayloftProduct, byId } from '#services/bayloft/model.ts';
@@ -13,10 +13,11 @@ import {
 } from '#services/bayloft/transfer-lines.ts';
 import { showSuccessToast, useAction } from '#ui/index.ts';
 import { useBayloft } from '../bayloft-provider.tsx';
+import { useFollowedLink } from '../use-followed-link.ts';
 
 /** The transfer that is being typed. Its usual way is from the first warehouse to the floor. */
 export function useTransfer() {
-  const { products, locations, balances, isFresh, saveTransfer } = useBayloft();
+  const { products, locations, balances, saveTransfer } = useBayloft();
   const [chosen, setEnds] = useState<{ fromId?: string; toId?: string }>({});
   const [lines, setLines] = useState<readonly BayloftTransferLine[]>([]);
   const [progress, setProgress] = useState<SaveProgress>(() => new Map());
@@ -38,24 +39,17 @@ export function useTransfer() {
     return line.key;
   }
 
-  // The screen stays mounted, and follows each link to it once for a transfer.
   const params = useRouteParams();
   const link = `${params.productId}:${params.fromPlaceId}:${params.toPlaceId}`;
-  const followed = useRef<string>(null);
-  const follow = useEffectEvent(() => {
+  const forgetLink = useFollowedLink(link, () => {
     const product = byId(products, params.productId);
     if (product) add(product);
     const [fromId, toId] = [params.fromPlaceId, params.toPlaceId].map((id) => byId(locations, id)?.id);
     if (fromId || toId) setEnds({ fromId, toId });
   });
-  useEffect(() => {
-    if (!isFresh || followed.current === link) return;
-    followed.current = link;
-    follow();
-  }, [isFresh, link]);
 
   function startAnew(): void {
-    followed.current = null;
+    forgetLink();
     setLines([]);
     setProgress(new Map());
     setRefusal(null);
