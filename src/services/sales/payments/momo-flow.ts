@@ -64,6 +64,24 @@ const REVIEW = 'The money was taken. Do not charge again; ask a manager to revie
 const attemptOf = ({ phone, channel, amountCents }: Pick<DirectReceiveRequest, 'phone' | 'channel' | 'amountCents'>) =>
   `${channel}:${phone.replace(/\D/g, '')}:${amountCents}`;
 
+function openWalletChargeOf(subject: string): WalletCharge | null {
+  const open = openChargeOf(subject);
+  return open?.method === 'mobile_money' ? open : null;
+}
+
+/** What is known of a charge is kept when a later answer leaves it out. */
+const withAnswer = (charge: WalletCharge, { status, reference, transactionId }: PaymentResult): WalletCharge => ({
+  ...charge,
+  reference: reference ?? charge.reference,
+  saleId: transactionId ?? charge.saleId,
+  flagged: status === 'double_payment_flagged' || charge.flagged,
+  paid: status === 'completed' || charge.paid,
+});
+
+/** Whether nobody was charged. After a repeat, a lost answer or a refused session leaves the first request open. */
+const tookNothing = (result: PaymentResult, isRepeat: boolean): boolean =>
+  wasTurnedDown(result) || (!isRepeat && (!result.data || [401, 403, 404].includes(Number(result.data.statusCode))));
+
 /** Takes up the subject's open charge, if it has one. Call `poll` every few seconds. */
 export function createMomoFlow(subject: string, initial: { phone?: string | null; channel?: string | null } = {}) {
   const store = createStore<MomoState>(() => ({
@@ -95,19 +113,13 @@ export function createMomoFlow(subject: string, initial: { phone?: string | null
   }
 
   function follow(asked: WalletCharge, result: PaymentResult): void {
-    const kept = openChargeOf(subject);
+    const kept = openWalletChargeOf(subject);
     // A late answer about a charge that has been finished or given up since.
-    if (kept?.method !== 'mobile_money' || kept.request.idempotencyKey !== asked.request.idempotencyKey) return;
-    const flagged = result.status === 'double_payment_flagged';
-    const charge = {
-      ...kept,
-      reference: result.reference ?? kept.reference,
-      saleId: result.transactionId ?? kept.saleId,
-      flagged: flagged || kept.flagged,
-      paid: result.status === 'completed' || kept.paid,
-    };
+    if (!kept || kept.request.idempotencyKey !== asked.request.idempotencyKey) return;
+    const charge = withAnswer(kept, result);
     noteCharge(charge);
     set({ charge });
+    const flagged = result.status === 'double_payment_flagged';
     if (flagged || result.status === 'completed') {
       set(flagged ? { phase: 'review', message: REVIEW } : { phase: 'paid', message: null });
       requestSync();
@@ -122,11 +134,8 @@ export function createMomoFlow(subject: string, initial: { phone?: string | null
 
   async function send(charge: WalletCharge, isRepeat: boolean): Promise<void> {
     const result = await initiateDirectReceive(charge.request);
-    const unsent = !result.data;
-    // Of a repeat, neither says what became of the first request.
-    const neverCharged = !isRepeat && (unsent || [401, 403, 404].includes(Number(result.data?.statusCode)));
-    if (!neverCharged && !wasTurnedDown(result))
-      return follow(charge, unsent ? { ...result, status: 'network_error' } : result);
+    if (!tookNothing(result, isRepeat))
+      return follow(charge, result.data ? result : { ...result, status: 'network_error' });
     if (state().charge?.request.idempotencyKey !== charge.request.idempotencyKey) return;
     forgetCharge(subject);
     set({ phase: 'entry', wallet: null, charge: null, message: result.message ?? null });
@@ -176,8 +185,7 @@ export function createMomoFlow(subject: string, initial: { phone?: string | null
     if (wallet.amountCents !== amountCents || nowMs() >= wallet.expiresAt)
       return set({ wallet: null, message: 'The name check has expired. Check the wallet name again.' });
 
-    const open = openChargeOf(subject);
-    const earlier = open?.method === 'mobile_money' ? open : null;
+    const earlier = openWalletChargeOf(subject);
     const asked = attemptOf({ phone, channel, amountCents });
     if (earlier && attemptOf(earlier.request) === asked) return takeUp(earlier);
     if (!(await hasInternetConnection())) return set({ phase: 'failed', message: MOMO_OFFLINE_MESSAGE });
@@ -212,8 +220,8 @@ export function createMomoFlow(subject: string, initial: { phone?: string | null
   }
 
   function resume(): void {
-    const open = openChargeOf(subject);
-    if (open?.method === 'mobile_money') takeUp(open);
+    const open = openWalletChargeOf(subject);
+    if (open) takeUp(open);
   }
 
   resume();
