@@ -31,72 +31,37 @@ const SUGGESTIONS = {
 const PRESET_OPTIONS = GH_FMCG_PRESETS.map(({ id, name, category }) => ({ id, label: name, meta: category }));
 const MONEY = { prefix: 'GHS', inputMode: 'decimal', align: 'end' } as const;
 
-export function GuidedQuestions({
-  setup,
-  disabled,
-  onChange,
-}: {
-  setup: GuidedSetup;
+const baseLabelOf = ({ baseUnit }: GuidedSetup): string => baseUnit.trim() || 'Item';
+
+const purchaseOf = (setup: GuidedSetup) => ({
+  conversionFactor: buysInPacks(setup) ? sizeOf(setup.purchaseQty) : 1,
+  buyCostCents: centsOf(setup.purchaseCost),
+});
+
+const layersOf = (setup: GuidedSetup, basePriceCents: number): PackagingLayer[] => [
+  ...(buysInPacks(setup)
+    ? [{ ...purchaseOf(setup), kind: 'purchase' as const, uomId: 'purchase', label: setup.purchaseUnit }]
+    : []),
+  ...setup.sellingUnits.map(({ key, name, qty, price }) => ({
+    kind: 'middle' as const,
+    uomId: key,
+    label: name,
+    conversionFactor: sizeOf(qty),
+    priceCents: centsOf(price),
+  })),
+  { kind: 'base', uomId: 'base', label: baseLabelOf(setup), conversionFactor: 1, priceCents: basePriceCents },
+];
+
+interface PacksProps {
+  packs: GuidedPack[];
+  baseUnitLabel: string;
   disabled: boolean;
-  onChange(setup: GuidedSetup): void;
-}) {
-  const packs = setup.sellingUnits;
-  const setPacks = (sellingUnits: GuidedPack[]) => onChange({ ...setup, sellingUnits });
-  const field = (key: Exclude<keyof GuidedSetup, 'sellingUnits'>) => ({
-    value: setup[key],
-    disabled,
-    onChange: (text: string) => onChange({ ...setup, [key]: text }),
-  });
-  const suggestions = (key: keyof typeof SUGGESTIONS) =>
-    !disabled && (
-      <Row wrap>
-        {SUGGESTIONS[key].map((name) => (
-          <FilterChip
-            key={name}
-            label={name}
-            selected={setup[key] === name}
-            onPress={() => field(key).onChange(name)}
-          />
-        ))}
-      </Row>
-    );
+  onChange(packs: GuidedPack[]): void;
+}
 
-  const baseUnitLabel = setup.baseUnit.trim() || 'Item';
-  const basePriceCents = centsOf(setup.basePrice) ?? 0;
-  const purchaseUnit = {
-    conversionFactor: buysInPacks(setup) ? sizeOf(setup.purchaseQty) : 1,
-    buyCostCents: centsOf(setup.purchaseCost),
-  };
-  const layers: PackagingLayer[] = [
-    ...(buysInPacks(setup)
-      ? [{ ...purchaseUnit, kind: 'purchase' as const, uomId: 'purchase', label: setup.purchaseUnit }]
-      : []),
-    ...packs.map(({ key, name, qty, price }) => ({
-      kind: 'middle' as const,
-      uomId: key,
-      label: name,
-      conversionFactor: sizeOf(qty),
-      priceCents: centsOf(price),
-    })),
-    { kind: 'base', uomId: 'base', label: baseUnitLabel, conversionFactor: 1, priceCents: basePriceCents },
-  ];
-
-  function quickAdd(name: string) {
-    const { qty, priceCents } = guessQuickAddUnit(name, {
-      basePriceCents,
-      purchaseQty: sizeOf(setup.purchaseQty),
-      purchaseCostCents: purchaseUnit.buyCostCents,
-    });
-    setPacks([...packs, guidedPack({ name, qty, priceCents: priceCents || null })]);
-  }
-
-  function applyPreset(id: string) {
-    const preset = getPresetById(id);
-    if (preset) onChange(setupFromPreset(preset));
-  }
-
-  function packCard(pack: GuidedPack, index: number) {
-    const set = (changes: Partial<GuidedPack>) => setPacks(packs.with(index, { ...pack, ...changes }));
+function PackCards({ packs, baseUnitLabel, disabled, onChange }: PacksProps) {
+  return packs.map((pack, index) => {
+    const set = (changes: Partial<GuidedPack>) => onChange(packs.with(index, { ...pack, ...changes }));
     const others = packs.toSpliced(index, 1);
     return (
       <Card key={pack.key}>
@@ -138,25 +103,74 @@ export function GuidedQuestions({
                 icon="arrow-up"
                 label={`Move ${pack.name} up`}
                 disabled={disabled || index === 0}
-                onPress={() => setPacks(others.toSpliced(index - 1, 0, pack))}
+                onPress={() => onChange(others.toSpliced(index - 1, 0, pack))}
               />
               <IconButton
                 icon="arrow-down"
                 label={`Move ${pack.name} down`}
                 disabled={disabled || index === others.length}
-                onPress={() => setPacks(others.toSpliced(index + 1, 0, pack))}
+                onPress={() => onChange(others.toSpliced(index + 1, 0, pack))}
               />
               <IconButton
                 icon="trash-outline"
                 label={`Delete ${pack.name}`}
                 disabled={disabled}
-                onPress={() => setPacks(others)}
+                onPress={() => onChange(others)}
               />
             </Row>
           </Row>
         </Stack>
       </Card>
     );
+  });
+}
+
+export function GuidedQuestions({
+  setup,
+  disabled,
+  onChange,
+}: {
+  setup: GuidedSetup;
+  disabled: boolean;
+  onChange(setup: GuidedSetup): void;
+}) {
+  const packs = setup.sellingUnits;
+  const setPacks = (sellingUnits: GuidedPack[]) => onChange({ ...setup, sellingUnits });
+  const field = (key: Exclude<keyof GuidedSetup, 'sellingUnits'>) => ({
+    value: setup[key],
+    disabled,
+    onChange: (text: string) => onChange({ ...setup, [key]: text }),
+  });
+  const suggestions = (key: keyof typeof SUGGESTIONS) =>
+    !disabled && (
+      <Row wrap>
+        {SUGGESTIONS[key].map((name) => (
+          <FilterChip
+            key={name}
+            label={name}
+            selected={setup[key] === name}
+            onPress={() => field(key).onChange(name)}
+          />
+        ))}
+      </Row>
+    );
+
+  const baseUnitLabel = baseLabelOf(setup);
+  const basePriceCents = centsOf(setup.basePrice) ?? 0;
+  const purchaseUnit = purchaseOf(setup);
+
+  function quickAdd(name: string) {
+    const { qty, priceCents } = guessQuickAddUnit(name, {
+      basePriceCents,
+      purchaseQty: sizeOf(setup.purchaseQty),
+      purchaseCostCents: purchaseUnit.buyCostCents,
+    });
+    setPacks([...packs, guidedPack({ name, qty, priceCents: priceCents || null })]);
+  }
+
+  function applyPreset(id: string) {
+    const preset = getPresetById(id);
+    if (preset) onChange(setupFromPreset(preset));
   }
 
   return (
@@ -202,11 +216,11 @@ export function GuidedQuestions({
           )
         }
       >
-        {packs.map(packCard)}
+        <PackCards {...{ packs, baseUnitLabel, disabled }} onChange={setPacks} />
         {!disabled && <QuickAddUnitChips disabledLabels={packs.map(({ name }) => name)} onAdd={quickAdd} />}
       </Section>
       <Section title="From delivery to shelf">
-        <PackagingChainPreview baseUnitLabel={baseUnitLabel} basePriceCents={basePriceCents} layers={layers} />
+        <PackagingChainPreview {...{ baseUnitLabel, basePriceCents }} layers={layersOf(setup, basePriceCents)} />
       </Section>
     </Stack>
   );
