@@ -1,4 +1,5 @@
 // Who owes, and where the money of each sale stands.
+import { counted } from '#lib/quantity.ts';
 import { leftBehindSql } from '#lib/short-supply.ts';
 import { DAY_MS, parseTimeMs } from '#lib/time.ts';
 import { sumBy } from '#lib/values.ts';
@@ -62,7 +63,7 @@ export const MONEY_REPORTS: Record<string, ReportReader> = {
   debtors: (scope) => ({
     rows: debtsOf(untilNow(scope)).map(({ days, unaged, ...debt }) => ({
       ...debt,
-      age_label: days === null ? 'Unaged' : `${days} ${days === 1 ? 'day' : 'days'}`,
+      age_label: days === null ? 'Unaged' : counted(days, 'day'),
     })),
     isOfNow: true,
   }),

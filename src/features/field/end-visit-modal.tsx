@@ -1,5 +1,6 @@
 import { useState } from 'react';
 import { formatCurrency } from '#lib/money.ts';
+import { counted } from '#lib/quantity.ts';
 import { DUTY_DAY_COPY } from '#services/field/duty/duty-copy.ts';
 import {
   END_VISIT_BLANK_TITLE,
@@ -94,7 +95,7 @@ function OpenEndVisitModal(props: Omit<EndVisitModalProps, 'visible'>) {
         <KeyValueList
           items={[
             { label: 'Booked', value: money(breakdown?.bookedCents) },
-            { label: 'Fulfilled', value: `${fulfilledCount} ticket${fulfilledCount === 1 ? '' : 's'}` },
+            { label: 'Fulfilled', value: counted(fulfilledCount, 'ticket') },
             { label: 'Collected', value: money(breakdown?.collectedCents) },
             { label: 'Van sale', value: money(breakdown?.vanSaleCents) },
             activityCount > 0 && { label: 'Activities', value: `${activityCount} recorded` },

@@ -2,6 +2,7 @@ import { useMemo, useState } from 'react';
 import { ISOLATION_DEPOT_ROUTE } from '#features/inventory/inventory-links.ts';
 import { ProductThumb } from '#features/shared/product-cells.tsx';
 import { router, useRouteParams } from '#features/shell/navigation.tsx';
+import { counted } from '#lib/quantity.ts';
 import { LEDGER_ROWS_SHOWN } from '#services/bayloft/documents.ts';
 import { type BayloftDocument, type BayloftProduct, byId } from '#services/bayloft/model.ts';
 import {
@@ -41,7 +42,7 @@ const keyOf = ({ type, id }: BayloftDocument) => movementDocumentKey(type, id);
 
 function productCount({ lines }: BayloftDocument): string {
   const { size } = new Set(lines.map(({ productId }) => productId));
-  return `${size} ${size === 1 ? 'product' : 'products'}`;
+  return counted(size, 'product');
 }
 
 /** The product that the history is narrowed to, and where it stands now. */

@@ -1,5 +1,6 @@
 import { useMemo, useState } from 'react';
 import { router, useRouteParams } from '#features/shell/navigation.tsx';
+import { counted } from '#lib/quantity.ts';
 import { useNetworkStatus } from '#platform/use-network-status.ts';
 import { recordMeaningfulActivity } from '#services/auth/session/activity.ts';
 import { type BayloftProduct, byId } from '#services/bayloft/model.ts';
@@ -26,8 +27,6 @@ import { OpeningProduct } from './opening-product.tsx';
 
 const PAGE_WIDTH = 840;
 const NO_DRAFTS: Record<string, readonly OpeningLine[] | undefined> = {};
-
-const countOf = ({ length }: readonly unknown[]) => `${length} ${length === 1 ? 'product' : 'products'}`;
 
 /** For the product of the link, or else for all that can still be opened somewhere. */
 export function OpeningStockScreen() {
@@ -77,7 +76,9 @@ export function OpeningStockScreen() {
           })),
         );
     if (!result.ok) return setRefusal(result.reason);
-    toastStockSaved(`opening stock for ${filled.length === 1 ? first?.product.name : countOf(filled)}`);
+    toastStockSaved(
+      `opening stock for ${filled.length === 1 ? first?.product.name : counted(filled.length, 'product')}`,
+    );
     setDrafts((drafts) => ({ ...drafts, ...Object.fromEntries(filled.map(({ product }) => [product.id, undefined])) }));
   });
 
@@ -101,7 +102,7 @@ export function OpeningStockScreen() {
         offered.some((product) => linesOf(product).length > 0) && (
           <>
             <RefusalNote reason={refusal} onDismiss={() => setRefusal(null)} />
-            {!productId && <p className="muted">{countOf(filled)}</p>}
+            {!productId && <p className="muted">{counted(filled.length, 'product')}</p>}
             <PrimaryButton label="Save opening" disabled={!isOnline} loading={save.busy} onPress={save.run} />
           </>
         )

@@ -1,4 +1,5 @@
 import { useState } from 'react';
+import { counted } from '#lib/quantity.ts';
 import { type BayloftProduct, byId, productUoms, uomById } from '#services/bayloft/model.ts';
 import { emptyQtyByUom, primaryReceiveUom, type QtyByUom } from '#services/bayloft/pack-quantities.ts';
 import {
@@ -60,7 +61,7 @@ function TransferQuantity({ row, ...quantity }: QuantityProps) {
       {units.length > 1 && (
         <Row justify="flex-end">
           <LinkButton aria-label="Quantity to Transfer more pack sizes" onPress={() => setOpen('packs')}>
-            <Text variant="sm">{others > 0 ? `+${others} other pack${others === 1 ? '' : 's'}` : 'More packs'}</Text>
+            <Text variant="sm">{others > 0 ? `+${counted(others, 'other pack')}` : 'More packs'}</Text>
           </LinkButton>
         </Row>
       )}

@@ -1,3 +1,4 @@
+import { unitNameFor } from '#lib/quantity.ts';
 import { customerCsvTemplate } from '#services/customers/import/mapped-rows.ts';
 import { validateCustomerMapping } from '#services/customers/import/targets.ts';
 import { Banner, Button, Checkbox, FileField, ProgressBar, Row, Text, WizardFrame } from '#ui/index.ts';
@@ -14,7 +15,7 @@ const STEPS = [
 ] as const;
 
 const figure = (count: number): string => count.toLocaleString('en');
-const counted = (count: number, noun: string): string => `${figure(count)} ${noun}${count === 1 ? '' : 's'}`;
+const counted = (count: number, noun: string): string => `${figure(count)} ${unitNameFor(count, noun)}`;
 
 const Counts = ({ of }: { of: Record<string, number> }) => (
   <CrmStatStrip items={Object.entries(of).map(([label, count]) => crmCountStatItem(label, label, count))} />

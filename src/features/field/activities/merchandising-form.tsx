@@ -1,4 +1,5 @@
 import { useState } from 'react';
+import { counted } from '#lib/quantity.ts';
 import { MERCHANDISING_PHOTO_COMPRESS_NOTICE } from '#platform/images/prepare-image.ts';
 import { buildMerchandisingPayload } from '#services/field/activities/payloads.ts';
 import { Button, Text } from '#ui/index.ts';
@@ -41,9 +42,7 @@ export function MerchandisingForm(props: ActivityFormProps) {
       onBack={() => setStep('products')}
       next={{ title: 'Save', disabled: photos.uploading, loading: save.busy, onPress: save.run }}
     >
-      <Text as="p">
-        {ticks.ticked.length} available SKU{ticks.ticked.length === 1 ? '' : 's'} selected.
-      </Text>
+      <Text as="p">{counted(ticks.ticked.length, 'available SKU')} selected.</Text>
       <PhotoThumbs urls={photos.urls} />
       {!photos.isFull && (
         <Button

@@ -1,5 +1,6 @@
 import { type ReactNode, useEffect, useState } from 'react';
 import { formatCurrency, formatCurrencyCompact } from '#lib/money.ts';
+import { counted } from '#lib/quantity.ts';
 import { SECOND_MS } from '#lib/time.ts';
 import { recruitingSummaryLabel } from '#services/customers/book-labels.ts';
 import type { VisitMetrics } from '#services/field/agent-visit-service.ts';
@@ -83,7 +84,7 @@ export function FieldHomeTodayStats(props: TodayStatsProps) {
           )}
         </Row>
         <Text as="p" variant="sm" tone="muted">
-          {visitsToday} {visitsToday === 1 ? 'visit' : 'visits'} logged today
+          {counted(visitsToday, 'visit')} logged today
         </Text>
       </div>
       <section aria-label={customerBook && recruitingSummaryLabel(customerBook.recruited, customerBook.book)}>

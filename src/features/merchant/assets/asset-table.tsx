@@ -1,3 +1,4 @@
+import { unitNameFor } from '#lib/quantity.ts';
 import { dotted } from '#lib/values.ts';
 import {
   type AssetType,
@@ -71,7 +72,7 @@ function countWords(catalogId: string, { data, loading }: Counts) {
     return loading ? ['…', 'Counting', 'Product count loading'] : ['—', 'Unavailable', 'Product count unavailable'];
   }
   const whole = wholeCount(count);
-  return [whole.toLocaleString(), whole === 1 ? 'product' : 'products', formatCatalogProductCount(whole)];
+  return [whole.toLocaleString(), unitNameFor(whole, 'product'), formatCatalogProductCount(whole)];
 }
 
 function CatalogProductCountRail({ catalogId, counts }: { catalogId: string; counts: Counts }) {

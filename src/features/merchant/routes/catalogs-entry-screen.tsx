@@ -3,6 +3,7 @@ import { addProductMasterHref, catalogProductsHref, priceUpdateHref } from '#fea
 import { useCloudQuery } from '#features/shared/use-cloud-query.ts';
 import { useSettled } from '#features/shared/use-settled.ts';
 import { router } from '#features/shell/navigation.tsx';
+import { counted } from '#lib/quantity.ts';
 import { dotted, toggled } from '#lib/values.ts';
 import { pickDefaultCatalog } from '#services/catalog/outlet-catalog.ts';
 import { catalogProductsQuery, merchantCatalogsQuery } from '#services/catalog/queries.ts';
@@ -114,7 +115,7 @@ function Catalogs({ merchantId }: { merchantId: string }) {
                 <>
                   <MetaTitle uppercase>
                     {rows.length < total && `${rows.length} of `}
-                    {total} {total === 1 ? 'product' : 'products'}
+                    {counted(total, 'product')}
                   </MetaTitle>
                   <VirtualList
                     surface

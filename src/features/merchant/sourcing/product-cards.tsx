@@ -1,4 +1,5 @@
 import { useState } from 'react';
+import { counted } from '#lib/quantity.ts';
 import { countedOffers, marginPct } from '#services/merchant/sourcing/offers.ts';
 import {
   formatGhs,
@@ -35,7 +36,7 @@ const leastOrder = (offers: SourcingOffer[]) => (offers.length > 0 ? Math.min(..
 
 export function ProductListCard({ product, nearMe, onCompare }: ProductCardProps) {
   const offers = countedOffers(product.id, nearMe);
-  const sellers = `${offers.length} ${offers.length === 1 ? 'seller' : 'sellers'}`;
+  const sellers = counted(offers.length, 'seller');
   return (
     <ListRow
       variant="card"

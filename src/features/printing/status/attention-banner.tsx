@@ -1,10 +1,11 @@
 import { useState } from 'react';
+import { counted } from '#lib/quantity.ts';
 import { SECOND_MS } from '#lib/time.ts';
 import { router } from '#platform/navigation.ts';
 import { forceReconnectPrinter, loadPrinterService } from '#services/printing/triggers.ts';
 import { Button, Icon, IconButton, showSuccessToast, showWarningToast, Text, useAction } from '#ui/index.ts';
 import styles from './status.module.css';
-import { receipts, useDefaultPrinter } from './use-default-printer.ts';
+import { useDefaultPrinter } from './use-default-printer.ts';
 
 async function reconnect(): Promise<void> {
   const warn = (message: string) => showWarningToast(message, { duration: 'long' });
@@ -42,7 +43,7 @@ export function PrinterAttentionBanner() {
       <Icon name={queued > 0 ? 'documents-outline' : 'print-outline'} />
       <div className={styles.words}>
         <Text as="div" weight="bold" lines={1}>
-          {queued > 0 ? `${receipts(queued)} waiting to print` : 'Printer not connected'}
+          {queued > 0 ? `${counted(queued, 'receipt')} waiting to print` : 'Printer not connected'}
         </Text>
         <Text as="div" lines={2}>
           {adviceOf(queued, name)}

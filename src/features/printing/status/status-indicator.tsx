@@ -1,4 +1,5 @@
 import { useEffect, useEffectEvent, useId } from 'react';
+import { counted } from '#lib/quantity.ts';
 import { SECOND_MS } from '#lib/time.ts';
 import { router } from '#platform/navigation.ts';
 import { forceReconnectPrinter, loadPrinterService } from '#services/printing/triggers.ts';
@@ -14,7 +15,7 @@ import {
   useLongPress,
 } from '#ui/index.ts';
 import styles from './status.module.css';
-import { type DefaultPrinterState, receipts, useDefaultPrinter } from './use-default-printer.ts';
+import { type DefaultPrinterState, useDefaultPrinter } from './use-default-printer.ts';
 
 interface PrinterStatusIndicatorProps {
   onStatusChange?(status: DefaultPrinterState['status']): void;
@@ -29,7 +30,7 @@ const openSettings = () => router.push('/printer-settings');
 
 function tooltipOf({ status, name, queued }: DefaultPrinterState): string {
   if (status === 'no_printer') return 'No printer configured — tap to set up';
-  if (queued > 0) return `${receipts(queued)} queued${name && ` (${name})`} — tap to reconnect`;
+  if (queued > 0) return `${counted(queued, 'receipt')} queued${name && ` (${name})`} — tap to reconnect`;
   if (status === 'connected') return `Connected to ${name || 'printer'}`;
   return status === 'connecting' ? 'Connecting to printer…' : `${name || 'Printer'} not connected — tap to reconnect`;
 }
@@ -98,7 +99,7 @@ export function PrinterStatusIndicator({
     else if (queued === 0) showSuccessToast(name ? `Connected to ${name}` : 'Printer connected');
     else {
       openSettings();
-      showInfoToast(`${receipts(queued)} waiting — opening printer settings`);
+      showInfoToast(`${counted(queued, 'receipt')} waiting — opening printer settings`);
     }
   }
 

@@ -41,5 +41,3 @@ export function useDefaultPrinter(everyMs: number, failureLabel: string) {
   }, [refresh, everyMs]);
   return { ...state, refresh, setStatus };
 }
-
-export const receipts = (count: number): string => `${count} receipt${count === 1 ? '' : 's'}`;

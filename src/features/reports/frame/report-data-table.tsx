@@ -1,5 +1,6 @@
 import { type ReactNode, useMemo, useState } from 'react';
 import { formatCurrency } from '#lib/money.ts';
+import { counted } from '#lib/quantity.ts';
 import { sumBy } from '#lib/values.ts';
 import {
   type Column,
@@ -171,7 +172,7 @@ export function PayoutListGroupHeader({ title, count, sumCents, currencyCode, it
     <Row
       role="heading"
       aria-level={3}
-      aria-label={`${title}, ${sum} from ${count} ${itemNoun}${count === 1 ? '' : 's'}`}
+      aria-label={`${title}, ${sum} from ${counted(count, itemNoun)}`}
       justify="space-between"
       grow
     >

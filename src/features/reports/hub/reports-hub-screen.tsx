@@ -2,6 +2,7 @@ import { type CSSProperties, useMemo, useState } from 'react';
 import { usePermission } from '#features/auth/use-permission.ts';
 import { useLocalQuery } from '#features/shared/use-local-query.ts';
 import { router, useSafeBackHandler } from '#features/shell/navigation.tsx';
+import { counted } from '#lib/quantity.ts';
 import { useNetworkStatus } from '#platform/use-network-status.ts';
 import { showPermissionDenied } from '#services/auth/permissions/permission-notice.ts';
 import { getReportCatalog, readCachedReportCatalog } from '#services/reports/catalog.ts';
@@ -115,9 +116,7 @@ function Today() {
             <FittingMoney {...moneyFigure(totalSales, currency)} minScale={0.6} />
           </p>
           <p className={styles.pills}>
-            <span>
-              {visitCount} {visitCount === 1 ? 'visit' : 'visits'}
-            </span>
+            <span>{counted(visitCount, 'visit')}</span>
             <span>{money(basketCents)} average basket</span>
           </p>
         </section>

@@ -1,5 +1,6 @@
 import { useState } from 'react';
 import { formatStoreDate } from '#lib/calendar/index.ts';
+import { unitNameFor } from '#lib/quantity.ts';
 import {
   getCategoryPerformance,
   getDailySalesSummary,
@@ -104,7 +105,7 @@ export function InsightsScreen() {
   );
 }
 
-const counted = (count: number, one: string) => `${count.toLocaleString('en')} ${one}${count === 1 ? '' : 's'}`;
+const counted = (count: number, noun: string) => `${count.toLocaleString('en')} ${unitNameFor(count, noun)}`;
 
 interface InsightRowsProps {
   tab: InsightsTab;

@@ -2,6 +2,7 @@ import { useMemo, useState } from 'react';
 import { SaleOriginBadge, SaleOriginFilterIcon } from '#features/orders/sale-origin-marks.tsx';
 import { formatDateGroupLabel, localDateKey } from '#lib/calendar/index.ts';
 import { formatCurrency } from '#lib/money.ts';
+import { counted } from '#lib/quantity.ts';
 import { nowMs } from '#lib/time.ts';
 import { dotted } from '#lib/values.ts';
 import { router } from '#platform/navigation.ts';
@@ -52,7 +53,7 @@ function SalesHistoryDateHeader(props: { title: string; rows: readonly OrderTick
   const { title, rows } = props;
   const [sum, count] = [formatCurrency(ticketsValueCents(rows), props.currency), rows.length];
   return (
-    <h2 className={styles.day} aria-label={`${title}, ${sum} from ${count} ${count === 1 ? 'ticket' : 'tickets'}`}>
+    <h2 className={styles.day} aria-label={`${title}, ${sum} from ${counted(count, 'ticket')}`}>
       <span>{title}</span>
       <span className="num">{`${sum} (${count})`}</span>
     </h2>

@@ -1,4 +1,5 @@
 // The figures above each view's list.
+import { counted } from '#lib/quantity.ts';
 import { sumBy } from '#lib/values.ts';
 import { hasFailedPayout } from '#services/marketplace/payouts/hold-rules.ts';
 import { productSalesGroupKey } from '#services/reports/orders/product-sales.ts';
@@ -69,7 +70,7 @@ export const lineItemCards = (
   { ...count('products', 'Products', distinct(lines.map(productSalesGroupKey))), icon: 'pricetag-outline' },
   {
     ...count('qty', 'Qty sold', quantityOfLines(lines)),
-    hint: isGrouped ? undefined : `${lines.length} ${lines.length === 1 ? 'row' : 'rows'}`,
+    hint: isGrouped ? undefined : counted(lines.length, 'row'),
     icon: 'layers-outline',
     tone: 'neutral',
   },

@@ -2,6 +2,7 @@ import { useEffect, useEffectEvent } from 'react';
 import { usePermission } from '#features/auth/use-permission.ts';
 import { useLocalQuery } from '#features/shared/use-local-query.ts';
 import { attempt } from '#lib/attempt.ts';
+import { counted } from '#lib/quantity.ts';
 import { showInfoToast, showSuccessToast, showWarningToast } from '#platform/toast.ts';
 import { useNetworkStatus } from '#platform/use-network-status.ts';
 import { catchUpFiscalEvents } from '#services/sales/fiscal/catch-up.ts';
@@ -16,7 +17,7 @@ async function reprint(storeId: string, mark: boolean): Promise<void> {
     const { waiting, printed } = await reprintStampedSlips(storeId, { mark });
     if (waiting === 0) showInfoToast('No stamped slips waiting to reprint.');
     else if (printed === 0) showWarningToast('Could not reprint stamped slips. Check the printer.');
-    else showSuccessToast(`Reprinted ${printed} EVAT slip${printed === 1 ? '' : 's'}`);
+    else showSuccessToast(`Reprinted ${counted(printed, 'EVAT slip')}`);
   } catch (error) {
     console.error('[Fiscal] Reprint failed:', error);
     showWarningToast('Could not reprint stamped EVAT slips.');

@@ -1,6 +1,7 @@
 // The short texts that sum a unit up. They are in cedis whatever the outlet's currency.
 
 import { dollarsToCents, formatAmount } from '#lib/money.ts';
+import { counted } from '#lib/quantity.ts';
 import { dotted } from '#lib/values.ts';
 import { normalizeUnitKey } from './unit-catalog.ts';
 
@@ -47,7 +48,7 @@ export function moreOptionsSummary(unit: {
   return dotted(...notes) || 'Defaults';
 }
 
-export const volumeSummary = (tiers: number): string => (tiers > 0 ? `${tiers} tier${tiers === 1 ? '' : 's'}` : 'None');
+export const volumeSummary = (tiers: number): string => (tiers > 0 ? counted(tiers, 'tier') : 'None');
 
 export const fractionGuidance = (label: string): string =>
   `Turn this on if you sell half or a quarter of a ${normalizeUnitKey(label) || 'unit'}.`;

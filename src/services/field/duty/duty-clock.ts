@@ -1,4 +1,5 @@
 // The times on the duty bar, written and spoken. Each is empty when there is nothing to show.
+import { counted } from '#lib/quantity.ts';
 import { nowMs, parseTimeMs, SECOND_MS } from '#lib/time.ts';
 import { wallClock } from '#lib/time-zone.ts';
 
@@ -16,7 +17,7 @@ const written = (seconds: number): string =>
 
 function spoken(seconds: number): string {
   const [hours, minutes] = partsOf(seconds);
-  const count = (n: number, unit: string) => (n > 0 ? `${n} ${unit}${n === 1 ? '' : 's'}` : '');
+  const count = (n: number, unit: string) => (n > 0 ? counted(n, unit) : '');
   return `${count(hours, 'hour')} ${count(minutes, 'minute')}`.trim();
 }
 

@@ -1,4 +1,5 @@
 // The words of the field home that follow the chosen period or shop.
+import { counted } from '#lib/quantity.ts';
 import type { NextStopShop } from './route.ts';
 
 export const FIELD_HOME_PRESETS = ['all', 'today', 'thisWeek', 'thisMonth', 'lastMonth'] as const;
@@ -17,7 +18,7 @@ const during = (text: string, preset: FieldHomePreset) => [text, PRESET_WORDS[pr
 
 export function orderCountNote(count: number, preset: FieldHomePreset = 'thisWeek'): string | null {
   const orders = Math.round(count);
-  return orders > 0 ? during(`${orders} ${orders === 1 ? 'order' : 'orders'}`, preset) : null;
+  return orders > 0 ? during(counted(orders, 'order'), preset) : null;
 }
 
 export const topAccountsSectionEyebrow = (preset: FieldHomePreset): string => during('Top accounts', preset);

@@ -3,6 +3,7 @@
 import { withLocalDb } from '#db/connection.ts';
 import type { Row } from '#db/schema/index.ts';
 import { wholeCents } from '#lib/money.ts';
+import { counted } from '#lib/quantity.ts';
 import { nowMs, parseTimeMs } from '#lib/time.ts';
 import { firstText, statusWord } from '#lib/values.ts';
 import { formatCustomerDirectoryId } from '#services/customers/account/history-csv.ts';
@@ -112,7 +113,7 @@ export function owingHeadline(balanceCents: number) {
 export function orderItemSubtitle(firstItemName: string | null, itemCount: number): string | null {
   const name = firstText(firstItemName);
   if (name) return itemCount > 1 ? `${name} · +${itemCount - 1}` : name;
-  return itemCount > 0 ? `${itemCount} item${itemCount === 1 ? '' : 's'}` : null;
+  return itemCount > 0 ? counted(itemCount, 'item') : null;
 }
 
 /** "5 Mar", and in another year "5 Mar 2026". */

@@ -1,3 +1,4 @@
+import { counted } from '#lib/quantity.ts';
 import type { ProductReset, ProductResetMode } from '#services/cloud/business/outlet-assets.ts';
 
 export const canResetOutletProducts = (role: string | null): boolean => role === 'owner' || role === 'manager';
@@ -15,7 +16,7 @@ export function sharingOutletsLine(names: readonly string[]): string {
   return `${subject} this catalog (${names.join(', ')}). They are not changed.`;
 }
 
-export const productCountLabel = (count: number): string => `${count} product${count === 1 ? '' : 's'}`;
+export const productCountLabel = (count: number): string => counted(count, 'product');
 
 export function resetDoneMessage({ mode, new_catalog, unlisted_count }: ProductReset): string {
   const products = productCountLabel(unlisted_count);

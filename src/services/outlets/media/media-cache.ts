@@ -1,6 +1,8 @@
 // A copy of a store's media files in a folder of its own. A manifest says what is there, so only changes are fetched.
+
 import { sleep } from '#lib/async.ts';
 import { attempt } from '#lib/attempt.ts';
+import { counted } from '#lib/quantity.ts';
 import { nowIso, nowMs, SECOND_MS } from '#lib/time.ts';
 import { asRecord, firstText, type JsonRecord } from '#lib/values.ts';
 import { type AppFolder, openAppFolder } from '#platform/app-folder.ts';
@@ -141,7 +143,7 @@ async function fill(
 
 function summaryOf({ downloaded, reused, failed, total }: MediaCacheResult): string {
   const rest = failed
-    ? `${failed} ${failed === 1 ? 'file' : 'files'} will retry when you're back online.`
+    ? `${counted(failed, 'file')} will retry when you're back online.`
     : 'All media files are ready for offline use.';
   return `Cached ${downloaded + reused}/${total} media files. ${rest}`;
 }

@@ -1,4 +1,5 @@
 import { type ReactNode, useState } from 'react';
+import { counted } from '#lib/quantity.ts';
 import { toggled } from '#lib/values.ts';
 import { Button, Checkbox, Choices, Sheet, Stack } from '#ui/index.ts';
 
@@ -71,7 +72,7 @@ export const WarehouseSelector = ({ warehouses, value, onChange }: WarehouseSele
     title="Warehouses to link"
     subtitle="Tick all warehouses this shop can receive stock from."
     placeholder="Select warehouses"
-    chosen={value.length > 0 ? `${value.length} warehouse${value.length === 1 ? '' : 's'} selected` : null}
+    chosen={value.length > 0 ? `${counted(value.length, 'warehouse')} selected` : null}
   >
     {(close) => (
       <Stack gap="sm">
