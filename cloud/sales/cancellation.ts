@@ -59,8 +59,8 @@ function giveMoneyBack(cloud: Cloud, sale: Sale, reason: unknown, recorded_by?: 
 
 /** A debt that waited in Review at its till may arrive after its order was cancelled. */
 export function giveLateDebtBack(cloud: Cloud, { type, transaction_id }: LedgerRow): void {
-  const sale = type === 'debit' && cloud.db.get('sales', transaction_id);
-  if (!sale || sale.lifecycle_status !== 'cancelled') return;
+  const sale = type === 'debit' ? cloud.db.get('sales', transaction_id) : undefined;
+  if (sale?.lifecycle_status !== 'cancelled') return;
   giveMoneyBack(cloud, sale, asRecord(cloud.db.get('transactions', sale.id)?.metadata).cancelReason);
 }
 

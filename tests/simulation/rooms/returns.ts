@@ -14,6 +14,7 @@ interface Sold {
   /** Whose account a refund or a cancellation may go to. */
   phone: string | null;
   isOrder: boolean;
+  isOnAccount: boolean;
   isUndone: boolean;
   isShort?: boolean;
   returns: { id: string; quantity: number; isSellable: boolean; method: string }[];
@@ -29,6 +30,7 @@ const sell =
     const { page, storeId, userId } = till;
     const [saleId, { productId, priceCents }, quantity] = [newId(dice), dice.pick(GOODS), dice.between(2, 4)];
     const customer = isOrder || dice.chance(0.5) ? await pickCustomer(till, dice) : null;
+    const isOnAccount = isOrder && dice.chance(0.4);
     const [amount, phone] = [quantity * priceCents, customer?.phone ?? null];
     const metadata = {
       store_id: storeId,
@@ -41,17 +43,18 @@ const sell =
       cartItems: [{ product_id: productId, quantity, unit_price_cents: priceCents, subtotal_cents: amount }],
     };
     return {
-      told: `${isOrder ? 'books' : 'sells'} ${short(saleId)}: ${quantity} × ${short(productId)}`,
+      told: `${isOrder ? 'books' : 'sells'} ${short(saleId)}${isOnAccount ? ' on account' : ''}: ${quantity} × ${short(productId)}`,
       async act() {
         const result = await page.paymentService.processPayment(
-          loosePayment({ saleId, method: 'cash', amount, currency: 'GHS', metadata }),
+          loosePayment({ saleId, method: isOnAccount ? 'on_account' : 'cash', amount, currency: 'GHS', metadata }),
         );
         if (!result.success) throw new Error(result.message);
       },
       proof: ['SELECT 1 FROM transactions WHERE id = ?', saleId],
       book(books) {
-        const sold = { storeId, productId, priceCents, quantity, phone, isOrder, isUndone: false, returns: [] };
-        books.section(ReturnBook).set(saleId, sold);
+        const sold = { storeId, productId, priceCents, quantity, phone, isOrder, isOnAccount };
+        books.section(ReturnBook).set(saleId, { ...sold, isUndone: false, returns: [] });
+        if (phone && isOnAccount) books.moveAccount(storeId, phone, amount);
         books.otherSales.set(saleId, storeId);
       },
     };
@@ -108,7 +111,7 @@ const cancel: Plan = async (till, dice, books) => {
 
 const packOneShort: Plan = async (till, dice, books) => {
   const { page, storeId, userId: actorId } = till;
-  const { saleId, sold } = await pickSold(till, dice, books, (each) => each.isOrder);
+  const { saleId, sold } = await pickSold(till, dice, books, (each) => each.isOrder && !each.isOnAccount);
   const line = await page.db.first<{ id: string }>(
     `SELECT line.id FROM sale_items line JOIN sales s ON s.id = line.sale_id
      WHERE s.id = ? AND s.lifecycle_status = 'open' AND line.fulfilled_selected_quantity IS NULL`,
