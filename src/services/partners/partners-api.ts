@@ -3,6 +3,7 @@ import * as v from 'valibot';
 import { apiClient } from '../cloud/api-client.ts';
 import { apiPath, oncePerForm, withQuery } from '../cloud/api-request.ts';
 import { flag, listOf, numeric, textOrNull } from '../cloud/reply.ts';
+import { uploadFirst } from '../outbox/upload-first.ts';
 import { dataOf, WithId } from './data-reply.ts';
 
 const orZero = v.nullish(numeric, 0);
@@ -105,12 +106,13 @@ export async function listPartnerMembers(storeId: string, partnerId: string, { t
   return (await dataOf(v.looseObject({ members: listOf(PartnerMember) }), apiClient.get(path))).members;
 }
 
-export function addPartnerMember(
+export async function addPartnerMember(
   storeId: string,
   partnerId: string,
   customerId: string | null,
   { move, profileId }: { move?: boolean; profileId?: string | null } = {},
 ) {
+  if (customerId) await uploadFirst(['customers'], [customerId]);
   const body = { move: move === true, customer_id: customerId || undefined, profile_id: profileId || undefined };
   return dataOf(PartnerMember, apiClient.post(`${one(storeId, partnerId)}/members`, body));
 }
