@@ -1,30 +1,10 @@
 import { useMemo, useState } from 'react';
-import { useRouteParams } from '#features/shell/navigation.tsx';
 import { dollarsToCents } from '#lib/money.ts';
 import { errorMessage } from '#lib/values.ts';
 import { useNetworkStatus } from '#platform/use-network-status.ts';
-import type { SavedStep } from '#services/bayloft/live-types.ts';
-import { type BayloftProduct, byId } from '#services/bayloft/model.ts';
-import {
-  applyReceiveProduct,
-  defaultInvoiceRef,
-  firstReceiveError,
-  flattenReceiveLines,
-  inheritReceivePlace,
-  nextReceiveLineKey,
-  type ReceiveLine,
-  receiveDocBadge,
-  receivedAtFromDate,
-  receiveGrandTotalGhs,
-  receiveLineFromPrevious,
-  receiveLinesWithQty,
-  todayDateValue,
-} from '#services/bayloft/receive-lines.ts';
-import {
-  buildReceiveReceiptFromLines,
-  type ReceiveReceipt,
-  receiveSavedMessage,
-} from '#services/bayloft/receive-receipt.ts';
+import { byId } from '#services/bayloft/model.ts';
+import { receiveDocBadge, receiveGrandTotalGhs, receiveLinesWithQty } from '#services/bayloft/receive-lines.ts';
+import type { ReceiveReceipt } from '#services/bayloft/receive-receipt.ts';
 import { printReceiveStockReceipt } from '#services/bayloft/receive-slip.ts';
 import {
   ALREADY_RECEIVED_REASON,
@@ -41,11 +21,9 @@ import {
   SearchableSelect,
   SelectField,
   StatusBadge,
-  showSuccessToast,
   TextField,
   Total,
   useAction,
-  useOnShown,
   useResponsive,
 } from '#ui/index.ts';
 import { useBayloft } from '../bayloft-provider.tsx';
@@ -53,26 +31,11 @@ import { BayloftBanner, BayloftScreen } from '../kit/bayloft-screen.tsx';
 import { PrimaryButton } from '../kit/controls.tsx';
 import { LineSheet, RefusalNote } from '../kit/line-sheet.tsx';
 import { placeOptions, productOptions, supplierOptions } from '../kit/options.ts';
-import { NotedMap, useKept } from '../use-kept.ts';
 import { useSuppliers } from '../use-suppliers.ts';
 import { ReceiveDateField } from './receive-date-field.tsx';
 import { ReceiveLineCard } from './receive-line-card.tsx';
 import { ReceiveReceiptView } from './receive-receipt-view.tsx';
-
-interface DeliveryPaper {
-  supplierId: string;
-  invoiceRef?: string;
-  date?: string;
-  placeId?: string;
-  /** The link under which the place was chosen. A newer one names another place. */
-  linkedPlaceId?: string;
-  typedOn?: string;
-  /** The newest first. */
-  lines: readonly ReceiveLine[];
-  progress: [string, SavedStep][];
-}
-
-const BLANK: DeliveryPaper = { supplierId: '', lines: [], progress: [] };
+import { useReceive } from './use-receive.ts';
 
 export function ReceiveScreen() {
   const storeName = useAuthStore((state) => state.selectedStore?.name);
@@ -95,68 +58,15 @@ export function ReceiveScreen() {
 }
 
 function Delivery({ onSaved }: { onSaved(receipt: ReceiveReceipt): void }) {
-  const { products, locations: places, balances, actorName, can, saveReceive } = useBayloft();
+  const { products, locations: places, balances, can } = useBayloft();
   const { suppliers, ...supplierList } = useSuppliers();
   const { isOnline } = useNetworkStatus();
   const { isMobile } = useResponsive();
-  const linkedPlaceId = useRouteParams().placeId;
-  const [paper, setPaper] = useKept('receive', BLANK);
-  const [refusal, setRefusal] = useState<string | null>(null);
-  // Today's, also on a till that has been open since yesterday.
-  const { supplierId, invoiceRef = defaultInvoiceRef(), date = todayDateValue() } = paper;
-  const linkIsNews = linkedPlaceId !== undefined && linkedPlaceId !== paper.linkedPlaceId;
-  // A chosen place that has gone is refused, never replaced by the floor.
-  const placeId = (linkIsNews ? linkedPlaceId : paper.placeId) || places[0]?.id || '';
-  const lines = inheritReceivePlace(paper.lines, placeId);
-
-  const write = (fields: (paper: DeliveryPaper) => Partial<DeliveryPaper>) =>
-    setPaper((paper) => ({ ...paper, placeId, linkedPlaceId, typedOn: todayDateValue(), ...fields(paper) }));
-  const change = (fields: Partial<DeliveryPaper>) => write(() => fields);
-  const setLines = (next: (lines: DeliveryPaper['lines']) => DeliveryPaper['lines']) =>
-    write(({ lines }) => ({ lines: next(lines) }));
-  // A supplier or a day that was chosen yesterday, and led to nothing, must not pass for today's.
-  useOnShown(() => {
-    if (paper.lines.length + paper.progress.length === 0 && paper.typedOn !== todayDateValue()) setPaper(BLANK);
-  });
-
+  const { lines, setLines, change, save, refusal, ...delivery } = useReceive(suppliers, onSaved);
+  const { supplierId, invoiceRef, date, placeId } = delivery;
   const catalog = useMemo(() => productOptions(products, balances), [products, balances]);
   const total = receiveGrandTotalGhs(lines, products);
   const allowed = can('warehouse', 'update');
-
-  function addLine(product?: BayloftProduct): string {
-    const known = paper.lines.find(({ productId }) => productId === (product?.id ?? ''));
-    if (known) return known.key;
-    const line = applyReceiveProduct(receiveLineFromPrevious(paper.lines[0], nextReceiveLineKey()), product);
-    setLines((lines) => [line, ...lines]);
-    return line.key;
-  }
-
-  const save = useAction(async () => {
-    const problem = firstReceiveError(lines, products, places, supplierId);
-    setRefusal(problem);
-    if (problem) return;
-    const receivedAt = receivedAtFromDate(date);
-    // In the order of the delivery note; the screen has the newest line on top.
-    const inOrder = lines.toReversed();
-    const entries = flattenReceiveLines(inOrder, products, supplierId);
-    const progress = new NotedMap(paper.progress, (progress) => change({ progress }));
-    const key = inOrder[0]?.key;
-    const result = await saveReceive({ key, lines: entries, referenceNumber: invoiceRef, receivedAt, progress });
-    if (!result.ok) return setRefusal(result.reason);
-
-    const saved = { id: result.id, invoiceRef, receivedAt, actor: actorName, headerSupplierId: supplierId };
-    const receipt = buildReceiveReceiptFromLines({ ...saved, lines: inOrder, products, places, suppliers });
-    const supplierNames = receipt.lines.map(({ supplierName }) => supplierName);
-    const placeNames = receipt.lines.map(({ placeName }) => placeName);
-    showSuccessToast(receiveSavedMessage({ invoiceRef, supplierNames, placeNames }));
-    setPaper(BLANK);
-    onSaved(receipt);
-  });
-
-  function startAnew(): void {
-    setPaper(BLANK);
-    setRefusal(null);
-  }
 
   const smallButton = (title: string, onPress: () => void) => (
     <Button size="sm" variant="secondary" title={title} onPress={onPress} />
@@ -171,8 +81,8 @@ function Delivery({ onSaved }: { onSaved(receipt: ReceiveReceipt): void }) {
         <>
           <RefusalNote
             reason={refusal}
-            onDismiss={() => setRefusal(null)}
-            action={refusal === ALREADY_RECEIVED_REASON && smallButton('New receive', startAnew)}
+            onDismiss={() => delivery.setRefusal(null)}
+            action={refusal === ALREADY_RECEIVED_REASON && smallButton('New receive', delivery.startAnew)}
           />
           {total === null ? (
             <p className="muted">
@@ -212,7 +122,7 @@ function Delivery({ onSaved }: { onSaved(receipt: ReceiveReceipt): void }) {
         columns={['Product', 'Recv', 'Cost']}
         busy={save.busy}
         closed={!allowed}
-        onAdd={addLine}
+        onAdd={delivery.add}
         header={
           <>
             <SelectField

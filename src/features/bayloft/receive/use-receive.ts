@@ -1,0 +1,100 @@
+import { useState } from 'react';
+import { useRouteParams } from '#features/shell/navigation.tsx';
+import type { SavedStep } from '#services/bayloft/live-types.ts';
+import type { BayloftProduct, BayloftSupplier } from '#services/bayloft/model.ts';
+import {
+  applyReceiveProduct,
+  defaultInvoiceRef,
+  firstReceiveError,
+  flattenReceiveLines,
+  inheritReceivePlace,
+  nextReceiveLineKey,
+  type ReceiveLine,
+  receivedAtFromDate,
+  receiveLineFromPrevious,
+  todayDateValue,
+} from '#services/bayloft/receive-lines.ts';
+import {
+  buildReceiveReceiptFromLines,
+  type ReceiveReceipt,
+  receiveSavedMessage,
+} from '#services/bayloft/receive-receipt.ts';
+import { showSuccessToast, useAction, useOnShown } from '#ui/index.ts';
+import { useBayloft } from '../bayloft-provider.tsx';
+import { NotedMap, useKept } from '../use-kept.ts';
+
+interface DeliveryPaper {
+  supplierId: string;
+  invoiceRef?: string;
+  date?: string;
+  placeId?: string;
+  /** The link under which the place was chosen. A newer one names another place. */
+  linkedPlaceId?: string;
+  typedOn?: string;
+  /** The newest first. */
+  lines: readonly ReceiveLine[];
+  progress: [string, SavedStep][];
+}
+
+const BLANK: DeliveryPaper = { supplierId: '', lines: [], progress: [] };
+
+/** The delivery that is being typed. */
+export function useReceive(suppliers: BayloftSupplier[], onSaved: (receipt: ReceiveReceipt) => void) {
+  const { products, locations: places, actorName, saveReceive } = useBayloft();
+  const linkedPlaceId = useRouteParams().placeId;
+  const [paper, setPaper] = useKept('receive', BLANK);
+  const [refusal, setRefusal] = useState<string | null>(null);
+  // Today's, also on a till that has been open since yesterday.
+  const { supplierId, invoiceRef = defaultInvoiceRef(), date = todayDateValue() } = paper;
+  const linkIsNews = linkedPlaceId !== undefined && linkedPlaceId !== paper.linkedPlaceId;
+  // A chosen place that has gone is refused, never replaced by the floor.
+  const placeId = (linkIsNews ? linkedPlaceId : paper.placeId) || places[0]?.id || '';
+  const lines = inheritReceivePlace(paper.lines, placeId);
+
+  const write = (fields: (paper: DeliveryPaper) => Partial<DeliveryPaper>) =>
+    setPaper((paper) => ({ ...paper, placeId, linkedPlaceId, typedOn: todayDateValue(), ...fields(paper) }));
+  const change = (fields: Partial<DeliveryPaper>) => write(() => fields);
+  const setLines = (next: (lines: DeliveryPaper['lines']) => DeliveryPaper['lines']) =>
+    write(({ lines }) => ({ lines: next(lines) }));
+  // A supplier or a day that was chosen yesterday, and led to nothing, must not pass for today's.
+  useOnShown(() => {
+    if (paper.lines.length + paper.progress.length === 0 && paper.typedOn !== todayDateValue()) setPaper(BLANK);
+  });
+
+  function add(product?: BayloftProduct): string {
+    const known = paper.lines.find(({ productId }) => productId === (product?.id ?? ''));
+    if (known) return known.key;
+    const line = applyReceiveProduct(receiveLineFromPrevious(paper.lines[0], nextReceiveLineKey()), product);
+    setLines((lines) => [line, ...lines]);
+    return line.key;
+  }
+
+  const save = useAction(async () => {
+    const problem = firstReceiveError(lines, products, places, supplierId);
+    setRefusal(problem);
+    if (problem) return;
+    const receivedAt = receivedAtFromDate(date);
+    // In the order of the delivery note; the screen has the newest line on top.
+    const inOrder = lines.toReversed();
+    const entries = flattenReceiveLines(inOrder, products, supplierId);
+    const progress = new NotedMap(paper.progress, (progress) => change({ progress }));
+    const key = inOrder[0]?.key;
+    const result = await saveReceive({ key, lines: entries, referenceNumber: invoiceRef, receivedAt, progress });
+    if (!result.ok) return setRefusal(result.reason);
+
+    const saved = { id: result.id, invoiceRef, receivedAt, actor: actorName, headerSupplierId: supplierId };
+    const receipt = buildReceiveReceiptFromLines({ ...saved, lines: inOrder, products, places, suppliers });
+    const supplierNames = receipt.lines.map(({ supplierName }) => supplierName);
+    const placeNames = receipt.lines.map(({ placeName }) => placeName);
+    showSuccessToast(receiveSavedMessage({ invoiceRef, supplierNames, placeNames }));
+    setPaper(BLANK);
+    onSaved(receipt);
+  });
+
+  function startAnew(): void {
+    setPaper(BLANK);
+    setRefusal(null);
+  }
+
+  return { supplierId, invoiceRef, date, placeId, lines, setLines, change, add, save, refusal, setRefusal, startAnew };
+}
