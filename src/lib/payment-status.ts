@@ -16,3 +16,6 @@ export function normalizeTransactionPaymentStatus(status: string | null | undefi
   const match = Object.entries(PAYMENT_STATUS_WORDS).find(([, words]) => words.includes(word));
   return (match?.[0] as PaymentStatus | undefined) ?? 'pending';
 }
+
+export const isCancelledStatus = (status: string | null | undefined): boolean =>
+  PAYMENT_STATUS_WORDS.cancelled.includes(statusWord(status));

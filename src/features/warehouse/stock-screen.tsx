@@ -7,15 +7,17 @@ import { usePackagingStacks } from '#features/inventory/use-packaging-stacks.ts'
 import { Chips } from '#features/shared/chips.tsx';
 import { useLocalQuery } from '#features/shared/use-local-query.ts';
 import { formatStockBaseSecondary } from '#services/inventory/packaging.ts';
-import { classifyStockStatus, formatStockStatusLabel } from '#services/inventory/stock-status.ts';
+import { formatStockStatusLabel } from '#services/inventory/stock-status.ts';
 import { holdsSearch } from '#services/warehouse/form-lines.ts';
-import { listWarehouseStock, type WarehouseStockItem } from '#services/warehouse/warehouse-stock.ts';
+import {
+  listWarehouseStock,
+  type WarehouseStockItem,
+  warehouseStockStatus,
+} from '#services/warehouse/warehouse-stock.ts';
 import { Button, Card, DetailPane, KeyValueList, StatusBadge, statusTone, Text } from '#ui/index.ts';
 import { NoWarehouse, RecordHeading, RecordsPage } from './records-page.tsx';
 import { useChosenWarehouse } from './use-chosen-warehouse.ts';
 import { cedis, countLine } from './wording.ts';
-
-const statusOf = (item: WarehouseStockItem) => classifyStockStatus(item.stock_quantity, item.low_stock_threshold);
 
 export function WarehouseStockScreen() {
   const storeId = useScopeOutletId();
@@ -68,7 +70,8 @@ export function WarehouseStockScreen() {
           title: item.name,
           subtitle: item.sku || 'No SKU',
           trailingValue: item.stock_quantity ? stacks.shortLabel(item.id, item.stock_quantity, item.base_uom_id) : '0',
-          trailingLabel: statusOf(item) === 'in_stock' ? undefined : formatStockStatusLabel(statusOf(item)),
+          trailingLabel:
+            warehouseStockStatus(item) === 'in_stock' ? undefined : formatStockStatusLabel(warehouseStockStatus(item)),
           trailingTone: item.stock_quantity > 0 ? 'warning' : 'neutral',
         })}
         selectedId={selectedId}
@@ -103,7 +106,7 @@ const twoLines = (label: string, base?: string | null) => (
 );
 
 function WarehouseStockDetail({ product, onDismiss, onAdjust, ...labels }: DetailProps) {
-  const status = statusOf(product);
+  const status = warehouseStockStatus(product);
   return (
     <DetailPane
       header={<RecordHeading title={product.name} subtitle={product.sku || 'No SKU'} onDismiss={onDismiss} />}

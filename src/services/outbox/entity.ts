@@ -20,3 +20,9 @@ export const payloadStoreId = (payload: JsonRecord): string | null =>
     asRecord(payload.data).store_id,
     asRecord(payload.transaction).store_id,
   );
+
+/** For filtering outbox rows. */
+export const isOfStore =
+  (storeId: string) =>
+  ({ payload }: { payload: unknown }): boolean =>
+    payloadStoreId(asRecord(payload)) === storeId;

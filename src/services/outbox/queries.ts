@@ -1,8 +1,7 @@
 import { withLocalDb } from '#db/connection.ts';
 import { listOf, SQL_LIST } from '#db/json-sql.ts';
 import type { LocalDb, SqlParams } from '#db/types.ts';
-import { asRecord } from '#lib/values.ts';
-import { payloadStoreId } from './entity.ts';
+import { isOfStore } from './entity.ts';
 import { SQL_OPEN, SQL_QUEUE_ORDER, sqlSendable } from './rules.ts';
 import type { OutboxRow } from './types.ts';
 
@@ -49,7 +48,7 @@ export async function countOutboxRows(where: string, params: SqlParams = [], db?
 export async function countOpenQueueForStore(storeId: string | null | undefined, db?: LocalDb): Promise<number> {
   if (!storeId) return 0;
   const rows = await selectOutboxRows(`sync_status IN ('pending', 'processing')`, [], db);
-  return rows.filter((row) => payloadStoreId(asRecord(row.payload)) === storeId).length;
+  return rows.filter(isOfStore(storeId)).length;
 }
 
 /** True when the record's create still waits and no push has ever taken it, so the cloud can't know the record. */

@@ -1,6 +1,5 @@
 import { attempt } from '#lib/attempt.ts';
-import { asRecord } from '#lib/values.ts';
-import { payloadStoreId } from '#services/outbox/entity.ts';
+import { isOfStore } from '#services/outbox/entity.ts';
 import { countOutboxRows, listOpenQueueItems } from '#services/outbox/queries.ts';
 import { SQL_OPEN } from '#services/outbox/rules.ts';
 
@@ -8,5 +7,5 @@ import { SQL_OPEN } from '#services/outbox/rules.ts';
 export async function countPendingSync(storeId: string): Promise<number> {
   const rows = await attempt('[commercial-source] counting the unsent changes of all outlets', listOpenQueueItems);
   if (!rows) return countOutboxRows(SQL_OPEN);
-  return rows.filter((row) => payloadStoreId(asRecord(row.payload)) === storeId).length;
+  return rows.filter(isOfStore(storeId)).length;
 }

@@ -1,6 +1,6 @@
 import { listLocalSellableProducts } from '../catalog/product-list.ts';
 import { getWarehouseStockDetailsByLocation } from '../inventory/location-stock.ts';
-import { DEFAULT_LOW_STOCK_THRESHOLD } from '../inventory/stock-status.ts';
+import { classifyStockStatus, DEFAULT_LOW_STOCK_THRESHOLD, type StockStatus } from '../inventory/stock-status.ts';
 
 export interface WarehouseStockItem {
   id: string;
@@ -13,6 +13,9 @@ export interface WarehouseStockItem {
   cost_cents: number;
   base_uom_id: string | null;
 }
+
+export const warehouseStockStatus = (item: WarehouseStockItem): StockStatus =>
+  classifyStockStatus(item.stock_quantity, item.low_stock_threshold);
 
 /** The products that the warehouse has a balance of, summed over the outlets that it stands under. */
 export async function listHeldStock(warehouseId: string): Promise<WarehouseStockItem[]> {

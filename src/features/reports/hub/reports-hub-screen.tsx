@@ -1,4 +1,4 @@
-import { type CSSProperties, useMemo, useState } from 'react';
+import { type CSSProperties, useMemo } from 'react';
 import { usePermission } from '#features/auth/use-permission.ts';
 import { useLocalQuery } from '#features/shared/use-local-query.ts';
 import { router, useSafeBackHandler } from '#features/shell/navigation.tsx';
@@ -7,15 +7,12 @@ import { useNetworkStatus } from '#platform/use-network-status.ts';
 import { showPermissionDenied } from '#services/auth/permissions/permission-notice.ts';
 import { getReportCatalog, readCachedReportCatalog } from '#services/reports/catalog.ts';
 import { countPendingSync } from '#services/reports/pending-sync.ts';
-import { reportSearchHaystack } from '#services/reports/search-aliases.ts';
 import { useAuthStore } from '#stores/auth-store.ts';
 import { getDomainGradient, getReportAccent } from '#ui/charts/index.ts';
 import {
   Card,
   cx,
-  FilterChip,
   FittingMoney,
-  HorizontalCarouselScrollView,
   Icon,
   ListSkeleton,
   LoadState,
@@ -28,6 +25,7 @@ import {
   useThemeStore,
 } from '#ui/index.ts';
 import { PendingSyncBanner } from '../frame/report-controls.tsx';
+import { ReportAreas, useReportSearch } from '../report-search.tsx';
 import { useOutletSales } from '../use-outlet-sales.ts';
 import { useTillReportGate } from '../use-till-report-gate.ts';
 import { composeTillHubEntries, domainLabel, type TillHubEntry } from './hub-entries.ts';
@@ -49,44 +47,24 @@ function useHubEntries(storeId: string | undefined): TillHubEntry[] | undefined 
 export function ReportsHubScreen() {
   const store = useAuthStore((state) => state.selectedStore);
   const goBack = useSafeBackHandler();
-  const [search, setSearch] = useState('');
-  const [domain, setDomain] = useState<string | null>(null);
+  const { search, ...find } = useReportSearch();
   const entries = useHubEntries(store?.id);
   const pending = useLocalQuery(['sync_queue'], async () => (store ? countPendingSync(store.id) : 0), [store?.id]);
 
-  const words = search.toLowerCase().split(/\s+/);
-  const found = (entries ?? []).filter((entry) => words.every((word) => reportSearchHaystack(entry).includes(word)));
-  const shown = found.filter((entry) => !domain || entry.domain === domain);
-  const domains = [...new Set(entries?.map((entry) => entry.domain))];
-
-  function clear() {
-    setSearch('');
-    setDomain(null);
-  }
+  const shown = entries?.filter(find.fits) ?? [];
 
   return (
     <Page
       title="Reports"
       subtitle={store?.name}
       onBack={goBack}
-      toolbar={<SearchField value={search} onChange={setSearch} placeholder="Search reports" />}
+      toolbar={<SearchField value={search} onChange={find.setSearch} placeholder="Search reports" />}
     >
       {!search && <Today />}
       <PendingSyncBanner count={pending.data} />
-      <HorizontalCarouselScrollView role="group" aria-label="Report areas">
-        <FilterChip label="All" count={found.length} selected={!domain} onPress={() => setDomain(null)} />
-        {domains.map((id) => (
-          <FilterChip
-            key={id}
-            label={domainLabel(id)}
-            count={found.filter((entry) => entry.domain === id).length}
-            selected={id === domain}
-            onPress={() => setDomain(id)}
-          />
-        ))}
-      </HorizontalCarouselScrollView>
+      <ReportAreas reports={entries ?? []} search={find} />
       {!entries && <ListSkeleton />}
-      {entries && shown.length === 0 && <NoResults title="No reports match" onClear={clear} />}
+      {entries && shown.length === 0 && <NoResults title="No reports match" onClear={find.clear} />}
       <div className={styles.grid}>
         {shown.map((entry) => (
           <ReportCard key={entry.id} entry={entry} />

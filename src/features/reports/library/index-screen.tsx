@@ -1,4 +1,4 @@
-import { type ReactNode, useState } from 'react';
+import type { ReactNode } from 'react';
 import { usePermission } from '#features/auth/use-permission.ts';
 import { MerchantPage } from '#features/merchant/kit/merchant-page.tsx';
 import { useActiveMerchantId } from '#features/merchant/use-active-merchant.ts';
@@ -6,15 +6,12 @@ import { useCloudQuery } from '#features/shared/use-cloud-query.ts';
 import { router } from '#features/shell/navigation.tsx';
 import { useNetworkStatus } from '#platform/use-network-status.ts';
 import { merchantReportCatalogQuery } from '#services/reports/library/queries.ts';
-import { reportSearchHaystack } from '#services/reports/search-aliases.ts';
 import { useAuthStore } from '#stores/auth-store.ts';
 import { getDomainColor } from '#ui/charts/index.ts';
 import {
   Banner,
   Card,
   EmptyState,
-  FilterChip,
-  HorizontalCarouselScrollView,
   Icon,
   IconButton,
   ListRow,
@@ -29,6 +26,7 @@ import {
   useThemeStore,
 } from '#ui/index.ts';
 import { composeTillHubEntries, domainLabel } from '../hub/hub-entries.ts';
+import { ReportAreas, useReportSearch } from '../report-search.tsx';
 import styles from './library.module.css';
 import { type LibraryEntry, libraryEntries } from './library-entries.ts';
 import { staleCatalogMessage } from './library-frame.tsx';
@@ -46,8 +44,7 @@ export function MerchantReportsIndexScreen() {
   const { can } = usePermission();
   const { isOnline } = useNetworkStatus();
   const read = useCloudQuery(merchantReportCatalogQuery, merchantId ? { merchantId } : null);
-  const [search, setSearch] = useState('');
-  const [domain, setDomain] = useState<string | null>(null);
+  const { search, fits, ...find } = useReportSearch();
 
   const catalog = read.data;
   const isCutOff = !isOnline || read.error !== null || catalog?.source === 'cache';
@@ -56,11 +53,7 @@ export function MerchantReportsIndexScreen() {
     (entry): LibraryEntry => ({ ...entry, availabilityText: 'On this device', unavailableReason: null }),
   );
 
-  const words = search.toLowerCase().split(/\s+/);
-  const matches = (entry: LibraryEntry) => words.every((word) => reportSearchHaystack(entry).includes(word));
-  const fits = (entry: LibraryEntry) => matches(entry) && (!domain || entry.domain === domain);
   const shown = entries.filter(fits);
-  const domains = [...new Set(entries.map((entry) => entry.domain))];
   const withIds = (ids: string[]) => (search ? [] : ids.flatMap((id) => shown.filter((entry) => entry.id === id)));
   const recent = withIds(prefs.recent.map(({ id }) => id).filter((id) => !prefs.favorites.includes(id)));
   const groups: [string, LibraryEntry[]][] = [
@@ -72,11 +65,6 @@ export function MerchantReportsIndexScreen() {
   function open({ id, href }: LibraryEntry) {
     prefs.markRecent(id);
     router.push(href);
-  }
-
-  function clear() {
-    setSearch('');
-    setDomain(null);
   }
 
   function star({ id, title }: LibraryEntry) {
@@ -95,7 +83,7 @@ export function MerchantReportsIndexScreen() {
   return (
     <MerchantPage
       subtitle="Figures across the business's outlets"
-      toolbar={<SearchField value={search} onChange={setSearch} placeholder="Search reports" />}
+      toolbar={<SearchField value={search} onChange={find.setSearch} placeholder="Search reports" />}
       onRefresh={read.reload}
     >
       {isCutOff && (
@@ -116,18 +104,8 @@ export function MerchantReportsIndexScreen() {
           {() =>
             catalog && (
               <>
-                <HorizontalCarouselScrollView role="group" aria-label="Report areas">
-                  {[null, ...domains].map((id) => (
-                    <FilterChip
-                      key={id}
-                      label={id ? domainLabel(id) : 'All'}
-                      count={entries.filter((entry) => matches(entry) && (!id || entry.domain === id)).length}
-                      selected={id === domain}
-                      onPress={() => setDomain(id)}
-                    />
-                  ))}
-                </HorizontalCarouselScrollView>
-                {shown.length === 0 && <NoResults title="No reports match" onClear={clear} />}
+                <ReportAreas reports={entries} search={find} />
+                {shown.length === 0 && <NoResults title="No reports match" onClear={find.clear} />}
                 {groups.map(([title, own]) => (
                   <Group key={title} title={title} entries={own} onOpen={open} star={star} />
                 ))}

@@ -9,10 +9,10 @@ import { router } from '#features/shell/navigation.tsx';
 import { mayOpen } from '#features/shell/routing/route-rights.ts';
 import { formatStoreDate } from '#lib/calendar/index.ts';
 import { sumBy } from '#lib/values.ts';
-import { classifyStockStatus, formatStockStatusLabel } from '#services/inventory/stock-status.ts';
+import { formatStockStatusLabel } from '#services/inventory/stock-status.ts';
 import { consignmentsQuery, transfersQuery } from '#services/warehouse/queries.ts';
 import { entryStatusLabel, isReceived } from '#services/warehouse/receive-entry.ts';
-import { listHeldStock, type WarehouseStockItem } from '#services/warehouse/warehouse-stock.ts';
+import { listHeldStock, type WarehouseStockItem, warehouseStockStatus } from '#services/warehouse/warehouse-stock.ts';
 import { weeklyFlow } from '#services/warehouse/weekly-flow.ts';
 import {
   Button,
@@ -92,8 +92,6 @@ const Panel = ({ title, children }: { title: string; children: ReactNode }) => (
   </Card>
 );
 
-const statusOf = (item: WarehouseStockItem) => classifyStockStatus(item.stock_quantity, item.low_stock_threshold);
-
 /** The outlet's deliveries and transfers that touch this warehouse. One that names no place may be its own. */
 function useShipments(warehouseId: string) {
   const storeId = useScopeOutletId() ?? '';
@@ -151,8 +149,8 @@ function Panels({ warehouseId }: { warehouseId: string }) {
 }
 
 function Health({ items }: { items: WarehouseStockItem[] }) {
-  const byStatus = Map.groupBy(items, statusOf);
-  const count = (status: ReturnType<typeof statusOf>) => byStatus.get(status)?.length ?? 0;
+  const byStatus = Map.groupBy(items, warehouseStockStatus);
+  const count = (status: ReturnType<typeof warehouseStockStatus>) => byStatus.get(status)?.length ?? 0;
   const value = sumBy(items, (item) => Math.max(0, item.stock_quantity) * item.cost_cents);
   return (
     <Stack gap="md">
@@ -186,7 +184,7 @@ function Health({ items }: { items: WarehouseStockItem[] }) {
 }
 
 function WatchList({ items }: { items: WarehouseStockItem[] }) {
-  const watched = items.filter((item) => statusOf(item) !== 'in_stock').slice(0, MOST_ROWS);
+  const watched = items.filter((item) => warehouseStockStatus(item) !== 'in_stock').slice(0, MOST_ROWS);
   const stacks = usePackagingStacks(watched.map(({ id }) => id));
   if (watched.length === 0) return <Text tone="muted">Nothing is running low.</Text>;
   const label = (item: WarehouseStockItem, quantity: number) => stacks.shortLabel(item.id, quantity, item.base_uom_id);
@@ -199,7 +197,7 @@ function WatchList({ items }: { items: WarehouseStockItem[] }) {
           title={item.name}
           subtitle={`${item.sku || 'No SKU'} · low at ${label(item, item.low_stock_threshold)}`}
           value={label(item, item.stock_quantity)}
-          valueTone={statusTone('stock', statusOf(item))}
+          valueTone={statusTone('stock', warehouseStockStatus(item))}
         />
       ))}
     </div>

@@ -1,10 +1,9 @@
 import { singleFlight } from '#lib/async.ts';
 import { attempt, attemptSync } from '#lib/attempt.ts';
-import { asRecord } from '#lib/values.ts';
 import { acknowledge } from '#platform/alerts.ts';
 import { router } from '#platform/navigation.ts';
 import { ApiError, hasApiStatus } from '#services/cloud/api-error.ts';
-import { payloadStoreId } from '#services/outbox/entity.ts';
+import { isOfStore } from '#services/outbox/entity.ts';
 import { markFailed } from '#services/outbox/marks.ts';
 import { selectOutboxRows } from '#services/outbox/queries.ts';
 import { sqlSendable } from '#services/outbox/rules.ts';
@@ -51,7 +50,7 @@ export interface MembershipLoss {
 /** Only this user's changes at this outlet: those of colleagues and of other outlets still go up. */
 async function freezeUnsentWork(userId: string, storeId: string): Promise<void> {
   const rows = await selectOutboxRows(`${sqlSendable()} AND created_by_user_id = ?`, [userId]);
-  const ids = rows.filter((row) => payloadStoreId(asRecord(row.payload)) === storeId).map((row) => row.id);
+  const ids = rows.filter(isOfStore(storeId)).map((row) => row.id);
   await markFailed(ids, 'Access ended — could not sync this change', { retryPolicyReason: 'non_retriable' });
 }
 

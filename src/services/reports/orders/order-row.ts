@@ -1,5 +1,5 @@
 // One ticket of the order reports, from its transaction, its order and its sale.
-import { normalizeTransactionPaymentStatus, PAYMENT_STATUS_WORDS } from '#lib/payment-status.ts';
+import { isCancelledStatus, normalizeTransactionPaymentStatus } from '#lib/payment-status.ts';
 import { firstNumber, firstText, type JsonRecord, statusWord, sumBy } from '#lib/values.ts';
 import { isDeliverLaterMode } from '#services/sales/delivery-fields.ts';
 import {
@@ -49,8 +49,7 @@ function statusKeyOf(
   if (row.is_undone_return) return 'cancelled';
   const orderStatus = statusWord(row.order_status);
   // A till's order has no `orders` row, and may be cancelled in its sale alone.
-  const statuses = [orderStatus, paymentStatus, statusWord(row.sale_lifecycle_status)];
-  if (statuses.some((status) => PAYMENT_STATUS_WORDS.cancelled.includes(status))) return 'cancelled';
+  if ([orderStatus, paymentStatus, row.sale_lifecycle_status].some(isCancelledStatus)) return 'cancelled';
   if (orderStatus === 'closed' || readsTrue(details.closed ?? details.isClosed)) return 'closed';
   return STATUS_OF_STAGE.get(stage) ?? (orderStatus === 'completed' ? 'closed' : 'others');
 }

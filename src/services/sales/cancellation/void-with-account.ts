@@ -12,7 +12,7 @@ import { type VoidLedgerReversal, voidCustomerTransaction } from '#services/cust
 import { creditSpentAtTillCents, isBookingDebit } from '../allocations/linked-ledger.ts';
 import { creditAppliedCentsFromMetadata } from '../part-paid.ts';
 import { takeStoreCreditBack } from '../returns/compensate.ts';
-import { standingReturnsOf } from '../returns/returned-so-far.ts';
+import { clearedDebtCents, standingReturnsOf } from '../returns/returned-so-far.ts';
 import { voidTransaction } from '../transactions/void-sale.ts';
 
 type Sale = Row<'transactions'>;
@@ -61,13 +61,12 @@ export function voidSaleWithAccount(saleId: string): Promise<number> {
       row.payment_method === 'store_credit' ? 'credited' : 'paidBack',
     );
     const refundedCents = sumBy(paidBack, (row) => Math.abs(row.total_cents));
-    const clearedCents = sumBy(returns, (row) => nonNegativeCents(asRecord(row.metadata).outstandingReductionCents));
     const sale = await getRow('transactions', saleId, db);
     if (!sale?.customer_id) return refundedCents;
     // The void gives that part of the sale back itself. The cloud does the same for returns that this till has not seen.
     for (const row of credited) await takeStoreCreditBack(db, row, 'Void: Revert store credit of a return');
     const hasAccount = await accountHolderId(sale.customer_id, db);
-    const reversal = hasAccount ? await reversalOf(db, sale, refundedCents + clearedCents) : { saleId };
+    const reversal = hasAccount ? await reversalOf(db, sale, refundedCents + clearedDebtCents(returns)) : { saleId };
     await voidCustomerTransaction(sale.customer_id, sale.store_id, sale.total_cents, reversal, db);
     return refundedCents;
   };

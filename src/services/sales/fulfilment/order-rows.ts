@@ -3,7 +3,7 @@ import { getRow, updateRow } from '#db/rows.ts';
 import type { Row } from '#db/schema/index.ts';
 import type { LocalDb } from '#db/types.ts';
 import { type FulfillmentStage, laterFulfillmentStatus, parseStage } from '#lib/fulfillment-stage.ts';
-import { PAYMENT_STATUS_WORDS } from '#lib/payment-status.ts';
+import { isCancelledStatus } from '#lib/payment-status.ts';
 import { asRecord, firstText, type JsonRecord, statusWord } from '#lib/values.ts';
 import { enqueue } from '#services/outbox/enqueue.ts';
 import { requestSync } from '#services/outbox/triggers.ts';
@@ -55,9 +55,7 @@ export const stageOfStatus = (status: string | null | undefined): FulfillmentSta
 export const stageOf = (rows: OrderRows): FulfillmentStage => stageOfStatus(statusOf(rows));
 
 export const isCalledOff = (rows: OrderRows): boolean =>
-  [statusOf(rows), rows.sale?.lifecycle_status, rows.transaction?.payment_status].some((status) =>
-    PAYMENT_STATUS_WORDS.cancelled.includes(statusWord(status)),
-  );
+  [statusOf(rows), rows.sale?.lifecycle_status, rows.transaction?.payment_status].some(isCancelledStatus);
 
 /** `{ deliveredAt }` as `{ deliveredAt, delivered_at }`: readers of a sale take either. */
 export function inBothStyles(fields: JsonRecord): JsonRecord {

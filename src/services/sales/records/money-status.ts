@@ -1,7 +1,7 @@
 // Where a sale's money is: has the buyer paid, and has it reached the outlet?
 
 import { nonNegativeCents } from '#lib/money.ts';
-import { PAYMENT_STATUS_WORDS } from '#lib/payment-status.ts';
+import { isCancelledStatus } from '#lib/payment-status.ts';
 import { statusWord } from '#lib/values.ts';
 import { isSalePartPaid, PART_PAID_MONEY_LABEL, type SaleMoney } from '../part-paid.ts';
 
@@ -114,9 +114,7 @@ interface ListedSale {
 }
 
 const isCancelled = (sale: ListedSale): boolean =>
-  [sale.paymentStatus, sale.displayStatusKey, sale.orderStatus].some((status) =>
-    PAYMENT_STATUS_WORDS.cancelled.includes(statusWord(status)),
-  );
+  [sale.paymentStatus, sale.displayStatusKey, sale.orderStatus].some(isCancelledStatus);
 
 export const isReturnedOrCancelledRecord = (sale: ListedSale): boolean =>
   isCancelled(sale) || ['refunded', 'partially_refunded'].includes(statusWord(sale.paymentStatus));

@@ -27,6 +27,10 @@ const RETURNS_OF_SALE = `SELECT t.* FROM transactions sold JOIN transactions t O
 export const standingReturnsOf = (saleId: string, db?: LocalDb) =>
   withLocalDb((db) => db.all<Row<'transactions'>>(RETURNS_OF_SALE, [saleId]), db);
 
+/** What the returns took off the customer's debt, and so paid back to nobody. */
+export const clearedDebtCents = (returns: readonly Row<'transactions'>[]): number =>
+  sumBy(returns, (row) => nonNegativeCents(asRecord(row.metadata).outstandingReductionCents));
+
 /** By the id of the sold line, or by "product:<id>" for a return that names none. In the unit that was sold. */
 export async function getLocalReturnedQuantities(
   saleId: string,
@@ -51,7 +55,7 @@ export async function loadReturnedMoney(saleId: string, db?: LocalDb) {
   return {
     shortRefundCents: sumBy(short, (row) => Math.abs(row.total_cents)),
     refundedCents: sumBy(returns, (row) => Math.abs(row.total_cents)),
-    clearedCents: sumBy(returns, (row) => nonNegativeCents(asRecord(row.metadata).outstandingReductionCents)),
+    clearedCents: clearedDebtCents(returns),
   };
 }
 
