@@ -3,15 +3,26 @@ import { join } from 'node:path';
 import * as ionicons from 'ionicons/icons';
 import type { Plugin } from 'vite';
 
+const DRAWINGS: Record<string, string> = ionicons;
 const QUOTED_NAME = /(?<=['"`])[a-z][a-z\d-]*(?=['"`])/g;
 const KIT_SCRIPT = /\/src\/ui\/.*\.tsx?$/;
+/** What can stand on the page before the first screen behind the sign-in. */
+const BEFORE_SIGN_IN = /^src\/(ui|features\/(auth|desktop|support))\//;
 
-function iconsNamedInSources(root: string): string[] {
+/** Sorted by whether the sign-in needs them. */
+function iconsNamedInSources(root: string) {
   const files = globSync('{app,src}/**/*.{ts,tsx}', { cwd: root, exclude: ['**/*.test.*', 'src/ui/gallery/**'] });
-  const words = files.flatMap((file) => readFileSync(join(root, file), 'utf8').match(QUOTED_NAME) ?? []);
-  const names = words.map((word) => word.replace(/-(.)/g, (_, letter) => letter.toUpperCase()));
-  return [...new Set(names)].filter((name) => name in ionicons);
+  const namesIn = (some: string[]) => {
+    const words = some.flatMap((file) => readFileSync(join(root, file), 'utf8').match(QUOTED_NAME) ?? []);
+    const names = words.map((word) => word.replace(/-(.)/g, (_, letter) => letter.toUpperCase()));
+    return new Set(names.filter((name) => name in DRAWINGS));
+  };
+  const first = namesIn(files.filter((file) => BEFORE_SIGN_IN.test(file.replaceAll('\\', '/'))));
+  return { first, later: namesIn(files).difference(first) };
 }
+
+const drawingsOf = (names: Set<string>) =>
+  [...names].map((name) => `export const ${name} = ${JSON.stringify(DRAWINGS[name])};`);
 
 /** Ships only as much of the kit as is used: the icons that the sources name, and the parts that a chunk imports. */
 export function kitPlugin(): Plugin {
@@ -25,8 +36,10 @@ export function kitPlugin(): Plugin {
     transform: {
       filter: { id: KIT_SCRIPT },
       handler(_code, id) {
-        if (!id.endsWith('/icon-drawings.ts')) return { moduleSideEffects: false };
-        return { code: `export { ${iconsNamedInSources(root).join(', ')} } from 'ionicons/icons';`, map: null };
+        const drawings = id.match(/\/(later-)?icon-drawings\.ts$/);
+        if (!drawings) return { moduleSideEffects: false };
+        const { first, later } = iconsNamedInSources(root);
+        return { code: drawingsOf(drawings[1] ? later : first).join('\n'), map: null, moduleSideEffects: false };
       },
     },
   };

@@ -1,2 +1,2 @@
-// The build narrows this to the icons whose names stand in the sources: see scripts/kit-plugin.ts.
+// The build narrows this to the icons that the sign-in may need: see scripts/kit-plugin.ts.
 export * from 'ionicons/icons';

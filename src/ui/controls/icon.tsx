@@ -1,5 +1,6 @@
 import { mdiCashRegister, mdiTruck, mdiTruckOutline } from '@mdi/js';
-import type { CSSProperties } from 'react';
+import { type CSSProperties, useSyncExternalStore } from 'react';
+import { createSignal } from '#lib/signal.ts';
 import { cx } from '../cx.ts';
 import styles from './icon.module.css';
 import * as ionicons from './icon-drawings.ts';
@@ -14,18 +15,33 @@ const EXTRA_PATHS = { truck: mdiTruck, 'truck-outline': mdiTruckOutline, 'cash-r
 /** Write names out whole (`'cart-outline'`): the build keeps only those that it finds in the sources. */
 export type IconName = Kebab<keyof typeof ionicons> | keyof typeof EXTRA_PATHS;
 
+let drawings: Record<string, string> = ionicons;
+let hasAll = false;
+const completed = createSignal('[Icon]');
+
+/** Most drawings come after the sign-in. An icon that stands on the page without its own gets it then. */
+export function addIcons(more: Record<string, string>): void {
+  drawings = { ...drawings, ...more };
+  hasAll = true;
+  completed.emit();
+}
+
 const markups = new Map<string, { __html: string }>();
 
-function draw(name: string): string {
+function draw(name: string): string | undefined {
   const path = (EXTRA_PATHS as Record<string, string>)[name];
   if (path) return `<path stroke="none" transform="scale(21.333)" d="${path}"/>`;
-  const file = (ionicons as Record<string, string>)[name.replace(/-(.)/g, (_, letter) => letter.toUpperCase())];
-  if (!file) console.warn(`[Icon] No drawing named ${name}`);
-  return file?.slice(file.indexOf('>') + 1, file.lastIndexOf('<')) ?? '';
+  const file = drawings[name.replace(/-(.)/g, (_, letter) => letter.toUpperCase())];
+  return file?.slice(file.indexOf('>') + 1, file.lastIndexOf('<'));
 }
 
 function markupOf(name: string) {
-  const markup = markups.get(name) ?? { __html: draw(name) };
+  const known = markups.get(name);
+  if (known) return known;
+  const drawing = draw(name);
+  if (drawing === undefined && !hasAll) return;
+  if (drawing === undefined) console.warn(`[Icon] No drawing named ${name}`);
+  const markup = { __html: drawing ?? '' };
   markups.set(name, markup);
   return markup;
 }
@@ -42,6 +58,7 @@ export interface IconProps {
 }
 
 export function Icon({ name, size = 20, color, label, className, style }: IconProps) {
+  const markup = useSyncExternalStore(completed.subscribe, () => markupOf(name));
   return (
     <svg
       viewBox="0 0 512 512"
@@ -54,7 +71,7 @@ export function Icon({ name, size = 20, color, label, className, style }: IconPr
       className={cx(styles.icon, className)}
       style={color ? { color, ...style } : style}
       // biome-ignore lint/security/noDangerouslySetInnerHtml: the drawings are bundled with the program
-      dangerouslySetInnerHTML={markupOf(name)}
+      dangerouslySetInnerHTML={markup}
     />
   );
 }

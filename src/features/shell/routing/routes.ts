@@ -3,7 +3,8 @@ import { createRouteTable, type Route, type RouteComponent, type RouteLoader } f
 
 const wayIn = import.meta.glob<{ default: RouteComponent }>(['/app/index.tsx', '/app/auth/*.tsx']);
 
-// The list of every screen's files is a tenth of the sign-in's script, so it comes with the first other screen.
+// The list of every screen's files and most icons would be a fifth of the sign-in's script, so they come with the first
+// other screen.
 const loaderOf = (file: string): RouteLoader =>
   wayIn[file] ?? (() => import('./screen-files.ts').then(({ loadScreen }) => loadScreen(file)));
 
