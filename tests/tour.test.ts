@@ -1,12 +1,11 @@
 // Opens every route as everybody, with a network and without, and fails on what no screen may do.
 // For a part of it: TOUR_AS=yaw TOUR_AT=/merchant npm run tour
-import { globSync } from 'node:fs';
 import axe from 'axe-core';
 import type { Page } from 'playwright-core';
 import { expect, test } from 'vitest';
-import { barePath } from '#platform/navigation.ts';
 import { watchActivity } from '#tests/activity.ts';
-import { DEMO_OUTLETS, type DemoPersonKey } from '#tests/cloud.ts';
+import type { DemoPersonKey } from '#tests/cloud.ts';
+import { ROUTES, WAYS_IN, withId } from '#tests/routes.ts';
 import { enterAs } from '#tests/signed-in.ts';
 import { goTo } from '#tests/steps.ts';
 import { cutOff, useShop } from '#tests/till.ts';
@@ -18,15 +17,9 @@ const SECOND_LOOK_MS = 15_000;
 
 const shop = useShop();
 
-const FILES = globSync('**/*.tsx', { cwd: 'app' })
-  .map((file) => file.replaceAll('\\', '/'))
-  .filter((file) => !/_layout|\+not-found/.test(file))
-  .sort();
-const isWayIn = (file: string) => /^(auth|\(auth\))\//.test(file);
-const routesOf = (files: string[]) =>
-  files.map((file) => barePath(`/${file.replace(/\/?(index)?\.tsx$/, '')}`)).filter((path) => path.startsWith(AT));
-const WAYS_IN = routesOf(FILES.filter(isWayIn));
-const ROUTES = routesOf(FILES.filter((file) => !isWayIn(file)));
+const pathsOf = (routes: { path: string }[]) => routes.map(({ path }) => path).filter((path) => path.startsWith(AT));
+const PATHS = pathsOf(ROUTES);
+const PATHS_IN = pathsOf(WAYS_IN);
 
 /** What each person must be refused, stated apart from the app's own table of rights. */
 const closed = (paths: string) => new RegExp(`^/(${paths.trim().split(/\s+/).join('|')})`);
@@ -40,31 +33,6 @@ const CLOSED_TO: Partial<Record<DemoPersonKey, RegExp | null>> = {
   akosua: closed(`${FOR_MANAGERS} merchant/(?!device-support) field- stop-hub`),
   yaw: closed(`${FOR_MANAGERS} merchant/(?!device-support|institutions)`),
 };
-
-const TABLE_OF_ID: [RegExp, string][] = [
-  [/places/, 'inventory_locations'],
-  [/units|^\/product/, 'products'],
-  [/^\/customer/, 'customers'],
-  [/catalogs/, 'catalogs'],
-  [/price-books/, 'price_books'],
-  [/suppliers/, 'suppliers'],
-  [/transfers/, 'transfers'],
-  [/^\/partners/, 'partners'],
-];
-const OTHER_IDS: [RegExp, string][] = [
-  [/outlets/, DEMO_OUTLETS.adum.id],
-  [/reports/, 'daily_summary'],
-  [/sourcing/, 'okaishie'],
-];
-
-/** With a record of the demo business for each parameter; where it has none, with one that does not exist. */
-async function withId(route: string): Promise<string> {
-  if (!route.includes('[')) return route;
-  const valueFor = (list: [RegExp, string][]) => list.find(([pattern]) => pattern.test(route))?.[1];
-  const table = valueFor(TABLE_OF_ID);
-  const id = table ? (await shop.cloud.rows(table))[0].id : valueFor(OTHER_IDS);
-  return route.replace(/\[\w+\]/, id ?? 'unknown');
-}
 
 /** In the page: what somebody sees there. */
 function look() {
@@ -130,7 +98,7 @@ function guide(page: Page, faults: string[]) {
   });
 
   return async (who: string, route: string, judge: Judge, withAxe = false): Promise<View> => {
-    await goTo(page, await withId(route));
+    await goTo(page, await withId(route, shop.cloud));
     for (const end = Date.now() + SECOND_LOOK_MS; ; ) {
       const rests = await comesToRest();
       const view = await page.evaluate(look);
@@ -159,25 +127,25 @@ async function tourAs(person: DemoPersonKey, faults: string[]): Promise<void> {
   // Offline first, while the page holds no answers of the cloud.
   const reconnect = await cutOff(page);
   const missing = new Map<string, string[]>();
-  for (const route of ROUTES) {
+  for (const route of PATHS) {
     const view = await open(`${person} offline`, route, judge);
     if (!/offline|connect/i.test(view.text)) missing.set(route, nothings(view));
   }
   await reconnect();
-  for (const route of ROUTES) {
+  for (const route of PATHS) {
     const { text } = await open(person, route, judge, person === 'abena' || person === 'yaw');
     const untrue = missing.get(route)?.filter((nothing) => !text.includes(nothing)) ?? [];
     faults.push(...untrue.map((nothing) => `${person} offline, ${route}: says "${nothing}", which is not so`));
   }
-  for (const route of WAYS_IN.filter((path) => path.startsWith('/auth'))) {
+  for (const route of PATHS_IN.filter((path) => path.startsWith('/auth'))) {
     await open(person, route, (_, landed) => [landed.startsWith('/auth') && 'asks a signed-in user to sign in']);
   }
 }
 
 async function tourAsStranger(faults: string[]): Promise<void> {
   const open = guide(await shop.openTill('/auth/login'), faults);
-  for (const route of WAYS_IN) await open('a stranger', route, judgeAnyScreen, true);
-  for (const route of ROUTES) {
+  for (const route of PATHS_IN) await open('a stranger', route, judgeAnyScreen, true);
+  for (const route of PATHS) {
     await open('a stranger', route, (_, landed) => [!/^\/auth\/(welcome|login)$/.test(landed) && 'is open']);
   }
 }

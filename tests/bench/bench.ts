@@ -12,6 +12,7 @@ import { memory } from './memory.ts';
 import { printFigure } from './report.ts';
 import { reports, salesHistory } from './reports.ts';
 import { buildSite, setUp } from './rig.ts';
+import { slowestScreens } from './rooms.ts';
 import { cashSales, scrolling, searching, tapping } from './selling.ts';
 import { slowFirstSale } from './slow-line.ts';
 import { firstDownload, nextMorning, signInPage } from './starting.ts';
@@ -38,6 +39,7 @@ const STEPS = [
   salesHistory,
   deskSteps,
   stockLists,
+  slowestScreens,
   slowFirstSale,
 ];
 

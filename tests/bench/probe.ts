@@ -17,6 +17,9 @@ export interface Probe {
   /** Notes in `changedAt` when the next change of this element's text has been drawn. With `comesBack`, its going is none. */
   watch(selector: string, comesBack?: boolean): void;
   changedAt?: number;
+  /** From now on notes in `drawnAt` when the last change of anything on the page has been drawn. */
+  follow(): void;
+  drawnAt: number;
 }
 
 declare global {
@@ -41,6 +44,8 @@ export function installProbe(landmarks: Record<string, string>): void {
       requestAnimationFrame(() => port2.postMessage(null));
     });
 
+  const anyChange = { subtree: true, childList: true, characterData: true, attributes: true };
+
   const whenDrawn = (holds: () => unknown) =>
     new Promise<number>((resolve) => {
       const observer = new MutationObserver(() => {
@@ -48,7 +53,7 @@ export function installProbe(landmarks: Record<string, string>): void {
         observer.disconnect();
         resolve(drawn());
       });
-      observer.observe(document, { subtree: true, childList: true, characterData: true, attributes: true });
+      observer.observe(document, anyChange);
     });
 
   const textOf = (selector: string) => document.querySelector(selector)?.textContent;
@@ -61,6 +66,11 @@ export function installProbe(landmarks: Record<string, string>): void {
       probe.changedAt = undefined;
       const hasChanged = () => textOf(selector) !== before && !(comesBack && textOf(selector) === undefined);
       void whenDrawn(hasChanged).then((changedAt) => Object.assign(probe, { changedAt }));
+    },
+    drawnAt: 0,
+    follow() {
+      const note = () => void drawn().then((drawnAt) => Object.assign(probe, { drawnAt }));
+      new MutationObserver(note).observe(document, anyChange);
     },
   };
 
