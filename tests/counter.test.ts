@@ -1,16 +1,9 @@
 import type { Locator, Page } from 'playwright-core';
 import { expect, test } from 'vitest';
-import { addToCart, lockOf, openPayment, scan, sees, signIn, unlock } from '#tests/steps.ts';
+import { addToCart, lockOf, openPayment, scan, sees, unlock } from '#tests/steps.ts';
 import { useShop } from '#tests/till.ts';
 
 const shop = useShop();
-
-async function openRegister(viewport = { width: 1366, height: 768 }): Promise<Page> {
-  const page = await shop.openTill('/auth/login', { viewport });
-  await signIn(page, 'akosua');
-  await page.getByRole('article').first().waitFor();
-  return page;
-}
 
 /** At a person's pace by the keys' own clock, however busy the machine is. */
 async function typeByHand(page: Page, word: string): Promise<void> {
@@ -30,7 +23,7 @@ async function edgesOf(part: Locator): Promise<{ top: number; bottom: number }> 
 }
 
 test('a name typed with nothing in focus is searched for, whatever its letters, and pays nothing', async () => {
-  const page = await openRegister();
+  const page = await shop.openRegister();
   const search = page.getByRole('searchbox', { name: 'Search products' });
   await scan(page, 'NP-110');
   await page.getByRole('button', { name: 'Qty Bread flour 50 kg' }).waitFor();
@@ -51,7 +44,7 @@ test('a name typed with nothing in focus is searched for, whatever its letters, 
 });
 
 test('the till is locked by its two keys, and a toast keeps clear of the lock', async () => {
-  const page = await openRegister({ width: 390, height: 844 });
+  const page = await shop.openRegister('akosua', { viewport: { width: 390, height: 844 } });
   await page.keyboard.down('Backquote');
   await lockOf(page).waitFor();
   await page.keyboard.up('Backquote');
@@ -67,7 +60,7 @@ test('the till is locked by its two keys, and a toast keeps clear of the lock', 
 });
 
 test('a ninth sale is told why it cannot be paused', async () => {
-  const page = await openRegister();
+  const page = await shop.openRegister();
   for (let paused = 0; paused <= 8; paused++) {
     await page.getByRole('button', { name: `Paused sales, ${paused}` }).waitFor();
     await addToCart(page, 'Perfumed rice 1 kg');
@@ -77,7 +70,7 @@ test('a ninth sale is told why it cannot be paused', async () => {
 });
 
 test('the amount and the button stay in sight on a phone on its side, and at the largest text', async () => {
-  const page = await openRegister();
+  const page = await shop.openRegister();
   expect(await page.getByRole('button', { name: /^Add Baked beans 400 g/ }).innerText()).toBe('BB');
   await addToCart(page, 'Perfumed rice 1 kg');
   await openPayment(page);

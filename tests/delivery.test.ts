@@ -8,7 +8,7 @@ import { afterAll, beforeAll, expect, onTestFinished, test } from 'vitest';
 import { launchBrowser } from '#tests/browser.ts';
 import { TEST_PAGES } from '#tests/build-pages.ts';
 import { signIn } from '#tests/steps.ts';
-import { cacheBuild, startShop } from '#tests/till.ts';
+import { cacheBuild, openPushLine, startShop } from '#tests/till.ts';
 import { builtPages } from '../scripts/pages/built-pages.ts';
 
 let browser: Browser;
@@ -163,13 +163,7 @@ test('emptied caches get the whole build again at the next start', async () => {
 
 test('a sync push reaches the open page, also a silent one', async () => {
   const { page, url } = await openSite();
-  const devtools = await page.context().newCDPSession(page);
-  const registrationId = new Promise<string>((resolve) =>
-    devtools.on('ServiceWorker.workerRegistrationUpdated', ({ registrations: [first] }) => {
-      if (first) resolve(first.registrationId);
-    }),
-  );
-  await devtools.send('ServiceWorker.enable');
+  const push = await openPushLine(page);
   await install(page, url);
   await page.evaluate('window.heard = []; navigator.serviceWorker.onmessage = ({ data }) => heard.push(data.scope)');
 
@@ -177,8 +171,7 @@ test('a sync push reaches the open page, also a silent one', async () => {
     { type: 'news', scope: 'all' },
     { type: 'sync', scope: 'members' },
   ]) {
-    const push = { origin: url, registrationId: await registrationId, data: JSON.stringify({ silent: true, data }) };
-    await devtools.send('ServiceWorker.deliverPushMessage', push);
+    await push({ silent: true, data });
   }
   await expect.poll(() => page.evaluate('window.heard'), { timeout: 10_000 }).toEqual(['members']);
 });

@@ -1,26 +1,10 @@
 import type { Page } from 'playwright-core';
 import { expect, test } from 'vitest';
 import { DEMO_PEOPLE } from '#tests/cloud.ts';
-import {
-  addToCart,
-  chooseCustomer,
-  openPayment,
-  payCash,
-  scan,
-  signIn,
-  syncByKey,
-  typePasscode,
-} from '#tests/steps.ts';
+import { addToCart, chooseCustomer, openPayment, payCash, scan, syncByKey, typePasscode } from '#tests/steps.ts';
 import { goOffline, useShop } from '#tests/till.ts';
 
 const shop = useShop();
-
-async function openRegister(viewport = { width: 1366, height: 768 }): Promise<Page> {
-  const page = await shop.openTill('/auth/login', { viewport });
-  await signIn(page, 'akosua');
-  await page.getByRole('article').first().waitFor();
-  return page;
-}
 
 const cartOf = (page: Page) => page.getByRole('complementary', { name: 'Cart' });
 
@@ -30,7 +14,7 @@ const expectTotal = (page: Page, amount: string) =>
     .toContain(amount);
 
 test('a sale is rung up, paused and resumed by keyboard alone, offline, and outlives a reload', async () => {
-  const page = await openRegister();
+  const page = await shop.openRegister();
   const { keyboard } = page;
   await goOffline(page);
   await addToCart(page, 'Gari, loose');
@@ -59,7 +43,7 @@ test('a sale is rung up, paused and resumed by keyboard alone, offline, and outl
 });
 
 test('the letters of a scan are no shortcuts, and its Enter takes no payment', async () => {
-  const page = await openRegister();
+  const page = await shop.openRegister();
   await page.getByRole('button', { name: /^Add Bread flour 50 kg/ }).click();
   for (const code of ['HC-404', 'CH-404']) {
     await scan(page, code);
@@ -76,7 +60,7 @@ test('the letters of a scan are no shortcuts, and its Enter takes no payment', a
 });
 
 test('a code scanned into a field is neither a quantity nor an amount, and joins no search', async () => {
-  const page = await openRegister();
+  const page = await shop.openRegister();
   const search = page.getByRole('searchbox', { name: 'Search products' });
   await search.fill('rice');
   await scan(page, 'NP-110');
@@ -103,7 +87,7 @@ test('a code scanned into a field is neither a quantity nor an amount, and joins
 });
 
 test('the keys for the drawer and for a sync are heard', async () => {
-  const page = await openRegister();
+  const page = await shop.openRegister();
   await page.getByRole('button', { name: 'Keys' }).click();
   await page.getByText('Open cash drawer (No Sale)').waitFor();
   await page.keyboard.press('F8');
@@ -115,7 +99,7 @@ test('the keys for the drawer and for a sync are heard', async () => {
 });
 
 test('a phone reaches its cart from the bar, and scans there too', async () => {
-  const page = await openRegister({ width: 390, height: 844 });
+  const page = await shop.openRegister('akosua', { viewport: { width: 390, height: 844 } });
   await page.getByRole('button', { name: 'Increase Baked beans 400 g' }).click();
   await page.getByRole('button', { name: 'Increase Tin' }).click();
   await page.getByRole('button', { name: 'Done' }).click();
@@ -128,7 +112,7 @@ test('a phone reaches its cart from the bar, and scans there too', async () => {
 });
 
 test('a second tab shows the stock that the first one has sold', async () => {
-  const first = await openRegister();
+  const first = await shop.openRegister();
   const second = await first.context().newPage();
   await second.goto('/store');
   await typePasscode(second, DEMO_PEOPLE.akosua.passcode);

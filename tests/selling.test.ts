@@ -9,7 +9,6 @@ import {
   openPayment,
   payCash,
   scan,
-  signIn,
   typePasscode,
 } from '#tests/steps.ts';
 import { goOffline, goOnline, useShop } from '#tests/till.ts';
@@ -20,12 +19,6 @@ const shop = useShop();
 /** ₵32.00 and ₵42.00; the floor holds 240 and 144. */
 const RICE = 'Perfumed rice 1 kg';
 const OIL = 'Vegetable oil 1 L';
-
-async function openRegister(person: 'akosua' | 'kwabena' = 'akosua', options = {}): Promise<Page> {
-  const page = await shop.openTill('/auth/login', options);
-  await signIn(page, person);
-  return page;
-}
 
 /** What the cloud has gained since this was called. */
 async function watchCloud() {
@@ -62,7 +55,7 @@ async function startSale(page: Page, goods: string[], customer?: string): Promis
 
 test('the plain road: sign in, one product, cash, and the cloud has the sale', async () => {
   const cloud = await watchCloud();
-  const page = await openRegister();
+  const page = await shop.openRegister();
   await addToCart(page, RICE);
   await openPayment(page);
   await payment(page).getByRole('radio', { name: '₵50 note' }).click();
@@ -78,7 +71,7 @@ test('the plain road: sign in, one product, cash, and the cloud has the sale', a
 
 test('by keyboard alone: scan, Enter, Enter, and the next scan starts the next sale', async () => {
   const cloud = await watchCloud();
-  const page = await openRegister();
+  const page = await shop.openRegister();
   const code = (sku: string) => barcodeOf(demoGood(sku)) ?? '';
   const receipt = page.getByRole('dialog', { name: 'Sale complete' });
   async function scanAndOpen(sku: string, name: string) {
@@ -115,7 +108,7 @@ test('by keyboard alone: scan, Enter, Enter, and the next scan starts the next s
 
 test('on a phone: the keypad, another tender, and back at the register', async () => {
   const cloud = await watchCloud();
-  const page = await openRegister('akosua', { viewport: { width: 390, height: 844 }, hasTouch: true });
+  const page = await shop.openRegister('akosua', { viewport: { width: 390, height: 844 }, hasTouch: true });
   await addToCart(page, RICE);
   await page.getByRole('button', { name: 'Open cart' }).tap();
   await page.getByRole('button', { name: 'Take payment' }).tap();
@@ -132,7 +125,7 @@ test('on a phone: the keypad, another tender, and back at the register', async (
 
 test('in the sheet: a customer is named for a part payment, a delivery asks for one, a sale is paused', async () => {
   const cloud = await watchCloud();
-  const page = await openRegister();
+  const page = await shop.openRegister();
   const sheet = payment(page);
   async function pick(title: string, name: string) {
     const picker = page.getByRole('dialog', { name: title });
@@ -183,7 +176,7 @@ test('in the sheet: a customer is named for a part payment, a delivery asks for 
 
 test('a morning offline with every tender reaches the cloud once, with its stock, tax and balances', async () => {
   const cloud = await watchCloud();
-  const page = await openRegister();
+  const page = await shop.openRegister();
   const sheet = payment(page);
   const press = (name: string) => sheet.getByRole('button', { name, exact: true }).click();
   async function fillCheque(number: string) {
@@ -284,7 +277,7 @@ test('a morning offline with every tender reaches the cloud once, with its stock
 
 test('two tills sell the same goods to the same customer offline, and all agree afterwards', async () => {
   const cloud = await watchCloud();
-  const tills = await Promise.all([openRegister('akosua'), openRegister('kwabena')]);
+  const tills = await Promise.all([shop.openRegister('akosua'), shop.openRegister('kwabena')]);
   await Promise.all(
     tills.map(async (page, index) => {
       await goOffline(page);
@@ -340,7 +333,7 @@ function dieAt(moment: string): void {
 
 test.each(['before the commit', 'after the commit'])('a page killed %s sells once', async (moment) => {
   const cloud = await watchCloud();
-  const dying = await openRegister();
+  const dying = await shop.openRegister();
   await goOffline(dying);
   await startSale(dying, [RICE, OIL], 'Akua Donkor');
   await openPayment(dying);

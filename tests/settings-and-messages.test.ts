@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import { DEMO_OUTLETS, DEMO_PEOPLE } from '#tests/cloud.ts';
 import { goTo, press, sees, unlockAs } from '#tests/steps.ts';
-import { useShop } from '#tests/till.ts';
+import { openPushLine, useShop } from '#tests/till.ts';
 
 const shop = useShop({ akosua: 'adum', abena: 'adum' });
 
@@ -24,27 +24,13 @@ test('an announcement is acknowledged at the till; a pushed suspension then sign
   await office.getByRole('button', { name: 'Stock count on Saturday' }).click();
   await sees(office, /^1 of \d+ acknowledged$/);
 
-  const devtools = await till.context().newCDPSession(till);
-  const registrationId = new Promise<string>((resolve) =>
-    devtools.on('ServiceWorker.workerRegistrationUpdated', ({ registrations: [first] }) => {
-      if (first) resolve(first.registrationId);
-    }),
-  );
-  await devtools.send('ServiceWorker.enable');
+  const push = await openPushLine(till);
   await till.waitForFunction(() => navigator.serviceWorker.controller?.state === 'activated');
 
   // Only the member list is refused, so nothing but the push can tell the till.
   await till.context().route('**/staff?*', (route) => route.fulfill({ status: 403, json: { reason: 'suspended' } }));
   const about = { store_id: DEMO_OUTLETS.adum.id, user_id: DEMO_PEOPLE.akosua.id, suspensionReason: 'Short drawer' };
-  const data = JSON.stringify({
-    silent: true,
-    data: { type: 'sync', scope: 'members', reason: 'suspended', ...about },
-  });
-  await devtools.send('ServiceWorker.deliverPushMessage', {
-    origin: shop.url,
-    registrationId: await registrationId,
-    data,
-  });
+  await push({ silent: true, data: { type: 'sync', scope: 'members', reason: 'suspended', ...about } });
   await sees(till, 'Your access has been suspended: Short drawer.');
   await press(till, 'OK');
   await till.waitForURL('**/auth/login');

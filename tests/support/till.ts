@@ -10,7 +10,7 @@ import { launchBrowser } from './browser.ts';
 import { TEST_PAGES } from './build-pages.ts';
 import { type DemoOutletKey, type DemoPersonKey, startTestCloud, type TestCloud } from './cloud.ts';
 import { deviceAt, enterAs, type SavedDevice, saveDevice } from './signed-in.ts';
-import { unlockAs } from './steps.ts';
+import { signIn, unlockAs } from './steps.ts';
 
 /** The built pages and a fresh demo cloud on one address, as `npm start` serves them. */
 export async function startShop(pagesDir = TEST_PAGES, dataFile = ':memory:', seed?: Seed) {
@@ -23,6 +23,8 @@ export interface Shop<Person extends DemoPersonKey = never> {
   url: string;
   /** A device of its own. For a second tab on it: `page.context().newPage()`. */
   openTill(path?: string, options?: BrowserContextOptions): Promise<Page>;
+  /** A device of its own, signed in at the register. */
+  openRegister(person?: DemoPersonKey, options?: BrowserContextOptions): Promise<Page>;
   /** This person's device, signed in and unlocked. There is one a person, so open it once in a test. */
   openAs(person: Person, path?: string, options?: BrowserContextOptions): Promise<Page>;
 }
@@ -55,6 +57,12 @@ export function useShop<Person extends DemoPersonKey = never>(
       context.on('weberror', (failure) => errors.push(failure.error().stack ?? failure.error().message));
       const page = await context.newPage();
       await page.goto(path);
+      return page;
+    },
+    async openRegister(person = 'akosua', options = {}) {
+      const page = await shop.openTill('/auth/login', options);
+      await signIn(page, person);
+      await page.getByRole('article').first().waitFor();
       return page;
     },
     async openAs(person, path = '/', options = {}) {
@@ -141,3 +149,19 @@ export async function cutOff(page: Page): Promise<() => Promise<void>> {
 }
 
 export const goOnline = (page: Page): Promise<void> => page.context().setOffline(false);
+
+/** Stands in for the push service: what it returns sends a message to the page's service worker. */
+export async function openPushLine(page: Page): Promise<(message: object) => Promise<void>> {
+  const devtools = await page.context().newCDPSession(page);
+  const registrationId = new Promise<string>((resolve) =>
+    devtools.on('ServiceWorker.workerRegistrationUpdated', ({ registrations: [first] }) => {
+      if (first) resolve(first.registrationId);
+    }),
+  );
+  await devtools.send('ServiceWorker.enable');
+  return async (message) => {
+    const { origin } = new URL(page.url());
+    const push = { origin, registrationId: await registrationId, data: JSON.stringify(message) };
+    await devtools.send('ServiceWorker.deliverPushMessage', push);
+  };
+}

@@ -1,4 +1,5 @@
 import { useMemo, useState } from 'react';
+import { Chips } from '#features/shared/chips.tsx';
 import { useLocalQuery } from '#features/shared/use-local-query.ts';
 import { formatCurrency } from '#lib/money.ts';
 import { parseTimeMs } from '#lib/time.ts';
@@ -15,8 +16,6 @@ import {
   type Column,
   DataTable,
   EmptyState,
-  FilterChip,
-  HorizontalCarouselScrollView,
   LoadState,
   Money,
   NoResults,
@@ -132,11 +131,7 @@ export function CreditTab(props: CreditTabProps) {
     >
       {({ transactions }) => (
         <>
-          <HorizontalCarouselScrollView role="group" aria-label="Kind of entry">
-            {CREDIT_LEDGER_FILTERS.map(({ key, label }) => (
-              <FilterChip key={key} label={label} selected={key === filter} onPress={() => setFilter(key)} />
-            ))}
-          </HorizontalCarouselScrollView>
+          <Chips label="Kind of entry" options={CREDIT_LEDGER_FILTERS} value={filter} onChange={setFilter} />
           {transactions.length >= SEARCH_FROM_ROWS && (
             <SearchField placeholder="Search amount, note or date" value={query} onChange={setQuery} />
           )}

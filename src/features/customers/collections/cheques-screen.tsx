@@ -1,4 +1,5 @@
 import { useState } from 'react';
+import { Chips } from '#features/shared/chips.tsx';
 import { useLocalQuery } from '#features/shared/use-local-query.ts';
 import { formatCurrency } from '#lib/money.ts';
 import {
@@ -15,8 +16,6 @@ import {
   Avatar,
   DetailPane,
   EmptyState,
-  FilterChip,
-  HorizontalCarouselScrollView,
   ListPane,
   ListRow,
   LoadState,
@@ -117,11 +116,7 @@ export function ChequesScreen({ storeId, currencyCode, countryCode }: ChequesScr
       }
     >
       <Stack gap="sm">
-        <HorizontalCarouselScrollView role="group" aria-label="Filter cheques">
-          {CHEQUE_FILTER_CHIPS.map(({ id, label }) => (
-            <FilterChip key={id} label={label} selected={id === filter} onPress={() => setFilter(id)} />
-          ))}
-        </HorizontalCarouselScrollView>
+        <Chips label="Filter cheques" options={CHEQUE_FILTER_CHIPS} value={filter} onChange={setFilter} />
         <Text as="p" variant="sm" tone="muted">
           Pending cheques do not count in Sales until cleared.
         </Text>

@@ -1,18 +1,8 @@
 import { useState } from 'react';
+import { Chips } from '#features/shared/chips.tsx';
 import { dotted } from '#lib/values.ts';
 import { type CounterTicket, isTicketClosed } from '#services/sales/fulfilment/counter/counter-ticket.ts';
-import {
-  Card,
-  FilterChip,
-  Grid,
-  HorizontalCarouselScrollView,
-  Money,
-  Row,
-  SelectField,
-  Stack,
-  StatusBadge,
-  Text,
-} from '#ui/index.ts';
+import { Card, Grid, Money, Row, SelectField, Stack, StatusBadge, Text } from '#ui/index.ts';
 import { nextTicketQueueUsesPicker, ticketQueuePosition } from '../serve/ticket-route.ts';
 import { FulfillmentStatusMark } from '../status-mark.tsx';
 
@@ -71,15 +61,6 @@ export function QueueStrip({ tickets, currentId, onSelect }: QueueProps & { curr
     options.map(({ id }) => id),
     currentId,
   );
-  if (usesPicker)
-    return (
-      <SelectField label={`Ticket ${index} of ${total}`} options={options} value={currentId} onChange={onSelect} />
-    );
-  return (
-    <HorizontalCarouselScrollView role="group" aria-label={`Ticket ${index} of ${total}`}>
-      {options.map(({ id, label }) => (
-        <FilterChip key={id} label={label} selected={id === currentId} onPress={() => onSelect(id)} />
-      ))}
-    </HorizontalCarouselScrollView>
-  );
+  const Picker = usesPicker ? SelectField : Chips;
+  return <Picker label={`Ticket ${index} of ${total}`} options={options} value={currentId} onChange={onSelect} />;
 }

@@ -1,6 +1,7 @@
 import { useState } from 'react';
 import { usePermission } from '#features/auth/use-permission.ts';
 import { useScopeOutletId } from '#features/inventory/scope/use-location-scope.ts';
+import { Chips } from '#features/shared/chips.tsx';
 import { useCloudQuery } from '#features/shared/use-cloud-query.ts';
 import { Redirect, router } from '#features/shell/navigation.tsx';
 import { mayOpen } from '#features/shell/routing/route-rights.ts';
@@ -11,8 +12,6 @@ import {
   Card,
   DetailPane,
   EmptyState,
-  FilterChip,
-  HorizontalCarouselScrollView,
   KeyValueList,
   Row,
   StatusBadge,
@@ -63,16 +62,15 @@ export function WarehouseSuppliersScreen() {
       of={suppliers}
       search={{ value: search, onChange: setSearch, placeholder: SUPPLIERS_SEARCH_PLACEHOLDER }}
       summary={
-        <HorizontalCarouselScrollView role="group" aria-label="Supplier metrics">
-          {SUPPLIERS_KPI_CHIPS.map(({ id, label }) => (
-            <FilterChip
-              key={id}
-              label={suppliersKpiChipLabel(label, filterSuppliersByKpi(searched, id).length)}
-              selected={id === chip}
-              onPress={() => setChip(id)}
-            />
-          ))}
-        </HorizontalCarouselScrollView>
+        <Chips
+          label="Supplier metrics"
+          options={SUPPLIERS_KPI_CHIPS.map(({ id, label }) => ({
+            id,
+            label: suppliersKpiChipLabel(label, filterSuppliersByKpi(searched, id).length),
+          }))}
+          value={chip}
+          onChange={setChip}
+        />
       }
       syncMessage={SUPPLIERS_SYNC_MESSAGE}
       countLine={countLine(rows.length, 'SUPPLIER', search)}

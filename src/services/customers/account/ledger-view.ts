@@ -8,13 +8,13 @@ import type { CreditTransaction } from '../types.ts';
 type Text = string | null | undefined;
 
 export const CREDIT_LEDGER_FILTERS = [
-  { key: 'all', label: 'All' },
-  { key: 'debit', label: 'Due' },
-  { key: 'payment', label: 'Received' },
-  { key: 'mobile_money', label: 'MoMo' },
-  { key: 'cheque', label: 'Cheque' },
-  { key: 'credit', label: 'Store credit' },
-  { key: 'adjustment', label: 'Adjustment' },
+  { id: 'all', label: 'All' },
+  { id: 'debit', label: 'Due' },
+  { id: 'payment', label: 'Received' },
+  { id: 'mobile_money', label: 'MoMo' },
+  { id: 'cheque', label: 'Cheque' },
+  { id: 'credit', label: 'Store credit' },
+  { id: 'adjustment', label: 'Adjustment' },
 ] as const;
 
 export const LEGACY_PAYMENT_ORDER_TRACKING_LABEL =
@@ -31,7 +31,7 @@ export function getCreditTypeLabel(type: string, chequeDetails?: unknown): strin
   const status = type === 'cheque' ? chequeStatus(parseChequeDetails(chequeDetails)) : null;
   if (status === 'pending') return 'Cheque · received';
   if (status === 'deposited' || status === 'cleared' || status === 'bounced') return `Cheque · ${status}`;
-  return CREDIT_LEDGER_FILTERS.find(({ key }) => key === type)?.label ?? type;
+  return CREDIT_LEDGER_FILTERS.find(({ id }) => id === type)?.label ?? type;
 }
 
 export const resolveCreditOrderId = (row: Pick<CreditTransaction, 'transaction_id' | 'notes'>): string | null =>
