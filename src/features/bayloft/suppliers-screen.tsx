@@ -1,13 +1,12 @@
 import { useState } from 'react';
+import { holdsSearch } from '#lib/search.ts';
 import type { BayloftSupplier } from '#services/bayloft/model.ts';
 import { AvatarListRow, EmptyState, NoResults, VirtualGrid } from '#ui/index.ts';
 import { BayloftScreen } from './kit/bayloft-screen.tsx';
 import { useSuppliers } from './use-suppliers.ts';
 
-function filterBayloftSuppliersBySearch(suppliers: readonly BayloftSupplier[], query: string) {
-  const wanted = query.trim().toLowerCase();
-  return suppliers.filter(({ name, area }) => [name, area].some((text) => text.toLowerCase().includes(wanted)));
-}
+const filterBayloftSuppliersBySearch = (suppliers: readonly BayloftSupplier[], query: string) =>
+  suppliers.filter(({ name, area }) => holdsSearch(query, name, area));
 
 export function SuppliersScreen() {
   const { suppliers, loading } = useSuppliers();

@@ -2,6 +2,7 @@ import { useState } from 'react';
 import { useCloudQuery } from '#features/shared/use-cloud-query.ts';
 import { useRouteParams } from '#features/shell/navigation.tsx';
 import { localDateString } from '#lib/dates.ts';
+import { holdsSearch } from '#lib/search.ts';
 import { bookPriceKey } from '#services/catalog/price-book.ts';
 import { previewTill } from '#services/catalog/till-preview.ts';
 import { formatPartnerMoney, sortPartnersForList } from '#services/partners/partner-text.ts';
@@ -85,15 +86,14 @@ function Preview({ partner, partners, books }: { partner: Partner; partners: Par
 function BookPrices({ bookId }: { bookId: string }) {
   const prices = useCloudQuery(bookPricesQuery, { storeId: useGatedScope().storeId, bookId });
   const [search, setSearch] = useState('');
-  const text = search.trim().toLowerCase();
-  const found = prices.data?.filter(({ name, sku }) => `${name} ${sku ?? ''}`.toLowerCase().includes(text)) ?? [];
+  const found = prices.data?.filter(({ name, sku }) => holdsSearch(search, `${name} ${sku ?? ''}`)) ?? [];
   return (
     <Section title="Member prices" hint="Everything else sells at this outlet's usual price.">
       <SearchField placeholder="Search products" value={search} onChange={setSearch} />
       <LoadState
         of={prices}
         isEmpty={() => found.length === 0}
-        empty={text ? 'No book price matches.' : 'This book has no prices yet.'}
+        empty={search.trim() ? 'No book price matches.' : 'This book has no prices yet.'}
       >
         {() => (
           <VirtualList

@@ -3,11 +3,11 @@ import { usePermission } from '#features/auth/use-permission.ts';
 import { useLocalQuery } from '#features/shared/use-local-query.ts';
 import { router, useSafeBackHandler } from '#features/shell/navigation.tsx';
 import { buildCsv, spreadsheetText } from '#lib/csv.ts';
+import { holdsSearch } from '#lib/search.ts';
 import { asRecord, errorMessage, firstText } from '#lib/values.ts';
 import type { ProductListRow } from '#services/catalog/product-list.ts';
 import { loadGlobalUnitCatalog } from '#services/catalog/units/unit-catalog.ts';
 import { reportExportService } from '#services/reports/report-export.ts';
-import { holdsSearch } from '#services/warehouse/form-lines.ts';
 import {
   Button,
   Icon,

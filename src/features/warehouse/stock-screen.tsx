@@ -6,9 +6,9 @@ import { useScopeOutletId } from '#features/inventory/scope/use-location-scope.t
 import { usePackagingStacks } from '#features/inventory/use-packaging-stacks.ts';
 import { Chips } from '#features/shared/chips.tsx';
 import { useLocalQuery } from '#features/shared/use-local-query.ts';
+import { holdsSearch } from '#lib/search.ts';
 import { formatStockBaseSecondary } from '#services/inventory/packaging.ts';
 import { formatStockStatusLabel } from '#services/inventory/stock-status.ts';
-import { holdsSearch } from '#services/warehouse/form-lines.ts';
 import {
   listWarehouseStock,
   type WarehouseStockItem,

@@ -1,6 +1,7 @@
 // Opening stock is for a place that holds none of a product and has no record of it. Pass the snapshot's
 // `stockRecords` as `documents`.
 import { oncePer } from '#lib/once-per.ts';
+import { holdsSearch } from '#lib/search.ts';
 import {
   type BayloftBalances,
   type BayloftPlace,
@@ -123,7 +124,5 @@ export const openingDraftLines = (
 export const openingLinesHaveQty = (product: BayloftProduct, lines: Lines): boolean =>
   lines.some((line) => openingLineBaseQty(product, line) > 0);
 
-export function productMatchesOpeningQuery({ name, sku, barcode, uoms }: BayloftProduct, query: string): boolean {
-  const wanted = query.trim().toLowerCase();
-  return [name, sku, barcode, ...uoms.map(({ label }) => label)].some((text) => text.toLowerCase().includes(wanted));
-}
+export const productMatchesOpeningQuery = ({ name, sku, barcode, uoms }: BayloftProduct, query: string): boolean =>
+  holdsSearch(query, name, sku, barcode, ...uoms.map(({ label }) => label));

@@ -1,4 +1,5 @@
 import { normalizeDefaultCountry } from '#lib/phone-keys.ts';
+import { holdsSearch } from '#lib/search.ts';
 import { asRecords, firstText, statusWord } from '#lib/values.ts';
 
 export interface ChequeBank {
@@ -55,7 +56,7 @@ export function banksForStoreCountry(
 
 /** @public */
 export const filterBanksByQuery = (banks: readonly ChequeBank[], query: string): ChequeBank[] =>
-  banks.filter(({ code, name }) => [name, code].some((text) => text.toLowerCase().includes(statusWord(query))));
+  banks.filter(({ code, name }) => holdsSearch(query, name, code));
 
 /** A cheque may have been taken with the built-in list, before the cloud's came. An unknown bank shows its code. */
 export function chequeBankName(banks: readonly ChequeBank[], bankCode: string | null | undefined): string | null {

@@ -2,6 +2,7 @@
 import { withLocalDb } from '#db/connection.ts';
 import type { LocalDb } from '#db/types.ts';
 import { attempt } from '#lib/attempt.ts';
+import { holdsSearch } from '#lib/search.ts';
 import { DAY_MS, nowMs, parseTimeMs } from '#lib/time.ts';
 import { firstText, statusWord, sumBy } from '#lib/values.ts';
 import { isSalesRepJob } from '#services/auth/permissions/jobs.ts';
@@ -83,8 +84,7 @@ export function filterCustomerOutstandingRows(rows: readonly CustomerOutstanding
   const digits = /^0[\d\s]{2,}$/.test(text) ? text.replace(/^0|\s/g, '') : null;
   return rows.filter(
     ({ name, phone, customerId }) =>
-      [name, phone, customerId].some((field) => field?.toLowerCase().includes(text)) ||
-      (digits !== null && phone?.includes(digits)),
+      holdsSearch(search, name, phone, customerId) || (digits !== null && phone?.includes(digits)),
   );
 }
 

@@ -2,6 +2,7 @@
 import { withLocalDb } from '#db/connection.ts';
 import { escapeLike } from '#db/like.ts';
 import { customerPhoneKey, storedPhonePart } from '#lib/phone-keys.ts';
+import { holdsSearch } from '#lib/search.ts';
 import { isFlagOn } from '#lib/values.ts';
 
 export const MEMBER_SEARCH_MIN_LENGTH = 2;
@@ -50,7 +51,7 @@ function matches(record: Searchable, texts: (Text | undefined)[], query: string,
   const text = query.trim().toLowerCase();
   if (record.deleted_at || text.length < MEMBER_SEARCH_MIN_LENGTH) return false;
   const key = customerPhoneKey(text, country);
-  return texts.some((each) => each?.toLowerCase().includes(text)) || (key !== null && key === record.phone_key);
+  return holdsSearch(text, ...texts) || (key !== null && key === record.phone_key);
 }
 
 export const profileMatchesQuery = (

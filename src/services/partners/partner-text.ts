@@ -1,6 +1,7 @@
 // How partners read on a screen.
 import { formatCurrency } from '#lib/money.ts';
 import { counted } from '#lib/quantity.ts';
+import { holdsSearch } from '#lib/search.ts';
 import { asRecord, dotted, firstNumber, firstText } from '#lib/values.ts';
 import type { Partner } from './partners-api.ts';
 
@@ -100,10 +101,8 @@ export function partnerStatus({ is_active, active_at_outlet }: Partner) {
 export const sortPartnersForList = (partners: readonly Partner[]): Partner[] =>
   partners.toSorted((a, b) => a.name.localeCompare(b.name));
 
-export function filterPartnersByName(partners: Partner[], query: string): Partner[] {
-  const text = query.trim().toLowerCase();
-  return text ? partners.filter(({ name }) => name.toLowerCase().includes(text)) : partners;
-}
+export const filterPartnersByName = (partners: Partner[], query: string): Partner[] =>
+  partners.filter(({ name }) => holdsSearch(query, name));
 
 /** Sub-partners count too: a book that reads as unused invites its deletion. */
 export function partnerNamesByBook(partners: readonly Partner[]): Map<string | null, string[]> {

@@ -5,6 +5,7 @@ import { attempt } from '#lib/attempt.ts';
 import { storeInstantMillis } from '#lib/calendar/index.ts';
 import { wholeCents } from '#lib/money.ts';
 import { roundQuantity } from '#lib/quantity.ts';
+import { holdsSearch } from '#lib/search.ts';
 import { DAY_MS, nowMs } from '#lib/time.ts';
 import { firstNumber, firstText, sumBy } from '#lib/values.ts';
 import { listLocalSellableProducts, type ProductListRow } from '#services/catalog/product-list.ts';
@@ -158,7 +159,7 @@ export const topStockHoldings = <T extends { costValueCents: number }>(rows: rea
   rows.toSorted(byCostValue).slice(0, count);
 
 export const stockOnHandRowMatchesQuery = ({ name, sku, category }: StockOnHand, query: string): boolean =>
-  [name, sku, category].some((text) => text.toLowerCase().includes(query.trim().toLowerCase()));
+  holdsSearch(query, name, sku, category);
 
 export const stockCategoryRollupMatchesQuery = ({ category }: CategoryRollup, query: string): boolean =>
-  category.toLowerCase().includes(query.trim().toLowerCase());
+  holdsSearch(query, category);

@@ -63,9 +63,3 @@ export const itemOfLine = (product: FormProduct, uomId: string) => ({
 
 export const productWithCode = (products: readonly FormProduct[], code: string) =>
   products.find(({ barcode, sku }) => barcode === code || sku === code);
-
-/** Whether one of the texts holds the search, in any case. */
-export function holdsSearch(search: string, ...texts: (string | null | undefined)[]): boolean {
-  const query = search.trim().toLowerCase();
-  return !query || texts.some((text) => text?.toLowerCase().includes(query));
-}

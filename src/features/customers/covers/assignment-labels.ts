@@ -1,6 +1,7 @@
 // The words and small rules of the Assignment screen.
 import { localDateString } from '#lib/dates.ts';
 import { counted } from '#lib/quantity.ts';
+import { holdsSearch } from '#lib/search.ts';
 import { DAY_MS, nowMs, parseTimeMs } from '#lib/time.ts';
 import { dotted, firstText, statusWord } from '#lib/values.ts';
 import {
@@ -93,10 +94,8 @@ export function destinationOptions(reps: Reps, source: OwnerFilter, mode: Assign
   return mode === 'perm' ? [...others, STORE_POOL_DEST] : others;
 }
 
-export const filterAssignmentCustomersBySearch = (rows: readonly BookRow[], search: string): BookRow[] => {
-  const query = statusWord(search);
-  return rows.filter((row) => [row.name, row.area, row.ownerName].some((text) => text?.toLowerCase().includes(query)));
-};
+export const filterAssignmentCustomersBySearch = (rows: readonly BookRow[], search: string): BookRow[] =>
+  rows.filter((row) => holdsSearch(search, row.name, row.area, row.ownerName));
 
 export const assignmentReasonChipLabel = (reason: string): string => reason.split(' / ')[0] ?? reason;
 

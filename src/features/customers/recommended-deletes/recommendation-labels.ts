@@ -1,5 +1,6 @@
+import { holdsSearch } from '#lib/search.ts';
 import { parseTimeMs } from '#lib/time.ts';
-import { firstText, statusWord } from '#lib/values.ts';
+import { firstText } from '#lib/values.ts';
 import { UNNAMED_REP } from '#services/customers/book-labels.ts';
 import type { CustomerDeleteRecommendation } from '#services/customers/delete-recommendations.ts';
 
@@ -20,7 +21,7 @@ export const toRecommendationRow = (recommendation: CustomerDeleteRecommendation
 export type RecommendationRow = ReturnType<typeof toRecommendationRow>;
 
 export const filterRecommendedDeletesBySearch = (rows: readonly RecommendationRow[], search: string) =>
-  rows.filter(({ customer, rep, reason }) => `${customer} ${rep} ${reason}`.toLowerCase().includes(statusWord(search)));
+  rows.filter(({ customer, rep, reason }) => holdsSearch(search, `${customer} ${rep} ${reason}`));
 
 export const recommendedDeletesConfirmMessage = ({ customer }: RecommendationRow): string =>
   `Permanently delete ${customer}? This cannot be undone.`;

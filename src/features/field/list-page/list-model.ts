@@ -1,4 +1,5 @@
 // What roster, open visits, ledger and Van Inventory do alike: a search, chips that count, a line that says how many.
+import { holdsSearch } from '#lib/search.ts';
 export const ALL = 'all';
 
 export interface ListModel<Row> {
@@ -11,10 +12,8 @@ export interface ListModel<Row> {
 
 export const toggleChip = (current: string, pressed: string): string => (pressed === current ? ALL : pressed);
 
-export function filterBySearch<Row>(model: ListModel<Row>, rows: readonly Row[], search: string): Row[] {
-  const text = search.trim().toLowerCase();
-  return rows.filter((row) => !text || model.searchTexts(row).filter(Boolean).join(' ').toLowerCase().includes(text));
-}
+export const filterBySearch = <Row>(model: ListModel<Row>, rows: readonly Row[], search: string): Row[] =>
+  rows.filter((row) => holdsSearch(search, model.searchTexts(row).filter(Boolean).join(' ')));
 
 export const filterByChip = <Row>(model: ListModel<Row>, rows: readonly Row[], chip: string): Row[] =>
   rows.filter((row) => chip === ALL || model.chipOf?.(row) === chip);

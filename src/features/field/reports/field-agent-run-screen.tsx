@@ -7,6 +7,7 @@ import { Chips } from '#features/shared/chips.tsx';
 import { router } from '#features/shell/navigation.tsx';
 import { fieldAgentColor, formatClockRange, formatDwellSeconds, mapPoint } from '#lib/field/visit-map.ts';
 import { wholeCents } from '#lib/money.ts';
+import { holdsSearch } from '#lib/search.ts';
 import { dotted, firstNumber, firstText, type JsonRecord } from '#lib/values.ts';
 import { canDrillToFieldLedger } from '#services/auth/permissions/field-grants.ts';
 import { runLedgerHref } from '#services/field/ledger/ledger-drill.ts';
@@ -176,7 +177,7 @@ export function FieldAgentRunScreen({ onBack }: { onBack?(): void }) {
       chartTitle="Map"
       tableTitle="Stops"
       tableHint="Pick a stop for what was sold, collected and booked there."
-      rows={stops.filter((stop) => stop.customer.toLowerCase().includes(search.trim().toLowerCase()))}
+      rows={stops.filter((stop) => holdsSearch(search, stop.customer))}
       keyExtractor={(stop) => stop.id}
       onRowPress={(stop) => pick(stop.id)}
       columns={[

@@ -1,4 +1,5 @@
 import { counted, roundQuantity } from '#lib/quantity.ts';
+import { holdsSearch } from '#lib/search.ts';
 import { dotted, sumBy } from '#lib/values.ts';
 import { sanitizeStockQtyInput } from '#services/inventory/stock-entry.ts';
 import type { IsolationRow } from '#services/warehouse/isolation.ts';
@@ -49,9 +50,7 @@ export const isolationRowSubtitle = (row: IsolationRow): string =>
 export const isolationUnitsLabel = (quantity: number): string => counted(quantity, 'unit');
 
 export const filterIsolationBySearch = (rows: readonly IsolationRow[], query: string): IsolationRow[] =>
-  rows.filter((row) =>
-    [row.product_name, row.sku, row.barcode].join(' ').toLowerCase().includes(query.trim().toLowerCase()),
-  );
+  rows.filter((row) => holdsSearch(query, [row.product_name, row.sku, row.barcode].join(' ')));
 
 export const isolationDepotTotalUnits = (rows: readonly IsolationRow[]): number =>
   roundQuantity(sumBy(rows, (row) => row.quantity_base));

@@ -4,7 +4,7 @@ import { PaginationBar } from '#features/reports/frame/report-data-table.tsx';
 import { useCloudQuery } from '#features/shared/use-cloud-query.ts';
 import { useTillCurrency } from '#features/till/use-till-currency.ts';
 import { attemptSync } from '#lib/attempt.ts';
-import { statusWord } from '#lib/values.ts';
+import { holdsSearch } from '#lib/search.ts';
 import { keyValueStorage } from '#platform/storage.ts';
 import type { Campaign } from '#services/marketplace/promotions/campaign-api.ts';
 import { campaignProductsQuery } from '#services/marketplace/queries.ts';
@@ -66,11 +66,9 @@ export function CampaignProducts({ storeId, campaign, hint, top }: CampaignProdu
   );
   const [boxRef, { width }] = useBoxSize();
 
-  const needle = statusWord(search);
   const rows = products.filter(
     ({ name, sku, subscription }) =>
-      (chip === 'all' || Boolean(subscription) === (chip === 'opted_in')) &&
-      [name, sku].some((text) => text?.toLowerCase().includes(needle)),
+      (chip === 'all' || Boolean(subscription) === (chip === 'opted_in')) && holdsSearch(search, name, sku),
   );
   const asCards = shouldUsePromotionsProductCards(width, mode);
   const pageSize = asCards ? GRID_PAGE_SIZE : LIST_PAGE_SIZE;

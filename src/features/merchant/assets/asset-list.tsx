@@ -4,6 +4,7 @@ import { useCloudQuery } from '#features/shared/use-cloud-query.ts';
 import { useSettled } from '#features/shared/use-settled.ts';
 import { router } from '#features/shell/navigation.tsx';
 import { counted } from '#lib/quantity.ts';
+import { holdsSearch } from '#lib/search.ts';
 import type { PermissionCheck } from '#services/auth/permissions/role-table.ts';
 import { merchantCatalogsQuery } from '#services/catalog/queries.ts';
 import { merchantAssetsQuery } from '#services/merchant/assets/queries.ts';
@@ -30,7 +31,7 @@ export function AssetList({ merchantId, can }: { merchantId: string; can: Permis
   const [typed, setTyped] = useState('');
   const [chosenCatalog, setCatalogId] = useState<string | null>(null);
   const [open, setOpen] = useState<{ dialog: 'edit' | 'remove' | 'retire'; asset: MerchantAsset }>();
-  const search = useSettled(typed).trim();
+  const search = useSettled(typed);
   const catalogId = filter === 'product' ? chosenCatalog : null;
   const list = useCloudQuery(merchantAssetsQuery, { merchantId, catalogId, search });
   const catalogs = useCloudQuery(merchantCatalogsQuery, { merchantId }).data;
@@ -41,7 +42,7 @@ export function AssetList({ merchantId, can }: { merchantId: string; can: Permis
   const isShown = (type: AssetType) => filter === 'all' || filter === type;
   // The cloud has searched the products.
   const isFound = ({ type, name, code, param1, param2 }: MerchantAsset) =>
-    type === 'product' || [name, code, param1, param2].join(' ').toLowerCase().includes(search.toLowerCase());
+    type === 'product' || holdsSearch(search, [name, code, param1, param2].join(' '));
   const rows = list.data?.assets.filter((asset) => isShown(asset.type) && isFound(asset)) ?? [];
   const failed = FILTERS.filter(({ id }) => id !== 'all' && isShown(id) && list.data?.failed.includes(id));
 

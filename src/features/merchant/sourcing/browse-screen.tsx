@@ -1,8 +1,8 @@
 import { useState } from 'react';
 import { router } from '#features/shell/navigation.tsx';
+import { holdsSearch } from '#lib/search.ts';
 import { NEAR_ME_REGION } from '#services/merchant/sourcing/offers.ts';
 import { MOCK_PRODUCTS, type SourcingProduct } from '#services/merchant/sourcing/sample-data.ts';
-import { holdsSearch } from '#services/warehouse/form-lines.ts';
 import { Button, FilterChip, Grid, NoResults, Row, SearchField, Segmented, Stack } from '#ui/index.ts';
 import { ProductGridCard, ProductListCard } from './product-cards.tsx';
 import { CartSheet, ComparisonSheet } from './sheets.tsx';

@@ -1,4 +1,5 @@
 import { type ReactNode, useId, useState } from 'react';
+import { holdsSearch } from '#lib/search.ts';
 import { Button, Checkbox, Radio, SearchField, Section, Stack, Text } from '#ui/index.ts';
 import { type OutletSelection, toggleOutletSelection } from '../frame/outlet-scope.ts';
 
@@ -12,9 +13,8 @@ export function filterOutletOptions(
   query: string,
   selectedId?: string | null,
 ): OutletOption[] {
-  const wanted = query.trim().toLocaleLowerCase();
   return outlets
-    .filter(({ name }) => name.toLocaleLowerCase().includes(wanted))
+    .filter(({ name }) => holdsSearch(query, name))
     .sort((a, b) => Number(b.id === selectedId) - Number(a.id === selectedId) || a.name.localeCompare(b.name));
 }
 

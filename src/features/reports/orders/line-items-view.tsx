@@ -1,5 +1,6 @@
 import { useMemo, useState } from 'react';
 import { formatLineQuantityWithUnit, formatQuantityNumber } from '#features/orders/line-quantity.ts';
+import { holdsSearch } from '#lib/search.ts';
 import { firstText } from '#lib/values.ts';
 import { buildLineItemsCsv, buildPickCsv, buildProductsCsv } from '#services/reports/orders/order-csv.ts';
 import { aggregateLineItemsByProduct, type ProductSalesRow } from '#services/reports/orders/product-sales.ts';
@@ -128,14 +129,14 @@ export function LineItemsView(props: ViewProps) {
   const [list, setList] = useState<(typeof LISTS)[number]['id']>('lines');
   const columns = useMemo(() => lineColumns({ currency, timeZone }), [currency, timeZone]);
   const { visible, picker } = useColumnChoice('line-items', props.scope.storeId, columns, DEFAULT_COLUMNS);
-  const needle = report.search.trim().toLowerCase();
+  const { search } = report;
 
   const lines = useMemo(() => {
     const all = soldLines(list === 'warehouse' ? report.rows.filter(isToPick) : report.rows);
     // Who searches for a product wants its lines, not all that was bought with it.
-    const named = all.filter((line) => line.productName.toLowerCase().includes(needle));
+    const named = all.filter((line) => holdsSearch(search, line.productName));
     return named.length > 0 ? named : all;
-  }, [report.rows, list, needle]);
+  }, [report.rows, list, search]);
   const products = useMemo(() => (list === 'products' ? aggregateLineItemsByProduct(lines) : []), [lines, list]);
   const picks = useMemo(() => (list === 'warehouse' ? pickRows(lines) : []), [lines, list]);
 

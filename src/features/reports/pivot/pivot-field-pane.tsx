@@ -1,4 +1,5 @@
 import { type ReactNode, useRef, useState } from 'react';
+import { holdsSearch } from '#lib/search.ts';
 import { toggled } from '#lib/values.ts';
 import {
   assignPivotDim,
@@ -159,7 +160,7 @@ export function PivotFieldPane({ layout, onLayout, filters }: PaneProps) {
           <div className={styles.fields}>
             {ids
               .map((id): PivotDragPayload => ({ kind, id, from: 'catalog' }))
-              .filter((field) => labelOf(field).toLowerCase().includes(search.trim().toLowerCase()))
+              .filter((field) => holdsSearch(search, labelOf(field)))
               .map((field) => (
                 <PivotDragSurface key={field.id} {...asSource(field)}>
                   <Pressable

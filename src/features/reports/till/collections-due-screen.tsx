@@ -1,6 +1,7 @@
 import { useState } from 'react';
 import { buildCustomerDetailHref } from '#features/customers/account/detail-href.ts';
 import { router } from '#features/shell/navigation.tsx';
+import { holdsSearch } from '#lib/search.ts';
 import { nowIso, nowMs } from '#lib/time.ts';
 import type { PermissionKey } from '#services/auth/permissions/role-table.ts';
 import { type CollectionDueRow, listCollectionsDue, summarizeCollections } from '#services/customers/debtors.ts';
@@ -42,8 +43,7 @@ export function CollectionsDueScreen({
   });
   const [search, setSearch] = useState('');
   const { data: debtors = [], money } = report;
-  const wanted = search.trim().toLowerCase();
-  const rows = debtors.filter((row) => row.name.toLowerCase().includes(wanted));
+  const rows = debtors.filter((row) => holdsSearch(search, row.name));
   const { count, dueCents } = summarizeCollections(rows);
   return (
     <ReportFrame<CollectionDueRow>

@@ -1,6 +1,7 @@
 import { useMemo, useState } from 'react';
+import { holdsSearch } from '#lib/search.ts';
 import { dotted } from '#lib/values.ts';
-import { type FormProduct, holdsSearch, productWithCode } from '#services/warehouse/form-lines.ts';
+import { type FormProduct, productWithCode } from '#services/warehouse/form-lines.ts';
 import { Icon, ListRow, SearchField, Sheet, VirtualList } from '#ui/index.ts';
 
 interface FindItemProps {

@@ -6,9 +6,9 @@ import { refreshQueries, useCloudQuery } from '#features/shared/use-cloud-query.
 import { router, useRouteParams } from '#features/shell/navigation.tsx';
 import { formatStoreDate } from '#lib/calendar/index.ts';
 import { formatCurrency } from '#lib/money.ts';
+import { holdsSearch } from '#lib/search.ts';
 import { errorMessage } from '#lib/values.ts';
 import type { Consignment } from '#services/warehouse/consignments.ts';
-import { holdsSearch } from '#services/warehouse/form-lines.ts';
 import { consignmentQuery, consignmentsQuery } from '#services/warehouse/queries.ts';
 import { entryStatusLabel, isPending, isReceived, postReceiveEntry } from '#services/warehouse/receive-entry.ts';
 import {

@@ -1,4 +1,4 @@
-import { holdsSearch } from '#services/warehouse/form-lines.ts';
+import { holdsSearch } from '#lib/search.ts';
 import type { OutletSupplierRow } from '#services/warehouse/suppliers.ts';
 
 const NONE = 'N/A';

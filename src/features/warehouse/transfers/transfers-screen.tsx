@@ -5,7 +5,7 @@ import { useWarehouseAvailability } from '#features/inventory/scope/use-warehous
 import { useCloudQuery } from '#features/shared/use-cloud-query.ts';
 import { router, useRouteParams } from '#features/shell/navigation.tsx';
 import { counted } from '#lib/quantity.ts';
-import { holdsSearch } from '#services/warehouse/form-lines.ts';
+import { holdsSearch } from '#lib/search.ts';
 import { transfersQuery } from '#services/warehouse/queries.ts';
 import type { Transfer } from '#services/warehouse/transfers.ts';
 import { Button, Obstacle, SlimMetricsRibbon, useMasterDetailSplit } from '#ui/index.ts';

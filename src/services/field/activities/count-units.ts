@@ -1,4 +1,5 @@
 // Choosing a product of the van, and the unit that it is counted in.
+import { holdsSearch } from '#lib/search.ts';
 import { firstText } from '#lib/values.ts';
 import type { BagStockLine } from '#services/inventory/van-stock.ts';
 import { getProductUomStacksLocal, type UomStackRow } from '#services/warehouse/unit-stacks.ts';
@@ -16,11 +17,7 @@ export function filterVanBagItems<Line extends Pick<BagStockLine, 'product_name'
   rows: readonly Line[],
   query: string,
 ): readonly Line[] {
-  const text = query.trim().toLowerCase();
-  if (!text) return rows;
-  return rows.filter((row) =>
-    [row.product_name, row.sku, row.barcode].some((field) => field?.toLowerCase().includes(text)),
-  );
+  return rows.filter((row) => holdsSearch(query, row.product_name, row.sku, row.barcode));
 }
 
 export function countUomsFromStack(stack: readonly Partial<UomStackRow>[]): CountUom[] {

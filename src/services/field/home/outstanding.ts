@@ -4,8 +4,9 @@ import { withLocalDb } from '#db/connection.ts';
 import type { TableName } from '#db/schema/index.ts';
 import { isInBusinessDateSet, tillBusinessRange } from '#lib/calendar/index.ts';
 import { nonNegativeCents, wholeCents } from '#lib/money.ts';
+import { holdsSearch } from '#lib/search.ts';
 import { nowMs } from '#lib/time.ts';
-import { firstText, statusWord, sumBy } from '#lib/values.ts';
+import { firstText, sumBy } from '#lib/values.ts';
 import { apiClient } from '#services/cloud/api-client.ts';
 import { apiPath } from '#services/cloud/api-request.ts';
 import { checked, textOrNull } from '#services/cloud/reply.ts';
@@ -139,7 +140,5 @@ export function filterFieldRepOutstandingTicketsByPreset(
 
 export const filterFieldRepOutstandingTickets = (tickets: Tickets, search: string) =>
   tickets.filter(({ customerName, paymentMethod, statusLabel }) =>
-    [customerName, formatPaymentFollowUpMethodLabel(paymentMethod), statusLabel].some((text) =>
-      text.toLowerCase().includes(statusWord(search)),
-    ),
+    holdsSearch(search, customerName, formatPaymentFollowUpMethodLabel(paymentMethod), statusLabel),
   );

@@ -4,7 +4,8 @@ import type { LocalDb } from '#db/types.ts';
 import { storeLocalDayBounds, tillBusinessRange } from '#lib/calendar/index.ts';
 import { COLLECTION_PRED, LIVE_SALE_PRED, OPEN_TICKET_STATUSES, SETTLED_SALE_STATUSES } from '#lib/field/work-sql.ts';
 import { wholeCents } from '#lib/money.ts';
-import { firstNumber, firstText, statusWord, sumBy } from '#lib/values.ts';
+import { holdsSearch } from '#lib/search.ts';
+import { firstNumber, firstText, sumBy } from '#lib/values.ts';
 import { optionalRows } from '../plan/plan-reads.ts';
 import { type FieldHomePreset, orderCountNote } from './copy.ts';
 import { placeHintFromAddress } from './route.ts';
@@ -158,5 +159,5 @@ export async function readTopAccounts(
 
 export const filterFieldHomeTopAccounts = (accounts: readonly TopAccount[], search: string): TopAccount[] =>
   accounts.filter(({ name, placeHint, note }) =>
-    [name, placeHint, note].filter(Boolean).join(' ').toLowerCase().includes(statusWord(search)),
+    holdsSearch(search, [name, placeHint, note].filter(Boolean).join(' ')),
   );

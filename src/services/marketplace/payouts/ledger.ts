@@ -1,6 +1,7 @@
 // The list behind the Payouts screen: each hold, where its money stands, and what the holds add up to.
 import { storeInstantMillis } from '#lib/calendar/index.ts';
 import { nonNegativeCents } from '#lib/money.ts';
+import { holdsSearch } from '#lib/search.ts';
 import { statusWord, sumBy } from '#lib/values.ts';
 import type { OrderTicket } from '#services/reports/orders/tickets.ts';
 import { isPaidOutEvent, sentCentsFromActivity } from './activity.ts';
@@ -99,10 +100,8 @@ export function isInPayoutRange(iso: string | null | undefined, { start, end }: 
   return at >= (start ? Date.parse(start) : -Infinity) && at <= (end ? Date.parse(end) : Infinity);
 }
 
-export function payoutRowMatchesSearch(row: PayoutLedgerRow, search: string): boolean {
-  const needle = statusWord(search);
-  return [row.customerName, row.reference, row.stateLabel].some((text) => text.toLowerCase().includes(needle));
-}
+export const payoutRowMatchesSearch = (row: PayoutLedgerRow, search: string): boolean =>
+  holdsSearch(search, row.customerName, row.reference, row.stateLabel);
 
 export function filterLedgerRows(rows: Rows, filter: PayoutLedgerFilter, range: PayoutRange): PayoutLedgerRow[] {
   return rows.filter((row) => {
@@ -147,13 +146,12 @@ export type PayoutCards = ReturnType<typeof buildPayoutCards>;
 
 /** Only what came in and what was paid out follow the search. Of a batch, only the holds that were found count. */
 export function payoutHeaderFigures({ rows, range, search = '', activityRows }: Figures & { search?: string }) {
-  const needle = statusWord(search);
   const found = rows.filter((row) => payoutRowMatchesSearch(row, search));
   const ids = new Set<string | null>(found.flatMap((row) => [row.id, row.reference]));
   const events = activityRows?.map((event) => {
     const { summary, paymentRef, saleId, items } = event;
     const isFound =
-      [summary, paymentRef, saleId].join(' ').toLowerCase().includes(needle) || ids.has(saleId) || ids.has(paymentRef);
+      holdsSearch(search, [summary, paymentRef, saleId].join(' ')) || ids.has(saleId) || ids.has(paymentRef);
     return isFound
       ? event
       : { ...event, amountCents: sumBy(items, (item) => (ids.has(item.id) ? item.amountCents : 0)) };

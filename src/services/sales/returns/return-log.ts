@@ -3,6 +3,7 @@ import { withLocalDb } from '#db/connection.ts';
 import { jsonOrEmpty } from '#db/json-sql.ts';
 import { sqliteOrderableTimestamp } from '#db/timestamps.ts';
 import { roundQuantity } from '#lib/quantity.ts';
+import { holdsSearch } from '#lib/search.ts';
 import { firstText, sumBy } from '#lib/values.ts';
 import { SQL_OPEN } from '#services/outbox/rules.ts';
 import { IS_STANDING_RETURN } from '../transactions/returns-sql.ts';
@@ -107,24 +108,22 @@ export const buildProductReturnSummaries = (lines: Lines) =>
 
 export type ProductReturnSummary = ReturnType<typeof buildProductReturnSummaries>[number];
 
-const mentions = (query: string, texts: (string | null)[]): boolean =>
-  texts.some((text) => (text ?? '').toLowerCase().includes(query.trim().toLowerCase()));
-
 /** `product` is a product's id, or its name where it has none. */
 export const filterReturnLog = (entries: readonly ReturnLogEntry[], query: string, product?: string | null) =>
   entries.filter(
     (entry) =>
       (!product || entry.productIds.includes(product) || entry.productNames.includes(product)) &&
-      mentions(query, [
+      holdsSearch(
+        query,
         entry.customerName,
         entry.reason,
         entry.productsLabel,
         entry.refundMethod,
         entry.originalTransactionId,
-      ]),
+      ),
   );
 
 export const filterProductSummaries = (summaries: readonly ProductReturnSummary[], query: string) =>
   summaries.filter(({ productName, sku, reasons }) =>
-    mentions(query, [productName, sku, ...reasons.map(({ reason }) => reason)]),
+    holdsSearch(query, productName, sku, ...reasons.map(({ reason }) => reason)),
   );

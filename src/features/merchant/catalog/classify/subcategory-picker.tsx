@@ -1,4 +1,5 @@
 import { useState } from 'react';
+import { holdsSearch } from '#lib/search.ts';
 import { searchChannelLeaves } from '#services/catalog/taxonomy/classifier.ts';
 import type { ChannelTaxonomyIndex } from '#services/catalog/taxonomy/taxonomy-index.ts';
 import { shortLeafLabel } from '#services/catalog/taxonomy/unclassified.ts';
@@ -11,7 +12,7 @@ function leavesFor(index: ChannelTaxonomyIndex, search: string) {
   const ranked = searchChannelLeaves(index, search, MOST_FOUND);
   if (ranked.length > 0) return ranked;
   return index.leaves
-    .filter((leaf) => `${leaf.breadcrumb_path ?? ''} ${leaf.name}`.toLowerCase().includes(search.toLowerCase()))
+    .filter((leaf) => holdsSearch(search, `${leaf.breadcrumb_path ?? ''} ${leaf.name}`))
     .slice(0, MOST_FOUND);
 }
 
