@@ -118,7 +118,6 @@ function TypedQuantity({ name, value, onChange, step = 1, decimals = 0, disabled
       aria-label={`Quantity of ${name}`}
       inputMode={decimals > 0 ? 'decimal' : 'numeric'}
       autoComplete="off"
-      className={styles.value}
       style={{ width: `${text.length + 1}ch` }}
       disabled={disabled}
       value={text}

@@ -28,7 +28,7 @@ const SUGGESTIONS = {
   baseUnit: ['Pack', 'Bottle', 'Tin', 'Sachet', 'Piece', 'Box'],
   purchaseUnit: ['Carton', 'Bag', 'Crate', 'Box', 'Tray', 'Bale'],
 };
-const PRESET_OPTIONS = GH_FMCG_PRESETS.map(({ id, name, category }) => ({ id, label: name, meta: category }));
+const PRESET_OPTIONS = GH_FMCG_PRESETS.map(({ id, name }) => ({ id, label: name }));
 const MONEY = { prefix: 'GHS', inputMode: 'decimal', align: 'end' } as const;
 
 const baseLabelOf = ({ baseUnit }: GuidedSetup): string => baseUnit.trim() || 'Item';

@@ -3,7 +3,6 @@ import { dotted, firstText } from '#lib/values.ts';
 import { formatSellQuantityValue, getMaxSellQuantity, stepSellQuantity } from '#services/till/sell-quantity.ts';
 import { sanitizeQuantityInput } from '#services/till/typed-quantity.ts';
 import { Row, Stack, Stepper, Text } from '#ui/index.ts';
-import styles from './booking-edit.module.css';
 import type { EditLine } from './edit-lines.ts';
 
 interface BookingLineProps {
@@ -53,7 +52,6 @@ export function BookingLine({ line, currency, disabled, onQuantity, onRemove }: 
             aria-label={`Quantity for ${name}`}
             inputMode={line.is_fractional ? 'decimal' : 'numeric'}
             autoComplete="off"
-            className={styles.quantity}
             style={{ width: `${line.quantity.length + 1}ch` }}
             disabled={disabled}
             value={line.quantity}

@@ -4,7 +4,7 @@ import { dotted } from '#lib/values.ts';
 import type { BookingProduct } from '#services/sales/booking-edit/booking-service.ts';
 import { Icon, ListRow, SearchField, Stack, Text } from '#ui/index.ts';
 
-const MOST_SHOWN = 8;
+const MOST_SHOWN = 20;
 
 const keyOf = (unit: BookingProduct) => `${unit.product_id}:${unit.selected_uom_id}`;
 
@@ -19,8 +19,14 @@ interface ProductFinderProps {
 export function ProductFinder({ products, onOrder, currency, onAdd }: ProductFinderProps) {
   const [search, setSearch] = useState('');
   const words = search.toLowerCase().split(/\s+/).filter(Boolean);
-  const matches = ({ product_name: name }: BookingProduct) => words.every((word) => name?.toLowerCase().includes(word));
-  const found = words.length > 0 ? products.filter(matches).slice(0, MOST_SHOWN) : [];
+  const holds =
+    (lead = '') =>
+    ({ product_name: name }: BookingProduct) =>
+      words.every((word) => ` ${name?.toLowerCase()}`.includes(lead + word));
+  // Oil comes before the toilet rolls that hold the same letters.
+  const beginsWord = holds(' ');
+  const matches = words.length > 0 ? products.filter(holds()) : [];
+  const found = matches.toSorted((a, b) => Number(beginsWord(b)) - Number(beginsWord(a))).slice(0, MOST_SHOWN);
   const taken = new Set(onOrder.map(keyOf));
 
   function add(product: BookingProduct) {

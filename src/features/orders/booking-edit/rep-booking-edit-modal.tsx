@@ -17,7 +17,7 @@ import {
 } from '#services/sales/booking-edit/booking-service.ts';
 import { loadOutletTax } from '#services/sales/outlet-tax.ts';
 import type { SalesRecord } from '#services/sales/records/types.ts';
-import { Banner, Button, Checkbox, LoadState, Sheet, Stack, Total, useAction } from '#ui/index.ts';
+import { Banner, Button, Checkbox, confirmLeave, LoadState, Sheet, Stack, Total, useAction } from '#ui/index.ts';
 import { formatOrderDetailTitle } from '../desk/order-words.ts';
 import { BookingLine } from './booking-line.tsx';
 import { addedLine, bookedLine, type EditLine, toSavedItem } from './edit-lines.ts';
@@ -149,7 +149,7 @@ export function RepBookingEditModal({
       title="Edit order"
       subtitle={formatOrderDetailTitle(order.customerName, order.id)}
       busy={save.busy}
-      onClose={onClose}
+      onClose={() => confirmLeave(isChanged, onClose)}
       footer={footer}
     >
       <LoadState of={booking}>

@@ -15,6 +15,7 @@ import {
   ListRow,
   type MenuAction,
   Panel,
+  Row,
   Stack,
   Steps,
   Text,
@@ -118,18 +119,16 @@ export function OrderPanel({ order, steps, corrections, busy, currency, timeZone
         </>
       }
       top={
-        <Stack gap="sm">
-          <ListRow
-            dense
-            className={styles.line}
-            leading={<Avatar name={customerTitle(order)} seed={order.customerId ?? order.id} size={36} />}
-            title={phoneText(order.customerPhone) || customerTitle(order)}
-            subtitle={dotted(
-              formatStoreDateTime(order.createdAt, timeZone),
-              due || delivered,
-              batch && `Batch ${batch}`,
-            )}
-          />
+        <>
+          <Row>
+            <Avatar name={customerTitle(order)} seed={order.customerId ?? order.id} size={36} />
+            <Stack gap={0} grow>
+              <Text weight="semiBold">{phoneText(order.customerPhone) || customerTitle(order)}</Text>
+              <Text variant="sm" tone="muted" numeric>
+                {dotted(formatStoreDateTime(order.createdAt, timeZone), due || delivered, batch && `Batch ${batch}`)}
+              </Text>
+            </Stack>
+          </Row>
           {stage ? (
             <Steps
               label="Stage"
@@ -144,7 +143,7 @@ export function OrderPanel({ order, steps, corrections, busy, currency, timeZone
           ) : (
             <FulfillmentStatusMark status="cancelled" style={{ alignSelf: 'start' }} />
           )}
-        </Stack>
+        </>
       }
       footer={
         <>

@@ -1,6 +1,7 @@
-import { Activity, useEffect, useMemo, useState } from 'react';
+import { Activity, useEffect, useMemo, useRef, useState } from 'react';
 import { useAddress } from '#platform/navigation.ts';
 import { useAuthStore } from '#stores/auth-store.ts';
+import { useOnShown } from '#ui/index.ts';
 import { ErrorBoundary, ErrorPage } from '../error-page.tsx';
 import { RouteContext } from '../navigation.tsx';
 import { WaitingPage } from '../waiting-page.tsx';
@@ -10,6 +11,16 @@ import { RouteGate } from './route-gate.tsx';
 import type { Route } from './route-table.ts';
 import { componentOf, isRouteLoaded, loadRoute, matchAddress } from './routes.ts';
 import styles from './screens.module.css';
+
+/** The control that led here often leaves with its screen. Tab then goes on from the start of this one. */
+function ScreenStart() {
+  const start = useRef<HTMLSpanElement>(null);
+  useOnShown(() => {
+    const focused = document.activeElement;
+    if (focused === document.body || !focused?.checkVisibility()) start.current?.focus({ preventScroll: true });
+  });
+  return <span ref={start} tabIndex={-1} className={styles.start} />;
+}
 
 interface BranchProps {
   routes: Route[];
@@ -40,9 +51,12 @@ function Branch({ routes, shown, leaving, level }: BranchProps) {
                   <Branch {...{ routes: members, shown, leaving }} level={level + 1} />
                 </Component>
               ) : (
-                <RouteGate route={route}>
-                  <Component />
-                </RouteGate>
+                <>
+                  <ScreenStart />
+                  <RouteGate route={route}>
+                    <Component />
+                  </RouteGate>
+                </>
               )}
             </ErrorBoundary>
           </RouteContext>
