@@ -2,7 +2,16 @@ import { formatAmount } from '#lib/money.ts';
 import { counted } from '#lib/quantity.ts';
 import { draftCents, moneyReading } from '#services/catalog/money-cells.ts';
 import { cellStatesOf, type PriceUpdateRow, summarizePriceUpdate } from '#services/catalog/price-update.ts';
-import { type Column, DataTable, type GridColumn, type Groups, SpreadsheetGrid, Stack, Text } from '#ui/index.ts';
+import {
+  type Column,
+  DataTable,
+  type GridColumn,
+  type Groups,
+  ListRow,
+  SpreadsheetGrid,
+  Stack,
+  Text,
+} from '#ui/index.ts';
 
 const SIDES = [
   { side: 'cost', label: 'Cost', draft: 'costDraft', saved: 'buy_cost_cents' },
@@ -76,7 +85,14 @@ const changesOf = (row: PriceUpdateRow) =>
 /** A dropped comma makes a price a hundred times larger, a blank a thousand times smaller. */
 const SUSPECT_FACTOR = 5;
 
-const CHANGE_COLUMNS: Column<ReturnType<typeof changesOf>[number]>[] = [
+type Change = ReturnType<typeof changesOf>[number];
+
+const isSuspect = ({ before, after }: Change) =>
+  Boolean(before && after !== undefined && (after >= before * SUSPECT_FACTOR || after * SUSPECT_FACTOR <= before));
+
+const priceNow = ({ before }: Change) => (before === null ? '—' : formatAmount(before));
+
+const CHANGE_COLUMNS: Column<Change>[] = [
   {
     key: 'name',
     label: 'Product',
@@ -90,33 +106,38 @@ const CHANGE_COLUMNS: Column<ReturnType<typeof changesOf>[number]>[] = [
       </Stack>
     ),
   },
-  {
-    key: 'before',
-    label: 'Now',
-    align: 'right',
-    render: ({ before }) => (before === null ? '—' : formatAmount(before)),
-  },
+  { key: 'before', label: 'Now', align: 'right', render: priceNow },
   {
     key: 'after',
     label: 'New',
     align: 'right',
-    render({ before, after }) {
-      if (after === undefined) return <Text tone="danger">Not a price</Text>;
-      const isSuspect = before && (after >= before * SUSPECT_FACTOR || after * SUSPECT_FACTOR <= before);
-      return (
+    render: (change) =>
+      change.after === undefined ? (
+        <Text tone="danger">Not a price</Text>
+      ) : (
         <Stack gap={0}>
-          <Text weight="bold">{formatAmount(after)}</Text>
-          {Boolean(isSuspect) && (
+          <Text weight="bold">{formatAmount(change.after)}</Text>
+          {isSuspect(change) && (
             <Text variant="xs" tone="warning">
               Big change
             </Text>
           )}
         </Stack>
-      );
-    },
+      ),
   },
 ];
 
+const changeRow = (change: Change) => (
+  <ListRow
+    title={change.name}
+    subtitle={change.what}
+    detail={`Now ${priceNow(change)}`}
+    value={change.after === undefined ? undefined : formatAmount(change.after)}
+    note={change.after === undefined ? 'Not a price' : isSuspect(change) && 'Big change'}
+    noteTone={change.after === undefined ? 'danger' : 'warning'}
+  />
+);
+
 export const PricePreview = ({ rows }: { rows: PriceUpdateRow[] }) => (
-  <DataTable label="Changes" columns={CHANGE_COLUMNS} rows={rows.flatMap(changesOf)} />
+  <DataTable label="Changes" columns={CHANGE_COLUMNS} rows={rows.flatMap(changesOf)} renderCard={changeRow} />
 );
