@@ -1,4 +1,5 @@
 import { barcodeSpellings } from '#lib/barcode.ts';
+import { searchByWords } from '#lib/search.ts';
 import type { BayloftProduct } from './model.ts';
 
 /** By its whole barcode or SKU, as a scanner types it. */
@@ -12,13 +13,9 @@ export function productByCode(products: readonly BayloftProduct[], code: string)
   );
 }
 
-/** Those that hold every word; a whole code finds its product alone. */
+/** A whole code finds its product alone. */
 export function searchProducts(products: readonly BayloftProduct[], query: string): BayloftProduct[] {
+  if (!query.trim()) return [];
   const exact = productByCode(products, query);
-  const words = query.toLowerCase().match(/\S+/g);
-  if (exact || !words) return exact ? [exact] : [];
-  return products.filter(({ name, sku, barcode }) => {
-    const text = `${name} ${sku} ${barcode}`.toLowerCase();
-    return words.every((word) => text.includes(word));
-  });
+  return exact ? [exact] : searchByWords(products, query, ({ name, sku, barcode }) => `${name} ${sku} ${barcode}`);
 }

@@ -1,6 +1,7 @@
 import { Combobox } from '@base-ui/react/combobox';
 import { type ReactNode, useMemo, useState } from 'react';
 import { oncePer } from '#lib/once-per.ts';
+import { searchByWords } from '#lib/search.ts';
 import { Icon } from '../controls/icon.tsx';
 import type { Option } from '../controls/option.ts';
 import { cx } from '../cx.ts';
@@ -23,15 +24,6 @@ interface ListProps<Id extends string> extends FieldProps {
   /** Drawn before an option's words: an avatar, say. */
   leading?(option: Option<Id>): ReactNode;
   disabled?: boolean;
-}
-
-function matching<Id extends string>(options: readonly Option<Id>[], query: string): readonly Option<Id>[] {
-  const words = query.toLowerCase().match(/\S+/g);
-  if (!words) return options;
-  return options.filter(({ label, meta = '' }) => {
-    const text = `${label} ${meta}`.toLowerCase();
-    return words.every((word) => text.includes(word));
-  });
 }
 
 /** The lines of one paper offer the same catalogue. */
@@ -59,7 +51,10 @@ function Picker<Id extends string>(props: PickerProps<Id>) {
   useModalDismissControls({ visible: open, onDismiss: () => setOpen(false) });
 
   const labels = labelsOf(options);
-  const found = useMemo(() => matching(options, query), [options, query]);
+  const found = useMemo(
+    () => searchByWords(options, query, ({ label, meta = '' }) => `${label} ${meta}`),
+    [options, query],
+  );
   const shown = useMemo(() => found.slice(0, MOST_SHOWN), [found]);
   const shownIds = useMemo(() => shown.map(({ id }) => id), [shown]);
   const summary = chosenIds.flatMap((id) => labels.get(id) ?? []).join(', ');

@@ -1,5 +1,6 @@
 import { useState } from 'react';
 import { formatCurrency } from '#lib/money.ts';
+import { searchByWords } from '#lib/search.ts';
 import { dotted } from '#lib/values.ts';
 import type { BookingProduct } from '#services/sales/booking-edit/booking-service.ts';
 import { Icon, ListRow, SearchField, Stack, Text } from '#ui/index.ts';
@@ -18,15 +19,8 @@ interface ProductFinderProps {
 
 export function ProductFinder({ products, onOrder, currency, onAdd }: ProductFinderProps) {
   const [search, setSearch] = useState('');
-  const words = search.toLowerCase().split(/\s+/).filter(Boolean);
-  const holds =
-    (lead = '') =>
-    ({ product_name: name }: BookingProduct) =>
-      words.every((word) => ` ${name?.toLowerCase()}`.includes(lead + word));
-  // Oil comes before the toilet rolls that hold the same letters.
-  const beginsWord = holds(' ');
-  const matches = words.length > 0 ? products.filter(holds()) : [];
-  const found = matches.toSorted((a, b) => Number(beginsWord(b)) - Number(beginsWord(a))).slice(0, MOST_SHOWN);
+  const query = search.trim();
+  const found = query ? searchByWords(products, query, (unit) => unit.product_name ?? '').slice(0, MOST_SHOWN) : [];
   const taken = new Set(onOrder.map(keyOf));
 
   function add(product: BookingProduct) {
@@ -52,7 +46,7 @@ export function ProductFinder({ products, onOrder, currency, onAdd }: ProductFin
           />
         );
       })}
-      {words.length > 0 && found.length === 0 && (
+      {query && found.length === 0 && (
         <Text variant="sm" tone="muted">
           No product matches.
         </Text>
