@@ -124,6 +124,8 @@ test('on a phone the tabs give way to a cart that holds something, on the regist
   await press(page, 'Open app drawer');
   await press(page, 'Orders');
   await tabs.waitFor();
+  // What was pressed has gone, and the keyboard goes on in the new screen.
+  await expect.poll(() => page.evaluate(() => document.activeElement?.tagName)).not.toBe('BODY');
 });
 
 test('the till opens although cloud, fonts and service worker never answer', async () => {

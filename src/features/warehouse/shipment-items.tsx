@@ -1,4 +1,4 @@
-import { type Column, DataTable, Text } from '#ui/index.ts';
+import { type Column, DataTable, ListRow, Text } from '#ui/index.ts';
 
 interface ShipmentItem {
   product_name: string | null;
@@ -9,6 +9,8 @@ interface ShipmentItem {
   /** The destination's stock once this is received, in base units. */
   onReceiving?: number;
 }
+
+const quantityOf = ({ quantity, uom_name }: ShipmentItem) => `${quantity ?? 0} ${uom_name ?? ''}`;
 
 const COLUMNS: Column<ShipmentItem>[] = [
   {
@@ -24,21 +26,26 @@ const COLUMNS: Column<ShipmentItem>[] = [
       </>
     ),
   },
-  {
-    key: 'quantity',
-    label: 'Quantity',
-    align: 'right',
-    render: (item) => `${item.quantity ?? 0} ${item.uom_name ?? ''}`,
-  },
+  { key: 'quantity', label: 'Quantity', align: 'right', render: quantityOf },
   { key: 'base_quantity', label: 'Base units', align: 'right', hideBelow: 460 },
 ];
 
 const ON_RECEIVING: Column<ShipmentItem> = { key: 'onReceiving', label: 'Stock after', align: 'right', width: 110 };
 
+const itemRow = (item: ShipmentItem) => (
+  <ListRow
+    title={item.product_name ?? 'Product'}
+    subtitle={item.sku || 'No SKU'}
+    value={quantityOf(item)}
+    note={item.onReceiving !== undefined && `Stock after ${item.onReceiving}`}
+  />
+);
+
 export const ShipmentItems = ({ items }: { items: readonly ShipmentItem[] }) => (
   <DataTable
     label="Items"
     rows={items}
+    renderCard={itemRow}
     columns={items.some((item) => item.onReceiving !== undefined) ? [...COLUMNS, ON_RECEIVING] : COLUMNS}
   />
 );
