@@ -1,7 +1,7 @@
 import { describe, expect, test } from 'vitest';
 import { sha256Hex } from '#lib/ids.ts';
 import { DAY_MS, MINUTE_MS } from '#lib/time.ts';
-import { DEMO_OUTLETS, DEMO_PEOPLE, demoMemberId, useTestCloud } from '#tests/cloud.ts';
+import { DEMO_OUTLETS, DEMO_PEOPLE, demoMemberId, demoUnitId, useTestCloud } from '#tests/cloud.ts';
 
 const cloud = useTestCloud();
 const { abena, akosua, esi } = DEMO_PEOPLE;
@@ -132,5 +132,7 @@ test('a newcomer signs up, opens an outlet and downloads it, and sees nothing of
     customer_profiles: [],
   });
   expect((await call('GET', `/stores/${adum.id}/bootstrap`)).body.reason).toBe('not_member');
+  const renamed = { store_id: store.id, name: 'Handful' };
+  expect((await call('PATCH', `/global-units/${demoUnitId('Bag')}`, renamed)).status).toBe(409);
   expect((await login({ phone, passcode: '121212' })).body.store.id).toBe(store.id);
 });

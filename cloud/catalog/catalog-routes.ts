@@ -13,6 +13,10 @@ import { changeProduct, createProduct, editableFields, ensureUnit, saveUnitRow }
 
 const TIER_FIELDS = ['uom_id', 'min_quantity', 'max_quantity', 'unit_price_cents', 'channel', 'display_order'];
 
+/** Units are everybody's, so a new name shows on the receipts of all who sell by one. */
+const USED_ELSEWHERE_SQL = `SELECT 1 FROM products p LEFT JOIN product_uom_stacks u ON u.product_id = p.id
+  WHERE p.merchant_id IS NOT ? AND ? IN (p.base_uom_id, u.uom_id)`;
+
 /** The product of the path, and the caller at an outlet of its business. */
 export function productOf(call: Call, ...rights: string[]) {
   const product = found(call.cloud.db.get('products', call.params.productId), 'Product');
@@ -144,8 +148,10 @@ export const catalogRoutes: Routes = {
 
   'PATCH /global-units/:id': (call) => {
     const { cloud, body } = call;
-    actorOf(call, 'products:update');
+    const { merchant_id } = actorOf(call, 'products:update').store;
     const { id } = found(cloud.db.get('global_units', call.params.id), 'Unit');
+    if (cloud.db.first(USED_ELSEWHERE_SQL, merchant_id, id))
+      throw conflict('Other businesses sell by this unit too. Add one of your own instead.');
     const sql = 'SELECT 1 FROM global_units WHERE lower(trim(name)) = lower(?) AND id <> ? AND deleted_at IS NULL';
     if (body.name !== undefined && cloud.db.first(sql, requireText(body, 'name'), id))
       throw conflict('A unit of this name exists.');

@@ -49,6 +49,7 @@ test.each([
   { who: 'kwabena', request: ['PATCH', `${member('kwabena')}/role`, { role: 'merchant_admin' }], status: 403 },
   { who: 'kwabena', request: ['PATCH', `${member('kwabena')}/role`, { role: 'owner' }], status: 400 },
   { who: 'kwabena', request: ['PATCH', `${member('abena')}/passcode`, { passcode: '111111' }], status: 403 },
+  { who: 'kwabena', request: ['PATCH', `${member('kwabena')}/passcode`, { passcode: '111111' }], status: 409 },
   { who: 'kwabena', request: ['PUT', `/stores/${adum.id}/profile`, { name: 'Mine' }], status: 403 },
   { who: 'abena', request: ['DELETE', `${staff}/me`, { passcode: DEMO_PEOPLE.abena.passcode }], status: 409 },
   { who: 'abena', request: ['PATCH', `${member('yaw')}/role`, { role: 'cashier' }], status: 409 },

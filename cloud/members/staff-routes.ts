@@ -1,6 +1,6 @@
 import { asRecords, firstText, isFlagOn } from '#lib/values.ts';
 import { createUser, userByPhone } from '../auth/accounts.ts';
-import { checkCurrentPasscode, requirePasscode, setPasscode } from '../auth/passcodes.ts';
+import { checkCurrentPasscode, requirePasscode, setPasscode, settleFirstPasscode } from '../auth/passcodes.ts';
 import type { Call, Routes } from '../core/call.ts';
 import { requirePhone, requireText, textList } from '../core/input.ts';
 import { conflict, found, invalid } from '../core/refusal.ts';
@@ -54,15 +54,6 @@ function employeeOf(call: Call): { actor: Actor; member: Member } {
   const colleague = colleagueOf(call);
   if (colleague.member.role === 'owner') throw conflict('This cannot be done to the owner.');
   return colleague;
-}
-
-/** One's own passcode needs no right over the staff. */
-function passcodeHolderOf(call: Call): { actor: Actor; member: Member } {
-  const self = actorOf(call);
-  if (self.member.id === call.params.memberId) return { actor: self, member: self.member };
-  const { actor, member } = colleagueOf(call);
-  assertManagesEverywhere(call, actor, member);
-  return { actor, member };
 }
 
 function hire(call: Call, names: { first_name: string; last_name: string | null }, phone: string | null) {
@@ -168,7 +159,14 @@ export const staffRoutes: Routes = {
   },
 
   'PATCH /stores/:storeId/staff/:memberId/passcode': (call) => {
-    const { actor, member } = passcodeHolderOf(call);
+    const self = actorOf(call);
+    // One's own needs no right over the staff. Only an owner's device replaces it unasked, with one from an older version.
+    if (self.member.id === call.params.memberId && !isOwner(self)) {
+      settleFirstPasscode(call.cloud, self.userId, call.body);
+      return withPasscode(call, self, self.member);
+    }
+    const { actor, member } = colleagueOf(call);
+    assertManagesEverywhere(call, actor, member);
     const passcode = requirePasscode(call.body, 'passcode');
     setPasscode(call.cloud, member.user_id, passcode, actor.userId, isFlagOn(call.body.requireRotation));
     return withPasscode(call, actor, member);

@@ -104,7 +104,9 @@ export const product_price_tiers: EntityHandler = {
   apply(work) {
     const { cloud, payload } = work;
     const id = productRowId(work, 'product_price_tiers');
-    if (payload.store_id && payload.store_id !== work.actor.store.id) throw notAllowed("set another outlet's prices");
+    const storeIds = [payload.store_id, cloud.db.get('product_price_tiers', id)?.store_id];
+    if (storeIds.some((storeId) => storeId && storeId !== work.actor.store.id))
+      throw notAllowed("set another outlet's prices");
     const tier = { ...payload, id, uom_id: survivorId(cloud, firstText(payload.uom_id)) };
     if (isRemoval(work)) remove(cloud, 'product_price_tiers', { id });
     else save(cloud, 'product_price_tiers', tier, { above: firstNumber(payload.version) });

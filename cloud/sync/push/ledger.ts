@@ -83,6 +83,8 @@ export const credit_transactions: EntityHandler = {
     }
 
     const saleId = firstText(payload.transaction_id);
+    // Or a cheque of any outlet's own would pay it.
+    ownRow(work, 'sales', saleId);
     if (saleId && id === seededUuid(`tavo:cod-short-supply:${saleId}`) && !cloud.db.get('sales', saleId)) {
       throw waitFor('cod_short_supply_sale_missing', 'Waiting for the order to sync.');
     }

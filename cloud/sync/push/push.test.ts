@@ -11,7 +11,7 @@ import {
   demoUnitId,
   useTestCloud,
 } from '#tests/cloud.ts';
-import { ledgerRow, movement, operation, RICE, sale } from '../../testing/operations.ts';
+import { ledgerRow, movement, operation, RICE, sale, saleOnAccount } from '../../testing/operations.ts';
 
 const cloud = useTestCloud();
 const { adum, tafo } = DEMO_OUTLETS;
@@ -152,6 +152,22 @@ describe('whose row it is', () => {
     const results = await (await cloud.signIn('akosua', 'tafo')).push(...rows, ...backdated);
     expect(results.map(({ reason }) => reason)).toEqual(Array(6).fill('store_session_mismatch'));
     expect([(await cloud.row('sales', 's')).lifecycle_status, await floorStock()]).toEqual(['completed', 240]);
+  });
+
+  test("no row of one outlet pays another's sale or moves its stock", async () => {
+    const voided = sale('voided', 3, { payment_status: 'cancelled' });
+    await (await cloud.signIn()).push(saleOnAccount('owed', 2), sale('voided', 3), voided);
+
+    const store_id = tafo.id;
+    const customer_id = demoCustomerId('adjoa');
+    const cheque = { store_id, customer_id, transaction_id: 'owed', cheque_details: { status: 'cleared' } };
+    const results = await (await cloud.signIn('kwabena', 'tafo')).push(
+      ledgerRow('cheque', -6400, cheque),
+      movement(-100, { store_id, reference_id: 'voided', metadata: { originalTransactionId: 'voided' } }),
+      movement(-100, { store_id, reference_id: 'voided' }),
+    );
+    expect(results.map(({ code }) => code)).toEqual(Array(3).fill('PERMISSION_DENIED'));
+    expect([(await cloud.row('sales', 'owed')).buyer_payment_status, await floorStock()]).toEqual(['pending', 240]);
   });
 
   test("joining by the outlet's code is not enough to send rows there", async () => {

@@ -4,11 +4,15 @@ import { pick, requireNumber, requireText } from '../../core/input.ts';
 import { evenOutCalledOffStock } from '../../sales/called-off-stock.ts';
 import { floorId, requireLocation } from '../../stock/locations.ts';
 import { isLegacyOutlet, moveStock, stockAt } from '../../stock/movements.ts';
-import { type EntityHandler, notAllowed } from './operation.ts';
+import { type EntityHandler, notAllowed, ownRow } from './operation.ts';
 
 export const inventory: EntityHandler = {
-  apply({ cloud, actor, payload, id, entityId }) {
+  apply(work) {
+    const { cloud, actor, payload, id, entityId } = work;
     const { store } = actor;
+    const returnedSaleId = firstText(asRecord(payload.metadata).originalTransactionId);
+    // Movements of a sale that was called off are evened out where it was sold.
+    for (const saleId of [returnedSaleId, firstText(payload.reference_id)]) ownRow(work, 'sales', saleId);
     const product_id = requireText({ product_id: entityId.split(':').at(-1), ...payload }, 'product_id');
     const named = cloud.db.get('inventory_locations', firstText(payload.location_id));
     if (named && (named.merchant_id !== store.merchant_id || (named.store_id ?? store.id) !== store.id)) {
@@ -27,7 +31,6 @@ export const inventory: EntityHandler = {
       adjustment_type: firstText(payload.adjustment_type) ?? 'manual',
       created_at: payload.timestamp,
     });
-    const returnedSaleId = firstText(asRecord(payload.metadata).originalTransactionId);
     evenOutCalledOffStock(cloud, returnedSaleId ?? movement.reference_id, returnedSaleId !== null);
     if (cloud.db.get('products', product_id)?.deleted_at) return undefined;
 
