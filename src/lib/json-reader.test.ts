@@ -4,10 +4,10 @@ import type { ShelvedRows } from './shelved-rows.ts';
 
 type Shelved = { sales: ShelvedRows };
 
-function read(text: string, pieceLength: number, names: string[] = []): unknown {
+async function read(text: string, pieceLength: number, longLists?: string[]): Promise<unknown> {
   const bytes = new TextEncoder().encode(text);
-  const reader = new JsonReader({ names, shelve: (text) => () => text.text() });
-  for (let at = 0; at < bytes.length; at += pieceLength) reader.write(bytes.subarray(at, at + pieceLength));
+  const reader = new JsonReader(longLists);
+  for (let at = 0; at < bytes.length; at += pieceLength) await reader.write(bytes.slice(at, at + pieceLength));
   return reader.end();
 }
 
@@ -21,16 +21,16 @@ const SNAPSHOT = {
 
 test.each([JSON.stringify(SNAPSHOT), JSON.stringify(SNAPSHOT, null, 2), '[[1,2],{"a":[3]},[]]', '"text"'])(
   'reads what JSON.parse reads, wherever the pieces are cut (%#)',
-  (text) => {
-    for (let length = 1; length <= text.length; length++) expect(read(text, length)).toEqual(JSON.parse(text));
+  async (text) => {
+    for (let length = 1; length <= text.length; length++) expect(await read(text, length)).toEqual(JSON.parse(text));
   },
 );
 
-test('takes no document that broke off, and none with a broken row', () => {
+test('takes no document that broke off, and none with a broken row', async () => {
   const text = JSON.stringify(SNAPSHOT);
   const cutShort = Array.from(text, (_, length) => text.slice(0, length));
   for (const broken of [...cutShort, '{"a":[{"n":1},{n:2},{"n":3}]}', '{"a":[1}}', '<html>[[Bad gateway]]']) {
-    expect([read(broken, 5), read(broken, 1000)]).toEqual([undefined, undefined]);
+    expect([await read(broken, 5), await read(broken, 1000)]).toEqual([undefined, undefined]);
   }
 });
 
@@ -41,12 +41,14 @@ test.each([
 ])('gives %i shelved rows back in their order, and counts them', async (count, pieceLength) => {
   const sales = Array.from({ length: count }, (_, id) => ({ id, note: `₵🍚 "a",[b]`, items: [{ id }, { id: 0 }] }));
   const document = { before: [1], sales, nested: { sales: [2] } };
-  const { sales: shelved, ...rest } = read(JSON.stringify(document, null, 1), pieceLength, ['sales']) as Shelved;
+  const { sales: shelved, ...rest } = (await read(JSON.stringify(document, null, 1), pieceLength, [
+    'sales',
+  ])) as Shelved;
   expect(rest).toEqual({ before: [1], nested: { sales: [2] } });
   expect([shelved.length, (await Array.fromAsync(shelved.batches())).flat()]).toEqual([count, sales]);
 });
 
 test('a broken shelved row fails its reader', async () => {
-  const { sales } = read('{"sales":[{"n":1},{n:2}]}', 5, ['sales']) as Shelved;
+  const { sales } = (await read('{"sales":[{"n":1},{n:2}]}', 5, ['sales'])) as Shelved;
   await expect(Array.fromAsync(sales.batches())).rejects.toThrow();
 });

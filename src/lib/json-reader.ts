@@ -1,6 +1,6 @@
 // Reads a JSON object while it arrives. Its lists are parsed a few rows at a time, so that a large one never stands in
 // memory as text, never stops the page, and may be longer than the longest text a browser can hold.
-import { type Shelve, ShelvedRows } from './shelved-rows.ts';
+import { ShelvedRows } from './shelved-rows.ts';
 import { parseJson } from './values.ts';
 
 const [QUOTE, BACKSLASH, COMMA] = [0x22, 0x5c, 0x2c];
@@ -21,18 +21,12 @@ function endOfText(bytes: Uint8Array, from: number): number {
   return at;
 }
 
-/** The lists of these names come back as `ShelvedRows`. */
-export interface LongLists {
-  names: readonly string[];
-  shelve: Shelve;
-}
-
 export class JsonReader {
   readonly #decoder = new TextDecoder();
   /** The document, with its number standing for the rows of each list. */
   #outline = '';
   readonly #lists: (unknown[] | ShelvedRows)[] = [];
-  readonly #longLists?: LongLists;
+  readonly #longLists: readonly string[];
   #openList: unknown[] | ShelvedRows | null = null;
   /** Of the open list. */
   #unparsed = '';
@@ -41,13 +35,19 @@ export class JsonReader {
   /** Where the next piece goes on with a text that the last left open. */
   #textGoesOnAt: number | null = null;
   #isBroken = false;
+  #shelving?: Promise<void>;
 
-  constructor(longLists?: LongLists) {
+  /** The lists of the names `longLists` come back as `ShelvedRows`. */
+  constructor(longLists: readonly string[] = []) {
     this.#longLists = longLists;
   }
 
-  write(bytes: Uint8Array): void {
-    for (let at = 0; at < bytes.length; at += PIECE_BYTES) this.#read(bytes.subarray(at, at + PIECE_BYTES));
+  /** The bytes may be overwritten afterwards. */
+  async write(bytes: Uint8Array): Promise<void> {
+    for (let at = 0; at < bytes.length; at += PIECE_BYTES) {
+      this.#read(bytes.subarray(at, at + PIECE_BYTES));
+      await this.#shelving;
+    }
   }
 
   /** Undefined for what is no JSON, or not all of it. */
@@ -111,7 +111,7 @@ export class JsonReader {
   #beginList(textBefore: string): void {
     const name = (this.#outline + textBefore).slice(-NAME_CHARACTERS).match(/"(\w+)"\s*:\s*\[$/)?.[1] ?? '';
     this.#outline += textBefore + this.#lists.length;
-    this.#openList = this.#longLists?.names.includes(name) ? new ShelvedRows(this.#longLists.shelve) : [];
+    this.#openList = this.#longLists.includes(name) ? new ShelvedRows() : [];
     this.#lists.push(this.#openList);
   }
 
@@ -119,7 +119,7 @@ export class JsonReader {
     const [list, text] = [this.#openList, this.#unparsed];
     [this.#unparsed, this.#commas] = ['', 0];
     if (list instanceof ShelvedRows) {
-      list[end](count);
+      this.#shelving = list[end](count);
       return;
     }
     const rows = parseJson(`[${text}]`);

@@ -1,13 +1,12 @@
-// A long list of JSON rows, put away as text until it is read back a batch at a time. Half a year of sales as objects
-// would take more memory than a cheap laptop has.
-import { asRecords, type JsonRecord, sumBy } from './values.ts';
+// A long list of JSON rows, kept compressed until it is read back a batch at a time. Half a year of sales as text or as
+// objects would take more memory than a cheap laptop has.
+import { asRecords, type JsonRecord } from './values.ts';
 
-const BATCH_BYTES = 4 * 1024 * 1024;
-const COMMA = Uint8Array.of(0x2c);
-const SPACE = 0x20;
+const BLOCK_BYTES = 1024 * 1024;
+const BLOCKS_PER_BATCH = 4;
+const FORMAT = 'deflate-raw';
 
-/** Puts a text away, and returns how to get it back. */
-export type Shelve = (text: Blob) => () => Promise<string>;
+const [COMMA, SPACE] = [0x2c, 0x20];
 
 /** Rows that may be too many to stand in memory together. */
 export interface RowBatches {
@@ -15,45 +14,77 @@ export interface RowBatches {
   batches(): AsyncIterable<JsonRecord[]>;
 }
 
+function through(bytes: Uint8Array, transform: ReadableWritablePair): ReadableStream<Uint8Array<ArrayBuffer>> {
+  const source = new ReadableStream({
+    start(stream) {
+      stream.enqueue(bytes);
+      stream.close();
+    },
+  });
+  return source.pipeThrough(transform);
+}
+
+async function readBlock(block: ArrayBuffer): Promise<JsonRecord[]> {
+  const decoder = new TextDecoder();
+  let text = '[';
+  const write = (bytes: Uint8Array) => {
+    text += decoder.decode(bytes, { stream: true });
+  };
+  await through(new Uint8Array(block), new DecompressionStream(FORMAT)).pipeTo(new WritableStream({ write }));
+  return asRecords(JSON.parse(`${text}]`));
+}
+
 export class ShelvedRows implements RowBatches {
   length = 0;
-  readonly #shelve: Shelve;
-  readonly #shelved: ReturnType<Shelve>[] = [];
-  readonly #open: Uint8Array[] = [];
-
-  constructor(shelve: Shelve) {
-    this.#shelve = shelve;
-  }
+  readonly #blocks: ArrayBuffer[] = [];
+  /** The two take turns: fresh memory for each block would cost more than all that is done with it. */
+  #open = new Uint8Array(BLOCK_BYTES * 1.25);
+  #resting = new Uint8Array(BLOCK_BYTES * 1.25);
+  #used = 0;
 
   /** The next bytes between the list's brackets. */
   write(bytes: Uint8Array): void {
-    this.#open.push(bytes);
+    const needed = this.#used + bytes.length;
+    if (needed > this.#open.length) {
+      const written = this.#open;
+      this.#open = new Uint8Array(needed * 2);
+      this.#open.set(written);
+    }
+    this.#open.set(bytes, this.#used);
+    this.#used = needed;
   }
 
-  /** `count` more rows are complete with what was written; the comma after them is not written. */
-  rowsEnd(count: number): void {
+  /**
+   * `count` more rows are complete with what was written; the comma after them is not written. While this settles,
+   * `write` may go on, but no further rows may end.
+   */
+  async rowsEnd(count: number): Promise<void> {
     this.length += count;
-    if (sumBy(this.#open, ({ length }) => length) < BATCH_BYTES) this.write(COMMA);
-    else this.#shelveOpen();
+    if (this.#used < BLOCK_BYTES) this.write(Uint8Array.of(COMMA));
+    else await this.#shelve();
   }
 
-  listEnd(count: number): void {
-    if (this.length === 0 && this.#open.every((bytes) => bytes.every((byte) => byte <= SPACE))) return;
+  async listEnd(count: number): Promise<void> {
+    const isEmpty = this.length === 0 && this.#open.subarray(0, this.#used).every((byte) => byte <= SPACE);
+    if (isEmpty) return;
     this.length += count;
-    this.#shelveOpen();
+    await this.#shelve();
   }
 
-  #shelveOpen(): void {
-    this.#shelved.push(this.#shelve(new Blob(['[', ...(this.#open.splice(0) as BlobPart[]), ']'])));
+  async #shelve(): Promise<void> {
+    const text = this.#open.subarray(0, this.#used);
+    [this.#open, this.#resting, this.#used] = [this.#resting, this.#open, 0];
+    this.#blocks.push(await new Response(through(text, new CompressionStream(FORMAT))).arrayBuffer());
   }
 
   /** Throws at a row that is no JSON. */
   async *batches(): AsyncGenerator<JsonRecord[]> {
+    const read = async (from: number) =>
+      (await Promise.all(this.#blocks.slice(from, from + BLOCKS_PER_BATCH).map(readBlock))).flat();
     // The next batch is read while the caller saves this one.
-    const open = async (index: number) => asRecords(JSON.parse((await this.#shelved[index]?.()) ?? '[]'));
-    for (let index = 0, next = open(0); index < this.#shelved.length; index++) {
+    for (let at = 0, next = read(0); at < this.#blocks.length; at += BLOCKS_PER_BATCH) {
       const rows = await next;
-      next = open(index + 1);
+      next = read(at + BLOCKS_PER_BATCH);
       // Its failure is thrown at its turn, if that comes.
       next.catch(() => {});
       yield rows;

@@ -1,7 +1,14 @@
 import { withTimeoutOr } from '#lib/async.ts';
 import { isWebBrowser } from '#platform/runtime.ts';
-import { CLOSE_CAP_MS, type DatabaseDriver } from './protocol.ts';
+import { packRows } from './packed-rows.ts';
+import { CLOSE_CAP_MS, type DatabaseDriver, type Request } from './protocol.ts';
 import type { WorkerAnswer, WorkerCall, WorkerCommand, WorkerVisibility } from './worker-messages.ts';
+
+function packed(request: Request): WorkerCommand {
+  if (request.op !== 'runMany') return request;
+  const { paramSets, ...command } = request;
+  return { ...command, rows: packRows(paramSets) };
+}
 
 function startWorker(onLost?: () => void) {
   const worker = new Worker(new URL('./worker.ts', import.meta.url), { type: 'module', name: 'database' });
@@ -61,7 +68,7 @@ export const workerDriver: DatabaseDriver = {
     const worker = startWorker(onLost);
     try {
       await worker.send({ op: 'open' });
-      return worker;
+      return { send: (request) => worker.send(packed(request)), close: worker.close };
     } catch (error) {
       await worker.close();
       throw error;

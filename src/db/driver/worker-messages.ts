@@ -1,6 +1,14 @@
+import type { PackedRows } from './packed-rows.ts';
 import type { Request } from './protocol.ts';
 
-export type WorkerCommand = Request | { op: 'open' } | { op: 'close' } | { op: 'delete' };
+type RunMany = Extract<Request, { op: 'runMany' }>;
+
+export type WorkerCommand =
+  | Exclude<Request, RunMany>
+  | (Omit<RunMany, 'paramSets'> & { rows: PackedRows })
+  | { op: 'open' }
+  | { op: 'close' }
+  | { op: 'delete' };
 
 export interface WorkerCall {
   id: number;

@@ -2,6 +2,7 @@
 import type { SAHPoolUtil } from '@sqlite.org/sqlite-wasm';
 import { type Engine, execute } from './execute.ts';
 import { lockFile, onFileWanted, sayStillWorking } from './file-lock.ts';
+import { unpackRows } from './packed-rows.ts';
 import { loadSqlite, resumePool, storageRoot } from './pool.ts';
 import { BUSY_TIMEOUT_MS } from './protocol.ts';
 import { createWasmEngine, type WasmEngine } from './wasm-engine.ts';
@@ -89,6 +90,8 @@ async function perform(command: WorkerCommand): Promise<unknown> {
     case 'delete':
       owned ??= await takeFile();
       return owned.pool.wipeFiles();
+    case 'runMany':
+      return execute(await openEngine(), { ...command, paramSets: unpackRows(command.rows) });
     default:
       return execute(await openEngine(), command);
   }

@@ -12,7 +12,6 @@ import { createSignal, type Signal } from '#lib/signal.ts';
 import { nowIso, nowMs } from '#lib/time.ts';
 import type { JsonRecord } from '#lib/values.ts';
 import { isOnline } from '#platform/network.ts';
-import { type ScratchSpace, withScratchSpace } from '#platform/scratch-space.ts';
 import { secureStorage } from '#platform/secure-storage.ts';
 import { getCurrentUser } from '#services/auth/account/profile.ts';
 import { ApiError } from '#services/cloud/api-error.ts';
@@ -94,7 +93,6 @@ async function download(
   storeId: string,
   { force, skipPreSync, signal, reason = 'store-download' }: StoreDownloadOptions,
   progress: Signal<DownloadProgress>,
-  scratch: ScratchSpace,
 ): Promise<StoreDownloadResult> {
   const report = reportProgressTo(progress.emit);
   throwIfAborted(signal);
@@ -117,7 +115,7 @@ async function download(
     signal,
     onBytes: report.bytes,
     onRetry: report.retry,
-    longLists: { ...scratch, names: LONG_LISTS },
+    longLists: LONG_LISTS,
   });
   const unchanged = envelope.notModified && (await readSavedCopy(storeId));
   if (unchanged) return unchanged;
@@ -174,10 +172,7 @@ export function downloadAndBootstrapStore(
     });
   }
 
-  const run = () =>
-    withUnbrickRetry(`bootstrap:${storeId}`, () =>
-      withScratchSpace(storeId, (scratch) => download(storeId, options, progress, scratch)),
-    );
+  const run = () => withUnbrickRetry(`bootstrap:${storeId}`, () => download(storeId, options, progress));
   const result = withSyncPaused(() => withEnginePaused(run))
     .finally(() => pendingDownloads.delete(storeId))
     .then((result) => {
