@@ -35,8 +35,10 @@ const OWN_COLUMNS = [
   'updated_at',
 ] as const;
 
+type OwnColumn = (typeof OWN_COLUMNS)[number];
+
 /** A product as one outlet sells it. */
-export interface ProductListRow extends Pick<Row<'products'>, (typeof OWN_COLUMNS)[number]> {
+export interface ProductListRow extends Pick<Row<'products'>, OwnColumn> {
   store_id: string;
   shelf_label_name: string | null;
   /** Of one base unit, at this outlet. */
@@ -55,15 +57,23 @@ const LISTED = {
 const OWNED = { from: 'products p', where: LEGACY_SELLABLE_SQL, storeId: 'p.store_id', marketplace: 'NULL' };
 
 /** What the outlet sells, by name. With `productIds`, only those of them. */
-export function listLocalSellableProducts(
+export const listLocalSellableProducts = (
   storeId: string,
   productIds?: readonly string[],
   db?: LocalDb,
-): Promise<ProductListRow[]> {
+): Promise<ProductListRow[]> => listSellableColumns(storeId, OWN_COLUMNS, productIds, db);
+
+/** With only some of the products' own columns: all of them double the time that a large catalog takes. */
+export function listSellableColumns<Column extends OwnColumn>(
+  storeId: string,
+  columns: readonly Column[],
+  productIds?: readonly string[],
+  db?: LocalDb,
+) {
   return withLocalDb(async (db) => {
     const source = (await isCatalogListingMode(db, storeId)) ? LISTED : OWNED;
-    return db.all<ProductListRow>(
-      `SELECT ${OWN_COLUMNS.map((column) => `p.${column}`).join(', ')},
+    return db.all<Omit<ProductListRow, Exclude<OwnColumn, Column>>>(
+      `SELECT ${columns.map((column) => `p.${column}`).join(', ')},
               ${source.storeId} AS store_id, pc.name AS shelf_label_name, ${source.marketplace} AS marketplace_enabled,
               ${localBaseUnitPriceSql({ storeIdExpr: source.storeId })} AS price_cents,
               ${CANONICAL_FLOOR_STOCK_EXPR} AS stock_quantity

@@ -1,14 +1,15 @@
 // The outlet's floor stock as it stands now: what it is worth, what runs low and what does not move.
 import { withLocalDb } from '#db/connection.ts';
-import { queryInChunks } from '#db/in-chunks.ts';
+import { listOf, SQL_LIST } from '#db/json-sql.ts';
+import type { SqlParams } from '#db/types.ts';
 import { attempt } from '#lib/attempt.ts';
 import { storeInstantMillis } from '#lib/calendar/index.ts';
 import { wholeCents } from '#lib/money.ts';
 import { roundQuantity } from '#lib/quantity.ts';
 import { holdsSearch } from '#lib/search.ts';
-import { DAY_MS, nowMs } from '#lib/time.ts';
-import { firstNumber, firstText, sumBy } from '#lib/values.ts';
-import { listLocalSellableProducts, type ProductListRow } from '#services/catalog/product-list.ts';
+import { DAY_MS, nowMs, toIso } from '#lib/time.ts';
+import { chunk, firstNumber, firstText, sumBy } from '#lib/values.ts';
+import { listSellableColumns } from '#services/catalog/product-list.ts';
 import { IS_RETURN } from '#services/sales/transactions/returns-sql.ts';
 import { UNCATEGORIZED } from './sales-breakdowns.ts';
 
@@ -53,10 +54,12 @@ const NEVER_SOLD_DAYS = 9999;
 const QUERY_FAILED = '[local-reports] query failed';
 
 /** By the outlet's listings: a product's own `store_id` only says where it was made. */
-const readProducts = async (storeId: string): Promise<ProductListRow[]> =>
-  (await attempt(QUERY_FAILED, () => listLocalSellableProducts(storeId))) ?? [];
+const readProducts = async (storeId: string) =>
+  (await attempt(QUERY_FAILED, () =>
+    listSellableColumns(storeId, ['id', 'name', 'sku', 'cost_cents', 'low_stock_threshold']),
+  )) ?? [];
 
-const stockRow = (product: ProductListRow): StockRow => ({
+const stockRow = (product: Awaited<ReturnType<typeof readProducts>>[number]): StockRow => ({
   productId: product.id,
   name: firstText(product.name) ?? 'Product',
   category: firstText(product.shelf_label_name) ?? UNCATEGORIZED,
@@ -73,26 +76,44 @@ const costValueOf = (row: StockRow): number => wholeCents(row.onHand * (row.cost
 const byCostValue = (a: { costValueCents: number }, b: { costValueCents: number }): number =>
   b.costValueCents - a.costValueCents;
 
-const LAST_SALE_QUERIES = [
-  `SELECT line.product_id AS productId, max(t.placed_at) AS soldAt
-   FROM sale_items line CROSS JOIN sales t ON t.id = line.sale_id WHERE t.total_cents >= 0`,
-  `SELECT line.product_id AS productId, max(t.created_at) AS soldAt
-   FROM transaction_items line CROSS JOIN transactions t ON t.id = line.transaction_id WHERE NOT (${IS_RETURN})`,
+/** A sale at the till waits behind one part, never behind a whole catalog. */
+const PRODUCTS_AT_ONCE = 2000;
+
+const LIVE = 't.store_id = ? AND t.deleted_at IS NULL AND line.deleted_at IS NULL';
+const SALES = [
+  {
+    ...{ sales: 'sales t', lines: 'sale_items line', isLine: 'line.sale_id = t.id', time: 't.placed_at' },
+    where: `t.total_cents >= 0 AND ${LIVE}`,
+  },
+  {
+    ...{ sales: 'transactions t', lines: 'transaction_items line', isLine: 'line.transaction_id = t.id' },
+    ...{ time: 't.created_at', where: `NOT (${IS_RETURN}) AND ${LIVE}` },
+  },
 ];
+
+const readRows = async <T>(sql: string, values: SqlParams): Promise<T[]> =>
+  (await attempt(QUERY_FAILED, () => withLocalDb((db) => db.all<T>(sql, values)))) ?? [];
+
+async function readSoldSince(storeId: string, since: string): Promise<Set<string>> {
+  const sold = new Set<string>();
+  for (const { sales, lines, isLine, time, where } of SALES) {
+    const sql = `SELECT DISTINCT line.product_id AS id FROM ${sales} CROSS JOIN ${lines} ON ${isLine}
+                 WHERE ${where} AND ${time} >= ?`;
+    for (const { id } of await readRows<{ id: string }>(sql, [storeId, since])) sold.add(id);
+  }
+  return sold;
+}
 
 async function readLastSales(storeId: string, productIds: string[]): Promise<Map<string, string>> {
   const last = new Map<string, string>();
-  for (const query of LAST_SALE_QUERIES) {
-    const read = (ids: string[], placeholders: string) =>
-      withLocalDb((db) =>
-        db.all<{ productId: string; soldAt: string }>(
-          `${query} AND t.store_id = ? AND t.deleted_at IS NULL AND line.deleted_at IS NULL
-           AND line.product_id IN (${placeholders}) GROUP BY line.product_id`,
-          [storeId, ...ids],
-        ),
-      );
-    for (const { productId, soldAt } of (await attempt(QUERY_FAILED, () => queryInChunks(productIds, read))) ?? []) {
-      if (soldAt > (last.get(productId) ?? '')) last.set(productId, soldAt);
+  for (const { sales, lines, isLine, time, where } of SALES) {
+    const sql = `SELECT line.product_id AS productId, max(${time}) AS soldAt FROM ${lines} CROSS JOIN ${sales} ON ${isLine}
+                 WHERE ${where} AND line.product_id IN ${SQL_LIST} GROUP BY line.product_id`;
+    for (const ids of chunk(productIds, PRODUCTS_AT_ONCE)) {
+      const rows = await readRows<{ productId: string; soldAt: string }>(sql, [storeId, listOf(ids)]);
+      for (const { productId, soldAt } of rows) {
+        if (soldAt > (last.get(productId) ?? '')) last.set(productId, soldAt);
+      }
     }
   }
   return last;
@@ -104,7 +125,9 @@ function daysSince(time: string | null): number | null {
 }
 
 export async function listSlowStock(storeId: string, minDays = 14): Promise<SlowStock[]> {
-  const stock = await readStockInHand(storeId);
+  // What sells is spared the search for its last sale, which takes longest for just those goods.
+  const sold = await readSoldSince(storeId, toIso(nowMs() - (minDays - 1) * DAY_MS));
+  const stock = (await readStockInHand(storeId)).filter((row) => !sold.has(row.productId));
   const productIds = stock.map((row) => row.productId);
   const lastSales = await readLastSales(storeId, productIds);
   const idleDays = (row: SlowStock) => row.daysSinceSale ?? NEVER_SOLD_DAYS;
