@@ -6,6 +6,7 @@ import { mayOpen } from '#features/shell/routing/route-rights.ts';
 import { isB2BStoreTargetEnabled } from '#lib/store-targets.ts';
 import { useNetworkStatus } from '#platform/use-network-status.ts';
 import { isSalesRepJob } from '#services/auth/permissions/jobs.ts';
+import type { Invitation } from '#services/auth/staff/invitations.ts';
 import type { StaffMember } from '#services/auth/staff/staff-member.ts';
 import { resolveTeamAdminSalesRepNotice, staffListHasActiveSalesRep } from '#services/field/outlet-notices.ts';
 import { OUTLET_JOB_WORDS } from '#services/merchant/job-change.ts';
@@ -18,6 +19,7 @@ import {
   HorizontalCarouselScrollView,
   IconButton,
   ListPane,
+  type Loadable,
   LoadState,
   MasterDetailShell,
   MetaTitle,
@@ -43,6 +45,37 @@ const REP_LINKS = [
 ] as const;
 
 type OpenSheet = { kind: 'add' } | { kind: 'job' | 'passcode'; member: StaffMember };
+
+interface PendingInvitationsProps {
+  of: Loadable<Invitation[]>;
+  onCancel?(invitation: Invitation): unknown;
+}
+
+function PendingInvitations({ of, onCancel }: PendingInvitationsProps) {
+  if (!of.data?.length && !of.error) return null;
+  return (
+    <>
+      <Stack padding={16}>
+        <MetaTitle>Pending invitations</MetaTitle>
+      </Stack>
+      <LoadState of={of}>
+        {(pending) =>
+          pending.map((invitation) => (
+            <InvitationRow
+              key={invitation.id}
+              invitation={invitation}
+              trailing={
+                onCancel && (
+                  <IconButton icon="close" label="Cancel invitation" onPress={() => void onCancel(invitation)} />
+                )
+              }
+            />
+          ))
+        }
+      </LoadState>
+    </>
+  );
+}
 
 export function UsersScreen() {
   const store = useAuthStore((state) => state.selectedStore);
@@ -144,31 +177,8 @@ export function UsersScreen() {
           ))
         }
       </LoadState>
-      {status === 'all' && isOnline && Boolean(invitations.data?.length || invitations.error) && (
-        <>
-          <Stack padding={16}>
-            <MetaTitle>Pending invitations</MetaTitle>
-          </Stack>
-          <LoadState of={invitations}>
-            {(pending) =>
-              pending.map((invitation) => (
-                <InvitationRow
-                  key={invitation.id}
-                  invitation={invitation}
-                  trailing={
-                    canInvite && (
-                      <IconButton
-                        icon="close"
-                        label="Cancel invitation"
-                        onPress={() => void onCancelInvitation(invitation)}
-                      />
-                    )
-                  }
-                />
-              ))
-            }
-          </LoadState>
-        </>
+      {status === 'all' && isOnline && (
+        <PendingInvitations of={invitations} onCancel={canInvite ? onCancelInvitation : undefined} />
       )}
     </ListPane>
   );

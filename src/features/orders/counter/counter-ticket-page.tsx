@@ -56,6 +56,53 @@ interface NextAction {
   onPress(): unknown;
 }
 
+interface SoFarProps {
+  ticket: CounterTicket;
+  owedCents: number;
+  currency: string;
+  action: NextAction | null;
+  busy: boolean;
+}
+
+/** What has happened to the ticket, and under it the next step. */
+function SoFarPanel({ ticket, owedCents, currency, action, busy }: SoFarProps) {
+  const fee =
+    ticket.deliveryFeeCents > 0 && `Delivery fee ${formatCurrency(ticket.deliveryFeeCents, currency)} (separate)`;
+  return (
+    <Panel
+      title="So far"
+      footer={
+        <>
+          <Total
+            label={owedCents > 0 ? 'To collect' : 'Total'}
+            note={fee || (ticket.tenderMethod ? TENDER_LABELS[ticket.tenderMethod] : undefined)}
+            cents={owedCents || ticket.totalCents}
+            currency={currency}
+          />
+          {action && (
+            <Button
+              size="next"
+              title={action.label}
+              icon={action.icon}
+              style={action.tone && !action.disabled ? { background: 'var(--success-fill)' } : undefined}
+              aria-label={`${action.label}. ${action.hint}`}
+              disabled={action.disabled || busy}
+              onClick={({ detail }) => detail < 2 && action.onPress()}
+            />
+          )}
+          <Text variant="sm" tone={action?.disabled ? 'warning' : 'muted'} align="center" style={{ width: '100%' }}>
+            {action?.hint}
+          </Text>
+        </>
+      }
+    >
+      {ticket.trail.map(({ id, label, detail, at }) => (
+        <ListRow key={id} dense title={label} subtitle={detail} note={at} />
+      ))}
+    </Panel>
+  );
+}
+
 interface CounterTicketPageProps {
   ticket: CounterTicket;
   storeId: string;
@@ -130,43 +177,6 @@ export function CounterTicketPage({
     if (id === 'serve') router.push(ticketsHref(ticket.id));
   }
 
-  const action = nextAction();
-  const fee =
-    ticket.deliveryFeeCents > 0 && `Delivery fee ${formatCurrency(ticket.deliveryFeeCents, currency)} (separate)`;
-  const panel = (
-    <Panel
-      title="So far"
-      footer={
-        <>
-          <Total
-            label={owedCents > 0 ? 'To collect' : 'Total'}
-            note={fee || (ticket.tenderMethod ? TENDER_LABELS[ticket.tenderMethod] : undefined)}
-            cents={owedCents || ticket.totalCents}
-            currency={currency}
-          />
-          {action && (
-            <Button
-              size="next"
-              title={action.label}
-              icon={action.icon}
-              style={action.tone && !action.disabled ? { background: 'var(--success-fill)' } : undefined}
-              aria-label={`${action.label}. ${action.hint}`}
-              disabled={action.disabled || steps.busy}
-              onClick={({ detail }) => detail < 2 && action.onPress()}
-            />
-          )}
-          <Text variant="sm" tone={action?.disabled ? 'warning' : 'muted'} align="center" style={{ width: '100%' }}>
-            {action?.hint}
-          </Text>
-        </>
-      }
-    >
-      {ticket.trail.map(({ id, label, detail, at }) => (
-        <ListRow key={id} dense title={label} subtitle={detail} note={at} />
-      ))}
-    </Panel>
-  );
-
   const problem = steps.error ?? (steps.loadError && 'Could not read this ticket.');
   return (
     <>
@@ -181,7 +191,7 @@ export function CounterTicketPage({
           )
         }
         top={top}
-        panel={panel}
+        panel={<SoFarPanel {...{ ticket, owedCents, currency }} action={nextAction()} busy={steps.busy} />}
       >
         <Stack gap="md">
           <TicketBadges ticket={ticket} />

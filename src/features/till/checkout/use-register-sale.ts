@@ -51,6 +51,23 @@ async function dropSoldCart(): Promise<boolean> {
   return dropped === true;
 }
 
+/** Puts an end to what an interrupted till has left: a cart whose sale was saved, and charges nobody finished. */
+function useUnfinishedSales(storeId: string | null): void {
+  const locked = useSessionLockStore((session) => session.isLocked);
+  // Not behind the lock, where nobody would read the message.
+  useEffect(() => {
+    if (!locked) void dropSoldCart();
+  }, [locked]);
+  useEffect(() => {
+    if (locked || !storeId) return;
+    const settle = () =>
+      void attempt('[registerSale] Could not look for open charges', () => settleLeftCharges(storeId));
+    settle();
+    const timer = setInterval(settle, LEFT_CHARGES_EVERY_MS);
+    return () => clearInterval(timer);
+  }, [locked, storeId]);
+}
+
 const linesOf = (lines: CompletedSaleRecord['items']): string =>
   lines.map((line) => `${line.product_id}:${line.base_quantity}`).join();
 
@@ -75,20 +92,7 @@ export function useRegisterSale() {
   const opening = useRef(false);
   const wasAtVisit = useRef(false);
 
-  const locked = useSessionLockStore((session) => session.isLocked);
-
-  // Not behind the lock, where nobody would read the message.
-  useEffect(() => {
-    if (!locked) void dropSoldCart();
-  }, [locked]);
-  useEffect(() => {
-    if (locked || !storeId) return;
-    const settle = () =>
-      void attempt('[registerSale] Could not look for open charges', () => settleLeftCharges(storeId));
-    settle();
-    const timer = setInterval(settle, LEFT_CHARGES_EVERY_MS);
-    return () => clearInterval(timer);
-  }, [locked, storeId]);
+  useUnfinishedSales(storeId);
   // Another tab may sell or pause the cart while the sheet is open here.
   if (payOptions && cart.items.length === 0) setPayOptions(null);
 
