@@ -33,7 +33,7 @@ export function SyncStatusIcon({ size = 22 }: { size?: number }) {
       aria-description="Opens sync status"
       onPress={open}
     >
-      <Icon name={icon} size={size} className={cx(isSpinning && styles.turning)} />
+      <Icon name={icon} size={size} turning={isSpinning} />
       {showBadge && (
         <b
           className={cx(styles.dot, styles.corner)}

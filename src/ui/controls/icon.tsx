@@ -53,11 +53,13 @@ export interface IconProps {
   color?: string;
   /** Only for an icon that says something no word beside it says. */
   label?: string;
+  /** While something is under way. */
+  turning?: boolean;
   className?: string;
   style?: CSSProperties;
 }
 
-export function Icon({ name, size = 20, color, label, className, style }: IconProps) {
+export function Icon({ name, size = 20, color, label, turning, className, style }: IconProps) {
   const markup = useSyncExternalStore(completed.subscribe, () => markupOf(name));
   return (
     <svg
@@ -68,7 +70,7 @@ export function Icon({ name, size = 20, color, label, className, style }: IconPr
       role="img"
       aria-label={label}
       aria-hidden={label ? undefined : true}
-      className={cx(styles.icon, className)}
+      className={cx(styles.icon, turning && styles.turning, className)}
       style={color ? { color, ...style } : style}
       // biome-ignore lint/security/noDangerouslySetInnerHtml: the drawings are bundled with the program
       dangerouslySetInnerHTML={markup}

@@ -1,7 +1,7 @@
 import type { CSSProperties } from 'react';
 import { router } from '#platform/navigation.ts';
 import { ATTENTION_REVIEW_ROUTE } from '#services/sync/health/attention-items.ts';
-import { cx, Icon, Tooltip, toneColor, toneInk, useLongPress } from '#ui/index.ts';
+import { Icon, Tooltip, toneColor, toneInk, useLongPress } from '#ui/index.ts';
 import styles from './status.module.css';
 import { useWorkspaceStatusIndicator } from './use-workspace-status-indicator.ts';
 
@@ -17,13 +17,13 @@ export function WorkspaceStatusGlyph({ variant, extraSyncing }: GlyphProps) {
   const { kind, tone, icon, label, detailMessage, actionHref } = useWorkspaceStatusIndicator({ extraSyncing });
   const longPress = useLongPress(() => router.push(ATTENTION_REVIEW_ROUTE), LONG_PRESS_MS);
   const colours = { '--tone': toneColor(tone), '--ink': toneInk(tone) } as CSSProperties;
-  const turning = cx(kind === 'syncing' && styles.turning);
+  const turning = kind === 'syncing';
 
   if (variant === 'badge') {
     if (kind === 'healthy') return null;
     return (
       <span role="img" aria-label={label} className={styles.badge} style={colours}>
-        <Icon name={icon} size={8} className={turning} />
+        <Icon name={icon} size={8} turning={turning} />
       </span>
     );
   }
@@ -38,7 +38,7 @@ export function WorkspaceStatusGlyph({ variant, extraSyncing }: GlyphProps) {
         {...longPress}
       >
         <span className={styles.disc} style={colours}>
-          <Icon name={icon} size={18} className={turning} />
+          <Icon name={icon} size={18} turning={turning} />
         </span>
       </button>
     </Tooltip>
