@@ -12,6 +12,7 @@ export function PermissionDeniedModal() {
 
   return (
     <Modal
+      framed
       visible={visible && isAuthenticated}
       onClose={hide}
       role="alertdialog"

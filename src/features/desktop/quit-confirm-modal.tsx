@@ -52,7 +52,7 @@ export function DesktopHostQuitConfirmModal() {
   }, [visible]);
 
   return (
-    <Modal visible={visible} onClose={stay} closeOnBackdrop={false} role="alertdialog" className={styles.card}>
+    <Modal framed visible={visible} onClose={stay} closeOnBackdrop={false} role="alertdialog" className={styles.card}>
       <IconDisc icon="exit-outline" size={56} tone="warning" />
       <ModalTitle className={styles.title}>Quit Tavo POS?</ModalTitle>
       <ModalDescription className={styles.text}>

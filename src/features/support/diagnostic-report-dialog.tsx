@@ -36,6 +36,7 @@ export function DiagnosticReportSuccessView({ outcome, onDone }: { outcome: Outc
     );
   return (
     <Modal
+      framed
       visible
       closeOnBackdrop={false}
       aria-label={`${title}. ${ticket ?? body}`}

@@ -75,6 +75,7 @@ export function QuickFixAssistant() {
 
   return (
     <Modal
+      framed
       visible={visible && !isLocked && (isFree || !auto)}
       onClose={close}
       busy={running}

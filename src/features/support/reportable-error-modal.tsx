@@ -14,6 +14,7 @@ function ErrorDialog() {
   });
   return (
     <Modal
+      framed
       visible
       role="alertdialog"
       aria-label={`${title}. ${issue.message}`}

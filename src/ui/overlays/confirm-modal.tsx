@@ -34,6 +34,7 @@ export function ConfirmModal(props: ConfirmModalProps) {
   const destructive = props.confirmStyle === 'destructive';
   return (
     <Modal
+      framed
       visible={visible}
       busy={busy}
       onClose={onCancel ?? onConfirm}

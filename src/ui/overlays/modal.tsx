@@ -15,13 +15,15 @@ export interface ModalProps extends Omit<ComponentProps<'div'>, 'ref'> {
   /** While it works, nothing closes it. */
   busy?: boolean;
   placement?: ModalPlacement;
+  /** A small card with its words in the middle, for a notice or a question. */
+  framed?: boolean;
   closeOnBackdrop?: boolean;
   closeOnBrowserBack?: boolean;
   /** Without this or an `autoFocus` inside, the panel takes the focus: a stray Enter then presses nothing. */
   initialFocus?: RefObject<HTMLElement | null>;
 }
 
-/** A panel over the page, without a look of its own. Name it with `aria-label` or a `ModalTitle`. */
+/** A panel over the page, without a look of its own unless `framed`. Name it with `aria-label` or a `ModalTitle`. */
 export function Modal({ visible, ...rest }: ModalProps) {
   return visible ? <OpenModal {...rest} /> : null;
 }
@@ -31,7 +33,7 @@ export const ModalDescription = Dialog.Description;
 
 function OpenModal(props: Omit<ModalProps, 'visible'>) {
   const { onClose, busy, placement = 'center', closeOnBackdrop = true, closeOnBrowserBack, ...look } = props;
-  const { initialFocus, className, ...rest } = look;
+  const { initialFocus, framed, className, ...rest } = look;
   const panel = useRef<HTMLDivElement>(null);
   // Read before an `autoFocus` inside takes the focus away.
   const [opener] = useState(() => document.activeElement);
@@ -69,7 +71,7 @@ function OpenModal(props: Omit<ModalProps, 'visible'>) {
             {...rest}
             ref={panel}
             aria-busy={busy || undefined}
-            className={cx(styles.panel, className)}
+            className={cx(styles.panel, framed && styles.framed, className)}
             initialFocus={firstFocus}
             finalFocus={lastFocus}
             onClick={(event) => event.stopPropagation()}
