@@ -62,7 +62,8 @@ export function useShop<Person extends DemoPersonKey = never>(
     async openRegister(person = 'akosua', options = {}) {
       const page = await shop.openTill('/auth/login', options);
       await signIn(page, person);
-      await page.getByRole('article').first().waitFor();
+      // The first visit downloads the outlet.
+      await page.getByRole('article').first().waitFor({ timeout: 60_000 });
       return page;
     },
     async openAs(person, path = '/', options = {}) {
