@@ -4,7 +4,7 @@ import { acknowledge } from '#platform/alerts.ts';
 import { router } from '#platform/navigation.ts';
 import { ApiError, hasApiStatus } from '#services/cloud/api-error.ts';
 import { isOfStore } from '#services/outbox/entity.ts';
-import { markFailed } from '#services/outbox/marks.ts';
+import { freezeRows } from '#services/outbox/frozen-work.ts';
 import { selectOutboxRows } from '#services/outbox/queries.ts';
 import { sqlSendable } from '#services/outbox/rules.ts';
 import { triggerForegroundSync } from '#services/outbox/triggers.ts';
@@ -50,8 +50,7 @@ export interface MembershipLoss {
 /** Only this user's changes at this outlet: those of colleagues and of other outlets still go up. */
 async function freezeUnsentWork(userId: string, storeId: string): Promise<void> {
   const rows = await selectOutboxRows(`${sqlSendable()} AND created_by_user_id = ?`, [userId]);
-  const ids = rows.filter(isOfStore(storeId)).map((row) => row.id);
-  await markFailed(ids, 'Access ended — could not sync this change', { retryPolicyReason: 'non_retriable' });
+  await freezeRows(rows.filter(isOfStore(storeId)).map((row) => row.id));
 }
 
 /** Uploads what it can, freezes the rest, tells the user and signs them out. */

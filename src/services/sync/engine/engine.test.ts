@@ -6,6 +6,7 @@ import { secureStorage } from '#platform/secure-storage.ts';
 import { clearTokens, storeTokens } from '#services/auth/session/tokens.ts';
 import { clearDeviceSyncPause } from '#services/outbox/device-pause.ts';
 import { enqueue } from '#services/outbox/enqueue.ts';
+import { freezeRows } from '#services/outbox/frozen-work.ts';
 import { listOpenQueueItems } from '#services/outbox/queries.ts';
 import { getSummary } from '#services/outbox/summary.ts';
 import { withSyncPaused } from '#services/outbox/sync-pause.ts';
@@ -263,6 +264,18 @@ test('what waits is sent at the start, when the network is back, and by the poll
   await queueChange('transactions', 'unannounced');
   await vi.advanceTimersByTimeAsync(60_000);
   await settled();
+});
+
+test('what somebody left unsent when they lost their access goes up when the next one signs in', async () => {
+  stopSync = startSync();
+  useAuthStore.setState({ isAuthenticated: false });
+  await queueChange('transactions', 'sale');
+  await queueChange('inventory', 'its-stock');
+  await freezeRows((await listOpenQueueItems()).map(({ id }) => id));
+  await triggerForegroundSync();
+  expect(await listOpenQueueItems()).toHaveLength(2);
+  useAuthStore.setState({ isAuthenticated: true });
+  await allSent();
 });
 
 test('a network that returns while a cycle is giving up for lack of it does not wait for the poll', async () => {

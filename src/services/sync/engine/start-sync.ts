@@ -1,4 +1,5 @@
 import { attempt } from '#lib/attempt.ts';
+import { thawFrozenRows } from '#services/outbox/frozen-work.ts';
 import { getSummary, openRowCount } from '#services/outbox/summary.ts';
 import { triggerForegroundSync } from '#services/outbox/triggers.ts';
 import { useAuthStore } from '#stores/auth-store.ts';
@@ -8,7 +9,9 @@ import { registerBackgroundSync, unregisterBackgroundSync } from './page-trigger
 
 const sendWhatWaits = () =>
   attempt('[SyncProvider] Initial sync failed', async () => {
-    if (useAuthStore.getState().isAuthenticated && openRowCount(await getSummary()) > 0) await triggerForegroundSync();
+    if (!useAuthStore.getState().isAuthenticated) return;
+    await thawFrozenRows();
+    if (openRowCount(await getSummary()) > 0) await triggerForegroundSync();
   });
 
 /** Keeps the page in sync until the function that it returns is called. */

@@ -5,18 +5,17 @@ import type { TableName } from '#db/schema/index.ts';
 import { tableOf } from '#db/schema/index.ts';
 import { withDbTransaction } from '#db/transaction.ts';
 import type { LocalDb } from '#db/types.ts';
-import { SECOND_MS } from '#lib/time.ts';
 import { firstNumber, type JsonRecord } from '#lib/values.ts';
 import { secureStorage } from '#platform/secure-storage.ts';
 import { isEnginePaused, isSyncPaused } from '#services/outbox/sync-pause.ts';
-import { isSyncInProgress, requestSync, triggerThrottledSync } from '#services/outbox/triggers.ts';
+import { isSyncInProgress, requestSync } from '#services/outbox/triggers.ts';
 import { addDebugEvent } from '../signals.ts';
 import { socketService } from '../socket/socket-service.ts';
+import { syncForEvent } from '../socket/sync-for-event.ts';
 
 export const TAG = '[RealtimeSync]';
 
 const PULL_AFTER_MS = 300;
-const PULL_THROTTLE_MS = 5 * SECOND_MS;
 
 export const note = (title: string, body: string, data?: object): void =>
   addDebugEvent(`socket:${title}`, body, { deviceId: socketService.getDeviceId(), ...data });
@@ -31,9 +30,7 @@ export function schedulePullAfterSocketEvent(reason: string): void {
   pullTimer = setTimeout(() => {
     console.info(`${TAG} Triggering pull after socket event`, reason);
     addDebugEvent('socket:pull', reason);
-    triggerThrottledSync(PULL_THROTTLE_MS, 'manual').catch((error) =>
-      console.warn(`${TAG} Pull after socket failed`, error),
-    );
+    syncForEvent().catch((error) => console.warn(`${TAG} Pull after socket failed`, error));
   }, PULL_AFTER_MS);
 }
 
@@ -42,7 +39,7 @@ export function mayWrite(): boolean {
   if (isSyncPaused() || isEnginePaused()) return false;
   if (!isSyncInProgress()) return true;
   console.info(`${TAG} Sync in progress, skipping direct write`);
-  // The cycle may have read the feed already, and the throttle would drop the pull: the sale would wait for the poll.
+  // The cycle may have read the feed already.
   requestSync();
   return false;
 }

@@ -6,13 +6,13 @@ import { getOrCreateDeviceId } from '#platform/device-identity.ts';
 import { subscribeToNetworkStatus } from '#platform/network.ts';
 import { secureStorage } from '#platform/secure-storage.ts';
 import { isSessionTokenExpired } from '#services/auth/session/session-token.ts';
-import { triggerThrottledSync } from '#services/outbox/triggers.ts';
 import { activeStoreId } from '#stores/auth-store.ts';
 import { addBreadcrumb, addDebugEvent } from '../signals.ts';
 import { persistCatchupCursor, readCatchupCursor } from './catchup-cursor.ts';
 import { RealtimeEventEmitter } from './emitter.ts';
 import { RELAYED_EVENTS } from './events.ts';
 import { askServer, registerDevice } from './registration.ts';
+import { syncForEvent } from './sync-for-event.ts';
 
 type SocketState = 'disconnected' | 'connecting' | 'authenticated';
 
@@ -21,7 +21,6 @@ const HEARTBEAT_MS = 30 * SECOND_MS;
 const FIRST_RETRY_MS = SECOND_MS;
 const LONGEST_RETRY_MS = 30 * SECOND_MS;
 const DURABLE_PULL_DELAY_MS = 300;
-const SYNC_THROTTLE_MS = 5 * SECOND_MS;
 
 type Timer = ReturnType<typeof setTimeout>;
 
@@ -30,8 +29,7 @@ const breadcrumb = (message: string, data?: JsonRecord, level: 'info' | 'warning
 
 const logFailure = (what: string) => (error: unknown) => console.warn(`${TAG} ${what}:`, error);
 
-const requestSync = (failure: string) =>
-  void triggerThrottledSync(SYNC_THROTTLE_MS, 'manual').catch(logFailure(failure));
+const requestSync = (failure: string) => void syncForEvent().catch(logFailure(failure));
 
 /** The one real-time connection of this device, for the outlet it works in. Nothing here raises to its caller. */
 class SocketService extends RealtimeEventEmitter {
