@@ -128,7 +128,7 @@ export function OrdersScreen() {
     />
   ) : (
     <Panel>
-      <LoadState of={open}>
+      <LoadState of={openId && open.loading ? { ...open, data: undefined } : open}>
         {() => <EmptyState icon="reader-outline" title="No order open" description="Choose one from the list." />}
       </LoadState>
     </Panel>
