@@ -6,15 +6,15 @@ import { watchActivity } from '#tests/activity.ts';
 import { launchBrowser } from '#tests/browser.ts';
 import { buildPagesInto } from '#tests/build-pages.ts';
 import { enterAs } from '#tests/signed-in.ts';
-import { goTo } from '#tests/steps.ts';
-import { goOffline, startShop } from '#tests/till.ts';
+import { goTo, unlockAs } from '#tests/steps.ts';
+import { goOffline, goOnline, startShop } from '#tests/till.ts';
 import { DEMO_OUTLETS, DEMO_PEOPLE, type DemoOutletKey, type DemoPersonKey } from '../cloud/demo/business.ts';
 
 const HELP = `npm run look -- [options] /route ...
 
 Writes one sheet a route to .cache/look/: 1366 and 390 pixels wide, light and dark. Prints the page's errors.
 A route may go on with things to press, by their name: "/store > Choose a customer > New customer".
-"Label=text" fills a field instead.
+"Label=text" fills a field instead. All is pressed and filled once for each theme.
 
   --as WHO        owner (default), manager, cashier, agent, a demo first name, or nobody
   --outlet WHICH  adum (default), tafo, or none for the owner outside any outlet
@@ -30,6 +30,7 @@ const OUT = '.cache/look';
 const WIDE = 1366;
 const NARROW = 390;
 const THEMES = ['light', 'dark'];
+const PERSISTED_THEME = 'theme-storage';
 const PATIENCE_MS = 8000;
 
 const { values: options, positionals: routes } = parseArgs({
@@ -62,8 +63,18 @@ async function act(page: Page, step: string): Promise<void> {
   await ((await control.count()) ? control : page.getByText(name).filter({ visible: true })).first().click();
 }
 
-async function shoot(page: Page, settle: () => Promise<void>): Promise<Map<string, Buffer>> {
-  const shots = new Map<string, Buffer>();
+type Shot = [name: string, picture: Buffer];
+
+/** Some colours are worked out by the page's script, so the theme is stored as the settings store it. */
+async function chooseTheme(page: Page, mode: string): Promise<void> {
+  const stored = JSON.stringify({ state: { mode }, version: 0 });
+  await page.evaluate(([name, stored]) => localStorage.setItem(name, stored), [PERSISTED_THEME, stored] as const);
+  await page.reload();
+  if (person) await unlockAs(page, person.key as DemoPersonKey);
+}
+
+async function shoot(page: Page, theme: string, settle: () => Promise<void>): Promise<Shot[]> {
+  const shots: Shot[] = [];
   for (const width of [WIDE, NARROW]) {
     await resize(page, width);
     await settle();
@@ -71,19 +82,16 @@ async function shoot(page: Page, settle: () => Promise<void>): Promise<Map<strin
     await page.mouse.move(0, 0);
     const overflows = await page.evaluate(() => document.documentElement.scrollWidth > innerWidth);
     if (overflows) console.log(`  wider than the window at ${width}`);
-    for (const theme of THEMES) {
-      await page.evaluate((theme) => document.documentElement.setAttribute('data-theme', theme), theme);
-      shots.set(`${width}-${theme}`, await page.screenshot({ animations: 'disabled' }));
-    }
+    shots.push([`${width}-${theme}`, await page.screenshot({ animations: 'disabled' })]);
   }
   return shots;
 }
 
 const resize = (page: Page, width: number) => page.setViewportSize({ width, height: Number(options.height) });
 
-async function contactSheet(browser: Browser, shots: Map<string, Buffer>): Promise<Buffer> {
+async function contactSheet(browser: Browser, shots: Shot[]): Promise<Buffer> {
   const sheet = await browser.newPage();
-  const images = [...shots.values()].map((shot) => `<img src="data:image/png;base64,${shot.toString('base64')}">`);
+  const images = shots.map(([, picture]) => `<img src="data:image/png;base64,${picture.toString('base64')}">`);
   const grid = 'display:inline-grid;grid:auto auto/auto-flow;gap:12px;margin:0;background:#888';
   await sheet.setContent(`<!doctype html><body style="${grid}">${images.join('')}`);
   return sheet
@@ -92,9 +100,9 @@ async function contactSheet(browser: Browser, shots: Map<string, Buffer>): Promi
     .finally(() => sheet.close());
 }
 
-async function lookAt(browser: Browser, page: Page, route: string, settle: () => Promise<void>): Promise<void> {
+async function lookAt(page: Page, route: string, theme: string, settle: () => Promise<void>) {
   const [path = '', ...steps] = route.split(/\s+>\s+/);
-  console.log(route);
+  console.log(`${route}, ${theme}`);
   await resize(page, WIDE);
   await goTo(page, path);
   await settle();
@@ -106,16 +114,20 @@ async function lookAt(browser: Browser, page: Page, route: string, settle: () =>
     console.log(`  ${String(error).split('\n').slice(0, 3).join(' ').slice(0, 200)}`);
     process.exitCode = 1;
   }
-  const shots = await shoot(page, settle);
+  const shots = await shoot(page, theme, settle);
+  // What the steps opened would cover the next route.
+  for (const _ of steps) await page.keyboard.press('Escape');
+  return shots;
+}
+
+async function save(browser: Browser, route: string, shots: Shot[]): Promise<void> {
   const words = [options.as, route, options.offline && 'offline', options.fail && 'failing'].filter(Boolean);
   const name = words.join(' ').toLowerCase().match(/\w+/g)?.join('-').slice(0, 120);
   for (const [suffix, picture] of options.separate ? shots : [['', await contactSheet(browser, shots)] as const]) {
     const file = `${OUT}/${name}${suffix && `-${suffix}`}.png`;
     writeFileSync(file, picture);
-    console.log(`  ${file}`);
+    console.log(file);
   }
-  // What the steps opened would cover the next route.
-  for (const _ of steps) await page.keyboard.press('Escape');
 }
 
 if (options.build) buildPagesInto(PAGES);
@@ -142,10 +154,18 @@ try {
   await page.goto('/auth/login');
   if (person) await enterAs(page, person.key as DemoPersonKey, outlet);
   await settle();
-  if (options.offline) await goOffline(page);
-  if (options.fail) await cloud.addRule({ when: { path: options.fail }, times: 0, do: { status: 503 } });
   page.setDefaultTimeout(PATIENCE_MS * 2);
-  for (const route of routes) await lookAt(browser, page, route, settle);
+  const shots = new Map<string, Shot[]>(routes.map((route) => [route, []]));
+  for (const theme of THEMES) {
+    await chooseTheme(page, theme);
+    await settle();
+    if (options.offline) await goOffline(page);
+    if (options.fail) await cloud.addRule({ when: { path: options.fail }, times: 0, do: { status: 503 } });
+    for (const [route, taken] of shots) taken.push(...(await lookAt(page, route, theme, settle)));
+    await goOnline(page);
+    await cloud.clearRules();
+  }
+  for (const [route, taken] of shots) await save(browser, route, taken);
 } finally {
   await browser.close();
   await cloud.close();

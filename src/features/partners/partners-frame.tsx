@@ -4,7 +4,7 @@ import { router, useRoute, useSafeBackHandler } from '#features/shell/navigation
 import { GateContext, type GateProps } from '#features/shell/routing/route-gate.tsx';
 import { pathsMatch } from '#services/navigation/paths.ts';
 import { partnerErrorMessage } from '#services/partners/partner-text.ts';
-import { ListSkeleton, Obstacle, Page, type PageProps, showInfo } from '#ui/index.ts';
+import { FORM_SCREEN_WIDE_MAX_WIDTH, ListSkeleton, Obstacle, Page, type PageProps, showInfo } from '#ui/index.ts';
 import { type PartnersScope, usePartnersScope } from './use-partners-scope.ts';
 
 const ScopeContext = createContext<PartnersScope | null>(null);
@@ -20,7 +20,14 @@ export const usePartnersBack = () =>
   useSafeBackHandler(pathsMatch(useRoute().pathname, '/partners') ? '/(tabs)/home' : '/partners');
 
 export function PartnersPage(props: PageProps) {
-  return <Page eyebrow={use(ScopeContext)?.outletName} maxWidth={920} onBack={usePartnersBack()} {...props} />;
+  return (
+    <Page
+      eyebrow={use(ScopeContext)?.outletName}
+      maxWidth={FORM_SCREEN_WIDE_MAX_WIDTH}
+      onBack={usePartnersBack()}
+      {...props}
+    />
+  );
 }
 
 function PartnersAccessGate({ children }: GateProps) {

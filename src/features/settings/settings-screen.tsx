@@ -75,7 +75,7 @@ export function SettingsScreen() {
   const update = useUpdateCheck();
   const signOut = useAction(askAndSignOut);
   return (
-    <Page title="Settings" subtitle={store?.name} maxWidth={1120}>
+    <Page title="Settings" subtitle={store?.name}>
       <Grid min={400} gap="group" align="start">
         <Stack gap="group">
           <DisplaySection />

@@ -41,7 +41,13 @@ test('an edit of the notes leaves a minimum with pesewas, and a book that the ed
   expect(Object.keys(send({ notes: 'Pays late' }))).toEqual(['name', 'kind', 'notes', 'notices', 'is_active']);
   expect(send({ minimumOrder: '' }).minimum_order_cents).toBe(0);
   expect(() => send({ minimumOrder: '12.50' })).toThrow('Minimum order must be a non-negative whole number.');
-  expect([' 40 ', '-1', 'abc'].map(parseMajorUnitsToCents)).toEqual([4000, null, null]);
+  expect([' 40 ', '1,250,000', '1,5', '-1', 'abc'].map(parseMajorUnitsToCents)).toEqual([
+    4000,
+    125e6,
+    null,
+    null,
+    null,
+  ]);
 });
 
 test.each([

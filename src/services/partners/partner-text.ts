@@ -28,7 +28,7 @@ export function formatMajorUnitsFromCents(cents: number | null | undefined): str
 
 /** Whole cedis only; null for anything else. */
 export function parseMajorUnitsToCents(text: string): number | null {
-  const cedis = Number(text.trim());
+  const cedis = Number(text.trim().replace(/(?<=\d),(?=(?:\d{3},)*\d{3}$)/g, ''));
   return Number.isInteger(cedis) && cedis >= 0 ? cedis * 100 : null;
 }
 

@@ -28,10 +28,12 @@ export function Banner({ tone = 'info', title, children, icon, action, onDismiss
   const look = LOOKS[tone];
   return (
     <div role={tone === 'danger' ? 'alert' : 'status'} className={cx(styles.banner, look.className, className)}>
-      <Icon name={icon ?? look.icon} />
-      <div className={styles.bannerText}>
-        {title && <b>{title}</b>}
-        {children}
+      <div className={styles.message}>
+        <Icon name={icon ?? look.icon} />
+        <div className={styles.bannerText}>
+          {title && <b>{title}</b>}
+          {children}
+        </div>
       </div>
       {action && <div className={styles.action}>{action}</div>}
       {onDismiss && (

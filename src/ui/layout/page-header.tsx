@@ -20,6 +20,9 @@ export interface PageHeaderProps {
   compact?: boolean;
 }
 
+/** From this many letters on, a phone sets the title smaller: a business's full name would take half the screen. */
+const LONG_TITLE = 40;
+
 /** The navigation's own button, which stands before a page's title where the page has no way back. */
 export const PageMenuContext = createContext<ReactNode>(null);
 
@@ -36,7 +39,7 @@ export function PageHeader(props: PageHeaderProps & { menu?: ReactNode }) {
       {title && (
         <div className={styles.text}>
           {eyebrow && <p className="eyebrow">{eyebrow}</p>}
-          <h1 className={styles.title}>{title}</h1>
+          <h1 className={cx(styles.title, title.length >= LONG_TITLE && styles.long)}>{title}</h1>
           {subtitle && <p className={cx(styles.about, !keepSubtitle && 'wide-only')}>{subtitle}</p>}
         </div>
       )}

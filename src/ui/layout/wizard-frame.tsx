@@ -22,7 +22,7 @@ interface WizardFrameProps<Key extends string> extends PageHeaderProps {
   busy?: boolean;
   /** The step's label by default. */
   heading?: string;
-  /** What the answers come to so far: beside the step, or under it on a phone. */
+  /** What the answers come to so far: beside the step, or under it on a phone. Null keeps its place empty. */
   summary?: ReactNode;
   children: ReactNode;
 }
@@ -53,7 +53,7 @@ export function WizardFrame<Key extends string>(props: WizardFrameProps<Key>) {
 
   return (
     <FormScreenLayout
-      maxWidth={summary ? 1040 : undefined}
+      maxWidth={summary === undefined ? undefined : 1040}
       onSubmit={() => busy || nextDisabled || onNext()}
       header={
         <div className={styles.head}>
@@ -91,7 +91,7 @@ export function WizardFrame<Key extends string>(props: WizardFrameProps<Key>) {
         </>
       }
     >
-      <div className={cx(styles.panes, Boolean(summary) && styles.split)}>
+      <div className={cx(styles.panes, summary !== undefined && styles.split)}>
         <div key={current} className={styles.step}>
           <h2 ref={title} tabIndex={-1} className={styles.heading}>
             {heading ?? steps[at]?.label}

@@ -22,6 +22,7 @@ export function SessionGate() {
     <SessionLockOverlay
       key={variant}
       variant={variant}
+      userId={user.id}
       userName={fullName(user)}
       storeName={storeName}
       onUnlock={isLocked ? unlockSession : reconnectOnlineWithPasscode}

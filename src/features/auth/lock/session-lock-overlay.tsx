@@ -13,6 +13,7 @@ import {
 
 interface SessionLockOverlayProps {
   variant: UnlockVariant;
+  userId: string;
   userName?: string | null;
   storeName?: string | null;
   onUnlock(passcode: string): Promise<void>;
@@ -31,7 +32,7 @@ function useInertApp(): void {
 
 /** Starts empty each time it is mounted. */
 export function SessionLockOverlay(props: SessionLockOverlayProps) {
-  const { variant, userName, storeName, onUnlock, onLogout, onDismiss } = props;
+  const { variant, userId, userName, storeName, onUnlock, onLogout, onDismiss } = props;
   const [store] = useState(() => createUnlockForm({ onUnlock, onLogout }));
   const form = useStore(store);
   useLayoutEffect(() => store.getState().reset, [store]);
@@ -52,7 +53,7 @@ export function SessionLockOverlay(props: SessionLockOverlayProps) {
       <div className={styles.card}>
         <div className={styles.who}>
           <span className={styles.portrait}>
-            <Avatar name={userName ?? ''} size={56} />
+            <Avatar name={userName ?? ''} seed={userId} size={56} />
           </span>
           <span className="eyebrow">{locked ? 'Signed in as' : 'Back online'}</span>
           <ModalTitle className={styles.name}>{userName || 'Current cashier'}</ModalTitle>

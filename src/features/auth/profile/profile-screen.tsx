@@ -23,7 +23,7 @@ const TABS = [
 function IdentityCard({ user }: { user: AuthUser }) {
   return (
     <Row gap="lg">
-      <Avatar name={fullName(user)} size={64} />
+      <Avatar name={fullName(user)} seed={user.id} size={64} />
       <Stack gap="xs" align="start" grow>
         <Text variant="lg" weight="bold" lines={2}>
           {fullName(user)}

@@ -16,7 +16,7 @@ import {
   productMatchesOpeningQuery,
 } from '#services/bayloft/opening-rules.ts';
 import { wholePacksError } from '#services/bayloft/pack-quantities.ts';
-import { Banner, EmptyState, useAction, VirtualList } from '#ui/index.ts';
+import { Banner, EmptyState, FORM_SCREEN_WIDE_MAX_WIDTH, useAction, VirtualList } from '#ui/index.ts';
 import { useBayloft } from '../bayloft-provider.tsx';
 import { BayloftScreen, toastStockSaved } from '../kit/bayloft-screen.tsx';
 import { PrimaryButton } from '../kit/controls.tsx';
@@ -25,7 +25,6 @@ import { PRODUCT_SEARCH_PLACEHOLDER } from '../kit/list-and-detail.tsx';
 import { useKept } from '../use-kept.ts';
 import { OpeningProduct } from './opening-product.tsx';
 
-const PAGE_WIDTH = 840;
 const NO_DRAFTS: Record<string, readonly OpeningLine[] | undefined> = {};
 
 /** For the product of the link, or else for all that can still be opened somewhere. */
@@ -90,7 +89,7 @@ export function OpeningStockScreen() {
     <BayloftScreen
       title="Opening Stock"
       subtitle="The first quantity at a place that has never held the product."
-      maxWidth={PAGE_WIDTH}
+      maxWidth={FORM_SCREEN_WIDE_MAX_WIDTH}
       {...(!productId && { searchQuery: search, onSearchChange: setSearch })}
       searchPlaceholder={PRODUCT_SEARCH_PLACEHOLDER}
       actions={

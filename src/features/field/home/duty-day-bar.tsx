@@ -10,6 +10,7 @@ import { DUTY_DAY_COPY } from '#services/field/duty/duty-copy.ts';
 import { undoDeadlineIso } from '#services/field/duty/duty-rules.ts';
 import type { AgentDutySession } from '#services/field/duty-session-service.ts';
 import { fieldRepDisplayName } from '#services/field/rep-profile.ts';
+import type { AuthUser } from '#stores/auth-store.ts';
 import { Avatar, Button, IconButton, Text } from '#ui/index.ts';
 import styles from './duty-day-bar.module.css';
 
@@ -19,7 +20,7 @@ interface DutyDayBarProps {
   undoable: Pick<AgentDutySession, 'checkout_at'> | null;
   canPunch: boolean;
   busy?: boolean;
-  identity: Parameters<typeof fieldRepDisplayName>[0];
+  identity: Partial<AuthUser> | null;
   timezone?: string | null;
   /** Before the duty control. */
   actions?: ReactNode;
@@ -75,7 +76,7 @@ export function DutyDayBar(props: DutyDayBarProps) {
     <div className={styles.bar}>
       <span className={styles.who} role="img" aria-label={[name, status, spoken].filter(Boolean).join(', ')}>
         <span className={styles.avatar} data-tone={tone}>
-          <Avatar name={name || 'U'} seed={name || 'rep'} size={40} />
+          <Avatar name={name || 'U'} seed={props.identity?.id} size={40} />
         </span>
         <span>
           {countdown && (

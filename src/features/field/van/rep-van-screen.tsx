@@ -6,7 +6,7 @@ import {
   FIELD_STOCK_EMPTY_MESSAGE,
   FIELD_STOCK_UNASSIGNED_MESSAGE,
 } from '#services/till/checkout/field-sell-gate.ts';
-import { Page, Text } from '#ui/index.ts';
+import { FORM_SCREEN_SETTINGS_MAX_WIDTH, Page, Text } from '#ui/index.ts';
 import { FieldListPage } from '../list-page/field-list-page.tsx';
 import { countOf, type ListModel } from '../list-page/list-model.ts';
 import { useMyVan } from '../use-my-van.ts';
@@ -36,7 +36,7 @@ function RepVan() {
   return (
     <FieldListPage
       title={TITLE}
-      maxWidth={760}
+      maxWidth={FORM_SCREEN_SETTINGS_MAX_WIDTH}
       onRefresh={query.refresh}
       rows={{ ...query, data: van?.lines }}
       model={MODEL}

@@ -103,7 +103,6 @@ export function InventoryTabScreen() {
   return (
     <ReportScreenLayout
       title="Inventory"
-      maxWidth={1120}
       onBack={useSafeBackHandler('/(tabs)/store')}
       toolbar={
         <SearchField

@@ -143,7 +143,6 @@ function BookGrid({ storeId, merchantId, bookId }: Record<'storeId' | 'merchantI
   return (
     <MerchantPage
       key={phase}
-      maxWidth={1000}
       eyebrow="Book prices"
       title={book.data?.name ?? 'Book prices'}
       subtitle={SUBTITLES[phase]}

@@ -16,6 +16,7 @@ import {
   Banner,
   Button,
   confirmLeave,
+  FORM_SCREEN_WIDE_MAX_WIDTH,
   showErrorToast,
   showSuccessToast,
   useAction,
@@ -101,7 +102,7 @@ function PriceUpdate({ merchantId, linked }: { merchantId: string; linked: strin
   return (
     <MerchantPage
       key={mode}
-      maxWidth={820}
+      maxWidth={FORM_SCREEN_WIDE_MAX_WIDTH}
       subtitle={SUBTITLES[mode]}
       footer={steps[mode]}
       actions={

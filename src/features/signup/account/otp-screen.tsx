@@ -1,4 +1,5 @@
 import { useEffect, useEffectEvent, useState } from 'react';
+import { phoneText } from '#lib/phone.ts';
 import { errorMessage } from '#lib/values.ts';
 import { DEFAULT_RESEND_SECONDS, sendCode, verifyCode } from '#services/outlets/signup/account.ts';
 import { replaceOnboardingRoute } from '#stores/onboarding-steps.ts';
@@ -56,7 +57,7 @@ export function OtpScreen() {
     >
       <SignupSection
         title="6-digit code"
-        helper={phoneNumber ? `Sent to ${phoneNumber}` : 'Enter the code we texted you.'}
+        helper={phoneNumber ? `Sent to ${phoneText(phoneNumber)}` : 'Enter the code we texted you.'}
       >
         <CodeField
           autoFocus

@@ -61,7 +61,7 @@ export function SignupSection({ title, helper, footnote, badge, children }: Sign
 }
 
 export const SignupFormField = ({ helper, ...field }: TextFieldProps & { helper?: ReactNode }) => (
-  <TextField hint={helper} {...field} className={cx(styles.field, field.className)} />
+  <TextField hint={helper} {...field} />
 );
 
 interface SegmentedProps<Value extends string> {

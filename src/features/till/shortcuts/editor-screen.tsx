@@ -1,6 +1,6 @@
 import { useSafeBackHandler } from '#features/shell/navigation.tsx';
 import { showAlert } from '#platform/alerts.ts';
-import { Banner, Button, Card, cx, Page, Pressable, Section, Text } from '#ui/index.ts';
+import { Banner, Button, Card, cx, FORM_SCREEN_SETTINGS_MAX_WIDTH, Page, Pressable, Section, Text } from '#ui/index.ts';
 import {
   FIXED_SHORTCUT_INFO,
   SHORTCUT_ACTION_BY_ID,
@@ -65,7 +65,7 @@ export function KeyboardShortcutsScreen() {
     ]);
 
   return (
-    <Page title="Keyboard Shortcuts" maxWidth={760} onBack={useSafeBackHandler('/settings')}>
+    <Page title="Keyboard Shortcuts" maxWidth={FORM_SCREEN_SETTINGS_MAX_WIDTH} onBack={useSafeBackHandler('/settings')}>
       <div className={styles.prompt}>
         {capturing && (
           <Banner

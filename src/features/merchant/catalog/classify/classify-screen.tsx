@@ -10,6 +10,7 @@ import {
   Card,
   EmptyState,
   FilterChip,
+  FORM_SCREEN_WIDE_MAX_WIDTH,
   Grid,
   LoadState,
   MetaTitle,
@@ -29,7 +30,10 @@ import { SubcategoryPicker } from './subcategory-picker.tsx';
 const ALL_CHANNELS = 'all';
 
 export const ClassifyProducts = () => (
-  <MerchantOutletPage maxWidth={820} subtitle="Give each product a category, for reports and the marketplace.">
+  <MerchantOutletPage
+    maxWidth={FORM_SCREEN_WIDE_MAX_WIDTH}
+    subtitle="Give each product a category, for reports and the marketplace."
+  >
     {(storeId) => (storeId ? <Classify storeId={storeId} /> : <EmptyState title="This business has no outlet yet" />)}
   </MerchantOutletPage>
 );

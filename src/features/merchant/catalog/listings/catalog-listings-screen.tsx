@@ -16,6 +16,7 @@ import {
   Banner,
   Card,
   EmptyState,
+  FORM_SCREEN_WIDE_MAX_WIDTH,
   Icon,
   LinkButton,
   ListSkeleton,
@@ -145,7 +146,7 @@ export function CatalogListingsScreen() {
   const { merchantId, loading } = useActiveMerchantId();
   const goBack = useSafeBackHandler('/merchant');
   return (
-    <MerchantPage maxWidth={820} onRefresh={refresh}>
+    <MerchantPage maxWidth={FORM_SCREEN_WIDE_MAX_WIDTH} onRefresh={refresh}>
       <Text as="p" tone="muted">
         New products are listed at every outlet on their catalog by default. Turn a branch off to hide it from that
         shop, or set a branch price when needed.

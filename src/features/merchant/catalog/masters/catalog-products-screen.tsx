@@ -9,7 +9,17 @@ import { masterListingCounts } from '#services/catalog/masters.ts';
 import { formatCedisPlain } from '#services/catalog/money-cells.ts';
 import { catalogProductsQuery, merchantCatalogsQuery } from '#services/catalog/queries.ts';
 import type { CatalogProduct } from '#services/cloud/business/catalogs.ts';
-import { Button, EmptyState, ListRow, LoadState, MetaTitle, NoResults, SearchField, VirtualList } from '#ui/index.ts';
+import {
+  Button,
+  EmptyState,
+  FORM_SCREEN_WIDE_MAX_WIDTH,
+  ListRow,
+  LoadState,
+  MetaTitle,
+  NoResults,
+  SearchField,
+  VirtualList,
+} from '#ui/index.ts';
 import { MerchantPage, WithMerchant } from '../../kit/index.ts';
 import { useCatalogWrite } from './use-catalog-write.ts';
 
@@ -42,7 +52,7 @@ function Masters({ merchantId }: { merchantId: string }) {
   );
   return (
     <MerchantPage
-      maxWidth={820}
+      maxWidth={FORM_SCREEN_WIDE_MAX_WIDTH}
       title={catalog?.name ?? 'Catalog products'}
       subtitle="Define product masters here. New products list at assigned outlets by default — delist later from Outlet listings."
       onBack={useSafeBackHandler('/merchant/catalogs')}

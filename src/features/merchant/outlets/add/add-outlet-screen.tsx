@@ -1,4 +1,4 @@
-import { useState } from 'react';
+import { useRef, useState } from 'react';
 import { type CloudResult, refreshQueries, useCloudQuery } from '#features/shared/use-cloud-query.ts';
 import { router, useRouteParams, useSafeBackHandler } from '#features/shell/navigation.tsx';
 import { newSyncUuid } from '#lib/ids.ts';
@@ -83,6 +83,7 @@ function AddOutletForm({ merchantId, query, business, onLeave }: FormProps) {
   const [entry, setEntry] = useState(() => ({ ...blankEntry(business), name }));
   const [step, setStep] = useState<Step>('shop');
   const [nameError, setNameError] = useState<string | null>(null);
+  const nameField = useRef<HTMLInputElement>(null);
   const [idempotencyKey] = useState(newSyncUuid);
 
   const create = useAction(async () => {
@@ -104,7 +105,7 @@ function AddOutletForm({ merchantId, query, business, onLeave }: FormProps) {
   function next() {
     const problem = stepProblem(step, entry);
     setNameError(problem === OUTLET_NAME_TOO_SHORT ? problem : null);
-    if (problem === OUTLET_NAME_TOO_SHORT) return;
+    if (problem === OUTLET_NAME_TOO_SHORT) return nameField.current?.focus();
     if (problem) return showErrorToast(problem);
     const following = STEPS[STEPS.findIndex(({ key }) => key === step) + 1];
     if (following) setStep(following.key);
@@ -124,7 +125,13 @@ function AddOutletForm({ merchantId, query, business, onLeave }: FormProps) {
       busy={create.busy}
     >
       <ConnectionNotice of={query} />
-      {step === 'shop' && <ShopStep {...shared} nameError={nameError} />}
+      {step === 'shop' && (
+        <ShopStep
+          {...shared}
+          nameError={newOutletProblem(entry) === nameError ? nameError : null}
+          nameField={nameField}
+        />
+      )}
       {step === 'products' && <ProductsStep {...shared} />}
       {step === 'warehouses' && <WarehousesStep {...shared} />}
       {step === 'review' && <ReviewStep {...shared} />}

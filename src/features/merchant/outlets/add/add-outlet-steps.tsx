@@ -1,10 +1,10 @@
-import { useState } from 'react';
+import { type Ref, useState } from 'react';
 import { formatPhoneForDisplay, parseE164 } from '#lib/phone.ts';
 import type { NewOutlet } from '#services/merchant/add-outlet.ts';
 import { OUTLET_DISPLAY_NAME_MAX } from '#services/merchant/outlet-config/form.ts';
 import type { addOutletQuery } from '#services/merchant/outlet-config/queries.ts';
 import { STORE_TYPE_SCOPES } from '#services/outlets/store-type-scope.ts';
-import { Button, Choices, PhoneField, Radio, Row, Text, TextField } from '#ui/index.ts';
+import { Button, Choices, PhoneField, Row, Text, TextField } from '#ui/index.ts';
 import { EnvironmentFields } from '../environment-fields.tsx';
 import { Captioned, Hint } from '../pieces.tsx';
 import { OutletSelector, WarehouseSelector } from './selectors.tsx';
@@ -23,12 +23,14 @@ export function ShopStep({
   entry,
   set,
   nameError,
-}: StepProps & { nameError: string | null }) {
+  nameField,
+}: StepProps & { nameError: string | null; nameField: Ref<HTMLInputElement> }) {
   const [lenderId, setLenderId] = useState(outlets[0]?.id ?? null);
   const lent = outlets.find(({ id }) => id === lenderId)?.phone?.trim();
   return (
     <>
       <TextField
+        ref={nameField}
         autoFocus
         label="Outlet name"
         maxLength={OUTLET_DISPLAY_NAME_MAX}
@@ -79,6 +81,11 @@ const STRATEGIES = [
   },
 ] as const;
 
+const LISTINGS = [
+  { id: 'copy', label: 'Copy what another outlet sells' },
+  { id: 'none', label: 'Start with nothing listed, and pick products later' },
+] as const;
+
 export function ProductsStep({ business: { outlets }, entry, set }: StepProps) {
   return (
     <>
@@ -97,17 +104,11 @@ export function ProductsStep({ business: { outlets }, entry, set }: StepProps) {
         />
       ) : (
         <>
-          <Radio
-            name="listings"
-            label="Copy what another outlet sells"
-            checked={entry.copyListings}
-            onChange={() => set({ copyListings: true })}
-          />
-          <Radio
-            name="listings"
-            label="Start with nothing listed, and pick products later"
-            checked={!entry.copyListings}
-            onChange={() => set({ copyListings: false })}
+          <Choices
+            label="Listings"
+            options={LISTINGS}
+            value={entry.copyListings ? 'copy' : 'none'}
+            onChange={(id) => set({ copyListings: id === 'copy' })}
           />
           {entry.copyListings && (
             <Captioned label="Copy from">

@@ -1,7 +1,8 @@
 import { type ReactNode, useState } from 'react';
 import { counted } from '#lib/quantity.ts';
 import { toggled } from '#lib/values.ts';
-import { Button, Checkbox, Choices, Sheet, Stack } from '#ui/index.ts';
+import { Button, Checkbox, Choices, cx, Icon, Pressable, Sheet, Stack } from '#ui/index.ts';
+import styles from './selectors.module.css';
 
 interface Wording {
   /** Read out for the button. */
@@ -22,15 +23,15 @@ function Selector({ name, title, subtitle, chosen, placeholder, children }: Sele
   const close = () => setVisible(false);
   return (
     <Stack grow>
-      <Button
-        variant="outline"
-        icon="chevron-down"
+      <Pressable
         aria-label={name}
-        style={chosen ? undefined : { borderStyle: 'dashed' }}
+        aria-haspopup="dialog"
+        className={cx(styles.selector, !chosen && styles.unset)}
         onPress={() => setVisible(true)}
       >
         <span className="clip">{chosen ?? placeholder}</span>
-      </Button>
+        <Icon name="chevron-down" size={16} />
+      </Pressable>
       <Sheet visible={visible} onClose={close} closeLabel="Dismiss" title={title} subtitle={subtitle}>
         {children(close)}
       </Sheet>

@@ -109,10 +109,15 @@ export function OutletSetupWizard({ outlet, draft, sources, notice, saving, onFi
       nextDisabled={block !== null}
       busy={saving}
       summary={
-        next &&
-        ifAllLoaded(
-          <StatusSummary setup={setup} canOpen={(target) => canOpenWizardStep(step, target, state)} onOpen={setStep} />,
-        )
+        next
+          ? ifAllLoaded(
+              <StatusSummary
+                setup={setup}
+                canOpen={(target) => canOpenWizardStep(step, target, state)}
+                onOpen={setStep}
+              />,
+            )
+          : null
       }
     >
       {notice}

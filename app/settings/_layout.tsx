@@ -1,0 +1,1 @@
+export { BesideRail as default } from '#features/shell/chrome/tabs-layout.tsx';
