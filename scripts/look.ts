@@ -92,7 +92,7 @@ const resize = (page: Page, width: number) => page.setViewportSize({ width, heig
 async function contactSheet(browser: Browser, shots: Shot[]): Promise<Buffer> {
   const sheet = await browser.newPage();
   const images = shots.map(([, picture]) => `<img src="data:image/png;base64,${picture.toString('base64')}">`);
-  const grid = 'display:inline-grid;grid:auto auto/auto-flow;gap:12px;margin:0;background:#888';
+  const grid = 'display:inline-grid;grid:auto-flow/auto auto;gap:12px;margin:0;background:#888';
   await sheet.setContent(`<!doctype html><body style="${grid}">${images.join('')}`);
   return sheet
     .locator('body')
