@@ -3,7 +3,7 @@ import { withDbTransaction } from '#db/transaction.ts';
 import type { LocalDb } from '#db/types.ts';
 import { SQL_OPEN } from '#services/outbox/rules.ts';
 import { floorLocationMatchSql, LEGACY_STOCK_AUTHORITY, readStockAuthority } from './floor-stock.ts';
-import { type StockFigure, writeBalance, writeOutletStock } from './stock-rows.ts';
+import { type LocatedFigure, type StockFigure, writeBalances, writeOutletStock } from './stock-rows.ts';
 
 interface Healing {
   scanned: number;
@@ -49,7 +49,7 @@ export function reconcileAllFloorInventoryFromLedger(
     let healed = 0;
     for (const [outlet, figures] of Map.groupBy(drifted, (row) => row.storeId)) {
       if ((await readStockAuthority(db, outlet)) !== LEGACY_STOCK_AUTHORITY) continue;
-      for (const figure of figures) await writeOutletStock(db, figure, 'mirror');
+      await writeOutletStock(db, figures, 'mirror');
       healed += figures.length;
     }
     const result = { scanned: newest.length, healed };
@@ -87,10 +87,10 @@ export function reconcileLocationBalancesFromLedger(
   afterRowid = 0,
 ): Promise<Healing> {
   return inOneStep(db, async (db) => {
-    type Newest = StockFigure & { locationId: string; hasDrifted: number };
+    type Newest = LocatedFigure & { hasDrifted: number };
     const newest = await db.all<Newest>(NEWEST_AT_LOCATIONS_SQL, [storeId, afterRowid]);
     const drifted = newest.filter((row) => row.hasDrifted);
-    for (const figure of drifted) await writeBalance(db, figure.locationId, figure);
+    if (drifted.length > 0) await writeBalances(db, drifted);
     return { scanned: newest.length, healed: drifted.length };
   });
 }

@@ -11,7 +11,7 @@ import {
   writeStockAuthority,
 } from './floor-stock.ts';
 import { recordInventoryAdjustment, type StockMovementInput } from './movements.ts';
-import { adoptServerLocationBalance, applyServerLocationBalance } from './server-movements.ts';
+import { adoptServerLocationBalances } from './server-movements.ts';
 import { readBalance, readOutletStock } from './stock-rows.ts';
 
 const db = useTestDatabase();
@@ -103,8 +103,8 @@ test("the cloud's figure replaces the balance, however often it is told, and que
     quantityAfter: 12,
     quantityChange: -8,
   };
-  await applyServerLocationBalance(movement);
-  await applyServerLocationBalance(movement);
+  await adoptServerLocationBalances([movement]);
+  await adoptServerLocationBalances([movement]);
 
   expect(await stock()).toMatchObject({ shown: 12, outlet: 12 });
   expect(await db.all('SELECT adjustment_type FROM inventory_adjustments')).toEqual([
@@ -118,7 +118,7 @@ test("the cloud's figure of a warehouse does not put back what an outlet has not
   const packed = { ...rice, locationId: 'warehouse', skipFloorInventory: true, delta: -1 };
   await recordInventoryAdjustment(packed);
   const counted = { quantityBefore: 3, quantityAfter: 10, quantityChange: 7, adjustmentType: 'correction' };
-  await adoptServerLocationBalance({ ...packed, ...counted, storeId: 'tafo', adjustmentId: 'a1' });
+  await adoptServerLocationBalances([{ ...packed, ...counted, storeId: 'tafo', adjustmentId: 'a1' }]);
   expect((await stock()).warehouse).toBe(9);
   expect(await getRow('inventory_adjustments', 'a1')).toMatchObject({ quantity_after: 10 });
 });

@@ -15,7 +15,7 @@ import {
   readOutletStock,
   readShownLegacyStock,
   STOCK_TABLES,
-  writeBalance,
+  writeBalances,
   writeOutletStock,
 } from './stock-rows.ts';
 
@@ -73,16 +73,16 @@ async function moveStock(db: LocalDb, movement: Movement): Promise<Landing> {
   if (!locationId || !(onBalances || skipFloorInventory)) {
     const before = await (onBalances ? readOutletStock : readShownLegacyStock)(db, storeId, productId);
     const after = withoutDust(before + delta);
-    await writeOutletStock(db, { storeId, productId, quantity: after, timestamp }, 'truth');
+    await writeOutletStock(db, [{ storeId, productId, quantity: after, timestamp }], 'truth');
     return { locationId, before, after };
   }
 
   const before = await readBalance(db, productId, locationId);
   const moved = withoutDust(before + delta);
   const after = skipFloorInventory ? Math.max(0, moved) : moved;
-  const figure = { storeId, productId, quantity: after, timestamp };
-  await writeBalance(db, locationId, figure);
-  if (locationId === floorId && !skipFloorInventory) await writeOutletStock(db, figure, 'mirror');
+  const figure = { storeId, productId, locationId, quantity: after, timestamp };
+  await writeBalances(db, [figure]);
+  if (locationId === floorId && !skipFloorInventory) await writeOutletStock(db, [figure], 'mirror');
   return { locationId, before, after };
 }
 

@@ -1,9 +1,10 @@
+import { listOf, SQL_LIST } from '#db/json-sql.ts';
 import { getRow, insertRow } from '#db/rows.ts';
 import { withDbTransaction } from '#db/transaction.ts';
 import type { LocalDb } from '#db/types.ts';
 import { nowIso } from '#lib/time.ts';
-import { BALANCES_STOCK_AUTHORITY, isFloorLocation, readStockAuthority } from './floor-stock.ts';
-import { STOCK_TABLES, writeBalance, writeOutletStock } from './stock-rows.ts';
+import { BALANCES_STOCK_AUTHORITY, findFloorLocationId, readStockAuthority } from './floor-stock.ts';
+import { type LocatedFigure, STOCK_TABLES, writeBalances, writeOutletStock } from './stock-rows.ts';
 import { withUnsentStock } from './unsent-stock.ts';
 
 /** A movement that the cloud has carried out already. Applying it queues nothing. */
@@ -56,35 +57,41 @@ export function recordInventoryAdjustmentLedger(
   );
 }
 
-/** Sets the location's balance to the cloud's figure; never adds to it. */
-export function applyServerLocationBalance(
-  movement: ConfirmedMovement & { locationId: string; adjustmentId?: string | null },
-  db?: LocalDb,
-): Promise<void> {
-  const { storeId, productId, locationId, adjustmentId } = movement;
-  const figure = { storeId, productId, quantity: movement.quantityAfter, timestamp: movement.timestamp ?? nowIso() };
-  return withDbTransaction(
-    async (db) => {
-      await writeBalance(db, locationId, figure);
-      const isTruth = (await readStockAuthority(db, storeId)) === BALANCES_STOCK_AUTHORITY;
-      if (isTruth && (await isFloorLocation(db, storeId, locationId))) await writeOutletStock(db, figure, 'mirror');
-      if (adjustmentId) await recordInventoryAdjustmentLedger({ ...movement, id: adjustmentId }, db);
-    },
-    { db, changed: STOCK_TABLES, ...EVENT },
-  );
+type LocatedMovement = ConfirmedMovement & { locationId: string; adjustmentId?: string | null };
+
+async function recordInLedger(movements: readonly LocatedMovement[], db: LocalDb): Promise<void> {
+  const sql = `SELECT id FROM inventory_adjustments WHERE id IN ${SQL_LIST}`;
+  const stored = await db.all<{ id: string }>(sql, [listOf(movements.map(({ adjustmentId }) => adjustmentId))]);
+  const known = new Set(stored.map(({ id }) => id));
+  for (const movement of movements) {
+    const id = movement.adjustmentId;
+    if (id && !known.has(id)) await recordInventoryAdjustmentLedger({ ...movement, id }, db);
+  }
 }
 
-/** The ledger takes the movement as the cloud made it; the balance also counts what is still unsent here. */
-export function adoptServerLocationBalance(
-  movement: ConfirmedMovement & { locationId: string; adjustmentId?: string | null },
-  db?: LocalDb,
-): Promise<void> {
+async function writeFigures(figures: readonly LocatedFigure[], db: LocalDb): Promise<void> {
+  await writeBalances(db, figures);
+  for (const [storeId, ofStore] of Map.groupBy(figures, (figure) => figure.storeId)) {
+    if ((await readStockAuthority(db, storeId)) !== BALANCES_STOCK_AUTHORITY) continue;
+    const floorId = await findFloorLocationId(db, storeId);
+    const onFloor = ofStore.filter((figure) => figure.locationId === floorId);
+    if (onFloor.length > 0) await writeOutletStock(db, onFloor, 'mirror');
+  }
+}
+
+const figureOf = (movement: LocatedMovement): LocatedFigure => ({
+  ...movement,
+  quantity: movement.quantityAfter,
+  timestamp: movement.timestamp ?? nowIso(),
+});
+
+/** The ledger takes the movements as the cloud made them; the balances are set, and also count what is still unsent. */
+export function adoptServerLocationBalances(movements: readonly LocatedMovement[], db?: LocalDb): Promise<void> {
   return withDbTransaction(
     async (db) => {
-      if (movement.adjustmentId) await recordInventoryAdjustmentLedger({ ...movement, id: movement.adjustmentId }, db);
-      const quantityAfter = await withUnsentStock({ ...movement, quantity: movement.quantityAfter }, db);
-      await applyServerLocationBalance({ ...movement, adjustmentId: null, quantityAfter }, db);
+      await recordInLedger(movements, db);
+      await writeFigures(await withUnsentStock(movements.map(figureOf), db), db);
     },
-    { db, ...EVENT },
+    { db, changed: STOCK_TABLES, ...EVENT },
   );
 }

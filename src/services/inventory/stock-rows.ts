@@ -1,4 +1,4 @@
-import type { LocalDb } from '#db/types.ts';
+import type { LocalDb, SqlParams } from '#db/types.ts';
 
 export const STOCK_TABLES = ['inventory', 'inventory_balances', 'inventory_adjustments', 'products'] as const;
 
@@ -7,6 +7,10 @@ export interface StockFigure {
   productId: string;
   quantity: number;
   timestamp: string;
+}
+
+export interface LocatedFigure extends StockFigure {
+  locationId: string;
 }
 
 /** By product and location alone: a warehouse's balance may stand under any outlet of the business. */
@@ -18,16 +22,22 @@ export async function readBalance(db: LocalDb, productId: string, locationId: st
   return row?.quantity_base ?? 0;
 }
 
-export async function writeBalance(db: LocalDb, locationId: string, figure: StockFigure): Promise<void> {
-  const values = [figure.quantity, figure.timestamp, figure.productId, locationId];
-  const { changes } = await db.run(
+export async function writeBalances(db: LocalDb, figures: readonly LocatedFigure[]): Promise<void> {
+  const values = figures.map((figure): SqlParams => {
+    const { quantity, timestamp, productId, locationId, storeId } = figure;
+    return [quantity, timestamp, productId, locationId, storeId];
+  });
+  const { changes } = await db.runMany(
     'UPDATE inventory_balances SET quantity_base = ?, updated_at = ? WHERE product_id = ? AND location_id = ?',
-    values,
+    values.map((each) => each.slice(0, 4)),
   );
-  if (changes) return;
-  await db.run(
-    'INSERT INTO inventory_balances (quantity_base, updated_at, product_id, location_id, store_id) VALUES (?, ?, ?, ?, ?)',
-    [...values, figure.storeId],
+  // Of several, one may have changed two rows and another none.
+  if (figures.length === 1 && changes > 0) return;
+  await db.runMany(
+    `INSERT INTO inventory_balances (quantity_base, updated_at, product_id, location_id, store_id)
+     SELECT ?1, ?2, ?3, ?4, ?5
+     WHERE NOT EXISTS (SELECT 1 FROM inventory_balances WHERE product_id = ?3 AND location_id = ?4)`,
+    values,
   );
 }
 
@@ -49,14 +59,27 @@ export async function readShownLegacyStock(db: LocalDb, storeId: string, product
   return row?.quantity ?? 0;
 }
 
-/** Sets the outlet's row and the product's copy of it. A mere mirror of the floor balance keeps its version. */
-export async function writeOutletStock(db: LocalDb, figure: StockFigure, as: 'truth' | 'mirror'): Promise<void> {
-  const { storeId, productId, quantity, timestamp } = figure;
-  await db.run(
-    `INSERT INTO inventory (product_id, store_id, tenant_id, quantity, created_at, updated_at) VALUES (?, ?, ?, ?, ?, ?)
+/** Sets the outlets' rows and the products' copies of them. A mere mirror of the floor balance keeps its version. */
+export async function writeOutletStock(
+  db: LocalDb,
+  figures: readonly StockFigure[],
+  as: 'truth' | 'mirror',
+): Promise<void> {
+  await db.runMany(
+    `INSERT INTO inventory (product_id, store_id, tenant_id, quantity, created_at, updated_at)
+     VALUES (?1, ?2, ?2, ?3, ?4, ?4)
      ON CONFLICT (product_id, store_id) DO UPDATE SET
-       quantity = excluded.quantity, updated_at = excluded.updated_at, version = version + ?`,
-    [productId, storeId, storeId, quantity, timestamp, timestamp, as === 'truth' ? 1 : 0],
+       quantity = excluded.quantity, updated_at = excluded.updated_at, version = version + ?5`,
+    figures.map(({ storeId, productId, quantity, timestamp }) => [
+      productId,
+      storeId,
+      quantity,
+      timestamp,
+      as === 'truth' ? 1 : 0,
+    ]),
   );
-  await db.run('UPDATE products SET stock_quantity = ?, updated_at = ? WHERE id = ?', [quantity, timestamp, productId]);
+  await db.runMany(
+    'UPDATE products SET stock_quantity = ?, updated_at = ? WHERE id = ?',
+    figures.map(({ quantity, timestamp, productId }) => [quantity, timestamp, productId]),
+  );
 }

@@ -8,7 +8,7 @@ import { useAuthStore } from '#stores/auth-store.ts';
 import { apiClient } from '../cloud/api-client.ts';
 import { checked, numericOrNull, textOrNull } from '../cloud/reply.ts';
 import {
-  adoptServerLocationBalance,
+  adoptServerLocationBalances,
   type ConfirmedMovement,
   recordInventoryAdjustmentLedger,
 } from '../inventory/server-movements.ts';
@@ -25,7 +25,7 @@ export async function mirrorServerMovement({ id, ...movement }: Movement): Promi
     await withDbTransaction(async (db) => {
       // A repeated call gets its first answer again, whose balance may be out of date by now.
       if (id && (await getRow('inventory_adjustments', id, db))) return requestSync(db);
-      if (locationId) await adoptServerLocationBalance({ ...movement, locationId, adjustmentId: id }, db);
+      if (locationId) await adoptServerLocationBalances([{ ...movement, locationId, adjustmentId: id }], db);
       else if (id) await recordInventoryAdjustmentLedger({ ...movement, id }, db);
     });
     return true;

@@ -7,7 +7,7 @@ import { asRecord, firstNumber, firstText, type JsonRecord } from '#lib/values.t
 import { isCatalogListingMode } from '#services/catalog/listing-mode.ts';
 import { isFloorLocation } from '#services/inventory/floor-stock.ts';
 import { isBalancesCanonical } from '#services/inventory/stock-authority.ts';
-import { writeBalance } from '#services/inventory/stock-rows.ts';
+import { writeBalances } from '#services/inventory/stock-rows.ts';
 import { hasOpenOutbox, hasPending } from '#services/outbox/queries.ts';
 import { resolveInventorySocketWrite, shouldApplyInventorySocketUpdate } from '../apply/stock-staleness.ts';
 import { applyRetiredCatalogProductLocally } from '../apply/tables/catalog.ts';
@@ -95,7 +95,7 @@ export async function onInventoryUpdate(event: JsonRecord): Promise<void> {
       console.info(`${TAG} Updated inventory`, productId);
       return ['inventory'];
     }
-    await writeBalance(db, plan.locationId, { storeId, productId, quantity, timestamp: updated_at });
+    await writeBalances(db, [{ storeId, productId, locationId: plan.locationId, quantity, timestamp: updated_at }]);
     if (await isFloorLocation(db, storeId, plan.locationId)) await writeFloor();
     return ['inventory', 'inventory_balances', 'products'];
   });

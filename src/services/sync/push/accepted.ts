@@ -14,8 +14,9 @@ import {
   adoptServerPaymentAllocationRow,
   adoptServerPaymentBalanceAllocationRow,
 } from '#services/sales/allocations/repairs.ts';
+import { writeIsolatingFailures } from '../apply/isolate-failures.ts';
 import { adoptCustomerAfterPush } from './adopt-customer.ts';
-import { adoptServerStock, newestStockFigures } from './adopt-stock.ts';
+import { adoptServerStock, newestStockFigures, type StockFigure } from './adopt-stock.ts';
 import { adoptServerCodShortSupplyRow } from './short-supply.ts';
 import type { Answered } from './types.ts';
 
@@ -69,8 +70,9 @@ export async function recordAccepted(accepted: Answered[], db: LocalDb): Promise
 
   const adopt = (what: string, work: (db: LocalDb) => Promise<unknown>) =>
     attempt(`[backgroundSync] Failed to adopt ${what} after push`, () => withSavepoint(db, work));
-  for (const figure of newestStockFigures(accepted))
-    await adopt('server inventory', (db) => adoptServerStock(figure, db));
+  const adoptStock = (figures: readonly StockFigure[]) => withSavepoint(db, (db) => adoptServerStock(figures, db));
+  for (const { error } of await writeIsolatingFailures(newestStockFigures(accepted), adoptStock))
+    console.warn('[backgroundSync] Failed to adopt server inventory after push', error);
   for (const answer of ofType(accepted, 'customers'))
     await adopt('customer', (db) => adoptCustomerAfterPush(answer, db));
   for (const { row, result } of accepted) {

@@ -4,7 +4,7 @@ import { withDbTransaction } from '#db/transaction.ts';
 import type { LocalDb } from '#db/types.ts';
 import { nowIso, parseTimeMs } from '#lib/time.ts';
 import { firstNumber, firstText } from '#lib/values.ts';
-import { adoptServerLocationBalance } from '#services/inventory/server-movements.ts';
+import { adoptServerLocationBalances } from '#services/inventory/server-movements.ts';
 import { withUnsentStock } from '#services/inventory/unsent-stock.ts';
 import type { Answered } from './types.ts';
 
@@ -43,27 +43,28 @@ export function newestStockFigures(accepted: Answered[]): StockFigure[] {
   ];
 }
 
-export async function adoptServerStock(figure: StockFigure, db: LocalDb): Promise<void> {
-  const { storeId, productId, locationId, timestamp, version } = figure;
-  if (locationId) {
-    return adoptServerLocationBalance(
-      {
+async function adoptFloorStock(figure: StockFigure, db: LocalDb): Promise<void> {
+  const { storeId, productId, quantity, timestamp, version } = figure;
+  const key = { product_id: productId, store_id: storeId };
+  await upsertRow('inventory', { ...key, quantity, version, deleted_at: null, updated_at: timestamp }, db);
+  await updateRow('products', productId, { stock_quantity: quantity }, db);
+}
+
+/** All or none of the figures. */
+export function adoptServerStock(figures: readonly StockFigure[], db: LocalDb): Promise<void> {
+  const located = figures.flatMap(({ locationId, ...figure }) => (locationId ? { ...figure, locationId } : []));
+  const ofFloors = figures.filter((figure) => !figure.locationId);
+  return withDbTransaction(
+    async (db) => {
+      const movements = located.map((figure) => ({
         ...figure,
-        locationId,
         quantityAfter: figure.quantity,
         quantityChange: figure.quantity - figure.quantityBefore,
         adjustmentType: 'correction',
         reason: 'Server location balance acknowledgement',
-      },
-      db,
-    );
-  }
-  const quantity = await withUnsentStock(figure, db);
-  const key = { product_id: productId, store_id: storeId };
-  await withDbTransaction(
-    async (db) => {
-      await upsertRow('inventory', { ...key, quantity, version, deleted_at: null, updated_at: timestamp }, db);
-      await updateRow('products', productId, { stock_quantity: quantity }, db);
+      }));
+      if (movements.length > 0) await adoptServerLocationBalances(movements, db);
+      for (const figure of await withUnsentStock(ofFloors, db)) await adoptFloorStock(figure, db);
     },
     { db, changed: ['inventory', 'products'], source: 'background-sync', reason: 'push-stock-adopted' },
   );
