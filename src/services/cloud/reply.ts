@@ -24,6 +24,9 @@ export const numeric = v.union([v.number(), v.pipe(v.string(), v.decimal(), v.tr
 /** Null when missing. A malformed amount still fails: it must not pass for "no price". */
 export const numericOrNull = v.nullish(numeric, null);
 
+/** Null for whatever does not fit. */
+export const orNull = <Schema extends v.GenericSchema>(schema: Schema) => v.fallback(v.nullable(schema), null);
+
 /** For strings that are only shown: anything else reads as null. */
 export const textOrNull = v.fallback(v.nullish(v.string(), null), null);
 

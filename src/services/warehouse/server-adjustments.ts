@@ -6,7 +6,7 @@ import { withDbTransaction } from '#db/transaction.ts';
 import { asRecord, asRecords, firstNumber, firstText, type JsonRecord, statusWord } from '#lib/values.ts';
 import { useAuthStore } from '#stores/auth-store.ts';
 import { apiClient } from '../cloud/api-client.ts';
-import { checked, numericOrNull, textOrNull } from '../cloud/reply.ts';
+import { checked, numericOrNull, orNull, textOrNull } from '../cloud/reply.ts';
 import {
   adoptServerLocationBalances,
   type ConfirmedMovement,
@@ -109,7 +109,6 @@ export interface StockAdjustment {
 }
 
 const figure = v.fallback(numericOrNull, null);
-const orNull = <Schema extends v.GenericSchema>(schema: Schema) => v.fallback(v.nullable(schema), null);
 
 const Adjusted = v.fallback(
   v.looseObject({

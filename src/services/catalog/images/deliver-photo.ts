@@ -7,7 +7,7 @@ import { nowIso, nowMs } from '#lib/time.ts';
 import { secureStorage } from '#platform/secure-storage.ts';
 import { apiClient } from '#services/cloud/api-client.ts';
 import { apiPath } from '#services/cloud/api-request.ts';
-import { checked } from '#services/cloud/reply.ts';
+import { checked, orNull } from '#services/cloud/reply.ts';
 import { requestSync } from '#services/outbox/triggers.ts';
 import { ImageUploadError, type ImageUploadResult, uploadToCdn } from './cdn-upload.ts';
 import {
@@ -21,7 +21,7 @@ import {
 import { forgetKeptPhoto, readKeptPhoto } from './kept-photos.ts';
 import { editUploads, type ImageUploadItem, patchUpload, readUploads } from './upload-items.ts';
 
-const Registered = v.fallback(v.nullable(v.object({ image: v.object({ id: v.string() }) })), null);
+const Registered = orNull(v.object({ image: v.object({ id: v.string() }) }));
 
 const WRITE = { changed: IMAGE_TABLES, reason: 'product-image:uploaded' };
 

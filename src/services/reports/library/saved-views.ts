@@ -4,9 +4,9 @@ import { attemptSync } from '#lib/attempt.ts';
 import { nowIso } from '#lib/time.ts';
 import { parseJson } from '#lib/values.ts';
 import { keyValueStorage } from '#platform/storage.ts';
+import { orNull } from '#services/cloud/reply.ts';
 
 const orAbsent = <Schema extends v.GenericSchema>(schema: Schema) => v.fallback(v.optional(schema), undefined);
-const orNull = <Schema extends v.GenericSchema>(schema: Schema) => v.fallback(v.nullable(schema), null);
 const text = orAbsent(v.string());
 const yes = orAbsent(v.literal(true));
 
