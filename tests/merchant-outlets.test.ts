@@ -43,6 +43,11 @@ async function addAndSetUpBantama(page: Page) {
   const [settings] = await shop.cloud.rows('store_settings', { store_id: store.id });
   expect(settings.pos_payment_methods.methods).toEqual(['cash', 'card']);
 
+  const name = page.getByRole('textbox', { name: 'Outlet Display Name' });
+  await name.fill('B');
+  await page.getByRole('tab', { name: 'Tax' }).click();
+  await press(page, 'Save outlet');
+  await name.fill('Bantama');
   await page.getByRole('tab', { name: 'Tax' }).click();
   await press(page, 'Turn on EVAT');
   await press(page, 'Save outlet');

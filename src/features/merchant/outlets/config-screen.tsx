@@ -66,9 +66,18 @@ function OutletEditor({ outlet, query, loaded }: EditorProps) {
   const { can, role } = usePermission(outlet.storeId);
   const [canUpdate, isOwner] = [can('settings', 'update'), role === 'owner'];
   const draft = useOutletDraft(loaded);
-  const save = useSaveOutlet(outlet, draft, { canUpdate, isOwner });
   const [tab, setTab] = useState(OUTLET_TABS.find(({ id }) => id === params.tab)?.id ?? 'general');
   const [inWizard, setInWizard] = useState(params.wizard === '1');
+  const [refusals, setRefusals] = useState(0);
+  const save = useSaveOutlet(outlet, draft, {
+    canUpdate,
+    isOwner,
+    onIncomplete() {
+      setInWizard(false);
+      setTab('general');
+      setRefusals(refusals + 1);
+    },
+  });
 
   const sources = { failed: loaded.failed, reload: query.reload };
   const notice = <ConnectionNotice of={query} />;
@@ -125,7 +134,9 @@ function OutletEditor({ outlet, query, loaded }: EditorProps) {
       <Tabs label={TITLE} options={OUTLET_TABS} value={tab} onChange={(id) => setTab(id)} />
       {tab === 'general' && (
         <GeneralSection
+          key={refusals}
           {...fields}
+          wasRefused={refusals > 0}
           warehouseLine={knowsWarehouses ? `Linked warehouses: ${linked.join(', ') || 'none yet'}.` : undefined}
         />
       )}

@@ -12,18 +12,20 @@ interface EnvironmentProps {
   value: Environment;
   countryCode: string;
   onChange(changes: Partial<Environment>): void;
+  autoFocus?: boolean;
 }
 
 const LABEL = 'Operating Environment (store type scope)';
 
-export function EnvironmentFields({ value, countryCode, onChange }: EnvironmentProps) {
+export function EnvironmentFields({ value, countryCode, onChange, autoFocus }: EnvironmentProps) {
   return (
     <>
       <Captioned label={LABEL}>
         <Row wrap role="group" aria-label={LABEL}>
-          {STORE_TYPE_SCOPES.map(({ id, label }) => (
+          {STORE_TYPE_SCOPES.map(({ id, label }, index) => (
             <FilterChip
               key={id}
+              autoFocus={autoFocus && (value.storeTypeScope ? id === value.storeTypeScope : index === 0)}
               label={label}
               selected={id === value.storeTypeScope}
               onPress={() => onChange({ storeTypeScope: id, ...(id !== 'open_market' && { openMarketId: null }) })}

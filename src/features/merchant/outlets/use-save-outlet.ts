@@ -12,7 +12,14 @@ import { isGhanaOutletForm } from '#services/sales/fiscal/outlet-form.ts';
 import { confirm, showSuccessToast, showWarningToast, useAction } from '#ui/index.ts';
 import type { OutletDraft } from './use-outlet-draft.ts';
 
-export function useSaveOutlet(outlet: OutletKey, draft: OutletDraft, rights: { canUpdate: boolean; isOwner: boolean }) {
+interface SaveOptions {
+  canUpdate: boolean;
+  isOwner: boolean;
+  /** The general part lacks something, wherever the user pressed Save. */
+  onIncomplete(): void;
+}
+
+export function useSaveOutlet(outlet: OutletKey, draft: OutletDraft, { onIncomplete, ...rights }: SaveOptions) {
   const { form, loaded } = draft;
   const input = {
     ...outlet,
@@ -44,9 +51,14 @@ export function useSaveOutlet(outlet: OutletKey, draft: OutletDraft, rights: { c
   }
 
   return useAction(async (onSaved?: () => void) => {
-    const lacksRight = isGhanaOutletForm(form) && !rights.canUpdate;
-    const problem = outletIdentityProblem(form) ?? (lacksRight && 'You need settings:update to change Ghana EVAT.');
-    if (problem) return showWarningToast(problem);
+    const incomplete = outletIdentityProblem(form);
+    if (incomplete) {
+      onIncomplete();
+      return showWarningToast(incomplete);
+    }
+    if (isGhanaOutletForm(form) && !rights.canUpdate) {
+      return showWarningToast('You need settings:update to change Ghana EVAT.');
+    }
     try {
       if (!(await agreesToCatalog()) || !(await send())) return;
     } catch (error) {

@@ -1,4 +1,5 @@
 import { OUTLET_DISPLAY_NAME_MAX } from '#services/merchant/outlet-config/form.ts';
+import { isStoreTypeScopeComplete } from '#services/outlets/store-type-scope.ts';
 import { FilterChip, Grid, Row, Stack, Switch, showInfoToast, TextArea, TextField } from '#ui/index.ts';
 import { EnvironmentFields } from '../environment-fields.tsx';
 import styles from '../outlets.module.css';
@@ -35,8 +36,15 @@ export function IdentityFields({ form, onChange, nameIsFixed }: FormProps & { na
   );
 }
 
-export function GeneralSection(props: FormProps & { nameIsFixed?: boolean; warehouseLine?: string }) {
-  const { form, onChange, warehouseLine } = props;
+interface GeneralProps extends FormProps {
+  nameIsFixed?: boolean;
+  warehouseLine?: string;
+  /** For want of something here, a save was refused. */
+  wasRefused?: boolean;
+}
+
+export function GeneralSection(props: GeneralProps) {
+  const { form, onChange, warehouseLine, wasRefused } = props;
   return (
     <div className={styles.columns}>
       <Stack gap="lg">
@@ -64,7 +72,12 @@ export function GeneralSection(props: FormProps & { nameIsFixed?: boolean; wareh
             </Row>
             <Hint>{form.audience === 'b2b' ? 'This outlet is a trade (B2B) outlet.' : WHOLESALE_LOCK}</Hint>
           </Captioned>
-          <EnvironmentFields value={form} countryCode={form.countryCode} onChange={onChange} />
+          <EnvironmentFields
+            value={form}
+            countryCode={form.countryCode}
+            onChange={onChange}
+            autoFocus={wasRefused && !isStoreTypeScopeComplete(form.storeTypeScope, form.openMarketId)}
+          />
         </SettingsCard>
       </Stack>
       <SettingsCard title="Fulfillment Rules">
