@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest';
 import { useTestCloud } from '#tests/cloud.ts';
+import { sale } from '../testing/operations.ts';
 
 const cloud = useTestCloud();
 
@@ -17,4 +18,9 @@ test('the sales export holds the days asked for, and needs the right to export',
   expect(ofDay.length).toBeLessThan(all.length);
 
   expect((await (await cloud.signIn('akosua')).call('GET', path)).status).toBe(403);
+});
+
+test('what a till sends is no formula in the export', async () => {
+  await (await cloud.signIn()).push(sale('s', 1, { payment_method: '=1+1' }));
+  expect(await (await cloud.signIn('abena')).succeed('GET', '/analytics/export/sales')).toContain(`"'=1+1"`);
 });

@@ -1,4 +1,4 @@
-import { buildCsv } from '#lib/csv.ts';
+import { buildCsv, spreadsheetText } from '#lib/csv.ts';
 import { parseTimeMs } from '#lib/time.ts';
 import { resolveStoreTimezone } from '#lib/time-zone.ts';
 import type { Routes } from '../core/call.ts';
@@ -31,7 +31,9 @@ export const salesExportRoutes: Routes = {
       .sort((a, b) => a.at - b.at)
       .flatMap(({ sale, at }) => {
         const day = outletDay.format(at);
-        return (first && day < first) || (last && day > last) ? [] : [[day, ...COLUMNS.map((name) => sale[name])]];
+        return (first && day < first) || (last && day > last)
+          ? []
+          : [[day, ...COLUMNS.map((name) => spreadsheetText(sale[name]))]];
       });
     return new Response(buildCsv(['day', ...COLUMNS], rows), {
       headers: { 'Content-Type': 'text/csv; charset=utf-8', 'Cache-Control': 'no-store' },

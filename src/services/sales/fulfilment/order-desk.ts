@@ -2,7 +2,7 @@
 import { sharedDb } from '#db/connection.ts';
 import { attempt } from '#lib/attempt.ts';
 import { formatStoreDateTime } from '#lib/calendar/index.ts';
-import { buildCsv } from '#lib/csv.ts';
+import { buildCsv, spreadsheetText } from '#lib/csv.ts';
 import { centsToDollars } from '#lib/money.ts';
 import { formatShortOrderReference } from '#lib/order-reference.ts';
 import { statusWord } from '#lib/values.ts';
@@ -83,19 +83,16 @@ export async function repairOrderDesk(storeId: string): Promise<void> {
     await attempt('[OrdersScreen] sales.synced reconcile failed', () => reconcileSalesSyncedFlag());
 }
 
-/** A spreadsheet would run a name that starts like a formula. */
-const asPlainText = (text: string | null) => text?.replace(/^[=+\-@\t\r]/, "'$&");
-
 export const ordersCsv = (orders: readonly WithLinkedDue[], timeZone: string): string =>
   buildCsv(
     ['Order', 'Placed', 'Customer', 'Stage', 'Batch', 'Tender', 'Total', 'Owed'],
     orders.map((order) => [
       formatShortOrderReference(order.id),
       formatStoreDateTime(order.createdAt, timeZone),
-      asPlainText(order.customerName),
+      spreadsheetText(order.customerName),
       fulfillmentStatusLabel(orderStatusOf(order)),
-      asPlainText(order.fulfillmentBatchCode),
-      order.paymentMethod,
+      spreadsheetText(order.fulfillmentBatchCode),
+      spreadsheetText(order.paymentMethod),
       centsToDollars(order.totalCents).toFixed(2),
       centsToDollars(orderOwing(order).owedCents).toFixed(2),
     ]),
