@@ -1,15 +1,10 @@
-import { useState } from 'react';
 import { useDraft } from '#features/shared/use-draft.ts';
 import { SignupPrimaryButton, SignupSection } from '#features/signup/kit/index.ts';
 import { errorMessage } from '#lib/values.ts';
-import {
-  pickStoreBrandingImage,
-  STORE_BRANDING_CONFIG,
-  saveStoreBranding,
-  uploadStoreBrandingAsset,
-} from '#services/outlets/branding.ts';
+import { STORE_BRANDING_CONFIG, saveStoreBranding } from '#services/outlets/branding.ts';
 import { useAuthStore } from '#stores/auth-store.ts';
 import { Button, Icon, Row, Spinner, Stack, StatusBadge, showInfo, Text, useAction } from '#ui/index.ts';
+import { useBrandingUpload } from '../use-branding-upload.ts';
 import styles from './setup.module.css';
 
 type Kind = 'logo' | 'banner';
@@ -63,25 +58,16 @@ export function StoreBrandingPicker(props: PickerProps) {
   const storeId = useAuthStore((state) => state.selectedStore?.id);
   const saved = { logo: props.initialLogoUrl || null, banner: props.initialBannerUrl || null };
   const [urls, setUrls] = useDraft(saved);
-  const [uploading, setUploading] = useState<{ kind: Kind; preview?: string }>();
+  const { uploading, choose } = useBrandingUpload(storeId ?? '', (kind, url) =>
+    setUrls((now) => ({ ...now, [kind]: url })),
+  );
   const hasSaved = Boolean(saved.logo || saved.banner);
   const changed = urls.logo !== saved.logo || urls.banner !== saved.banner || Boolean(uploading?.preview);
 
-  const choose = useAction(async (kind: Kind, source: Source) => {
-    if (!storeId) return showInfo('Store unavailable', 'Select a store before uploading branding images.');
-    setUploading({ kind });
-    try {
-      const preview = await pickStoreBrandingImage(kind, source);
-      if (!preview) return;
-      setUploading({ kind, preview });
-      const url = await uploadStoreBrandingAsset(storeId, kind, preview);
-      setUrls((now) => ({ ...now, [kind]: url }));
-    } catch (error) {
-      showInfo('Upload failed', errorMessage(error, 'Could not upload image.'));
-    } finally {
-      setUploading(undefined);
-    }
-  });
+  function pick(kind: Kind, source: Source): void {
+    if (storeId) void choose.run(kind, source);
+    else showInfo('Store unavailable', 'Select a store before uploading branding images.');
+  }
 
   const save = useAction(async () => {
     try {
@@ -120,7 +106,7 @@ export function StoreBrandingPicker(props: PickerProps) {
           picture={(uploading?.kind === kind && uploading.preview) || urls[kind]}
           uploading={uploading?.kind === kind}
           disabled={busy}
-          onChoose={(source) => choose.run(kind, source)}
+          onChoose={(source) => pick(kind, source)}
         />
       ))}
       <Stack>

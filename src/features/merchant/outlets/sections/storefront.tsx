@@ -1,12 +1,6 @@
-import { useState } from 'react';
-import { errorMessage } from '#lib/values.ts';
+import { useBrandingUpload } from '#features/outlets/use-branding-upload.ts';
 import { copyText } from '#platform/share.ts';
-import {
-  type BrandingKind,
-  pickStoreBrandingImage,
-  STORE_BRANDING_CONFIG,
-  uploadStoreBrandingAsset,
-} from '#services/outlets/branding.ts';
+import { type BrandingKind, STORE_BRANDING_CONFIG } from '#services/outlets/branding.ts';
 import {
   Button,
   Choices,
@@ -16,11 +10,9 @@ import {
   Stack,
   StatusBadge,
   showErrorToast,
-  showInfo,
   showSuccessToast,
   Text,
   TextField,
-  useAction,
 } from '#ui/index.ts';
 import styles from '../outlets.module.css';
 import { Captioned, Hint, IfLoaded, SettingsCard, type Sources } from '../pieces.tsx';
@@ -35,21 +27,10 @@ interface ImageFieldProps {
 }
 
 function StorefrontImageField({ label, kind, url, storeId, onChange }: ImageFieldProps) {
-  const [uploading, setUploading] = useState<string | null>(null);
-  const upload = useAction(async () => {
-    try {
-      const picked = await pickStoreBrandingImage(kind);
-      if (!picked) return;
-      setUploading(picked);
-      onChange(await uploadStoreBrandingAsset(storeId, kind, picked));
-    } catch (error) {
-      showInfo('Upload failed', errorMessage(error, 'Could not upload image.'));
-    } finally {
-      setUploading(null);
-    }
-  });
+  const { uploading, choose } = useBrandingUpload(storeId, (_, url) => onChange(url));
   const { aspectLabel, hint } = STORE_BRANDING_CONFIG[kind];
-  const shown = uploading ?? url;
+  const preview = uploading?.preview;
+  const shown = preview ?? url;
   return (
     <Stack gap="sm" role="group" aria-label={label}>
       <Row>
@@ -66,7 +47,7 @@ function StorefrontImageField({ label, kind, url, storeId, onChange }: ImageFiel
             <Text variant="xs">No image yet</Text>
           </>
         )}
-        {uploading && (
+        {preview && (
           <span className={styles.veil}>
             <Spinner label="Uploading" />
           </span>
@@ -77,11 +58,11 @@ function StorefrontImageField({ label, kind, url, storeId, onChange }: ImageFiel
           size="sm"
           variant="secondary"
           title={shown ? 'Change' : 'Upload'}
-          disabled={upload.busy}
-          onPress={upload.run}
+          disabled={choose.busy}
+          onPress={() => choose.run(kind)}
         />
         {shown && (
-          <Button size="sm" variant="ghost" title="Remove" disabled={upload.busy} onPress={() => onChange('')} />
+          <Button size="sm" variant="ghost" title="Remove" disabled={choose.busy} onPress={() => onChange('')} />
         )}
       </Row>
     </Stack>
