@@ -1,15 +1,19 @@
 import { useState } from 'react';
+import { router } from '#features/shell/navigation.tsx';
+import { mayOpen } from '#features/shell/routing/route-rights.ts';
 import { holdsSearch } from '#lib/search.ts';
 import type { BayloftSupplier } from '#services/bayloft/model.ts';
 import { AvatarListRow, EmptyState, NoResults, VirtualGrid } from '#ui/index.ts';
+import { useBayloft } from './bayloft-provider.tsx';
 import { BayloftScreen } from './kit/bayloft-screen.tsx';
-import { useSuppliers } from './use-suppliers.ts';
+import { NEW_SUPPLIER_HREF, useSuppliers } from './use-suppliers.ts';
 
 const filterBayloftSuppliersBySearch = (suppliers: readonly BayloftSupplier[], query: string) =>
   suppliers.filter(({ name, area }) => holdsSearch(query, name, area));
 
 export function SuppliersScreen() {
-  const { suppliers, loading } = useSuppliers();
+  const { can } = useBayloft();
+  const { suppliers, loading, data } = useSuppliers();
   const [search, setSearch] = useState('');
   return (
     <BayloftScreen
@@ -26,10 +30,17 @@ export function SuppliersScreen() {
         rowHeight={80}
         rows={filterBayloftSuppliersBySearch(suppliers, search)}
         empty={
-          suppliers.length === 0 ? (
-            <EmptyState icon="people-outline" title="No suppliers loaded. Connect to receive stock from a supplier." />
-          ) : (
+          suppliers.length > 0 ? (
             <NoResults title="No supplier matches that search." description="Try another name or area." />
+          ) : data ? (
+            <EmptyState
+              icon="people-outline"
+              title="No suppliers assigned to this outlet"
+              actionLabel={mayOpen(NEW_SUPPLIER_HREF, can) ? 'Add supplier' : undefined}
+              onAction={() => router.push(NEW_SUPPLIER_HREF)}
+            />
+          ) : (
+            <EmptyState icon="people-outline" title="No suppliers loaded. Connect to receive stock from a supplier." />
           )
         }
         renderRow={({ id, name, area }) => <AvatarListRow avatarSeed={id} title={name} subtitle={area || 'Supplier'} />}

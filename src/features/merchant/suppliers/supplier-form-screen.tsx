@@ -6,6 +6,7 @@ import { useNetworkStatus } from '#platform/use-network-status.ts';
 import { type MerchantSupplier, updateMerchantSupplier } from '#services/cloud/business/outlet-assets.ts';
 import { safeOutletWizardReturn } from '#services/merchant/outlet-wizard/steps.ts';
 import { suppliersQuery } from '#services/merchant/queries.ts';
+import { outletSuppliersQuery } from '#services/warehouse/queries.ts';
 import { warehouseService } from '#services/warehouse/warehouse-service.ts';
 import {
   Banner,
@@ -78,7 +79,7 @@ function SupplierForm(props: { merchantId: string | null; supplier?: MerchantSup
       }
       setSaved(true);
       showSuccessToast('Supplier saved');
-      void refreshQueries(suppliersQuery);
+      void refreshQueries(suppliersQuery, outletSuppliersQuery);
     },
   });
 

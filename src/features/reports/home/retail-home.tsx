@@ -2,16 +2,17 @@ import { useState } from 'react';
 import { usePermission } from '#features/auth/use-permission.ts';
 import { router } from '#features/shell/navigation.tsx';
 import { mayOpen } from '#features/shell/routing/route-rights.ts';
+import { isBareTeamMemberRole } from '#services/auth/permissions/jobs.ts';
 import {
   Button,
   Card,
-  EmptyState,
   Grid,
   INTERVAL_SELECT_LABELS,
   ListRow,
   ListSkeleton,
   LoadState,
   moneyFigure,
+  Obstacle,
   Page,
   PageHeaderActions,
   PageStats,
@@ -36,7 +37,7 @@ const REPORTS = {
 
 export function RetailHome() {
   const gate = useTillReportGate('reports:view_sales', ['sales:read', 'sales:read_all']);
-  const { can } = usePermission();
+  const { can, role } = usePermission();
   const [preset, setPreset] = useState<QuickDateId>('today');
   // As in the lists of sales, a cashier sees only their own.
   const seesAll = can('sales', 'read_all') || can('reports', 'view_sales');
@@ -49,10 +50,14 @@ export function RetailHome() {
         {gate.loading ? (
           <ListSkeleton />
         ) : (
-          <EmptyState
+          <Obstacle
             icon="storefront-outline"
             title={`Welcome to ${gate.storeName}`}
-            description="Your job here does not include its sales. The menu has all that it does."
+            reason={
+              isBareTeamMemberRole(role)
+                ? 'You have no job here yet. Ask the owner or a manager to give you one.'
+                : 'Your job here does not include its sales. The menu has all that it does.'
+            }
           />
         )}
       </Page>

@@ -47,7 +47,7 @@ const NO_TAX: TaxSettings = { taxRate: 0, taxEnabled: false };
 async function dropSoldCart(): Promise<boolean> {
   const dropped = await attempt('[registerSale] Could not look for the last sale', dropCartIfSold);
   const droppedParked = await attempt('[registerSale] Could not look for the paused sales', dropSoldParkedTills);
-  if (dropped || droppedParked) showInfoToast('The last sale was saved. Do not charge it again.');
+  if (dropped || droppedParked) showInfoToast('The last sale was saved. Do not charge it again.', { duration: 'long' });
   return dropped === true;
 }
 
