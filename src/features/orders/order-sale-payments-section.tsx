@@ -12,6 +12,9 @@ import {
 } from '#services/sales/allocations/trail.ts';
 import { MetaTitle, Row, Spinner, Stack, StatusBadge, Text } from '#ui/index.ts';
 
+/** As when it was taken at one till while another cancelled the order. */
+const NOT_USED_LABEL = 'Not used for this order. It stays on the customer’s account.';
+
 async function loadPayments(saleId: string) {
   const [shares, legacy] = await Promise.all([
     attempt('[OrderSalePaymentsSection] allocation trail failed', () => listSalePaymentApplications(saleId)),
@@ -28,7 +31,8 @@ function paymentTime(text: string): string {
   return at === null ? text.slice(0, 16) : formatStoreDateTime(at);
 }
 
-function Payment({ payment, currency, kind }: { payment: LegacySalePayment; currency: string; kind: string }) {
+function Payment(props: { payment: LegacySalePayment; currency: string; kind: string; note?: string }) {
+  const { payment, currency, kind, note } = props;
   return (
     <Row>
       <Stack gap={0} grow>
@@ -38,9 +42,9 @@ function Payment({ payment, currency, kind }: { payment: LegacySalePayment; curr
         <Text variant="sm" tone="muted">
           {paymentTime(payment.paymentCreatedAt)} · {getCreditTypeLabel(payment.paymentType)}
         </Text>
-        {kind === 'legacy' && (
+        {note && (
           <Text variant="sm" tone="muted">
-            <i>{LEGACY_PAYMENT_ORDER_TRACKING_LABEL}</i>
+            <i>{note}</i>
           </Text>
         )}
         <Text variant="sm" tone="muted" lines={1}>
@@ -67,7 +71,13 @@ export function OrderSalePaymentsSection(props: { saleId: string; currencyCode: 
         <Payment key={share.allocationId} payment={share} currency={currency} kind={share.status} />
       ))}
       {data.legacy.map((payment) => (
-        <Payment key={payment.creditTransactionId} payment={payment} currency={currency} kind="legacy" />
+        <Payment
+          key={payment.creditTransactionId}
+          payment={payment}
+          currency={currency}
+          kind="legacy"
+          note={paidCents > 0 ? LEGACY_PAYMENT_ORDER_TRACKING_LABEL : NOT_USED_LABEL}
+        />
       ))}
       {data.shares.length > 0 && (
         <Text variant="sm" numeric>

@@ -13,7 +13,7 @@ import { apiPath } from '#services/cloud/api-request.ts';
 import { type CancelMoneyPlan, planCancelMoney } from '#services/customers/covered-amounts.ts';
 import { enqueue } from '#services/outbox/enqueue.ts';
 import { requestSync } from '#services/outbox/triggers.ts';
-import { readSaleAccount } from '../allocations/linked-ledger.ts';
+import { linkedLedgerOf, readSaleAccount } from '../allocations/linked-ledger.ts';
 import { evaluateOrderCancelEligibility } from '../fulfilment/cancel-eligibility.ts';
 import {
   detailsOf,
@@ -167,13 +167,15 @@ export async function loadOrderCancelMoneyPreview(saleId: string): Promise<Cance
   const total = sale?.total_cents ?? transaction?.total_amount_cents ?? transaction?.total_cents;
   // What was packed short has been given back already.
   const givenBack = Math.max(sale?.short_supply_goods_cents ?? 0, (await loadReturnedMoney(saleId)).shortRefundCents);
+  // A later payment is not booked on the order: only its share tells that it was paid.
+  const { rows, allocatedOutsideLedgerCents } = linkedLedgerOf(await readSaleAccount(saleId));
   const plan = planCancelMoney({
     paymentMethod: sale?.payment_method ?? transaction?.payment_method,
     paymentStatus: transaction?.payment_status,
     buyerPaymentStatus: sale?.buyer_payment_status,
     amountPaidCents: sale?.amount_paid_cents,
     totalCents: total && total - givenBack,
-    ledgerRows: (await readSaleAccount(saleId)).rows,
+    ledgerRows: [...rows, { type: 'payment', amount_cents: -allocatedOutsideLedgerCents }],
   });
   return plan.returnedCents > 0 ? plan : null;
 }

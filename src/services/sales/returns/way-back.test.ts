@@ -13,6 +13,7 @@ import { buildRescuePack } from '#services/sync/rescue/pack.ts';
 import { DEMO_PEOPLE, demoProductId } from '#tests/cloud.ts';
 import { loosePayment } from '#tests/loose-payment.ts';
 import { useSyncedDevice } from '#tests/synced-device.ts';
+import { wireAllocations } from '../../../start/allocations.ts';
 import { wireReturns } from '../../../start/returns.ts';
 import { bookingEditErrorMessage, computeRepBookingEditTotals } from '../booking-edit/booking-rules.ts';
 import { loadRepBookingEditContext, saveRepBookingEdit } from '../booking-edit/booking-service.ts';
@@ -328,6 +329,30 @@ test('a packed order is cancelled offline; its goods come back and its money bec
   expect(await cancelUnpaidOrder({ ...cancel, marketplace: true, online: true })).toMatchObject({
     alreadyCancelled: true,
   });
+});
+
+test('cancelling an order on account that was paid since promises store credit, not a cleared debt', async () => {
+  const saleId = await sell('on_account', 10000, { fulfillmentMode: 'deliver_later' });
+  const preview = () => loadOrderCancelMoneyPreview(saleId);
+  expect(await preview()).toMatchObject({ owedClearedCents: 10000, storeCreditCents: 0 });
+  await settleOutstandingSalePayment({ saleId, storeId });
+  expect(await preview()).toMatchObject({ owedClearedCents: 0, storeCreditCents: 10000 });
+  await cancelUnpaidOrder({ saleId, storeId, reason: 'Moved away', marketplace: false, online: true });
+  await sync();
+  expect(await figures()).toEqual([0, -10000]);
+});
+
+test('whoever is paid for an order that another till has cancelled, or hands it over, learns of it once', async () => {
+  wireAllocations();
+  const told = vi.spyOn(alerts, 'showInfo').mockImplementation(() => {});
+  const saleId = await sell('on_account', 10000, { fulfillmentMode: 'deliver_later' });
+  await sync();
+  await apiClient.post(`/orders/${saleId}/cancel`, { store_id: storeId, reason: 'Moved away' });
+  await settleOutstandingSalePayment({ saleId, storeId });
+  await writeSaleTransition({ saleId, storeId, actorId: cashierId, stage: 'delivered', push: { kind: 'outbox' } });
+  await sync();
+  expect(told.mock.calls.map(([title]) => title)).toEqual([expect.stringContaining('was cancelled at another till')]);
+  expect(await figures()).toEqual([0, -10000]);
 });
 
 test('an order that is cancelled there and voided here comes off the account once', async () => {

@@ -12,6 +12,7 @@ import { hasOpenOutbox } from '#services/outbox/queries.ts';
 import { MAX_PUSH_ATTEMPTS } from '#services/outbox/rules.ts';
 import { isServerFaultPushError, namesServerFaultCode } from '#services/outbox/server-fault.ts';
 import type { OutboxRow, RetryReason } from '#services/outbox/types.ts';
+import { noteRefusedOrder } from '#services/sales/cancellation/called-off-orders.ts';
 import { orderCancelRefusalMessage } from '#services/sales/cancellation/cancel-words.ts';
 import { isTerminalReturnRejection, REFUND_DECLINED_MESSAGE, RETURN_CODES } from '#services/sales/returns/codes.ts';
 import { STAGE_ALREADY_REACHED } from '../health/stopped-uploads.ts';
@@ -90,6 +91,13 @@ async function isAheadOfItsSale(answer: Answered, db: LocalDb): Promise<boolean>
   return mayBeAhead && (await isParentUnsent(answer, db));
 }
 
+/** The order that this device was paid for or handed over, and that the cloud knows otherwise. */
+function refusedOrderOf({ row, result }: Answered): string | null {
+  const payload = asRecord(row.payload);
+  if (result.code === 'ALLOCATION_ORDER_CANCELLED') return firstText(payload.sale_id);
+  return payload.fulfillment_status === 'delivered' ? queueRecordId(row.entity_type, row.entity_id) : null;
+}
+
 const undoReturn = (row: OutboxRow, code: string, error: string) =>
   attempt('[backgroundSync] Failed to undo a refused return; left for review', async () => {
     const returnId = queueRecordId(row.entity_type, row.entity_id);
@@ -144,6 +152,8 @@ function followUpOf(answer: Answered, error: string): Refusal['followUp'] {
 }
 
 export async function recordRefusal(answer: Answered, fallbackError: string, db: LocalDb): Promise<Refusal> {
+  const refusedOrder = refusedOrderOf(answer);
+  if (refusedOrder) noteRefusedOrder(refusedOrder);
   const { row, result } = answer;
   const said = isRefundDeclined(answer) ? REFUND_DECLINED_MESSAGE : firstText(result.error);
   const error = said ?? (result.success ? 'Server did not save this change' : fallbackError);
