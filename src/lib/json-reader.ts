@@ -35,7 +35,7 @@ export class JsonReader {
   /** Where the next piece goes on with a text that the last left open. */
   #textGoesOnAt: number | null = null;
   #isBroken = false;
-  #shelving?: Promise<void>;
+  #shelving: Promise<void> | undefined;
 
   /** The lists of the names `longLists` come back as `ShelvedRows`. */
   constructor(longLists: readonly string[] = []) {
@@ -119,7 +119,8 @@ export class JsonReader {
     const [list, text] = [this.#openList, this.#unparsed];
     [this.#unparsed, this.#commas] = ['', 0];
     if (list instanceof ShelvedRows) {
-      this.#shelving = list[end](count);
+      if (end === 'listEnd') list.listEnd(count);
+      else this.#shelving = list.rowsEnd(count);
       return;
     }
     const rows = parseJson(`[${text}]`);

@@ -24,19 +24,23 @@ function through(bytes: Uint8Array, transform: ReadableWritablePair): ReadableSt
   return source.pipeThrough(transform);
 }
 
+const parseRows = (text: string) => asRecords(JSON.parse(`[${text}]`));
+
 async function readBlock(block: ArrayBuffer): Promise<JsonRecord[]> {
   const decoder = new TextDecoder();
-  let text = '[';
+  let text = '';
   const write = (bytes: Uint8Array) => {
     text += decoder.decode(bytes, { stream: true });
   };
   await through(new Uint8Array(block), new DecompressionStream(FORMAT)).pipeTo(new WritableStream({ write }));
-  return asRecords(JSON.parse(`${text}]`));
+  return parseRows(text);
 }
 
 export class ShelvedRows implements RowBatches {
   length = 0;
   readonly #blocks: ArrayBuffer[] = [];
+  /** The rows after the last whole block: all of them in a small shop, which then waits for no compression. */
+  #rest = '';
   /** The two take turns: fresh memory for each block would cost more than all that is done with it. */
   #open = new Uint8Array(BLOCK_BYTES * 1.25);
   #resting = new Uint8Array(BLOCK_BYTES * 1.25);
@@ -64,11 +68,11 @@ export class ShelvedRows implements RowBatches {
     else await this.#shelve();
   }
 
-  async listEnd(count: number): Promise<void> {
-    const isEmpty = this.length === 0 && this.#open.subarray(0, this.#used).every((byte) => byte <= SPACE);
-    if (isEmpty) return;
+  listEnd(count: number): void {
+    const rest = this.#open.subarray(0, this.#used);
+    if (this.length === 0 && rest.every((byte) => byte <= SPACE)) return;
     this.length += count;
-    await this.#shelve();
+    this.#rest = new TextDecoder().decode(rest);
   }
 
   async #shelve(): Promise<void> {
@@ -89,5 +93,6 @@ export class ShelvedRows implements RowBatches {
       next.catch(() => {});
       yield rows;
     }
+    if (this.#rest) yield parseRows(this.#rest);
   }
 }
