@@ -85,8 +85,9 @@ export function countLineVariance(product: BayloftProduct | undefined, line: Cou
   if (!product) return { ready: false, varianceQty: 0, absHeadline: '', valueLabel: '' };
   const varianceQty = roundQuantity(countLineBaseQty(product, line) - systemQty);
   const size = Math.abs(varianceQty);
-  // The headline drops decimals, and would call half a kilo "0 short".
-  const absHeadline = (size > 0 && size < 1 ? stockDetailLabel : stockHeadline)(product, size);
+  const headline = stockHeadline(product, size);
+  // Of goods sold whole it drops decimals, and would call half a tin "0 short".
+  const absHeadline = size > 0 && headline === '0' ? stockDetailLabel(product, size) : headline;
   return { ready: true, varianceQty, absHeadline, valueLabel: formatGhs(varianceQty * product.unitCostGhs) };
 }
 

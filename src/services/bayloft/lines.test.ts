@@ -31,12 +31,16 @@ const rice: BayloftProduct = {
 const products = [soap, rice];
 const line = (productId: string, qtyByUom: QtyByUom) => ({ ...emptyReceiveLine(productId), productId, qtyByUom });
 
-test.each([
-  [27, '2+ Boxs'],
-  [12, '1 Box'],
-  [-13, '-1+ Boxs'],
-  [0.5, '0'],
-])('%d reads %s', (quantity, text) => expect(signedStockHeadline(soap, quantity)).toBe(text));
+test.each<[BayloftProduct, number, string]>([
+  [soap, 27, '2+ Boxs'],
+  [soap, 12, '1 Box'],
+  [soap, -13, '-1+ Boxs'],
+  [soap, 0.5, '0'],
+  [rice, 25.5, '25.5 kgs'],
+  [rice, -0.4, '-0.4 kgs'],
+])('stock reads in its packs (%#)', (product, quantity, text) =>
+  expect(signedStockHeadline(product, quantity)).toBe(text),
+);
 
 test.each([
   [soap, 30, undefined, 'Variance: Perfect Match · ₵0.00'],

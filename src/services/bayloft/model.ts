@@ -125,6 +125,9 @@ export const byId = <Item extends { id: string }>(items: readonly Item[], id: st
 
 export const productUoms = (product: BayloftProduct): BayloftProduct['uoms'] => product.uoms;
 
+export const productAllowsPartQuantities = ({ uoms }: BayloftProduct): boolean =>
+  uoms.some((unit) => unit.isFractional);
+
 export const baseUom = ({ uoms }: BayloftProduct): BayloftUnit => uoms.find(({ factor }) => factor === 1) ?? uoms[0];
 
 export const uomById = (product: BayloftProduct, uomId: string | undefined) => byId(product.uoms, uomId);

@@ -1,7 +1,14 @@
 // Quantities as they are typed, a count for each pack size, and what they come to in base units.
 import { isWholeQuantity, roundQuantity } from '#lib/quantity.ts';
 import { firstNumber, sumBy } from '#lib/values.ts';
-import { type BayloftProduct, type BayloftUnit, baseUom, productUoms, uomById } from './model.ts';
+import {
+  type BayloftProduct,
+  type BayloftUnit,
+  baseUom,
+  productAllowsPartQuantities,
+  productUoms,
+  uomById,
+} from './model.ts';
 import { breakdownStock } from './unit-words.ts';
 
 /** By unit id. Empty while nothing was entered. */
@@ -23,9 +30,6 @@ export function wholePacksError(qtyByUom: QtyByUom, verb: 'Receive' | 'Transfer'
 const atLeastZero = (quantity: unknown): number => Math.max(0, firstNumber(quantity) ?? 0);
 
 export const wholeQty = (quantity: unknown): number => Math.floor(atLeastZero(quantity));
-
-export const productAllowsPartQuantities = (product: BayloftProduct): boolean =>
-  productUoms(product).some((unit) => unit.isFractional);
 
 export function toBaseQty(product: BayloftProduct, uomId: string, quantity: unknown): number {
   const unit = uomById(product, uomId);

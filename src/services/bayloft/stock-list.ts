@@ -51,7 +51,7 @@ export function packBreakdown({ product, byPlace, total }: StockListRow) {
     qty,
     counts: breakdownStock(product, qty).map(({ count }) => count),
   }));
-  const counts = units.map((_, index) => sumBy(lines, (line) => line.counts[index] ?? 0));
+  const counts = units.map((_, index) => roundQuantity(sumBy(lines, (line) => line.counts[index] ?? 0)));
   return { units, lines, total: lines.length > 1 ? { id: 'total', name: 'Total', qty: total, counts } : undefined };
 }
 

@@ -1,6 +1,6 @@
 // Stock in a storekeeper's words: "2+ Crates". The till has its own, shorter ones in inventory/packaging.ts.
 import { roundQuantity } from '#lib/quantity.ts';
-import { type BayloftProduct, baseUom, productUoms } from './model.ts';
+import { type BayloftProduct, baseUom, productAllowsPartQuantities, productUoms } from './model.ts';
 
 /** "Crate 12" is a Crate. */
 export const unitFamilyName = (label: string): string => label.replace(/[\s\d]+$/, '').trim() || label;
@@ -20,13 +20,15 @@ export const asUnitsHeader = (product: BayloftProduct): string => `As ${unitsWor
 
 export const timesUnitsHint = (product: BayloftProduct, factor: number): string => `×${factor} ${unitsWord(product)}`;
 
-/** Every unit, largest first. Decimals are dropped. */
+/** Every unit, largest first. The smallest keeps the decimals of goods sold in parts; others are dropped. */
 export function breakdownStock(product: BayloftProduct, quantity: number) {
-  let remaining = Math.max(0, Math.floor(quantity));
+  const inParts = productAllowsPartQuantities(product);
+  let remaining = Math.max(0, inParts ? roundQuantity(quantity) : Math.floor(quantity));
   return productUoms(product)
     .toSorted((a, b) => b.factor - a.factor)
-    .map(({ id, label, factor }) => {
-      const count = Math.floor(remaining / factor);
+    .map(({ id, label, factor }, index, { length }) => {
+      const packs = remaining / factor;
+      const count = inParts && index === length - 1 ? roundQuantity(packs) : Math.floor(packs);
       remaining = roundQuantity(remaining - count * factor);
       return { uomId: id, label, family: unitFamilyName(label), factor, count };
     });
