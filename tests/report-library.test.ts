@@ -18,7 +18,12 @@ test('the owner builds a pivot by mouse and keys, exports and saves it, and offl
   await page.getByRole('textbox', { name: 'From' }).fill('01/01/2020');
   await page.getByRole('textbox', { name: 'To', exact: true }).fill('31/12/2099');
   await press(page, 'Use custom date range');
+  await page.getByRole('textbox', { name: 'To', exact: true }).fill('31/12/2019');
   await press(page, 'Apply');
+  await sees(page, /^Choose a valid start and end date/);
+  await page.getByRole('textbox', { name: 'To', exact: true }).fill('30/12/2099');
+  await press(page, 'Apply');
+  await sees(page, '01 Jan 2020 – 30 Dec 2099');
 
   await field('Basket').dragTo(field('Add fields to Rows'));
   await sees(page, 'Measures go in Values');

@@ -1,4 +1,4 @@
-import { type ReactElement, type ReactNode, useRef, useState } from 'react';
+import { createContext, type ReactElement, type ReactNode, type Ref, useRef, useState } from 'react';
 import { formatFreshnessStamp } from '#services/reports/metrics.ts';
 import { useAuthStore } from '#stores/auth-store.ts';
 import {
@@ -193,9 +193,15 @@ export function useFiltersPanel(filters: FilterProps) {
   };
 }
 
-/** A filter holds from the moment it is set; "Apply" only puts the panel away. */
+/** Takes over what is typed but not yet set, and tells whether it could. */
+type TakeTyped = () => boolean;
+
+export const TypedFilter = createContext<Ref<TakeTyped>>(null);
+
+/** A filter holds from the moment it is set. "Apply" takes along what is only typed, and puts the panel away. */
 function FiltersPanel({ onClose, ...filters }: FilterProps & { onClose(): void }) {
   const { dateRangeId, defaultDateRangeId, onDateRangeSelect } = filters;
+  const takeTyped = useRef<TakeTyped>(null);
 
   function clear() {
     if (isReportFrameQuickDateId(defaultDateRangeId)) onDateRangeSelect?.(defaultDateRangeId);
@@ -212,7 +218,7 @@ function FiltersPanel({ onClose, ...filters }: FilterProps & { onClose(): void }
       footer={
         <>
           <Button variant="secondary" title="Clear" disabled={activeFilterCount(filters) === 0} onPress={clear} />
-          <Button title="Apply" onPress={onClose} />
+          <Button title="Apply" onPress={() => takeTyped.current?.() !== false && onClose()} />
         </>
       }
     >
@@ -225,7 +231,7 @@ function FiltersPanel({ onClose, ...filters }: FilterProps & { onClose(): void }
             {null}
           </Section>
         )}
-        {filters.filtersSlot}
+        <TypedFilter value={takeTyped}>{filters.filtersSlot}</TypedFilter>
         {filters.filtersHint && (
           <Text as="p" variant="sm" tone="muted">
             {filters.filtersHint}

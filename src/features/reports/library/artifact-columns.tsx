@@ -124,8 +124,8 @@ const LAYOUTS: Record<string, [columns: string, figures: string]> = {
     'estimated_cost_value quantity',
   ],
   cover_reorder: [
-    'product store_name quantity sold_quantity cover_days reorder_quantity estimated_cost_value',
-    'reorder_quantity estimated_cost_value',
+    'product store_name quantity estimated_cost_value sold_quantity cover_days reorder_quantity',
+    'reorder_quantity',
   ],
   dead_stock: ['product store_name quantity sold_quantity estimated_cost_value', 'estimated_cost_value quantity'],
   transfers: ['reference date source destination status ordered_cost', 'ordered_cost received_cost'],

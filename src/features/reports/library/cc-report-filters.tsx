@@ -1,4 +1,4 @@
-import { useState } from 'react';
+import { use, useImperativeHandle, useState } from 'react';
 import { isValidCustomDateRange, type ReportView } from '#services/reports/library/report-view.ts';
 import {
   Button,
@@ -13,6 +13,7 @@ import {
   useAction,
 } from '#ui/index.ts';
 import type { OutletSelection } from '../frame/outlet-scope.ts';
+import { TypedFilter } from '../frame/report-frame.tsx';
 import { OneOutlet, type OutletOption, SeveralOutlets } from './outlet-choice.tsx';
 
 /** An audience chooses outlets, with all of their sales. */
@@ -123,6 +124,10 @@ function DatesForm(props: CustomDatesProps) {
   const [to, setTo] = useState(props.to ?? '');
   const isValid = isValidCustomDateRange(from, to);
   const isWrong = Boolean(from || to) && !isValid;
+  useImperativeHandle(use(TypedFilter), () => () => {
+    if (isValid && (from !== props.from || to !== props.to)) props.onCustomRange(from, to);
+    return !isWrong;
+  });
   return (
     <Section title="Custom dates">
       <Grid min={140} gap="sm">
