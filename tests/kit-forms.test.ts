@@ -21,6 +21,8 @@ test('a form leads to what is wrong, reads a date day first, and asks before it 
 
   await form.getByRole('button', { name: 'Go back' }).click();
   await page.getByRole('button', { name: 'Stay' }).click();
+  await page.evaluate(() => history.back());
+  await page.getByRole('button', { name: 'Stay' }).click();
   await form.getByLabel('Due on').fill('');
   await form.getByLabel('Due on').pressSequentially('030426\n');
   await page.getByText('25.00 due on 2026-04-03').waitFor();

@@ -3,6 +3,7 @@ import { act } from 'react';
 import { createRoot } from 'react-dom/client';
 import * as v from 'valibot';
 import { expect, onTestFinished, test, vi } from 'vitest';
+import { registerActionSheet } from '#platform/alerts.ts';
 import { DatePickerField } from '../fields/date-field.tsx';
 import { NumberField } from '../fields/number-field.tsx';
 import { TextField } from '../fields/text-field.tsx';
@@ -34,13 +35,14 @@ async function open(onSubmit: (output: Values) => unknown) {
   const onError = vi.fn();
   const root = createRoot(document.body.appendChild(document.createElement('div')));
   await act(async () => root.render(<Example onSubmit={onSubmit} onError={onError} />));
-  onTestFinished(() => act(async () => root.unmount()));
+  const leave = () => act(async () => root.unmount());
+  onTestFinished(leave);
   const send = (values: Partial<Values>) =>
     act(async () => {
       shown.form.set(values);
       shown.form.submit();
     });
-  return { send, onError };
+  return { send, leave, onError };
 }
 
 const alerts = () => [...document.querySelectorAll('[role="alert"]')].map((alert) => alert.textContent);
@@ -84,6 +86,19 @@ test.each([
   expect([alerts(), onError.mock.calls]).toEqual([atFields, told]);
   if (atFields.length) expect(focused()).toBe('email');
   expect(shown.form).toMatchObject({ busy: false, dirty: true });
+});
+
+test('a save that fails after the screen was left is told where the user is now', async () => {
+  const told = vi.fn();
+  onTestFinished(registerActionSheet(told));
+  const saving = Promise.withResolvers<void>();
+  const { send, leave } = await open(() => saving.promise);
+  await send(FILLED);
+  await leave();
+  await act(async () => saving.reject(new Error('Refused')));
+  expect(told).toHaveBeenCalledWith(
+    expect.objectContaining({ title: 'Not saved', message: expect.stringContaining('Refused') }),
+  );
 });
 
 function Optional({ save }: { save(values: object): unknown }) {

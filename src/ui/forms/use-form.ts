@@ -52,6 +52,14 @@ export function useForm<Values extends object, Output = Values>(options: FormOpt
   // What was typed last, also before it is rendered: a scanner types and submits within one frame.
   const latest = useRef(values);
   const untold = useRef<string>(undefined);
+  const isShown = useRef(false);
+
+  useEffect(() => {
+    isShown.current = true;
+    return () => {
+      isShown.current = false;
+    };
+  }, []);
 
   function refuse(fieldErrors: FieldErrors, message: string): void {
     untold.current = message;
@@ -83,7 +91,10 @@ export function useForm<Values extends object, Output = Values>(options: FormOpt
       // Unless `onSubmit` has reset the form.
       setSaved((current) => (current === saved ? { values: sent } : current));
     } catch (error) {
-      refuse(errorsOfFailure(error), errorMessage(error, failure));
+      const message = errorMessage(error, failure);
+      if (isShown.current) refuse(errorsOfFailure(error), message);
+      // Whoever has gone on to another screen believes it saved.
+      else showInfo('Not saved', message === failure ? failure : `${failure} ${message}`);
     }
   });
 

@@ -21,13 +21,15 @@ let spareAddress: string | null = null;
 /** The address that the last step through the history came from, where the browser tells. */
 let leftAddress: string | null = null;
 let topAtPress: Layer | undefined;
+/** A page with unsaved work, which Back reaches once nothing floats over it. */
+let heldPage: (typeof pile)[number] | undefined;
 let listening = false;
 
 /** The last layer has gone. */
 export const pageUncovered = createSignal<void>('[Layers]');
 
 const isOnSpareEntry = () => Boolean(history.state?.[SPARE_MARK]);
-const topForBack = () => pile.findLast((layer) => layer.closeOnBrowserBack);
+const topForBack = () => pile.findLast((layer) => layer.closeOnBrowserBack) ?? heldPage;
 
 function keepSpareEntry(): void {
   if (!topForBack()) return;
@@ -89,6 +91,17 @@ export function openLayer(layer: Layer): () => void {
   return () => {
     pile.splice(pile.indexOf(entry), 1);
     if (pile.length === 0) pageUncovered.emit();
+  };
+}
+
+/** Has the browser's Back call `ask` instead of leaving the page, until the returned function is called. */
+export function holdPage(ask: () => void): () => void {
+  const held = { dismiss: ask, closeOnEscape: false, closeOnBrowserBack: true, openedAt: 0 };
+  listen();
+  heldPage = held;
+  keepSpareEntry();
+  return () => {
+    if (heldPage === held) heldPage = undefined;
   };
 }
 

@@ -26,7 +26,7 @@ import {
   ProductListThumb,
   StatusBadge,
   Total,
-  useConfirmLinks,
+  useConfirmLeave,
   WorkPage,
 } from '#ui/index.ts';
 import { productRowSubtitle } from '../list/list-model.ts';
@@ -82,7 +82,7 @@ function Workspace({ details, currency, access, onBack, onDeleted }: WorkspacePr
   const editor = useProductEditor(details, { price: isManager, masters: access.can('products', 'update') });
   const [printing, setPrinting] = useState(false);
   useSaveKey(editor.save.run);
-  useConfirmLinks(editor.dirty);
+  useConfirmLeave(editor.dirty);
 
   const isRepriced = editor.priceCents !== product.price_cents;
   const footer = (

@@ -5,7 +5,16 @@ import { router, useRouteParams, useSafeBackHandler } from '#features/shell/navi
 import type { HydratedOutlet } from '#services/merchant/outlet-config/hydrate.ts';
 import { canResetOutletProducts } from '#services/merchant/outlet-config/product-reset.ts';
 import { type OutletKey, outletConfigQuery } from '#services/merchant/outlet-config/queries.ts';
-import { Banner, Button, confirmLeave, FORM_SCREEN_SETTINGS_MAX_WIDTH, LoadState, Stack, Tabs } from '#ui/index.ts';
+import {
+  Banner,
+  Button,
+  confirmLeave,
+  FORM_SCREEN_SETTINGS_MAX_WIDTH,
+  LoadState,
+  Stack,
+  Tabs,
+  useConfirmLeave,
+} from '#ui/index.ts';
 import { MerchantOutletPickerChips, MerchantPage } from '../kit/index.ts';
 import { useMerchantOutletPicker } from '../use-outlet-picker.ts';
 import { CatalogSection } from './catalog/catalog-section.tsx';
@@ -66,6 +75,7 @@ function OutletEditor({ outlet, query, loaded }: EditorProps) {
   const { can, role } = usePermission(outlet.storeId);
   const [canUpdate, isOwner] = [can('settings', 'update'), role === 'owner'];
   const draft = useOutletDraft(loaded);
+  useConfirmLeave(draft.dirty);
   const [tab, setTab] = useState(OUTLET_TABS.find(({ id }) => id === params.tab)?.id ?? 'general');
   const [inWizard, setInWizard] = useState(params.wizard === '1');
   const [refusals, setRefusals] = useState(0);

@@ -23,6 +23,7 @@ import {
   showInfo,
   Tabs,
   useAction,
+  useConfirmLeave,
 } from '#ui/index.ts';
 import { MerchantPage } from '../kit/index.ts';
 import { ChosenOutlet, ConnectionNotice } from './outlet-frame.tsx';
@@ -132,6 +133,8 @@ function SetupEditor({
   const checkout = useEdits({ payments: loaded.payments });
   const { values: form } = edits;
   const { payments } = checkout.values;
+  const isDirty = edits.dirty || checkout.dirty;
+  useConfirmLeave(isDirty);
 
   const save = useAction(async (section: SetupSection) => {
     try {
@@ -154,7 +157,7 @@ function SetupEditor({
     <MerchantPage
       eyebrow={TITLE}
       title={loaded.form.displayName}
-      onBack={() => confirmLeave(edits.dirty || checkout.dirty, back)}
+      onBack={() => confirmLeave(isDirty, back)}
       footer={
         tab !== 'tax' && (
           <Button

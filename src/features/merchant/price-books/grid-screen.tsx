@@ -30,7 +30,7 @@ import {
   showSuccessToast,
   showWarningToast,
   useAction,
-  useConfirmLinks,
+  useConfirmLeave,
 } from '#ui/index.ts';
 import { MerchantPage } from '../kit/index.ts';
 import { ProductPick } from '../prices/product-pick.tsx';
@@ -69,7 +69,7 @@ function BookGrid({ storeId, merchantId, bookId }: Record<'storeId' | 'merchantI
   const [truncated, setTruncated] = useState(false);
   const { dirty, invalidCount, setCount, clearCount, warningRowCount } = summarizePriceBookDrafts(rows);
   const canSave = dirty > 0 && invalidCount === 0;
-  useConfirmLinks(dirty > 0);
+  useConfirmLeave(dirty > 0);
 
   const load = useAction(async () => {
     try {

@@ -20,7 +20,7 @@ import {
   showErrorToast,
   showSuccessToast,
   useAction,
-  useConfirmLinks,
+  useConfirmLeave,
 } from '#ui/index.ts';
 import { MerchantPage, WithMerchant } from '../kit/index.ts';
 import { PricePreview, PriceSheet } from './price-sheet.tsx';
@@ -44,7 +44,7 @@ function PriceUpdate({ merchantId, linked }: { merchantId: string; linked: strin
   const [rows, setRows] = useState<PriceUpdateRow[]>([]);
   const [leftOut, setLeftOut] = useState(0);
   const { dirty, invalidCells } = summarizePriceUpdate(rows);
-  useConfirmLinks(dirty > 0);
+  useConfirmLeave(dirty > 0);
 
   const load = useAction(async () => {
     try {
@@ -93,7 +93,7 @@ function PriceUpdate({ merchantId, linked }: { merchantId: string; linked: strin
     ),
     preview: (
       <>
-        <Button variant="secondary" title="Back to grid" onPress={() => setMode('sheet')} />
+        <Button variant="secondary" title="Back to grid" disabled={save.busy} onPress={() => setMode('sheet')} />
         <Button title="Save prices" disabled={!dirty || invalidCells > 0} loading={save.busy} onPress={save.run} />
       </>
     ),

@@ -21,6 +21,7 @@ import {
   showSuccessToast,
   TextArea,
   TextField,
+  useConfirmLeave,
   useForm,
 } from '#ui/index.ts';
 import { MerchantPage } from '../kit/index.ts';
@@ -82,6 +83,8 @@ function SupplierForm(props: { merchantId: string | null; supplier?: MerchantSup
       void refreshQueries(suppliersQuery, outletSuppliersQuery);
     },
   });
+
+  useConfirmLeave(form.dirty);
 
   const leave = useEffectEvent(goBack);
   useEffect(() => {

@@ -14,6 +14,7 @@ import {
   NumberField,
   showSuccessToast,
   TextField,
+  useConfirmLeave,
   useForm,
   WizardFrame,
 } from '../../index.ts';
@@ -36,6 +37,7 @@ function Invoice() {
       showSuccessToast(`${formatCurrency(invoice.amount_cents)} due on ${invoice.due_on}`);
     },
   });
+  useConfirmLeave(form.dirty);
   return (
     <FormScreenLayout
       title="Record an invoice"

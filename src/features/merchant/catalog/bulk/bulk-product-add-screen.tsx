@@ -11,7 +11,7 @@ import { pickDefaultCatalog, readOutletCatalog } from '#services/catalog/outlet-
 import { merchantCatalogsQuery } from '#services/catalog/queries.ts';
 import { safeOutletWizardReturn } from '#services/merchant/outlet-wizard/steps.ts';
 import { useAuthStore } from '#stores/auth-store.ts';
-import { Banner, Button, LoadState, Steps, useConfirmLinks } from '#ui/index.ts';
+import { Banner, Button, LoadState, Steps, useConfirmLeave } from '#ui/index.ts';
 import { MerchantPage, WithMerchant } from '../../kit/index.ts';
 import { BulkCatalogSelect } from './bulk-catalog-select.tsx';
 import { ColumnsStep } from './columns-step.tsx';
@@ -59,7 +59,7 @@ function BulkAdd({ merchantId }: { merchantId: string }) {
     setStep('import');
   });
   const step = publish.progress ? 'import' : chosenStep;
-  useConfirmLinks(rows.length > 0);
+  useConfirmLeave(rows.length > 0);
   const review = useMemo(
     () =>
       chosenStep === 'review'
