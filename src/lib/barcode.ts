@@ -4,5 +4,19 @@ export function barcodeSpellings(code: string): string[] {
   return /^0\d{12}$/.test(code) ? [code, code.slice(1)] : [code];
 }
 
+/** By its whole barcode or SKU, as a scanner types it. */
+export function findByCode<Item extends { barcode: string | null; sku: string | null }>(
+  items: readonly Item[],
+  code: string,
+): Item | undefined {
+  const typed = code.trim();
+  if (!typed) return undefined;
+  const spellings = barcodeSpellings(typed);
+  return (
+    items.find(({ barcode }) => barcode && spellings.includes(barcode)) ??
+    items.find(({ sku }) => sku?.toLowerCase() === typed.toLowerCase())
+  );
+}
+
 /** For a search by parts of a text, where the shorter spelling finds both. */
 export const shortestSpelling = (text: string): string => (/^0\d{12}$/.test(text) ? text.slice(1) : text);

@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest';
 import { upsertRows } from '#db/rows.ts';
+import { findByCode } from '#lib/barcode.ts';
 import { DEMO_BUSINESS, DEMO_OUTLETS, DEMO_PEOPLE, demoProductId, demoUnitId } from '#tests/cloud.ts';
 import { useSyncedDevice } from '#tests/synced-device.ts';
 import { apiClient } from '../cloud/api-client.ts';
@@ -8,7 +9,6 @@ import { dispatchLiveCommand } from './live-service.ts';
 import type { BayloftLiveCommand, BayloftLiveContext, CountDraft } from './live-types.ts';
 import { lowStockRowsForPlace } from './low-stock.ts';
 import { byId, qtyAt } from './model.ts';
-import { productByCode } from './product-search.ts';
 import { ALREADY_RECEIVED_REASON } from './save-receive.ts';
 import { loadFirstLook, loadSnapshot } from './snapshot.ts';
 
@@ -72,7 +72,7 @@ test('the last product of a large catalog is scanned and counted, and the first 
   const last = products.at(-1)!;
   expect(products.length).toBeGreaterThan(5100);
   expect(new Set(products.map(({ id }) => id)).size).toBe(products.length);
-  expect(productByCode(products, last.sku)).toBe(last);
+  expect(findByCode(products, last.sku)).toBe(last);
   expect(await run(count(floor!.id, { [last.id]: 7 }))).toMatchObject({ ok: true });
 
   const look = await loadFirstLook(owner);

@@ -60,6 +60,3 @@ export const itemOfLine = (product: FormProduct, uomId: string) => ({
   product_id: product.id,
   uom_id: uomId === NO_UNIT ? null : uomId,
 });
-
-export const productWithCode = (products: readonly FormProduct[], code: string) =>
-  products.find(({ barcode, sku }) => barcode === code || sku === code);

@@ -5,9 +5,9 @@ import { flushSync } from 'react-dom';
 import { ProductThumb } from '#features/shared/product-cells.tsx';
 import { shouldIgnoreScanTarget } from '#features/till/shortcuts/barcode-scanner.ts';
 import { useUSBBarcodeScanner } from '#features/till/shortcuts/use-barcode-scanner.ts';
+import { findByCode } from '#lib/barcode.ts';
 import { recordMeaningfulActivity } from '#services/auth/session/activity.ts';
 import { type BayloftProduct, byId } from '#services/bayloft/model.ts';
-import { productByCode } from '#services/bayloft/product-search.ts';
 import { Banner, type BannerProps, hasOpenLayer, IconButton, type Option, SearchableSelect } from '#ui/index.ts';
 import { useBayloft } from '../bayloft-provider.tsx';
 import { AddLineField } from './add-line-field.tsx';
@@ -48,13 +48,15 @@ export function LineSheet({ header, heading, columns, onAdd, busy, closed, child
   }
 
   function onScan(code: string): void {
-    const product = productByCode(products, code);
+    const product = findByCode(products, code);
     if (product) return void add(product);
     flushSync(() => setQuery(code));
     search.current?.focus();
     search.current?.select();
   }
-  useUSBBarcodeScanner({ onScan, enabled: !busy && !closed });
+  // A waybill has a barcode too, and keeps it.
+  const isMisplaced = (code: string) => findByCode(products, code) !== undefined;
+  useUSBBarcodeScanner({ onScan, isMisplaced, enabled: !busy && !closed });
 
   useEffect(() => {
     function onKeyDown(event: KeyboardEvent): void {

@@ -1,14 +1,11 @@
 import { createContext, type KeyboardEvent, use, useRef, useState } from 'react';
-import { createScanReader } from '#features/till/shortcuts/barcode-scanner.ts';
+import { createScanReader, SHORTEST_CODE_IN_FIELD } from '#features/till/shortcuts/barcode-scanner.ts';
 import { recordMeaningfulActivity } from '#services/auth/session/activity.ts';
 import { sanitizeQuantityInput } from '#services/till/typed-quantity.ts';
 import styles from './packs.module.css';
 
 /** Where the keyboard goes from a quantity: Enter to the next product, and a scan to that product's line. */
 export const LineKeysContext = createContext<{ onEnter(): void; onScan(code: string): void } | null>(null);
-
-/** Longer than a quantity that a quick hand types in one go. */
-export const SHORTEST_CODE = 6;
 
 interface QtyInputProps {
   value: number;
@@ -40,7 +37,7 @@ export function QtyInput({ value, onChange, accessibilityLabel, fractional, blan
 
   function onKeyDown(event: KeyboardEvent): void {
     if (!keys || event.repeat) return;
-    const { begins, code } = reader.read(event.key, event.timeStamp, { minLength: SHORTEST_CODE });
+    const { begins, code } = reader.read(event.key, event.timeStamp, { minLength: SHORTEST_CODE_IN_FIELD });
     if (begins) beforeScan.current = value;
     if (event.key !== 'Enter') return;
     event.preventDefault();

@@ -4,6 +4,9 @@ export const SCAN_MAX_GAP_MS = 80;
 
 export const SCAN_MIN_LENGTH = 4;
 
+/** Longer than a quantity that a quick hand types in one go. */
+export const SHORTEST_CODE_IN_FIELD = 6;
+
 /** This many fast keys in a row are a scanner, not a person. */
 const BURST_KEYS = 3;
 

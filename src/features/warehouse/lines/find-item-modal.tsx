@@ -1,7 +1,8 @@
 import { useMemo, useState } from 'react';
+import { findByCode } from '#lib/barcode.ts';
 import { holdsSearch } from '#lib/search.ts';
 import { dotted } from '#lib/values.ts';
-import { type FormProduct, productWithCode } from '#services/warehouse/form-lines.ts';
+import type { FormProduct } from '#services/warehouse/form-lines.ts';
 import { Icon, ListRow, SearchField, Sheet, VirtualList } from '#ui/index.ts';
 
 interface FindItemProps {
@@ -31,7 +32,7 @@ function OpenPicker({ onClose, products, selectedProductId, onSelect }: FindItem
         placeholder="Type name, SKU, or barcode..."
         value={query}
         onChange={setQuery}
-        onEnter={() => query.trim() && found[0] && onSelect(productWithCode(found, query.trim()) ?? found[0])}
+        onEnter={() => query.trim() && found[0] && onSelect(findByCode(found, query.trim()) ?? found[0])}
       />
       <VirtualList
         label="Products"

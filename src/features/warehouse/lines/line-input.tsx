@@ -1,6 +1,6 @@
 import { type KeyboardEvent, use, useRef, useState } from 'react';
-import { LineKeysContext, SHORTEST_CODE } from '#features/bayloft/kit/qty-input.tsx';
-import { createScanReader } from '#features/till/shortcuts/barcode-scanner.ts';
+import { LineKeysContext } from '#features/bayloft/kit/qty-input.tsx';
+import { createScanReader, SHORTEST_CODE_IN_FIELD } from '#features/till/shortcuts/barcode-scanner.ts';
 import { TextField, type TextFieldProps } from '#ui/index.ts';
 
 /** A figure of a line, kept as typed. A scan that lands in it leaves it as it was. */
@@ -11,7 +11,7 @@ export function LineInput(props: TextFieldProps) {
 
   function onKeyDown(event: KeyboardEvent): void {
     if (!keys || event.repeat) return;
-    const { begins, code } = reader.read(event.key, event.timeStamp, { minLength: SHORTEST_CODE });
+    const { begins, code } = reader.read(event.key, event.timeStamp, { minLength: SHORTEST_CODE_IN_FIELD });
     if (begins) beforeScan.current = props.value;
     if (event.key !== 'Enter') return;
     event.preventDefault();

@@ -11,8 +11,9 @@ import {
 import { LineKeysContext } from '#features/bayloft/kit/qty-input.tsx';
 import { BarcodeScannerModal } from '#features/catalog/scanner/barcode-scanner-modal.tsx';
 import { useUSBBarcodeScanner } from '#features/till/shortcuts/use-barcode-scanner.ts';
+import { findByCode } from '#lib/barcode.ts';
 import { recordMeaningfulActivity } from '#services/auth/session/activity.ts';
-import { type FormLine, type FormProduct, nextLineId, productWithCode } from '#services/warehouse/form-lines.ts';
+import { type FormLine, type FormProduct, nextLineId } from '#services/warehouse/form-lines.ts';
 import { Button, Card, cx, IconButton, Pressable, Row, Stack, showInfo, Text } from '#ui/index.ts';
 import { FindItemModal } from './find-item-modal.tsx';
 import styles from './lines.module.css';
@@ -79,7 +80,7 @@ export function LinesEditor<Line extends FormLine>(props: LinesEditorProps<Line>
   }
 
   function onScan(code: string): void {
-    const product = productWithCode(products, code);
+    const product = findByCode(products, code);
     if (!product) return void showInfo('Not Found', props.notFound(code));
     recordMeaningfulActivity();
     const id = append({ product, qty: '1' });
@@ -89,7 +90,8 @@ export function LinesEditor<Line extends FormLine>(props: LinesEditorProps<Line>
       setLines((lines) => lines.map((line) => (line.id === id ? fillBlanks(line, fields) : line))),
     );
   }
-  useUSBBarcodeScanner({ enabled: !disabled, onScan });
+  const isMisplaced = (code: string) => findByCode(products, code) !== undefined;
+  useUSBBarcodeScanner({ enabled: !disabled, onScan, isMisplaced });
 
   function onEnter(): void {
     const inputs = [...(document.activeElement?.closest('li')?.querySelectorAll('input') ?? [])];
