@@ -1,4 +1,4 @@
-import type { Call, Routes } from '../core/call.ts';
+import { type Call, oncePerKey, type Routes } from '../core/call.ts';
 import { pick, pickTyped, requireText, textList } from '../core/input.ts';
 import { found, invalid } from '../core/refusal.ts';
 import { create, remove, save } from '../core/rows.ts';
@@ -65,12 +65,11 @@ export const rolePackRoutes: Routes = {
     const { cloud, body } = call;
     const actor = managerOf(call);
     const form = { ...pickTyped(body, ['description']), name: requireText(body, 'name') };
-    const pack = create(cloud, 'role_packs', {
-      ...form,
-      merchant_id: businessOf(actor),
-      role_ids: microRoleIds(call, actor, []),
+    return oncePerKey(call, () => {
+      const role_ids = microRoleIds(call, actor, []);
+      const pack = create(cloud, 'role_packs', { ...form, merchant_id: businessOf(actor), role_ids });
+      return { pack: packRecord(call, actor, pack) };
     });
-    return { pack: packRecord(call, actor, pack) };
   },
 
   'PATCH /merchants/:merchantId/role-packs/:packId': (call) => {

@@ -1,7 +1,8 @@
 // The business's jobs and micro-roles, and the packs of micro-roles that are stacked on a member's job.
 import * as v from 'valibot';
+import { newSyncUuid } from '#lib/ids.ts';
 import { apiClient } from '#services/cloud/api-client.ts';
-import { apiPath } from '#services/cloud/api-request.ts';
+import { apiPath, oncePerForm } from '#services/cloud/api-request.ts';
 import { checked, listOf, numeric, textOrNull } from '#services/cloud/reply.ts';
 
 /** False when it would give rights that the signed-in user does not hold. The cloud refuses those. */
@@ -40,8 +41,11 @@ export const rolePackService = {
   listPacks: async (merchantId: string): Promise<RolePack[]> =>
     (await checked(v.looseObject({ packs: listOf(RolePack) }), apiClient.get(packs(merchantId)))).packs,
 
-  createPack: (merchantId: string, body: { name: string; description?: string; role_ids: string[] }) =>
-    packOf(apiClient.post(packs(merchantId), body)),
+  createPack: (
+    merchantId: string,
+    body: { name: string; description?: string; role_ids: string[] },
+    formId = newSyncUuid(),
+  ) => packOf(apiClient.post(packs(merchantId), body, oncePerForm(formId, body))),
 
   updatePack: (merchantId: string, packId: string, body: { name: string; description: string | null }) =>
     packOf(apiClient.patch(one(merchantId, packId), body)),
@@ -65,14 +69,12 @@ export async function saveRolePack(
   merchantId: string,
   packId: string | undefined,
   draft: PackDraft,
+  formId?: string,
 ): Promise<RolePack> {
   const [name, description] = [draft.name.trim(), draft.description.trim()];
   if (!packId) {
-    return rolePackService.createPack(merchantId, {
-      name,
-      description: description || undefined,
-      role_ids: draft.roleIds,
-    });
+    const body = { name, description: description || undefined, role_ids: draft.roleIds };
+    return rolePackService.createPack(merchantId, body, formId);
   }
   await rolePackService.updatePack(merchantId, packId, { name, description: description || null });
   return rolePackService.setPackItems(merchantId, packId, draft.roleIds);

@@ -88,7 +88,9 @@ test("a pack's rights come and go with it, and no job can be put into one", asyn
   const roles = await rolePackService.listRoles(merchantId);
   const idsOf = (key: string) => roles.filter(({ role_key }) => role_key === key).map(({ id }) => id);
   const draft = { name: ' Books ', description: 'Month end', roleIds: idsOf('stock_counter') };
-  const { id } = await saveRolePack(merchantId, undefined, draft);
+  const { id } = await saveRolePack(merchantId, undefined, draft, 'form');
+  // As after a lost answer.
+  expect(await saveRolePack(merchantId, undefined, draft, 'form')).toMatchObject({ id });
   const edited = await saveRolePack(merchantId, id, { ...draft, description: ' ', roleIds: idsOf('report_reader') });
   expect(edited).toMatchObject({ name: 'Books', description: null, items: [{ role_key: 'report_reader' }] });
   await expect(rolePackService.setPackItems(merchantId, id, idsOf('owner'))).rejects.toThrow('cannot go into a pack');

@@ -1,5 +1,6 @@
 import { useState } from 'react';
 import { refreshQueries, useCloudQuery } from '#features/shared/use-cloud-query.ts';
+import { newSyncUuid } from '#lib/ids.ts';
 import { apiErrorMessage } from '#services/cloud/api-error.ts';
 import { merchantRolesQuery, rolePacksQuery } from '#services/merchant/queries.ts';
 import { BEYOND_OWN_RIGHTS, type RolePack, rolePackService, saveRolePack } from '#services/merchant/role-packs.ts';
@@ -8,6 +9,7 @@ import {
   Card,
   Checkbox,
   confirm,
+  confirmLeave,
   LoadState,
   Row,
   Section,
@@ -121,6 +123,7 @@ function PackDetailPanel({ pack, onEdit, onDelete }: { pack: RolePack; onEdit():
 
 function PackEditor({ merchantId, pack, onClose }: { merchantId: string; pack?: RolePack; onClose(): void }) {
   const roles = useCloudQuery(merchantRolesQuery, { merchantId });
+  const [formId] = useState(newSyncUuid);
   const form = useForm({
     initial: {
       name: pack?.name ?? '',
@@ -131,7 +134,7 @@ function PackEditor({ merchantId, pack, onClose }: { merchantId: string; pack?: 
       if (!draft.name.trim())
         return showAlert('Name required', 'Give this pack a name so you can reuse it across stores.');
       if (draft.roleIds.length === 0) return showAlert('Select roles', 'Stack at least one micro-role into this pack.');
-      await saveRolePack(merchantId, pack?.id, draft).then(onClose, (error) =>
+      await saveRolePack(merchantId, pack?.id, draft, formId).then(onClose, (error) =>
         showAlert('Save failed', apiErrorMessage(error, 'Could not save pack')),
       );
       // Also after a failure: the name may have been saved before the roles were refused.
@@ -146,7 +149,7 @@ function PackEditor({ merchantId, pack, onClose }: { merchantId: string; pack?: 
     <Sheet
       visible
       title={pack ? 'Edit pack' : 'New pack'}
-      onClose={onClose}
+      onClose={() => confirmLeave(form.dirty, onClose)}
       busy={form.busy}
       onSubmit={form.submit}
       footer={<Button type="submit" fullWidth title="Save" loading={form.busy} />}

@@ -1,6 +1,7 @@
 // The list behind the Payouts screen: each hold, where its money stands, and what the holds add up to.
 import { storeInstantMillis } from '#lib/calendar/index.ts';
 import { nonNegativeCents } from '#lib/money.ts';
+import { formatShortOrderReference } from '#lib/order-reference.ts';
 import { holdsSearch } from '#lib/search.ts';
 import { statusWord, sumBy } from '#lib/values.ts';
 import type { OrderTicket } from '#services/reports/orders/tickets.ts';
@@ -100,8 +101,9 @@ export function isInPayoutRange(iso: string | null | undefined, { start, end }: 
   return at >= (start ? Date.parse(start) : -Infinity) && at <= (end ? Date.parse(end) : Infinity);
 }
 
+/** Also by the number that receipts and the other lists give the sale. */
 export const payoutRowMatchesSearch = (row: PayoutLedgerRow, search: string): boolean =>
-  holdsSearch(search, row.customerName, row.reference, row.stateLabel);
+  holdsSearch(search, row.customerName, row.reference, `#${formatShortOrderReference(row.id)}`, row.stateLabel);
 
 export function filterLedgerRows(rows: Rows, filter: PayoutLedgerFilter, range: PayoutRange): PayoutLedgerRow[] {
   return rows.filter((row) => {

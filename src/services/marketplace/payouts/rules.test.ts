@@ -7,7 +7,7 @@ import { claimDueCheckpoint, payoutStatusCountdownLabel } from './countdown.ts';
 import { buildEscrowCsv, buildEscrowPdfHtml, escrowPayoutExportColumns } from './escrow-export.ts';
 import { escrowActivityLabel, escrowHistoryService, normalizeEscrowActivity } from './escrow-history.ts';
 import { canPayOutPosEscrowRow, escrowPayoutHoldLine, payoutOpenBucket } from './hold-rules.ts';
-import { buildPayoutLedgerRows, payoutHeaderFigures } from './ledger.ts';
+import { buildPayoutLedgerRows, payoutHeaderFigures, payoutRowMatchesSearch } from './ledger.ts';
 
 const money = (cents: number) => `${cents}p`;
 
@@ -81,6 +81,8 @@ test('a sale hides the payment with its id, and a search counts only its own sha
     ['ABCDEFGH', 'Paid out'],
     ['REF', 'Account'],
   ]);
+  // Elsewhere the sale is #DEFGHI.
+  expect(rows.map((row) => payoutRowMatchesSearch(row, '#defghi'))).toEqual([true, false]);
   const items = ['abcdefghi', 'other'].map((id) => ({ type: 'goods', id, amount_cents: 75 }));
   const activityRows = [normalizeEscrowActivity({ event_type: 'payout_batch_paid', amount_cents: 150, items }, 0)];
   expect(payoutHeaderFigures({ rows, range: {}, search: 'ama', activityRows })).toEqual({
