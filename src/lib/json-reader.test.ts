@@ -48,6 +48,15 @@ test.each([
   expect([shelved.length, (await Array.fromAsync(shelved.batches())).flat()]).toEqual([count, sales]);
 });
 
+test('a shelved list is whole as soon as the document is read, though a shorter one ends right behind it', async () => {
+  const sales = Array.from({ length: 9000 }, (_, id) => ({ id, note: Math.sin(id) }));
+  const { sales: shelved } = (await read(JSON.stringify({ sales, returns: [1] }), 65_537, [
+    'sales',
+    'returns',
+  ])) as Shelved;
+  expect((await Array.fromAsync(shelved.batches())).flat()).toEqual(sales);
+});
+
 test('a broken shelved row fails its reader', async () => {
   const { sales } = (await read('{"sales":[{"n":1},{n:2}]}', 5, ['sales'])) as Shelved;
   await expect(Array.fromAsync(sales.batches())).rejects.toThrow();
