@@ -17,6 +17,7 @@ import { partnerBenefitsQuery } from '#services/partners/queries.ts';
 import {
   Button,
   Card,
+  confirmLeave,
   DatePickerField,
   Grid,
   LoadState,
@@ -144,7 +145,14 @@ function CouponSheet({ partnerId, onClose }: { partnerId: string; onClose(): voi
   });
   const footer = <Button type="submit" title="Create coupon" loading={form.busy} />;
   return (
-    <Sheet visible title="New coupon" busy={form.busy} footer={footer} onSubmit={form.submit} onClose={onClose}>
+    <Sheet
+      visible
+      title="New coupon"
+      busy={form.busy}
+      footer={footer}
+      onSubmit={form.submit}
+      onClose={() => confirmLeave(form.dirty, onClose)}
+    >
       <Grid min={150}>
         <TextField label="Code" autoFocus autoCapitalize="characters" {...form.field('code')} />
         <TextField label="Percent off" inputMode="decimal" {...form.field('percent_off')} />

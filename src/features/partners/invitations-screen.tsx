@@ -20,6 +20,7 @@ import {
   Banner,
   Button,
   confirm,
+  confirmLeave,
   EmptyState,
   Grid,
   ListRow,
@@ -121,7 +122,7 @@ function InviteForm({ partners, onCreated, onClose }: InviteFormProps) {
       busy={form.busy}
       footer={footer}
       onSubmit={form.submit}
-      onClose={onClose}
+      onClose={() => confirmLeave(form.dirty, onClose)}
     >
       <LoadState of={partners} empty={<NoPartners reason="Create a partner first, then invite its people." />}>
         {(all) => (

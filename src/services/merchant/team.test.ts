@@ -11,7 +11,7 @@ import { createTeamMember, emptyPhoneFor } from './hiring.ts';
 import { loadJobChoices, MERCHANT_JOB_WORDS, saveJobChange } from './job-change.ts';
 import { listUserOutlets } from './outlets.ts';
 import { rolePackService, saveRolePack } from './role-packs.ts';
-import { loadTeamGroups } from './team.ts';
+import { loadTeamGroups, loadTeamGroupsByOutlet, type TeamGroup } from './team.ts';
 
 const cloud = useTestCloud();
 useTestDatabase();
@@ -119,6 +119,9 @@ test("the business's team starts with the unassigned, then lists each outlet", a
     [DEMO_OUTLETS.adum.name, 5],
     [DEMO_OUTLETS.tafo.name, 2],
   ]);
+  const order = (all: TeamGroup[]) =>
+    all.map(({ outlet, members }) => [outlet.id, members.map(({ userId }) => userId)]);
+  expect(order(await loadTeamGroupsByOutlet(merchantId, true))).toEqual(order(groups.slice(1)));
 });
 
 test('a lost cloud leaves the owner her outlets, downloaded or not, and gives them to nobody else', async () => {

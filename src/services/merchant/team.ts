@@ -80,16 +80,25 @@ async function readStaff(storeId: string, online: boolean): Promise<Pick<TeamGro
   }
 }
 
+const byName = (a: StaffMember, b: StaffMember) => a.displayName.localeCompare(b.displayName);
+
+const placeOf = ({ outlet }: TeamGroup): string => outlet.storeCode ?? outlet.name;
+
+/** The cloud and the device list them differently, and nobody's row may jump when the line drops. */
+const inOrder = (groups: TeamGroup[]): TeamGroup[] =>
+  groups
+    .map((group) => ({ ...group, members: group.members.toSorted(byName) }))
+    .sort((a, b) => placeOf(a).localeCompare(placeOf(b)));
+
 export async function loadTeamGroupsByOutlet(merchantId: string, online: boolean): Promise<TeamGroup[]> {
   const stores: TeamGroup['outlet'][] = await (online ? getUserStores() : listCachedStores());
-  return Promise.all(
-    stores
-      .filter((outlet) => outlet.merchantId === merchantId)
-      .map(async (outlet) => {
-        const group: TeamGroup = { kind: 'outlet', outlet, ...(await readStaff(outlet.id, online)) };
-        return online ? withInvitations(group) : group;
-      }),
-  );
+  const groups = stores
+    .filter((outlet) => outlet.merchantId === merchantId)
+    .map(async (outlet) => {
+      const group: TeamGroup = { kind: 'outlet', outlet, ...(await readStaff(outlet.id, online)) };
+      return online ? withInvitations(group) : group;
+    });
+  return inOrder(await Promise.all(groups));
 }
 
 export async function loadTeamGroups(merchantId: string): Promise<TeamGroup[]> {
@@ -105,7 +114,7 @@ export async function loadTeamGroups(merchantId: string): Promise<TeamGroup[]> {
   const nowhere = { id: 'unassigned', name: 'Unassigned', role: 'unassigned', merchantId };
   return [
     { kind: 'unassigned', outlet: nowhere, members: [], unassigned: team.unassigned },
-    ...(await Promise.all(outlets)),
+    ...inOrder(await Promise.all(outlets)),
   ];
 }
 
@@ -115,5 +124,5 @@ export async function loadOutletMembers(storeId: string): Promise<StaffMember[]>
   const former = (await staffService.listMembers(storeId))
     .filter(({ memberId }) => !current.some((member) => member.memberId === memberId))
     .map((member) => ({ ...member, status: 'revoked' }));
-  return [...current, ...former].sort((a, b) => a.displayName.localeCompare(b.displayName));
+  return [...current, ...former].sort(byName);
 }

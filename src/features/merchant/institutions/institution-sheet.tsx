@@ -9,7 +9,19 @@ import {
   parseMinimumOrderCents,
 } from '#services/merchant/institutions.ts';
 import { institutionsQuery } from '#services/merchant/queries.ts';
-import { Button, Row, Section, Segmented, Sheet, Stack, showAlert, TextArea, TextField, useAction } from '#ui/index.ts';
+import {
+  Button,
+  confirmLeave,
+  Row,
+  Section,
+  Segmented,
+  Sheet,
+  Stack,
+  showAlert,
+  TextArea,
+  TextField,
+  useAction,
+} from '#ui/index.ts';
 import { Departments, type WorkingCopies } from './departments.tsx';
 import { reportFailure } from './report-failure.ts';
 
@@ -43,6 +55,12 @@ export function InstitutionSheet({ institution, storeId, onClose, ...working }: 
   const [isBranch, setIsBranch] = useState(institution.is_branch);
   const [minimum, setMinimum] = useState(inCedis(institution));
   const [notices, setNotices] = useState(institution.notices ?? '');
+  const changed = {
+    labelling: isBranch !== institution.is_branch,
+    minimum: minimum !== inCedis(institution),
+    notices: notices !== (institution.notices ?? ''),
+  };
+  const close = () => confirmLeave(Object.values(changed).includes(true), onClose);
 
   const saveLabelling = useAction(() =>
     save(
@@ -96,10 +114,10 @@ export function InstitutionSheet({ institution, storeId, onClose, ...working }: 
   );
 
   return (
-    <Sheet visible title={name} subtitle={`@${slug}`} width={600} onClose={onClose}>
+    <Sheet visible title={name} subtitle={`@${slug}`} width={600} onClose={close}>
       <Stack gap="group">
         <Departments institution={institution} {...working} />
-        <Section title="Split into" action={button('labelling', saveLabelling, isBranch !== institution.is_branch)}>
+        <Section title="Split into" action={button('labelling', saveLabelling, changed.labelling)}>
           <Segmented
             label="Split into"
             options={LABELS}
@@ -107,7 +125,7 @@ export function InstitutionSheet({ institution, storeId, onClose, ...working }: 
             onChange={(label) => setIsBranch(label === 'branch')}
           />
         </Section>
-        <Section title="Minimum order" action={button('minimum order', saveMinimum, minimum !== inCedis(institution))}>
+        <Section title="Minimum order" action={button('minimum order', saveMinimum, changed.minimum)}>
           <TextField
             label="Minimum order"
             labelAt="hidden"
@@ -119,7 +137,7 @@ export function InstitutionSheet({ institution, storeId, onClose, ...working }: 
             onEnter={() => void saveMinimum.run()}
           />
         </Section>
-        <Section title="Notices" action={button('notices', saveNotices, notices !== (institution.notices ?? ''))}>
+        <Section title="Notices" action={button('notices', saveNotices, changed.notices)}>
           <TextArea
             label="Notices"
             labelAt="hidden"

@@ -75,9 +75,10 @@ function OutletEditor({ outlet, query, loaded }: EditorProps) {
   const { can, role } = usePermission(outlet.storeId);
   const [canUpdate, isOwner] = [can('settings', 'update'), role === 'owner'];
   const draft = useOutletDraft(loaded);
-  useConfirmLeave(draft.dirty);
   const [tab, setTab] = useState(OUTLET_TABS.find(({ id }) => id === params.tab)?.id ?? 'general');
   const [inWizard, setInWizard] = useState(params.wizard === '1');
+  // The wizard's own steps lead to other screens and back.
+  useConfirmLeave(draft.dirty && !inWizard);
   const [refusals, setRefusals] = useState(0);
   const save = useSaveOutlet(outlet, draft, {
     canUpdate,

@@ -17,6 +17,7 @@ import {
   AvatarListRow,
   Banner,
   Button,
+  confirmLeave,
   type Form,
   Grid,
   LoadState,
@@ -74,7 +75,7 @@ export function AddMemberSheet({
       visible
       title="Add member"
       subtitle="They start without a till job. Give them one under Change role."
-      onClose={onClose}
+      onClose={() => confirmLeave(form.dirty, onClose)}
       closeOnBackdrop={false}
       busy={form.busy}
       onSubmit={form.submit}

@@ -11,6 +11,7 @@ import {
 } from '#services/merchant/assets/save.ts';
 import {
   Button,
+  confirmLeave,
   Grid,
   Sheet,
   Stack,
@@ -49,7 +50,7 @@ function useEditor<Input extends { name: string }>(noun: string, blank: Required
     canSave: Boolean((form.values as Input).name.trim()),
     busy: form.busy,
     onSubmit: form.submit,
-    onClose: props.onClose,
+    onClose: () => void confirmLeave(form.dirty, props.onClose),
   };
   const field: typeof form.field = (name) => ({ ...form.field(name), readOnly: form.busy });
   return { form, frame, field };
