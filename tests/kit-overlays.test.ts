@@ -119,6 +119,23 @@ test.each([
   await expect.poll(placeOfAlert).toBe(place);
 });
 
+test('a phone keyboard covers neither the field nor the button of a sheet', async () => {
+  const page = await kit.open('only=layers', { width: 390, height: 800 });
+  await page.evaluate(() => {
+    const view = Object.assign(new EventTarget(), { scale: 1, offsetTop: 0, height: innerHeight });
+    Object.defineProperty(window, 'visualViewport', { value: view });
+  });
+  await press(page, 'Sheet');
+  await page.evaluate(() => {
+    Object.assign(window.visualViewport!, { height: 420 }).dispatchEvent(new Event('resize'));
+  });
+  for (const name of ['Name', 'Save']) {
+    const control = page.getByRole('dialog').getByLabel(name).or(page.getByRole('button', { name }));
+    const { y = 0, height = 0 } = (await control.boundingBox()) ?? {};
+    expect([y > 0, y + height < 420], name).toEqual([true, true]);
+  }
+});
+
 test('a menu works by keyboard, and a pressed tooltip leaves by itself', async () => {
   const page = await kit.open('only=layers');
   await page.getByRole('button', { name: 'Menu' }).press('Enter');

@@ -20,12 +20,8 @@ export function PermissionDeniedModal() {
       className={styles.card}
     >
       <IconDisc icon="lock-closed-outline" size={64} tone="primary" />
-      <Text as="h2" variant="lg" weight="bold">
-        {title}
-      </Text>
-      <Text as="p" tone="neutral">
-        {message}
-      </Text>
+      <h2>{title}</h2>
+      <p>{message}</p>
       {permission && (
         <span className={styles.key}>
           <Icon name="key-outline" size={14} />
@@ -39,7 +35,9 @@ export function PermissionDeniedModal() {
           {hint}
         </Text>
       )}
-      <Button title="Got it" size="lg" fullWidth onPress={hide} />
+      <footer>
+        <Button title="Got it" onPress={hide} />
+      </footer>
     </Modal>
   );
 }

@@ -53,9 +53,9 @@ export function DesktopHostQuitConfirmModal() {
 
   return (
     <Modal framed visible={visible} onClose={stay} closeOnBackdrop={false} role="alertdialog" className={styles.card}>
-      <IconDisc icon="exit-outline" size={56} tone="warning" />
-      <ModalTitle className={styles.title}>Quit Tavo POS?</ModalTitle>
-      <ModalDescription className={styles.text}>
+      <IconDisc icon="exit-outline" size={64} tone="warning" />
+      <ModalTitle>Quit Tavo POS?</ModalTitle>
+      <ModalDescription>
         You still have work in progress on this till. Quitting now is safe, but this device may need a moment to catch
         up when you return.
       </ModalDescription>
@@ -71,12 +71,12 @@ export function DesktopHostQuitConfirmModal() {
       <p className={styles.small}>
         Saved sales stay on this device and will sync automatically after you sign back in.
       </p>
-      <div className={styles.answers}>
-        <Button size="lg" title="Stay on till" onPress={stay} />
-        <Button size="lg" variant="outline" onPress={() => resolve(true)}>
+      <footer>
+        <Button variant="outline" onPress={() => resolve(true)}>
           <Text tone="danger">Quit anyway</Text>
         </Button>
-      </div>
+        <Button title="Stay on till" onPress={stay} />
+      </footer>
     </Modal>
   );
 }

@@ -6,7 +6,7 @@ import { copyText } from '#platform/share.ts';
 import { userOutletsQuery } from '#services/merchant/queries.ts';
 import { MAX_NOTE_LENGTH, submitDiagnosticReport } from '#services/support/diagnostic-reports.ts';
 import { useAuthStore } from '#stores/auth-store.ts';
-import { Button, Choices, Icon, Modal, Pressable, Sheet, Stack, Text, TextArea, useForm } from '#ui/index.ts';
+import { Button, Choices, IconDisc, Modal, Pressable, Sheet, Stack, Text, TextArea, useForm } from '#ui/index.ts';
 import styles from './support.module.css';
 
 interface Outcome {
@@ -35,42 +35,32 @@ export function DiagnosticReportSuccessView({ outcome, onDone }: { outcome: Outc
       () => setCopying('failed'),
     );
   return (
-    <Modal
-      framed
-      visible
-      closeOnBackdrop={false}
-      aria-label={`${title}. ${ticket ?? body}`}
-      className={styles.notice}
-      onClose={onDone}
-    >
-      <span className={styles.mark}>
-        <Icon name={outcome.sent ? 'checkmark' : 'cloud-offline-outline'} size={32} />
-      </span>
-      <Text as="h2" variant="lg" weight="semiBold">
-        {title}
-      </Text>
-      <p className={styles.message}>{body}</p>
+    <Modal framed visible closeOnBackdrop={false} aria-label={`${title}. ${ticket ?? body}`} onClose={onDone}>
+      <IconDisc icon={outcome.sent ? 'checkmark' : 'cloud-offline-outline'} size={64} tone="primary" />
+      <h2>{title}</h2>
+      <p>{body}</p>
       {ticket && (
-        <>
-          <Pressable className={styles.ticket} aria-label={`Ticket ${ticket}. Tap to copy`} onPress={copy}>
-            <Text variant="sm" tone="muted">
-              Ticket
-            </Text>
-            <Text variant="xl" weight="bold" numeric>
-              {ticket}
-            </Text>
-          </Pressable>
+        <Pressable className={styles.ticket} aria-label={`Ticket ${ticket}. Tap to copy`} onPress={copy}>
+          <Text variant="sm" tone="muted">
+            Ticket
+          </Text>
+          <Text variant="xl" weight="bold" numeric>
+            {ticket}
+          </Text>
+        </Pressable>
+      )}
+      <footer>
+        {ticket && (
           <Button
-            fullWidth
             variant="secondary"
             icon={copying === 'copied' ? 'checkmark' : 'copy-outline'}
             title={COPY_LABELS[copying]}
             aria-label="Copy ticket number"
             onPress={copy}
           />
-        </>
-      )}
-      <Button fullWidth title="Done" onPress={onDone} />
+        )}
+        <Button title="Done" onPress={onDone} />
+      </footer>
     </Modal>
   );
 }

@@ -85,15 +85,11 @@ export function QuickFixAssistant() {
     >
       <IconDisc
         icon={succeeded ? 'checkmark' : 'construct-outline'}
-        size={56}
+        size={64}
         tone={succeeded ? 'success' : 'primary'}
       />
-      <Text as="h2" variant="lg" weight="bold">
-        Quick Fix Assistant
-      </Text>
-      <Text as="p" tone="neutral">
-        {getQuickFixBody(kind, runtime)}
-      </Text>
+      <h2>Quick Fix Assistant</h2>
+      <p>{getQuickFixBody(kind, runtime)}</p>
       <Button
         size="lg"
         fullWidth

@@ -1,6 +1,5 @@
 import { useReportableErrorStore } from '#stores/reportable-error-store.ts';
-import { Button, Icon, Modal, Pressable, Text, useAction } from '#ui/index.ts';
-import styles from './support.module.css';
+import { Button, IconDisc, Modal, Pressable, useAction } from '#ui/index.ts';
 
 function ErrorDialog() {
   const { title, hide, ...issue } = useReportableErrorStore();
@@ -13,22 +12,11 @@ function ErrorDialog() {
     }
   });
   return (
-    <Modal
-      framed
-      visible
-      role="alertdialog"
-      aria-label={`${title}. ${issue.message}`}
-      className={styles.notice}
-      onClose={hide}
-    >
-      <span className={styles.mark} data-tone="danger">
-        <Icon name="alert-circle-outline" size={32} />
-      </span>
-      <Text as="h2" variant="lg" weight="semiBold">
-        {title}
-      </Text>
-      <p className={styles.message}>{issue.message}</p>
-      <div className={styles.answers}>
+    <Modal framed visible role="alertdialog" aria-label={`${title}. ${issue.message}`} onClose={hide}>
+      <IconDisc icon="alert-circle-outline" size={64} tone="danger" />
+      <h2>{title}</h2>
+      <p>{issue.message}</p>
+      <footer>
         <Button
           variant="secondary"
           icon="share-outline"
@@ -37,7 +25,7 @@ function ErrorDialog() {
           onPress={report.run}
         />
         <Button title="OK" onPress={hide} />
-      </div>
+      </footer>
       <Pressable className="sr" aria-label="Dismiss error" tabIndex={-1} onPress={hide} />
     </Modal>
   );

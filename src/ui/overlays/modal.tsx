@@ -1,6 +1,7 @@
 import { Dialog } from '@base-ui/react/dialog';
 import { type ComponentProps, type RefObject, useRef, useState } from 'react';
 import { cx } from '../cx.ts';
+import { keepClearOfKeyboard } from './keep-clear-of-keyboard.ts';
 import { dismissPressedLayer } from './layers.ts';
 import styles from './modal.module.css';
 import { useModalDismissControls } from './use-modal-dismiss-controls.ts';
@@ -15,7 +16,7 @@ export interface ModalProps extends Omit<ComponentProps<'div'>, 'ref'> {
   /** While it works, nothing closes it. */
   busy?: boolean;
   placement?: ModalPlacement;
-  /** A small card with its words in the middle, for a notice or a question. */
+  /** A small card for a notice or a question: an `IconDisc`, an `h2`, a `p`, and its answers in a `footer`. */
   framed?: boolean;
   closeOnBackdrop?: boolean;
   closeOnBrowserBack?: boolean;
@@ -66,7 +67,7 @@ function OpenModal(props: Omit<ModalProps, 'visible'>) {
             if (closeOnBackdrop && event.detail < 2) dismissPressedLayer();
           }}
         />
-        <div className={cx(styles.stage, styles[placement])}>
+        <div ref={keepClearOfKeyboard} className={cx(styles.stage, styles[placement])}>
           <Dialog.Popup
             {...rest}
             ref={panel}

@@ -123,7 +123,12 @@ export function ProductMediaGalleryModals(props: ReturnType<typeof useProductMed
               />
             )}
             {props.canDelete && (
-              <Button variant="danger" icon="trash-outline" title="Delete" onPress={() => props.onDelete(menuAsset)} />
+              <Button
+                variant="dangerSoft"
+                icon="trash-outline"
+                title="Delete"
+                onPress={() => props.onDelete(menuAsset)}
+              />
             )}
             <Button variant="ghost" title="Cancel" onPress={props.onCloseMenu} />
           </Stack>

@@ -188,7 +188,7 @@ export function RecordBrowser<Item extends { id: string }>(props: RecordBrowserP
         }
       />
       {!split && selected && (
-        <Sheet visible title={detailTitle} onClose={close} style={{ maxHeight: '85dvh' }}>
+        <Sheet visible title={detailTitle} onClose={close} style={{ maxHeight: '85%' }}>
           <Stack gap="group">{children(selected, close)}</Stack>
         </Sheet>
       )}

@@ -25,7 +25,7 @@ export function ChangeRoleSheet({ onSave, saving = false, memberName, children, 
       title="Change role"
       subtitle={memberName}
       width={400}
-      style={{ maxHeight: 'min(88dvh, 720px)' }}
+      style={{ maxHeight: 'min(88%, 720px)' }}
       busy={saving}
       footer={
         <>

@@ -43,7 +43,7 @@ export function BulkCatalogSelect({ catalogs, catalogId, productCounts, onSelect
         visible={open}
         title="Choose catalog"
         closeLabel="Close catalog list"
-        style={{ maxHeight: 'min(72dvh, 520px)' }}
+        style={{ maxHeight: 'min(72%, 520px)' }}
         onClose={close}
         footer={<Button variant="secondary" title="Done" onPress={close} />}
       >
@@ -60,7 +60,9 @@ export function BulkCatalogSelect({ catalogs, catalogId, productCounts, onSelect
                 }}
               />
               {catalog.assigned_stores.length > 0 && (
-                <AssignedStoresDisclosure names={storeNamesFromRefs(catalog.assigned_stores)} />
+                <Text as="div" variant="sm" tone="muted" style={{ paddingInlineStart: 34 }}>
+                  <AssignedStoresDisclosure names={storeNamesFromRefs(catalog.assigned_stores)} />
+                </Text>
               )}
             </Stack>
           ))}
