@@ -149,7 +149,11 @@ export const bookingRoutes: Routes = {
     const tax_breakdown = { pricing_mode: 'inclusive_flat', components };
 
     const moved = moveAccount(cloud, actor, sale, total_cents);
-    const metadata = { ...asRecord(cloud.db.get('transactions', id)?.metadata), tax_breakdown };
+    const metadata = {
+      ...asRecord(cloud.db.get('transactions', id)?.metadata),
+      tax_breakdown,
+      bookingChangedAt: cloud.nowIso(),
+    };
     const changes = { id, ...totals, total_amount_cents: total_cents, metadata };
     saveLines(cloud, save(cloud, 'transactions', changes, { touch: true }), lines, true);
     save(cloud, 'sales', { id, ...totals, tax_breakdown }, { touch: true });

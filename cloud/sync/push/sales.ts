@@ -1,9 +1,9 @@
 import { asRecord, asRecords, firstText } from '#lib/values.ts';
 import { conflict } from '../../core/refusal.ts';
 import { survivorId } from '../../core/rows.ts';
-import { evenOutCalledOffStock } from '../../sales/called-off-stock.ts';
 import { cancelOrder } from '../../sales/cancellation.ts';
 import { updateFulfilment } from '../../sales/fulfilment.ts';
+import { evenOutCalledOffStock, evenOutChangedStock } from '../../sales/order-stock.ts';
 import type { Sale } from '../../sales/sale-state.ts';
 import { saveTransaction } from '../../sales/transactions.ts';
 import { isSampleSale, removeSampleSale } from '../../stores/sample-data.ts';
@@ -45,7 +45,9 @@ export const transactions: EntityHandler = {
 /** An assignment comes twice, in the transaction and here, so one that changes nothing is no refusal. */
 export const sales: EntityHandler = {
   apply(work) {
-    updateFulfilment(work.cloud, saleOf(work), work.payload);
+    const sale = saleOf(work);
+    updateFulfilment(work.cloud, sale, work.payload);
+    evenOutChangedStock(work.cloud, sale.id);
   },
 };
 

@@ -1,7 +1,7 @@
 import { withoutDust } from '#lib/quantity.ts';
 import { asRecord, firstText } from '#lib/values.ts';
 import { pick, requireNumber, requireText } from '../../core/input.ts';
-import { evenOutCalledOffStock } from '../../sales/called-off-stock.ts';
+import { evenOutCalledOffStock, evenOutChangedStock } from '../../sales/order-stock.ts';
 import { floorId, requireLocation } from '../../stock/locations.ts';
 import { isLegacyOutlet, moveStock, stockAt } from '../../stock/movements.ts';
 import { type EntityHandler, notAllowed, ownRow } from './operation.ts';
@@ -31,6 +31,7 @@ export const inventory: EntityHandler = {
       adjustment_type: firstText(payload.adjustment_type) ?? 'manual',
       created_at: payload.timestamp,
     });
+    evenOutChangedStock(cloud, movement.reference_id);
     evenOutCalledOffStock(cloud, returnedSaleId ?? movement.reference_id, returnedSaleId !== null);
     if (cloud.db.get('products', product_id)?.deleted_at) return undefined;
 

@@ -1,5 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { getRow } from '#db/rows.ts';
+import { formatShortOrderReference } from '#lib/order-reference.ts';
 import { asRecord, type JsonRecord } from '#lib/values.ts';
 import * as alerts from '#platform/alerts.ts';
 import { apiClient } from '#services/cloud/api-client.ts';
@@ -25,6 +26,7 @@ import { loadOutletTax } from '../outlet-tax.ts';
 import type { PaymentMethodId } from '../payments/methods.ts';
 import { paymentService } from '../payments/payment-service.ts';
 import { listStoreCommerceReconciliationIssues } from '../payments/reconciliation-issues.ts';
+import { salesService } from '../records/sales-service.ts';
 import { compensateRejectedReturn } from './compensate.ts';
 import { listDeclinedRefunds, payDeclinedRefundInCash } from './declined-refunds.ts';
 import type { ReturnCondition } from './quote.ts';
@@ -353,6 +355,33 @@ test('whoever is paid for an order that another till has cancelled, or hands it 
   await sync();
   expect(told.mock.calls.map(([title]) => title)).toEqual([expect.stringContaining('was cancelled at another till')]);
   expect(await figures()).toEqual([0, -10000]);
+});
+
+test('an order that another till changed while it was packed here is billed and taken from stock alike', async () => {
+  const told = vi.spyOn(alerts, 'showInfo').mockImplementation(() => {});
+  const pack = (saleId: string) =>
+    writeSaleTransition({ saleId, storeId, actorId: cashierId, stage: 'packed', push: { kind: 'outbox' } });
+  const order = () => sell('on_account', 10000, { fulfillmentMode: 'deliver_later' });
+  const change = async (saleId: string, quantity: number) => {
+    const items = [{ id: (await salesService.getSaleDetail(storeId, saleId))?.items[0]?.id, quantity }];
+    await apiClient.patch(`/orders/${saleId}/booking`, { store_id: storeId, items, customer_confirmed: true });
+  };
+  const [cut, raised, known] = [await order(), await order(), await order()];
+  await sync();
+  await change(known, 4);
+  await sync();
+  for (const saleId of [cut, raised, known, await order()]) await pack(saleId);
+  await change(cut, 3);
+  await change(raised, 6);
+  await sync();
+  expect(await figures()).toEqual([-18, 36000]);
+  expect(told.mock.calls.map(([title]) => title)).toEqual(
+    [cut, raised].map((id) => expect.stringContaining(formatShortOrderReference(id))),
+  );
+  await voidSaleWithAccount(cut);
+  await sync();
+  await newDevice();
+  expect(await figures()).toEqual([-15, 30000]);
 });
 
 test('an order that is cancelled there and voided here comes off the account once', async () => {

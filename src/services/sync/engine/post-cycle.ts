@@ -11,7 +11,7 @@ import type { SyncCycleResult } from '#services/outbox/cycle-result.ts';
 import { purgeSynced } from '#services/outbox/purge.ts';
 import { SYNC_STATE_KEYS } from '#services/outbox/state-keys.ts';
 import { getSummary, publishQueueSummaryToEvents } from '#services/outbox/summary.ts';
-import { tellOfCalledOffOrders } from '#services/sales/cancellation/called-off-orders.ts';
+import { tellOfOvertakenOrders } from '#services/sales/fulfilment/overtaken-orders.ts';
 import { refreshPosPaymentPolicyFromApi } from '#services/sales/payments/policy.ts';
 import { restoreNulledCashierIds } from '#services/sales/transactions/restore-cashiers.ts';
 import { useAuthStore } from '#stores/auth-store.ts';
@@ -93,7 +93,7 @@ export async function runPostCycleTasks(
     void step('Failed to send security events', flushSecurityAuditQueue);
     if (mayCall) await refreshRules(storeId);
   }
-  if (result.pullRan) await step('Failed to tell of cancelled orders', tellOfCalledOffOrders);
+  if (result.pullRan) await step('Failed to tell of overtaken orders', tellOfOvertakenOrders);
   await step('Local data integrity / anomaly verify failed', async () => {
     await engineHooks.runIntegrityAfterSyncCycle({ pullSuccess, storeId });
     await engineHooks.verifyAfterSyncCycle({ pullSuccess, storeId });

@@ -5,6 +5,7 @@ import { withDbTransaction, withSavepoint } from '#db/transaction.ts';
 import type { LocalDb } from '#db/types.ts';
 import { attempt } from '#lib/attempt.ts';
 import { nowIso } from '#lib/time.ts';
+import { asRecord } from '#lib/values.ts';
 import { supersedeOvertakenCustomerUploads } from '#services/outbox/compaction.ts';
 import { queueRecordId } from '#services/outbox/entity.ts';
 import { markAccepted } from '#services/outbox/marks.ts';
@@ -14,6 +15,7 @@ import {
   adoptServerPaymentAllocationRow,
   adoptServerPaymentBalanceAllocationRow,
 } from '#services/sales/allocations/repairs.ts';
+import { notePackedOrder } from '#services/sales/fulfilment/overtaken-orders.ts';
 import { writeIsolatingFailures } from '../apply/isolate-failures.ts';
 import { adoptCustomerAfterPush } from './adopt-customer.ts';
 import { adoptServerStock, newestStockFigures, type StockFigure } from './adopt-stock.ts';
@@ -67,6 +69,10 @@ export async function recordAccepted(accepted: Answered[], db: LocalDb): Promise
     db,
   );
   await markLocalRecordsSynced(accepted, db);
+  for (const { row } of ofType(accepted, 'sales')) {
+    const { id, metadata } = asRecord(row.payload);
+    if (asRecord(metadata).stockCapturedAt) await notePackedOrder(String(id), db);
+  }
 
   const adopt = (what: string, work: (db: LocalDb) => Promise<unknown>) =>
     attempt(`[backgroundSync] Failed to adopt ${what} after push`, () => withSavepoint(db, work));

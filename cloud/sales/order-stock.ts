@@ -1,12 +1,20 @@
-// One till may pack an order while another voids or cancels it, neither knowing of the other. Whatever arrives first,
-// an order that was called off ends up having taken nothing. So does a sale that was voided here and returned there.
+// One till may pack an order while another voids, cancels or changes it, neither knowing of the other. Whatever arrives
+// first, an order that was called off ends up having taken nothing, and a changed one what it is billed for. A sale that
+// was voided here and returned there has taken nothing either.
 import { seededUuid } from '#lib/ids.ts';
 import { withoutDust } from '#lib/quantity.ts';
+import { asRecord } from '#lib/values.ts';
 import type { Cloud } from '../core/cloud.ts';
 import { floorId } from '../stock/locations.ts';
 import { moveStock } from '../stock/movements.ts';
 import { returnState } from './returns.ts';
 import { isCalledOff } from './sale-state.ts';
+
+interface Uneven {
+  product_id: string;
+  location: string;
+  change: number;
+}
 
 const BY_SHELF = `SELECT product_id, COALESCE(location_id, ?) AS location, round(sum(quantity_change), 6) AS change
   FROM inventory_adjustments WHERE reference_id = ? GROUP BY 1, 2 HAVING change <> 0`;
@@ -18,17 +26,42 @@ const WITH_RETURNS = `SELECT product_id, ? AS location, round(sum(quantity_chang
     SELECT id FROM sale UNION SELECT r.id FROM sale JOIN sale_returns r ON r.sale_id = sale.id AND r.status = 'completed')
   GROUP BY 1 HAVING change <> 0`;
 
+/** An order's goods leave from one shelf together. */
+const AGAINST_LINES = `SELECT product_id, (SELECT COALESCE(location_id, @floor) FROM inventory_adjustments
+    WHERE reference_id = @sale ORDER BY rowid LIMIT 1) AS location, round(sum(change), 6) AS change
+  FROM (SELECT product_id, quantity_change AS change FROM inventory_adjustments WHERE reference_id = @sale UNION ALL
+    SELECT product_id, COALESCE(fulfilled_selected_quantity * conversion_factor, base_quantity)
+    FROM sale_items WHERE sale_id = @sale AND product_id IS NOT NULL AND deleted_at IS NULL)
+  GROUP BY 1 HAVING change <> 0`;
+
+export function evenOutChangedStock(cloud: Cloud, saleId: string | null): void {
+  const sale = cloud.db.get('sales', saleId);
+  if (!sale || isCalledOff(sale)) return;
+  const { id, store_id } = sale;
+  const { bookingChangedAt, stockCapturedAt } = asRecord(cloud.db.get('transactions', id)?.metadata);
+  if (!bookingChangedAt || !stockCapturedAt) return;
+  const uneven = cloud.db.all<Uneven>(AGAINST_LINES, { sale: id, floor: floorId(store_id) });
+  for (const { product_id, location, change } of uneven) {
+    const shelf = cloud.db.get('inventory_locations', location);
+    if (!shelf) continue;
+    moveStock(cloud, shelf, {
+      product_id,
+      quantity_change: withoutDust(-change),
+      adjustment_type: 'correction',
+      reason: 'Order changed while it was packed',
+      reference_type: 'sale',
+      reference_id: id,
+    });
+  }
+}
+
 /** `metReturn`: a till has taken goods of this sale back, whether or not its return was accepted. */
 export function evenOutCalledOffStock(cloud: Cloud, saleId: string | null, metReturn = false): void {
   const sale = cloud.db.get('sales', saleId);
   if (!sale || !isCalledOff(sale)) return;
   const hasReturns = metReturn || returnState(cloud, sale.id) !== null;
   if (!hasReturns && cloud.db.get('sale_tenders', sale.id)?.take_now !== 0) return;
-  const uneven = cloud.db.all<{ product_id: string; location: string; change: number }>(
-    hasReturns ? WITH_RETURNS : BY_SHELF,
-    floorId(sale.store_id),
-    sale.id,
-  );
+  const uneven = cloud.db.all<Uneven>(hasReturns ? WITH_RETURNS : BY_SHELF, floorId(sale.store_id), sale.id);
   for (const { product_id, location, change } of uneven) {
     // The id of a till's own restock, so that one which is still on its way counts as a repeat.
     const restockId = seededUuid(`tavo:void-stock:${sale.id}:${product_id}`);
