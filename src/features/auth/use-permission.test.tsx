@@ -2,6 +2,7 @@
 import { act } from 'react';
 import { createRoot } from 'react-dom/client';
 import { expect, onTestFinished, test, vi } from 'vitest';
+import { localDataEvents } from '#db/events.ts';
 import { insertRow } from '#db/rows.ts';
 import { withDbTransaction } from '#db/transaction.ts';
 import { sleep } from '#lib/async.ts';
@@ -34,8 +35,10 @@ async function mount(role: string, cloud?: FakeCloud) {
   const frames: PermissionHandle[] = [];
   const root = createRoot(document.createElement('div'));
   onTestFinished(() => act(() => root.unmount()));
-  await settle(() => root.render([1, 2].map((key) => <Check key={key} frames={frames} />)));
-  return { ...device, frames, now: () => frames.at(-1)! };
+  const showScreen = (name: string) =>
+    settle(() => root.render([1, 2].map((key) => <Check key={`${name} ${key}`} frames={frames} />)));
+  await showScreen('first');
+  return { ...device, frames, showScreen, now: () => frames.at(-1)! };
 }
 
 test('the owner of one outlet has no right at the next, not for one frame', async () => {
@@ -50,6 +53,16 @@ test('the owner of one outlet has no right at the next, not for one frame', asyn
 test("the server's grants are fetched once for a screen and then decide", async () => {
   const { now, requests } = await mount('cashier', () => ({ role: 'cashier', permissions: ['sales:void'] }));
   expect([now().can('sales', 'void'), now().can('sales', 'create'), requests.length]).toEqual([true, false, 1]);
+});
+
+test('the next screen does not ask again, but a change of the membership on the server does', async () => {
+  const permissions = ['sales:void'];
+  const { now, requests, showScreen } = await mount('cashier', () => ({ role: 'cashier', permissions }));
+  await showScreen('next');
+  expect([now().can('sales', 'void'), requests.length]).toEqual([true, 1]);
+  permissions[0] = 'sales:create';
+  await settle(() => localDataEvents.emit({ tables: ['store_members'], source: 'background-sync', reason: 'pull' }));
+  expect([now().can('sales', 'void'), requests.length]).toEqual([false, 2]);
 });
 
 test('while the server is silent the job already allows, and a refusal raises no notice', async () => {

@@ -1,9 +1,14 @@
-import { useEffect, useMemo, useState } from 'react';
+import { useCallback, useMemo, useSyncExternalStore } from 'react';
 import { useShallow } from 'zustand/react/shallow';
 import { useLocalQuery } from '#features/shared/use-local-query.ts';
 import { useNetworkStatus } from '#platform/use-network-status.ts';
-import { sessionEnded } from '#services/auth/hooks.ts';
-import { type Access, accessAllows, accessSubjectOf, watchAccess } from '#services/auth/permissions/access.ts';
+import {
+  type Access,
+  accessAllows,
+  accessSubjectOf,
+  knownAccess,
+  watchAccess,
+} from '#services/auth/permissions/access.ts';
 import { isSalesRepJob } from '#services/auth/permissions/jobs.ts';
 import { getStoreMembershipRole, hasWarehouse } from '#services/auth/permissions/membership-role.ts';
 import { showPermissionDenied } from '#services/auth/permissions/permission-notice.ts';
@@ -18,12 +23,6 @@ export interface PermissionHandle extends Access {
   /** Runs `onAllowed`, or says why not. While the permission is unknown it does nothing. */
   guard(resource: string, action: string, onAllowed?: () => void): boolean;
 }
-
-const LOADING: Access = { role: null, grantCache: null, loading: true, unresolved: false };
-
-/** By user and outlet, so that a new screen draws its buttons in its first frame. */
-const lastAnswers = new Map<string, Access>();
-sessionEnded.subscribe(() => lastAnswers.clear());
 
 function toHandle(access: Access, userId: string | null): PermissionHandle {
   const can: PermissionCheck = (resource, action) => accessAllows(access, resource, action);
@@ -47,20 +46,8 @@ function toHandle(access: Access, userId: string | null): PermissionHandle {
 export function usePermission(storeId?: string | null): PermissionHandle {
   const subject = useAuthStore(useShallow((state) => accessSubjectOf(state, storeId)));
   const { isOnline } = useNetworkStatus();
-  const key = `${subject.userId}:${subject.storeId}`;
-  const [answer, setAnswer] = useState<{ key: string; access: Access }>();
-
-  useEffect(
-    () =>
-      watchAccess(subject, isOnline, (access) => {
-        lastAnswers.set(key, access);
-        setAnswer({ key, access });
-      }),
-    [subject, isOnline, key],
-  );
-
-  // An answer about another user or outlet is never shown, not for one frame.
-  const access = answer?.key === key ? answer.access : (lastAnswers.get(key) ?? LOADING);
+  const watch = useCallback((redraw: () => void) => watchAccess(subject, isOnline, redraw), [subject, isOnline]);
+  const access = useSyncExternalStore(watch, () => knownAccess(subject));
   return useMemo(() => toHandle(access, subject.userId), [access, subject.userId]);
 }
 

@@ -1,9 +1,10 @@
 // What one user may do at one outlet, put together from the membership row, the server's grants and the role table.
 import { localDataEvents } from '#db/events.ts';
 import { withTimeoutOr } from '#lib/async.ts';
-import { parseTimeMs, SECOND_MS } from '#lib/time.ts';
+import { MINUTE_MS, nowMs, parseTimeMs, SECOND_MS } from '#lib/time.ts';
 import { type AuthStoreState, activeStoreId, useAuthStore } from '#stores/auth-store.ts';
 import { getOdStaffSession, odStaffAllowsAction } from '../console-session.ts';
+import { sessionEnded } from '../hooks.ts';
 import {
   type EffectivePermissions,
   effectiveCan,
@@ -32,10 +33,13 @@ export interface Access {
 }
 
 const NO_ACCESS: Access = { role: null, grantCache: null, loading: false, unresolved: false };
+const LOADING: Access = { ...NO_ACCESS, loading: true };
 
 /** How long a screen that has never seen its grants waits for them before the role table decides. */
 const FIRST_GRANTS_WAIT_MS = 2 * SECOND_MS;
 const BUSY_RETRY_MS = 2 * SECOND_MS;
+/** A new screen asks the server again, but not each one of a quick walk through the app. */
+const GRANTS_LAST_MS = MINUTE_MS;
 
 export function accessSubjectOf(state: AuthStoreState, askedStoreId?: string | null): AccessSubject {
   const storeId = askedStoreId || state.currentStoreId || activeStoreId(state);
@@ -90,9 +94,25 @@ export async function currentUserCan(resource: string, action: string, storeId?:
   return accessAllows(await resolveAccess(accessSubjectOf(useAuthStore.getState(), storeId)), resource, action);
 }
 
-/** Tells `listener` what the device knows at once, then again whenever the server or a sync says more. */
-export function watchAccess(subject: AccessSubject, online: boolean, listener: (access: Access) => void): () => void {
+/** By user and outlet, so that a new screen draws its buttons in its first frame. */
+const answers = new Map<string, Access>();
+sessionEnded.subscribe(() => answers.clear());
+
+const answerKey = ({ userId, storeId }: AccessSubject): string => `${userId}:${storeId}`;
+
+/** What was last found out about this user at this outlet, and never about another. */
+export const knownAccess = (subject: AccessSubject): Access => answers.get(answerKey(subject)) ?? LOADING;
+
+interface Watch {
+  listeners: Set<() => void>;
+  /** Asks the server, unless it has just answered. */
+  refresh(): void;
+  stop(): void;
+}
+
+function startWatch(subject: AccessSubject, online: boolean): Watch {
   const { userId, storeId } = subject;
+  const listeners = new Set<() => void>();
   let previousRole: RoleKey | null = null;
   let asksServer = false;
   let latestRun = 0;
@@ -104,29 +124,61 @@ export function watchAccess(subject: AccessSubject, online: boolean, listener: (
     const access = await resolveAccess(subject, { previousRole, fresh });
     if (stopped || run !== latestRun) return;
     previousRole = access.role;
-    listener({ ...access, loading: asksServer && !access.grantCache });
+    answers.set(answerKey(subject), { ...access, loading: asksServer && !access.grantCache });
+    for (const listener of listeners) listener();
     if (access.unresolved) setTimeout(resolve, BUSY_RETRY_MS);
+  }
+
+  function refresh(grantsLastMs = 0): void {
+    if (!online || !storeId || !userId || asksServer || getOdStaffSession()) return;
+    const fetchedMs = parseTimeMs(loadCachedPermissions(storeId, userId)?.fetchedAt) ?? 0;
+    if (Math.abs(nowMs() - fetchedMs) < grantsLastMs) return;
+    asksServer = true;
+    // The reply arrives through `grantsChanged`. If none comes, the local result stays.
+    const reply = refreshEffectivePermissions(storeId, userId).catch(() => null);
+    void withTimeoutOr(reply, FIRST_GRANTS_WAIT_MS, null).then((grants) => {
+      asksServer = false;
+      if (!grants) void resolve();
+    });
   }
 
   const subscriptions = [
     grantsChanged.subscribe(
       (change) => change.storeId === storeId && change.userId === userId && resolve(change.grants),
     ),
-    localDataEvents.subscribe(({ tables }) => tables.includes('store_members') && resolve()),
+    localDataEvents.subscribe(({ tables, source }) => {
+      if (!tables.includes('store_members')) return;
+      if (source !== 'local-write') refresh();
+      void resolve();
+    }),
   ];
-  if (online && storeId && userId && !getOdStaffSession()) {
-    asksServer = true;
-    // The reply arrives through `grantsChanged`. If none comes, the local result stays.
-    const refresh = refreshEffectivePermissions(storeId, userId).catch(() => null);
-    void withTimeoutOr(refresh, FIRST_GRANTS_WAIT_MS, null).then((grants) => {
-      asksServer = false;
-      if (!grants) void resolve();
-    });
-  }
   void resolve();
+  return {
+    listeners,
+    refresh: () => refresh(GRANTS_LAST_MS),
+    stop() {
+      stopped = true;
+      for (const unsubscribe of subscriptions) unsubscribe();
+    },
+  };
+}
 
+const watches = new Map<string, Watch>();
+
+/**
+ * Calls `listener` when `knownAccess` has changed. The dozen checks of a screen share one watch: each of its own would
+ * read the member's row, and ask a server that the outlet may pay for by the request.
+ */
+export function watchAccess(subject: AccessSubject, online: boolean, listener: () => void): () => void {
+  const key = JSON.stringify([subject, online]);
+  const watch = watches.get(key) ?? startWatch(subject, online);
+  watches.set(key, watch);
+  watch.listeners.add(listener);
+  watch.refresh();
   return () => {
-    stopped = true;
-    for (const unsubscribe of subscriptions) unsubscribe();
+    watch.listeners.delete(listener);
+    if (watch.listeners.size > 0) return;
+    watch.stop();
+    watches.delete(key);
   };
 }
