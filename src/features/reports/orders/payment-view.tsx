@@ -37,6 +37,7 @@ import { useOrderReport, type ViewProps } from './use-order-report.ts';
 const RULES = {
   defaultPreset: PAYMENT_FOLLOW_UP_DEFAULT_DATE_PRESET,
   lists: isOwing,
+  owingOnly: true,
   statusKeys: PAYMENT_FOLLOW_UP_STATUS_KEYS,
   defaultStatuses: PAYMENT_FOLLOW_UP_STATUS_KEYS,
 } as const;

@@ -34,6 +34,8 @@ interface ViewRules {
   defaultPreset: OrderDatePreset;
   /** Reads what still has to be delivered, however old it is. */
   allToDeliver?: boolean;
+  /** Reads only what may still have money to collect. */
+  owingOnly?: boolean;
   /** Which tickets belong to the view at all. */
   lists?(row: OrderTicket): boolean;
   /** The statuses that can be chosen. */
@@ -46,8 +48,9 @@ interface ViewRules {
 export function useOrderReport({ scope, focusSaleId }: ViewProps, rules: ViewRules) {
   const [preset, setPreset] = useState(rules.defaultPreset);
   const focusId = normalizeSaleIdForMatch(focusSaleId);
-  const more = { focusSaleId: focusId, allToDeliver: rules.allToDeliver };
-  const read = useLocalQuery(ORDER_REPORT_TABLES, () => loadOrderReport(scope, preset, more), [
+  const { allToDeliver, owingOnly } = rules;
+  const wanted = { focusSaleId: focusId, allToDeliver, owingOnly };
+  const read = useLocalQuery(ORDER_REPORT_TABLES, () => loadOrderReport(scope, preset, wanted), [
     scope.storeId,
     scope.cashierId,
     preset,

@@ -97,18 +97,39 @@ test('the fee and the dates of a discounted order, edited offline, reach a secon
   expect(await slipOf(await loadHistoryReceipt(order))).toMatch(/ORDER RECEIPT.*Goods:.*90\.00.*PAY STORE:.*105\.00/s);
 });
 
-test('an order that still has to go out stays on the schedule, however many sales came after it', async () => {
-  const saleId = await sell('on_account', { fulfillmentMode: 'deliver_later' });
-  await writeSaleTransition({ saleId, storeId, actorId: cashierId, stage: 'packed', push: { kind: 'outbox' } });
+/** More paid sales than a report reads, all newer than this one. */
+async function addBusyYears(saleId: string): Promise<void> {
   await db.run(
     `WITH RECURSIVE n(i) AS (SELECT 1 UNION ALL SELECT i + 1 FROM n WHERE i < 2100)
      INSERT INTO transactions (id, store_id, cashier_id, subtotal_cents, total_cents, payment_method, payment_status, created_at, updated_at)
      SELECT 'busy-' || i, store_id, cashier_id, 1, 1, 'cash', 'completed', '2099-01-01', '2099-01-01' FROM n, transactions WHERE id = ?`,
     [saleId],
   );
+  await db.run(
+    `INSERT INTO sales (id, store_id, total_cents, store_funds_status, placed_at, created_at, updated_at)
+     SELECT id, store_id, 1, 'received', created_at, created_at, created_at FROM transactions WHERE id LIKE 'busy-%'`,
+  );
+}
+
+test('an order that still has to go out stays on the schedule, however many sales came after it', async () => {
+  const saleId = await sell('on_account', { fulfillmentMode: 'deliver_later' });
+  await writeSaleTransition({ saleId, storeId, actorId: cashierId, stage: 'packed', push: { kind: 'outbox' } });
+  await addBusyYears(saleId);
   const lists = async (allToDeliver: boolean) =>
     (await loadOrderReport({ storeId }, 'all', { allToDeliver })).orders.some(({ id }) => id === saleId);
   expect([await lists(false), await lists(true)]).toEqual([false, true]);
+});
+
+test('all that still owes money is found, however many sales came after it', async () => {
+  const saleId = await sell('on_account');
+  const owing = async (owingOnly: boolean) => {
+    const { orders } = await loadOrderReport({ storeId }, 'all', { owingOnly });
+    return orders.filter(isOwing).map(({ id }) => id);
+  };
+  const before = await owing(false);
+  expect(before).toContain(saleId);
+  await addBusyYears(saleId);
+  expect([await owing(false), await owing(true)]).toEqual([[], before]);
 });
 
 test("confirming a marketplace order's date leaves it packed, and all its edits arrive", async () => {

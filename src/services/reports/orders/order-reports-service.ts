@@ -21,6 +21,8 @@ export interface OrderReportQuery {
   statuses?: readonly OrderReportStatusKey[];
   /** For somebody who may see only their own sales. */
   cashierId?: string | null;
+  /** Leaves out what has nothing more to collect, so that newer sales don't push an old debt past the cap. */
+  owingOnly?: boolean;
   /** Reads the outlet's escrow sales, in place of the window, the cap and the cashier. */
   escrow?: EscrowScope;
 }
@@ -74,6 +76,7 @@ export const orderReportsService = {
             cashierId: query.cashierId ?? undefined,
             maxRows: Math.max(1, Math.floor(query.maxRows ?? ORDER_REPORT_DEFAULT_MAX_ROWS)),
             includedIds,
+            owingOnly: query.owingOnly,
           });
       const ids = rows.map((row) => row.id);
       const itemsOf = await readOrderItems(db, ids);

@@ -67,18 +67,22 @@ export async function readTickets(query: OrderReportQuery) {
   return { ...snapshot, ledgers, orders: snapshot.orders.map((row) => toTicket(row, ledgers)) };
 }
 
-interface BeyondTheCap {
+interface Wanted extends Pick<OrderReportQuery, 'owingOnly'> {
   focusSaleId?: string;
   /** Over all time, an order that still has to go out must not be pushed off the list by newer sales. */
   allToDeliver?: boolean;
 }
 
-export async function loadOrderReport(scope: TicketScope, preset: OrderDatePreset, more: BeyondTheCap = {}) {
+export async function loadOrderReport(
+  scope: TicketScope,
+  preset: OrderDatePreset,
+  { focusSaleId, allToDeliver, owingOnly }: Wanted = {},
+) {
   const { startDate, endDate } = createPresetRange(preset);
   const range = toStoreFilterInstants(startDate, endDate, await loadStoreTimezone(scope.storeId));
-  const toDeliver = more.allToDeliver && preset === 'all' ? await listSaleIdsToDeliver(scope.storeId) : [];
-  const includeSaleIds = [more.focusSaleId, ...toDeliver];
-  const report = await readTickets({ ...scope, ...range, unbounded: preset === 'all', includeSaleIds });
+  const toDeliver = allToDeliver && preset === 'all' ? await listSaleIdsToDeliver(scope.storeId) : [];
+  const includeSaleIds = [focusSaleId, ...toDeliver];
+  const report = await readTickets({ ...scope, ...range, unbounded: preset === 'all', includeSaleIds, owingOnly });
   const owing = report.orders.filter((row) => !row.storeFundsReceived);
   const dueByCustomer = await loadCustomerDueCentsById(owing.map((row) => row.customerId));
   const cover = salesCreditCoverByTicket(report.orders, report.ledgers, dueByCustomer);
