@@ -4,6 +4,10 @@ import { jsonOrEmpty } from '../json-sql.ts';
 export const ONLINE_SALE_WITHOUT_STAGE = `lower(COALESCE(fulfillment_status, 'not_required')) = 'not_required'
   AND (lower(origin_platform) = 'marketplace' OR lower(channel) IN ('online_b2c', 'online_b2b'))`;
 
+/** Neither the money nor a delivery fee of most sales is outstanding. */
+export const SALE_MAY_OWE = `(store_funds_status <> 'received' OR buyer_payment_status <> 'paid'
+  OR delivery_settlement = 'store_collect' AND delivery_payment_status <> 'collected')`;
+
 /** An order, as against a sale that was handed over at the till. `details` is the JSON with its delivery fields. */
 export function isOrderSql({ stage, isOnline, details }: { stage: string; isOnline: string; details: string }): string {
   const field = (snake: string, camel: string) =>

@@ -1,5 +1,5 @@
 import { cents, flag, index, integer, json, key, NOW, real, table, text, time, versioned } from './declare.ts';
-import { ONLINE_SALE_WITHOUT_STAGE, SALE_IS_ORDER } from './index-conditions.ts';
+import { ONLINE_SALE_WITHOUT_STAGE, SALE_IS_ORDER, SALE_MAY_OWE } from './index-conditions.ts';
 
 /**
  * A sale or a return as the till recorded it; written by checkout, returns and voids, and from the cloud. Outbox:
@@ -121,6 +121,7 @@ export const sales = table({
   index('idx_sales_store_placed', 'store_id, placed_at'),
   index('idx_sales_store_fulfillment', 'store_id, fulfillment_status'),
   index('idx_sales_orders', 'store_id, placed_at', SALE_IS_ORDER),
+  index('idx_sales_owing', 'store_id', SALE_MAY_OWE),
   index('idx_sales_customer', 'customer_id, placed_at'),
   index('idx_sales_batch', 'fulfillment_batch_id'),
   index('idx_sales_unsynced', 'store_id', 'synced = 0'),

@@ -106,8 +106,8 @@ async function addBusyYears(saleId: string): Promise<void> {
     [saleId],
   );
   await db.run(
-    `INSERT INTO sales (id, store_id, total_cents, store_funds_status, placed_at, created_at, updated_at)
-     SELECT id, store_id, 1, 'received', created_at, created_at, created_at FROM transactions WHERE id LIKE 'busy-%'`,
+    `INSERT INTO sales (id, store_id, total_cents, buyer_payment_status, store_funds_status, placed_at, created_at, updated_at)
+     SELECT id, store_id, 1, 'paid', 'received', created_at, created_at, created_at FROM transactions WHERE id LIKE 'busy-%'`,
   );
 }
 

@@ -3,13 +3,13 @@ import { withLocalDb } from '#db/connection.ts';
 import { queryInChunks } from '#db/in-chunks.ts';
 import { listOf, SQL_LIST } from '#db/json-sql.ts';
 import type { Row } from '#db/schema/index.ts';
+import { SALE_MAY_OWE } from '#db/schema/index-conditions.ts';
 import type { LocalDb } from '#db/types.ts';
-import { PAYMENT_STATUS_WORDS } from '#lib/payment-status.ts';
 import { leftBehindSql } from '#lib/short-supply.ts';
 import { firstNumber, firstText } from '#lib/values.ts';
 import { SQL_SALE_IS_UNDONE } from '#services/sales/projection/stages.ts';
 import { scopeFilter } from '#services/sales/records/sources.ts';
-import { IS_RETURN, RETURN_IS_UNDONE } from '#services/sales/transactions/returns-sql.ts';
+import { RETURN_IS_UNDONE } from '#services/sales/transactions/returns-sql.ts';
 
 export const MOBILE_MONEY = [
   'mobile_money',
@@ -59,11 +59,9 @@ const ORDERS_SQL = `SELECT t.*, b.code AS fulfillment_batch_code,
   LEFT JOIN fulfillment_batches b ON b.id = s.fulfillment_batch_id
   WHERE ${IS_KEPT}`;
 
-/** All but returns and sales whose money, delivery fee and cheques are in, which are most of an outlet's. */
-const MAY_OWE = `iif(s.id IS NULL, NOT (${IS_RETURN}), NOT (
-  s.store_funds_status = 'received' AND lower(t.payment_status) IN ('${PAYMENT_STATUS_WORDS.completed.join("', '")}')
-  AND (s.delivery_settlement <> 'store_collect' OR s.delivery_payment_status = 'collected')
-  AND NOT EXISTS (SELECT 1 FROM credit_transactions entry WHERE entry.transaction_id = t.id AND entry.type = 'cheque')))`;
+/** A cheque may bounce after its sale was settled. */
+const MAY_OWE = `t.id IN (SELECT id FROM sales WHERE store_id = ? AND ${SALE_MAY_OWE}
+  UNION ALL SELECT transaction_id FROM credit_transactions WHERE store_id = ? AND type = 'cheque')`;
 
 interface OrderScope {
   storeId: string;
@@ -81,8 +79,8 @@ export async function readStoredOrders(db: LocalDb, scope: OrderScope) {
   const window = scopeFilter(scope, 't.created_at');
   const found = await db.all<{ id: string }>(
     `SELECT t.id FROM transactions t LEFT JOIN sales s ON s.id = t.id
-     WHERE ${IS_KEPT} AND ${window.where} ${owingOnly ? `AND ${MAY_OWE}` : ''} ORDER BY t.created_at DESC LIMIT ?`,
-    [...window.params, maxRows + 1],
+     WHERE ${IS_KEPT} AND ${owingOnly ? `${MAY_OWE} AND +` : ''}${window.where} ORDER BY t.created_at DESC LIMIT ?`,
+    [...(owingOnly ? [storeId, storeId] : []), ...window.params, maxRows + 1],
   );
   const ids = found.slice(0, maxRows).map(({ id }) => id);
   const read = (part: string[]) => db.all<StoredOrder>(`${ORDERS_SQL} AND t.id IN ${SQL_LIST}`, [listOf(part)]);
