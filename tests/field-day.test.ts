@@ -55,6 +55,15 @@ test("a rep's day without a network adds up in his own report and on the manager
   const order = rep.getByRole('region', { name: /^Order/ }).filter({ hasText: NOODLES });
   await order.getByRole('button', { name: 'Deliver' }).click();
   await order.waitFor({ state: 'detached' });
+  await press(rep, 'Stock count');
+  await sees(rep, 'Tick Van Inventory SKUs to count at this shop.');
+  // A Back in the form's first moment is taken as meant for the stop.
+  await rep.waitForTimeout(200);
+  await rep.goBack();
+  await press(rep, 'Take order');
+  // The van has never carried it.
+  await rep.getByRole('button', { name: 'Add Cola 350 ml' }).first().waitFor();
+  await goTo(rep, '/stop-hub');
   await press(rep, 'Collect');
   await rep.getByLabel('Payment amount').fill('10');
   await press(rep, 'Save');

@@ -109,7 +109,9 @@ test('by keyboard alone: scan, Enter, Enter, and the next scan starts the next s
 test('on a phone: the keypad, another tender, and back at the register', async () => {
   const cloud = await watchCloud();
   const page = await shop.openRegister('akosua', { viewport: { width: 390, height: 844 }, hasTouch: true });
-  await addToCart(page, RICE);
+  const search = page.getByRole('searchbox', { name: 'Search products' });
+  await search.fill(RICE);
+  await page.getByRole('button', { name: `Add ${RICE}` }).tap();
   await page.getByRole('button', { name: 'Open cart' }).tap();
   await page.getByRole('button', { name: 'Take payment' }).tap();
   const button = (name: string) => payment(page).getByRole('button', { name, exact: true });
@@ -119,7 +121,8 @@ test('on a phone: the keypad, another tender, and back at the register', async (
   expect(await payment(page).getByRole('status', { name: 'Change' }).textContent()).toContain('8.50');
   await button('Complete sale').tap();
   await finishSale(page);
-  await page.getByRole('searchbox', { name: 'Search products' }).waitFor();
+  await search.waitFor();
+  expect(await search.inputValue()).toBe('');
   await expect.poll(cloud.sales).toEqual([['cash', 3200, 533, 1]]);
 });
 

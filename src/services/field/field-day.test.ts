@@ -1,12 +1,16 @@
-import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
+import { afterEach, beforeEach, describe, expect, onTestFinished, test, vi } from 'vitest';
 import { getRow, insertRow, updateRow } from '#db/rows.ts';
 import { MINUTE_MS, nowIso, setClock } from '#lib/time.ts';
+import { registerActionSheet } from '#platform/alerts.ts';
 import { apiClient } from '#services/cloud/api-client.ts';
 import { isFieldStockConfirmError, listFieldStock } from '#services/inventory/field-stock-api.ts';
 import { getLocalAgentBagLocationId, listLocalBagStock } from '#services/inventory/van-stock.ts';
 import { listOpenQueueItems } from '#services/outbox/queries.ts';
 import { paymentService } from '#services/sales/payments/payment-service.ts';
+import { stepUnit } from '#services/till/register/quick-step.ts';
+import { useCartStore } from '#stores/cart-store.ts';
 import { loosePayment } from '#tests/loose-payment.ts';
+import { milk, resetTill, TIN } from '#tests/sample-cart.ts';
 import { useSyncedDevice } from '#tests/synced-device.ts';
 import { DEMO_BUSINESS, DEMO_PEOPLE, demoCustomerId, demoProductId } from '../../../cloud/demo/business.ts';
 import { listVisitActivities, recordVisitActivity } from './activities/visit-activities.ts';
@@ -14,6 +18,7 @@ import * as visits from './agent-visit-service.ts';
 import * as duty from './duty-session-service.ts';
 import { fetchMyAgentBag, listFloorProductsForLoadout } from './van/agent-bag.ts';
 import * as vans from './van/field-stock-api.ts';
+import { followOpenVisit } from './visits/cart-visit.ts';
 
 const { db, cloud, storeId, sync, setOnline, newDevice } = useSyncedDevice('yaw');
 
@@ -128,6 +133,26 @@ describe('a visit', () => {
     vi.spyOn(apiClient, 'get').mockResolvedValueOnce({});
     expect(await visits.getActiveVisit(storeId, YAW, { syncFromServer: true })).toMatchObject({ id: visitId });
     expect(await visits.getActiveVisit(storeId, YAW, { syncFromServer: true })).toBeNull();
+  });
+
+  test('that a manager ended is not dropped with its cart in silence', async () => {
+    const { visitId } = await onVisit();
+    onTestFinished(resetTill);
+    await followOpenVisit(storeId, YAW);
+    stepUnit(milk(), TIN, 1);
+    await sync();
+    await (await cloud.signIn('kwabena')).succeed('POST', `/stores/${storeId}/agent-visits/${visitId}/end`, {});
+    pass(MINUTE_MS);
+    await visits.getActiveVisit(storeId, YAW, { syncFromServer: true });
+
+    const notices: unknown[] = [];
+    onTestFinished(registerActionSheet((request) => notices.push(request?.message)));
+    expect(await followOpenVisit(storeId, YAW)).toBeNull();
+    expect(await followOpenVisit(storeId, YAW)).toBeNull();
+    expect(useCartStore.getState().items).toEqual([]);
+    expect(notices).toEqual([
+      'Your visit at Mama Adwoa Provisions was ended for you. What was in the cart has not been sold.',
+    ]);
   });
 
   test("is a leftover at the outlet's midnight, not at Accra's", async () => {

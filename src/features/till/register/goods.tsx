@@ -93,7 +93,7 @@ export function Goods() {
   const { products, fromVan, progress } = catalog;
   const currency = useTillCurrency();
   const now = usePriceClock();
-  const { pay, askQuantity, showsReceipt } = useCartActions();
+  const { pay, askQuantity } = useCartActions();
   const [search, setSearch] = useState('');
   const [chosenShelf, setChosenShelf] = useState(ALL_SHELVES);
   const [pointer, setPointer] = useState(NOTHING_POINTED_AT);
@@ -123,10 +123,13 @@ export function Goods() {
     [changeSearch],
   );
 
-  // The next customer begins with all the goods in sight.
-  useEffect(() => {
-    if (showsReceipt) changeSearch('');
-  }, [showsReceipt, changeSearch]);
+  // The next customer begins with all the goods in sight. On a phone the sale ends on the cart's own page.
+  const saleId = useCartStore((cart) => cart.saleId);
+  const searchedFor = useRef(saleId);
+  useLayoutEffect(() => {
+    if (searchedFor.current && searchedFor.current !== saleId) changeSearch('');
+    searchedFor.current = saleId;
+  }, [saleId, changeSearch]);
 
   const scan = useScanToCart(unitsOf ? () => setUnitsOf(null) : undefined);
 

@@ -11,7 +11,7 @@ import {
 } from '#services/till/register/catalog.ts';
 import type { RegisterProduct } from '#services/till/register/product.ts';
 import { activeStoreId, useAuthStore } from '#stores/auth-store.ts';
-import { useCartStore } from '#stores/cart-store.ts';
+import { ignoresStock, useCartStore } from '#stores/cart-store.ts';
 import { isFieldWorkspace, useWorkspaceModeStore } from '#stores/workspace-mode-store.ts';
 
 const NO_PRODUCTS: RegisterProduct[] = [];
@@ -19,10 +19,12 @@ const NO_PRODUCTS: RegisterProduct[] = [];
 export function useCatalogScope(): CatalogScope | null {
   const storeId = useAuthStore(activeStoreId);
   const userId = useAuthStore((auth) => auth.user?.id);
-  const fromVan = shouldScopeRegisterToVanInventory({
+  const isOnTheRoad = shouldScopeRegisterToVanInventory({
     isFieldWorkspace: useWorkspaceModeStore(isFieldWorkspace),
     visitId: useCartStore((cart) => cart.activeVisit?.visitId),
   });
+  // An order may be for goods that the van has never carried.
+  const fromVan = !useCartStore(ignoresStock) && isOnTheRoad;
   return useMemo(
     () => (storeId && userId ? { storeId, vanUserId: fromVan ? userId : null } : null),
     [storeId, userId, fromVan],

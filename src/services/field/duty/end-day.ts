@@ -10,6 +10,7 @@ import { loadStoreTimezone } from '#services/reports/store-timezone.ts';
 import { FieldError } from '../field-error.ts';
 import { chooseFix, type FixChoice } from '../location/capture.ts';
 import { autoEndForgottenVisits, endVisit } from '../visits/end-visit.ts';
+import { FORCE_END_DAY_NOTE } from '../visits/visit.ts';
 import { DUTY_DAY_COPY } from './duty-copy.ts';
 import { type Instant, nextStoreLocalMidnightIso, shouldInferForgottenCheckout } from './duty-rules.ts';
 import {
@@ -22,7 +23,7 @@ import {
 
 const VISIT_NOTES = {
   self: DUTY_DAY_COPY.endedWithTheDay,
-  manager_force: 'Force-checked out by store manager.',
+  manager_force: FORCE_END_DAY_NOTE,
   inferred: DUTY_DAY_COPY.inferredMidnightNote,
 };
 

@@ -14,7 +14,12 @@ export interface AgentVisit extends Omit<Row<'agent_visits'>, 'synced' | 'delete
 export type VisitRow = Row<'agent_visits'> & Partial<AgentVisit>;
 
 export const FORCE_END_VISIT_NOTE = 'Force-ended by store manager.';
+export const FORCE_END_DAY_NOTE = 'Force-checked out by store manager.';
 export const STALE_VISIT_POLICY_NOTE = 'Ended by leftover visit policy.';
+
+/** By a manager, or because nobody ended it in time. */
+export const wasEndedForRep = ({ notes }: Pick<AgentVisit, 'notes'>): boolean =>
+  [FORCE_END_VISIT_NOTE, FORCE_END_DAY_NOTE, STALE_VISIT_POLICY_NOTE].includes(notes ?? '');
 
 export const toAgentVisit = ({ synced, deleted_at, ...row }: VisitRow): AgentVisit => ({
   ...row,
