@@ -37,6 +37,12 @@ test('goods are received, moved to the floor, sold and counted, each once, and e
   // The next scan arrives while the count still has the focus.
   await scan(page, await barcodeOf(noodles));
   await type('60\n');
+  // So does one that meets the open pack sizes.
+  await page.getByRole('button', { name: 'Receive more pack sizes' }).first().click();
+  await page.getByRole('dialog').getByRole('textbox').last().click();
+  await scan(page, await barcodeOf(milk));
+  await page.getByRole('dialog').waitFor({ state: 'detached' });
+  expect(await page.getByLabel(/^Receive Instant noodles/).inputValue()).toBe('60');
   expect(await page.getByLabel(/^Receive Milk powder/).inputValue()).toBe('12');
 
   await pressThroughLostAnswer(page, 'Accept Delivery & Stock In', '*/consignments/*/receive', () => restart(page));

@@ -1,4 +1,5 @@
 // Entering a product's quantity in its packs: all side by side, the largest alone, or all in a dialog.
+import { use } from 'react';
 import { ProductThumb } from '#features/shared/product-cells.tsx';
 import { type BayloftProduct, type BayloftUnit, productUoms } from '#services/bayloft/model.ts';
 import {
@@ -126,8 +127,13 @@ function costOf(unit: BayloftUnit): string {
 
 /** Every change counts at once; "Apply & close" only closes. */
 export function UomPackModal({ visible, product, showCatalogCost, onClose, onClear, ...rest }: UomPackModalProps) {
+  const sheetKeys = use(LineKeysContext);
   if (!product) return null;
   const packs = { ...rest, product };
+  function onScan(code: string): void {
+    onClose();
+    sheetKeys?.onScan(code);
+  }
   return (
     <Sheet
       visible={visible}
@@ -152,7 +158,7 @@ export function UomPackModal({ visible, product, showCatalogCost, onClose, onCle
         Enter qty at each pack size. Totals convert to base units.
         {showCatalogCost && ' Cost comes from the product’s units and pricing.'}
       </p>
-      <LineKeysContext value={null}>
+      <LineKeysContext value={{ onEnter: onClose, onScan }}>
         <ul className={styles.packs}>
           {productUoms(product).map((unit) => (
             <li key={unit.id}>
