@@ -9,6 +9,7 @@ import { chequeStatus, type LedgerRow, saveLedgerRow } from '../../customers/led
 import { giveLateDebtBack, offsetVoidOfCancelledOrder } from '../../sales/cancellation.ts';
 import { creditTakenBackId } from '../../sales/returns.ts';
 import { allocationsOf, isCalledOff, moneyOf, refreshSale } from '../../sales/sale-state.ts';
+import { hasShortPickDecision } from '../../sales/short-pick.ts';
 import { type EntityHandler, ownRow, rowIdOf, type Work, waitFor } from './operation.ts';
 
 const PAYMENT_ALLOCATION_TABLES = ['payment_allocations', 'payment_balance_allocations'] as const;
@@ -69,13 +70,32 @@ function assertSameEntry({ payload, kind }: Work, known: LedgerRow): void {
   });
 }
 
+const isShortSupply = (id: string, saleId: string | null): boolean =>
+  saleId !== null && id === seededUuid(`tavo:cod-short-supply:${saleId}`);
+
+/**
+ * A till that packed an order short may not have known that the order had been cut. What was cut is off the bill, so
+ * only what is missing of the rest is credited. Null when the till's own amount holds.
+ */
+function correctedShortSupplyCents({ cloud, payload }: Work, id: string): number | null {
+  const saleId = firstText(payload.transaction_id);
+  const sale = isShortSupply(id, saleId) ? cloud.db.get('sales', saleId) : undefined;
+  const isChanged = sale && asRecord(cloud.db.get('transactions', sale.id)?.metadata).bookingChangedAt;
+  if (!isChanged || !hasShortPickDecision(cloud, sale.id)) return null;
+  const missingCents = 0 - sale.short_supply_goods_cents;
+  return (firstNumber(payload.amount_cents) ?? 0) < missingCents ? missingCents : null;
+}
+
 export const credit_transactions: EntityHandler = {
   apply(work) {
-    const { cloud, actor, payload } = work;
+    const { cloud, actor } = work;
     const id = rowIdOf(work);
     const known = ownRow(work, 'credit_transactions', id);
+    const corrected = correctedShortSupplyCents(work, id);
+    const payload = corrected === null ? work.payload : { ...work.payload, amount_cents: corrected };
     if (known) {
-      assertSameEntry(work, known);
+      assertSameEntry({ ...work, payload }, known);
+      if (corrected !== null) return { server_row: wire(cloud.db, 'credit_transactions', known) };
       if (known.type !== 'cheque') return undefined;
       moveCheque(work, known);
       const row = wire(cloud.db, 'credit_transactions', known);
@@ -85,7 +105,7 @@ export const credit_transactions: EntityHandler = {
     const saleId = firstText(payload.transaction_id);
     // Or a cheque of any outlet's own would pay it.
     ownRow(work, 'sales', saleId);
-    if (saleId && id === seededUuid(`tavo:cod-short-supply:${saleId}`) && !cloud.db.get('sales', saleId)) {
+    if (isShortSupply(id, saleId) && !cloud.db.get('sales', saleId)) {
       throw waitFor('cod_short_supply_sale_missing', 'Waiting for the order to sync.');
     }
     const amount_cents = requireNumber(payload, 'amount_cents');
@@ -100,6 +120,7 @@ export const credit_transactions: EntityHandler = {
     if (row.type === 'cheque') refreshSale(cloud, saleId);
     giveLateDebtBack(cloud, row);
     offsetVoidOfCancelledOrder(cloud, row);
+    return corrected === null ? undefined : { server_row: wire(cloud.db, 'credit_transactions', row) };
   },
 };
 

@@ -21,6 +21,7 @@ import { loadRepBookingEditContext, saveRepBookingEdit } from '../booking-edit/b
 import { cancelUnpaidOrder, loadOrderCancelMoneyPreview } from '../cancellation/cancel-order.ts';
 import { voidSaleWithAccount } from '../cancellation/void-with-account.ts';
 import { settleOutstandingSalePayment } from '../fulfilment/settlement.ts';
+import { commitShortPick } from '../fulfilment/short-pick.ts';
 import { writeSaleTransition } from '../fulfilment/transition.ts';
 import { loadOutletTax } from '../outlet-tax.ts';
 import type { PaymentMethodId } from '../payments/methods.ts';
@@ -383,6 +384,24 @@ test('an order that another till changed while it was packed here is billed and 
   await newDevice();
   expect(await figures()).toEqual([-15, 30000]);
 });
+
+test.each<PaymentMethodId>(['on_account', 'cod'])(
+  'what is cut from an order and missing when packed is credited once (%s)',
+  async (method) => {
+    const saleId = await sell(method, 10000, { fulfillmentMode: 'deliver_later' });
+    await sync();
+    const id = (await salesService.getSaleDetail(storeId, saleId))!.items[0]!.id;
+    const lines = [{ itemId: id, fulfilledSelectedQuantity: 2 }];
+    await commitShortPick({ saleId, storeId, actorId: cashierId, lines, isMarketplace: false, online: false });
+    await writeSaleTransition({ saleId, storeId, actorId: cashierId, stage: 'packed', push: { kind: 'outbox' } });
+    const change = { store_id: storeId, items: [{ id, quantity: 3 }], customer_confirmed: true };
+    await apiClient.patch(`/orders/${saleId}/booking`, change);
+    await sync();
+    expect(await figures()).toEqual([-2, 4000]);
+    await newDevice();
+    expect(await figures()).toEqual([-2, 4000]);
+  },
+);
 
 test('an order that is cancelled there and voided here comes off the account once', async () => {
   const saleId = await sell('on_account', 10000, { fulfillmentMode: 'deliver_later' });
