@@ -162,10 +162,6 @@ export async function saveProduct(form: ProductForm & { unit: CatalogUnit }, con
   if (!product) throw new Error(SAVE_FAILED);
   progress.product = product;
 
-  const photoKey = form.photo?.mediaAssetId ?? form.photo?.uri;
-  if (form.photo && photoKey !== progress.attachedPhoto && (await attachPhoto(product, form.photo)))
-    progress.attachedPhoto = photoKey;
-
   const packs = withPacks?.sellingUnits.filter(({ uomId }) => uomId !== fields.baseUomId) ?? [];
   const single = buildDefaultBaseStackPayload(fields);
   await persistUomConfiguratorPayload(product.id, {
@@ -176,4 +172,9 @@ export async function saveProduct(form: ProductForm & { unit: CatalogUnit }, con
       : single.purchaseUnit,
     baseAdvanced: { buyCostCents: fields.costCents },
   });
+
+  // Last, since the cloud then has a newer state of the product, and would refuse an edit made from this one.
+  const photoKey = form.photo?.mediaAssetId ?? form.photo?.uri;
+  if (form.photo && photoKey !== progress.attachedPhoto && (await attachPhoto(product, form.photo)))
+    progress.attachedPhoto = photoKey;
 }

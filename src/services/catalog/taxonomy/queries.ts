@@ -1,4 +1,5 @@
 import { attempt } from '#lib/attempt.ts';
+import { chunk } from '#lib/values.ts';
 import { cloudQuery } from '#services/cloud/query.ts';
 import { fetchClassificationSuggestions } from './classifier.ts';
 import {
@@ -32,13 +33,21 @@ export const classifyLeavesQuery = cloudQuery({
   failure: 'Could not load products for classification.',
 });
 
+/** A slow line that drops then loses one part of the answer, not megabytes. */
+const ASKED_AT_ONCE = 500;
+
 /** By product id. Without suggestions the products can still be classified by hand. */
 export const classificationSuggestionsQuery = cloudQuery({
   name: 'catalog/classify-suggestions',
-  async fetch({ storeId }: { storeId: string }) {
-    const product_ids = (await readUnclassifiedProducts(storeId)).products.map(({ id }) => id);
-    const ask = async () => (product_ids.length > 0 ? fetchClassificationSuggestions(storeId, { product_ids }) : []);
-    const suggestions = (await attempt('[ClassifyProducts] suggestions failed', ask)) ?? [];
+  async fetch({ storeId }: { storeId: string }, signal) {
+    const ids = (await readUnclassifiedProducts(storeId)).products.map(({ id }) => id);
+    const suggestions: Awaited<ReturnType<typeof fetchClassificationSuggestions>> = [];
+    await attempt('[ClassifyProducts] suggestions failed', async () => {
+      for (const product_ids of chunk(ids, ASKED_AT_ONCE)) {
+        if (signal.aborted) return;
+        suggestions.push(...(await fetchClassificationSuggestions(storeId, { product_ids })));
+      }
+    });
     return Object.fromEntries(
       suggestions.flatMap(({ product_id, confidence, reason, ...named }) => {
         const leafId = named.suggested_taxonomy_leaf_id ?? named.suggested_subcategory_id;
