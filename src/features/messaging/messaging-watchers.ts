@@ -10,6 +10,9 @@ import { useAuthStore } from '#stores/auth-store.ts';
 import { useMessageStore, useNotificationStore } from '#stores/unread-stores.ts';
 import { usePushNotifications } from './use-push-notifications.ts';
 
+/** An idle till pays for each request. */
+const RECOUNT_MS = 5 * MINUTE_MS;
+
 /** No event tells of a new message, and a till may have no push, so the count is asked for. */
 function useUnreadMessageCount(): void {
   const storeId = useAuthStore((state) => state.selectedStore?.id);
@@ -31,7 +34,7 @@ function useUnreadMessageCount(): void {
     };
     const askAgain = () => void ask({ announce: true });
     void ask({ announce: false });
-    const timer = setInterval(askAgain, MINUTE_MS);
+    const timer = setInterval(askAgain, RECOUNT_MS);
     document.addEventListener('visibilitychange', askAgain);
     return () => {
       isCurrent = false;

@@ -5,7 +5,6 @@ import { router, useSafeBackHandler } from '#features/shell/navigation.tsx';
 import { buildCsv, spreadsheetText } from '#lib/csv.ts';
 import { holdsSearch } from '#lib/search.ts';
 import { asRecord, errorMessage, firstText } from '#lib/values.ts';
-import type { ProductListRow } from '#services/catalog/product-list.ts';
 import { loadGlobalUnitCatalog } from '#services/catalog/units/unit-catalog.ts';
 import { reportExportService } from '#services/reports/report-export.ts';
 import {
@@ -23,9 +22,9 @@ import {
   useAction,
   VirtualList,
 } from '#ui/index.ts';
-import { useOutletProducts } from './use-outlet-products.ts';
+import { type OutletProduct, useOutletProducts } from './use-outlet-products.ts';
 
-const itemOf = (product: ProductListRow) => ({
+const itemOf = (product: OutletProduct) => ({
   ...product,
   sku: product.sku || 'NO-SKU',
   category: firstText(asRecord(product).category) ?? 'Uncategorized',

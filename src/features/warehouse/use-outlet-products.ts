@@ -1,12 +1,20 @@
 import { useScopeOutletId } from '#features/inventory/scope/use-location-scope.ts';
 import { useLocalQuery } from '#features/shared/use-local-query.ts';
+import type { SellableProduct } from '#services/catalog/product-list.ts';
 import { productService } from '#services/catalog/product-service.ts';
+
+const COLUMNS = [
+  ...(['id', 'name', 'sku', 'barcode', 'base_uom_id', 'cost_cents'] as const),
+  ...(['image_url', 'image_thumbnail_url', 'image_path'] as const),
+] as const;
+
+export type OutletProduct = SellableProduct<(typeof COLUMNS)[number]>;
 
 export function useOutletProducts() {
   const storeId = useScopeOutletId();
   return useLocalQuery(
     ['products', 'store_products'],
-    async () => (storeId ? productService.getProducts(storeId) : []),
+    async () => (storeId ? productService.getProductColumns(storeId, COLUMNS) : []),
     [storeId],
   );
 }

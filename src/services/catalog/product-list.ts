@@ -6,7 +6,7 @@ import { CANONICAL_FLOOR_STOCK_EXPR, floorStockJoinsSql } from '../inventory/flo
 import { isCatalogListingMode, LEGACY_SELLABLE_SQL, SELLABLE_LISTING_SQL } from './listing-mode.ts';
 import { localBaseUnitPriceSql } from './unit-price.ts';
 
-const OWN_COLUMNS = [
+export const OWN_COLUMNS = [
   'id',
   'name',
   'description',
@@ -35,7 +35,7 @@ const OWN_COLUMNS = [
   'updated_at',
 ] as const;
 
-type OwnColumn = (typeof OWN_COLUMNS)[number];
+export type OwnColumn = (typeof OWN_COLUMNS)[number];
 
 /** A product as one outlet sells it. */
 export interface ProductListRow extends Pick<Row<'products'>, OwnColumn> {
@@ -47,6 +47,9 @@ export interface ProductListRow extends Pick<Row<'products'>, OwnColumn> {
   stock_quantity: number;
   marketplace_enabled: number | null;
 }
+
+/** With only some of the products' own columns. */
+export type SellableProduct<Column extends OwnColumn> = Omit<ProductListRow, Exclude<OwnColumn, Column>>;
 
 const LISTED = {
   from: 'store_products sp JOIN products p ON p.id = sp.product_id',
@@ -63,7 +66,7 @@ export const listLocalSellableProducts = (
   db?: LocalDb,
 ): Promise<ProductListRow[]> => listSellableColumns(storeId, OWN_COLUMNS, productIds, db);
 
-/** With only some of the products' own columns: all of them double the time that a large catalog takes. */
+/** All columns double the time that a large catalog takes. */
 export function listSellableColumns<Column extends OwnColumn>(
   storeId: string,
   columns: readonly Column[],
@@ -72,7 +75,7 @@ export function listSellableColumns<Column extends OwnColumn>(
 ) {
   return withLocalDb(async (db) => {
     const source = (await isCatalogListingMode(db, storeId)) ? LISTED : OWNED;
-    return db.all<Omit<ProductListRow, Exclude<OwnColumn, Column>>>(
+    return db.all<SellableProduct<Column>>(
       `SELECT ${columns.map((column) => `p.${column}`).join(', ')},
               ${source.storeId} AS store_id, pc.name AS shelf_label_name, ${source.marketplace} AS marketplace_enabled,
               ${localBaseUnitPriceSql({ storeIdExpr: source.storeId })} AS price_cents,

@@ -7,7 +7,14 @@ import { apiClient } from '../cloud/api-client.ts';
 import { hasApiStatus } from '../cloud/api-error.ts';
 import { apiPath, withQuery } from '../cloud/api-request.ts';
 import { checked, listOf, numeric } from '../cloud/reply.ts';
-import { listLocalSellableProducts, type ProductListRow } from './product-list.ts';
+import {
+  listLocalSellableProducts,
+  listSellableColumns,
+  OWN_COLUMNS,
+  type OwnColumn,
+  type ProductListRow,
+  type SellableProduct,
+} from './product-list.ts';
 import { findProductByBarcode, findProductBySku, resolveCreateIdentifiers } from './products/code-lookups.ts';
 import { createProduct } from './products/create-product.ts';
 import { toggleActiveStatus, unlistProduct } from './products/listing-status.ts';
@@ -58,15 +65,20 @@ async function fetchProducts(storeId: string): Promise<ProductListRow[]> {
 }
 
 /** What the outlet sells. The cloud is asked only when the device has nothing. */
-async function getProducts(storeId: string): Promise<ProductListRow[]> {
+async function getProductColumns<Column extends OwnColumn>(
+  storeId: string,
+  columns: readonly Column[],
+): Promise<SellableProduct<Column>[]> {
   try {
-    const local = await listLocalSellableProducts(storeId);
+    const local = await listSellableColumns(storeId, columns);
     if (local.length > 0) return local;
   } catch (error) {
     console.warn('[productService] Local database query failed, falling back to API:', error);
   }
   return fetchProducts(storeId);
 }
+
+const getProducts = (storeId: string): Promise<ProductListRow[]> => getProductColumns(storeId, OWN_COLUMNS);
 
 async function searchProducts(storeId: string, query: string): Promise<ProductListRow[]> {
   const needle = shortestSpelling(query.trim().toLowerCase());
@@ -108,6 +120,7 @@ async function getSellOptions(productId: string, storeId?: string | null): Promi
 
 export const productService = {
   getProducts,
+  getProductColumns,
   searchProducts,
   getProduct,
   getById,
