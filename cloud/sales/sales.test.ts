@@ -36,7 +36,7 @@ test('a sale comes down as a transaction and a sale with their lines, and moves 
 });
 
 test('a sale that comes again is the same sale, and a void stays a void', async () => {
-  const till = await cloud.signIn();
+  const till = await cloud.signIn('abena');
   const made = sale('s', 2, { customer_id: demoCustomerId('akua') });
   const withoutLineIds = made.payload.items.map(({ id: _, ...line }) => line);
   await till.push(made, { ...made, id: 'requeued', payload: { ...made.payload, items: withoutLineIds } });
@@ -56,7 +56,7 @@ test('a sale that comes again is the same sale, and a void stays a void', async 
 });
 
 test('nobody returns more than was sold, over all devices', async () => {
-  const [one, other] = [await cloud.signIn(), await cloud.signIn()];
+  const [one, other] = [await cloud.signIn('abena'), await cloud.signIn('abena')];
   const first = returnOf('s', 2);
   await one.push(sale('s', 3), first, { ...first, id: 'again' });
   expect(await cloud.row('transactions', 's')).toMatchObject({ payment_status: 'partially_refunded' });
@@ -68,6 +68,17 @@ test('nobody returns more than was sold, over all devices', async () => {
     buyer_payment_status: 'refunded',
     lifecycle_status: 'returned',
   });
+});
+
+test('a cashier takes back no sale, whatever their page sends', async () => {
+  const till = await cloud.signIn('akosua');
+  const made = sale('s', 2, { customer_id: demoCustomerId('akua') });
+  await till.push(made, sale('o', 1, { metadata: { fulfillmentMode: 'deliver_later' } }));
+  const voided = { ...made.payload, transaction: { ...made.payload.transaction, payment_status: 'cancelled' } };
+  const cancel = operation('order_cancellations', { sale_id: 'o', reason: 'Not needed' });
+  const results = await till.push({ ...made, id: 'void', payload: voided }, returnOf('s', 1), cancel);
+  expect(results.map(({ code }) => code)).toEqual(['PERMISSION_DENIED', 'PERMISSION_DENIED', 'PERMISSION_DENIED']);
+  expect(await cloud.row('transactions', 's')).toMatchObject({ payment_status: 'completed' });
 });
 
 describe('money on account', () => {
@@ -197,7 +208,7 @@ describe('orders', () => {
   });
 
   test('a cancellation gives money and stock back, once', async () => {
-    const till = await cloud.signIn();
+    const till = await cloud.signIn('abena');
     const cancel = () => operation('order_cancellations', { sale_id: 's', reason: 'Not needed' });
     await till.push(
       saleOnAccount('s', 2, { metadata: { fulfillmentMode: 'deliver_later' } }),
@@ -214,7 +225,7 @@ describe('orders', () => {
   });
 
   test('the money of a cancelled order waits for its customer, who is still in Review at a till', async () => {
-    const till = await cloud.signIn();
+    const till = await cloud.signIn('abena');
     const customer_id = newSyncUuid();
     await till.push(sale('s', 2, { customer_id, metadata: { fulfillmentMode: 'deliver_later' } }));
     const cancel = operation('order_cancellations', { sale_id: 's', reason: 'Not needed' });
@@ -224,7 +235,7 @@ describe('orders', () => {
   });
 
   test('a debt that arrives after its order was cancelled is given back too', async () => {
-    const till = await cloud.signIn();
+    const till = await cloud.signIn('abena');
     await till.push(
       saleOnAccount('s', 2, { metadata: { fulfillmentMode: 'deliver_later' } }),
       operation('order_cancellations', { sale_id: 's', reason: 'Not needed' }),
@@ -234,7 +245,7 @@ describe('orders', () => {
   });
 
   test('a cancellation leaves the refund for missing goods to the till, however late it comes', async () => {
-    const till = await cloud.signIn();
+    const till = await cloud.signIn('abena');
     const refund = sale(shortRefundIdForSale('s'), -1, { payment_ref: 's', metadata: { type: 'return' } });
     const missing = { lines: [{ itemId: 's-line', fulfilledSelectedQuantity: 1 }] };
     await till.push(

@@ -1,9 +1,12 @@
-import { asRecord, asRecords, firstText } from '#lib/values.ts';
+import { isShortRefund } from '#lib/short-supply.ts';
+import { asRecord, asRecords, firstText, type JsonRecord } from '#lib/values.ts';
 import { conflict } from '../../core/refusal.ts';
 import { survivorId } from '../../core/rows.ts';
+import type { Row } from '../../core/tables.ts';
 import { cancelOrder } from '../../sales/cancellation.ts';
 import { updateFulfilment } from '../../sales/fulfilment.ts';
 import { evenOutCalledOffStock, evenOutChangedStock } from '../../sales/order-stock.ts';
+import { isReturn } from '../../sales/returns.ts';
 import type { Sale } from '../../sales/sale-state.ts';
 import { saveTransaction } from '../../sales/transactions.ts';
 import { isSampleSale, removeSampleSale } from '../../stores/sample-data.ts';
@@ -24,13 +27,24 @@ function deleteSale(work: Work, id: string): undefined {
   else noteUnseenRemoval(work, id);
 }
 
+/** What a till offers only to those who may: taking back a sale, or goods of one. */
+function requireRightToCorrect(work: Work, known: Row<'transactions'> | undefined, sent: JsonRecord): void {
+  const isVoid = sent.payment_status === 'cancelled';
+  if (isReturn(known ?? sent)) {
+    // Packing an order short refunds what is missing.
+    if (!known && !isVoid)
+      requireRightTo(work, 'take goods back', 'orders:refund', ...(isShortRefund(sent) ? ['orders:fulfill'] : []));
+  } else if (known && isVoid && known.payment_status !== 'cancelled') requireRightTo(work, 'void sales', 'sales:void');
+}
+
 export const transactions: EntityHandler = {
   apply(work) {
     const { cloud, actor, payload } = work;
     const sent = asRecord(payload.transaction ?? payload);
     const id = firstText(sent.id) ?? rowIdOf(work);
-    ownRow(work, 'transactions', id);
+    const known = ownRow(work, 'transactions', id);
     if (work.kind === 'delete') return deleteSale(work, id);
+    requireRightToCorrect(work, known, sent);
     ownRow(work, 'customers', survivorId(cloud, firstText(sent.customer_id)));
     saveTransaction(cloud, actor.store, {
       transaction: { ...sent, id },
@@ -59,5 +73,8 @@ export const orders: EntityHandler = {
 };
 
 export const order_cancellations: EntityHandler = {
-  apply: (work) => cancelOrder(work.cloud, work.actor, saleOf(work), firstText(work.payload.reason) ?? 'Cancelled'),
+  apply(work) {
+    requireRightTo(work, 'cancel orders', 'orders:cancel');
+    return cancelOrder(work.cloud, work.actor, saleOf(work), firstText(work.payload.reason) ?? 'Cancelled');
+  },
 };

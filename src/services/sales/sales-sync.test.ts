@@ -14,7 +14,7 @@ import { assignTransaction } from './transactions/assign-sale.ts';
 import { sweepOrphanedLocalWrites } from './transactions/outbox-sweep.ts';
 import { voidTransaction } from './transactions/void-sale.ts';
 
-const device = useSyncedDevice('akosua');
+const device = useSyncedDevice();
 const { db, cloud, storeId, sync } = device;
 
 const GARI = demoProductId('NP-105');

@@ -3,7 +3,8 @@
 import type { Dice } from '#lib/dice.ts';
 import { sumBy } from '#lib/values.ts';
 import { loosePayment } from '#tests/loose-payment.ts';
-import { DEMO_PEOPLE, demoUnitId } from '../../../cloud/demo/business.ts';
+import { save } from '../../../cloud/core/rows.ts';
+import { DEMO_PEOPLE, demoMemberId, demoUnitId } from '../../../cloud/demo/business.ts';
 import type { Sale, SaleLine } from '../books.ts';
 import { GOODS, newId, pickCustomer, pickSale, short } from '../picks.ts';
 import type { Plan, Reckoning, Room } from '../room.ts';
@@ -217,6 +218,10 @@ function audit({ storeId, books, opening, closing, compare }: Reckoning): void {
 }
 
 export const selling: Room = {
+  // Whoever stands at a till here may also take a sale back.
+  prepare({ cloud: { cloud } }) {
+    cloud.write(() => save(cloud, 'store_members', { id: demoMemberId('akosua'), role: 'manager' }));
+  },
   deeds: {
     'cash sale': sell('cash'),
     'part payment': sell('part'),

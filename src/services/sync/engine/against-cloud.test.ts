@@ -32,7 +32,7 @@ beforeEach(async () => {
   device = resetDevice(cloud.apiUrl);
   resetSession();
   wireSyncEngine();
-  await login(DEMO_PEOPLE.akosua.phone, DEMO_PEOPLE.akosua.passcode, storeId);
+  await login(DEMO_PEOPLE.abena.phone, DEMO_PEOPLE.abena.passcode, storeId);
   await downloadAndBootstrapStore(storeId);
   expect(await triggerForegroundSync()).toMatchObject({ status: 'success' });
 });
