@@ -56,7 +56,7 @@ test('goods are received, moved to the floor, sold and counted, each once, and e
   await type('13');
   await sees(page, 'Not enough in source');
   await page.getByLabel('Transfer qty row 1').fill('12');
-  await pressThroughLostAnswer(page, 'Dispatch Stock Transfer', '*/transfers/*/receive');
+  await pressThroughLostAnswer(page, 'Dispatch Stock Transfer', '*/transfers/*/receive', () => restart(page));
   await sees(page, /^Transferred Milk powder.* from Oforikrom Store to /);
 
   await goTo(page, '/store');

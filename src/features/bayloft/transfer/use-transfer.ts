@@ -1,6 +1,6 @@
 import { useState } from 'react';
 import { useRouteParams } from '#features/shell/navigation.tsx';
-import type { SaveProgress } from '#services/bayloft/live-types.ts';
+import type { SavedStep } from '#services/bayloft/live-types.ts';
 import { type BayloftProduct, byId } from '#services/bayloft/model.ts';
 import {
   type BayloftTransferLine,
@@ -14,14 +14,34 @@ import {
 import { showSuccessToast, useAction } from '#ui/index.ts';
 import { useBayloft } from '../bayloft-provider.tsx';
 import { useFollowedLink } from '../use-followed-link.ts';
+import { NotedMap, useKept } from '../use-kept.ts';
+
+interface Ends {
+  fromId?: string;
+  toId?: string;
+}
+
+interface TransferPaper {
+  ends: Ends;
+  /** The newest first. */
+  lines: readonly BayloftTransferLine[];
+  /** Goods may have left the source before the answer was lost, and only this leads them on to their place. */
+  progress: [string, SavedStep][];
+  /** The link under which the lines were typed. */
+  link?: string;
+}
+
+const BLANK: TransferPaper = { ends: {}, lines: [], progress: [] };
 
 /** The transfer that is being typed. Its usual way is from the first warehouse to the floor. */
 export function useTransfer() {
   const { products, locations, balances, saveTransfer } = useBayloft();
-  const [chosen, setEnds] = useState<{ fromId?: string; toId?: string }>({});
-  const [lines, setLines] = useState<readonly BayloftTransferLine[]>([]);
-  const [progress, setProgress] = useState<SaveProgress>(() => new Map());
+  const [paper, setPaper] = useKept('transfer', BLANK);
   const [refusal, setRefusal] = useState<string | null>(null);
+  const { ends: chosen, lines } = paper;
+  const setEnds = (ends: Ends) => setPaper((paper) => ({ ...paper, ends }));
+  const setLines = (next: (lines: TransferPaper['lines']) => TransferPaper['lines']) =>
+    setPaper((paper) => ({ ...paper, lines: next(paper.lines) }));
 
   const ids = locations.map(({ id }) => id);
   const warehouse = locations.find(({ locationType }) => locationType === 'warehouse');
@@ -33,25 +53,30 @@ export function useTransfer() {
     const known = lines.find(({ productId }) => productId === (product?.id ?? ''));
     if (known) return known.key;
     const line = emptyTransferLine(nextTransferLineKey(), product?.id, products);
-    setLines((lines) => [line, ...lines]);
     // From here on the way stays, whatever a reload makes of the list of places.
-    setEnds((ends) => ({ fromId: ends.fromId ?? from?.id, toId: ends.toId ?? to?.id }));
+    setPaper(({ ends, lines, ...paper }) => ({
+      ...paper,
+      ends: { fromId: ends.fromId ?? from?.id, toId: ends.toId ?? to?.id },
+      lines: [line, ...lines],
+    }));
     return line.key;
   }
 
   const params = useRouteParams();
   const link = `${params.productId}:${params.fromPlaceId}:${params.toPlaceId}`;
-  const forgetLink = useFollowedLink(link, () => {
+  function follow(): void {
+    setPaper((paper) => ({ ...paper, link }));
     const product = byId(products, params.productId);
     if (product) add(product);
     const [fromId, toId] = [params.fromPlaceId, params.toPlaceId].map((id) => byId(locations, id)?.id);
     if (fromId || toId) setEnds({ fromId, toId });
-  });
+  }
+  // A reload repeats the link that the lines were typed under.
+  const forgetLink = useFollowedLink(link, follow, lines.length > 0 ? paper.link : null);
 
   function startAnew(): void {
     forgetLink();
-    setLines([]);
-    setProgress(new Map());
+    setPaper(({ ends }) => ({ ...BLANK, ends }));
     setRefusal(null);
   }
 
@@ -59,11 +84,12 @@ export function useTransfer() {
     const [fromPlaceId, toPlaceId] = [from?.id ?? '', to?.id ?? ''];
     const inOrder = lines.toReversed();
     // After a try that went unanswered, the goods may have left the source already.
-    const known = progress.size > 0 ? undefined : balances;
+    const known = paper.progress.length > 0 ? undefined : balances;
     const problem = firstTransferError(inOrder, fromPlaceId, toPlaceId, products, known);
     setRefusal(problem);
     if (problem) return;
     const entries = flattenTransferLines(inOrder, products);
+    const progress = new NotedMap(paper.progress, (progress) => setPaper((paper) => ({ ...paper, progress })));
     const result = await saveTransfer({ key: inOrder[0]?.key, fromPlaceId, toPlaceId, lines: entries, progress });
     if (!result.ok) return setRefusal(result.reason);
     const productNames = entries.map(({ productId }) => byId(products, productId)?.name ?? '');

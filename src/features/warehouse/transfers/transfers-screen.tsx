@@ -13,9 +13,14 @@ import { RecordsPage } from '../records-page.tsx';
 import { countLine, shipmentTone, transferStatusLabel } from '../wording.ts';
 import { TransferDetailBody } from './transfer-detail.tsx';
 
-/** From an outlet's own warehouse to its floor, the outlet's name alone would stand on both sides. */
-const sourceOf = (row: Transfer): string | null =>
-  row.source_store_name === row.destination_store_name ? row.source_location_name : row.source_store_name;
+/** Within one outlet its name would stand on both sides, also of what goes to a van. */
+function routeOf(row: Transfer): string {
+  const isWithinOutlet = row.source_store_name === row.destination_store_name;
+  const [from, to] = isWithinOutlet
+    ? [row.source_location_name, row.destination_location_name]
+    : [row.source_store_name, row.destination_store_name];
+  return `${from ?? 'Warehouse'} → ${to ?? 'Store'}`;
+}
 
 export function WarehouseTransfersScreen() {
   const transfers = useCloudQuery(transfersQuery, { storeId: useScopeOutletId() ?? '' });
@@ -29,7 +34,7 @@ export function WarehouseTransfersScreen() {
 
   const rows =
     transfers.data?.filter((row) =>
-      holdsSearch(search, row.reference_number, row.destination_store_name, row.source_store_name),
+      holdsSearch(search, row.reference_number, row.destination_store_name, row.source_store_name, routeOf(row)),
     ) ?? [];
   const count = (status: string) => rows.filter((row) => row.status === status).length;
 
@@ -97,7 +102,7 @@ export function WarehouseTransfersScreen() {
       empty="No transfers found"
       rowOf={(row) => ({
         title: row.reference_number ?? 'Transfer',
-        subtitle: `${sourceOf(row) ?? 'Warehouse'} → ${row.destination_store_name ?? 'Store'}`,
+        subtitle: routeOf(row),
         trailingValue: counted(row.item_count ?? 0, 'item'),
         trailingLabel: transferStatusLabel(row.status),
         trailingTone: shipmentTone(row.status),
