@@ -31,8 +31,6 @@ interface CartActions {
   askToClear(): void;
   showKeys(): void;
   askQuantity(question: QuantityQuestion): void;
-  /** The receipt of the last sale is on the screen. */
-  showsReceipt: boolean;
 }
 
 const Actions = createContext<CartActions | null>(null);
@@ -110,7 +108,6 @@ export function CartActionsProvider({ children, onContinue }: { children: ReactN
     askToClear: () => setDialog('clear'),
     showKeys: () => setDialog('keys'),
     askQuantity: setDialog,
-    showsReceipt: sale.showReceiptModal,
   };
   useCartKeys(actions, onContinue);
   usePriceUpdateToast();

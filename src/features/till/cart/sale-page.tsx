@@ -1,6 +1,6 @@
 // The frame of the cart and checkout screens: the work, and what it comes to beside it or in a bar below.
-import { type ReactNode, useEffect, useRef } from 'react';
-import { router, useSafeBackHandler } from '#features/shell/navigation.tsx';
+import type { ReactNode } from 'react';
+import { useSafeBackHandler } from '#features/shell/navigation.tsx';
 import { formatCurrency } from '#lib/money.ts';
 import { counted } from '#lib/quantity.ts';
 import { cartTotalCents, getTaxBreakdown } from '#services/till/cart/totals.ts';
@@ -10,7 +10,6 @@ import { REGISTER_ROUTE } from '../layout.ts';
 import { useScanToCart } from '../register/use-scan-to-cart.ts';
 import { useShortcut } from '../shortcuts/use-shortcut.ts';
 import { useTillCurrency } from '../use-till-currency.ts';
-import { useCartActions } from './cart-actions.tsx';
 import { CartTools } from './cart-parts.tsx';
 import styles from './sale-page.module.css';
 import { useOutletTax } from './use-outlet-tax.ts';
@@ -24,15 +23,8 @@ interface SalePageProps {
 
 export function SalePage({ title, children, summary, pay }: SalePageProps) {
   const goBack = useSafeBackHandler(REGISTER_ROUTE);
-  const { showsReceipt } = useCartActions();
-  const showedReceipt = useRef(false);
   useShortcut('clearSearchOrBack', goBack);
   useScanToCart();
-  // Once the receipt is put away, the next customer is served at the register.
-  useEffect(() => {
-    if (showedReceipt.current && !showsReceipt) router.replace(REGISTER_ROUTE);
-    showedReceipt.current = showsReceipt;
-  }, [showsReceipt]);
   return (
     <ScreenWrapper className={styles.screen}>
       <header className={styles.header}>

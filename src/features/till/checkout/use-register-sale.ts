@@ -34,6 +34,7 @@ import { useSessionLockStore } from '#stores/session-lock-store.ts';
 import { isFieldWorkspace, useWorkspaceModeStore } from '#stores/workspace-mode-store.ts';
 import { useCartCustomer } from '../cart/use-cart-customer.ts';
 import { useOutletTax } from '../cart/use-outlet-tax.ts';
+import { REGISTER_ROUTE } from '../layout.ts';
 import { useTillCurrency } from '../use-till-currency.ts';
 import { useReceipt } from './receipt/use-receipt.ts';
 import { useOfflineSalesLock } from './use-offline-sales-lock.ts';
@@ -184,9 +185,9 @@ export function useRegisterSale() {
     ...receipt,
     handleCloseReceipt(): void {
       receipt.handleCloseReceipt();
-      if (!wasAtVisit.current) return;
-      requestStillAtStopAsk();
-      router.replace(FIELD_SELL_HUB_HREF);
+      if (wasAtVisit.current) requestStillAtStopAsk();
+      // The cart's own page is left too: the next customer is served at the register.
+      router.replace(wasAtVisit.current ? FIELD_SELL_HUB_HREF : REGISTER_ROUTE);
     },
     selectedStore,
     selectedCustomer: customer,
