@@ -9,6 +9,7 @@ import { useAuthStore } from '#stores/auth-store.ts';
 import {
   Avatar,
   Button,
+  confirmLeave,
   FilterChip,
   HorizontalCarouselScrollView,
   Icon,
@@ -47,6 +48,8 @@ export function ComposeModal({ storeId, onClose, onSent }: { storeId: string; on
   const toAll = chosen.length > 0 && chosen.length === candidates.length;
   const isComplete = chosen.length > 0 && subject.trim() !== '' && body.trim() !== '';
 
+  const close = () => confirmLeave(Boolean(subject.trim() || body.trim()), onClose);
+
   const send = useAction(async () => {
     if (!isComplete) return;
     try {
@@ -65,12 +68,12 @@ export function ComposeModal({ storeId, onClose, onSent }: { storeId: string; on
 
   const footer = (
     <>
-      <Button variant="secondary" size="lg" title="Cancel" disabled={send.busy} onPress={onClose} />
-      <Button size="lg" title="Send" disabled={!isComplete} loading={send.busy} onPress={send.run} />
+      <Button variant="secondary" title="Cancel" disabled={send.busy} onPress={close} />
+      <Button title="Send" disabled={!isComplete} loading={send.busy} onPress={send.run} />
     </>
   );
   return (
-    <Sheet visible title="New Message" width={560} busy={send.busy} footer={footer} onClose={onClose}>
+    <Sheet visible title="New Message" width={560} busy={send.busy} footer={footer} onClose={close}>
       <Stack gap="sm">
         <Row justify="space-between">
           <Text weight="semiBold">

@@ -34,21 +34,24 @@ function OpenPicker({ onClose, products, selectedProductId, onSelect }: FindItem
         onChange={setQuery}
         onEnter={() => query.trim() && found[0] && onSelect(findByCode(found, query.trim()) ?? found[0])}
       />
-      <VirtualList
-        label="Products"
-        rows={found}
-        empty={products.length === 0 ? 'No products in this store.' : 'No matching products.'}
-        renderRow={(product) => (
-          <ListRow
-            variant="inset"
-            title={product.name}
-            subtitle={metaOf(product)}
-            selected={product.id === selectedProductId}
-            trailing={<Icon name={product.id === selectedProductId ? 'checkmark-circle' : 'add-circle-outline'} />}
-            onPress={() => onSelect(product)}
-          />
-        )}
-      />
+      {/* So that the words stand under the title's. */}
+      <div style={{ marginInline: -16 }}>
+        <VirtualList
+          label="Products"
+          rows={found}
+          empty={products.length === 0 ? 'No products in this store.' : 'No matching products.'}
+          renderRow={(product) => (
+            <ListRow
+              variant="inset"
+              title={product.name}
+              subtitle={metaOf(product)}
+              selected={product.id === selectedProductId}
+              trailing={<Icon name={product.id === selectedProductId ? 'checkmark-circle' : 'add-circle-outline'} />}
+              onPress={() => onSelect(product)}
+            />
+          )}
+        />
+      </div>
     </Sheet>
   );
 }

@@ -41,27 +41,30 @@ function PickerSheet({ index, productName, value, onChange, onClose }: PickerPro
       <Stack gap="sm">
         <SearchField washed autoFocus placeholder="Search (e.g. water, oil, soap)" value={typed} onChange={setTyped} />
         <MetaTitle>{search ? matches : `Showing ${leaves.length} of ${index.leaves.length}`}</MetaTitle>
-        <VirtualList
-          label="Subcategories"
-          rows={leaves}
-          empty="No subcategories match that search."
-          renderRow={(leaf) => {
-            const [label, path] = [shortLeafLabel(leaf), leaf.breadcrumb_path?.trim()];
-            return (
-              <ListRow
-                dense
-                title={label}
-                subtitle={path === label ? undefined : path}
-                selected={leaf.id === value}
-                trailing={leaf.id === value && <Icon name="checkmark" size={20} />}
-                onPress={() => {
-                  onChange(leaf.id);
-                  onClose();
-                }}
-              />
-            );
-          }}
-        />
+        {/* So that the words stand under the title's. */}
+        <div style={{ marginInline: -16 }}>
+          <VirtualList
+            label="Subcategories"
+            rows={leaves}
+            empty="No subcategories match that search."
+            renderRow={(leaf) => {
+              const [label, path] = [shortLeafLabel(leaf), leaf.breadcrumb_path?.trim()];
+              return (
+                <ListRow
+                  dense
+                  title={label}
+                  subtitle={path === label ? undefined : path}
+                  selected={leaf.id === value}
+                  trailing={leaf.id === value && <Icon name="checkmark" size={20} />}
+                  onPress={() => {
+                    onChange(leaf.id);
+                    onClose();
+                  }}
+                />
+              );
+            }}
+          />
+        </div>
       </Stack>
     </Sheet>
   );
