@@ -2,6 +2,7 @@ import { useState } from 'react';
 import { useRouteParams } from '#features/shell/navigation.tsx';
 import type { SavedStep } from '#services/bayloft/live-types.ts';
 import { type BayloftProduct, byId } from '#services/bayloft/model.ts';
+import { todayDateValue } from '#services/bayloft/receive-lines.ts';
 import {
   type BayloftTransferLine,
   distinctPlaceId,
@@ -11,7 +12,7 @@ import {
   nextTransferLineKey,
   transferSavedMessage,
 } from '#services/bayloft/transfer-lines.ts';
-import { showSuccessToast, useAction } from '#ui/index.ts';
+import { showSuccessToast, useAction, useOnShown } from '#ui/index.ts';
 import { useBayloft } from '../bayloft-provider.tsx';
 import { useFollowedLink } from '../use-followed-link.ts';
 import { NotedMap, useKept } from '../use-kept.ts';
@@ -23,6 +24,8 @@ interface Ends {
 
 interface TransferPaper {
   ends: Ends;
+  /** The day on which they were chosen. */
+  day?: string;
   /** The newest first. */
   lines: readonly BayloftTransferLine[];
   /** Goods may have left the source before the answer was lost, and only this leads them on to their place. */
@@ -39,9 +42,14 @@ export function useTransfer() {
   const [paper, setPaper] = useKept('transfer', BLANK);
   const [refusal, setRefusal] = useState<string | null>(null);
   const { ends: chosen, lines } = paper;
-  const setEnds = (ends: Ends) => setPaper((paper) => ({ ...paper, ends }));
+  const setEnds = (ends: Ends) => setPaper((paper) => ({ ...paper, ends, day: todayDateValue() }));
   const setLines = (next: (lines: TransferPaper['lines']) => TransferPaper['lines']) =>
     setPaper((paper) => ({ ...paper, lines: next(paper.lines) }));
+
+  // The way of yesterday's transfer must not pass for today's.
+  useOnShown(() => {
+    if (lines.length + paper.progress.length === 0 && paper.day !== todayDateValue()) setPaper(BLANK);
+  });
 
   const ids = locations.map(({ id }) => id);
   const warehouse = locations.find(({ locationType }) => locationType === 'warehouse');
@@ -56,6 +64,7 @@ export function useTransfer() {
     // From here on the way stays, whatever a reload makes of the list of places.
     setPaper(({ ends, lines, ...paper }) => ({
       ...paper,
+      day: todayDateValue(),
       ends: { fromId: ends.fromId ?? from?.id, toId: ends.toId ?? to?.id },
       lines: [line, ...lines],
     }));
@@ -76,7 +85,7 @@ export function useTransfer() {
 
   function startAnew(): void {
     forgetLink();
-    setPaper(({ ends }) => ({ ...BLANK, ends }));
+    setPaper(({ ends, day }) => ({ ...BLANK, ends, day }));
     setRefusal(null);
   }
 
