@@ -103,6 +103,13 @@ const answerKey = ({ userId, storeId }: AccessSubject): string => `${userId}:${s
 /** What was last found out about this user at this outlet, and never about another. */
 export const knownAccess = (subject: AccessSubject): Access => answers.get(answerKey(subject)) ?? LOADING;
 
+/** The same rights, confirmed once more, are no reason for screens to draw and ask anew. */
+function saysTheSame(answer: Access, before?: Access): boolean {
+  const meaningOf = (access?: Access) =>
+    JSON.stringify(access, (key, value) => (key === 'fetchedAt' ? undefined : value));
+  return meaningOf(answer) === meaningOf(before);
+}
+
 interface Watch {
   listeners: Set<() => void>;
   /** Asks the server, unless it has just answered. */
@@ -124,7 +131,8 @@ function startWatch(subject: AccessSubject, online: boolean): Watch {
     const access = await resolveAccess(subject, { previousRole, fresh });
     if (stopped || run !== latestRun) return;
     previousRole = access.role;
-    answers.set(answerKey(subject), { ...access, loading: asksServer && !access.grantCache });
+    const answer = { ...access, loading: asksServer && !access.grantCache };
+    if (!saysTheSame(answer, answers.get(answerKey(subject)))) answers.set(answerKey(subject), answer);
     for (const listener of listeners) listener();
     if (access.unresolved) setTimeout(resolve, BUSY_RETRY_MS);
   }
