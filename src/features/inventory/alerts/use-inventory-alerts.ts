@@ -1,8 +1,10 @@
 import { useEffect, useRef, useState } from 'react';
+import { localDataEvents } from '#db/events.ts';
 import { usePermission } from '#features/auth/use-permission.ts';
 import { useSyncEnd } from '#features/shared/use-sync-end.ts';
 import { MINUTE_MS, nowMs } from '#lib/time.ts';
 import { countStockAlerts } from '#services/catalog/stock/stock-alerts.ts';
+import { STOCK_TABLES } from '#services/inventory/stock-rows.ts';
 import { useAttentionStore } from '#stores/attention-store.ts';
 import { useAuthStore } from '#stores/auth-store.ts';
 
@@ -11,9 +13,15 @@ const LEAST_GAP_MS = 2000;
 /** Every sale ends in a sync. Where counting is slow, the next count waits this many times as long as the last took. */
 const REST_FACTOR = 400;
 
+/** What the count depends on. */
+const COUNTED: readonly string[] = [...STOCK_TABLES, 'store_products', 'store_settings'];
+
 const NONE = { lowStockCount: 0, outOfStockCount: 0 };
 
-/** Counting reads every product, so it goes by the clock and by syncs, and not after each sale. */
+/**
+ * Counting reads every product, so it goes by the clock and by syncs, and not after each sale. Most syncs of an idle
+ * till bring nothing, and cause no count.
+ */
 export function useInventoryAlerts() {
   const storeId = useAuthStore((auth) => auth.selectedStore?.id);
   const [answer, setAnswer] = useState<{ storeId: string; counts: typeof NONE }>();
@@ -22,7 +30,7 @@ export function useInventoryAlerts() {
 
   useEffect(() => {
     if (!storeId) return;
-    const state = { isCurrent: true, running: 0, startedAt: 0, restsUntil: 0, counts: NONE };
+    const state = { isCurrent: true, running: 0, startedAt: 0, restsUntil: 0, isOutdated: false, counts: NONE };
     let resting: ReturnType<typeof setTimeout> | undefined;
     const load = async (isForced: boolean) => {
       if (document.visibilityState !== 'visible') return;
@@ -30,6 +38,7 @@ export function useInventoryAlerts() {
         return;
       state.running += 1;
       state.startedAt = nowMs();
+      state.isOutdated = false;
       try {
         state.counts = await countStockAlerts(storeId);
       } catch (error) {
@@ -43,9 +52,13 @@ export function useInventoryAlerts() {
     force.current = () => void load(true);
     force.current();
     afterRest.current = () => {
+      if (!state.isOutdated) return;
       clearTimeout(resting);
       resting = setTimeout(() => void load(true), state.restsUntil - nowMs());
     };
+    const unsubscribe = localDataEvents.subscribe(({ tables }) => {
+      state.isOutdated ||= tables.some((table) => COUNTED.includes(table));
+    });
     const timer = setInterval(ask, REFRESH_MS);
     document.addEventListener('visibilitychange', ask);
     return () => {
@@ -54,6 +67,7 @@ export function useInventoryAlerts() {
       afterRest.current = null;
       clearTimeout(resting);
       clearInterval(timer);
+      unsubscribe();
       document.removeEventListener('visibilitychange', ask);
     };
   }, [storeId]);
