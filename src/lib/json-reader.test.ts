@@ -7,7 +7,7 @@ type Shelved = { sales: ShelvedRows };
 async function read(text: string, pieceLength: number, longLists?: string[]): Promise<unknown> {
   const bytes = new TextEncoder().encode(text);
   const reader = new JsonReader(longLists);
-  for (let at = 0; at < bytes.length; at += pieceLength) await reader.write(bytes.slice(at, at + pieceLength));
+  for (let at = 0; at < bytes.length; at += pieceLength) reader.write(bytes.slice(at, at + pieceLength));
   return reader.end();
 }
 
@@ -45,7 +45,7 @@ test.each([
     'sales',
   ])) as Shelved;
   expect(rest).toEqual({ before: [1], nested: { sales: [2] } });
-  expect([shelved.length, (await Array.fromAsync(shelved.batches())).flat()]).toEqual([count, sales]);
+  expect([shelved.length, [...shelved.batches()].flat()]).toEqual([count, sales]);
 });
 
 test('a shelved list is whole as soon as the document is read, though a shorter one ends right behind it', async () => {
@@ -59,5 +59,5 @@ test('a shelved list is whole as soon as the document is read, though a shorter 
 
 test('a broken shelved row fails its reader', async () => {
   const { sales } = (await read('{"sales":[{"n":1},{n:2}]}', 5, ['sales'])) as Shelved;
-  await expect(Array.fromAsync(sales.batches())).rejects.toThrow();
+  expect(() => [...sales.batches()]).toThrow();
 });

@@ -35,7 +35,6 @@ export class JsonReader {
   /** Where the next piece goes on with a text that the last left open. */
   #textGoesOnAt: number | null = null;
   #isBroken = false;
-  #shelving: Promise<void> | undefined;
 
   /** The lists of the names `longLists` come back as `ShelvedRows`. */
   constructor(longLists: readonly string[] = []) {
@@ -43,11 +42,8 @@ export class JsonReader {
   }
 
   /** The bytes may be overwritten afterwards. */
-  async write(bytes: Uint8Array): Promise<void> {
-    for (let at = 0; at < bytes.length; at += PIECE_BYTES) {
-      this.#read(bytes.subarray(at, at + PIECE_BYTES));
-      await this.#shelving;
-    }
+  write(bytes: Uint8Array): void {
+    for (let at = 0; at < bytes.length; at += PIECE_BYTES) this.#read(bytes.subarray(at, at + PIECE_BYTES));
   }
 
   /** Undefined for what is no JSON, or not all of it. */
@@ -119,8 +115,7 @@ export class JsonReader {
     const [list, text] = [this.#openList, this.#unparsed];
     [this.#unparsed, this.#commas] = ['', 0];
     if (list instanceof ShelvedRows) {
-      if (end === 'listEnd') list.listEnd(count);
-      else this.#shelving = list.rowsEnd(count);
+      list[end](count);
       return;
     }
     const rows = parseJson(`[${text}]`);

@@ -8,7 +8,7 @@ import { errorMessage } from '#lib/values.ts';
 import { deskSteps } from './desk.ts';
 import { quietCycles } from './healing.ts';
 import { customerList, openingLists, productList, stockLists } from './lists.ts';
-import { memory } from './memory.ts';
+import { memory, withPeakMemory } from './memory.ts';
 import { printFigure } from './report.ts';
 import { reports, salesHistory } from './reports.ts';
 import { buildSite, setUp } from './rig.ts';
@@ -21,7 +21,7 @@ import { feedPage, pushing } from './syncing.ts';
 /** One till's day: each step goes on where the last one ended. */
 const STEPS = [
   signInPage,
-  firstDownload,
+  withPeakMemory('Memory at most while downloading', 400, firstDownload),
   memory,
   nextMorning,
   searching,

@@ -1,5 +1,6 @@
 // The database worker: runs the page's requests one after the other, and takes and hands over the file between them.
 import type { SAHPoolUtil } from '@sqlite.org/sqlite-wasm';
+import { cacheSizeSql } from './cache-size.ts';
 import { type Engine, execute } from './execute.ts';
 import { lockFile, onFileWanted, sayStillWorking } from './file-lock.ts';
 import { unpackRows } from './packed-rows.ts';
@@ -19,7 +20,7 @@ const PRAGMAS = `
   PRAGMA wal_autocheckpoint = 500;
   PRAGMA journal_size_limit = ${16 * 1024 * 1024};
   PRAGMA synchronous = FULL;
-  PRAGMA cache_size = -65536;
+  ${cacheSizeSql('usual')}
   PRAGMA temp_store = MEMORY;
   PRAGMA busy_timeout = ${BUSY_TIMEOUT_MS};
   PRAGMA foreign_keys = ON;`;

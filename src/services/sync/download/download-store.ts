@@ -1,6 +1,7 @@
 // Puts a whole outlet on the device: the first time, and whenever the feed can't catch the device up.
 // Nothing here waits for a database turn: outlet entry holds one around the whole download.
 import { setAppState } from '#db/app-state.ts';
+import { withSmallPageCache } from '#db/page-cache.ts';
 import { getRow } from '#db/rows.ts';
 import type { Row } from '#db/schema/index.ts';
 import { withDbTransaction } from '#db/transaction.ts';
@@ -127,20 +128,22 @@ async function download(
   report.stage('importing');
   const { version, generatedAt, counts, media } = data;
   const metadata = { version: version ?? generatedAt ?? nowIso(), generatedAt, counts, downloadedAt: nowIso() };
-  const store = await withDbTransaction(
-    async (db) => {
-      await importStoreSnapshot(db, data, user, (step) => {
-        throwIfAborted(signal);
-        report.rows(step);
-      });
-      report.stage('finalizing');
-      await stampDownload(db, data);
-      await saveBootstrapMetadata(storeId, metadata, db);
-      await db.exec('PRAGMA optimize = 0x10002');
-      return getRow('stores', storeId, db);
-    },
-    { changed: SNAPSHOT_TABLES, source: 'bootstrap', reason, label: `bootstrap:${storeId}` },
-  );
+  const save = () =>
+    withDbTransaction(
+      async (db) => {
+        await importStoreSnapshot(db, data, user, (step) => {
+          throwIfAborted(signal);
+          report.rows(step);
+        });
+        report.stage('finalizing');
+        await stampDownload(db, data);
+        await saveBootstrapMetadata(storeId, metadata, db);
+        await db.exec('PRAGMA optimize = 0x10002');
+        return getRow('stores', storeId, db);
+      },
+      { changed: SNAPSHOT_TABLES, source: 'bootstrap', reason, label: `bootstrap:${storeId}` },
+    );
+  const store = await withSmallPageCache(save);
   if (!store) throw new Error(`Attempted to activate unknown store ${storeId}`);
 
   useSyncAttentionStore.getState().setLastSyncAt(nowMs());

@@ -58,9 +58,9 @@ export async function fetchPatiently(
   let timer = startTimer();
   let received = 0;
   const reader = new JsonReader(longLists);
-  async function write(bytes: Uint8Array) {
+  function write(bytes: Uint8Array) {
     clearTimeout(timer);
-    await reader.write(bytes);
+    reader.write(bytes);
     timer = startTimer();
     received += bytes.byteLength;
     onBytes?.(received);

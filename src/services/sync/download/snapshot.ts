@@ -1,7 +1,7 @@
 // An outlet as the cloud sends it in one piece.
 import type { TableName } from '#db/schema/index.ts';
 import { type RowBatches, ShelvedRows } from '#lib/shelved-rows.ts';
-import { asRecord, asRecords, firstText, isRecord, type JsonRecord } from '#lib/values.ts';
+import { asRecord, asRecords, firstText, isRecord, type JsonRecord, sumBy } from '#lib/values.ts';
 
 /** Lists that are named as their table. */
 const TABLE_LISTS = [
@@ -32,13 +32,16 @@ const OPTIONAL_LISTS = [
 ] as const;
 
 /** Nine tenths of a busy outlet's snapshot. */
-export const LONG_LISTS = ['transactions', 'sales'] as const;
+const SALE_LISTS = ['transactions', 'sales'] as const;
+
+/** Those that may be long. They stay packed until the import comes to them. */
+export const LONG_LISTS: readonly string[] = [...TABLE_LISTS, ...OPTIONAL_LISTS, ...SALE_LISTS];
 
 /** What a snapshot may change on the device. */
 export const SNAPSHOT_TABLES: readonly TableName[] = [
   ...TABLE_LISTS,
   ...OPTIONAL_LISTS,
-  ...LONG_LISTS,
+  ...SALE_LISTS,
   'transaction_items',
   'sale_items',
   'sale_returns',
@@ -53,6 +56,7 @@ export const SNAPSHOT_TABLES: readonly TableName[] = [
 
 type Lists<Names extends readonly string[]> = Record<Names[number], JsonRecord[]>;
 
+/** A list is read anew each time, so that its rows are in memory only while they are being saved. */
 export interface StoreBootstrapData extends Lists<typeof LISTS>, Partial<Lists<typeof OPTIONAL_LISTS>> {
   store: JsonRecord & { id: string };
   merchant: JsonRecord | null;
@@ -65,7 +69,14 @@ export interface StoreBootstrapData extends Lists<typeof LISTS>, Partial<Lists<t
   oplog_watermark: string | null;
   version: string | null;
   counts: JsonRecord;
+  /** Of all lists that may be long. */
+  rowCount: number;
 }
+
+const rowsOf = (list: unknown): JsonRecord[] =>
+  list instanceof ShelvedRows ? [...list.batches()].flat() : asRecords(list);
+
+const lengthOf = (list: unknown): number => (list instanceof ShelvedRows || Array.isArray(list) ? list.length : 0);
 
 /** Lines come inside their row, or in a list of their own. */
 function withItems(parents: unknown, flatLines: unknown, parentColumn: string): RowBatches {
@@ -75,8 +86,8 @@ function withItems(parents: unknown, flatLines: unknown, parentColumn: string): 
   const rows = parents instanceof ShelvedRows ? parents : asRecords(parents);
   return {
     length: rows.length,
-    async *batches() {
-      for await (const batch of Array.isArray(rows) ? [rows] : rows.batches()) yield batch.map(withLines);
+    *batches() {
+      for (const batch of Array.isArray(rows) ? [rows] : rows.batches()) yield batch.map(withLines);
     },
   };
 }
@@ -90,8 +101,9 @@ export function normalizeBootstrapData(reply: JsonRecord): StoreBootstrapData | 
   const id = firstText(store.id);
   if (!id) return null;
   const present = [...LISTS, ...OPTIONAL_LISTS.filter((name) => name in reply)];
-  return {
-    ...(Object.fromEntries(present.map((name) => [name, asRecords(reply[name])])) as Lists<typeof LISTS>),
+  const lists = present.map((name) => [name, { get: () => rowsOf(reply[name]) }]);
+  const data = {
+    rowCount: sumBy(LONG_LISTS, (name) => lengthOf(reply[name])),
     store: { ...store, id },
     merchant: pickBootstrapMerchant(reply),
     settings: isRecord(reply.settings) ? reply.settings : null,
@@ -102,4 +114,5 @@ export function normalizeBootstrapData(reply: JsonRecord): StoreBootstrapData | 
     version: firstText(reply.version, reply.etag),
     counts: asRecord(reply.counts),
   };
+  return Object.defineProperties(data, Object.fromEntries(lists)) as StoreBootstrapData;
 }

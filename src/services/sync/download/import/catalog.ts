@@ -21,16 +21,15 @@ async function readReplacedProducts({ db, storeId, work }: ImportRun, products: 
   return valuesOf([...products, ...madeHere], 'id');
 }
 
-async function replaceProductImages(run: ImportRun, data: StoreBootstrapData, replaced: string[]): Promise<void> {
+async function replaceProductImages(run: ImportRun, images: Rows, products: Set<string>, replaced: string[]) {
   const { db, now, work } = run;
   const unsent = work.idsOf('product_images');
-  const products = new Set(valuesOf(data.products, 'id'));
   const ofReplaced = `FROM product_images WHERE product_id IN ${SQL_LIST}`;
   const stored = await db.all<Row<'product_images'>>(`SELECT * ${ofReplaced}`, [listOf(replaced)]);
   // An uploaded photo has a bare path too, the one at the image service.
   const isOnlyHere = (image: Row<'product_images'>) =>
     unsent.has(image.id) || (!image.imagekit_file_id && isLocalFileImageRef(image.image_path, image.image_url));
-  const sent = liveRows(data.product_images).filter(
+  const sent = liveRows(images).filter(
     ({ id, product_id }) =>
       id && products.has(textOf(product_id)) && !unsent.has(textOf(product_id)) && !unsent.has(textOf(id)),
   );
@@ -91,16 +90,17 @@ export async function replaceCatalog(run: ImportRun, data: StoreBootstrapData): 
   const categories = data.categories.map((category) => ({ ...category, store_id: storeId }));
   await importRows(run, 'product_categories', 'shelf labels', categories);
 
-  const replaced = await readReplacedProducts(run, data.products);
+  const { products } = data;
+  const replaced = await readReplacedProducts(run, products);
   await db.run(`DELETE FROM products WHERE id IN ${SQL_LIST} AND +store_id = ? AND id NOT IN ${SQL_LIST}`, [
     listOf(replaced),
     storeId,
     listOf(work.idsOf('products')),
   ]);
-  if (data.products.length === 0) console.warn('[LocalStoreService] No products to insert!');
-  await importRows(run, 'products', 'products', withStore(data.products, storeId));
+  if (products.length === 0) console.warn('[LocalStoreService] No products to insert!');
+  await importRows(run, 'products', 'products', withStore(products, storeId));
 
-  await replaceProductImages(run, data, replaced);
+  await replaceProductImages(run, data.product_images, new Set(valuesOf(products, 'id')), replaced);
   await replaceUnitsAndTiers(run, data, replaced);
   await replaceListings(run, data);
 }

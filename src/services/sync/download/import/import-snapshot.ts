@@ -2,7 +2,6 @@
 
 import { listOf, SQL_LIST } from '#db/json-sql.ts';
 import type { LocalDb } from '#db/types.ts';
-import { sumBy } from '#lib/values.ts';
 import { SQL_DONE_WITH } from '#services/outbox/overtaking.ts';
 import { legacyLocalToSales } from '#services/sales/projection/legacy-local-to-sales.ts';
 import { openApplyContext } from '../../apply/apply-change.ts';
@@ -46,15 +45,11 @@ async function replaceBookkeeping(run: ImportRun, data: StoreBootstrapData): Pro
   await db.run(`DELETE FROM sync_queue WHERE ${SQL_DONE_WITH}`);
 }
 
-function countingSteps(data: StoreBootstrapData, onStep: (step: ImportStep) => void): ImportRun['onSaved'] {
-  const all =
-    sumBy(Object.values({ ...data, media: null }), (list) => (Array.isArray(list) ? list.length : 0)) +
-    data.transactions.length +
-    (data.sales?.length ?? 0);
+function countingSteps({ rowCount }: StoreBootstrapData, onStep: (step: ImportStep) => void): ImportRun['onSaved'] {
   let done = 0;
   return (subject, count, saved, total) => {
     done += count;
-    onStep({ subject, saved, total, fraction: Math.min(1, done / Math.max(1, all)) });
+    onStep({ subject, saved, total, fraction: Math.min(1, done / Math.max(1, rowCount)) });
   };
 }
 

@@ -42,7 +42,16 @@ async function importBatches(run: ImportRun, list: RowBatches, write: (run: Impo
     saved += count;
     run.onSaved?.(subject, count, saved, list.length);
   };
-  for await (const rows of list.batches()) await write({ ...run, onSaved }, withStore(rows, run.storeId));
+  let writing: Promise<void> | undefined;
+  try {
+    // The next rows are read while the database works on the last.
+    for (const rows of list.batches()) {
+      await writing;
+      writing = write({ ...run, onSaved }, withStore(rows, run.storeId));
+    }
+  } finally {
+    await writing;
+  }
 }
 
 export function replaceTransactions(run: ImportRun, transactions: RowBatches): Promise<void> {
