@@ -21,7 +21,7 @@ import { feedPage, pushing } from './syncing.ts';
 /** One till's day: each step goes on where the last one ended. */
 const STEPS = [
   signInPage,
-  withPeakMemory('Memory at most while downloading', 400, firstDownload),
+  withPeakMemory('Peak memory, download and register', 400, firstDownload),
   memory,
   nextMorning,
   searching,
