@@ -131,8 +131,13 @@ test('a phone keyboard covers neither the field nor the button of a sheet', asyn
   });
   for (const name of ['Name', 'Save']) {
     const control = page.getByRole('dialog').getByLabel(name).or(page.getByRole('button', { name }));
-    const { y = 0, height = 0 } = (await control.boundingBox()) ?? {};
-    expect([y > 0, y + height < 420], name).toEqual([true, true]);
+    // The sheet is still rising at first.
+    await expect
+      .poll(async () => {
+        const { y = 0, height = 0 } = (await control.boundingBox()) ?? {};
+        return [y > 0, y + height < 420];
+      })
+      .toEqual([true, true]);
   }
 });
 

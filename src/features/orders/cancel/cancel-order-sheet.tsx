@@ -40,7 +40,7 @@ export function CancelOrderSheet({ saleId, busy, onClose, ...props }: CancelOrde
       onSubmit={form.submit}
       footer={
         <>
-          <Button variant="outline" title="Keep order" disabled={busy} onPress={onClose} />
+          <Button variant="secondary" title="Keep order" disabled={busy} onPress={onClose} />
           <Button type="submit" variant="danger" title="Cancel order" disabled={preview.loading} loading={busy} />
         </>
       }
