@@ -41,7 +41,8 @@ export function ApprovalSheet({ storeId, managers, onApproved, onClose }: Approv
   }
 
   return (
-    <Sheet visible width={420} onClose={onClose}>
+    // All of the keypad shows on a small laptop and a small phone.
+    <Sheet visible width={420} style={{ maxHeight: '100%' }} onClose={onClose}>
       <div className={styles.panel}>
         <IconButton icon="close" label="Close Dynamic Pricing" className={styles.close} onPress={onClose} />
         <header>
