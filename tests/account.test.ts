@@ -4,6 +4,7 @@ import { DEMO_PEOPLE } from '#tests/cloud.ts';
 import { lockOf, press, sees, signIn, typePasscode, unlock } from '#tests/steps.ts';
 import { goOffline, useShop } from '#tests/till.ts';
 import { setPassword } from '../cloud/auth/accounts.ts';
+import { remove } from '../cloud/core/rows.ts';
 
 const shop = useShop();
 const { akosua } = DEMO_PEOPLE;
@@ -57,6 +58,8 @@ test("a named device keeps its one place in the outlet's list", async () => {
 
 test('a passcode that a cashier sets up opens the till offline', async () => {
   const page = await cashierOn('/passcode-setup');
+  const { cloud } = shop.cloud;
+  cloud.write(() => remove(cloud, 'user_passcodes', { user_id: akosua.id }));
   await typePasscode(page, NEW);
   await sees(page, 'Confirm Your Passcode');
   await typePasscode(page, NEW);
