@@ -271,6 +271,20 @@ test.each([
   expect((await getSummary()).needsReview).toBe(1);
 });
 
+test('a refused return counts as being sent until it is undone, so that a page that dies first sends it again', async () => {
+  await queueChange('transactions', 'back', { transaction: { metadata: { type: 'return' } } });
+  answerEach(() => ({ success: false, code: 'SALE_VOIDED' }));
+  let meanwhile: unknown;
+  outboxHooks.hang({
+    compensateRejectedReturn: async () => {
+      meanwhile = await listOpenQueueItems();
+    },
+  });
+  await pushOutbox();
+  expect(meanwhile).toMatchObject([{ entity_id: 'back', sync_status: 'processing' }]);
+  expect(await listOpenQueueItems()).toEqual([]);
+});
+
 const conflictOn = (operations: Operation[], server: object) =>
   Response.json(
     { error: 'conflict', conflicts: operations.map(({ id }) => ({ id, server, server_version: 4 })) },

@@ -98,15 +98,14 @@ function refusedOrderOf({ row, result }: Answered): string | null {
   return payload.fulfillment_status === 'delivered' ? queueRecordId(row.entity_type, row.entity_id) : null;
 }
 
-const undoReturn = (row: OutboxRow, code: string, error: string) =>
-  attempt('[backgroundSync] Failed to undo a refused return; left for review', async () => {
-    const returnId = queueRecordId(row.entity_type, row.entity_id);
-    await outboxHooks.compensateRejectedReturn(returnId, code);
-    await withOutboxWrite(async (db) => {
-      await markServerWins(row.id, error, db);
-      await db.run('UPDATE transactions SET upload_intent = 0, synced = 1 WHERE id = ?', [returnId]);
-    });
+async function undoReturn(row: OutboxRow, code: string, error: string): Promise<void> {
+  const returnId = queueRecordId(row.entity_type, row.entity_id);
+  await outboxHooks.compensateRejectedReturn(returnId, code);
+  await withOutboxWrite(async (db) => {
+    await markServerWins(row.id, error, db);
+    await db.run('UPDATE transactions SET upload_intent = 0, synced = 1 WHERE id = ?', [returnId]);
   });
+}
 
 /** A provider that failed is asked again as long as any row is. After that a person decides how the money goes back. */
 const isRefundDeclined = ({ row, result: { code } }: Answered): boolean =>
@@ -116,11 +115,20 @@ const isRefundDeclined = ({ row, result: { code } }: Answered): boolean =>
 const isCancellationRefused = ({ row, result }: Answered): boolean =>
   row.entity_type === 'order_cancellations' && orderCancelRefusalMessage(result.code) !== null;
 
-const undoCancellation = (row: OutboxRow, code: string, error: string) =>
-  attempt('[backgroundSync] Failed to undo a refused cancellation; left for review', async () => {
-    await outboxHooks.undoRefusedCancellation(row.entity_id, code);
-    await markServerWins(row.id, error);
+async function undoCancellation(row: OutboxRow, code: string, error: string): Promise<void> {
+  await outboxHooks.undoRefusedCancellation(row.entity_id, code);
+  await markServerWins(row.id, error);
+}
+
+/** Until it is undone here, the row counts as being sent: a page that dies first sends it again, and hears the same. */
+async function undo({ row, result }: Answered, error: string): Promise<void> {
+  const undoIt = row.entity_type === 'order_cancellations' ? undoCancellation : undoReturn;
+  const isUndone = await attempt('[backgroundSync] Failed to undo what was refused; left for review', async () => {
+    await undoIt(row, String(result.code), error);
+    return true;
   });
+  if (!isUndone) await markFailed(row.id, error, { retryPolicyReason: 'non_retriable' });
+}
 
 const isServerFault = ({ result }: Answered) =>
   result.request_status === 500 || isServerFaultPushError(result) || namesServerFaultCode(result.error ?? '');
@@ -130,7 +138,6 @@ const isInvalidLocalId = ({ result }: Answered) => result.code === 'INVALID_LOCA
 /** Null: an ordinary refusal, sent again until its attempts run out. */
 function retryReasonOf(answer: Answered, words: string): RetryReason | null {
   if (isInvalidLocalId(answer)) return null;
-  if (isReturnRefusedForGood(answer) || isCancellationRefused(answer)) return 'non_retriable';
   if (isRefundDeclined(answer)) return 'needs_review';
   if (answer.result.needs_review || ['review', 'auto_credit'].includes(allocationVerdict(answer) ?? ''))
     return 'needs_review';
@@ -140,13 +147,11 @@ function retryReasonOf(answer: Answered, words: string): RetryReason | null {
   return /STORE_NOT_SELLING/i.test(words) ? 'store_not_selling' : null;
 }
 
-function followUpOf(answer: Answered, error: string): Refusal['followUp'] {
-  const { row, result } = answer;
+function followUpOf(answer: Answered): Refusal['followUp'] {
+  const { row } = answer;
   if (isInvalidLocalId(answer)) {
     return () => attempt('[backgroundSync] Failed to heal local placeholder ids', () => healLocalPlaceholderIds());
   }
-  if (isReturnRefusedForGood(answer)) return () => undoReturn(row, String(result.code), error);
-  if (isCancellationRefused(answer)) return () => undoCancellation(row, String(result.code), error);
   const resolvesItself = allocationVerdict(answer) === 'auto_credit' && row.entity_type !== 'use_credit_allocations';
   return resolvesItself ? () => closeRefusedAllocation(row) : undefined;
 }
@@ -177,6 +182,11 @@ export async function recordRefusal(answer: Answered, fallbackError: string, db:
     return { excused: outcome === 'retry', error };
   }
 
+  if (isReturnRefusedForGood(answer) || isCancellationRefused(answer)) {
+    await patchOutboxRows(row.id, { push_attempts: row.push_attempts + 1 }, db);
+    return { excused: false, error, followUp: () => undo(answer, error) };
+  }
+
   const reason = retryReasonOf(answer, words);
   // Review shows the cloud's copy beside this device's, and can take it over.
   const forReview = reason === 'needs_review' && result.server_row;
@@ -184,5 +194,5 @@ export async function recordRefusal(answer: Answered, fallbackError: string, db:
   const payload = forReview ? JSON.stringify({ ...asRecord(row.payload), conflict_hint: hint }) : row.payload;
   await patchOutboxRows(row.id, { payload, push_attempts: row.push_attempts + 1, retry_policy_reason: reason }, db);
   await markFailed(row.id, error, { lastServerVersion: firstNumber(result.server_row?.version) }, db);
-  return { excused: allocationVerdict(answer) === 'auto_credit', error, followUp: followUpOf(answer, error) };
+  return { excused: allocationVerdict(answer) === 'auto_credit', error, followUp: followUpOf(answer) };
 }
