@@ -29,8 +29,9 @@ async function clearDeadLetters({ db, storeId }: ImportRun): Promise<void> {
 async function replaceCustomers(run: ImportRun, data: StoreBootstrapData): Promise<void> {
   await clearOutletRows(run, 'customers');
   await importRows(run, 'customers', 'customers', withStore(data.customers, run.storeId));
-  if (!data.customer_profiles) return;
-  await importRows(run, 'customer_profiles', 'customer profiles', data.customer_profiles);
+  const { customer_profiles } = data;
+  if (!customer_profiles) return;
+  await importRows(run, 'customer_profiles', 'customer profiles', customer_profiles);
   await markCustomerProfilesComplete(run.db, run.storeId);
 }
 

@@ -85,10 +85,11 @@ export const importMovements = (run: ImportRun, rows: Rows): Promise<void> =>
 export async function replaceStock(run: ImportRun, data: StoreBootstrapData): Promise<void> {
   const counting = withoutArrivedMovements(run, data.inventory_adjustments);
   await replaceInventoryLocations(run, data.inventory_locations);
-  await replaceInventory(counting, data.inventory);
-  await parkProvisional(run, 'inventory', data.inventory);
-  await replaceInventoryBalances(counting, data.inventory_balances);
-  await parkProvisional(run, 'inventory_balances', data.inventory_balances);
+  const { inventory, inventory_balances } = data;
+  await replaceInventory(counting, inventory);
+  await parkProvisional(run, 'inventory', inventory);
+  await replaceInventoryBalances(counting, inventory_balances);
+  await parkProvisional(run, 'inventory_balances', inventory_balances);
   await replaceLocationAssignments(run, data);
   await importMovements(run, data.inventory_adjustments);
 }
