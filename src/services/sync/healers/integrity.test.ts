@@ -1,9 +1,10 @@
 // The healers against the local cloud.
 import { beforeEach, expect, onTestFinished, test, vi } from 'vitest';
-import { getAppState, setAppState } from '#db/app-state.ts';
+import { deleteAppState, getAppState, setAppState } from '#db/app-state.ts';
 import { sharedDb } from '#db/connection.ts';
 import { type LocalDataEvent, localDataEvents } from '#db/events.ts';
 import { getRow, insertRow } from '#db/rows.ts';
+import { withDbTransaction } from '#db/transaction.ts';
 import type { SqlParams } from '#db/types.ts';
 import { recordCreditTransaction } from '#services/customers/ledger.ts';
 import { DEMO_OUTLETS, type DemoOutletKey, demoProductId, useTestCloud } from '#tests/cloud.ts';
@@ -117,6 +118,27 @@ test('a balance that the cloud holds without ledger rows reaches the till, whose
   setInCloud(cents);
   expect(await cycle(), 'within five minutes').toEqual([]);
   await runLocalDataIntegrity({ trigger: 'manual' });
+  expect((await getRow('customers', id))?.credit_balance_cents).toBe(cents);
+});
+
+test('a balance that goes wrong right after a refresh is not taken for agreed', async () => {
+  await open();
+  const { id, cents } = await aDebtor();
+  const spoil = () =>
+    withDbTransaction((tx) => tx.run('UPDATE customers SET credit_balance_cents = 77 WHERE id = ?', [id]), {
+      changed: ['customers'],
+    });
+  await spoil();
+  const stop = localDataEvents.subscribe(({ reason }) => {
+    if (reason !== 'snapshot-refresh') return;
+    stop();
+    void spoil();
+  });
+  expect(await cycle()).toEqual(['server_credit_authority']);
+  expect((await getRow('customers', id))?.credit_balance_cents).toBe(77);
+
+  await deleteAppState('local_integrity:last_server_credit_refresh');
+  expect(await cycle(), 'five minutes later').toEqual(['server_credit_authority']);
   expect((await getRow('customers', id))?.credit_balance_cents).toBe(cents);
 });
 

@@ -21,15 +21,17 @@ interface Comparison {
 
 /** Comparing means reading a whole table, so it is done again only once either side has changed. */
 function compareWhenChanged({ figures, reads, refresh, onAgreement }: Comparison) {
-  let agreedOn: string | null = null;
+  let changes = 0;
+  let agreedOn = '';
   localDataEvents.subscribe(({ tables, reason }) => {
-    if (!reason.startsWith('local-integrity:') && reads.some((table) => tables.includes(table))) agreedOn = null;
+    if (!reason.startsWith('local-integrity:') && reads.some((table) => tables.includes(table))) changes += 1;
   });
   return async (context: Context): Promise<number> => {
     const { storeId, serverCounts, trigger } = context;
     const force = trigger === 'manual';
     const theirs = figures.map((name) => serverCounts?.[name]);
-    const state = JSON.stringify([storeId, theirs]);
+    // A change that is made during the comparison was not compared.
+    const state = JSON.stringify([storeId, theirs, changes]);
     if (!force && state === agreedOn) return 0;
     const { applied, skipped, skipReason } = await refresh(storeId, { serverCounts, force });
     if (skipped && skipReason !== 'no_drift') return 0;
