@@ -2,6 +2,7 @@ import { expect, test } from 'vitest';
 import { getRow } from '#db/rows.ts';
 import { DEMO_PEOPLE, demoCustomerId, demoMemberId } from '#tests/cloud.ts';
 import { useSyncedDevice } from '#tests/synced-device.ts';
+import { operation } from '../../../cloud/testing/operations.ts';
 import {
   applyAssignmentCovers,
   applyAssignmentTransfers,
@@ -14,7 +15,7 @@ import { claimCustomer } from './claims.ts';
 import { canViewerOpenCustomer, listCoveringOwners } from './cover-reads.ts';
 import { createCover, endCover, listOwnerHistory, transferOwnership } from './covers.ts';
 import { getCustomerById, getCustomersByStore } from './customer-list.ts';
-import { createCustomer } from './customer-records.ts';
+import { createCustomer, updateCustomer } from './customer-records.ts';
 import {
   approveCustomerDeleteRecommendation,
   dismissCustomerDeleteRecommendation,
@@ -139,6 +140,16 @@ test('the rep who loses a claim learns who won', async () => {
   await expect(claimCustomer(storeId, akua)).rejects.toMatchObject({ kind: 'already_claimed' });
   await expect.poll(() => mayOpen(yaw, akua, true), { timeout: 20_000 }).toBe(false);
   await device.sync();
+});
+
+test('an edit after a claim keeps what a colleague typed in between', async () => {
+  await device.newDevice('yaw');
+  const manager = await cloud.signIn('kwabena');
+  await manager.push(operation('customers', { id: kofi, notes: 'Ring twice' }, 'update'));
+  await claimCustomer(storeId, kofi);
+  await updateCustomer(kofi, { town: 'Ho' });
+  await device.sync();
+  expect(await cloud.rows('customers', { id: kofi })).toMatchObject([{ notes: 'Ring twice', town: 'Ho' }]);
 });
 
 test('a recommended customer goes only when a manager agrees and nothing is owed', async () => {

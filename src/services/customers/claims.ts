@@ -47,15 +47,18 @@ const Ownership = v.looseObject({
   created_by: textOrNull,
 });
 
-/** Nothing is queued: the cloud already holds this. */
+/**
+ * Nothing is queued: the cloud already holds this. Its version is taken only if this is all that the row lacked of it,
+ * or the next edit, which sends the whole row, would undo the rest.
+ */
 export async function applyServerCustomerOwnership(
   row: Pick<Customer, 'id'> & Partial<v.InferOutput<typeof Ownership>>,
 ): Promise<void> {
   await withDbTransaction(
     (db) =>
       db.run(
-        `UPDATE customers SET primary_owner_id = ?, version = COALESCE(?, version), updated_at = COALESCE(?, updated_at),
-           created_by = COALESCE(NULLIF(created_by, ''), ?) WHERE id = ?`,
+        `UPDATE customers SET primary_owner_id = ?, version = version + (? IS version + 1),
+           updated_at = COALESCE(?, updated_at), created_by = COALESCE(NULLIF(created_by, ''), ?) WHERE id = ?`,
         [row.primary_owner_id ?? null, row.version ?? null, row.updated_at ?? null, row.created_by ?? null, row.id],
       ),
     { changed: ['customers'], reason: 'customer-claim' },

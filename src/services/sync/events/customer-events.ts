@@ -7,7 +7,16 @@ import { resolveAndValidateCreditTransactionScope } from '#services/customers/cr
 import { countOutboxRows, hasPending } from '#services/outbox/queries.ts';
 import { SQL_OPEN } from '#services/outbox/rules.ts';
 import { writeServerRows } from '../apply/apply-change.ts';
-import { carriedColumns, currentStoreId, isOvertaken, leaveToPull, note, TAG, writeEvent } from './handling.ts';
+import {
+  carriedColumns,
+  currentStoreId,
+  isOvertaken,
+  leaveToPull,
+  makesRowWhole,
+  note,
+  TAG,
+  writeEvent,
+} from './handling.ts';
 
 const CUSTOMER_COLUMNS = [
   ...['name', 'email', 'phone', 'address', 'town', 'notes', 'is_default', 'is_active'],
@@ -22,13 +31,16 @@ export async function onCustomerUpdate(event: JsonRecord): Promise<void> {
   const id = firstText(event.customerId, event.id);
   note('customer:update', `id=${id ?? 'missing'} v=${event.version}`);
   if (!id) return console.warn(`${TAG} customer:update missing id payload`);
-  const columns = carriedColumns('customers', CUSTOMER_COLUMNS, asRecord(event.changes));
+  const changes = asRecord(event.changes);
+  const columns = carriedColumns('customers', CUSTOMER_COLUMNS, changes);
   if (Object.keys(columns).length === 0) return;
   await writeEvent('customer:update', async (db) => {
     if (await hasPending('customers', id, db))
       return leaveToPull('Skipping socket customer update; local outbox still open');
     const [stored, version] = [await getRow('customers', id, db), firstNumber(event.version) ?? 0];
     if (stored && version <= (stored.version ?? 0)) return [];
+    if (stored && !makesRowWhole('customers', CUSTOMER_COLUMNS, changes, stored, version))
+      return leaveToPull('Skipping socket customer update; it is not the whole change', { id });
     // The cloud's balance lacks what was recorded here and is not sent.
     if ((await countOutboxRows(UNSENT_LEDGER_ROWS, [id], db)) > 0) delete columns.credit_balance_cents;
     await updateRow('customers', id, { ...columns, version, updated_at: firstText(event.timestamp) ?? nowIso() }, db);

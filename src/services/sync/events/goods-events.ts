@@ -12,7 +12,7 @@ import { hasOpenOutbox, hasPending } from '#services/outbox/queries.ts';
 import { resolveInventorySocketWrite, shouldApplyInventorySocketUpdate } from '../apply/stock-staleness.ts';
 import { applyRetiredCatalogProductLocally } from '../apply/tables/catalog.ts';
 import { socketService } from '../socket/socket-service.ts';
-import { carriedColumns, currentStoreId, leaveToPull, note, TAG, writeEvent } from './handling.ts';
+import { carriedColumns, currentStoreId, leaveToPull, makesRowWhole, note, TAG, writeEvent } from './handling.ts';
 
 const PRODUCT_COLUMNS = [
   ...['name', 'price_cents', 'stock_quantity', 'description', 'sku', 'barcode', 'is_active', 'metadata'],
@@ -38,6 +38,8 @@ export async function onProductUpdate(event: JsonRecord): Promise<void> {
     if (stored && (version ?? 0) <= (stored.version ?? 0)) return leaveToPull('Ignored stale product update', { id });
     if (await hasPending('products', id, db))
       return leaveToPull('Skipping socket product update; local outbox still open');
+    if (stored && !makesRowWhole('products', PRODUCT_COLUMNS, changes, stored, version))
+      return leaveToPull('Skipping socket product update; it is not the whole change', { id });
     if (await hasUnsentMovement(db, id, await currentStoreId())) delete columns.stock_quantity;
     const updated_at = firstText(event.timestamp, changes.updated_at) ?? nowIso();
     await updateRow('products', id, { ...columns, version: version ?? 1, updated_at }, db);

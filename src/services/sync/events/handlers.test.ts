@@ -38,6 +38,9 @@ const inMinutes = (minutes: number) => toIso(nowMs() + minutes * MINUTE_MS);
 const eventually = <T>(read: () => T) => expect.poll(read, { timeout: 20_000 });
 const queue = (entity_type: string, entity_id: string) =>
   insertRow('sync_queue', { id: newSyncUuid(), entity_type, entity_id, operation: 'update' });
+/** Of a row that was made here and has none, the cloud's first version is the same row. */
+const nextVersion = async (table: 'products' | 'customers', id: string) =>
+  ((await getRow(table, id))?.version ?? 1) + 1;
 const balanceOf = async (id: string) => (await getRow('customers', id))?.credit_balance_cents;
 const created = (changes = {}) => ({
   id: 't',
@@ -116,9 +119,19 @@ test('no event overwrites what is unsent', async () => {
   await queue('inventory', `${store_id}:${rice}`);
   await queue('credit_transactions', 'k');
   await queue('orders', 't');
-  const newer = { version: 99, timestamp: inMinutes(1) };
-  await onProductUpdate({ id: rice, ...newer, changes: { name: 'Other' } });
-  await onCustomerUpdate({ id: 'c', ...newer, changes: { name: 'Other' } });
+  const newer = { timestamp: inMinutes(1) };
+  await onProductUpdate({
+    id: rice,
+    ...newer,
+    version: await nextVersion('products', rice),
+    changes: { name: 'Other' },
+  });
+  await onCustomerUpdate({
+    id: 'c',
+    ...newer,
+    version: await nextVersion('customers', 'c'),
+    changes: { name: 'Other' },
+  });
   await onInventoryUpdate({ id: rice, location_id, ...newer, changes: { location_quantity: 1 } });
   await onCreditUpdate({ changes: { id: 'k', customer_id: 'c', store_id, amount_cents: 5 } });
   for (const handle of [onTransactionCreated, onSaleUpdate, onOrderUpdate]) await handle(created({ id: 't' }));
@@ -126,12 +139,25 @@ test('no event overwrites what is unsent', async () => {
 });
 
 test('a product and a customer take the carried columns of a higher version only', async () => {
-  await onProductUpdate({ id: rice, version: 99, changes: { price_cents: 1, spec_values: null, id: 'other' } });
-  await onProductUpdate({ id: rice, version: 99, changes: { price_cents: 2 } });
-  expect(await getRow('products', rice)).toMatchObject({ price_cents: 1, spec_values: '{}', version: 99 });
+  const version = await nextVersion('products', rice);
+  await onProductUpdate({ id: rice, version, changes: { price_cents: 1, spec_values: null, id: 'other' } });
+  await onProductUpdate({ id: rice, version, changes: { price_cents: 2 } });
+  expect(await getRow('products', rice)).toMatchObject({ price_cents: 1, spec_values: '{}', version });
   await onCustomerUpdate({ customerId: 'c', version: 2, changes: { town: 'Ho', total_visits: null } });
   await onCustomerUpdate({ customerId: 'c', changes: { town: 'Wa' } });
   expect(await getRow('customers', 'c')).toMatchObject({ name: 'Kofi', town: 'Ho', total_visits: 0 });
+});
+
+test.each([
+  ['that follows a change unheard of', 1, {}],
+  ['of more than it writes', 0, { latitude: 6.7, cost_cents: 5 }],
+])('a change %s waits for the whole row, lest the next edit undo the rest', async (_, missed, more) => {
+  const read = async () => [await getRow('products', rice), await getRow('customers', 'c')];
+  const before = await read();
+  const changes = { name: 'Other', ...more };
+  await onProductUpdate({ id: rice, version: (await nextVersion('products', rice)) + missed, changes });
+  await onCustomerUpdate({ id: 'c', version: (await nextVersion('customers', 'c')) + missed, changes });
+  expect(await read()).toEqual(before);
 });
 
 test('a ledger row counts once, and a cheque when it clears', async () => {

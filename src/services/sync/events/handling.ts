@@ -74,3 +74,21 @@ export function carriedColumns(table: TableName, columns: readonly string[], cha
     });
   return Object.fromEntries(carried.filter(([, value]) => value !== undefined));
 }
+
+const STAMPS = ['id', 'version', 'created_at', 'updated_at'];
+
+/**
+ * Whether writing `columns` of an event gives the cloud's whole row of that version. Any other event is left to the
+ * pull: an edit sends the whole row by its version, so it would undo whatever the row lacks.
+ */
+export function makesRowWhole(
+  table: TableName,
+  columns: readonly string[],
+  changes: JsonRecord,
+  stored: { version?: number | null },
+  version: number | null,
+): boolean {
+  const isUnwritten = (name: string) => name in tableOf(table).columns && ![...columns, ...STAMPS].includes(name);
+  // A row without a version was made here, and is the cloud's first.
+  return version === (stored.version ?? 1) + 1 && !Object.keys(changes).some(isUnwritten);
+}
