@@ -1,6 +1,8 @@
 // Changing the lines of a booked order before anybody has started on it.
 import { newSyncUuid } from '#lib/ids.ts';
+import { ORDER_CHANGED_NOTE } from '#lib/order-notes.ts';
 import { isWholeQuantity, roundQuantity } from '#lib/quantity.ts';
+import { shortRefundIdForSale } from '#lib/short-supply.ts';
 import { asRecord, asRecords, firstNumber, firstText, isFlagOn, type JsonRecord, sumBy } from '#lib/values.ts';
 import { SELLABLE_SQL } from '../catalog/listings.ts';
 import type { Call, Routes } from '../core/call.ts';
@@ -14,6 +16,7 @@ import { type Actor, actorOf, missingRight } from '../members/access.ts';
 import { coveredCents } from './cancellation.ts';
 import { saveLines } from './lines.ts';
 import { isCalledOff, refreshSale, type Sale } from './sale-state.ts';
+import { hasShortPickDecision } from './short-pick.ts';
 import { recountPurchases } from './transactions.ts';
 
 const RIGHT = 'orders:update';
@@ -56,7 +59,9 @@ function bookingOf(call: Call): { actor: Actor; sale: Sale } {
   if (
     isCalledOff(sale) ||
     sale.channel !== 'in_store' ||
-    !['placed', 'pending'].includes(sale.fulfillment_status ?? '')
+    !['placed', 'pending'].includes(sale.fulfillment_status ?? '') ||
+    hasShortPickDecision(call.cloud, sale.id) ||
+    call.cloud.db.get('transactions', shortRefundIdForSale(sale.id))
   )
     throw refuse('BOOKING_NOT_EDITABLE', 'Only an order that nobody has started on can be changed.');
   if (call.cloud.db.get('customers', sale.customer_id)?.is_default !== 0)
@@ -113,7 +118,7 @@ function moveAccount(cloud: Cloud, actor: Actor, sale: Sale, nextCents: number) 
       transaction_id: sale.id,
       amount_cents,
       type: amount_cents > 0 ? 'debit' : 'adjustment',
-      notes: 'Order changed',
+      notes: ORDER_CHANGED_NOTE,
       recorded_by: actor.userId,
     });
   }

@@ -112,7 +112,9 @@ export function assertReturnable(cloud: Cloud, storeId: string, transaction: Jso
 
   const [sold, returned] = [soldOf(cloud, original.id), returnedOf(cloud, original.id)];
   const missing = isShortRefund(transaction) ? null : neverSuppliedOf(cloud, original.id);
-  for (const [goods, quantity] of quantitiesOf(lines)) {
+  // A till may have packed the order as it stood before a change. Its refund is put right instead.
+  const isOutdated = isShortRefund(transaction) && asRecord(original.metadata).bookingChangedAt;
+  for (const [goods, quantity] of isOutdated ? [] : quantitiesOf(lines)) {
     const soldQuantity = sold.get(goods);
     if (soldQuantity === undefined) throw conflict('This item was not part of the sale.', 'MISSING_ORIGINAL_LINE');
     if (quantity + (returned.get(goods) ?? 0) > soldQuantity - (missing?.get(goods) ?? 0) + TOLERANCE) {

@@ -1,4 +1,5 @@
 // An order that is packed with less than was ordered. The first decision stands.
+import { NOTHING_SUPPLIED, voidedNotes } from '#lib/order-notes.ts';
 import { withoutDust } from '#lib/quantity.ts';
 import { planShortSupply } from '#lib/short-supply.ts';
 import { asRecord } from '#lib/values.ts';
@@ -60,6 +61,8 @@ export function decideShortPick(cloud: Cloud, sale: Sale, decision: unknown): vo
   }
   if (anythingShips && shortCents > 0 && cloud.db.get('sale_tenders', id)) refreshSale(cloud, id);
   if (anythingShips) return;
-  const metadata = { ...asRecord(cloud.db.get('transactions', id)?.metadata), ...stageMetadata('cancelled') };
-  save(cloud, 'transactions', { id, payment_status: 'cancelled', metadata });
+  const transaction = cloud.db.get('transactions', id);
+  const metadata = { ...asRecord(transaction?.metadata), ...stageMetadata('cancelled') };
+  const notes = voidedNotes(transaction?.notes, NOTHING_SUPPLIED);
+  save(cloud, 'transactions', { id, payment_status: 'cancelled', metadata, notes });
 }

@@ -10,6 +10,7 @@ import { giveLateDebtBack, offsetVoidOfCancelledOrder } from '../../sales/cancel
 import { creditTakenBackId } from '../../sales/returns.ts';
 import { allocationsOf, isCalledOff, moneyOf, refreshSale } from '../../sales/sale-state.ts';
 import { hasShortPickDecision } from '../../sales/short-pick.ts';
+import { correctShortRefund, isBookingChanged } from '../../sales/short-refund.ts';
 import { type EntityHandler, ownRow, rowIdOf, type Work, waitFor } from './operation.ts';
 
 const PAYMENT_ALLOCATION_TABLES = ['payment_allocations', 'payment_balance_allocations'] as const;
@@ -80,8 +81,7 @@ const isShortSupply = (id: string, saleId: string | null): boolean =>
 function correctedShortSupplyCents({ cloud, payload }: Work, id: string): number | null {
   const saleId = firstText(payload.transaction_id);
   const sale = isShortSupply(id, saleId) ? cloud.db.get('sales', saleId) : undefined;
-  const isChanged = sale && asRecord(cloud.db.get('transactions', sale.id)?.metadata).bookingChangedAt;
-  if (!isChanged || !hasShortPickDecision(cloud, sale.id)) return null;
+  if (!sale || !isBookingChanged(cloud, sale.id) || !hasShortPickDecision(cloud, sale.id)) return null;
   const missingCents = 0 - sale.short_supply_goods_cents;
   return (firstNumber(payload.amount_cents) ?? 0) < missingCents ? missingCents : null;
 }
@@ -120,6 +120,7 @@ export const credit_transactions: EntityHandler = {
     if (row.type === 'cheque') refreshSale(cloud, saleId);
     giveLateDebtBack(cloud, row);
     offsetVoidOfCancelledOrder(cloud, row);
+    if (isShortSupply(id, saleId)) correctShortRefund(cloud, saleId);
     return corrected === null ? undefined : { server_row: wire(cloud.db, 'credit_transactions', row) };
   },
 };

@@ -1,13 +1,16 @@
 import { isShortRefund } from '#lib/short-supply.ts';
+import { parseTimeMs } from '#lib/time.ts';
 import { asRecord, asRecords, firstText, type JsonRecord } from '#lib/values.ts';
 import { conflict } from '../../core/refusal.ts';
 import { survivorId } from '../../core/rows.ts';
 import type { Row } from '../../core/tables.ts';
+import { wire } from '../../core/wire.ts';
 import { cancelOrder } from '../../sales/cancellation.ts';
 import { updateFulfilment } from '../../sales/fulfilment.ts';
 import { evenOutCalledOffStock, evenOutChangedStock } from '../../sales/order-stock.ts';
 import { isReturn } from '../../sales/returns.ts';
 import type { Sale } from '../../sales/sale-state.ts';
+import { correctShortRefund } from '../../sales/short-refund.ts';
 import { saveTransaction } from '../../sales/transactions.ts';
 import { isSampleSale, removeSampleSale } from '../../stores/sample-data.ts';
 import { noteUnseenRemoval, wasRemovedUnseen } from './late-edits.ts';
@@ -52,7 +55,11 @@ export const transactions: EntityHandler = {
       idempotencyKey: firstText(payload.idempotency_key),
     });
     evenOutCalledOffStock(cloud, id);
+    if (isShortRefund(sent)) correctShortRefund(cloud, firstText(sent.payment_ref));
     if (wasRemovedUnseen(work, id) && isSampleSale(cloud, id)) removeSampleSale(cloud, id);
+    // Two tills packed the order short. The first refund stands, and the second till must learn that it paid another.
+    const isSecond = known && isShortRefund(known) && parseTimeMs(known.created_at) !== parseTimeMs(sent.created_at);
+    return isSecond ? { server_row: wire(cloud.db, 'transactions', known) } : undefined;
   },
 };
 
@@ -62,6 +69,7 @@ export const sales: EntityHandler = {
     const sale = saleOf(work);
     updateFulfilment(work.cloud, sale, work.payload);
     evenOutChangedStock(work.cloud, sale.id);
+    correctShortRefund(work.cloud, sale.id);
   },
 };
 

@@ -8,6 +8,7 @@ useTestDatabase();
 const DAY = '2026-03-10';
 const today = { store_id: 's', created_at: `${DAY}T10:00:00.000Z` };
 const YESTERDAY = '2026-03-09T23:59:00.000Z';
+const CUT = { type: 'adjustment', notes: 'Order changed' };
 const VOIDED = { payment_status: 'cancelled', notes: 'Voided: Customer cancelled' };
 
 test.each([
@@ -20,6 +21,7 @@ test.each([
   ['it is voided, with its kept change', VOIDED, { amountReceivedCents: 2000, creditDeposit: 1000 }, {}, 0],
   ['it is voided after its delivery was paid', { ...VOIDED, payment_method: 'cod' }, {}, {}, 1000],
   ['it is cancelled for store credit', { payment_status: 'cancelled' }, {}, { type: 'adjustment' }, 1000],
+  ['it is cut, and its difference credited', { total_cents: 600 }, {}, { ...CUT, amount_cents: -400 }, 1000],
   ['a Sales Rep took the money', { visit_id: 'v' }, {}, { visit_id: 'v' }, 0],
 ])('a sale of 1000, when %s', async (_, row, metadata, ledger, totalCents) => {
   const sale = { id: 'a', total_cents: 1000, payment_method: 'cash', payment_status: 'completed' };

@@ -3,6 +3,7 @@
 import { jsonOrEmpty } from '#db/json-sql.ts';
 import { storeInstantMillis, storeLocalDayBounds } from '#lib/calendar/index.ts';
 import { nonNegativeCents } from '#lib/money.ts';
+import { ORDER_CHANGED_NOTE, REFUNDED_TWICE_NOTE, VOIDED_NOTE } from '#lib/order-notes.ts';
 import { sumBy } from '#lib/values.ts';
 import { CARD_PAYMENT_NOTES } from '#services/customers/ledger-labels.ts';
 import { IS_CALLED_OFF, IS_REFUSED_RETURN } from '#services/sales/transactions/returns-sql.ts';
@@ -35,15 +36,19 @@ export const drawerLines = (drawer: CashDrawer) => [
 
 /** A void hands the money back. That of a cancelled order goes to the customer's account, and the cash stays. */
 const isVoided = (saleId: string, condition = 'TRUE') => `EXISTS (SELECT 1 FROM transactions sold
-  WHERE sold.id = ${saleId} AND sold.payment_status = 'cancelled' AND instr(sold.notes, 'Voided: ') > 0
+  WHERE sold.id = ${saleId} AND sold.payment_status = 'cancelled' AND instr(sold.notes, '${VOIDED_NOTE}') > 0
     AND ${condition})`;
 
 const IN_DAY = 't.store_id = ? AND t.created_at >= ? AND t.created_at < ? AND t.deleted_at IS NULL';
 
 const noted = (key: string) => `${jsonOrEmpty('t.metadata')} ->> '${key}'`;
 
+/** Below zero. What was paid for it went to the account, and its cash stayed. */
+const TAKEN_OFF_SINCE = `(SELECT total(amount_cents) FROM credit_transactions
+  WHERE transaction_id = t.id AND type = 'adjustment' AND notes = '${ORDER_CHANGED_NOTE}' AND deleted_at IS NULL)`;
+
 const TENDERS = `SELECT t.visit_id AS visitId, t.payment_method = 'cheque' OR ${noted('isPartial')} AS isPart,
-    t.total_cents - COALESCE(${noted('creditApplied')}, 0) AS dueCents,
+    t.total_cents - COALESCE(${noted('creditApplied')}, 0) - ${TAKEN_OFF_SINCE} AS dueCents,
     ${noted('amountReceivedCents')} - COALESCE(${noted('changeDueCents')}, 0) AS keptCents
   FROM transactions t WHERE ${IN_DAY} AND t.total_cents > 0 AND t.payment_method IN ('cash', 'cheque')
     AND t.payment_status NOT IN ('pending', 'processing', 'failed') AND NOT ${isVoided('t.id')}`;
@@ -57,6 +62,11 @@ const REFUNDS = `SELECT t.visit_id AS visitId, -t.total_cents AS cents
 const COLLECTIONS = `SELECT t.visit_id AS visitId, -t.amount_cents AS cents
   FROM credit_transactions t WHERE ${IN_DAY} AND t.type = 'payment' AND t.notes IS NOT '${CARD_PAYMENT_NOTES}'
     AND NOT ${isVoided('t.transaction_id', "sold.payment_method = 'cash'")}`;
+
+/** Paid out beyond a refund, because its till had not heard that the order was changed. */
+const EXCESS_REFUNDS = `SELECT t.visit_id AS visitId, t.amount_cents AS cents
+  FROM credit_transactions t LEFT JOIN transactions refund ON refund.id = t.transaction_id
+  WHERE ${IN_DAY} AND t.notes = '${REFUNDED_TWICE_NOTE}' AND NOT ${isVoided('refund.payment_ref')}`;
 
 interface Movement {
   visitId: string | null;
@@ -85,7 +95,10 @@ export async function loadCashDrawer(
   const closing = storeInstantMillis(storeLocalDayBounds(end, timezone).endExclusiveIso);
   const sales = (await readByDay<Tender>(TENDERS, storeId, opening, closing)).map(cashOf);
   const collected = await readByDay<Movement>(COLLECTIONS, storeId, opening, closing);
-  const refunded = await readByDay<Movement>(REFUNDS, storeId, opening, closing);
+  const refunded = [
+    ...(await readByDay<Movement>(REFUNDS, storeId, opening, closing)),
+    ...(await readByDay<Movement>(EXCESS_REFUNDS, storeId, opening, closing)),
+  ];
   return {
     salesCents: inShop(sales),
     collectedCents: inShop(collected),

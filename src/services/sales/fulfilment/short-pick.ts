@@ -3,6 +3,7 @@ import { getRow, updateRow } from '#db/rows.ts';
 import { withDbTransaction } from '#db/transaction.ts';
 import type { LocalDb } from '#db/types.ts';
 import { seededUuid } from '#lib/ids.ts';
+import { NOTHING_SUPPLIED, voidedNotes } from '#lib/order-notes.ts';
 import { formatShortOrderReference } from '#lib/order-reference.ts';
 import { planShortSupply } from '#lib/short-supply.ts';
 import { nowIso } from '#lib/time.ts';
@@ -138,7 +139,8 @@ async function record(db: LocalDb, pick: ShortPick, sale: SalesDetail, plan: Pla
     order: { fulfillment_status: 'cancelled', status: 'cancelled' },
     upload: false,
   });
-  await updateRow('transactions', saleId, { payment_status: 'cancelled' }, db);
+  const notes = voidedNotes(sale.notes, NOTHING_SUPPLIED);
+  await updateRow('transactions', saleId, { payment_status: 'cancelled', notes }, db);
 }
 
 /**

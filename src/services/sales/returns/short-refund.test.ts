@@ -1,10 +1,13 @@
 import { beforeEach, expect, test, vi } from 'vitest';
 import { getRow } from '#db/rows.ts';
 import { shortRefundIdForSale } from '#lib/short-supply.ts';
+import { nowIso } from '#lib/time.ts';
 import type { JsonRecord } from '#lib/values.ts';
 import * as alerts from '#platform/alerts.ts';
+import { apiClient } from '#services/cloud/api-client.ts';
 import { readOutletStock } from '#services/inventory/stock-rows.ts';
 import { triggerForegroundSync } from '#services/outbox/triggers.ts';
+import { loadCashDrawer } from '#services/reports/cash-drawer.ts';
 import { DEMO_PEOPLE, demoProductId } from '#tests/cloud.ts';
 import { loosePayment } from '#tests/loose-payment.ts';
 import { useSyncedDevice } from '#tests/synced-device.ts';
@@ -137,6 +140,7 @@ test('a cancellation promises and credits only the rest', async () => {
 });
 
 test.each([3, 1])('a second till that supplies %i books no second refund, and restocks nothing', async (supplied) => {
+  const told = vi.spyOn(alerts, 'showInfo').mockClear();
   const saleId = await book();
   const id = shortRefundIdForSale(saleId);
   await captureDeliverySaleStock({ saleId, storeId, cashierId });
@@ -155,6 +159,74 @@ test.each([3, 1])('a second till that supplies %i books no second refund, and re
   await legacyLocalToSales(db, storeId);
   expect(await getRow('sale_returns', id)).toMatchObject({ total_refund_cents: 4000 });
   await expectEverywhere({ takings: 6000, tax: 600, stock: -3, account: 0 });
+  expect(told.mock.calls).toEqual([
+    [
+      expect.stringContaining('packed at another till'),
+      expect.stringContaining(`₵${100 - 20 * supplied}.00`),
+      expect.anything(),
+    ],
+  ]);
+});
+
+async function cashToCount(): Promise<number> {
+  const today = nowIso().slice(0, 10);
+  return (await loadCashDrawer(storeId, today, today, 'UTC')).totalCents;
+}
+
+const cut = (saleId: string, id: string, quantity: number) =>
+  apiClient.patch(`/orders/${saleId}/booking`, {
+    store_id: storeId,
+    items: [{ id, quantity }],
+    customer_confirmed: true,
+  });
+
+test.each([
+  { kept: 3, supplied: 2, tax: 667, excess: '₵40.00' },
+  { kept: 2, supplied: 3, tax: 666, excess: '₵40.00' },
+  { kept: 2, supplied: 2, tax: 666, excess: '₵60.00' },
+  { kept: 4, supplied: 5, tax: 1334, excess: null },
+])(
+  'cut to $kept at another till and packed here with $supplied, an order gives back its difference once',
+  async (row) => {
+    const told = vi.spyOn(alerts, 'showInfo').mockClear();
+    const { kept, supplied, tax, excess } = row;
+    const drawer = await cashToCount();
+    const saleId = await book();
+    await sync();
+    const lineId = await lineOf(saleId);
+    setOnline(false);
+    const cash = await supply(saleId, supplied);
+    await advance(saleId, 'packed');
+    expect(cash).toBe(10000 - supplied * 2000);
+    setOnline(true);
+    await cut(saleId, lineId, kept);
+    const takings = Math.min(kept, supplied) * 2000;
+    await expectEverywhere({ takings, tax, stock: takings / -2000, account: 0 - (10000 - takings - cash) });
+    expect(told.mock.calls.map(([title]) => title)).toEqual([expect.stringContaining('changed at another till')]);
+    expect(told.mock.calls[0]?.[1]).toContain(excess ?? 'compare the goods');
+    expect((await cashToCount()) - drawer).toBe(10000 - cash);
+  },
+);
+
+test.each([3, 5])('an order of which nothing is left is paid back whole, once (cut to %i meanwhile)', async (kept) => {
+  const drawer = await cashToCount();
+  const saleId = await book();
+  await sync();
+  const lineId = await lineOf(saleId);
+  setOnline(false);
+  expect(await supply(saleId, 0)).toBe(10000);
+  expect((await cashToCount()) - drawer).toBe(0);
+  setOnline(true);
+  if (kept < 5) await cut(saleId, lineId, kept);
+  await expectEverywhere({ takings: 0, tax: 0, stock: 0, account: 0 });
+  expect((await cashToCount()) - drawer).toBe(0);
+});
+
+test('an order that a till has begun to pack is cut no more', async () => {
+  const saleId = await book();
+  await supply(saleId, 3);
+  await sync();
+  await expect(cut(saleId, await lineOf(saleId), 3)).rejects.toMatchObject({ code: 'BOOKING_NOT_EDITABLE' });
 });
 
 test.each<[PaymentMethodId, JsonRecord, number, { total_cents: number; payment_method: string } | null]>([

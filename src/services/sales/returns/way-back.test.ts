@@ -359,7 +359,7 @@ test('whoever is paid for an order that another till has cancelled, or hands it 
 });
 
 test('an order that another till changed while it was packed here is billed and taken from stock alike', async () => {
-  const told = vi.spyOn(alerts, 'showInfo').mockImplementation(() => {});
+  const told = vi.spyOn(alerts, 'showInfo').mockImplementation((_title, _message, onOk) => onOk?.());
   const pack = (saleId: string) =>
     writeSaleTransition({ saleId, storeId, actorId: cashierId, stage: 'packed', push: { kind: 'outbox' } });
   const order = () => sell('on_account', 10000, { fulfillmentMode: 'deliver_later' });

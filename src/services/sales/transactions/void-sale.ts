@@ -1,6 +1,7 @@
 import { updateRow } from '#db/rows.ts';
 import { withDbTransaction } from '#db/transaction.ts';
 import type { LocalDb } from '#db/types.ts';
+import { voidedNotes } from '#lib/order-notes.ts';
 import { nowIso } from '#lib/time.ts';
 import { assertCanMutateOffline } from '#services/auth/session/offline-read-only.ts';
 import { giveBackSaleStock } from './sale-stock.ts';
@@ -16,7 +17,7 @@ export function voidTransaction(id: string, reason = 'Customer cancelled', db?: 
       if (!sale) throw new Error('Transaction not found');
       if (sale.payment_status === 'cancelled') throw new Error('Transaction already voided');
 
-      const notes = `${sale.notes ? `${sale.notes} | ` : ''}Voided: ${reason}`;
+      const notes = voidedNotes(sale.notes, reason);
       const changes = { payment_status: 'cancelled', notes, updated_at: nowIso() };
       await updateRow('transactions', id, changes, db);
       await updateRow(

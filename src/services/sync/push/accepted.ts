@@ -4,6 +4,7 @@ import { listOf, SQL_LIST } from '#db/json-sql.ts';
 import { withDbTransaction, withSavepoint } from '#db/transaction.ts';
 import type { LocalDb } from '#db/types.ts';
 import { attempt } from '#lib/attempt.ts';
+import { isShortRefund } from '#lib/short-supply.ts';
 import { nowIso } from '#lib/time.ts';
 import { asRecord } from '#lib/values.ts';
 import { supersedeOvertakenCustomerUploads } from '#services/outbox/compaction.ts';
@@ -72,6 +73,10 @@ export async function recordAccepted(accepted: Answered[], db: LocalDb): Promise
   for (const { row } of ofType(accepted, 'sales')) {
     const { id, metadata } = asRecord(row.payload);
     if (asRecord(metadata).stockCapturedAt) await notePackedOrder(String(id), db);
+  }
+  for (const { row, result } of ofType(accepted, 'transactions')) {
+    const sent = asRecord(asRecord(row.payload).transaction);
+    if (isShortRefund(sent)) await notePackedOrder(String(sent.payment_ref), db, Boolean(result.server_row));
   }
 
   const adopt = (what: string, work: (db: LocalDb) => Promise<unknown>) =>

@@ -1,0 +1,99 @@
+// One till may change a paid order, which settles the difference on the customer's account, while another packs it
+// short as it stood before, and hands back money for some of the same goods.
+import { seededUuid } from '#lib/ids.ts';
+import { NOTHING_SUPPLIED, REFUNDED_TWICE_NOTE, voidedNotes } from '#lib/order-notes.ts';
+import { shortRefundIdForSale } from '#lib/short-supply.ts';
+import { asRecord, clamp } from '#lib/values.ts';
+import type { Cloud } from '../core/cloud.ts';
+import { omit } from '../core/input.ts';
+import { save } from '../core/rows.ts';
+import type { Patch, Row } from '../core/tables.ts';
+import { saveLedgerRow } from '../customers/ledger.ts';
+import { saveLines } from './lines.ts';
+import { PROVIDER_METHODS } from './returns.ts';
+import { isCalledOff, refreshSale, type Sale } from './sale-state.ts';
+import { hasShortPickDecision } from './short-pick.ts';
+import { recountPurchases } from './transactions.ts';
+
+export const isBookingChanged = (cloud: Cloud, saleId: string | null): boolean =>
+  Boolean(asRecord(cloud.db.get('transactions', saleId)?.metadata).bookingChangedAt);
+
+function missingLines(cloud: Cloud, { id: saleId }: Sale) {
+  const lines = cloud.db.where('sale_items', { sale_id: saleId, deleted_at: null });
+  return lines.flatMap((line) => {
+    const missing = line.unavailable_selected_quantity;
+    const share = missing / (line.selected_quantity ?? line.quantity);
+    if (!missing) return [];
+    return {
+      ...omit(line, ['sale_id', 'version', 'created_at']),
+      id: seededUuid(`tavo:short-refund-line:${line.id}`),
+      quantity: -missing,
+      selected_quantity: -missing,
+      base_quantity: -missing * line.conversion_factor,
+      subtotal_cents: 0 - Math.round(line.subtotal_cents * share),
+      tax_cents: 0 - Math.round(line.tax_cents * share),
+      metadata: { originalItemId: line.id, condition: 'sellable' },
+    };
+  });
+}
+
+/** More of it may turn out later, when the till's other rows arrive. */
+function charge(cloud: Cloud, sale: Sale, cents: number, entry: Patch<'credit_transactions'>): void {
+  if (!sale.customer_id) return;
+  const id = seededUuid(`tavo:refunded-twice:${sale.id}`);
+  saveLedgerRow(cloud, {
+    ...entry,
+    id,
+    customer_id: sale.customer_id,
+    store_id: sale.store_id,
+    amount_cents: cents + (cloud.db.get('credit_transactions', id)?.amount_cents ?? 0),
+    type: 'adjustment',
+  });
+}
+
+/** A provider has still to pay, and pays the right amount. Cash is out of the drawer, so the account bears the rest. */
+function chargeExcess(cloud: Cloud, sale: Sale, refund: Row<'transactions'>, cents: number): void {
+  if (PROVIDER_METHODS.includes(refund.payment_method ?? '')) return;
+  charge(cloud, sale, cents, {
+    transaction_id: refund.id,
+    notes: REFUNDED_TWICE_NOTE,
+    recorded_by: refund.cashier_id,
+    created_at: refund.created_at,
+  });
+}
+
+/** Of an order of which nothing was left the till pays back everything. What the change had credited is too much. */
+function takeCreditBack(cloud: Cloud, sale: Sale): void {
+  const leftCents = cloud.db.number(
+    `SELECT sum(amount_cents) FROM credit_transactions WHERE transaction_id = ? AND deleted_at IS NULL
+       AND type NOT IN ('payment', 'mobile_money', 'cheque')`,
+    sale.id,
+  );
+  if (leftCents >= 0) return;
+  charge(cloud, sale, -leftCents, { transaction_id: sale.id, notes: voidedNotes(null, NOTHING_SUPPLIED) });
+}
+
+/** Makes the refund what its till would have booked, had it known of the change. The decision may come after it. */
+export function correctShortRefund(cloud: Cloud, saleId: string | null): void {
+  const sale = cloud.db.get('sales', saleId);
+  if (!sale || !isBookingChanged(cloud, sale.id) || !hasShortPickDecision(cloud, sale.id)) return;
+  if (sale.lifecycle_status === 'cancelled' && sale.short_supply_goods_cents === sale.total_cents)
+    takeCreditBack(cloud, sale);
+  const refund = cloud.db.get('transactions', shortRefundIdForSale(sale.id));
+  if (!refund || refund.payment_status === 'cancelled' || isCalledOff(sale)) return;
+  const credited = cloud.db.get('credit_transactions', seededUuid(`tavo:cod-short-supply:${sale.id}`));
+  const booked = -refund.total_cents;
+  const due = clamp(sale.short_supply_goods_cents + (credited?.amount_cents ?? 0), 0, booked);
+  if (due === booked) return;
+
+  const tax_cents = 0 - Math.round((sale.tax_cents * due) / sale.total_cents);
+  const amounts = { subtotal_cents: -due - tax_cents, tax_cents, total_cents: 0 - due, total_amount_cents: 0 - due };
+  // One over nothing is none.
+  const status = due === 0 ? 'cancelled' : 'completed';
+  const changes = due === 0 ? { payment_status: status } : amounts;
+  saveLines(cloud, save(cloud, 'transactions', { id: refund.id, ...changes }), missingLines(cloud, sale), false);
+  save(cloud, 'sale_returns', { id: refund.id, status, total_refund_cents: due });
+  chargeExcess(cloud, sale, refund, booked - due);
+  refreshSale(cloud, sale.id);
+  recountPurchases(cloud, sale.customer_id);
+}
