@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import type { SqlParams } from '../types.ts';
-import { packRows, unpackRows } from './packed-rows.ts';
+import { packRecords, packRows, unpackRecords, unpackRows } from './packed-rows.ts';
 
 test.each<[string, SqlParams[], number]>([
   ['none', [], 0],
@@ -18,4 +18,18 @@ test.each<[string, SqlParams[], number]>([
   const packed = packRows(rows);
   expect(packed.columns).toHaveLength(differing);
   expect(unpackRows(structuredClone(packed))).toStrictEqual(rows);
+});
+
+test.each([
+  ['none', []],
+  ['one', [{ id: 'a', price: null }]],
+  [
+    'many',
+    [
+      { id: 'a', store: 's', price: 1 },
+      { id: 'b', store: 's', price: null },
+    ],
+  ],
+])('an answer comes out as it went in: %s', (_, records) => {
+  expect(unpackRecords(structuredClone(packRecords(records)))).toStrictEqual(records);
 });

@@ -1,6 +1,7 @@
-// The values of one statement for many rows, on their way to the worker. Most columns of a download hold the same in row
-// after row, and copying each of their values would cost the page more than all the rest of the import.
-import type { SqlParams } from '../types.ts';
+// Many rows on their way to the worker or back. Most columns of a download hold the same in row after row, and copying
+// each of their values would cost the page more than all the rest of the import. An answer's rows would also repeat the
+// names of their columns, which costs more than the values.
+import type { SqlParams, SqlValue } from '../types.ts';
 
 export interface PackedRows {
   first: SqlParams;
@@ -22,5 +23,25 @@ export function unpackRows({ first, columns, count }: PackedRows): SqlParams[] {
     const row = [...first];
     for (const [place, values] of columns) row[place] = values[index];
     return row;
+  });
+}
+
+export interface PackedRecords extends PackedRows {
+  names: string[];
+}
+
+/** All have the same properties, in the same order. */
+export const packRecords = (records: readonly object[]): PackedRecords => ({
+  names: Object.keys(records[0] ?? {}),
+  ...packRows(records.map((record) => Object.values(record))),
+});
+
+export function unpackRecords({ names, first, columns, count }: PackedRecords): Record<string, SqlValue>[] {
+  const common = Object.fromEntries(names.map((name, place) => [name, first[place]]));
+  const differing = columns.map(([place, values]) => [names[place] as string, values] as const);
+  return Array.from({ length: count }, (_, index) => {
+    const record = { ...common };
+    for (const [name, values] of differing) record[name] = values[index];
+    return record;
   });
 }

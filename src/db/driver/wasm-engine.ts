@@ -8,8 +8,17 @@ const STEPS_BETWEEN_CHECKS = 10_000;
 /** Bytes for the texts that are bound to one statement. What does not fit gets memory of its own. */
 const SCRATCH_BYTES = 64 * 1024;
 
+const LONGEST_SHORT_TEXT = 64;
+
 const encoder = new TextEncoder();
 const decoder = new TextDecoder('utf-8', { ignoreBOM: true });
+
+/** Most texts are ids and times, for which calling the decoder takes more than twice as long. */
+function readIfShortAscii(bytes: Uint8Array): string | null {
+  if (bytes.length > LONGEST_SHORT_TEXT) return null;
+  for (const byte of bytes) if (byte >= 0x80) return null;
+  return String.fromCharCode.apply(null, bytes as unknown as number[]);
+}
 
 export interface WasmEngine extends Engine {
   close(): void;
@@ -67,7 +76,8 @@ export function createWasmEngine({ capi, wasm }: Sqlite3Static, file: Database):
     if (type === capi.SQLITE_INTEGER || type === capi.SQLITE_FLOAT) return c.sqlite3_column_double(statement, column);
     const start = c.sqlite3_column_text(statement, column);
     const length = c.sqlite3_column_bytes(statement, column);
-    return decoder.decode(wasm.heap8u().subarray(start, start + length));
+    const bytes = wasm.heap8u().subarray(start, start + length);
+    return readIfShortAscii(bytes) ?? decoder.decode(bytes);
   }
 
   const columnNames = (statement: number): string[] =>

@@ -1,6 +1,6 @@
 import { withTimeoutOr } from '#lib/async.ts';
 import { isWebBrowser } from '#platform/runtime.ts';
-import { packRows } from './packed-rows.ts';
+import { type PackedRecords, packRows, unpackRecords } from './packed-rows.ts';
 import { CLOSE_CAP_MS, type DatabaseDriver, type Request } from './protocol.ts';
 import type { WorkerAnswer, WorkerCall, WorkerCommand, WorkerVisibility } from './worker-messages.ts';
 
@@ -9,6 +9,9 @@ function packed(request: Request): WorkerCommand {
   const { paramSets, ...command } = request;
   return { ...command, rows: packRows(paramSets) };
 }
+
+const unpacked = (request: Request, result: unknown) =>
+  request.op === 'all' ? unpackRecords(result as PackedRecords) : result;
 
 function startWorker(onLost?: () => void) {
   const worker = new Worker(new URL('./worker.ts', import.meta.url), { type: 'module', name: 'database' });
@@ -68,7 +71,7 @@ export const workerDriver: DatabaseDriver = {
     const worker = startWorker(onLost);
     try {
       await worker.send({ op: 'open' });
-      return { send: (request) => worker.send(packed(request)), close: worker.close };
+      return { send: async (request) => unpacked(request, await worker.send(packed(request))), close: worker.close };
     } catch (error) {
       await worker.close();
       throw error;

@@ -3,7 +3,7 @@ import type { SAHPoolUtil } from '@sqlite.org/sqlite-wasm';
 import { cacheSizeSql } from './cache-size.ts';
 import { type Engine, execute } from './execute.ts';
 import { lockFile, onFileWanted, sayStillWorking } from './file-lock.ts';
-import { unpackRows } from './packed-rows.ts';
+import { packRecords, unpackRows } from './packed-rows.ts';
 import { loadSqlite, resumePool, storageRoot } from './pool.ts';
 import { BUSY_TIMEOUT_MS } from './protocol.ts';
 import { createWasmEngine, type WasmEngine } from './wasm-engine.ts';
@@ -93,6 +93,8 @@ async function perform(command: WorkerCommand): Promise<unknown> {
       return owned.pool.wipeFiles();
     case 'runMany':
       return execute(await openEngine(), { ...command, paramSets: unpackRows(command.rows) });
+    case 'all':
+      return packRecords(execute(await openEngine(), command) as object[]);
     default:
       return execute(await openEngine(), command);
   }
