@@ -56,9 +56,11 @@ test('a browser without a printer or a network prints through its own dialog', a
   await page.getByRole('button', { name: 'Done' }).click();
   await goTo(page, `/product/${demoProductId('NP-101')}`);
   await press(page, 'Print price label');
+  await page.getByLabel('Copies of each').fill('3');
   await press(page, 'Print');
   const [labels] = await Promise.all([page.waitForEvent('popup'), press(page, 'Use the print dialog instead')]);
   await sees(labels, 'SKU: NP-101');
+  expect(await labels.getByText('SKU: NP-101').count()).toBe(3);
 });
 
 test('the desktop sets a network printer up at the first receipt, and catches up on what it missed', async () => {

@@ -99,3 +99,24 @@ test('goods are received, moved to the floor, sold and counted, each once, and e
   const titles = (await refs.allInnerTexts()).map((text) => text.split('\n')[0]);
   expect(titles.slice(0, 4)).toEqual(['Physical count', 'Sold', 'Stock moved', 'Stock received']);
 }, 240_000);
+
+test('a code that no product has becomes one, and the delivery goes on with it', async () => {
+  const page = await shop.openAs('abena', '/bayloft/receive');
+  const field = (name: string) => page.getByRole('textbox', { name });
+  await sees(page, 'Scan a product, or type its name.');
+  await scan(page, '6034000099123');
+  await press(page, 'New product');
+  await field('Product name').fill('Ginger biscuits');
+  // Once more, while the name has the focus.
+  await scan(page, '6034000099123');
+  expect(await field('Product name').inputValue()).toBe('Ginger biscuits');
+  expect(await field('Barcode').inputValue()).toBe('6034000099123');
+  await press(page, 'Next: Price');
+  await field('Selling price').fill('12');
+  await press(page, 'Next: Ways to sell');
+  await page.getByRole('radio', { name: 'One size' }).click();
+  await press(page, 'Continue');
+  await press(page, 'Finish');
+  await page.getByRole('option', { name: 'Ginger biscuits' }).click();
+  await page.getByLabel('Receive Ginger biscuits Unit').waitFor();
+});

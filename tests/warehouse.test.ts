@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { DEMO_BUSINESS, demoProductId } from '#tests/cloud.ts';
+import { DEMO_BUSINESS, DEMO_OUTLETS, demoProductId, demoUnitId } from '#tests/cloud.ts';
 import { goTo, press, scan, sees } from '#tests/steps.ts';
 import { useShop } from '#tests/till.ts';
 
@@ -56,4 +56,19 @@ test('a delivery typed by keyboard arrives once after a lost answer, and goes on
   await press(page, 'Receive transfer');
   await sees(page, 'Transfer received');
   expect(await stored()).toBe(3600 - 40);
+
+  // The other outlet ships while the storekeeper here waits for the lorry.
+  const tafo = await shop.cloud.signIn('kwabena', 'tafo');
+  const [floor] = await shop.cloud.rows('inventory_locations', { store_id: DEMO_OUTLETS.adum.id, code: 'floor' });
+  const { id } = await tafo.succeed('POST', '/transfers', {
+    source_store_id: tafo.storeId,
+    destination_store_id: DEMO_OUTLETS.adum.id,
+    source_location_id: DEMO_BUSINESS.warehouseId,
+    destination_location_id: floor?.id,
+    items: [{ product_id: noodles, uom_id: demoUnitId('Carton'), quantity: 1 }],
+  });
+  await page.getByRole('button', { name: /TR-0004/ }).click();
+  await sees(page, /^It is shipped at/);
+  await tafo.succeed('POST', `/transfers/${id}/ship`, {});
+  await press(page, 'Receive transfer');
 });

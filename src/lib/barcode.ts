@@ -4,6 +4,9 @@ export function barcodeSpellings(code: string): string[] {
   return /^0\d{12}$/.test(code) ? [code, code.slice(1)] : [code];
 }
 
+/** This many digits are a barcode, not a name, a price or a count. */
+export const looksLikeBarcode = (text: string): boolean => /^\d{8,}$/.test(text);
+
 /** By its whole barcode or SKU, as a scanner types it. */
 export function findByCode<Item extends { barcode: string | null; sku: string | null }>(
   items: readonly Item[],

@@ -32,9 +32,9 @@ const products = [soap, rice];
 const line = (productId: string, qtyByUom: QtyByUom) => ({ ...emptyReceiveLine(productId), productId, qtyByUom });
 
 test.each<[BayloftProduct, number, string]>([
-  [soap, 27, '2+ Boxs'],
+  [soap, 27, '2+ Boxes'],
   [soap, 12, '1 Box'],
-  [soap, -13, '-1+ Boxs'],
+  [soap, -13, '-1+ Boxes'],
   [soap, 0.5, '0'],
   [rice, 25.5, '25.5 kgs'],
   [rice, -0.4, '-0.4 kgs'],

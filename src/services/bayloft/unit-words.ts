@@ -1,14 +1,12 @@
 // Stock in a storekeeper's words: "2+ Crates". The till has its own, shorter ones in inventory/packaging.ts.
-import { roundQuantity } from '#lib/quantity.ts';
+import { roundQuantity, unitNameFor } from '#lib/quantity.ts';
 import { type BayloftProduct, baseUom, productAllowsPartQuantities, productUoms } from './model.ts';
 
 /** "Crate 12" is a Crate. */
 export const unitFamilyName = (label: string): string => label.replace(/[\s\d]+$/, '').trim() || label;
 
-export function pluralizeFamily(name: string, count: number, force = false): string {
-  const base = name.trim() || 'Unit';
-  return (force || count !== 1) && !/s$/i.test(base) ? `${base}s` : base;
-}
+export const pluralizeFamily = (name: string, count: number, force = false): string =>
+  unitNameFor(force ? 2 : count, name.trim() || 'Unit');
 
 export const baseUnitFamily = (product: BayloftProduct): string => unitFamilyName(baseUom(product).label);
 

@@ -23,11 +23,15 @@ export interface LabelPrintResult {
   needsPrinterSetup?: boolean;
 }
 
-/** One of each: the copies are chosen in the dialog. */
-export async function printLabelsByDialog(labels: readonly PriceLabel[]): Promise<LabelPrintResult> {
+/** Without `copies` one of each: then they are chosen in the dialog. */
+export async function printLabelsByDialog(
+  labels: readonly PriceLabel[],
+  { copies = 1 }: LabelPrintOptions = {},
+): Promise<LabelPrintResult> {
   const mode = 'browser';
   if (typeof window === 'undefined') return { success: false, mode, error: 'Browser print is only available on web' };
-  const page = labelFormatter.formatPriceLabelsHtml(labels.map((label) => labelFormatter.formatPriceLabel(label)));
+  const printed = labels.flatMap((label) => Array(copies).fill(labelFormatter.formatPriceLabel(label)));
+  const page = labelFormatter.formatPriceLabelsHtml(printed);
   const opened = await printLabelViaWindow(page, labels.length === 1 ? 'Price label' : 'Price labels');
   if (!opened) return { success: false, mode, error: 'Please allow popups to print price labels' };
   return { success: true, mode, printedCount: labels.length };

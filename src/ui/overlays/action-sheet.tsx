@@ -23,7 +23,8 @@ function ActionSheet({ title, message, buttons }: ActionSheetRequest) {
         <Pressable
           // biome-ignore lint/suspicious/noArrayIndexKey: two answers may read the same, and their order is fixed
           key={position}
-          className={cx(styles.alertAnswer, LOOKS[button.style ?? 'default'])}
+          // An answer is quiet beside another one only.
+          className={cx(styles.alertAnswer, buttons.length > 1 && LOOKS[button.style ?? 'default'])}
           onPress={() => answerActionSheet(button)}
         >
           {button.text}

@@ -2,7 +2,7 @@ import { type KeyboardEvent, type Ref, useId, useMemo, useState } from 'react';
 import { ProductThumb } from '#features/shared/product-cells.tsx';
 import type { BayloftProduct } from '#services/bayloft/model.ts';
 import { searchProducts } from '#services/bayloft/product-search.ts';
-import { Icon, KeyHint, Pressable } from '#ui/index.ts';
+import { Button, Icon, KeyHint, Pressable } from '#ui/index.ts';
 import styles from './line-sheet.module.css';
 
 const MOST_SHOWN = 6;
@@ -14,11 +14,13 @@ interface AddLineFieldProps {
   onQuery(query: string): void;
   /** Without a product: an empty line. */
   onAdd(product?: BayloftProduct): void;
+  /** Offered where nothing is found. */
+  onNewProduct: (() => void) | false;
   disabled?: boolean;
 }
 
 /** Takes a scan or a few letters; the arrows choose among what it finds, and Enter adds it. */
-export function AddLineField({ ref, products, query, onQuery, onAdd, disabled }: AddLineFieldProps) {
+export function AddLineField({ ref, products, query, onQuery, onAdd, onNewProduct, disabled }: AddLineFieldProps) {
   const listId = useId();
   const [moved, setMoved] = useState({ query, by: 0 });
   const found = useMemo(() => searchProducts(products, query).slice(0, MOST_SHOWN), [products, query]);
@@ -77,9 +79,10 @@ export function AddLineField({ ref, products, query, onQuery, onAdd, disabled }:
         ))}
       </div>
       {query.trim() && found.length === 0 && (
-        <p role="alert" className={styles.unknown}>
-          No product matches “{query.trim()}”.
-        </p>
+        <div className={styles.unknown}>
+          <p role="alert">No product matches “{query.trim()}”.</p>
+          {onNewProduct && <Button size="sm" variant="secondary" title="New product" onPress={onNewProduct} />}
+        </div>
       )}
     </div>
   );

@@ -3,9 +3,10 @@
 import { type ReactNode, useEffect, useRef, useState } from 'react';
 import { flushSync } from 'react-dom';
 import { ProductThumb } from '#features/shared/product-cells.tsx';
+import { router } from '#features/shell/navigation.tsx';
 import { shouldIgnoreScanTarget } from '#features/till/shortcuts/barcode-scanner.ts';
 import { useUSBBarcodeScanner } from '#features/till/shortcuts/use-barcode-scanner.ts';
-import { findByCode } from '#lib/barcode.ts';
+import { findByCode, looksLikeBarcode } from '#lib/barcode.ts';
 import { recordMeaningfulActivity } from '#services/auth/session/activity.ts';
 import { type BayloftProduct, byId } from '#services/bayloft/model.ts';
 import { Banner, type BannerProps, hasOpenLayer, IconButton, type Option, SearchableSelect } from '#ui/index.ts';
@@ -30,7 +31,7 @@ interface LineSheetProps {
 }
 
 export function LineSheet({ header, heading, columns, onAdd, busy, closed, children }: LineSheetProps) {
-  const { products } = useBayloft();
+  const { products, can } = useBayloft();
   const sheet = useRef<HTMLFieldSetElement>(null);
   const search = useRef<HTMLInputElement>(null);
   const [query, setQuery] = useState('');
@@ -54,6 +55,11 @@ export function LineSheet({ header, heading, columns, onAdd, busy, closed, child
     search.current?.focus();
     search.current?.select();
   }
+  /** The paper is kept, and the new product is found in this field afterwards. */
+  function makeProduct(): void {
+    const barcode = query.trim();
+    router.push({ pathname: '/product/create', params: looksLikeBarcode(barcode) ? { barcode } : {} });
+  }
   // A waybill has a barcode too, and keeps it.
   const isMisplaced = (code: string) => findByCode(products, code) !== undefined;
   useUSBBarcodeScanner({ onScan, isMisplaced, enabled: !busy && !closed });
@@ -71,7 +77,15 @@ export function LineSheet({ header, heading, columns, onAdd, busy, closed, child
   return (
     <fieldset ref={sheet} className={styles.sheet} disabled={busy}>
       <div className={styles.header}>{header}</div>
-      <AddLineField ref={search} products={products} query={query} onQuery={setQuery} onAdd={add} disabled={closed} />
+      <AddLineField
+        ref={search}
+        products={products}
+        query={query}
+        onQuery={setQuery}
+        onAdd={add}
+        onNewProduct={can('products', 'create') && makeProduct}
+        disabled={closed}
+      />
       <h2 className="sr">{heading}</h2>
       {children.length === 0 ? (
         <p className={styles.nothing}>Scan a product, or type its name.</p>

@@ -1,6 +1,8 @@
 import { useCallback, useRef, useState } from 'react';
 import { usePermission } from '#features/auth/use-permission.ts';
 import { useRouteParams, useSafeBackHandler } from '#features/shell/navigation.tsx';
+import { useUSBBarcodeScanner } from '#features/till/shortcuts/use-barcode-scanner.ts';
+import { looksLikeBarcode } from '#lib/barcode.ts';
 import { acknowledge } from '#platform/alerts.ts';
 import { CATALOG_MASTER_WRITE_CHECKS, shouldOfferCatalogWriteCta } from '#services/auth/permissions/roles.ts';
 import { categoryOnboardingService } from '#services/catalog/category-onboarding.ts';
@@ -44,10 +46,20 @@ export function useCreateProduct() {
     merchantId: params.merchantId || (store?.merchant_id ?? null),
   };
   const [step, setStep] = useState<WizardStep>('about');
-  const [form, setForm] = useState({ ...EMPTY_PRODUCT_FORM, catalogId: params.catalogId ?? '' });
+  const [form, setForm] = useState({
+    ...EMPTY_PRODUCT_FORM,
+    catalogId: params.catalogId ?? '',
+    barcode: params.barcode ?? '',
+  });
   const set: SetProductForm = useCallback((changes) => setForm((now) => ({ ...now, ...changes })), []);
   const [progress] = useState(newSaveProgress);
   const editor = useRef<UnitsEditorHandle>(null);
+  // The page opens on the name, where a scan would become the product's name and go on to its price.
+  useUSBBarcodeScanner({
+    enabled: step === 'about' || step === 'pricing',
+    isMisplaced: looksLikeBarcode,
+    onScan: (barcode) => set({ barcode, barcodeConflictName: null }),
+  });
   const isFinished = useRef(false);
 
   const origin =

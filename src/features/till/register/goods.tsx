@@ -3,6 +3,7 @@ import { OpenVisitBanner } from '#features/field/oversight/open-visit-banner.tsx
 import { PrinterAttentionBanner } from '#features/printing/status/attention-banner.tsx';
 import { PrinterStatusIndicator } from '#features/printing/status/status-indicator.tsx';
 import { DrawerButton } from '#features/shell/chrome/drawer-context.tsx';
+import { looksLikeBarcode } from '#lib/barcode.ts';
 import { MINUTE_MS, nowMs } from '#lib/time.ts';
 import { clamp } from '#lib/values.ts';
 import { FIELD_STOCK_EMPTY_CATALOG_TITLE, FIELD_STOCK_EMPTY_MESSAGE } from '#services/till/checkout/field-sell-gate.ts';
@@ -28,9 +29,6 @@ import { useScanToCart } from './use-scan-to-cart.ts';
 const GRID = { minColumnWidth: 160, maxColumns: 5, gap: 12, rowHeight: 180 };
 
 const NOTHING_POINTED_AT = -1;
-
-/** This many digits are a barcode, not a search for a name. */
-const LOOKS_SCANNED = /^\d{8,}$/;
 
 /** Keyed by position, so that a new search reuses the mounted cards instead of building fifty new ones. */
 const placeInGrid = (_product: RegisterProduct, index: number) => index;
@@ -149,7 +147,7 @@ export function Goods() {
     const byCode = query && pointer === 0 ? findByCode(products ?? [], query) : undefined;
     const product = byCode ?? shown?.[pointer];
     // A code that is only a substring of a product's code must not add that product.
-    if (LOOKS_SCANNED.test(query) && !byCode) void scan(query);
+    if (looksLikeBarcode(query) && !byCode) void scan(query);
     else if (product)
       (chooseUnit && hasSeveralUnits(product) ? actions.chooseUnit : byCode ? addOne : actions.add)(product);
     else if (query) return;

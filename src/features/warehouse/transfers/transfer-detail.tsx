@@ -27,6 +27,7 @@ import {
 import { RecordHeading } from '../records-page.tsx';
 import { ShipmentItems } from '../shipment-items.tsx';
 import { shipmentTone, transferStatusLabel } from '../wording.ts';
+import { useFollowedTransfers } from './followed-transfers.ts';
 
 const SHIP = {
   title: 'Ship transfer',
@@ -47,6 +48,7 @@ const NEXT_STEP: Record<string, typeof SHIP | typeof RECEIVE> = { draft: SHIP, p
 
 export function TransferDetailScreen() {
   const { id } = useRouteParams();
+  useFollowedTransfers();
   return id ? <TransferDetailBody key={id} transferId={id} /> : null;
 }
 

@@ -11,6 +11,7 @@ import type { Transfer } from '#services/warehouse/transfers.ts';
 import { Button, Obstacle, SlimMetricsRibbon, useMasterDetailSplit } from '#ui/index.ts';
 import { RecordsPage } from '../records-page.tsx';
 import { countLine, shipmentTone, transferStatusLabel } from '../wording.ts';
+import { refreshTransfers, useFollowedTransfers } from './followed-transfers.ts';
 import { TransferDetailBody } from './transfer-detail.tsx';
 
 /** Within one outlet its name would stand on both sides, also of what goes to a van. */
@@ -30,6 +31,7 @@ export function WarehouseTransfersScreen() {
   const split = useMasterDetailSplit();
   const [search, setSearch] = useState('');
   const [selectedId, select] = useState<string>();
+  useFollowedTransfers();
   if (selectedId && !split) select(undefined);
 
   const rows =
@@ -53,7 +55,7 @@ export function WarehouseTransfersScreen() {
           />
         )
       }
-      of={transfers}
+      of={{ ...transfers, reload: refreshTransfers }}
       search={{ value: search, onChange: setSearch, placeholder: 'Search transfers...' }}
       summary={
         transfers.data && (
