@@ -37,9 +37,10 @@ export async function receiptOf(sale: PrintableSale): Promise<{ receipt: Receipt
     getRow('stores', sale.store_id),
     getRow('store_settings', sale.store_id),
   ]);
+  const printed = await withChequeStatus(sale);
   const receipt = {
     store: generateStoreInfo({ name: 'Store', ...store, phone: await resolveReceiptPhone(store) }),
-    transaction: { ...(await withChequeStatus(sale)), status: buildReceiptStatus(sale) },
+    transaction: { ...printed, status: buildReceiptStatus(printed) },
     items: sale.items,
     customer: buildReceiptCustomerInfo(sale),
     // The slip of a cancelled sale must not pass for a proof of purchase.

@@ -4,8 +4,10 @@ import { nonNegativeCents } from '#lib/money.ts';
 import { asRecord, firstText } from '#lib/values.ts';
 import { isDesktopHost } from '#platform/runtime.ts';
 import { getStoreOwner } from '#services/auth/staff/store-owner.ts';
+import { type ChequeDetails, chequeStatus, parseChequeDetails } from '#services/customers/cheque-details.ts';
 import { isDeliverLaterMode } from './delivery-fields.ts';
 import { PART_PAID_MONEY_LABEL, saleBalanceDueCents } from './part-paid.ts';
+import { RETURNED_LABELS } from './records/money-status.ts';
 
 export const WALK_IN_RECEIPT_NAME = 'Walk-in Customer';
 
@@ -99,8 +101,21 @@ export function buildReceiptType(sale: ReceiptSale, isProforma = false): string 
   return given ?? (isOrder ? 'Order Receipt' : 'Sales Receipt');
 }
 
-/** A sale's status is its payment's. On an order that is still to come, "completed" would read as handed over. */
-export function buildReceiptStatus(sale: ReceiptSale & { status: string }): string {
+export function chequeOf(metadata: unknown): ChequeDetails {
+  const { cheque_details, chequeDetails } = asRecord(metadata);
+  return parseChequeDetails(cheque_details ?? chequeDetails) ?? {};
+}
+
+/**
+ * A sale's status is its payment's. A cheque completes the sale, and has a line of its own until it clears. On an
+ * order that is still to come, "completed" would read as handed over.
+ */
+export function buildReceiptStatus(paid: ReceiptSale & { status: string }): string {
+  const isByCheque = paid.payment_method === 'cheque' && chequeStatus(chequeOf(paid.metadata)) !== 'bounced';
+  const isPromised = isByCheque && (paid.status === 'pending' || paid.part_paid);
+  const sale = isPromised ? { ...paid, status: 'completed', part_paid: false } : paid;
+  const returned = RETURNED_LABELS.get(sale.status);
+  if (returned) return returned;
   if (sale.part_paid && sale.status !== 'cancelled') return PART_PAID_MONEY_LABEL;
   const meta = asRecord(sale.metadata);
   const mode = firstText(meta.fulfillmentMode, meta.fulfillment_mode, asRecord(meta.source).fulfillment_mode);

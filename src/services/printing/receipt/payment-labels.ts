@@ -1,7 +1,7 @@
 import { wholeCents } from '#lib/money.ts';
 import { asRecord, firstText, statusWord } from '#lib/values.ts';
-import { type ChequeDetails, chequeStatus, parseChequeDetails } from '#services/customers/cheque-details.ts';
-import type { ReceiptSale } from '#services/sales/receipt-data.ts';
+import { chequeStatus } from '#services/customers/cheque-details.ts';
+import { chequeOf, type ReceiptSale } from '#services/sales/receipt-data.ts';
 
 interface CashChequeSplit {
   cashCents: number;
@@ -17,11 +17,6 @@ const METHOD_LABELS = new Map([
   ['cash', 'Cash'],
   ['', '—'],
 ]);
-
-function chequeOf(metadata: unknown): ChequeDetails {
-  const { cheque_details, chequeDetails } = asRecord(metadata);
-  return parseChequeDetails(cheque_details ?? chequeDetails) ?? {};
-}
 
 export const isChequeSale = (sale: ReceiptSale): boolean => statusWord(sale.payment_method) === 'cheque';
 

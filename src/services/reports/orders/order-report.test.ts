@@ -58,6 +58,13 @@ async function sell(method: string, more: JsonRecord = {}, amount = 10_000): Pro
   return saleId;
 }
 
+async function takeBack(saleId: string, returnQuantity: number): Promise<string> {
+  const id = crypto.randomUUID();
+  const items = [{ itemId: (await loadReturnableSale(storeId, saleId))?.items[0]?.id, returnQuantity }];
+  await returnItems({ id, storeId, saleId, cashierId, items, refundMethod: 'cash', reason: 'Other' });
+  return id;
+}
+
 test.each([
   ['15', 1500],
   [' 12.3 ', 1230],
@@ -207,12 +214,25 @@ test('a part-paid sale reads partial on every receipt, until the rest is collect
   expect(await statuses()).toEqual(['COMPLETED', 'COMPLETED']);
 });
 
+test.each<[string, string, (saleId: string) => Promise<unknown>, string]>([
+  ['with a cheque that has not cleared', 'cheque', sync, 'COMPLETED'],
+  ['that came back in part', 'cash', (saleId) => takeBack(saleId, 2), 'PARTLY RETURNED'],
+  ['that came back', 'cash', (saleId) => takeBack(saleId, 5), 'RETURNED'],
+])('a sale %s has one status on every receipt', async (_, method, happen, status) => {
+  const id = await sell(method, {
+    chequeDetails: { chequeNumber: '0042', bankCode: 'GCB', chequeDate: '2026-03-05', dueDate: '2026-04-05' },
+  });
+  await happen(id);
+  await sync();
+  for (const slip of [await slipAtDesk(id), await slipOf(await loadHistoryReceipt(await ticket(id)))])
+    expect(slip).toMatch(new RegExp(`^Status: +${status}$`, 'm'));
+});
+
 test('a return and a void read as such, on screen, on paper and in the file', async () => {
   await sync();
-  const [sold, voided, returnId] = [await sell('cash'), await sell('cash'), crypto.randomUUID()];
+  const [sold, voided] = [await sell('cash'), await sell('cash')];
   await voidSaleWithAccount(voided);
-  const items = [{ itemId: (await loadReturnableSale(storeId, sold))?.items[0]?.id, returnQuantity: 2 }];
-  await returnItems({ id: returnId, storeId, saleId: sold, cashierId, items, refundMethod: 'cash', reason: 'Other' });
+  const returnId = await takeBack(sold, 2);
   const rows = [await ticket(sold), await ticket(returnId), await ticket(voided)] as const;
 
   expect(ticketsValueCents(rows)).toBe(6000);

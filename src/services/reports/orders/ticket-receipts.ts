@@ -10,6 +10,7 @@ import { hasPrinter } from '#services/printing/triggers.ts';
 import { goodsTotalCents } from '#services/sales/fulfilment/delivery-fee.ts';
 import { inBothStyles } from '#services/sales/fulfilment/order-rows.ts';
 import { isPartPaidMoneyLabel } from '#services/sales/part-paid.ts';
+import { RETURNED_LABELS } from '#services/sales/records/money-status.ts';
 import { loadReturnableSale } from '#services/sales/returns/returned-so-far.ts';
 import { isCancelledTicket, isReturnTicket, type OrderTicket } from './tickets.ts';
 
@@ -19,6 +20,7 @@ const discountOf = (row: OrderTicket): number =>
 function receiptSaleOf(row: OrderTicket, returned: ReadonlyMap<string, number> = new Map()) {
   const { customerId, customerName, institutionName, departmentName } = row;
   const paid = row.buyerPaid ? 'completed' : 'pending';
+  const isReturned = RETURNED_LABELS.has(row.paymentStatus);
   return {
     id: row.id,
     store_id: row.storeId,
@@ -28,7 +30,7 @@ function receiptSaleOf(row: OrderTicket, returned: ReadonlyMap<string, number> =
     total_amount_cents: row.totalCents,
     tax_cents: row.taxCents,
     payment_method: row.paymentMethod ?? 'cash',
-    status: isCancelledTicket(row) ? 'cancelled' : paid,
+    status: isCancelledTicket(row) ? 'cancelled' : isReturned ? row.paymentStatus : paid,
     part_paid: isPartPaidMoneyLabel(row.moneyStatusLabel),
     fulfillment_status: row.fulfillmentStatus,
     items: row.items.map((item) => ({

@@ -73,11 +73,12 @@ interface MoneyStatusInput extends SaleMoney {
   storeFundsState: StoreFundsState;
 }
 
-const STATUS_LABELS = new Map([
-  ['failed', 'Payment failed'],
+export const RETURNED_LABELS = new Map([
   ['refunded', 'Returned'],
   ['partially_refunded', 'Partly returned'],
 ]);
+
+const STATUS_LABELS = new Map([...RETURNED_LABELS, ['failed', 'Payment failed']]);
 
 const FUNDS_LABELS: Partial<Record<StoreFundsState, string>> = {
   held_in_escrow: 'In escrow',
