@@ -1,5 +1,7 @@
 // Questions and notices that any room may raise. The kit's `ActionSheetProvider` draws them.
 
+import { createSignal } from '#lib/signal.ts';
+
 export interface ActionSheetButton {
   text: string;
   style?: 'default' | 'cancel' | 'destructive';
@@ -64,16 +66,31 @@ interface ConfirmOptions {
   destructive?: boolean;
 }
 
+let questions = 0;
+const questionSignal = createSignal('[ActionSheet]');
+
+function countQuestion(change: 1 | -1): void {
+  questions += change;
+  questionSignal.emit();
+}
+
+/** Whoever asks is waiting for the user, and not at work. */
+export const isAsking = (): boolean => questions > 0;
+
+export const onAsking = questionSignal.subscribe;
+
 /** False too when the question is dismissed, replaced by another, or cannot be shown. */
 export function confirm(title: string, message = '', options: ConfirmOptions = {}): Promise<boolean> {
   const { confirmText = 'Confirm', cancelText = 'Cancel', destructive } = options;
-  return new Promise((resolve) => {
+  countQuestion(1);
+  const answer = new Promise<boolean>((resolve) => {
     const buttons: ActionSheetButton[] = [
       { text: cancelText, style: 'cancel', onPress: () => resolve(false) },
       { text: confirmText, style: destructive ? 'destructive' : 'default', onPress: () => resolve(true) },
     ];
     present({ title, message, buttons }, () => resolve(false));
   });
+  return answer.finally(() => countQuestion(-1));
 }
 
 /** Ends when the notice is gone, whichever way: for a next step that must not depend on a press of "OK". */

@@ -1,5 +1,6 @@
 // What is wrong with a form, in the user's words; undefined when it may be sent.
 
+import { isEmail } from '#lib/email.ts';
 import { normalizePhoneDigits } from '#lib/phone.ts';
 import { isSixDigits } from '#services/auth/passcodes/stored-passcode.ts';
 
@@ -49,5 +50,5 @@ export const checkProfile = ({ username, email }: { username: string; email: str
   firstFailure(
     [username.trim(), 'Username is required'],
     [username.trim().length >= 3, 'Username must be at least 3 characters'],
-    [!email.trim() || /^[^\s@]+@[^\s@]+\.[^\s@]+$/.test(email.trim()), 'Please enter a valid email address'],
+    [!email.trim() || isEmail(email), 'Please enter a valid email address'],
   );

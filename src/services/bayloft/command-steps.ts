@@ -92,7 +92,7 @@ export function resolveLineUnit(snapshot: BayloftSnapshot, line: InputLine) {
   const quantity = wholeQty(line.qty);
   // A product without units is given one for the screens, which the cloud would not know.
   const item = { product_id: product.id, uom_id: unit.id === 'unit' ? null : unit.id };
-  return { item, quantity, baseQty: quantity * unit.factor };
+  return { item, unit, quantity, baseQty: quantity * unit.factor };
 }
 
 const FLOOR_QTY_SQL = `

@@ -8,11 +8,13 @@ import { getSuppliers } from '../warehouse/suppliers.ts';
 import { dispatchLiveCommand } from './live-service.ts';
 import type { BayloftLiveCommand, BayloftLiveContext, CountDraft } from './live-types.ts';
 import { lowStockRowsForPlace } from './low-stock.ts';
-import { byId, qtyAt } from './model.ts';
+import { byId, qtyAt, roundMoney } from './model.ts';
+import { primaryReceiveUom } from './pack-quantities.ts';
+import { receiveLineUnitCostGhs } from './receive-lines.ts';
 import { ALREADY_RECEIVED_REASON } from './save-receive.ts';
 import { loadFirstLook, loadSnapshot } from './snapshot.ts';
 
-const { cloud, storeId, sync, setOnline, newDevice } = useSyncedDevice();
+const { db, cloud, storeId, sync, setOnline, newDevice } = useSyncedDevice();
 const { warehouseId } = DEMO_BUSINESS;
 const [noodles, milk, carton] = [demoProductId('NP-137'), demoProductId('NP-125'), demoUnitId('Carton')];
 const owner: BayloftLiveContext = {
@@ -89,6 +91,17 @@ test('a receive that stopped half-way goes on from there, and changed lines are 
   expect(await receive(3)).toMatchObject({ ok: false, reason: ALREADY_RECEIVED_REASON });
   expect(await receive(2)).toMatchObject({ ok: true });
   expect([await stock(noodles, floor), await stock(noodles, warehouseId)]).toEqual([1280, 3280]);
+});
+
+test("a carton's automatic cost is shown on its delivery, and stays automatic", async () => {
+  await db.run('UPDATE product_uom_stacks SET buy_cost_cents = NULL WHERE product_id = ?', [noodles]);
+  const product = byId((await loadSnapshot(owner)).products, noodles);
+  const unitCostGhs = receiveLineUnitCostGhs(product);
+  expect(unitCostGhs).toBe(roundMoney(product!.unitCostGhs * primaryReceiveUom(product!).factor));
+  const [line] = await delivery(1, warehouseId);
+  await run({ kind: 'receive', input: { lines: [{ ...line!, unitCostGhs }], progress: new Map() } });
+  const bought = await cloud.rows('shipment_lines', { product_id: noodles });
+  expect(bought.at(-1)).toMatchObject({ uom_id: carton, quantity: 1, cost_per_unit: null });
 });
 
 test('a receive that is answered without success is a failure', async () => {

@@ -20,6 +20,8 @@ export interface BayloftUnit {
   factor: number;
   isFractional?: boolean;
   buyCostGhs?: number | null;
+  /** Reckoned from the base unit's, which it follows. */
+  costIsAuto?: boolean;
 }
 
 export interface BayloftProduct {

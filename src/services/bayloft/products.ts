@@ -8,8 +8,9 @@ import {
   type InventoryProduct,
   selectInventoryProducts,
 } from '../catalog/stock/inventory-list.ts';
+import { autoPackAmount } from '../catalog/units/unit-economics.ts';
 import { FLOOR_QTY_PLAN } from '../inventory/qty-plan.ts';
-import { type BayloftProduct, type BayloftUnit, byId } from './model.ts';
+import { type BayloftProduct, type BayloftUnit, byId, roundMoney } from './model.ts';
 
 /** One statement for a large catalog would hold up every sale behind it. */
 const PAGE_SIZE = 2000;
@@ -65,19 +66,26 @@ async function loadProductUnitsForStore(productIds: string[]): Promise<Map<strin
   return byProduct;
 }
 
+function withAutoCost(unit: BayloftUnit, baseCostGhs: number): BayloftUnit {
+  const cost = unit.buyCostGhs ? null : autoPackAmount(baseCostGhs, unit.factor);
+  return cost === null ? unit : { ...unit, buyCostGhs: roundMoney(cost), costIsAuto: true };
+}
+
 async function withUnits(items: InventoryProduct[]): Promise<ListedProduct[]> {
   const units = await loadProductUnitsForStore(items.map(({ id }) => id));
   return items.map((row) => {
     const [first = { id: row.base_uom_id || 'unit', label: 'Unit', factor: 1 }, ...others] = units.get(row.id) ?? [];
+    const unitCostGhs = (row.cost_cents ?? 0) / 100;
+    const baseCostGhs = first.buyCostGhs ?? unitCostGhs;
     const product: BayloftProduct = {
       id: row.id,
       name: row.name,
       sku: row.sku ?? '',
       barcode: row.barcode ?? '',
-      unitCostGhs: (row.cost_cents ?? 0) / 100,
+      unitCostGhs,
       unitPriceGhs: (row.price_cents ?? 0) / 100,
       reorderFloor: row.low_stock_threshold ?? 10,
-      uoms: [first, ...others],
+      uoms: [first, ...others.map((unit) => withAutoCost(unit, baseCostGhs))],
       imageUrl: row.image_url,
       imageThumbnailUrl: row.image_thumbnail_url,
       imagePath: pendingLocalImagePath(row.image_path),

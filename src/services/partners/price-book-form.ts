@@ -1,4 +1,4 @@
-import { isCalendarDay } from '#lib/calendar/index.ts';
+import { formatBusinessMinute, isCalendarDay } from '#lib/calendar/index.ts';
 import type { PriceBook, PriceBookInput } from './price-books-api.ts';
 
 interface PriceBookForm {
@@ -38,7 +38,8 @@ export function validatePriceBookForm(form: PriceBookForm): PriceBookFormErrors 
   return errors;
 }
 
-export function formatPriceBookValidity({ valid_from, valid_to }: Pick<PriceBook, 'valid_from' | 'valid_to'>): string {
-  if (valid_from) return valid_to ? `${valid_from} → ${valid_to}` : `From ${valid_from}`;
-  return valid_to ? `Until ${valid_to}` : 'Open-ended';
+export function formatPriceBookValidity(book: Pick<PriceBook, 'valid_from' | 'valid_to'>): string {
+  const [from, to] = [book.valid_from, book.valid_to].map((day) => day && formatBusinessMinute(day));
+  if (from) return to ? `${from} → ${to}` : `From ${from}`;
+  return to ? `Until ${to}` : 'Open-ended';
 }

@@ -1,7 +1,9 @@
 import { useEffect, useEffectEvent, useState } from 'react';
 import { refreshQueries, useCloudQuery } from '#features/shared/use-cloud-query.ts';
 import { useRouteParams, useSafeBackHandler } from '#features/shell/navigation.tsx';
+import { isEmail } from '#lib/email.ts';
 import { newSyncUuid } from '#lib/ids.ts';
+import { normalizePhoneDigits } from '#lib/phone.ts';
 import { useNetworkStatus } from '#platform/use-network-status.ts';
 import { type MerchantSupplier, updateMerchantSupplier } from '#services/cloud/business/outlet-assets.ts';
 import { safeOutletWizardReturn } from '#services/merchant/outlet-wizard/steps.ts';
@@ -13,6 +15,7 @@ import {
   Button,
   confirmLeave,
   EmptyState,
+  FormError,
   FormGroup,
   FormScreenLayout,
   FormWide,
@@ -66,6 +69,14 @@ function SupplierForm(props: { merchantId: string | null; supplier?: MerchantSup
     failure: 'Could not save this supplier.',
     async onSubmit({ is_active, ...texts }) {
       if (saved || !texts.name.trim()) return;
+      const isNew = (field: (typeof TEXTS)[number]) => texts[field].trim() && texts[field] !== loaded[field];
+      const errors = {
+        ...(isNew('contact_phone') &&
+          normalizePhoneDigits(texts.contact_phone).length < 3 && { contact_phone: 'Enter a phone number' }),
+        ...(isNew('contact_email') &&
+          !isEmail(texts.contact_email) && { contact_email: 'Enter a valid email address' }),
+      };
+      if (Object.keys(errors).length > 0) throw new FormError(errors);
       if (!merchantId) throw new Error('No organisation context. Open Control Centre, then add a supplier.');
       if (supplier) {
         // Only what was changed: a colleague may have mended another field meanwhile.

@@ -7,35 +7,56 @@ export const BULK_IMPORT_FIELDS = [
     field: 'name',
     label: 'Product name',
     required: true,
-    aliases: 'name productname product item itemname title description itemdescription productdescription goods',
+    aliases:
+      'name productname product products item itemname items title description itemdescription productdescription goods nameofproduct nameofitem productdetails particulars',
   },
   {
     field: 'price',
     label: 'Selling price',
     required: false,
-    aliases: 'price sellingprice sellprice saleprice salesprice unitprice retailprice retail selling sp',
+    aliases:
+      'price sellingprice sellprice saleprice salesprice unitprice retailprice retail selling sp priceperunit unitsellingprice sellingunitprice unitsaleprice listprice rrp',
   },
   {
     field: 'cost',
     label: 'Cost price',
     required: false,
-    aliases: 'cost costprice unitcost buyprice buyingprice purchaseprice purchasecost cp',
+    aliases:
+      'cost costprice unitcost buyprice buyingprice purchaseprice purchasecost cp costperunit unitcostprice purchaseunitprice averagecost supplierprice',
   },
-  { field: 'sku', label: 'SKU', required: false, aliases: 'sku code itemcode productcode stockcode ref reference' },
-  { field: 'barcode', label: 'Barcode', required: false, aliases: 'barcode ean ean13 upc gtin' },
+  {
+    field: 'sku',
+    label: 'SKU',
+    required: false,
+    aliases:
+      'sku code itemcode productcode stockcode ref reference skucode skuno itemno itemnumber productno productnumber productid itemid partno partnumber',
+  },
+  {
+    field: 'barcode',
+    label: 'Barcode',
+    required: false,
+    aliases: 'barcode ean ean13 upc gtin eancode upccode barcodeno barcodenumber productbarcode itembarcode',
+  },
   {
     field: 'qty',
     label: 'Stock quantity',
     required: false,
-    aliases: 'stockquantity qty quantity stock stockqty openingstock onhand qtyonhand instock',
+    aliases:
+      'stockquantity qty quantity stock stockqty openingstock onhand qtyonhand instock qtyinstock quantityinstock quantityonhand stockonhand stockinhand qtyinhand currentstock currentqty currentquantity availablestock stockavailable qtyavailable quantityavailable availableqty availablequantity stocklevel stockbalance stockcount closingstock openingqty openingquantity soh',
   },
   {
     field: 'low',
     label: 'Low stock threshold',
     required: false,
-    aliases: 'lowstockthreshold lowstock lowstockalert threshold reorderlevel reorderpoint minstock',
+    aliases:
+      'lowstockthreshold lowstock lowstockalert threshold reorderlevel reorderpoint minstock minimumstock minstocklevel minimumstocklevel lowstocklevel lowstockqty minqty minimumqty minquantity minimumquantity reorderqty reorderquantity',
   },
-  { field: 'uom', label: 'Unit', required: false, aliases: 'unit uom unitofmeasure baseunit measure' },
+  {
+    field: 'uom',
+    label: 'Unit',
+    required: false,
+    aliases: 'unit uom unitofmeasure baseunit measure unittype unitname stockunit sellingunit',
+  },
 ] as const;
 
 export type BulkField = (typeof BULK_IMPORT_FIELDS)[number]['field'];
@@ -65,7 +86,7 @@ export const isContentLine = (line: string): boolean => line.trim() !== '' && !d
 const normalHeader = (cell: string) =>
   cleanCell(cell)
     .toLowerCase()
-    .replace(/\(.*?\)|\bghs\b|[^a-z0-9]/g, '');
+    .replace(/\(.*?\)|\bghs?\b|\bcedis?\b|[^a-z0-9]/g, '');
 
 function mappingOf(cells: readonly string[]): BulkMapping {
   const fields = cells

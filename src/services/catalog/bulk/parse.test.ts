@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import { bulkRowHasWarning, createEmptyBulkRow, isBulkRowBlank } from './bulk-row.ts';
 import { cleanCell, readMoney } from './cells.ts';
-import { bulkMappingIssues } from './layout.ts';
+import { bulkMappingIssues, detectBulkLayout } from './layout.ts';
 import {
   getBulkImportTemplate,
   parseBulkProductsCsv,
@@ -44,6 +44,14 @@ test.each([
   ['no header', Buffer.from('sep=|\r\nCafé|₵9.50')],
 ])('a file of %s is read', (_kind, bytes) => {
   expect(parseBulkProductsFile(bytes)).toMatchObject({ rows: [{ name: 'Café', price: '9.50' }], errors: [] });
+});
+
+test.each([
+  ['Item No.,Item Description,Qty in Stock,Selling Price GH₵,Cost per Unit', 'sku name qty price cost'],
+  ['Product Name,Stock On Hand,Min. Qty,Unit Type,Barcode No', 'name qty low uom barcode'],
+  ['No,Name,Total,Price,Quantity Sold', 'skip name skip price skip'],
+])('the headings %s are understood', (headings, fields) => {
+  expect(detectBulkLayout([headings])?.mapping.join(' ')).toBe(fields);
 });
 
 test('what is no product list says what to do', () => {

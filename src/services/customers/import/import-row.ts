@@ -1,4 +1,5 @@
 // Cleaning one row. Whatever is dropped or changed leaves a warning, and what has no field goes into the notes.
+import { isEmail } from '#lib/email.ts';
 import { statusWord } from '#lib/values.ts';
 import { joinNotes } from '../ledger-notes.ts';
 import type { MappedRow } from './mapped-rows.ts';
@@ -17,8 +18,6 @@ export interface ImportWarning {
 }
 
 export type ImportRow = ReturnType<typeof buildCustomerImportRow>;
-
-export const isImportEmail = (text: string): boolean => /^[^\s@]+@[^\s@]+\.[^\s@]+$/.test(text.trim());
 
 type ImportPin = { latitude?: number; longitude?: number; warning?: ImportWarning };
 
@@ -66,7 +65,7 @@ function readPhones({ values, extraPhones, altPhones }: MappedRow) {
 }
 
 function readEmails(original = ''): { email?: string; others: string[]; warning?: ImportWarning } {
-  const [email, ...others] = original.split(/[;,\s]+/).filter(isImportEmail);
+  const [email, ...others] = original.split(/[;,\s]+/).filter(isEmail);
   if (email || !original) return { email, others };
   const message = `Email "${original}" does not look like an email address — left empty.`;
   return { others, warning: { code: 'email_invalid', message, original } };

@@ -1,5 +1,6 @@
 // What the owner's set-up asks to be typed.
 import * as v from 'valibot';
+import { isEmail } from '#lib/email.ts';
 import { normalizePhoneDigits, type PhoneValue, toE164 } from '#lib/phone.ts';
 import { updateProfile } from '#services/auth/account/profile.ts';
 import { setUser, useAuthStore } from '#stores/auth-store.ts';
@@ -15,7 +16,10 @@ export const OwnerProfile = v.object({
     v.minLength(2, 'Last name must be at least 2 characters.'),
     v.regex(/^[A-Za-z\s'-]+$/, 'Last name can only contain letters, spaces, hyphens, and apostrophes.'),
   ),
-  email: v.pipe(trimmed, v.regex(/^([^\s@]+@[^\s@]+\.[^\s@]+)?$/, 'Please enter a valid email address.')),
+  email: v.pipe(
+    trimmed,
+    v.check((email) => !email || isEmail(email), 'Please enter a valid email address.'),
+  ),
 });
 
 export async function saveOwnerProfile({ first_name, last_name, email }: v.InferOutput<typeof OwnerProfile>) {
