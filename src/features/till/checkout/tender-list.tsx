@@ -1,10 +1,11 @@
 import { type RefObject, useEffect, useEffectEvent, useRef } from 'react';
+import { usePermission } from '#features/auth/use-permission.ts';
 import { formatCurrency } from '#lib/money.ts';
 import { useNetworkStatus } from '#platform/use-network-status.ts';
 import type { PaymentMethod, PaymentMethodId } from '#services/sales/payments/methods.ts';
 import { chargeOf } from '#services/till/checkout/payment.ts';
 import { bookCashOnDelivery } from '#services/till/checkout/tender-actions.ts';
-import { cx, Icon, type IconName, KeyHint, Pressable, Spinner } from '#ui/index.ts';
+import { cx, Icon, type IconName, KeyHint, Pressable, Spinner, Text } from '#ui/index.ts';
 import { isInOtherDialog, usePaymentDigitShortcuts } from '../shortcuts/use-shortcut.ts';
 import styles from './payment-checkout.module.css';
 import { onSinglePress } from './single-press.ts';
@@ -36,6 +37,7 @@ function useAltDigits(handler: (index: number) => void, within: RefObject<Elemen
 export function TenderList({ checkout }: { checkout: Checkout }) {
   const { tenders, tender, tenderLocked, processing, payment } = checkout;
   const { isOnline } = useNetworkStatus();
+  const { can } = usePermission();
   const list = useRef<HTMLDivElement>(null);
   const chooseAt = (index: number) => tenders[index] && checkout.choose(tenders[index].id);
   usePaymentDigitShortcuts(chooseAt, { within: list, enabled: tender !== 'cash' });
@@ -49,6 +51,8 @@ export function TenderList({ checkout }: { checkout: Checkout }) {
   });
   const rows = tenders.filter(({ id }) => id !== 'cod');
   const direct = tenders.find(({ id }) => id === 'cod');
+  // As a new outlet starts.
+  const takesNoWallet = !tenders.some(({ id }) => id === 'mobile_money' || id === 'card');
 
   return (
     <div ref={list} className={styles.tenders}>
@@ -82,6 +86,11 @@ export function TenderList({ checkout }: { checkout: Checkout }) {
             <span className="num">{formatCurrency(chargeOf(payment), payment.currency)}</span>
           </span>
         </Pressable>
+      )}
+      {takesNoWallet && can('settings', 'update') && (
+        <Text as="p" variant="sm" tone="muted">
+          To take mobile money or cards, switch them on in Outlet settings, under Payments.
+        </Text>
       )}
     </div>
   );
