@@ -6,8 +6,8 @@ import type { Plugin } from 'vite';
 const DRAWINGS: Record<string, string> = ionicons;
 const QUOTED_NAME = /(?<=['"`])[a-z][a-z\d-]*(?=['"`])/g;
 const KIT_SCRIPT = /\/src\/ui\/.*\.tsx?$/;
-/** What can stand on the page before the first screen behind the sign-in. */
-const BEFORE_SIGN_IN = /^src\/(ui|features\/(auth|desktop|support))\//;
+/** What the sign-in draws at once. */
+const BEFORE_SIGN_IN = /^src\/(ui\/(controls|fields|overlays)|features\/auth\/(frame|sign-in))\//;
 
 /** Sorted by whether the sign-in needs them. */
 function iconsNamedInSources(root: string) {

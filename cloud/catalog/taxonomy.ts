@@ -1,6 +1,6 @@
 // The platform's categories: channel, subcategory, leaf. They are the same for every business.
 
-import { seededUuid } from '#lib/ids.ts';
+import { seededUuid } from '#lib/seeded-ids.ts';
 import type { Routes } from '../core/call.ts';
 import { slugOf } from '../core/input.ts';
 

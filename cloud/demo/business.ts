@@ -1,6 +1,6 @@
 // Who and where the demo business is. Its ids are fixed, so that a test can name them.
 
-import { seededUuid } from '#lib/ids.ts';
+import { seededUuid } from '#lib/seeded-ids.ts';
 
 /** The key is a product's SKU, a person's first name in lower case, or the key of an outlet or a customer. */
 export const demoId = (table: string, key: string): string => seededUuid(`demo:${table}:${key}`);

@@ -1,5 +1,5 @@
-import { seededUuid } from '#lib/ids.ts';
 import { newBatchCode } from '#lib/order-reference.ts';
+import { seededUuid } from '#lib/seeded-ids.ts';
 import { HOUR_MS, toIso } from '#lib/time.ts';
 import { asRecord } from '#lib/values.ts';
 import type { Cloud } from '../core/cloud.ts';

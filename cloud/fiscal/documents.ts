@@ -1,6 +1,6 @@
 // One fiscal document for each sale, return and credit note of an outlet that has a fiscal mode.
 
-import { seededUuid } from '#lib/ids.ts';
+import { seededUuid } from '#lib/seeded-ids.ts';
 import { asRecord, type JsonRecord } from '#lib/values.ts';
 import type { Cloud } from '../core/cloud.ts';
 import { omit } from '../core/input.ts';

@@ -1,5 +1,5 @@
-import { seededUuid } from '#lib/ids.ts';
 import { withoutDust } from '#lib/quantity.ts';
+import { seededUuid } from '#lib/seeded-ids.ts';
 import { shortRefundIdForSale } from '#lib/short-supply.ts';
 import { asRecord } from '#lib/values.ts';
 import type { Cloud } from '../core/cloud.ts';

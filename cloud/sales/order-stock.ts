@@ -1,8 +1,9 @@
 // One till may pack an order while another voids, cancels or changes it, neither knowing of the other. Whatever arrives
 // first, an order that was called off ends up having taken nothing, and a changed one what it is billed for. A sale that
 // was voided here and returned there has taken nothing either.
-import { seededUuid } from '#lib/ids.ts';
+
 import { withoutDust } from '#lib/quantity.ts';
+import { seededUuid } from '#lib/seeded-ids.ts';
 import { asRecord } from '#lib/values.ts';
 import type { Cloud } from '../core/cloud.ts';
 import { floorId } from '../stock/locations.ts';

@@ -1,7 +1,8 @@
 // One till may change a paid order, which settles the difference on the customer's account, while another packs it
 // short as it stood before, and hands back money for some of the same goods.
-import { seededUuid } from '#lib/ids.ts';
+
 import { NOTHING_SUPPLIED, REFUNDED_TWICE_NOTE, voidedNotes } from '#lib/order-notes.ts';
+import { seededUuid } from '#lib/seeded-ids.ts';
 import { shortRefundIdForSale } from '#lib/short-supply.ts';
 import { asRecord, clamp } from '#lib/values.ts';
 import type { Cloud } from '../core/cloud.ts';

@@ -1,7 +1,8 @@
 // The only code that changes stock.
 
-import { newSyncUuid, seededUuid } from '#lib/ids.ts';
+import { newSyncUuid } from '#lib/ids.ts';
 import { withoutDust } from '#lib/quantity.ts';
+import { seededUuid } from '#lib/seeded-ids.ts';
 import type { Cloud } from '../core/cloud.ts';
 import { conflict } from '../core/refusal.ts';
 import { save } from '../core/rows.ts';

@@ -1,7 +1,7 @@
 // What consignments and transfers share: their lines, and moving all of them at one location.
 
-import { seededUuid } from '#lib/ids.ts';
 import { withoutDust } from '#lib/quantity.ts';
+import { seededUuid } from '#lib/seeded-ids.ts';
 import { asRecords, firstNumber, firstText } from '#lib/values.ts';
 import type { Cloud } from '../core/cloud.ts';
 import { requirePositive, requireText } from '../core/input.ts';

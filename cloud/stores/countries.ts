@@ -1,4 +1,4 @@
-import { seededUuid } from '#lib/ids.ts';
+import { seededUuid } from '#lib/seeded-ids.ts';
 import { open, type Routes } from '../core/call.ts';
 
 const GHANA_BANKS = Object.entries({

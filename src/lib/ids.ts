@@ -1,4 +1,3 @@
-import { md5 } from '@noble/hashes/legacy.js';
 import { sha256 } from '@noble/hashes/sha2.js';
 import { bytesToHex, utf8ToBytes } from '@noble/hashes/utils.js';
 
@@ -34,9 +33,4 @@ export const newSyncUuid = (): string => uuidFromHex(randomHex(16));
 export const isSyncUuid = (value: unknown): value is string =>
   typeof value === 'string' && /^[0-9a-f]{8}(-[0-9a-f]{4}){3}-[0-9a-f]{12}$/i.test(value);
 
-export const md5Hex = (text: string): string => bytesToHex(md5(utf8ToBytes(text)));
-
 export const sha256Hex = (text: string): string => bytesToHex(sha256(utf8ToBytes(text)));
-
-/** The id that every device and the cloud make alike from the same seed. */
-export const seededUuid = (seed: string): string => uuidFromHex(md5Hex(seed));

@@ -1,6 +1,7 @@
 // What it is worth when an order is packed with less than was ordered. The device and the cloud reckon alike.
-import { seededUuid } from './ids.ts';
+
 import { roundQuantity } from './quantity.ts';
+import { seededUuid } from './seeded-ids.ts';
 import { asRecords, clamp, firstNumber, firstText, sumBy } from './values.ts';
 
 interface OrderedLine {

@@ -1,6 +1,7 @@
 import { httpExchanged } from '#services/cloud/signals.ts';
-import { recordHttpExchange } from '#services/settings/network-usage.ts';
 
 export function wireSettings(): void {
-  httpExchanged.subscribe(recordHttpExchange);
+  httpExchanged.subscribe(async (exchange) =>
+    (await import('#services/settings/network-usage.ts')).recordHttpExchange(exchange),
+  );
 }

@@ -1,8 +1,6 @@
 import { authHooks } from '#services/auth/hooks.ts';
 import { outboxHooks } from '#services/outbox/hooks.ts';
-import { engineHooks } from '#services/sync/engine/hooks.ts';
 import { startPartnerPricingSync } from '#services/till/cart/partner-sync.ts';
-import { installCustomerDisplayMirror } from '#services/till/customer-display.ts';
 import { repointLiveCartAndParked } from '#services/till/session/customer-merge.ts';
 import { bindTillToStore, followTillOwner, releaseTill } from '#services/till/session/ownership.ts';
 import { guardOpenSales } from '#services/till/session/pending-sale.ts';
@@ -14,7 +12,6 @@ export function wireTill(): void {
     bindTillToStore: async (storeId) => bindTillToStore(storeId),
   });
   outboxHooks.hang({ repointLiveCartAndParked });
-  engineHooks.hang({ installCustomerDisplayMirror });
   followTillOwner();
   watchTillStorage();
   guardOpenSales();

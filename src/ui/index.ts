@@ -14,7 +14,6 @@ export * from './controls/icon.tsx';
 export * from './controls/icon-button.tsx';
 export * from './controls/icon-disc.tsx';
 export * from './controls/key-hint.tsx';
-export * as laterIcons from './controls/later-icon-drawings.ts';
 export * from './controls/option.ts';
 export * from './controls/progress.tsx';
 export * from './controls/segmented.tsx';

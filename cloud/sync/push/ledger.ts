@@ -1,4 +1,4 @@
-import { seededUuid } from '#lib/ids.ts';
+import { seededUuid } from '#lib/seeded-ids.ts';
 import { parseTimeMs } from '#lib/time.ts';
 import { asRecord, firstNumber, firstText, type JsonRecord, sumBy } from '#lib/values.ts';
 import { pick, requireNumber, requirePositive, requireText } from '../../core/input.ts';

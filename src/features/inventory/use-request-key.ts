@@ -1,5 +1,6 @@
 import { useState } from 'react';
-import { newSyncUuid, seededUuid } from '#lib/ids.ts';
+import { newSyncUuid } from '#lib/ids.ts';
+import { seededUuid } from '#lib/seeded-ids.ts';
 
 /** While a sheet is open the same request gets the same key, so pressing again after a lost answer moves nothing twice. */
 export function useRequestKey(): (...request: (string | number)[]) => string {

@@ -2,6 +2,7 @@
 import { type ComponentType, lazy, Suspense, useEffect, useState } from 'react';
 import { SessionGate } from '#features/auth/lock/session-gate.tsx';
 import { loadPatiently } from '#lib/async.ts';
+import { isDesktopHost } from '#platform/runtime.ts';
 import { showErrorToast } from '#platform/toast.ts';
 import { useAuthStore } from '#stores/auth-store.ts';
 import { ErrorBoundary } from './error-page.tsx';
@@ -25,7 +26,7 @@ function overlay<Name extends string>(name: Name, load: () => Promise<Record<NoI
 /** Loaded on demand, to keep the sign-in's script small. */
 const ALWAYS = [
   overlay('ReportableErrorModal', () => import('#features/support/reportable-error-modal.tsx')),
-  overlay('DesktopHostQuitConfirmModal', () => import('#features/desktop/quit-confirm-modal.tsx')),
+  isDesktopHost() && overlay('DesktopHostQuitConfirmModal', () => import('#features/desktop/quit-confirm-modal.tsx')),
 ];
 
 const SIGNED_IN = [

@@ -1,6 +1,6 @@
 import { localDateString } from '#lib/dates.ts';
-import { seededUuid } from '#lib/ids.ts';
 import { dollarsToCents } from '#lib/money.ts';
+import { seededUuid } from '#lib/seeded-ids.ts';
 import { nowMs } from '#lib/time.ts';
 import { createConsignment, getConsignment, receiveConsignment } from '../warehouse/consignments.ts';
 import { carryOut, refuse, requireNetwork, requirePlace, resolveLineUnit, settleFloor, step } from './command-steps.ts';

@@ -1,4 +1,4 @@
-import { seededUuid } from '#lib/ids.ts';
+import { seededUuid } from '#lib/seeded-ids.ts';
 import { sumBy } from '#lib/values.ts';
 import { createTransfer, getTransfer, receiveTransfer, shipTransfer } from '../warehouse/transfers.ts';
 import { getWarehouses } from '../warehouse/warehouses.ts';

@@ -1,5 +1,3 @@
-import { seededUuid } from '#lib/ids.ts';
-
 export type ApiMethod = 'GET' | 'POST' | 'PUT' | 'PATCH' | 'DELETE';
 export type ApiHeaders = Record<string, string>;
 
@@ -61,8 +59,3 @@ export function withQuery(path: string, members: Record<string, string | number 
 /** A path template whose values are each escaped, so that no id can change the route. */
 export const apiPath = (parts: TemplateStringsArray, ...values: (string | number)[]): string =>
   String.raw({ raw: parts }, ...values.map(encodeURIComponent));
-
-/** For a `POST` that makes a record: a second press after a lost answer gets the first one, and makes no second. */
-export const oncePerForm = (formId: string, body: object): ApiHeaders => ({
-  'Idempotency-Key': seededUuid(formId + JSON.stringify(body)),
-});

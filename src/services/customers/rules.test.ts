@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { seededUuid } from '#lib/ids.ts';
+import { seededUuid } from '#lib/seeded-ids.ts';
 import { banksForStoreCountry } from './cheque-banks.ts';
 import { decideCodDelivery } from './cod-rules.ts';
 import { validateCollectInput } from './collect-rules.ts';

@@ -2,7 +2,8 @@
 import * as v from 'valibot';
 import { newSyncUuid } from '#lib/ids.ts';
 import { apiClient } from '#services/cloud/api-client.ts';
-import { apiPath, oncePerForm } from '#services/cloud/api-request.ts';
+import { apiPath } from '#services/cloud/api-request.ts';
+import { oncePerForm } from '#services/cloud/once-per-form.ts';
 import { checked, listOf, numeric, textOrNull } from '#services/cloud/reply.ts';
 
 /** False when it would give rights that the signed-in user does not hold. The cloud refuses those. */

@@ -2,7 +2,8 @@
 import * as v from 'valibot';
 import type { MaybeRole } from '#services/auth/permissions/role-table.ts';
 import { apiClient } from '#services/cloud/api-client.ts';
-import { apiPath, oncePerForm } from '#services/cloud/api-request.ts';
+import { apiPath } from '#services/cloud/api-request.ts';
+import { oncePerForm } from '#services/cloud/once-per-form.ts';
 import { checked, listOf, numeric, textOrNull } from '#services/cloud/reply.ts';
 
 const Message = v.looseObject({

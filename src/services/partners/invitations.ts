@@ -3,7 +3,8 @@ import * as v from 'valibot';
 import { MONTHS } from '#lib/dates.ts';
 import { asRecord, dotted } from '#lib/values.ts';
 import { apiClient } from '../cloud/api-client.ts';
-import { apiPath, oncePerForm } from '../cloud/api-request.ts';
+import { apiPath } from '../cloud/api-request.ts';
+import { oncePerForm } from '../cloud/once-per-form.ts';
 import { checked, flag, listOf, numeric, numericOrNull, textOrNull } from '../cloud/reply.ts';
 import { dataOf } from './data-reply.ts';
 

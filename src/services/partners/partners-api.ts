@@ -1,7 +1,8 @@
 // Nothing here writes the device's tables: a change reaches the tills with their next sync.
 import * as v from 'valibot';
 import { apiClient } from '../cloud/api-client.ts';
-import { apiPath, oncePerForm, withQuery } from '../cloud/api-request.ts';
+import { apiPath, withQuery } from '../cloud/api-request.ts';
+import { oncePerForm } from '../cloud/once-per-form.ts';
 import { flag, listOf, numeric, textOrNull } from '../cloud/reply.ts';
 import { uploadFirst } from '../outbox/upload-first.ts';
 import { dataOf, WithId } from './data-reply.ts';

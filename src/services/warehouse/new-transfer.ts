@@ -1,5 +1,5 @@
 // A transfer from a warehouse to an outlet's floor, checked against the warehouse's stock before it is made.
-import { seededUuid } from '#lib/ids.ts';
+import { seededUuid } from '#lib/seeded-ids.ts';
 import { sumBy } from '#lib/values.ts';
 import { getWarehouseStockByLocation } from '../inventory/location-stock.ts';
 import { getFloorLocationId } from '../inventory/locations.ts';

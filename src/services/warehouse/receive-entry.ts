@@ -1,6 +1,7 @@
 // A supplier's delivery, typed in buy units and posted to a warehouse.
-import { seededUuid } from '#lib/ids.ts';
+
 import { dollarsToCents } from '#lib/money.ts';
+import { seededUuid } from '#lib/seeded-ids.ts';
 import { nowMs } from '#lib/time.ts';
 import { StockRefusal, stockQtyError } from '../inventory/stock-entry.ts';
 import { createConsignment, receiveConsignment } from './consignments.ts';

@@ -1,7 +1,8 @@
 import * as v from 'valibot';
 import { asRecord, asRecords, firstText } from '#lib/values.ts';
 import { apiClient } from '../cloud/api-client.ts';
-import { apiPath, oncePerForm } from '../cloud/api-request.ts';
+import { apiPath } from '../cloud/api-request.ts';
+import { oncePerForm } from '../cloud/once-per-form.ts';
 import { checked, textOrNull } from '../cloud/reply.ts';
 
 export interface OutletSupplierRow {

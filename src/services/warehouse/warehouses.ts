@@ -1,6 +1,7 @@
 import * as v from 'valibot';
 import { apiClient } from '../cloud/api-client.ts';
-import { apiPath, oncePerForm } from '../cloud/api-request.ts';
+import { apiPath } from '../cloud/api-request.ts';
+import { oncePerForm } from '../cloud/once-per-form.ts';
 import { checked, flag, listOf, textOrNull } from '../cloud/reply.ts';
 
 const Store = v.looseObject({ id: v.string(), name: textOrNull, merchant_id: textOrNull });

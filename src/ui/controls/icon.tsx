@@ -1,5 +1,7 @@
 import { mdiCashRegister, mdiTruck, mdiTruckOutline } from '@mdi/js';
 import { type CSSProperties, useSyncExternalStore } from 'react';
+import { singleFlight } from '#lib/async.ts';
+import { attempt } from '#lib/attempt.ts';
 import { createSignal } from '#lib/signal.ts';
 import { cx } from '../cx.ts';
 import styles from './icon.module.css';
@@ -19,12 +21,15 @@ let drawings: Record<string, string> = ionicons;
 let hasAll = false;
 const completed = createSignal('[Icon]');
 
-/** Most drawings come after the sign-in. An icon that stands on the page without its own gets it then. */
-export function addIcons(more: Record<string, string>): void {
-  drawings = { ...drawings, ...more };
-  hasAll = true;
-  completed.emit();
-}
+/** Fetches the drawings that the sign-in can do without. An icon that lacks its own asks for them too. */
+export const loadAllIcons = singleFlight(() =>
+  attempt('[Icon] Could not load the other drawings', async () => {
+    if (hasAll) return;
+    drawings = { ...drawings, ...(await import('./later-icon-drawings.ts')) };
+    hasAll = true;
+    completed.emit();
+  }),
+);
 
 const markups = new Map<string, { __html: string }>();
 
@@ -39,7 +44,10 @@ function markupOf(name: string) {
   const known = markups.get(name);
   if (known) return known;
   const drawing = draw(name);
-  if (drawing === undefined && !hasAll) return;
+  if (drawing === undefined && !hasAll) {
+    void loadAllIcons();
+    return;
+  }
   if (drawing === undefined) console.warn(`[Icon] No drawing named ${name}`);
   const markup = { __html: drawing ?? '' };
   markups.set(name, markup);

@@ -1,5 +1,5 @@
 // A rep's day on the road: duty days, visits, and sales from the van. Owners and managers play the rep.
-import { seededUuid } from '#lib/ids.ts';
+import { seededUuid } from '#lib/seeded-ids.ts';
 import { sumBy } from '#lib/values.ts';
 import { loosePayment } from '#tests/loose-payment.ts';
 import type { Cloud } from '../../../cloud/core/cloud.ts';

@@ -3,7 +3,7 @@ import { PermissionGate, type PermissionGateProps } from '#features/shared/permi
 import { Page } from '#ui/index.ts';
 import { useRoute, useSafeBackHandler } from '../navigation.tsx';
 import { rightOfPath } from './route-rights.ts';
-import { isTabRoute, type Route } from './route-table.ts';
+import { isTabRoute } from './route-table.ts';
 
 export type GateProps = Pick<PermissionGateProps, 'right' | 'children'>;
 
@@ -42,9 +42,9 @@ function CurrentOutletGate(props: GateProps) {
 /** A layout whose screens work for another outlet than the current one provides its own gate. */
 export const GateContext = createContext<ComponentType<GateProps>>(CurrentOutletGate);
 
-/** Stands around every screen; one that is listed in `route-rights.ts` needs no gate of its own. */
-export function RouteGate({ route, children }: { route: Route; children: ReactNode }) {
+/** Stands around every screen behind the sign-in; one that is listed in `route-rights.ts` needs no gate of its own. */
+export function RouteGate({ children }: { children?: ReactNode }) {
   const Gate = use(GateContext);
-  const right = rightOfPath(route.pathname);
+  const right = rightOfPath(useRoute().pathname);
   return right ? <Gate right={right}>{children}</Gate> : children;
 }

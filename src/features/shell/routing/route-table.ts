@@ -5,7 +5,14 @@ import { attemptSync } from '#lib/attempt.ts';
 import { type Address, barePath } from '#platform/navigation.ts';
 
 export type RouteComponent = ComponentType<{ children?: ReactNode }>;
-export type RouteLoader = () => Promise<{ default: RouteComponent }>;
+
+export interface RouteCode {
+  default: RouteComponent;
+  /** Stands around the screen. The ways in have none. */
+  Gate?: RouteComponent;
+}
+
+export type RouteLoader = () => Promise<RouteCode>;
 
 interface RouteEntry {
   /** As in the file's name, groups included: ["(tabs)", "orders"]. */

@@ -1,8 +1,12 @@
-import { addIcons, laterIcons } from '#ui/index.ts';
-import type { RouteComponent } from './route-table.ts';
+import { loadAllIcons } from '#ui/index.ts';
+import { RouteGate } from './route-gate.tsx';
+import type { RouteCode } from './route-table.ts';
 
-addIcons(laterIcons);
+const files = import.meta.glob<RouteCode>(['/app/**/*.tsx', '!/app/_layout.tsx']);
 
-const files = import.meta.glob<{ default: RouteComponent }>(['/app/**/*.tsx', '!/app/_layout.tsx']);
-
-export const loadScreen = (file: string) => files[file]?.() ?? Promise.reject(new Error(`No screen in ${file}`));
+export async function loadScreen(file: string): Promise<RouteCode> {
+  const load = files[file];
+  if (!load) throw new Error(`No screen in ${file}`);
+  const [code] = await Promise.all([load(), loadAllIcons()]);
+  return { ...code, Gate: RouteGate };
+}

@@ -1,4 +1,4 @@
-import { Activity, useEffect, useMemo, useRef, useState } from 'react';
+import { Activity, Fragment, useEffect, useMemo, useRef, useState } from 'react';
 import { useAddress } from '#platform/navigation.ts';
 import { useAuthStore } from '#stores/auth-store.ts';
 import { useOnShown } from '#ui/index.ts';
@@ -7,9 +7,8 @@ import { RouteContext } from '../navigation.tsx';
 import { WaitingPage } from '../waiting-page.tsx';
 import { awaitsConsole, mayShow } from './guard-rules.ts';
 import { keepScreens, screenKey } from './kept-screens.ts';
-import { RouteGate } from './route-gate.tsx';
 import type { Route } from './route-table.ts';
-import { componentOf, isRouteLoaded, loadRoute, matchAddress } from './routes.ts';
+import { codeOf, isRouteLoaded, loadRoute, matchAddress } from './routes.ts';
 import styles from './screens.module.css';
 
 /** The control that led here often leaves with its screen. Tab then goes on from the start of this one. */
@@ -39,8 +38,9 @@ function Branch({ routes, shown, leaving, level }: BranchProps) {
   return groups.map(([key, members]) => {
     const route = members.at(-1);
     const layout = route?.layouts[level];
-    const Component = route && componentOf(layout ?? route.screen);
-    if (!Component) return null;
+    const code = route && codeOf(layout ?? route.screen);
+    if (!code) return null;
+    const { default: Component, Gate = Fragment } = code;
     return (
       <div key={key} className={styles.screen} hidden={route !== shown} aria-busy={leaving || undefined}>
         <Activity mode={route === shown ? 'visible' : 'hidden'}>
@@ -53,9 +53,9 @@ function Branch({ routes, shown, leaving, level }: BranchProps) {
               ) : (
                 <>
                   <ScreenStart />
-                  <RouteGate route={route}>
+                  <Gate>
                     <Component />
-                  </RouteGate>
+                  </Gate>
                 </>
               )}
             </ErrorBoundary>

@@ -12,7 +12,7 @@ import { requestLogin } from '#services/auth/sign-in/credentials.ts';
 import { adoptLogin, login } from '#services/auth/sign-in/login.ts';
 import { getUserStores, invalidateUserStoresCache, type UserStoreEntry } from '#services/auth/user-stores.ts';
 import { apiClient } from '#services/cloud/api-client.ts';
-import { oncePerForm } from '#services/cloud/api-request.ts';
+import { oncePerForm } from '#services/cloud/once-per-form.ts';
 import { checked, listOf, numericOrNull, textOrNull } from '#services/cloud/reply.ts';
 import { type SelectedStore, setSelectedStore, useAuthStore } from '#stores/auth-store.ts';
 import { useOnboardingStore } from '#stores/onboarding-store.ts';

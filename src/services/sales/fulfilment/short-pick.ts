@@ -2,9 +2,9 @@
 import { getRow, updateRow } from '#db/rows.ts';
 import { withDbTransaction } from '#db/transaction.ts';
 import type { LocalDb } from '#db/types.ts';
-import { seededUuid } from '#lib/ids.ts';
 import { NOTHING_SUPPLIED, voidedNotes } from '#lib/order-notes.ts';
 import { formatShortOrderReference } from '#lib/order-reference.ts';
+import { seededUuid } from '#lib/seeded-ids.ts';
 import { planShortSupply } from '#lib/short-supply.ts';
 import { nowIso } from '#lib/time.ts';
 import { sumBy } from '#lib/values.ts';

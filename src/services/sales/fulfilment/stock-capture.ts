@@ -2,8 +2,8 @@
 import { getRow } from '#db/rows.ts';
 import { withDbTransaction } from '#db/transaction.ts';
 import type { LocalDb } from '#db/types.ts';
-import { seededUuid } from '#lib/ids.ts';
 import { roundQuantity } from '#lib/quantity.ts';
+import { seededUuid } from '#lib/seeded-ids.ts';
 import { nowIso } from '#lib/time.ts';
 import { firstNumber } from '#lib/values.ts';
 import { assertCanMutateOffline } from '#services/auth/session/offline-read-only.ts';

@@ -1,8 +1,8 @@
 // The stock that a sale takes, and what a void gives back.
 import { getRow } from '#db/rows.ts';
 import type { LocalDb } from '#db/types.ts';
-import { seededUuid } from '#lib/ids.ts';
 import { roundQuantity } from '#lib/quantity.ts';
+import { seededUuid } from '#lib/seeded-ids.ts';
 import { asRecord, asRecords, firstNumber, firstText, statusWord } from '#lib/values.ts';
 import { recordInventoryAdjustment, type StockMovementInput } from '#services/inventory/movements.ts';
 import { getLocalAgentBagLocationId } from '#services/inventory/van-stock.ts';

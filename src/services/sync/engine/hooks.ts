@@ -9,7 +9,5 @@ export const engineHooks = createHooks({
   // These two run before the cycle gives up its lock. What they throw is logged and stops nothing.
   runIntegrityAfterSyncCycle: (_outcome: CycleOutcome): unknown => undefined,
   verifyAfterSyncCycle: (_outcome: CycleOutcome): unknown => undefined,
-  /** For as long as sync runs; returns the function that undoes it. */
-  installCustomerDisplayMirror: (): (() => void) => () => {},
   forceReconnectPrinter: (): unknown => undefined,
 });

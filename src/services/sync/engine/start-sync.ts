@@ -4,7 +4,6 @@ import { getSummary, openRowCount } from '#services/outbox/summary.ts';
 import { triggerForegroundSync } from '#services/outbox/triggers.ts';
 import { useAuthStore } from '#stores/auth-store.ts';
 import { attachDesktopTriggers } from './desktop-triggers.ts';
-import { engineHooks } from './hooks.ts';
 import { registerBackgroundSync, unregisterBackgroundSync } from './page-triggers.ts';
 
 const sendWhatWaits = () =>
@@ -20,7 +19,6 @@ export function startSync(): () => void {
   const uninstalls = [
     unregisterBackgroundSync,
     attachDesktopTriggers(),
-    engineHooks.installCustomerDisplayMirror(),
     useAuthStore.subscribe((now, before) => now.isAuthenticated && !before.isAuthenticated && sendWhatWaits()),
   ];
   void sendWhatWaits();

@@ -1,6 +1,6 @@
 // The silent backup: keeps the copies of the rescue pack in step with the outbox.
 import { sleep } from '#lib/async.ts';
-import { md5Hex } from '#lib/ids.ts';
+import { md5Hex } from '#lib/seeded-ids.ts';
 import { SECOND_MS } from '#lib/time.ts';
 import { errorMessage } from '#lib/values.ts';
 import { getStoreId } from '#services/auth/store-context.ts';
