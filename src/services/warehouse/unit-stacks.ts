@@ -8,6 +8,7 @@ import type { LocalDb } from '#db/types.ts';
 import { attempt } from '#lib/attempt.ts';
 import { newSyncUuid } from '#lib/ids.ts';
 import { nowIso } from '#lib/time.ts';
+import { asRecord } from '#lib/values.ts';
 import { assertCanMutateOffline } from '../auth/session/offline-read-only.ts';
 import { priceLessPercent } from '../catalog/products/product-fields.ts';
 import { queueProductUpdate, stackRowToSyncPayload } from '../catalog/sync-payloads.ts';
@@ -140,11 +141,13 @@ async function writeStack(db: LocalDb, product_id: string, stack: UomStackEntry[
     await queue('update', removed);
   }
   for (const entry of stack) {
-    const knownId = live.find(({ uom_id }) => uom_id === entry.uom_id)?.id;
+    const known = live.find(({ uom_id }) => uom_id === entry.uom_id);
     const columns = columnsOf(entry, entry.uom_id === baseUomId);
-    const row = { ...columns, id: knownId ?? newSyncUuid(), product_id, updated_at: now };
-    await upsertRow('product_uom_stacks', { ...row, created_at: knownId ? undefined : now }, db);
-    await queue(knownId ? 'update' : 'create', { ...row, created_at: now });
+    // The cloud takes the whole row, so one that is sent unchanged would undo a colleague's change of it.
+    if (known && Object.entries(columns).every(([name, value]) => asRecord(known)[name] === value)) continue;
+    const row = { ...columns, id: known?.id ?? newSyncUuid(), product_id, updated_at: now };
+    await upsertRow('product_uom_stacks', { ...row, created_at: known ? undefined : now }, db);
+    await queue(known ? 'update' : 'create', { ...row, created_at: now });
   }
   requestSync(db);
 }

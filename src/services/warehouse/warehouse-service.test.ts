@@ -2,10 +2,12 @@ import { expect, test } from 'vitest';
 import { readBalance } from '#services/inventory/stock-rows.ts';
 import { DEMO_BUSINESS, demoProductId, demoUnitId } from '#tests/cloud.ts';
 import { useSyncedDevice } from '#tests/synced-device.ts';
+import { operation } from '../../../cloud/testing/operations.ts';
 import { productService } from '../catalog/product-service.ts';
 import { getFloorLocationId } from '../inventory/locations.ts';
 import { applyServerAdjustmentRows } from './server-adjustments.ts';
 import { normalizeOutletSupplierRows } from './suppliers.ts';
+import type { UomStackRow } from './unit-stacks.ts';
 import { warehouseService as warehouse } from './warehouse-service.ts';
 
 const { db, cloud, storeId, sync, setOnline, newDevice } = useSyncedDevice();
@@ -98,6 +100,17 @@ test('units and volume prices saved offline reach a second device, with the new 
   await sync();
   await newDevice('kwabena');
   await expectSaved();
+});
+
+test("a save leaves alone the unit that it doesn't change, and so a colleague's new price of it", async () => {
+  const [base, pack] = (await warehouse.getProductUomStack(rice)) as [UomStackRow, UomStackRow];
+  const { id, product_id, uom_id } = pack;
+  const repriced = { id, product_id, uom_id, sell_price_cents: 61_000 };
+  await (await cloud.signIn('kwabena')).push(operation('product_uom_stacks', repriced, 'update'));
+  await warehouse.saveProductUomStack(rice, [{ ...base, sell_price_cents: 3300 }, pack], bag);
+  await sync();
+  const prices = (await warehouse.getProductUomStack(rice)).map(({ sell_price_cents }) => sell_price_cents);
+  expect(prices).toEqual([3300, 61_000]);
 });
 
 test('a pack whose unit is missing is still read, and a save that fails half-way goes to the cloud alone', async () => {
