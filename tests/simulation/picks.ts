@@ -19,6 +19,8 @@ interface Customer {
   phone: string;
   town: string | null;
   notes: string | null;
+  address: string | null;
+  email: string | null;
   is_active: number;
   credit_balance_cents: number;
 }
@@ -28,7 +30,7 @@ export const short = (id: string) => id.slice(-4);
 
 export async function pickCustomer({ page, storeId }: Till, dice: Dice): Promise<Customer> {
   const customers = await page.db.all<Customer>(
-    `SELECT id, phone, town, notes, is_active, credit_balance_cents FROM customers
+    `SELECT id, phone, town, notes, address, email, is_active, credit_balance_cents FROM customers
      WHERE store_id = ? AND deleted_at IS NULL AND phone IN (SELECT value FROM json_each(?)) ORDER BY phone, id`,
     [storeId, JSON.stringify([...REGULARS, ...NEWCOMERS])],
   );

@@ -1,4 +1,5 @@
 import type { Room } from './room.ts';
+import { catalog } from './rooms/catalog.ts';
 import { collections } from './rooms/collections.ts';
 import { customers } from './rooms/customers.ts';
 import { drift } from './rooms/drift.ts';
@@ -18,6 +19,7 @@ export const ROOMS: Room[] = [
   collections, // payments and cheques shared out over sales
   orders, // booked for later, packed, delivered, voided
   stock,
+  catalog, // products edited at several tills
   field, // duty days, visits, sales from the van
   mishaps,
   drift, // for the healers to find

@@ -1,19 +1,10 @@
 // The customer book: new customers, edits, removals, and payments on account.
 import { DEMO_PEOPLE } from '../../../cloud/demo/business.ts';
+import { LastWords } from '../last-words.ts';
 import { NEWCOMERS, newId, pickCustomer, REMOVABLE, short } from '../picks.ts';
 import type { Plan, Reckoning, Room } from '../room.ts';
 
-class CustomerEdits {
-  /** For each edited field, the values that nobody has knowingly replaced. One of them must be the last word. */
-  readonly lastWords = new Map<string, Set<string>>();
-
-  edit(storeId: string, phone: string, field: string, seen: string | null, written: string): void {
-    const key = [storeId, phone, field].join();
-    const values = this.lastWords.get(key) ?? new Set();
-    if (seen) values.delete(seen);
-    this.lastWords.set(key, values.add(written));
-  }
-}
+const TEXTS = ['town', 'notes', 'address', 'email'] as const;
 
 const collect: Plan = async (till, dice) => {
   const { id: customerId, phone } = await pickCustomer(till, dice);
@@ -38,12 +29,13 @@ const addCustomer: Plan = async ({ page, storeId }, dice) => {
 
 const editCustomer: Plan = async (till, dice) => {
   const customer = await pickCustomer(till, dice);
-  const [field, value] = [dice.pick(['town', 'notes'] as const), `${till.name}-${short(newId(dice))}`];
+  const [field, value] = [dice.pick(TEXTS), `${till.name}-${short(newId(dice))}`];
   return {
     told: `changes the ${field} of ${short(customer.id)} from ${customer[field]} to ${value}`,
     act: () => till.page.updateCustomer(customer.id, { [field]: value }),
     proof: [`SELECT 1 FROM customers WHERE ${field} = ?`, value],
-    book: (books) => books.section(CustomerEdits).edit(till.storeId, customer.phone, field, customer[field], value),
+    book: (books) =>
+      books.section(LastWords).edit(`${customer.phone} at ${till.storeId}`, field, customer[field], value),
   };
 };
 
@@ -69,11 +61,7 @@ function audit({ storeId, books, opening, closing, compare }: Reckoning): void {
     const before = [...opening('customer').values()].find((row) => String(row.phone) === phone);
     const booked = Number(before?.credit_balance_cents ?? 0) + books.balanceChange(storeId, phone);
     compare(`the balance of ${phone} at`, customer?.credit_balance_cents, booked);
-    for (const field of ['town', 'notes']) {
-      const words = books.section(CustomerEdits).lastWords.get([storeId, phone, field].join());
-      const found = String(customer?.[field]);
-      if (words && !words.has(found)) compare(`the ${field} of ${phone} as`, found, [...words].join(' or '));
-    }
+    books.section(LastWords).compare(`${phone} at ${storeId}`, customer, TEXTS, compare);
   }
 }
 
@@ -87,7 +75,7 @@ export const customers: Room = {
   },
   fairRefusals: /already exists|Customer not found|still owes/i,
   views: {
-    customer: `SELECT id AS key, phone, town, notes, is_active, credit_balance_cents, total_purchases_cents, total_visits
+    customer: `SELECT id AS key, phone, town, notes, address, email, is_active, credit_balance_cents, total_purchases_cents, total_visits
     FROM customers WHERE store_id = ?1 AND deleted_at IS NULL`,
     ledger: `SELECT id AS key, customer_id, transaction_id, amount_cents, cheque_details ->> 'status' AS cheque
     FROM credit_transactions WHERE store_id = ?1 AND deleted_at IS NULL`,
