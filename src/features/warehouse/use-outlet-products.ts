@@ -1,14 +1,14 @@
 import { useScopeOutletId } from '#features/inventory/scope/use-location-scope.ts';
 import { useLocalQuery } from '#features/shared/use-local-query.ts';
-import type { SellableProduct } from '#services/catalog/product-list.ts';
+import type { ProductListRow } from '#services/catalog/product-list.ts';
 import { productService } from '#services/catalog/product-service.ts';
 
 const COLUMNS = [
-  ...(['id', 'name', 'sku', 'barcode', 'base_uom_id', 'cost_cents'] as const),
+  ...(['id', 'name', 'sku', 'barcode', 'base_uom_id', 'cost_cents', 'price_cents'] as const),
   ...(['image_url', 'image_thumbnail_url', 'image_path'] as const),
 ] as const;
 
-export type OutletProduct = SellableProduct<(typeof COLUMNS)[number]>;
+export type OutletProduct = Pick<ProductListRow, (typeof COLUMNS)[number]>;
 
 export function useOutletProducts() {
   const storeId = useScopeOutletId();

@@ -1,13 +1,10 @@
 // The outlet's products with their units, priced in cedis.
 import { withLocalDb } from '#db/connection.ts';
 import { listOf, SQL_LIST } from '#db/json-sql.ts';
+import type { Row } from '#db/schema/index.ts';
 import { firstText } from '#lib/values.ts';
 import { pendingLocalImagePath } from '#platform/images/image-paths.ts';
-import {
-  buildInventoryListFilterClause,
-  type InventoryProduct,
-  selectInventoryProducts,
-} from '../catalog/stock/inventory-list.ts';
+import { buildInventoryListFilterClause, selectInventoryColumns } from '../catalog/stock/inventory-list.ts';
 import { autoPackAmount } from '../catalog/units/unit-economics.ts';
 import { FLOOR_QTY_PLAN } from '../inventory/qty-plan.ts';
 import { type BayloftProduct, type BayloftUnit, byId, roundMoney } from './model.ts';
@@ -16,50 +13,61 @@ import { type BayloftProduct, type BayloftUnit, byId, roundMoney } from './model
 const PAGE_SIZE = 2000;
 const FIRST_SCREENS = 60;
 
+const COLUMNS = [
+  ...(['id', 'name', 'sku', 'barcode', 'cost_cents', 'low_stock_threshold', 'base_uom_id'] as const),
+  ...(['image_url', 'image_thumbnail_url', 'image_path'] as const),
+] as const;
+
+const selectProducts = (storeId: string, where: Parameters<typeof selectInventoryColumns>[3], limit?: number) =>
+  selectInventoryColumns(COLUMNS, FLOOR_QTY_PLAN, storeId, where, limit);
+
+type ProductRow = Awaited<ReturnType<typeof selectProducts>>[number];
+
 export interface ListedProduct {
   product: BayloftProduct;
   floorQty: number;
 }
 
-interface UnitRow {
-  product_id: string;
-  uom_id: string;
-  display_name: string | null;
-  abbreviation: string | null;
-  name: string | null;
-  conversion_factor: number | null;
-  is_fractional: number | null;
-  cost_cents: number | null;
-}
+type UnitName = Pick<Row<'global_units'>, 'id' | 'abbreviation' | 'name'>;
+type StackedUnit = Pick<
+  Row<'product_uom_stacks'>,
+  'product_id' | 'uom_id' | 'display_name' | 'conversion_factor' | 'is_fractional' | 'buy_cost_cents'
+>;
 
-/** A product's base unit comes before its stack. */
-const UNITS_SQL = `
-  SELECT p.id AS product_id, p.base_uom_id AS uom_id, NULL AS display_name, u.abbreviation, u.name,
-    1 AS conversion_factor, 0 AS is_fractional, p.cost_cents, 0 AS is_stacked, 0 AS display_order
-  FROM products p LEFT JOIN global_units u ON u.id = p.base_uom_id
-  WHERE p.base_uom_id <> '' AND p.id IN ${SQL_LIST}
-  UNION ALL
-  SELECT s.product_id, s.uom_id, s.display_name, u.abbreviation, u.name,
-    s.conversion_factor, s.is_fractional, s.buy_cost_cents, 1, s.display_order
-  FROM product_uom_stacks s JOIN global_units u ON u.id = s.uom_id
-  WHERE s.deleted_at IS NULL AND s.product_id IN ${SQL_LIST}
-  ORDER BY is_stacked, display_order, conversion_factor`;
+const STACKS_SQL = `
+  SELECT product_id, uom_id, display_name, conversion_factor, is_fractional, buy_cost_cents FROM product_uom_stacks
+  WHERE deleted_at IS NULL AND product_id IN ${SQL_LIST} ORDER BY display_order, conversion_factor`;
+
+const labelOf = (...names: (string | null | undefined)[]) => (firstText(...names) ?? 'Unit').replace(/^pcs$/i, 'Unit');
+const costGhs = (cents: number | null) => (cents && cents > 0 ? Math.round(cents) / 100 : null);
 
 /** By the listed products rather than by who owns them: goods of another outlet's catalog come in cartons too. */
-async function loadProductUnitsForStore(productIds: string[]): Promise<Map<string, BayloftUnit[]>> {
-  const ids = listOf(productIds);
+async function loadProductUnits(items: readonly ProductRow[]): Promise<Map<string, BayloftUnit[]>> {
+  const [names, stacked] = await withLocalDb((db) =>
+    Promise.all([
+      db.all<UnitName>('SELECT id, abbreviation, name FROM global_units'),
+      db.all<StackedUnit>(STACKS_SQL, [listOf(items.map(({ id }) => id))]),
+    ]),
+  );
+  const named = new Map(names.map((unit) => [unit.id, unit]));
   const byProduct = new Map<string, BayloftUnit[]>();
-  for (const row of await withLocalDb((db) => db.all<UnitRow>(UNITS_SQL, [ids, ids]))) {
-    const units = byProduct.get(row.product_id) ?? [];
-    byProduct.set(row.product_id, units);
+  // A product's base unit comes before its stack.
+  for (const { id, base_uom_id, cost_cents } of items) {
+    const unit = named.get(base_uom_id ?? '');
+    const base = { label: labelOf(unit?.abbreviation, unit?.name), factor: 1, isFractional: false };
+    byProduct.set(id, base_uom_id ? [{ id: base_uom_id, ...base, buyCostGhs: costGhs(cost_cents) }] : []);
+  }
+  for (const row of stacked) {
+    const [units, unit] = [byProduct.get(row.product_id), named.get(row.uom_id)];
+    if (!units || !unit) continue;
     const isFractional = row.is_fractional === 1;
-    const buyCostGhs = row.cost_cents && row.cost_cents > 0 ? Math.round(row.cost_cents) / 100 : null;
+    const buyCostGhs = costGhs(row.buy_cost_cents);
     const known = units.find(({ id }) => id === row.uom_id);
     if (known) {
       known.buyCostGhs = buyCostGhs ?? known.buyCostGhs;
       known.isFractional ||= isFractional;
     } else {
-      const label = (firstText(row.display_name, row.abbreviation, row.name) ?? 'Unit').replace(/^pcs$/i, 'Unit');
+      const label = labelOf(row.display_name, unit.abbreviation, unit.name);
       units.push({ id: row.uom_id, label, factor: row.conversion_factor || 1, isFractional, buyCostGhs });
     }
   }
@@ -71,8 +79,8 @@ function withAutoCost(unit: BayloftUnit, baseCostGhs: number): BayloftUnit {
   return cost === null ? unit : { ...unit, buyCostGhs: roundMoney(cost), costIsAuto: true };
 }
 
-async function withUnits(items: InventoryProduct[]): Promise<ListedProduct[]> {
-  const units = await loadProductUnitsForStore(items.map(({ id }) => id));
+async function withUnits(items: ProductRow[]): Promise<ListedProduct[]> {
+  const units = await loadProductUnits(items);
   return items.map((row) => {
     const [first = { id: row.base_uom_id || 'unit', label: 'Unit', factor: 1 }, ...others] = units.get(row.id) ?? [];
     const unitCostGhs = (row.cost_cents ?? 0) / 100;
@@ -99,7 +107,7 @@ export async function loadProducts(storeId: string): Promise<ListedProduct[]> {
   const listed: ListedProduct[] = [];
   for (;;) {
     const where = buildInventoryListFilterClause({ storeId, cursor: listed.at(-1)?.product }, { includeCursor: true });
-    const page = await selectInventoryProducts(FLOOR_QTY_PLAN, storeId, where, PAGE_SIZE);
+    const page = await selectProducts(storeId, where, PAGE_SIZE);
     listed.push(...(await withUnits(page)));
     if (page.length < PAGE_SIZE) return listed;
   }
@@ -108,8 +116,8 @@ export async function loadProducts(storeId: string): Promise<ListedProduct[]> {
 /** The top of the list, and after it those of `alsoIds` that are not among them. */
 export async function loadFirstProducts(storeId: string, alsoIds: readonly string[]): Promise<ListedProduct[]> {
   const all = buildInventoryListFilterClause({ storeId });
-  const top = await selectInventoryProducts(FLOOR_QTY_PLAN, storeId, all, FIRST_SCREENS);
+  const top = await selectProducts(storeId, all, FIRST_SCREENS);
   const others = listOf(alsoIds.filter((id) => !byId(top, id)));
   const where = { clause: `p.id IN ${SQL_LIST} AND ${all.clause}`, bindParams: [others, ...all.bindParams] };
-  return withUnits([...top, ...(await selectInventoryProducts(FLOOR_QTY_PLAN, storeId, where))]);
+  return withUnits([...top, ...(await selectProducts(storeId, where))]);
 }

@@ -6,7 +6,7 @@ import { CANONICAL_FLOOR_STOCK_EXPR, floorStockJoinsSql } from '../inventory/flo
 import { isCatalogListingMode, LEGACY_SELLABLE_SQL, SELLABLE_LISTING_SQL } from './listing-mode.ts';
 import { localBaseUnitPriceSql } from './unit-price.ts';
 
-export const OWN_COLUMNS = [
+const OWN_COLUMNS = [
   'id',
   'name',
   'description',
@@ -35,10 +35,17 @@ export const OWN_COLUMNS = [
   'updated_at',
 ] as const;
 
-export type OwnColumn = (typeof OWN_COLUMNS)[number];
+export const ALL_COLUMNS = [
+  ...OWN_COLUMNS,
+  'store_id',
+  'shelf_label_name',
+  'price_cents',
+  'stock_quantity',
+  'marketplace_enabled',
+] as const;
 
 /** A product as one outlet sells it. */
-export interface ProductListRow extends Pick<Row<'products'>, OwnColumn> {
+export interface ProductListRow extends Pick<Row<'products'>, (typeof OWN_COLUMNS)[number]> {
   store_id: string;
   shelf_label_name: string | null;
   /** Of one base unit, at this outlet. */
@@ -47,9 +54,6 @@ export interface ProductListRow extends Pick<Row<'products'>, OwnColumn> {
   stock_quantity: number;
   marketplace_enabled: number | null;
 }
-
-/** With only some of the products' own columns. */
-export type SellableProduct<Column extends OwnColumn> = Omit<ProductListRow, Exclude<OwnColumn, Column>>;
 
 const LISTED = {
   from: 'store_products sp JOIN products p ON p.id = sp.product_id',
@@ -64,10 +68,10 @@ export const listLocalSellableProducts = (
   storeId: string,
   productIds?: readonly string[],
   db?: LocalDb,
-): Promise<ProductListRow[]> => listSellableColumns(storeId, OWN_COLUMNS, productIds, db);
+): Promise<ProductListRow[]> => listSellableColumns(storeId, ALL_COLUMNS, productIds, db);
 
-/** All columns double the time that a large catalog takes. */
-export function listSellableColumns<Column extends OwnColumn>(
+/** A large catalog takes three times as long with all columns. The price and the stock cost the most. */
+export function listSellableColumns<Column extends keyof ProductListRow>(
   storeId: string,
   columns: readonly Column[],
   productIds?: readonly string[],
@@ -75,11 +79,15 @@ export function listSellableColumns<Column extends OwnColumn>(
 ) {
   return withLocalDb(async (db) => {
     const source = (await isCatalogListingMode(db, storeId)) ? LISTED : OWNED;
-    return db.all<SellableProduct<Column>>(
-      `SELECT ${columns.map((column) => `p.${column}`).join(', ')},
-              ${source.storeId} AS store_id, pc.name AS shelf_label_name, ${source.marketplace} AS marketplace_enabled,
-              ${localBaseUnitPriceSql({ storeIdExpr: source.storeId })} AS price_cents,
-              ${CANONICAL_FLOOR_STOCK_EXPR} AS stock_quantity
+    const atOutlet: Record<string, string> = {
+      store_id: source.storeId,
+      shelf_label_name: 'pc.name',
+      price_cents: localBaseUnitPriceSql({ storeIdExpr: source.storeId }),
+      stock_quantity: CANONICAL_FLOOR_STOCK_EXPR,
+      marketplace_enabled: source.marketplace,
+    };
+    return db.all<Pick<ProductListRow, Column>>(
+      `SELECT ${columns.map((column) => `${atOutlet[column] ?? `p.${column}`} AS ${column}`).join(', ')}
        FROM ${source.from}
        LEFT JOIN product_categories pc ON pc.id = p.shelf_label_id
        ${floorStockJoinsSql(source.storeId)}

@@ -7,14 +7,7 @@ import { apiClient } from '../cloud/api-client.ts';
 import { hasApiStatus } from '../cloud/api-error.ts';
 import { apiPath, withQuery } from '../cloud/api-request.ts';
 import { checked, listOf, numeric } from '../cloud/reply.ts';
-import {
-  listLocalSellableProducts,
-  listSellableColumns,
-  OWN_COLUMNS,
-  type OwnColumn,
-  type ProductListRow,
-  type SellableProduct,
-} from './product-list.ts';
+import { ALL_COLUMNS, listLocalSellableProducts, listSellableColumns, type ProductListRow } from './product-list.ts';
 import { findProductByBarcode, findProductBySku, resolveCreateIdentifiers } from './products/code-lookups.ts';
 import { createProduct } from './products/create-product.ts';
 import { toggleActiveStatus, unlistProduct } from './products/listing-status.ts';
@@ -65,10 +58,10 @@ async function fetchProducts(storeId: string): Promise<ProductListRow[]> {
 }
 
 /** What the outlet sells. The cloud is asked only when the device has nothing. */
-async function getProductColumns<Column extends OwnColumn>(
+async function getProductColumns<Column extends keyof ProductListRow>(
   storeId: string,
   columns: readonly Column[],
-): Promise<SellableProduct<Column>[]> {
+): Promise<Pick<ProductListRow, Column>[]> {
   try {
     const local = await listSellableColumns(storeId, columns);
     if (local.length > 0) return local;
@@ -78,7 +71,7 @@ async function getProductColumns<Column extends OwnColumn>(
   return fetchProducts(storeId);
 }
 
-const getProducts = (storeId: string): Promise<ProductListRow[]> => getProductColumns(storeId, OWN_COLUMNS);
+const getProducts = (storeId: string): Promise<ProductListRow[]> => getProductColumns(storeId, ALL_COLUMNS);
 
 async function searchProducts(storeId: string, query: string): Promise<ProductListRow[]> {
   const needle = shortestSpelling(query.trim().toLowerCase());

@@ -9,7 +9,7 @@ import { roundQuantity } from '#lib/quantity.ts';
 import { holdsSearch } from '#lib/search.ts';
 import { DAY_MS, nowMs, toIso } from '#lib/time.ts';
 import { chunk, firstNumber, firstText, sumBy } from '#lib/values.ts';
-import { listSellableColumns } from '#services/catalog/product-list.ts';
+import { listSellableColumns, type ProductListRow } from '#services/catalog/product-list.ts';
 import { IS_RETURN } from '#services/sales/transactions/returns-sql.ts';
 import { UNCATEGORIZED } from './sales-breakdowns.ts';
 
@@ -19,7 +19,6 @@ interface StockRow {
   category: string;
   onHand: number;
   costCents: number | null;
-  priceCents: number;
 }
 
 export interface SlowStock extends StockRow {
@@ -53,23 +52,21 @@ const DEFAULT_LOW_STOCK_THRESHOLD = 10;
 const NEVER_SOLD_DAYS = 9999;
 const QUERY_FAILED = '[local-reports] query failed';
 
-/** By the outlet's listings: a product's own `store_id` only says where it was made. */
-const readProducts = async (storeId: string) =>
-  (await attempt(QUERY_FAILED, () =>
-    listSellableColumns(storeId, ['id', 'name', 'sku', 'cost_cents', 'low_stock_threshold']),
-  )) ?? [];
+const COLUMNS = ['id', 'name', 'cost_cents', 'shelf_label_name', 'stock_quantity'] as const;
 
-const stockRow = (product: Awaited<ReturnType<typeof readProducts>>[number]): StockRow => ({
+/** By the outlet's listings: a product's own `store_id` only says where it was made. */
+const readProducts = async <Column extends keyof ProductListRow>(storeId: string, ...also: Column[]) =>
+  (await attempt(QUERY_FAILED, () => listSellableColumns(storeId, [...COLUMNS, ...also]))) ?? [];
+
+const stockRow = (product: Pick<ProductListRow, (typeof COLUMNS)[number]>): StockRow => ({
   productId: product.id,
   name: firstText(product.name) ?? 'Product',
   category: firstText(product.shelf_label_name) ?? UNCATEGORIZED,
   onHand: firstNumber(product.stock_quantity) ?? 0,
   costCents: product.cost_cents === null ? null : wholeCents(product.cost_cents),
-  priceCents: wholeCents(product.price_cents),
 });
 
-const readStockInHand = async (storeId: string): Promise<StockRow[]> =>
-  (await readProducts(storeId)).map(stockRow).filter((row) => row.onHand > 0);
+const isInHand = (row: StockRow): boolean => row.onHand > 0;
 
 const costValueOf = (row: StockRow): number => wholeCents(row.onHand * (row.costCents ?? 0));
 
@@ -127,7 +124,7 @@ function daysSince(time: string | null): number | null {
 export async function listSlowStock(storeId: string, minDays = 14): Promise<SlowStock[]> {
   // What sells is spared the search for its last sale, which takes longest for just those goods.
   const sold = await readSoldSince(storeId, toIso(nowMs() - (minDays - 1) * DAY_MS));
-  const stock = (await readStockInHand(storeId)).filter((row) => !sold.has(row.productId));
+  const stock = (await readProducts(storeId)).map(stockRow).filter((row) => isInHand(row) && !sold.has(row.productId));
   const productIds = stock.map((row) => row.productId);
   const lastSales = await readLastSales(storeId, productIds);
   const idleDays = (row: SlowStock) => row.daysSinceSale ?? NEVER_SOLD_DAYS;
@@ -141,16 +138,17 @@ export async function listSlowStock(storeId: string, minDays = 14): Promise<Slow
 }
 
 export const listInventoryValuation = async (storeId: string): Promise<StockValuation[]> =>
-  (await readStockInHand(storeId))
-    .map((row) => ({
-      ...row,
-      costValueCents: costValueOf(row),
-      retailValueCents: wholeCents(row.onHand * row.priceCents),
-    }))
+  (await readProducts(storeId, 'price_cents'))
+    .map((product) => {
+      const row = stockRow(product);
+      const retailValueCents = wholeCents(row.onHand * wholeCents(product.price_cents));
+      return { ...row, costValueCents: costValueOf(row), retailValueCents };
+    })
+    .filter(isInHand)
     .sort(byCostValue);
 
 export async function listStockOnHand(storeId: string, { lowOnly = false } = {}): Promise<StockOnHand[]> {
-  const rows = (await readProducts(storeId)).map((product) => {
+  const rows = (await readProducts(storeId, 'sku', 'low_stock_threshold')).map((product) => {
     const row = stockRow(product);
     const threshold = firstNumber(product.low_stock_threshold) ?? DEFAULT_LOW_STOCK_THRESHOLD;
     const sku = firstText(product.sku) ?? '';

@@ -2,6 +2,8 @@ import { listSellableColumns } from '../catalog/product-list.ts';
 import { getWarehouseStockDetailsByLocation } from '../inventory/location-stock.ts';
 import { classifyStockStatus, DEFAULT_LOW_STOCK_THRESHOLD, type StockStatus } from '../inventory/stock-status.ts';
 
+const COLUMNS = ['id', 'name', 'sku', 'base_uom_id', 'cost_cents', 'low_stock_threshold', 'shelf_label_name'] as const;
+
 export interface WarehouseStockItem {
   id: string;
   name: string;
@@ -33,10 +35,7 @@ export async function listHeldStock(warehouseId: string): Promise<WarehouseStock
 
 /** Those by name, and after them the outlet's other products, so that a first count can be entered. */
 export async function listWarehouseStock(storeId: string, warehouseId: string): Promise<WarehouseStockItem[]> {
-  const [held, sold] = await Promise.all([
-    listHeldStock(warehouseId),
-    listSellableColumns(storeId, ['id', 'name', 'sku', 'base_uom_id', 'cost_cents', 'low_stock_threshold']),
-  ]);
+  const [held, sold] = await Promise.all([listHeldStock(warehouseId), listSellableColumns(storeId, COLUMNS)]);
   const categories = new Map(sold.map(({ id, shelf_label_name }) => [id, shelf_label_name]));
   const heldIds = new Set(held.map(({ id }) => id));
   const others = sold

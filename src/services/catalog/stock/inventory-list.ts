@@ -30,7 +30,9 @@ const OWN_COLUMNS = [
   'image_path',
 ] as const;
 
-export interface InventoryProduct extends Pick<Row<'products'>, (typeof OWN_COLUMNS)[number] | 'price_cents'> {
+type OwnColumn = (typeof OWN_COLUMNS)[number];
+
+export interface InventoryProduct extends Pick<Row<'products'>, OwnColumn | 'price_cents'> {
   shelf_label_name: string | null;
   stock_quantity: number;
   has_pending_sync: number;
@@ -103,8 +105,9 @@ export function buildInventoryListFilterClause(
   return { clause: conditions.join(' AND '), bindParams };
 }
 
-/** By name. A limit of -1 gives all. */
-export function selectInventoryProducts(
+/** By name, with some of the products' own columns. A limit of -1 gives all. */
+export function selectInventoryColumns<Column extends OwnColumn>(
+  columns: readonly Column[],
   plan: InventoryQtyPlan,
   storeId: string,
   where: Clause,
@@ -113,13 +116,21 @@ export function selectInventoryProducts(
 ) {
   const joins = planJoinsAt(plan, storeId);
   const sql = `
-    SELECT ${OWN_COLUMNS.map((column) => `p.${column}`).join(', ')}, ${PRICE} AS price_cents, pc.name AS shelf_label_name,
+    SELECT ${columns.map((column) => `p.${column}`).join(', ')}, ${PRICE} AS price_cents, pc.name AS shelf_label_name,
            (${plan.qtySql}) AS stock_quantity,
            p.id IN (SELECT entity_id FROM sync_queue WHERE entity_type = 'products' AND ${SQL_OPEN}) AS has_pending_sync
     FROM products p ${SHELF_JOIN} ${joins.sql} WHERE ${where.clause} ORDER BY p.name, p.id LIMIT ?`;
   const values = [storeId, ...joins.bindParams, ...where.bindParams, limit];
-  return withLocalDb((db) => db.all<InventoryProduct>(sql, values), db);
+  return withLocalDb((db) => db.all<Omit<InventoryProduct, Exclude<OwnColumn, Column>>>(sql, values), db);
 }
+
+export const selectInventoryProducts = (
+  plan: InventoryQtyPlan,
+  storeId: string,
+  where: Clause,
+  limit?: number,
+  db?: LocalDb,
+): Promise<InventoryProduct[]> => selectInventoryColumns(OWN_COLUMNS, plan, storeId, where, limit, db);
 
 async function countMatching(plan: InventoryQtyPlan, params: InventoryListParams): Promise<number> {
   const where = buildInventoryListFilterClause(params, { qtySql: plan.qtySql });
