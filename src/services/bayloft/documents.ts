@@ -38,6 +38,8 @@ export function mapAdjustmentToDocType(
   if (reference === 'opening' || /(opening|initial) stock/.test(reason)) return 'opening';
   // The cloud keeps no reference for the count of a warehouse or a van.
   if (reference === 'count' || (type === 'correction' && reason === 'physical count')) return 'count';
+  // The depot's half of what went bad on the floor: no delivery.
+  if (reason.startsWith('isolated from floor')) return null;
   if (reference === 'consignment' || type === 'received' || type === 'consignment') return 'receive';
   if (reference === 'transfer' || type === 'transfer') return 'transfer';
   if (type === 'sale') return 'sale';
@@ -94,7 +96,8 @@ const RECENT_SQL = `
   ORDER BY a.created_at DESC, a.rowid DESC LIMIT ${LEDGER_ROWS_SHOWN}`;
 
 function documentKey(row: LedgerRow): string {
-  if (row.reference_type && row.reference_id) return `${row.reference_type}:${row.reference_id}`;
+  // The second half of a release names the first, which names none.
+  if (row.reference_type) return `${row.reference_type}:${row.reference_id || row.id}`;
   if (mapAdjustmentToDocType(row) !== 'count') return row.id;
   // Without a reference, what one person posted at one place in one minute is one count.
   return `${row.location_id}:${row.adjusted_by}:${row.created_at.slice(0, 16)}`;

@@ -3,7 +3,9 @@ import { upsertRows } from '#db/rows.ts';
 import { findByCode } from '#lib/barcode.ts';
 import { DEMO_BUSINESS, DEMO_OUTLETS, DEMO_PEOPLE, demoProductId, demoUnitId } from '#tests/cloud.ts';
 import { useSyncedDevice } from '#tests/synced-device.ts';
+import { saveFloorAdjustment } from '../catalog/stock/floor-adjustment.ts';
 import { apiClient } from '../cloud/api-client.ts';
+import { releaseIsolationStock } from '../warehouse/isolation.ts';
 import { getSuppliers } from '../warehouse/suppliers.ts';
 import { dispatchLiveCommand } from './live-service.ts';
 import type { BayloftLiveCommand, BayloftLiveContext, CountDraft } from './live-types.ts';
@@ -202,6 +204,19 @@ test("a warehouse's count and both ends of its transfer are in the history of an
   expect(counted?.lines.at(-1)?.varianceValueGhs).not.toBe(0);
   expect(moved).toMatchObject({ type: 'transfer', fromPlaceId: warehouseId, toPlaceId });
   expect(moved?.lines.map(({ qty }) => qty).sort()).toEqual([-40, 40]);
+});
+
+test('spoilt goods do not read as a delivery, and their release is one movement', async () => {
+  const before = (await loadSnapshot(owner)).documents.length;
+  const product = { id: milk, stock_quantity: 0, base_uom_id: null };
+  const spoilt = { mode: 'remove', total: 3, reason: 'expiry', notes: '' } as const;
+  await saveFloorAdjustment({ product, units: [], intent: 'adjust', ...spoilt });
+  await sync();
+  await releaseIsolationStock(storeId, { product_id: milk, quantity_base: 3 }, 'release');
+  await newDevice();
+  const { documents, floor } = await loadSnapshot(owner);
+  expect(documents.length).toBe(before + 1);
+  expect(documents[0]).toMatchObject({ type: 'transfer', toPlaceId: floor?.id, lines: [{}, {}] });
 });
 
 test('at a legacy outlet a count right after a receive or a transfer does not add the goods again', async () => {

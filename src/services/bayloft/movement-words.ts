@@ -17,7 +17,7 @@ export const MOVEMENTS_DETAIL_TITLES: Record<BayloftDocType, string> = {
 
 const DESCRIPTORS: Record<BayloftDocType, [eyebrow: string, explanation: string, productsHeading: string]> = {
   opening: ['This opening', 'The first quantity recorded at a place.', 'Products opened'],
-  receive: ['This receive', 'A delivery came in from a supplier.', 'Products received'],
+  receive: ['This receive', 'Goods came in.', 'Products received'],
   transfer: ['This transfer', 'Stock left one place and arrived at another.', 'Products moved'],
   return: ['This return', 'Goods were returned.', 'Products returned'],
   count: ['This count', 'Stock was counted, and corrected by the difference.', 'Products counted'],
