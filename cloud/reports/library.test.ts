@@ -102,3 +102,18 @@ test('damaged goods are lost once, when they are written off', async () => {
   await till.succeed('POST', `/stores/${till.storeId}/isolation/write-off`, body);
   expect(await lost()).toBe(2);
 });
+
+test('a delivery costs the same in the report as on its own paper', async () => {
+  const { till, read } = await library();
+  const { id } = await till.succeed('POST', '/consignments', {
+    destination_location_id: floorId(till.storeId),
+    items: [null, 500].map((cost_per_unit) => ({
+      product_id: demoProductId('NP-103'),
+      quantity_ordered: 2,
+      cost_per_unit,
+    })),
+  });
+  const { total_cost } = await till.succeed('GET', `/consignments/${id}`);
+  const { rows } = await read('purchase_orders', ALWAYS);
+  expect(rows.find((row: any) => row.consignment_id === id)?.total_cost_cents).toBe(total_cost);
+});

@@ -87,14 +87,14 @@ const movementsOf = (scope: ReportScope, condition = 'TRUE') =>
 const IS_LOST = `m.quantity_change < 0 AND m.adjustment_type IN ('damage', 'loss', 'correction', 'manual')
   AND m.reference_type IS NOT 'void' AND coalesce(m.reason, '') NOT LIKE 'Floor removal (%'`;
 
-const SHIPMENT_COST = `(SELECT round(total(coalesce(l.quantity * l.cost_per_unit, l.base_quantity * p.cost_cents)))
-  FROM shipment_lines l LEFT JOIN products p ON p.id = l.product_id WHERE l.shipment_id = t.id)`;
+const costSql = (line: string) => `(SELECT round(total(${line}))
+  FROM shipment_lines l LEFT JOIN products p ON p.id = l.product_id WHERE l.shipment_id = t.id) AS cost`;
 
 /** A transfer between two of the outlets is found at both, and listed once. */
 function shipmentsOf(scope: ReportScope, columns: string, from: string) {
   const found = readOutlets<{ id: string; at: string; status: string; cost: number }>(
     scope,
-    `SELECT t.id, ${columns}, t.reference_number AS reference, t.created_at AS at, t.status, ${SHIPMENT_COST} AS cost
+    `SELECT t.id, ${columns}, t.reference_number AS reference, t.created_at AS at, t.status
      FROM ${from} AND t.deleted_at IS NULL AND t.created_at >= @from AND t.created_at < @to`,
   );
   return newestFirst(groupsOf(found, ({ id }) => id).map(([first]) => first)).map(({ id, cost, status, ...row }) => ({
@@ -105,7 +105,9 @@ function shipmentsOf(scope: ReportScope, columns: string, from: string) {
   }));
 }
 
-const placeSql = (column: string) => `(SELECT name FROM inventory_locations WHERE id = t.${column})`;
+/** A floor goes by its outlet's name: all floors have one name. */
+const placeSql = (column: string) => `(SELECT CASE WHEN l.location_type = 'floor' THEN s.name ELSE l.name END
+  FROM inventory_locations l LEFT JOIN stores s ON s.id = l.store_id WHERE l.id = t.${column})`;
 
 export const STOCK_REPORTS: Record<string, ReportReader> = {
   stock_on_hand: (scope) => ({ rows: inStock(scope), isOfNow: true }),
@@ -146,7 +148,8 @@ export const STOCK_REPORTS: Record<string, ReportReader> = {
   transfers: (scope) => ({
     rows: shipmentsOf(
       scope,
-      `t.id AS transfer_id, ${placeSql('source_location_id')} AS source, ${placeSql('destination_location_id')} AS destination`,
+      `t.id AS transfer_id, ${placeSql('source_location_id')} AS source,
+       ${placeSql('destination_location_id')} AS destination, ${costSql('l.base_quantity * p.cost_cents')}`,
       'transfers t WHERE @store IN (t.source_store_id, t.destination_store_id)',
     ),
   }),
@@ -154,7 +157,9 @@ export const STOCK_REPORTS: Record<string, ReportReader> = {
   purchase_orders: (scope) => ({
     rows: shipmentsOf(
       scope,
-      't.id AS consignment_id, (SELECT name FROM suppliers WHERE id = t.supplier_id) AS supplier_name',
+      // As on the delivery's own paper, where goods without a cost add nothing.
+      `t.id AS consignment_id, (SELECT name FROM suppliers WHERE id = t.supplier_id) AS supplier_name,
+       ${costSql('l.quantity * l.cost_per_unit')}`,
       'consignments t WHERE t.store_id = @store',
     ),
   }),
