@@ -395,6 +395,18 @@ test.each([
   await expectAllToAgree();
 });
 
+test('goods are taken back of a voided sale, and the till hears of it only after a day, while it may change nothing', async () => {
+  await perform(a, 'sale to come back');
+  await sync(a, b);
+  b.setOnline(false);
+  await perform(b, 'return');
+  await perform(a, 'void beside returns');
+  await sync(a);
+  await shop.closeFor(30 * HOUR_MS);
+  await shop.everybodyDone();
+  await expectAllToAgree();
+});
+
 test('a cheque bounces at one till, and another, which has not heard, clears it: its sale stays unpaid', async () => {
   await perform(a, 'cheque sale');
   await sync(a, b);
