@@ -17,12 +17,18 @@ const OTHER_WORDS: Record<string, string> = {
 
 const stemsOf = (text: string) => (text.toLowerCase().match(/[a-z]{3,}/g) ?? []).map((word) => word.replace(/s$/, ''));
 
+/** Worked out once: a large shop asks for all its products. */
+const STEMMED_LEAVES = LEAVES.map(({ id, name }) => ({
+  ...{ id, name },
+  own: stemsOf(name),
+  others: stemsOf(OTHER_WORDS[name] ?? ''),
+}));
+
 function bestLeaf(productName: string) {
   const stems = new Set(stemsOf(productName));
-  const [best] = LEAVES.map(({ id, name }) => {
-    const own = stemsOf(name);
+  const [best] = STEMMED_LEAVES.map(({ id, name, own, others }) => {
     const hits = own.filter((stem) => stems.has(stem)).length;
-    const byOtherWord = stemsOf(OTHER_WORDS[name] ?? '').some((stem) => stems.has(stem));
+    const byOtherWord = others.some((stem) => stems.has(stem));
     return { id, name, hits, confidence: Math.max((0.9 * hits) / own.length, byOtherWord ? 0.7 : 0) };
   }).sort((a, b) => b.confidence - a.confidence || b.hits - a.hits);
   return best?.confidence ? best : null;

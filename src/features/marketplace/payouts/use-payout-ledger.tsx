@@ -36,8 +36,9 @@ export function usePayoutLedger(storeId: string, { start, end }: PayoutPeriod) {
   const question = `${storeId}:${start}:${end}:${Boolean(activity)}`;
   const sales = useLocalQuery(
     ORDER_REPORT_TABLES,
-    async () => ({ question, holds: await loadSaleHolds(storeId, { start, end }, activity) }),
-    [question, activity],
+    async () =>
+      cloud.loading ? undefined : { question, holds: await loadSaleHolds(storeId, { start, end }, activity) },
+    [question, activity, cloud.loading],
   );
   // The list of one period must not stand under the name of another, nor a sum that lacks the cloud's half.
   const holds = !cloud.loading && sales.data?.question === question ? sales.data.holds : undefined;

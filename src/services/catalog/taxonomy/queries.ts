@@ -33,8 +33,9 @@ export const classifyLeavesQuery = cloudQuery({
   failure: 'Could not load products for classification.',
 });
 
-/** A slow line that drops then loses one part of the answer, not megabytes. */
-const ASKED_AT_ONCE = 500;
+/** A slow line that drops then loses a few parts of the answer, not megabytes. */
+const PRODUCTS_A_REQUEST = 500;
+const REQUESTS_AT_ONCE = 4;
 
 /** By product id. Without suggestions the products can still be classified by hand. */
 export const classificationSuggestionsQuery = cloudQuery({
@@ -43,9 +44,10 @@ export const classificationSuggestionsQuery = cloudQuery({
     const ids = (await readUnclassifiedProducts(storeId)).products.map(({ id }) => id);
     const suggestions: Awaited<ReturnType<typeof fetchClassificationSuggestions>> = [];
     await attempt('[ClassifyProducts] suggestions failed', async () => {
-      for (const product_ids of chunk(ids, ASKED_AT_ONCE)) {
+      for (const parts of chunk(chunk(ids, PRODUCTS_A_REQUEST), REQUESTS_AT_ONCE)) {
         if (signal.aborted) return;
-        suggestions.push(...(await fetchClassificationSuggestions(storeId, { product_ids })));
+        const ask = (product_ids: string[]) => fetchClassificationSuggestions(storeId, { product_ids });
+        suggestions.push(...(await Promise.all(parts.map(ask))).flat());
       }
     });
     return Object.fromEntries(

@@ -107,6 +107,18 @@ export interface EscrowScope {
   end: string | null;
 }
 
+const TOOK_PHONE_OR_CARD = `lower(payment_method) IN ${SQL_LIST} OR total_cents < 0 AND payment_method = 'card'`;
+
+/**
+ * All that `readEscrowOrders` may keep, found in one table after the other: most sales are plain cash, and joining each
+ * of them first takes four times as long.
+ */
+const MAY_BE_IN_ESCROW = `t.id IN (
+  SELECT id FROM sales WHERE store_funds_status NOT IN ('received', 'not_received')
+  UNION ALL SELECT id FROM orders WHERE escrow_status <> 'not_applicable' OR payout_status <> 'not_ready'
+  UNION ALL SELECT id FROM transactions WHERE ${TOOK_PHONE_OR_CARD}
+  UNION ALL SELECT value FROM json_each(?))`;
+
 /**
  * Sales whose money is or was in escrow, without a cap: all that are still open, the others of the period. With them
  * come the returns that were refunded by phone, or by card for an online order.
@@ -117,14 +129,15 @@ export async function readEscrowOrders(
   { start, end }: EscrowScope,
   includedIds: readonly string[],
 ) {
+  const [included, mobileMoney] = [listOf(includedIds), listOf(MOBILE_MONEY)];
   const rows = await db.all<StoredOrder>(
-    `${ORDERS_SQL} AND t.store_id = ? AND (
+    `${ORDERS_SQL} AND ${MAY_BE_IN_ESCROW} AND +t.store_id = ? AND (
        s.store_funds_status NOT IN ('received', 'not_received') OR t.id IN ${SQL_LIST}
        OR t.total_cents < 0 AND t.payment_method = 'card' AND t.payment_ref IN (SELECT id FROM orders)
        OR (lower(t.payment_method) IN ${SQL_LIST} OR o.escrow_status <> 'not_applicable' OR o.payout_status <> 'not_ready')
          AND (s.store_funds_status IS NOT 'received' OR t.created_at BETWEEN ? AND ?))
-     ORDER BY t.created_at DESC`,
-    [storeId, listOf(includedIds), listOf(MOBILE_MONEY), start ?? '', end ?? '9999'],
+     ORDER BY t.created_at DESC, t.rowid DESC`,
+    [mobileMoney, included, storeId, included, mobileMoney, start ?? '', end ?? '9999'],
   );
   return { rows, isCapped: false };
 }
