@@ -8,7 +8,12 @@ import { type BayloftDocType, type BayloftDocument, type BayloftSnapshot, qtyAt,
 
 type Movement = Row<'inventory_adjustments'>;
 type Figures = Pick<Movement, 'quantity_before' | 'quantity_after' | 'quantity_change'>;
-type LedgerRow = Movement & { actor_name: string; username: string | null; cost_cents: number | null };
+type LedgerRow = Movement & {
+  actor_name: string;
+  username: string | null;
+  cost_cents: number | null;
+  depot_name: string | null;
+};
 
 const figure = (value: unknown) => firstNumber(value) ?? 0;
 
@@ -58,6 +63,7 @@ function toDocument(group: LedgerRow[]): BayloftDocument[] {
     productId: row.product_id,
     qty: row.quantity_change,
     placeId: row.location_id ?? undefined,
+    placeName: row.depot_name ?? undefined,
     ...(type === 'count' && {
       systemQty: row.quantity_before,
       countedQty: row.quantity_after,
@@ -90,9 +96,11 @@ const RECENT_SQL = `
     UNION
     SELECT a.rowid FROM json_each(?) warehouse CROSS JOIN inventory_adjustments a
     WHERE a.rowid IN (SELECT rowid FROM inventory_adjustments WHERE location_id = warehouse.value ${NEWEST}))
-  SELECT a.*, COALESCE(u.first_name, '') || ' ' || COALESCE(u.last_name, '') AS actor_name, u.username, p.cost_cents
+  SELECT a.*, COALESCE(u.first_name, '') || ' ' || COALESCE(u.last_name, '') AS actor_name, u.username, p.cost_cents,
+    depot.name AS depot_name
   FROM recent CROSS JOIN inventory_adjustments a ON a.rowid = recent.row
   LEFT JOIN users u ON u.id = a.adjusted_by LEFT JOIN products p ON p.id = a.product_id
+  LEFT JOIN inventory_locations depot ON depot.id = a.location_id AND depot.location_type = 'isolation'
   ORDER BY a.created_at DESC, a.rowid DESC LIMIT ${LEDGER_ROWS_SHOWN}`;
 
 function documentKey(row: LedgerRow): string {

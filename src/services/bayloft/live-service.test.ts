@@ -11,6 +11,7 @@ import { dispatchLiveCommand } from './live-service.ts';
 import type { BayloftLiveCommand, BayloftLiveContext, CountDraft } from './live-types.ts';
 import { lowStockRowsForPlace } from './low-stock.ts';
 import { byId, qtyAt, roundMoney } from './model.ts';
+import { documentEffects } from './movements.ts';
 import { primaryReceiveUom } from './pack-quantities.ts';
 import { receiveLineUnitCostGhs } from './receive-lines.ts';
 import { ALREADY_RECEIVED_REASON } from './save-receive.ts';
@@ -214,9 +215,10 @@ test('spoilt goods do not read as a delivery, and their release is one movement'
   await sync();
   await releaseIsolationStock(storeId, { product_id: milk, quantity_base: 3 }, 'release');
   await newDevice();
-  const { documents, floor } = await loadSnapshot(owner);
+  const { documents, locations } = await loadSnapshot(owner);
   expect(documents.length).toBe(before + 1);
-  expect(documents[0]).toMatchObject({ type: 'transfer', toPlaceId: floor?.id, lines: [{}, {}] });
+  const moved = documentEffects(documents[0]!, locations).map(({ placeLabel, qty }) => `${placeLabel} ${qty}`);
+  expect(moved.sort()).toEqual(['Isolation Depot -3', 'Shop floor 3']);
 });
 
 test('at a legacy outlet a count right after a receive or a transfer does not add the goods again', async () => {

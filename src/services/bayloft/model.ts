@@ -61,6 +61,8 @@ export interface BayloftDocumentLine extends Whereabouts {
   productId: string;
   /** Signed. */
   qty: number;
+  /** Of the Isolation Depot, which is none of the snapshot's places. */
+  placeName?: string;
   supplierId?: string;
   uomId?: string;
   unitCostGhs?: number | null;

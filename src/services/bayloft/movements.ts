@@ -68,13 +68,16 @@ export const documentsTouchingPlace = (documents: Documents, id: string) =>
 export const movementDocumentKey = (type: BayloftDocType, id: string): string => `${type}:${id}`;
 
 /** A row without a location is the floor's. */
-function placeLabel(places: Places, id: string | undefined): string {
-  if (id) return byId(places, id)?.name ?? 'Other location';
+function placeLabel(places: Places, id: string | undefined, name = 'Other location'): string {
+  if (id) return byId(places, id)?.name ?? name;
   return places.find(({ locationType }) => locationType === 'floor')?.name ?? 'Floor';
 }
 
 export function documentLineEffects(document: BayloftDocument, line: BayloftDocumentLine, places: Places) {
-  const effect = (qty: number, placeId: string | undefined) => ({ qty, placeLabel: placeLabel(places, placeId) });
+  const effect = (qty: number, placeId: string | undefined) => ({
+    qty,
+    placeLabel: placeLabel(places, placeId, line.placeName),
+  });
   const isOneEnd = line.placeId && !line.fromPlaceId && !line.toPlaceId;
   if (document.type !== 'transfer' || isOneEnd) return [effect(line.qty, line.placeId ?? document.placeId)];
   return [
