@@ -402,6 +402,8 @@ test('goods are taken back of a voided sale, and the till hears of it only after
   await perform(b, 'return');
   await perform(a, 'void beside returns');
   await sync(a);
+  // The till then needs a download, which waits until the return has been dealt with.
+  shop.cloud.cloud.log.expireAllCursors(shop.time.now);
   await shop.closeFor(30 * HOUR_MS);
   await shop.everybodyDone();
   await expectAllToAgree();

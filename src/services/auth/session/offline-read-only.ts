@@ -57,8 +57,14 @@ export const isOfflineSalesBlocked = isOfflineMutationBlocked;
 
 export const getOfflineSalesBlockMessage = getOfflineReadOnlyMessage;
 
+const exempt = new WeakSet<LocalDb>();
+
+/** For what a sync sets right by itself: the block lasts until one has succeeded. Holds for this transaction only. */
+export const liftOfflineReadOnly = (db: LocalDb): void => void exempt.add(db);
+
 /** Inside a transaction, pass its `db`. */
 export async function assertCanMutateOffline(db?: LocalDb): Promise<void> {
+  if (db && exempt.has(db)) return;
   if (await isOfflineMutationBlocked(nowMs(), db)) {
     throw new OfflineReadOnlyError(getOfflineReadOnlyMessage(await isOnline()));
   }

@@ -10,6 +10,7 @@ import { isShortRefund } from '#lib/short-supply.ts';
 import { nowIso } from '#lib/time.ts';
 import { asRecord, firstNumber } from '#lib/values.ts';
 import { showInfo } from '#platform/alerts.ts';
+import { liftOfflineReadOnly } from '#services/auth/session/offline-read-only.ts';
 import { recordCreditTransaction } from '#services/customers/ledger.ts';
 import { returnClearedDebtId, returnCreditTakenBackId } from '#services/customers/ledger-ids.ts';
 import { SALE_TABLES } from '../transactions/stored-sale.ts';
@@ -60,6 +61,7 @@ function tellOfPaidRefund(row: Row<'transactions'>, code: string, currency?: str
 
 export async function compensateRejectedReturn(returnId: string, code = 'OVER_RETURN'): Promise<void> {
   const undo = async (db: LocalDb) => {
+    liftOfflineReadOnly(db);
     const row = await getRow('transactions', returnId, db);
     if (!row || asRecord(row.metadata).type !== 'return' || row.payment_status === 'cancelled') return null;
     await moveReturnStock(db, row, 'undo');

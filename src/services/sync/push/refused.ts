@@ -1,12 +1,10 @@
 // What becomes of a row that the cloud did not save: it is tried again, waits, goes to a person, or is settled here.
 import type { LocalDb } from '#db/types.ts';
 import { attempt } from '#lib/attempt.ts';
-import { nowMs } from '#lib/time.ts';
 import { asRecord, firstNumber, firstText } from '#lib/values.ts';
-import { isOfflineMutationBlocked } from '#services/auth/session/offline-read-only.ts';
 import { payloadStoreId, queueRecordId } from '#services/outbox/entity.ts';
 import { outboxHooks } from '#services/outbox/hooks.ts';
-import { FRESH_START, markFailed, markServerWins, patchOutboxRows, withOutboxWrite } from '#services/outbox/marks.ts';
+import { markFailed, markServerWins, patchOutboxRows, withOutboxWrite } from '#services/outbox/marks.ts';
 import { markAllocationParentMissing } from '#services/outbox/parent-wait.ts';
 import { saleMirrorEntityIds } from '#services/outbox/pending-sale.ts';
 import { healLocalPlaceholderIds } from '#services/outbox/placeholder-ids.ts';
@@ -185,11 +183,6 @@ export async function recordRefusal(answer: Answered, fallbackError: string, db:
   }
 
   if (isReturnRefusedForGood(answer) || isCancellationRefused(answer)) {
-    // After a day away nothing may change here until a sync has succeeded. The row goes again then, and is undone.
-    if (await isOfflineMutationBlocked(nowMs(), db)) {
-      await patchOutboxRows(row.id, FRESH_START, db);
-      return { excused: true, error };
-    }
     await patchOutboxRows(row.id, { push_attempts: row.push_attempts + 1 }, db);
     return { excused: false, error, followUp: () => undo(answer, error) };
   }
