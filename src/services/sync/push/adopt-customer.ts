@@ -32,7 +32,10 @@ async function adoptVersion(id: string, server: Record<string, unknown>, db: Loc
 function adoptMerge(loserId: string, winnerId: string, server: Record<string, unknown>, db: LocalDb): Promise<void> {
   return withDbTransaction(
     async (db) => {
-      const keepLocalWinner = await hasPending('customers', winnerId, db);
+      const local = await getRow('customers', winnerId, db);
+      // An upload that is sent again gets its first answer, and the feed may have brought a newer row since.
+      const isNewerHere = (local?.version ?? 0) > (firstNumber(server.version) ?? Infinity);
+      const keepLocalWinner = isNewerHere || (await hasPending('customers', winnerId, db));
       await adoptMergedCustomerInDb(db, loserId, { ...(keepLocalWinner ? {} : server), id: winnerId });
       repointTillAfterCommit(loserId, winnerId, db);
     },

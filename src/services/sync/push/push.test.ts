@@ -238,6 +238,16 @@ test('a customer whom the cloud knew already becomes that customer, with sales, 
   expect(repointLiveCartAndParked).toHaveBeenCalledWith('new', 'old');
 });
 
+test('a lost merge that is answered again brings the customer as they were then, and undoes nothing since', async () => {
+  const since = { name: 'Ama Owusu', notes: 'Ring twice', total_visits: 3, version: 5 };
+  await insertRow('customers', { id: 'new', store_id: 's', name: 'Ama' });
+  await insertRow('customers', { id: 'old', store_id: 's', ...since });
+  await queueChange('customers', 'new');
+  answerEach(() => ({ winner_id: 'old', row: { id: 'old', store_id: 's', name: 'Ama', version: 4 } }));
+  await pushOutbox();
+  expect(await db.all('SELECT name, notes, total_visits, version FROM customers')).toEqual([since]);
+});
+
 test('the cloud’s short-supply amount replaces this device’s and moves the balance by the difference', async () => {
   const row = {
     id: codShortSupplyCreditIdForSale('t1'),
