@@ -35,10 +35,12 @@ export async function getRow<T extends TableName>(table: T, key: RowKey<T>, db?:
   return withLocalDb((db) => db.first<Row<T>>(`SELECT * FROM ${table} WHERE ${where}`, params), db);
 }
 
+const insertSql = (table: TableName, columns: string[]): string =>
+  `INSERT INTO ${table} (${columns.join(', ')}) VALUES (${placeholders(columns)})`;
+
 export async function insertRow<T extends TableName>(table: T, row: NewRow<T>, db?: LocalDb): Promise<void> {
   const columns = givenColumns(table, row as Values);
-  const sql = `INSERT INTO ${table} (${columns.join(', ')}) VALUES (${placeholders(columns)})`;
-  await withLocalDb((db) => db.run(sql, valuesOf(row as Values, columns)), db);
+  await withLocalDb((db) => db.run(insertSql(table, columns), valuesOf(row as Values, columns)), db);
 }
 
 /** Sets the given columns and no others, not `updated_at` either. False when no row was changed. */
@@ -96,7 +98,7 @@ interface Batch {
 }
 
 /** Rows with the same columns share a statement. A key that comes again starts new batches, so the later row wins. */
-function toBatches(table: TableName, rows: readonly Values[]): Batch[] {
+function toBatches(table: TableName, rows: readonly Values[], sqlFor: typeof upsertSql): Batch[] {
   const { primaryKey } = tableOf(table);
   const batches: Batch[] = [];
   const openBatches = new Map<string, Batch>();
@@ -110,7 +112,7 @@ function toBatches(table: TableName, rows: readonly Values[]): Batch[] {
     const shape = columns.join();
     let batch = openBatches.get(shape);
     if (!batch) {
-      batch = { sql: upsertSql(table, columns), paramSets: [] };
+      batch = { sql: sqlFor(table, columns), paramSets: [] };
       openBatches.set(shape, batch);
       batches.push(batch);
     }
@@ -119,17 +121,23 @@ function toBatches(table: TableName, rows: readonly Values[]): Batch[] {
   return batches;
 }
 
-/** `upsertRow` for many rows, in one transaction and few messages. */
-export async function upsertRows<T extends TableName>(
-  table: T,
-  rows: readonly Partial<Row<T>>[],
-  db?: LocalDb,
-): Promise<void> {
+async function writeRows(table: TableName, rows: readonly object[], sqlFor: typeof upsertSql, db?: LocalDb) {
   if (rows.length === 0) return;
   const write = async (db: LocalDb) => {
     for (const part of chunk(rows as readonly Values[], ROWS_PER_MESSAGE)) {
-      for (const { sql, paramSets } of toBatches(table, part)) await db.runMany(sql, paramSets);
+      for (const { sql, paramSets } of toBatches(table, part, sqlFor)) await db.runMany(sql, paramSets);
     }
   };
-  await withDbTransaction(write, { db, label: `upsert ${table}` });
+  await withDbTransaction(write, { db, label: `write ${table}` });
 }
+
+/** `insertRow` for many rows, in one transaction and few messages. */
+export const insertRows = <T extends TableName>(table: T, rows: readonly NewRow<T>[], db?: LocalDb): Promise<void> =>
+  writeRows(table, rows, insertSql, db);
+
+/** `upsertRow` for many rows, likewise. */
+export const upsertRows = <T extends TableName>(
+  table: T,
+  rows: readonly Partial<Row<T>>[],
+  db?: LocalDb,
+): Promise<void> => writeRows(table, rows, upsertSql, db);

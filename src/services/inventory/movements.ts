@@ -1,19 +1,19 @@
-import { getRow, insertRow } from '#db/rows.ts';
+import { getRow, insertRows } from '#db/rows.ts';
 import { withDbTransaction } from '#db/transaction.ts';
 import type { LocalDb } from '#db/types.ts';
 import { newSyncUuid } from '#lib/ids.ts';
 import { withoutDust } from '#lib/quantity.ts';
 import { nowIso } from '#lib/time.ts';
 import type { JsonRecord } from '#lib/values.ts';
-import { enqueue } from '#services/outbox/enqueue.ts';
-import { getMetadata, upsertMetadata } from '#services/outbox/metadata.ts';
+import { enqueueAll } from '#services/outbox/enqueue.ts';
+import { upsertMetadata } from '#services/outbox/metadata.ts';
 import { requestSync } from '#services/outbox/triggers.ts';
 import { assertCanMutateOffline } from '../auth/session/offline-read-only.ts';
 import { BALANCES_STOCK_AUTHORITY, findFloorLocationId, readStockAuthority } from './floor-stock.ts';
 import {
-  readBalance,
-  readOutletStock,
-  readShownLegacyStock,
+  readBalances,
+  readOutletStocks,
+  readShownLegacyStocks,
   STOCK_TABLES,
   writeBalances,
   writeOutletStock,
@@ -22,13 +22,9 @@ import {
 type AdjustmentType =
   'sale' | 'restock' | 'received' | 'damage' | 'loss' | 'correction' | 'manual' | 'return' | 'transfer' | 'consignment';
 
-export interface StockMovementInput {
-  /** For a movement that several devices may make, and that must count once. */
-  adjustmentId?: string;
+/** Why stock moves, and where. */
+interface MovementCause {
   storeId: string;
-  productId: string;
-  /** Signed, in base units. */
-  delta: number;
   adjustmentType?: AdjustmentType;
   /** Without one: the floor. */
   locationId?: string | null;
@@ -42,6 +38,16 @@ export interface StockMovementInput {
   timestamp?: string;
 }
 
+interface MovedProduct {
+  /** For a movement that several devices may make, and that must count once. */
+  adjustmentId?: string;
+  productId: string;
+  /** Signed, in base units. */
+  delta: number;
+}
+
+export type StockMovementInput = MovementCause & MovedProduct;
+
 export interface StockMovementResult {
   adjustmentId: string;
   quantityBefore: number;
@@ -49,137 +55,176 @@ export interface StockMovementResult {
   timestamp: string;
 }
 
-type Movement = StockMovementInput & { adjustmentType: AdjustmentType; timestamp: string };
-
-interface Landing {
+/** One product's part in a movement, as it was made. */
+interface Movement extends Required<MovedProduct> {
+  adjustmentType: AdjustmentType;
   locationId: string | null;
   before: number;
   after: number;
 }
 
-async function moveStock(db: LocalDb, movement: Movement): Promise<Landing> {
-  const { storeId, productId, delta, skipFloorInventory, timestamp } = movement;
+type Cause = MovementCause & { timestamp: string };
+
+async function assertSellableFrom(db: LocalDb, locationId: string): Promise<void> {
+  const location = await getRow('inventory_locations', locationId, db);
+  if (location?.location_type === 'isolation') {
+    throw new Error('Cannot sell from Isolation Depot. Isolated stock is not sellable.');
+  }
+}
+
+async function moveStock(db: LocalDb, cause: Cause, moved: readonly MovedProduct[]): Promise<Movement[]> {
+  const { storeId, skipFloorInventory, timestamp } = cause;
   const onBalances = (await readStockAuthority(db, storeId)) === BALANCES_STOCK_AUTHORITY;
   const floorId = onBalances ? await findFloorLocationId(db, storeId) : null;
-  const locationId = movement.locationId || floorId;
-
-  if (locationId && movement.adjustmentType === 'sale') {
-    const location = await getRow('inventory_locations', locationId, db);
-    if (location?.location_type === 'isolation') {
-      throw new Error('Cannot sell from Isolation Depot. Isolated stock is not sellable.');
-    }
+  const locationId = cause.locationId || floorId;
+  const movements = moved.map(({ adjustmentId = newSyncUuid(), productId, delta }) => {
+    const adjustmentType = cause.adjustmentType ?? (delta < 0 ? 'sale' : 'restock');
+    return { adjustmentId, productId, delta, adjustmentType, locationId };
+  });
+  if (locationId && movements.some(({ adjustmentType }) => adjustmentType === 'sale')) {
+    await assertSellableFrom(db, locationId);
   }
 
-  if (!locationId || !(onBalances || skipFloorInventory)) {
-    const before = await (onBalances ? readOutletStock : readShownLegacyStock)(db, storeId, productId);
-    const after = withoutDust(before + delta);
-    await writeOutletStock(db, [{ storeId, productId, quantity: after, timestamp }], 'truth');
-    return { locationId, before, after };
-  }
+  const shelf = onBalances || skipFloorInventory ? locationId : null;
+  const productIds = moved.map(({ productId }) => productId);
+  const stock = await (shelf
+    ? readBalances(db, shelf, productIds)
+    : (onBalances ? readOutletStocks : readShownLegacyStocks)(db, storeId, productIds));
+  const made = movements.map((movement): Movement => {
+    const before = stock.get(movement.productId) ?? 0;
+    const after = withoutDust(before + movement.delta);
+    return { ...movement, before, after: shelf && skipFloorInventory ? Math.max(0, after) : after };
+  });
 
-  const before = await readBalance(db, productId, locationId);
-  const moved = withoutDust(before + delta);
-  const after = skipFloorInventory ? Math.max(0, moved) : moved;
-  const figure = { storeId, productId, locationId, quantity: after, timestamp };
-  await writeBalances(db, [figure]);
-  if (locationId === floorId && !skipFloorInventory) await writeOutletStock(db, [figure], 'mirror');
-  return { locationId, before, after };
+  const figures = made.map(({ productId, after }) => ({ storeId, productId, quantity: after, timestamp }));
+  if (!shelf) await writeOutletStock(db, figures, 'truth');
+  else {
+    const located = figures.map((figure) => ({ ...figure, locationId: shelf }));
+    await writeBalances(db, located);
+    if (shelf === floorId && !skipFloorInventory) await writeOutletStock(db, located, 'mirror');
+  }
+  return made;
 }
 
 /** What the ledger row and the outbox entry both say. */
-const describe = (movement: Movement, landing: Landing) => ({
+const describe = (cause: Cause, movement: Movement) => ({
   adjustment_type: movement.adjustmentType,
-  store_id: movement.storeId,
+  store_id: cause.storeId,
   product_id: movement.productId,
-  location_id: landing.locationId,
-  quantity_before: landing.before,
-  quantity_after: landing.after,
+  location_id: movement.locationId,
+  quantity_before: movement.before,
+  quantity_after: movement.after,
   quantity_change: movement.delta,
-  reason: movement.reason ?? null,
-  adjusted_by: movement.adjustedBy ?? null,
-  reference_type: movement.referenceType ?? null,
-  reference_id: movement.referenceId ?? null,
+  reason: cause.reason ?? null,
+  adjusted_by: cause.adjustedBy ?? null,
+  reference_type: cause.referenceType ?? null,
+  reference_id: cause.referenceId ?? null,
 });
 
-async function writeAudit(db: LocalDb, movement: Movement): Promise<void> {
-  if (!movement.metadata && !movement.referenceId) return;
-  await insertRow(
+async function writeAudit(db: LocalDb, cause: Cause, movements: readonly Movement[]): Promise<void> {
+  if (!cause.metadata && !cause.referenceId) return;
+  const metadata = JSON.stringify({ ...cause.metadata, referenceId: cause.referenceId ?? null });
+  await insertRows(
     'inventory_audit',
-    {
+    movements.map(({ productId, delta, adjustmentType }) => ({
       id: newSyncUuid(),
-      product_id: movement.productId,
-      store_id: movement.storeId,
-      change_amount: movement.delta,
-      reason: movement.reason || movement.adjustmentType,
-      metadata: JSON.stringify({ ...movement.metadata, referenceId: movement.referenceId ?? null }),
-      created_at: movement.timestamp,
-    },
+      product_id: productId,
+      store_id: cause.storeId,
+      change_amount: delta,
+      reason: cause.reason || adjustmentType,
+      metadata,
+      created_at: cause.timestamp,
+    })),
     db,
   );
 }
 
-async function queueMovement(db: LocalDb, adjustmentId: string, movement: Movement, landing: Landing): Promise<void> {
-  const { storeId, productId, delta, metadata = null, timestamp } = movement;
-  const entityId = `${storeId}:${productId}`;
-  const payload = {
-    type: 'inventory_adjustment',
-    adjustment_id: adjustmentId,
-    ...describe(movement, landing),
-    metadata,
-    timestamp,
-  };
-  await enqueue(
-    { entityType: 'inventory', entityId, operation: delta < 0 ? 'update' : 'upsert', payload, assertPolicy: false },
-    db,
-  );
-  const known = await getMetadata('inventory', entityId, db);
-  await upsertMetadata(
-    {
-      entityType: 'inventory',
-      entityId,
-      version: (known?.version ?? 0) + 1,
-      checksum: known?.checksum,
-      lastModifiedAt: timestamp,
-      lastModifiedBy: movement.adjustedBy,
+async function queueMovements(db: LocalDb, cause: Cause, movements: readonly Movement[]): Promise<void> {
+  const { storeId, metadata = null, timestamp, adjustedBy } = cause;
+  const entries = movements.map((movement) => ({
+    entityType: 'inventory',
+    entityId: `${storeId}:${movement.productId}`,
+    operation: movement.delta < 0 ? ('update' as const) : ('upsert' as const),
+    payload: {
+      type: 'inventory_adjustment',
+      adjustment_id: movement.adjustmentId,
+      ...describe(cause, movement),
+      metadata,
+      timestamp,
     },
+    assertPolicy: false,
+  }));
+  await enqueueAll(entries, db);
+  await upsertMetadata(
+    entries.map(({ entityType, entityId }) => ({
+      entityType,
+      entityId,
+      lastModifiedAt: timestamp,
+      lastModifiedBy: adjustedBy,
+    })),
     db,
   );
   requestSync(db);
 }
 
-/** The only way stock changes on the device: the figure, its ledger row and its outbox entry, all or none. */
-export async function recordInventoryAdjustment(
-  input: StockMovementInput,
-  options: { db?: LocalDb; enqueue?: boolean } = {},
-): Promise<StockMovementResult> {
-  if (!input.productId) throw new Error('[inventoryService] productId is required to record an adjustment');
-  if (!Number.isFinite(input.delta)) throw new Error('[inventoryService] delta must be a number');
+interface MovementOptions {
+  db?: LocalDb;
+  enqueue?: boolean;
+}
+
+/**
+ * The only way stock changes on the device: the figures, their ledger rows and their outbox entries, all or none.
+ * Names each product once.
+ */
+export async function recordInventoryAdjustments(
+  input: MovementCause,
+  moved: readonly MovedProduct[],
+  options: MovementOptions = {},
+): Promise<StockMovementResult[]> {
+  for (const { productId, delta } of moved) {
+    if (!productId) throw new Error('[inventoryService] productId is required to record an adjustment');
+    if (!Number.isFinite(delta)) throw new Error('[inventoryService] delta must be a number');
+  }
   await assertCanMutateOffline(options.db);
 
   const timestamp = input.timestamp ?? nowIso();
-  const movement = {
-    ...input,
-    timestamp,
-    adjustmentType: input.adjustmentType ?? (input.delta < 0 ? 'sale' : 'restock'),
-  };
+  const cause = { ...input, timestamp };
   return withDbTransaction(
     async (db) => {
-      const adjustmentId = input.adjustmentId ?? newSyncUuid();
-      const landing = await moveStock(db, movement);
-      await insertRow(
+      const movements = await moveStock(db, cause, moved);
+      await insertRows(
         'inventory_adjustments',
-        { id: adjustmentId, ...describe(movement, landing), created_at: timestamp },
+        movements.map((movement) => ({
+          id: movement.adjustmentId,
+          ...describe(cause, movement),
+          created_at: timestamp,
+        })),
         db,
       );
-      await writeAudit(db, movement);
-      if (options.enqueue !== false) await queueMovement(db, adjustmentId, movement, landing);
-      return { adjustmentId, quantityBefore: landing.before, quantityAfter: landing.after, timestamp };
+      await writeAudit(db, cause, movements);
+      if (options.enqueue !== false) await queueMovements(db, cause, movements);
+      return movements.map(({ adjustmentId, before, after }) => ({
+        adjustmentId,
+        quantityBefore: before,
+        quantityAfter: after,
+        timestamp,
+      }));
     },
     {
       db: options.db,
       changed: STOCK_TABLES,
       reason: 'inventory-adjustment',
-      label: `inventory:adjust:${input.productId}`,
+      label: `inventory:adjust:${moved.map(({ productId }) => productId)}`,
     },
   );
+}
+
+/** One product's movement. */
+export async function recordInventoryAdjustment(
+  { adjustmentId, productId, delta, ...cause }: StockMovementInput,
+  options?: MovementOptions,
+): Promise<StockMovementResult> {
+  const results = await recordInventoryAdjustments(cause, [{ adjustmentId, productId, delta }], options);
+  const [result] = results as [StockMovementResult];
+  return result;
 }

@@ -1,3 +1,4 @@
+import { listOf } from '#db/json-sql.ts';
 import type { LocalDb, SqlParams } from '#db/types.ts';
 
 export const STOCK_TABLES = ['inventory', 'inventory_balances', 'inventory_adjustments', 'products'] as const;
@@ -13,14 +14,46 @@ export interface LocatedFigure extends StockFigure {
   locationId: string;
 }
 
-/** By product and location alone: a warehouse's balance may stand under any outlet of the business. */
-export async function readBalance(db: LocalDb, productId: string, locationId: string): Promise<number> {
-  const row = await db.first<{ quantity_base: number }>(
-    'SELECT quantity_base FROM inventory_balances WHERE product_id = ? AND location_id = ?',
-    [productId, locationId],
+/** By product id; 0 for a product without a row. */
+type Quantities = ReadonlyMap<string, number>;
+
+/** `figure` reads one product's quantity, whose id is `wanted.value`. */
+async function readQuantities(db: LocalDb, productIds: string[], figure: string, place: string): Promise<Quantities> {
+  const rows = await db.all<{ product_id: string; quantity: number | null }>(
+    `SELECT wanted.value AS product_id, (${figure}) AS quantity FROM json_each(?2) wanted`,
+    [place, listOf(productIds)],
   );
-  return row?.quantity_base ?? 0;
+  return new Map(rows.map((row) => [row.product_id, row.quantity ?? 0]));
 }
+
+const OUTLET_STOCK = 'SELECT quantity FROM inventory WHERE product_id = wanted.value AND store_id = ?1';
+
+/** By product and location alone: a warehouse's balance may stand under any outlet of the business. */
+export const readBalances = (db: LocalDb, locationId: string, productIds: string[]): Promise<Quantities> =>
+  readQuantities(
+    db,
+    productIds,
+    'SELECT quantity_base FROM inventory_balances WHERE product_id = wanted.value AND location_id = ?1',
+    locationId,
+  );
+
+export const readOutletStocks = (db: LocalDb, storeId: string, productIds: string[]): Promise<Quantities> =>
+  readQuantities(db, productIds, OUTLET_STOCK, storeId);
+
+/** Until a product has a row at a legacy outlet, the lists show its own figure; its first movement starts there. */
+export const readShownLegacyStocks = (db: LocalDb, storeId: string, productIds: string[]): Promise<Quantities> =>
+  readQuantities(
+    db,
+    productIds,
+    `COALESCE((${OUTLET_STOCK}), (SELECT stock_quantity FROM products WHERE id = wanted.value))`,
+    storeId,
+  );
+
+export const readBalance = async (db: LocalDb, productId: string, locationId: string): Promise<number> =>
+  (await readBalances(db, locationId, [productId])).get(productId) ?? 0;
+
+export const readOutletStock = async (db: LocalDb, storeId: string, productId: string): Promise<number> =>
+  (await readOutletStocks(db, storeId, [productId])).get(productId) ?? 0;
 
 export async function writeBalances(db: LocalDb, figures: readonly LocatedFigure[]): Promise<void> {
   const values = figures.map((figure): SqlParams => {
@@ -39,24 +72,6 @@ export async function writeBalances(db: LocalDb, figures: readonly LocatedFigure
      WHERE NOT EXISTS (SELECT 1 FROM inventory_balances WHERE product_id = ?3 AND location_id = ?4)`,
     values,
   );
-}
-
-export async function readOutletStock(db: LocalDb, storeId: string, productId: string): Promise<number> {
-  const row = await db.first<{ quantity: number }>(
-    'SELECT quantity FROM inventory WHERE product_id = ? AND store_id = ?',
-    [productId, storeId],
-  );
-  return row?.quantity ?? 0;
-}
-
-/** Until a product has a row at a legacy outlet, the lists show its own figure; its first movement starts there. */
-export async function readShownLegacyStock(db: LocalDb, storeId: string, productId: string): Promise<number> {
-  const row = await db.first<{ quantity: number | null }>(
-    `SELECT COALESCE((SELECT quantity FROM inventory WHERE product_id = ?1 AND store_id = ?2),
-                     (SELECT stock_quantity FROM products WHERE id = ?1)) AS quantity`,
-    [productId, storeId],
-  );
-  return row?.quantity ?? 0;
 }
 
 /** Sets the outlets' rows and the products' copies of them. A mere mirror of the floor balance keeps its version. */

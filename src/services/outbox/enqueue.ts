@@ -24,56 +24,38 @@ export const newOutboxRowId = (): string => `sync_${newSyncUuid()}`;
 /** Queues a change for the cloud and returns the row's id. Pass the `db` of the transaction that makes the change. */
 export async function enqueue(entry: OutboxEntry, db?: LocalDb): Promise<string> {
   if (entry.assertPolicy !== false) await outboxHooks.assertCanMutateOffline(db);
-  const id = newOutboxRowId();
   const now = nowIso();
-  const author = await authorOf(entry);
+  const row = rowOf(entry, await authorOf(entry), now);
   await withOutboxWrite(async (db) => {
-    const queuedAt = await queueTimeOf(entry, now, db);
+    const created_at = await queueTimeOf(entry, now, db);
     await supersedeOlderEdits(entry, db);
-    await insertRow(
-      'sync_queue',
-      {
-        id,
-        entity_type: entry.entityType,
-        entity_id: entry.entityId,
-        operation: entry.operation,
-        payload: JSON.stringify(entry.payload),
-        client_timestamp: entry.clientTimestamp ?? now,
-        sync_status: entry.syncStatus ?? 'pending',
-        conflict_resolution: entry.conflictResolution ?? null,
-        created_by_user_id: author.userId,
-        outbox_author_token: author.token,
-        created_at: queuedAt,
-      },
-      db,
-    );
+    await insertRow('sync_queue', { ...row, created_at }, db);
   }, db);
-  return id;
+  return row.id;
 }
 
-/** Queues many new rows in one step. Nothing older can be waiting for a new row, so none is looked for. */
-export async function enqueueCreates(
-  entityType: OutboxEntry['entityType'],
-  payloads: readonly { id: string }[],
-  db: LocalDb,
-): Promise<void> {
-  await outboxHooks.assertCanMutateOffline(db);
+/** Queues many changes of the signed-in user in one step. They replace no older ones: new rows, or steps of a count. */
+export async function enqueueAll(entries: readonly OutboxEntry[], db: LocalDb): Promise<void> {
+  if (entries.some((entry) => entry.assertPolicy !== false)) await outboxHooks.assertCanMutateOffline(db);
   const now = nowIso();
   const author = await authorOf({});
-  const rows = payloads.map((payload) => ({
-    id: newOutboxRowId(),
-    entity_type: entityType,
-    entity_id: payload.id,
-    operation: 'create',
-    payload: JSON.stringify(payload),
-    client_timestamp: now,
-    sync_status: 'pending',
-    created_by_user_id: author.userId,
-    outbox_author_token: author.token,
-    created_at: now,
-  }));
+  const rows = entries.map((entry) => rowOf(entry, author, now));
   await withOutboxWrite((db) => upsertRows('sync_queue', rows, db), db);
 }
+
+const rowOf = (entry: OutboxEntry, author: Awaited<ReturnType<typeof authorOf>>, now: string) => ({
+  id: newOutboxRowId(),
+  entity_type: entry.entityType,
+  entity_id: entry.entityId,
+  operation: entry.operation,
+  payload: JSON.stringify(entry.payload),
+  client_timestamp: entry.clientTimestamp ?? now,
+  sync_status: entry.syncStatus ?? 'pending',
+  conflict_resolution: entry.conflictResolution ?? null,
+  created_by_user_id: author.userId,
+  outbox_author_token: author.token,
+  created_at: now,
+});
 
 async function authorOf(entry: Partial<OutboxEntry>) {
   const userId = entry.createdByUserId ?? useAuthStore.getState().user?.id ?? null;

@@ -7,7 +7,7 @@ import { sleep } from '#lib/async.ts';
 import { newSyncUuid } from '#lib/ids.ts';
 import { nowIso } from '#lib/time.ts';
 import { chunk, errorMessage } from '#lib/values.ts';
-import { enqueueCreates } from '#services/outbox/enqueue.ts';
+import { enqueueAll } from '#services/outbox/enqueue.ts';
 import { requestSync } from '#services/outbox/triggers.ts';
 import { assignCreateOwnership } from '../book-scope.ts';
 import { type ImportRecord, selectCustomerImportRows } from './classify.ts';
@@ -85,7 +85,10 @@ function insertImportedCustomers(items: ImportItem[], batch: Batch, db: LocalDb)
   return withSavepoint(db, async (db) => {
     const rows = made.map(({ customer }) => customer);
     await upsertRows('customers', rows, db);
-    await enqueueCreates('customers', payloads, db);
+    await enqueueAll(
+      payloads.map((payload) => ({ entityType: 'customers', entityId: payload.id, operation: 'create', payload })),
+      db,
+    );
     return made.map(({ row, customer }) => ({ row, status: 'imported', customerId: customer.id }));
   });
 }

@@ -4,7 +4,7 @@ import type { LocalDb } from '#db/types.ts';
 import { roundQuantity } from '#lib/quantity.ts';
 import { seededUuid } from '#lib/seeded-ids.ts';
 import { asRecord, asRecords, firstNumber, firstText, statusWord } from '#lib/values.ts';
-import { recordInventoryAdjustment, type StockMovementInput } from '#services/inventory/movements.ts';
+import { recordInventoryAdjustments, type StockMovementInput } from '#services/inventory/movements.ts';
 import { getLocalAgentBagLocationId } from '#services/inventory/van-stock.ts';
 import { readDeliveryFieldsFromSource } from '../delivery-fields.ts';
 import { IS_STANDING_RETURN } from './returns-sql.ts';
@@ -52,23 +52,22 @@ async function move(
 ): Promise<void> {
   const moving = [...quantities].filter(([, quantity]) => quantity > 0);
   if (moving.length === 0) return;
-  const common = {
-    ...entry,
-    ...(await shelfOf(db, sale)),
-    storeId: sale.store_id,
-    adjustedBy: sale.cashier_id,
-    referenceId: sale.id,
-    timestamp: sale.updated_at,
-  };
-  // One movement per product, so they can run concurrently. All must settle before an error rolls the sale back.
-  const movements = moving.map(([productId, quantity]) =>
-    recordInventoryAdjustment(
-      { ...common, productId, delta: direction * quantity, adjustmentId: idOf?.(productId) },
-      { db },
-    ),
+  await recordInventoryAdjustments(
+    {
+      ...entry,
+      ...(await shelfOf(db, sale)),
+      storeId: sale.store_id,
+      adjustedBy: sale.cashier_id,
+      referenceId: sale.id,
+      timestamp: sale.updated_at,
+    },
+    moving.map(([productId, quantity]) => ({
+      adjustmentId: idOf?.(productId),
+      productId,
+      delta: direction * quantity,
+    })),
+    { db },
   );
-  await Promise.allSettled(movements);
-  await Promise.all(movements);
 }
 
 export function takeSaleStock(db: LocalDb, sale: TransactionWithItems): Promise<void> {
