@@ -50,6 +50,20 @@ export function errorMessage(error: unknown, fallback = 'Unknown error'): string
   return firstText(isRecord(error) ? error.message : error) ?? fallback;
 }
 
+const isPlain = (value: unknown): value is JsonRecord =>
+  isRecord(value) && [Object.prototype, null].includes(Object.getPrototypeOf(value));
+
+/** Whether two values say the same. What is neither a list nor a plain record must be the same object. */
+export function isEqual(a: unknown, b: unknown): boolean {
+  if (Object.is(a, b)) return true;
+  if (Array.isArray(a)) {
+    return Array.isArray(b) && a.length === b.length && a.every((item, index) => isEqual(item, b[index]));
+  }
+  if (!isPlain(a) || !isPlain(b)) return false;
+  const keys = Object.keys(a);
+  return keys.length === Object.keys(b).length && keys.every((key) => key in b && isEqual(a[key], b[key]));
+}
+
 export const clamp = (value: number, min: number, max: number): number => Math.min(max, Math.max(min, value));
 
 export const sumBy = <T>(items: readonly T[], pick: (item: T) => number): number =>

@@ -74,3 +74,25 @@ test('the next screen starts with the answer that the last one got, for the same
   await act(async () => taxRead.resolve('15 %'));
   expect(seen.at(-1)).toBe('15 %');
 });
+
+let rows = [{ id: 'ama', owes: { cents: 500 } }];
+const drawn = new Set<typeof rows | undefined>();
+
+function Debtors() {
+  drawn.add(useLocalQuery(['customers'], async () => structuredClone(rows), []).data);
+  return null;
+}
+
+test('an answer that says the same again stays the same object, and one that differs deep inside does not', async () => {
+  const read = () =>
+    act(async () => {
+      localDataEvents.emit({ tables: ['customers'], source: 'local-write', reason: 'test' });
+      await sleep(40);
+    });
+  await act(async () => createRoot(document.createElement('div')).render(<Debtors />));
+  await read();
+  expect([...drawn]).toEqual([undefined, rows]);
+  rows = [{ id: 'ama', owes: { cents: 700 } }];
+  await read();
+  expect([...drawn].at(-1)).toEqual(rows);
+});

@@ -1,6 +1,7 @@
 import { type DependencyList, useCallback, useEffect, useEffectEvent, useMemo, useRef, useState } from 'react';
 import { localDataEvents } from '#db/events.ts';
 import type { TableName } from '#db/schema/index.ts';
+import { isEqual } from '#lib/values.ts';
 
 export interface LocalQuery<T> {
   /** The last answer: undefined before the first, kept while another is on its way and after a failure. */
@@ -71,7 +72,12 @@ export function useLocalQuery<T>(
       async () => {
         try {
           const data = await question.load();
-          if (isCurrent) setAnswer({ question, data, error: null });
+          if (!isCurrent) return;
+          // Most changes of a table leave most answers as they were, and then nothing is drawn anew.
+          setAnswer((last) => {
+            if (!isEqual(last.data, data)) return { question, data, error: null };
+            return last.question === question && !last.error ? last : { ...last, question, error: null };
+          });
         } catch (cause) {
           console.error('[LocalQuery] Read failed:', cause);
           const error = cause instanceof Error ? cause : new Error(String(cause));
@@ -108,6 +114,8 @@ export function useKeptQuery<Key, T>(
 ): LocalQuery<T> {
   const read = async () => {
     const answer = await load(key);
+    const last = kept.get(key);
+    if (last !== undefined && isEqual(last, answer)) return last;
     kept.set(key, answer);
     return answer;
   };

@@ -1,5 +1,5 @@
 // What can be done to the sale on the till, with its keys and dialogs: the same on the register and the cart screen.
-import { createContext, type ReactNode, use, useState } from 'react';
+import { createContext, type ReactNode, use, useMemo, useRef, useState } from 'react';
 import { showWarningToast } from '#platform/toast.ts';
 import type { PaymentMethodId } from '#services/sales/payments/methods.ts';
 import { dynamicPriceWalkInReason } from '#services/till/agreed-prices.ts';
@@ -17,9 +17,8 @@ import { KeysSheet } from '../shortcuts/keys-sheet.tsx';
 import { useOpenCashDrawerShortcut } from '../shortcuts/use-cash-drawer.ts';
 import { useShortcut } from '../shortcuts/use-shortcut.ts';
 import { currentLineOf, moveCurrentLine, stepCurrentLine } from './current-line.ts';
-import { usePauseTillShortcut } from './pause-till.tsx';
+import { PauseTillKey } from './pause-till.tsx';
 import { type QuantityQuestion, QuantitySheet } from './quantity-sheet.tsx';
-import { useCartCustomer } from './use-cart-customer.ts';
 import { usePriceUpdateToast } from './use-price-update-toast.ts';
 
 interface CartActions {
@@ -63,7 +62,6 @@ function useCartKeys(actions: CartActions, onContinue = actions.pay): void {
   useShortcut('nextLine', () => moveCurrentLine(1), { enabled: hasLines });
   useShortcut('showKeys', actions.showKeys);
   useOpenCashDrawerShortcut();
-  usePauseTillShortcut();
   useShortcut('increaseLine', () => stepCurrentLine(1));
   useShortcut('decreaseLine', () => stepCurrentLine(-1));
   useShortcut('removeLine', removeCurrentLine);
@@ -91,29 +89,36 @@ function ClearCartDialog({ onClose }: { onClose(): void }) {
 /** `onContinue` is where the Continue key leads, if not to payment. */
 export function CartActionsProvider({ children, onContinue }: { children: ReactNode; onContinue?(): void }) {
   const sale = useRegisterSale();
-  const { customer } = useCartCustomer();
+  const { tenderPolicy } = sale;
   const [dialog, setDialog] = useState<'clear' | 'prices' | 'keys' | QuantityQuestion | null>(null);
   const question = typeof dialog === 'object' ? dialog : null;
   const close = () => setDialog(null);
-  const actions: CartActions = {
-    pay: () => sale.openPayment(),
-    payWith: (initialMethod) => sale.openPayment({ initialMethod }),
-    tenderPolicy: sale.tenderPolicy,
-    chooseCustomer: () => sale.setShowCustomerModal(true),
-    agreePrices() {
-      const reason = dynamicPriceWalkInReason(customer, useCartStore.getState());
-      if (reason) showWarningToast(reason);
-      else setDialog('prices');
-    },
-    askToClear: () => setDialog('clear'),
-    showKeys: () => setDialog('keys'),
-    askQuantity: setDialog,
-  };
+  // The sale changes with every tap. Whoever acts on it must not be drawn anew for that.
+  const latest = useRef(sale);
+  latest.current = sale;
+  const actions = useMemo(
+    (): CartActions => ({
+      pay: () => latest.current.openPayment(),
+      payWith: (initialMethod) => latest.current.openPayment({ initialMethod }),
+      tenderPolicy,
+      chooseCustomer: () => latest.current.setShowCustomerModal(true),
+      agreePrices() {
+        const reason = dynamicPriceWalkInReason(latest.current.selectedCustomer, useCartStore.getState());
+        if (reason) showWarningToast(reason);
+        else setDialog('prices');
+      },
+      askToClear: () => setDialog('clear'),
+      showKeys: () => setDialog('keys'),
+      askQuantity: setDialog,
+    }),
+    [tenderPolicy],
+  );
   useCartKeys(actions, onContinue);
   usePriceUpdateToast();
   return (
     <Actions value={actions}>
       {children}
+      <PauseTillKey />
       <RegisterSaleModals sale={sale} />
       {dialog === 'keys' && <KeysSheet onClose={close} />}
       {dialog === 'clear' && <ClearCartDialog onClose={close} />}

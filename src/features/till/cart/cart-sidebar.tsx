@@ -4,23 +4,26 @@ import { CartLines } from './cart-lines.tsx';
 import { CartCustomer, CartPay, CartTools } from './cart-parts.tsx';
 import styles from './cart-sidebar.module.css';
 
+function LineCount() {
+  const count = useCartStore((cart) => cart.items.length);
+  return count > 0 && <CountBadge count={count} />;
+}
+
 /** The cart beside the goods. */
 export function CartSidebar({ collapsed, onToggle }: { collapsed: boolean; onToggle(): void }) {
-  const lineCount = useCartStore((cart) => cart.items.length);
-  const count = lineCount > 0 && <CountBadge count={lineCount} />;
   if (collapsed) {
     return (
       <aside aria-label="Cart" className={cx(styles.panel, styles.collapsed)}>
         <Pressable aria-label="Expand cart" className={styles.expand} onPress={onToggle}>
           <Icon name="cart-outline" size={24} />
-          {count}
+          <LineCount />
         </Pressable>
       </aside>
     );
   }
   const title = (
     <Pressable aria-label="Collapse cart" className={styles.collapse} onPress={onToggle}>
-      Cart {count}
+      Cart <LineCount />
       <Icon name="chevron-forward" size={16} />
     </Pressable>
   );

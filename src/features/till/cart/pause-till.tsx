@@ -28,10 +28,14 @@ function usePauseTillAction() {
   return { pause, enabled: allowedByCart && allowedByParked };
 }
 
-/** A key can be hit by mistake, and the cart must not vanish without a word. */
-export function usePauseTillShortcut(options?: ShortcutOptions): void {
+/**
+ * A key can be hit by mistake, and the cart must not vanish without a word. A component of its own, so that what it
+ * reads of the customer redraws nothing else.
+ */
+export function PauseTillKey(options: ShortcutOptions) {
   const { pause } = usePauseTillAction();
   useShortcut('pauseTill', () => pause().ok && showInfoToast('Sale paused.'), options);
+  return null;
 }
 
 /** With something to pause it only looks disabled: a cashier who can't pause should learn why. */

@@ -2,7 +2,7 @@ import { type ComponentType, useRef } from 'react';
 import { SaleCustomerPicker } from '#features/customers/sale-customer-picker.tsx';
 import { type PaymentStep, paymentTenderLabel } from '#services/till/checkout/tender-list.ts';
 import { Icon, Modal, ModalCloseButton, Pressable } from '#ui/index.ts';
-import { PauseTillButton, usePauseTillShortcut } from '../cart/pause-till.tsx';
+import { PauseTillButton, PauseTillKey } from '../cart/pause-till.tsx';
 import { useShortcut } from '../shortcuts/use-shortcut.ts';
 import styles from './payment-checkout.module.css';
 import { SaleParty } from './sale-party.tsx';
@@ -34,11 +34,6 @@ function OpenCheckout(input: CheckoutInput) {
   const { step, tender, processing, picking } = checkout;
   const Step = STEPS[step];
   const tools = useRef<HTMLDivElement>(null);
-  usePauseTillShortcut({
-    inDialog: true,
-    within: tools,
-    allowInEditable: step === 'cash',
-  });
   useShortcut('loadOnlinePayments', input.onLoadOnlinePayments, { inDialog: true, within: tools });
   return (
     <>
@@ -72,6 +67,7 @@ function OpenCheckout(input: CheckoutInput) {
         </div>
         <div ref={tools} className={styles.tools}>
           <PauseTillButton />
+          <PauseTillKey inDialog within={tools} allowInEditable={step === 'cash'} />
           <ModalCloseButton disabled={processing} onPress={input.onClose} />
         </div>
       </Modal>

@@ -11,7 +11,6 @@ import type { RegisterProduct } from '#services/till/register/product.ts';
 import { findByCode, searchCatalog, shelvesOf } from '#services/till/register/search.ts';
 import { hasSeveralUnits } from '#services/till/register/stock.ts';
 import { useCartStore } from '#stores/cart-store.ts';
-import { useParkedTillStore } from '#stores/parked-till-store.ts';
 import { Button, EmptyState, NoResults, Obstacle, ProgressBar, ScrollArea, Skeleton, VirtualGrid } from '#ui/index.ts';
 import { useCartActions } from '../cart/cart-actions.tsx';
 import { useScanIntoField } from '../shortcuts/use-scan-into-field.ts';
@@ -121,17 +120,6 @@ export function Goods() {
     },
     [changeSearch],
   );
-
-  // The next customer begins with all the goods in sight. On a phone the sale ends on the cart's own page.
-  const saleId = useCartStore((cart) => cart.saleId);
-  const searchedFor = useRef(saleId);
-  useLayoutEffect(() => {
-    const before = searchedFor.current;
-    searchedFor.current = saleId;
-    // Whoever pauses a sale may be searching for the next customer already.
-    const isPaused = useParkedTillStore.getState().sessions.some(({ cart }) => cart.saleId === before);
-    if (before && before !== saleId && !isPaused) changeSearch('');
-  }, [saleId, changeSearch]);
 
   const scan = useScanToCart(unitsOf ? () => setUnitsOf(null) : undefined);
 

@@ -14,23 +14,27 @@ import styles from './product-card.module.css';
 
 const PICTURE_BOX = { width: '86%', height: 98 };
 
-/** Whether an element's text is longer than its box shows. */
-function useIsCut() {
+/** Whether an element's text is longer than its box shows. Another `text` in a box of the same size is looked at again. */
+function useIsCut(text: string) {
   const [isCut, setIsCut] = useState(false);
-  const watch = useCallback((box: HTMLElement | null) => {
-    if (!box) return;
-    const observer = new ResizeObserver(() =>
-      setIsCut(box.scrollWidth > box.clientWidth || box.scrollHeight > box.clientHeight + 2),
-    );
-    observer.observe(box);
-    return () => observer.disconnect();
-  }, []);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: a new observer reports at once
+  const watch = useCallback(
+    (box: HTMLElement | null) => {
+      if (!box) return;
+      const observer = new ResizeObserver(() =>
+        setIsCut(box.scrollWidth > box.clientWidth || box.scrollHeight > box.clientHeight + 2),
+      );
+      observer.observe(box);
+      return () => observer.disconnect();
+    },
+    [text],
+  );
   return [watch, isCut] as const;
 }
 
 /** Only a name that is cut short gets a tooltip: fifty of them would slow every letter of a search. */
 function ProductName({ name, onPress }: { name: string; onPress(): void }) {
-  const [watch, isCut] = useIsCut();
+  const [watch, isCut] = useIsCut(name);
   const heading = (
     // biome-ignore lint/a11y/useKeyWithClickEvents: a wider target for fingers; the keyboard has the picture's button
     <h3
@@ -43,7 +47,7 @@ function ProductName({ name, onPress }: { name: string; onPress(): void }) {
     </h3>
   );
   return isCut ? (
-    <Tooltip text={name} showOnPress>
+    <Tooltip key={name} text={name} showOnPress>
       {heading}
     </Tooltip>
   ) : (
@@ -61,7 +65,7 @@ interface StockLineProps {
 
 /** One line; when that cuts it short, a press shows all of it. */
 function StockLine({ productName, text, low, was }: StockLineProps) {
-  const [watch, isCut] = useIsCut();
+  const [watch, isCut] = useIsCut(`${was} ${text}`);
   return (
     <Pressable
       ref={watch}
@@ -136,7 +140,7 @@ export const ProductCard = memo(function ProductCard({
         onStep={(direction) => actions.step(product, direction)}
         onPressValue={() => actions.typeQuantity(product)}
       />
-      <ProductName key={name} name={name} onPress={() => actions.add(product)} />
+      <ProductName name={name} onPress={() => actions.add(product)} />
       <p className={styles.price}>{price}</p>
       {hasSeveralUnits(product) && (
         <Pressable
@@ -149,7 +153,6 @@ export const ProductCard = memo(function ProductCard({
       )}
       {stockText && (
         <StockLine
-          key={stockText}
           productName={name}
           text={stockText}
           low={state.showLowStockStyle}

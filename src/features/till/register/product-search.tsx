@@ -1,4 +1,6 @@
-import { type KeyboardEvent, useRef } from 'react';
+import { type KeyboardEvent, useLayoutEffect, useRef } from 'react';
+import { useCartStore } from '#stores/cart-store.ts';
+import { useParkedTillStore } from '#stores/parked-till-store.ts';
 import { SearchField } from '#ui/index.ts';
 import { stepCurrentLine } from '../cart/current-line.ts';
 import { useTypingGoesTo } from '../shortcuts/typing.ts';
@@ -18,12 +20,27 @@ const MOVES: Record<string, number> = { ArrowDown: 1, ArrowUp: -1 };
 /** No name begins with these keys, so in an empty field they change the quantity of the last line added. */
 const STEPS: Record<string, -1 | 1> = { '+': 1, '-': -1 };
 
+/** The next customer begins with all the goods in sight. On a phone the sale ends on the cart's own page. */
+function useClearedByNextSale(clear: () => void): void {
+  const saleId = useCartStore((cart) => cart.saleId);
+  const searchedFor = useRef(saleId);
+  useLayoutEffect(() => {
+    const before = searchedFor.current;
+    searchedFor.current = saleId;
+    if (!before || before === saleId) return;
+    // Whoever pauses a sale may be searching for the next customer already.
+    const isPaused = useParkedTillStore.getState().sessions.some(({ cart }) => cart.saleId === before);
+    if (!isPaused) clear();
+  });
+}
+
 export function ProductSearch({ value, onChange, onMove, onPick }: ProductSearchProps) {
   const field = useRef<HTMLInputElement>(null);
   function focus() {
     field.current?.focus();
     field.current?.select();
   }
+  useClearedByNextSale(() => onChange(''));
   useShortcut('focusSearch', focus, { waitForScan: false });
   useTypingGoesTo(field, onChange);
   // In an empty field Escape drops the focus, so that the sale's shortcuts work again.

@@ -1,4 +1,5 @@
 import { memo } from 'react';
+import { isEqual } from '#lib/values.ts';
 import { RadioButtons } from '#ui/controls/radio-buttons.tsx';
 import { cx, HorizontalCarouselScrollView } from '#ui/index.ts';
 import styles from './register.module.css';
@@ -20,4 +21,4 @@ export const Shelves = memo(function Shelves(props: { names: string[]; value: st
       </RadioButtons>
     </HorizontalCarouselScrollView>
   );
-});
+}, isEqual);

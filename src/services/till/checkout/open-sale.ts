@@ -11,9 +11,11 @@ import { tillContext } from '../session/pause.ts';
 
 /** The sale id is stable for the cart's life, across tabs and restarts, so a repeated payment books one sale. */
 export function saleIdOfCart(): string {
-  const saleId = useCartStore.getState().saleId ?? newSyncUuid();
-  useCartStore.setState({ saleId });
-  return saleId;
+  const { saleId } = useCartStore.getState();
+  if (saleId) return saleId;
+  const fresh = newSyncUuid();
+  useCartStore.setState({ saleId: fresh });
+  return fresh;
 }
 
 export const CART_SUBJECT = 'cart:';

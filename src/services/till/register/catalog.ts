@@ -2,7 +2,7 @@
 import { create } from 'zustand';
 import { withLocalDb } from '#db/connection.ts';
 import { attempt } from '#lib/attempt.ts';
-import { chunk } from '#lib/values.ts';
+import { chunk, isEqual } from '#lib/values.ts';
 import { isCatalogListingMode } from '#services/catalog/listing-mode.ts';
 import { productService } from '#services/catalog/product-service.ts';
 import { enrichLocalSellOptions } from '#services/catalog/sell-options.ts';
@@ -103,6 +103,7 @@ async function readTouched(storeId: string, known: readonly RegisterProduct[], i
   const touched = new Set(ids);
   // Keep the existing order, or two products with the same name could swap places during a tap.
   const products: RegisterProduct[] = [];
+  let isChanged = false;
   let isRenamed = false;
   for (const product of known) {
     if (!touched.has(product.id)) {
@@ -110,11 +111,14 @@ async function readTouched(storeId: string, known: readonly RegisterProduct[], i
       continue;
     }
     const replacement = fresh.get(product.id);
+    isChanged ||= !isEqual(product, replacement);
     if (!replacement) continue;
     fresh.delete(product.id);
     products.push(replacement);
     isRenamed ||= replacement.name !== product.name;
   }
+  // The cloud mostly confirms the stock that the till has counted, and then nothing is drawn anew.
+  if (!isChanged && fresh.size === 0) return known;
   // A sale changes only stock, so skip the sort and keep the register fast.
   return isRenamed || fresh.size > 0 ? products.concat([...fresh.values()]).sort(byName) : products;
 }
