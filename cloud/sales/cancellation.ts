@@ -1,8 +1,10 @@
+import { VOIDED_NOTE } from '#lib/order-notes.ts';
 import { withoutDust } from '#lib/quantity.ts';
 import { seededUuid } from '#lib/seeded-ids.ts';
 import { shortRefundIdForSale } from '#lib/short-supply.ts';
 import { asRecord } from '#lib/values.ts';
 import type { Cloud } from '../core/cloud.ts';
+import { pick } from '../core/input.ts';
 import { conflict } from '../core/refusal.ts';
 import { save } from '../core/rows.ts';
 import { type LedgerRow, saveLedgerRow } from '../customers/ledger.ts';
@@ -13,13 +15,16 @@ import { moneyOf, type Sale } from './sale-state.ts';
 import { stageMetadata, stageRank } from './stages.ts';
 import { recountPurchases } from './transactions.ts';
 
+export const chargedCents = (cloud: Cloud, saleId: string): number =>
+  cloud.db.number(
+    "SELECT sum(amount_cents) FROM credit_transactions WHERE transaction_id = ? AND type = 'debit' AND deleted_at IS NULL",
+    saleId,
+  );
+
 /** What the customer has paid for the order or been charged for it, at most its total. */
 export function coveredCents(cloud: Cloud, sale: Sale): number {
   const { received } = moneyOf(cloud, sale.id);
-  const charged = cloud.db.number(
-    "SELECT sum(amount_cents) FROM credit_transactions WHERE transaction_id = ? AND type = 'debit' AND deleted_at IS NULL",
-    sale.id,
-  );
+  const charged = chargedCents(cloud, sale.id);
   const paidOrTotal = sale.buyer_payment_status === 'paid' ? sale.total_cents : received;
   // What went on the account at the till is given back too, or it would stay owed for goods never delivered.
   const atTill = (cloud.db.get('sale_tenders', sale.id)?.tender_cents ?? 0) + charged;
@@ -35,6 +40,8 @@ export function coveredCents(cloud: Cloud, sale: Sale): number {
   );
 }
 
+const cancelCreditId = (saleId: string): string => seededUuid(`order-cancel:${saleId}`);
+
 function giveMoneyBack(cloud: Cloud, sale: Sale, reason: unknown, recorded_by?: string): void {
   const covered = coveredCents(cloud, sale);
   if (covered <= 0) return;
@@ -46,7 +53,7 @@ function giveMoneyBack(cloud: Cloud, sale: Sale, reason: unknown, recorded_by?: 
     );
   }
   saveLedgerRow(cloud, {
-    id: seededUuid(`order-cancel:${sale.id}`),
+    id: cancelCreditId(sale.id),
     customer_id: sale.customer_id,
     store_id: sale.store_id,
     transaction_id: sale.id,
@@ -64,21 +71,17 @@ export function giveLateDebtBack(cloud: Cloud, { type, transaction_id }: LedgerR
   giveMoneyBack(cloud, sale, asRecord(cloud.db.get('transactions', sale.id)?.metadata).cancelReason);
 }
 
-/** A till may void an order that was cancelled meanwhile. The cancellation has given that money back already. */
-export function offsetVoidOfCancelledOrder(cloud: Cloud, row: LedgerRow): void {
-  if (!row.notes?.startsWith('Void: ') || row.amount_cents >= 0) return;
-  const { customer_id, store_id } = row;
-  const isItsReversal = ({ id }: Sale) =>
-    ['newCredit', 'creditApplied'].some((movement) => row.id === seededUuid(`tavo:void-reversal:${id}:${movement}`));
-  if (!cloud.db.where('sales', { customer_id, lifecycle_status: 'cancelled' }).some(isItsReversal)) return;
+/** A till that has not heard of the cancellation may void the order, and then gives the money back itself. */
+export function letVoidReplaceCancellation(cloud: Cloud, saleId: string): void {
+  const credit = cloud.db.get('credit_transactions', cancelCreditId(saleId));
+  if (!credit || !cloud.db.get('transactions', saleId)?.notes?.includes(VOIDED_NOTE)) return;
   saveLedgerRow(cloud, {
-    id: seededUuid(`void-offset:${row.id}`),
-    customer_id,
-    store_id,
-    amount_cents: -row.amount_cents,
-    type: 'adjustment',
-    notes: 'Already given back when the order was cancelled',
+    ...pick(credit, ['customer_id', 'store_id', 'transaction_id', 'type']),
+    id: seededUuid(`void-offset:${credit.id}`),
+    amount_cents: -credit.amount_cents,
+    notes: 'Given back when the order was voided',
   });
+  save(cloud, 'sales', { id: saleId, lifecycle_status: 'voided' });
 }
 
 function giveStockBack(cloud: Cloud, actor: Actor, sale: Sale): void {

@@ -1,23 +1,24 @@
-// One till may change a paid order, which settles the difference on the customer's account, while another packs it
-// short as it stood before, and hands back money for some of the same goods.
-
-import { NOTHING_SUPPLIED, REFUNDED_TWICE_NOTE, voidedNotes } from '#lib/order-notes.ts';
+// One till may change an order, which settles the difference on the customer's account, while another packs it as it
+// stood before. That one hands back money for goods that were cut already, and none for goods that were added.
+import { NOTHING_SUPPLIED, REFUNDED_TWICE_NOTE, SHORT_SUPPLY_NOTE, voidedNotes } from '#lib/order-notes.ts';
 import { seededUuid } from '#lib/seeded-ids.ts';
 import { shortRefundIdForSale } from '#lib/short-supply.ts';
-import { asRecord, clamp } from '#lib/values.ts';
+import { asRecord, clamp, firstNumber } from '#lib/values.ts';
 import type { Cloud } from '../core/cloud.ts';
 import { omit } from '../core/input.ts';
 import { save } from '../core/rows.ts';
 import type { Patch, Row } from '../core/tables.ts';
 import { saveLedgerRow } from '../customers/ledger.ts';
+import { chargedCents } from './cancellation.ts';
 import { saveLines } from './lines.ts';
 import { PROVIDER_METHODS } from './returns.ts';
 import { isCalledOff, refreshSale, type Sale } from './sale-state.ts';
 import { hasShortPickDecision } from './short-pick.ts';
 import { recountPurchases } from './transactions.ts';
 
-export const isBookingChanged = (cloud: Cloud, saleId: string | null): boolean =>
-  Boolean(asRecord(cloud.db.get('transactions', saleId)?.metadata).bookingChangedAt);
+export const isShortPickOfChanged = (cloud: Cloud, saleId: string): boolean =>
+  Boolean(asRecord(cloud.db.get('transactions', saleId)?.metadata).bookingChangedAt) &&
+  hasShortPickDecision(cloud, saleId);
 
 function missingLines(cloud: Cloud, { id: saleId }: Sale) {
   const lines = cloud.db.where('sale_items', { sale_id: saleId, deleted_at: null });
@@ -38,25 +39,33 @@ function missingLines(cloud: Cloud, { id: saleId }: Sale) {
   });
 }
 
-/** More of it may turn out later, when the till's other rows arrive. */
-function charge(cloud: Cloud, sale: Sale, cents: number, entry: Patch<'credit_transactions'>): void {
+function adjustAccount(cloud: Cloud, sale: Sale, entry: Patch<'credit_transactions'>): void {
   if (!sale.customer_id) return;
-  const id = seededUuid(`tavo:refunded-twice:${sale.id}`);
-  saveLedgerRow(cloud, {
-    ...entry,
-    id,
-    customer_id: sale.customer_id,
-    store_id: sale.store_id,
-    amount_cents: cents + (cloud.db.get('credit_transactions', id)?.amount_cents ?? 0),
-    type: 'adjustment',
-  });
+  const { customer_id, store_id } = sale;
+  saveLedgerRow(cloud, { transaction_id: sale.id, ...entry, customer_id, store_id, type: 'adjustment' });
+}
+
+const refundedTwiceId = (sale: Sale): string => seededUuid(`tavo:refunded-twice:${sale.id}`);
+
+/** Under the id by which tills book it. */
+export const missingGoodsCreditId = (saleId: string): string => seededUuid(`tavo:cod-short-supply:${saleId}`);
+
+/** As much as a till would have credited, had it known of the change: what of the missing goods was charged. */
+function creditMissingGoods(cloud: Cloud, sale: Sale): void {
+  const id = missingGoodsCreditId(sale.id);
+  const charged = sale.payment_method === 'on_account' ? sale.total_cents : chargedCents(cloud, sale.id);
+  const cents = Math.min(sale.short_supply_goods_cents, charged);
+  if (cents > 0 || cloud.db.get('credit_transactions', id))
+    adjustAccount(cloud, sale, { id, amount_cents: 0 - cents, notes: SHORT_SUPPLY_NOTE });
 }
 
 /** A provider has still to pay, and pays the right amount. Cash is out of the drawer, so the account bears the rest. */
 function chargeExcess(cloud: Cloud, sale: Sale, refund: Row<'transactions'>, cents: number): void {
   if (PROVIDER_METHODS.includes(refund.payment_method ?? '')) return;
-  charge(cloud, sale, cents, {
+  adjustAccount(cloud, sale, {
+    id: refundedTwiceId(sale),
     transaction_id: refund.id,
+    amount_cents: cents,
     notes: REFUNDED_TWICE_NOTE,
     recorded_by: refund.cashier_id,
     created_at: refund.created_at,
@@ -71,18 +80,27 @@ function takeCreditBack(cloud: Cloud, sale: Sale): void {
     sale.id,
   );
   if (leftCents >= 0) return;
-  charge(cloud, sale, -leftCents, { transaction_id: sale.id, notes: voidedNotes(null, NOTHING_SUPPLIED) });
+  const notes = voidedNotes(null, NOTHING_SUPPLIED);
+  adjustAccount(cloud, sale, { id: refundedTwiceId(sale), amount_cents: -leftCents, notes });
+}
+
+/** `tillCents`: what the missing goods were worth to the till that packed the order. */
+export function settleShortPick(cloud: Cloud, saleId: string, tillCents: unknown): void {
+  const sale = cloud.db.get('sales', saleId);
+  if (!sale || !isShortPickOfChanged(cloud, saleId)) return;
+  creditMissingGoods(cloud, sale);
+  const isOutdated = (firstNumber(tillCents) ?? 0) > sale.short_supply_goods_cents;
+  if (isOutdated && isCalledOff(sale)) takeCreditBack(cloud, sale);
+  correctShortRefund(cloud, saleId);
 }
 
 /** Makes the refund what its till would have booked, had it known of the change. The decision may come after it. */
 export function correctShortRefund(cloud: Cloud, saleId: string | null): void {
   const sale = cloud.db.get('sales', saleId);
-  if (!sale || !isBookingChanged(cloud, sale.id) || !hasShortPickDecision(cloud, sale.id)) return;
-  if (sale.lifecycle_status === 'cancelled' && sale.short_supply_goods_cents === sale.total_cents)
-    takeCreditBack(cloud, sale);
+  if (!sale || !isShortPickOfChanged(cloud, sale.id)) return;
   const refund = cloud.db.get('transactions', shortRefundIdForSale(sale.id));
   if (!refund || refund.payment_status === 'cancelled' || isCalledOff(sale)) return;
-  const credited = cloud.db.get('credit_transactions', seededUuid(`tavo:cod-short-supply:${sale.id}`));
+  const credited = cloud.db.get('credit_transactions', missingGoodsCreditId(sale.id));
   const booked = -refund.total_cents;
   const due = clamp(sale.short_supply_goods_cents + (credited?.amount_cents ?? 0), 0, booked);
   if (due === booked) return;

@@ -1,4 +1,4 @@
-// Notes on orders and ledger rows by which the cash drawer's count knows where their money went.
+// Notes on orders and ledger rows, by which readers know where their money went.
 
 /** On a sale whose money was handed back. */
 export const VOIDED_NOTE = 'Voided: ';
@@ -7,6 +7,9 @@ export const voidedNotes = (notes: string | null | undefined, reason: string): s
   `${notes ? `${notes} | ` : ''}${VOIDED_NOTE}${reason}`;
 
 export const NOTHING_SUPPLIED = 'No items available';
+
+/** Ends the note of every credit for goods that were charged to the account and packed short. */
+export const SHORT_SUPPLY_NOTE = 'Short supply: not delivered';
 
 /** What was paid for goods that are no longer ordered went to the account. The cash itself stays in the drawer. */
 export const ORDER_CHANGED_NOTE = 'Order changed';

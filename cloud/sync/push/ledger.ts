@@ -6,11 +6,10 @@ import { Refusal } from '../../core/refusal.ts';
 import { save, survivorId } from '../../core/rows.ts';
 import { wire } from '../../core/wire.ts';
 import { chequeStatus, type LedgerRow, saveLedgerRow } from '../../customers/ledger.ts';
-import { giveLateDebtBack, offsetVoidOfCancelledOrder } from '../../sales/cancellation.ts';
+import { giveLateDebtBack } from '../../sales/cancellation.ts';
 import { creditTakenBackId } from '../../sales/returns.ts';
 import { allocationsOf, isCalledOff, moneyOf, refreshSale } from '../../sales/sale-state.ts';
-import { hasShortPickDecision } from '../../sales/short-pick.ts';
-import { correctShortRefund, isBookingChanged } from '../../sales/short-refund.ts';
+import { isShortPickOfChanged, missingGoodsCreditId } from '../../sales/short-refund.ts';
 import { type EntityHandler, ownRow, rowIdOf, type Work, waitFor } from './operation.ts';
 
 const PAYMENT_ALLOCATION_TABLES = ['payment_allocations', 'payment_balance_allocations'] as const;
@@ -71,44 +70,30 @@ function assertSameEntry({ payload, kind }: Work, known: LedgerRow): void {
   });
 }
 
-const isShortSupply = (id: string, saleId: string | null): boolean =>
-  saleId !== null && id === seededUuid(`tavo:cod-short-supply:${saleId}`);
-
-/**
- * A till that packed an order short may not have known that the order had been cut. What was cut is off the bill, so
- * only what is missing of the rest is credited. Null when the till's own amount holds.
- */
-function correctedShortSupplyCents({ cloud, payload }: Work, id: string): number | null {
-  const saleId = firstText(payload.transaction_id);
-  const sale = isShortSupply(id, saleId) ? cloud.db.get('sales', saleId) : undefined;
-  if (!sale || !isBookingChanged(cloud, sale.id) || !hasShortPickDecision(cloud, sale.id)) return null;
-  const missingCents = 0 - sale.short_supply_goods_cents;
-  return (firstNumber(payload.amount_cents) ?? 0) < missingCents ? missingCents : null;
-}
-
 export const credit_transactions: EntityHandler = {
   apply(work) {
-    const { cloud, actor } = work;
+    const { cloud, actor, payload } = work;
     const id = rowIdOf(work);
     const known = ownRow(work, 'credit_transactions', id);
-    const corrected = correctedShortSupplyCents(work, id);
-    const payload = corrected === null ? work.payload : { ...work.payload, amount_cents: corrected };
+    const saleId = firstText(payload.transaction_id);
+    const isShortSupply = saleId !== null && id === missingGoodsCreditId(saleId);
+    // The till may not have known of the change. What is missing was credited when its decision arrived.
+    const isSettled = isShortSupply && isShortPickOfChanged(cloud, saleId);
     if (known) {
-      assertSameEntry({ ...work, payload }, known);
-      if (corrected !== null) return { server_row: wire(cloud.db, 'credit_transactions', known) };
+      if (isSettled) return { server_row: wire(cloud.db, 'credit_transactions', known) };
+      assertSameEntry(work, known);
       if (known.type !== 'cheque') return undefined;
       moveCheque(work, known);
       const row = wire(cloud.db, 'credit_transactions', known);
       return chequeStatus(row) === chequeStatus(payload) ? undefined : { server_row: row };
     }
 
-    const saleId = firstText(payload.transaction_id);
     // Or a cheque of any outlet's own would pay it.
     ownRow(work, 'sales', saleId);
-    if (isShortSupply(id, saleId) && !cloud.db.get('sales', saleId)) {
+    if (isShortSupply && !cloud.db.get('sales', saleId)) {
       throw waitFor('cod_short_supply_sale_missing', 'Waiting for the order to sync.');
     }
-    const amount_cents = requireNumber(payload, 'amount_cents');
+    const amount_cents = isSettled ? 0 : requireNumber(payload, 'amount_cents');
     const row = saveLedgerRow(cloud, {
       ...payload,
       id,
@@ -119,9 +104,7 @@ export const credit_transactions: EntityHandler = {
     });
     if (row.type === 'cheque') refreshSale(cloud, saleId);
     giveLateDebtBack(cloud, row);
-    offsetVoidOfCancelledOrder(cloud, row);
-    if (isShortSupply(id, saleId)) correctShortRefund(cloud, saleId);
-    return corrected === null ? undefined : { server_row: wire(cloud.db, 'credit_transactions', row) };
+    return isSettled ? { server_row: wire(cloud.db, 'credit_transactions', row) } : undefined;
   },
 };
 

@@ -5,12 +5,13 @@ import { conflict } from '../../core/refusal.ts';
 import { survivorId } from '../../core/rows.ts';
 import type { Row } from '../../core/tables.ts';
 import { wire } from '../../core/wire.ts';
-import { cancelOrder } from '../../sales/cancellation.ts';
+import { cancelOrder, letVoidReplaceCancellation } from '../../sales/cancellation.ts';
 import { updateFulfilment } from '../../sales/fulfilment.ts';
 import { evenOutCalledOffStock, evenOutChangedStock } from '../../sales/order-stock.ts';
 import { isReturn } from '../../sales/returns.ts';
 import type { Sale } from '../../sales/sale-state.ts';
-import { correctShortRefund } from '../../sales/short-refund.ts';
+import { hasShortPickDecision } from '../../sales/short-pick.ts';
+import { correctShortRefund, settleShortPick } from '../../sales/short-refund.ts';
 import { saveTransaction } from '../../sales/transactions.ts';
 import { isSampleSale, removeSampleSale } from '../../stores/sample-data.ts';
 import { noteUnseenRemoval, wasRemovedUnseen } from './late-edits.ts';
@@ -54,6 +55,7 @@ export const transactions: EntityHandler = {
       lines: asRecords(payload.items ?? sent.items),
       idempotencyKey: firstText(payload.idempotency_key),
     });
+    letVoidReplaceCancellation(cloud, id);
     evenOutCalledOffStock(cloud, id);
     if (isShortRefund(sent)) correctShortRefund(cloud, firstText(sent.payment_ref));
     if (wasRemovedUnseen(work, id) && isSampleSale(cloud, id)) removeSampleSale(cloud, id);
@@ -66,10 +68,12 @@ export const transactions: EntityHandler = {
 /** An assignment comes twice, in the transaction and here, so one that changes nothing is no refusal. */
 export const sales: EntityHandler = {
   apply(work) {
+    const { cloud, payload } = work;
     const sale = saleOf(work);
-    updateFulfilment(work.cloud, sale, work.payload);
-    evenOutChangedStock(work.cloud, sale.id);
-    correctShortRefund(work.cloud, sale.id);
+    const wasDecided = hasShortPickDecision(cloud, sale.id);
+    updateFulfilment(cloud, sale, payload);
+    evenOutChangedStock(cloud, sale.id);
+    if (!wasDecided) settleShortPick(cloud, sale.id, payload.short_supply_goods_cents);
   },
 };
 

@@ -22,6 +22,7 @@ test.each([
   ['it is voided after its delivery was paid', { ...VOIDED, payment_method: 'cod' }, {}, {}, 1000],
   ['it is cancelled for store credit', { payment_status: 'cancelled' }, {}, { type: 'adjustment' }, 1000],
   ['it is cut, and its difference credited', { total_cents: 600 }, {}, { ...CUT, amount_cents: -400 }, 1000],
+  ['it is cut and then voided', { ...VOIDED, total_cents: 600 }, {}, { ...CUT, amount_cents: -400 }, 400],
   ['a Sales Rep took the money', { visit_id: 'v' }, {}, { visit_id: 'v' }, 0],
 ])('a sale of 1000, when %s', async (_, row, metadata, ledger, totalCents) => {
   const sale = { id: 'a', total_cents: 1000, payment_method: 'cash', payment_status: 'completed' };

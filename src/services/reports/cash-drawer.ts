@@ -53,6 +53,12 @@ const TENDERS = `SELECT t.visit_id AS visitId, t.payment_method = 'cheque' OR ${
   FROM transactions t WHERE ${IN_DAY} AND t.total_cents > 0 AND t.payment_method IN ('cash', 'cheque')
     AND t.payment_status NOT IN ('pending', 'processing', 'failed') AND NOT ${isVoided('t.id')}`;
 
+/** A void hands back what the sale cost in the end. What a cut had credited before stays on the account, and its cash here. */
+const KEPT_OF_VOIDED = `SELECT t.visit_id AS visitId, max(0, -(SELECT total(amount_cents) FROM credit_transactions
+    WHERE transaction_id = t.id AND type IN ('debit', 'adjustment') AND deleted_at IS NULL)) AS cents
+  FROM transactions t WHERE ${IN_DAY} AND t.total_cents > 0 AND t.payment_method IN ('cash', 'cheque')
+    AND ${isVoided('t.id')}`;
+
 /** What the cloud refused afterwards had left the drawer all the same, besides whatever a void handed back. */
 const REFUNDS = `SELECT t.visit_id AS visitId, -t.total_cents AS cents
   FROM transactions t WHERE ${IN_DAY} AND t.total_cents < 0 AND t.payment_method IN ('cash', 'cod')
@@ -65,8 +71,7 @@ const COLLECTIONS = `SELECT t.visit_id AS visitId, -t.amount_cents AS cents
 
 /** Paid out beyond a refund, because its till had not heard that the order was changed. */
 const EXCESS_REFUNDS = `SELECT t.visit_id AS visitId, t.amount_cents AS cents
-  FROM credit_transactions t LEFT JOIN transactions refund ON refund.id = t.transaction_id
-  WHERE ${IN_DAY} AND t.notes = '${REFUNDED_TWICE_NOTE}' AND NOT ${isVoided('refund.payment_ref')}`;
+  FROM credit_transactions t WHERE ${IN_DAY} AND t.notes = '${REFUNDED_TWICE_NOTE}'`;
 
 interface Movement {
   visitId: string | null;
@@ -93,7 +98,10 @@ export async function loadCashDrawer(
 ): Promise<CashDrawer> {
   const opening = storeInstantMillis(storeLocalDayBounds(start, timezone).startIso);
   const closing = storeInstantMillis(storeLocalDayBounds(end, timezone).endExclusiveIso);
-  const sales = (await readByDay<Tender>(TENDERS, storeId, opening, closing)).map(cashOf);
+  const sales = [
+    ...(await readByDay<Tender>(TENDERS, storeId, opening, closing)).map(cashOf),
+    ...(await readByDay<Movement>(KEPT_OF_VOIDED, storeId, opening, closing)),
+  ];
   const collected = await readByDay<Movement>(COLLECTIONS, storeId, opening, closing);
   const refunded = [
     ...(await readByDay<Movement>(REFUNDS, storeId, opening, closing)),

@@ -6,12 +6,15 @@ import type { LocalDb } from '#db/types.ts';
 import { formatCurrency } from '#lib/money.ts';
 import { formatShortOrderReference } from '#lib/order-reference.ts';
 import { shortRefundIdForSale } from '#lib/short-supply.ts';
+import { sumBy } from '#lib/values.ts';
 import { showInfo } from '#platform/alerts.ts';
 import { isCalledOff, readOrderRows } from './order-rows.ts';
 
 /** An order as it was packed here. */
 interface Packed {
+  /** What the customer gets, by line. */
   goods: string;
+  missing: number;
   /** For what was missing. */
   cashRefundCents: number;
 }
@@ -26,11 +29,18 @@ const refused = new Set<string>();
 const packed = new Map<string, Packed & { isSecond: boolean }>();
 
 async function readPacked(saleId: string, db: LocalDb): Promise<Packed> {
-  const sql = 'SELECT id, quantity FROM transaction_items WHERE transaction_id = ? AND deleted_at IS NULL ORDER BY id';
-  const goods = JSON.stringify(await db.all(sql, [saleId]));
+  const lines = await db.all<{ id: string; supplied: number; missing: number }>(
+    `SELECT id, COALESCE(fulfilled_selected_quantity, quantity) AS supplied, unavailable_selected_quantity AS missing
+     FROM sale_items WHERE sale_id = ? AND deleted_at IS NULL ORDER BY id`,
+    [saleId],
+  );
   const row = await getRow('transactions', shortRefundIdForSale(saleId), db);
   const isCash = row?.payment_method === 'cash' && row.payment_status !== 'cancelled';
-  return { goods, cashRefundCents: isCash ? Math.abs(row.total_cents) : 0 };
+  return {
+    goods: JSON.stringify(lines.map(({ id, supplied }) => [id, supplied])),
+    missing: sumBy(lines, (line) => line.missing),
+    cashRefundCents: isCash ? Math.abs(row.total_cents) : 0,
+  };
 }
 
 export const noteRefusedOrder = (saleId: string): void => void refused.add(saleId);
@@ -68,6 +78,8 @@ async function changeNotice(saleId: string, before: Packed & { isSecond: boolean
   const parts = [
     before.goods !== after.goods &&
       'It was packed here as it stood before. The bill and the stock follow the change, so compare the goods with the order. Add what is missing. Put back what is too much, or ring it up if the customer has it.',
+    after.missing > before.missing &&
+      'More was ordered than was packed here. The customer is not charged for what they did not get: if they still want it, ring it up.',
     excessCents > 0 &&
       `${money(excessCents)} of the cash handed back here was too much: the change had settled it already. It is taken off the customer’s store credit again. If that is spent, they owe it.`,
   ].filter(Boolean);

@@ -2,7 +2,7 @@
 import { getRow, updateRow } from '#db/rows.ts';
 import { withDbTransaction } from '#db/transaction.ts';
 import type { LocalDb } from '#db/types.ts';
-import { NOTHING_SUPPLIED, voidedNotes } from '#lib/order-notes.ts';
+import { NOTHING_SUPPLIED, SHORT_SUPPLY_NOTE, voidedNotes } from '#lib/order-notes.ts';
 import { formatShortOrderReference } from '#lib/order-reference.ts';
 import { seededUuid } from '#lib/seeded-ids.ts';
 import { planShortSupply } from '#lib/short-supply.ts';
@@ -75,7 +75,7 @@ async function creditAccount(db: LocalDb, sale: SalesDetail, { shortCents }: Pla
   const charged = isOnAccountMethod(sale.paymentMethod) ? sale.totalCents : sumBy(debits, (row) => row.amount_cents);
   const cents = Math.min(shortCents, charged);
   if (!sale.customerId || cents === 0 || (await getRow('credit_transactions', id, db))) return;
-  const entry = { id, transactionId: sale.id, notes: 'Short supply: not delivered', recordedBy };
+  const entry = { id, transactionId: sale.id, notes: SHORT_SUPPLY_NOTE, recordedBy };
   return recordCreditTransaction(sale.customerId, sale.storeId, -cents, 'adjustment', entry, db);
 }
 

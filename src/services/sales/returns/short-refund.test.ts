@@ -173,7 +173,7 @@ async function cashToCount(): Promise<number> {
   return (await loadCashDrawer(storeId, today, today, 'UTC')).totalCents;
 }
 
-const cut = (saleId: string, id: string, quantity: number) =>
+const change = (saleId: string, id: string, quantity: number) =>
   apiClient.patch(`/orders/${saleId}/booking`, {
     store_id: storeId,
     items: [{ id, quantity }],
@@ -199,7 +199,7 @@ test.each([
     await advance(saleId, 'packed');
     expect(cash).toBe(10000 - supplied * 2000);
     setOnline(true);
-    await cut(saleId, lineId, kept);
+    await change(saleId, lineId, kept);
     const takings = Math.min(kept, supplied) * 2000;
     await expectEverywhere({ takings, tax, stock: takings / -2000, account: 0 - (10000 - takings - cash) });
     expect(told.mock.calls.map(([title]) => title)).toEqual([expect.stringContaining('changed at another till')]);
@@ -217,16 +217,63 @@ test.each([3, 5])('an order of which nothing is left is paid back whole, once (c
   expect(await supply(saleId, 0)).toBe(10000);
   expect((await cashToCount()) - drawer).toBe(0);
   setOnline(true);
-  if (kept < 5) await cut(saleId, lineId, kept);
+  if (kept < 5) await change(saleId, lineId, kept);
   await expectEverywhere({ takings: 0, tax: 0, stock: 0, account: 0 });
   expect((await cashToCount()) - drawer).toBe(0);
+});
+
+test.each<[PaymentMethodId, number]>([
+  ['cash', 3],
+  ['cash', 5],
+  ['cash', 0],
+  ['on_account', 3],
+  ['cod', 5],
+])('raised at another till and packed here, an order costs what was supplied (%s, %i)', async (method, supplied) => {
+  const told = vi.spyOn(alerts, 'showInfo').mockClear();
+  const drawer = await cashToCount();
+  const saleId = await book(method);
+  await sync();
+  const lineId = await lineOf(saleId);
+  setOnline(false);
+  await supply(saleId, supplied);
+  if (supplied > 0) await advance(saleId, 'packed');
+  setOnline(true);
+  await change(saleId, lineId, 7);
+  await sync();
+  const [cash, account] = method === 'cash' ? [supplied * 2000, 0] : [0, supplied * 2000];
+  expect(await figures()).toMatchObject({ stock: 0 - supplied, account });
+  expect((await cashToCount()) - drawer).toBe(cash);
+  expect(told.mock.calls.map(([, message]) => message)).toEqual(
+    supplied > 0 ? [expect.stringContaining('More was ordered')] : [],
+  );
+});
+
+test.each([
+  ['voided', voidSaleWithAccount],
+  [
+    'cancelled there and voided here',
+    async (saleId: string) => {
+      await apiClient.post(`/orders/${saleId}/cancel`, { store_id: storeId, reason: 'Moved away' });
+      await voidSaleWithAccount(saleId);
+    },
+  ],
+  ['found to be missing', (saleId: string) => supply(saleId, 0)],
+])('of a paid order that is cut and then %s, only the rest leaves the drawer', async (_, end) => {
+  const drawer = await cashToCount();
+  const saleId = await book();
+  await sync();
+  await change(saleId, await lineOf(saleId), 3);
+  await sync();
+  await end(saleId);
+  await expectEverywhere({ takings: 0, tax: 0, stock: 0, account: -4000 });
+  expect((await cashToCount()) - drawer).toBe(4000);
 });
 
 test('an order that a till has begun to pack is cut no more', async () => {
   const saleId = await book();
   await supply(saleId, 3);
   await sync();
-  await expect(cut(saleId, await lineOf(saleId), 3)).rejects.toMatchObject({ code: 'BOOKING_NOT_EDITABLE' });
+  await expect(change(saleId, await lineOf(saleId), 3)).rejects.toMatchObject({ code: 'BOOKING_NOT_EDITABLE' });
 });
 
 test.each<[PaymentMethodId, JsonRecord, number, { total_cents: number; payment_method: string } | null]>([
