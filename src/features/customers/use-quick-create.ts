@@ -47,6 +47,7 @@ export function useQuickCreate(storeId: string, onCreated: (customer: Customer) 
     initial: draftFromSearch(''),
     schema: DraftSchema,
     failure: FAILED,
+    keepsText: true,
     onError: (message) => showInfo(FAILED, message),
     async onSubmit(draft) {
       const customer = await saveDraft(storeId, draft);

@@ -1,10 +1,9 @@
-import { useState } from 'react';
 import {
   COD_OVERRIDE_MAX_REASON_LENGTH,
   COD_OVERRIDE_MIN_REASON_LENGTH,
   COD_UNPAID_DELIVERY_MESSAGE,
 } from '#services/customers/cod-rules.ts';
-import { Button, Sheet, Stack, Text, TextField } from '#ui/index.ts';
+import { Button, Sheet, Stack, Text, TextField, useForm } from '#ui/index.ts';
 
 interface CodOverrideReasonModalProps {
   visible: boolean;
@@ -15,15 +14,15 @@ interface CodOverrideReasonModalProps {
 }
 
 function ReasonSheet({ owedLabel, busy, onCancel, onSubmit }: CodOverrideReasonModalProps) {
-  const [reason, setReason] = useState('');
-  const isReady = !busy && reason.trim().length >= COD_OVERRIDE_MIN_REASON_LENGTH;
+  const form = useForm({ initial: { reason: '' }, onSubmit: ({ reason }) => onSubmit(reason) });
+  const isReady = !busy && form.values.reason.trim().length >= COD_OVERRIDE_MIN_REASON_LENGTH;
   return (
     <Sheet
       visible
       title="Not fully paid"
       busy={busy}
       onClose={onCancel}
-      onSubmit={() => isReady && onSubmit(reason)}
+      onSubmit={() => isReady && form.submit()}
       footer={
         <>
           <Button title="Cancel" variant="secondary" disabled={busy} onPress={onCancel} />
@@ -38,8 +37,7 @@ function ReasonSheet({ owedLabel, busy, onCancel, onSubmit }: CodOverrideReasonM
           label="Reason for marking delivered unpaid"
           hint={`Override: ${owedLabel ?? 'the unpaid amount'} stays on the customer's Due. Your reason is saved and can't be edited.`}
           maxLength={COD_OVERRIDE_MAX_REASON_LENGTH}
-          value={reason}
-          onChange={setReason}
+          {...form.field('reason')}
         />
       </Stack>
     </Sheet>

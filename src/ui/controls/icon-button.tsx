@@ -1,4 +1,6 @@
+import { use } from 'react';
 import { cx } from '../cx.ts';
+import { CloseModal } from '../overlays/close-modal.ts';
 import { Pressable, type PressableProps } from './button.tsx';
 import { Icon, type IconName } from './icon.tsx';
 import styles from './icon-button.module.css';
@@ -38,6 +40,8 @@ export function IconButton(props: IconButtonProps) {
   );
 }
 
+/** Closes the modal it stands in, unless it is given an `onPress`. */
 export function ModalCloseButton(props: Partial<IconButtonProps>) {
-  return <IconButton icon="close" label="Close dialog" variant="close" iconSize={24} {...props} />;
+  const close = use(CloseModal);
+  return <IconButton icon="close" label="Close dialog" variant="close" iconSize={24} onPress={close} {...props} />;
 }

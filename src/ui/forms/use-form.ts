@@ -3,6 +3,7 @@ import { useEffect, useEffectEvent, useId, useRef, useState } from 'react';
 import type { BaseIssue, GenericSchema } from 'valibot';
 import { asRecord, errorMessage, firstText, isRecord } from '#lib/values.ts';
 import { showInfo } from '#platform/alerts.ts';
+import { noteFilledForm } from './confirm-leave.ts';
 import { useAction } from './use-action.ts';
 
 /** A sentence for each field that is wrong. Inside a list the key is a path: `lines.0.quantity`. */
@@ -26,9 +27,13 @@ interface FormOptions<Values, Output> {
   onSubmit(output: Output): unknown;
   /** Said when a failure has no message of its own. */
   failure?: string;
+  /** What was typed outlives the dialog around the form, which then closes without a question. */
+  keepsText?: boolean;
   /** Shows a failure that belongs to no field on screen. A notice titled "Error" by default. */
   onError?(message: string): void;
 }
+
+const isSame = (one: unknown, other: unknown): boolean => JSON.stringify(one) === JSON.stringify(other);
 
 function errorsOfIssues(issues: readonly BaseIssue<unknown>[]): FieldErrors {
   const errors: FieldErrors = {};
@@ -40,6 +45,13 @@ function errorsOfIssues(issues: readonly BaseIssue<unknown>[]): FieldErrors {
 function errorsOfFailure(failure: unknown): FieldErrors {
   const named = Object.entries(asRecord(isRecord(failure) && failure.errors));
   return Object.fromEntries(named.map(([name, said]) => [name, firstText(...[said].flat()) ?? undefined]));
+}
+
+/** More than a word or two, which would be missed: two values, or a sentence. */
+function isMuch(values: object, saved: object): boolean {
+  const before = new Map(Object.entries(saved));
+  const changed = Object.entries(values).filter(([name, value]) => !isSame(value, before.get(name)));
+  return changed.length > 1 || changed.some(([, value]) => typeof value === 'string' && /\S\s+\S+\s+\S/.test(value));
 }
 
 export function useForm<Values extends object, Output = Values>(options: FormOptions<Values, Output>) {
@@ -136,7 +148,9 @@ export function useForm<Values extends object, Output = Values>(options: FormOpt
     void run();
   }
 
-  const dirty = JSON.stringify(values) !== JSON.stringify(saved.values);
+  const dirty = !isSame(values, saved.values);
+  const isFilled = !options.keepsText && isMuch(values, saved.values);
+  useEffect(() => (isFilled ? noteFilledForm(id) : undefined), [id, isFilled]);
   return { values, errors, busy, dirty, field, errorAt, set, reset, submit };
 }
 

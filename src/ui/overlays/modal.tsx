@@ -1,6 +1,8 @@
 import { Dialog } from '@base-ui/react/dialog';
 import { type ComponentProps, type RefObject, useRef, useState } from 'react';
 import { cx } from '../cx.ts';
+import { confirmClose } from '../forms/confirm-leave.ts';
+import { CloseModal } from './close-modal.ts';
 import { keepClearOfKeyboard } from './keep-clear-of-keyboard.ts';
 import { dismissPressedLayer } from './layers.ts';
 import styles from './modal.module.css';
@@ -11,7 +13,7 @@ export type ModalPlacement = 'center' | 'sheet' | 'page' | 'bottom' | 'side' | '
 
 export interface ModalProps extends Omit<ComponentProps<'div'>, 'ref'> {
   visible: boolean;
-  /** Asked for by Escape, the backdrop and Back. The caller clears `visible`. */
+  /** Asked for by Escape, the backdrop and Back, which `confirmClose` first. The caller clears `visible`. */
   onClose(): void;
   /** While it works, nothing closes it. */
   busy?: boolean;
@@ -38,7 +40,8 @@ function OpenModal(props: Omit<ModalProps, 'visible'>) {
   const panel = useRef<HTMLDivElement>(null);
   // Read before an `autoFocus` inside takes the focus away.
   const [opener] = useState(() => document.activeElement);
-  useModalDismissControls({ visible: true, onDismiss: onClose, disabled: busy, closeOnBrowserBack });
+  const close = () => void confirmClose(panel.current, onClose);
+  useModalDismissControls({ visible: true, onDismiss: close, disabled: busy, closeOnBrowserBack });
 
   const firstFocus = () =>
     initialFocus?.current ?? (panel.current?.contains(document.activeElement) ? false : panel.current);
@@ -68,16 +71,18 @@ function OpenModal(props: Omit<ModalProps, 'visible'>) {
           }}
         />
         <div ref={keepClearOfKeyboard} className={cx(styles.stage, styles[placement])}>
-          <Dialog.Popup
-            {...rest}
-            ref={panel}
-            aria-busy={busy || undefined}
-            className={cx(styles.panel, framed && styles.framed, className)}
-            initialFocus={firstFocus}
-            finalFocus={lastFocus}
-            onClick={(event) => event.stopPropagation()}
-            onSubmit={(event) => event.stopPropagation()}
-          />
+          <CloseModal value={close}>
+            <Dialog.Popup
+              {...rest}
+              ref={panel}
+              aria-busy={busy || undefined}
+              className={cx(styles.panel, framed && styles.framed, className)}
+              initialFocus={firstFocus}
+              finalFocus={lastFocus}
+              onClick={(event) => event.stopPropagation()}
+              onSubmit={(event) => event.stopPropagation()}
+            />
+          </CloseModal>
         </div>
       </Dialog.Portal>
     </Dialog.Root>

@@ -2,6 +2,7 @@ import type { CSSProperties, ReactNode, SubmitEvent } from 'react';
 import { Pressable } from '../controls/button.tsx';
 import { ModalCloseButton } from '../controls/icon-button.tsx';
 import { cx } from '../cx.ts';
+import { CloseModal } from './close-modal.ts';
 import { Modal, ModalDescription, type ModalProps, ModalTitle } from './modal.tsx';
 import styles from './sheet.module.css';
 
@@ -41,14 +42,18 @@ export function Sheet(props: SheetProps) {
             {subtitle && <ModalDescription className={styles.subtitle}>{subtitle}</ModalDescription>}
           </div>
           {actions}
-          <ModalCloseButton label={closeLabel} onPress={modal.onClose} disabled={modal.busy} />
+          <ModalCloseButton label={closeLabel} disabled={modal.busy} />
         </div>
       )}
       <div className={cx(styles.body, flush && styles.flush)}>{children}</div>
       {footer && <div className={styles.foot}>{footer}</div>}
       {/* A screen reader cannot reach the backdrop. */}
       {!title && (
-        <Pressable className="sr" aria-label="Dismiss" tabIndex={-1} disabled={modal.busy} onPress={modal.onClose} />
+        <CloseModal.Consumer>
+          {(close) => (
+            <Pressable className="sr" aria-label="Dismiss" tabIndex={-1} disabled={modal.busy} onPress={close} />
+          )}
+        </CloseModal.Consumer>
       )}
     </>
   );

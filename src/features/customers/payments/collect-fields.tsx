@@ -1,4 +1,4 @@
-import type { ReactNode } from 'react';
+import type { ComponentProps, ReactNode } from 'react';
 import { formatMoneyInput, getCurrencySymbol } from '#lib/money.ts';
 import { type CollectTender, MOMO_NETWORKS } from '#services/customers/collect-rules.ts';
 import { Grid, Icon, Pressable, SelectField, TextField } from '#ui/index.ts';
@@ -18,8 +18,7 @@ interface CollectFieldsProps {
   amountAction?: ReactNode;
   tender: CollectTender;
   onTenderChange(tender: CollectTender): void;
-  notes: string;
-  onNotesChange(text: string): void;
+  notes: Pick<ComponentProps<typeof TextField>, 'value' | 'onChange'>;
   showNotes: boolean;
   chequeEnabled: boolean;
   momoEnabled: boolean;
@@ -76,8 +75,7 @@ export function RecordSalePaymentCollectFields(props: CollectFieldsProps) {
           aria-label="Payment notes"
           placeholder="Payment reference or notes"
           readOnly={isProcessing}
-          value={props.notes}
-          onChange={props.onNotesChange}
+          {...props.notes}
           onEnter={onEnter}
         />
       )}

@@ -159,8 +159,7 @@ export function CollectSheet(props: CollectSheetProps) {
         amountAction={fillDue}
         tender={tender}
         onTenderChange={(tender) => form.set({ tender })}
-        notes={values.notes}
-        onNotesChange={(notes) => form.set({ notes })}
+        notes={form.field('notes')}
         showNotes={tender !== 'mobile_money'}
         chequeEnabled={chequeEnabled}
         momoEnabled={momoEnabled}

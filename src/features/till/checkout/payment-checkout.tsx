@@ -68,7 +68,7 @@ function OpenCheckout(input: CheckoutInput) {
         <div ref={tools} className={styles.tools}>
           <PauseTillButton />
           <PauseTillKey inDialog within={tools} allowInEditable={step === 'cash'} />
-          <ModalCloseButton disabled={processing} onPress={input.onClose} />
+          <ModalCloseButton disabled={processing} />
         </div>
       </Modal>
       <SaleCustomerPicker

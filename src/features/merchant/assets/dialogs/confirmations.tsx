@@ -2,7 +2,7 @@
 import { type ReactNode, useState } from 'react';
 import { deleteNameMatches } from '#services/catalog/products/delete-product.ts';
 import { type CloseAnswer, daysFromToday, isCloseAnswerValid } from '#services/merchant/outlet-closure.ts';
-import { Button, DatePickerField, type IconName, Sheet, Stack, Text, TextArea, TextField } from '#ui/index.ts';
+import { Button, DatePickerField, type IconName, Sheet, Stack, Text, TextArea, TextField, useForm } from '#ui/index.ts';
 import styles from '../assets.module.css';
 
 const USUAL_NOTICE_DAYS = 14;
@@ -140,13 +140,12 @@ interface CloseOutletProps extends Asking {
 }
 
 export function CloseOutletModal({ storeName, mode = 'request', onConfirm, ...sheet }: CloseOutletProps) {
-  const [answer, setAnswer] = useState({ typedStoreName: '', reason: '', removeBy: daysFromToday(USUAL_NOTICE_DAYS) });
-  const { verb, ...texts } = CLOSING[mode];
-  const field = (name: keyof CloseAnswer) => ({
-    value: answer[name],
-    readOnly: sheet.busy,
-    onChange: (text: string) => setAnswer({ ...answer, [name]: text }),
+  const form = useForm({
+    initial: { typedStoreName: '', reason: '', removeBy: daysFromToday(USUAL_NOTICE_DAYS) },
+    onSubmit: onConfirm,
   });
+  const { verb, ...texts } = CLOSING[mode];
+  const field = (name: keyof CloseAnswer) => ({ ...form.field(name), readOnly: sheet.busy });
   return (
     <DangerSheet
       {...sheet}
@@ -154,8 +153,8 @@ export function CloseOutletModal({ storeName, mode = 'request', onConfirm, ...sh
       title={`${verb} “${storeName}”?`}
       icon="power-outline"
       cancelLabel="Back"
-      isReady={isCloseAnswerValid(answer, storeName)}
-      onConfirm={() => onConfirm(answer)}
+      isReady={isCloseAnswerValid(form.values, storeName)}
+      onConfirm={form.submit}
     >
       <TextField
         autoFocus
