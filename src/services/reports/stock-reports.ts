@@ -77,40 +77,33 @@ const byCostValue = (a: { costValueCents: number }, b: { costValueCents: number 
 const PRODUCTS_AT_ONCE = 2000;
 
 const LIVE = 't.store_id = ? AND t.deleted_at IS NULL AND line.deleted_at IS NULL';
-const SALES = [
-  {
-    ...{ sales: 'sales t', lines: 'sale_items line', isLine: 'line.sale_id = t.id', time: 't.placed_at' },
-    where: `t.total_cents >= 0 AND ${LIVE}`,
-  },
-  {
-    ...{ sales: 'transactions t', lines: 'transaction_items line', isLine: 'line.transaction_id = t.id' },
-    ...{ time: 't.created_at', where: `NOT (${IS_RETURN}) AND ${LIVE}` },
-  },
-];
+const SALE_COUNTS = `t.total_cents >= 0 AND ${LIVE}`;
+
+const SOLD_SINCE_SQL = `
+  SELECT DISTINCT line.product_id AS id FROM sales t CROSS JOIN sale_items line ON line.sale_id = t.id
+  WHERE ${SALE_COUNTS} AND t.placed_at >= ?`;
+
+const LAST_SALES_SQL = `
+  SELECT line.product_id AS productId, max(t.placed_at) AS soldAt
+  FROM sale_items line CROSS JOIN sales t ON line.sale_id = t.id
+  WHERE ${SALE_COUNTS} AND line.product_id IN ${SQL_LIST} GROUP BY line.product_id`;
+
+/** The few that have no row in `sales`, told apart by the two tables' indexes alone. */
+const LAST_LEGACY_SALES_SQL = `
+  SELECT line.product_id AS productId, max(t.created_at) AS soldAt
+  FROM transactions t CROSS JOIN transaction_items line ON line.transaction_id = t.id
+  WHERE t.id IN (SELECT id FROM transactions EXCEPT SELECT id FROM sales) AND NOT (${IS_RETURN}) AND +${LIVE}
+  GROUP BY line.product_id`;
 
 const readRows = async <T>(sql: string, values: SqlParams): Promise<T[]> =>
   (await attempt(QUERY_FAILED, () => withLocalDb((db) => db.all<T>(sql, values)))) ?? [];
 
-async function readSoldSince(storeId: string, since: string): Promise<Set<string>> {
-  const sold = new Set<string>();
-  for (const { sales, lines, isLine, time, where } of SALES) {
-    const sql = `SELECT DISTINCT line.product_id AS id FROM ${sales} CROSS JOIN ${lines} ON ${isLine}
-                 WHERE ${where} AND ${time} >= ?`;
-    for (const { id } of await readRows<{ id: string }>(sql, [storeId, since])) sold.add(id);
-  }
-  return sold;
-}
-
 async function readLastSales(storeId: string, productIds: string[]): Promise<Map<string, string>> {
   const last = new Map<string, string>();
-  for (const { sales, lines, isLine, time, where } of SALES) {
-    const sql = `SELECT line.product_id AS productId, max(${time}) AS soldAt FROM ${lines} CROSS JOIN ${sales} ON ${isLine}
-                 WHERE ${where} AND line.product_id IN ${SQL_LIST} GROUP BY line.product_id`;
-    for (const ids of chunk(productIds, PRODUCTS_AT_ONCE)) {
-      const rows = await readRows<{ productId: string; soldAt: string }>(sql, [storeId, listOf(ids)]);
-      for (const { productId, soldAt } of rows) {
-        if (soldAt > (last.get(productId) ?? '')) last.set(productId, soldAt);
-      }
+  const queries = chunk(productIds, PRODUCTS_AT_ONCE).map((ids) => [LAST_SALES_SQL, storeId, listOf(ids)] as const);
+  for (const [sql, ...values] of [[LAST_LEGACY_SALES_SQL, storeId] as const, ...queries]) {
+    for (const { productId, soldAt } of await readRows<{ productId: string; soldAt: string }>(sql, values)) {
+      if (soldAt > (last.get(productId) ?? '')) last.set(productId, soldAt);
     }
   }
   return last;
@@ -123,7 +116,8 @@ function daysSince(time: string | null): number | null {
 
 export async function listSlowStock(storeId: string, minDays = 14): Promise<SlowStock[]> {
   // What sells is spared the search for its last sale, which takes longest for just those goods.
-  const sold = await readSoldSince(storeId, toIso(nowMs() - (minDays - 1) * DAY_MS));
+  const since = toIso(nowMs() - (minDays - 1) * DAY_MS);
+  const sold = new Set((await readRows<{ id: string }>(SOLD_SINCE_SQL, [storeId, since])).map(({ id }) => id));
   const stock = (await readProducts(storeId)).map(stockRow).filter((row) => isInHand(row) && !sold.has(row.productId));
   const productIds = stock.map((row) => row.productId);
   const lastSales = await readLastSales(storeId, productIds);
