@@ -8,7 +8,7 @@ import {
   getChannelTaxonomyIndex,
   getGlobalTaxonomyIndex,
 } from './platform-catalog.ts';
-import { readUnclassifiedProducts } from './unclassified.ts';
+import { readUnclassifiedIds } from './unclassified.ts';
 
 export const taxonomyIndexQuery = cloudQuery({
   name: 'catalog/taxonomy-index',
@@ -41,7 +41,7 @@ const REQUESTS_AT_ONCE = 4;
 export const classificationSuggestionsQuery = cloudQuery({
   name: 'catalog/classify-suggestions',
   async fetch({ storeId }: { storeId: string }, signal) {
-    const ids = (await readUnclassifiedProducts(storeId)).products.map(({ id }) => id);
+    const ids = await readUnclassifiedIds(storeId);
     const suggestions: Awaited<ReturnType<typeof fetchClassificationSuggestions>> = [];
     await attempt('[ClassifyProducts] suggestions failed', async () => {
       for (const parts of chunk(chunk(ids, PRODUCTS_A_REQUEST), REQUESTS_AT_ONCE)) {

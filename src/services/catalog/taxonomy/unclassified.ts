@@ -8,16 +8,21 @@ import type { TaxonomyLeaf } from './taxonomy-index.ts';
 /** Short enough that a sale on the same device does not wait. */
 const SAVED_AT_ONCE = 50;
 
+const OF_OUTLET = 'FROM products p WHERE p.store_id = ? AND p.is_active = 1 AND p.deleted_at IS NULL';
+const UNCLASSIFIED = `${OF_OUTLET} AND p.taxonomy_leaf_id IS NULL`;
+
 export const readUnclassifiedProducts = (storeId: string) =>
   withLocalDb(async (db) => {
-    const ofOutlet = 'FROM products p WHERE p.store_id = ? AND p.is_active = 1 AND p.deleted_at IS NULL';
-    const products = await db.all<{ id: string; name: string }>(
-      `SELECT p.id, p.name ${ofOutlet} AND p.taxonomy_leaf_id IS NULL ORDER BY p.name ASC`,
-      [storeId],
-    );
-    const all = await db.first<{ total: number }>(`SELECT COUNT(*) AS total ${ofOutlet}`, [storeId]);
+    const sql = `SELECT p.id, p.name ${UNCLASSIFIED} ORDER BY p.name ASC`;
+    const products = await db.all<{ id: string; name: string }>(sql, [storeId]);
+    const all = await db.first<{ total: number }>(`SELECT COUNT(*) AS total ${OF_OUTLET}`, [storeId]);
     return { products, total: all?.total ?? 0 };
   });
+
+export async function readUnclassifiedIds(storeId: string): Promise<string[]> {
+  const rows = await withLocalDb((db) => db.all<{ id: string }>(`SELECT p.id ${UNCLASSIFIED}`, [storeId]));
+  return rows.map(({ id }) => id);
+}
 
 export async function classifyProducts(choices: readonly { id: string; subcategoryId: string }[]): Promise<void> {
   for (const some of chunk(choices, SAVED_AT_ONCE)) {
