@@ -209,6 +209,16 @@ describe('a download', () => {
     expect(await figures()).toEqual([[7, 7], [800]]);
   });
 
+  test('brings a share back that a repair has left with its outbox row alone, and spares one that is here', async () => {
+    const keys = { store_id: STORE, customer_id: 'ama', credit_transaction_id: 'debt' };
+    const share = (id: string) => ({ ...keys, id, amount_cents: 100, status: 'applied' });
+    await download();
+    await insertRow('payment_balance_allocations', { ...share('here'), status: 'reversed' });
+    for (const id of ['here', 'lost']) await queueUnsent('payment_balance_allocations', id);
+    await download({ payment_balance_allocations: [share('here'), share('lost')] });
+    expect(await column('SELECT status FROM payment_balance_allocations ORDER BY id')).toEqual(['reversed', 'applied']);
+  });
+
   test('keeps a photo that is not uploaded in its place, and drops one that the cloud has removed', async () => {
     const photo = (id: string) => ({ id, product_id: 'rice', image_path: `/${id}.jpg`, imagekit_file_id: id });
     await download({ product_images: [photo('removed')] });
