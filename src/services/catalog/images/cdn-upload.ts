@@ -8,6 +8,7 @@ import { isPicture, toBase64 } from '#platform/images/image-files.ts';
 import { DEFAULT_TARGET_MAX_FILE_SIZE_KB, ImageTooLargeError, toKB } from '#platform/images/prepare-image.ts';
 import { secureStorage } from '#platform/secure-storage.ts';
 import { refreshSession } from '#services/cloud/api-client.ts';
+import { ApiError } from '#services/cloud/api-error.ts';
 import { withQuery } from '#services/cloud/api-request.ts';
 import { apiHooks } from '#services/cloud/hooks.ts';
 import { checked, textOrNull } from '#services/cloud/reply.ts';
@@ -76,6 +77,12 @@ export async function readUploadableImage(
   return bytes;
 }
 
+/** The browser's own words for a dead line say nothing to a shopkeeper. */
+function lineBroke(cause: unknown): never {
+  const message = 'Network error: the file did not get through. Check the connection and try again.';
+  throw Object.assign(new ImageUploadError(message, 'IMAGEKIT_UPLOAD_FAILED'), { cause });
+}
+
 async function askForPermit(): Promise<Response> {
   const token = await secureStorage.getAuthToken();
   return apiFetch(API_BASE_URL + withQuery('/media/imagekit/auth', { ts: nowMs(), nonce: newSyncUuid() }), {
@@ -83,7 +90,7 @@ async function askForPermit(): Promise<Response> {
     headers: token ? { Authorization: `Bearer ${token}` } : {},
     cache: 'no-store',
     signal: AbortSignal.timeout(TIMEOUT_MS),
-  });
+  }).catch(lineBroke);
 }
 
 async function requestUploadAuth(): Promise<ImageUploadAuth> {
@@ -128,7 +135,8 @@ export async function uploadToCdn(
     console.debug(`${TAG} Upload successful`, result.fileId, result.url);
     return { ...result, path };
   } catch (error) {
-    throw error instanceof ImageUploadError ? error : Object.assign(failure(error), { cause: error });
+    if (error instanceof ImageUploadError) throw error;
+    throw error instanceof ApiError ? Object.assign(failure(error), { cause: error }) : lineBroke(error);
   }
 }
 

@@ -1,7 +1,7 @@
 // Papers go straight to the image service. The caller registers the returned path with the cloud.
 import { nowMs } from '#lib/time.ts';
 import { errorMessage } from '#lib/values.ts';
-import { getImageSizeBytes, toBase64 } from '#platform/images/image-files.ts';
+import { getImageSizeBytes, isPicture, toBase64 } from '#platform/images/image-files.ts';
 import { ImageTooLargeError, optimiseImageAsset, toKB } from '#platform/images/prepare-image.ts';
 import { ImageUploadAuth, uploadToCdn } from '#services/catalog/images/cdn-upload.ts';
 import { apiClient } from '#services/cloud/api-client.ts';
@@ -62,9 +62,17 @@ async function prepare(uri: string, docType: string, options: KycUploadOptions) 
   }
 }
 
+/** A reviewer can open nothing else, and a file dialog offers every kind of file. */
+const isPaper = (bytes: Uint8Array): boolean =>
+  isPicture(bytes) || new TextDecoder('latin1').decode(bytes.subarray(0, 1024)).includes('%PDF-');
+
 async function readAsBase64(uri: string): Promise<string> {
   const response = await fetch(uri).catch(() => null);
-  if (response?.ok) return toBase64(new Uint8Array(await response.arrayBuffer()));
+  if (response?.ok) {
+    const bytes = new Uint8Array(await response.arrayBuffer());
+    if (isPaper(bytes)) return toBase64(bytes);
+    throw new KycUploadError('That file is neither a photo nor a PDF. Please try a different file.', 'NOT_A_PAPER');
+  }
   const message = `Failed to read selected file (${response?.status ?? 'unreadable'})`;
   throw new KycUploadError(message, 'LOCAL_FILE_READ_FAILED', response?.status);
 }

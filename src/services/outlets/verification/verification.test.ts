@@ -16,7 +16,8 @@ import { submitBusinessDocument } from './business-papers.ts';
 import { assertCanAddPersonalProduct, getIdentitySummary, uploadAndRegisterPhotoId } from './identity.ts';
 import { uploadKycDocument } from './kyc-upload.ts';
 
-const fileOf = (kb: number) => URL.createObjectURL(new Blob([new Uint8Array(Math.round(kb * 1024)).fill(7)]));
+const fileOf = (kb: number, start = '%PDF-') =>
+  URL.createObjectURL(new Blob([start, new Uint8Array(Math.round(kb * 1024) - start.length).fill(7)]));
 
 // Node has no canvas: every photo comes out at 300 KB.
 vi.mock('#platform/images/encode-jpeg.ts', () => ({ encodeJpeg: async () => fileOf(300) }));
@@ -53,6 +54,15 @@ test.each([
 ])('a file of %d KB picked as %o is refused before anything is sent', async (kb, picked, message) => {
   await expect(submitBusinessDocument(id, 'photo_id', fileOf(kb), picked)).rejects.toThrow(message);
   expect(await cloud.requests('/media/upload')).toEqual([]);
+});
+
+test('neither a text named as a photo nor half an upload is handed in', async () => {
+  const picked = { fileName: 'id.png', mimeType: 'image/png' };
+  await expect(submitBusinessDocument(id, 'photo_id', fileOf(1, 'PK'), picked)).rejects.toThrow('neither a photo');
+  expect(await cloud.requests('/media/upload')).toEqual([]);
+  await cloud.addRule({ when: { path: '/media/upload' }, do: { drop: 'before' } });
+  await expect(submitBusinessDocument(id, 'photo_id', fileOf(1), PDF)).rejects.toThrow('did not get through');
+  expect(await cloud.rows('business_documents')).toEqual([]);
 });
 
 test('a refused permit ends the session', async () => {
