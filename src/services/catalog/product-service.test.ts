@@ -7,6 +7,7 @@ import { applyChangeToDatabase } from '../sync/apply/apply-change.ts';
 import { resolvePieceUnitId } from './piece-unit.ts';
 import { setUnitMainPriceLocal } from './price-changes.ts';
 import { productService } from './product-service.ts';
+import { resolveCatalogUnitId, unitNamed } from './units/unit-catalog.ts';
 
 const db = useTestDatabase();
 
@@ -130,8 +131,10 @@ test('with nothing on the device the cloud answers, and offline that fails', asy
   await expect(productService.getProducts('tafo')).rejects.toThrow();
 });
 
-test('offline, products made together share one new "Piece"', async () => {
+test('offline, products made together share one new "Piece", also one that names it', async () => {
   (await resetDevice(() => Response.error())).setOnline(false);
+  await resolveCatalogUnitId(unitNamed([], 'piece'));
+  expect(await db.all("SELECT abbreviation FROM global_units WHERE name = 'Piece'")).toEqual([{ abbreviation: 'pcs' }]);
   const ids = [...(await Promise.all([resolvePieceUnitId(), resolvePieceUnitId()])), await resolvePieceUnitId()];
   expect(await db.all('SELECT entity_id FROM sync_queue')).toEqual(
     [...new Set(ids)].map((entity_id) => ({ entity_id })),

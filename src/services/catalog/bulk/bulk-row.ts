@@ -46,6 +46,9 @@ export const createEmptyBulkRow = (
   mediaName: null,
 });
 
+/** What the product's id comes from. */
+export const bulkRowSeed = ({ origin, id }: BulkRow, catalogId: string): string => `bulk:${catalogId}:${origin ?? id}`;
+
 export const normalizeBulkUom = (text?: string | null): string => text?.trim() || DEFAULT_BULK_UOM;
 
 export const isBulkRowValid = (row: BulkRow): boolean =>

@@ -1,10 +1,11 @@
 import { expect, test } from 'vitest';
 import { DEMO_BUSINESS } from '#tests/cloud.ts';
 import { useSyncedDevice } from '#tests/synced-device.ts';
+import { productService } from '../product-service.ts';
 import { deleteProductPermanently } from '../products/delete-product.ts';
 import { parseBulkProductsCsv } from './parse.ts';
 import { publishBulkProducts } from './publish.ts';
-import { readOutletStockByCode } from './review.ts';
+import { readNamesakes, readOutletStockByCode } from './review.ts';
 
 const { cloud, storeId, sync, setOnline, newDevice } = useSyncedDevice();
 
@@ -56,6 +57,15 @@ test('a file whose bad lines were corrected brings only those, and equal lines s
   await expectOneWithItsStock();
   expect(await cloud.rows('products', { name: 'Comb' })).toHaveLength(2);
   expect(await cloud.rows('products', { name: 'Sponge' })).toHaveLength(1);
+});
+
+test('a row named as a product that was made by hand is told apart from one that was imported before', async () => {
+  await publish(`${FILE}\nComb,2\nComb,2`);
+  const product = { name: 'Gari 1 kg', storeId, merchantId: DEMO_BUSINESS.id, catalogId: DEMO_BUSINESS.catalogId };
+  await productService.create({ ...product, priceCents: 1200 });
+  const isNamesake = await readNamesakes(DEMO_BUSINESS.catalogId);
+  const { rows } = parseBulkProductsCsv(`${FILE}\nComb,2\nComb,2\nComb,3\ngari 1 kg,12\nKenkey,5`);
+  expect(rows.map(isNamesake)).toEqual([false, false, false, true, true, false]);
 });
 
 test('a picture that cannot be attached is a note: the product and its stock are there', async () => {

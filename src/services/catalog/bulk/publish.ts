@@ -17,7 +17,7 @@ import { readOutletCatalog } from '../outlet-catalog.ts';
 import { productService } from '../product-service.ts';
 import { typedCents } from '../units/typed-amounts.ts';
 import { loadGlobalUnitCatalog, normalizeUnitKey, resolveCatalogUnitId, unitNamed } from '../units/unit-catalog.ts';
-import { type BulkRow, isBulkRowValid, normalizeBulkUom, selectBulkRowsToPublish } from './bulk-row.ts';
+import { type BulkRow, bulkRowSeed, isBulkRowValid, normalizeBulkUom, selectBulkRowsToPublish } from './bulk-row.ts';
 import { missingBulkCatalogMessage, parseBulkStockQty, resolveBulkCostCents } from './review.ts';
 
 const TAG = '[bulk-products]';
@@ -206,7 +206,7 @@ async function publishRow(row: BulkRow, run: Run): Promise<Pick<BulkPublishRowRe
   const missing = missingBulkCatalogMessage(run.catalogId);
   if (missing) throw new Error(missing);
   const draft = await draftOf(row, run);
-  const made = await makeProduct(`bulk:${run.catalogId}:${row.origin ?? row.id}`, draft, run);
+  const made = await makeProduct(bulkRowSeed(row, run.catalogId), draft, run);
   await openStock(made, draft.stockQuantity, run);
 
   const notes: string[] = [];

@@ -4,6 +4,7 @@ import { withTimeoutOr } from '#lib/async.ts';
 import { attempt } from '#lib/attempt.ts';
 import { SECOND_MS } from '#lib/time.ts';
 import { createGlobalUnit, createUnitOnDevice, getGlobalUnits } from '../global-units.ts';
+import { resolvePieceUnitId } from '../piece-unit.ts';
 
 const TAG = '[global-unit-catalog]';
 const FALLBACK_PREFIX = 'fallback-';
@@ -114,6 +115,8 @@ export async function resolveCatalogUnitId(unit: CatalogUnit): Promise<string> {
   const sql = 'SELECT id FROM global_units WHERE LOWER(TRIM(name)) = LOWER(?) AND COALESCE(is_active, 1) = 1 LIMIT 1';
   const known = await withLocalDb((db) => db.first<{ id: string }>(sql, [name]));
   if (known) return known.id;
+  // Shortened like the others it would read "12 piecs" on every shelf.
+  if (normalizeUnitKey(name) === 'piece') return resolvePieceUnitId();
 
   const fields = {
     name,

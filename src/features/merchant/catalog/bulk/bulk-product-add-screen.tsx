@@ -181,7 +181,7 @@ function BulkAdd({ merchantId }: { merchantId: string }) {
         <RowsStep {...{ merchantId, rows }} addedAt={list.addedAt} onChange={list.change} onRemove={list.remove} />
       )}
       {step === 'review' && review && (
-        <ReviewStep {...{ rows, review, leftOut }} onChange={list.change} onToggle={list.toggle} />
+        <ReviewStep {...{ catalogId, rows, review, leftOut }} onChange={list.change} onToggle={list.toggle} />
       )}
       {publish.progress ? (
         <ImportProgress {...publish.progress} />

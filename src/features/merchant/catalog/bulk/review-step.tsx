@@ -1,13 +1,15 @@
 import { useState } from 'react';
+import { useLocalQuery } from '#features/shared/use-local-query.ts';
 import { type BulkRow, bulkRowHasWarning } from '#services/catalog/bulk/bulk-row.ts';
-import { type BulkImportReview, parseBulkStockQty } from '#services/catalog/bulk/review.ts';
+import { type BulkImportReview, parseBulkStockQty, readNamesakes } from '#services/catalog/bulk/review.ts';
 import { moneyReading, parseMoneyToCents } from '#services/catalog/money-cells.ts';
 import { Card, Grid, LinkButton, ListRow, PageStats, Section, Stack, Text, TextField, VirtualList } from '#ui/index.ts';
 
 type Problem = { message: string; tone: 'danger' | 'warning' };
 
 /** What only looks wrong does not hold a row back. */
-function doubtAbout(row: BulkRow): string | undefined {
+function doubtAbout(row: BulkRow, isNamesake?: (row: BulkRow) => boolean): string | undefined {
+  if (isNamesake?.(row)) return 'You already have a product of this name: this would be a second one.';
   if (/^\d([.,]\d+)?E\+\d+$/i.test(row.barcode.trim()))
     return `The spreadsheet shortened its barcode to "${row.barcode}": it will not scan.`;
   if (row.stockQty.trim() && parseBulkStockQty(row.stockQty, -1) < 0)
@@ -18,11 +20,14 @@ function doubtAbout(row: BulkRow): string | undefined {
 }
 
 /** By row id; of several, the gravest. */
-function problemsOf({ ready, placeholderPrices, duplicateSkus, rowErrors }: BulkImportReview) {
+function problemsOf(
+  { ready, placeholderPrices, duplicateSkus, rowErrors }: BulkImportReview,
+  isNamesake?: (row: BulkRow) => boolean,
+) {
   const problems = new Map<string, Problem>();
   const note = (row: BulkRow, tone: Problem['tone'], message?: string) =>
     message && problems.set(row.id, { message, tone });
-  for (const row of ready) note(row, 'warning', doubtAbout(row));
+  for (const row of ready) note(row, 'warning', doubtAbout(row, isNamesake));
   for (const row of placeholderPrices) note(row, 'warning', 'A price of 1.00 looks like a placeholder.');
   for (const { sku, rows } of duplicateSkus) {
     for (const row of rows) note(row, 'danger', `SKU ${sku} appears on ${rows.length} rows.`);
@@ -32,6 +37,7 @@ function problemsOf({ ready, placeholderPrices, duplicateSkus, rowErrors }: Bulk
 }
 
 interface ReviewStepProps {
+  catalogId: string | null;
   rows: readonly BulkRow[];
   /** Of the rows that are not left out. */
   review: BulkImportReview;
@@ -40,8 +46,9 @@ interface ReviewStepProps {
   onToggle(row: BulkRow): void;
 }
 
-export function ReviewStep({ rows, review, leftOut, onChange, onToggle }: ReviewStepProps) {
-  const problems = problemsOf(review);
+export function ReviewStep({ catalogId, rows, review, leftOut, onChange, onToggle }: ReviewStepProps) {
+  const namesakes = useLocalQuery(['products'], async () => catalogId && readNamesakes(catalogId), [catalogId]);
+  const problems = problemsOf(review, namesakes.data || undefined);
   // A row stays in the list once it has been there: the first digit of its price must not take it away.
   const [listed, setListed] = useState<ReadonlySet<string>>(leftOut);
   if (!listed.isSupersetOf(problems)) setListed(listed.union(problems));
