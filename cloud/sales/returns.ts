@@ -94,7 +94,9 @@ export function takeReturnCreditsBack(cloud: Cloud, saleId: string): void {
 function isLeftToTheTill(cloud: Cloud, transaction: JsonRecord): boolean {
   if (!isShortRefund(transaction)) return false;
   const sale = cloud.db.get('sales', returnedSaleId(transaction));
-  return sale?.lifecycle_status === 'cancelled' && sale.short_supply_goods_cents > 0;
+  // Of an order of which nothing was found, another till has paid back everything.
+  const missing = sale?.short_supply_goods_cents ?? 0;
+  return sale?.lifecycle_status === 'cancelled' && missing > 0 && missing < sale.total_cents;
 }
 
 /** Nobody returns more than was sold, over all devices. */

@@ -8,8 +8,14 @@ import { wire } from '../../core/wire.ts';
 import { cancelOrder, letVoidReplaceCancellation } from '../../sales/cancellation.ts';
 import { updateFulfilment } from '../../sales/fulfilment.ts';
 import { evenOutCalledOffStock, evenOutChangedStock } from '../../sales/order-stock.ts';
+import {
+  foundNothing,
+  isMissingPaidTwice,
+  isVoidPaidTwice,
+  letRefundReplaceCancellation,
+} from '../../sales/paid-back.ts';
 import { isReturn } from '../../sales/returns.ts';
-import type { Sale } from '../../sales/sale-state.ts';
+import { isCalledOff, type Sale } from '../../sales/sale-state.ts';
 import { hasShortPickDecision } from '../../sales/short-pick.ts';
 import { correctShortRefund, settleShortPick } from '../../sales/short-refund.ts';
 import { saveTransaction } from '../../sales/transactions.ts';
@@ -50,6 +56,7 @@ export const transactions: EntityHandler = {
     if (work.kind === 'delete') return deleteSale(work, id);
     requireRightToCorrect(work, known, sent);
     ownRow(work, 'customers', survivorId(cloud, firstText(sent.customer_id)));
+    const isPaidTwice = known && sent.payment_status === 'cancelled' && isVoidPaidTwice(cloud, known, sent.metadata);
     saveTransaction(cloud, actor.store, {
       transaction: { ...sent, id },
       lines: asRecords(payload.items ?? sent.items),
@@ -61,7 +68,7 @@ export const transactions: EntityHandler = {
     if (wasRemovedUnseen(work, id) && isSampleSale(cloud, id)) removeSampleSale(cloud, id);
     // Two tills packed the order short. The first refund stands, and the second till must learn that it paid another.
     const isSecond = known && isShortRefund(known) && parseTimeMs(known.created_at) !== parseTimeMs(sent.created_at);
-    return isSecond ? { server_row: wire(cloud.db, 'transactions', known) } : undefined;
+    return isSecond || isPaidTwice ? { server_row: wire(cloud.db, 'transactions', known) } : undefined;
   },
 };
 
@@ -71,9 +78,17 @@ export const sales: EntityHandler = {
     const { cloud, payload } = work;
     const sale = saleOf(work);
     const wasDecided = hasShortPickDecision(cloud, sale.id);
+    const isNothing = foundNothing(cloud, sale, payload.metadata);
+    const answer =
+      isNothing && isMissingPaidTwice(cloud, sale) ? { server_row: wire(cloud.db, 'sales', sale) } : undefined;
+    if (isNothing && isCalledOff(sale)) {
+      letRefundReplaceCancellation(cloud, sale);
+      return answer;
+    }
     updateFulfilment(cloud, sale, payload);
     evenOutChangedStock(cloud, sale.id);
     if (!wasDecided) settleShortPick(cloud, sale.id, payload.short_supply_goods_cents);
+    return answer;
   },
 };
 

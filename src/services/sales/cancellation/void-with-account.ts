@@ -55,12 +55,12 @@ export function voidSaleWithAccount(saleId: string): Promise<number> {
     // The cloud gives back the money and stock of a cancelled order; a void on top would do so again.
     if ((await getRow('sales', saleId, db))?.lifecycle_status === 'cancelled')
       throw new Error('This order was cancelled.');
-    await voidTransaction(saleId, undefined, db);
     const returns = await standingReturnsOf(saleId, db);
     const { credited = [], paidBack = [] } = Object.groupBy(returns, (row) =>
       row.payment_method === 'store_credit' ? 'credited' : 'paidBack',
     );
     const refundedCents = sumBy(paidBack, (row) => Math.abs(row.total_cents));
+    await voidTransaction(saleId, undefined, db, refundedCents);
     const sale = await getRow('transactions', saleId, db);
     if (!sale?.customer_id) return refundedCents;
     // The void gives that part of the sale back itself. The cloud does the same for returns that this till has not seen.

@@ -26,6 +26,8 @@ interface Notice {
 
 const refused = new Set<string>();
 
+const paidTwice = new Set<string>();
+
 const packed = new Map<string, Packed & { isSecond: boolean }>();
 
 async function readPacked(saleId: string, db: LocalDb): Promise<Packed> {
@@ -45,6 +47,9 @@ async function readPacked(saleId: string, db: LocalDb): Promise<Packed> {
 
 export const noteRefusedOrder = (saleId: string): void => void refused.add(saleId);
 
+/** All the money of a sale was given back here, and the cloud had heard of another till's refund. */
+export const notePaidTwice = (saleId: string): void => void paidTwice.add(saleId);
+
 /**
  * Call before the pull: until an order has gone up, its rows stay as they were packed. `isSecond`: the cloud had the
  * refund of another till, which stands.
@@ -60,6 +65,22 @@ async function refusalNotice(saleId: string): Promise<Notice | null> {
     title: `Order #${formatShortOrderReference(saleId)} was cancelled at another till`,
     message:
       'Any money taken for it here is now the customer’s store credit, and its goods count as back in stock. If the customer has the goods, ring them up again and pay with the store credit.',
+  };
+}
+
+async function paidTwiceNotice(saleId: string): Promise<Notice> {
+  const order = `Order #${formatShortOrderReference(saleId)}`;
+  if (isCalledOff(await readOrderRows(saleId))) {
+    return {
+      title: `${order} was refunded at another till too`,
+      message:
+        'The money for it was given back here, but the other till had refunded it already, or a part of it. Tell a manager: if both paid the customer, one refund has to come back.',
+    };
+  }
+  return {
+    title: `${order} was packed at another till`,
+    message:
+      'Nothing of it was found here, and the money for it was given back. The other till found goods, so the order goes on. Tell a manager: the customer has to pay again for what they get.',
   };
 }
 
@@ -93,11 +114,11 @@ function show([notice, ...others]: Notice[]): void {
 
 /** Call after a pull, which brings what has become of them. */
 export async function tellOfOvertakenOrders(): Promise<void> {
-  const [refusedIds, packedOrders] = [[...refused], [...packed]];
-  refused.clear();
-  packed.clear();
+  const [refusedIds, paidTwiceIds, packedOrders] = [[...refused], [...paidTwice], [...packed]];
+  for (const noted of [refused, paidTwice, packed]) noted.clear();
   const notices = [];
   for (const saleId of refusedIds) notices.push(await refusalNotice(saleId));
+  for (const saleId of paidTwiceIds) notices.push(await paidTwiceNotice(saleId));
   for (const [saleId, before] of packedOrders) notices.push(await changeNotice(saleId, before));
   show(notices.filter((notice) => notice !== null));
 }

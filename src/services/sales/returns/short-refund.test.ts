@@ -11,6 +11,7 @@ import { loadCashDrawer } from '#services/reports/cash-drawer.ts';
 import { DEMO_PEOPLE, demoProductId } from '#tests/cloud.ts';
 import { loosePayment } from '#tests/loose-payment.ts';
 import { useSyncedDevice } from '#tests/synced-device.ts';
+import { operation } from '../../../../cloud/testing/operations.ts';
 import { wireReturns } from '../../../start/returns.ts';
 import { cancelUnpaidOrder, loadOrderCancelMoneyPreview } from '../cancellation/cancel-order.ts';
 import { voidSaleWithAccount } from '../cancellation/void-with-account.ts';
@@ -27,7 +28,7 @@ import { returnItems } from './return-items.ts';
 
 vi.setConfig({ testTimeout: 60_000 });
 
-const { db, storeId, sync, setOnline, newDevice } = useSyncedDevice();
+const { db, cloud, storeId, sync, setOnline, newDevice } = useSyncedDevice();
 const RICE = demoProductId('NP-101');
 const cashierId = DEMO_PEOPLE.abena.id;
 let customerId: string;
@@ -267,6 +268,62 @@ test.each([
   await end(saleId);
   await expectEverywhere({ takings: 0, tax: 0, stock: 0, account: -4000 });
   expect((await cashToCount()) - drawer).toBe(4000);
+});
+
+type Till = Awaited<ReturnType<typeof cloud.signIn>>;
+
+const THERE = {
+  async nothing() {},
+  async void(till: Till, saleId: string) {
+    const transaction = {
+      ...(await cloud.row('transactions', saleId)),
+      payment_status: 'cancelled',
+      notes: 'Voided: X',
+    };
+    await till.push({ ...operation('transactions', { transaction }, 'create'), entity_id: saleId });
+  },
+  async refund(till: Till, saleId: string) {
+    const [line] = await cloud.rows('sale_items', { sale_id: saleId });
+    const transaction = { id: crypto.randomUUID(), payment_ref: saleId, total_cents: -4000, payment_method: 'cash' };
+    const items = [{ ...line, id: crypto.randomUUID(), quantity: -2, base_quantity: -2 }];
+    const payload = { transaction: { ...transaction, metadata: { type: 'return' } }, items };
+    expect(await till.push(operation('transactions', payload))).toMatchObject([{ success: true }]);
+  },
+  async findNothing(till: Till, saleId: string, supplied = 0) {
+    const lines = [{ itemId: await lineOf(saleId), fulfilledSelectedQuantity: supplied }];
+    await till.succeed('POST', `/orders/${saleId}/short-pick`, { store_id: storeId, lines });
+  },
+  findSome: (till: Till, saleId: string) => THERE.findNothing(till, saleId, 3),
+  cancel: (till: Till, saleId: string) =>
+    till.succeed('POST', `/orders/${saleId}/cancel`, { store_id: storeId, reason: 'Moved away' }),
+};
+
+test.each<[keyof typeof THERE, 'void' | number, string | null]>([
+  ['nothing', 'void', null],
+  ['void', 'void', 'was refunded at another till too'],
+  ['refund', 'void', 'was refunded at another till too'],
+  ['findNothing', 'void', 'was refunded at another till too'],
+  ['cancel', 'void', null],
+  ['nothing', 0, null],
+  ['void', 0, 'was refunded at another till too'],
+  ['findNothing', 0, 'was refunded at another till too'],
+  ['findSome', 0, 'was packed at another till'],
+  // What the cancellation gave the account is taken off again.
+  ['cancel', 0, null],
+  ['findNothing', 3, 'was refused'],
+])('a till that pays back what another settled hears of it (there: %s, here: %s)', async (there, here, notice) => {
+  const told = vi.spyOn(alerts, 'showInfo').mockClear();
+  const saleId = await book();
+  await sync();
+  setOnline(false);
+  if (here === 'void') await voidSaleWithAccount(saleId);
+  else await supply(saleId, here);
+  await THERE[there](await cloud.signIn('kwabena'), saleId);
+  setOnline(true);
+  await triggerForegroundSync();
+  await sync();
+  expect(told.mock.calls.map(([title]) => title)).toEqual(notice ? [expect.stringContaining(notice)] : []);
+  expect(await figures()).toMatchObject({ stock: 0, account: 0 });
 });
 
 test('an order that a till has begun to pack is cut no more', async () => {

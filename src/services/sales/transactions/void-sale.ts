@@ -3,13 +3,22 @@ import { withDbTransaction } from '#db/transaction.ts';
 import type { LocalDb } from '#db/types.ts';
 import { voidedNotes } from '#lib/order-notes.ts';
 import { nowIso } from '#lib/time.ts';
+import { asRecord } from '#lib/values.ts';
 import { assertCanMutateOffline } from '#services/auth/session/offline-read-only.ts';
 import { giveBackSaleStock } from './sale-stock.ts';
 import { getTransaction, SALE_TABLES } from './stored-sale.ts';
 import { queueTransaction } from './upload.ts';
 
-/** Cancels a sale and puts its stock back. Its ledger rows are the caller's to reverse, on the same `db`. */
-export function voidTransaction(id: string, reason = 'Customer cancelled', db?: LocalDb): Promise<void> {
+/**
+ * Cancels a sale and puts its stock back. Its ledger rows are the caller's to reverse, on the same `db`.
+ * `refundedCents`: what returns had paid back before, as far as this till knows.
+ */
+export function voidTransaction(
+  id: string,
+  reason = 'Customer cancelled',
+  db?: LocalDb,
+  refundedCents = 0,
+): Promise<void> {
   return withDbTransaction(
     async (db) => {
       await assertCanMutateOffline(db);
@@ -18,7 +27,9 @@ export function voidTransaction(id: string, reason = 'Customer cancelled', db?: 
       if (sale.payment_status === 'cancelled') throw new Error('Transaction already voided');
 
       const notes = voidedNotes(sale.notes, reason);
-      const changes = { payment_status: 'cancelled', notes, updated_at: nowIso() };
+      const at = nowIso();
+      const metadata = JSON.stringify({ ...asRecord(sale.metadata), void: { at, refundedCents } });
+      const changes = { payment_status: 'cancelled', notes, metadata, updated_at: at };
       await updateRow('transactions', id, changes, db);
       await updateRow(
         'sales',

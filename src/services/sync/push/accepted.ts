@@ -16,7 +16,7 @@ import {
   adoptServerPaymentAllocationRow,
   adoptServerPaymentBalanceAllocationRow,
 } from '#services/sales/allocations/repairs.ts';
-import { notePackedOrder } from '#services/sales/fulfilment/overtaken-orders.ts';
+import { notePackedOrder, notePaidTwice } from '#services/sales/fulfilment/overtaken-orders.ts';
 import { writeIsolatingFailures } from '../apply/isolate-failures.ts';
 import { adoptCustomerAfterPush } from './adopt-customer.ts';
 import { adoptServerStock, newestStockFigures, type StockFigure } from './adopt-stock.ts';
@@ -70,13 +70,15 @@ export async function recordAccepted(accepted: Answered[], db: LocalDb): Promise
     db,
   );
   await markLocalRecordsSynced(accepted, db);
-  for (const { row } of ofType(accepted, 'sales')) {
+  for (const { row, result } of ofType(accepted, 'sales')) {
     const { id, metadata } = asRecord(row.payload);
+    if (result.server_row) notePaidTwice(String(id));
     if (asRecord(metadata).stockCapturedAt) await notePackedOrder(String(id), db);
   }
   for (const { row, result } of ofType(accepted, 'transactions')) {
     const sent = asRecord(asRecord(row.payload).transaction);
     if (isShortRefund(sent)) await notePackedOrder(String(sent.payment_ref), db, Boolean(result.server_row));
+    else if (result.server_row) notePaidTwice(String(sent.id));
   }
 
   const adopt = (what: string, work: (db: LocalDb) => Promise<unknown>) =>

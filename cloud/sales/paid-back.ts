@@ -1,0 +1,52 @@
+// A void, and an order of which nothing is found, give the customer all their money back. A till that has not heard of
+// another's refund pays it again, and somebody there has to learn of that.
+import { NOTHING_SUPPLIED, VOIDED_NOTE, voidedNotes } from '#lib/order-notes.ts';
+import { planShortSupply } from '#lib/short-supply.ts';
+import { asRecord, firstNumber } from '#lib/values.ts';
+import type { Cloud } from '../core/cloud.ts';
+import { save } from '../core/rows.ts';
+import type { Row } from '../core/tables.ts';
+import { letVoidReplaceCancellation } from './cancellation.ts';
+import type { Sale } from './sale-state.ts';
+import { hasShortPickDecision } from './short-pick.ts';
+
+const wasPaidAtTill = (cloud: Cloud, saleId: string): boolean =>
+  (cloud.db.get('sale_tenders', saleId)?.tender_cents ?? 0) > 0;
+
+const refundedCents = (cloud: Cloud, saleId: string): number =>
+  cloud.db.number(
+    `SELECT -sum(t.total_cents) FROM sale_returns r JOIN transactions t ON t.id = r.id
+     WHERE r.sale_id = ? AND r.status = 'completed' AND t.payment_method <> 'store_credit'`,
+    saleId,
+  );
+
+const isPaidBack = (transaction: Row<'transactions'> | undefined): boolean =>
+  transaction?.notes?.includes(VOIDED_NOTE) === true;
+
+/** `known`: the sale as it was before this void. */
+export function isVoidPaidTwice(cloud: Cloud, known: Row<'transactions'>, metadata: unknown): boolean {
+  const [before, sent] = [asRecord(asRecord(known.metadata).void), asRecord(asRecord(metadata).void)];
+  // The same void may come again.
+  if (!sent.at || sent.at === before.at || !wasPaidAtTill(cloud, known.id)) return false;
+  return isPaidBack(known) || refundedCents(cloud, known.id) > (firstNumber(sent.refundedCents) ?? 0);
+}
+
+export function foundNothing(cloud: Cloud, sale: Sale, metadata: unknown): boolean {
+  const { lines } = asRecord(asRecord(metadata).shortPick);
+  const ordered = cloud.db.where('sale_items', { sale_id: sale.id, deleted_at: null });
+  return Boolean(lines) && !planShortSupply(sale.total_cents, ordered, lines).anythingShips;
+}
+
+/** Call before the decision of a till that found nothing is saved. */
+export function isMissingPaidTwice(cloud: Cloud, sale: Sale): boolean {
+  const isSettled = isPaidBack(cloud.db.get('transactions', sale.id)) || hasShortPickDecision(cloud, sale.id);
+  return isSettled && wasPaidAtTill(cloud, sale.id);
+}
+
+/** The money of a cancelled order went to the account. A till that found nothing of it has paid it out instead. */
+export function letRefundReplaceCancellation(cloud: Cloud, { id }: Sale): void {
+  const transaction = cloud.db.get('transactions', id);
+  if (isPaidBack(transaction) || !wasPaidAtTill(cloud, id)) return;
+  save(cloud, 'transactions', { id, notes: voidedNotes(transaction?.notes, NOTHING_SUPPLIED) });
+  letVoidReplaceCancellation(cloud, id);
+}
