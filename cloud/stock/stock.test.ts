@@ -47,6 +47,28 @@ test('a transfer ships no more than is there, and each end moves once', async ()
   expect(await cloud.rows('inventory', { product_id: RICE, store_id: tafo.id })).toMatchObject([{ quantity: 65 }]);
 });
 
+test('goods that reach an outlet are listed there, but what comes back from a van is not listed anew', async () => {
+  const office = await cloud.signIn('kwabena');
+  const product_id = demoProductId('NP-156');
+  const isListed = async (store_id: string) =>
+    (await cloud.rows('store_products', { store_id, product_id })).map((row) => row.is_active);
+  const move = async (source_location_id: string, destination_store_id: string) => {
+    const items = [{ product_id, quantity: 1 }];
+    const form = { source_store_id: adum.id, destination_store_id, source_location_id, items };
+    const { id } = await office.succeed('POST', '/transfers', form);
+    for (const step of ['ship', 'receive']) await office.succeed('POST', `/transfers/${id}/${step}`, {});
+  };
+  for (const { id } of [adum, tafo]) {
+    const listing = [{ store_id: id, is_active: false }];
+    await office.succeed('PUT', `/merchants/${DEMO_BUSINESS.id}/products/${product_id}/listings`, listing);
+  }
+
+  await move(DEMO_BUSINESS.vanId, adum.id);
+  await move(warehouseId, tafo.id);
+
+  expect([await isListed(adum.id), await isListed(tafo.id)]).toEqual([[false], [true]]);
+});
+
 test('a recount with a key counts once, and is stored as a correction', async () => {
   const office = await cloud.signIn('kwabena');
   const recount = { product_id: RICE, store_id: adum.id, adjustment_type: 'recount', quantity_change: -4 };

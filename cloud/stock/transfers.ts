@@ -1,5 +1,6 @@
 import { withoutDust } from '#lib/quantity.ts';
 import { firstText, type JsonRecord } from '#lib/values.ts';
+import { setListing } from '../catalog/listings.ts';
 import { type Call, oncePerKey, type Routes } from '../core/call.ts';
 import type { Cloud } from '../core/cloud.ts';
 import { conflict, found, invalid } from '../core/refusal.ts';
@@ -74,8 +75,23 @@ export function shipTransfer(cloud: Cloud, transfer: Transfer, userId: string) {
   return moveTransfer(cloud, transfer, -1, userId);
 }
 
+/** What reaches an outlet from outside is there to be sold, and a till sells only what is listed. */
+function listArrivals(cloud: Cloud, transfer: Transfer): void {
+  const { destination_store_id, source_store_id, source_location_id, destination_location_id } = transfer;
+  const [from, to] = [source_location_id, destination_location_id].map((id) => cloud.db.get('inventory_locations', id));
+  const isFromOutside = source_store_id !== destination_store_id || from?.location_type === 'warehouse';
+  if (!isFromOutside || !to?.is_sellable) return;
+  const catalogId = cloud.db.get('stores', destination_store_id)?.catalog_id;
+  for (const { product_id } of linesOf(cloud, transfer.id)) {
+    const isListed = cloud.db.find('store_products', { store_id: destination_store_id, product_id })?.is_active;
+    const isInCatalog = cloud.db.get('products', product_id)?.catalog_id === catalogId;
+    if (isInCatalog && !isListed) setListing(cloud, destination_store_id, product_id, true);
+  }
+}
+
 export function receiveTransfer(cloud: Cloud, transfer: Transfer, userId: string) {
   if (!['shipped', 'received'].includes(transfer.status)) throw conflict('This transfer has not been shipped yet.');
+  if (transfer.status === 'shipped') listArrivals(cloud, transfer);
   tell(cloud, save(cloud, 'transfers', { id: transfer.id, status: 'received' }));
   return moveTransfer(cloud, transfer, 1, userId);
 }
