@@ -35,6 +35,9 @@ async function clearSentSales({ db, storeId, work }: ImportRun, table: SaleTable
   await db.run(`DELETE ${sent}`, values);
 }
 
+/** While the database works on one, the page prepares the next. */
+const BATCHES_AT_ONCE = 2;
+
 /** Counts on through the batches, as if they were one list. */
 async function importBatches(run: ImportRun, list: RowBatches, write: (run: ImportRun, rows: Rows) => Promise<void>) {
   let saved = 0;
@@ -42,15 +45,17 @@ async function importBatches(run: ImportRun, list: RowBatches, write: (run: Impo
     saved += count;
     run.onSaved?.(subject, count, saved, list.length);
   };
-  let writing: Promise<void> | undefined;
+  const writing = new Set<Promise<void>>();
   try {
-    // The next rows are read while the database works on the last.
     for (const rows of list.batches()) {
-      await writing;
-      writing = write({ ...run, onSaved }, withStore(rows, run.storeId));
+      const batch = write({ ...run, onSaved }, withStore(rows, run.storeId)).finally(() => writing.delete(batch));
+      writing.add(batch);
+      if (writing.size === BATCHES_AT_ONCE) await Promise.race(writing);
     }
+    await Promise.all(writing);
   } finally {
-    await writing;
+    // The transaction ends with this import, and nothing may come after it.
+    await Promise.allSettled(writing);
   }
 }
 
