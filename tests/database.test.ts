@@ -69,21 +69,30 @@ test('tabs that open and write at the same time lose nothing', async () => {
   for (const tab of tabs) expect(await read(tab, 'count')).toBe('180');
 });
 
-test('a tab killed in mid-transaction leaves a whole file and frees it', async () => {
+test.each(['sale', 'download'])('a tab killed in the middle of a %s leaves a whole file and frees it', async (work) => {
   const [victim, survivor] = [await openTab(), await openTab()];
   await write(survivor, 'earlier');
   await write(victim, 'committed');
   await victim.evaluate(
-    () =>
+    (work) =>
       new Promise<void>((begun) => {
-        void window.database.withDbTransaction(async (db) => {
-          // A small cache forces the unfinished pages onto the disk.
-          await db.exec('PRAGMA cache_size = 10');
-          await window.database.setAppState('half', 'x'.repeat(2_000_000), db);
-          begun();
-          await new Promise(() => {});
-        });
+        const { setAppState, withBulkWriting, withDbTransaction } = window.database;
+        async function fill(db: Parameters<Parameters<typeof withDbTransaction>[0]>[0], letter: string) {
+          for (let n = 0; n < 50; n++) await setAppState(`large ${n}`, letter.repeat(50_000), db);
+        }
+        const overwrite = () =>
+          withDbTransaction(async (db) => {
+            // A small cache forces the unfinished pages onto the disk.
+            await db.exec('PRAGMA cache_size = 10');
+            await fill(db, 'b');
+            begun();
+            await new Promise(() => {});
+          });
+        void withDbTransaction((db) => fill(db, 'a')).then(() =>
+          work === 'download' ? withBulkWriting(overwrite) : overwrite(),
+        );
       }),
+    work,
   );
   const waiting = write(survivor, 'later');
   const session = await browser.newCDPSession(victim);
@@ -94,8 +103,10 @@ test('a tab killed in mid-transaction leaves a whole file and frees it', async (
   await waiting;
   expect(performance.now() - killedAt).toBeLessThan(1000);
 
-  const found = await Promise.all(['earlier', 'committed', 'half', 'later'].map((key) => read(survivor, key)));
-  expect(found).toEqual(['saved', 'saved', null, 'saved']);
+  const found = await Promise.all(['earlier', 'committed', 'later'].map((key) => read(survivor, key)));
+  expect(found).toEqual(['saved', 'saved', 'saved']);
+  const overwritten = "SELECT count(*) AS n FROM app_state WHERE key LIKE 'large%' AND value LIKE '%b%'";
+  expect(await survivor.evaluate((sql) => window.database.sharedDb.first(sql), overwritten)).toEqual({ n: 0 });
   expect(await survivor.evaluate(() => window.database.sharedDb.first('PRAGMA integrity_check'))).toEqual({
     integrity_check: 'ok',
   });

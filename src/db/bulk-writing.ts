@@ -1,16 +1,21 @@
-// What SQLite keeps of the file in memory. A page never gets that memory back once it was used.
+// How SQLite keeps the file while a whole outlet is written into it.
 import { attempt } from '#lib/attempt.ts';
 import { withLocalDb } from './connection.ts';
 import { cacheSizeSql } from './driver/cache-size.ts';
 
-const setSize = (sql: string) => attempt('[pageCache] Size not set', () => withLocalDb((db) => db.exec(sql)));
+const set = (sql: string) => attempt('[DB] Setting not changed', () => withLocalDb((db) => db.exec(sql)));
 
-/** For work that needs much other memory, and mostly writes rows behind each other. */
-export async function withSmallPageCache<T>(work: () => Promise<T>): Promise<T> {
-  await setSize(cacheSizeSql('small'));
+/**
+ * The cache is small meanwhile, since a page never gets that memory back once it was used. And new rows go straight
+ * into the file, with a journal only of what they replace: the write-ahead log would write every one of them twice.
+ */
+export async function withBulkWriting<T>(work: () => Promise<T>): Promise<T> {
+  await set(cacheSizeSql('small'));
+  await set('PRAGMA journal_mode = TRUNCATE');
   try {
     return await work();
   } finally {
-    await setSize(cacheSizeSql('usual'));
+    await set('PRAGMA journal_mode = WAL');
+    await set(cacheSizeSql('usual'));
   }
 }

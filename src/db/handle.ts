@@ -7,7 +7,7 @@ export function createHandle(send: (statement: Statement) => Promise<unknown>): 
   return {
     exec: (sql) => send({ op: 'exec', sql }) as Promise<void>,
     run: (sql, params = []) => send({ op: 'run', sql, params }) as Promise<RunResult>,
-    runMany: (sql, paramSets) => send({ op: 'runMany', sql, paramSets }) as Promise<RunResult>,
+    runMany: (sql, rows) => send({ op: 'runMany', sql, rows }) as Promise<RunResult>,
     first: <T>(sql: string, params: SqlParams = []) => send({ op: 'first', sql, params }) as Promise<T | null>,
     all: <T>(sql: string, params: SqlParams = []) => send({ op: 'all', sql, params }) as Promise<T[]>,
   };

@@ -94,8 +94,8 @@ export function installProbe(landmarks: Record<string, string>): void {
       });
     }
 
-    override postMessage(call: WorkerCall | object): void {
-      super.postMessage(call);
+    override postMessage(call: WorkerCall | object, options?: object): void {
+      super.postMessage(call, options);
       if (!('command' in call)) return;
       const { id, command } = call;
       const statement = { text: 'sql' in command ? command.sql : command.op, sentAt: performance.now() };

@@ -1,7 +1,9 @@
 import { rmSync } from 'node:fs';
 import { DatabaseSync, type StatementSync } from 'node:sqlite';
-import { type BoundValue, type Engine, execute } from '#db/driver/execute.ts';
+import { type BoundValue, toBound } from '#db/driver/bound-value.ts';
+import { type Engine, execute } from '#db/driver/execute.ts';
 import type { DatabaseDriver } from '#db/driver/protocol.ts';
+import { sumBy } from '#lib/values.ts';
 
 /** Node binds every number as a real; the worker binds whole ones as integers, which division and text columns show. */
 const bound = (values: BoundValue[]) =>
@@ -25,8 +27,10 @@ function engineOf(file: DatabaseSync): Engine {
     prepare(sql) {
       const statement = statements.get(sql) ?? file.prepare(sql);
       statements.set(sql, statement);
+      const run = (values: BoundValue[]) => Number(statement.run(...bound(values)).changes);
       return {
-        run: (values) => Number(statement.run(...bound(values)).changes),
+        run,
+        runEach: (rows) => sumBy(rows, (values) => run(values.map(toBound))),
         first(values) {
           const row = statement.get(...bound(values));
           return row ? { ...row } : null;

@@ -1,43 +1,35 @@
-import type { SqlParams, SqlValue } from '../types.ts';
+import type { SqlParams } from '../types.ts';
+import { type BoundValue, toBound } from './bound-value.ts';
 import { type Authorizer, inspect } from './inspect.ts';
 import type { InspectionLimits, Request } from './protocol.ts';
 
-export type BoundValue = string | number | null;
-
-export interface PreparedStatement {
-  /** Returns the number of changed rows. */
+export interface PreparedStatement<Rows> {
+  /** Returns the number of changed rows, as does `runEach`. */
   run(values: BoundValue[]): number;
+  runEach(rows: Rows): number;
   first(values: BoundValue[]): object | null;
   all(values: BoundValue[]): object[];
 }
 
-/** An open SQLite file, in the worker or in Node. */
-export interface Engine {
+/** An open SQLite file, in the worker or in Node. `Rows` is how the values of many rows reach it. */
+export interface Engine<Rows = readonly SqlParams[]> {
   exec(sql: string): void;
-  prepare(sql: string): PreparedStatement;
+  prepare(sql: string): PreparedStatement<Rows>;
   /** Compiles and runs one statement under `authorize`, and keeps neither. */
   readGuarded(sql: string, authorize: Authorizer, limits: InspectionLimits): object[];
   inTransaction(): boolean;
 }
 
-function toBound(value: SqlValue): BoundValue {
-  if (typeof value === 'string' || typeof value === 'number') return value;
-  if (typeof value === 'boolean') return Number(value);
-  if (value === null || value === undefined) return null;
-  throw new TypeError(`Only texts, numbers and flags can be stored, not ${Object.prototype.toString.call(value)}`);
-}
-
-function rollBack(engine: Engine): void {
+function rollBack<Rows>(engine: Engine<Rows>): void {
   if (engine.inTransaction()) engine.exec('ROLLBACK');
 }
 
-function runMany(engine: Engine, sql: string, paramSets: readonly SqlParams[]): number {
+function runMany<Rows>(engine: Engine<Rows>, sql: string, rows: Rows): number {
   const statement = engine.prepare(sql);
   const nested = engine.inTransaction();
   engine.exec('SAVEPOINT many');
   try {
-    let changes = 0;
-    for (const params of paramSets) changes += statement.run(params.map(toBound));
+    const changes = statement.runEach(rows);
     engine.exec('RELEASE many');
     return changes;
   } catch (error) {
@@ -47,7 +39,7 @@ function runMany(engine: Engine, sql: string, paramSets: readonly SqlParams[]): 
   }
 }
 
-function perform(engine: Engine, request: Request): unknown {
+function perform<Rows>(engine: Engine<Rows>, request: Request<Rows>): unknown {
   switch (request.op) {
     case 'begin':
       return engine.exec('BEGIN IMMEDIATE TRANSACTION');
@@ -60,7 +52,7 @@ function perform(engine: Engine, request: Request): unknown {
     case 'inspect':
       return inspect((authorize) => engine.readGuarded(request.sql, authorize, request), request);
     case 'runMany':
-      return { changes: runMany(engine, request.sql, request.paramSets) };
+      return { changes: runMany(engine, request.sql, request.rows) };
     case 'run':
       return { changes: engine.prepare(request.sql).run(request.params.map(toBound)) };
     default:
@@ -68,7 +60,7 @@ function perform(engine: Engine, request: Request): unknown {
   }
 }
 
-export function execute(engine: Engine, request: Request): unknown {
+export function execute<Rows>(engine: Engine<Rows>, request: Request<Rows>): unknown {
   if (request.inTransaction) {
     // On a full disk SQLite rolls back by itself. What follows must not be saved as half a sale.
     if (!engine.inTransaction()) throw new Error('The transaction was rolled back after an earlier failure');

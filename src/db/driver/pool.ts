@@ -1,5 +1,5 @@
 // SQLite's pooled layer on the origin-private file system.
-import initSqlite, { type SAHPoolUtil, type Sqlite3Static } from '@sqlite.org/sqlite-wasm';
+import initSqlite, { type Database, type SAHPoolUtil, type Sqlite3Static } from '@sqlite.org/sqlite-wasm';
 import { sleep } from '#lib/async.ts';
 import { BUSY_TIMEOUT_MS } from './protocol.ts';
 
@@ -8,6 +8,7 @@ const RETRY_MS = 20;
 
 let loading: Promise<Sqlite3Static> | undefined;
 let pool: SAHPoolUtil | undefined;
+let playsJournalsBack = false;
 
 export function loadSqlite(): Promise<Sqlite3Static> {
   Object.assign(globalThis, { sqlite3ApiConfig: { disable: { vfs: { kvvfs: true, opfs: true, 'opfs-wl': true } } } });
@@ -65,4 +66,29 @@ export async function resumePool(): Promise<SAHPoolUtil> {
   forbidRemovingDirectories();
   pool = await (await loadSqlite()).installOpfsSAHPoolVfs({ directory: DIRECTORY, initialCapacity: 4 });
   return pool;
+}
+
+/**
+ * The pool claims of every file that somebody else is writing to it. SQLite then takes the journal that a killed tab
+ * left for a living one's, and half a download stays in the file. Who opens a file here has its lock, so nobody else is.
+ */
+function denyOtherWriters({ capi, wasm }: Sqlite3Static, file: Database): void {
+  const stack = wasm.pstack.pointer;
+  const found = wasm.pstack.allocPtr();
+  capi.sqlite3_file_control(file, 'main', capi.SQLITE_FCNTL_FILE_POINTER, found);
+  const { $pMethods } = new capi.sqlite3_file(wasm.peekPtr(found));
+  wasm.pstack.restore(stack);
+  new capi.sqlite3_io_methods($pMethods).installMethod('xCheckReservedLock', (_file: number, answer: number) => {
+    wasm.poke32(answer, 0);
+    return capi.SQLITE_OK;
+  });
+}
+
+export async function openFile(pool: SAHPoolUtil, name: string): Promise<Database> {
+  const sqlite = await loadSqlite();
+  const file = new pool.OpfsSAHPoolDb(name);
+  // All files share their methods.
+  if (!playsJournalsBack) denyOtherWriters(sqlite, file);
+  playsJournalsBack = true;
+  return file;
 }

@@ -1,12 +1,12 @@
 import type { SqlParams } from '../types.ts';
 
-export type Statement =
+export type Statement<Rows = readonly SqlParams[]> =
   | { op: 'begin' }
   | { op: 'commit' }
   | { op: 'rollback' }
   | { op: 'exec'; sql: string }
   | { op: 'run' | 'first' | 'all'; sql: string; params: SqlParams }
-  | { op: 'runMany'; sql: string; paramSets: readonly SqlParams[] }
+  | { op: 'runMany'; sql: string; rows: Rows }
   | ({ op: 'inspect'; sql: string } & InspectionLimits);
 
 /** What a statement that somebody typed may see. */
@@ -25,7 +25,7 @@ export interface Inspection {
 }
 
 /** A statement says whether it belongs to a transaction, so that it never runs on the wrong side of one. */
-export type Request = Statement & { inTransaction?: boolean };
+export type Request<Rows = readonly SqlParams[]> = Statement<Rows> & { inTransaction?: boolean };
 
 /** Runs requests in the order in which they are sent. */
 export interface Connection {

@@ -1,6 +1,9 @@
 // Statements over SQLite's C interface. The library's own wrappers cost several times as much for each value.
 import type { Database, Sqlite3Static } from '@sqlite.org/sqlite-wasm';
-import type { BoundValue, Engine, PreparedStatement } from './execute.ts';
+import type { BoundValue } from './bound-value.ts';
+import type { Engine, PreparedStatement } from './execute.ts';
+import { type PackedRows, readPackedRows } from './packed-rows.ts';
+import { writeText } from './write-text.ts';
 
 const CACHED_STATEMENTS = 250;
 const STEPS_BETWEEN_CHECKS = 10_000;
@@ -10,7 +13,6 @@ const SCRATCH_BYTES = 64 * 1024;
 
 const LONGEST_SHORT_TEXT = 64;
 
-const encoder = new TextEncoder();
 const decoder = new TextDecoder('utf-8', { ignoreBOM: true });
 
 /** Most texts are ids and times, for which calling the decoder takes more than twice as long. */
@@ -20,14 +22,14 @@ function readIfShortAscii(bytes: Uint8Array): string | null {
   return String.fromCharCode.apply(null, bytes as unknown as number[]);
 }
 
-export interface WasmEngine extends Engine {
+export interface WasmEngine extends Engine<PackedRows> {
   close(): void;
 }
 
 export function createWasmEngine({ capi, wasm }: Sqlite3Static, file: Database): WasmEngine {
   const c = wasm.exports;
   /** In the order of their last use. */
-  const cache = new Map<string, PreparedStatement & { finalize(): void }>();
+  const cache = new Map<string, PreparedStatement<PackedRows> & { finalize(): void }>();
 
   const scratch = wasm.alloc(SCRATCH_BYTES);
   let scratchUsed = 0;
@@ -36,28 +38,17 @@ export function createWasmEngine({ capi, wasm }: Sqlite3Static, file: Database):
     if (code !== capi.SQLITE_OK) throw new Error(capi.sqlite3_errmsg(file));
   }
 
-  /** Most texts are ids and times, which are copied by hand several times faster than the encoder is called. */
-  function copyIfAscii(text: string, to: number): boolean {
-    const heap = wasm.heap8u();
-    let bits = 0;
-    for (let at = 0; at < text.length; at++) {
-      const code = text.charCodeAt(at);
-      heap[to + at] = code;
-      bits |= code;
-    }
-    return bits < 0x80;
-  }
-
   function bindText(statement: number, position: number, text: string): number {
-    const free = scratch + scratchUsed;
-    if (scratchUsed + text.length <= SCRATCH_BYTES && copyIfAscii(text, free)) {
-      scratchUsed += text.length;
-      return c.sqlite3_bind_text(statement, position, free, text.length, capi.SQLITE_STATIC);
+    const room = text.length * 3;
+    if (scratchUsed + room <= SCRATCH_BYTES) {
+      const start = scratch + scratchUsed;
+      const length = writeText(text, wasm.heap8u(), start);
+      scratchUsed += length;
+      return c.sqlite3_bind_text(statement, position, start, length, capi.SQLITE_STATIC);
     }
-    const room = text.length * 3 + 1;
     const buffer = wasm.alloc(room);
-    const { written } = encoder.encodeInto(text, wasm.heap8u().subarray(buffer, buffer + room));
-    const code = c.sqlite3_bind_text(statement, position, buffer, written, capi.SQLITE_TRANSIENT);
+    const length = writeText(text, wasm.heap8u(), buffer);
+    const code = c.sqlite3_bind_text(statement, position, buffer, length, capi.SQLITE_TRANSIENT);
     wasm.dealloc(buffer);
     return code;
   }
@@ -116,6 +107,30 @@ export function createWasmEngine({ capi, wasm }: Sqlite3Static, file: Database):
     }
   }
 
+  function runEach(statement: number, rows: PackedRows): number {
+    const start = wasm.alloc(rows.bytes.length || 1);
+    wasm.heap8u().set(rows.bytes, start);
+    let changes = 0;
+    try {
+      // A value stays bound until the next takes its place.
+      readPackedRows(rows, {
+        value: (place, value) => check(bind(statement, place + 1, value)),
+        text: (place, from, length) =>
+          check(c.sqlite3_bind_text(statement, place + 1, start + from, length, capi.SQLITE_STATIC)),
+        rowEnd() {
+          while (step(statement));
+          check(c.sqlite3_reset(statement));
+          changes += c.sqlite3_changes(file.pointer);
+        },
+      });
+      return changes;
+    } finally {
+      c.sqlite3_reset(statement);
+      c.sqlite3_clear_bindings(statement);
+      wasm.dealloc(start);
+    }
+  }
+
   function compile(sql: string) {
     const compiled = file.prepare(sql);
     const statement = compiled.pointer as number;
@@ -124,6 +139,7 @@ export function createWasmEngine({ capi, wasm }: Sqlite3Static, file: Database):
         query(statement, values);
         return c.sqlite3_changes(file.pointer);
       },
+      runEach: (rows: PackedRows) => runEach(statement, rows),
       first: (values: BoundValue[]) => query(statement, values, 1)[0] ?? null,
       all: (values: BoundValue[]) => query(statement, values),
       finalize: () => void compiled.finalize(),

@@ -1,21 +1,18 @@
 import { withTimeoutOr } from '#lib/async.ts';
 import { isWebBrowser } from '#platform/runtime.ts';
-import { type PackedRecords, packRows, unpackRecords } from './packed-rows.ts';
+import { type PackedRecords, unpackRecords } from './packed-records.ts';
+import { packRows } from './packed-rows.ts';
 import { CLOSE_CAP_MS, type DatabaseDriver, type Request } from './protocol.ts';
 import type { WorkerAnswer, WorkerCall, WorkerCommand, WorkerVisibility } from './worker-messages.ts';
 
-function packed(request: Request): WorkerCommand {
-  if (request.op !== 'runMany') return request;
-  const { paramSets, ...command } = request;
-  return { ...command, rows: packRows(paramSets) };
-}
-
-const unpacked = (request: Request, result: unknown) =>
-  request.op === 'all' ? unpackRecords(result as PackedRecords) : result;
+/** Rooms larger than this are rare, and not kept. */
+const KEPT_ROOM_BYTES = 1024 * 1024;
 
 function startWorker(onLost?: () => void) {
   const worker = new Worker(new URL('./worker.ts', import.meta.url), { type: 'module', name: 'database' });
   const pending = new Map<number, { resolve(result: unknown): void; reject(error: Error): void }>();
+  /** For the rows of the next calls: fresh memory for each would stay until the browser collects its garbage. */
+  const rooms: ArrayBuffer[] = [];
   let lastId = 0;
   let ended: Error | null = null;
 
@@ -36,9 +33,16 @@ function startWorker(onLost?: () => void) {
     return new Promise((resolve, reject) => {
       if (ended) throw ended;
       const id = ++lastId;
-      worker.postMessage({ id, command } satisfies WorkerCall);
+      const transfer = 'rows' in command ? [command.rows.bytes.buffer] : [];
+      worker.postMessage({ id, command } satisfies WorkerCall, { transfer });
       pending.set(id, { resolve, reject });
     });
+  }
+
+  async function sendRequest(request: Request): Promise<unknown> {
+    if (request.op === 'runMany') return send({ ...request, rows: packRows(request.rows, rooms.pop()) });
+    const result = await send(request);
+    return request.op === 'all' ? unpackRecords(result as PackedRecords) : result;
   }
 
   async function close(): Promise<void> {
@@ -52,7 +56,8 @@ function startWorker(onLost?: () => void) {
     }
   }
 
-  worker.onmessage = ({ data: { id, result, error } }: MessageEvent<WorkerAnswer>) => {
+  worker.onmessage = ({ data: { id, result, error, room } }: MessageEvent<WorkerAnswer>) => {
+    if (room && room.byteLength <= KEPT_ROOM_BYTES) rooms.push(room);
     if (error === undefined) pending.get(id)?.resolve(result);
     else pending.get(id)?.reject(new Error(error));
     pending.delete(id);
@@ -63,7 +68,7 @@ function startWorker(onLost?: () => void) {
   };
   document.addEventListener('visibilitychange', tellVisibility);
   tellVisibility();
-  return { send, close };
+  return { send, sendRequest, close };
 }
 
 export const workerDriver: DatabaseDriver = {
@@ -71,7 +76,7 @@ export const workerDriver: DatabaseDriver = {
     const worker = startWorker(onLost);
     try {
       await worker.send({ op: 'open' });
-      return { send: async (request) => unpacked(request, await worker.send(packed(request))), close: worker.close };
+      return { send: worker.sendRequest, close: worker.close };
     } catch (error) {
       await worker.close();
       throw error;

@@ -1,14 +1,7 @@
 import type { PackedRows } from './packed-rows.ts';
 import type { Request } from './protocol.ts';
 
-type RunMany = Extract<Request, { op: 'runMany' }>;
-
-export type WorkerCommand =
-  | Exclude<Request, RunMany>
-  | (Omit<RunMany, 'paramSets'> & { rows: PackedRows })
-  | { op: 'open' }
-  | { op: 'close' }
-  | { op: 'delete' };
+export type WorkerCommand = Request<PackedRows> | { op: 'open' } | { op: 'close' } | { op: 'delete' };
 
 export interface WorkerCall {
   id: number;
@@ -24,4 +17,6 @@ export interface WorkerAnswer {
   id: number;
   result?: unknown;
   error?: string;
+  /** What the rows of the call lay in, for the next ones. */
+  room?: ArrayBuffer;
 }

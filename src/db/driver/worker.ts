@@ -3,8 +3,9 @@ import type { SAHPoolUtil } from '@sqlite.org/sqlite-wasm';
 import { cacheSizeSql } from './cache-size.ts';
 import { type Engine, execute } from './execute.ts';
 import { lockFile, onFileWanted, sayStillWorking } from './file-lock.ts';
-import { packRecords, unpackRows } from './packed-rows.ts';
-import { loadSqlite, resumePool, storageRoot } from './pool.ts';
+import { packRecords } from './packed-records.ts';
+import type { PackedRows } from './packed-rows.ts';
+import { loadSqlite, openFile, resumePool, storageRoot } from './pool.ts';
 import { BUSY_TIMEOUT_MS } from './protocol.ts';
 import { createWasmEngine, type WasmEngine } from './wasm-engine.ts';
 import type { WorkerAnswer, WorkerCall, WorkerCommand, WorkerVisibility } from './worker-messages.ts';
@@ -68,11 +69,11 @@ function handOver(): void {
   }
 }
 
-async function openEngine(): Promise<Engine> {
+async function openEngine(): Promise<Engine<PackedRows>> {
   owned ??= await takeFile();
   if (owned.engine) return owned.engine;
   try {
-    const file = new owned.pool.OpfsSAHPoolDb(FILE);
+    const file = await openFile(owned.pool, FILE);
     owned.engine = createWasmEngine(await loadSqlite(), file);
     owned.engine.exec(PRAGMAS);
     return owned.engine;
@@ -91,8 +92,6 @@ async function perform(command: WorkerCommand): Promise<unknown> {
     case 'delete':
       owned ??= await takeFile();
       return owned.pool.wipeFiles();
-    case 'runMany':
-      return execute(await openEngine(), { ...command, paramSets: unpackRows(command.rows) });
     case 'all':
       return packRecords(execute(await openEngine(), command) as object[]);
     default:
@@ -108,14 +107,19 @@ function handOverIfWanted(): void {
   } else if (performance.now() - owned.since >= MIN_HOLD_MS) handOver();
 }
 
-async function answer({ id, command }: WorkerCall): Promise<void> {
+async function attempt(command: WorkerCommand): Promise<Pick<WorkerAnswer, 'result' | 'error'>> {
   try {
-    postMessage({ id, result: await perform(command) } satisfies WorkerAnswer);
+    return { result: await perform(command) };
   } catch (error) {
     // The name of a browser's error tells what kind of failure it is.
-    const text = error instanceof Error && !(error instanceof DOMException) ? error.message : String(error);
-    postMessage({ id, error: text } satisfies WorkerAnswer);
+    return { error: error instanceof Error && !(error instanceof DOMException) ? error.message : String(error) };
   }
+}
+
+async function answer({ id, command }: WorkerCall): Promise<void> {
+  const outcome = await attempt(command);
+  const room = 'rows' in command ? command.rows.bytes.buffer : undefined;
+  postMessage({ id, ...outcome, room } satisfies WorkerAnswer, { transfer: room ? [room] : [] });
   hasWorked = true;
 }
 

@@ -19,10 +19,8 @@ export interface RowMapping<T extends TableName = TableName> {
   blankIsMissing?: boolean;
 }
 
-/** Few enough to be copied to the database's worker without a hitch on the page. */
+/** Few enough to be mapped and packed without a hitch on the page. */
 const ROWS_PER_TRIP = 1000;
-/** The worker begins with the first message while the others are copied, and small ones need no fresh memory. */
-const ROWS_PER_MESSAGE = 200;
 
 const COMMON_READERS: Record<string, Reader> = {
   store_id: (row) => (row.store_id === undefined ? row.tenant_id : row.store_id),
@@ -94,7 +92,7 @@ export async function applyMappedRows<T extends TableName>(
   for (const part of chunk(rows, ROWS_PER_TRIP)) {
     const values = part.map((row) => columns.map(({ resolve }) => resolve(row, now)));
     await writing;
-    writing = Promise.all(chunk(values, ROWS_PER_MESSAGE).map((some) => db.runMany(sql, some)));
+    writing = db.runMany(sql, values);
   }
   await writing;
 }

@@ -1,7 +1,7 @@
 // Puts a whole outlet on the device: the first time, and whenever the feed can't catch the device up.
 // Nothing here waits for a database turn: outlet entry holds one around the whole download.
 import { setAppState } from '#db/app-state.ts';
-import { withSmallPageCache } from '#db/page-cache.ts';
+import { withBulkWriting } from '#db/bulk-writing.ts';
 import { getRow } from '#db/rows.ts';
 import type { Row } from '#db/schema/index.ts';
 import { withDbTransaction } from '#db/transaction.ts';
@@ -143,7 +143,7 @@ async function download(
       },
       { changed: SNAPSHOT_TABLES, source: 'bootstrap', reason, label: `bootstrap:${storeId}` },
     );
-  const store = await withSmallPageCache(save);
+  const store = await withBulkWriting(save);
   if (!store) throw new Error(`Attempted to activate unknown store ${storeId}`);
 
   useSyncAttentionStore.getState().setLastSyncAt(nowMs());
