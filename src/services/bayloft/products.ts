@@ -103,14 +103,13 @@ async function withUnits(items: ProductRow[]): Promise<ListedProduct[]> {
 }
 
 /** All of them, by name: a product that is left out could be neither scanned nor counted. */
-export async function loadProducts(storeId: string): Promise<ListedProduct[]> {
-  const listed: ListedProduct[] = [];
-  for (;;) {
-    const where = buildInventoryListFilterClause({ storeId, cursor: listed.at(-1)?.product }, { includeCursor: true });
-    const page = await selectProducts(storeId, where, PAGE_SIZE);
-    listed.push(...(await withUnits(page)));
-    if (page.length < PAGE_SIZE) return listed;
-  }
+export async function loadProducts(storeId: string, after?: ProductRow): Promise<ListedProduct[]> {
+  const where = buildInventoryListFilterClause({ storeId, cursor: after }, { includeCursor: true });
+  const page = await selectProducts(storeId, where, PAGE_SIZE);
+  const isLast = page.length < PAGE_SIZE;
+  // The database reads on while this page is put together.
+  const [listed, rest] = await Promise.all([withUnits(page), isLast ? [] : loadProducts(storeId, page.at(-1))]);
+  return [...listed, ...rest];
 }
 
 /** The top of the list, and after it those of `alsoIds` that are not among them. */
