@@ -55,8 +55,15 @@ test('goods are received, moved to the floor, sold and counted, each once, and e
   await scan(page, await barcodeOf(milk));
   await type('13');
   await sees(page, 'Not enough in source');
-  await page.getByLabel('Transfer qty row 1').fill('12');
-  await pressThroughLostAnswer(page, 'Dispatch Stock Transfer', '*/transfers/*/receive', () => restart(page));
+  const quantity = page.getByLabel('Transfer qty row 1');
+  await quantity.fill('');
+  await press(page, 'Pack Unit');
+  await page.getByRole('dialog').getByText('×1', { exact: true }).click();
+  await type(String(12 * 160));
+  await pressThroughLostAnswer(page, 'Dispatch Stock Transfer', '*/transfers/*/receive', async () => {
+    await restart(page);
+    expect(await quantity.inputValue()).toBe(String(12 * 160));
+  });
   await sees(page, /^Transferred Milk powder.* from Oforikrom Store to /);
 
   await goTo(page, '/store');

@@ -1,9 +1,12 @@
 import { useLocalQuery } from '#features/shared/use-local-query.ts';
+import { counted } from '#lib/quantity.ts';
 import { errorMessage } from '#lib/values.ts';
+import { router } from '#platform/navigation.ts';
 import { copyText } from '#platform/share.ts';
 import { type NotificationHistoryItem, notificationHistoryService } from '#services/messaging/notification-history.ts';
-import { useNotificationStore } from '#stores/unread-stores.ts';
+import { useMessageStore, useNotificationStore } from '#stores/unread-stores.ts';
 import {
+  Banner,
   Button,
   Card,
   CollapsibleSection,
@@ -103,6 +106,7 @@ const NO_ACTIVITY = (
 );
 
 export function NotificationsScreen() {
+  const unreadMessages = useMessageStore((state) => state.unreadCount);
   const history = useLocalQuery([], notificationHistoryService.getAll, []);
   useOnShown(() => useNotificationStore.getState().markAllAsRead());
   const clear = useAction(async () => {
@@ -116,6 +120,16 @@ export function NotificationsScreen() {
 
   return (
     <Page title="Notifications" maxWidth={FORM_SCREEN_SETTINGS_MAX_WIDTH} onRefresh={history.reload}>
+      {unreadMessages > 0 && (
+        // The status glyph leads here for them too.
+        <Banner
+          action={
+            <Button size="sm" variant="secondary" title="Open messages" onPress={() => router.push('/messages')} />
+          }
+        >
+          {counted(unreadMessages, 'unread message')}
+        </Banner>
+      )}
       <CollapsibleSection
         title="Recent Activity"
         icon="pulse-outline"

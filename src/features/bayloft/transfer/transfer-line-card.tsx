@@ -1,4 +1,5 @@
-import { useState } from 'react';
+import { useRef, useState } from 'react';
+import { flushSync } from 'react-dom';
 import { counted } from '#lib/quantity.ts';
 import { type BayloftProduct, byId, productUoms, uomById } from '#services/bayloft/model.ts';
 import { emptyQtyByUom, primaryReceiveUom, type QtyByUom } from '#services/bayloft/pack-quantities.ts';
@@ -28,17 +29,31 @@ interface QuantityProps {
 
 function TransferQuantity({ row, ...quantity }: QuantityProps) {
   const { product, qtyByUom, onChange } = quantity;
-  const [unitId, setUnitId] = useState<string>();
+  const units = productUoms(product);
+  const isCounted = ({ id }: { id: string }) => (qtyByUom[id] ?? 0) > 0;
+  const box = useRef<HTMLDivElement>(null);
+  const primary = primaryReceiveUom(product);
+  // A kept paper comes back with the pack that was counted, not with an empty field.
+  const [unitId, setUnitId] = useState(() => [primary, ...units].find(isCounted)?.id);
+  const unit = uomById(product, unitId) ?? primary;
   const [open, setOpen] = useState<'units' | 'packs'>();
   const close = () => setOpen(undefined);
-  const units = productUoms(product);
-  const unit = uomById(product, unitId) ?? primaryReceiveUom(product);
+
+  function chooseUnit(id: string): void {
+    flushSync(() => {
+      setUnitId(id);
+      close();
+    });
+    // The count comes next.
+    box.current?.querySelector('input')?.focus();
+  }
+
   // Other than the one in the field: cartons typed before a switch to pieces still go, and must not be hidden.
-  const others = units.filter((each) => each !== unit && (qtyByUom[each.id] ?? 0) > 0).length;
+  const others = units.filter((each) => each !== unit && isCounted(each)).length;
   const packs = { ...quantity, error: transferQtyError(qtyByUom) };
   return (
     <>
-      <div className={packStyles.box}>
+      <div ref={box} className={packStyles.box}>
         <QtyInput
           accessibilityLabel={`Transfer qty row ${row}`}
           blankWhenZero
@@ -73,10 +88,7 @@ function TransferQuantity({ row, ...quantity }: QuantityProps) {
               title={label}
               value={`×${factor}`}
               selected={id === unit.id}
-              onPress={() => {
-                setUnitId(id);
-                close();
-              }}
+              onPress={() => chooseUnit(id)}
             />
           ))}
         </div>
