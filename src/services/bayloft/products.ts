@@ -49,17 +49,16 @@ async function loadProductUnits(items: readonly ProductRow[]): Promise<Map<strin
       db.all<StackedUnit>(STACKS_SQL, [listOf(items.map(({ id }) => id))]),
     ]),
   );
-  const named = new Map(names.map((unit) => [unit.id, unit]));
+  const labels = new Map(names.map(({ id, abbreviation, name }) => [id, labelOf(abbreviation, name)]));
   const byProduct = new Map<string, BayloftUnit[]>();
   // A product's base unit comes before its stack.
   for (const { id, base_uom_id, cost_cents } of items) {
-    const unit = named.get(base_uom_id ?? '');
-    const base = { label: labelOf(unit?.abbreviation, unit?.name), factor: 1, isFractional: false };
+    const base = { label: labels.get(base_uom_id ?? '') ?? labelOf(), factor: 1, isFractional: false };
     byProduct.set(id, base_uom_id ? [{ id: base_uom_id, ...base, buyCostGhs: costGhs(cost_cents) }] : []);
   }
   for (const row of stacked) {
-    const [units, unit] = [byProduct.get(row.product_id), named.get(row.uom_id)];
-    if (!units || !unit) continue;
+    const [units, ownLabel] = [byProduct.get(row.product_id), labels.get(row.uom_id)];
+    if (!units || !ownLabel) continue;
     const isFractional = row.is_fractional === 1;
     const buyCostGhs = costGhs(row.buy_cost_cents);
     const known = units.find(({ id }) => id === row.uom_id);
@@ -67,7 +66,7 @@ async function loadProductUnits(items: readonly ProductRow[]): Promise<Map<strin
       known.buyCostGhs = buyCostGhs ?? known.buyCostGhs;
       known.isFractional ||= isFractional;
     } else {
-      const label = labelOf(row.display_name, unit.abbreviation, unit.name);
+      const label = labelOf(row.display_name, ownLabel);
       units.push({ id: row.uom_id, label, factor: row.conversion_factor || 1, isFractional, buyCostGhs });
     }
   }
