@@ -1,4 +1,5 @@
 import { useRef, useState } from 'react';
+import { showWarningToast } from '#platform/toast.ts';
 import { updateQuantity } from '#services/till/cart/quantities.ts';
 import {
   formatSellQuantityValue,
@@ -45,6 +46,9 @@ export function LineQuantityField({ line, ceiling, onDone }: LineQuantityFieldPr
       const { quantity, isUnder, error } = read(draft.text);
       setDraft(error ? { at: line.quantity, error } : null);
       if (quantity !== null && !error) updateQuantity(line.id, isUnder ? 0 : quantity);
+      // Its error goes with the field, and the cart may hold what was typed on the way: the 2 of a 25.
+      if (error && onDone)
+        showWarningToast(`${error}. ${line.name} stays at ${formatSellQuantityValue(line.quantity)}.`);
     }
     onDone?.();
   }
