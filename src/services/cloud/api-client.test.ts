@@ -70,6 +70,7 @@ test('no id can change a route, and a query carries only what is given', () => {
 test.each([
   [text(200, '<html>'), 'Server returned non-JSON response (200). Check if the API endpoint exists.', undefined, true],
   [text(503, '<html>'), 'Our servers are temporarily unavailable.', 'server_unreachable', true],
+  [text(500, '<html>'), 'Our servers are temporarily unavailable.', undefined, true],
   [text(504, ''), 'HTTP error 504', 'server_unreachable', true],
   [text(500, ''), 'HTTP error 500', undefined, true],
   [json(400, { error: 'Bad SKU', message: 'other', reason: 'sku' }), 'Bad SKU', 'sku', true],

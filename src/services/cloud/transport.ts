@@ -85,6 +85,8 @@ function logRefusal({ path, options }: ApiRequest, { status, headers }: Response
 function notJson(status: number): ApiError {
   if (status === 429) return new ApiError(TOO_MANY_ATTEMPTS_MESSAGE, status);
   if (isGatewayStatus(status)) return failure(SERVERS_UNAVAILABLE_MESSAGE, SERVER_UNREACHABLE, status);
+  // The error page of a server that broke down. Users read this.
+  if (status >= 500) return new ApiError(SERVERS_UNAVAILABLE_MESSAGE, status);
   return new ApiError(`Server returned non-JSON response (${status}). Check if the API endpoint exists.`, status);
 }
 

@@ -56,7 +56,7 @@ export function PhoneField(props: PhoneFieldProps) {
             {...input}
             {...control}
             className={cx(field.control, 'num', look)}
-            value={meansValue ? draft : value.nationalNumber.replace(/\d{3}(?=\d)/g, '$& ')}
+            value={meansValue ? draft : value.nationalNumber.replace(/\d{3}(?=\d\d)/g, '$& ')}
             onChange={(event) => type(event.target.value)}
             onBlur={(event) => {
               setDraft(null);

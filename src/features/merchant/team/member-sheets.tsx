@@ -29,6 +29,7 @@ import {
   TextField,
   useForm,
 } from '#ui/index.ts';
+import { refreshTeam } from './use-member-actions.ts';
 
 interface Closing {
   onClose(): void;
@@ -65,6 +66,8 @@ export function AddMemberSheet({
         return setLookup({ phone, user: found ? user : null });
       }
       if (await (lookup.user ? inviteTeamMember(store.id, lookup.user) : createTeamMember(store.id, values))) onDone();
+      // They may have been added all the same, and only the answer was lost.
+      else await refreshTeam();
     },
   });
   const result = lookup?.phone === toE164(form.values.phone) ? lookup : undefined;
