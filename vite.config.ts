@@ -1,5 +1,6 @@
 import react from '@vitejs/plugin-react';
 import { defineConfig } from 'vite';
+import { codeSplitting } from './scripts/code-splitting.ts';
 import { kitPlugin } from './scripts/kit-plugin.ts';
 import { deliveryPlugin } from './scripts/pages/delivery-plugin.ts';
 import { sidePagesPlugin } from './scripts/pages/side-pages.ts';
@@ -10,7 +11,7 @@ export default defineConfig({
   // Pre-bundling would part the module from the .wasm file beside it.
   optimizeDeps: { exclude: ['@sqlite.org/sqlite-wasm'] },
   // The budget that counts is the sign-in page's, gzipped; a test holds it.
-  build: { chunkSizeWarningLimit: 700 },
+  build: { chunkSizeWarningLimit: 700, rolldownOptions: { output: { codeSplitting } } },
   worker: { format: 'es' },
   css: { modules: { localsConvention: 'camelCaseOnly' } },
 });
