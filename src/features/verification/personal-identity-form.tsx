@@ -49,7 +49,8 @@ export function PersonalIdentityForm({ compact, onUpdated }: { compact?: boolean
   const summary = identity.data;
   const photoId = summary?.documents.find(({ doc_type }) => doc_type === 'photo_id');
   const tone = kycStatusTone(photoId?.status);
-  const badge = (
+  // Unread is not "Not uploaded".
+  const badge = summary && (
     <StatusBadge tone={tone} label={tone === 'neutral' ? 'Not uploaded' : kycStatusLabel(photoId?.status)} />
   );
   const limit = summary?.personal_product_limit ?? DEFAULT_PERSONAL_PRODUCT_LIMIT;
@@ -57,7 +58,7 @@ export function PersonalIdentityForm({ compact, onUpdated }: { compact?: boolean
     summary?.account_kind === 'business'
       ? 'Required before selling online, along with business documents.'
       : `Required after ${limit} products if you have not uploaded it yet.`;
-  const error = failure ?? (identity.needsNetwork ? undefined : identity.error?.message);
+  const unread = identity.needsNetwork ? undefined : identity.error?.message;
   const isLimited = summary?.account_kind === 'personal' && !summary.has_photo_id;
 
   return (
@@ -68,7 +69,15 @@ export function PersonalIdentityForm({ compact, onUpdated }: { compact?: boolean
       footnote={isLimited && `You can add up to ${limit} products before uploading your ID.`}
     >
       {identity.needsNetwork && <Banner icon="cloud-offline-outline">Connect to the internet to see this.</Banner>}
-      {error && <Banner tone="danger">{error}</Banner>}
+      {unread && (
+        <Banner
+          tone="danger"
+          action={<Button size="sm" variant="secondary" title="Try again" onPress={() => void identity.reload()} />}
+        >
+          {unread}
+        </Banner>
+      )}
+      {failure && <Banner tone="danger">{failure}</Banner>}
       <div className={styles.paper}>
         <Icon name="id-card-outline" size={28} />
         <div className={styles.paperText}>
