@@ -26,12 +26,14 @@ const STEMMED_LEAVES = LEAVES.map(({ id, name }) => ({
 
 function bestLeaf(productName: string) {
   const stems = new Set(stemsOf(productName));
-  const [best] = STEMMED_LEAVES.map(({ id, name, own, others }) => {
-    const hits = own.filter((stem) => stems.has(stem)).length;
-    const byOtherWord = others.some((stem) => stems.has(stem));
-    return { id, name, hits, confidence: Math.max((0.9 * hits) / own.length, byOtherWord ? 0.7 : 0) };
-  }).sort((a, b) => b.confidence - a.confidence || b.hits - a.hits);
-  return best?.confidence ? best : null;
+  const isSaid = (stem: string) => stems.has(stem);
+  const [best] = STEMMED_LEAVES.filter(({ own, others }) => own.some(isSaid) || others.some(isSaid))
+    .map(({ id, name, own, others }) => {
+      const hits = own.filter(isSaid).length;
+      return { id, name, hits, confidence: Math.max((0.9 * hits) / own.length, others.some(isSaid) ? 0.7 : 0) };
+    })
+    .sort((a, b) => b.confidence - a.confidence || b.hits - a.hits);
+  return best ?? null;
 }
 
 export const classificationRoutes: Routes = {
