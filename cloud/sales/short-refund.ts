@@ -20,6 +20,11 @@ export const isShortPickOfChanged = (cloud: Cloud, saleId: string): boolean =>
   Boolean(asRecord(cloud.db.get('transactions', saleId)?.metadata).bookingChangedAt) &&
   hasShortPickDecision(cloud, saleId);
 
+export function isCalledOffUnpacked(cloud: Cloud, saleId: string): boolean {
+  const sale = cloud.db.get('sales', saleId);
+  return sale !== undefined && isCalledOff(sale) && !hasShortPickDecision(cloud, saleId);
+}
+
 function missingLines(cloud: Cloud, { id: saleId }: Sale) {
   const lines = cloud.db.where('sale_items', { sale_id: saleId, deleted_at: null });
   return lines.flatMap((line) => {

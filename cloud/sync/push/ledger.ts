@@ -9,7 +9,7 @@ import { chequeStatus, type LedgerRow, saveLedgerRow } from '../../customers/led
 import { giveLateDebtBack } from '../../sales/cancellation.ts';
 import { creditTakenBackId } from '../../sales/returns.ts';
 import { allocationsOf, isCalledOff, moneyOf, refreshSale } from '../../sales/sale-state.ts';
-import { isShortPickOfChanged, missingGoodsCreditId } from '../../sales/short-refund.ts';
+import { isCalledOffUnpacked, isShortPickOfChanged, missingGoodsCreditId } from '../../sales/short-refund.ts';
 import { type EntityHandler, ownRow, rowIdOf, type Work, waitFor } from './operation.ts';
 
 const PAYMENT_ALLOCATION_TABLES = ['payment_allocations', 'payment_balance_allocations'] as const;
@@ -72,15 +72,18 @@ function assertSameEntry({ payload, kind }: Work, known: LedgerRow): void {
 
 export const credit_transactions: EntityHandler = {
   apply(work) {
-    const { cloud, actor, payload } = work;
+    const { cloud, actor, payload, kind } = work;
     const id = rowIdOf(work);
     const known = ownRow(work, 'credit_transactions', id);
     const saleId = firstText(payload.transaction_id);
     const isShortSupply = saleId !== null && id === missingGoodsCreditId(saleId);
-    // The till may not have known of the change. What is missing was credited when its decision arrived.
-    const isSettled = isShortSupply && isShortPickOfChanged(cloud, saleId);
+    // The till may not have known of the change. What is missing was credited when its decision arrived. An order that
+    // was called off before has given everything back.
+    const isSettled = isShortSupply && (isShortPickOfChanged(cloud, saleId) || isCalledOffUnpacked(cloud, saleId));
     if (known) {
-      if (isSettled) return { server_row: wire(cloud.db, 'credit_transactions', known) };
+      // Of two tills that packed the order short, the first is right.
+      if (isSettled || (isShortSupply && kind === 'create'))
+        return { server_row: wire(cloud.db, 'credit_transactions', known) };
       assertSameEntry(work, known);
       if (known.type !== 'cheque') return undefined;
       moveCheque(work, known);

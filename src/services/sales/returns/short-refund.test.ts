@@ -5,13 +5,14 @@ import { nowIso } from '#lib/time.ts';
 import type { JsonRecord } from '#lib/values.ts';
 import * as alerts from '#platform/alerts.ts';
 import { apiClient } from '#services/cloud/api-client.ts';
+import { codShortSupplyCreditIdForSale, voidReversalIdForSale } from '#services/customers/ledger-ids.ts';
 import { readOutletStock } from '#services/inventory/stock-rows.ts';
 import { triggerForegroundSync } from '#services/outbox/triggers.ts';
 import { loadCashDrawer } from '#services/reports/cash-drawer.ts';
 import { DEMO_PEOPLE, demoProductId } from '#tests/cloud.ts';
 import { loosePayment } from '#tests/loose-payment.ts';
 import { useSyncedDevice } from '#tests/synced-device.ts';
-import { operation } from '../../../../cloud/testing/operations.ts';
+import { ledgerRow, operation } from '../../../../cloud/testing/operations.ts';
 import { wireReturns } from '../../../start/returns.ts';
 import { cancelUnpaidOrder, loadOrderCancelMoneyPreview } from '../cancellation/cancel-order.ts';
 import { voidSaleWithAccount } from '../cancellation/void-with-account.ts';
@@ -324,6 +325,30 @@ test.each<[keyof typeof THERE, 'void' | number, string | null]>([
   await sync();
   expect(told.mock.calls.map(([title]) => title)).toEqual(notice ? [expect.stringContaining(notice)] : []);
   expect(await figures()).toMatchObject({ stock: 0, account: 0 });
+});
+
+test.each<['cancel' | 'void' | 'findNothing' | 'findSome', 0 | 1, number]>([
+  ['cancel', 0, 0],
+  ['cancel', 1, 0],
+  ['void', 0, 0],
+  ['void', 1, 0],
+  ['findNothing', 1, 0],
+  ['findSome', 1, 6000],
+  ['findSome', 0, 6000],
+])('what went on the account comes off it once (there: %s, here: %i)', async (there, here, owed) => {
+  const saleId = await book('on_account');
+  await sync();
+  setOnline(false);
+  await supply(saleId, here);
+  const till = await cloud.signIn('kwabena');
+  await THERE[there](till, saleId);
+  const entry = { customer_id: customerId, transaction_id: saleId, notes: 'Void: Revert debit increase' };
+  const id = there === 'void' ? voidReversalIdForSale(saleId, 'newCredit') : codShortSupplyCreditIdForSale(saleId);
+  if (there !== 'cancel') await till.push(ledgerRow('adjustment', owed - 10000, { ...entry, id }));
+  setOnline(true);
+  await sync();
+  expect(await figures()).toMatchObject({ account: owed });
+  expect(await cloud.row('customers', customerId)).toMatchObject({ credit_balance_cents: owed });
 });
 
 test('an order that a till has begun to pack is cut no more', async () => {
