@@ -8,6 +8,7 @@ import type { LocalDb } from '#db/types.ts';
 import { attempt } from '#lib/attempt.ts';
 import { newSyncUuid } from '#lib/ids.ts';
 import { nowIso } from '#lib/time.ts';
+import { asRecord } from '#lib/values.ts';
 import { assertCanMutateOffline } from '../auth/session/offline-read-only.ts';
 import { apiClient } from '../cloud/api-client.ts';
 import { apiPath } from '../cloud/api-request.ts';
@@ -80,16 +81,19 @@ export async function getProductPriceTiers(productId: string): Promise<Required<
 
 async function writeTiers(db: LocalDb, product_id: string, tiers: ProductPriceTier[]): Promise<void> {
   const now = nowIso();
-  const liveIds = (await readTiers(db, product_id)).map(({ id }) => id);
+  const live = await readTiers(db, product_id);
   async function write(id: string, columns: Partial<Row<'product_price_tiers'>>) {
     const payload = { ...columns, id, product_id, updated_at: now };
-    const operation = liveIds.includes(id) ? 'update' : 'create';
+    const operation = live.some((row) => row.id === id) ? 'update' : 'create';
     await upsertRow('product_price_tiers', payload, db);
     await enqueue({ entityType: 'product_price_tiers', entityId: id, operation, payload }, db);
   }
 
-  for (const id of liveIds) if (!tiers.some((tier) => tier.id === id)) await write(id, { deleted_at: now });
+  for (const { id } of live) if (!tiers.some((tier) => tier.id === id)) await write(id, { deleted_at: now });
   for (const tier of tiers.map(toColumns)) {
+    // The cloud takes the whole row, so one that is sent unchanged would undo a colleague's change of it.
+    const known = asRecord(live.find(({ id }) => id === tier.id));
+    if (Object.entries(tier).every(([name, value]) => known[name] === value)) continue;
     await write(tier.id || newSyncUuid(), { ...tier, store_id: null, deleted_at: null });
   }
   requestSync(db);

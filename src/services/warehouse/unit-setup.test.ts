@@ -1,6 +1,8 @@
 import { expect, test, vi } from 'vitest';
+import { rebase } from '#lib/rebase.ts';
 import { demoProductId } from '#tests/cloud.ts';
 import { useSyncedDevice } from '#tests/synced-device.ts';
+import { operation } from '../../../cloud/testing/operations.ts';
 import * as globalUnits from '../catalog/global-units.ts';
 import { productService } from '../catalog/product-service.ts';
 import { type GuidedSetup, resolveGuidedSetup } from '../catalog/units/guided-setup.ts';
@@ -139,6 +141,43 @@ test('a unit that another till named first takes the place of the one made offli
     { id: first.id },
   ]);
   expect(await cloud.rows('product_uom_stacks', { product_id: id, deleted_at: null })).toHaveLength(2);
+});
+
+test("a colleague's units and prices stay, although they arrive while the units are edited here", async () => {
+  const id = demoProductId('NP-137');
+  const opened = await load(id);
+  const [pack] = opened.packs;
+  const stored = (await cloud.rows('product_uom_stacks', { product_id: id })).find(({ uom_id }) => uom_id === pack?.id);
+  const [{ id: dozen }] = await cloud.rows('global_units', { name: 'Dozen' });
+  const tier = {
+    store_id: null,
+    product_id: id,
+    uom_id: opened.base.id,
+    min_quantity: 20,
+    unit_price_cents: 100,
+    channel: 'both',
+  };
+  await (await cloud.signIn('kwabena')).push(
+    operation('product_uom_stacks', { ...stored, sell_price_cents: 12_300 }, 'update'),
+    operation('product_uom_stacks', { product_id: id, uom_id: dozen, conversion_factor: 12, sell_price_cents: 4000 }),
+    operation('product_price_tiers', tier),
+  );
+  await sync();
+  const edited = { ...opened, base: { ...opened.base, sellPrice: '4.75' }, packs: [{ ...pack!, maxSell: '9' }] };
+  await save(id, rebase(opened, edited, await load(id)));
+  await sync();
+  await newDevice('kwabena');
+  expect(await load(id)).toMatchObject({
+    base: { sellPrice: '4.75', tiers: [{ minQuantity: 20 }] },
+    packs: [
+      { id: pack?.id, sellPrice: '123.00', maxSell: '9' },
+      { id: dozen, sellPrice: '40.00' },
+    ],
+  });
+
+  const current = await load(id);
+  await save(id, rebase(current, { ...current, packs: current.packs.slice(1) }, await load(id)));
+  expect((await load(id)).packs).toMatchObject([{ id: dozen }]);
 });
 
 test("on a line that never answers, the device's units are offered", async () => {

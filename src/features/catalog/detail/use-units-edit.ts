@@ -1,28 +1,31 @@
 import { useState } from 'react';
 import { useLocalQuery } from '#features/shared/use-local-query.ts';
+import { useStoredEdit } from '#features/shared/use-stored-edit.ts';
 import { loadGlobalUnitCatalog } from '#services/catalog/units/unit-catalog.ts';
 import type { UnitsDraft } from '#services/catalog/units/units-draft.ts';
 import { loadUnitsDraft } from '#services/warehouse/unit-setup.ts';
 
 const TABLES = ['products', 'product_uom_stacks', 'product_price_tiers', 'global_units'] as const;
 
-/** A product's units, which follow the stored rows until one of them is edited. */
+/** A product's units, which follow the stored rows except where they are edited. */
 export function useUnitsEdit(productId: string) {
   const stored = useLocalQuery(TABLES, () => loadUnitsDraft(productId, loadGlobalUnitCatalog), [productId]).data;
-  const [held, setHeld] = useState<UnitsDraft>();
+  const edit = useStoredEdit(stored);
   const [dirty, setDirty] = useState(false);
-  const isOpen = (id: string) => held?.packs.some((pack) => pack.id === id && pack.expanded) ?? false;
-  const draft = dirty
-    ? held
-    : stored && { ...stored, packs: stored.packs.map((pack) => ({ ...pack, expanded: isOpen(pack.id) })) };
   return {
     /** Undefined while it loads, and where it cannot be read. */
-    draft,
+    draft: edit.value,
     dirty,
     change(next: UnitsDraft, isEdit = true) {
-      setHeld(next);
+      edit.change(next);
       if (isEdit) setDirty(true);
     },
-    clear: () => setDirty(false),
+    /** What is open stays open. */
+    clear() {
+      const isOpen = (id: string) => edit.value?.packs.some((pack) => pack.id === id && pack.expanded) ?? false;
+      const packs = stored?.packs.map((pack) => ({ ...pack, expanded: isOpen(pack.id) })) ?? [];
+      if (stored) edit.change({ ...stored, packs });
+      setDirty(false);
+    },
   };
 }

@@ -1,5 +1,6 @@
 import { type ReactNode, type Ref, useImperativeHandle, useState } from 'react';
 import { useLocalQuery } from '#features/shared/use-local-query.ts';
+import { useStoredEdit } from '#features/shared/use-stored-edit.ts';
 import { sleep } from '#lib/async.ts';
 import {
   type CatalogUnit,
@@ -75,13 +76,13 @@ export function MasterUnitsPricingEditor(props: EditorProps) {
   const [catalogLoad] = useState(() => loadGlobalUnitCatalog(TAG));
   const loadCatalog = () => catalogLoad;
   const stored = useLocalQuery(
-    [],
+    ['products', 'product_uom_stacks', 'product_price_tiers'],
     () => firstDraft(props, loadCatalog).catch((error) => reportLoadFailure(TAG, error)),
     [mode, productId],
   );
-  const [edited, setEdited] = useState<UnitsDraft>();
+  const edit = useStoredEdit(stored.data);
   const [dirty, setDirty] = useState(false);
-  const draft = edited ?? stored.data;
+  const draft = edit.value;
   const isReadonly = mode === 'readonly-preview';
 
   const save = useAction(async () => {
@@ -93,6 +94,7 @@ export function MasterUnitsPricingEditor(props: EditorProps) {
       const { payload, tiers } = await resolveUnitsDraft(draft);
       await onSave(payload);
       if (productId && tiers) await persistProductPriceTiers(productId, tiers);
+      edit.clear();
       setDirty(false);
       onSaved?.({ ...draft.base, id: payload.baseUomId });
     } catch (error) {
@@ -114,12 +116,12 @@ export function MasterUnitsPricingEditor(props: EditorProps) {
             </Text>
           </div>
           <UnitsForm
-            draft={edited ?? loaded}
+            draft={draft ?? loaded}
             loadCatalog={loadCatalog}
             initialRecent={demoMode ? ['Carton', 'Box'] : []}
             isReadonly={isReadonly}
             onChange={(next, isEdit = true) => {
-              setEdited(next);
+              edit.change(next);
               if (isEdit) setDirty(true);
             }}
           />

@@ -1,11 +1,6 @@
-import { useState } from 'react';
 import { useLocalQuery } from '#features/shared/use-local-query.ts';
-import {
-  type GuidedSetup,
-  guidedSetupProblem,
-  resolveGuidedSetup,
-  setupFromPayload,
-} from '#services/catalog/units/guided-setup.ts';
+import { useStoredEdit } from '#features/shared/use-stored-edit.ts';
+import { guidedSetupProblem, resolveGuidedSetup, setupFromPayload } from '#services/catalog/units/guided-setup.ts';
 import type { UomConfiguratorPayload } from '#services/catalog/units/unit-payload.ts';
 import { loadGuidedSetup, readSharedUnits } from '#services/warehouse/unit-setup.ts';
 import {
@@ -40,16 +35,17 @@ async function load({ mode, productId, productName, initialPayload }: WizardProp
 /** Sets a product's units up by three questions. It writes nothing: `onSave` does. */
 export function UomConfiguratorWizard(props: WizardProps) {
   const { mode, productId, productName, onSave, onCancel } = props;
-  const stored = useLocalQuery([], () => load(props).catch((error) => reportLoadFailure(TAG, error)), [
-    mode,
-    productId,
-  ]);
-  const [edited, setEdited] = useState<GuidedSetup>();
+  const stored = useLocalQuery(
+    ['products', 'product_uom_stacks'],
+    () => load(props).catch((error) => reportLoadFailure(TAG, error)),
+    [mode, productId],
+  );
+  const edit = useStoredEdit(stored.data?.setup);
   const isReadonly = mode === 'readonly-preview';
 
   const save = useAction(async () => {
-    if (!stored.data || isReadonly) return;
-    const setup = edited ?? stored.data.setup;
+    const setup = edit.value;
+    if (!stored.data || !setup || isReadonly) return;
     const problem = guidedSetupProblem(setup);
     if (problem) return showInfo(problem.title, problem.message);
     try {
@@ -59,7 +55,7 @@ export function UomConfiguratorWizard(props: WizardProps) {
     }
   });
 
-  const leave = () => confirmLeave(edited !== undefined, onCancel);
+  const leave = () => confirmLeave(edit.isEdited, onCancel);
   return (
     <FormScreenLayout
       title="Guided set-up"
@@ -82,7 +78,7 @@ export function UomConfiguratorWizard(props: WizardProps) {
     >
       <LoadState of={stored}>
         {({ setup }) => (
-          <GuidedQuestions setup={edited ?? setup} disabled={isReadonly || save.busy} onChange={setEdited} />
+          <GuidedQuestions setup={edit.value ?? setup} disabled={isReadonly || save.busy} onChange={edit.change} />
         )}
       </LoadState>
     </FormScreenLayout>

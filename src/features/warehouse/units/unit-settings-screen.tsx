@@ -1,5 +1,6 @@
 import { useState } from 'react';
 import { useLocalQuery } from '#features/shared/use-local-query.ts';
+import { useStoredEdit } from '#features/shared/use-stored-edit.ts';
 import { useRouteParams, useSafeBackHandler } from '#features/shell/navigation.tsx';
 import { useNetworkStatus } from '#platform/use-network-status.ts';
 import { createGlobalUnit } from '#services/catalog/global-units.ts';
@@ -55,10 +56,10 @@ function UnitSettings({ productId }: { productId: string }) {
   const goBack = useSafeBackHandler('/warehouse/catalogue');
   const stored = useLocalQuery(['product_uom_stacks', 'products'], () => readSettings(productId), [productId]);
   const shared = useLocalQuery(['global_units'], () => loadGlobalUnitCatalog(), []);
-  const [edited, setEdited] = useState<Draft>();
+  const edit = useStoredEdit<Draft>(stored.data);
   const [creating, setCreating] = useState(false);
-  const { rows, baseUomId }: Draft = edited ?? stored.data ?? { rows: [], baseUomId: null };
-  const setRows = (rows: UnitRow[]) => setEdited({ rows, baseUomId });
+  const { rows, baseUomId }: Draft = edit.value ?? { rows: [], baseUomId: null };
+  const setRows = (rows: UnitRow[]) => edit.change({ rows, baseUomId });
   const nameOf = (uomId: string) =>
     shared.data?.find(({ id }) => id === uomId)?.name ?? rows.find((row) => row.uom_id === uomId)?.uom_name ?? 'Unit';
 
@@ -72,7 +73,7 @@ function UnitSettings({ productId }: { productId: string }) {
     };
     const display_order = Math.max(-1, ...rows.map((row) => row.display_order ?? 0)) + 1;
     const row = { ...NEW_ROW, ...defaults, uom_id, display_order, conversion_factor: isFirst ? 1 : 0 };
-    setEdited({ rows: [...rows, row], baseUomId: isFirst ? uom_id : baseUomId });
+    edit.change({ rows: [...rows, row], baseUomId: isFirst ? uom_id : baseUomId });
   }
 
   const save = useAction(async () => {
@@ -84,12 +85,12 @@ function UnitSettings({ productId }: { productId: string }) {
     } catch (error) {
       return showSaveFailure(error, 'Failed to save.');
     }
-    setEdited(undefined);
+    edit.clear();
     showInfo('Success', 'Unit settings saved successfully.');
   });
 
   function leave(): void {
-    setEdited(undefined);
+    edit.clear();
     goBack();
   }
 
@@ -99,7 +100,7 @@ function UnitSettings({ productId }: { productId: string }) {
       title="Unit settings"
       subtitle={stored.data?.name}
       maxWidth={FORM_SCREEN_WIDE_MAX_WIDTH}
-      onBack={() => void confirmLeave(Boolean(edited), leave)}
+      onBack={() => void confirmLeave(edit.isEdited, leave)}
       footer={stored.data && <Button size="lg" title="Save" loading={save.busy} onPress={save.run} />}
     >
       <LoadState of={stored}>
@@ -110,7 +111,7 @@ function UnitSettings({ productId }: { productId: string }) {
                 label="Base unit"
                 options={rows.map(({ uom_id }) => ({ id: uom_id, label: nameOf(uom_id) }))}
                 value={baseUomId}
-                onChange={(baseUomId) => setEdited({ rows, baseUomId })}
+                onChange={(baseUomId) => edit.change({ rows, baseUomId })}
               />
               <SearchableSelect
                 label="Add a unit"

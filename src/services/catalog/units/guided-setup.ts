@@ -36,6 +36,7 @@ export const sizeOf = (text: string): number => Number(text) || 0;
 const textOf = (cents: number | null | undefined) => (cents == null ? '' : formatCents(cents));
 
 export function guidedPack(pack: {
+  key?: string;
   name: string;
   qty?: number;
   priceCents?: number | null;
@@ -44,7 +45,7 @@ export function guidedPack(pack: {
 }): GuidedPack {
   const { name, posEnabled = true, marketplaceEnabled = true } = pack;
   return {
-    key: newSyncUuid(),
+    key: pack.key ?? newSyncUuid(),
     name,
     qty: String(pack.qty ?? ''),
     price: textOf(pack.priceCents),
@@ -76,6 +77,7 @@ export function setupFromPayload(
     sellingUnits: (payload?.sellingUnits ?? []).map((unit) =>
       guidedPack({
         ...unit,
+        key: unit.uomId,
         name: unit.displayName || nameOf(unit.uomId),
         qty: unit.conversionFactor,
         priceCents: unit.sellPriceCents,
