@@ -4,7 +4,7 @@ import { useTestDatabase } from '#tests/database.ts';
 import { listAppState, setAppState } from './app-state.ts';
 import { localDataEvents } from './events.ts';
 import { forceReleaseExclusiveWriter, isExclusiveDbAccessActive, withExclusiveDbAccess } from './exclusive.ts';
-import { afterCommit, withDbTransaction, withSavepoint } from './transaction.ts';
+import { afterCommit, inOneGo, withDbTransaction, withSavepoint } from './transaction.ts';
 import type { LocalDb } from './types.ts';
 import { unbrickLocalSqlite } from './unbrick.ts';
 
@@ -62,6 +62,16 @@ test('a failed savepoint takes back only its own writes and callbacks, and a thr
   });
   expect(await saved()).toEqual(['before', 'later']);
   expect(undone).not.toHaveBeenCalled();
+});
+
+test('a write that is slower than a failed one beside it falls with the same savepoint', async () => {
+  const slow = (db: LocalDb) => sleep(10).then(() => put('slow', db));
+  await withDbTransaction(async (db) => {
+    const part = withSavepoint(db, (db) => inOneGo(putAndFail('quick', db), slow(db)));
+    await expect(part).rejects.toThrow('refused');
+    await sleep(10);
+  });
+  expect(await saved()).toEqual([]);
 });
 
 test('a handle fails after its transaction, and the shared one opens none', async () => {

@@ -71,6 +71,15 @@ export async function withDbTransaction<T>(work: Work<T>, options: TransactionOp
   return result;
 }
 
+/**
+ * For writes of one transaction that need no answer of each other's: sent at once, they cost one way to the database
+ * and back, and keep their order. All have ended before an error rolls them back.
+ */
+export async function inOneGo(...writes: Promise<unknown>[]): Promise<void> {
+  await Promise.allSettled(writes);
+  await Promise.all(writes);
+}
+
 /** A part of a transaction that may fail by itself: its writes are undone, the rest stands. One at a time. */
 export async function withSavepoint<T>(db: LocalDb | undefined, work: Work<T>): Promise<T> {
   const callbacks = db && commitCallbacks.get(db);

@@ -1,5 +1,5 @@
 import { getRow, insertRows } from '#db/rows.ts';
-import { withDbTransaction } from '#db/transaction.ts';
+import { inOneGo, withDbTransaction } from '#db/transaction.ts';
 import type { LocalDb } from '#db/types.ts';
 import { newSyncUuid } from '#lib/ids.ts';
 import { withoutDust } from '#lib/quantity.ts';
@@ -81,8 +81,8 @@ async function moveStock(db: LocalDb, cause: Cause, moved: readonly MovedProduct
     const adjustmentType = cause.adjustmentType ?? (delta < 0 ? 'sale' : 'restock');
     return { adjustmentId, productId, delta, adjustmentType, locationId };
   });
-  if (locationId && movements.some(({ adjustmentType }) => adjustmentType === 'sale')) {
-    await assertSellableFrom(db, locationId);
+  if (cause.locationId && movements.some(({ adjustmentType }) => adjustmentType === 'sale')) {
+    await assertSellableFrom(db, cause.locationId);
   }
 
   const shelf = onBalances || skipFloorInventory ? locationId : null;
@@ -100,8 +100,9 @@ async function moveStock(db: LocalDb, cause: Cause, moved: readonly MovedProduct
   if (!shelf) await writeOutletStock(db, figures, 'truth');
   else {
     const located = figures.map((figure) => ({ ...figure, locationId: shelf }));
-    await writeBalances(db, located);
-    if (shelf === floorId && !skipFloorInventory) await writeOutletStock(db, located, 'mirror');
+    const writes = [writeBalances(db, located)];
+    if (shelf === floorId && !skipFloorInventory) writes.push(writeOutletStock(db, located, 'mirror'));
+    await inOneGo(...writes);
   }
   return made;
 }
@@ -154,16 +155,13 @@ async function queueMovements(db: LocalDb, cause: Cause, movements: readonly Mov
     },
     assertPolicy: false,
   }));
-  await enqueueAll(entries, db);
-  await upsertMetadata(
-    entries.map(({ entityType, entityId }) => ({
-      entityType,
-      entityId,
-      lastModifiedAt: timestamp,
-      lastModifiedBy: adjustedBy,
-    })),
-    db,
-  );
+  const changed = entries.map(({ entityType, entityId }) => ({
+    entityType,
+    entityId,
+    lastModifiedAt: timestamp,
+    lastModifiedBy: adjustedBy,
+  }));
+  await inOneGo(enqueueAll(entries, db), upsertMetadata(changed, db));
   requestSync(db);
 }
 
@@ -192,17 +190,14 @@ export async function recordInventoryAdjustments(
   return withDbTransaction(
     async (db) => {
       const movements = await moveStock(db, cause, moved);
-      await insertRows(
-        'inventory_adjustments',
-        movements.map((movement) => ({
-          id: movement.adjustmentId,
-          ...describe(cause, movement),
-          created_at: timestamp,
-        })),
-        db,
-      );
-      await writeAudit(db, cause, movements);
-      if (options.enqueue !== false) await queueMovements(db, cause, movements);
+      const ledgerRows = movements.map((movement) => ({
+        id: movement.adjustmentId,
+        ...describe(cause, movement),
+        created_at: timestamp,
+      }));
+      const writes = [insertRows('inventory_adjustments', ledgerRows, db), writeAudit(db, cause, movements)];
+      if (options.enqueue !== false) writes.push(queueMovements(db, cause, movements));
+      await inOneGo(...writes);
       return movements.map(({ adjustmentId, before, after }) => ({
         adjustmentId,
         quantityBefore: before,

@@ -1,4 +1,5 @@
 import { listOf } from '#db/json-sql.ts';
+import { inOneGo } from '#db/transaction.ts';
 import type { LocalDb, SqlParams } from '#db/types.ts';
 
 export const STOCK_TABLES = ['inventory', 'inventory_balances', 'inventory_adjustments', 'products'] as const;
@@ -80,7 +81,7 @@ export async function writeOutletStock(
   figures: readonly StockFigure[],
   as: 'truth' | 'mirror',
 ): Promise<void> {
-  await db.runMany(
+  const ofOutlets = db.runMany(
     `INSERT INTO inventory (product_id, store_id, tenant_id, quantity, created_at, updated_at)
      VALUES (?1, ?2, ?2, ?3, ?4, ?4)
      ON CONFLICT (product_id, store_id) DO UPDATE SET
@@ -93,8 +94,9 @@ export async function writeOutletStock(
       as === 'truth' ? 1 : 0,
     ]),
   );
-  await db.runMany(
+  const ofProducts = db.runMany(
     'UPDATE products SET stock_quantity = ?, updated_at = ? WHERE id = ?',
     figures.map(({ quantity, timestamp, productId }) => [quantity, timestamp, productId]),
   );
+  await inOneGo(ofOutlets, ofProducts);
 }

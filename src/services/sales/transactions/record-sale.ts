@@ -1,5 +1,5 @@
 import { insertRow, upsertRows } from '#db/rows.ts';
-import { withDbTransaction } from '#db/transaction.ts';
+import { inOneGo, withDbTransaction } from '#db/transaction.ts';
 import type { LocalDb } from '#db/types.ts';
 import { firstText } from '#lib/values.ts';
 import { getStoreMembershipRole } from '#services/auth/permissions/membership-role.ts';
@@ -50,16 +50,18 @@ async function writeSale(db: LocalDb, sale: LocalSaleInput): Promise<void> {
   const items = sale.items.map((line) => lineRow(sale, line));
   const stored = { ...transactionRow(sale, metadata), items };
 
-  await insertRow('transactions', stored, db);
-  await upsertRows('transaction_items', items, db);
-  await insertRow('sales', salesRow(sale, metadata), db);
-  await upsertRows(
-    'sale_items',
-    items.map((line) => ({ ...line, sale_id: stored.id })),
-    db,
+  await inOneGo(
+    insertRow('transactions', stored, db),
+    upsertRows('transaction_items', items, db),
+    insertRow('sales', salesRow(sale, metadata), db),
+    upsertRows(
+      'sale_items',
+      items.map((line) => ({ ...line, sale_id: stored.id })),
+      db,
+    ),
+    // Before what follows, so that the cloud knows the sale before the movements and ledger rows that name it.
+    queueTransaction(db, stored, { operation: 'create', idempotencyKey: stored.id }),
   );
-  // Queued first, so that the cloud knows the sale before the movements and ledger rows that name it.
-  await queueTransaction(db, stored, { operation: 'create', idempotencyKey: stored.id });
   if (!sale.skipInventoryDeduction) await takeSaleStock(db, stored);
   await sale.inTransaction?.(db);
 }
