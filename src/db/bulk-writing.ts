@@ -6,8 +6,9 @@ import { cacheSizeSql } from './driver/cache-size.ts';
 const set = (sql: string) => attempt('[DB] Setting not changed', () => withLocalDb((db) => db.exec(sql)));
 
 /**
- * The cache is small meanwhile, since a page never gets that memory back once it was used. And new rows go straight
- * into the file, with a journal only of what they replace: the write-ahead log would write every one of them twice.
+ * The cache is small from now until the file is next opened: it never gives back what it took, and when the work ends,
+ * the browser has yet to collect its garbage. And new rows go straight into the file, with a journal only of what they
+ * replace: the write-ahead log would write every one of them twice.
  */
 export async function withBulkWriting<T>(work: () => Promise<T>): Promise<T> {
   await set(cacheSizeSql('small'));
@@ -16,6 +17,5 @@ export async function withBulkWriting<T>(work: () => Promise<T>): Promise<T> {
     return await work();
   } finally {
     await set('PRAGMA journal_mode = WAL');
-    await set(cacheSizeSql('usual'));
   }
 }
