@@ -24,7 +24,7 @@ const WAYS_TO_SELL = CREATE_PRODUCT_WAYS_TO_SELL_CHIPS.map(({ id, label, body })
 
 const STOCK_CHOICES = [
   { id: 'now', label: 'Add stock now', meta: 'Count what is on the shelf.' },
-  { id: 'later', label: 'Add later', meta: 'Receive or count it another time.' },
+  { id: 'later', label: 'Add later', meta: 'It cannot be sold until you receive or count it.' },
 ] as const;
 
 export function CreateProductScreen() {
