@@ -153,3 +153,16 @@ test('a menu works by keyboard, and a pressed tooltip leaves by itself', async (
   await page.getByRole('tooltip').waitFor();
   await page.getByRole('tooltip').waitFor({ state: 'hidden' });
 });
+
+test("a toast leaves a footer's button free", async () => {
+  const page = await kit.open('only=layers');
+  await page.evaluate(() => {
+    const foot = Object.assign(document.createElement('div'), { style: 'position:fixed;inset:auto 0 0;height:90px' });
+    foot.dataset.foot = 'line';
+    document.body.append(foot);
+  });
+  await press(page, 'Error');
+  const bottomOf = (toast: Element) => toast.getBoundingClientRect().bottom;
+  const toast = page.getByRole('status').getByRole('button', { name: 'The receipt was not printed.' });
+  await expect.poll(() => toast.evaluate(bottomOf)).toBeLessThanOrEqual(900 - 90);
+});

@@ -1,3 +1,4 @@
+import { useLayoutEffect, useRef } from 'react';
 import { type ToastType, useToastStore } from '#platform/toast.ts';
 import { Pressable } from '../controls/button.tsx';
 import { Icon, type IconName } from '../controls/icon.tsx';
@@ -11,12 +12,24 @@ const LOOKS: Record<ToastType, { icon: IconName; className?: string }> = {
   warning: { icon: 'warning', className: styles.toastWarning },
 };
 
+/** How far a footer under the toast reaches up. Its button is what a failed save needs next. */
+function footHeight(): number {
+  const feet = [...document.querySelectorAll('[data-foot]')].map((foot) => foot.getBoundingClientRect());
+  const middle = innerWidth / 2;
+  const under = feet.filter(({ left, right, bottom }) => left < middle && right > middle && bottom >= innerHeight - 1);
+  return Math.max(0, ...under.map(({ top }) => innerHeight - top));
+}
+
 /** Mounted once: draws what `showToast` and its kin say. */
 export function GlobalToast() {
   const { visible, message, type, hide } = useToastStore();
   const { icon, className } = LOOKS[type];
+  const place = useRef<HTMLDivElement>(null);
+  useLayoutEffect(() => {
+    if (visible) place.current?.style.setProperty('--foot', `${footHeight()}px`);
+  });
   return (
-    <div role="status" aria-live="polite" className={styles.place}>
+    <div ref={place} role="status" aria-live="polite" className={styles.place}>
       <Pressable
         hidden={!visible}
         tabIndex={-1}
