@@ -1,5 +1,6 @@
 import { useState } from 'react';
 import { useLocalQuery } from '#features/shared/use-local-query.ts';
+import { useStoredEdit } from '#features/shared/use-stored-edit.ts';
 import { formatCurrency } from '#lib/money.ts';
 import { sumBy } from '#lib/values.ts';
 import { showSuccessToast, showWarningToast } from '#platform/toast.ts';
@@ -47,13 +48,13 @@ export function RepBookingEditModal({
 }: RepBookingEditModalProps) {
   const { isOnline } = useNetworkStatus();
   const booking = useLocalQuery([], () => loadBooking(storeId, order.id), [storeId, order.id, isOnline]);
-  const [edited, setEdited] = useState<EditLine[] | null>(null);
+  const edit = useStoredEdit<EditLine[]>(booking.data?.items.map(bookedLine));
   const [agreed, setAgreed] = useState(false);
   const [failure, setFailure] = useState<string | null>(null);
   const formatMoney = (cents: number) => formatCurrency(cents, currency);
 
   const { items = [], readOnly = true, taxConfig = null, payment = null, totals: booked } = booking.data ?? {};
-  const lines = edited ?? items.map(bookedLine);
+  const lines = edit.value ?? [];
   const previousTotalCents = booked?.total_cents ?? 0;
   const totals = computeRepBookingEditTotals({
     lines: lines.map((line) => ({
@@ -76,7 +77,7 @@ export function RepBookingEditModal({
 
   /** The customer agreed to what they saw, so every change asks again. */
   function change(next: EditLine[]) {
-    setEdited(next);
+    edit.change(next);
     setAgreed(false);
     setFailure(null);
   }
@@ -86,6 +87,7 @@ export function RepBookingEditModal({
       const saved = await saveRepBookingEdit({
         storeId,
         orderId: order.id,
+        booked: items,
         items: lines.map(toSavedItem),
         customerConfirmed: agreed,
       });
@@ -98,6 +100,8 @@ export function RepBookingEditModal({
       onSaved?.();
       onClose();
     } catch (error) {
+      booking.reload();
+      setAgreed(false);
       setFailure(bookingEditErrorMessage(error));
       showWarningToast(bookingEditErrorMessage(error));
     }

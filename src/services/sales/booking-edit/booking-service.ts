@@ -6,7 +6,7 @@ import { getRow, updateRow, upsertRows } from '#db/rows.ts';
 import { withDbTransaction } from '#db/transaction.ts';
 import type { LocalDb } from '#db/types.ts';
 import { nowIso } from '#lib/time.ts';
-import { errorMessage } from '#lib/values.ts';
+import { errorMessage, isEqual } from '#lib/values.ts';
 import { isOnline } from '#platform/network.ts';
 import { apiClient } from '#services/cloud/api-client.ts';
 import { API_ERROR_REASON, ApiError, hasApiStatus } from '#services/cloud/api-error.ts';
@@ -24,6 +24,8 @@ import { SALE_TABLES } from '../transactions/stored-sale.ts';
 import type { BookingPayment } from './booking-rules.ts';
 
 export const BOOKING_EDIT_SYNCING_MESSAGE = 'This order is still syncing. Try again in a moment.';
+export const BOOKING_CHANGED_MESSAGE =
+  'Somebody else has changed this order meanwhile. Look through it again, then save.';
 export const OFFLINE_BOOKING_EDIT_NOTE = "You're offline. Go online to edit this order.";
 
 const Product = v.object({
@@ -128,9 +130,13 @@ async function adopt(db: LocalDb, orderId: string, { items, totals }: v.InferOut
   requestSync(db);
 }
 
+const quantitiesOf = (items: readonly BookingItem[]) => items.map(({ id, quantity }) => [id, quantity]);
+
 export async function saveRepBookingEdit(edit: {
   storeId: string;
   orderId: string;
+  /** As they stood for whoever made the edit. All lines are replaced, so a colleague's change would be undone. */
+  booked: readonly BookingItem[];
   items: { id: string; quantity: number; product_id?: string; selected_uom_id?: string }[];
   customerConfirmed: boolean;
 }) {
@@ -141,6 +147,8 @@ export async function saveRepBookingEdit(edit: {
     requestSync();
     throw new Error(BOOKING_EDIT_SYNCING_MESSAGE);
   }
+  const current = await loadRepBookingEditContext(storeId, orderId);
+  if (!isEqual(quantitiesOf(current.items), quantitiesOf(edit.booked))) throw new Error(BOOKING_CHANGED_MESSAGE);
   const body = { store_id: storeId, items, customer_confirmed: edit.customerConfirmed };
   const saved = await checked(Saved, apiClient.patch(apiPath`/orders/${orderId}/booking`, body));
   await withDbTransaction((db) => adopt(db, orderId, saved), {

@@ -256,7 +256,13 @@ test('a paid booking that grows is taxed anew, and its rise, paid by card, leave
   await sync();
   const { items } = await loadRepBookingEditContext(storeId, orderId);
   const raised = [{ id: items[0]!.id, quantity: 6 }];
-  const { totals } = await saveRepBookingEdit({ storeId, orderId, items: raised, customerConfirmed: true });
+  const { totals } = await saveRepBookingEdit({
+    storeId,
+    orderId,
+    booked: items,
+    items: raised,
+    customerConfirmed: true,
+  });
   const lines = [{ quantity: 6, unitPriceCents: 2000, taxExempt: items[0]!.tax_exempt }];
   const shown = computeRepBookingEditTotals({ lines, taxConfig: await loadOutletTax(storeId), fixedCents: 0 });
   expect(shown.taxCents).toBeGreaterThan(0);
@@ -437,11 +443,16 @@ test('a booking on account grows, shrinks and is voided; the account follows eac
     selected_uom_id: other.selected_uom_id!,
     quantity: 2,
   };
-  const save = (...items: (typeof kept)[]) => saveRepBookingEdit({ storeId, orderId, items, customerConfirmed: true });
+  const save = async (...items: (typeof kept)[]) => {
+    const booked = (await loadRepBookingEditContext(storeId, orderId)).items;
+    return saveRepBookingEdit({ storeId, orderId, booked, items, customerConfirmed: true });
+  };
 
   expect(await save(kept, added)).toMatchObject({ to_debt_cents: 2 * other.unit_price_cents });
   expect((await loadReturnableSale(storeId, orderId))?.items).toHaveLength(2);
   expect(await save().catch(bookingEditErrorMessage)).toBe('Keep at least one item, or cancel the order.');
+  const outdated = { storeId, orderId, booked: items, items: [kept], customerConfirmed: true };
+  await expect(saveRepBookingEdit(outdated)).rejects.toThrow('Somebody else has changed this order');
   await save({ ...kept, quantity: 3 });
   await sync();
   expect(await figures()).toEqual([0, 6000]);
