@@ -5,6 +5,7 @@ import { useSafeBackHandler } from '#features/shell/navigation.tsx';
 import { counted } from '#lib/quantity.ts';
 import { dotted, errorMessage } from '#lib/values.ts';
 import { type StoreListingRow, saveListings } from '#services/catalog/masters.ts';
+import { formatCents } from '#services/catalog/money-cells.ts';
 import {
   branchUnitsQuery,
   businessCatalogQuery,
@@ -57,8 +58,13 @@ function ProductRow({ merchantId, product, open, onToggle }: ProductRowProps) {
   const { id, name, sku, listings, base_price_cents } = product;
   const activeStoreIds = listings.filter(({ is_active }) => is_active).map(({ store_id }) => store_id);
   const save = useAction(async (rows: StoreListingRow[]) => {
+    // A branch that is sent unchanged would lose the price that its manager has set meanwhile.
+    const changed = rows.filter(({ store_id, is_active, price_ghs }) => {
+      const stored = listings.find((listing) => listing.store_id === store_id);
+      return is_active !== stored?.is_active || price_ghs !== formatCents(stored.price_cents);
+    });
     try {
-      await saveListings(merchantId, id, rows);
+      if (changed.length > 0) await saveListings(merchantId, id, changed);
       showSuccessToast('Store listings updated');
       await refresh();
     } catch (error) {

@@ -1,7 +1,7 @@
 import { useState } from 'react';
 import { usePermission } from '#features/auth/use-permission.ts';
 import { refreshQueries, useCloudQuery } from '#features/shared/use-cloud-query.ts';
-import { errorMessage } from '#lib/values.ts';
+import { errorMessage, isEqual } from '#lib/values.ts';
 import { saveBranchUnits } from '#services/catalog/masters.ts';
 import { formatCents } from '#services/catalog/money-cells.ts';
 import { branchUnitsQuery, businessCatalogQuery, outletMarketplaceQuery } from '#services/catalog/queries.ts';
@@ -34,16 +34,16 @@ function BranchUnits({ businessId, productId, branch }: SectionProps & { branch:
   const permission = usePermission(branch.store_id);
   const allowed = permission.can('products', 'update');
   const [draft, setDraft] = useState<{ of: OutletSellOptions; units: Unit[] }>();
-  const units =
-    draft?.of === branch
-      ? draft.units
-      : branch.units.map((unit) => ({ ...unit, price_ghs: formatCents(unit.sell_price_cents) }));
+  const stored = branch.units.map((unit) => ({ ...unit, price_ghs: formatCents(unit.sell_price_cents) }));
+  const units: Unit[] = draft?.of === branch ? draft.units : stored;
   const change = (unit: Unit, changes: Partial<Unit>) =>
     setDraft({ of: branch, units: units.map((each) => (each === unit ? { ...each, ...changes } : each)) });
 
   const save = useAction(async () => {
+    // One that is sent unchanged would undo a colleague's change of it.
+    const changed = units.filter((unit, index) => !isEqual(unit, stored[index]));
     try {
-      await saveBranchUnits(businessId, productId, branch.store_id, units);
+      if (changed.length > 0) await saveBranchUnits(businessId, productId, branch.store_id, changed);
       showSuccessToast('Branch units updated');
       await refreshQueries(branchUnitsQuery, businessCatalogQuery, outletMarketplaceQuery);
       setDraft(undefined);
