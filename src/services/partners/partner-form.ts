@@ -25,7 +25,8 @@ export function partnerFormToInput(
     notices: form.notices.trim() || null,
     // The field shows rounded cedis: sent back untouched, it would change the amount.
     ...(form.minimumOrder !== loaded?.minimumOrder && { minimum_order_cents }),
-    ...(canReadBooks && { price_book_id: form.bookId }),
+    // The price book's own page may have given them another meanwhile.
+    ...(canReadBooks && form.bookId !== loaded?.bookId && { price_book_id: form.bookId }),
     ...(loaded && { is_active: form.isActive }),
   };
 }

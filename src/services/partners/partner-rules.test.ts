@@ -39,6 +39,7 @@ test('an edit of the notes leaves a minimum with pesewas, and a book that the ed
   const loaded = partnerFormFrom(partner({ minimum_order_cents: 150, price_book_id: 'book' }));
   const send = (changes: object) => partnerFormToInput({ ...loaded, ...changes }, { loaded, canReadBooks: false });
   expect(Object.keys(send({ notes: 'Pays late' }))).toEqual(['name', 'kind', 'notes', 'notices', 'is_active']);
+  expect(partnerFormToInput(loaded, { loaded, canReadBooks: true })).not.toHaveProperty('price_book_id');
   expect(send({ minimumOrder: '' }).minimum_order_cents).toBe(0);
   expect(() => send({ minimumOrder: '12.50' })).toThrow('Minimum order must be a non-negative whole number.');
   expect([' 40 ', '1,250,000', '1,5', '-1', 'abc'].map(parseMajorUnitsToCents)).toEqual([

@@ -24,8 +24,7 @@ import { SALE_TABLES } from '../transactions/stored-sale.ts';
 import type { BookingPayment } from './booking-rules.ts';
 
 export const BOOKING_EDIT_SYNCING_MESSAGE = 'This order is still syncing. Try again in a moment.';
-export const BOOKING_CHANGED_MESSAGE =
-  'Somebody else has changed this order meanwhile. Look through it again, then save.';
+const BOOKING_CHANGED_MESSAGE = 'Somebody else has changed this order meanwhile. Look through it again, then save.';
 export const OFFLINE_BOOKING_EDIT_NOTE = "You're offline. Go online to edit this order.";
 
 const Product = v.object({
