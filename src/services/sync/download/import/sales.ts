@@ -45,10 +45,13 @@ async function importBatches(run: ImportRun, list: RowBatches, write: (run: Impo
     saved += count;
     run.onSaved?.(subject, count, saved, list.length);
   };
-  const writing = new Set<Promise<void>>();
+  const writing = new Set<Promise<unknown>>();
   try {
     for (const rows of list.batches()) {
-      const batch = write({ ...run, onSaved }, withStore(rows, run.storeId)).finally(() => writing.delete(batch));
+      // A failed one stays, so that the next wait meets it.
+      const batch: Promise<unknown> = write({ ...run, onSaved }, withStore(rows, run.storeId)).then(() =>
+        writing.delete(batch),
+      );
       writing.add(batch);
       if (writing.size === BATCHES_AT_ONCE) await Promise.race(writing);
     }
