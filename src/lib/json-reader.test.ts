@@ -46,6 +46,7 @@ test.each([
   ])) as Shelved;
   expect(rest).toEqual({ before: [1], nested: { sales: [2] } });
   expect([shelved.length, [...shelved.batches()].flat()]).toEqual([count, sales]);
+  expect([...shelved.takeBatches()].flat()).toEqual(sales);
 });
 
 test('a shelved list is whole as soon as the document is read, though a shorter one ends right behind it', async () => {
@@ -54,7 +55,8 @@ test('a shelved list is whole as soon as the document is read, though a shorter 
     'sales',
     'returns',
   ])) as Shelved;
-  expect((await Array.fromAsync(shelved.batches())).flat()).toEqual(sales);
+  expect([...shelved.takeBatches()].flat()).toEqual(sales);
+  expect(() => [...shelved.takeBatches()], 'an empty list would delete the sales here').toThrow();
 });
 
 test('a broken shelved row fails its reader', async () => {

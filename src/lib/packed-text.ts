@@ -21,7 +21,7 @@ function writeNumber(to: Uint8Array, at: number, number: number): number {
 }
 
 /** Takes UTF-8. The result is a run of new bytes, the length and distance of what repeats behind it, the next run, … */
-export function packText(bytes: Uint8Array): Uint8Array {
+export function packText(bytes: Uint8Array): Uint8Array<ArrayBuffer> {
   // A repeat takes no more room than what it stands for, unless thousands of new bytes precede it.
   const packed = new Uint8Array(bytes.length + (bytes.length >> 10) + 16);
   let used = 0;
@@ -53,7 +53,8 @@ export function packText(bytes: Uint8Array): Uint8Array {
     }
   }
   writeNew(bytes.length);
-  return packed.slice(0, used);
+  // Unlike a copy, this leaves no garbage behind.
+  return new Uint8Array(packed.buffer.transfer(used));
 }
 
 /** Returns the number of bytes written to `room`. */

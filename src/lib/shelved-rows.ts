@@ -10,12 +10,14 @@ const [COMMA, SPACE] = [0x2c, 0x20];
 /** Rows that may be too many to stand in memory together. */
 export interface RowBatches {
   length: number;
-  batches(): Iterable<JsonRecord[]>;
+  /** Can be read once: what was read gives its memory back. */
+  takeBatches(): Iterable<JsonRecord[]>;
 }
 
 export class ShelvedRows implements RowBatches {
   length = 0;
-  readonly #batches: Uint8Array[] = [];
+  readonly #batches: Uint8Array<ArrayBuffer>[] = [];
+  #isTaken = false;
   /** Takes one batch after the other: fresh memory for each would cost more than all that is done with it. */
   #room = new Uint8Array();
   #used = 0;
@@ -55,7 +57,18 @@ export class ShelvedRows implements RowBatches {
 
   /** Throws at a row that is no JSON. */
   *batches(): Generator<JsonRecord[]> {
+    if (this.#isTaken) throw new Error('The rows were taken already');
     const room = new Uint8Array(this.#longest);
     for (const batch of this.#batches) yield asRecords(JSON.parse(`[${unpackText(batch, room)}]`));
+  }
+
+  *takeBatches(): Generator<JsonRecord[]> {
+    let taken = 0;
+    for (const rows of this.batches()) {
+      this.#isTaken = true;
+      // What is merely dropped stays until the browser collects its garbage, long after the register opened.
+      this.#batches[taken++]?.buffer.transfer(0);
+      yield rows;
+    }
   }
 }

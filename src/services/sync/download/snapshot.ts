@@ -86,8 +86,8 @@ function withItems(parents: unknown, flatLines: unknown, parentColumn: string): 
   const rows = parents instanceof ShelvedRows ? parents : asRecords(parents);
   return {
     length: rows.length,
-    *batches() {
-      for (const batch of Array.isArray(rows) ? [rows] : rows.batches()) yield batch.map(withLines);
+    *takeBatches() {
+      for (const batch of Array.isArray(rows) ? [rows] : rows.takeBatches()) yield batch.map(withLines);
     },
   };
 }

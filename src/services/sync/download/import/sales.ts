@@ -47,7 +47,7 @@ async function importBatches(run: ImportRun, list: RowBatches, write: (run: Impo
   };
   const writing = new Set<Promise<unknown>>();
   try {
-    for (const rows of list.batches()) {
+    for (const rows of list.takeBatches()) {
       // A failed one stays, so that the next wait meets it.
       const batch: Promise<unknown> = write({ ...run, onSaved }, withStore(rows, run.storeId)).then(() =>
         writing.delete(batch),
