@@ -1,7 +1,9 @@
 // Fiscal documents are not in the feed: a device that was away when one changed has to ask.
+import * as v from 'valibot';
 import { attempt } from '#lib/attempt.ts';
+import { isEqual } from '#lib/values.ts';
 import { isOnline } from '#platform/network.ts';
-import { loadOpenFiscalEvents, upsertLocalFiscalEvent } from './events.ts';
+import { fiscalEventSchema, loadOpenFiscalEvents, upsertLocalFiscalEvents } from './events.ts';
 import { refreshFiscalEventsForSale } from './fiscal-service.ts';
 import { fetchFiscalInbox } from './inbox.ts';
 import { isGhanaEvatOn } from './outlet-mode.ts';
@@ -10,10 +12,12 @@ import { isGhanaEvatOn } from './outlet-mode.ts';
 export async function catchUpFiscalEvents(storeId: string): Promise<void> {
   if (!(await isOnline()) || !(await isGhanaEvatOn(storeId))) return;
   const inbox = await attempt('[Fiscal] No inbox:', () => fetchFiscalInbox(storeId));
-  const open = inbox ? [...inbox.needs_you, ...inbox.in_flight] : [];
-  const openIds = new Set(open.map(({ id }) => id));
-  const ended = (await loadOpenFiscalEvents(storeId)).filter(({ id }) => !openIds.has(id));
-  for (const event of open.toReversed()) await upsertLocalFiscalEvent({ ...event, store_id: storeId });
-  for (const saleId of new Set(ended.flatMap(({ sale_id }) => sale_id ?? [])))
+  const listed = inbox ? [...inbox.needs_you, ...inbox.in_flight] : [];
+  const open = listed.map((event) => v.parse(fiscalEventSchema, { ...event, store_id: storeId }));
+  const held = new Map((await loadOpenFiscalEvents(storeId)).map((event) => [event.id, event]));
+  // A sale would wait for the disk behind each write.
+  await upsertLocalFiscalEvents(open.filter((event) => !isEqual(event, held.get(event.id))).toReversed());
+  for (const { id } of open) held.delete(id);
+  for (const saleId of new Set([...held.values()].flatMap(({ sale_id }) => sale_id ?? [])))
     await refreshFiscalEventsForSale(storeId, saleId);
 }

@@ -1,8 +1,8 @@
 // The device's copy of the fiscal documents. The cloud makes and stamps them; nothing here moves a status.
 import * as v from 'valibot';
 import { withLocalDb } from '#db/connection.ts';
-import { upsertRow } from '#db/rows.ts';
-import type { LocalDb, SqlParams } from '#db/types.ts';
+import { upsertRow, upsertRows } from '#db/rows.ts';
+import type { SqlParams } from '#db/types.ts';
 import { nowIso } from '#lib/time.ts';
 import { firstNumber, firstText } from '#lib/values.ts';
 import { flag } from '#services/cloud/reply.ts';
@@ -36,16 +36,23 @@ export const fiscalEventSchema = v.object({
 
 export type FiscalEvent = v.InferOutput<typeof fiscalEventSchema>;
 
+type GivenFields = { [Column in keyof FiscalEvent]?: unknown };
+
 /** Columns that `event` leaves out keep what they hold: a bare change of status must not wipe a stamp. */
-export async function upsertLocalFiscalEvent(
-  event: { [Column in keyof FiscalEvent]?: unknown },
-  db?: LocalDb,
-): Promise<void> {
+function rowOf(event: GivenFields) {
   const whole = v.parse(fiscalEventSchema, event);
   const given = Object.entries({ ...whole, reprint_needed: Number(whole.reprint_needed) }).filter(
     ([column]) => event[column as keyof FiscalEvent] !== undefined,
   );
-  await upsertRow('fiscal_events', { ...Object.fromEntries(given), updated_at: nowIso(), deleted_at: null }, db);
+  return { ...Object.fromEntries(given), updated_at: nowIso(), deleted_at: null };
+}
+
+export async function upsertLocalFiscalEvent(event: GivenFields): Promise<void> {
+  await upsertRow('fiscal_events', rowOf(event));
+}
+
+export async function upsertLocalFiscalEvents(events: readonly GivenFields[]): Promise<void> {
+  await upsertRows('fiscal_events', events.map(rowOf));
 }
 
 async function loadEvents(sql: string, params: SqlParams): Promise<FiscalEvent[]> {

@@ -1,4 +1,5 @@
 import { beforeEach, expect, test } from 'vitest';
+import { withLocalDb } from '#db/connection.ts';
 import { upsertRow } from '#db/rows.ts';
 import { DEMO_OUTLETS, demoId, useTestCloud } from '#tests/cloud.ts';
 import { useTestDatabase } from '#tests/database.ts';
@@ -52,6 +53,11 @@ test('a till that heard no event catches up on what is open and on what has ende
   await expect.poll(() => cloud.rows('fiscal_events', { reprint_needed: 1 }), SLOW).toHaveLength(2);
   await catchUpFiscalEvents(storeId);
   expect(await loadTillFiscalBadge(storeId)).toEqual({ reprintNeeded: 2, pending: 0, failed: 0 });
+
+  const written = () => withLocalDb((db) => db.all('SELECT id, updated_at FROM fiscal_events ORDER BY id'));
+  const before = await written();
+  await catchUpFiscalEvents(storeId);
+  expect(await written(), 'what has not changed is not written again').toEqual(before);
 });
 
 test('asks the cloud for a stamp once, and keeps it through a bare change of status', async () => {
