@@ -97,6 +97,8 @@ test('slow stock goes by the last sale at this outlet, which a return is not', a
     { productId: 'rice', daysSinceSale: 20, lastSoldAt: NOON, deadValueCents: 2000 },
   ]);
   expect(await listSlowStock('s', 21)).toMatchObject([{ productId: 'soap' }]);
+  await addSale('last year', 'soap', 1, { placed_at: '2025-12-30T12:00:00.000Z' });
+  expect(await listSlowStock('s')).toMatchObject([{ productId: 'soap', daysSinceSale: 90 }, { productId: 'rice' }]);
 });
 
 test('stock is valued, rolled up and called low at its threshold', async () => {

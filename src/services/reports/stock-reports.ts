@@ -76,12 +76,16 @@ const byCostValue = (a: { costValueCents: number }, b: { costValueCents: number 
 /** A sale at the till waits behind one part, never behind a whole catalog. */
 const PRODUCTS_AT_ONCE = 2000;
 
+/** Most of what sells at all sold in these days, and to go through them is quicker than a search for each product. */
+const RECENT_DAYS = 60;
+
 const LIVE = 't.store_id = ? AND t.deleted_at IS NULL AND line.deleted_at IS NULL';
 const SALE_COUNTS = `t.total_cents >= 0 AND ${LIVE}`;
 
-const SOLD_SINCE_SQL = `
-  SELECT DISTINCT line.product_id AS id FROM sales t CROSS JOIN sale_items line ON line.sale_id = t.id
-  WHERE ${SALE_COUNTS} AND t.placed_at >= ?`;
+const RECENT_SALES_SQL = `
+  SELECT line.product_id AS productId, max(t.placed_at) AS soldAt
+  FROM sales t CROSS JOIN sale_items line ON line.sale_id = t.id
+  WHERE ${SALE_COUNTS} AND t.placed_at >= ? GROUP BY line.product_id`;
 
 const LAST_SALES_SQL = `
   SELECT line.product_id AS productId, max(t.placed_at) AS soldAt
@@ -95,17 +99,18 @@ const LAST_LEGACY_SALES_SQL = `
   WHERE t.id IN (SELECT id FROM transactions EXCEPT SELECT id FROM sales) AND NOT (${IS_RETURN}) AND +${LIVE}
   GROUP BY line.product_id`;
 
-const readRows = async <T>(sql: string, values: SqlParams): Promise<T[]> =>
-  (await attempt(QUERY_FAILED, () => withLocalDb((db) => db.all<T>(sql, values)))) ?? [];
-
 async function readLastSales(storeId: string, productIds: string[]): Promise<Map<string, string>> {
   const last = new Map<string, string>();
-  const queries = chunk(productIds, PRODUCTS_AT_ONCE).map((ids) => [LAST_SALES_SQL, storeId, listOf(ids)] as const);
-  for (const [sql, ...values] of [[LAST_LEGACY_SALES_SQL, storeId] as const, ...queries]) {
-    for (const { productId, soldAt } of await readRows<{ productId: string; soldAt: string }>(sql, values)) {
+  async function note(sql: string, ...values: SqlParams): Promise<void> {
+    const read = () => withLocalDb((db) => db.all<{ productId: string; soldAt: string }>(sql, [storeId, ...values]));
+    for (const { productId, soldAt } of (await attempt(QUERY_FAILED, read)) ?? []) {
       if (soldAt > (last.get(productId) ?? '')) last.set(productId, soldAt);
     }
   }
+  await note(RECENT_SALES_SQL, toIso(nowMs() - RECENT_DAYS * DAY_MS));
+  const others = productIds.filter((id) => !last.has(id));
+  for (const ids of chunk(others, PRODUCTS_AT_ONCE)) await note(LAST_SALES_SQL, listOf(ids));
+  await note(LAST_LEGACY_SALES_SQL);
   return last;
 }
 
@@ -115,10 +120,7 @@ function daysSince(time: string | null): number | null {
 }
 
 export async function listSlowStock(storeId: string, minDays = 14): Promise<SlowStock[]> {
-  // What sells is spared the search for its last sale, which takes longest for just those goods.
-  const since = toIso(nowMs() - (minDays - 1) * DAY_MS);
-  const sold = new Set((await readRows<{ id: string }>(SOLD_SINCE_SQL, [storeId, since])).map(({ id }) => id));
-  const stock = (await readProducts(storeId)).map(stockRow).filter((row) => isInHand(row) && !sold.has(row.productId));
+  const stock = (await readProducts(storeId)).map(stockRow).filter(isInHand);
   const productIds = stock.map((row) => row.productId);
   const lastSales = await readLastSales(storeId, productIds);
   const idleDays = (row: SlowStock) => row.daysSinceSale ?? NEVER_SOLD_DAYS;
