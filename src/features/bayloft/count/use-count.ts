@@ -88,10 +88,14 @@ export function useCount() {
   // A reload repeats the link that the lines were typed under.
   const forgetLink = useFollowedLink(link, follow, lines.length > 0 ? keptLink : null);
 
+  /** The first goods will do for a new count, but not for a line or a link that names others. */
+  const early =
+    !params.placeId && !params.productId && lines.every((line) => !line.productId || countProductOf(line, products));
+
   function finish(): void {
     forgetLink();
     begin(placeId);
   }
 
-  return { placeId, lines, add, change, pick, remove, startOver, finish };
+  return { placeId, lines, early, add, change, pick, remove, startOver, finish };
 }

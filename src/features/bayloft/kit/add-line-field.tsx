@@ -3,6 +3,7 @@ import { ProductThumb } from '#features/shared/product-cells.tsx';
 import type { BayloftProduct } from '#services/bayloft/model.ts';
 import { searchProducts } from '#services/bayloft/product-search.ts';
 import { Button, Icon, KeyHint, Pressable } from '#ui/index.ts';
+import { STOCK_LOADING } from './bayloft-screen.tsx';
 import styles from './line-sheet.module.css';
 
 const MOST_SHOWN = 6;
@@ -10,6 +11,8 @@ const MOST_SHOWN = 6;
 interface AddLineFieldProps {
   ref: Ref<HTMLInputElement>;
   products: readonly BayloftProduct[];
+  /** More products are on their way. */
+  loading: boolean;
   query: string;
   onQuery(query: string): void;
   /** Without a product: an empty line. */
@@ -20,7 +23,8 @@ interface AddLineFieldProps {
 }
 
 /** Takes a scan or a few letters; the arrows choose among what it finds, and Enter adds it. */
-export function AddLineField({ ref, products, query, onQuery, onAdd, onNewProduct, disabled }: AddLineFieldProps) {
+export function AddLineField(props: AddLineFieldProps) {
+  const { ref, products, loading, query, onQuery, onAdd, onNewProduct, disabled } = props;
   const listId = useId();
   const [moved, setMoved] = useState({ query, by: 0 });
   const found = useMemo(() => searchProducts(products, query).slice(0, MOST_SHOWN), [products, query]);
@@ -80,8 +84,10 @@ export function AddLineField({ ref, products, query, onQuery, onAdd, onNewProduc
       </div>
       {query.trim() && found.length === 0 && (
         <div className={styles.unknown}>
-          <p role="alert">No product matches “{query.trim()}”.</p>
-          {onNewProduct && <Button size="sm" variant="secondary" title="New product" onPress={onNewProduct} />}
+          <p role="alert">{loading ? STOCK_LOADING : `No product matches “${query.trim()}”.`}</p>
+          {onNewProduct && !loading && (
+            <Button size="sm" variant="secondary" title="New product" onPress={onNewProduct} />
+          )}
         </div>
       )}
     </div>

@@ -4,6 +4,8 @@ import { useSafeBackHandler } from '#features/shell/navigation.tsx';
 import { Banner, Button, showSuccessToast } from '#ui/index.ts';
 import { useBayloft } from '../bayloft-provider.tsx';
 
+export const STOCK_LOADING = 'Loading store stock...';
+
 export function BayloftBanner(props: { message?: string; action?: ReactNode }) {
   const { message = 'Quantities are this outlet’s Floor and warehouses.', action } = props;
   return <Banner tone="warning" title={message} action={action} />;
@@ -26,7 +28,7 @@ export function BayloftScreen({ early, waiting, ...props }: BayloftScreenProps) 
       onBack={useSafeBackHandler()}
       {...props}
       loading={waiting || (hydrate === 'loading' && !(early && hasFirstLook))}
-      loadingLabel="Loading store stock..."
+      loadingLabel={STOCK_LOADING}
       banner={
         hydrate === 'failed' && (
           <BayloftBanner

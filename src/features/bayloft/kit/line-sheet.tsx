@@ -12,6 +12,7 @@ import { type BayloftProduct, byId } from '#services/bayloft/model.ts';
 import { Banner, type BannerProps, hasOpenLayer, IconButton, type Option, SearchableSelect } from '#ui/index.ts';
 import { useBayloft } from '../bayloft-provider.tsx';
 import { AddLineField } from './add-line-field.tsx';
+import { STOCK_LOADING } from './bayloft-screen.tsx';
 import styles from './line-sheet.module.css';
 import { LineKeysContext } from './qty-input.tsx';
 
@@ -31,7 +32,7 @@ interface LineSheetProps {
 }
 
 export function LineSheet({ header, heading, columns, onAdd, busy, closed, children }: LineSheetProps) {
-  const { products, can } = useBayloft();
+  const { products, can, hydrate } = useBayloft();
   const sheet = useRef<HTMLFieldSetElement>(null);
   const search = useRef<HTMLInputElement>(null);
   const [query, setQuery] = useState('');
@@ -80,6 +81,7 @@ export function LineSheet({ header, heading, columns, onAdd, busy, closed, child
       <AddLineField
         ref={search}
         products={products}
+        loading={hydrate === 'loading'}
         query={query}
         onQuery={setQuery}
         onAdd={add}
@@ -120,7 +122,7 @@ interface GoodsLineProps {
 /** A row of the table, and on a phone a card. */
 export function GoodsLine(props: GoodsLineProps) {
   const { lineKey, index, product, catalog, placeholder, onPickProduct, onRemove, quantity, figure, children } = props;
-  const { products } = useBayloft();
+  const { products, hydrate } = useBayloft();
   const sku = product?.sku.trim();
   function thumbOf({ id }: Option) {
     const offered = byId(products, id);
@@ -137,6 +139,7 @@ export function GoodsLine(props: GoodsLineProps) {
           hint={product ? sku && `SKU: ${sku}` : 'Select product to begin'}
           placeholder={placeholder}
           searchPlaceholder="Name, SKU, or barcode"
+          emptyText={hydrate === 'loading' ? STOCK_LOADING : undefined}
           options={catalog}
           leading={thumbOf}
           value={product?.id ?? null}
