@@ -17,22 +17,31 @@ const OTHER_WORDS: Record<string, string> = {
 
 const stemsOf = (text: string) => (text.toLowerCase().match(/[a-z]{3,}/g) ?? []).map((word) => word.replace(/s$/, ''));
 
-/** Worked out once: a large shop asks for all its products. */
-const STEMMED_LEAVES = LEAVES.map(({ id, name }) => ({
-  ...{ id, name },
+const STEMMED_LEAVES = LEAVES.map(({ id, name }, place) => ({
+  ...{ id, name, place },
   own: stemsOf(name),
   others: stemsOf(OTHER_WORDS[name] ?? ''),
 }));
 
+/** Worked out once: a large shop asks for all its products. */
+const LEAVES_BY_STEM = Map.groupBy(
+  STEMMED_LEAVES.flatMap((leaf) => [...leaf.own, ...leaf.others].map((stem) => ({ stem, leaf }))),
+  ({ stem }) => stem,
+);
+
+const NAMES_SQL = `
+  SELECT p.id, p.name FROM json_each(?) asked CROSS JOIN products p ON p.id = asked.value WHERE p.merchant_id = ?`;
+
 function bestLeaf(productName: string) {
   const stems = new Set(stemsOf(productName));
   const isSaid = (stem: string) => stems.has(stem);
-  const [best] = STEMMED_LEAVES.filter(({ own, others }) => own.some(isSaid) || others.some(isSaid))
-    .map(({ id, name, own, others }) => {
+  const named = new Set([...stems].flatMap((stem) => LEAVES_BY_STEM.get(stem)?.map(({ leaf }) => leaf) ?? []));
+  const [best] = [...named]
+    .map(({ own, others, ...leaf }) => {
       const hits = own.filter(isSaid).length;
-      return { id, name, hits, confidence: Math.max((0.9 * hits) / own.length, others.some(isSaid) ? 0.7 : 0) };
+      return { ...leaf, hits, confidence: Math.max((0.9 * hits) / own.length, others.some(isSaid) ? 0.7 : 0) };
     })
-    .sort((a, b) => b.confidence - a.confidence || b.hits - a.hits);
+    .sort((a, b) => b.confidence - a.confidence || b.hits - a.hits || a.place - b.place);
   return best ?? null;
 }
 
@@ -41,7 +50,7 @@ export const classificationRoutes: Routes = {
     const { cloud, body } = call;
     const { merchant_id } = actorOf(call, 'products:read').store;
     const products = body.product_ids
-      ? textList(body.product_ids).flatMap((id) => cloud.db.find('products', { id, merchant_id }) ?? [])
+      ? cloud.db.all<{ id: string; name: string }>(NAMES_SQL, JSON.stringify(textList(body.product_ids)), merchant_id)
       : [{ id: null, name: requireText(body, 'product_name') }];
     const suggestions = products.flatMap(({ id: product_id, name }) => {
       const leaf = bestLeaf(name);

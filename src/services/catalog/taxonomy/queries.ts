@@ -43,13 +43,15 @@ export const classificationSuggestionsQuery = cloudQuery({
   async fetch({ storeId }: { storeId: string }, signal) {
     const ids = await readUnclassifiedIds(storeId);
     const suggestions: Awaited<ReturnType<typeof fetchClassificationSuggestions>> = [];
-    await attempt('[ClassifyProducts] suggestions failed', async () => {
-      for (const parts of chunk(chunk(ids, PRODUCTS_A_REQUEST), REQUESTS_AT_ONCE)) {
-        if (signal.aborted) return;
-        const ask = (product_ids: string[]) => fetchClassificationSuggestions(storeId, { product_ids });
-        suggestions.push(...(await Promise.all(parts.map(ask))).flat());
-      }
-    });
+    const parts = chunk(ids, PRODUCTS_A_REQUEST).values();
+    const askForParts = () =>
+      attempt('[ClassifyProducts] suggestions failed', async () => {
+        for (const product_ids of parts) {
+          if (signal.aborted) return;
+          suggestions.push(...(await fetchClassificationSuggestions(storeId, { product_ids })));
+        }
+      });
+    await Promise.all(Array.from({ length: REQUESTS_AT_ONCE }, askForParts));
     return Object.fromEntries(
       suggestions.flatMap(({ product_id, confidence, reason, ...named }) => {
         const leafId = named.suggested_taxonomy_leaf_id ?? named.suggested_subcategory_id;

@@ -43,9 +43,10 @@ function Classify({ storeId }: { storeId: string }) {
   const [defaultId, setDefaultId] = useState<string | null>(null);
   const [picks, setPicks] = useState<Record<string, string>>({});
   const [savingIds, setSavingIds] = useState<string[]>([]);
+  // First, so that the cloud is at work while the device reads the list.
+  const suggestions = useCloudQuery(classificationSuggestionsQuery, { storeId }).data ?? {};
   const outlet = useLocalQuery(['products'], () => readUnclassifiedProducts(storeId), [storeId]);
   const taxonomy = useCloudQuery(classifyLeavesQuery, {});
-  const suggestions = useCloudQuery(classificationSuggestionsQuery, { storeId }).data ?? {};
 
   const { channels = [], all = null, byChannel = {} } = taxonomy.data ?? {};
   const index = byChannel[channelId] ?? all;
