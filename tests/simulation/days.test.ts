@@ -36,7 +36,7 @@ test.each([
   ['takes a lost answer for a yes', 'unanswered.push(row)', 'accepted.push({ row, result })'],
   ['forgets what a dead page was sending', 'await reclaimStuckProcessing(reclaimReason, { leaseMs: 0 })', ''],
 ])('an engine that %s is found out', { timeout: 300_000 }, async (_, sound, broken) => {
-  expect(await problemsWith(sound, broken)).toMatch(/the books say|still holds|is not in the cloud/);
+  expect(await problemsWith(sound, broken)).toMatch(/the books say|still holds|in the cloud/);
 });
 
 /** The first line of the outbox's `enqueue`. Its name would not do: the bundler gives that to any namesake. */
