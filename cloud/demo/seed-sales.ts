@@ -1,5 +1,5 @@
+import { codBookingDebitIdForSale } from '#lib/ledger-ids.ts';
 import { newBatchCode } from '#lib/order-reference.ts';
-import { seededUuid } from '#lib/seeded-ids.ts';
 import { HOUR_MS, toIso } from '#lib/time.ts';
 import { asRecord } from '#lib/values.ts';
 import type { Cloud } from '../core/cloud.ts';
@@ -87,7 +87,7 @@ function seedSale(cloud: Cloud, time: Timeline, sale: PastSale): void {
     },
   });
 
-  const debitId = method === 'cod' ? seededUuid(`tavo:cod-booking-debt:${id}`) : entryId(key, 'debit');
+  const debitId = method === 'cod' ? codBookingDebitIdForSale(id) : entryId(key, 'debit');
   const notes = `${{ cod: 'Cash on delivery', cheque: 'Cheque' }[method as string] ?? 'On account'} sale ${id}`;
   if (isOwed) book(cloud, customer, 'debit', total, { id: debitId, transaction_id: id, notes });
   if (cheque_details)

@@ -1,4 +1,4 @@
-import { seededUuid } from '#lib/seeded-ids.ts';
+import { returnCreditTakenBackId } from '#lib/ledger-ids.ts';
 import { isShortRefund, shortRefundIdForSale } from '#lib/short-supply.ts';
 import { asRecord, firstNumber, firstText, type JsonRecord } from '#lib/values.ts';
 import type { Cloud } from '../core/cloud.ts';
@@ -70,16 +70,14 @@ export function returnState(cloud: Cloud, saleId: string): 'refunded' | 'partial
   return isAllBack ? 'refunded' : 'partially_refunded';
 }
 
-export const creditTakenBackId = (returnId: string | null): string => seededUuid(`tavo:return-credit-back:${returnId}`);
-
 /** A void gives the whole sale back, and its till may not have heard of the store credit that a return gave already. */
 export function takeReturnCreditsBack(cloud: Cloud, saleId: string): void {
   for (const { id } of cloud.db.where('sale_returns', { sale_id: saleId, status: 'completed' })) {
     const { payment_method, customer_id, store_id, total_cents = 0 } = cloud.db.get('transactions', id) ?? {};
     if (payment_method !== 'store_credit' || !customer_id || total_cents === 0) continue;
-    if (cloud.db.get('credit_transactions', creditTakenBackId(id))) continue;
+    if (cloud.db.get('credit_transactions', returnCreditTakenBackId(id))) continue;
     saveLedgerRow(cloud, {
-      id: creditTakenBackId(id),
+      id: returnCreditTakenBackId(id),
       customer_id,
       store_id,
       transaction_id: id,

@@ -1,5 +1,6 @@
 // One till may change an order, which settles the difference on the customer's account, while another packs it as it
 // stood before. That one hands back money for goods that were cut already, and none for goods that were added.
+import { codShortSupplyCreditIdForSale } from '#lib/ledger-ids.ts';
 import { NOTHING_SUPPLIED, REFUNDED_TWICE_NOTE, SHORT_SUPPLY_NOTE, voidedNotes } from '#lib/order-notes.ts';
 import { seededUuid } from '#lib/seeded-ids.ts';
 import { shortRefundIdForSale } from '#lib/short-supply.ts';
@@ -52,12 +53,9 @@ function adjustAccount(cloud: Cloud, sale: Sale, entry: Patch<'credit_transactio
 
 const refundedTwiceId = (sale: Sale): string => seededUuid(`tavo:refunded-twice:${sale.id}`);
 
-/** Under the id by which tills book it. */
-export const missingGoodsCreditId = (saleId: string): string => seededUuid(`tavo:cod-short-supply:${saleId}`);
-
 /** As much as a till would have credited, had it known of the change: what of the missing goods was charged. */
 function creditMissingGoods(cloud: Cloud, sale: Sale): void {
-  const id = missingGoodsCreditId(sale.id);
+  const id = codShortSupplyCreditIdForSale(sale.id);
   const charged = sale.payment_method === 'on_account' ? sale.total_cents : chargedCents(cloud, sale.id);
   const cents = Math.min(sale.short_supply_goods_cents, charged);
   if (cents > 0 || cloud.db.get('credit_transactions', id))
@@ -105,7 +103,7 @@ export function correctShortRefund(cloud: Cloud, saleId: string | null): void {
   if (!sale || !isShortPickOfChanged(cloud, sale.id)) return;
   const refund = cloud.db.get('transactions', shortRefundIdForSale(sale.id));
   if (!refund || refund.payment_status === 'cancelled' || isCalledOff(sale)) return;
-  const credited = cloud.db.get('credit_transactions', missingGoodsCreditId(sale.id));
+  const credited = cloud.db.get('credit_transactions', codShortSupplyCreditIdForSale(sale.id));
   const booked = -refund.total_cents;
   const due = clamp(sale.short_supply_goods_cents + (credited?.amount_cents ?? 0), 0, booked);
   if (due === booked) return;

@@ -64,6 +64,10 @@ export function isEqual(a: unknown, b: unknown): boolean {
   return keys.length === Object.keys(b).length && keys.every((key) => key in b && isEqual(a[key], b[key]));
 }
 
+/** Whether `record` holds all that `part` does. */
+export const holdsAll = (record: unknown, part: object): boolean =>
+  Object.entries(part).every(([name, value]) => asRecord(record)[name] === value);
+
 export const clamp = (value: number, min: number, max: number): number => Math.min(max, Math.max(min, value));
 
 export const sumBy = <T>(items: readonly T[], pick: (item: T) => number): number =>

@@ -1,4 +1,4 @@
-import { seededUuid } from '#lib/seeded-ids.ts';
+import { codBookingDebitIdForSale, codShortSupplyCreditIdForSale, returnCreditTakenBackId } from '#lib/ledger-ids.ts';
 import { parseTimeMs } from '#lib/time.ts';
 import { asRecord, firstNumber, firstText, type JsonRecord, sumBy } from '#lib/values.ts';
 import { pick, requireNumber, requirePositive, requireText } from '../../core/input.ts';
@@ -7,9 +7,8 @@ import { save, survivorId } from '../../core/rows.ts';
 import { wire } from '../../core/wire.ts';
 import { chequeStatus, type LedgerRow, saveLedgerRow } from '../../customers/ledger.ts';
 import { giveLateDebtBack } from '../../sales/cancellation.ts';
-import { creditTakenBackId } from '../../sales/returns.ts';
 import { allocationsOf, isCalledOff, moneyOf, refreshSale } from '../../sales/sale-state.ts';
-import { isCalledOffUnpacked, isShortPickOfChanged, missingGoodsCreditId } from '../../sales/short-refund.ts';
+import { isCalledOffUnpacked, isShortPickOfChanged } from '../../sales/short-refund.ts';
 import { type EntityHandler, ownRow, rowIdOf, type Work, waitFor } from './operation.ts';
 
 const PAYMENT_ALLOCATION_TABLES = ['payment_allocations', 'payment_balance_allocations'] as const;
@@ -56,8 +55,10 @@ function moveCheque(work: Work, cheque: LedgerRow): void {
 /** Ids that every device makes alike name one fact, at whatever time each device writes it down. */
 const isSharedFact = ({ id, transaction_id: saleId, type, notes }: LedgerRow): boolean =>
   (type === 'adjustment' && notes?.startsWith('Void: ')) ||
-  id === creditTakenBackId(saleId) ||
-  ['cod-booking-debt', 'cod-short-supply'].some((kind) => id === seededUuid(`tavo:${kind}:${saleId}`));
+  (saleId !== null &&
+    [returnCreditTakenBackId, codBookingDebitIdForSale, codShortSupplyCreditIdForSale].some(
+      (idFor) => id === idFor(saleId),
+    ));
 
 function assertSameEntry({ payload, kind }: Work, known: LedgerRow): void {
   const amount = firstNumber(payload.amount_cents) ?? known.amount_cents;
@@ -76,7 +77,7 @@ export const credit_transactions: EntityHandler = {
     const id = rowIdOf(work);
     const known = ownRow(work, 'credit_transactions', id);
     const saleId = firstText(payload.transaction_id);
-    const isShortSupply = saleId !== null && id === missingGoodsCreditId(saleId);
+    const isShortSupply = saleId !== null && id === codShortSupplyCreditIdForSale(saleId);
     // The till may not have known of the change. What is missing was credited when its decision arrived. An order that
     // was called off before has given everything back.
     const isSettled = isShortSupply && (isShortPickOfChanged(cloud, saleId) || isCalledOffUnpacked(cloud, saleId));

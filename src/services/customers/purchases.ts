@@ -2,11 +2,11 @@
 import { getRow } from '#db/rows.ts';
 import { withDbTransaction } from '#db/transaction.ts';
 import type { LocalDb } from '#db/types.ts';
+import { voidReversalIdForSale } from '#lib/ledger-ids.ts';
 import { wholeCents } from '#lib/money.ts';
 import { nowIso } from '#lib/time.ts';
 import { requestSync } from '#services/outbox/triggers.ts';
 import { recordCreditTransaction } from './ledger.ts';
-import { voidReversalIdForSale } from './ledger-ids.ts';
 
 /** What a sale did to the account, in cents. */
 export interface VoidLedgerReversal {

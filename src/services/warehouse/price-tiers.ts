@@ -8,7 +8,7 @@ import type { LocalDb } from '#db/types.ts';
 import { attempt } from '#lib/attempt.ts';
 import { newSyncUuid } from '#lib/ids.ts';
 import { nowIso } from '#lib/time.ts';
-import { asRecord } from '#lib/values.ts';
+import { holdsAll } from '#lib/values.ts';
 import { assertCanMutateOffline } from '../auth/session/offline-read-only.ts';
 import { apiClient } from '../cloud/api-client.ts';
 import { apiPath } from '../cloud/api-request.ts';
@@ -92,8 +92,8 @@ async function writeTiers(db: LocalDb, product_id: string, tiers: ProductPriceTi
   for (const { id } of live) if (!tiers.some((tier) => tier.id === id)) await write(id, { deleted_at: now });
   for (const tier of tiers.map(toColumns)) {
     // The cloud takes the whole row, so one that is sent unchanged would undo a colleague's change of it.
-    const known = asRecord(live.find(({ id }) => id === tier.id));
-    if (Object.entries(tier).every(([name, value]) => known[name] === value)) continue;
+    const known = live.find(({ id }) => id === tier.id);
+    if (holdsAll(known, tier)) continue;
     await write(tier.id || newSyncUuid(), { ...tier, store_id: null, deleted_at: null });
   }
   requestSync(db);

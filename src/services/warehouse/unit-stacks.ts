@@ -8,7 +8,7 @@ import type { LocalDb } from '#db/types.ts';
 import { attempt } from '#lib/attempt.ts';
 import { newSyncUuid } from '#lib/ids.ts';
 import { nowIso } from '#lib/time.ts';
-import { asRecord } from '#lib/values.ts';
+import { holdsAll } from '#lib/values.ts';
 import { assertCanMutateOffline } from '../auth/session/offline-read-only.ts';
 import { priceLessPercent } from '../catalog/products/product-fields.ts';
 import { queueProductUpdate, stackRowToSyncPayload } from '../catalog/sync-payloads.ts';
@@ -144,7 +144,7 @@ async function writeStack(db: LocalDb, product_id: string, stack: UomStackEntry[
     const known = live.find(({ uom_id }) => uom_id === entry.uom_id);
     const columns = columnsOf(entry, entry.uom_id === baseUomId);
     // The cloud takes the whole row, so one that is sent unchanged would undo a colleague's change of it.
-    if (known && Object.entries(columns).every(([name, value]) => asRecord(known)[name] === value)) continue;
+    if (holdsAll(known, columns)) continue;
     const row = { ...columns, id: known?.id ?? newSyncUuid(), product_id, updated_at: now };
     await upsertRow('product_uom_stacks', { ...row, created_at: known ? undefined : now }, db);
     await queue(known ? 'update' : 'create', { ...row, created_at: now });

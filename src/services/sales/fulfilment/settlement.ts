@@ -2,6 +2,7 @@
 import { getRow, updateRow } from '#db/rows.ts';
 import { withDbTransaction } from '#db/transaction.ts';
 import type { LocalDb } from '#db/types.ts';
+import { codCollectCreditIdForSale } from '#lib/ledger-ids.ts';
 import { nonNegativeCents } from '#lib/money.ts';
 import { nowIso } from '#lib/time.ts';
 import { firstText, statusWord } from '#lib/values.ts';
@@ -10,7 +11,6 @@ import { accountHolderId } from '#services/customers/account-holder.ts';
 import type { ChequeDetails } from '#services/customers/cheque-details.ts';
 import { COD_CHEQUE_NOT_CLEARED_MESSAGE, COD_ON_ACCOUNT_NOT_AVAILABLE_MESSAGE } from '#services/customers/cod-rules.ts';
 import { recordCreditTransaction } from '#services/customers/ledger.ts';
-import { codCollectCreditIdForSale } from '#services/customers/ledger-ids.ts';
 import { CARD_PAYMENT_NOTES } from '#services/customers/ledger-labels.ts';
 import { recordCustomerPaymentWithAllocations } from '../allocations/customer-payments.ts';
 import { resolveDefaultAllocationLines } from '../allocations/debt-lines.ts';

@@ -2,6 +2,7 @@
 import { getRow, updateRow } from '#db/rows.ts';
 import { withDbTransaction } from '#db/transaction.ts';
 import type { LocalDb } from '#db/types.ts';
+import { codShortSupplyCreditIdForSale } from '#lib/ledger-ids.ts';
 import { NOTHING_SUPPLIED, SHORT_SUPPLY_NOTE, voidedNotes } from '#lib/order-notes.ts';
 import { formatShortOrderReference } from '#lib/order-reference.ts';
 import { seededUuid } from '#lib/seeded-ids.ts';
@@ -14,7 +15,6 @@ import { apiClient } from '#services/cloud/api-client.ts';
 import { apiPath } from '#services/cloud/api-request.ts';
 import { isOnAccountMethod } from '#services/customers/cod-rules.ts';
 import { recordCreditTransaction } from '#services/customers/ledger.ts';
-import { codShortSupplyCreditIdForSale } from '#services/customers/ledger-ids.ts';
 import { recordInventoryAdjustment } from '#services/inventory/movements.ts';
 import { isDebit, readSaleAccount } from '../allocations/linked-ledger.ts';
 import { reconcileCodShortSupplyCredit } from '../allocations/short-supply-credit.ts';

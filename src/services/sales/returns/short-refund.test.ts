@@ -1,11 +1,11 @@
 import { beforeEach, expect, test, vi } from 'vitest';
 import { getRow } from '#db/rows.ts';
+import { codShortSupplyCreditIdForSale, voidReversalIdForSale } from '#lib/ledger-ids.ts';
 import { shortRefundIdForSale } from '#lib/short-supply.ts';
 import { nowIso } from '#lib/time.ts';
 import type { JsonRecord } from '#lib/values.ts';
 import * as alerts from '#platform/alerts.ts';
 import { apiClient } from '#services/cloud/api-client.ts';
-import { codShortSupplyCreditIdForSale, voidReversalIdForSale } from '#services/customers/ledger-ids.ts';
 import { readOutletStock } from '#services/inventory/stock-rows.ts';
 import { triggerForegroundSync } from '#services/outbox/triggers.ts';
 import { loadCashDrawer } from '#services/reports/cash-drawer.ts';

@@ -1,8 +1,8 @@
 import { beforeEach, expect, onTestFinished, test, vi } from 'vitest';
 import { getRow, insertRow } from '#db/rows.ts';
+import { codShortSupplyCreditIdForSale } from '#lib/ledger-ids.ts';
 import { nowIso } from '#lib/time.ts';
 import { ApiError } from '#services/cloud/api-error.ts';
-import { codShortSupplyCreditIdForSale } from '#services/customers/ledger-ids.ts';
 import { outboxHooks } from '#services/outbox/hooks.ts';
 import { markSynced } from '#services/outbox/marks.ts';
 import { listOpenQueueItems } from '#services/outbox/queries.ts';

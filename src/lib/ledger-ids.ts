@@ -1,5 +1,5 @@
 // Ledger rows that several devices may book for one sale take their id from the sale, so that they are one row.
-import { seededUuid } from '#lib/seeded-ids.ts';
+import { seededUuid } from './seeded-ids.ts';
 
 export const codBookingDebitIdForSale = (saleId: string): string => seededUuid(`tavo:cod-booking-debt:${saleId}`);
 
