@@ -1,6 +1,6 @@
 import { randomFraction } from '#lib/ids.ts';
-import { customerPhoneKey } from '#lib/phone-keys.ts';
 import { MINUTE_MS } from '#lib/time.ts';
+import { customerPhoneKey } from '#lib/trade/phone-keys.ts';
 import type { Cloud } from '../core/cloud.ts';
 import { invalid, tooSoon } from '../core/refusal.ts';
 import { sameSecret } from '../core/signing.ts';

@@ -1,4 +1,4 @@
-import { customerPhoneKey } from '#lib/phone-keys.ts';
+import { customerPhoneKey } from '#lib/trade/phone-keys.ts';
 import { firstText, type JsonRecord } from '#lib/values.ts';
 import type { Cloud } from '../core/cloud.ts';
 import { pick } from '../core/input.ts';

@@ -1,6 +1,6 @@
-import { codBookingDebitIdForSale } from '#lib/ledger-ids.ts';
-import { newBatchCode } from '#lib/order-reference.ts';
 import { HOUR_MS, toIso } from '#lib/time.ts';
+import { codBookingDebitIdForSale } from '#lib/trade/ledger-ids.ts';
+import { newBatchCode } from '#lib/trade/order-reference.ts';
 import { asRecord } from '#lib/values.ts';
 import type { Cloud } from '../core/cloud.ts';
 import { pick } from '../core/input.ts';

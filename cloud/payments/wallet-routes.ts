@@ -1,5 +1,5 @@
 import { newSyncUuid } from '#lib/ids.ts';
-import { customerPhonesMatch } from '#lib/phone-keys.ts';
+import { customerPhonesMatch } from '#lib/trade/phone-keys.ts';
 import { asRecords, firstNumber, firstText } from '#lib/values.ts';
 import type { Call, Routes } from '../core/call.ts';
 import { pick, requireOneOf, requirePhone, requirePositive } from '../core/input.ts';

@@ -1,4 +1,4 @@
-import { isB2BStoreTargetEnabled, normalizeStoreTargets } from '#lib/store-targets.ts';
+import { isB2BStoreTargetEnabled, normalizeStoreTargets } from '#lib/trade/store-targets.ts';
 import type { Routes } from '../core/call.ts';
 import { type Actor, actorOf, can } from '../members/access.ts';
 import { READERS } from './readers.ts';

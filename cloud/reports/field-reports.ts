@@ -1,15 +1,16 @@
 // The Sales Reps' work. A visit's figures are reckoned by the same SQL as on the rep's device.
+
+import { parseTimeMs } from '#lib/time.ts';
+import { wallClock } from '#lib/time-zone.ts';
 import {
   countPlannedRouteStops,
   fieldworkRates,
   goalForDays,
   plannedStopCounts,
   resolveTargetGoals,
-} from '#lib/field/goals.ts';
-import { UNPRODUCTIVE_REASON_LABELS } from '#lib/field/reasons.ts';
-import { VISIT_FIGURE_SQL as FIGURE, PLANNED_ROUTES_SQL, PRODUCTIVE_VISIT_PRED } from '#lib/field/work-sql.ts';
-import { parseTimeMs } from '#lib/time.ts';
-import { wallClock } from '#lib/time-zone.ts';
+} from '#lib/trade/field/goals.ts';
+import { UNPRODUCTIVE_REASON_LABELS } from '#lib/trade/field/reasons.ts';
+import { VISIT_FIGURE_SQL as FIGURE, PLANNED_ROUTES_SQL, PRODUCTIVE_VISIT_PRED } from '#lib/trade/field/work-sql.ts';
 import { asRecord, asRecords, firstNumber, firstText, sumBy } from '#lib/values.ts';
 import {
   average,

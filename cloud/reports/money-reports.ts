@@ -1,7 +1,7 @@
 // Who owes, and where the money of each sale stands.
 import { counted } from '#lib/quantity.ts';
-import { leftBehindSql } from '#lib/short-supply.ts';
 import { DAY_MS, parseTimeMs } from '#lib/time.ts';
+import { leftBehindSql } from '#lib/trade/short-supply.ts';
 import { sumBy } from '#lib/values.ts';
 import { average, groupsOf, type ReportReader, type ReportScope, readOutlets } from './scope.ts';
 import { centsOf, labelOf, SALE_STANDS, SOLD_IN_PERIOD } from './tickets.ts';

@@ -1,5 +1,5 @@
 import { FIELD_REPORTS } from './field-reports.ts';
-import { FULFILMENT_REPORTS } from './fulfilment-reports.ts';
+import { FULFILMENT_REPORTS } from './fulfillment-reports.ts';
 import { MONEY_REPORTS } from './money-reports.ts';
 import { pivotReport } from './pivot.ts';
 import { SALES_REPORTS } from './sales-reports.ts';

@@ -1,8 +1,8 @@
 // Each follows the till's report of the same name, so that one outlet's day reads the same in both.
 import { roundQuantity } from '#lib/quantity.ts';
-import { leftBehindSql } from '#lib/short-supply.ts';
 import { parseTimeMs } from '#lib/time.ts';
 import { wallClock } from '#lib/time-zone.ts';
+import { leftBehindSql } from '#lib/trade/short-supply.ts';
 import { asRecord, asRecords, firstNumber, firstText, type JsonRecord, sumBy } from '#lib/values.ts';
 import { outstandingOf } from './money-reports.ts';
 import {

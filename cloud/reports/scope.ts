@@ -7,8 +7,8 @@ import {
   storeLocalDayBounds,
   tillBusinessRange,
 } from '#lib/calendar/index.ts';
-import { normalizeStoreTargets } from '#lib/store-targets.ts';
 import { DAY_MS, parseTimeMs } from '#lib/time.ts';
+import { normalizeStoreTargets } from '#lib/trade/store-targets.ts';
 import type { JsonRecord } from '#lib/values.ts';
 import type { Call } from '../core/call.ts';
 import type { Cloud } from '../core/cloud.ts';

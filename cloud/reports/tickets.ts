@@ -1,5 +1,5 @@
 // The sales and returns of a period, and their lines: what every sales report is summed from.
-import { leftBehindSql } from '#lib/short-supply.ts';
+import { leftBehindSql } from '#lib/trade/short-supply.ts';
 import { sumBy } from '#lib/values.ts';
 import { average, personSql, type ReportScope, readOutlets } from './scope.ts';
 

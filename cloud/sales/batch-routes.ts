@@ -1,6 +1,6 @@
 // Pick batches. Their steps move orders forward, and leave later and cancelled ones where they are.
 import { newSyncUuid } from '#lib/ids.ts';
-import { newBatchCode } from '#lib/order-reference.ts';
+import { newBatchCode } from '#lib/trade/order-reference.ts';
 import { firstText } from '#lib/values.ts';
 import type { Call, Routes } from '../core/call.ts';
 import type { Cloud } from '../core/cloud.ts';
@@ -9,7 +9,7 @@ import { conflict, found, invalid, Refusal } from '../core/refusal.ts';
 import { remove, save } from '../core/rows.ts';
 import type { Row } from '../core/tables.ts';
 import { type Actor, actorOf, membershipOf } from '../members/access.ts';
-import { FULFIL, updateFulfilment } from './fulfilment.ts';
+import { FULFIL, updateFulfillment } from './fulfillment.ts';
 import { isCalledOff, type Sale } from './sale-state.ts';
 import { isOpenStage, laterStage } from './stages.ts';
 
@@ -77,7 +77,12 @@ function bringAlong(cloud: Cloud, batch: Batch): void {
   for (const sale of salesOf(cloud, batch)) {
     if (isCalledOff(sale)) continue;
     const fulfillment_status = laterStage(sale.fulfillment_status, batch.status);
-    updateFulfilment(cloud, sale, { fulfillment_status, fulfillment_batch_id: id, metadata: details, source: details });
+    updateFulfillment(cloud, sale, {
+      fulfillment_status,
+      fulfillment_batch_id: id,
+      metadata: details,
+      source: details,
+    });
   }
 }
 

@@ -1,8 +1,8 @@
 // Changing the lines of a booked order before anybody has started on it.
 import { newSyncUuid } from '#lib/ids.ts';
-import { ORDER_CHANGED_NOTE } from '#lib/order-notes.ts';
 import { isWholeQuantity, roundQuantity } from '#lib/quantity.ts';
-import { shortRefundIdForSale } from '#lib/short-supply.ts';
+import { ORDER_CHANGED_NOTE } from '#lib/trade/order-notes.ts';
+import { shortRefundIdForSale } from '#lib/trade/short-supply.ts';
 import { asRecord, asRecords, firstNumber, firstText, isFlagOn, type JsonRecord, sumBy } from '#lib/values.ts';
 import { SELLABLE_SQL } from '../catalog/listings.ts';
 import type { Call, Routes } from '../core/call.ts';

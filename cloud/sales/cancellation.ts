@@ -1,7 +1,7 @@
-import { VOIDED_NOTE } from '#lib/order-notes.ts';
 import { withoutDust } from '#lib/quantity.ts';
 import { seededUuid } from '#lib/seeded-ids.ts';
-import { shortRefundIdForSale } from '#lib/short-supply.ts';
+import { VOIDED_NOTE } from '#lib/trade/order-notes.ts';
+import { shortRefundIdForSale } from '#lib/trade/short-supply.ts';
 import { asRecord } from '#lib/values.ts';
 import type { Cloud } from '../core/cloud.ts';
 import { pick } from '../core/input.ts';

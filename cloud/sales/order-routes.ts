@@ -8,7 +8,7 @@ import { conflict, found, invalid } from '../core/refusal.ts';
 import { save } from '../core/rows.ts';
 import { actorOf, isOwnerOrManager } from '../members/access.ts';
 import { cancelOrder } from './cancellation.ts';
-import { FULFIL, updateFulfilment } from './fulfilment.ts';
+import { FULFIL, updateFulfillment } from './fulfillment.ts';
 import { RETURN_REASONS } from './returns.ts';
 import { isCalledOff, moneyOf, type Sale } from './sale-state.ts';
 import { hasShortPickDecision } from './short-pick.ts';
@@ -39,7 +39,7 @@ function openSaleOf(call: Call): Sale {
 
 function moveTo(cloud: Cloud, sale: Sale, stage: string, details: JsonRecord) {
   const { id } = sale;
-  updateFulfilment(cloud, sale, { ...details, fulfillment_status: laterStage(sale.fulfillment_status, stage) });
+  updateFulfillment(cloud, sale, { ...details, fulfillment_status: laterStage(sale.fulfillment_status, stage) });
   const moved = found(cloud.db.get('sales', id), 'Order');
   return {
     order: {
@@ -107,7 +107,7 @@ export const orderRoutes: Routes = {
   'POST /orders/:saleId/short-pick': (call) => {
     const sale = openSaleOf(call);
     if (hasShortPickDecision(call.cloud, sale.id)) throw conflict('This order already has a short-pick decision.');
-    updateFulfilment(call.cloud, sale, {
+    updateFulfillment(call.cloud, sale, {
       metadata: { shortPick: { lines: call.body.lines, decidedBy: call.caller.userId } },
     });
     return { success: true };

@@ -1,7 +1,7 @@
 // A void, and an order of which nothing is found, give the customer all their money back. A till that has not heard of
 // another's refund pays it again, and somebody there has to learn of that.
-import { NOTHING_SUPPLIED, VOIDED_NOTE, voidedNotes } from '#lib/order-notes.ts';
-import { planShortSupply } from '#lib/short-supply.ts';
+import { NOTHING_SUPPLIED, VOIDED_NOTE, voidedNotes } from '#lib/trade/order-notes.ts';
+import { planShortSupply } from '#lib/trade/short-supply.ts';
 import { asRecord, firstNumber } from '#lib/values.ts';
 import type { Cloud } from '../core/cloud.ts';
 import { save } from '../core/rows.ts';

@@ -1,5 +1,5 @@
-import { returnCreditTakenBackId } from '#lib/ledger-ids.ts';
-import { isShortRefund, shortRefundIdForSale } from '#lib/short-supply.ts';
+import { returnCreditTakenBackId } from '#lib/trade/ledger-ids.ts';
+import { isShortRefund, shortRefundIdForSale } from '#lib/trade/short-supply.ts';
 import { asRecord, firstNumber, firstText, type JsonRecord } from '#lib/values.ts';
 import type { Cloud } from '../core/cloud.ts';
 import { conflict } from '../core/refusal.ts';

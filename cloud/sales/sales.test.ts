@@ -1,6 +1,6 @@
 import { describe, expect, test } from 'vitest';
 import { newSyncUuid } from '#lib/ids.ts';
-import { shortRefundIdForSale } from '#lib/short-supply.ts';
+import { shortRefundIdForSale } from '#lib/trade/short-supply.ts';
 import { DEMO_OUTLETS, demoCustomerId, demoId, useTestCloud } from '#tests/cloud.ts';
 import {
   allocation,

@@ -1,9 +1,10 @@
 // One till may change an order, which settles the difference on the customer's account, while another packs it as it
 // stood before. That one hands back money for goods that were cut already, and none for goods that were added.
-import { codShortSupplyCreditIdForSale } from '#lib/ledger-ids.ts';
-import { NOTHING_SUPPLIED, REFUNDED_TWICE_NOTE, SHORT_SUPPLY_NOTE, voidedNotes } from '#lib/order-notes.ts';
+
 import { seededUuid } from '#lib/seeded-ids.ts';
-import { shortRefundIdForSale } from '#lib/short-supply.ts';
+import { codShortSupplyCreditIdForSale } from '#lib/trade/ledger-ids.ts';
+import { NOTHING_SUPPLIED, REFUNDED_TWICE_NOTE, SHORT_SUPPLY_NOTE, voidedNotes } from '#lib/trade/order-notes.ts';
+import { shortRefundIdForSale } from '#lib/trade/short-supply.ts';
 import { asRecord, clamp, firstNumber } from '#lib/values.ts';
 import type { Cloud } from '../core/cloud.ts';
 import { omit } from '../core/input.ts';

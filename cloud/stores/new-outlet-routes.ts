@@ -1,6 +1,6 @@
 // Three forms of one request: each screen that opens an outlet names the fields in its own way.
 
-import { customerPhonesMatch } from '#lib/phone-keys.ts';
+import { customerPhonesMatch } from '#lib/trade/phone-keys.ts';
 import { firstNumber, firstText, type JsonRecord } from '#lib/values.ts';
 import { type Call, oncePerKey, type Routes } from '../core/call.ts';
 import { pickTyped, requirePhone, requireText, textList } from '../core/input.ts';

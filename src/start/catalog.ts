@@ -15,6 +15,6 @@ export function wireCatalog(): void {
   syncCycleEnded.subscribe(async ({ result }) => {
     if (result.status !== 'success' && result.status !== 'partial') return;
     await (await import('#services/catalog/images/upload-queue.ts')).imageUploadQueue.resume();
-    await (await import('#services/customers/cheque-photo.ts')).uploadWaitingChequePhotos();
+    await (await import('#services/customers/cheques/photo.ts')).uploadWaitingChequePhotos();
   });
 }

@@ -21,9 +21,9 @@ export { reconnectOnlineWithPasscode } from '#services/auth/sign-in/reconnect.ts
 export { dispatchLiveCommand } from '#services/bayloft/live-service.ts';
 export { loadSnapshot } from '#services/bayloft/snapshot.ts';
 export { updateProduct } from '#services/catalog/products/update-product.ts';
-export { updateChequeStatus } from '#services/customers/cheques.ts';
+export { updateChequeStatus } from '#services/customers/cheques/status.ts';
 export { createCustomer, deleteCustomer, updateCustomer } from '#services/customers/customer-records.ts';
-export { recordCreditTransaction } from '#services/customers/ledger.ts';
+export { recordCreditTransaction } from '#services/customers/ledger/ledger.ts';
 export { recordVisitActivity } from '#services/field/activities/visit-activities.ts';
 export { beginVisit, discardBlankVisit, endVisit, getActiveVisit } from '#services/field/agent-visit-service.ts';
 export { checkoutDutySession, findOpenDutySession, startDutySession } from '#services/field/duty-session-service.ts';
@@ -36,10 +36,10 @@ export { recordCustomerSettlement } from '#services/sales/allocations/customer-p
 export { resolveDefaultAllocationLines } from '#services/sales/allocations/debt-lines.ts';
 export { cancelUnpaidOrder } from '#services/sales/cancellation/cancel-order.ts';
 export { voidSaleWithAccount } from '#services/sales/cancellation/void-with-account.ts';
-export { markOrderDelivered } from '#services/sales/fulfilment/delivery.ts';
-export { settleOutstandingSalePayment } from '#services/sales/fulfilment/settlement.ts';
-export { commitShortPick } from '#services/sales/fulfilment/short-pick.ts';
-export { writeSaleTransition } from '#services/sales/fulfilment/transition.ts';
+export { markOrderDelivered } from '#services/sales/fulfillment/delivery.ts';
+export { settleOutstandingSalePayment } from '#services/sales/fulfillment/settlement.ts';
+export { commitShortPick } from '#services/sales/fulfillment/short-pick.ts';
+export { writeSaleTransition } from '#services/sales/fulfillment/transition.ts';
 export { reconcileEscrowPayoutBatches } from '#services/sales/payments/escrow.ts';
 export { paymentService } from '#services/sales/payments/payment-service.ts';
 export { returnItems } from '#services/sales/returns/return-items.ts';

@@ -2,14 +2,14 @@ import { expect } from 'vitest';
 import { withLocalDb } from '#db/connection.ts';
 import { listBusinessDates } from '#lib/calendar/index.ts';
 import { sumBy } from '#lib/values.ts';
-import { listCollectionsDue } from '#services/customers/debtors.ts';
+import { listCollectionsDue } from '#services/customers/collecting/debtors.ts';
 import { listCommercialSales } from '#services/reports/commercial-sales.ts';
-import { computeDayClose } from '#services/reports/day-close.ts';
 import { fetchMerchantReportData } from '#services/reports/library/api.ts';
-import { listCategorySales, listTopCustomers } from '#services/reports/sales-breakdowns.ts';
-import { listStockOnHand } from '#services/reports/stock-reports.ts';
-import { loadTaxReport } from '#services/reports/tax-report.ts';
-import { buildCollectionsCsv } from '#services/reports/till-csv.ts';
+import { computeDayClose } from '#services/reports/till/day-close.ts';
+import { listCategorySales, listTopCustomers } from '#services/reports/till/sales-breakdowns.ts';
+import { listStockOnHand } from '#services/reports/till/stock-reports.ts';
+import { loadTaxReport } from '#services/reports/till/tax-report.ts';
+import { buildCollectionsCsv } from '#services/reports/till/till-csv.ts';
 
 export const sumOfColumn = (csv: string, column: number): number =>
   sumBy(csv.split('\n').slice(1), (line) => Number(JSON.parse(`[${line}]`)[column]));

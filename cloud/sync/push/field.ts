@@ -1,4 +1,4 @@
-import { VISIT_HAS_WORK_SQL } from '#lib/field/work-sql.ts';
+import { VISIT_HAS_WORK_SQL } from '#lib/trade/field/work-sql.ts';
 import { firstNumber, firstText, isFlagOn } from '#lib/values.ts';
 import { remove, save, survivorId } from '../../core/rows.ts';
 import { FORCE_END_RIGHTS, keepOneActiveVisit, lackedBy } from '../../field/visits.ts';

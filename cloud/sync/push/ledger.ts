@@ -1,5 +1,9 @@
-import { codBookingDebitIdForSale, codShortSupplyCreditIdForSale, returnCreditTakenBackId } from '#lib/ledger-ids.ts';
 import { parseTimeMs } from '#lib/time.ts';
+import {
+  codBookingDebitIdForSale,
+  codShortSupplyCreditIdForSale,
+  returnCreditTakenBackId,
+} from '#lib/trade/ledger-ids.ts';
 import { asRecord, firstNumber, firstText, type JsonRecord, sumBy } from '#lib/values.ts';
 import { pick, requireNumber, requirePositive, requireText } from '../../core/input.ts';
 import { Refusal } from '../../core/refusal.ts';

@@ -1,12 +1,12 @@
-import { isShortRefund } from '#lib/short-supply.ts';
 import { parseTimeMs } from '#lib/time.ts';
+import { isShortRefund } from '#lib/trade/short-supply.ts';
 import { asRecord, asRecords, firstText, type JsonRecord } from '#lib/values.ts';
 import { conflict } from '../../core/refusal.ts';
 import { survivorId } from '../../core/rows.ts';
 import type { Row } from '../../core/tables.ts';
 import { wire } from '../../core/wire.ts';
 import { cancelOrder, letVoidReplaceCancellation } from '../../sales/cancellation.ts';
-import { updateFulfilment } from '../../sales/fulfilment.ts';
+import { updateFulfillment } from '../../sales/fulfillment.ts';
 import { evenOutCalledOffStock, evenOutChangedStock } from '../../sales/order-stock.ts';
 import {
   foundNothing,
@@ -85,7 +85,7 @@ export const sales: EntityHandler = {
       letRefundReplaceCancellation(cloud, sale);
       return answer;
     }
-    updateFulfilment(cloud, sale, payload);
+    updateFulfillment(cloud, sale, payload);
     evenOutChangedStock(cloud, sale.id);
     if (!wasDecided) settleShortPick(cloud, sale.id, payload.short_supply_goods_cents);
     return answer;
@@ -94,7 +94,7 @@ export const sales: EntityHandler = {
 
 export const orders: EntityHandler = {
   apply(work) {
-    if (updateFulfilment(work.cloud, saleOf(work), work.payload)) return undefined;
+    if (updateFulfillment(work.cloud, saleOf(work), work.payload)) return undefined;
     throw conflict('fulfillment_already_applied: this order is already at that stage.', 'fulfillment_already_applied');
   },
 };

@@ -1,6 +1,6 @@
 import { phoneText } from '#lib/phone.ts';
 import { dotted } from '#lib/values.ts';
-import { customerBalancePillLabel, customerListStatusTone } from '#services/customers/balance-words.ts';
+import { customerBalancePillLabel, customerListStatusTone } from '#services/customers/ledger/balance-words.ts';
 import type { Customer } from '#services/customers/types.ts';
 import { Avatar, IconDisc, KeyHint, ListRow, StatusBadge, Text } from '#ui/index.ts';
 import styles from './customer-quick-select.module.css';

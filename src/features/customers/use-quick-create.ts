@@ -4,7 +4,7 @@ import { type PhoneValue, toE164 } from '#lib/phone.ts';
 import { isRecord } from '#lib/values.ts';
 import { showInfo } from '#platform/alerts.ts';
 import { getStoreMembershipRole } from '#services/auth/permissions/membership-role.ts';
-import { assignCreateOwnership } from '#services/customers/book-scope.ts';
+import { assignCreateOwnership } from '#services/customers/books/scope.ts';
 import { createCustomer } from '#services/customers/customer-records.ts';
 import { phoneLengthProblem } from '#services/customers/form/inputs.ts';
 import type { Customer } from '#services/customers/types.ts';

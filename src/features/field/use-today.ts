@@ -1,7 +1,7 @@
 import { useEffect, useState } from 'react';
 import { businessDateInTimezone } from '#lib/calendar/index.ts';
-import { isoDateOf } from '#lib/field/calendar.ts';
 import { nowMs, SECOND_MS } from '#lib/time.ts';
+import { isoDateOf } from '#lib/trade/field/calendar.ts';
 
 /** Looked at often rather than timed to midnight, as a sleeping phone holds its timers. */
 const LOOK_MS = 10 * SECOND_MS;

@@ -4,7 +4,7 @@ import { formatStoreDateTime } from '#lib/calendar/index.ts';
 import { formatCurrency } from '#lib/money.ts';
 import { parseTimeMs } from '#lib/time.ts';
 import { dotted, sumBy } from '#lib/values.ts';
-import { getCreditTypeLabel, LEGACY_PAYMENT_ORDER_TRACKING_LABEL } from '#services/customers/ledger-labels.ts';
+import { getCreditTypeLabel, LEGACY_PAYMENT_ORDER_TRACKING_LABEL } from '#services/customers/ledger/labels.ts';
 import {
   type LegacySalePayment,
   listLegacySaleLinkedLedgerPayments,

@@ -1,7 +1,7 @@
 import { getRow } from '#db/rows.ts';
 import type { Row } from '#db/schema/index.ts';
 import type { LocalDb } from '#db/types.ts';
-import { normalizeStoreTargets } from '#lib/store-targets.ts';
+import { normalizeStoreTargets } from '#lib/trade/store-targets.ts';
 import { isFlagOn } from '#lib/values.ts';
 import type { SelectedStore } from '#stores/auth-store.ts';
 

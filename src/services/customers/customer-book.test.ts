@@ -4,7 +4,7 @@ import type { Row } from '#db/schema/index.ts';
 import { listOpenQueueItems } from '#services/outbox/queries.ts';
 import { useTestDatabase } from '#tests/database.ts';
 import { resetDevice } from '#tests/device.ts';
-import type { BookScope } from './book-scope.ts';
+import type { BookScope } from './books/scope.ts';
 import { customerService as service } from './customer-service.ts';
 
 useTestDatabase();

@@ -1,6 +1,6 @@
-import { updateChequeStatus } from './cheques.ts';
-import { applyServerCustomerOwnership, claimCustomer } from './claims.ts';
-import { businessCreditVerdict } from './credit-limit.ts';
+import { applyServerCustomerOwnership, claimCustomer } from './books/claims.ts';
+import { updateChequeStatus } from './cheques/status.ts';
+import { businessCreditVerdict } from './collecting/credit-limit.ts';
 import { getCustomerBalanceSnapshots, getCustomerById, getCustomersByStore, quickSearch } from './customer-list.ts';
 import { createCustomer, deleteCustomer, updateCustomer } from './customer-records.ts';
 import {
@@ -10,9 +10,9 @@ import {
   storeCountryCode,
 } from './duplicates.ts';
 import { exportCustomersCsv } from './export.ts';
-import { getCreditHistory, getTotalOutstandingCredit, recordCreditTransaction } from './ledger.ts';
+import { getCreditHistory, getTotalOutstandingCredit, recordCreditTransaction } from './ledger/ledger.ts';
+import { adjustForPartialReturn, recordPurchase, voidCustomerTransaction } from './ledger/purchases.ts';
 import { findOutletPhoneLabels, findPersonProfileForOutlet, searchOutletPersonOwners } from './lookups.ts';
-import { adjustForPartialReturn, recordPurchase, voidCustomerTransaction } from './purchases.ts';
 import { getOrCreateDefaultCustomer } from './walk-in.ts';
 
 /**

@@ -5,7 +5,7 @@ import { apiClient } from '#services/cloud/api-client.ts';
 import { apiPath, withQuery } from '#services/cloud/api-request.ts';
 import { checked, textOrNull } from '#services/cloud/reply.ts';
 import { requestSync } from '#services/outbox/triggers.ts';
-import { refreshCustomerBookIfCoverRequired } from './book-refresh.ts';
+import { refreshCustomerBookIfCoverRequired } from './books/refresh.ts';
 
 /** In characters, after trimming. */
 export const RECOMMEND_DELETE_MIN_REASON = 8;

@@ -1,6 +1,6 @@
 // The outlet's customer book as a spreadsheet.
 import { csvCell, escapeCsvValue, spreadsheetText } from '#lib/csv.ts';
-import type { BookScope } from './book-scope.ts';
+import type { BookScope } from './books/scope.ts';
 import { getCustomersByStore } from './customer-list.ts';
 
 const MAX_ROWS = 50_000;

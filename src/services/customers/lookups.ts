@@ -5,10 +5,10 @@ import type { Row } from '#db/schema/index.ts';
 import type { SqlParams } from '#db/types.ts';
 import { attempt } from '#lib/attempt.ts';
 import { normalizePhoneDigits } from '#lib/dial-codes.ts';
-import { customerFacingMerchantName } from '#lib/merchant-name.ts';
-import { customerPhoneKey } from '#lib/phone-keys.ts';
+import { customerFacingMerchantName } from '#lib/trade/merchant-name.ts';
+import { customerPhoneKey } from '#lib/trade/phone-keys.ts';
 import { firstText } from '#lib/values.ts';
-import { type BookScope, viewerBookSql } from './book-scope.ts';
+import { type BookScope, viewerBookSql } from './books/scope.ts';
 import { checkDuplicatePhone, likeLastDigits, storeCountryCode } from './duplicates.ts';
 import type { CustomerKind } from './types.ts';
 

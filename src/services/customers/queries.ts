@@ -1,7 +1,7 @@
 import { cloudQuery } from '#services/cloud/query.ts';
-import { listAssignmentCustomers, listAssignmentHistory } from './assignment.ts';
-import { ALL_ROWS } from './book-rows.ts';
-import { listSalesReps } from './cover-reads.ts';
+import { listAssignmentCustomers, listAssignmentHistory } from './books/assignment.ts';
+import { listSalesReps } from './books/cover-reads.ts';
+import { ALL_ROWS } from './books/rows.ts';
 import { listCustomerDeleteRecommendations } from './delete-recommendations.ts';
 
 export const assignmentHistoryQuery = cloudQuery({

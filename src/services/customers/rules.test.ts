@@ -1,11 +1,15 @@
 import { expect, test } from 'vitest';
-import { codBookingDebitIdForSale, codCollectCreditIdForSale, codShortSupplyCreditIdForSale } from '#lib/ledger-ids.ts';
 import { seededUuid } from '#lib/seeded-ids.ts';
-import { banksForStoreCountry } from './cheque-banks.ts';
-import { decideCodDelivery } from './cod-rules.ts';
-import { validateCollectInput } from './collect-rules.ts';
-import { accountMoveForTotalChange, planCancelMoney, resolveCoveredCents } from './covered-amounts.ts';
-import { resolveAndValidateCreditTransactionScope } from './credit-scope.ts';
+import {
+  codBookingDebitIdForSale,
+  codCollectCreditIdForSale,
+  codShortSupplyCreditIdForSale,
+} from '#lib/trade/ledger-ids.ts';
+import { banksForStoreCountry } from './cheques/banks.ts';
+import { decideCodDelivery } from './collecting/cod-rules.ts';
+import { validateCollectInput } from './collecting/collect-rules.ts';
+import { accountMoveForTotalChange, planCancelMoney, resolveCoveredCents } from './collecting/covered-amounts.ts';
+import { resolveAndValidateCreditTransactionScope } from './ledger/credit-scope.ts';
 
 test('ledger ids are the ones that every device and the cloud make', () => {
   expect(seededUuid('abc')).toBe('90015098-3cd2-4fb0-9696-3f7d28e17f72');

@@ -1,7 +1,7 @@
 // Of many unsent edits of one customer or order, only the newest intent needs to reach the cloud.
 
 import type { LocalDb } from '#db/types.ts';
-import { parseStage, stageRank } from '#lib/fulfillment-stage.ts';
+import { parseStage, stageRank } from '#lib/trade/fulfillment-stage.ts';
 import { asRecord, firstText, type JsonRecord } from '#lib/values.ts';
 import { CUSTOMER_SUPERSEDED } from './enqueue.ts';
 import { FRESH_START, markSuperseded, patchOutboxRows, withOutboxWrite } from './marks.ts';

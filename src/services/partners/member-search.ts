@@ -1,8 +1,8 @@
 // Who can be added to a partner: the outlet's named, active customers on this device.
 import { withLocalDb } from '#db/connection.ts';
 import { escapeLike } from '#db/like.ts';
-import { customerPhoneKey, storedPhonePart } from '#lib/phone-keys.ts';
 import { holdsSearch } from '#lib/search.ts';
+import { customerPhoneKey, storedPhonePart } from '#lib/trade/phone-keys.ts';
 import { isFlagOn } from '#lib/values.ts';
 
 export const MEMBER_SEARCH_MIN_LENGTH = 2;

@@ -1,7 +1,7 @@
 // The home's figures: paid sales less returns, each sale once, whichever of its two tables it stands in.
 import { jsonOrEmpty } from '#db/json-sql.ts';
 import type { LocalDb } from '#db/types.ts';
-import { leftBehindSql } from '#lib/short-supply.ts';
+import { leftBehindSql } from '#lib/trade/short-supply.ts';
 import { errorMessage, firstNumber } from '#lib/values.ts';
 import { CLEARED_DEBT_CENTS } from '#services/sales/transactions/returns-sql.ts';
 

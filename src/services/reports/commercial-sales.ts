@@ -4,7 +4,7 @@ import { sqliteOrderableTimestamp } from '#db/timestamps.ts';
 import { attempt } from '#lib/attempt.ts';
 import { addCalendarDay, compareStoreInstantsDesc, listBusinessDates, paddedUtcWindow } from '#lib/calendar/index.ts';
 import { nonNegativeCents, wholeCents } from '#lib/money.ts';
-import { leftBehindSql } from '#lib/short-supply.ts';
+import { leftBehindSql } from '#lib/trade/short-supply.ts';
 import { asRecord, asRecords, clamp, firstText, type JsonRecord, statusWord, sumBy } from '#lib/values.ts';
 import { creditAppliedCentsFromMetadata } from '#services/sales/part-paid.ts';
 import { RETURN_IS_UNDONE } from '#services/sales/transactions/returns-sql.ts';

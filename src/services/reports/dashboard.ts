@@ -5,7 +5,7 @@ import { MONTHS } from '#lib/dates.ts';
 import { toIso } from '#lib/time.ts';
 import { sumBy } from '#lib/values.ts';
 import { type CommercialBook, readDashboardCommercialBook } from './commercial-book.ts';
-import { bucketSalesByHour } from './sales-breakdowns.ts';
+import { bucketSalesByHour } from './till/sales-breakdowns.ts';
 
 interface Period {
   storeId: string;

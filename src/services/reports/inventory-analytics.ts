@@ -2,11 +2,11 @@
 import { withLocalDb } from '#db/connection.ts';
 import { businessDateInTimezone, startOfMondayWeek } from '#lib/calendar/business-dates.ts';
 import { roundQuantity } from '#lib/quantity.ts';
-import { leftBehindSql } from '#lib/short-supply.ts';
 import { nowMs, toIso } from '#lib/time.ts';
+import { leftBehindSql } from '#lib/trade/short-supply.ts';
 import { sumBy } from '#lib/values.ts';
-import { LEGACY_TICKET_COUNTS, SALE_COUNTS } from './sales-breakdowns.ts';
 import { loadStoreTimezone } from './store-timezone.ts';
+import { LEGACY_TICKET_COUNTS, SALE_COUNTS } from './till/sales-breakdowns.ts';
 
 export interface AnalyticsQuery {
   storeId: string;

@@ -2,12 +2,12 @@ import { expect, test, vi } from 'vitest';
 import { addCalendarDay, businessDateInTimezone, listBusinessDates } from '#lib/calendar/index.ts';
 import { nowMs } from '#lib/time.ts';
 import { type JsonRecord, sumBy } from '#lib/values.ts';
-import { listCollectionsDue } from '#services/customers/debtors.ts';
+import { listCollectionsDue } from '#services/customers/collecting/debtors.ts';
 import { loadSaleLinkedLedgerBySale } from '#services/sales/allocations/linked-ledger.ts';
 import { voidSaleWithAccount } from '#services/sales/cancellation/void-with-account.ts';
-import { markOrderDelivered } from '#services/sales/fulfilment/delivery.ts';
-import { saveDeliveryFee } from '#services/sales/fulfilment/delivery-edits.ts';
-import { settleOutstandingSalePayment } from '#services/sales/fulfilment/settlement.ts';
+import { markOrderDelivered } from '#services/sales/fulfillment/delivery.ts';
+import { saveDeliveryFee } from '#services/sales/fulfillment/delivery-edits.ts';
+import { settleOutstandingSalePayment } from '#services/sales/fulfillment/settlement.ts';
 import { paymentService } from '#services/sales/payments/payment-service.ts';
 import { returnItems } from '#services/sales/returns/return-items.ts';
 import { loadReturnableSale } from '#services/sales/returns/returned-so-far.ts';
@@ -15,10 +15,8 @@ import { DEMO_PEOPLE, demoProductId } from '#tests/cloud.ts';
 import { expectLibraryToAgree, sumOfColumn } from '#tests/library-agreement.ts';
 import { loosePayment } from '#tests/loose-payment.ts';
 import { useSyncedDevice } from '#tests/synced-device.ts';
-import { loadCashDrawer } from './cash-drawer.ts';
 import { listCommercialSales } from './commercial-sales.ts';
 import { readOutletBook } from './dashboard.ts';
-import { computeDayClose } from './day-close.ts';
 import { orderReportsService } from './orders/order-reports-service.ts';
 import { aggregateLineItemsByProduct } from './orders/product-sales.ts';
 import {
@@ -28,9 +26,11 @@ import {
   salesReceivedHeaderCents,
 } from './orders/ticket-money.ts';
 import { countPendingSync } from './pending-sync.ts';
-import { listCategorySales, listHourlySalePoints, listTopCustomers } from './sales-breakdowns.ts';
-import { buildTaxCsv, loadTaxReport } from './tax-report.ts';
-import { buildCashierCsv, buildCollectionsCsv, buildDayCloseCsv, buildTenderCsv } from './till-csv.ts';
+import { loadCashDrawer } from './till/cash-drawer.ts';
+import { computeDayClose } from './till/day-close.ts';
+import { listCategorySales, listHourlySalePoints, listTopCustomers } from './till/sales-breakdowns.ts';
+import { buildTaxCsv, loadTaxReport } from './till/tax-report.ts';
+import { buildCashierCsv, buildCollectionsCsv, buildDayCloseCsv, buildTenderCsv } from './till/till-csv.ts';
 
 vi.setConfig({ testTimeout: 120_000 });
 

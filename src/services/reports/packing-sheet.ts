@@ -8,8 +8,8 @@ import {
   getPackingChecklistKey,
   type PackingChecklist,
   type PackingPage,
-} from '#services/sales/fulfilment/packing/pages.ts';
-import { fulfillmentStatusLabel } from '#services/sales/fulfilment/status-words.ts';
+} from '#services/sales/fulfillment/packing/pages.ts';
+import { fulfillmentStatusLabel } from '#services/sales/fulfillment/status-words.ts';
 
 const STYLES = `body { font: 13px/1.45 system-ui, sans-serif; margin: 24px } h1 { font-size: 20px; margin: 0 }
   h2, h3 { margin: 18px 0 4px } p { margin: 2px 0 } section { break-inside: avoid }

@@ -7,7 +7,7 @@ import { secureStorage } from '#platform/secure-storage.ts';
 import { apiClient } from '#services/cloud/api-client.ts';
 import { ApiError } from '#services/cloud/api-error.ts';
 import { checked, numericOrNull, textOrNull } from '#services/cloud/reply.ts';
-import { GHANA_CHEQUE_BANKS, validBanks } from '#services/customers/cheque-banks.ts';
+import { GHANA_CHEQUE_BANKS, validBanks } from '#services/customers/cheques/banks.ts';
 
 const TAG = '[settingsService]';
 const CACHE_KEY = 'settings_countries_cache';

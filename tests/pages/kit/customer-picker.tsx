@@ -6,7 +6,7 @@ import type { Customer } from '#services/customers/types.ts';
 
 // Loaded into the kit's page: a button that names the sale's customer, over a book of 2,000.
 
-export { recordCreditTransaction } from '#services/customers/ledger.ts';
+export { recordCreditTransaction } from '#services/customers/ledger/ledger.ts';
 
 const BOOK = [
   { id: 'walk', name: 'Walk-in Customer', is_default: 1 },

@@ -2,7 +2,7 @@
 import { newSyncUuid } from '#lib/ids.ts';
 import { DAY_MS, HOUR_MS, toIso } from '#lib/time.ts';
 import type { BayloftLiveCommand } from '#services/bayloft/live-types.ts';
-import type { NextChequeStatus } from '#services/customers/cheque-details.ts';
+import type { NextChequeStatus } from '#services/customers/cheques/details.ts';
 import { DEMO_BUSINESS, demoCustomerId, demoId, demoProductId, demoUnitId } from '../../../cloud/demo/business.ts';
 import { demoGood, packOf } from '../../../cloud/demo/goods.ts';
 import { floorId } from '../../../cloud/stock/locations.ts';

@@ -3,29 +3,29 @@ import { listBusinessDates } from '#lib/calendar/index.ts';
 import { wallClock } from '#lib/time-zone.ts';
 import type { JsonRecord } from '#lib/values.ts';
 import { loadSnapshot } from '#services/bayloft/snapshot.ts';
-import { listCollectionsDue } from '#services/customers/debtors.ts';
+import { listCollectionsDue } from '#services/customers/collecting/debtors.ts';
 import { canPayOutPosEscrowRow, payoutItemOf } from '#services/marketplace/payouts/hold-rules.ts';
 import { loadPayoutMoneyPicture } from '#services/marketplace/payouts/money-picture.ts';
 import { loadEscrowLog, loadSaleHolds } from '#services/marketplace/payouts/sale-holds.ts';
-import { loadCashDrawer } from '#services/reports/cash-drawer.ts';
-import { buildCashierPerformance } from '#services/reports/cashier-performance.ts';
 import { listCommercialSales } from '#services/reports/commercial-sales.ts';
 import { readOutletBook } from '#services/reports/dashboard.ts';
-import { computeDayClose, formatTenderMethod } from '#services/reports/day-close.ts';
 import { fetchMerchantReportData } from '#services/reports/library/api.ts';
 import { collectPaymentsToRecords } from '#services/reports/orders/account-collects.ts';
 import { aggregateLineItemsByProduct } from '#services/reports/orders/product-sales.ts';
 import { salesOutstandingHeaderCents, salesReceivedHeaderCents } from '#services/reports/orders/ticket-money.ts';
 import { isCancelledTicket, isReturnTicket, loadOrderReport } from '#services/reports/orders/tickets.ts';
-import { listConcessions } from '#services/reports/returns-discounts.ts';
+import { loadCashDrawer } from '#services/reports/till/cash-drawer.ts';
+import { buildCashierPerformance } from '#services/reports/till/cashier-performance.ts';
+import { computeDayClose, formatTenderMethod } from '#services/reports/till/day-close.ts';
+import { listConcessions } from '#services/reports/till/returns-discounts.ts';
 import {
   bucketSalesByHour,
   listCategorySales,
   listHourlySalePoints,
   listTopCustomers,
-} from '#services/reports/sales-breakdowns.ts';
-import { listInventoryValuation, listStockOnHand } from '#services/reports/stock-reports.ts';
-import { loadTaxReport } from '#services/reports/tax-report.ts';
+} from '#services/reports/till/sales-breakdowns.ts';
+import { listInventoryValuation, listStockOnHand } from '#services/reports/till/stock-reports.ts';
+import { loadTaxReport } from '#services/reports/till/tax-report.ts';
 import { listCollectEscrow } from '#services/sales/payments/escrow.ts';
 
 const ZONE = 'Africa/Accra';

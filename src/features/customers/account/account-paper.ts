@@ -6,9 +6,9 @@ import {
   buildCustomerCreditHistoryCsv,
   creditHistoryDownloadFileName,
 } from '#services/customers/account/history-csv.ts';
-import { getCreditHistory } from '#services/customers/ledger.ts';
+import { getCreditHistory } from '#services/customers/ledger/ledger.ts';
+import { listUseCreditHistoryGroups } from '#services/customers/ledger/use-credit-history.ts';
 import type { CreditTransaction, Customer } from '#services/customers/types.ts';
-import { listUseCreditHistoryGroups } from '#services/customers/use-credit-history.ts';
 import { printCustomerAccountReceipt } from '#services/printing/account-receipt.ts';
 import { showPrintResultFeedback } from '#services/printing/feedback.ts';
 import { runPrintOrOfferSetup } from '#services/printing/setup-prompt.ts';

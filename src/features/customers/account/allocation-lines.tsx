@@ -1,13 +1,13 @@
 import { useLocalQuery } from '#features/shared/use-local-query.ts';
 import { formatCurrency } from '#lib/money.ts';
-import { formatShortOrderReference } from '#lib/order-reference.ts';
+import { formatShortOrderReference } from '#lib/trade/order-reference.ts';
 import {
   allocationLineStatusSuffix,
   isRecordedPaymentNote,
   LEGACY_PAYMENT_ORDER_TRACKING_LABEL,
   showLegacyPaymentTrackingLabel,
 } from '#services/customers/account/ledger-view.ts';
-import { recordPaymentHistoryLabel } from '#services/customers/use-credit-history.ts';
+import { recordPaymentHistoryLabel } from '#services/customers/ledger/use-credit-history.ts';
 import { EARLIER_BALANCE_LINE_LABEL } from '#services/sales/allocations/debt-lines.ts';
 import { isEarlierBalanceLineId } from '#services/sales/allocations/lines.ts';
 import {

@@ -10,8 +10,8 @@ import {
   filterCreditTransactions,
   withBalancesAfter,
 } from '#services/customers/account/ledger-view.ts';
+import { type UseCreditHistoryGroup, visibleUseCreditHistory } from '#services/customers/ledger/use-credit-history.ts';
 import type { CreditTransaction, Customer } from '#services/customers/types.ts';
-import { type UseCreditHistoryGroup, visibleUseCreditHistory } from '#services/customers/use-credit-history.ts';
 import {
   type Column,
   DataTable,

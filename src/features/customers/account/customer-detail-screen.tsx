@@ -6,7 +6,7 @@ import { useShortcut, useShortcutLabel } from '#features/till/shortcuts/use-shor
 import { isDesktopHost } from '#platform/runtime.ts';
 import { formatCustomerDirectoryId } from '#services/customers/account/history-csv.ts';
 import { type CustomerProfile, readCustomerProfile } from '#services/customers/account/profile.ts';
-import { canRecordCustomerPayment } from '#services/customers/collect-rules.ts';
+import { canRecordCustomerPayment } from '#services/customers/collecting/collect-rules.ts';
 import type { Customer } from '#services/customers/types.ts';
 import { useAuthStore } from '#stores/auth-store.ts';
 import {

@@ -3,7 +3,7 @@ import { parseE164 } from '#lib/phone.ts';
 import { errorMessage } from '#lib/values.ts';
 import { isSalesRepJob } from '#services/auth/permissions/jobs.ts';
 import type { CustomerProfile } from '#services/customers/account/profile.ts';
-import { canManageBusinessCredit } from '#services/customers/credit-limit.ts';
+import { canManageBusinessCredit } from '#services/customers/collecting/credit-limit.ts';
 import { updateCustomer } from '#services/customers/customer-records.ts';
 import { buildUpdateCustomerInput, type CustomerDraft, phoneLengthProblem } from '#services/customers/form/inputs.ts';
 import { missingRequiredCustomerPin, optionalCustomerCoordinates } from '#services/customers/form/pin.ts';

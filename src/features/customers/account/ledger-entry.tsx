@@ -10,10 +10,10 @@ import {
   ledgerAmountTone,
   resolveCreditOrderId,
 } from '#services/customers/account/ledger-view.ts';
-import { chequeStatus, type NextChequeStatus, parseChequeDetails } from '#services/customers/cheque-details.ts';
-import { nextChequeActions } from '#services/customers/cheque-queue.ts';
-import { updateChequeStatus } from '#services/customers/cheques.ts';
-import { canConfirmCheque, canMarkChequeDeposited } from '#services/customers/collect-rules.ts';
+import { chequeStatus, type NextChequeStatus, parseChequeDetails } from '#services/customers/cheques/details.ts';
+import { nextChequeActions } from '#services/customers/cheques/queue.ts';
+import { updateChequeStatus } from '#services/customers/cheques/status.ts';
+import { canConfirmCheque, canMarkChequeDeposited } from '#services/customers/collecting/collect-rules.ts';
 import type { CreditTransaction, Customer } from '#services/customers/types.ts';
 import { useAuthStore } from '#stores/auth-store.ts';
 import { Button, confirm, StatusBadge, showErrorToast, showSuccessToast, Text, useAction } from '#ui/index.ts';

@@ -4,9 +4,9 @@ import { router } from '#platform/navigation.ts';
 import { canManageFieldActivities, canRunOwnVisits } from '#services/auth/permissions/field-grants.ts';
 import { canHardDeleteCustomer, isSalesRepJob } from '#services/auth/permissions/jobs.ts';
 import type { CustomerProfile } from '#services/customers/account/profile.ts';
-import { claimCustomer, isCustomerClaimError } from '#services/customers/claims.ts';
-import { endCover } from '#services/customers/covers.ts';
-import { canManageBusinessCredit } from '#services/customers/credit-limit.ts';
+import { claimCustomer, isCustomerClaimError } from '#services/customers/books/claims.ts';
+import { endCover } from '#services/customers/books/covers.ts';
+import { canManageBusinessCredit } from '#services/customers/collecting/credit-limit.ts';
 import {
   assertCustomerDeleteAllowedByBalance,
   deleteCustomer,

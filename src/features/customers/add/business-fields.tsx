@@ -1,7 +1,7 @@
 import { useLocalQuery } from '#features/shared/use-local-query.ts';
 import { phoneText } from '#lib/phone.ts';
 import { dotted } from '#lib/values.ts';
-import type { BookScope } from '#services/customers/book-scope.ts';
+import type { BookScope } from '#services/customers/books/scope.ts';
 import type { NewCustomerDraft } from '#services/customers/form/inputs.ts';
 import { searchOutletPersonOwners } from '#services/customers/lookups.ts';
 import { FilterChip, type Form, Grid, Row, TextField } from '#ui/index.ts';

@@ -2,7 +2,7 @@
 import { act, useState } from 'react';
 import { createRoot } from 'react-dom/client';
 import { expect, test, vi } from 'vitest';
-import { parseCreditLimitInput } from '#services/customers/credit-limit.ts';
+import { parseCreditLimitInput } from '#services/customers/collecting/credit-limit.ts';
 import type { CustomerDraft } from '#services/customers/form/inputs.ts';
 import { CreditFields } from './draft-fields.tsx';
 

@@ -1,6 +1,6 @@
 // The fields that adding and editing a customer share.
 import { formatAmount } from '#lib/money.ts';
-import { parseCreditLimitInput } from '#services/customers/credit-limit.ts';
+import { parseCreditLimitInput } from '#services/customers/collecting/credit-limit.ts';
 import type { CustomerDraft } from '#services/customers/form/inputs.ts';
 import { useAuthStore } from '#stores/auth-store.ts';
 import { type Form, Grid, MoneyField, TextArea, TextField } from '#ui/index.ts';

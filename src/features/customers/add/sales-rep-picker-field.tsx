@@ -1,4 +1,4 @@
-import type { SalesRepOption } from '#services/customers/cover-reads.ts';
+import type { SalesRepOption } from '#services/customers/books/cover-reads.ts';
 import { SearchableSelect } from '#ui/index.ts';
 
 const POOL = 'pool';

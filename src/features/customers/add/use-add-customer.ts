@@ -3,7 +3,7 @@ import { attempt } from '#lib/attempt.ts';
 import { errorMessage } from '#lib/values.ts';
 import { getStoreMembershipRole } from '#services/auth/permissions/membership-role.ts';
 import { OfflineReadOnlyError } from '#services/auth/session/offline-read-only.ts';
-import { assignCreateOwnership } from '#services/customers/book-scope.ts';
+import { assignCreateOwnership } from '#services/customers/books/scope.ts';
 import { createCustomer } from '#services/customers/customer-records.ts';
 import { SAME_OUTLET_PHONE_MESSAGE } from '#services/customers/duplicates.ts';
 import {

@@ -4,16 +4,16 @@ import { formatCurrency } from '#lib/money.ts';
 import { dotted, errorMessage, firstText } from '#lib/values.ts';
 import { router } from '#platform/navigation.ts';
 import { showErrorToast, showSuccessToast } from '#platform/toast.ts';
-import { type ChequeBank, chequeBankName } from '#services/customers/cheque-banks.ts';
-import type { NextChequeStatus } from '#services/customers/cheque-details.ts';
+import { type ChequeBank, chequeBankName } from '#services/customers/cheques/banks.ts';
+import type { NextChequeStatus } from '#services/customers/cheques/details.ts';
 import {
   type ChequeRow,
   chequeDueDate,
   chequeListStatusLabel,
   formatChequeActionLabel,
   nextChequeActions,
-} from '#services/customers/cheque-queue.ts';
-import { canConfirmCheque, canMarkChequeDeposited } from '#services/customers/collect-rules.ts';
+} from '#services/customers/cheques/queue.ts';
+import { canConfirmCheque, canMarkChequeDeposited } from '#services/customers/collecting/collect-rules.ts';
 import { customerService } from '#services/customers/customer-service.ts';
 import { useAuthStore } from '#stores/auth-store.ts';
 import { Button, Card, confirm, LinkButton, Money, Row, Section, Stack, Text, useAction } from '#ui/index.ts';

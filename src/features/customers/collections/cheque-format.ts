@@ -2,7 +2,7 @@
 
 import { MONTHS } from '#lib/dates.ts';
 import { dotted, firstText, statusWord } from '#lib/values.ts';
-import { type ChequeRow, chequeDueDate } from '#services/customers/cheque-queue.ts';
+import { type ChequeRow, chequeDueDate } from '#services/customers/cheques/queue.ts';
 
 type Text = string | null | undefined;
 

@@ -10,7 +10,7 @@ import {
   countOpenCheques,
   filterChequeRows,
   listStoreCheques,
-} from '#services/customers/cheque-queue.ts';
+} from '#services/customers/cheques/queue.ts';
 import { useAuthStore } from '#stores/auth-store.ts';
 import {
   Avatar,

@@ -9,7 +9,7 @@ import {
   filterCustomerOutstandingRows,
   listCustomerOutstandingRows,
   summarizeCustomerOutstandingRows,
-} from '#services/customers/debtors.ts';
+} from '#services/customers/collecting/debtors.ts';
 import {
   Avatar,
   DetailPane,

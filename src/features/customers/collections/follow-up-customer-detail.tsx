@@ -1,6 +1,6 @@
 import { formatCurrency } from '#lib/money.ts';
 import { phoneText } from '#lib/phone.ts';
-import type { CustomerOutstandingRow } from '#services/customers/debtors.ts';
+import type { CustomerOutstandingRow } from '#services/customers/collecting/debtors.ts';
 import { formatPaymentFollowUpMethodLabel } from '#services/sales/allocations/follow-up.ts';
 import { Button, Card, IconButton, ListRow, Money, Row, Section, Stack, Text } from '#ui/index.ts';
 import { localDay } from '../payments/allocation-cards.tsx';

@@ -6,7 +6,7 @@ import {
   type CollectionsMenuBadge,
   customerDueListScopeForMembership,
   loadCollectionsMenuBadge,
-} from '#services/customers/debtors.ts';
+} from '#services/customers/collecting/debtors.ts';
 import { syncEvents } from '#services/outbox/sync-events.ts';
 import { useAttentionStore } from '#stores/attention-store.ts';
 import { useAuthStore } from '#stores/auth-store.ts';

@@ -2,9 +2,9 @@ import { useState } from 'react';
 import { useLocalQuery } from '#features/shared/use-local-query.ts';
 import { dotted, errorMessage } from '#lib/values.ts';
 import { isOnline } from '#platform/network.ts';
-import { type AssignmentCover, listAssignmentCovers } from '#services/customers/assignment.ts';
-import { BOOK_TABLES } from '#services/customers/book-refresh.ts';
-import { endCover } from '#services/customers/covers.ts';
+import { type AssignmentCover, listAssignmentCovers } from '#services/customers/books/assignment.ts';
+import { endCover } from '#services/customers/books/covers.ts';
+import { BOOK_TABLES } from '#services/customers/books/refresh.ts';
 import {
   Button,
   type Column,

@@ -9,10 +9,10 @@ import {
   type AssignmentHistoryEntry,
   destDisplayName,
   STORE_POOL_DEST,
-} from '#services/customers/assignment.ts';
-import { firstNameOf, STORE_POOL_LABEL, UNNAMED_REP } from '#services/customers/book-labels.ts';
-import type { BookRow, OwnerFilter } from '#services/customers/book-rows.ts';
-import type { SalesRepOption } from '#services/customers/cover-reads.ts';
+} from '#services/customers/books/assignment.ts';
+import type { SalesRepOption } from '#services/customers/books/cover-reads.ts';
+import { firstNameOf, STORE_POOL_LABEL, UNNAMED_REP } from '#services/customers/books/labels.ts';
+import type { BookRow, OwnerFilter } from '#services/customers/books/rows.ts';
 
 export const ASSIGNMENT_VIEWS = ['transfer', 'covers', 'history'] as const;
 export type AssignmentView = (typeof ASSIGNMENT_VIEWS)[number];

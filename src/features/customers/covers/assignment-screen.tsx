@@ -3,7 +3,7 @@ import { useLocalQuery } from '#features/shared/use-local-query.ts';
 import { useRouteParams, useSafeBackHandler } from '#features/shell/navigation.tsx';
 import { firstText } from '#lib/values.ts';
 import { useNetworkStatus } from '#platform/use-network-status.ts';
-import { countOpenAssignmentCovers, getAssignmentCustomer } from '#services/customers/assignment.ts';
+import { countOpenAssignmentCovers, getAssignmentCustomer } from '#services/customers/books/assignment.ts';
 import { useAuthStore } from '#stores/auth-store.ts';
 import { Banner, FilterChip, HorizontalCarouselScrollView, LoadState, Page, useResponsive } from '#ui/index.ts';
 import { ActiveCovers } from './active-covers.tsx';

@@ -5,9 +5,9 @@ import {
   ASSIGNMENT_LIST_LIMIT,
   countAssignmentCustomers,
   listAssignmentCustomers,
-} from '#services/customers/assignment.ts';
-import { BOOK_TABLES } from '#services/customers/book-refresh.ts';
-import { ALL_ROWS, type BookRow, ownerFilterKey } from '#services/customers/book-rows.ts';
+} from '#services/customers/books/assignment.ts';
+import { BOOK_TABLES } from '#services/customers/books/refresh.ts';
+import { ALL_ROWS, type BookRow, ownerFilterKey } from '#services/customers/books/rows.ts';
 import {
   Checkbox,
   ListPane,

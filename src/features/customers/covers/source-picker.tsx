@@ -1,6 +1,6 @@
 import { useState } from 'react';
-import type { AssignmentRep } from '#services/customers/assignment.ts';
-import { type OwnerFilter, ownerFilterKey } from '#services/customers/book-rows.ts';
+import type { AssignmentRep } from '#services/customers/books/assignment.ts';
+import { type OwnerFilter, ownerFilterKey } from '#services/customers/books/rows.ts';
 import {
   Avatar,
   Icon,

@@ -1,5 +1,5 @@
 import { useCloudQuery } from '#features/shared/use-cloud-query.ts';
-import { type AssignmentHistoryEntry, HISTORY_CUSTOMERS } from '#services/customers/assignment.ts';
+import { type AssignmentHistoryEntry, HISTORY_CUSTOMERS } from '#services/customers/books/assignment.ts';
 import { assignmentHistoryQuery } from '#services/customers/queries.ts';
 import { type Column, DataTable, EmptyState, ListRow, LoadState, Text, useResponsive } from '#ui/index.ts';
 import { BookListHeading, TwoLines } from '../book-list-parts.tsx';

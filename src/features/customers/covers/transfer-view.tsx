@@ -1,4 +1,4 @@
-import type { BookRow } from '#services/customers/book-rows.ts';
+import type { BookRow } from '#services/customers/books/rows.ts';
 import {
   Button,
   DetailPane,

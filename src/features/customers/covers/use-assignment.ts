@@ -8,9 +8,9 @@ import {
   countAssignmentCustomers,
   destDisplayName,
   listAssignmentReps,
-} from '#services/customers/assignment.ts';
-import { BOOK_TABLES } from '#services/customers/book-refresh.ts';
-import { type BookRow, countUnownedBookCustomers, type OwnerFilter } from '#services/customers/book-rows.ts';
+} from '#services/customers/books/assignment.ts';
+import { BOOK_TABLES } from '#services/customers/books/refresh.ts';
+import { type BookRow, countUnownedBookCustomers, type OwnerFilter } from '#services/customers/books/rows.ts';
 import { confirm, showErrorToast, showInfo, showSuccessToast, useAction } from '#ui/index.ts';
 import {
   type AssignmentMode,

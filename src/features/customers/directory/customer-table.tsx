@@ -1,14 +1,14 @@
 import type { ReactNode } from 'react';
 import { phoneText } from '#lib/phone.ts';
 import { dotted } from '#lib/values.ts';
-import { customerListStatusTone } from '#services/customers/balance-words.ts';
 import {
   CUSTOMER_COVER_BADGE,
   CUSTOMER_UNCLAIMED_BADGE,
   customerMissingDataLabels,
   territoryLabel,
-} from '#services/customers/book-labels.ts';
-import { isUnclaimedCustomer } from '#services/customers/book-scope.ts';
+} from '#services/customers/books/labels.ts';
+import { isUnclaimedCustomer } from '#services/customers/books/scope.ts';
+import { customerListStatusTone } from '#services/customers/ledger/balance-words.ts';
 import type { Customer } from '#services/customers/types.ts';
 import {
   Avatar,

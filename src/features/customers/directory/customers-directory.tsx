@@ -3,15 +3,15 @@ import { usePermission } from '#features/auth/use-permission.ts';
 import { useLocalQuery } from '#features/shared/use-local-query.ts';
 import { router, useRouteParams } from '#features/shell/navigation.tsx';
 import { useShortcut, useShortcutLabel } from '#features/till/shortcuts/use-shortcut.ts';
-import { UNCLAIMED_SCOPE_KEY } from '#services/customers/book-scope.ts';
-import { getCustomersByStore } from '#services/customers/customer-list.ts';
 import {
   buildOwnerBookScopeOptions,
   isOwnerBookScopeSelected,
   offeredOwnerBookSelection,
   ownerBookSelectionFromBookParam,
   ownerBookSelectionToListScope,
-} from '#services/customers/owner-book.ts';
+} from '#services/customers/books/owner-book.ts';
+import { UNCLAIMED_SCOPE_KEY } from '#services/customers/books/scope.ts';
+import { getCustomersByStore } from '#services/customers/customer-list.ts';
 import type { Customer } from '#services/customers/types.ts';
 import { parseFieldHubAction, resolveFieldCustomerRowHref } from '#services/field/field-links.ts';
 import { useAuthStore } from '#stores/auth-store.ts';

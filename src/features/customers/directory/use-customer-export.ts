@@ -2,7 +2,7 @@ import { useEffect, useEffectEvent } from 'react';
 import { localDateString } from '#lib/dates.ts';
 import { errorMessage } from '#lib/values.ts';
 import { downloadTextFileInBrowser } from '#platform/download.ts';
-import type { BookScope } from '#services/customers/book-scope.ts';
+import type { BookScope } from '#services/customers/books/scope.ts';
 import { exportCustomersCsv } from '#services/customers/export.ts';
 import { showErrorToast } from '#ui/index.ts';
 import { useCustomersUIStore } from '../customers-ui-store.ts';

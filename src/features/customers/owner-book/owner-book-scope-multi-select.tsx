@@ -4,7 +4,7 @@ import {
   type OwnerBookSelection,
   ownerBookSelectionSummaryLabel,
   toggleOwnerBookScopeSelection,
-} from '#services/customers/owner-book.ts';
+} from '#services/customers/books/owner-book.ts';
 import { Checkbox, FilterChip, Icon, Popover, Stack, Text } from '#ui/index.ts';
 
 interface OwnerBookScopeMultiSelectProps {

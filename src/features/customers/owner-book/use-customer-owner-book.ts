@@ -2,15 +2,19 @@ import { useMemo, useState } from 'react';
 import { useLocalQuery } from '#features/shared/use-local-query.ts';
 import { isSalesRepJob } from '#services/auth/permissions/jobs.ts';
 import { getStoreMembershipRole } from '#services/auth/permissions/membership-role.ts';
-import { BOOK_TABLES } from '#services/customers/book-refresh.ts';
-import { type CoveringOwner, listCoveredCustomerIds, listCoveringOwners } from '#services/customers/cover-reads.ts';
+import {
+  type CoveringOwner,
+  listCoveredCustomerIds,
+  listCoveringOwners,
+} from '#services/customers/books/cover-reads.ts';
 import {
   buildOwnerBookChips,
   coerceSalesRepOwnerBookFilter,
   type OwnerBookChip,
   ownerBookFilterKey,
   parseOwnerBookFilter,
-} from '#services/customers/owner-book.ts';
+} from '#services/customers/books/owner-book.ts';
+import { BOOK_TABLES } from '#services/customers/books/refresh.ts';
 
 type MaybeId = string | null | undefined;
 

@@ -1,7 +1,7 @@
 import { formatStoreDate } from '#lib/calendar/index.ts';
 import { formatCurrency, getCurrencySymbol } from '#lib/money.ts';
 import { parseTimeMs } from '#lib/time.ts';
-import { formatMajorFromCents } from '#services/customers/collect-rules.ts';
+import { formatMajorFromCents } from '#services/customers/collecting/collect-rules.ts';
 import {
   AWAITING_CHEQUE_LINE_LABEL,
   type DebtLine,

@@ -1,7 +1,7 @@
 import { type Ref, useState } from 'react';
 import { attempt } from '#lib/attempt.ts';
-import type { ChequeBank } from '#services/customers/cheque-banks.ts';
-import { CHEQUE_NUMBER_PLACEHOLDER } from '#services/customers/collect-rules.ts';
+import type { ChequeBank } from '#services/customers/cheques/banks.ts';
+import { CHEQUE_NUMBER_PLACEHOLDER } from '#services/customers/collecting/collect-rules.ts';
 import type { ChequeInput } from '#services/sales/payments/types.ts';
 import { DatePickerField, LinkButton, PhotoField, SelectField, Stack, TextField } from '#ui/index.ts';
 import { chequePhotoUrl, pickChequePhotoUri } from './cheque-photo.ts';

@@ -1,6 +1,6 @@
 import type { ComponentProps, ReactNode } from 'react';
 import { formatMoneyInput, getCurrencySymbol } from '#lib/money.ts';
-import { type CollectTender, MOMO_NETWORKS } from '#services/customers/collect-rules.ts';
+import { type CollectTender, MOMO_NETWORKS } from '#services/customers/collecting/collect-rules.ts';
 import { Grid, Icon, Pressable, SelectField, TextField } from '#ui/index.ts';
 import styles from './payments.module.css';
 

@@ -7,7 +7,7 @@ import {
   formatMajorFromCents,
   parseCollectAmountCents,
   validateCollectInput,
-} from '#services/customers/collect-rules.ts';
+} from '#services/customers/collecting/collect-rules.ts';
 import { Button, LinkButton, Money, Sheet, Text, useForm } from '#ui/index.ts';
 import { ChequeFields, EMPTY_CHEQUE } from './cheque-fields.tsx';
 import { MomoCollectFields, RecordSalePaymentCollectFields, TENDERS } from './collect-fields.tsx';

@@ -10,13 +10,13 @@ import {
   type CollectWrite,
   collectFormSnapshot,
   previewBalanceAfterPayment,
-} from '#services/customers/collect-rules.ts';
-import { getCustomerById } from '#services/customers/customer-list.ts';
+} from '#services/customers/collecting/collect-rules.ts';
 import {
   useCreditDefaultOn as creditStartsOn,
   recordPaymentConfirmSentence,
   storeCreditCents,
-} from '#services/customers/payment-rules.ts';
+} from '#services/customers/collecting/payment-rules.ts';
+import { getCustomerById } from '#services/customers/customer-list.ts';
 import type { CreditTransaction } from '#services/customers/types.ts';
 import { recordCustomerSettlement } from '#services/sales/allocations/customer-payments.ts';
 import { listCustomerDebtLines } from '#services/sales/allocations/debt-lines.ts';

@@ -1,4 +1,4 @@
-import type { CollectTender } from '#services/customers/collect-rules.ts';
+import type { CollectTender } from '#services/customers/collecting/collect-rules.ts';
 import type { ChequeInput } from '#services/sales/payments/types.ts';
 import { CollectSheet } from './collect-sheet.tsx';
 import type { MomoPayer } from './momo-prompt.tsx';

@@ -1,6 +1,6 @@
 import { useLocalQuery } from '#features/shared/use-local-query.ts';
 import { attempt } from '#lib/attempt.ts';
-import { banksForStoreCountry, type ChequeBank } from '#services/customers/cheque-banks.ts';
+import { banksForStoreCountry, type ChequeBank } from '#services/customers/cheques/banks.ts';
 import { cachedCountries, settingsService } from '#services/settings/settings-service.ts';
 
 /** A list that the device has is used at once and renewed for next time: no cheque waits for the network. */

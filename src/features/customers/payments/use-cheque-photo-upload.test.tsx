@@ -2,11 +2,11 @@
 import { act } from 'react';
 import { createRoot } from 'react-dom/client';
 import { expect, test, vi } from 'vitest';
-import { uploadChequePhoto } from '#services/customers/cheque-photo.ts';
+import { uploadChequePhoto } from '#services/customers/cheques/photo.ts';
 import { useChequePhotoUpload } from './use-cheque-photo-upload.ts';
 
 vi.stubGlobal('IS_REACT_ACT_ENVIRONMENT', true);
-vi.mock('#services/customers/cheque-photo.ts');
+vi.mock('#services/customers/cheques/photo.ts');
 
 const onUploaded = vi.fn();
 

@@ -1,6 +1,6 @@
 import { useEffect, useEffectEvent } from 'react';
 import { useNetworkStatus } from '#platform/use-network-status.ts';
-import { uploadChequePhoto } from '#services/customers/cheque-photo.ts';
+import { uploadChequePhoto } from '#services/customers/cheques/photo.ts';
 
 /** Uploads the photo while the cheque is being typed. That of a cheque saved sooner, or offline, follows a sync. */
 export function useChequePhotoUpload(photoUrl: string | null | undefined, onUploaded: (url: string) => void): void {

@@ -1,7 +1,7 @@
 import { holdsSearch } from '#lib/search.ts';
 import { parseTimeMs } from '#lib/time.ts';
 import { firstText } from '#lib/values.ts';
-import { UNNAMED_REP } from '#services/customers/book-labels.ts';
+import { UNNAMED_REP } from '#services/customers/books/labels.ts';
 import type { CustomerDeleteRecommendation } from '#services/customers/delete-recommendations.ts';
 
 function formatRecommendedDeletesWhen(time: string | null): string {

@@ -1,8 +1,8 @@
 import { phoneText } from '#lib/phone.ts';
 import { counted } from '#lib/quantity.ts';
 import { dotted, firstText } from '#lib/values.ts';
-import { firstNameOf } from '#services/customers/book-labels.ts';
-import type { BookRow } from '#services/customers/book-rows.ts';
+import { firstNameOf } from '#services/customers/books/labels.ts';
+import type { BookRow } from '#services/customers/books/rows.ts';
 
 export const coveringLine = (repName: string | null): string | null =>
   firstText(repName) && `Cover: ${firstNameOf(repName)}`;

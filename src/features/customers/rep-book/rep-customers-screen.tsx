@@ -2,10 +2,10 @@ import { useState } from 'react';
 import { useLocalQuery } from '#features/shared/use-local-query.ts';
 import { router, useSafeBackHandler } from '#features/shell/navigation.tsx';
 import { phoneText } from '#lib/phone.ts';
-import { CUSTOMER_COVER_BADGE } from '#services/customers/book-labels.ts';
-import { BOOK_TABLES } from '#services/customers/book-refresh.ts';
-import { type BookRow, parseOwnerFilter } from '#services/customers/book-rows.ts';
-import { listManagerRepBook } from '#services/customers/rep-book.ts';
+import { CUSTOMER_COVER_BADGE } from '#services/customers/books/labels.ts';
+import { BOOK_TABLES } from '#services/customers/books/refresh.ts';
+import { listManagerRepBook } from '#services/customers/books/rep-book.ts';
+import { type BookRow, parseOwnerFilter } from '#services/customers/books/rows.ts';
 import { useAuthStore } from '#stores/auth-store.ts';
 import {
   type Column,

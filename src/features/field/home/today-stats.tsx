@@ -2,7 +2,7 @@ import { type ReactNode, useEffect, useState } from 'react';
 import { formatCurrency, formatCurrencyCompact } from '#lib/money.ts';
 import { counted } from '#lib/quantity.ts';
 import { SECOND_MS } from '#lib/time.ts';
-import { recruitingSummaryLabel } from '#services/customers/book-labels.ts';
+import { recruitingSummaryLabel } from '#services/customers/books/labels.ts';
 import type { VisitMetrics } from '#services/field/agent-visit-service.ts';
 import type { FieldSparkline } from '#services/field/home/windows.ts';
 import { cx, FitText, MetaTitle, Pressable, Row, StatusBadge, Text } from '#ui/index.ts';

@@ -1,5 +1,5 @@
 import { lazy, Suspense } from 'react';
-import type { MapPoint } from '#lib/field/visit-map.ts';
+import type { MapPoint } from '#lib/trade/field/visit-map.ts';
 import styles from './map-view.module.css';
 
 export interface AgentMapHq extends MapPoint {

@@ -6,7 +6,7 @@ import {
   formatDwellSeconds,
   visitClock,
   visitMapCoords,
-} from '#lib/field/visit-map.ts';
+} from '#lib/trade/field/visit-map.ts';
 import { firstText } from '#lib/values.ts';
 import type { AgentVisit } from '#services/field/agent-visit-service.ts';
 import type { AgentMapRoute, AgentMapStop } from './agent-map-view.tsx';

@@ -1,8 +1,8 @@
 import 'leaflet/dist/leaflet.css';
 import L from 'leaflet';
 import { useEffect, useEffectEvent, useRef } from 'react';
-import { formatClockRange, type MapPoint } from '#lib/field/visit-map.ts';
 import { html } from '#lib/html.ts';
+import { formatClockRange, type MapPoint } from '#lib/trade/field/visit-map.ts';
 import { clamp } from '#lib/values.ts';
 import { BUILD_SETTINGS, getRuntimeConfig } from '#platform/deployment.ts';
 import { cx } from '#ui/index.ts';

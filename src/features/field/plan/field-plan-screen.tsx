@@ -1,7 +1,7 @@
 import { useState } from 'react';
 import { refreshQueries, useCloudQuery } from '#features/shared/use-cloud-query.ts';
 import { useSafeBackHandler } from '#features/shell/navigation.tsx';
-import { monthKeyOf } from '#lib/field/calendar.ts';
+import { monthKeyOf } from '#lib/trade/field/calendar.ts';
 import { useNetworkStatus } from '#platform/use-network-status.ts';
 import { focusProductsQuery, planRouteQuery, planTargetsQuery, recruitingQuery } from '#services/field/queries.ts';
 import { Banner, FilterChip, HorizontalCarouselScrollView, Page, Stack, Tabs } from '#ui/index.ts';

@@ -1,6 +1,6 @@
 import { usePermission } from '#features/auth/use-permission.ts';
 import { router } from '#features/shell/navigation.tsx';
-import { recruitingSummaryLabel } from '#services/customers/book-labels.ts';
+import { recruitingSummaryLabel } from '#services/customers/books/labels.ts';
 import type { fetchCustomerRecruiting } from '#services/field/home/recruiting.ts';
 import { canOpenStoreFieldReports } from '#services/field/reports/access.ts';
 import { VISIT_COLLECTIONS_COPY } from '#services/field/reports/visit-collections.ts';

@@ -1,7 +1,7 @@
 // What the three editors of the field plan share.
 import { type ReactNode, useEffect, useState } from 'react';
 import { dateFromCalendarYmd } from '#lib/calendar/index.ts';
-import { shiftMonthKey } from '#lib/field/calendar.ts';
+import { shiftMonthKey } from '#lib/trade/field/calendar.ts';
 import { useNetworkStatus } from '#platform/use-network-status.ts';
 import { Button, confirmLeave, IconButton, Row, Text } from '#ui/index.ts';
 import styles from './plan.module.css';

@@ -4,7 +4,7 @@ import { Chips } from '#features/shared/chips.tsx';
 import { refreshQueries, useCloudQuery } from '#features/shared/use-cloud-query.ts';
 import { useLocalQuery } from '#features/shared/use-local-query.ts';
 import { router } from '#features/shell/navigation.tsx';
-import { isoDateOf, isoWeekdayOf, WEEKDAY_LABELS, weekdayLabel } from '#lib/field/calendar.ts';
+import { isoDateOf, isoWeekdayOf, WEEKDAY_LABELS, weekdayLabel } from '#lib/trade/field/calendar.ts';
 import { firstText } from '#lib/values.ts';
 import { type FieldPlanRoute, type RouteDay, saveFieldPlanRoute } from '#services/field/plan/field-plan-api.ts';
 import { typed } from '#services/field/plan/goal-form.ts';

@@ -1,6 +1,6 @@
 import * as v from 'valibot';
 import { refreshQueries, useCloudQuery } from '#features/shared/use-cloud-query.ts';
-import { goalsAreEmpty } from '#lib/field/goals.ts';
+import { goalsAreEmpty } from '#lib/trade/field/goals.ts';
 import { type FieldPlanTargets, saveFieldPlanTargets } from '#services/field/plan/field-plan-api.ts';
 import { type FieldPlanGoalForm, GoalForm, goalsToForm, isGoalFormEmpty } from '#services/field/plan/goal-form.ts';
 import { maskIntegerGoalInput, maskMoneyGoalInput } from '#services/field/plan/goal-input.ts';

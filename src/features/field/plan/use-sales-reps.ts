@@ -1,5 +1,5 @@
 import { useLocalQuery } from '#features/shared/use-local-query.ts';
-import { listSalesReps } from '#services/customers/cover-reads.ts';
+import { listSalesReps } from '#services/customers/books/cover-reads.ts';
 
 export const useSalesReps = (storeId: string) =>
   useLocalQuery(

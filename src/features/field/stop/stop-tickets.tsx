@@ -7,7 +7,7 @@ import { errorMessage } from '#lib/values.ts';
 import type { AgentVisit } from '#services/field/agent-visit-service.ts';
 import { stopHubWhenLabel } from '#services/field/stop/customer-brief.ts';
 import { fulfillTicketFromFieldBag, loadCustomerTickets } from '#services/field/stop/field-tickets.ts';
-import type { FulfilmentTicket } from '#services/sales/fulfilment/tickets/types.ts';
+import type { FulfilmentTicket } from '#services/sales/fulfillment/tickets/types.ts';
 import type { FieldSellGate } from '#services/till/checkout/field-sell-gate.ts';
 import {
   Button,

@@ -1,4 +1,4 @@
-import { storeAudienceBadges } from '#lib/store-targets.ts';
+import { storeAudienceBadges } from '#lib/trade/store-targets.ts';
 import type { HomeOutlet } from '#services/merchant/home.ts';
 import { Icon, Pressable, ProductListThumb, Spinner, StatusBadge, Text } from '#ui/index.ts';
 import { StoreCardMapThumbnail } from '../kit/index.ts';

@@ -1,5 +1,5 @@
 import { useLocalQuery } from '#features/shared/use-local-query.ts';
-import type { CancelMoneyPlan } from '#services/customers/covered-amounts.ts';
+import type { CancelMoneyPlan } from '#services/customers/collecting/covered-amounts.ts';
 import { loadOrderCancelMoneyPreview } from '#services/sales/cancellation/cancel-order.ts';
 import {
   cancelMoneyLines,

@@ -1,9 +1,9 @@
 import { useState } from 'react';
 import { formatCurrency } from '#lib/money.ts';
-import { formatShortOrderReference } from '#lib/order-reference.ts';
+import { formatShortOrderReference } from '#lib/trade/order-reference.ts';
 import { isOnline } from '#platform/network.ts';
 import { showSuccessToast } from '#platform/toast.ts';
-import type { CancelMoneyPlan } from '#services/customers/covered-amounts.ts';
+import type { CancelMoneyPlan } from '#services/customers/collecting/covered-amounts.ts';
 import { cancelUnpaidOrder } from '#services/sales/cancellation/cancel-order.ts';
 import { describeOrderCancelFailure, orderCancelledToastMessage } from '#services/sales/cancellation/cancel-words.ts';
 import type { SalesRecord } from '#services/sales/records/types.ts';

@@ -1,8 +1,8 @@
 import { useState } from 'react';
 import { useLocalQuery } from '#features/shared/use-local-query.ts';
 import { useTillCurrency } from '#features/till/use-till-currency.ts';
-import { isTicketClosed, loadLiveCounterTickets } from '#services/sales/fulfilment/counter/counter-ticket.ts';
-import { buildCounterMockTickets } from '#services/sales/fulfilment/counter/preview-tickets.ts';
+import { isTicketClosed, loadLiveCounterTickets } from '#services/sales/fulfillment/counter/counter-ticket.ts';
+import { buildCounterMockTickets } from '#services/sales/fulfillment/counter/preview-tickets.ts';
 import { Banner, Button, EmptyState, LoadState, Page } from '#ui/index.ts';
 import { DESK_TABLES } from '../desk/use-order-list.ts';
 import { useOrderViewer } from '../use-order-viewer.ts';

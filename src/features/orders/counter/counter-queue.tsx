@@ -1,7 +1,7 @@
 import { useState } from 'react';
 import { Chips } from '#features/shared/chips.tsx';
 import { dotted } from '#lib/values.ts';
-import { type CounterTicket, isTicketClosed } from '#services/sales/fulfilment/counter/counter-ticket.ts';
+import { type CounterTicket, isTicketClosed } from '#services/sales/fulfillment/counter/counter-ticket.ts';
 import { Card, Grid, Money, Row, SelectField, Stack, StatusBadge, Text } from '#ui/index.ts';
 import { nextTicketQueueUsesPicker, ticketQueuePosition } from '../serve/ticket-route.ts';
 import { FulfillmentStatusMark } from '../status-mark.tsx';

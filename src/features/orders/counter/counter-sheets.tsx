@@ -4,7 +4,7 @@ import {
   type CounterTender,
   type CounterTicket,
   TENDER_LABELS,
-} from '#services/sales/fulfilment/counter/counter-ticket.ts';
+} from '#services/sales/fulfillment/counter/counter-ticket.ts';
 import { Button, Card, Checkbox, Grid, Icon, type IconName, ListRow, Sheet, Stack, Text } from '#ui/index.ts';
 
 interface CounterSheetProps {

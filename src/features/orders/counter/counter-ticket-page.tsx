@@ -7,7 +7,7 @@ import {
   type CounterTicket,
   isTicketClosed,
   TENDER_LABELS,
-} from '#services/sales/fulfilment/counter/counter-ticket.ts';
+} from '#services/sales/fulfillment/counter/counter-ticket.ts';
 import {
   Banner,
   Button,
@@ -25,7 +25,7 @@ import {
 import { TicketMomoPrompt } from '../serve/ticket-payment.tsx';
 import { ticketsHref } from '../serve/ticket-route.ts';
 import { actionOf } from '../serve/ticket-words.ts';
-import { useFulfilmentMode } from '../use-fulfilment-mode.ts';
+import { useFulfilmentMode } from '../use-fulfillment-mode.ts';
 import { TicketBadges } from './counter-queue.tsx';
 import { type CounterException, MoreSheet, ShortItemsSheet, TenderSheet } from './counter-sheets.tsx';
 import { useCounterSteps } from './use-counter-steps.ts';

@@ -2,9 +2,9 @@
 import { useLocalQuery } from '#features/shared/use-local-query.ts';
 import { formatCurrency } from '#lib/money.ts';
 import { confirm } from '#platform/alerts.ts';
-import { applyTicketCommand } from '#services/sales/fulfilment/tickets/commands.ts';
-import { loadFulfilmentTicket } from '#services/sales/fulfilment/tickets/load-tickets.ts';
-import type { TicketCommand } from '#services/sales/fulfilment/tickets/types.ts';
+import { applyTicketCommand } from '#services/sales/fulfillment/tickets/commands.ts';
+import { loadFulfilmentTicket } from '#services/sales/fulfillment/tickets/load-tickets.ts';
+import type { TicketCommand } from '#services/sales/fulfillment/tickets/types.ts';
 import { DESK_TABLES } from '../desk/use-order-list.ts';
 import { useServeViewer, useTicketCommands } from '../serve/use-ticket-commands.ts';
 

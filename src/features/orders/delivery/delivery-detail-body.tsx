@@ -3,7 +3,7 @@ import {
   type DeliverySettlement,
   deliverySettlementLabel,
   deliverySettlementOption,
-} from '#services/sales/fulfilment/delivery-fee.ts';
+} from '#services/sales/fulfillment/delivery-fee.ts';
 import { Button, DatePickerField, FilterChip, Row, Section, Stack, StatusBadge, Text, TextField } from '#ui/index.ts';
 import { type TicketFacts, TicketHead, TicketQuantities } from '../ticket-parts.tsx';
 

@@ -1,8 +1,8 @@
 import { usePermission } from '#features/auth/use-permission.ts';
 import { router } from '#platform/navigation.ts';
-import { FULFILMENT_MODE_OPTIONS, filterOrdersNavChildren } from '#services/sales/fulfilment/mode.ts';
+import { FULFILMENT_MODE_OPTIONS, filterOrdersNavChildren } from '#services/sales/fulfillment/mode.ts';
 import { AnchoredMenu, IconButton, type MenuItem } from '#ui/index.ts';
-import { useFulfilmentMode } from '../use-fulfilment-mode.ts';
+import { useFulfilmentMode } from '../use-fulfillment-mode.ts';
 
 const PAGES = [
   { key: 'orders-serve', label: 'Serve', icon: 'receipt-outline', href: '/serve' },

@@ -4,7 +4,7 @@ import { formatStoreDate, formatStoreDateTime } from '#lib/calendar/index.ts';
 import { formatCurrency } from '#lib/money.ts';
 import { phoneText } from '#lib/phone.ts';
 import { dotted } from '#lib/values.ts';
-import { type DeskOrder, orderOwing } from '#services/sales/fulfilment/order-desk.ts';
+import { type DeskOrder, orderOwing } from '#services/sales/fulfillment/order-desk.ts';
 import type { SaleItemRecord } from '#services/sales/records/types.ts';
 import {
   AnchoredMenu,

@@ -1,9 +1,9 @@
 import { formatStoreDate } from '#lib/calendar/index.ts';
-import { STAGE_ORDER, stageRank } from '#lib/fulfillment-stage.ts';
 import { formatCurrency } from '#lib/money.ts';
+import { STAGE_ORDER, stageRank } from '#lib/trade/fulfillment-stage.ts';
 import { dotted } from '#lib/values.ts';
-import { orderOwing, orderStatusOf } from '#services/sales/fulfilment/order-desk.ts';
-import { fulfillmentStatusLabel } from '#services/sales/fulfilment/status-words.ts';
+import { orderOwing, orderStatusOf } from '#services/sales/fulfillment/order-desk.ts';
+import { fulfillmentStatusLabel } from '#services/sales/fulfillment/status-words.ts';
 import { PART_PAID_MONEY_LABEL } from '#services/sales/part-paid.ts';
 import type { WithLinkedDue } from '#services/sales/records/linked-money.ts';
 import { Avatar, Checkbox, ListRow, moneyFigure, Stage, Text } from '#ui/index.ts';

@@ -1,10 +1,10 @@
 // What can be done with the open order, the most natural step first.
-import { type FulfillmentStage, isAtOrPast } from '#lib/fulfillment-stage.ts';
+import { type FulfillmentStage, isAtOrPast } from '#lib/trade/fulfillment-stage.ts';
 import { router } from '#platform/navigation.ts';
-import { isCodPaymentMethodName } from '#services/customers/cod-rules.ts';
-import { showsTicketActions } from '#services/sales/fulfilment/mode.ts';
-import type { DeskOrder } from '#services/sales/fulfilment/order-desk.ts';
-import type { FulfilmentMode } from '#stores/fulfilment-mode-store.ts';
+import { isCodPaymentMethodName } from '#services/customers/collecting/cod-rules.ts';
+import { showsTicketActions } from '#services/sales/fulfillment/mode.ts';
+import type { DeskOrder } from '#services/sales/fulfillment/order-desk.ts';
+import type { FulfilmentMode } from '#stores/fulfillment-mode-store.ts';
 import type { MenuAction } from '#ui/index.ts';
 import type { OrderViewer } from '../use-order-viewer.ts';
 import { displayStage } from './order-words.ts';

@@ -1,7 +1,7 @@
-import { formatShortOrderReference } from '#lib/order-reference.ts';
+import { formatShortOrderReference } from '#lib/trade/order-reference.ts';
 import { firstText } from '#lib/values.ts';
-import { isOrderCalledOff } from '#services/sales/fulfilment/order-desk.ts';
-import { stageOfStatus } from '#services/sales/fulfilment/order-rows.ts';
+import { isOrderCalledOff } from '#services/sales/fulfillment/order-desk.ts';
+import { stageOfStatus } from '#services/sales/fulfillment/order-rows.ts';
 import type { SalesRecord } from '#services/sales/records/types.ts';
 
 export const STAGE_STEPS = [

@@ -9,8 +9,8 @@ import { errorMessage } from '#lib/values.ts';
 import { router } from '#platform/navigation.ts';
 import { showErrorToast } from '#platform/toast.ts';
 import { reportExportService } from '#services/reports/report-export.ts';
-import { type BulkActionId, deriveBulkActions } from '#services/sales/fulfilment/bulk-actions.ts';
-import { loadDeskOrder, orderStatusOf, ordersCsv } from '#services/sales/fulfilment/order-desk.ts';
+import { type BulkActionId, deriveBulkActions } from '#services/sales/fulfillment/bulk-actions.ts';
+import { loadDeskOrder, orderStatusOf, ordersCsv } from '#services/sales/fulfillment/order-desk.ts';
 import type { SalesRecord } from '#services/sales/records/types.ts';
 import {
   Button,
@@ -24,7 +24,7 @@ import {
   VirtualList,
   WorkPage,
 } from '#ui/index.ts';
-import { useFulfilmentMode } from '../use-fulfilment-mode.ts';
+import { useFulfilmentMode } from '../use-fulfillment-mode.ts';
 import { useOrderViewer } from '../use-order-viewer.ts';
 import { OrderBulkActionBar } from './bulk-bar.tsx';
 import { DeskMenu } from './desk-menu.tsx';

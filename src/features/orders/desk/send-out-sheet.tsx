@@ -3,7 +3,7 @@ import * as v from 'valibot';
 import { businessDateInTimezone, storeLocalDayBounds } from '#lib/calendar/index.ts';
 import { HOUR_MS, nowMs, parseTimeMs, toIso } from '#lib/time.ts';
 import { showSuccessToast } from '#platform/toast.ts';
-import { dispatchOrder } from '#services/sales/fulfilment/delivery.ts';
+import { dispatchOrder } from '#services/sales/fulfillment/delivery.ts';
 import type { SalesRecord } from '#services/sales/records/types.ts';
 import { Banner, Button, DatePickerField, Sheet, Stack, useForm } from '#ui/index.ts';
 import type { OrderViewer } from '../use-order-viewer.ts';

@@ -5,16 +5,16 @@ import { confirm, showInfo } from '#platform/alerts.ts';
 import { showSuccessToast } from '#platform/toast.ts';
 import { handleApiError } from '#services/auth/handle-api-error.ts';
 import { OfflineReadOnlyError } from '#services/auth/session/offline-read-only.ts';
-import { markBatchPicked } from '#services/sales/fulfilment/batches.ts';
-import { uniqueBatchIds } from '#services/sales/fulfilment/bulk-actions.ts';
+import { markBatchPicked } from '#services/sales/fulfillment/batches.ts';
+import { uniqueBatchIds } from '#services/sales/fulfillment/bulk-actions.ts';
 import {
   bulkDeliveredSummary,
   markOrderDelivered,
   markOrdersDelivered,
   NO_FULFIL_PERMISSION_MESSAGE,
-} from '#services/sales/fulfilment/delivery.ts';
-import type { DeskOrder } from '#services/sales/fulfilment/order-desk.ts';
-import { confirmMarketplaceCodPayment, settleOutstandingSalePayment } from '#services/sales/fulfilment/settlement.ts';
+} from '#services/sales/fulfillment/delivery.ts';
+import type { DeskOrder } from '#services/sales/fulfillment/order-desk.ts';
+import { confirmMarketplaceCodPayment, settleOutstandingSalePayment } from '#services/sales/fulfillment/settlement.ts';
 import type { SalesRecord } from '#services/sales/records/types.ts';
 import { useAction } from '#ui/index.ts';
 import { CodOverrideReasonModal } from '../cod-override-reason-modal.tsx';

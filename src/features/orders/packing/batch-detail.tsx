@@ -1,12 +1,12 @@
 import { useState } from 'react';
 import { useLocalQuery } from '#features/shared/use-local-query.ts';
-import { formatShortOrderReference } from '#lib/order-reference.ts';
+import { formatShortOrderReference } from '#lib/trade/order-reference.ts';
 import { errorMessage } from '#lib/values.ts';
 import { confirm } from '#platform/alerts.ts';
 import { router } from '#platform/navigation.ts';
 import { showSuccessToast, showWarningToast } from '#platform/toast.ts';
 import { useNetworkStatus } from '#platform/use-network-status.ts';
-import { BATCH_TABLES } from '#services/sales/fulfilment/batch-rows.ts';
+import { BATCH_TABLES } from '#services/sales/fulfillment/batch-rows.ts';
 import {
   type BatchDetail,
   getFulfillmentBatch,
@@ -14,8 +14,8 @@ import {
   markBatchPicked,
   readOnDevice,
   reassignBatch,
-} from '#services/sales/fulfilment/batches.ts';
-import { NO_FULFIL_PERMISSION_MESSAGE } from '#services/sales/fulfilment/delivery.ts';
+} from '#services/sales/fulfillment/batches.ts';
+import { NO_FULFIL_PERMISSION_MESSAGE } from '#services/sales/fulfillment/delivery.ts';
 import { Banner, Button, Card, DetailPane, LoadState, Row, Section, Text, useAction } from '#ui/index.ts';
 import { AssignSheet } from '../desk/assign-sheet.tsx';
 import styles from '../queue.module.css';

@@ -5,13 +5,13 @@ import { counted } from '#lib/quantity.ts';
 import { nowMs, parseTimeMs } from '#lib/time.ts';
 import { dotted } from '#lib/values.ts';
 import { confirm } from '#platform/alerts.ts';
-import { NO_FULFIL_PERMISSION_MESSAGE } from '#services/sales/fulfilment/delivery.ts';
+import { NO_FULFIL_PERMISSION_MESSAGE } from '#services/sales/fulfillment/delivery.ts';
 import {
   findNextIncompletePageId,
   getPackingChecklistKey,
   getPackingPageProgress,
   type PackingPage,
-} from '#services/sales/fulfilment/packing/pages.ts';
+} from '#services/sales/fulfillment/packing/pages.ts';
 import {
   Banner,
   Button,

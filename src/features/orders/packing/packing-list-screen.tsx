@@ -5,8 +5,8 @@ import {
   getPackingPageProgress,
   PACKING_LIST_STATUS_KEYS,
   type PackingPage,
-} from '#services/sales/fulfilment/packing/pages.ts';
-import { fulfillmentStatusLabel } from '#services/sales/fulfilment/status-words.ts';
+} from '#services/sales/fulfillment/packing/pages.ts';
+import { fulfillmentStatusLabel } from '#services/sales/fulfillment/status-words.ts';
 import {
   Avatar,
   Button,

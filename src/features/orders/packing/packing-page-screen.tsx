@@ -2,7 +2,7 @@ import { router, useRoute, useRouteParams, useSafeBackHandler } from '#features/
 import { useAddress } from '#platform/navigation.ts';
 import { Button, LoadState, Obstacle, Page, Row, Spinner } from '#ui/index.ts';
 import { DetailScreen } from '../queue-frame.tsx';
-import { useFulfilmentModeRouteGuard } from '../use-fulfilment-mode.ts';
+import { useFulfilmentModeRouteGuard } from '../use-fulfillment-mode.ts';
 import { PackingDetailBody } from './packing-detail-body.tsx';
 import { usePackingQueue } from './use-packing-queue.ts';
 

@@ -4,7 +4,7 @@ import { create } from 'zustand';
 import { persist } from 'zustand/middleware';
 import { toggled } from '#lib/values.ts';
 import { persistStorage } from '#platform/storage.ts';
-import type { PackingChecklist, PackingStatusKey } from '#services/sales/fulfilment/packing/pages.ts';
+import type { PackingChecklist, PackingStatusKey } from '#services/sales/fulfillment/packing/pages.ts';
 
 const PACKING_CHECKLIST_STORAGE_PREFIX = 'order-report-packing-checklist';
 const PACKING_DEFAULT_STATUSES: readonly PackingStatusKey[] = ['packing'];

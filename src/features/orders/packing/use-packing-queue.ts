@@ -17,7 +17,7 @@ import {
   PackingRefusal,
   packOrders,
   shortPickOrder,
-} from '#services/sales/fulfilment/packing/pack-orders.ts';
+} from '#services/sales/fulfillment/packing/pack-orders.ts';
 import {
   buildPackingPages,
   findNextIncompletePageId,
@@ -28,8 +28,8 @@ import {
   matchesPackingQuery,
   type PackingOrder,
   type PackingPage,
-} from '#services/sales/fulfilment/packing/pages.ts';
-import type { ShortPickLine } from '#services/sales/fulfilment/short-pick.ts';
+} from '#services/sales/fulfillment/packing/pages.ts';
+import type { ShortPickLine } from '#services/sales/fulfillment/short-pick.ts';
 import { useAction } from '#ui/index.ts';
 import { useSupplyDrafts } from '../supply-line.tsx';
 import { ORDER_DATA } from '../use-new-order-count.ts';

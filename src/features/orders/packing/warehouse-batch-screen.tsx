@@ -2,8 +2,8 @@ import { useState } from 'react';
 import { useLocalQuery } from '#features/shared/use-local-query.ts';
 import { router } from '#platform/navigation.ts';
 import { useNetworkStatus } from '#platform/use-network-status.ts';
-import { BATCH_TABLES, listLocalFulfillmentBatches } from '#services/sales/fulfilment/batch-rows.ts';
-import { listFulfillmentBatches } from '#services/sales/fulfilment/batches.ts';
+import { BATCH_TABLES, listLocalFulfillmentBatches } from '#services/sales/fulfillment/batch-rows.ts';
+import { listFulfillmentBatches } from '#services/sales/fulfillment/batches.ts';
 import {
   Banner,
   Button,

@@ -1,7 +1,7 @@
 import { useEffect, useState } from 'react';
 import { formatCurrency } from '#lib/money.ts';
 import { showInfo } from '#platform/alerts.ts';
-import { isNamedCustomerOf } from '#services/sales/fulfilment/cancel-eligibility.ts';
+import { isNamedCustomerOf } from '#services/sales/fulfillment/cancel-eligibility.ts';
 import { quoteReturn, type ReturnCondition, type ReturnQuote } from '#services/sales/returns/quote.ts';
 import { fetchReturnReasons, loadCachedReturnReasons } from '#services/sales/returns/reasons.ts';
 import { isProviderTender } from '#services/sales/returns/refund-tender.ts';

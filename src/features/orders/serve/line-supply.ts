@@ -1,5 +1,5 @@
 import { firstNumber } from '#lib/values.ts';
-import type { TicketLine } from '#services/sales/fulfilment/tickets/types.ts';
+import type { TicketLine } from '#services/sales/fulfillment/tickets/types.ts';
 import { isShortOf } from '../supply-line.tsx';
 
 type Line = Pick<TicketLine, 'id' | 'quantity' | 'selectedQuantity' | 'fulfilledSelectedQuantity'>;

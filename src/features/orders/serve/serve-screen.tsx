@@ -3,8 +3,8 @@ import { router, useRouteParams } from '#features/shell/navigation.tsx';
 import { useTillCurrency } from '#features/till/use-till-currency.ts';
 import { counted } from '#lib/quantity.ts';
 import { showWarningToast } from '#platform/toast.ts';
-import { fulfillmentStatusLabel } from '#services/sales/fulfilment/status-words.ts';
-import type { FulfilmentTicket } from '#services/sales/fulfilment/tickets/types.ts';
+import { fulfillmentStatusLabel } from '#services/sales/fulfillment/status-words.ts';
+import type { FulfilmentTicket } from '#services/sales/fulfillment/tickets/types.ts';
 import {
   Avatar,
   Card,

@@ -2,7 +2,7 @@ import { useState } from 'react';
 import { usePermission } from '#features/auth/use-permission.ts';
 import { useLocalQuery } from '#features/shared/use-local-query.ts';
 import { isEditablePosOrder } from '#services/sales/booking-edit/booking-rules.ts';
-import type { FulfilmentTicket } from '#services/sales/fulfilment/tickets/types.ts';
+import type { FulfilmentTicket } from '#services/sales/fulfillment/tickets/types.ts';
 import { salesService } from '#services/sales/records/sales-service.ts';
 import { Button, Row } from '#ui/index.ts';
 import { RepBookingEditModal } from '../booking-edit/rep-booking-edit-modal.tsx';

@@ -1,7 +1,7 @@
 import { formatCurrency } from '#lib/money.ts';
 import { counted } from '#lib/quantity.ts';
 import { firstText } from '#lib/values.ts';
-import type { FulfilmentTicket } from '#services/sales/fulfilment/tickets/types.ts';
+import type { FulfilmentTicket } from '#services/sales/fulfillment/tickets/types.ts';
 import { Button, Card, Checkbox, Icon, Row, Section, Text } from '#ui/index.ts';
 import styles from '../queue.module.css';
 import { isShortOf, type SupplyDrafts, SupplyLine } from '../supply-line.tsx';

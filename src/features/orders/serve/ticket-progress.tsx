@@ -1,5 +1,5 @@
-import { isWaitingOnCheque } from '#services/sales/fulfilment/tickets/steps.ts';
-import type { FulfilmentTicket } from '#services/sales/fulfilment/tickets/types.ts';
+import { isWaitingOnCheque } from '#services/sales/fulfillment/tickets/steps.ts';
+import type { FulfilmentTicket } from '#services/sales/fulfillment/tickets/types.ts';
 import { cx, Icon, Stack, Text } from '#ui/index.ts';
 import { countReadyFulfilLines, type QuantityOverrides } from './line-supply.ts';
 import styles from './ticket-progress.module.css';

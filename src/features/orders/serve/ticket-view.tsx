@@ -4,8 +4,11 @@ import { formatStoreDateTime } from '#lib/calendar/index.ts';
 import { formatCurrency } from '#lib/money.ts';
 import { phoneText } from '#lib/phone.ts';
 import { dotted } from '#lib/values.ts';
-import { COD_OVERRIDE_MAX_REASON_LENGTH, COD_OVERRIDE_MIN_REASON_LENGTH } from '#services/customers/cod-rules.ts';
-import type { FulfilmentTicket } from '#services/sales/fulfilment/tickets/types.ts';
+import {
+  COD_OVERRIDE_MAX_REASON_LENGTH,
+  COD_OVERRIDE_MIN_REASON_LENGTH,
+} from '#services/customers/collecting/cod-rules.ts';
+import type { FulfilmentTicket } from '#services/sales/fulfillment/tickets/types.ts';
 import { Banner, Button, Card, DetailPane, Row, Stack, StatusBadge, Text, TextField } from '#ui/index.ts';
 import { DetailHeading, StepFooter } from '../queue-frame.tsx';
 import { FulfillmentStatusMark } from '../status-mark.tsx';

@@ -2,7 +2,7 @@ import { formatCurrency } from '#lib/money.ts';
 import { counted } from '#lib/quantity.ts';
 import { MINUTE_MS, nowMs, parseTimeMs } from '#lib/time.ts';
 import { errorMessage } from '#lib/values.ts';
-import type { FulfilmentTicket, TicketCommand, TicketEffect } from '#services/sales/fulfilment/tickets/types.ts';
+import type { FulfilmentTicket, TicketCommand, TicketEffect } from '#services/sales/fulfillment/tickets/types.ts';
 
 export const actionOf = (ticket: FulfilmentTicket, type: TicketCommand['type']) =>
   ticket.actions.find(({ command }) => command.type === type);

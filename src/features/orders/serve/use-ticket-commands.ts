@@ -10,7 +10,7 @@ import type {
   TicketCommand,
   TicketOutcome,
   TicketViewer,
-} from '#services/sales/fulfilment/tickets/types.ts';
+} from '#services/sales/fulfillment/tickets/types.ts';
 import { useAction } from '#ui/index.ts';
 import { useOrderViewer } from '../use-order-viewer.ts';
 import { effectMessage, ticketFailureMessage } from './ticket-words.ts';

@@ -2,7 +2,7 @@ import { useState } from 'react';
 import { useLocalQuery } from '#features/shared/use-local-query.ts';
 import { router } from '#features/shell/navigation.tsx';
 import { formatCurrency } from '#lib/money.ts';
-import { formatShortOrderReference } from '#lib/order-reference.ts';
+import { formatShortOrderReference } from '#lib/trade/order-reference.ts';
 import { dotted } from '#lib/values.ts';
 import { salesService } from '#services/sales/records/sales-service.ts';
 import { SALE_TABLES } from '#services/sales/transactions/stored-sale.ts';

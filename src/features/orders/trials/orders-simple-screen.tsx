@@ -3,7 +3,7 @@ import { useLocalQuery } from '#features/shared/use-local-query.ts';
 import { router } from '#features/shell/navigation.tsx';
 import { useTillCurrency } from '#features/till/use-till-currency.ts';
 import { attempt } from '#lib/attempt.ts';
-import { formatShortOrderReference } from '#lib/order-reference.ts';
+import { formatShortOrderReference } from '#lib/trade/order-reference.ts';
 import { triggerForegroundSync } from '#services/outbox/triggers.ts';
 import { endOfDay, startOfDay } from '#services/reports/orders/date-presets.ts';
 import { salesService } from '#services/sales/records/sales-service.ts';

@@ -1,6 +1,6 @@
 // The orders of the timeline trial. Only finishing a live one reaches the books, and that moves no money.
 import { statusWord, sumBy } from '#lib/values.ts';
-import { markOrderDelivered } from '#services/sales/fulfilment/delivery.ts';
+import { markOrderDelivered } from '#services/sales/fulfillment/delivery.ts';
 import type { SalesDetail } from '#services/sales/records/types.ts';
 import type { OrderViewer } from '../use-order-viewer.ts';
 import { clockTime, replaced } from './trial-parts.tsx';

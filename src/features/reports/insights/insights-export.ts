@@ -1,6 +1,6 @@
 import { buildCsv, spreadsheetText } from '#lib/csv.ts';
 import type { CategoryPerformance, DailySales, ProductPerformance } from '#services/reports/inventory-analytics.ts';
-import { UNCATEGORIZED } from '#services/reports/sales-breakdowns.ts';
+import { UNCATEGORIZED } from '#services/reports/till/sales-breakdowns.ts';
 
 export interface Insights {
   period: { startDate: string; endDate: string };

@@ -7,7 +7,7 @@ import {
   getProductPerformance,
   inventoryReportPeriod,
 } from '#services/reports/inventory-analytics.ts';
-import { UNCATEGORIZED } from '#services/reports/sales-breakdowns.ts';
+import { UNCATEGORIZED } from '#services/reports/till/sales-breakdowns.ts';
 import {
   EmptyState,
   ListRow,

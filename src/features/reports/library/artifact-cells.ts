@@ -1,7 +1,7 @@
 // How a field of a report's row reads in its cell.
 
 import { formatBusinessDate, isCalendarDay } from '#lib/calendar/index.ts';
-import { formatDwellSeconds } from '#lib/field/visit-map.ts';
+import { formatDwellSeconds } from '#lib/trade/field/visit-map.ts';
 import { firstNumber, type JsonRecord } from '#lib/values.ts';
 
 const MONEY_KEYS =

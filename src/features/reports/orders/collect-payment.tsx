@@ -12,9 +12,12 @@ import { errorMessage } from '#lib/values.ts';
 import { confirm } from '#platform/alerts.ts';
 import { isOnline } from '#platform/network.ts';
 import { showSuccessToast, showWarningToast } from '#platform/toast.ts';
-import { customerDueCents } from '#services/customers/collect-rules.ts';
+import { customerDueCents } from '#services/customers/collecting/collect-rules.ts';
+import {
+  balanceRemainderConfirmMessage,
+  paymentStoreCreditCents,
+} from '#services/customers/collecting/payment-rules.ts';
 import { getCustomerById } from '#services/customers/customer-list.ts';
-import { balanceRemainderConfirmMessage, paymentStoreCreditCents } from '#services/customers/payment-rules.ts';
 import type { CreditTransaction } from '#services/customers/types.ts';
 import { collectTicketPayment } from '#services/reports/orders/collect-payment.ts';
 import { referenceOf } from '#services/reports/orders/ticket-words.ts';
@@ -22,7 +25,7 @@ import type { OrderTicket } from '#services/reports/orders/tickets.ts';
 import { resolveDefaultAllocationLines } from '#services/sales/allocations/debt-lines.ts';
 import { type AllocationLine, sumLines } from '#services/sales/allocations/lines.ts';
 import { isOnAccountSale } from '#services/sales/allocations/ticket-due.ts';
-import { isMarketplaceChannel } from '#services/sales/fulfilment/handover.ts';
+import { isMarketplaceChannel } from '#services/sales/fulfillment/handover.ts';
 import { resolveStoreLedgerEnabled } from '#services/sales/payments/policy.ts';
 import { useAuthStore } from '#stores/auth-store.ts';
 

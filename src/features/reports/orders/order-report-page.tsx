@@ -9,7 +9,7 @@ import { showErrorToast, showSuccessToast } from '#platform/toast.ts';
 import { ROW_CAP_NOTICE } from '#services/reports/limits.ts';
 import { ORDER_DATE_PRESETS } from '#services/reports/orders/date-presets.ts';
 import { reportExportService } from '#services/reports/report-export.ts';
-import { withCapNotice } from '#services/reports/till-csv.ts';
+import { withCapNotice } from '#services/reports/till/till-csv.ts';
 import {
   Banner,
   DetailPane,

@@ -11,7 +11,7 @@ import {
   customerDueListScopeForMembership,
   filterCustomerOutstandingRows,
   listCustomerOutstandingRows,
-} from '#services/customers/debtors.ts';
+} from '#services/customers/collecting/debtors.ts';
 import { buildDebtorsCsv, buildOutstandingCsv } from '#services/reports/orders/order-csv.ts';
 import { methodLabelOf } from '#services/reports/orders/ticket-words.ts';
 import type { OrderTicket } from '#services/reports/orders/tickets.ts';

@@ -1,8 +1,8 @@
 import { useState } from 'react';
 import { counted } from '#lib/quantity.ts';
 import { sumBy } from '#lib/values.ts';
-import { buildCategoryCsv, netOfRows } from '#services/reports/breakdown-csv.ts';
-import { type CategorySales, listCategorySales } from '#services/reports/sales-breakdowns.ts';
+import { buildCategoryCsv, netOfRows } from '#services/reports/till/breakdown-csv.ts';
+import { type CategorySales, listCategorySales } from '#services/reports/till/sales-breakdowns.ts';
 import { buildPieCells } from '#ui/charts/index.ts';
 import { ListRow } from '#ui/index.ts';
 import { ReportFrame } from '../frame/report-frame.tsx';

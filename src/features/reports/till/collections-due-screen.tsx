@@ -4,9 +4,13 @@ import { router } from '#features/shell/navigation.tsx';
 import { holdsSearch } from '#lib/search.ts';
 import { nowIso, nowMs } from '#lib/time.ts';
 import type { PermissionKey } from '#services/auth/permissions/role-table.ts';
-import { type CollectionDueRow, listCollectionsDue, summarizeCollections } from '#services/customers/debtors.ts';
+import {
+  type CollectionDueRow,
+  listCollectionsDue,
+  summarizeCollections,
+} from '#services/customers/collecting/debtors.ts';
 import { isViewerSalesRep } from '#services/reports/sales-rep-viewer.ts';
-import { buildCollectionsCsv } from '#services/reports/till-csv.ts';
+import { buildCollectionsCsv } from '#services/reports/till/till-csv.ts';
 import { ListRow, StatusBadge, Text } from '#ui/index.ts';
 import { ReportFrame } from '../frame/report-frame.tsx';
 import { useTillReport } from '../use-till-report.ts';

@@ -8,10 +8,10 @@ import {
   DRAWER_NOTE,
   drawerLines,
   loadCashDrawer,
-} from '#services/reports/cash-drawer.ts';
-import { countedSales } from '#services/reports/day-close.ts';
-import { buildDayCloseHtml, buildDayCloseReceiptText } from '#services/reports/day-close-print.ts';
-import { buildDayCloseCsv } from '#services/reports/till-csv.ts';
+} from '#services/reports/till/cash-drawer.ts';
+import { countedSales } from '#services/reports/till/day-close.ts';
+import { buildDayCloseHtml, buildDayCloseReceiptText } from '#services/reports/till/day-close-print.ts';
+import { buildDayCloseCsv } from '#services/reports/till/till-csv.ts';
 import { Grid, KeyValueList, Section, Stack, showWarningToast, Text, useAction } from '#ui/index.ts';
 import { ReportFrame } from '../frame/report-frame.tsx';
 import { useTillReport } from '../use-till-report.ts';

@@ -1,6 +1,6 @@
 import { listCommercialSales } from '#services/reports/commercial-sales.ts';
-import { computeDayClose, type DayClose } from '#services/reports/day-close.ts';
 import { ROW_CAP_NOTICE } from '#services/reports/limits.ts';
+import { computeDayClose, type DayClose } from '#services/reports/till/day-close.ts';
 import type { TillReportScope } from '../use-till-report.ts';
 
 export type Period = Pick<TillReportScope, 'storeId' | 'range' | 'timezone'>;

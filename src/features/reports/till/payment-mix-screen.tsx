@@ -1,4 +1,4 @@
-import { buildTenderCsv } from '#services/reports/till-csv.ts';
+import { buildTenderCsv } from '#services/reports/till/till-csv.ts';
 import { ReportFrame } from '../frame/report-frame.tsx';
 import { useTillReport } from '../use-till-report.ts';
 import { loadDayTotals, NO_TOTALS } from './day-totals.ts';

@@ -2,7 +2,7 @@
 
 import { router } from '#features/shell/navigation.tsx';
 import { sumBy } from '#lib/values.ts';
-import { sharePercent } from '#services/reports/breakdown-csv.ts';
+import { sharePercent } from '#services/reports/till/breakdown-csv.ts';
 import { useAuthStore } from '#stores/auth-store.ts';
 import { type Column, Money } from '#ui/index.ts';
 import type { KpiItem } from '../frame/kpi-row.tsx';

@@ -1,6 +1,6 @@
 import { formatStoreDateTime } from '#lib/calendar/index.ts';
 import { sumBy } from '#lib/values.ts';
-import { buildConcessionsCsv, type Concession, listConcessions } from '#services/reports/returns-discounts.ts';
+import { buildConcessionsCsv, type Concession, listConcessions } from '#services/reports/till/returns-discounts.ts';
 import { ListRow } from '#ui/index.ts';
 import { ReportFrame } from '../frame/report-frame.tsx';
 import { useTillReport } from '../use-till-report.ts';

@@ -1,5 +1,6 @@
 import { previousTillBusinessRange } from '#lib/calendar/index.ts';
 import { counted } from '#lib/quantity.ts';
+import { listCommercialSales } from '#services/reports/commercial-sales.ts';
 import {
   buildCashierPerformance,
   CASHIER_TREEMAP_FILLS,
@@ -7,10 +8,9 @@ import {
   formatNetDelta,
   namedCashierCount,
   sparklineDatesForRange,
-} from '#services/reports/cashier-performance.ts';
-import { listCommercialSales } from '#services/reports/commercial-sales.ts';
-import { computeDayClose } from '#services/reports/day-close.ts';
-import { buildCashierCsv } from '#services/reports/till-csv.ts';
+} from '#services/reports/till/cashier-performance.ts';
+import { computeDayClose } from '#services/reports/till/day-close.ts';
+import { buildCashierCsv } from '#services/reports/till/till-csv.ts';
 import { buildPieCells, Sparkline, TreemapChart } from '#ui/charts/index.ts';
 import { Avatar, ListRow } from '#ui/index.ts';
 import { ReportFrame } from '../frame/report-frame.tsx';

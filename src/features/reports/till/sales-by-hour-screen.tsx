@@ -1,7 +1,7 @@
 import { counted } from '#lib/quantity.ts';
 import { sumBy } from '#lib/values.ts';
-import { buildHourCsv, netOfRows } from '#services/reports/breakdown-csv.ts';
-import { bucketSalesByHour, listHourlySalePoints } from '#services/reports/sales-breakdowns.ts';
+import { buildHourCsv, netOfRows } from '#services/reports/till/breakdown-csv.ts';
+import { bucketSalesByHour, listHourlySalePoints } from '#services/reports/till/sales-breakdowns.ts';
 import { ListRow } from '#ui/index.ts';
 import { ReportFrame } from '../frame/report-frame.tsx';
 import { useTillReport } from '../use-till-report.ts';

@@ -1,8 +1,8 @@
 import { router } from '#features/shell/navigation.tsx';
 import { nowIso } from '#lib/time.ts';
 import { sumBy } from '#lib/values.ts';
-import { buildSlowStockCsv } from '#services/reports/breakdown-csv.ts';
-import { listSlowStock, type SlowStock } from '#services/reports/stock-reports.ts';
+import { buildSlowStockCsv } from '#services/reports/till/breakdown-csv.ts';
+import { listSlowStock, type SlowStock } from '#services/reports/till/stock-reports.ts';
 import { ListRow, StatusBadge } from '#ui/index.ts';
 import { ReportFrame } from '../frame/report-frame.tsx';
 import { useTillReport } from '../use-till-report.ts';

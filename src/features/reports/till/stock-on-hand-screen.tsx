@@ -6,7 +6,7 @@ import {
   buildStockOnHandCsv,
   lowStockStatusLabel,
   sharePercent,
-} from '#services/reports/breakdown-csv.ts';
+} from '#services/reports/till/breakdown-csv.ts';
 import {
   type CategoryRollup,
   listStockOnHand,
@@ -14,7 +14,7 @@ import {
   type StockOnHand,
   stockCategoryRollupMatchesQuery,
   stockOnHandRowMatchesQuery,
-} from '#services/reports/stock-reports.ts';
+} from '#services/reports/till/stock-reports.ts';
 import { buildPieCells } from '#ui/charts/index.ts';
 import { ListRow, StatusBadge } from '#ui/index.ts';
 import { ReportFrame } from '../frame/report-frame.tsx';

@@ -1,7 +1,11 @@
 import { nowIso } from '#lib/time.ts';
 import { sumBy } from '#lib/values.ts';
-import { buildValuationCsv } from '#services/reports/breakdown-csv.ts';
-import { listInventoryValuation, rollupStockByCategory, type StockValuation } from '#services/reports/stock-reports.ts';
+import { buildValuationCsv } from '#services/reports/till/breakdown-csv.ts';
+import {
+  listInventoryValuation,
+  rollupStockByCategory,
+  type StockValuation,
+} from '#services/reports/till/stock-reports.ts';
 import { buildPieCells } from '#ui/charts/index.ts';
 import { ListRow } from '#ui/index.ts';
 import { ReportFrame } from '../frame/report-frame.tsx';

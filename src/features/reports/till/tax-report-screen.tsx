@@ -1,6 +1,6 @@
 import { TillFiscalOutletBanner } from '#features/sales/fiscal/till-fiscal-outlet-banner.tsx';
 import { errorMessage, sumBy } from '#lib/values.ts';
-import { buildTaxCsv, loadTaxReport, type TaxComponentRow, taxWindowOf } from '#services/reports/tax-report.ts';
+import { buildTaxCsv, loadTaxReport, type TaxComponentRow, taxWindowOf } from '#services/reports/till/tax-report.ts';
 import { ListRow } from '#ui/index.ts';
 import { ReportFrame } from '../frame/report-frame.tsx';
 import { useTillReport } from '../use-till-report.ts';

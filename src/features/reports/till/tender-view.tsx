@@ -1,5 +1,5 @@
 import { counted } from '#lib/quantity.ts';
-import { type DayClose, formatTenderMethod, type TenderTotal } from '#services/reports/day-close.ts';
+import { type DayClose, formatTenderMethod, type TenderTotal } from '#services/reports/till/day-close.ts';
 import { buildPieCells } from '#ui/charts/index.ts';
 import { ListRow } from '#ui/index.ts';
 import { capNoticeOf } from './day-totals.ts';

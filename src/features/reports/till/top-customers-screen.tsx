@@ -4,15 +4,15 @@ import { router } from '#features/shell/navigation.tsx';
 import { storeInstantMillis } from '#lib/calendar/index.ts';
 import { counted } from '#lib/quantity.ts';
 import { DAY_MS, nowMs } from '#lib/time.ts';
-import { averageCents, buildTopCustomersCsv, netOfRows, sharePercent } from '#services/reports/breakdown-csv.ts';
+import { isViewerSalesRep } from '#services/reports/sales-rep-viewer.ts';
+import { averageCents, buildTopCustomersCsv, netOfRows, sharePercent } from '#services/reports/till/breakdown-csv.ts';
 import {
   effectiveIncludeWalkIn,
   isWalkInCustomerRow,
   listTopCustomers,
   type TopCustomer,
   visibleTopCustomerRows,
-} from '#services/reports/sales-breakdowns.ts';
-import { isViewerSalesRep } from '#services/reports/sales-rep-viewer.ts';
+} from '#services/reports/till/sales-breakdowns.ts';
 import { ListRow, Row, Section, Segmented } from '#ui/index.ts';
 import { ReportFrame } from '../frame/report-frame.tsx';
 import { useTillReport } from '../use-till-report.ts';

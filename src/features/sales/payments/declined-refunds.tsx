@@ -1,6 +1,6 @@
 import { useLocalQuery } from '#features/shared/use-local-query.ts';
 import { formatCurrency } from '#lib/money.ts';
-import { formatShortOrderReference } from '#lib/order-reference.ts';
+import { formatShortOrderReference } from '#lib/trade/order-reference.ts';
 import { dotted } from '#lib/values.ts';
 import { confirm, showInfo } from '#platform/alerts.ts';
 import {

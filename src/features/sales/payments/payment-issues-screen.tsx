@@ -6,7 +6,7 @@ import { useTillCurrency } from '#features/till/use-till-currency.ts';
 import { formatStoreDateTime } from '#lib/calendar/index.ts';
 import { newSyncUuid } from '#lib/ids.ts';
 import { formatCurrency } from '#lib/money.ts';
-import { formatShortOrderReference } from '#lib/order-reference.ts';
+import { formatShortOrderReference } from '#lib/trade/order-reference.ts';
 import { dotted } from '#lib/values.ts';
 import { showSuccessToast } from '#platform/toast.ts';
 import {

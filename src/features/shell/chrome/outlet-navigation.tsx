@@ -1,5 +1,5 @@
 import { usePermission } from '#features/auth/use-permission.ts';
-import { useFulfilmentMode } from '#features/orders/use-fulfilment-mode.ts';
+import { useFulfilmentMode } from '#features/orders/use-fulfillment-mode.ts';
 import { isBareTeamMemberRole } from '#services/auth/permissions/jobs.ts';
 import { isOwnerLikeRole } from '#services/auth/permissions/roles.ts';
 import { peekCachedUserStores } from '#services/auth/user-stores.ts';

@@ -2,7 +2,7 @@ import { type ReactNode, useEffect, useMemo, useState } from 'react';
 import { usePermission } from '#features/auth/use-permission.ts';
 import { useCollectionsDrawerBadge } from '#features/customers/collections/use-collections-badge.ts';
 import { useStockAlertsBadge } from '#features/inventory/alerts/use-inventory-alerts.ts';
-import { useFulfilmentModeRouteGuard } from '#features/orders/use-fulfilment-mode.ts';
+import { useFulfilmentModeRouteGuard } from '#features/orders/use-fulfillment-mode.ts';
 import { useNewOrdersBadge } from '#features/orders/use-new-order-count.ts';
 import { useSetupTasksBadge } from '#features/outlets/setup/use-setup-tasks.ts';
 import { keyValueStorage } from '#platform/storage.ts';

@@ -3,10 +3,10 @@ import { csvCell } from '#lib/csv.ts';
 import { wholeCents } from '#lib/money.ts';
 import { parseTimeMs, toIso } from '#lib/time.ts';
 import { firstText } from '#lib/values.ts';
-import { creditRowBalanceAmount, parseChequeDetails } from '../cheque-details.ts';
-import { salesCountLabel } from '../payment-rules.ts';
+import { creditRowBalanceAmount, parseChequeDetails } from '../cheques/details.ts';
+import { salesCountLabel } from '../collecting/payment-rules.ts';
+import type { UseCreditHistoryGroup } from '../ledger/use-credit-history.ts';
 import type { CreditTransaction } from '../types.ts';
-import type { UseCreditHistoryGroup } from '../use-credit-history.ts';
 import { accountHistoryFieldMark, formatCreditNotes, getCreditTypeLabel, resolveCreditOrderId } from './ledger-view.ts';
 
 export const formatCustomerDirectoryId = (id: string): string => id.replaceAll('-', '').slice(0, 8).toUpperCase();

@@ -1,8 +1,8 @@
 // How the rows of a customer's account read.
 import { formatAmount } from '#lib/money.ts';
 import { firstText, statusWord } from '#lib/values.ts';
-import { chequeStatus, creditRowBalanceAmount, parseChequeDetails } from '../cheque-details.ts';
-import { isAddedToCreditNote, isUseCreditSettlementNote, PAYMENT_IDEMPOTENCY_NOTE_PREFIX } from '../ledger-notes.ts';
+import { chequeStatus, creditRowBalanceAmount, parseChequeDetails } from '../cheques/details.ts';
+import { isAddedToCreditNote, isUseCreditSettlementNote, PAYMENT_IDEMPOTENCY_NOTE_PREFIX } from '../ledger/notes.ts';
 import type { CreditTransaction } from '../types.ts';
 
 type Text = string | null | undefined;

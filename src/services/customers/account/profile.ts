@@ -7,9 +7,9 @@ import { getStoreMembershipRole } from '#services/auth/permissions/membership-ro
 import { selectOutboxRows } from '#services/outbox/queries.ts';
 import { SQL_WAITING } from '#services/outbox/rules.ts';
 import { loadCustomerPartnerGroup } from '#services/partners/membership.ts';
-import { ownerDisplayName, ownerDisplayOrPool } from '../book-labels.ts';
-import { isUnclaimedCustomer } from '../book-scope.ts';
-import { canViewerOpenCustomer, listOpenCoversForCustomer } from '../cover-reads.ts';
+import { canViewerOpenCustomer, listOpenCoversForCustomer } from '../books/cover-reads.ts';
+import { ownerDisplayName, ownerDisplayOrPool } from '../books/labels.ts';
+import { isUnclaimedCustomer } from '../books/scope.ts';
 import { getCustomerById } from '../customer-list.ts';
 import { survivingCustomerId } from '../server-merge.ts';
 import type { Customer } from '../types.ts';

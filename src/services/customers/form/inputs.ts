@@ -2,7 +2,7 @@
 import { normalizePhoneDigits, type PhoneValue, toE164 } from '#lib/phone.ts';
 import { firstText } from '#lib/values.ts';
 import type { Coordinates } from '#platform/capabilities/location.ts';
-import { parseCreditLimitInput, parseTermsDaysInput } from '../credit-limit.ts';
+import { parseCreditLimitInput, parseTermsDaysInput } from '../collecting/credit-limit.ts';
 import type { CustomerChanges, NewCustomer } from '../customer-records.ts';
 import type { BusinessCreditTerms, CustomerKind, PartyType } from '../types.ts';
 

@@ -9,7 +9,7 @@ import { nowIso } from '#lib/time.ts';
 import { chunk, errorMessage } from '#lib/values.ts';
 import { enqueueAll } from '#services/outbox/enqueue.ts';
 import { requestSync } from '#services/outbox/triggers.ts';
-import { assignCreateOwnership } from '../book-scope.ts';
+import { assignCreateOwnership } from '../books/scope.ts';
 import { type ImportRecord, selectCustomerImportRows } from './classify.ts';
 import { validateCustomersCsv } from './validate.ts';
 

@@ -1,6 +1,11 @@
 import { expect, test } from 'vitest';
-import { daysInMonthKey, shiftIsoWeekday, shiftMonthKey } from '#lib/field/calendar.ts';
-import { countPlannedRouteStops, deriveWeeklyGoal, fieldworkRates, resolveTargetGoals } from '#lib/field/goals.ts';
+import { daysInMonthKey, shiftIsoWeekday, shiftMonthKey } from '#lib/trade/field/calendar.ts';
+import {
+  countPlannedRouteStops,
+  deriveWeeklyGoal,
+  fieldworkRates,
+  resolveTargetGoals,
+} from '#lib/trade/field/goals.ts';
 import * as input from '../plan/goal-input.ts';
 import { storeFieldReportScope } from '../reports/access.ts';
 import { rankNextStop, shopDirectionsUrl } from './next-stop.ts';

@@ -10,7 +10,11 @@ import { firstText, sumBy } from '#lib/values.ts';
 import { apiClient } from '#services/cloud/api-client.ts';
 import { apiPath } from '#services/cloud/api-request.ts';
 import { checked, textOrNull } from '#services/cloud/reply.ts';
-import { type CollectionDueRow, formatCollectionAge, listCollectionsDue } from '#services/customers/debtors.ts';
+import {
+  type CollectionDueRow,
+  formatCollectionAge,
+  listCollectionsDue,
+} from '#services/customers/collecting/debtors.ts';
 import { SQL_OPEN } from '#services/outbox/rules.ts';
 import { formatPaymentFollowUpMethodLabel, isPaymentFollowUpTicket } from '#services/sales/allocations/follow-up.ts';
 

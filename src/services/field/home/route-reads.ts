@@ -1,9 +1,9 @@
 // Today's round and the rep's book. Both are the rep's own, whoever's figures stand beside them.
 import type { LocalDb } from '#db/types.ts';
 import { attempt } from '#lib/attempt.ts';
-import { VISIT_FIGURE_SQL as FIGURE, LIVE_SALE_PRED } from '#lib/field/work-sql.ts';
+import { VISIT_FIGURE_SQL as FIGURE, LIVE_SALE_PRED } from '#lib/trade/field/work-sql.ts';
 import { firstText } from '#lib/values.ts';
-import { type Condition, ownedBy, viewerBookSql } from '#services/customers/book-scope.ts';
+import { type Condition, ownedBy, viewerBookSql } from '#services/customers/books/scope.ts';
 import { optionalRows } from '../plan/plan-reads.ts';
 import type { NextStop } from './next-stop.ts';
 import {

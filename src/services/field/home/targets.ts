@@ -1,6 +1,6 @@
 // The month's goals beside what has been reached, and how far that is.
 
-import { derivePercentGoal, deriveWeeklyGoal, type TargetGoals } from '#lib/field/goals.ts';
+import { derivePercentGoal, deriveWeeklyGoal, type TargetGoals } from '#lib/trade/field/goals.ts';
 import { clamp, sumBy } from '#lib/values.ts';
 import type { FieldHomeWindows } from './windows.ts';
 

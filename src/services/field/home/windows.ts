@@ -1,7 +1,13 @@
 // Today, this week and this month on the device's calendar, and the takings that fall into them.
 import { daysFromMonday } from '#lib/calendar/index.ts';
-import { daysInMonthKey, isoDateOf, localDateKeyFromIso, shiftIsoDate, WEEKDAY_LABELS } from '#lib/field/calendar.ts';
 import { nowMs, parseTimeMs } from '#lib/time.ts';
+import {
+  daysInMonthKey,
+  isoDateOf,
+  localDateKeyFromIso,
+  shiftIsoDate,
+  WEEKDAY_LABELS,
+} from '#lib/trade/field/calendar.ts';
 import { sumBy } from '#lib/values.ts';
 
 export function fieldHomeWindows(now: Date | number = nowMs()) {

@@ -1,10 +1,15 @@
 // One business day of an outlet's work on the road, line by line. Only what is stamped with a visit counts.
 import { withLocalDb } from '#db/connection.ts';
 import { storeLocalDayBounds } from '#lib/calendar/business-dates.ts';
-import { AGENT_NAME_SQL, LIVE_SALE_PRED, OPEN_TICKET_STAGES, PRODUCTIVE_VISIT_PRED } from '#lib/field/work-sql.ts';
 import { parseTimeMs } from '#lib/time.ts';
+import {
+  AGENT_NAME_SQL,
+  LIVE_SALE_PRED,
+  OPEN_TICKET_STAGES,
+  PRODUCTIVE_VISIT_PRED,
+} from '#lib/trade/field/work-sql.ts';
 import { asRecord, firstText, statusWord } from '#lib/values.ts';
-import { chequeStatus } from '#services/customers/cheque-details.ts';
+import { chequeStatus } from '#services/customers/cheques/details.ts';
 import { loadStoreTimezone } from '#services/reports/store-timezone.ts';
 import { readDeliveryFieldsFromSource } from '#services/sales/delivery-fields.ts';
 

@@ -1,7 +1,7 @@
 import * as v from 'valibot';
 import { expect, test, vi } from 'vitest';
 import { withLocalDb } from '#db/connection.ts';
-import { monthKeyOf } from '#lib/field/calendar.ts';
+import { monthKeyOf } from '#lib/trade/field/calendar.ts';
 import { apiClient } from '#services/cloud/api-client.ts';
 import { ApiError } from '#services/cloud/api-error.ts';
 import { useSyncedDevice } from '#tests/synced-device.ts';

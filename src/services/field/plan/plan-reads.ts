@@ -1,9 +1,9 @@
 // The plan and what was done against it, as the field home and a rep's own report both read them.
 import type { LocalDb, SqlParams } from '#db/types.ts';
 import { attempt } from '#lib/attempt.ts';
-import { localDateKeyFromIso } from '#lib/field/calendar.ts';
-import { plannedStopCounts, resolveTargetGoals, type StoredGoals } from '#lib/field/goals.ts';
-import { PLANNED_ROUTES_SQL, PRODUCTIVE_VISIT_PRED } from '#lib/field/work-sql.ts';
+import { localDateKeyFromIso } from '#lib/trade/field/calendar.ts';
+import { plannedStopCounts, resolveTargetGoals, type StoredGoals } from '#lib/trade/field/goals.ts';
+import { PLANNED_ROUTES_SQL, PRODUCTIVE_VISIT_PRED } from '#lib/trade/field/work-sql.ts';
 
 /** For what a screen can do without: a failure is logged and reads as no rows. */
 export const optionalRows = async <Row>(db: LocalDb, sql: string, params: SqlParams): Promise<Row[]> =>

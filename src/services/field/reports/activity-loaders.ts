@@ -3,10 +3,10 @@ import { withLocalDb } from '#db/connection.ts';
 import { listOf, SQL_LIST } from '#db/json-sql.ts';
 import type { TableName } from '#db/schema/index.ts';
 import { attempt } from '#lib/attempt.ts';
-import { isoDateOf, localDateKeyFromIso } from '#lib/field/calendar.ts';
 import { parseTimeMs } from '#lib/time.ts';
+import { isoDateOf, localDateKeyFromIso } from '#lib/trade/field/calendar.ts';
 import { firstText } from '#lib/values.ts';
-import { ownerDisplayName, type UserNames } from '#services/customers/book-labels.ts';
+import { ownerDisplayName, type UserNames } from '#services/customers/books/labels.ts';
 import { requireOwnReportAgent } from './access.ts';
 import {
   expandMerchandisingPhotos,

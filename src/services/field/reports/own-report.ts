@@ -1,9 +1,14 @@
 // A rep's own fieldwork over some days, from the device alone.
 import { withLocalDb } from '#db/connection.ts';
 import type { TableName } from '#db/schema/index.ts';
-import { eachDateKey } from '#lib/field/calendar.ts';
-import { countPlannedRouteStops, derivePercentGoal, fieldworkRates, goalForDays } from '#lib/field/goals.ts';
-import { COLLECTION_PRED, LIVE_SALE_PRED, OPEN_TICKET_STATUSES, SETTLED_SALE_STATUSES } from '#lib/field/work-sql.ts';
+import { eachDateKey } from '#lib/trade/field/calendar.ts';
+import { countPlannedRouteStops, derivePercentGoal, fieldworkRates, goalForDays } from '#lib/trade/field/goals.ts';
+import {
+  COLLECTION_PRED,
+  LIVE_SALE_PRED,
+  OPEN_TICKET_STATUSES,
+  SETTLED_SALE_STATUSES,
+} from '#lib/trade/field/work-sql.ts';
 import {
   optionalRows,
   readCheckIns,

@@ -1,6 +1,6 @@
 // The shelf photos that somebody may see, newest first.
 import { attempt } from '#lib/attempt.ts';
-import { isoDateOf, shiftIsoDate } from '#lib/field/calendar.ts';
+import { isoDateOf, shiftIsoDate } from '#lib/trade/field/calendar.ts';
 import { fetchMerchantReportData } from '#services/reports/library/api.ts';
 import type { storeFieldReportScope } from './access.ts';
 import { loadOwnMerchandisingPhotos, loadStoreMerchandisingPhotos } from './activity-loaders.ts';

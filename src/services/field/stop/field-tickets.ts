@@ -1,22 +1,22 @@
 // A shop's booked orders, and handing one over from the van.
 import { withLocalDb } from '#db/connection.ts';
 import type { Row } from '#db/schema/index.ts';
-import { LIVE_SALE_PRED, OPEN_TICKET_STATUSES } from '#lib/field/work-sql.ts';
-import { type FulfillmentStage, isAtOrPast } from '#lib/fulfillment-stage.ts';
 import { roundQuantity } from '#lib/quantity.ts';
+import { LIVE_SALE_PRED, OPEN_TICKET_STATUSES } from '#lib/trade/field/work-sql.ts';
+import { type FulfillmentStage, isAtOrPast } from '#lib/trade/fulfillment-stage.ts';
 import { sumBy } from '#lib/values.ts';
 import { isOfflineMutationBlocked } from '#services/auth/session/offline-read-only.ts';
 import { listLocalBagStockByLocationId } from '#services/inventory/van-stock.ts';
-import { packedQuantity } from '#services/sales/fulfilment/stock-capture.ts';
-import { applyTicketCommand } from '#services/sales/fulfilment/tickets/commands.ts';
-import { loadFulfilmentTicket } from '#services/sales/fulfilment/tickets/load-tickets.ts';
-import { checkTicketCommand, deriveTicketActions } from '#services/sales/fulfilment/tickets/steps.ts';
+import { packedQuantity } from '#services/sales/fulfillment/stock-capture.ts';
+import { applyTicketCommand } from '#services/sales/fulfillment/tickets/commands.ts';
+import { loadFulfilmentTicket } from '#services/sales/fulfillment/tickets/load-tickets.ts';
+import { checkTicketCommand, deriveTicketActions } from '#services/sales/fulfillment/tickets/steps.ts';
 import type {
   FulfilmentTicket,
   TicketBlock,
   TicketCommand,
   TicketViewer,
-} from '#services/sales/fulfilment/tickets/types.ts';
+} from '#services/sales/fulfillment/tickets/types.ts';
 import { salesService } from '#services/sales/records/sales-service.ts';
 
 type OpenTicketRow = Pick<Row<'sales'>, 'id' | 'total_cents' | 'fulfillment_status' | 'placed_at' | 'visit_id'>;

@@ -1,8 +1,8 @@
 // The outlet's visits of a period, as the map of the Sales Reps shows them.
 import { getRow } from '#db/rows.ts';
 import { addCalendarDay, businessDateInTimezone, storeLocalDayBounds } from '#lib/calendar/index.ts';
-import { mapPoint } from '#lib/field/visit-map.ts';
 import { nowMs } from '#lib/time.ts';
+import { mapPoint } from '#lib/trade/field/visit-map.ts';
 import { loadStoreTimezone } from '#services/reports/store-timezone.ts';
 import { listVisits } from './visit-lists.ts';
 

@@ -1,4 +1,4 @@
-import { UNPRODUCTIVE_REASON_LABELS } from '#lib/field/reasons.ts';
+import { UNPRODUCTIVE_REASON_LABELS } from '#lib/trade/field/reasons.ts';
 
 /** What one visit produced. */
 export interface VisitBreakdown {

@@ -1,13 +1,13 @@
 import { withLocalDb } from '#db/connection.ts';
 import type { TableName } from '#db/schema/index.ts';
 import type { LocalDb } from '#db/types.ts';
+import { nowMs, toIso } from '#lib/time.ts';
 import {
   AGENT_NAME_SQL,
   VISIT_FIGURE_SQL as FIGURE,
   PRODUCTIVE_VISIT_PRED,
   VISIT_HAS_WORK_SQL,
-} from '#lib/field/work-sql.ts';
-import { nowMs, toIso } from '#lib/time.ts';
+} from '#lib/trade/field/work-sql.ts';
 import { clamp } from '#lib/values.ts';
 import { strikeRatePercent, type VisitBreakdown } from './productivity.ts';
 import { type AgentVisit, toAgentVisit, type VisitRow } from './visit.ts';

@@ -1,8 +1,8 @@
 // The list behind the Payouts screen: each hold, where its money stands, and what the holds add up to.
 import { storeInstantMillis } from '#lib/calendar/index.ts';
 import { nonNegativeCents } from '#lib/money.ts';
-import { formatShortOrderReference } from '#lib/order-reference.ts';
 import { holdsSearch } from '#lib/search.ts';
+import { formatShortOrderReference } from '#lib/trade/order-reference.ts';
 import { statusWord, sumBy } from '#lib/values.ts';
 import type { OrderTicket } from '#services/reports/orders/tickets.ts';
 import { isPaidOutEvent, sentCentsFromActivity } from './activity.ts';

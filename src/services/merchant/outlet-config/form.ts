@@ -1,9 +1,9 @@
 // One outlet's configuration as it is edited. Amounts are the text that was typed.
 import { dollarsToCents } from '#lib/money.ts';
-import type { StoreTarget } from '#lib/store-targets.ts';
+import type { StoreTarget } from '#lib/trade/store-targets.ts';
 import type { OutletAssets } from '#services/cloud/business/outlet-assets.ts';
 import type { FiscalMode } from '#services/sales/fiscal/outlet-mode.ts';
-import { DEFAULT_DELIVERY_PRICING_POLICY } from '#services/sales/fulfilment/delivery-fee.ts';
+import { DEFAULT_DELIVERY_PRICING_POLICY } from '#services/sales/fulfillment/delivery-fee.ts';
 
 export const MARKETPLACE_VISIBILITIES = ['public', 'ask_access', 'hidden'] as const;
 

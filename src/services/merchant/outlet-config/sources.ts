@@ -2,7 +2,7 @@
 import * as v from 'valibot';
 import { getRow } from '#db/rows.ts';
 import { attempt } from '#lib/attempt.ts';
-import { resolveStoreAudience } from '#lib/store-targets.ts';
+import { resolveStoreAudience } from '#lib/trade/store-targets.ts';
 import { asRecord, asRecords, firstNumber, firstText, isFlagOn, isRecord, type JsonRecord } from '#lib/values.ts';
 import { BUILD_SETTINGS } from '#platform/deployment.ts';
 import { apiClient } from '#services/cloud/api-client.ts';
@@ -11,7 +11,7 @@ import { checked, listOf } from '#services/cloud/reply.ts';
 import { getStore } from '#services/outlets/directory.ts';
 import { joinReceiptAddress } from '#services/printing/receipt/address.ts';
 import { getFiscalCredentials } from '#services/sales/fiscal/fiscal-service.ts';
-import { parseDeliveryPricingPolicy } from '#services/sales/fulfilment/delivery-fee.ts';
+import { parseDeliveryPricingPolicy } from '#services/sales/fulfillment/delivery-fee.ts';
 import { getStorePayoutProfile } from '#services/sales/payments/escrow.ts';
 import { cacheGlobalPosPaymentPolicy } from '#services/sales/payments/policy.ts';
 import { parseRemotePosPaymentPolicy, resolveEffectiveMethods } from '#services/sales/payments/policy-rules.ts';

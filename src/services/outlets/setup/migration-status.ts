@@ -1,6 +1,6 @@
 // What an outlet still lacks of the set-up that this version needs.
 import { getRow } from '#db/rows.ts';
-import { isAmbiguousStoreAudience } from '#lib/store-targets.ts';
+import { isAmbiguousStoreAudience } from '#lib/trade/store-targets.ts';
 import { firstText } from '#lib/values.ts';
 import { getStoreMembershipRole } from '#services/auth/permissions/membership-role.ts';
 import { type AuthUser, type SelectedStore, useAuthStore } from '#stores/auth-store.ts';

@@ -1,7 +1,7 @@
 // The older, shorter layout of a receipt.
 import { wholeCents } from '#lib/money.ts';
-import { formatShortOrderReference } from '#lib/order-reference.ts';
 import { resolveStoreTimezone } from '#lib/time-zone.ts';
+import { formatShortOrderReference } from '#lib/trade/order-reference.ts';
 import { asRecord, firstText, sumBy } from '#lib/values.ts';
 import { WALK_IN_RECEIPT_NAME } from '#services/sales/receipt-data.ts';
 import { ESCPOS } from '../escpos/commands.ts';

@@ -1,6 +1,6 @@
 import { wholeCents } from '#lib/money.ts';
 import { asRecord, firstText, statusWord } from '#lib/values.ts';
-import { chequeStatus } from '#services/customers/cheque-details.ts';
+import { chequeStatus } from '#services/customers/cheques/details.ts';
 import { chequeOf, type ReceiptSale } from '#services/sales/receipt-data.ts';
 
 interface CashChequeSplit {

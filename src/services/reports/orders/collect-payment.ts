@@ -1,17 +1,17 @@
 // Takes the money that a ticket still owes, by whichever way its tender needs.
 import { attempt } from '#lib/attempt.ts';
 import { formatCurrency } from '#lib/money.ts';
-import { buildCollectWrite, type CollectTender } from '#services/customers/collect-rules.ts';
+import { buildCollectWrite, type CollectTender } from '#services/customers/collecting/collect-rules.ts';
 import type { CreditTransaction } from '#services/customers/types.ts';
 import { requestSync } from '#services/outbox/triggers.ts';
 import type { AllocationLine } from '#services/sales/allocations/lines.ts';
 import { isCodSale, isOnAccountSale } from '#services/sales/allocations/ticket-due.ts';
-import { isMarketplaceChannel } from '#services/sales/fulfilment/handover.ts';
+import { isMarketplaceChannel } from '#services/sales/fulfillment/handover.ts';
 import {
   applyServerCashSettlementLocally,
   saleNeedsCashMethodSwitch,
   settleOutstandingSalePayment,
-} from '#services/sales/fulfilment/settlement.ts';
+} from '#services/sales/fulfillment/settlement.ts';
 import { settleSaleWithCash } from '#services/sales/payments/direct-receive.ts';
 import type { ChequeInput } from '#services/sales/payments/types.ts';
 import type { OrderTicket } from './tickets.ts';

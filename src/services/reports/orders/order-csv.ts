@@ -4,7 +4,7 @@ import { buildCsv, type CsvValue, spreadsheetText } from '#lib/csv.ts';
 import { centsToDollars } from '#lib/money.ts';
 import { roundQuantity } from '#lib/quantity.ts';
 import { firstText } from '#lib/values.ts';
-import type { CustomerOutstandingRow } from '#services/customers/debtors.ts';
+import type { CustomerOutstandingRow } from '#services/customers/collecting/debtors.ts';
 import { saleOriginLabel } from '#services/sales/sale-origin.ts';
 import type { OrderReportRow } from './order-row.ts';
 import type { ProductSalesRow } from './product-sales.ts';

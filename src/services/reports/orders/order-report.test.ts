@@ -9,9 +9,9 @@ import {
   parseDeliveryFeeText,
   saveDeliveryFee,
   setDeliverySettlement,
-} from '#services/sales/fulfilment/delivery-edits.ts';
-import { commitShortPick } from '#services/sales/fulfilment/short-pick.ts';
-import { writeSaleTransition } from '#services/sales/fulfilment/transition.ts';
+} from '#services/sales/fulfillment/delivery-edits.ts';
+import { commitShortPick } from '#services/sales/fulfillment/short-pick.ts';
+import { writeSaleTransition } from '#services/sales/fulfillment/transition.ts';
 import { paymentService } from '#services/sales/payments/payment-service.ts';
 import { salesService } from '#services/sales/records/sales-service.ts';
 import { returnItems } from '#services/sales/returns/return-items.ts';

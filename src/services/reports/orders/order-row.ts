@@ -1,12 +1,12 @@
 // One ticket of the order reports, from its transaction, its order and its sale.
-import { isCancelledStatus, normalizeTransactionPaymentStatus } from '#lib/payment-status.ts';
+import { isCancelledStatus, normalizeTransactionPaymentStatus } from '#lib/trade/payment-status.ts';
 import { firstNumber, firstText, type JsonRecord, statusWord, sumBy } from '#lib/values.ts';
 import { isDeliverLaterMode } from '#services/sales/delivery-fields.ts';
 import {
   normalizeDeliveryPaymentStatus,
   normalizeDeliverySettlement,
-} from '#services/sales/fulfilment/delivery-fee.ts';
-import { fulfillmentModeFromSource, isImmediateTillHandover } from '#services/sales/fulfilment/handover.ts';
+} from '#services/sales/fulfillment/delivery-fee.ts';
+import { fulfillmentModeFromSource, isImmediateTillHandover } from '#services/sales/fulfillment/handover.ts';
 import { creditAppliedCentsFromMetadata } from '#services/sales/part-paid.ts';
 import {
   moneyStatusLabelFor,

@@ -5,7 +5,7 @@ import { listOf, SQL_LIST } from '#db/json-sql.ts';
 import type { Row } from '#db/schema/index.ts';
 import { SALE_MAY_OWE } from '#db/schema/index-conditions.ts';
 import type { LocalDb } from '#db/types.ts';
-import { leftBehindSql } from '#lib/short-supply.ts';
+import { leftBehindSql } from '#lib/trade/short-supply.ts';
 import { firstNumber, firstText } from '#lib/values.ts';
 import { SQL_SALE_IS_UNDONE } from '#services/sales/projection/stages.ts';
 import { scopeFilter } from '#services/sales/records/sources.ts';

@@ -4,7 +4,7 @@ import { queryInChunks } from '#db/in-chunks.ts';
 import { parseStoreInstant } from '#lib/calendar/index.ts';
 import { nonNegativeCents } from '#lib/money.ts';
 import { firstText, sumBy } from '#lib/values.ts';
-import { customerDueCents } from '#services/customers/collect-rules.ts';
+import { customerDueCents } from '#services/customers/collecting/collect-rules.ts';
 import { applyCustomerDueCover } from '#services/sales/allocations/debt-lines.ts';
 import {
   creditSpentAtTillCents,

@@ -7,8 +7,8 @@ import { prefersDigitalReceiptDelivery } from '#services/printing/capabilities.t
 import { printSaleReceiptByDialog, sendSaleReceipt } from '#services/printing/sale-receipt.ts';
 import { requestPrinterSetup } from '#services/printing/setup-prompt.ts';
 import { hasPrinter } from '#services/printing/triggers.ts';
-import { goodsTotalCents } from '#services/sales/fulfilment/delivery-fee.ts';
-import { inBothStyles } from '#services/sales/fulfilment/order-rows.ts';
+import { goodsTotalCents } from '#services/sales/fulfillment/delivery-fee.ts';
+import { inBothStyles } from '#services/sales/fulfillment/order-rows.ts';
 import { isPartPaidMoneyLabel } from '#services/sales/part-paid.ts';
 import { RETURNED_LABELS } from '#services/sales/records/money-status.ts';
 import { loadReturnableSale } from '#services/sales/returns/returned-so-far.ts';

@@ -1,6 +1,6 @@
 // How a ticket reads, in the lists, the search and the files.
 import { formatStoreDateTime } from '#lib/calendar/index.ts';
-import { formatShortOrderReference } from '#lib/order-reference.ts';
+import { formatShortOrderReference } from '#lib/trade/order-reference.ts';
 import { firstText } from '#lib/values.ts';
 import { formatPaymentFollowUpMethodLabel } from '#services/sales/allocations/follow-up.ts';
 import { WALK_IN_RECEIPT_NAME } from '#services/sales/receipt-data.ts';

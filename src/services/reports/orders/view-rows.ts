@@ -3,7 +3,7 @@ import { localDateKey, parseStoreInstant } from '#lib/calendar/index.ts';
 import { roundQuantity } from '#lib/quantity.ts';
 import { sumBy } from '#lib/values.ts';
 import { isPaymentFollowUpTicket } from '#services/sales/allocations/follow-up.ts';
-import { storeCollectableDeliveryCents } from '#services/sales/fulfilment/delivery-fee.ts';
+import { storeCollectableDeliveryCents } from '#services/sales/fulfillment/delivery-fee.ts';
 import { aggregateLineItemsByProduct, productSalesGroupKey } from './product-sales.ts';
 import type { OrderReportItem } from './stored-rows.ts';
 import { deliveryDateOf, referenceOf } from './ticket-words.ts';

@@ -1,11 +1,11 @@
 import { beforeEach, expect, test } from 'vitest';
 import { getRow, insertRow, updateRow } from '#db/rows.ts';
 import { DAY_MS, nowMs, toIso } from '#lib/time.ts';
-import { updateChequeStatus } from '#services/customers/cheques.ts';
-import { listCollectionsDue, loadCollectionsMenuBadge } from '#services/customers/debtors.ts';
-import { recordCreditTransaction } from '#services/customers/ledger.ts';
-import { storeCreditAppliedNote } from '#services/customers/ledger-notes.ts';
-import { listUseCreditHistoryGroups } from '#services/customers/use-credit-history.ts';
+import { updateChequeStatus } from '#services/customers/cheques/status.ts';
+import { listCollectionsDue, loadCollectionsMenuBadge } from '#services/customers/collecting/debtors.ts';
+import { recordCreditTransaction } from '#services/customers/ledger/ledger.ts';
+import { storeCreditAppliedNote } from '#services/customers/ledger/notes.ts';
+import { listUseCreditHistoryGroups } from '#services/customers/ledger/use-credit-history.ts';
 import { useTestDatabase } from '#tests/database.ts';
 import { resetDevice } from '#tests/device.ts';
 import { wireAllocations } from '../../../start/allocations.ts';

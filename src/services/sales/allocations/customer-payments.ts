@@ -6,12 +6,15 @@ import { newSyncUuid } from '#lib/ids.ts';
 import { nowIso } from '#lib/time.ts';
 import { firstText } from '#lib/values.ts';
 import { assertCanMutateOffline } from '#services/auth/session/offline-read-only.ts';
-import type { ChequeDetails } from '#services/customers/cheque-details.ts';
-import { type CollectType, customerDueCents } from '#services/customers/collect-rules.ts';
+import type { ChequeDetails } from '#services/customers/cheques/details.ts';
+import { type CollectType, customerDueCents } from '#services/customers/collecting/collect-rules.ts';
+import {
+  balanceAfterMoneyPayment,
+  validatePaymentAgainstCustomerDue,
+} from '#services/customers/collecting/payment-rules.ts';
 import { requireCustomer } from '#services/customers/customer-list.ts';
-import { recordCreditTransaction } from '#services/customers/ledger.ts';
-import { addedToCreditNote, paymentIdempotencyNote } from '#services/customers/ledger-notes.ts';
-import { balanceAfterMoneyPayment, validatePaymentAgainstCustomerDue } from '#services/customers/payment-rules.ts';
+import { recordCreditTransaction } from '#services/customers/ledger/ledger.ts';
+import { addedToCreditNote, paymentIdempotencyNote } from '#services/customers/ledger/notes.ts';
 import type { CreditTransaction } from '#services/customers/types.ts';
 import { enqueue } from '#services/outbox/enqueue.ts';
 import { requestSync } from '#services/outbox/triggers.ts';

@@ -7,8 +7,8 @@ import { attempt } from '#lib/attempt.ts';
 import { nonNegativeCents, wholeCents } from '#lib/money.ts';
 import { parseTimeMs } from '#lib/time.ts';
 import { firstText, statusWord, sumBy } from '#lib/values.ts';
-import { isCodMethod, isOnAccountMethod } from '#services/customers/cod-rules.ts';
-import { customerDueCents } from '#services/customers/collect-rules.ts';
+import { isCodMethod, isOnAccountMethod } from '#services/customers/collecting/cod-rules.ts';
+import { customerDueCents } from '#services/customers/collecting/collect-rules.ts';
 import { type AllocationLine, buildOldestFirstAllocationLines, EARLIER_BALANCE_LINE_ID } from './lines.ts';
 import {
   centsWithStatus,

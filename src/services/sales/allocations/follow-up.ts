@@ -4,7 +4,7 @@ import {
   type CustomerOutstandingRow,
   filterCustomerOutstandingRows,
   summarizeCustomerOutstandingRows,
-} from '#services/customers/debtors.ts';
+} from '#services/customers/collecting/debtors.ts';
 import { isSalePartPaid, PART_PAID_MONEY_LABEL, type SaleMoney } from '../part-paid.ts';
 import type { LinkedLedgers } from './linked-ledger.ts';
 import { paymentFollowUpDueCents, type SaleTicket } from './ticket-due.ts';

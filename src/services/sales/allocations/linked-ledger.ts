@@ -11,8 +11,8 @@ import {
   creditRowBalanceAmount,
   type LedgerAmount,
   parseChequeDetails,
-} from '#services/customers/cheque-details.ts';
-import { isMissingGoodsCredit, isStoreCreditAppliedDebit } from '#services/customers/ledger-notes.ts';
+} from '#services/customers/cheques/details.ts';
+import { isMissingGoodsCredit, isStoreCreditAppliedDebit } from '#services/customers/ledger/notes.ts';
 
 export type LinkedRow = LedgerAmount & { notes?: unknown };
 

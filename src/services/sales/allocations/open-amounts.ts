@@ -4,7 +4,7 @@ import { getRow } from '#db/rows.ts';
 import type { Row } from '#db/schema/index.ts';
 import type { LocalDb } from '#db/types.ts';
 import { nonNegativeCents } from '#lib/money.ts';
-import { normalizeTransactionPaymentStatus } from '#lib/payment-status.ts';
+import { normalizeTransactionPaymentStatus } from '#lib/trade/payment-status.ts';
 import { statusWord } from '#lib/values.ts';
 import {
   centsWithStatus,

@@ -7,7 +7,7 @@ import type { LocalDb } from '#db/types.ts';
 import { nonNegativeCents, wholeCents } from '#lib/money.ts';
 import { nowIso, parseTimeMs } from '#lib/time.ts';
 import { asRecord, statusWord } from '#lib/values.ts';
-import { isCodMethod } from '#services/customers/cod-rules.ts';
+import { isCodMethod } from '#services/customers/collecting/cod-rules.ts';
 import { creditAppliedCentsFromMetadata } from '../part-paid.ts';
 import { isEarlierBalanceLineId } from './lines.ts';
 import {

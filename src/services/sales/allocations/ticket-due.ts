@@ -1,7 +1,7 @@
 // What is still to be collected on a sale, from its own figures and its linked ledger.
 import { nonNegativeCents } from '#lib/money.ts';
 import { statusWord } from '#lib/values.ts';
-import { isOnAccountMethod } from '#services/customers/cod-rules.ts';
+import { isOnAccountMethod } from '#services/customers/collecting/cod-rules.ts';
 import { saleBalanceDueCents } from '../part-paid.ts';
 import {
   creditSpentAtTillCents,

@@ -1,7 +1,7 @@
 // Who may change a booked order, and what a change comes to before it is saved.
 import { asRecord, firstText, parseJson, statusWord, sumBy } from '#lib/values.ts';
 import { isSalesRepJob } from '#services/auth/permissions/jobs.ts';
-import { accountMoveForTotalChange, resolveCoveredCents } from '#services/customers/covered-amounts.ts';
+import { accountMoveForTotalChange, resolveCoveredCents } from '#services/customers/collecting/covered-amounts.ts';
 import { readDeliveryFieldsFromSource } from '../delivery-fields.ts';
 import type { SalesRecord } from '../records/types.ts';
 import { calculateCartTax } from '../tax.ts';

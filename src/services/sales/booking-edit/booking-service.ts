@@ -12,7 +12,7 @@ import { apiClient } from '#services/cloud/api-client.ts';
 import { API_ERROR_REASON, ApiError, hasApiStatus } from '#services/cloud/api-error.ts';
 import { apiPath } from '#services/cloud/api-request.ts';
 import { checked, flag, listOf, numeric, numericOrNull, textOrNull } from '#services/cloud/reply.ts';
-import { summarizeLinkedLedger } from '#services/customers/covered-amounts.ts';
+import { summarizeLinkedLedger } from '#services/customers/collecting/covered-amounts.ts';
 import { SALE_ENTITY_TYPES } from '#services/outbox/entity.ts';
 import { saleMirrorEntityIds } from '#services/outbox/pending-sale.ts';
 import { hasOpenOutbox } from '#services/outbox/queries.ts';

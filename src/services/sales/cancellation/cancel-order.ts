@@ -2,19 +2,19 @@
 import { withDbTransaction } from '#db/transaction.ts';
 import type { LocalDb } from '#db/types.ts';
 import { newSyncUuid } from '#lib/ids.ts';
-import { formatShortOrderReference } from '#lib/order-reference.ts';
 import { nowIso } from '#lib/time.ts';
+import { formatShortOrderReference } from '#lib/trade/order-reference.ts';
 import { asRecord, firstText } from '#lib/values.ts';
 import { showInfo } from '#platform/alerts.ts';
 import { assertCanMutateOffline } from '#services/auth/session/offline-read-only.ts';
 import { apiClient } from '#services/cloud/api-client.ts';
 import { ApiError } from '#services/cloud/api-error.ts';
 import { apiPath } from '#services/cloud/api-request.ts';
-import { type CancelMoneyPlan, planCancelMoney } from '#services/customers/covered-amounts.ts';
+import { type CancelMoneyPlan, planCancelMoney } from '#services/customers/collecting/covered-amounts.ts';
 import { enqueue } from '#services/outbox/enqueue.ts';
 import { requestSync } from '#services/outbox/triggers.ts';
 import { linkedLedgerOf, readSaleAccount } from '../allocations/linked-ledger.ts';
-import { evaluateOrderCancelEligibility } from '../fulfilment/cancel-eligibility.ts';
+import { evaluateOrderCancelEligibility } from '../fulfillment/cancel-eligibility.ts';
 import {
   detailsOf,
   inBothStyles,
@@ -23,7 +23,7 @@ import {
   readOrderRows,
   stageOf,
   writeOrderChange,
-} from '../fulfilment/order-rows.ts';
+} from '../fulfillment/order-rows.ts';
 import type { SalesRecord } from '../records/types.ts';
 import { loadReturnedMoney } from '../returns/returned-so-far.ts';
 import { type CancelResult, orderCancelRefusalMessage, validateCancelReason } from './cancel-words.ts';

@@ -1,7 +1,7 @@
 // What the cashier reads before and after a cancellation.
 import { asRecord, errorMessage, firstText } from '#lib/values.ts';
 import { ApiError } from '#services/cloud/api-error.ts';
-import type { CancelMoneyPlan } from '#services/customers/covered-amounts.ts';
+import type { CancelMoneyPlan } from '#services/customers/collecting/covered-amounts.ts';
 
 export const ORDER_CANCEL_REASON_MIN = 3;
 export const ORDER_CANCEL_REASON_MAX = 200;

@@ -4,7 +4,7 @@ import { attempt } from '#lib/attempt.ts';
 import { nowIso } from '#lib/time.ts';
 import { firstText } from '#lib/values.ts';
 import { getCustomerById } from '#services/customers/customer-list.ts';
-import { recordPurchase } from '#services/customers/purchases.ts';
+import { recordPurchase } from '#services/customers/ledger/purchases.ts';
 import { isWalkInCustomer } from '#services/customers/walk-in-rules.ts';
 import { resolveFulfillmentForSale } from '../delivery-fields.ts';
 import { isSaleRecorded, recordLocalSale } from '../transactions/record-sale.ts';

@@ -1,7 +1,7 @@
 // What each tender makes of a checkout. These rules write nothing; they refuse by throwing the cashier's text.
 
-import { codBookingDebitIdForSale } from '#lib/ledger-ids.ts';
 import { nonNegativeCents } from '#lib/money.ts';
+import { codBookingDebitIdForSale } from '#lib/trade/ledger-ids.ts';
 import { asRecord, type JsonRecord } from '#lib/values.ts';
 import { buildDeliverySourcePatch, type DeliverySourcePatch } from '../delivery-fields.ts';
 import type { LocalSaleInput } from '../transactions/types.ts';

@@ -1,6 +1,6 @@
 // The `sales` row that a transaction, and its order if it has one, stand for.
 import type { Row } from '#db/schema/index.ts';
-import { normalizeTransactionPaymentStatus } from '#lib/payment-status.ts';
+import { normalizeTransactionPaymentStatus } from '#lib/trade/payment-status.ts';
 import { asRecord, firstNumber, firstText, type JsonRecord, statusWord } from '#lib/values.ts';
 import { resolveStoreFundsState, type StoreFundsState } from '../records/money-status.ts';
 import { NOT_REQUIRED, normalizeStage, OPEN_STAGES } from './stages.ts';

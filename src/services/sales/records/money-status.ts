@@ -1,7 +1,7 @@
 // Where a sale's money is: has the buyer paid, and has it reached the outlet?
 
 import { nonNegativeCents } from '#lib/money.ts';
-import { isCancelledStatus } from '#lib/payment-status.ts';
+import { isCancelledStatus } from '#lib/trade/payment-status.ts';
 import { statusWord } from '#lib/values.ts';
 import { isSalePartPaid, PART_PAID_MONEY_LABEL, type SaleMoney } from '../part-paid.ts';
 

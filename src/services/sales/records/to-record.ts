@@ -1,7 +1,7 @@
 // Rows of either table of sales, as the one record that screens show.
 import type { Row } from '#db/schema/index.ts';
-import { laterFulfillmentStatus } from '#lib/fulfillment-stage.ts';
-import { normalizeTransactionPaymentStatus, type PaymentStatus } from '#lib/payment-status.ts';
+import { laterFulfillmentStatus } from '#lib/trade/fulfillment-stage.ts';
+import { normalizeTransactionPaymentStatus, type PaymentStatus } from '#lib/trade/payment-status.ts';
 import { asRecord, firstNumber, firstText, isFlagOn, statusWord } from '#lib/values.ts';
 import { creditAppliedCentsFromMetadata, saleBalanceDueCents } from '../part-paid.ts';
 import { originFromVisitId } from '../sale-origin.ts';

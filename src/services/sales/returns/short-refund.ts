@@ -2,7 +2,7 @@
 // but no goods come back: it moves no stock, and the order goes on as a paid one.
 import { getRow } from '#db/rows.ts';
 import type { LocalDb } from '#db/types.ts';
-import { shortRefundIdForSale } from '#lib/short-supply.ts';
+import { shortRefundIdForSale } from '#lib/trade/short-supply.ts';
 import { sumBy } from '#lib/values.ts';
 import { quoteLine } from './quote.ts';
 import { isProviderTender, type RefundTender, resolveRefundTender } from './refund-tender.ts';

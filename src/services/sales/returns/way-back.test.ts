@@ -1,6 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { getRow } from '#db/rows.ts';
-import { formatShortOrderReference } from '#lib/order-reference.ts';
+import { formatShortOrderReference } from '#lib/trade/order-reference.ts';
 import { asRecord, type JsonRecord } from '#lib/values.ts';
 import * as alerts from '#platform/alerts.ts';
 import { apiClient } from '#services/cloud/api-client.ts';
@@ -20,9 +20,9 @@ import { bookingEditErrorMessage, computeRepBookingEditTotals } from '../booking
 import { loadRepBookingEditContext, saveRepBookingEdit } from '../booking-edit/booking-service.ts';
 import { cancelUnpaidOrder, loadOrderCancelMoneyPreview } from '../cancellation/cancel-order.ts';
 import { voidSaleWithAccount } from '../cancellation/void-with-account.ts';
-import { settleOutstandingSalePayment } from '../fulfilment/settlement.ts';
-import { commitShortPick } from '../fulfilment/short-pick.ts';
-import { writeSaleTransition } from '../fulfilment/transition.ts';
+import { settleOutstandingSalePayment } from '../fulfillment/settlement.ts';
+import { commitShortPick } from '../fulfillment/short-pick.ts';
+import { writeSaleTransition } from '../fulfillment/transition.ts';
 import { loadOutletTax } from '../outlet-tax.ts';
 import type { PaymentMethodId } from '../payments/methods.ts';
 import { paymentService } from '../payments/payment-service.ts';

@@ -1,8 +1,8 @@
 import { updateRow } from '#db/rows.ts';
 import { withDbTransaction } from '#db/transaction.ts';
 import type { LocalDb } from '#db/types.ts';
-import { voidedNotes } from '#lib/order-notes.ts';
 import { nowIso } from '#lib/time.ts';
+import { voidedNotes } from '#lib/trade/order-notes.ts';
 import { asRecord } from '#lib/values.ts';
 import { assertCanMutateOffline } from '#services/auth/session/offline-read-only.ts';
 import { giveBackSaleStock } from './sale-stock.ts';

@@ -2,7 +2,7 @@ import { beforeEach, describe, expect, test, vi } from 'vitest';
 import { getRow, insertRow, updateRow } from '#db/rows.ts';
 import { withDbTransaction } from '#db/transaction.ts';
 import { nowIso } from '#lib/time.ts';
-import { updateChequeStatus } from '#services/customers/cheques.ts';
+import { updateChequeStatus } from '#services/customers/cheques/status.ts';
 import { writeStockAuthority } from '#services/inventory/floor-stock.ts';
 import { useTestDatabase } from '#tests/database.ts';
 import { resetDevice } from '#tests/device.ts';

@@ -8,7 +8,7 @@ import { newSyncUuid } from '#lib/ids.ts';
 import { nowIso } from '#lib/time.ts';
 import { login } from '#services/auth/sign-in/login.ts';
 import { createCustomer, updateCustomer } from '#services/customers/customer-records.ts';
-import { recordCreditTransaction } from '#services/customers/ledger.ts';
+import { recordCreditTransaction } from '#services/customers/ledger/ledger.ts';
 import { listOpenQueueItems } from '#services/outbox/queries.ts';
 import { triggerForegroundSync } from '#services/outbox/triggers.ts';
 import { recordLocalSale } from '#services/sales/transactions/record-sale.ts';

@@ -11,7 +11,7 @@ import type { SyncCycleResult } from '#services/outbox/cycle-result.ts';
 import { purgeSynced } from '#services/outbox/purge.ts';
 import { SYNC_STATE_KEYS } from '#services/outbox/state-keys.ts';
 import { getSummary, publishQueueSummaryToEvents } from '#services/outbox/summary.ts';
-import { tellOfOvertakenOrders } from '#services/sales/fulfilment/overtaken-orders.ts';
+import { tellOfOvertakenOrders } from '#services/sales/fulfillment/overtaken-orders.ts';
 import { refreshPosPaymentPolicyFromApi } from '#services/sales/payments/policy.ts';
 import { restoreNulledCashierIds } from '#services/sales/transactions/restore-cashiers.ts';
 import { useAuthStore } from '#stores/auth-store.ts';

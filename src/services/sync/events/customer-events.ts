@@ -3,7 +3,7 @@ import { getRow, updateRow } from '#db/rows.ts';
 import type { LocalDb } from '#db/types.ts';
 import { nowIso } from '#lib/time.ts';
 import { asRecord, firstNumber, firstText, type JsonRecord } from '#lib/values.ts';
-import { resolveAndValidateCreditTransactionScope } from '#services/customers/credit-scope.ts';
+import { resolveAndValidateCreditTransactionScope } from '#services/customers/ledger/credit-scope.ts';
 import { countOutboxRows, hasPending } from '#services/outbox/queries.ts';
 import { SQL_OPEN } from '#services/outbox/rules.ts';
 import { writeServerRows } from '../apply/apply-change.ts';

@@ -2,8 +2,8 @@
 import { getRow, updateRow } from '#db/rows.ts';
 import type { Row } from '#db/schema/index.ts';
 import type { LocalDb } from '#db/types.ts';
-import { PAYMENT_STATUS_WORDS } from '#lib/payment-status.ts';
 import { parseTimeMs } from '#lib/time.ts';
+import { PAYMENT_STATUS_WORDS } from '#lib/trade/payment-status.ts';
 import { asRecord, firstText, type JsonRecord, statusWord } from '#lib/values.ts';
 import { UNDONE_LIFECYCLES } from '#services/sales/projection/stages.ts';
 import { isSalesNativeOplogCapable } from '#services/sales/sync-capabilities.ts';

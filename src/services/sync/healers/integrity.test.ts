@@ -6,7 +6,7 @@ import { type LocalDataEvent, localDataEvents } from '#db/events.ts';
 import { getRow, insertRow } from '#db/rows.ts';
 import { withDbTransaction } from '#db/transaction.ts';
 import type { SqlParams } from '#db/types.ts';
-import { recordCreditTransaction } from '#services/customers/ledger.ts';
+import { recordCreditTransaction } from '#services/customers/ledger/ledger.ts';
 import { DEMO_OUTLETS, type DemoOutletKey, demoProductId, useTestCloud } from '#tests/cloud.ts';
 import { useTestDatabase } from '#tests/database.ts';
 import { resetDevice } from '#tests/device.ts';

@@ -1,9 +1,9 @@
 // Names a waiting change the way a person knows it: whose sale, which product. An id is never shown as a name.
 
-import { type FulfillmentStage, parseStage } from '#lib/fulfillment-stage.ts';
 import { isSyncUuid } from '#lib/ids.ts';
 import { formatCurrency } from '#lib/money.ts';
 import { quantityText } from '#lib/quantity.ts';
+import { type FulfillmentStage, parseStage } from '#lib/trade/fulfillment-stage.ts';
 import { asRecord, asRecords, dotted, firstNumber, firstText, type JsonRecord } from '#lib/values.ts';
 import { isCustomerRemovalPayload } from '#services/customers/upload-payloads.ts';
 import { stageTextOf } from '#services/outbox/compaction.ts';

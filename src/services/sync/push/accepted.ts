@@ -4,8 +4,8 @@ import { listOf, SQL_LIST } from '#db/json-sql.ts';
 import { withDbTransaction, withSavepoint } from '#db/transaction.ts';
 import type { LocalDb } from '#db/types.ts';
 import { attempt } from '#lib/attempt.ts';
-import { isShortRefund } from '#lib/short-supply.ts';
 import { nowIso } from '#lib/time.ts';
+import { isShortRefund } from '#lib/trade/short-supply.ts';
 import { asRecord } from '#lib/values.ts';
 import { supersedeOvertakenCustomerUploads } from '#services/outbox/compaction.ts';
 import { queueRecordId } from '#services/outbox/entity.ts';
@@ -16,7 +16,7 @@ import {
   adoptServerPaymentAllocationRow,
   adoptServerPaymentBalanceAllocationRow,
 } from '#services/sales/allocations/repairs.ts';
-import { notePackedOrder, notePaidTwice } from '#services/sales/fulfilment/overtaken-orders.ts';
+import { notePackedOrder, notePaidTwice } from '#services/sales/fulfillment/overtaken-orders.ts';
 import { writeIsolatingFailures } from '../apply/isolate-failures.ts';
 import { adoptCustomerAfterPush } from './adopt-customer.ts';
 import { adoptServerStock, newestStockFigures, type StockFigure } from './adopt-stock.ts';

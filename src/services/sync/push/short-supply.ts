@@ -2,11 +2,11 @@
 import { getRow, updateRow } from '#db/rows.ts';
 import { withDbTransaction } from '#db/transaction.ts';
 import type { LocalDb } from '#db/types.ts';
-import { codShortSupplyCreditIdForSale } from '#lib/ledger-ids.ts';
 import { nowIso } from '#lib/time.ts';
+import { codShortSupplyCreditIdForSale } from '#lib/trade/ledger-ids.ts';
 import { asRecord, firstNumber, firstText } from '#lib/values.ts';
-import { creditRowBalanceAmount } from '#services/customers/cheque-details.ts';
-import { moveBalance } from '#services/customers/ledger.ts';
+import { creditRowBalanceAmount } from '#services/customers/cheques/details.ts';
+import { moveBalance } from '#services/customers/ledger/ledger.ts';
 import { hasPending } from '#services/outbox/queries.ts';
 
 type Adoption = 'skipped' | 'unchanged' | 'adopted';

@@ -5,7 +5,7 @@ import { withDbTransaction } from '#db/transaction.ts';
 import type { LocalDb, SqlValue } from '#db/types.ts';
 import { nowIso } from '#lib/time.ts';
 import { firstText, isRecord, type JsonRecord, parseJson } from '#lib/values.ts';
-import { resolveAndValidateCreditTransactionScope } from '#services/customers/credit-scope.ts';
+import { resolveAndValidateCreditTransactionScope } from '#services/customers/ledger/credit-scope.ts';
 import { listOpenQueueItems } from '#services/outbox/queries.ts';
 import { readStored, textOf, valuesOf } from '../apply/stored-rows.ts';
 import { moveBalances, readLedgerEntries } from '../apply/tables/ledger.ts';

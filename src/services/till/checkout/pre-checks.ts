@@ -4,7 +4,7 @@ import { attempt } from '#lib/attempt.ts';
 import { formatCurrency } from '#lib/money.ts';
 import { isFlagOn } from '#lib/values.ts';
 import { acknowledge, confirm } from '#platform/alerts.ts';
-import { businessCreditVerdict } from '#services/customers/credit-limit.ts';
+import { businessCreditVerdict } from '#services/customers/collecting/credit-limit.ts';
 import type { Customer } from '#services/customers/types.ts';
 import { evaluatePartnerMinimumOrder } from '#services/partners/pos-terms.ts';
 import { effectiveCartCustomerId, useCartStore } from '#stores/cart-store.ts';

@@ -1,6 +1,6 @@
 // What completing each tender does. None throws: the outcome says what the sheet is to do next.
 
-import { validateCollectInput } from '#services/customers/collect-rules.ts';
+import { validateCollectInput } from '#services/customers/collecting/collect-rules.ts';
 import { pendingCheque } from '#services/sales/payments/ledger-entries.ts';
 import { makeWayForPayment } from '#services/sales/payments/open-charges.ts';
 import type { ChequeInput } from '#services/sales/payments/types.ts';

@@ -1,4 +1,4 @@
-import { storeAudiencePlainLabel } from '#lib/store-targets.ts';
+import { storeAudiencePlainLabel } from '#lib/trade/store-targets.ts';
 import { formatCents, moneyReading, parseMoneyToCents } from '#services/catalog/money-cells.ts';
 import { Row, StatusBadge, Text, TextField, type TextFieldProps } from '#ui/index.ts';
 

@@ -1,7 +1,7 @@
 import { useRef } from 'react';
 import { ChequeFields, EMPTY_CHEQUE } from '#features/customers/payments/cheque-fields.tsx';
 import { useChequeBanks } from '#features/customers/payments/use-cheque-banks.ts';
-import { chequeProblems } from '#services/customers/collect-rules.ts';
+import { chequeProblems } from '#services/customers/collecting/collect-rules.ts';
 import { planFor } from '#services/till/checkout/payment.ts';
 import { payByCheque } from '#services/till/checkout/tender-actions.ts';
 import { useAuthStore } from '#stores/auth-store.ts';

@@ -1,7 +1,7 @@
 import { listOf, SQL_LIST } from '#db/json-sql.ts';
 import type { LocalDb } from '#db/types.ts';
 import { firstNumber, type JsonRecord } from '#lib/values.ts';
-import { resolveAndValidateCreditTransactionScope } from '#services/customers/credit-scope.ts';
+import { resolveAndValidateCreditTransactionScope } from '#services/customers/ledger/credit-scope.ts';
 import { refreshSalePaidStateForAllocations } from '#services/sales/allocations/paid-state.ts';
 import { type Applier, type ApplyContext, markDeleted, mirror } from '../applier.ts';
 import { applyMappedRows, type RowMapping } from '../mapped-row.ts';

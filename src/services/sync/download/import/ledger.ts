@@ -1,6 +1,6 @@
 import { listOf, SQL_LIST } from '#db/json-sql.ts';
 import { firstNumber, type JsonRecord } from '#lib/values.ts';
-import { resolveAndValidateCreditTransactionScope } from '#services/customers/credit-scope.ts';
+import { resolveAndValidateCreditTransactionScope } from '#services/customers/ledger/credit-scope.ts';
 import { sqlOutboxStillSending } from '#services/outbox/rules.ts';
 import { applyMappedRows } from '../../apply/mapped-row.ts';
 import { readStored, runForEach, textOf, valuesOf } from '../../apply/stored-rows.ts';

@@ -1,0 +1,77 @@
+import { asRecord, firstNumber, firstText, isFlagOn, type JsonRecord } from '#lib/values.ts';
+import type { Cloud } from '../core/cloud.ts';
+import { pick } from '../core/input.ts';
+import { conflict } from '../core/refusal.ts';
+import { save } from '../core/rows.ts';
+import { isCalledOff, refreshSale, type Sale } from './sale-state.ts';
+import { decideShortPick } from './short-pick.ts';
+import { laterStage, stageMetadata, stageRank } from './stages.ts';
+import { mergeMetadata } from './transactions.ts';
+
+export const FULFIL = 'orders:fulfill';
+
+const DELIVERY_FIELDS = ['shipping_cents', 'delivery_settlement', 'delivery_payment_status'];
+
+const SALE_FIELDS = ['cashier_id', 'fulfillment_batch_id', 'fulfillment_visit_id', ...DELIVERY_FIELDS];
+
+const ORDER_STATUS_OF_STAGE: Record<string, string> = {
+  processing: 'processing',
+  packing: 'processing',
+  packed: 'processing',
+  shipped: 'shipped',
+  delivered: 'completed',
+};
+
+const DATE_KEYS = { expected_delivery_at: 'expectedDeliveryAt', delivered_at: 'deliveredAt' };
+
+function datesInBothStyles(sent: JsonRecord): JsonRecord {
+  const known = Object.entries(DATE_KEYS).filter(([column]) => sent[column]);
+  return Object.fromEntries(known.flatMap(([column, key]) => [column, key].map((name) => [name, sent[column]])));
+}
+
+/**
+ * A stage, date, fee or assignment, written to the sale, its order and its transaction alike. The total stays: a
+ * delivery fee is never part of it. Tells whether anything changed.
+ */
+export function updateFulfillment(cloud: Cloud, sale: Sale, sent: JsonRecord): boolean {
+  const { id } = sale;
+  const sentStage = firstText(sent.fulfillment_status, sent.fulfillmentStatus);
+  const isOlder = stageRank(sentStage) >= 0 && stageRank(sentStage) < stageRank(sale.fulfillment_status);
+  if (isOlder || isCalledOff(sale))
+    throw conflict('fulfillment_superseded: this order has moved on since.', 'fulfillment_superseded');
+  // Only a cancellation of its own settles the money and the stock.
+  const stage = sentStage === 'cancelled' ? sale.fulfillment_status : laterStage(sale.fulfillment_status, sentStage);
+
+  const transaction = cloud.db.get('transactions', id);
+  const order = cloud.db.get('orders', id);
+  const details: JsonRecord = { ...asRecord(sent.metadata), ...datesInBothStyles(sent) };
+  const metadata: JsonRecord = { ...mergeMetadata(transaction?.metadata, details), ...stageMetadata(stage) };
+  const above = firstNumber(sent.version);
+
+  const dates = pick(metadata, Object.entries(DATE_KEYS).flat());
+  const source = { ...asRecord(sale.source), ...asRecord(sent.source), ...dates };
+  const savedSale = save(
+    cloud,
+    'sales',
+    { ...pick(sent, SALE_FIELDS), id, fulfillment_status: stage, source },
+    { above },
+  );
+  const savedTransaction = save(cloud, 'transactions', { id, cashier_id: savedSale.cashier_id, metadata });
+  const orderChanges = {
+    ...pick(sent, DELIVERY_FIELDS),
+    ...pick(isFlagOn(metadata.deliveryDateLocked) ? metadata : details, ['expected_delivery_at']),
+    ...pick(datesInBothStyles(sent), ['delivered_at']),
+    id,
+    status: ORDER_STATUS_OF_STAGE[stage ?? ''],
+    fulfillment_status: stage,
+    metadata: sent.metadata ? mergeMetadata(order?.metadata, sent.metadata) : undefined,
+  };
+  const savedOrder = order && save(cloud, 'orders', orderChanges, { above });
+  if (details.shortPick) decideShortPick(cloud, sale, details.shortPick);
+  refreshSale(cloud, id);
+  return (
+    savedSale.version !== sale.version ||
+    savedTransaction.version !== transaction?.version ||
+    savedOrder?.version !== order?.version
+  );
+}

@@ -1,0 +1,21 @@
+import { statusWord } from '../values.ts';
+
+export const PAYMENT_STATUS_WORDS = {
+  completed: ['completed', 'success', 'successful', 'succeeded', 'paid', 'settled'],
+  processing: ['processing', 'in_progress', 'in-progress'],
+  failed: ['failed', 'declined', 'error'],
+  partially_refunded: ['partially_refunded', 'partial_refund', 'partial-refund'],
+  refunded: ['refunded'],
+  cancelled: ['cancelled', 'canceled', 'voided'],
+};
+
+export type PaymentStatus = keyof typeof PAYMENT_STATUS_WORDS | 'pending';
+
+export function normalizeTransactionPaymentStatus(status: string | null | undefined): PaymentStatus {
+  const word = statusWord(status);
+  const match = Object.entries(PAYMENT_STATUS_WORDS).find(([, words]) => words.includes(word));
+  return (match?.[0] as PaymentStatus | undefined) ?? 'pending';
+}
+
+export const isCancelledStatus = (status: string | null | undefined): boolean =>
+  PAYMENT_STATUS_WORDS.cancelled.includes(statusWord(status));

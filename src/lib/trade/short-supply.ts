@@ -1,0 +1,54 @@
+// What it is worth when an order is packed with less than was ordered. The device and the cloud reckon alike.
+
+import { roundQuantity } from '../quantity.ts';
+import { seededUuid } from '../seeded-ids.ts';
+import { asRecords, clamp, firstNumber, firstText, sumBy } from '../values.ts';
+
+interface OrderedLine {
+  id: string;
+  quantity: number;
+  selected_quantity: number | null;
+  subtotal_cents: number;
+}
+
+/** Every till that packs the order books its refund under this id, so it is one refund. */
+export const shortRefundIdForSale = (saleId: string): string => seededUuid(`tavo:short-supply-refund:${saleId}`);
+
+export const isShortRefund = ({ id, payment_ref }: { id?: unknown; payment_ref?: unknown }): boolean =>
+  typeof payment_ref === 'string' && id === shortRefundIdForSale(payment_ref);
+
+/**
+ * SQL over a row of `sales`: what its missing goods would have cost. The sale counts without them. What was handed back
+ * for them counts as a return instead, on the day when that was.
+ */
+export const leftBehindSql = (sale: string): string => `iif(${sale}.short_supply_goods_cents > 0,
+  max(0, ${sale}.short_supply_goods_cents - COALESCE((SELECT sum(abs(refund.total_cents)) FROM transactions refund
+    WHERE refund.payment_ref = ${sale}.id AND refund.deleted_at IS NULL AND refund.payment_status IS NOT 'cancelled'
+      AND instr(COALESCE(refund.notes, ''), '[rejected:') = 0
+      AND iif(json_valid(refund.metadata), json_array_length(refund.metadata, '$.returnedItems'), NULL) = 0), 0)), 0)`;
+
+/** A line that `decided` does not name is supplied in full. */
+export function planShortSupply(totalCents: number, ordered: readonly OrderedLine[], decided: unknown) {
+  const decisions = new Map(asRecords(decided).map((line) => [line.itemId, line]));
+  const lines = ordered.map((line) => {
+    const asked = line.selected_quantity ?? line.quantity;
+    const decision = decisions.get(line.id);
+    const supplied = clamp(firstNumber(decision?.fulfilledSelectedQuantity) ?? asked, 0, asked);
+    const missing = roundQuantity(asked - supplied);
+    const columns = {
+      id: line.id,
+      fulfilled_selected_quantity: supplied,
+      unavailable_selected_quantity: missing,
+      short_reason: missing > 0 ? (firstText(decision?.shortReason) ?? 'unavailable') : null,
+    };
+    return { columns, missingCents: missing > 0 ? (line.subtotal_cents * missing) / asked : 0 };
+  });
+  // As a share of the total, so that tax and discount shrink with the goods.
+  const share = sumBy(lines, (line) => line.missingCents) / (sumBy(ordered, (line) => line.subtotal_cents) || 1);
+  return {
+    lines: lines.map(({ columns }) => columns),
+    shortCents: Math.round(totalCents * share),
+    isShort: lines.some(({ columns }) => columns.unavailable_selected_quantity > 0),
+    anythingShips: lines.length === 0 || lines.some(({ columns }) => columns.fulfilled_selected_quantity > 0),
+  };
+}

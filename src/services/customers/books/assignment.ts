@@ -1,0 +1,143 @@
+// Moving many customers between Sales Reps and the pool.
+import { chunk, errorMessage } from '#lib/values.ts';
+import { listLeaveOwnerIds, listOpenCoversForStore, listSalesReps, type SalesRepOption } from './cover-reads.ts';
+import { createCover, listOwnerHistory, START_COVER_FAILED, TRANSFER_FAILED, transferOwnership } from './covers.ts';
+import { UNNAMED_REP } from './labels.ts';
+import { type BookRow, bookCondition, countBookRows, type OwnerFilter, readBookRows } from './rows.ts';
+
+export interface AssignmentRep extends SalesRepOption {
+  /** Customers that the rep owns. */
+  bookCount: number;
+  /** Open covers that the rep holds. */
+  coveringCount: number;
+  onLeave: boolean;
+}
+
+export interface AssignmentCover extends BookRow {
+  coverId: string;
+  coverRepName: string;
+}
+
+export interface AssignmentHistoryEntry {
+  id: string;
+  customerId: string;
+  customerName: string;
+  fromOwnerId: string | null;
+  toOwnerId: string | null;
+  fromName: string;
+  toName: string;
+  reason: string | null;
+  createdAt: string;
+}
+
+export interface AssignmentApplyResult {
+  ok: number;
+  failed: number;
+  lastError: string | null;
+}
+
+export const STORE_POOL_DEST: SalesRepOption = { userId: '', displayName: 'Store Pool' };
+
+export const ASSIGNMENT_LIST_LIMIT = 200;
+export const HISTORY_CUSTOMERS = 15;
+
+export const destDisplayName = (userId: string | null, reps: readonly SalesRepOption[]): string =>
+  userId ? (reps.find((rep) => rep.userId === userId)?.displayName ?? UNNAMED_REP) : STORE_POOL_DEST.displayName;
+
+export const countAssignmentCustomers = (storeId: string, source: OwnerFilter): Promise<number> =>
+  countBookRows(bookCondition(storeId, source));
+
+export const countOpenAssignmentCovers = async (storeId: string): Promise<number> =>
+  (await listOpenCoversForStore(storeId)).length;
+
+export async function listAssignmentReps(storeId: string): Promise<AssignmentRep[]> {
+  const [reps, covers, leaveIds] = await Promise.all([
+    listSalesReps(storeId),
+    listOpenCoversForStore(storeId),
+    listLeaveOwnerIds(storeId),
+  ]);
+  return Promise.all(
+    reps.map(async (rep) => ({
+      ...rep,
+      bookCount: await countAssignmentCustomers(storeId, { kind: 'owner', ownerUserId: rep.userId }),
+      coveringCount: covers.filter((cover) => cover.rep_user_id === rep.userId).length,
+      onLeave: leaveIds.has(rep.userId),
+    })),
+  );
+}
+
+export const listAssignmentCustomers = (storeId: string, source: OwnerFilter, limit = ASSIGNMENT_LIST_LIMIT) =>
+  readBookRows(bookCondition(storeId, source), { limit });
+
+export async function getAssignmentCustomer(storeId: string, customerId: string): Promise<BookRow | null> {
+  const where = bookCondition(storeId, { kind: 'all' }, { sql: 'c.id = ?', params: [customerId] });
+  return (await readBookRows(where, { limit: 1 }))[0] ?? null;
+}
+
+export async function listAssignmentCovers(storeId: string): Promise<AssignmentCover[]> {
+  const where = { sql: 'shown.store_id = ? AND c.deleted_at IS NULL', params: [storeId] };
+  return (await readBookRows(where, { perCover: true })) as AssignmentCover[];
+}
+
+const newestFirst = (a: string | null, b: string | null): number => (b ?? '').localeCompare(a ?? '');
+
+/** The cloud keeps a history only for each customer, so this asks about those who changed last. */
+export async function listAssignmentHistory(
+  storeId: string,
+  customers: readonly Pick<BookRow, 'id' | 'name' | 'updatedAt'>[],
+  reps: readonly SalesRepOption[],
+  { maxCustomers = HISTORY_CUSTOMERS, limitPerCustomer = 8 } = {},
+): Promise<AssignmentHistoryEntry[]> {
+  const historyOf = async (customer: (typeof customers)[number]): Promise<AssignmentHistoryEntry[]> =>
+    (await listOwnerHistory(storeId, customer.id, limitPerCustomer)).map((entry) => ({
+      id: entry.id,
+      customerId: customer.id,
+      customerName: customer.name,
+      fromOwnerId: entry.from_owner,
+      toOwnerId: entry.to_owner,
+      fromName: destDisplayName(entry.from_owner, reps),
+      toName: destDisplayName(entry.to_owner, reps),
+      reason: entry.reason,
+      createdAt: entry.created_at,
+    }));
+
+  const latest = customers.toSorted((a, b) => newestFirst(a.updatedAt, b.updatedAt)).slice(0, maxCustomers);
+  const answers: PromiseSettledResult<AssignmentHistoryEntry[]>[] = [];
+  for (const group of chunk(latest, 5)) answers.push(...(await Promise.allSettled(group.map(historyOf))));
+
+  // No answer at all must not read as "no transfers".
+  const [first] = answers;
+  if (first?.status === 'rejected' && answers.every(({ status }) => status === 'rejected')) throw first.reason;
+  return answers
+    .flatMap((answer) => (answer.status === 'fulfilled' ? answer.value : []))
+    .sort((a, b) => newestFirst(a.createdAt, b.createdAt));
+}
+
+interface Batch {
+  storeId: string;
+  customerIds: readonly string[];
+  reason: string | null;
+  onProgress?(done: number): void;
+}
+
+/** One after another; a failure is counted and the rest go on. */
+async function applyToEach(batch: Batch, failure: string, apply: (customerId: string) => Promise<unknown>) {
+  const result: AssignmentApplyResult = { ok: 0, failed: 0, lastError: null };
+  for (const customerId of batch.customerIds) {
+    try {
+      await apply(customerId);
+      result.ok += 1;
+    } catch (error) {
+      result.failed += 1;
+      result.lastError = errorMessage(error, failure);
+    }
+    batch.onProgress?.(result.ok + result.failed);
+  }
+  return result;
+}
+
+export const applyAssignmentCovers = (batch: Batch & { repUserId: string }) =>
+  applyToEach(batch, START_COVER_FAILED, (id) => createCover(batch.storeId, id, batch.repUserId, batch.reason));
+
+export const applyAssignmentTransfers = (batch: Batch & { toOwnerId: string | null }) =>
+  applyToEach(batch, TRANSFER_FAILED, (id) => transferOwnership(batch.storeId, id, batch.toOwnerId, batch.reason));

@@ -1,0 +1,101 @@
+// Who covers whom, as far as this device knows.
+import { withLocalDb } from '#db/connection.ts';
+import type { Row } from '#db/schema/index.ts';
+import { firstText } from '#lib/values.ts';
+import { isSalesRepJob } from '#services/auth/permissions/jobs.ts';
+import { getStoreMembershipRole } from '#services/auth/permissions/membership-role.ts';
+import { staffService } from '#services/auth/staff/staff-service.ts';
+import { ownerDisplayOrPool, UNNAMED_REP, type UserNames } from './labels.ts';
+import { type BookCustomer, isCustomerInSalesRepBook, isUnclaimedCustomer } from './scope.ts';
+
+export type Cover = Row<'customer_service_covers'>;
+
+export interface CoveringOwner {
+  /** Null is the pool. */
+  ownerUserId: string | null;
+  displayName: string;
+}
+
+export interface SalesRepOption {
+  userId: string;
+  displayName: string;
+}
+
+/** A condition on `customer_service_covers cover`. */
+export const OPEN_COVER = 'cover.ends_at IS NULL AND cover.deleted_at IS NULL';
+
+/** A condition on `customers c`: those who can stand in a book or in the pool. */
+export const ASSIGNABLE = 'c.is_active = 1 AND c.is_default = 0 AND c.deleted_at IS NULL';
+
+const openCovers = (condition: string, ...params: string[]): Promise<Cover[]> =>
+  withLocalDb((db) =>
+    db.all<Cover>(
+      `SELECT * FROM customer_service_covers cover WHERE ${condition} AND ${OPEN_COVER} ORDER BY starts_at DESC`,
+      params,
+    ),
+  );
+
+export const listOpenCoversForStore = (storeId: string) => openCovers('store_id = ?', storeId);
+
+export const listOpenCoversForRep = (storeId: string, repUserId: string) =>
+  openCovers('store_id = ? AND rep_user_id = ?', storeId, repUserId);
+
+/** The latest first. */
+export const listOpenCoversForCustomer = (storeId: string, customerId: string) =>
+  openCovers('store_id = ? AND customer_id = ?', storeId, customerId);
+
+export const listCoveredCustomerIds = async (storeId: string, repUserId: string): Promise<Set<string>> =>
+  new Set((await listOpenCoversForRep(storeId, repUserId)).map((cover) => cover.customer_id));
+
+export async function listSalesReps(storeId: string): Promise<SalesRepOption[]> {
+  return (await staffService.listMembers(storeId))
+    .filter(({ role, status }) => isSalesRepJob(role) && status === 'active')
+    .map(({ userId, displayName, username }) => ({
+      userId,
+      displayName: firstText(displayName, username) ?? UNNAMED_REP,
+    }));
+}
+
+export async function listCoveringOwners(storeId: string, repUserId: string): Promise<CoveringOwner[]> {
+  const rows = await withLocalDb((db) =>
+    db.all<UserNames & { ownerUserId: string | null }>(
+      `SELECT DISTINCT c.primary_owner_id AS ownerUserId, owner.first_name, owner.last_name, owner.username
+       FROM customer_service_covers cover
+       JOIN customers c ON c.id = cover.customer_id AND c.deleted_at IS NULL AND c.is_default = 0
+       LEFT JOIN users owner ON owner.id = c.primary_owner_id
+       WHERE cover.store_id = ? AND cover.rep_user_id = ? AND ${OPEN_COVER}
+       ORDER BY COALESCE(owner.first_name, owner.username, '')`,
+      [storeId, repUserId],
+    ),
+  );
+  return rows.map((row) => ({ ownerUserId: row.ownerUserId, displayName: ownerDisplayOrPool(row.ownerUserId, row) }));
+}
+
+/** Leave is not recorded anywhere: a rep counts as away while others cover every customer of theirs. */
+export async function listLeaveOwnerIds(storeId: string): Promise<Set<string>> {
+  const rows = await withLocalDb((db) =>
+    db.all<{ id: string }>(
+      `SELECT c.primary_owner_id AS id FROM customers c
+       WHERE c.store_id = ? AND c.primary_owner_id IS NOT NULL AND ${ASSIGNABLE}
+       GROUP BY c.primary_owner_id
+       HAVING MIN(EXISTS (SELECT 1 FROM customer_service_covers cover
+         WHERE cover.customer_id = c.id AND cover.rep_user_id <> c.primary_owner_id AND ${OPEN_COVER}))`,
+      [storeId],
+    ),
+  );
+  return new Set(rows.map(({ id }) => id));
+}
+
+/** Asked by every screen that takes a customer from its address. */
+export async function canViewerOpenCustomer(
+  storeId: string | null | undefined,
+  viewerUserId: string | null | undefined,
+  customer: BookCustomer | null | undefined,
+  allowUnclaimed = false,
+): Promise<boolean> {
+  if (!customer) return false;
+  if (!storeId || !viewerUserId || !isSalesRepJob(await getStoreMembershipRole(storeId, viewerUserId))) return true;
+  // The device may hold other outlets too, whose pools are not this rep's to look into.
+  if (allowUnclaimed && isUnclaimedCustomer(customer) && (customer.store_id ?? storeId) === storeId) return true;
+  return isCustomerInSalesRepBook(customer, viewerUserId, await listCoveredCustomerIds(storeId, viewerUserId));
+}

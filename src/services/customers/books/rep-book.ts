@@ -1,0 +1,62 @@
+// The managers' view of all the reps' customers.
+
+import { matching } from '../customer-list.ts';
+import { listLeaveOwnerIds, listSalesReps, type SalesRepOption } from './cover-reads.ts';
+import { firstNameOf, STORE_POOL_LABEL } from './labels.ts';
+import {
+  type BookRow,
+  bookCondition,
+  countBookRows,
+  countUnownedBookCustomers,
+  type OwnerFilter,
+  ownerFilterKey,
+  readBookRows,
+} from './rows.ts';
+
+export type ManagerRepBookChip = OwnerFilter & { key: string; label: string };
+
+export interface ManagerRepBookPage {
+  rows: BookRow[];
+  totalCount: number;
+  hasMore: boolean;
+  chips: ManagerRepBookChip[];
+}
+
+const SEARCHED = ['c.name', 'c.phone', 'c.town', 'c.address', 'institution.name'];
+
+const chipOf = (filter: OwnerFilter, label: string): ManagerRepBookChip => ({
+  ...filter,
+  key: ownerFilterKey(filter),
+  label,
+});
+
+const ownerChipLabel = (name: string, onLeave: boolean): string => firstNameOf(name) + (onLeave ? ' (leave)' : '');
+
+function buildManagerRepBookChips(reps: SalesRepOption[], leaveIds: Set<string>, includePool: boolean) {
+  return [
+    chipOf({ kind: 'all' }, 'All'),
+    ...reps
+      .toSorted((a, b) => a.displayName.localeCompare(b.displayName))
+      .map(({ userId, displayName }) =>
+        chipOf({ kind: 'owner', ownerUserId: userId }, ownerChipLabel(displayName, leaveIds.has(userId))),
+      ),
+    ...(includePool ? [chipOf({ kind: 'pool' }, STORE_POOL_LABEL)] : []),
+  ];
+}
+
+export async function listManagerRepBook(
+  storeId: string,
+  options: { filter?: OwnerFilter; limit?: number; offset?: number; query?: string } = {},
+): Promise<ManagerRepBookPage> {
+  const { filter = { kind: 'all' }, limit = 50, offset = 0, query = '' } = options;
+  const where = bookCondition(storeId, filter, matching(SEARCHED, query.trim()));
+  const [totalCount, rows, reps, leaveIds, unowned] = await Promise.all([
+    countBookRows(where),
+    readBookRows(where, { limit, offset }),
+    listSalesReps(storeId),
+    listLeaveOwnerIds(storeId),
+    countUnownedBookCustomers(storeId),
+  ]);
+  const chips = buildManagerRepBookChips(reps, leaveIds, unowned > 0);
+  return { rows, totalCount, hasMore: offset + rows.length < totalCount, chips };
+}

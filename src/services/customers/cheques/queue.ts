@@ -1,0 +1,128 @@
+// The outlet's cheques as a list: what needs attention, and what may be done next.
+import { withLocalDb } from '#db/connection.ts';
+import { jsonOrEmpty } from '#db/json-sql.ts';
+import type { Row } from '#db/schema/index.ts';
+import { DAY_MS, nowMs, parseTimeMs } from '#lib/time.ts';
+import { firstText, statusWord } from '#lib/values.ts';
+import {
+  allowedChequeTransitions,
+  type ChequeDetails,
+  chequeLifecycleLabel,
+  chequeStatus,
+  type NextChequeStatus,
+  parseChequeDetails,
+} from './details.ts';
+
+type MaybeStatus = string | null | undefined;
+
+/** @public */
+export const CHEQUES_ROUTE = '/cheques-report';
+
+export interface ChequeRow {
+  id: string;
+  customerId: string;
+  customerName: string;
+  amountCents: number;
+  storeId: string;
+  transactionId: string | null;
+  recordedById: string | null;
+  recordedByName: string;
+  visitId: string | null;
+  createdAt: string;
+  chequeDetails: ChequeDetails | null;
+  status: string | null;
+}
+
+type NamedCreditRow = Row<'credit_transactions'> & { customer_name?: string | null; recorder_name?: string | null };
+
+export const CHEQUE_FILTER_CHIPS = [
+  { id: 'all', label: 'All' },
+  { id: 'open', label: 'Open' },
+  { id: 'post_dated', label: 'Post-dated' },
+  { id: 'due_soon', label: 'Due soon' },
+  { id: 'overdue', label: 'Overdue' },
+] as const;
+
+export type ChequeFilter = (typeof CHEQUE_FILTER_CHIPS)[number]['id'];
+
+const OPEN_STATUSES = ['', 'pending', 'deposited'];
+const DUE_SOON_DAYS = 7;
+
+export const chequeRowFromCreditRow = (row: NamedCreditRow): ChequeRow => ({
+  id: row.id,
+  customerId: row.customer_id,
+  customerName: firstText(row.customer_name) ?? 'Customer',
+  amountCents: Math.abs(row.amount_cents),
+  storeId: row.store_id,
+  transactionId: row.transaction_id,
+  recordedById: row.recorded_by,
+  recordedByName: firstText(row.recorder_name) ?? 'Staff',
+  visitId: row.visit_id,
+  createdAt: row.created_at,
+  chequeDetails: parseChequeDetails(row.cheque_details),
+  status: chequeStatus(row.cheque_details),
+});
+
+export const isChequeOpen = (status: MaybeStatus): boolean => OPEN_STATUSES.includes(statusWord(status));
+
+export const countOpenCheques = (rows: readonly ChequeRow[]): number =>
+  rows.filter((row) => isChequeOpen(row.status)).length;
+
+export const chequeDueDate = (details: ChequeDetails | null): string | null =>
+  firstText(details?.due_date, details?.cheque_date);
+
+const IS_STORE_CHEQUE = `entry.store_id = ? AND entry.type = 'cheque' AND entry.deleted_at IS NULL`;
+
+/** Newest first. */
+export async function listStoreCheques(storeId: string): Promise<ChequeRow[]> {
+  const sql = `SELECT entry.*, customer.name AS customer_name,
+      COALESCE(NULLIF(trim(concat_ws(' ', u.first_name, u.last_name)), ''), u.username) AS recorder_name
+    FROM credit_transactions entry
+    LEFT JOIN customers customer ON customer.id = entry.customer_id LEFT JOIN users u ON u.id = entry.recorded_by
+    WHERE ${IS_STORE_CHEQUE} ORDER BY entry.created_at DESC, entry.rowid DESC`;
+  return (await withLocalDb((db) => db.all<NamedCreditRow>(sql, [storeId]))).map(chequeRowFromCreditRow);
+}
+
+export async function countOpenChequesForStore(storeId: string): Promise<number> {
+  const sql = `SELECT COUNT(*) AS count FROM credit_transactions entry WHERE ${IS_STORE_CHEQUE}
+    AND lower(trim(COALESCE(${jsonOrEmpty('cheque_details')} ->> 'status', ''))) IN (?, ?, ?)`;
+  return (await withLocalDb((db) => db.first<{ count: number }>(sql, [storeId, ...OPEN_STATUSES])))?.count ?? 0;
+}
+
+/** Whole days from today to the date, both by the UTC calendar. */
+function daysUntil(date: string | null, today: Date | number): number | null {
+  const ms = date ? parseTimeMs(`${date.slice(0, 10)}T12:00:00Z`) : null;
+  return ms === null ? null : Math.floor(ms / DAY_MS) - Math.floor(Number(today) / DAY_MS);
+}
+
+export function chequeFilterMatches(row: ChequeRow, filter: ChequeFilter, today: Date | number = nowMs()): boolean {
+  if (filter === 'all') return true;
+  if (!isChequeOpen(row.status)) return false;
+  if (filter === 'open') return true;
+  if (filter === 'post_dated') return (daysUntil(firstText(row.chequeDetails?.cheque_date), today) ?? 0) > 0;
+  const days = daysUntil(chequeDueDate(row.chequeDetails), today);
+  return days !== null && (filter === 'overdue' ? days < 0 : days >= 0 && days <= DUE_SOON_DAYS);
+}
+
+export const chequeListStatusLabel = chequeLifecycleLabel;
+
+const searchTextOf = (row: ChequeRow): string =>
+  [
+    row.customerName,
+    row.recordedByName,
+    row.chequeDetails?.cheque_number,
+    chequeListStatusLabel(row.status),
+    row.transactionId,
+  ]
+    .filter(Boolean)
+    .join(' ')
+    .toLowerCase();
+
+export const filterChequeRows = (rows: readonly ChequeRow[], filter: ChequeFilter, search = ''): ChequeRow[] =>
+  rows.filter((row) => chequeFilterMatches(row, filter) && searchTextOf(row).includes(statusWord(search)));
+
+export const nextChequeActions = (status: MaybeStatus, mayDeposit: boolean, mayConfirm: boolean): NextChequeStatus[] =>
+  allowedChequeTransitions(status).filter((next) => (next === 'deposited' ? mayDeposit : mayConfirm));
+
+export const formatChequeActionLabel = (status: string): string =>
+  ['deposited', 'cleared', 'bounced'].includes(status) ? `Mark ${status}` : chequeListStatusLabel(status);

@@ -1,0 +1,152 @@
+// Who owes the outlet money. Every list, total and badge here counts the same customers.
+import { withLocalDb } from '#db/connection.ts';
+import type { LocalDb } from '#db/types.ts';
+import { attempt } from '#lib/attempt.ts';
+import { holdsSearch } from '#lib/search.ts';
+import { DAY_MS, nowMs, parseTimeMs } from '#lib/time.ts';
+import { firstText, statusWord, sumBy } from '#lib/values.ts';
+import { isSalesRepJob } from '#services/auth/permissions/jobs.ts';
+import { type BookScope, type Condition, viewerBookSql } from '../books/scope.ts';
+import { countOpenChequesForStore } from '../cheques/queue.ts';
+
+/** @public */
+export const COLLECTIONS_DEBTS_ROUTE = '/payment-follow-up-report';
+
+/** On `customers c`. */
+export const CUSTOMER_HAS_DUE_PREDICATE_C = 'c.credit_balance_cents > 0';
+
+export type DueBookScope = BookScope;
+
+export interface CustomerOutstandingRow {
+  customerId: string;
+  name: string;
+  phone: string | null;
+  dueCents: number;
+  isActive: boolean;
+}
+
+export interface CollectionDueRow extends Pick<CustomerOutstandingRow, 'customerId' | 'name' | 'dueCents'> {
+  openSince: string | null;
+  ageDays: number | null;
+  ageLabel: string;
+}
+
+export interface CollectionsMenuBadge {
+  openCheques: number;
+  paymentFollowUp: number;
+  total: number;
+}
+
+export function customerDueScopeFromSalesRepViewerId(id: string | null | undefined): DueBookScope | undefined {
+  const viewerUserId = firstText(id);
+  return viewerUserId ? { ownerBook: 'book', viewerUserId } : undefined;
+}
+
+/** A Sales Rep's own book; for everybody else no scope, which is the whole outlet. */
+export const customerDueListScopeForMembership = (viewer: { viewerUserId?: string | null; role?: string | null }) =>
+  isSalesRepJob(viewer.role) ? customerDueScopeFromSalesRepViewerId(viewer.viewerUserId) : undefined;
+
+function debtorsOf(storeId: string, scope?: DueBookScope): Condition {
+  const book = viewerBookSql(scope);
+  return {
+    sql: `c.store_id = ? AND ${CUSTOMER_HAS_DUE_PREDICATE_C} AND c.deleted_at IS NULL AND ${book.sql}`,
+    params: [storeId, ...book.params],
+  };
+}
+
+export async function queryStoreOutstandingCredit(storeId: string, scope?: DueBookScope, db?: LocalDb) {
+  const { sql, params } = debtorsOf(storeId, scope);
+  const query = `SELECT SUM(c.credit_balance_cents) AS cents, COUNT(*) AS count FROM customers c WHERE ${sql}`;
+  const row = await withLocalDb((db) => db.first<{ cents: number | null; count: number }>(query, params), db);
+  return { outstandingCents: row?.cents ?? 0, debtorCount: row?.count ?? 0 };
+}
+
+/** The largest Due first. */
+export async function listCustomerOutstandingRows(
+  storeId: string,
+  scope?: DueBookScope,
+): Promise<CustomerOutstandingRow[]> {
+  const { sql, params } = debtorsOf(storeId, scope);
+  const rows = await withLocalDb((db) =>
+    db.all<Omit<CustomerOutstandingRow, 'isActive'> & { isActive: number }>(
+      `SELECT c.id AS customerId, COALESCE(NULLIF(trim(c.name), ''), 'Customer') AS name, c.phone,
+         c.credit_balance_cents AS dueCents, c.is_active AS isActive
+       FROM customers c WHERE ${sql} ORDER BY c.credit_balance_cents DESC, c.name COLLATE NOCASE`,
+      params,
+    ),
+  );
+  return rows.map((row) => ({ ...row, isActive: row.isActive === 1 }));
+}
+
+export function filterCustomerOutstandingRows(rows: readonly CustomerOutstandingRow[], search: string) {
+  const text = statusWord(search);
+  // Phones are stored as +233244…, and said as 024 4….
+  const digits = /^0[\d\s]{2,}$/.test(text) ? text.replace(/^0|\s/g, '') : null;
+  return rows.filter(
+    ({ name, phone, customerId }) =>
+      holdsSearch(search, name, phone, customerId) || (digits !== null && phone?.includes(digits)),
+  );
+}
+
+export const summarizeCustomerOutstandingRows = (rows: readonly { dueCents: number }[]) => ({
+  count: rows.length,
+  dueCents: sumBy(rows, (row) => row.dueCents),
+});
+
+export const summarizeCollections = summarizeCustomerOutstandingRows;
+
+export function formatCollectionAge(openSince: string | null | undefined, now: Date | number = nowMs()) {
+  const sinceMs = parseTimeMs(openSince);
+  if (sinceMs === null) return { ageDays: null, ageLabel: 'Age unknown' };
+  const ageDays = Math.max(0, Math.floor((Number(now) - sinceMs) / DAY_MS));
+  return { ageDays, ageLabel: ageDays === 1 ? '1 day' : `${ageDays} days` };
+}
+
+/** Payments cover the oldest charges first, so a debit is open while the charges after it add up to less than the Due. */
+async function readOpenSince({ sql, params }: Condition): Promise<Map<string, string>> {
+  const rows = await withLocalDb((db) =>
+    db.all<{ id: string; since: string }>(
+      `SELECT id, MIN(created_at) AS since FROM (
+         SELECT c.id, c.credit_balance_cents AS due, entry.type, entry.created_at,
+           SUM(entry.amount_cents) OVER (PARTITION BY c.id ORDER BY entry.created_at DESC, entry.rowid DESC)
+             - entry.amount_cents AS charged_later
+         FROM customers c JOIN credit_transactions entry ON entry.customer_id = c.id AND entry.store_id = c.store_id
+         WHERE ${sql} AND entry.deleted_at IS NULL AND entry.amount_cents > 0 AND NOT EXISTS
+           (SELECT 1 FROM sales WHERE id = entry.transaction_id AND lifecycle_status IN ('voided', 'cancelled'))
+       ) WHERE type = 'debit' AND charged_later < due GROUP BY id`,
+      params,
+    ),
+  );
+  return new Map(rows.map(({ id, since }) => [id, since]));
+}
+
+export async function listCollectionsDue(
+  storeId: string,
+  now: Date | number = nowMs(),
+  options: { bookScope?: DueBookScope; salesRepViewerId?: string | null } = {},
+): Promise<CollectionDueRow[]> {
+  const scope = options.bookScope ?? customerDueScopeFromSalesRepViewerId(options.salesRepViewerId);
+  const debtors = await listCustomerOutstandingRows(storeId, scope);
+  const since = await attempt('[collections] Ages could not be read:', () => readOpenSince(debtorsOf(storeId, scope)));
+  return debtors.map(({ customerId, name, dueCents }) => {
+    const openSince = since?.get(customerId) ?? null;
+    return { customerId, name, dueCents, openSince, ...formatCollectionAge(openSince, now) };
+  });
+}
+
+export const countPaymentFollowUpTickets = async (
+  storeId: string | null | undefined,
+  options: { bookScope?: DueBookScope } = {},
+): Promise<number> => (storeId ? (await queryStoreOutstandingCredit(storeId, options.bookScope)).debtorCount : 0);
+
+/** Cheques are counted over the whole outlet, debtors within the book. */
+export async function loadCollectionsMenuBadge(
+  storeId: string,
+  options: { bookScope?: DueBookScope } = {},
+): Promise<CollectionsMenuBadge> {
+  const [openCheques, debtors] = await Promise.all([
+    countOpenChequesForStore(storeId),
+    attempt('[collections] Debtors could not be counted:', () => countPaymentFollowUpTickets(storeId, options)),
+  ]);
+  return { openCheques, paymentFollowUp: debtors ?? 0, total: openCheques + (debtors ?? 0) };
+}

@@ -1,0 +1,101 @@
+// A customer's account. The balance on the customer's row moves in the same transaction as the row that explains it.
+import { withLocalDb } from '#db/connection.ts';
+import { getRow, insertRow } from '#db/rows.ts';
+import type { Row } from '#db/schema/index.ts';
+import { withDbTransaction } from '#db/transaction.ts';
+import type { LocalDb } from '#db/types.ts';
+import { newSyncUuid } from '#lib/ids.ts';
+import { nowIso } from '#lib/time.ts';
+import { assertCanMutateOffline } from '#services/auth/session/offline-read-only.ts';
+import { enqueue } from '#services/outbox/enqueue.ts';
+import { requestSync } from '#services/outbox/triggers.ts';
+import type { BookScope } from '../books/scope.ts';
+import { type ChequeDetails, creditRowBalanceAmount, serializeChequeDetails } from '../cheques/details.ts';
+import { queryStoreOutstandingCredit } from '../collecting/debtors.ts';
+import { queueCustomerUpdate } from '../customer-outbox.ts';
+import type { CreditTransaction, CreditTransactionType } from '../types.ts';
+
+interface CreditTransactionOptions {
+  id?: string;
+  /** The sale that the row belongs to. */
+  transactionId?: string | null;
+  notes?: string | null;
+  recordedBy?: string | null;
+  visitId?: string | null;
+  chequeDetails?: ChequeDetails | null;
+  /** Queue the ledger row alone, without the customer's row. */
+  skipCustomerSync?: boolean;
+}
+
+/** An increment, never a total from memory, so that two writers can't lose each other's change. */
+export async function moveBalance(customerId: string, cents: number, at: string, db: LocalDb): Promise<void> {
+  if (cents === 0) return;
+  const sql = 'UPDATE customers SET credit_balance_cents = credit_balance_cents + ?, updated_at = ? WHERE id = ?';
+  await db.run(sql, [cents, at, customerId]);
+}
+
+const createPayload = (entry: CreditTransaction, chequeDetails: ChequeDetails | null) => ({
+  ...entry,
+  transaction_id: entry.transaction_id ?? undefined,
+  notes: entry.notes ?? undefined,
+  recorded_by: entry.recorded_by ?? undefined,
+  cheque_details: chequeDetails,
+});
+
+/** `amountCents` above 0 raises what the customer owes. The caller has checked the amount and the customer. */
+export function recordCreditTransaction(
+  customerId: string,
+  storeId: string,
+  amountCents: number,
+  type: CreditTransactionType,
+  options: CreditTransactionOptions = {},
+  db?: LocalDb,
+): Promise<CreditTransaction> {
+  const write = async (db: LocalDb) => {
+    await assertCanMutateOffline(db);
+    const entry: CreditTransaction = {
+      id: options.id ?? newSyncUuid(),
+      customer_id: customerId,
+      store_id: storeId,
+      transaction_id: options.transactionId ?? null,
+      amount_cents: Math.round(amountCents),
+      type,
+      notes: options.notes ?? null,
+      recorded_by: options.recordedBy ?? null,
+      visit_id: options.visitId ?? null,
+      cheque_details: serializeChequeDetails(options.chequeDetails),
+      created_at: nowIso(),
+    };
+    await insertRow('credit_transactions', entry, db);
+    await moveBalance(customerId, creditRowBalanceAmount(entry), entry.created_at, db);
+    const payload = createPayload(entry, options.chequeDetails ?? null);
+    await enqueue({ entityType: 'credit_transactions', entityId: entry.id, operation: 'create', payload }, db);
+
+    const customer = options.skipCustomerSync ? null : await getRow('customers', customerId, db);
+    if (customer) await queueCustomerUpdate(customer, db);
+    requestSync(db);
+    return entry;
+  };
+  return withDbTransaction(write, {
+    db,
+    changed: ['customers', 'credit_transactions'],
+    reason: 'credit-transaction',
+    label: `recordCreditTransaction:${customerId}`,
+  });
+}
+
+/** Newest first. A null limit gives every row. */
+export function getCreditHistory(
+  customerId: string,
+  limit: number | null = 50,
+  db?: LocalDb,
+): Promise<Row<'credit_transactions'>[]> {
+  // A sale's debt and the money taken with it can share an instant, and arrive in either order. The debt came first.
+  const sql = `SELECT * FROM credit_transactions WHERE customer_id = ?
+    ORDER BY created_at DESC, type = 'debit', rowid DESC LIMIT ?`;
+  return withLocalDb((db) => db.all<Row<'credit_transactions'>>(sql, [customerId, limit ?? -1]), db);
+}
+
+/** What the customers in the viewer's book owe together. Store credit of others doesn't lower it. */
+export const getTotalOutstandingCredit = async (storeId: string, scope?: BookScope, db?: LocalDb): Promise<number> =>
+  (await queryStoreOutstandingCredit(storeId, scope, db)).outstandingCents;

@@ -1,0 +1,35 @@
+// Settlements from store credit write no ledger row, so the account's history reads them here.
+import { withLocalDb } from '#db/connection.ts';
+import { formatAmount } from '#lib/money.ts';
+import { statusWord } from '#lib/values.ts';
+import { salesCountLabel } from '../collecting/payment-rules.ts';
+import { isAddedToCreditNote, isUseCreditSettlementNote } from './notes.ts';
+
+export interface UseCreditHistoryGroup {
+  idempotencyKey: string;
+  amountCents: number;
+  saleCount: number;
+  createdAt: string;
+}
+
+/** One for each settlement, oldest first. */
+export function listUseCreditHistoryGroups(customerId: string): Promise<UseCreditHistoryGroup[]> {
+  const sql = `SELECT trim(idempotency_key) AS idempotencyKey, SUM(MAX(0, amount_cents)) AS amountCents,
+      COUNT(*) AS saleCount, MIN(created_at) AS createdAt
+    FROM use_credit_allocations
+    WHERE customer_id = ? AND deleted_at IS NULL AND status = 'applied' AND trim(idempotency_key) <> ''
+    GROUP BY 1 ORDER BY createdAt, MIN(rowid)`;
+  return withLocalDb((db) => db.all<UseCreditHistoryGroup>(sql, [customerId]));
+}
+
+export function visibleUseCreditHistory(groups: readonly UseCreditHistoryGroup[], filter: string, query = '') {
+  const textOf = ({ saleCount, amountCents }: UseCreditHistoryGroup) =>
+    `paid ${salesCountLabel(saleCount)} ${(amountCents / 100).toFixed(2)} store credit not money in ${formatAmount(amountCents)}`;
+  return filter === 'all' ? groups.filter((group) => textOf(group).includes(statusWord(query))) : [];
+}
+
+export function recordPaymentHistoryLabel({ saleCount, notes }: { saleCount: number; notes?: string | null }) {
+  if (saleCount > 0) return `Paid ${salesCountLabel(saleCount)}`;
+  if (isAddedToCreditNote(notes)) return 'Added to credit';
+  return isUseCreditSettlementNote(notes) ? 'Used credit' : null;
+}

@@ -1,0 +1,117 @@
+// The notes and coins that came in and went out, by the day on which they moved. The day close's "Cash expected" is
+// no guide to that: it follows paid cash sales, and knows nothing of part payments, collections and refunds.
+import { jsonOrEmpty } from '#db/json-sql.ts';
+import { storeInstantMillis, storeLocalDayBounds } from '#lib/calendar/index.ts';
+import { nonNegativeCents } from '#lib/money.ts';
+import { ORDER_CHANGED_NOTE, REFUNDED_TWICE_NOTE, VOIDED_NOTE } from '#lib/trade/order-notes.ts';
+import { sumBy } from '#lib/values.ts';
+import { CARD_PAYMENT_NOTES } from '#services/customers/ledger/labels.ts';
+import { IS_CALLED_OFF, IS_REFUSED_RETURN } from '#services/sales/transactions/returns-sql.ts';
+import { readByDay } from '../read-by-day.ts';
+
+export interface CashDrawer {
+  /** Handed over with a sale, part payments too. */
+  salesCents: number;
+  /** Paid on debts and deliveries, or left on an account. */
+  collectedCents: number;
+  refundedCents: number;
+  totalCents: number;
+  /** Taken on field visits, so in none of the above. */
+  withRepsCents: number;
+}
+
+export const DRAWER_NOTE =
+  'All tills of this outlet, as last synced. Without the opening float, delivery fees, money paid out, and voids of earlier sales.';
+
+export const CASH_EXPECTED_NOTE =
+  '“Cash expected” is only the cash sales that are paid in full, before refunds: count the drawer against “Cash to count”.';
+
+export const drawerLines = (drawer: CashDrawer) => [
+  { label: 'Taken with sales', cents: drawer.salesCents },
+  { label: 'Paid on accounts', cents: drawer.collectedCents },
+  { label: 'Cash refunds', cents: 0 - drawer.refundedCents },
+  { label: 'Cash to count', cents: drawer.totalCents, isTotal: true },
+  ...(drawer.withRepsCents === 0 ? [] : [{ label: 'With Sales Reps', cents: drawer.withRepsCents }]),
+];
+
+/** A void hands the money back. That of a cancelled order goes to the customer's account, and the cash stays. */
+const isVoided = (saleId: string, condition = 'TRUE') => `EXISTS (SELECT 1 FROM transactions sold
+  WHERE sold.id = ${saleId} AND sold.payment_status = 'cancelled' AND instr(sold.notes, '${VOIDED_NOTE}') > 0
+    AND ${condition})`;
+
+const IN_DAY = 't.store_id = ? AND t.created_at >= ? AND t.created_at < ? AND t.deleted_at IS NULL';
+
+const noted = (key: string) => `${jsonOrEmpty('t.metadata')} ->> '${key}'`;
+
+/** Below zero. What was paid for it went to the account, and its cash stayed. */
+const TAKEN_OFF_SINCE = `(SELECT total(amount_cents) FROM credit_transactions
+  WHERE transaction_id = t.id AND type = 'adjustment' AND notes = '${ORDER_CHANGED_NOTE}' AND deleted_at IS NULL)`;
+
+const TENDERS = `SELECT t.visit_id AS visitId, t.payment_method = 'cheque' OR ${noted('isPartial')} AS isPart,
+    t.total_cents - COALESCE(${noted('creditApplied')}, 0) - ${TAKEN_OFF_SINCE} AS dueCents,
+    ${noted('amountReceivedCents')} - COALESCE(${noted('changeDueCents')}, 0) AS keptCents
+  FROM transactions t WHERE ${IN_DAY} AND t.total_cents > 0 AND t.payment_method IN ('cash', 'cheque')
+    AND t.payment_status NOT IN ('pending', 'processing', 'failed') AND NOT ${isVoided('t.id')}`;
+
+/** A void hands back what the sale cost in the end. What a cut had credited before stays on the account, and its cash here. */
+const KEPT_OF_VOIDED = `SELECT t.visit_id AS visitId, max(0, -(SELECT total(amount_cents) FROM credit_transactions
+    WHERE transaction_id = t.id AND type IN ('debit', 'adjustment') AND deleted_at IS NULL)) AS cents
+  FROM transactions t WHERE ${IN_DAY} AND t.total_cents > 0 AND t.payment_method IN ('cash', 'cheque')
+    AND ${isVoided('t.id')}`;
+
+/** What the cloud refused afterwards had left the drawer all the same, besides whatever a void handed back. */
+const REFUNDS = `SELECT t.visit_id AS visitId, -t.total_cents AS cents
+  FROM transactions t WHERE ${IN_DAY} AND t.total_cents < 0 AND t.payment_method IN ('cash', 'cod')
+    AND (${IS_REFUSED_RETURN} OR NOT ${IS_CALLED_OFF} AND NOT ${isVoided('t.payment_ref')})`;
+
+/** Of a void, only what was left on the account at the sale itself. A debt's later payment stays there as credit. */
+const COLLECTIONS = `SELECT t.visit_id AS visitId, -t.amount_cents AS cents
+  FROM credit_transactions t WHERE ${IN_DAY} AND t.type = 'payment' AND t.notes IS NOT '${CARD_PAYMENT_NOTES}'
+    AND NOT ${isVoided('t.transaction_id', "sold.payment_method = 'cash'")}`;
+
+/** Paid out beyond a refund, because its till had not heard that the order was changed. */
+const EXCESS_REFUNDS = `SELECT t.visit_id AS visitId, t.amount_cents AS cents
+  FROM credit_transactions t WHERE ${IN_DAY} AND t.notes = '${REFUNDED_TWICE_NOTE}'`;
+
+interface Movement {
+  visitId: string | null;
+  cents: number;
+}
+
+type Tender = Pick<Movement, 'visitId'> & { isPart: number | null; dueCents: number; keptCents: number | null };
+
+/** What was kept beyond the sale is a payment on the account, and is counted there. */
+function cashOf({ visitId, isPart, dueCents, keptCents }: Tender): Movement {
+  const handedOver = isPart ? (keptCents ?? 0) : keptCents || dueCents;
+  return { visitId, cents: nonNegativeCents(Math.min(handedOver, dueCents)) };
+}
+
+const inShop = (rows: Movement[]): number => sumBy(rows, (row) => (row.visitId ? 0 : row.cents));
+
+const inField = (rows: Movement[]): number => sumBy(rows, (row) => (row.visitId ? row.cents : 0));
+
+export async function loadCashDrawer(
+  storeId: string,
+  start: string,
+  end: string,
+  timezone: string,
+): Promise<CashDrawer> {
+  const opening = storeInstantMillis(storeLocalDayBounds(start, timezone).startIso);
+  const closing = storeInstantMillis(storeLocalDayBounds(end, timezone).endExclusiveIso);
+  const sales = [
+    ...(await readByDay<Tender>(TENDERS, storeId, opening, closing)).map(cashOf),
+    ...(await readByDay<Movement>(KEPT_OF_VOIDED, storeId, opening, closing)),
+  ];
+  const collected = await readByDay<Movement>(COLLECTIONS, storeId, opening, closing);
+  const refunded = [
+    ...(await readByDay<Movement>(REFUNDS, storeId, opening, closing)),
+    ...(await readByDay<Movement>(EXCESS_REFUNDS, storeId, opening, closing)),
+  ];
+  return {
+    salesCents: inShop(sales),
+    collectedCents: inShop(collected),
+    refundedCents: inShop(refunded),
+    totalCents: inShop(sales) + inShop(collected) - inShop(refunded),
+    withRepsCents: inField(sales) + inField(collected) - inField(refunded),
+  };
+}

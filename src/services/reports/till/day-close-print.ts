@@ -1,0 +1,96 @@
+// The day close on paper: a page, and a slip for the receipt printer.
+import { html, htmlDocument } from '#lib/html.ts';
+import { ROW_CAP_NOTICE } from '../limits.ts';
+import { CASH_EXPECTED_NOTE, type CashDrawer, DRAWER_NOTE, drawerLines } from './cash-drawer.ts';
+import type { DayClose } from './day-close.ts';
+
+type FormatMoney = (cents: number) => string;
+
+const figuresOf = (close: DayClose, money: FormatMoney) => [
+  { label: 'Gross', value: money(close.grossCents) },
+  { label: 'Discounts', value: money(close.discountCents) },
+  { label: 'Returns', value: money(close.returnCents) },
+  { label: 'Net', value: money(close.netCents) },
+  { label: 'Tax', value: money(close.taxCents) },
+  { label: 'Tickets', value: String(close.txCount) },
+  { label: 'Basket', value: money(close.basketCents) },
+  { label: 'Credit extended', slipLabel: 'Credit ext.', value: money(close.creditExtendedCents) },
+  { label: 'Cash expected', value: money(close.cashExpectedCents) },
+];
+
+/** A month's every date would fill the slip. */
+const datesOf = ({ businessDates }: DayClose): string =>
+  [...new Set([businessDates.at(0), businessDates.at(-1)])].join(' – ');
+
+const STYLES = `body { font: 13px/1.45 system-ui, sans-serif; margin: 24px; font-variant-numeric: tabular-nums }
+  h1 { font-size: 20px; margin: 0 } h2 { font-size: 15px; margin: 24px 0 4px } p { margin: 4px 0 }
+  dl { display: flex; flex-wrap: wrap; gap: 8px; margin: 16px 0 }
+  dl div { min-width: 130px; padding: 8px 12px; border: 1px solid #bbb; border-radius: 6px; break-inside: avoid }
+  dt { font-size: 10px; letter-spacing: 0.05em; text-transform: uppercase }
+  dd { margin: 0; font-size: 18px; font-weight: 600 }
+  table { width: 100%; border-collapse: collapse }
+  th, td { padding: 6px 8px; border-bottom: 1px solid #bbb; text-align: right }
+  .total { font-weight: 700 }
+  th:first-child, td:first-child { text-align: left }`;
+
+const drawerTable = (drawer: CashDrawer, money: FormatMoney) => html`<h2>Cash drawer</h2>
+  <table><tbody>
+    ${drawerLines(drawer).map(({ label, cents, isTotal }) => html`<tr class="${isTotal ? 'total' : ''}"><td>${label}</td><td>${money(cents)}</td></tr>`)}
+  </tbody></table>
+  <p>${DRAWER_NOTE}</p><p>${CASH_EXPECTED_NOTE}</p>`;
+
+export function buildDayCloseHtml(
+  title: string,
+  storeName: string,
+  close: DayClose,
+  money: FormatMoney,
+  drawer?: CashDrawer,
+): string {
+  const cards = figuresOf(close, money).map(({ label, value }) => html`<div><dt>${label}</dt><dd>${value}</dd></div>`);
+  const rows = close.tender.map(
+    ({ method, cents, count }) => html`<tr><td>${method}</td><td>${money(cents)}</td><td>${count}</td></tr>`,
+  );
+  const body = html`<h1>${title}</h1>
+    <p>${storeName} · ${datesOf(close)} · ${close.timezone}</p>
+    ${close.isCapped && html`<p><strong>${ROW_CAP_NOTICE}</strong></p>`}
+    <dl>${cards}</dl>
+    <table>
+      <thead><tr><th>Tender</th><th>Amount</th><th>Tickets</th></tr></thead>
+      <tbody>${rows}</tbody>
+    </table>
+    ${drawer && drawerTable(drawer, money)}`;
+  return htmlDocument(title, STYLES, body);
+}
+
+const RULE = '-'.repeat(24);
+
+const slipLine = (label: string, value: string): string => label.padEnd(18) + value;
+
+export function buildDayCloseReceiptText(
+  storeName: string,
+  close: DayClose,
+  money: FormatMoney,
+  drawer?: CashDrawer,
+): string {
+  const tenders = close.tender.map(({ method, cents }) => slipLine(method, money(cents)));
+  const lines = [
+    ...[storeName, 'DAY CLOSE', datesOf(close), close.timezone],
+    ...(close.isCapped ? [ROW_CAP_NOTICE] : []),
+    RULE,
+    ...figuresOf(close, money).map(({ label, slipLabel = label, value }) => slipLine(slipLabel, value)),
+    RULE,
+    'TENDER',
+    ...(tenders.length > 0 ? tenders : ['none']),
+    RULE,
+    ...(drawer
+      ? [
+          'CASH DRAWER',
+          ...drawerLines(drawer).map(({ label, cents }) => slipLine(label, money(cents))),
+          CASH_EXPECTED_NOTE,
+          RULE,
+        ]
+      : []),
+    'Powered by Tavo POS',
+  ];
+  return `${lines.join('\n')}\n`;
+}

@@ -1,0 +1,168 @@
+import { expect, test, vi } from 'vitest';
+import { insertRow, upsertRows } from '#db/rows.ts';
+import type { Row } from '#db/schema/index.ts';
+import { listBusinessDates } from '#lib/calendar/index.ts';
+import { useTestDatabase } from '#tests/database.ts';
+import { listCommercialSales } from '../commercial-sales.ts';
+import { ROW_CAP_NOTICE } from '../limits.ts';
+import { countPendingSync } from '../pending-sync.ts';
+import { computeDayClose, formatTenderMethod } from './day-close.ts';
+import { buildDayCloseHtml, buildDayCloseReceiptText } from './day-close-print.ts';
+import { buildCashierCsv, buildCollectionsCsv, buildDayCloseCsv, buildTenderCsv } from './till-csv.ts';
+
+vi.setConfig({ testTimeout: 30_000 });
+
+const db = useTestDatabase();
+const json = JSON.stringify;
+const DAY = '2026-03-10';
+const NOON = `${DAY}T12:00:00.000Z`;
+const SALE = {
+  store_id: 's',
+  placed_at: NOON,
+  subtotal_cents: 1000,
+  total_cents: 1000,
+  store_funds_status: 'received',
+};
+
+const addSale = (id: string, row: Partial<Row<'sales'>> = {}) => insertRow('sales', { id, ...SALE, ...row });
+const addTransaction = (id: string, row: Partial<Row<'transactions'>> = {}) =>
+  insertRow('transactions', { id, store_id: 's', created_at: NOON, payment_status: 'completed', ...row });
+const read = () => listCommercialSales('s', DAY, DAY);
+const closeOf = async (zone = 'Africa/Accra') => computeDayClose(await read(), zone, [DAY]);
+
+test('each sale counts once, and a deleted one does not come back through its transaction', async () => {
+  await addSale('both');
+  await addSale('deleted', { deleted_at: NOON });
+  await addSale('draft', { lifecycle_status: 'draft' });
+  await addSale('elsewhere', { store_id: 'other' });
+  for (const id of ['both', 'deleted']) await addTransaction(id, { total_cents: 777 });
+  await addTransaction('old', { subtotal_cents: 1000, tax_cents: 150, total_cents: 1050, metadata: '{broken' });
+  await addTransaction('raised', { subtotal_cents: 1000, tax_cents: 150, total_cents: 1200 });
+  expect(await closeOf()).toMatchObject({
+    txCount: 3,
+    grossCents: 3000,
+    discountCents: 100,
+    netCents: 3250,
+    cashiers: [{ cashierId: 'unassigned', cashierName: 'Unassigned', txCount: 3 }],
+  });
+});
+
+test('a negative row of either table is a return, unless the cloud refused it', async () => {
+  await addSale('stored', { total_cents: -1500, tax_cents: -225 });
+  await addTransaction('old', { total_cents: -500, metadata: json({ type: 'sale' }) });
+  await addTransaction('refused', { total_cents: -900, notes: 'Return [rejected: too many]' });
+  expect(await closeOf()).toMatchObject({ returnCents: 2000, netCents: -2000, taxCents: -225, txCount: 0, tender: [] });
+});
+
+test.each([
+  [8000, { creditApplied: 2000 }, 8000, 8000, 'cash'],
+  [10_000, { creditApplied: 2000 }, 8000, 8000, 'cash'],
+  [0, { creditApplied: 2000 }, 8000, 8000, 'cash'],
+  [7000, { creditApplied: 2000 }, 7000, 7000, 'cash'],
+  [10_000, { card_paid_cents: 10_000 }, 10_000, 0, 'card'],
+])('of 10000 with %i paid and %o, %i is received and %i is cash', async (paid, source, received, cash, method) => {
+  await addSale('a', { total_cents: 10_000, amount_paid_cents: paid, source: json(source) });
+  expect(await closeOf()).toMatchObject({ receivedCents: received, cashExpectedCents: cash, tender: [{ method }] });
+});
+
+test.each([
+  ['cod', 0, 9000],
+  ['cash', 0, 9000],
+  ['cash', 1000, 10_000],
+])(
+  'a %s order of 10000, packed 1000 short with %i handed back, sells 9000',
+  async (payment_method, refund, received) => {
+    const amounts = { subtotal_cents: 9000, tax_cents: 1000, total_cents: 10_000, amount_paid_cents: 10_000 };
+    await addSale('a', { ...amounts, short_supply_goods_cents: 1000, payment_method });
+    const handedBack = { payment_ref: 'a', metadata: json({ type: 'return', returnedItems: [] }) };
+    if (refund > 0) await addTransaction('back', { ...handedBack, total_cents: -refund, tax_cents: -100 });
+    expect(await closeOf()).toMatchObject({
+      netCents: 9000,
+      taxCents: 900,
+      returnCents: refund,
+      receivedCents: received,
+      tender: [{ cents: 9000 + refund }],
+    });
+  },
+);
+
+test("the day is the outlet's, also in the CSV, and a long range keeps its last 31 days", async () => {
+  await addSale('first', { placed_at: '2026-03-09T23:30:00.000Z' });
+  await addSale('tomorrow', { placed_at: `${DAY}T23:30:00.000Z`, total_cents: 5 });
+  await addSale('in', { placed_at: '2026-02-08T12:00:00.000Z' });
+  await addSale('out', { placed_at: '2026-02-06T12:00:00.000Z' });
+  const close = await closeOf('Africa/Lagos');
+  expect(close.netCents).toBe(1000);
+  expect(
+    buildDayCloseCsv('Ikeja', 'Ama', close, await read())
+      .split('\n\n')[3]
+      ?.split('\n')
+      .slice(1),
+  ).toEqual([
+    `"first","2026-03-09T23:30:00.000Z","${DAY}","Unassigned","Walk-in","cash","received","1000","0","0","0"`,
+  ]);
+  expect((await listCommercialSales('s', '2026-01-30', DAY)).map(({ id }) => id)).toEqual(['tomorrow', 'first', 'in']);
+});
+
+test('totals that the row cap cut say so wherever they go', async () => {
+  const many = (placed_at: string) => Array.from({ length: 2100 }, (_, n) => ({ ...SALE, id: `s${n}`, placed_at }));
+  await addSale('today');
+  await upsertRows('sales', many('2026-03-09T20:00:00.000Z'));
+  expect(await closeOf()).toMatchObject({ txCount: 1, isCapped: false });
+  await upsertRows('sales', many(NOON));
+  const close = await closeOf();
+  expect(close).toMatchObject({ txCount: 2000, isCapped: true });
+  for (const output of [
+    buildDayCloseCsv('Adum', 'Ama', close, []),
+    buildTenderCsv(close),
+    buildCashierCsv(close.cashiers, close.isCapped),
+    buildDayCloseHtml('Day close', 'Adum', close, String),
+    buildDayCloseReceiptText('Adum', close, String),
+  ])
+    expect(output).toContain(ROW_CAP_NOTICE);
+});
+
+test('when `sales` cannot be read, the transactions stand in and the failure is logged', async () => {
+  const warn = vi.spyOn(console, 'warn').mockImplementation(() => {});
+  await addTransaction('a', { total_cents: 700 });
+  await db.exec('DROP TABLE sales');
+  expect((await closeOf()).netCents).toBe(700);
+  expect(warn).toHaveBeenCalledOnce();
+  warn.mockRestore();
+});
+
+test("unsent changes are the outlet's own, failed ones too", async () => {
+  const rows = [
+    ['pending', { transaction: { store_id: 's' } }],
+    ['failed', { store_id: 's' }],
+    ['synced', { store_id: 's' }],
+    ['pending', { store_id: 'other' }],
+  ] as const;
+  for (const [n, [sync_status, payload]] of rows.entries()) {
+    const entry = { entity_type: 'sales', entity_id: 'a', operation: 'update' };
+    await insertRow('sync_queue', { ...entry, id: `q${n}`, sync_status, payload: json(payload) });
+  }
+  expect(await countPendingSync('s')).toBe(2);
+});
+
+test('an empty day prints, and typed names run neither in a page nor in a spreadsheet', async () => {
+  const close = await closeOf();
+  expect(buildDayCloseReceiptText('Adum', close, (cents) => `₵${cents}`)).toMatch(
+    /^Adum\nDAY CLOSE\n2026-03-10\nAfrica\/Accra\n-{24}\nGross {13}₵0\n.*Basket {12}₵0\nCredit ext\. {7}₵0\n.*TENDER\nnone\n-{24}\nPowered by Tavo POS\n$/s,
+  );
+  const week = computeDayClose([], null, listBusinessDates(DAY, '2026-03-16'));
+  expect(buildDayCloseReceiptText('Adum', week, String)).toContain('\n2026-03-10 – 2026-03-16\n');
+  expect(buildDayCloseHtml('<i>', '<script>', close, String)).not.toMatch(/<i>|<script>/);
+  expect(buildCollectionsCsv([{ name: '=A1,"x"', dueCents: 5, openSince: null, ageLabel: '3 days' }])).toBe(
+    `"customer","due_cents","open_since","age"\n"'=A1,""x""","5","","3 days"`,
+  );
+});
+
+test.each([
+  ['bank_transfer', 'Bank Transfer'],
+  ['MoMo', 'Mobile Money'],
+  ['mobile-money', 'Mobile Money'],
+  ['credit', 'On account'],
+  ['cod', 'CoD'],
+  [' ', 'Unknown'],
+])('the tender "%s" reads %s', (key, name) => expect(formatTenderMethod(key)).toBe(name));

@@ -1,0 +1,183 @@
+// Sales by customer, by category and by hour. Returns are not taken off.
+import { attempt } from '#lib/attempt.ts';
+import {
+  paddedUtcWindow,
+  parseStoreInstant,
+  resolveStoreTimezone,
+  storeInstantMillis,
+  storeLocalDayBounds,
+} from '#lib/calendar/index.ts';
+import { wholeCents } from '#lib/money.ts';
+import { roundQuantity } from '#lib/quantity.ts';
+import { wallClock } from '#lib/time-zone.ts';
+import { leftBehindSql } from '#lib/trade/short-supply.ts';
+import { firstNumber, isFlagOn, statusWord, sumBy } from '#lib/values.ts';
+import { IS_RETURN } from '#services/sales/transactions/returns-sql.ts';
+import { readByDay } from '../read-by-day.ts';
+import { loadStoreTimezone } from '../store-timezone.ts';
+import { NOT_COUNTED_STATUSES } from './day-close.ts';
+
+export interface TopCustomer {
+  customerId: string | null;
+  name: string;
+  visits: number;
+  netCents: number;
+  lastAt: string;
+  isDefault: boolean;
+}
+
+export interface CategorySales {
+  category: string;
+  qty: number;
+  /** A sum of lines, so before any coupon. */
+  netCents: number;
+  tickets: number;
+}
+
+export interface HourlySalePoint {
+  placedAt: string;
+  netCents: number;
+}
+
+export interface HourBucket {
+  hour: number;
+  label: string;
+  netCents: number;
+  tickets: number;
+}
+
+export const UNCATEGORIZED = 'Uncategorized';
+
+const NO_CUSTOMER = 'Walk-in / unassigned';
+
+/** Binds the outlet, the first time, and the time after the last. */
+const within = (time: string) => `t.store_id = ? AND ${time} >= ? AND ${time} < ? AND t.deleted_at IS NULL`;
+
+export const SALE_COUNTS = `${within('t.placed_at')} AND t.total_cents >= 0
+  AND COALESCE(t.lifecycle_status, '') NOT IN ('${NOT_COUNTED_STATUSES.join("', '")}')`;
+
+const LEGACY_COUNTS = `${within('t.created_at')} AND NOT EXISTS (SELECT 1 FROM sales WHERE id = t.id)
+  AND NOT (${IS_RETURN})`;
+
+export const LEGACY_TICKET_COUNTS = `${LEGACY_COUNTS} AND t.payment_status IS NOT 'cancelled' AND t.total_cents >= 0`;
+
+/** The rows of these business dates, query after query. A query that fails is logged and gives none. */
+async function readRange<T extends { placedAt: string }>(
+  queries: readonly string[],
+  storeId: string,
+  start: string,
+  end: string,
+): Promise<T[]> {
+  const timezone = await attempt('[local-reports] time zone not read', () => loadStoreTimezone(storeId));
+  const opening = storeInstantMillis(storeLocalDayBounds(start, timezone).startIso);
+  const closing = storeInstantMillis(storeLocalDayBounds(end, timezone).endExclusiveIso);
+  const { startIso, endIso } = paddedUtcWindow(start, end);
+
+  const read = (sql: string) => readByDay<T>(sql, storeId, Date.parse(startIso), Date.parse(endIso) + 1);
+
+  const found: T[][] = [];
+  for (const sql of queries) found.push((await attempt('[local-reports] query failed', () => read(sql))) ?? []);
+  return found.flat().filter(({ placedAt }) => {
+    const ms = storeInstantMillis(placedAt);
+    return ms >= opening && ms < closing;
+  });
+}
+
+const ticketQueries = (columns = '', join = '') => [
+  `SELECT t.placed_at AS placedAt, t.total_cents - ${leftBehindSql('t')} AS netCents ${columns}
+   FROM sales t ${join} WHERE ${SALE_COUNTS}`,
+  `SELECT t.created_at AS placedAt, t.total_cents AS netCents ${columns} FROM transactions t ${join}
+   WHERE ${LEGACY_TICKET_COUNTS}`,
+];
+
+const netOf = (row: { netCents: number }): number => wholeCents(row.netCents);
+
+const byNet = (a: { netCents: number }, b: { netCents: number }): number => b.netCents - a.netCents;
+
+export async function listTopCustomers(storeId: string, start: string, end: string): Promise<TopCustomer[]> {
+  type Ticket = HourlySalePoint & { customerId: string | null; name: string | null; isDefault: number | null };
+  const queries = ticketQueries(
+    ', t.customer_id AS customerId, c.name, c.is_default AS isDefault',
+    'LEFT JOIN customers c ON c.id = t.customer_id',
+  );
+  const tickets = await readRange<Ticket>(queries, storeId, start, end);
+  return [...Map.groupBy(tickets, (ticket) => ticket.customerId || null)]
+    .map(([customerId, own]) => ({
+      customerId,
+      name: own[0]?.name ?? NO_CUSTOMER,
+      visits: own.length,
+      netCents: sumBy(own, netOf),
+      lastAt:
+        own
+          .map((ticket) => ticket.placedAt)
+          .sort()
+          .at(-1) ?? '',
+      isDefault: own.some((ticket) => ticket.isDefault === 1),
+    }))
+    .sort(byNet);
+}
+
+const WALK_IN_NAMES = ['walk-in customer', 'walk-in / unassigned', 'walk-in', 'unknown customer'];
+
+type CustomerRow = { customerId?: string | null; name?: string | null; isDefault?: boolean | number };
+
+export const isWalkInCustomerRow = (row: CustomerRow): boolean =>
+  !row.customerId || isFlagOn(row.isDefault) || WALK_IN_NAMES.includes(statusWord(row.name));
+
+export const effectiveIncludeWalkIn = (includeWalkIn: boolean, isSalesRep: boolean): boolean =>
+  includeWalkIn && !isSalesRep;
+
+export const visibleTopCustomerRows = <T extends CustomerRow>(rows: readonly T[], includeWalkIn: boolean): T[] =>
+  rows.filter((row) => includeWalkIn || !isWalkInCustomerRow(row));
+
+/** One row for each sale and category. */
+const categorySql = (time: string, saleAndLines: string, counts: string) => `
+  SELECT ${time} AS placedAt, COALESCE(NULLIF(pc.name, ''), '${UNCATEGORIZED}') AS category,
+    total(line.quantity) AS qty, total(line.subtotal_cents) AS netCents
+  FROM ${saleAndLines} AND line.deleted_at IS NULL
+  LEFT JOIN products p ON p.id = line.product_id LEFT JOIN product_categories pc ON pc.id = p.shelf_label_id
+  WHERE ${counts} GROUP BY t.id, category`;
+
+const CATEGORY_QUERIES = [
+  categorySql('t.placed_at', 'sales t CROSS JOIN sale_items line ON line.sale_id = t.id', SALE_COUNTS),
+  categorySql(
+    't.created_at',
+    'transactions t CROSS JOIN transaction_items line ON line.transaction_id = t.id',
+    `${LEGACY_COUNTS} AND t.payment_status = 'completed'`,
+  ),
+];
+
+export async function listCategorySales(storeId: string, start: string, end: string): Promise<CategorySales[]> {
+  type Share = HourlySalePoint & Pick<CategorySales, 'category' | 'qty'>;
+  const shares = await readRange<Share>(CATEGORY_QUERIES, storeId, start, end);
+  return [...Map.groupBy(shares, (share) => share.category)]
+    .map(([category, own]) => ({
+      category,
+      qty: roundQuantity(sumBy(own, (share) => firstNumber(share.qty) ?? 0)),
+      netCents: sumBy(own, netOf),
+      tickets: own.length,
+    }))
+    .sort(byNet);
+}
+
+export async function listHourlySalePoints(storeId: string, start: string, end: string): Promise<HourlySalePoint[]> {
+  const points = await readRange<HourlySalePoint>(ticketQueries(), storeId, start, end);
+  return points.map((point) => ({ placedAt: point.placedAt, netCents: netOf(point) }));
+}
+
+export function bucketSalesByHour(points: readonly HourlySalePoint[], timeZone: string): HourBucket[] {
+  const isKnownZone = resolveStoreTimezone(timeZone) === timeZone;
+  const byHour = Map.groupBy(points, ({ placedAt }) => {
+    const instant = parseStoreInstant(placedAt);
+    return instant && (isKnownZone ? Number(wallClock(instant, timeZone).time.slice(0, 2)) : instant.getHours());
+  });
+  return Array.from({ length: 24 }, (_, hour) => {
+    const own = byHour.get(hour) ?? [];
+    return {
+      hour,
+      label: `${hour % 12 || 12}${hour < 12 ? 'a' : 'p'}`,
+      netCents: sumBy(own, netOf),
+      tickets: own.length,
+    };
+  });
+}

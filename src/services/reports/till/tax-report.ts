@@ -1,0 +1,113 @@
+// The tax to remit for a period, by component. A return counts in the period of its sale.
+import { withLocalDb } from '#db/connection.ts';
+import { jsonOrEmpty } from '#db/json-sql.ts';
+import { attempt } from '#lib/attempt.ts';
+import { startOfMondayWeek } from '#lib/calendar/index.ts';
+import { buildCsv, spreadsheetText } from '#lib/csv.ts';
+import { wholeCents } from '#lib/money.ts';
+import { nowMs } from '#lib/time.ts';
+import { leftBehindSql } from '#lib/trade/short-supply.ts';
+import { asRecord, firstText } from '#lib/values.ts';
+import { legacyLocalToSales } from '#services/sales/projection/legacy-local-to-sales.ts';
+import { readByDay } from '../read-by-day.ts';
+import { NOT_COUNTED_STATUSES } from './day-close.ts';
+
+export interface TaxComponentRow {
+  code: string;
+  name: string;
+  collectedCents: number;
+  creditedCents: number;
+  netCents: number;
+}
+
+export interface TaxWindow {
+  from: string;
+  to: string;
+}
+
+const BUILT_IN = new Map([
+  ['VAT', 'VAT'],
+  ['NHIL', 'NHIL'],
+  ['GETFUND', 'GETFund'],
+]);
+
+/** By the device's clock, both ends included. */
+export function taxWindowOf(preset: string, now = new Date(nowMs())): TaxWindow {
+  const [year, month, day] = [now.getFullYear(), now.getMonth(), now.getDate()];
+  const starts: Record<string, Date> = {
+    today: new Date(year, month, day),
+    thisWeek: new Date(startOfMondayWeek(now).setHours(0, 0, 0, 0)),
+    lastMonth: new Date(year, month - 1, 1),
+  };
+  const end = new Date(year, month, preset === 'lastMonth' ? 0 : day, 23, 59, 59, 999);
+  return { from: (starts[preset] ?? new Date(year, month, 1)).toISOString(), to: end.toISOString() };
+}
+
+/** Some sales carry their breakdown only inside `source`. */
+const COMPONENTS = `COALESCE(NULLIF(${jsonOrEmpty('s.tax_breakdown')} -> '$.components', '[]'),
+  ${jsonOrEmpty('s.source')} -> '$.tax_breakdown.components') AS components`;
+
+/** For returns too: the tax of a sale that was voided later is not collected, so none of it is given back. */
+const SALE_COUNTS = `s.store_id = ? AND s.placed_at >= ? AND s.placed_at < ? AND s.deleted_at IS NULL
+  AND s.total_cents >= 0 AND COALESCE(s.lifecycle_status, '') NOT IN ('${NOT_COUNTED_STATUSES.join("', '")}')`;
+
+const SALES = `SELECT ${COMPONENTS}, s.tax_cents AS taxCents,
+    1 - COALESCE(1.0 * ${leftBehindSql('s')} / s.total_cents, 0) AS supplied FROM sales s WHERE ${SALE_COUNTS}`;
+
+const RETURNS = `SELECT ${COMPONENTS}, s.total_cents AS totalCents, r.total_refund_cents AS refundCents
+  FROM sales s CROSS JOIN sale_returns r ON r.sale_id = s.id
+  WHERE ${SALE_COUNTS} AND +r.store_id = s.store_id AND r.deleted_at IS NULL
+    AND COALESCE(r.refund_status, r.status, '') NOT IN ('cancelled', 'voided', 'failed')`;
+
+type Stored = { components: string | null };
+
+function componentsOf({ components }: Stored) {
+  const list: unknown = JSON.parse(components ?? 'null');
+  return (Array.isArray(list) ? list : []).map(asRecord).map((entry) => {
+    const code = firstText(entry.code)
+      ?.toUpperCase()
+      .replace(/^GET_FUND$/, 'GETFUND');
+    return { code: code ?? 'TAX', name: firstText(entry.name, code) ?? 'Tax', cents: wholeCents(entry.cents) };
+  });
+}
+
+export async function loadTaxReport(storeId: string, { from, to }: TaxWindow): Promise<TaxComponentRow[]> {
+  // A return made on this device has no `sale_returns` row until then.
+  await withLocalDb((db) => legacyLocalToSales(db, storeId, null, { reach: 'sample' }));
+  const read = <T>(sql: string) => readByDay<Stored & T>(sql, storeId, Date.parse(from), Date.parse(to) + 1);
+  const sales = await read<{ taxCents: number; supplied: number }>(SALES);
+  const returns = await attempt('[tax-report] returns not read', () =>
+    read<{ totalCents: number; refundCents: number }>(RETURNS),
+  );
+
+  const rows = new Map<string, Omit<TaxComponentRow, 'netCents'>>();
+  const rowOf = (code: string, name: string) => {
+    const row = rows.get(code) ?? { code, name, collectedCents: 0, creditedCents: 0 };
+    rows.set(code, row);
+    return row;
+  };
+  for (const [code, name] of BUILT_IN) rowOf(code, name);
+  for (const sale of sales) {
+    const components = componentsOf(sale);
+    for (const { code, name, cents } of components)
+      rowOf(code, name).collectedCents += wholeCents(cents * sale.supplied);
+    if (components.length === 0 && sale.taxCents > 0)
+      rowOf('TAX', 'Tax').collectedCents += wholeCents(sale.taxCents * sale.supplied);
+  }
+  for (const sold of returns ?? []) {
+    const refund = Math.min(Math.abs(sold.refundCents), sold.totalCents);
+    for (const { code, name, cents } of refund > 0 ? componentsOf(sold) : []) {
+      rowOf(code, name).creditedCents += Math.round((Math.abs(cents) * refund) / sold.totalCents);
+    }
+  }
+  return [...rows.values()]
+    .filter((row) => BUILT_IN.has(row.code) || row.collectedCents !== 0 || row.creditedCents !== 0)
+    .map((row) => ({ ...row, netCents: row.collectedCents - row.creditedCents }))
+    .sort((a, b) => a.code.localeCompare(b.code));
+}
+
+export const buildTaxCsv = (rows: readonly TaxComponentRow[]): string =>
+  buildCsv(
+    ['tax', 'collected_cents', 'returns_cents', 'net_due_cents'],
+    rows.map((row) => [spreadsheetText(row.name), row.collectedCents, row.creditedCents, row.netCents]),
+  );

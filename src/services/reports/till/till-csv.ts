@@ -1,0 +1,100 @@
+// The CSV files of the till reports. Money is in cents.
+import { businessDateInTimezone, storeInstantMillis } from '#lib/calendar/index.ts';
+import { buildCsv, spreadsheetText } from '#lib/csv.ts';
+import { firstText } from '#lib/values.ts';
+import type { CommercialSale } from '../commercial-sales.ts';
+import { ROW_CAP_NOTICE } from '../limits.ts';
+import type { CashDrawer } from './cash-drawer.ts';
+import { type CashierTotal, countedSales, type DayClose, tenderSharesOf } from './day-close.ts';
+
+export const withCapNotice = (csv: string, isCapped: boolean): string =>
+  isCapped ? `${csv}\n\n${buildCsv(['notice'], [[ROW_CAP_NOTICE]])}` : csv;
+
+const tenderTable = ({ tender }: DayClose): string =>
+  buildCsv(
+    ['tender', 'cents', 'count'],
+    tender.map(({ method, cents, count }) => [spreadsheetText(method), cents, count]),
+  );
+
+export const buildTenderCsv = (close: DayClose): string => withCapNotice(tenderTable(close), close.isCapped);
+
+export function buildCashierCsv(
+  cashiers: readonly (Omit<CashierTotal, 'cashierId'> & { atvCents?: number | null })[],
+  isCapped = false,
+): string {
+  const rows = cashiers.map((row) => [spreadsheetText(row.cashierName), row.txCount, row.netCents, row.atvCents]);
+  return withCapNotice(buildCsv(['cashier', 'tickets', 'net_merchandise_cents', 'atv_cents'], rows), isCapped);
+}
+
+export const buildCollectionsCsv = (
+  rows: readonly { name: string; dueCents: number; openSince: string | null; ageLabel: string }[],
+): string =>
+  buildCsv(
+    ['customer', 'due_cents', 'open_since', 'age'],
+    rows.map((row) => [spreadsheetText(row.name), row.dueCents, row.openSince, row.ageLabel]),
+  );
+
+const SALE_HEADERS = [
+  ...['sale_id', 'placed_at', 'business_date', 'cashier', 'customer', 'tender', 'store_funds'],
+  ...['merchandise_cents', 'tax_cents', 'discount_cents', 'shipping_cents'],
+];
+
+const saleLine = (sale: CommercialSale, timezone: string) => [
+  sale.id,
+  sale.placedAt,
+  businessDateInTimezone(storeInstantMillis(sale.placedAt), timezone),
+  spreadsheetText(firstText(sale.cashierName) ?? 'Unassigned'),
+  spreadsheetText(firstText(sale.customerName) ?? 'Walk-in'),
+  spreadsheetText(tenderSharesOf(sale)[0].method),
+  sale.storeFundsStatus,
+  sale.totalCents,
+  sale.taxCents,
+  sale.discountCents,
+  sale.shippingCents,
+];
+
+/** Lists only the sales that `close` counted, so that the lines less the returns come to its net. */
+export function buildDayCloseCsv(
+  storeName: string,
+  generatedBy: string,
+  close: DayClose,
+  sales: readonly CommercialSale[],
+  drawer?: CashDrawer,
+): string {
+  const about = {
+    report_id: 'till_day_close',
+    store: spreadsheetText(storeName),
+    timezone: close.timezone,
+    business_dates: close.businessDates.join('..'),
+    generated_by: spreadsheetText(generatedBy),
+    ...(close.isCapped && { notice: ROW_CAP_NOTICE }),
+  };
+  const metrics = {
+    gross_cents: close.grossCents,
+    discount_cents: close.discountCents,
+    return_cents: close.returnCents,
+    net_merchandise_cents: close.netCents,
+    tax_cents: close.taxCents,
+    tx_count: close.txCount,
+    avg_basket_cents: close.basketCents,
+    credit_extended_cents: close.creditExtendedCents,
+    cash_expected_cents: close.cashExpectedCents,
+    received_funds_cents: close.receivedCents,
+    ...(drawer && {
+      drawer_sales_cents: drawer.salesCents,
+      drawer_collected_cents: drawer.collectedCents,
+      drawer_refunded_cents: drawer.refundedCents,
+      drawer_cash_cents: drawer.totalCents,
+      sales_reps_cash_cents: drawer.withRepsCents,
+    }),
+  };
+  const lines = countedSales(sales, close.timezone, close.businessDates)
+    .filter((sale) => !sale.isReturn)
+    .map((sale) => saleLine(sale, close.timezone));
+  return [
+    buildCsv(['key', 'value'], Object.entries(about)),
+    buildCsv(['metric', 'cents_or_count'], Object.entries(metrics)),
+    tenderTable(close),
+    buildCsv(SALE_HEADERS, lines),
+  ].join('\n\n');
+}

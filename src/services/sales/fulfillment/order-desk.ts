@@ -1,0 +1,99 @@
+// What the order desk lists, and the figures it shows of an order.
+import { sharedDb } from '#db/connection.ts';
+import { attempt } from '#lib/attempt.ts';
+import { formatStoreDateTime } from '#lib/calendar/index.ts';
+import { buildCsv, spreadsheetText } from '#lib/csv.ts';
+import { centsToDollars } from '#lib/money.ts';
+import { formatShortOrderReference } from '#lib/trade/order-reference.ts';
+import { statusWord } from '#lib/values.ts';
+import { getOutstandingSalePaymentCents } from '../allocations/open-amounts.ts';
+import { legacyLocalToSales } from '../projection/legacy-local-to-sales.ts';
+import {
+  reconcileOnlineSaleFulfillment,
+  reconcilePosFulfillmentFromMetadata,
+  reconcileSalesSyncedFlag,
+} from '../projection/reconcile-sales.ts';
+import { orderMoneyFigures, type WithLinkedDue, withLinkedPaymentMoney } from '../records/linked-money.ts';
+import { salesService } from '../records/sales-service.ts';
+import type { SalesRecord, SalesRecordQuery } from '../records/types.ts';
+import { loadReturnedMoney } from '../returns/returned-so-far.ts';
+import { shouldRunSalesHealers } from '../sync-capabilities.ts';
+import { shortSupplyRefundCents } from './short-pick.ts';
+import { fulfillmentStatusLabel } from './status-words.ts';
+
+export const isOrderCalledOff = (order: SalesRecord): boolean =>
+  order.paymentStatus === 'cancelled' || ['cancelled', 'canceled'].includes(statusWord(order.fulfillmentStatus));
+
+/** A voided order keeps its last stage in the database. */
+export const orderStatusOf = (order: SalesRecord): string | null =>
+  isOrderCalledOff(order) ? 'cancelled' : order.fulfillmentStatus;
+
+/** Goods that were not supplied are not owed. */
+export function orderOwing(order: WithLinkedDue) {
+  const { owedCents, partPaid } = orderMoneyFigures(order, { settled: order.buyerPaid || isOrderCalledOff(order) });
+  const supplied = order.totalCents - (order.shortSupplyGoodsCents ?? 0) - (order.shortSupplyShippingCents ?? 0);
+  return { owedCents: Math.max(0, Math.min(owedCents, supplied - (order.amountReceivedCents ?? 0))), partPaid };
+}
+
+/** Every order that still needs something, however old, and the newest `limit` of all. */
+export async function loadOrderDesk(query: SalesRecordQuery): Promise<{ orders: WithLinkedDue[]; hasOlder: boolean }> {
+  const queue = { ...query, fulfilmentQueueOnly: true };
+  const newest = await salesService.getSalesRecords(queue);
+  const hasOlder = newest.length === query.limit;
+  const open = hasOlder
+    ? await salesService.getSalesRecords({
+        ...queue,
+        limit: undefined,
+        excludeSettledClean: true,
+        excludeCancelled: true,
+      })
+    : [];
+  const all = new Map([...newest, ...open].map((order) => [order.id, order]));
+  return { orders: await withLinkedPaymentMoney([...all.values()]), hasOlder };
+}
+
+export async function loadDeskOrder(storeId: string, saleId: string) {
+  const [detail, collectableCents] = await Promise.all([
+    salesService.getSaleDetail(storeId, saleId),
+    getOutstandingSalePaymentCents(saleId),
+  ]);
+  const [order] = await withLinkedPaymentMoney(detail ? [detail] : []);
+  if (!order) return null;
+  const missingCents = order.shortSupplyGoodsCents ?? 0;
+  const shortRefundCents = missingCents && (await shortSupplyRefundCents(order, missingCents));
+  const asksReturns = missingCents > 0 && order.paymentStatus !== 'refunded';
+  return {
+    ...order,
+    collectableCents,
+    shortRefundCents,
+    shortRefundedCents: asksReturns ? (await loadReturnedMoney(saleId)).shortRefundCents : shortRefundCents,
+  };
+}
+
+export type DeskOrder = NonNullable<Awaited<ReturnType<typeof loadDeskOrder>>>;
+
+/** They look at every sale, so the desk shows its list first and reads it again afterwards. */
+export async function repairOrderDesk(storeId: string): Promise<void> {
+  await attempt('[OrdersScreen] online sale fulfillment reconcile failed', () => reconcileOnlineSaleFulfillment());
+  await attempt('[OrdersScreen] missing-sale materialize failed', () => legacyLocalToSales(sharedDb, storeId));
+  await attempt('[OrdersScreen] POS fulfillment reconcile failed', () =>
+    reconcilePosFulfillmentFromMetadata(undefined, 'sample'),
+  );
+  if (shouldRunSalesHealers())
+    await attempt('[OrdersScreen] sales.synced reconcile failed', () => reconcileSalesSyncedFlag());
+}
+
+export const ordersCsv = (orders: readonly WithLinkedDue[], timeZone: string): string =>
+  buildCsv(
+    ['Order', 'Placed', 'Customer', 'Stage', 'Batch', 'Tender', 'Total', 'Owed'],
+    orders.map((order) => [
+      formatShortOrderReference(order.id),
+      formatStoreDateTime(order.createdAt, timeZone),
+      spreadsheetText(order.customerName),
+      fulfillmentStatusLabel(orderStatusOf(order)),
+      spreadsheetText(order.fulfillmentBatchCode),
+      spreadsheetText(order.paymentMethod),
+      centsToDollars(order.totalCents).toFixed(2),
+      centsToDollars(orderOwing(order).owedCents).toFixed(2),
+    ]),
+  );

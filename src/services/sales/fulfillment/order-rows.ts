@@ -1,0 +1,101 @@
+// An order stands in up to three rows with one id. They are read, changed and uploaded together.
+import { getRow, updateRow } from '#db/rows.ts';
+import type { Row } from '#db/schema/index.ts';
+import type { LocalDb } from '#db/types.ts';
+import { type FulfillmentStage, laterFulfillmentStatus, parseStage } from '#lib/trade/fulfillment-stage.ts';
+import { isCancelledStatus } from '#lib/trade/payment-status.ts';
+import { asRecord, firstText, type JsonRecord, statusWord } from '#lib/values.ts';
+import { enqueue } from '#services/outbox/enqueue.ts';
+import { requestSync } from '#services/outbox/triggers.ts';
+
+export const ORDER_TABLES = ['transactions', 'sales', 'orders'] as const;
+
+export interface OrderRows {
+  id: string;
+  sale: Row<'sales'> | null;
+  transaction: Row<'transactions'> | null;
+  order: Row<'orders'> | null;
+}
+
+export interface OrderChange {
+  at: string;
+  /** Merged into the transaction's metadata and the sale's source. */
+  details?: JsonRecord;
+  sale?: Partial<Row<'sales'>>;
+  order?: Partial<Row<'orders'>>;
+  /** False when the cloud has the change already. */
+  upload: boolean;
+}
+
+export async function readOrderRows(id: string, db?: LocalDb): Promise<OrderRows> {
+  const [sale, transaction, order] = await Promise.all([
+    getRow('sales', id, db),
+    getRow('transactions', id, db),
+    getRow('orders', id, db),
+  ]);
+  return { id, sale, transaction, order };
+}
+
+/** The cloud's `source` is brief, so what only the transaction says is read too. */
+export function detailsOf({ sale, transaction }: OrderRows): JsonRecord {
+  const metadata = asRecord(transaction?.metadata);
+  return { ...asRecord(metadata.source), ...metadata, ...asRecord(sale?.source) };
+}
+
+function statusOf({ sale, transaction, order }: OrderRows): string {
+  const metadata = asRecord(transaction?.metadata);
+  const own = firstText(sale?.fulfillment_status, metadata.fulfillmentStatus, metadata.fulfillment_status);
+  return statusWord(laterFulfillmentStatus(own, order?.fulfillment_status));
+}
+
+/** A sale that was handed over at the till has no way left to go. */
+export const stageOfStatus = (status: string | null | undefined): FulfillmentStage =>
+  statusWord(status) === 'not_required' ? 'delivered' : parseStage(status);
+
+export const stageOf = (rows: OrderRows): FulfillmentStage => stageOfStatus(statusOf(rows));
+
+export const isCalledOff = (rows: OrderRows): boolean =>
+  [statusOf(rows), rows.sale?.lifecycle_status, rows.transaction?.payment_status].some(isCancelledStatus);
+
+/** `{ deliveredAt }` as `{ deliveredAt, delivered_at }`: readers of a sale take either. */
+export function inBothStyles(fields: JsonRecord): JsonRecord {
+  const given = Object.entries(fields).filter(([, value]) => value !== undefined);
+  const snake = given.map(([key, value]) => [key.replace(/[A-Z]/g, (letter) => `_${letter.toLowerCase()}`), value]);
+  return Object.fromEntries([...given, ...snake]);
+}
+
+const merged = (stored: unknown, details: JsonRecord = {}): string =>
+  JSON.stringify({ ...asRecord(stored), ...details });
+
+async function queueChange(db: LocalDb, { id, sale, transaction, order }: OrderRows, change: OrderChange) {
+  const { at, details = {} } = change;
+  const entry = { entityId: id, operation: 'update', clientTimestamp: at, assertPolicy: false } as const;
+  // The version rises in the payload only: a colleague's change would otherwise look already applied.
+  if (order && change.order) {
+    // Whole, because of several unsent updates of an order only the furthest is sent.
+    const metadata = { ...asRecord(order.metadata), ...details };
+    const payload = { ...order, ...change.order, metadata, updated_at: at, version: order.version + 1 };
+    await enqueue({ ...entry, entityType: 'orders', payload }, db);
+  } else {
+    // Only what changed, so that it can't undo a colleague's assignment, fee or date.
+    const { store_id, version = 0 } = sale ?? transaction ?? {};
+    const fields = { ...change.sale, source: details, metadata: details, updated_at: at };
+    await enqueue({ ...entry, entityType: 'sales', payload: { id, store_id, ...fields, version: version + 1 } }, db);
+  }
+  requestSync(db);
+}
+
+/** The caller holds the transaction, has read `rows` in it, and has made sure that the device may write. */
+export async function writeOrderChange(db: LocalDb, rows: OrderRows, change: OrderChange): Promise<void> {
+  const { id, sale, transaction, order } = rows;
+  const { details, upload, at: updated_at } = change;
+  if (transaction)
+    await updateRow('transactions', id, { metadata: merged(transaction.metadata, details), updated_at }, db);
+  if (sale) {
+    const source = merged(sale.source, details);
+    await updateRow('sales', id, { ...change.sale, source, updated_at, synced: upload ? 0 : undefined }, db);
+  }
+  if (order && change.order)
+    await updateRow('orders', id, { ...change.order, metadata: merged(order.metadata, details), updated_at }, db);
+  if (upload) await queueChange(db, rows, change);
+}

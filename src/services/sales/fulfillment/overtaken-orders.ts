@@ -1,0 +1,124 @@
+// Whoever packed an order, handed it over or was paid for it while another till changed it, packed it too or called it
+// off has to hear of it.
+import { sharedDb } from '#db/connection.ts';
+import { getRow } from '#db/rows.ts';
+import type { LocalDb } from '#db/types.ts';
+import { formatCurrency } from '#lib/money.ts';
+import { formatShortOrderReference } from '#lib/trade/order-reference.ts';
+import { shortRefundIdForSale } from '#lib/trade/short-supply.ts';
+import { sumBy } from '#lib/values.ts';
+import { showInfo } from '#platform/alerts.ts';
+import { isCalledOff, readOrderRows } from './order-rows.ts';
+
+/** An order as it was packed here. */
+interface Packed {
+  /** What the customer gets, by line. */
+  goods: string;
+  missing: number;
+  /** For what was missing. */
+  cashRefundCents: number;
+}
+
+interface Notice {
+  title: string;
+  message: string;
+}
+
+const refused = new Set<string>();
+
+const paidTwice = new Set<string>();
+
+const packed = new Map<string, Packed & { isSecond: boolean }>();
+
+async function readPacked(saleId: string, db: LocalDb): Promise<Packed> {
+  const lines = await db.all<{ id: string; supplied: number; missing: number }>(
+    `SELECT id, COALESCE(fulfilled_selected_quantity, quantity) AS supplied, unavailable_selected_quantity AS missing
+     FROM sale_items WHERE sale_id = ? AND deleted_at IS NULL ORDER BY id`,
+    [saleId],
+  );
+  const row = await getRow('transactions', shortRefundIdForSale(saleId), db);
+  const isCash = row?.payment_method === 'cash' && row.payment_status !== 'cancelled';
+  return {
+    goods: JSON.stringify(lines.map(({ id, supplied }) => [id, supplied])),
+    missing: sumBy(lines, (line) => line.missing),
+    cashRefundCents: isCash ? Math.abs(row.total_cents) : 0,
+  };
+}
+
+export const noteRefusedOrder = (saleId: string): void => void refused.add(saleId);
+
+/** All the money of a sale was given back here, and the cloud had heard of another till's refund. */
+export const notePaidTwice = (saleId: string): void => void paidTwice.add(saleId);
+
+/**
+ * Call before the pull: until an order has gone up, its rows stay as they were packed. `isSecond`: the cloud had the
+ * refund of another till, which stands.
+ */
+export async function notePackedOrder(saleId: string, db: LocalDb, isSecond = false): Promise<void> {
+  const wasSecond = packed.get(saleId)?.isSecond === true;
+  packed.set(saleId, { ...(await readPacked(saleId, db)), isSecond: isSecond || wasSecond });
+}
+
+async function refusalNotice(saleId: string): Promise<Notice | null> {
+  if (!isCalledOff(await readOrderRows(saleId))) return null;
+  return {
+    title: `Order #${formatShortOrderReference(saleId)} was cancelled at another till`,
+    message:
+      'Any money taken for it here is now the customer’s store credit, and its goods count as back in stock. If the customer has the goods, ring them up again and pay with the store credit.',
+  };
+}
+
+async function paidTwiceNotice(saleId: string): Promise<Notice> {
+  const order = `Order #${formatShortOrderReference(saleId)}`;
+  if (isCalledOff(await readOrderRows(saleId))) {
+    return {
+      title: `${order} was refunded at another till too`,
+      message:
+        'The money for it was given back here, but the other till had refunded it already, or a part of it. Tell a manager: if both paid the customer, one refund has to come back.',
+    };
+  }
+  return {
+    title: `${order} was packed at another till`,
+    message:
+      'Nothing of it was found here, and the money for it was given back. The other till found goods, so the order goes on. Tell a manager: the customer has to pay again for what they get.',
+  };
+}
+
+async function changeNotice(saleId: string, before: Packed & { isSecond: boolean }): Promise<Notice | null> {
+  const order = `Order #${formatShortOrderReference(saleId)}`;
+  const [rows, after] = [await readOrderRows(saleId), await readPacked(saleId, sharedDb)];
+  const money = (cents: number) => formatCurrency(cents, rows.sale?.currency);
+  if (before.isSecond && before.cashRefundCents > 0) {
+    return {
+      title: `${order} was packed at another till too`,
+      message: `${money(before.cashRefundCents)} was handed back in cash here, but the other till had refunded what was missing already. Tell a manager: if both paid the customer, one refund has to come back.`,
+    };
+  }
+  if (isCalledOff(rows)) return null;
+  const excessCents = before.cashRefundCents - after.cashRefundCents;
+  const parts = [
+    before.goods !== after.goods &&
+      'It was packed here as it stood before. The bill and the stock follow the change, so compare the goods with the order. Add what is missing. Put back what is too much, or ring it up if the customer has it.',
+    after.missing > before.missing &&
+      'More was ordered than was packed here. The customer is not charged for what they did not get: if they still want it, ring it up.',
+    excessCents > 0 &&
+      `${money(excessCents)} of the cash handed back here was too much: the change had settled it already. It is taken off the customer’s store credit again. If that is spent, they owe it.`,
+  ].filter(Boolean);
+  return parts.length > 0 ? { title: `${order} was changed at another till`, message: parts.join(' ') } : null;
+}
+
+/** One after the other: a notice would replace the one on screen. */
+function show([notice, ...others]: Notice[]): void {
+  if (notice) showInfo(notice.title, notice.message, () => show(others));
+}
+
+/** Call after a pull, which brings what has become of them. */
+export async function tellOfOvertakenOrders(): Promise<void> {
+  const [refusedIds, paidTwiceIds, packedOrders] = [[...refused], [...paidTwice], [...packed]];
+  for (const noted of [refused, paidTwice, packed]) noted.clear();
+  const notices = [];
+  for (const saleId of refusedIds) notices.push(await refusalNotice(saleId));
+  for (const saleId of paidTwiceIds) notices.push(await paidTwiceNotice(saleId));
+  for (const [saleId, before] of packedOrders) notices.push(await changeNotice(saleId, before));
+  show(notices.filter((notice) => notice !== null));
+}

@@ -1,0 +1,276 @@
+// Takes the money of a sale that was left outstanding.
+import { getRow, updateRow } from '#db/rows.ts';
+import { withDbTransaction } from '#db/transaction.ts';
+import type { LocalDb } from '#db/types.ts';
+import { nonNegativeCents } from '#lib/money.ts';
+import { nowIso } from '#lib/time.ts';
+import { codCollectCreditIdForSale } from '#lib/trade/ledger-ids.ts';
+import { firstText, statusWord } from '#lib/values.ts';
+import { assertCanMutateOffline } from '#services/auth/session/offline-read-only.ts';
+import { accountHolderId } from '#services/customers/account-holder.ts';
+import type { ChequeDetails } from '#services/customers/cheques/details.ts';
+import {
+  COD_CHEQUE_NOT_CLEARED_MESSAGE,
+  COD_ON_ACCOUNT_NOT_AVAILABLE_MESSAGE,
+} from '#services/customers/collecting/cod-rules.ts';
+import { CARD_PAYMENT_NOTES } from '#services/customers/ledger/labels.ts';
+import { recordCreditTransaction } from '#services/customers/ledger/ledger.ts';
+import { recordCustomerPaymentWithAllocations } from '../allocations/customer-payments.ts';
+import { resolveDefaultAllocationLines } from '../allocations/debt-lines.ts';
+import type { AllocationLine } from '../allocations/lines.ts';
+import { chequeCentsOtherThan, readSaleAccount, rowsWithoutShares } from '../allocations/linked-ledger.ts';
+import {
+  codDeliveryRemainingCents,
+  getOutstandingSalePaymentCents,
+  isSaleCalledOff,
+  isSaleSettled,
+  loadSettlementSale,
+  openLinkedBookingDebtCents,
+  type SettlementSale,
+} from '../allocations/open-amounts.ts';
+import { reconcileCodShortSupplyCredit } from '../allocations/short-supply-credit.ts';
+import { isCodSale, isOnAccountSale } from '../allocations/ticket-due.ts';
+import { settleSaleWithCash } from '../payments/direct-receive.ts';
+import { getTransaction } from '../transactions/stored-sale.ts';
+import { queueTransaction } from '../transactions/upload.ts';
+import { detailsOf, readOrderRows, writeOrderChange } from './order-rows.ts';
+
+const SETTLED = {
+  changed: ['transactions', 'sales', 'customers', 'credit_transactions'],
+  reason: 'sale-payment-settled',
+} as const;
+
+interface Settlement {
+  saleId: string;
+  storeId: string;
+  settlementMethod?: string;
+  /** All that is outstanding, unless given. */
+  amountCents?: number;
+  notes?: string | null;
+  chequeDetails?: ChequeDetails;
+  collectType?: string;
+  allocationLines?: AllocationLine[];
+  recordedBy?: string | null;
+}
+
+export const saleNeedsCashMethodSwitch = (method: string | null | undefined): boolean =>
+  !['', 'cash', 'cod', 'on_account', 'on-account', 'account'].includes(statusWord(method));
+
+async function writePaid(db: LocalDb, saleId: string, changes: { notes?: string | null; payment_method?: string }) {
+  const { payment_method } = changes;
+  const at = nowIso();
+  const notes = firstText(changes.notes) ?? undefined;
+  await updateRow('transactions', saleId, { payment_status: 'completed', payment_method, notes, updated_at: at }, db);
+  const sale = await getRow('sales', saleId, db);
+  if (!sale) return;
+  const paid = {
+    payment_method,
+    buyer_payment_status: 'paid',
+    amount_paid_cents: sale.total_cents,
+    store_funds_status: 'received',
+    buyer_paid_at: at,
+    store_funds_received_at: at,
+    lifecycle_status: ['delivered', 'fulfilled'].includes(statusWord(sale.fulfillment_status))
+      ? 'completed'
+      : undefined,
+    updated_at: at,
+  };
+  await updateRow('sales', saleId, paid, db);
+}
+
+export function markSalePaymentReceivedLocally(
+  saleId: string,
+  storeId: string,
+  { notes }: { notes?: string | null } = {},
+  db?: LocalDb,
+) {
+  const mark = async (db: LocalDb) => {
+    await assertCanMutateOffline(db);
+    await writePaid(db, saleId, { notes });
+    await updateRow('sales', saleId, { synced: 0 }, db);
+    const sale = await getTransaction(saleId, db);
+    if (!sale) throw new Error('Sale not found after payment update');
+    await queueTransaction(db, { ...sale, store_id: sale.store_id || storeId, items: [] }, { operation: 'update' });
+  };
+  return withDbTransaction(mark, { ...SETTLED, db });
+}
+
+/** After the cloud has settled the sale in cash: there is nothing to upload. */
+export const applyServerCashSettlementLocally = (saleId: string, notes?: string | null): Promise<void> =>
+  withDbTransaction((db) => writePaid(db, saleId, { notes, payment_method: 'cash' }), SETTLED);
+
+export async function confirmMarketplaceCodPayment(saleId: string, storeId: string): Promise<void> {
+  await assertCanMutateOffline();
+  const result = await settleSaleWithCash(saleId, storeId);
+  if (!result.success) throw new Error(result.message ?? 'Could not confirm the payment.');
+  await applyServerCashSettlementLocally(saleId);
+}
+
+/** Every device derives the same ids, so that one collection recorded twice is one ledger row. */
+async function freeCollectId(db: LocalDb, saleId: string): Promise<string> {
+  for (let index = 0; ; index++) {
+    const id = codCollectCreditIdForSale(saleId, index);
+    if (!(await getRow('credit_transactions', id, db))) return id;
+  }
+}
+
+const ledgerNotesOf = ({ collectType, notes }: Settlement, usual: string): string =>
+  collectType === 'card' ? CARD_PAYMENT_NOTES : (firstText(notes) ?? usual);
+
+/** The sale keeps the tender that it was booked with, so whoever counts the drawer must take this part off. */
+async function noteCardPart(db: LocalDb, saleId: string, cents: number): Promise<void> {
+  const rows = await readOrderRows(saleId, db);
+  const details = { card_paid_cents: nonNegativeCents(detailsOf(rows).card_paid_cents) + cents };
+  await writeOrderChange(db, rows, { at: nowIso(), details, upload: true });
+}
+
+async function collectCodAndMarkSalePaid(
+  db: LocalDb,
+  sale: SettlementSale,
+  input: Settlement,
+  outstanding: number,
+  ledgerNotes: string,
+) {
+  const { storeId, notes, recordedBy } = input;
+  const holderId = isCodSale(sale.payment_method) ? await accountHolderId(sale.customer_id, db) : null;
+  const collect = holderId ? Math.min(outstanding, await openLinkedBookingDebtCents(sale.id, {}, db)) : 0;
+  const type = input.collectType === 'mobile_money' ? 'mobile_money' : 'payment';
+  const entry = { notes: ledgerNotesOf(input, ledgerNotes), recordedBy, transactionId: sale.id };
+  const collected =
+    holderId && collect > 0
+      ? await recordCreditTransaction(
+          holderId,
+          storeId,
+          -collect,
+          type,
+          { ...entry, id: await freeCollectId(db, sale.id) },
+          db,
+        )
+      : null;
+  if (input.collectType === 'card') await noteCardPart(db, sale.id, outstanding);
+  await markSalePaymentReceivedLocally(sale.id, storeId, { notes }, db);
+  return collected;
+}
+
+async function loadPayableSale(db: LocalDb, saleId: string): Promise<SettlementSale> {
+  await assertCanMutateOffline(db);
+  const sale = await loadSettlementSale(saleId, db);
+  if (!sale) throw new Error('Sale not found');
+  if (isSaleCalledOff(sale)) throw new Error('This order was cancelled.');
+  return sale;
+}
+
+/** @public */
+export function confirmPosCodPaymentLocally(saleId: string): Promise<void> {
+  const confirm = async (db: LocalDb) => {
+    const sale = await loadPayableSale(db, saleId);
+    await reconcileCodShortSupplyCredit(saleId, db);
+    const outstanding = await getOutstandingSalePaymentCents(saleId, db);
+    await collectCodAndMarkSalePaid(
+      db,
+      sale,
+      { saleId, storeId: sale.store_id },
+      outstanding,
+      'CoD collected from Orders',
+    );
+  };
+  return withDbTransaction(confirm, { ...SETTLED, label: `confirmPosCodPayment:${saleId}` });
+}
+
+const ACCOUNT_NOTES = {
+  cheque: 'Cheque recorded from Outstanding',
+  mobile_money: 'MoMo recorded from Outstanding',
+  payment: 'Payment recorded from Outstanding',
+};
+
+async function payOntoAccount(
+  db: LocalDb,
+  sale: SettlementSale,
+  input: Settlement,
+  amountCents: number,
+  outstanding: number,
+) {
+  const { saleId, storeId, chequeDetails, recordedBy } = input;
+  const customer = sale.customer_id && (await getRow('customers', sale.customer_id, db));
+  if (!customer) throw new Error('On-account sales require a customer to update Due');
+  const tender = input.collectType === 'mobile_money' ? 'mobile_money' : 'payment';
+  const type = chequeDetails ? 'cheque' : tender;
+  const cheque = chequeDetails
+    ? {
+        ...chequeDetails,
+        amount_cents: amountCents,
+        photo_url: chequeDetails.photo_url || null,
+        status: 'pending' as const,
+      }
+    : null;
+  const lines = input.allocationLines?.length
+    ? input.allocationLines
+    : await resolveDefaultAllocationLines(storeId, customer.id, amountCents, { prioritizeSaleId: saleId }, db);
+  const notes = ledgerNotesOf(input, ACCOUNT_NOTES[type]);
+  const payment = { customerId: customer.id, storeId, amountCents, notes, recordedBy, chequeDetails: cheque };
+  const creditTransaction = await recordCustomerPaymentWithAllocations(
+    { ...payment, type, allocationLines: lines },
+    db,
+  );
+  const isMoney = type !== 'cheque';
+  const share = lines.find((line) => line.saleId === saleId)?.amountCents ?? 0;
+  if (input.collectType === 'card' && share > 0) await noteCardPart(db, saleId, share);
+  return {
+    creditPaymentRecorded: isMoney,
+    amountCents,
+    fullySettled: isMoney && share >= outstanding,
+    creditTransaction,
+  };
+}
+
+/**
+ * The rest of a part payment, or the rise of an edited booking. The till has closed such a sale, and that much went on
+ * the account.
+ */
+async function restOnAccountCents(db: LocalDb, sale: SettlementSale): Promise<number> {
+  const isClosedAtTill = isSaleSettled(sale) && !isSaleSettled({ buyer_payment_status: sale.buyer_payment_status });
+  if (!isClosedAtTill || isCodSale(sale.payment_method) || isOnAccountSale(sale.payment_method)) return 0;
+  const promised = chequeCentsOtherThan(rowsWithoutShares(await readSaleAccount(sale.id, db)), 'cleared', 'bounced');
+  const rest = (await openLinkedBookingDebtCents(sale.id, {}, db)) - promised;
+  if (rest <= 0 && promised > 0) throw new Error("This order was paid by a cheque that hasn't cleared yet.");
+  return Math.max(0, Math.min(rest, sale.total_cents - sale.short_supply_goods_cents - sale.amount_paid_cents));
+}
+
+async function settle(db: LocalDb, input: Settlement) {
+  const { saleId } = input;
+  const sale = await loadPayableSale(db, saleId);
+  const rest = await restOnAccountCents(db, sale);
+  const onAccount = rest > 0 || isOnAccountSale(sale.payment_method);
+  if (input.settlementMethod === 'on_account' && !onAccount) throw new Error(COD_ON_ACCOUNT_NOT_AVAILABLE_MESSAGE);
+  if (rest === 0 && isSaleSettled(sale)) throw new Error('This sale is already marked as paid');
+  if (isCodSale(sale.payment_method)) await reconcileCodShortSupplyCredit(saleId, db);
+
+  const outstanding = rest || (await getOutstandingSalePaymentCents(saleId, db));
+  const amount = Math.round(input.amountCents ?? outstanding);
+  if (!onAccount && outstanding <= 0) {
+    if (await codDeliveryRemainingCents(saleId, db)) throw new Error(COD_CHEQUE_NOT_CLEARED_MESSAGE);
+  } else if (!Number.isFinite(amount) || amount <= 0) throw new Error('Enter a valid amount');
+
+  const facts = { paymentMethod: statusWord(sale.payment_method, 'unknown'), customerId: sale.customer_id };
+  if (onAccount) return { ...facts, ...(await payOntoAccount(db, sale, input, amount, outstanding)) };
+  if (outstanding > 0 && amount < outstanding)
+    throw new Error('Enter the full outstanding amount to confirm this payment.');
+  const creditTransaction = await collectCodAndMarkSalePaid(
+    db,
+    sale,
+    input,
+    outstanding,
+    'CoD collected from Outstanding',
+  );
+  return {
+    ...facts,
+    creditPaymentRecorded: creditTransaction !== null,
+    amountCents: outstanding,
+    fullySettled: true,
+    creditTransaction,
+  };
+}
+
+/** On account, a payment that is shared out over the customer's orders, this one first; else the whole outstanding amount. */
+export const settleOutstandingSalePayment = (input: Settlement) =>
+  withDbTransaction((db) => settle(db, input), { ...SETTLED, label: `settleOutstanding:${input.saleId}` });

@@ -1,0 +1,198 @@
+// Records how much of each line is really supplied. An order is decided once, before its stock is taken.
+import { getRow, updateRow } from '#db/rows.ts';
+import { withDbTransaction } from '#db/transaction.ts';
+import type { LocalDb } from '#db/types.ts';
+import { seededUuid } from '#lib/seeded-ids.ts';
+import { nowIso } from '#lib/time.ts';
+import { codShortSupplyCreditIdForSale } from '#lib/trade/ledger-ids.ts';
+import { NOTHING_SUPPLIED, SHORT_SUPPLY_NOTE, voidedNotes } from '#lib/trade/order-notes.ts';
+import { formatShortOrderReference } from '#lib/trade/order-reference.ts';
+import { planShortSupply } from '#lib/trade/short-supply.ts';
+import { sumBy } from '#lib/values.ts';
+import { showInfo } from '#platform/alerts.ts';
+import { assertCanMutateOffline } from '#services/auth/session/offline-read-only.ts';
+import { apiClient } from '#services/cloud/api-client.ts';
+import { apiPath } from '#services/cloud/api-request.ts';
+import { isOnAccountMethod } from '#services/customers/collecting/cod-rules.ts';
+import { recordCreditTransaction } from '#services/customers/ledger/ledger.ts';
+import { recordInventoryAdjustment } from '#services/inventory/movements.ts';
+import { isDebit, readSaleAccount } from '../allocations/linked-ledger.ts';
+import { reconcileCodShortSupplyCredit } from '../allocations/short-supply-credit.ts';
+import { isCodSale } from '../allocations/ticket-due.ts';
+import { readDeliveryFieldsFromSource } from '../delivery-fields.ts';
+import { salesService } from '../records/sales-service.ts';
+import type { SalesDetail, SalesRecord } from '../records/types.ts';
+import { isProviderTender, type RefundTender } from '../returns/refund-tender.ts';
+import { bookShortRefund } from '../returns/short-refund.ts';
+import { SALE_TABLES } from '../transactions/stored-sale.ts';
+import { detailsOf, inBothStyles, ORDER_TABLES, readOrderRows, writeOrderChange } from './order-rows.ts';
+
+export interface ShortPickLine {
+  itemId: string;
+  fulfilledSelectedQuantity: number;
+  shortReason?: string | null;
+}
+
+interface ShortPick {
+  saleId: string;
+  storeId: string;
+  actorId: string | null;
+  lines: readonly ShortPickLine[];
+  isMarketplace: boolean;
+  online: boolean;
+}
+
+export interface ShortPickQuote {
+  isMarketplace: boolean;
+  isShort: boolean;
+  /** When nothing does, the order is cancelled. */
+  anythingShips: boolean;
+  prepaid: boolean;
+  refundCents: number;
+  remainingDueCents: number;
+}
+
+type Plan = ReturnType<typeof planShortSupply>;
+
+export const buildFullSupplyLines = (
+  items: readonly { id: string; quantity: number; selectedQuantity?: number | null }[],
+): ShortPickLine[] =>
+  items.map((item) => ({ itemId: item.id, fulfilledSelectedQuantity: item.selectedQuantity ?? item.quantity }));
+
+async function readUndecided({ storeId, saleId }: ShortPick, db?: LocalDb): Promise<SalesDetail> {
+  const sale = await salesService.getSaleDetail(storeId, saleId, db);
+  if (!sale) throw new Error('Sale not found');
+  if (sale.items.some((item) => item.fulfilledSelectedQuantity !== null))
+    throw new Error('This order already has a short-pick decision.');
+  return sale;
+}
+
+/** What went through the customer's account for goods that they will not get: debt, a cheque, or store credit. */
+async function creditAccount(db: LocalDb, sale: SalesDetail, { shortCents }: Plan, recordedBy: string | null) {
+  if (isCodSale(sale.paymentMethod)) return reconcileCodShortSupplyCredit(sale.id, db);
+  const id = codShortSupplyCreditIdForSale(sale.id);
+  const debits = (await readSaleAccount(sale.id, db)).rows.filter(isDebit);
+  const charged = isOnAccountMethod(sale.paymentMethod) ? sale.totalCents : sumBy(debits, (row) => row.amount_cents);
+  const cents = Math.min(shortCents, charged);
+  if (!sale.customerId || cents === 0 || (await getRow('credit_transactions', id, db))) return;
+  const entry = { id, transactionId: sale.id, notes: SHORT_SUPPLY_NOTE, recordedBy };
+  return recordCreditTransaction(sale.customerId, sale.storeId, -cents, 'adjustment', entry, db);
+}
+
+const leftToPay = (sale: SalesRecord, shortCents: number): number =>
+  sale.totalCents - shortCents - (sale.buyerPaid ? sale.totalCents : (sale.amountReceivedCents ?? 0));
+
+/** What was paid for the missing goods, and has not gone back to the customer's account. */
+export async function shortSupplyRefundCents(sale: SalesRecord, shortCents: number, db?: LocalDb): Promise<number> {
+  const credit = await getRow('credit_transactions', codShortSupplyCreditIdForSale(sale.id), db);
+  return Math.max(0, Math.min(-leftToPay(sale, shortCents), shortCents + (credit?.amount_cents ?? 0)));
+}
+
+/** A batch may have taken the whole order's stock before anybody looked at the shelf. */
+async function putBackMissingGoods(db: LocalDb, sale: SalesDetail, plan: Plan, adjustedBy: string | null) {
+  const details = detailsOf(await readOrderRows(sale.id, db));
+  const source = readDeliveryFieldsFromSource(details);
+  if (!source.stock_captured_at) return;
+  for (const [index, { id, productId, conversionFactor }] of sale.items.entries()) {
+    const delta = (plan.lines[index]?.unavailable_selected_quantity ?? 0) * conversionFactor;
+    // Two tills may both find the goods missing.
+    const adjustmentId = seededUuid(`tavo:short-supply-stock:${id}`);
+    if (!productId || delta === 0 || (await getRow('inventory_adjustments', adjustmentId, db))) continue;
+    const movement = {
+      adjustmentId,
+      storeId: sale.storeId,
+      productId,
+      delta,
+      adjustedBy,
+      locationId: source.fulfillment_source_location_id,
+      skipFloorInventory: details.fulfillment_source_type !== 'floor',
+      reason: 'Short supply: not packed',
+      referenceType: 'sale',
+      referenceId: sale.id,
+    };
+    await recordInventoryAdjustment({ ...movement, adjustmentType: 'correction' }, { db });
+  }
+}
+
+async function record(db: LocalDb, pick: ShortPick, sale: SalesDetail, plan: Plan): Promise<void> {
+  const { saleId, actorId, isMarketplace } = pick;
+  const at = nowIso();
+  for (const line of plan.lines) {
+    await updateRow('sale_items', line.id, { ...line, updated_at: at }, db);
+    await updateRow('order_items', line.id, { ...line, updated_at: at }, db);
+  }
+  const short = { short_supply_goods_cents: plan.shortCents };
+  const details = { shortPick: { lines: pick.lines, decidedBy: actorId, decidedAt: at } };
+  const change = { at, details, sale: short, order: isMarketplace ? short : undefined, upload: !isMarketplace };
+  await writeOrderChange(db, await readOrderRows(saleId, db), change);
+  if (!isMarketplace && plan.isShort) {
+    await creditAccount(db, sale, plan, actorId);
+    await putBackMissingGoods(db, sale, plan, actorId);
+  }
+  if (plan.anythingShips) return;
+
+  // The cloud draws the same conclusion from the lines.
+  await writeOrderChange(db, await readOrderRows(saleId, db), {
+    at,
+    details: inBothStyles({ fulfillmentStatus: 'cancelled' }),
+    sale: { fulfillment_status: 'cancelled', lifecycle_status: 'cancelled' },
+    order: { fulfillment_status: 'cancelled', status: 'cancelled' },
+    upload: false,
+  });
+  const notes = voidedNotes(sale.notes, NOTHING_SUPPLIED);
+  await updateRow('transactions', saleId, { payment_status: 'cancelled', notes }, db);
+}
+
+/**
+ * Called with each step of a marketplace order from "packed" on, not with the decision: the cloud may have taken that
+ * while its answer was lost, or from another till.
+ */
+export async function refundMarketplaceShortage(
+  db: LocalDb,
+  { saleId, storeId, actorId }: Pick<ShortPick, 'saleId' | 'storeId' | 'actorId'>,
+): Promise<void> {
+  const sale = await salesService.getSaleDetail(storeId, saleId, db);
+  const cents = sale ? await shortSupplyRefundCents(sale, sale.shortSupplyGoodsCents ?? 0, db) : 0;
+  if (cents > 0) await bookShortRefund(db, { storeId, saleId, cashierId: actorId, cents });
+}
+
+/** Null where the refund comes out of the drawer. */
+function wayBack(tender: RefundTender | null): string | null {
+  if (!tender || tender.method === 'cash') return null;
+  return tender.needsProvider ? 'goes back through the payment provider' : 'goes to finance review';
+}
+
+export async function commitShortPick(pick: ShortPick): Promise<{ quote: ShortPickQuote }> {
+  const { saleId, storeId, lines, isMarketplace } = pick;
+  if (isMarketplace && !pick.online) throw new Error('Connect to short-pick a marketplace order.');
+  await assertCanMutateOffline();
+  const asked = isMarketplace ? await readUndecided(pick) : null;
+  if (asked) await apiClient.post(apiPath`/orders/${saleId}/short-pick`, { store_id: storeId, lines });
+
+  const decide = async (db: LocalDb) => {
+    const sale = asked ?? (await readUndecided(pick, db));
+    const plan = planShortSupply(sale.totalCents, sale.itemRows, lines);
+    await record(db, pick, sale, plan);
+    const { isShort, anythingShips } = plan;
+    const cents = await shortSupplyRefundCents(sale, plan.shortCents, db);
+    // A cancelled order leaves the takings whole. A marketplace order is refunded once it is packed.
+    const isToBook = cents > 0 && anythingShips && !isMarketplace;
+    const tender = isToBook ? await bookShortRefund(db, { storeId, saleId, cashierId: pick.actorId, cents }) : null;
+    const quote = {
+      isMarketplace,
+      isShort,
+      anythingShips,
+      prepaid: sale.buyerPaid,
+      refundCents: isToBook && !tender ? 0 : cents,
+      remainingDueCents: Math.max(0, leftToPay(sale, plan.shortCents)),
+    };
+    const isHeldOnline = isMarketplace && cents > 0 && isProviderTender(sale.paymentMethod);
+    return { quote, way: isHeldOnline ? 'is made online' : wayBack(tender) };
+  };
+  const changed = [...ORDER_TABLES, ...SALE_TABLES, 'order_items'] as const;
+  const label = `commitShortPick:${saleId}`;
+  const { quote, way } = await withDbTransaction(decide, { changed, reason: 'short-pick', label });
+  // Told only "Refund", the packer would pay it from the drawer as well.
+  if (way) showInfo('Hand back no cash', `The refund for order #${formatShortOrderReference(saleId)} ${way}.`);
+  return { quote };
+}

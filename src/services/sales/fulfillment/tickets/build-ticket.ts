@@ -1,0 +1,147 @@
+// An open order as one person takes it from start to finish. A ticket is never stored: it is built from the sale.
+import type { Row } from '#db/schema/index.ts';
+import { nonNegativeCents } from '#lib/money.ts';
+import { formatShortOrderReference } from '#lib/trade/order-reference.ts';
+import { firstText } from '#lib/values.ts';
+import { codOverrideAllowed, isCodPaymentMethodName } from '#services/customers/collecting/cod-rules.ts';
+import { isOnAccountSale } from '../../allocations/ticket-due.ts';
+import { readDeliveryFieldsFromSource } from '../../delivery-fields.ts';
+import type { SalesDetail, SalesRecord } from '../../records/types.ts';
+import { evaluateOrderCancelEligibility } from '../cancel-eligibility.ts';
+import { isMarketplaceChannel } from '../handover.ts';
+import { stageOfStatus } from '../order-rows.ts';
+import { isDeliveryDateLocked } from '../transition.ts';
+import { deriveTicketActions } from './steps.ts';
+import type {
+  FulfilmentTicket,
+  TicketAuthority,
+  TicketCodDelivery,
+  TicketFacts,
+  TicketMoney,
+  TicketViewer,
+} from './types.ts';
+
+type Cents = number | null | undefined;
+
+interface MoneyInput {
+  record: SalesRecord;
+  authority: TicketAuthority;
+  momoHint?: string;
+  /** What may still be collected, counting cheques that have not cleared as paid. */
+  codCollectCapCents?: Cents;
+  /** What is still owed, counting only money that has arrived. */
+  codRemainingCents?: Cents;
+}
+
+export type TicketOrderRow = Pick<Row<'orders'>, 'id' | 'shipping_cents' | 'expected_delivery_at'>;
+
+function outstandingCentsOf({ record, authority, codCollectCapCents: cap }: MoneyInput): number {
+  const short = (record.shortSupplyGoodsCents ?? 0) + (record.shortSupplyShippingCents ?? 0);
+  const due = Math.max(0, record.totalCents - short - (record.amountReceivedCents ?? 0));
+  return authority.kind === 'local' && Number.isFinite(cap) ? Math.min(due, nonNegativeCents(cap)) : due;
+}
+
+export function parseTicketMoney(input: MoneyInput): TicketMoney {
+  const { record, authority, momoHint = '', codRemainingCents } = input;
+  const isCod = isCodPaymentMethodName(record.paymentMethod);
+  const isMarketplace = authority.kind === 'marketplace';
+  if (record.buyerPaid && !(isCod && (codRemainingCents ?? 0) > 0))
+    return {
+      kind: 'settled',
+      via: isMarketplace ? 'prepaid_marketplace' : 'local',
+      method: record.paymentMethod || null,
+    };
+  const owing = { kind: 'owing', outstandingCents: outstandingCentsOf(input) } as const;
+  if (isMarketplace) return { ...owing, origin: 'marketplace', onlineRequired: true, canConfirmPayment: isCod };
+  // The rest of a part payment is on the account too, and so is a cheque until it clears.
+  const isBooked = !isCod && (record.paymentMethod === 'cheque' || (record.amountReceivedCents ?? 0) > 0);
+  const onAccount = isBooked || isOnAccountSale(record.paymentMethod);
+  return { ...owing, origin: 'pos', options: [{ method: 'cash' }, { method: 'mobile_money', momoHint }], onAccount };
+}
+
+export function codDeliveryFor(input: {
+  method: string | null;
+  money: TicketMoney;
+  codRemainingCents?: Cents;
+  viewer: TicketViewer;
+}): TicketCodDelivery | null {
+  const { money, viewer } = input;
+  const owedCents = nonNegativeCents(input.codRemainingCents ?? (money.kind === 'owing' ? money.outstandingCents : 0));
+  if (!isCodPaymentMethodName(input.method) || owedCents === 0) return null;
+  return {
+    owedCents,
+    chequePending: money.kind === 'owing' && money.outstandingCents <= 0,
+    canOverride: codOverrideAllowed({ ...viewer, role: viewer.jobRole }),
+  };
+}
+
+export function buildTicket(
+  input: Omit<MoneyInput, 'authority'> & {
+    detail: SalesDetail | null;
+    localOrderRow?: TicketOrderRow | null;
+    viewer: TicketViewer;
+  },
+): FulfilmentTicket {
+  const { record, detail, localOrderRow, viewer } = input;
+  const { id, storeId, cashierId, visitId, saleChannel, metadata, fulfillmentStatus, customerPhone, customerId } =
+    record;
+  const authority: TicketAuthority = isMarketplaceChannel(saleChannel)
+    ? { kind: 'marketplace', orderId: id, prepaid: record.buyerPaid }
+    : { kind: 'local' };
+  const { fulfillment_mode, stock_captured_at } = readDeliveryFieldsFromSource(metadata);
+  const isDeliverLater = fulfillment_mode === 'deliver_later';
+  const expectedAt = localOrderRow?.expected_delivery_at ?? record.expectedDeliveryAt;
+  const deferred = stock_captured_at
+    ? ({ kind: 'captured', at: stock_captured_at } as const)
+    : ({ kind: 'deferred' } as const);
+  const money = parseTicketMoney({ ...input, authority });
+
+  const facts: TicketFacts = {
+    id,
+    storeId,
+    cashierId,
+    visitId,
+    saleChannel,
+    metadata,
+    fulfillmentStatus,
+    customerPhone,
+    customerId,
+    code: formatShortOrderReference(id),
+    placedAt: record.createdAt,
+    customerName: firstText(record.customerName) ?? 'Walk-in',
+    note: record.notes,
+    authority,
+    handover:
+      isDeliverLater || expectedAt
+        ? { kind: 'delivery', expectedAt, dateLocked: isDeliveryDateLocked(metadata) }
+        : { kind: 'pickup' },
+    stage: stageOfStatus(fulfillmentStatus),
+    goods: isDeliverLater ? deferred : { kind: 'not_required' },
+    money,
+    codDelivery: codDeliveryFor({ ...input, method: record.paymentMethod, money }),
+    lines: (detail?.items ?? []).map((item) => ({
+      id: item.id,
+      productId: item.productId,
+      name: item.productName,
+      quantity: item.quantity,
+      selectedQuantity: item.selectedQuantity,
+      unitName: item.selectedUomName ?? item.selectedUomAbbreviation,
+      unitPriceCents: item.unitPriceCents,
+      lineTotalCents: item.subtotalCents,
+      fulfilledSelectedQuantity: item.fulfilledSelectedQuantity,
+      unavailableSelectedQuantity: item.unavailableSelectedQuantity,
+    })),
+    charges: {
+      subtotalCents: record.subtotalCents,
+      taxCents: record.taxCents,
+      shippingCents: localOrderRow?.shipping_cents ?? null,
+      totalCents: record.totalCents,
+      remainingDueCents: outstandingCentsOf({ ...input, authority }),
+    },
+  };
+  return {
+    ...facts,
+    ...deriveTicketActions(facts, viewer),
+    cancelEligible: evaluateOrderCancelEligibility(record, viewer).eligible,
+  };
+}

@@ -1,0 +1,69 @@
+import { withLocalDb } from '#db/connection.ts';
+import { listOf, SQL_LIST } from '#db/json-sql.ts';
+import { statusWord } from '#lib/values.ts';
+import { isCodPaymentMethodName } from '#services/customers/collecting/cod-rules.ts';
+import { codCollectCapCentsBySale, codDeliveryRemainingCentsBySale } from '../../allocations/open-amounts.ts';
+import { salesService } from '../../records/sales-service.ts';
+import type { SalesDetail, SalesRecord } from '../../records/types.ts';
+import { buildTicket, type TicketOrderRow } from './build-ticket.ts';
+import type { FulfilmentTicket, TicketViewer } from './types.ts';
+
+const orNone = (figures: Promise<Map<string, number>>, what: string) =>
+  figures.catch((error) => {
+    console.warn(`[fulfilment-ticket] Could not read CoD ${what}`, error);
+    return new Map<string, number>();
+  });
+
+async function ticketsOf(records: SalesRecord[], details: (SalesDetail | null)[], viewer: TicketViewer) {
+  const codIds = records.filter((record) => isCodPaymentMethodName(record.paymentMethod)).map(({ id }) => id);
+  const sql = `SELECT id, shipping_cents, expected_delivery_at FROM orders WHERE id IN ${SQL_LIST}`;
+  const [orders, caps, remaining] = await Promise.all([
+    withLocalDb((db) => db.all<TicketOrderRow>(sql, [listOf(records.map(({ id }) => id))])),
+    orNone(codCollectCapCentsBySale(codIds), 'booking debt'),
+    orNone(codDeliveryRemainingCentsBySale(codIds), 'remaining due'),
+  ]);
+  return records.map((record, index) =>
+    buildTicket({
+      record,
+      detail: details[index] ?? null,
+      localOrderRow: orders.find(({ id }) => id === record.id),
+      viewer,
+      codCollectCapCents: caps.get(record.id),
+      codRemainingCents: remaining.get(record.id),
+    }),
+  );
+}
+
+export async function loadFulfilmentQueue(query: {
+  storeId: string;
+  viewer: TicketViewer;
+  excludeSettled?: boolean;
+  onlyMine?: boolean;
+  includeUnassigned?: boolean;
+  limit?: number;
+}): Promise<FulfilmentTicket[]> {
+  const { storeId, viewer, excludeSettled = true, includeUnassigned = true, limit = 80 } = query;
+  const records = await salesService.getSalesRecords({
+    storeId,
+    limit,
+    fulfilmentQueueOnly: true,
+    excludeSettledClean: excludeSettled,
+    excludeCancelled: true,
+    ...(query.onlyMine && { cashierId: viewer.userId, includeUnassigned }),
+  });
+  if (records.length === 0) return [];
+  const details = await Promise.allSettled(records.map(({ id }) => salesService.getSaleDetail(storeId, id)));
+  return ticketsOf(
+    records,
+    details.map((detail) => (detail.status === 'fulfilled' ? detail.value : null)),
+    viewer,
+  );
+}
+
+/** Null for a sale that is not here, cancelled or voided. */
+export async function loadFulfilmentTicket(query: { storeId: string; saleId: string; viewer: TicketViewer }) {
+  const detail = await salesService.getSaleDetail(query.storeId, query.saleId);
+  if (!detail || statusWord(detail.fulfillmentStatus) === 'cancelled' || detail.paymentStatus === 'cancelled')
+    return null;
+  return (await ticketsOf([detail], [detail], query.viewer))[0] ?? null;
+}
